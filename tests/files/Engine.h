@@ -11,6 +11,7 @@
 #include "DBResource.h"
 #include "DBSession.h"
 #include "support/Thread.h"
+#include "vaultine/accounts/DBSharing.h"
 #include "vaultine/calc/DBFormulas.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -34,7 +35,7 @@ public:
     mLocks = std::make_unique<DBLockMgr>();
   }
   ~Engine() {
-    if (DBSession::sStopNetwork) DBSession::sStopNetwork();
+    DBSharing::Get().Stop();
     mLocks.reset();
     DBCalcScan::UnSetup();
     DBResource::CloseResource();

@@ -29,6 +29,9 @@ public:
   std::uint32_t GetTransactionCount(RCConnection const&, std::uint32_t) override { return 0; }
   std::uint32_t GetConnectionId(RCConnection const&) override { return 1; }
   unistring GetRemoteName(RCConnection const&) override { return u"guest"; }
+  void Tell(RCConnection&, std::uint32_t, std::unique_ptr<unsigned char[]>, std::uint32_t) override {}
+  void Disconnect(RCConnection&) override {}
+  void SetStandbyAddress(RCConnection&, unistring const&) override {}
 };
 
 // Stands for the floors above the lock manager: names sessions by their numbers and keeps what they are told.

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "../guests/NotForGuests.h"
 #include "../support/Killed.h"
 #include "DBIndexTree.h"
 #include "HBAMBenchmark.h"
@@ -108,6 +109,7 @@ TEST_F(DBFileCopyTest, CommitsWaitForCopies) {
 // While a commit of two files waits for the one, whoever has paused that can pause the other. Who goes, pauses nothing
 // any more.
 TEST_F(DBFileCopyTest, ACommitThatWaitsKeepsNoOtherFile) {
+  NOT_FOR_GUESTS("Only the host's own sessions pause a file.");
   ASSERT_EQ(file->Copy(engine.GetPath("Second.jkd12")), 0);
   std::shared_ptr<DBFileUser> second;
   ASSERT_EQ(session.OpenFileUser(second, engine.GetPath("Second.jkd12")), 0);

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "../files/Meanwhile.h"
+#include "../guests/NotForGuests.h"
 #include "DBIndexSet.h"
 #include "Shop.h"
 #include "vaultine/records/DBUniqueValues.h"
@@ -124,6 +125,7 @@ using DBUniqueValuesThreadsTest = DBUniqueValuesTest;
 
 // The first of them also build the index, which somebody else drops all the time.
 TEST_F(DBUniqueValuesThreadsTest, OneOfManySessionsGetsAValue) {
+  NOT_FOR_GUESTS("Only the host's own sessions delete indexes.");
   constexpr int kSessions = 4;
   constexpr int kCodes = 20;
   ASSERT_EQ(file->SetShareable(true), 0);

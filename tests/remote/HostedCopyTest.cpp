@@ -62,9 +62,9 @@ private:
 
   RCConnection* GetConnection() const noexcept override { return nullptr; }
   std::int32_t GetFileId() const noexcept override { return 0; }
-  DBError Login(DBFileUser&, DBAuthenticationInfo&, HBAbstractKey&) override { return 0; }
+  DBError Login(DBFileUser&, DBAuthenticationInfo&, unistring const*, HBAbstractKey&) override { return 0; }
   void Logout(DBFileUser const&) override {}
-  DBError Reconnect() override { return 0; }
+  DBError Reconnect(unistring const&) override { return 0; }
   void NoteChanged(HBSerialKey<5> const&, HBSerialKey<9> const&) override {}
   DBError ReserveRows(DBFileUser const&, std::uint32_t, HBSerialKey<5> const&, std::uint32_t,
                       HBSerialKey<9>&) override {

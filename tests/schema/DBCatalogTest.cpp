@@ -106,6 +106,7 @@ TEST_F(DBCatalogTest, InnerOpeningsEndByThemselves) {
     ASSERT_EQ(note.SetName(u"Kept"), 0);
     ASSERT_EQ(note.Commit(), 0);
     EXPECT_EQ(note.GetName(), u"Kept");
+    other.ProcessNotifications();
     EXPECT_EQ(Note(*theirNotes, key).GetName(), u"Old");
     note.Abort();
     EXPECT_EQ(note.GetName(), u"Old");

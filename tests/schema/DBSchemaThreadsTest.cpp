@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "../guests/NotForGuests.h"
 #include "DBRecordCursor.h"
 #include "DBTransaction.h"
 #include "SchemaTest.h"
@@ -48,6 +49,7 @@ TEST_F(DBSchemaThreadsTest, ReadersSeeWholeEdits) {
 
 // A copy that begins in the midst of an edit holds that up, and takes nothing from it.
 TEST_F(DBSchemaThreadsTest, AnEditWaitsForACopy) {
+  NOT_FOR_GUESTS("Only the host's own sessions pause a file.");
   ASSERT_EQ(user->SetShareable(true), 0);
   DBSession other;
   std::shared_ptr<DBFileUser> theirs;

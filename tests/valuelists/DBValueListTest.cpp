@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "../files/Accounts.h"
+#include "../guests/NotForGuests.h"
 #include "../records/Shop.h"
 #include "DBRelation.h"
 #include "DBSortTree.h"
@@ -116,7 +117,9 @@ TEST_F(DBValueListTest, FollowsTheRecords) {
   DBSession other;
   std::shared_ptr<DBFileUser> theirs;
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
-  EXPECT_EQ(Open(customers, false, theirs.get())->GetDataSerialNumber(), before);
+  if (!theirs->GetHost()) {  // who counts for himself
+    EXPECT_EQ(Open(customers, false, theirs.get())->GetDataSerialNumber(), before);
+  }
   DBTransaction transaction;
   DBRecordCursor cursor(*theirs, orders);
   ASSERT_EQ(cursor.Create(transaction), 0);
@@ -166,6 +169,7 @@ TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
   ASSERT_EQ(edited.Open(), 0);
   edited.SetCustomListData(Text(unistring(u"blue")));
   EXPECT_EQ(Read({edited, DBRecordCursor(*file, orders), kDataText, file->GetLocale()}), Texts{"blue"});
+  other.ProcessNotifications();
   EXPECT_EQ(Read(Open(typed, false, theirs.get())), Texts{"red"});
 }
 
@@ -343,6 +347,7 @@ TEST_F(DBValueListTest, HidesWhatAUserMayNotSee) {
 
 // They may have the same privilege set, and even the same session.
 TEST_F(DBValueListTest, ShowsToEachWhatHeHasAdded) {
+  NOT_FOR_GUESTS("A host gives them nothing from tables of which they may see no records.");
   HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
   Order({{u"Zoe", u"1"}});
   DBPrivileges set(*file, KUnknown);

@@ -28,6 +28,7 @@ class DBRowLocks;
 class DBTableChanges;
 class DBTableFacts;
 class DBValueListCache;
+class QNCertVerifyCallBackInfo;
 class RCConnection;
 
 // Tells the application of a file beside a database, in which a container's data lie.
@@ -189,7 +190,8 @@ public:
   bool IsOpen() const noexcept { return HBFile::IsOpen() && GetLossReason() == 0; }
   int GetLossReason() const noexcept { return mLostBy.load(std::memory_order_relaxed); }
   // Makes one, of the floor that reaches hosts.
-  using MakeHosted = std::unique_ptr<DBFile> (*)(UniversalPath const& path, DBSession* session);
+  using MakeHosted = std::unique_ptr<DBFile> (*)(UniversalPath const& path, DBSession* session,
+                                                 QNCertVerifyCallBackInfo* certificateCheck);
   static inline MakeHosted sMakeHosted = nullptr;
 
   // Those who use the file, of all sessions; it does not own them.

@@ -50,6 +50,8 @@ class DBUserAccountCatalog;
 class DBValueListCache;
 class DBValueListCatalog;
 class RecoverInfo;
+class SwapIStream;
+class SwapOStream;
 class Task;
 template <int N>
 class StatsItem;
@@ -105,11 +107,21 @@ public:
   }
   bool IsExclusive() const;
   bool IsShared() const;
-  // Lets other sessions open the file too. 13: some still have it open, and it stays shared until they close
-  // it.
+  // Lets other sessions open the file too, and guests on other machines where an extended privilege for them has been given to
+  // a privilege set (RCNetworkStack tells how they get here). When it is to end while others still have the file open, 13, or
+  // while it has guests, 823, it stays shared.
   virtual DBError SetShareable(bool shareable);
+  void ResetShareable() const;  // after a change of who may come
   bool InitiatedSharing() const noexcept { return mInitiatedSharing; }
-  virtual void Disconnect(unistring const& message, bool flag);
+  std::uint32_t GuestCount() const;  // on other machines
+  // What the file's host tells of those who stand by for him, for DBSession::ReconnectFile.
+  unistring const& GetStandbySettings() const noexcept { return mStandbySettings; }
+  void SetStandbySettings(unistring const& settings) { mStandbySettings = settings; }
+  static void ParseStandbySettings(unistring const& text, std::vector<unistring>& fields);
+  static void EncodeStandbySettings(std::vector<unistring> const& fields, unistring& text);
+  unistring GetStandbyAddress() const;  // of the first one
+  // Ends this use of the file. Guests of a shared one are told why, and have some seconds to leave.
+  virtual void Disconnect(unistring const& message, bool quick);
   virtual void DisconnectFromNotify() { Disconnect({}, false); }
   void FlushCachedMembers();
 
@@ -322,6 +334,9 @@ public:
 
   virtual DBVarMap& GetGlobalVars() const { return mGlobalVars; }
   virtual DBVarMap& GetScopedVars() const { return mScopedVars; }
+  // Both, for DBSession::SaveForHibernation. An application adds what else its file user must know again.
+  virtual void SaveForHibernation(SwapOStream& out);
+  virtual DBError RestoreFromHibernation(SwapIStream& in);
   // What the Get functions of formulas answer.
   virtual DBError GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition,
                            DBData& value);
@@ -379,6 +394,8 @@ private:
   void TakeReferences(std::vector<std::shared_ptr<DBFileUser>>& taken, DBFileUser const* to);
   void ForgetReferences();
   std::vector<DBFileUser const*> GetReferences() const;
+  void EndUse();
+  bool MayHaveGuests() const;
   unistring GetExtendedPrivSetString(HBAbstractKey const& privilegeSet) const;
   unistring GetDocumentsListing(DBCursor const* cursor, std::int16_t repetition);
 
@@ -401,6 +418,7 @@ private:
   std::vector<DBCatalog*> mCatalogs;
   DBAuthenticationInfo mCredentials;
   DBAuthenticationInfo mDebugCredentials;
+  unistring mStandbySettings;
   HBKey<15> mAccountKey = KNull;
   std::unique_ptr<DBPrivileges> mPrivileges;
   mutable std::atomic<std::uint32_t> mSeenRightsVersion{0};  // of the file, when the account was last asked

@@ -22,9 +22,12 @@ public:
   virtual RCConnection* GetConnection() const noexcept = 0;
   virtual std::int32_t GetFileId() const noexcept = 0;  // the file's number there
 
-  virtual DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account) = 0;
+  // With a new password that of the account is changed, too.
+  virtual DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, unistring const* newPassword,
+                        HBAbstractKey& account) = 0;
   virtual void Logout(DBFileUser const& fileUser) = 0;
-  virtual DBError Reconnect() = 0;
+  // To the same machine, or to another one that stands by for it and has its files.
+  virtual DBError Reconnect(unistring const& standby = {}) = 0;
 
   // A record has changed at the host, and the copy doesn't know yet: so it comes anew.
   virtual void NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const& row) = 0;

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <string>
 
 #include "DBError.h"
 #include "support/PasswordHash.h"
@@ -30,6 +31,10 @@ public:
   // opened with the pepper that they were made with: an application sets its own before it starts the engine,
   // or keeps the built-in one.
   static void SetPepper(void const* bytes, std::size_t size);
+  static std::string const& GetPepper() noexcept;  // helps to hide what travels at a login, too
+  // Hides the secrets of calls that know no file yet. Hosts and their guests need the same one.
+  static void SetCallDigest(void const* bytes, std::size_t size);
+  static PasswordHash const& GetCallDigest() noexcept;
 
 private:
   std::uint8_t mFormat = 0;  // 1 when there is a password

@@ -13,6 +13,8 @@ class VELMAR_EXPORT DBSecurityCatalog : public DBCatalog {
 public:
   // What has no locks or lies elsewhere is for those who may do everything.
   void SetAccessMode(AccessMode mode) override;
+  // Digests of what the file has, in the file itself: for members that somebody has stored who can't compute them.
+  void SealInFile();
 
 protected:
   DBSecurityCatalog(DBFileUser& fileUser, HBAbstractKey const& path, std::uint32_t options)

@@ -23,8 +23,13 @@ namespace Velmar {
 class Certificate;
 class DBNotifications;
 class DBTransaction;
+class NetHostSession;
+class RCConnectionPtr;
 class DeferredJob;
 class QNCertVerifyCallBackInfo;
+class RCNetAddress;
+class unifileostream;
+struct RCFileListResults;
 
 // One client of the engine: a login or a window of work. The application makes it, opens files through it and
 // lets it process its notifications; it may derive its own to take part in logins. Sessions must be gone
@@ -114,11 +119,56 @@ public:
   virtual DBError CloseAllFileUsers();
   static void CloseFiles();  // of all sessions, whoever still uses them: the engine stops
   virtual void DisconnectAllFileUsers(bool includeLocal);
+  virtual void DisconnectFrom(RCConnection& host);  // and closes its files
 
+  // What a host shares, and a connection to it; see RCFileList.h. The second form tells on the thread that processes the
+  // session's functions that it is done, unless the session has gone.
+  static DBError GetRemoteFileList(RCFileListResults& results);
+  void AsyncGetRemoteFileList(std::shared_ptr<RCFileListResults> const& results,
+                              std::function<void()> completion);
+  DBError ConnectToServer(RCNetAddress const& address, DBAuthenticationInfo const& credentials,
+                          RCConnectionPtr& connection, bool permitsAnyCertificate = false);
+
+  // Opens the file again after its host was lost, there or at one that stands by for him, and logs its users in as before. 802:
+  // nobody answers; 100: the host has another file in its place (20404), or nothing is open; 212: its account is another
+  // one now; others are those of a login.
+  virtual DBError ReconnectFile(DBFileUser& fileUser);
+  // True: files of others are opened over encrypted connections alone.
+  virtual bool ShouldCheckPermittedList() const { return false; }
+  // What becomes of a host whose certificate has an error (0: none): only somebody who was asked may have accepted it, see
+  // DBPermittedListManager. The engine has it decide about all its connections.
+  static bool CertificateVerificationCallback(Certificate const& certificate, int error,
+                                              QNCertVerifyCallBackInfo* info);
+  static bool CheckPermittedListForHost(unistring const& host, int error);  // "name:port"
+
+  // How many minutes its user may be away before he has to say again who he is. False: as long as he likes.
+  static bool CheckReauthenticateSetting(DBFileUser const& fileUser, double& minutes);
+  virtual bool SecurityTimeoutsAreInUse();  // in any of its files
+
+  // The application gives up its process for a while. In a new one it has a new session open the files again, with their temporary
+  // files, and log in; whoever was away too long is asked for his password. Each saving replaces the last one.
+  virtual DBError SaveForHibernation();
+  // 1: cancelled; 10: a file was replaced; 212: its account is another one; others are those of openings. Then none is open.
+  virtual DBError RestoreFromHibernation();
+  // For an application that adds something: between the two, it is the file that the saving writes.
+  virtual DBError CreateHibernationFile();
+  virtual void CloseHibernationFile(bool deleteIt);
+  bool WritingHibernationFile() const noexcept;
+  static bool HasHibernationState();
+  static void DeleteHibernationState(bool deleteTempFiles);
+
+  // The one that shares files with guests. With `create` it is made when there is none.
+  static std::shared_ptr<NetHostSession> GetNetHostSession(bool create);
+  static void SetNetHostSession(std::shared_ptr<NetHostSession> session);  // the application's own
+  static bool DeleteNetHostSession();  // false: it has files open, or is not there
+
+  bool IsOfHost() const noexcept { return mIsOfHost; }
   bool HasFileUsers() const { return !mFileUsers.GetCopy().empty(); }
   std::vector<std::shared_ptr<DBFileUser>> GetFileUserListCopy() const { return mFileUsers.GetCopy(); }
-  bool HasRemoteFiles() const noexcept { return false; }  // NOT BUILT YET: files on other machines
+  bool HasRemoteFiles() const;  // on other machines
   std::shared_ptr<DBFileUser> GetFileUserRefFromID(std::int32_t fileSerial) const;
+  // By the number that a host has for the file.
+  std::shared_ptr<DBFileUser> GetFileUserRefFromHostID(std::int32_t hostId, RCConnection const* host) const;
   virtual DBFileUser& GetNullFileUser();  // without a file
 
   static bool IsFileOpen(DBFile const* file);
@@ -143,10 +193,14 @@ public:
   void ProcessMessages();
   void PostNotifingSubject(SubjectMsg* message) { mSubjects.PostMsg(message); }
   DBNotifications& GetNotificationQueue() noexcept { return *mNotifications; }
-  // True when the session runs the function itself, now or on another thread.
-  virtual bool PerformFunctionOnRenderThreadIfNeeded(bool /*wait*/,
-                                                     std::function<void()> const& /*function*/) {
+  // True when the session runs the function itself, now or on another thread: once the condition allows it, if there is one.
+  virtual bool PerformFunctionOnRenderThreadIfNeeded(bool /*wait*/, std::function<void()> const& /*function*/,
+                                                     std::function<bool()> const& /*condition*/,
+                                                     bool /*flag*/) {
     return false;
+  }
+  bool PerformFunctionOnRenderThreadIfNeeded(bool wait, std::function<void()> const& function) {
+    return PerformFunctionOnRenderThreadIfNeeded(wait, function, nullptr, false);
   }
   // Work for the thread that shows something to people. Any thread may queue it; without `asynchronous` it
   // waits until the function has run, so the thread that processes them must not. With a condition, the
@@ -235,24 +289,31 @@ protected:
                                      DBFileUser const& /*parent*/, std::shared_ptr<DBFileUser>&) {
     return 100;
   }
+  static bool CheckPermittedList(int error);  // for the host of the connection that is just made
+  static bool AllowAutoLoginAfterRestore(DBFileUser const& fileUser);
+  // What else must not be read by others goes into the file user's temporary file.
+  virtual void SaveSensitiveInfoForHibernation(HBFile& /*tempFile*/) {}
+  bool IsRestoringFromHibernation() const noexcept;
+  Task* RestoreFromHibernationTask() const noexcept;
+  unistring GetCurrentHibernationUsername() const;  // who is just logging in
   bool IsExplicitOpen() const noexcept { return mIsExplicitOpen; }
   static void LoginDelay();  // what a wrong password costs
 
 public:
-  // A trial: the second session that opens a file of this process becomes its guest.
-  static inline std::function<bool(DBFile& file, UniversalPath& hosted)> sAsGuest;
-  static inline std::function<void()> sStopNetwork;
+  // For tests: leads a session that would use an open file of this process to the same file by way of its host.
+  static inline bool (*sAsGuest)(DBSession& session, DBFile& file, UniversalPath& hosted) = nullptr;
 
 private:
   friend class DBDataSource;
   friend class DBFileUser;
+  friend class NetHostSession;
   enum CreateType { kNewFile, kOpenedFile, kFileOpenAlready };
   struct Opening;  // the locks of an opening, see DBSessionOpen.cpp
+  struct Hibernation;
 
   static DBFile* InternalFindFile(std::vector<UniversalPath>& paths, DBFileUser const* parent);
   DBError OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
-                    DBFileUser const* parent, DBAuthenticationInfo const& credentials, std::uint32_t flags,
-                    Opening& opening);
+                    QNCertVerifyCallBackInfo* certificateCheck, std::uint32_t flags, Opening& opening);
   DBError UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,
                       DBAuthenticationInfo const& credentials, std::uint32_t flags, Opening& opening);
   static DBError CheckFormat(DBFile& file, std::uint32_t flags);
@@ -267,7 +328,11 @@ private:
   DBError UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error, HBAbstractKey& account,
                   int attempts);
   DBError EngineOnOpenFileUser(DBFileUser& fileUser);
+  DBError SaveFileUser(DBFileUser& fileUser, unifileostream& out);
+  DBError RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& restored);
+  DBError FillFromSavedTempFile(DBFile const& file, HBFile& tempFile);
   void CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates);
+  void TakeNews();
   void RemoveFileUser(DBFileUser& fileUser) { mFileUsers.Remove(&fileUser); }
 
   bool QueueDeferredJob(std::unique_ptr<DeferredJob> job);
@@ -295,8 +360,10 @@ private:
   Tick mLastPurge;
   MsgQ mSubjects;
   bool mIsExplicitOpen = false;
+  bool mIsOfHost = false;  // and so logs in by itself
   std::atomic<bool> mIsValid{true};
   mutable Directory mTempFolder;
+  std::unique_ptr<Hibernation> mHibernation;
   struct {
     std::uint8_t summaryOpDefault = 1;
     bool allowSummaryDisable = true;

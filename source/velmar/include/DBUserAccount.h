@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "DBAuthenticationInfo.h"
@@ -9,10 +11,12 @@
 #include "DBPassword.h"
 #include "DBSecurityCatalog.h"
 #include "support/DateTime.h"
+#include "support/LockableList.h"
 
 namespace Velmar {
 
 class DBDateTimeKey;
+class DBFile;
 class DBUserAccountCatalog;
 class RCConnection;
 
@@ -162,6 +166,19 @@ public:
     sExternalAuthenticator = authenticator;
   }
 
+  // Whether a host shows its files only to those who can log in to one of them.
+  static bool RequiresLoginForFileList() noexcept { return sRequiresLoginForFileList; }
+  static void SetRequiresLoginForFileList(bool required) noexcept { sRequiresLoginForFileList = required; }
+  // Checks who connects to a host, for credentials that ask for it: account, password and address.
+  using SessionMgrVerify = DBError (*)(std::string const& account, std::string const& password,
+                                       std::string const& address);
+  static SessionMgrVerify GetSessionMgrVerify() noexcept { return sSessionMgrVerify; }
+  static void SetSessionMgrVerify(SessionMgrVerify verify) noexcept { sSessionMgrVerify = verify; }
+  // Chooses the files that somebody may see whom an identity service has signed in. They come as an empty list.
+  using FileFilter = DBError (*)(DBAuthenticationInfo& credentials, LockableList<DBFile*>& files);
+  static FileFilter GetDBFilteringUsingZOROCall() noexcept { return sFileFilter; }
+  static void SetDBFilteringUsingZOROCall(FileFilter filter) noexcept { sFileFilter = filter; }
+
   // Says where the folders for a file's containers begin; an error leaves them where the file is.
   using PathPrefixSetter = DBError (*)(UniversalPath const& file, unistring& prefix);
   static PathPrefixSetter GetDBRCPathPrefixSetter() noexcept { return sDBRCPathPrefixSetter; }
@@ -175,9 +192,13 @@ protected:
   DBError ValidateChange(DBCatalogMember const& member, bool deleting) override;
 
 private:
+  bool IsPasswordOfAll(DBUserAccount const& account, unistring const& password) const;
   DBError CreateAccounts(bool withAdministrator);
   DBError CreateMissingGuards();
   bool HasAdministrator(HBAbstractKey const& butThis);
+  static inline std::atomic<bool> sRequiresLoginForFileList{false};
+  static inline std::atomic<SessionMgrVerify> sSessionMgrVerify{nullptr};
+  static inline std::atomic<FileFilter> sFileFilter{nullptr};
   static ExternalAuthenticator sExternalAuthenticator;
   static PathPrefixSetter sDBRCPathPrefixSetter;
 };

@@ -91,6 +91,7 @@ enum ErrorCode : int {
   kErrorCannotConvert = 816,
   kErrorNotOnThisMachine = 819,  // the file is hosted by another
   kErrorFileIsClosing = 820,
+  kErrorHasGuests = 823,      // the file, on other machines
   kErrorDamaged = 824,        // what was read contradicts itself
   kErrorNotAuthorized = 825,  // the protected file doesn't know the other one
   kErrorBadPath = 826,

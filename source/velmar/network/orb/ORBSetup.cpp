@@ -149,6 +149,7 @@ Error RCNetworkStack::DestroyORB(CORBA::ORB* orb) {
     DebugPrint(kSetup) << "RCNetworkStack::DestroyORB() ORB is not null, destroy it.";
     if (CallORB("RCNetworkStack::DestroyORB", "destroy", [&] { orb->destroy(); }) == ORBFailure::kNone)
       result = 0;
+    QNSSLContext::Forget();
   }
   DebugPrint(kSetup) << "RCNetworkStack::DestroyORB() returns " << result;
   return result;

@@ -50,6 +50,11 @@ QNSSLContext* QNSSLContext::GetInstance(bool recreate) {
   return static_cast<QNSSLContext*>(singleton);
 }
 
+void QNSSLContext::Forget() noexcept {
+  std::lock_guard const lock(sContextLock);
+  singleton = nullptr;
+}
+
 QNSSLContext* QNSSLContext::SetContext(char const* caFile, char const* keyFile, char const* keyPassword) {
   std::lock_guard const lock(sContextLock);
   SetCAFile(caFile);

@@ -26,6 +26,7 @@ private:
 class QNSSLContext : public sslContext {
 public:
   static QNSSLContext* GetInstance(bool recreate);  // made by the first call
+  static void Forget() noexcept;                    // the ORB has ended, and deleted it
   // The usual way: with the certificates in a folder, which makes what it lacks. False when that fails, and then there is none;
   // the next call tries again. What is there already stays.
   static bool SetUp(Directory const& folder, unistringSecure const& passphrase, QNSSLContext const** context);

@@ -29,6 +29,16 @@ public:
     return connection.GetConnectionId();
   }
   unistring GetRemoteName(RCConnection const& connection) override { return connection.GetRemoteName(); }
+  void Tell(RCConnection& connection, std::uint32_t code, std::unique_ptr<unsigned char[]> bytes,
+            std::uint32_t size) override {
+    if (!connection.IsConnected() || size > 0xFFFF) return;
+    connection.AddBackChannelMsg(new RCConnection::BackChannelMsg(static_cast<int>(code), std::move(bytes),
+                                                                  static_cast<std::uint16_t>(size)));
+  }
+  void Disconnect(RCConnection& connection) override { connection.Disconnect(); }
+  void SetStandbyAddress(RCConnection& connection, unistring const& address) override {
+    connection.SetStandbyAddress(address);
+  }
 } sAccess;
 
 }  // namespace

@@ -36,11 +36,21 @@ std::string& Pepper() {
   return pepper;
 }
 
+PasswordHash& CallDigest() {
+  static PasswordHash digest(
+      "\x3B\xE4\x91\x0D\x76\xC8\x5F\xA2\x1E\xB9\x64\xD7\x03\x8A\xF5\x2C\x49\x90\xEB\x17", 20);
+  return digest;
+}
+
 }  // namespace
 
 void DBPassword::SetPepper(void const* bytes, std::size_t size) {
   Pepper().assign(static_cast<char const*>(bytes), size);
 }
+std::string const& DBPassword::GetPepper() noexcept { return Pepper(); }
+
+void DBPassword::SetCallDigest(void const* bytes, std::size_t size) { CallDigest().Set(bytes, size); }
+PasswordHash const& DBPassword::GetCallDigest() noexcept { return CallDigest(); }
 
 DBError DBPassword::Set(unistring const& password) {
   std::array<unsigned char, kSaltSize> salt;

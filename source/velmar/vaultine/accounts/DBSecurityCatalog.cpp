@@ -61,6 +61,22 @@ bool DBSecurityCatalog::Seal() {
   return !(stored == digest);
 }
 
+void DBSecurityCatalog::SealInFile() {
+  HBPosition const root = GetRoot();
+  HBKey<255> path(GetCatalogKeyPath());
+  path.Append(KItems);
+  HBPosition members;
+  if (!members.GetAnchor(root, path)) return;
+  std::vector<HBKey<255>> const keys = GetChildren(members);
+  for (HBKey<255> const& key : keys) {
+    HBKey<255> digest(key);
+    digest.Append(KCount);
+    members.Put(digest, MakeMember(key)->ComputeCRC().GetBytes(), CRC::kSize);
+  }
+  HBPosition data;
+  if (GetDataPos(data)) data.Put(KMembersDigest, ComputeDigest(*this, keys).GetBytes(), CRC::kSize);
+}
+
 bool DBSecurityCatalog::UpdateCatalog(DBCatalogMember&, bool) {
   Seal();
   return true;

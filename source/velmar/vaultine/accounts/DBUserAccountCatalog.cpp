@@ -6,6 +6,7 @@
 #include "DBPrivileges.h"
 #include "DBUserAccount.h"
 #include "vaultine/accounts/AccountTexts.h"
+#include "vaultine/accounts/DBSharing.h"
 #include "vaultine/accounts/Tampering.h"
 #include "vaultine/catalog/MemberChange.h"
 
@@ -188,7 +189,6 @@ void DBUserAccountCatalog::SetDocumentFlags(DocumentFlags flags) {
 
 // --- Logins ------------------------------------------------------------------------------------------------
 
-// NOT BUILT YET: hosts that refuse full access to those who have no real password
 DBError DBUserAccountCatalog::InternalAuthenticator(DBFileUser const* fileUser,
                                                     DBAuthenticationInfo const& credentials,
                                                     HBAbstractKey& account) {
@@ -199,9 +199,21 @@ DBError DBUserAccountCatalog::InternalAuthenticator(DBFileUser const* fileUser,
         !candidate->GetName().CaseInsensitiveEqual(credentials.GetUserNameW()))
       continue;
     account = candidate->GetKey();
-    return candidate->TestQNPassword(credentials.GetPassword(), false);
+    DBError const error = candidate->TestQNPassword(credentials.GetPassword(), false);
+    bool const isRefused =
+        IsRightPassword(error) && candidate->GetPrivilegesKey() == DBPrivileges::KFullAccess() &&
+        !DBSharing::Get().AllowsInsecureFullAccess(fileUser->GetMainFile()) &&
+        fileUser->GetUserAccountCatalog().IsPasswordOfAll(*candidate, credentials.GetPassword());
+    return isRefused ? DBError(kErrorAccessDenied) : error;
   }
   return kErrorWrongAccount;
+}
+
+// None at all, or the one that the file keeps for everybody.
+bool DBUserAccountCatalog::IsPasswordOfAll(DBUserAccount const& account, unistring const& password) const {
+  return account.GetKey() == DBUserAccount::KGuestAccount() || password.empty() ||
+         (account.GetName().CaseInsensitiveEqual(GetDocumentDefaultUserName()) &&
+          IsRightPassword(account.TestQNPassword(GetDocumentDefaultPassword(), false)));
 }
 
 bool DBUserAccountCatalog::IsInsecure() {

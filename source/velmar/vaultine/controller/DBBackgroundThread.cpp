@@ -4,10 +4,10 @@
 
 #include "DBPlugIn.h"
 #include "DBSession.h"
-#include "RCNetworkStack.h"
 #include "support/ApplicationInfo.h"
 #include "support/Workers.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/remote/Hosts.h"
 
 namespace Velmar {
 
@@ -117,14 +117,14 @@ void VaultineController::DBBackgroundThread::Handle(std::unique_ptr<Msg> message
   mIsHandling = false;
 }
 
-// NOT BUILT YET: the host's own session, and logins to external sources.
+// NOT BUILT YET: logins to external sources.
 void VaultineController::DBBackgroundThread::OnTick() {
   constexpr std::uint8_t kWhenNothingHappens = 4;
   constexpr std::uint32_t kMostTicks = 200;
   // A file that was closed can leave requests for its locks behind.
   if (++mTicksSinceCollection >= kMostTicks || DBFileUser::sCloseCount != mCloseCountAtCollection)
     CollectLocks();
-  VaultineController::sEngineController->Network().GetConnectionList().TickleAConnection();
+  TickHosts();
   DBPlugIn::IdleAll(kWhenNothingHappens, 0);
   mTimer->SetTilTriggerTime(1);
 }

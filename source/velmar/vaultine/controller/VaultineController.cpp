@@ -18,6 +18,7 @@
 #include "support/Directory.h"
 #include "support/DiskCache.h"
 #include "support/Random.h"
+#include "vaultine/accounts/DBSharing.h"
 #include "vaultine/calc/DBFormulas.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/containers/DBContainers.h"
@@ -29,6 +30,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/records/DBCursors.h"
+#include "vaultine/remote/Hosts.h"
 #include "vaultine/sessions/DBFiles.h"
 #include "vaultine/sql/Sql.h"
 #include "vaultine/storage/HBEngine.h"
@@ -105,6 +107,7 @@ bool VaultineController::StartServices() {
   InstallContainers();
   InstallFinds();
   InstallDataSources();
+  InstallHosts();
   VQL::InstallSql();
   if (std::int64_t seed = 0; Random::Bytes(&seed, sizeof seed)) DBCalc::SetRandSeed(seed);
   DBData::InitTempBufferPool();
@@ -169,7 +172,7 @@ bool VaultineController::SetSSLContext(unistring const& folder, unistringSecure 
 
 void VaultineController::Shutdown() {
   // What an application still has open loses nothing, and is closed from then on.
-  if (mStarted && DBSession::sStopNetwork) DBSession::sStopNetwork();
+  if (mStarted) DBSharing::Get().Stop();
   if (mStarted) DBSession::CloseFiles();
   SetQuitting();
   if (!mStarted) return;

@@ -2,6 +2,7 @@
 
 #include "DBResource.h"
 #include "DBSession.h"
+#include "vaultine/frame/DBMesgAddr.h"
 #include "vaultine/storage/EngineEvents.h"
 
 namespace Velmar {
@@ -31,8 +32,24 @@ void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, 
   message->SetFileName(fileUser.GetUniversalPath().GetName());
   message->SetFileSerialNumber(static_cast<std::uint32_t>(fileUser.GetSerialNumber()));
   message->SetSessionId(fileUser.GetSessionID());
+  if (RCConnection const* const guest = fileUser.GetGuest()) {
+    message->SetSessionId(fileUser.GetGuestSession());
+    message->SetConnectionId(RCConnectionAccess::Get().GetConnectionId(*guest));
+  }
   message->SetSessionName(fileUser.GetSession().GetSessionName());
   message->SetPrivilegeSetName(privilegeSetName);
+  queue->PostMsg(message.release());
+}
+
+void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, unistring const& sessionName,
+                         std::uint32_t sessionId, RCConnection const& connection) {
+  std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ();
+  if (!queue) return;
+  auto message = NewEngineEventMsg(event, login.GetUserNameW());
+  message->SetPrivilegeExtension(login.GetPrivilegeExtension());
+  message->SetSessionName(sessionName);
+  message->SetSessionId(sessionId);
+  message->SetConnectionId(RCConnectionAccess::Get().GetConnectionId(connection));
   queue->PostMsg(message.release());
 }
 

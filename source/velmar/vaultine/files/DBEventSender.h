@@ -15,9 +15,12 @@ public:
   enum Event : std::int32_t {
     kFirstLogin = 1,
     kLastLogout = 2,
+    kLost = 3,  // a guest, by whatever has cut him off
     kLoginSucceeded = 30,
     kLoginFailed = 31,
-    kLogout = 32
+    kLogout = 32,
+    kConnectedAgain = 34,
+    kAccountLocked = 35
   };
   static void Send(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser);
   static void Send(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser,
@@ -28,7 +31,9 @@ public:
                    UniversalPath const& path, std::uint32_t one, std::uint32_t two, std::uint32_t three);
   static void Send(std::int32_t event, unistring const& privilegeExtension, unistring const& sessionName,
                    UniversalPath const& path, std::uint32_t one, std::uint32_t two, std::uint32_t three);
-  // NOT BUILT YET: the events of guests on other machines.
+  // Of a guest who connects, before he opens a file.
+  static void Send(std::int32_t event, DBAuthenticationInfo const& login, unistring const& sessionName,
+                   std::uint32_t sessionId, RCConnection const& connection);
 
 private:
   static std::unique_ptr<EngineEventMsg> NewEngineEventMsg(std::int32_t event, unistring const& accountName);

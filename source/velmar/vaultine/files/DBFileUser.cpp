@@ -24,10 +24,12 @@
 #include "DBValueList.h"
 #include "support/Digest.h"
 #include "support/Task.h"
+#include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/storage/HBEngine.h"
 #include "vaultine/valuelists/DBValueListCache.h"
 
 namespace Velmar {
@@ -38,6 +40,7 @@ std::atomic<std::int32_t> DBFileUser::sCloseCount{0};
 namespace {
 
 constexpr int kNoFile = 6;
+constexpr char16_t kStandbyFieldEnd = 0xE004;  // stands before the first field, too
 
 }  // namespace
 
@@ -117,13 +120,13 @@ DBFileUser::~DBFileUser() {
   mRelationCatalog.reset();
   mTableAliasCatalog.reset();
   mTableCatalog.reset();
-  Disconnect({}, false);
+  EndUse();
   if (!mFile) return;
 
   // Before others have to wait for this: a host may take long to answer.
   if (DBHost* const host = mFile->GetHost()) {
     host->Logout(*this);
-  } else {
+  } else if (!mGuest) {  // a guest's end with his login
     DBLockMgr::Get().KillAllLocks(*this);
   }
   std::optional<LockMutex<LongWaitMutex>> opening;
@@ -138,9 +141,16 @@ DBFileUser::~DBFileUser() {
   sCloseCount.fetch_add(1, std::memory_order_relaxed);
 }
 
-void DBFileUser::Disconnect(unistring const& /*message*/, bool /*flag*/) {
+void DBFileUser::EndUse() {
   mIsOpen = false;
   if (mHasSession) mSession.RemoveFileUser(*this);
+}
+
+void DBFileUser::Disconnect(unistring const& message, bool quick) {
+  mIsOpen = false;
+  if (IsLocal()) DBSharing::Get().Disconnect(*this, message, quick);
+  EndUse();
+  if (DBHost* const host = GetHost()) host->Logout(*this);
 }
 
 void DBFileUser::FlushCachedMembers() {
@@ -195,7 +205,11 @@ bool DBFileUser::SetStatsGathering(bool on) {
 
 unistring DBFileUser::GetDisplayName() const { return GetUniversalPath().GetBasename(); }
 
-bool DBFileUser::IsExclusive() const { return IsLocal() && mFile->CountFileUsers() == 1; }
+bool DBFileUser::IsExclusive() const {
+  if (!IsLocal()) return false;
+  int const count = mFile->CountFileUsers();
+  return count == 1 || (count == 2 && DBSharing::Get().HasBegun(*mFile));
+}
 bool DBFileUser::IsShared() const {
   return mFile && (mFile->GetSharingFlag() || mFile->CountFileUsers() != 1);
 }
@@ -207,14 +221,36 @@ DBError DBFileUser::SetShareable(bool shareable) {
   if (mPreferences.flags & DocumentPrefs::kShareOnNetwork) flags |= 0x01;
   if (mPreferences.flags & DocumentPrefs::kSharePages) flags |= 0x08;
   mFile->SetFlags(flags);
-  bool const wasShared = mFile->GetSharingFlag();
-  mFile->SetSharingFlag(shareable);
-  if (shareable) {
-    // NOT BUILT YET: guests on other machines. The file is shared with the sessions of this process.
-    if (!wasShared) mInitiatedSharing = true;
+  if (!shareable) {
+    if (GuestCount() > 0) return kErrorHasGuests;
+    if (!IsExclusive()) return kErrorInUse;
+    mFile->SetSharingFlag(false);  // before the host lets go: nobody new gets in
+    DBSharing::Get().End(*mFile);
     return 0;
   }
-  return mFile->CountFileUsers() > 1 ? 13 : 0;
+  if (!mFile->GetSharingFlag()) mInitiatedSharing = true;
+  mFile->SetSharingFlag(true);
+  bool const hasHost = DBSharing::Get().HasBegun(*mFile);
+  if (MayHaveGuests()) return hasHost ? DBError() : DBSharing::Get().Begin(*this);
+  if (hasHost) DBSharing::Get().End(*mFile);
+  return 0;
+}
+
+void DBFileUser::ResetShareable() const {
+  if (mInitiatedSharing) static_cast<void>(const_cast<DBFileUser*>(this)->SetShareable(IsShared()));
+}
+
+std::uint32_t DBFileUser::GuestCount() const { return IsLocal() ? DBSharing::Get().CountGuests(*mFile) : 0; }
+
+// By one of the ways for which somebody has a right.
+bool DBFileUser::MayHaveGuests() const {
+  static constexpr char16_t const* kKeywords[] = {u"qnxdbc", u"qnpagelane", u"qnxml", u"qnphp"};
+  std::size_t const count = HBEngine::sEngine->MultithreadedAccess() ? std::size(kKeywords) : 1;
+  bool const isHidden = mFile->GetFlags() & 0x06;
+  return (!isHidden && mPrivilegeExtensionsCatalog->IsEnabled(u"qnapp")) ||
+         std::any_of(kKeywords, kKeywords + count, [&](char16_t const* keyword) {
+           return mPrivilegeExtensionsCatalog->IsEnabled(keyword);
+         });
 }
 
 // --- Tables and catalogs -----------------------------------------------------------------------------------
@@ -342,19 +378,49 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
     HBPosition copies(mTempFile.get(), KNull);
     SafeDelete(copies, path);
   }
+  if (path.Contains(KPrivilegeExtensions)) ResetShareable();
   OnCatalogChange(path, KNull);
   return true;
 }
 
-// NOT BUILT YET: hosts that name the one who stands by for them (code 48).
+// Above all he asks that the file be let go. But he also tells who stands by for him.
 void DBFileUser::NotifyCloseRequest(std::uint32_t code, DBNotifyPkg const& package, DBMesgAddr const& from) {
+  constexpr std::uint32_t kStandby = 48;
+  if (code == kStandby) {
+    unistring const former = GetStandbyAddress();
+    mStandbySettings = package.text1.starts_with(kStandbyFieldEnd) ? package.text1 : package.text2;
+    RCConnection* const host = mFile ? mFile->GetConnection() : nullptr;
+    if (unistring const address = GetStandbyAddress(); host && address != former)
+      RCConnectionAccess::Get().SetStandbyAddress(*host, address);
+  }
   OnCloseRequest(code, package, from);
 }
 
-// NOT BUILT YET: connections, which take all their files along (code 112).
+void DBFileUser::ParseStandbySettings(unistring const& text, std::vector<unistring>& fields) {
+  fields.clear();
+  if (!text.starts_with(kStandbyFieldEnd)) return;
+  for (std::size_t at = 1, end; (end = text.find(kStandbyFieldEnd, at)) != unistring::npos; at = end + 1)
+    fields.push_back(text.substr(at, end - at));
+}
+
+void DBFileUser::EncodeStandbySettings(std::vector<unistring> const& fields, unistring& text) {
+  text.assign(1, kStandbyFieldEnd);
+  for (unistring const& field : fields) text += field + kStandbyFieldEnd;
+}
+
+unistring DBFileUser::GetStandbyAddress() const {
+  std::vector<unistring> fields;
+  ParseStandbySettings(mStandbySettings, fields);
+  return fields.empty() ? unistring() : fields.front();
+}
+
 void DBFileUser::NotifyDisconnect(std::uint32_t code, DBNotifyPkg const& package) {
   constexpr std::uint32_t kThisFile = 96;
-  if (code == kThisFile && mFile) Disconnect(package.text1, true);
+  if (code == kThisFile && mFile) {
+    DisconnectFromNotify();
+  } else if (RCConnection* const host = mFile ? mFile->GetConnection() : nullptr) {
+    mSession.DisconnectFrom(*host);
+  }
   OnDisconnect(code, package);
 }
 

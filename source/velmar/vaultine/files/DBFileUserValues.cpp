@@ -13,6 +13,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Machine.h"
 #include "support/Random.h"
+#include "vaultine/accounts/DBSharing.h"
 
 namespace Velmar {
 
@@ -132,6 +133,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     return closed;
   };
   DBRowSet const* const rows = cursor ? cursor->GetRowSet() : nullptr;
+  if (IsRemote() && closed == 0 && DBSharing::Get().GetHostValue(*this, selector, value)) return 0;
 
   switch (selector) {
     case 1001:  // applicationVersion
@@ -183,7 +185,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
       return 0;
     }
     case 1030:  // userCount
-      return numberOfOpenFile(1, [] { return 1; });
+      return numberOfOpenFile(1, [&] { return GuestCount() + 1; });
     case 1031:  // userName
       return text(mHasSession ? mSession.GetShortSessionName() : unistring());
     case 1032:  // accountName

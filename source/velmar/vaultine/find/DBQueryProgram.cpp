@@ -12,6 +12,7 @@
 #include "DBTableProxy.h"
 #include "HBStreams.h"
 #include "support/BloomFilter.h"
+#include "vaultine/accounts/SecretNodes.h"
 
 namespace Velmar {
 
@@ -152,8 +153,15 @@ DBError DBQueryProgram::UploadMultiple(DBFileUser& fileUser, HBPosition& instruc
   if (!isAllowed) return kErrorAccessDenied;
   HBPosition target(fileUser.GetMainFile(), destination);
   bool isWhole = true;
-  if (hasSent)
-    forEach(sent, [&](HBAbstractKey const& key) { return isWhole = target.CopyFrom(sent, key, 0, nullptr); });
+  auto const write = [&](HBAbstractKey const& key) {
+    HBKey<255> path(destination);
+    path.Append(key);
+    HBPosition below;
+    if (SecretNodes::MayLieBelow(path) && below.GetAnchor(sent, key))
+      SecretNodes::Restore(below, path, HBPosition(fileUser.GetMainFile(), KNull));
+    return isWhole = target.CopyFrom(sent, key, 0, nullptr);
+  };
+  if (hasSent) forEach(sent, write);
   if (!isWhole) return -1;
   if (hasDeleted) forEach(deleted, [&](HBAbstractKey const& key) { return target.Delete(key), true; });
   return 0;
@@ -202,10 +210,15 @@ DBError DBQueryProgram::Projection(DBSession& session, HBPosition& instruction) 
   unsigned char info[2] = {};
   for (std::uint32_t size = 0; fields.GetNext(field, info, size, sizeof info) != HBPosition::kNoNode;) {
     if (field.Length() > 5 || info[0] == kDataNone || info[0] >= kDataContainer) return kRefused;
+    if (operands.fileUser->GetFieldAccess(operands.table, HBSerialKey<5>(field)) == DBField::kNoAccess)
+      return kErrorAccessDenied;
     specs.emplace_back(operands.table, field);
     infos.emplace_back(static_cast<DBDataType>(info[0]), static_cast<Locale::Type>(info[1]));
   }
-  DBRidList rows(*this, operands.source);
+  DBTempRidList rows(*operands.fileUser);
+  DBRidList sent(*this, operands.source);
+  rows.Copy(sent);
+  rows.FilterByAccess(*operands.fileUser, operands.table);
   return LocalProjection(*operands.fileUser, specs, infos, operands.table, rows, *this, operands.destination,
                          filter ? &*filter : nullptr);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <utility>
 
 #include "support/Unistring.h"
@@ -23,6 +24,11 @@ public:
                                             std::uint32_t sessionId) = 0;  // calls in progress
   virtual std::uint32_t GetConnectionId(RCConnection const& connection) = 0;
   virtual unistring GetRemoteName(RCConnection const& connection) = 0;
+  // A message for the session that it names at the other end; nobody waits for it.
+  virtual void Tell(RCConnection& connection, std::uint32_t code, std::unique_ptr<unsigned char[]> bytes,
+                    std::uint32_t size) = 0;
+  virtual void Disconnect(RCConnection& connection) = 0;
+  virtual void SetStandbyAddress(RCConnection& connection, unistring const& address) = 0;
 
 protected:
   ~RCConnectionAccess() = default;

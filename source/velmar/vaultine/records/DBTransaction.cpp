@@ -723,10 +723,12 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     // A host has no word for why it refuses. So what it looks at is looked at here, too.
     if (isRefused && error == kErrorTableInUse) {
       std::int64_t const dropped = mAbortedRows;
+      bool hasOtherRules = false;  // they have come along with its answer
+      for (auto const& file : mFiles) hasOtherRules = file->fileUser->FollowSchema() || hasOtherRules;
       DBUniqueValues values(*this, false);
       DBError const found = ValidateRecords(handler, validateAll, dropFailed, values, nullptr);
       if (found != 0) error = found;
-      if (std::int64_t const all = mAbortedRows; found == 0 && all != dropped) {
+      if (std::int64_t const all = mAbortedRows; found == 0 && (all != dropped || hasOtherRules)) {
         mAllowsDirtyWrites = allowedDirtyWrites;
         error = Commit(handler, validateAll, dropFailed);
         mAbortedRows += all;

@@ -3,6 +3,7 @@
 #include "DBFieldSpec.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBPrivileges.h"
 #include "DBRecordCursor.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
@@ -72,6 +73,7 @@ DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPositi
   DBError error = LockTable(proxy);
   if (error == 0) error = CheckAdopted(cursor, state, fields);
   if (error != 0) return error;
+  if (state == kNew) DBAccess::NoteCreatedRow(proxy.GetFileUser(), proxy.GetTableKey(), row);
   DBHeldRow& held = AddRow(cursor, state);
   held.isFinished = true;
   if (state != kNew)

@@ -6,9 +6,18 @@
 #include "DBKeys.h"
 #include "DBQueryProgram.h"
 #include "DBSession.h"
+#include "RCConnection.h"
+#include "RCNetworkStack.h"
+#include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/frame/DBMesg.h"
-#include "vaultine/remote/HostCalls.h"
+#include "vaultine/remote/DBRemoteQueryProgram.h"
+#include "vaultine/remote/RCCommitRecords.h"
+#include "vaultine/remote/RCCompareModCounts.h"
+#include "vaultine/remote/RCDownload.h"
+#include "vaultine/remote/RCLogin.h"
+#include "vaultine/remote/RCOpen.h"
+#include "vaultine/remote/RCSchemaCalls.h"
 #include "vaultine/storage/HBPad.h"
 
 namespace Velmar {
@@ -37,46 +46,46 @@ Error PatientCall(Call const& call) {
 
 // --- Opening -----------------------------------------------------------------------------------------------
 
-DBHostedFile::DBHostedFile(UniversalPath const& path, DBSession* session)
-    : DBFile(UniversalPath(), session), mHostedPath(path), mCopy(*this, *this) {}
+DBHostedFile::DBHostedFile(UniversalPath const& path, DBSession* session,
+                           QNCertVerifyCallBackInfo* certificateCheck)
+    : DBFile(UniversalPath(), session),
+      mHostedPath(path),
+      mCertificateCheck(certificateCheck),
+      mNeedsEncryption(session && session->ShouldCheckPermittedList()),
+      mCopy(*this, *this) {}
 DBHostedFile::~DBHostedFile() { static_cast<void>(DBHostedFile::Close()); }
 
 void DBHostedFile::Install() {
-  RCConnection::SetBackChannelCallback(&Follow);
-  DBFile::sMakeHosted = [](UniversalPath const& path, DBSession* session) -> std::unique_ptr<DBFile> {
-    return std::make_unique<DBHostedFile>(path, session);
+  DBFile::sMakeHosted = [](UniversalPath const& path, DBSession* session,
+                           QNCertVerifyCallBackInfo* certificateCheck) -> std::unique_ptr<DBFile> {
+    return std::make_unique<DBHostedFile>(path, session, certificateCheck);
   };
 }
 
 Error DBHostedFile::Bind() {
-  unistring const place = mHostedPath.GetPathElement(1);
-  std::string host = place.ToUTF8();
-  std::uint16_t port = 5003;
-  if (std::size_t const colon = host.rfind(':');
-      colon != std::string::npos && host.find(']', colon) == std::string::npos) {
-    port = static_cast<std::uint16_t>(std::stoi(host.substr(colon + 1)));
-    host.resize(colon);
-  }
+  RCNetworkStack& network = RCNetworkStack::Get();
+  // 20601: others can't reach this machine, but it them.
+  if (Error const error = network.Initialize(true); error != 0 && error != kErrorPortInUse) return error;
   RCConnectionPtr connection;
-  if (Error const error = BindHost(host, port, connection); error != 0) return error;
-  std::int32_t serial = 0;
-  std::uint32_t seed = 0;
-  std::uint64_t incarnation = mIncarnation;
-  bool isReadOnly = false;
-  if (Error const error =
-          CallOpenFile(connection, mHostedPath.GetName(), serial, seed, incarnation, isReadOnly);
-      error != 0)
-    return error;
+  Task task(3, Task::kCancellable, 0, 0);
+  DBError error = network.BindRemoteConnection(MakeNetAddressFromPath(mHostedPath), connection, task,
+                                               mCertificateCheck, !mNeedsEncryption);
+  RCOpen::File file;
+  file.incarnation = mIncarnation;
+  if (error == 0) error = RCOpen(connection).Call(mHostedPath, {}, file);
+  if (error != 0) return error;
   std::lock_guard const lock(sHostedMutex);
   mConnection = connection;
-  mRemoteSerial = serial;
-  mRandomSeed = seed;
-  mIncarnation = incarnation;
+  mRemoteSerial = file.number;
+  mRandomSeed = file.randomSeed;
+  mIncarnation = file.incarnation;
   return 0;
 }
 
 Error DBHostedFile::Open(Permission) {
-  if (Error const error = Bind(); error != 0) return error;
+  Error const bound = Bind();
+  mCertificateCheck = nullptr;
+  if (bound != 0) return bound;
   SetCryptPad(std::make_unique<HBPad>(Tick::CurrentmSec()));
   if (Error const error = HBFile::CreateOpen(); error != 0) return error;
   SetHost(this);
@@ -101,9 +110,16 @@ Error DBHostedFile::Close() {
 
 // --- Logins ------------------------------------------------------------------------------------------------
 
-DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account) {
-  DBError const error = CallLogin(mConnection, fileUser.GetSessionID(), mRemoteSerial,
-                                  mRandomSeed + InternalCreation(), credentials, account);
+DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials,
+                            unistring const* newPassword, HBAbstractKey& account) {
+  bool isKnown = false;
+  {
+    std::lock_guard const lock(mMutex);
+    isKnown = mLogins.contains(fileUser.GetSessionID());
+  }
+  DBError const error =
+      RCLogin(fileUser).Call(fileUser, mRandomSeed + InternalCreation(), credentials,
+                             isKnown ? RCLogin::kReplace : RCLogin::kNew, newPassword, account);
   std::lock_guard const lock(mMutex);
   if (error == 0) mLogins.insert(fileUser.GetSessionID());
   return error;
@@ -114,7 +130,7 @@ void DBHostedFile::Logout(DBFileUser const& fileUser) {
     std::lock_guard const lock(mMutex);
     if (mLogins.erase(fileUser.GetSessionID()) == 0) return;
   }
-  if (mConnection.get()->IsConnected()) CallLogout(mConnection, fileUser.GetSessionID(), mRemoteSerial);
+  if (mConnection->IsConnected()) RCLogout::Call(mConnection, fileUser.GetSessionID(), mRemoteSerial);
 }
 
 // A session that has logged in: the one that has opened the file may not be so far.
@@ -131,7 +147,7 @@ DBError DBHostedFile::LoginAll() {
   for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUsers()) {
     DBAuthenticationInfo credentials = fileUser->GetAuthenticationInfo();
     HBKey<255> account(KNull);
-    if (DBError const error = Login(*fileUser, credentials, account); error != 0) return error;
+    if (DBError const error = Login(*fileUser, credentials, nullptr, account); error != 0) return error;
     if (account == fileUser->GetUserAccountKey()) continue;
     Logout(*fileUser);
     return kErrorWrongAccount;
@@ -141,28 +157,50 @@ DBError DBHostedFile::LoginAll() {
 
 // A new connection; then all who use the file are logged in again, and what the host has otherwise by now goes from the copy. Its
 // records may be in other pages of the host's file, but never under other keys.
-DBError DBHostedFile::Reconnect() {
+DBError DBHostedFile::Reconnect(unistring const& standby) {
   if (mConnection.get()->IsConnected() && GetLossReason() == 0) return 0;
+  UniversalPath const former = mHostedPath;
+  if (!standby.empty()) MakePathFromNetAddress(mHostedPath, RCNetAddress(standby), former.GetName());
   mCopy.BeginEdit();
   SetLossReason(kErrorHostLost);
   SetSupplier(nullptr);  // the copy as it is
-  DBError error(Bind());
+  DBError error;
+  if (Error const failure = Bind(); failure != 0)
+    error = DBError(DBFileError(kErrorCannotOpenFile, failure, mHostedPath, unistring()));
+  if (error == 0) error = FindSameFile();
   if (error == 0) error = LoginAll();
   if (error == 0) error = DBError(mCopy.CompareWithHost());
   SetSupplier(&mCopy);
   if (error == 0) {
+    SetPath(mHostedPath);
     SetLossReason(0);
     TouchRights();
     TouchRecordStamp();
+  } else {
+    mHostedPath = former;
   }
   mCopy.EndEdit();
   return error;
 }
 
+// The host may have another one of that name by now.
+DBError DBHostedFile::FindSameFile() {
+  HBTempPosition now;
+  HBPosition::NodeState state = HBPosition::kNoNode;
+  if (Error const error = Download(KStatus, now, state); error != 0) return DBError(error);
+  HBKey<5> path;
+  path.Concat(KStatus, KModified);
+  std::uint32_t created = 0;
+  now.GetSwapped(path, created);
+  return created == InternalCreation()
+             ? DBError()
+             : DBFileError(kErrorFileClosed, Error(20404), mHostedPath, unistring());
+}
+
 // --- Changes -----------------------------------------------------------------------------------------------
 
-Error DBHostedFile::Note(Error const& error) {
-  if (error != 0 && mConnection.get() && !mConnection.get()->IsConnected()) Lost(error);
+DBError DBHostedFile::Note(DBError const& error) {
+  if (error != 0 && !mConnection->IsConnected()) Lost(Error(error.GetCode()));
   return error;
 }
 
@@ -175,38 +213,32 @@ void DBHostedFile::NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const
 
 DBError DBHostedFile::ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction,
                                   HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) {
-  std::uint64_t number = 0;
-  Error const error = Note(CallCreateRecord(mConnection, fileUser.GetSessionID(), mRemoteSerial, transaction,
-                                            table, count, number));
-  first = HBSerialKey<9>(number);
-  return DBError(error);
+  return Note(RCCreateRecord(fileUser).Call(transaction, table, count, first));
 }
 
 DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                              HBPosition const& held) {
-  DBError const error =
-      CallCommit(mConnection, fileUser.GetSessionID(), mRemoteSerial, transaction, records, held);
-  static_cast<void>(Note(error));
-  return error;
+  std::uint32_t const definitions = GetSchemaVersion();
+  Error error = RCUploadListToHostTempLocation(fileUser).Call(records);
+  if (GetSchemaVersion() != definitions) return kErrorTableInUse;  // rules have come with the answer
+  if (error == 0) error = RCCommitRecords(fileUser).Call(transaction, held);
+  if (error == 0) return 0;
+  return mConnection->IsConnected() ? DBError(kErrorTableInUse) : Note(kErrorHostLost);
 }
 
 DBError DBHostedFile::Run(DBFileUser const& fileUser, HBPosition& program) {
-  DBError const error = CallProgram(mConnection, fileUser.GetSessionID(), mRemoteSerial, program);
-  static_cast<void>(Note(error));
-  return error;
+  return Note(DBRemoteQueryProgram(fileUser).Call(program));
 }
 
 DBError DBHostedFile::NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                       HBSerialKey<5> const& field, unistring& value, std::int32_t step,
                                       std::uint32_t flags) {
-  return DBError(Note(
-      CallSerialize(mConnection, fileUser.GetSessionID(), mRemoteSerial, table, field, value, step, flags)));
+  return Note(RCHostSerialize(fileUser).Call(fileUser, table, field, value, step, flags));
 }
 
 DBError DBHostedFile::BuildIndex(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                  HBSerialKey<5> const& field, std::uint32_t options) {
-  return DBError(
-      Note(CallBuildIndex(mConnection, fileUser.GetSessionID(), mRemoteSerial, table, field, options)));
+  return Note(RCBuildIndex(fileUser).Call(table, field, options));
 }
 
 // One node of a program, as with an edit.
@@ -290,18 +322,20 @@ DBError DBHostedFile::SendEdit(std::set<HBKey<30>> const& edited) {
 // --- The copy ----------------------------------------------------------------------------------------------
 
 Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) {
-  return PatientCall([&] { return CallDownload(mConnection, GetReader(), mRemoteSerial, place, to, state); });
+  return PatientCall([&] {
+    return RCDownloadWithLock(mConnection, GetReader(), mRemoteSerial).Call(place, to, place, state);
+  });
 }
 
 Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
                                  HBPosition& to) {
   HBTempPosition wanted;
   for (std::uint64_t const row : rows) wanted.Put(HBSerialKey<9>(row), nullptr, 0);
-  return CallDownloadList(mConnection, GetReader(), mRemoteSerial, records, wanted, to);
+  return RCDownloadList(mConnection, GetReader(), mRemoteSerial).Call(records, wanted, to);
 }
 
 Error DBHostedFile::CompareCounts(HBPosition const& counts, HBPosition& different) {
-  return CallCompareModCounts(mConnection, GetReader(), mRemoteSerial, counts, different);
+  return RCCompareModCounts(mConnection, GetReader(), mRemoteSerial).Call(counts, different);
 }
 
 // --- What the host tells -----------------------------------------------------------------------------------
@@ -310,7 +344,8 @@ void DBHostedFile::TakeNews() {
   static thread_local bool isAsking = false;
   if (isAsking || !mConnection.get() || !mConnection.get()->IsConnected()) return;
   isAsking = true;
-  RCTransaction call(mConnection, 127, 20, 0, 0);
+  RCTransaction call(mConnection, 84, 24, GetReader(), mRemoteSerial);
+  call.Push(mRemoteSerial);
   static_cast<void>(call.Send());
   isAsking = false;
 }

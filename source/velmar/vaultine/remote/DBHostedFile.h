@@ -16,7 +16,8 @@ class DBProgramPosition;
 // only be done there. All sessions of this process share it, each with a login of its own.
 class DBHostedFile final : public DBFile, DBHost, HostedCopy::Host {
 public:
-  DBHostedFile(UniversalPath const& path, DBSession* session);
+  DBHostedFile(UniversalPath const& path, DBSession* session,
+               QNCertVerifyCallBackInfo* certificateCheck = nullptr);
   ~DBHostedFile() override;
   static void Install();  // from then on sessions open hosted paths
 
@@ -31,9 +32,10 @@ private:
   // As the floors below know it.
   RCConnection* GetConnection() const noexcept override { return mConnection.get(); }
   std::int32_t GetFileId() const noexcept override { return mRemoteSerial; }
-  DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account) override;
+  DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, unistring const* newPassword,
+                HBAbstractKey& account) override;
   void Logout(DBFileUser const& fileUser) override;
-  DBError Reconnect() override;
+  DBError Reconnect(unistring const& standby) override;
   void NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const& row) override;
   DBError ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction, HBSerialKey<5> const& table,
                       std::uint32_t count, HBSerialKey<9>& first) override;
@@ -56,17 +58,22 @@ private:
   Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
                      HBPosition& to) override;
   Error CompareCounts(HBPosition const& counts, HBPosition& different) override;
-  void Lost(Error const& error) override { SetLossReason(error.GetCode()); }
+  void Lost(Error const& error) override {
+    if (error != kErrorAccessDenied) SetLossReason(error.GetCode());
+  }
 
   Error Bind();
-  Error Note(Error const& error);
+  DBError FindSameFile();
+  DBError Note(DBError const& error);
   DBError LoginAll();
   std::uint32_t GetReader();
   void AddUpload(DBProgramPosition& program, HBPosition const& from, HBAbstractKey const& key) const;
   DBError SendEdit(std::set<HBKey<30>> const& edited);
   void FollowMessage(DBMesg const& message);
 
-  UniversalPath const mHostedPath;
+  UniversalPath mHostedPath;
+  QNCertVerifyCallBackInfo* mCertificateCheck;  // while it is opened
+  bool const mNeedsEncryption;                  // of its connection
   HostedCopy mCopy;
   RCConnectionPtr mConnection;
   std::int32_t mRemoteSerial = 0;

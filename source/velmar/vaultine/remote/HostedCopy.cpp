@@ -267,12 +267,13 @@ bool HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::u
     std::lock_guard const lock(mMutex);
     mTables[table].next = following.NextRid(next) ? next.GetValue() : 0;
   }
-  // News of several calls may overtake each other: one that is gone may have come into the list again.
   HBPosition records;
   bool const exists =
       records.GetAnchor(&mFile, PathOf(table, KItems)) && records.NodeExists(HBSerialKey<9>(row));
-  if (!exists) all.Remove(HBSerialKey<9>(row));
-  return exists;
+  if (exists || CountNews(table) != news) return true;  // else it has gone again, and comes anew
+  // News of several calls may overtake each other: one that is gone may have come into the list again.
+  all.Remove(HBSerialKey<9>(row));
+  return false;
 }
 
 // Those of these ascending rows that are not here. There were no others between them, nor up to the last number, when there had

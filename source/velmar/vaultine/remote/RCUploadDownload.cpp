@@ -1,141 +1,190 @@
 #include "vaultine/remote/RCUploadDownload.h"
 
-#include <vector>
+#include <optional>
 
 #include "HBSubTree.h"
 #include "RCConnection.h"
 
 namespace Velmar {
 
-void RCUploadDownload::PushTrailer(std::uint32_t size, std::uint64_t own, std::uint64_t transfer,
-                                   std::int16_t state, HBAbstractKey const& list) {
-  Push(size);
-  Push(own);
-  Push(transfer);
-  Push(state);
-  Push(list);
+// Behind the data of each piece, and before the values of the call. A request has its data behind the header, a reply at its
+// front.
+struct RCUploadDownload::Trailer {
+  static constexpr std::uint32_t kLeastSize = 23;
+  static constexpr std::int16_t kUploads = -1;  // and asks for what follows from it
+
+  std::uint32_t size = 0;         // of the data
+  std::uint64_t place = 0;        // where the other end has it, and
+  std::uint64_t transfer = 0;     // where it goes on; 0 in a reply: this was the last piece
+  std::int16_t state = kUploads;  // else what SerializeSubTree knows of the lists that are open
+  HBKey<255> list = KNull;        // in which the next piece goes on
+};
+
+void RCUploadDownload::PushTrailer(Trailer const& trailer) {
+  Push(trailer.size);
+  Push(trailer.place);
+  Push(trailer.transfer);
+  Push(trailer.state);
+  Push(trailer.list);
+}
+
+bool RCUploadDownload::PopTrailer(Trailer& trailer) {
+  if (ContentAvailable() < Trailer::kLeastSize) return false;
+  Pop(trailer.list);
+  Pop(trailer.state);
+  Pop(trailer.transfer);
+  Pop(trailer.place);
+  Pop(trailer.size);
+  return !HasFailed() && trailer.list.IsValid() && trailer.size <= ContentAvailable();
+}
+
+// --- Where it is called ------------------------------------------------------------------------------------
+
+Error RCUploadDownload::SendPiece(Trailer& trailer) {
+  PushTrailer(trailer);
+  PushRequest();
+  if (Error const error = Send(); error != 0) return error;
+  ++mPieces;
+  PopResult();
+  return PopTrailer(trailer) ? Error() : Error(kErrorHostLost);
 }
 
 Error RCUploadDownload::Exchange(HBPosition const* source, HBPosition* destination) {
-  HBKey<255> list(KNull);
-  std::uint64_t own = 0;
-  std::uint64_t transfer = 0;
-  std::int16_t state = 0;
   HBPosition walk;
   if (source) {
     walk = *source;
     walk.GetBegin();
   }
+  Trailer trailer;
   std::int16_t depth = 0;
+  bool isSent = !source;
   do {
     ResetCallPush();
-    std::uint32_t used = 0;
-    if (source) {
-      bool const isDone = SerializeSubTree(GetBuffer() + kHeaderSize, used, kMostData, depth, walk);
-      SetTransactionLength(kHeaderSize + used);
-      if (isDone) source = nullptr;
+    trailer.size = 0;
+    trailer.state = Trailer::kUploads;
+    if (!isSent) {
+      isSent = SerializeSubTree(GetBuffer() + kHeaderSize, trailer.size, kMostData, depth, walk);
+      SetTransactionLength(kHeaderSize + trailer.size);
     }
-    PushTrailer(used, own, transfer, -1, list);
-    PushRequest();
-    if (Error const error = Send(); error != 0) return error;
-    ++mPieces;
-    PopResult();
-    if (GetTransactionLength() < kTrailer) return kErrorHostLost;
-    Pop(list);
-    state = Pop<std::int16_t>();
-    transfer = Pop<std::uint64_t>();
-    own = Pop<std::uint64_t>();
-    if (source && transfer == 0) return 0;  // the host has had enough; the call's result tells why
-  } while (source);
-  HBKey<255> open(KNull);
+    if (Error const error = SendPiece(trailer); error != 0) return error;
+    if (!isSent && trailer.transfer == 0) return 0;  // the host has had enough; the call's result tells why
+  } while (!isSent);
+  return Receive(trailer, destination);
+}
+
+// More than one piece is put together aside.
+Error RCUploadDownload::Receive(Trailer& trailer, HBPosition* destination) {
+  std::optional<HBTempPosition> whole;
+  if (destination && trailer.transfer != 0) whole.emplace();
+  HBPosition* const to = whole ? &*whole : destination;
+  HBKey<255> list(KNull);
   for (;;) {
-    std::uint32_t const size = Pop<std::uint32_t>();
-    if (size > GetTransactionLength()) return kErrorHostLost;
-    mReceivedBytes += size;
     bool failed = false;
-    if (destination && size > 0)
-      static_cast<void>(DeserializeSubTree(GetBuffer(), 0, size, open, *destination, failed));
+    bool isDone = trailer.size == 0;
+    if (to && !isDone) isDone = DeserializeSubTree(GetBuffer(), 0, trailer.size, list, *to, failed);
     if (failed) return kErrorHostLost;
-    if (transfer == 0) return HasFailed() ? Error(kErrorHostLost) : Error();
+    if (trailer.transfer == 0) break;
     ResetCallPush();
-    PushTrailer(0, own, transfer, state, list);
-    PushRequest();
-    if (Error const error = Send(); error != 0) return error;
-    ++mPieces;
-    PopResult();
-    if (GetTransactionLength() < kTrailer) return kErrorHostLost;
-    Pop(list);
-    state = Pop<std::int16_t>();
-    transfer = Pop<std::uint64_t>();
-    own = Pop<std::uint64_t>();
+    trailer.size = 0;
+    if (Error const error = SendPiece(trailer); error != 0) return error;
   }
+  return !whole || destination->CopyFrom(*whole, 0, nullptr) ? Error() : Error(kErrorReadWrite);
+}
+
+// --- At the other end --------------------------------------------------------------------------------------
+
+// The connection knows it by a number, which could come from anybody, with any call, and twice at once.
+struct RCUploadDownload::Kept final : HBPosition {
+  bool IsFor(RCOpHeader const& header, bool uploads) const noexcept {
+    return opcode == header.opcode && session == header.session && file == header.file && isUpload == uploads;
+  }
+  std::shared_ptr<HBPosition> position;
+  std::weak_ptr<void> owner;
+  bool hasOwner = false;
+  std::int8_t opcode = 0;
+  std::uint32_t session = 0;
+  std::uint32_t file = 0;
+  bool isUpload = false;
+  std::atomic<bool> isInUse{false};
+};
+
+void RCUploadDownload::Keep(Trailer& trailer, bool isUpload) {
+  if (trailer.transfer != 0) return;
+  auto const kept = std::make_shared<Kept>();
+  kept->position = mTransfer;
+  kept->owner = mOwner;
+  kept->hasOwner = mOwner != nullptr;
+  kept->opcode = GetOpCode();
+  kept->session = GetSessionId();
+  kept->file = GetFileId();
+  kept->isUpload = isUpload;
+  trailer.transfer = GetConnection().StorePositionAllocation(kept);
+}
+
+bool RCUploadDownload::FindKept(std::uint64_t number, bool isUpload) {
+  auto const kept = std::dynamic_pointer_cast<Kept>(GetConnection().GetStoredPosition(number));
+  if (!kept || !kept->IsFor(GetHeader(), isUpload) || kept->isInUse.exchange(true)) return false;
+  mKept = kept;
+  mOwner = kept->owner.lock();
+  if (!kept->hasOwner || mOwner) mTransfer = kept->position;
+  return mTransfer != nullptr;
 }
 
 std::shared_ptr<HBPosition> RCUploadDownload::PrepareTransfer() { return std::make_shared<HBTempPosition>(); }
 
+// False: more is to come, or it can't be taken, and then there is no place any more.
+bool RCUploadDownload::TakeUpload(Trailer& trailer) {
+  if (trailer.transfer != 0) {
+    FindKept(trailer.transfer, true);
+  } else {
+    mTransfer = PrepareTransfer();
+  }
+  if (!mTransfer || trailer.size == 0) return mTransfer != nullptr;
+  bool failed = false;
+  bool const isWhole = DeserializeSubTree(GetBuffer(), kHeaderSize, kHeaderSize + trailer.size, trailer.list,
+                                          *mTransfer, failed);
+  if (failed) mTransfer = nullptr;
+  return isWhole && !failed;
+}
+
 bool RCUploadDownload::Perform() {
   PopRequest();
-  HBKey<255> list(KNull);
-  Pop(list);
-  std::int16_t state = Pop<std::int16_t>();
-  std::uint64_t transfer = Pop<std::uint64_t>();
-  Pop<std::uint64_t>();
-  std::uint32_t const size = Pop<std::uint32_t>();
-  bool isValid =
-      !HasFailed() && size <= GetTransactionLength() - std::min(GetTransactionLength(), kHeaderSize);
-  RCConnection& connection = GetConnection();
-  std::uint32_t used = 0;
-  if (isValid && state < 0) {
-    if (transfer == 0) {
-      mTransfer = PrepareTransfer();
-      isValid = mTransfer != nullptr;
-    } else {
-      mTransfer = connection.GetStoredPosition(transfer);
-      isValid = mTransfer != nullptr;
-    }
-    if (isValid && size > 0) {
-      bool failed = false;
-      bool const isDone =
-          DeserializeSubTree(GetBuffer(), kHeaderSize, kHeaderSize + size, list, *mTransfer, failed);
-      isValid = !failed;
-      if (isValid && !isDone) {
-        if (transfer == 0) transfer = connection.StorePositionAllocation(mTransfer);
-        ResetPerformPush();
-        PushTrailer(0, transfer, transfer, -1, list);
-        PushResult();
-        return true;
-      }
-    }
-    if (isValid) {
-      if (transfer != 0) connection.FreePositionAllocation(transfer);
-      transfer = 0;
+  Trailer trailer;
+  bool isValid = PopTrailer(trailer) && ContentAvailable() == kHeaderSize + trailer.size;
+  std::int16_t depth = 0;
+  bool hasMore = false;  // in one direction or the other
+  if (isValid && trailer.state < 0) {
+    hasMore = !TakeUpload(trailer) && mTransfer;
+    isValid = mTransfer != nullptr;
+    if (hasMore) {
+      Keep(trailer, true);
+    } else if (isValid) {
       PerformOperation();
       if (mTransfer) mTransfer->GetBegin();
     }
-    state = 0;
   } else if (isValid) {
-    mTransfer = connection.GetStoredPosition(transfer);
-    isValid = mTransfer != nullptr;
+    isValid = FindKept(trailer.transfer, false);
+    depth = trailer.state;
   }
+  std::uint64_t const former = hasMore ? 0 : std::exchange(trailer.transfer, 0);
+  trailer.size = 0;
   ResetPerformPush();
-  if (isValid && mTransfer) {
-    bool const isDone = SerializeSubTree(GetBuffer(), used, kMostData, state, *mTransfer);
-    if (!isDone && state > 0) {
-      if (transfer == 0) transfer = connection.StorePositionAllocation(mTransfer);
-    } else {
-      state = 0;
+  if (!hasMore) {
+    bool const isWhole =
+        !isValid || !mTransfer || SerializeSubTree(GetBuffer(), trailer.size, kMostData, depth, *mTransfer);
+    trailer.state = isWhole || depth < 0 ? 0 : depth;
+    trailer.list = KNull;
+    if (trailer.state > 0) {
+      if (mKept && !mKept->isUpload) trailer.transfer = former;
+      Keep(trailer, false);
     }
-  } else {
-    state = isValid ? -1 : 0;
+    if (former != 0 && trailer.transfer != former) GetConnection().FreePositionAllocation(former);
   }
-  if (state <= 0) {
-    if (transfer != 0) connection.FreePositionAllocation(transfer);
-    transfer = 0;
-    End();
-  }
-  SetTransactionLength(used);
-  PushTrailer(used, transfer, transfer, state, KNull);
+  SetTransactionLength(trailer.size);
+  trailer.place = trailer.transfer;
+  PushTrailer(trailer);
   PushResult();
+  if (mKept) mKept->isInUse = false;
   return isValid;
 }
 

@@ -1,42 +1,53 @@
 #pragma once
 
+#include <memory>
+
 #include "DBError.h"
 #include "HBPosition.h"
 #include "RCTransaction.h"
 
 namespace Velmar {
 
-// Remote calls that move what lies below a node, in pieces of at most a megabyte. Behind the data of each piece stand: their
-// length, 4 bytes; the host's handles of the call's own position and of the one that it walks, 8 bytes each; the state, 2
-// bytes; the key of the list in which the next piece goes on. The values of the call follow.
+// A remote call that moves what lies below a node, in pieces of at most a megabyte: up, down, or first up and then down. At the
+// other end each piece makes a call object of its own. What has to last until the next piece stays with the connection, under a
+// number that travels, and belongs to this call alone.
 class RCUploadDownload : public RCTransaction {
 public:
   static constexpr std::uint32_t kMostData = 0xFFF00;
-  static constexpr std::uint32_t kTrailer = 23;
   using RCTransaction::RCTransaction;
-
-  bool Perform() final;  // one piece
+  bool Perform() final;  // a piece
 
 protected:
-  // On the guest; either position may be missing.
+  // Where it is called. Sends all that lies below the source, and puts what comes back below the destination; either may be
+  // missing. Readers of the destination find all of it there, or nothing.
   Error Exchange(HBPosition const* source, HBPosition* destination);
-  virtual void PushRequest() {}
+  virtual void PushRequest() {}  // with each piece, behind the data
   virtual void PopResult() {}
+  std::uint32_t CountPieces() const noexcept { return mPieces; }  // whose replies have come
 
-  // On the host.
+  // At the other end. First it is asked where the upload goes: a temporary position, unless the call has one of its own; null
+  // refuses the call. With the last piece the operation is performed; it may put something else in the place of mTransfer, which
+  // travels back, or nothing.
   virtual void PopRequest() {}
-  virtual std::shared_ptr<HBPosition> PrepareTransfer();  // where the upload goes; null: refused
-  virtual void PerformOperation() {}  // it may replace mTransfer, or empty it: nothing comes back
+  virtual std::shared_ptr<HBPosition> PrepareTransfer();
+  virtual void PerformOperation() {}
   virtual void PushResult() {}
-  virtual void End() {}
-
   std::shared_ptr<HBPosition> mTransfer;
-  std::uint32_t mReceivedBytes = 0;
-  std::uint32_t mPieces = 0;
+  std::shared_ptr<void> mOwner;  // of a file in which mTransfer stands; when he is gone the call ends
 
 private:
-  void PushTrailer(std::uint32_t size, std::uint64_t own, std::uint64_t transfer, std::int16_t state,
-                   HBAbstractKey const& list);
+  struct Trailer;
+  struct Kept;
+  void PushTrailer(Trailer const& trailer);
+  bool PopTrailer(Trailer& trailer);
+  Error SendPiece(Trailer& trailer);
+  Error Receive(Trailer& trailer, HBPosition* destination);
+  void Keep(Trailer& trailer, bool isUpload);
+  bool FindKept(std::uint64_t number, bool isUpload);
+  bool TakeUpload(Trailer& trailer);
+
+  std::uint32_t mPieces = 0;
+  std::shared_ptr<Kept> mKept;
 };
 
 }  // namespace Velmar

@@ -8,6 +8,7 @@
 #include "DBSession.h"
 #include "DBUserAccount.h"
 #include "support/ApplicationInfo.h"
+#include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/locks/DBLockUser.h"
@@ -40,6 +41,8 @@ public:
   unistring GetDisplayName(DBFileUser const& fileUser) override { return fileUser.GetDisplayName(); }
   bool GetHolderNames(DBLockUser const& user, std::int32_t fileId, unistring& name,
                       unistring& account) override {
+    if (RCConnection* const guest = user.GetConnection())
+      return DBSharing::Get().GetGuestNames(*guest, user.GetSessionId(), fileId, name, account);
     return DBSession::GetUserNames(user.GetSessionId(), fileId, name, account);
   }
   bool GetAccountName(DBLockUser const& user, std::int32_t fileId, unistring& account) override {

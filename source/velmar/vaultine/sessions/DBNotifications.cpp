@@ -48,8 +48,18 @@ DBNotifications::DBNotifications(DBSession& session)
 
 // --- Sending -----------------------------------------------------------------------------------------------
 
-void DBNotifications::SendMesg(DBMesg& message, bool /*take*/) {
-  if (message.SendTo().GetConnection()) return;  // NOT BUILT YET: guests on other machines
+void DBNotifications::SendMesg(DBMesg& message, bool take) {
+  if (RCConnection* const connection = message.SendTo().GetConnection()) {
+    DBMesg copy(0);
+    if (!take) copy = message;
+    DBMesg& sent = take ? message : copy;
+    sent.Marshall();
+    std::unique_ptr<unsigned char[]> bytes;
+    std::uint32_t const code = sent.AttnCode();
+    std::uint32_t const size = sent.TakeData(bytes);
+    RCConnectionAccess::Get().Tell(*connection, code, std::move(bytes), size);
+    return;
+  }
   Forwarder const forwarder = sForwarder;
   if (forwarder && (message.AttnCode() & kTypeMask) == kRecord) {
     forwarder(message);
@@ -78,10 +88,15 @@ void DBNotifications::LocalSendMesg(DBMesg& message) {
 
 void DBNotifications::InsertMesg(DBMesg& message) {
   if (message.AttnCode() & kHostFileId) {
-    // NOT BUILT YET: files of other machines. Those of this process have one number for all.
+    // Those of this process have one number for all. Nobody may take another file for the one that is meant.
     std::int32_t const file = message.GetFileId();
-    if (message.ReplyTo().GetConnection() || (file != 0 && !mSession.VisitFileUser(file, [](auto&) {})))
+    if (RCConnection const* const host = message.ReplyTo().GetConnection(); host && file != 0) {
+      std::shared_ptr<DBFileUser> const fileUser = mSession.GetFileUserRefFromHostID(file, host);
+      if (!fileUser) return;
+      message.SetFileId(fileUser->GetSerialNumber());
+    } else if (file != 0 && !mSession.VisitFileUser(file, [](auto&) {})) {
       return;
+    }
     message.AttnCode() &= ~std::uint32_t{kHostFileId};
   }
   std::uint32_t const type = message.AttnCode() & kTypeMask;

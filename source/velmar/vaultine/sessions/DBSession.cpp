@@ -11,8 +11,10 @@
 #include "DeferredJob.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
+#include "vaultine/accounts/DBSharing.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/sessions/DBSideThread.h"
+#include "vaultine/sessions/Hibernation.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -63,7 +65,7 @@ DBSession::~DBSession() {
   mNullFileUser.reset();
   static_cast<void>(DBSession::CloseAllFileUsers());
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
-    fileUser->Disconnect({}, false);
+    fileUser->EndUse();
     fileUser->mHasSession = false;
   }
   DBPlugIn::SendSessionShutdown(mSessionId);
@@ -114,6 +116,24 @@ std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromID(std::int32_t fileSer
     if (fileUser.GetSerialNumber() == fileSerial) found = pointer.lock();
     return !found;
   });
+  return found;
+}
+
+std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromHostID(std::int32_t hostId,
+                                                                RCConnection const* host) const {
+  std::shared_ptr<DBFileUser> found;
+  mFileUsers.ForEach([&](DBFileUser const& fileUser, std::weak_ptr<DBFileUser> const& pointer) {
+    DBFile const* const file = fileUser.GetMainFile();
+    if (file && file->GetConnection() == host && file->GetRemoteSerialNumber() == hostId)
+      found = pointer.lock();
+    return !found;
+  });
+  return found;
+}
+
+bool DBSession::HasRemoteFiles() const {
+  bool found = false;
+  mFileUsers.ForEach([&](DBFileUser const& fileUser, auto const&) { return !(found = fileUser.IsRemote()); });
   return found;
 }
 
@@ -211,6 +231,17 @@ void DBSession::CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates)
   }
 }
 
+namespace {
+
+// Besides the host's own file user, and those that guests have at it.
+bool IsUsedHereByOthers(DBFileUser const& fileUser) {
+  DBFile const& file = *fileUser.GetMainFile();
+  bool const hasHosts = !fileUser.GetSession().IsOfHost() && DBSharing::Get().HasBegun(file);
+  return file.CountFileUsers() - hasHosts - static_cast<int>(fileUser.GuestCount()) > 1;
+}
+
+}  // namespace
+
 DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
   if (fileUser.mPauseLock) static_cast<void>(fileUser.Resume());  // others may keep it, and nobody would
   DrainDeferredJobs(fileUser);
@@ -220,7 +251,7 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
     fileUser.SetIsValid(false);
   }
   // Where other sessions keep the file it stays shared as long as they have it.
-  if (fileUser.InitiatedSharing() && fileUser.IsExclusive()) {
+  if (fileUser.InitiatedSharing() && !IsUsedHereByOthers(fileUser)) {
     if (DBError const error = fileUser.SetShareable(false); error != 0 && error != kErrorInUse) return error;
   }
   if (fileUser.IsExclusive()) {
@@ -268,6 +299,14 @@ void DBSession::DisconnectAllFileUsers(bool includeLocal) {
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
     if (includeLocal || fileUser->IsRemote()) fileUser->Disconnect({}, false);
   }
+}
+
+void DBSession::DisconnectFrom(RCConnection& host) {
+  for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
+    if (fileUser->GetMainFile()->GetConnection() == &host) fileUser->DisconnectFromNotify();
+  }
+  int const application = ApplicationInfo::GetApplicationType();
+  if (application < ApplicationInfo::kServer || application == 5) RCConnectionAccess::Get().Disconnect(host);
 }
 
 // Two of them on one file would write over each other. So the former is written and let go; its users hear that
@@ -349,11 +388,15 @@ void DBSession::ProcessFunctions(TaskHandler::FunctionType type) {
 
 // --- Notifications -----------------------------------------------------------------------------------------
 
-void DBSession::ProcessNotifications() {
-  for (std::shared_ptr<DBFileUser> const& fileUser :
-       DBHost::sIsAskedForNews ? mFileUsers.GetCopy() : std::vector<std::shared_ptr<DBFileUser>>()) {
+void DBSession::TakeNews() {
+  if (!DBHost::sIsAskedForNews) return;
+  for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
     if (DBHost* const host = fileUser->GetHost()) host->TakeNews();
   }
+}
+
+void DBSession::ProcessNotifications() {
+  TakeNews();
   mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false);
   ProcessRecordNotifications();
   PurgeTempFile(false);
@@ -380,6 +423,7 @@ bool DBSession::ProcessRecordNotifications() {
 }
 
 void DBSession::ProcessMessages() {
+  TakeNews();
   mNotifications->ProcessNotifications(DBNotifications::kMessages, false);
   while (std::unique_ptr<Msg> const message{mSubjects.TryGetMsg()})
     static_cast<SubjectMsg&>(*message).GetSubject().Notify();

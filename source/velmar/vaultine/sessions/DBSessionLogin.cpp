@@ -52,12 +52,14 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   if (Unicode::CountGraphemes(credentials.GetPassword()) > DBCatalogMember::kMaxNameLength)
     return kErrorWrongAccount;  // no account has one
   if (DBHost* const host = fileUser.GetHost())
-    return type == DBAuthenticationInfo::kDefaultAdministrator ? DBError(kErrorWrongAccount)
-                                                               : host->Login(fileUser, credentials, account);
+    return type == DBAuthenticationInfo::kDefaultAdministrator
+               ? DBError(kErrorWrongAccount)
+               : host->Login(fileUser, credentials, newPassword, account);
   DBError error;
   // A host's own. Anybody can make such credentials, so elsewhere they open nothing.
   if (type == DBAuthenticationInfo::kDefaultAdministrator) {
-    if (ApplicationInfo::GetApplicationType() != kServer && !DBSession::sAsGuest) return kErrorWrongAccount;
+    if (ApplicationInfo::GetApplicationType() != kServer && !fileUser.GetSession().IsOfHost())
+      return kErrorWrongAccount;
     account = KIndex;
     return 0;
   }
@@ -71,7 +73,7 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
     }
   }
   if (external && type != DBAuthenticationInfo::kGuest)
-    error = external(&fileUser, credentials, account, 0, nullptr);
+    error = external(&fileUser, credentials, account, 0, fileUser.GetGuest());
   if (error != 0 || credentials.GetPrivilegeExtension().empty()) return error;
 
   HBSerialKey<7> const set = DBUserAccount(fileUser.GetUserAccountCatalog(), account).GetPrivilegesKey();

@@ -171,7 +171,7 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring co
 DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
                                 std::vector<UniversalPath> const& paths, DBFileUser const* parent,
                                 DBAuthenticationInfo const& credentials, std::uint32_t flags,
-                                QNCertVerifyCallBackInfo* /*certificateCheck*/) {
+                                QNCertVerifyCallBackInfo* certificateCheck) {
   DBSessionInfo::Get().sessionId = mSessionId;
   fileUser.reset();
   if (!HBEngine::sEngine) return kErrorNotAvailable;
@@ -185,7 +185,7 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
                          : FileError(kErrorCannotOpenFile, kErrorDoesNotExist, paths.front());
 
   std::unique_ptr<DBFile> file;
-  DBError error = OpenFirst(file, candidates, parent, credentials, flags, opening);
+  DBError error = OpenFirst(file, candidates, certificateCheck, flags, opening);
   if (DBFile* const open = error == 0 && !file->IsLocal() ? InternalFindFile(candidates, parent) : nullptr)
     return UseOpenFile(fileUser, *open, parent, credentials, flags, opening);  // meanwhile another session's
   if (error == 0) error = CheckFormat(*file, flags);
@@ -208,11 +208,11 @@ Error OpenFile(DBFile& file, File::Permission permission) {
 
 // The first candidate that exists decides.
 DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
-                             DBFileUser const* /*parent*/, DBAuthenticationInfo const& /*credentials*/,
-                             std::uint32_t flags, Opening& opening) {
+                             QNCertVerifyCallBackInfo* certificateCheck, std::uint32_t flags,
+                             Opening& opening) {
   DBError error = kErrorFileClosed;
   for (UniversalPath const& path : paths) {
-    file = path.IsHosted() && DBFile::sMakeHosted ? DBFile::sMakeHosted(path, this)
+    file = path.IsHosted() && DBFile::sMakeHosted ? DBFile::sMakeHosted(path, this, certificateCheck)
                                                   : std::make_unique<DBFile>(path, this);
     file->SetOpeningFlags(flags & HBFile::kOpenRetryOnVerify ? flags | HBFile::kOpenKeepKeyIfRetry : flags);
     file->SetStatsGathering(flags & HBFile::kOpenGatherStats);
@@ -317,7 +317,7 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
   }
   if (file.IsLocal() && !file.GetSharingFlag())
     return FileError(kErrorSingleUser, kErrorPermission, file.GetPath());
-  if (UniversalPath hosted; sAsGuest && file.IsLocal() && sAsGuest(file, hosted)) {
+  if (UniversalPath hosted; sAsGuest && file.IsLocal() && sAsGuest(*this, file, hosted)) {
     opening.list.Release();
     opening.session.Release();
     return OpenFileUser(fileUser, hosted, parent, credentials, flags);
@@ -365,6 +365,7 @@ std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, D
   if (!tempFile) return nullptr;
   HBPosition root(&file, KNull);
   HBPosition(tempFile.get(), KNull).CopyFrom(root, KStatus, 0, nullptr);
+  if (error = FillFromSavedTempFile(file, *tempFile); error != 0) return nullptr;
   if (type != kOpenedFile) return tempFile;
   std::uint32_t created = 0;
   root.GetSwapped(StatusKey(KModified), created);

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include "DBFileUser.h"
+#include "support/Clock.h"
+#include "support/Digest.h"
+
+namespace Velmar {
+
+// The host's own use of a file that it shares. It answers what guests may ask before they have logged in, and counts the
+// logins that fail.
+class VELMAR_EXPORT NetHostInternalFileUser : public DBFileUser {
+public:
+  using DBFileUser::DBFileUser;
+  virtual std::uint32_t CalcGuestCount() const;  // and the host itself
+
+  // Five different wrong passwords lock an account for the kind of client and the address that they came from, until five minutes
+  // have passed without another one. Any thread may call these.
+  bool IsAtBadAttemptLimit(DBAuthenticationInfo const& login, unistring const& from);
+  bool IncrementBadAttemptCount(DBAuthenticationInfo const& login,
+                                unistring const& from);  // true: that was the fifth
+  void FlushBadAttempts(bool all);
+
+  // While it lives the thread may ask the catalogs for accounts and who may do what, and finds them as they are now.
+  class VELMAR_EXPORT Question {
+  public:
+    explicit Question(NetHostInternalFileUser& file);
+
+  private:
+    std::lock_guard<std::mutex> const mLock;
+  };
+
+private:
+  struct BadAttempt {
+    SHA256 password;  // with something that only this process knows
+    Tick time;
+  };
+  using BadAttempts = std::vector<BadAttempt>;
+  static unistring MakeBadAttemptID(DBAuthenticationInfo const& login, unistring const& from);
+  static void Flush(BadAttempts& attempts);
+  void Print(char const* what, BadAttempts const& attempts, unistring const& id) const;
+
+  std::mutex mQuestionsMutex;
+  std::mutex mBadAttemptsMutex;
+  std::map<unistring, BadAttempts> mBadAttempts;
+};
+
+}  // namespace Velmar

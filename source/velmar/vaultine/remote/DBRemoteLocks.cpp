@@ -1,0 +1,496 @@
+#include "vaultine/remote/DBRemoteLocks.h"
+
+#include <algorithm>
+#include <list>
+#include <mutex>
+
+#include "DBNotifications.h"
+#include "DBSession.h"
+#include "NetHostSession.h"
+#include "RCConnection.h"
+#include "RCNetworkStack.h"
+#include "support/Thread.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/NetGuestFile.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kWaits = 8001;  // the answer of a host that will tell later how it ended
+constexpr std::uint32_t kMostNames = 1024;
+
+// --- Those who wait for a host's word ----------------------------------------------------------------------
+
+// A request on its thread's stack, which the host knows by a number.
+class Waiter {
+public:
+  explicit Waiter(DBLockUser const& user, HBAbstractKey* modCount) : mUser(user), mModCount(modCount) {
+    std::lock_guard const lock(sMutex);
+    mNumber = ++sLastNumber;
+    sWaiting.push_back(this);
+  }
+  ~Waiter() {
+    std::lock_guard const lock(sMutex);
+    sWaiting.remove(this);
+  }
+  Waiter(Waiter const&) = delete;
+  Waiter& operator=(Waiter const&) = delete;
+
+  std::uint64_t GetNumber() const noexcept { return mNumber; }
+  bool WantsModCount() const noexcept { return mModCount != nullptr; }
+  // The reply, or the word that comes later: the result, and behind it what it has.
+  void Take(RCTransaction& call) {
+    auto const result = call.Pop<std::uint16_t>();
+    if (call.HasFailed() || result == kWaits) return;
+    if (result != 0) {
+      call.Pop(mNames);
+      mIsSelfConflict = call.Pop<std::uint8_t>() == 1;
+    } else if (mModCount) {
+      HBKey<255> count(KNull);
+      call.Pop(count);
+      *mModCount = count;
+    }
+    mResult = result;
+    mIsDone = true;
+  }
+  // False: nobody has said anything.
+  bool Wait(std::uint32_t timeout) {
+    constexpr std::uint32_t kLonger = 2;  // than the host, who tells how it ended
+    if (!mIsDone)
+      mBlock.Block(MicroTick::CurrentTick(), timeout < UINT32_MAX - kLonger ? timeout + kLonger : timeout);
+    std::lock_guard const lock(sMutex);
+    return mIsDone;
+  }
+  DBError GetError(DBLockType type, DBLockPathPtr const& path) const {
+    if (mResult == 0) return 0;
+    DBLockError detail(mResult, type, mUser, path);
+    detail.SetUserNameList(mNames);
+    detail.SetSelfConflict(mIsSelfConflict);
+    return DBError(detail);
+  }
+
+  // He stands on another thread's stack, and is there only under the mutex.
+  static void Finish(RCTransaction& call) {
+    auto const number = call.Pop<std::uint64_t>();
+    std::lock_guard const lock(sMutex);
+    for (Waiter* const waiter : sWaiting) {
+      if (waiter->mNumber != number || waiter->mUser.GetConnection() != &call.GetConnection()) continue;
+      waiter->Take(call);
+      waiter->mBlock.Awaken();
+      return;
+    }
+  }
+  static void CancelLost() {
+    std::lock_guard const lock(sMutex);
+    for (Waiter* const waiter : sWaiting) {
+      if (!waiter->mIsDone && !waiter->mUser.GetConnection()->IsConnected()) waiter->mBlock.Awaken();
+    }
+  }
+
+private:
+  static inline std::mutex sMutex;
+  static inline std::list<Waiter*> sWaiting;
+  static inline std::uint64_t sLastNumber = 0;
+
+  DBLockUser const mUser;
+  HBAbstractKey* const mModCount;
+  std::uint64_t mNumber = 0;
+  DBLockBlock mBlock;
+  int mResult = kErrorHostLost;
+  unistring mNames;
+  bool mIsSelfConflict = false;
+  std::atomic<bool> mIsDone{false};
+};
+
+// --- Both ends of each call --------------------------------------------------------------------------------
+
+class LockCall : public RCTransaction {
+public:
+  LockCall(DBLockUser const& user, signed char opcode, std::uint32_t size, std::int32_t file)
+      : RCTransaction(user.GetConnection(), opcode, size, user.GetSessionId(), file) {}
+  using RCTransaction::RCTransaction;
+
+protected:
+  // At the host: the guest's place in its lock manager, in files alone to which he has logged in.
+  DBLockUser GetUser(std::uint32_t transaction) const {
+    return {GetSessionId(), transaction, &GetConnection(), true};
+  }
+  bool IsAllowed(std::int32_t file) const {
+    return file == static_cast<std::int32_t>(GetFileId()) && FindGuest(*this);
+  }
+  void PushResult(DBError const& error) {
+    if (error != 0 && error != kWaits) {
+      DBLockError detail(error.GetCode());
+      bool const isConflict = detail.Retrieve(error);
+      Push(std::uint8_t{isConflict && detail.IsSelfConflict()});
+      Push(isConflict ? unistring(detail.GetUserNameList().substr(0, kMostNames)) : unistring());
+    }
+  }
+  // A lock that was granted while he went would stay for ever.
+  void DropIfGone(std::int32_t file, std::uint32_t transaction) const {
+    if (!FindGuest(*this)) DBLockMgr::Get().LocalKillAllLocks(GetUser(transaction), file, true);
+  }
+};
+
+class DBRemoteLock final : public LockCall {
+public:
+  DBRemoteLock(DBLockUser const& user, std::int32_t file) : LockCall(user, 60, 2085, file) {}
+  using LockCall::LockCall;
+
+  DBError Call(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path, std::uint32_t timeout,
+               DBLockArgs const* args) {
+    Waiter waiter(user, args ? args->GetModCount() : nullptr);
+    ResetCallPush();
+    Push(waiter.GetNumber());
+    Push(timeout);
+    Push(std::uint8_t{waiter.WantsModCount()});
+    Push(path->GetKey());
+    Push(waiter.WantsModCount() ? path->GetHostFileId() : 0);
+    Push(path->GetHostFileId());
+    Push(user.GetTransactionId());
+    Push(static_cast<std::uint16_t>(type));
+    if (Send() != 0) return kErrorHostLost;
+    waiter.Take(*this);
+    if (waiter.Wait(timeout)) return waiter.GetError(type, path);
+    // One that is granted now would stay for nobody.
+    if (user.GetConnection()->IsConnected())
+      static_cast<void>(DBLockRemote::Get().Unlock(type, user, path, {}));
+    return waiter.GetError(type, path);
+  }
+
+  bool Perform() override {
+    auto const type = Pop<std::uint16_t>();
+    auto const transaction = Pop<std::uint32_t>();
+    auto const file = Pop<std::int32_t>();
+    Pop<std::uint32_t>();
+    HBKey<255> key(KNull);
+    Pop(key);
+    bool const wantsCount = Pop<std::uint8_t>() != 0;
+    auto const timeout = Pop<std::uint32_t>();
+    auto const waiter = Pop<std::uint64_t>();
+    HBKey<255> count(KNull);
+    DBLockArgs args(file, wantsCount ? &count : nullptr);
+    DBError error = kErrorFileClosed;
+    if (IsAllowed(file) && type < kDBLockTypes) {
+      error = DBLockMgr::Get().LocalLockNonBlocking(static_cast<DBLockType>(type), kDBLockNone,
+                                                    GetUser(transaction), DBLock::MakePath(file, key, 0),
+                                                    &args, timeout, waiter);
+      DropIfGone(file, transaction);
+    }
+    ResetPerformPush();
+    PushResult(error);
+    if (error == 0 && wantsCount) Push(count);
+    Push(static_cast<std::uint16_t>(error.GetCode()));
+    return true;
+  }
+};
+
+class DBRemoteUpgrade final : public LockCall {
+public:
+  DBRemoteUpgrade(DBLockUser const& user, std::int32_t file) : LockCall(user, 61, 80, file) {}
+  using LockCall::LockCall;
+
+  DBError Call(DBLockType from, DBLockType to, DBLockUser const& user, DBLockPathPtr const& path,
+               std::uint32_t timeout) {
+    Waiter waiter(user, nullptr);
+    ResetCallPush();
+    Push(waiter.GetNumber());
+    Push(timeout);
+    Push(path->GetKey());
+    Push(path->GetHostFileId());
+    Push(user.GetTransactionId());
+    Push(static_cast<std::uint16_t>(to));
+    Push(static_cast<std::uint16_t>(from));
+    if (Send() != 0) return kErrorHostLost;
+    auto const result = Pop<std::uint16_t>();
+    if (HasFailed()) return kErrorHostLost;
+    if (result != kWaits) return result;
+    waiter.Wait(timeout);
+    return waiter.GetError(to, path).GetCode();
+  }
+
+  bool Perform() override {
+    auto const from = Pop<std::uint16_t>();
+    auto const to = Pop<std::uint16_t>();
+    auto const transaction = Pop<std::uint32_t>();
+    auto const file = Pop<std::int32_t>();
+    HBKey<255> key(KNull);
+    Pop(key);
+    auto const timeout = Pop<std::uint32_t>();
+    auto const waiter = Pop<std::uint64_t>();
+    DBError error = kErrorFileClosed;
+    if (IsAllowed(file) && from < kDBLockTypes && to < kDBLockTypes) {
+      error = DBLockMgr::Get().LocalUpgradeNonBlocking(static_cast<DBLockType>(from),
+                                                       static_cast<DBLockType>(to), GetUser(transaction),
+                                                       DBLock::MakePath(file, key, 0), timeout, waiter);
+      DropIfGone(file, transaction);
+    }
+    ResetPerformPush();
+    Push(static_cast<std::uint16_t>(error.GetCode()));
+    return true;
+  }
+};
+
+class DBRemoteUnlock final : public LockCall {
+public:
+  DBRemoteUnlock(DBLockUser const& user, std::int32_t file) : LockCall(user, 62, 76, file) {}
+  using LockCall::LockCall;
+
+  DBError Call(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path, DBLockArgs const& args) {
+    ResetCallPush();
+    Push(args.GetNotifyAddr().GetSessionId());
+    Push(args.GetNotifyMask());
+    Push(path->GetKey());
+    Push(path->GetHostFileId());
+    Push(user.GetTransactionId());
+    Push(static_cast<std::uint16_t>(type));
+    return Send() != 0 ? kErrorHostLost : 0;
+  }
+
+  bool Perform() override {
+    auto type = static_cast<DBLockType>(Pop<std::uint16_t>());
+    auto const transaction = Pop<std::uint32_t>();
+    auto const file = Pop<std::int32_t>();
+    HBKey<255> key(KNull);
+    Pop(key);
+    auto const code = Pop<std::uint32_t>();
+    auto const session = Pop<std::uint32_t>();
+    DBLockUser const user = GetUser(transaction);
+    DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
+    if (IsAllowed(file)) {
+      if (type == kDBLockAny) type = DBLockMgr::Get().FindLock(user, path, type);
+      DBLockArgs const args(DBMesgAddr(session, &GetConnection()), code);
+      if (type != kDBLockNone && type < kDBLockTypes)
+        static_cast<void>(DBLockMgr::Get().LocalUnlock(user, path, type, &args));
+    }
+    ResetPerformPush();
+    return true;
+  }
+};
+
+class DBRemoteRequestNotification final : public LockCall {
+public:
+  DBRemoteRequestNotification(DBLockUser const& user, std::int32_t file) : LockCall(user, 63, 72, file) {}
+  using LockCall::LockCall;
+
+  DBError Call(DBLockPathPtr const& path, DBLockArgs const& args) {
+    ResetCallPush();
+    Push(args.GetNotifyMask());
+    Push(args.GetNotifyAddr().GetSessionId());
+    Push(path->GetKey());
+    Push(path->GetHostFileId());
+    Push(path->GetClientFileId());
+    if (Send() != 0) return kErrorHostLost;
+    auto const result = Pop<std::uint16_t>();
+    return HasFailed() ? kErrorHostLost : int{result};
+  }
+
+  bool Perform() override {
+    auto const clientFile = Pop<std::int32_t>();
+    auto const file = Pop<std::int32_t>();
+    HBKey<255> key(KNull);
+    Pop(key);
+    auto const session = Pop<std::uint32_t>();
+    auto const mask = Pop<std::uint32_t>();
+    DBError error = kErrorFileClosed;
+    if (IsAllowed(file))
+      error =
+          DBLockMgr::Get().LocalRequestNotification(GetUser(0), DBLock::MakePath(file, key, clientFile),
+                                                    DBLockArgs(DBMesgAddr(session, &GetConnection()), mask));
+    ResetPerformPush();
+    Push(static_cast<std::uint16_t>(error.GetCode()));
+    return true;
+  }
+};
+
+class DBRemoteKillAllLocks final : public LockCall {
+public:
+  DBRemoteKillAllLocks(DBLockUser const& user, std::int32_t file) : LockCall(user, 65, 29, file) {}
+  using LockCall::LockCall;
+
+  DBError Call(DBLockUser const& user, std::int32_t file, bool anyTransaction) {
+    ResetCallPush();
+    Push(file);
+    Push(user.GetTransactionId());
+    Push(std::uint8_t{anyTransaction});
+    return Send() != 0 ? kErrorHostLost : 0;
+  }
+
+  bool Perform() override {
+    bool const anyTransaction = Pop<std::uint8_t>() != 0;
+    auto const transaction = Pop<std::uint32_t>();
+    auto const file = Pop<std::int32_t>();
+    if (IsAllowed(file)) DBLockMgr::Get().LocalKillAllLocks(GetUser(transaction), file, anyTransaction);
+    ResetPerformPush();
+    return true;
+  }
+};
+
+// From a host to the guest whose request had to wait.
+class DBRemoteLockFinished final : public LockCall {
+public:
+  explicit DBRemoteLockFinished(DBLockContinuation const& continuation)
+      : LockCall(continuation.GetUser(), 66, 193 + 4 * kMostNames, 0) {}
+  using LockCall::LockCall;
+
+  void Call(DBError const& error, DBLockContinuation const& continuation) {
+    ResetCallPush();
+    PushResult(error);
+    if (HBAbstractKey const* const count = continuation.GetModCount(); error == 0 && count) Push(*count);
+    Push(static_cast<std::uint16_t>(error.GetCode()));
+    Push(continuation.GetClientLockBlock());
+    static_cast<void>(Send());
+  }
+
+  bool Perform() override {
+    Waiter::Finish(*this);
+    ResetPerformPush();
+    return true;
+  }
+};
+
+class DBRemoteNotifyConflict final : public LockCall {
+public:
+  DBRemoteNotifyConflict(DBLockUser const& user, std::int32_t file) : LockCall(user, -67, 1604, file) {}
+  using LockCall::LockCall;
+
+  DBError Call(DBLockUser const& user, DBLockPathPtr const& path, DBLockType type, std::uint32_t code,
+               DBNotifyPkg const& package) {
+    ResetCallPush();
+    Push(path->GetKey());
+    Push(path->GetHostFileId());
+    Push(user.GetTransactionId());
+    Push(static_cast<std::uint16_t>(type));
+    Push(package.text1, kMostText);
+    Push(package.text2, kMostText);
+    Push(code);
+    return Send() != 0 ? kErrorHostLost : 0;
+  }
+
+  bool Perform() override {
+    DBNotifyPkg package;
+    auto const code = Pop<std::uint32_t>();
+    Pop(package.text2);
+    Pop(package.text1);
+    auto const type = static_cast<DBLockType>(Pop<std::uint16_t>());
+    auto const transaction = Pop<std::uint32_t>();
+    auto const file = Pop<std::int32_t>();
+    HBKey<255> key(KNull);
+    Pop(key);
+    if (IsAllowed(file) && type < kDBLockTypes)
+      DBLockMgr::Get().LocalNotifyOfConflict(GetUser(transaction), DBLock::MakePath(file, key, 0), type, code,
+                                             package);
+    ResetPerformPush();
+    return true;
+  }
+
+private:
+  static constexpr std::uint32_t kMostText = 600;
+};
+
+class DBRemoteNotify final : public LockCall {
+public:
+  DBRemoteNotify(DBLockUser const& user, std::int32_t file) : LockCall(user, -64, 1092, file) {}
+  using LockCall::LockCall;
+
+  DBError Call(HBAbstractKey const& key, std::uint32_t code, DBNotifyPkg const& package,
+               DBMesgAddr const& from) {
+    ResetCallPush();
+    Push(key);
+    Push(from.GetSessionId());
+    Push(package.value);
+    Push(package.text1, kMostText);
+    Push(package.text2, kMostText);
+    Push(code);
+    return Send() != 0 ? kErrorHostLost : 0;
+  }
+
+  bool Perform() override {
+    DBNotifyPkg package;
+    auto const code = Pop<std::uint32_t>();
+    Pop(package.text2);
+    Pop(package.text1);
+    Pop(package.value);
+    auto const session = Pop<std::uint32_t>();
+    HBKey<255> key(KNull);
+    Pop(key);
+    auto const file = static_cast<std::int32_t>(GetFileId());
+    if (IsAllowed(file))
+      DBLockMgr::Get().LocalNotify(DBLock::MakePath(file, key, 0), code, package,
+                                   DBMesgAddr(session, &GetConnection()));
+    ResetPerformPush();
+    return true;
+  }
+
+private:
+  static constexpr std::uint32_t kMostText = 400;
+};
+
+// --- As the lock manager knows them ------------------------------------------------------------------------
+
+class RemoteLocks final : public DBLockRemote {
+public:
+  // The host keeps no thread waiting. Where he can't wait without one he refuses, and is asked again.
+  DBError Lock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path, std::uint32_t timeout,
+               DBLockArgs const* args) override {
+    constexpr int kPause = 20;  // milliseconds
+    MicroTick const start = MicroTick::CurrentTick();
+    for (;;) {
+      DBError const error = DBRemoteLock(user, path->GetHostFileId()).Call(type, user, path, timeout, args);
+      if (error != kErrorLockConflict || type == kDBLockW ||
+          start.DiffCurrentMicroSecs() / 1000000 >= timeout)
+        return error;
+      Thread::Sleep(kPause);
+    }
+  }
+  DBError Upgrade(DBLockType from, DBLockType to, DBLockUser const& user, DBLockPathPtr const& path,
+                  std::uint32_t timeout) override {
+    return DBRemoteUpgrade(user, path->GetHostFileId()).Call(from, to, user, path, timeout);
+  }
+  DBError Unlock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
+                 DBLockArgs const& args) override {
+    return DBRemoteUnlock(user, path->GetHostFileId()).Call(type, user, path, args);
+  }
+  DBError RequestNotification(DBLockUser const& user, DBLockPathPtr const& path,
+                              DBLockArgs const& args) override {
+    return DBRemoteRequestNotification(user, path->GetHostFileId()).Call(path, args);
+  }
+  DBError Notify(DBLockFileUser const& fileUser, HBAbstractKey const& key, std::uint32_t code,
+                 DBNotifyPkg const& package, DBMesgAddr const& from) override {
+    DBLockUser const user(fileUser.sessionId, 0, fileUser.connection.get(), false);
+    return DBRemoteNotify(user, fileUser.hostFileId).Call(key, code, package, from);
+  }
+  DBError NotifyOfConflict(DBLockUser const& user, DBLockPathPtr const& path, DBLockType type,
+                           std::uint32_t code, DBNotifyPkg const& package) override {
+    return DBRemoteNotifyConflict(user, path->GetHostFileId()).Call(user, path, type, code, package);
+  }
+  DBError KillAllLocks(DBLockUser const& user, std::int32_t file, bool anyTransaction) override {
+    return DBRemoteKillAllLocks(user, file).Call(user, file, anyTransaction);
+  }
+  void LockFinished(DBError const& error, DBLockContinuation const& continuation) override {
+    DBRemoteLockFinished(continuation).Call(error, continuation);
+  }
+  void CancelLostWaiters() override { Waiter::CancelLost(); }
+};
+
+}  // namespace
+
+void InstallRemoteLocks() {
+  static RemoteLocks locks;
+  DBLockRemote::Install(&locks);
+  RCNetworkStack& network = RCNetworkStack::Get();
+  network.Register<DBRemoteLock>(60, "Lock");
+  network.Register<DBRemoteRequestNotification>(63, "Request Notification");
+  network.Register<DBRemoteUpgrade>(61, "Upgrade");
+  network.Register<DBRemoteUnlock>(62, "Unlock");
+  network.Register<DBRemoteNotify>(-64, "Notify");
+  network.Register<DBRemoteNotifyConflict>(-67, "NotifyOfConflict");
+  network.Register<DBRemoteKillAllLocks>(65, "Kill All Locks");
+  network.Register<DBRemoteLockFinished>(66, "Lock Finished");
+}
+
+}  // namespace Velmar

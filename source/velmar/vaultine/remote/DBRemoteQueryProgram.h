@@ -1,0 +1,19 @@
+#pragma once
+
+#include "vaultine/remote/RCUploadDownload.h"
+
+namespace Velmar {
+
+// 86: the host runs a query program for a guest, who may do there what his login may. What it answers lies below its KDownload.
+class DBRemoteQueryProgram final : public RCUploadDownload {
+public:
+  explicit DBRemoteQueryProgram(DBFileUser const& fileUser) : RCUploadDownload(fileUser, 86, 1048618) {}
+  using RCUploadDownload::RCUploadDownload;
+
+  DBError Call(HBPosition& program);
+
+private:
+  void PerformOperation() override;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,240 @@
+#include "vaultine/remote/GuestIndex.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "NetHostInternalFileUser.h"
+#include "NetHostSession.h"
+#include "RCConnection.h"
+#include "RCTransaction.h"
+#include "vaultine/files/DBEventSender.h"
+#include "vaultine/remote/NetGuestFile.h"
+
+namespace Velmar {
+
+RefCountedObjPtr<NetGuestFile> FindGuest(RCTransaction const& call) {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  if (!host) return nullptr;
+  return host->GetIndex().Find(
+      {&call.GetConnection(), call.GetSessionId(), static_cast<std::int32_t>(call.GetFileId())});
+}
+
+std::shared_ptr<NetHostInternalFileUser> FindSharedFile(std::int32_t file) {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  return host ? host->GetIndex().FindFile(file) : nullptr;
+}
+std::shared_ptr<NetHostInternalFileUser> FindSharedFile(RCTransaction const& call) {
+  return FindSharedFile(static_cast<std::int32_t>(call.GetFileId()));
+}
+
+// --- Files -------------------------------------------------------------------------------------------------
+
+DBError GuestIndex::Share(DBFileUser& fileUser) {
+  if (FindFile(fileUser.GetSerialNumber())) return 0;
+  std::shared_ptr<DBFileUser> own;
+  if (&fileUser.GetSession() == &mSession) {
+    own = fileUser.shared_from_this();
+  } else if (DBError const error = mSession.OpenFileUser(own, fileUser.GetUniversalPath()); error != 0) {
+    return error;
+  }
+  std::lock_guard const lock(mMutex);
+  mFiles.emplace(fileUser.GetSerialNumber(), std::static_pointer_cast<NetHostInternalFileUser>(own));
+  return 0;
+}
+
+void GuestIndex::EndSharing(std::int32_t file) {
+  File last;  // closed outside of the mutex
+  std::lock_guard const lock(mMutex);
+  auto const found = mFiles.find(file);
+  if (found == mFiles.end()) return;
+  for (auto const& [id, guest] : mGuests) {
+    if (id.file == file) return;
+  }
+  last = std::move(found->second);
+  mFiles.erase(found);
+}
+
+GuestIndex::File GuestIndex::FindFile(std::int32_t file) const {
+  std::lock_guard const lock(mMutex);
+  auto const found = mFiles.find(file);
+  return found != mFiles.end() ? found->second : nullptr;
+}
+
+std::vector<GuestIndex::File> GuestIndex::GetFiles() const {
+  std::vector<File> files;
+  std::lock_guard const lock(mMutex);
+  for (auto const& [serial, file] : mFiles) files.push_back(file);
+  return files;
+}
+
+// --- Guests ------------------------------------------------------------------------------------------------
+
+GuestIndex::Guest GuestIndex::Find(NetGuestId const& id) const {
+  std::lock_guard const lock(mMutex);
+  auto const found = mGuests.find(id);
+  return found != mGuests.end() ? found->second : nullptr;
+}
+
+std::vector<GuestIndex::Guest> GuestIndex::GetGuests(RCConnection const& connection) const {
+  std::vector<Guest> guests;
+  std::lock_guard const lock(mMutex);
+  for (auto const& [id, guest] : mGuests) {
+    if (id.connection == &connection) guests.push_back(guest);
+  }
+  return guests;
+}
+
+std::vector<GuestIndex::Guest> GuestIndex::GetGuests(std::int32_t file) const {
+  std::vector<Guest> guests;
+  std::lock_guard const lock(mMutex);
+  for (auto const& [id, guest] : mGuests) {
+    if (id.file == file) guests.push_back(guest);
+  }
+  return guests;
+}
+
+std::uint32_t GuestIndex::CountGuests(std::int32_t file) const {
+  return static_cast<std::uint32_t>(GetGuests(file).size());
+}
+
+bool GuestIndex::HasLogin(RCConnection const& connection, std::uint32_t session) const {
+  std::lock_guard const lock(mMutex);
+  return std::any_of(mGuests.begin(), mGuests.end(), [&](auto const& guest) {
+    return guest.first.connection == &connection && guest.first.session == session;
+  });
+}
+
+DBError GuestIndex::Add(Guest const& guest) {
+  NetGuestId const& id = guest->GetId();
+  bool isFirst = false;
+  {
+    std::lock_guard const lock(mMutex);
+    bool const isNew = !IsKnown(*id.connection, id.session);
+    if (!mGuests.emplace(id, guest).second) return kErrorSingleUser;
+    guest->Activate();
+    isFirst = isNew && !id.connection->keepsSessions;
+  }
+  if (isFirst) DBEventSender::Send(DBEventSender::kFirstLogin, guest->GetFileUser());
+  return 0;
+}
+
+bool GuestIndex::Remove(NetGuestId const& id, bool isLost) {
+  Guest guest;
+  {
+    std::lock_guard const lock(mMutex);
+    auto const found = mGuests.find(id);
+    if (found == mGuests.end()) return false;
+    guest = std::move(found->second);
+    mGuests.erase(found);
+  }
+  End(std::move(guest), isLost);
+  return true;
+}
+
+// His last work and his locks end first, then his session. Whoever waits for him hears of it when all that is over.
+void GuestIndex::End(Guest guest, bool isLost) {
+  NetGuestId const id = guest->GetId();
+  guest->Detach();
+  bool isLast = false;
+  {
+    std::lock_guard const lock(mMutex);
+    isLast = !IsKnown(*id.connection, id.session) && !id.connection->keepsSessions;
+  }
+  if (isLast)
+    DBEventSender::Send(isLost ? DBEventSender::kLost : DBEventSender::kLastLogout, guest->GetFileUser());
+  guest.reset();
+  mLeft.notify_all();
+  if (File const file = FindFile(id.file); file && file->GetMainFile()->CountFileUsers() == 1)
+    EndSharing(id.file);  // nobody else has it any more
+}
+
+void GuestIndex::RemoveAll(RCConnection& connection) {
+  {
+    std::lock_guard const lock(mMutex);
+    std::erase_if(mSessions, [&](auto const& session) { return session.first == &connection; });
+  }
+  for (Guest const& guest : GetGuests(connection)) Remove(guest->GetId(), true);
+}
+
+void GuestIndex::Clear() {
+  std::map<NetGuestId, Guest> guests;
+  std::map<std::int32_t, File> files;
+  {
+    std::lock_guard const lock(mMutex);
+    guests.swap(mGuests);
+    files.swap(mFiles);
+    mSessions.clear();
+  }
+  for (auto const& [id, guest] : guests) guest->Detach();
+  guests.clear();
+}
+
+void GuestIndex::RemoveLost() {
+  std::vector<NetGuestId> lost;
+  {
+    std::lock_guard const lock(mMutex);
+    for (auto const& [id, guest] : mGuests) {
+      if (!id.connection->IsConnected() && id.connection->GetTransactionCount(id.session) == 0)
+        lost.push_back(id);
+    }
+  }
+  for (NetGuestId const& id : lost) Remove(id, true);
+}
+
+void GuestIndex::RemoveFormer(NetGuestId const& id) {
+  std::vector<NetGuestId> former;
+  {
+    std::lock_guard const lock(mMutex);
+    for (auto const& [other, guest] : mGuests) {
+      bool const isSame =
+          other.session == id.session && other.file == id.file && other.connection != id.connection;
+      if (isSame && (!other.connection->IsConnected() ||
+                     other.connection->GetPeerObject() == id.connection->GetPeerObject()))
+        former.push_back(other);
+    }
+  }
+  for (NetGuestId const& other : former) Remove(other, true);
+}
+
+bool GuestIndex::WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const {
+  std::unique_lock lock(mMutex);
+  return mLeft.wait_for(lock, std::chrono::milliseconds(milliseconds), [&] {
+    for (auto const& [id, guest] : mGuests) {
+      if (id.file == file) return false;
+    }
+    return true;
+  });
+}
+
+// --- Who has said who he is --------------------------------------------------------------------------------
+
+bool GuestIndex::HasConnections() const {
+  std::lock_guard const lock(mMutex);
+  return !mSessions.empty() || !mGuests.empty();
+}
+
+bool GuestIndex::IsKnown(RCConnection const& connection) const {
+  std::lock_guard const lock(mMutex);
+  for (auto const& [known, session] : mSessions) {
+    if (known == &connection) return true;
+  }
+  for (auto const& [id, guest] : mGuests) {
+    if (id.connection == &connection) return true;
+  }
+  return false;
+}
+
+bool GuestIndex::IsKnown(RCConnection const& connection, std::uint32_t session) const {
+  if (mSessions.contains({&connection, session})) return true;
+  for (auto const& [id, guest] : mGuests) {
+    if (id.connection == &connection && id.session == session) return true;
+  }
+  return false;
+}
+
+void GuestIndex::AddSession(RCConnection& connection, std::uint32_t session) {
+  std::lock_guard const lock(mMutex);
+  mSessions.emplace(&connection, session);
+}
+
+}  // namespace Velmar

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <set>
+#include <vector>
+
+#include "vaultine/remote/NetGuestFile.h"
+
+namespace Velmar {
+
+class NetHostInternalFileUser;
+class NetHostSession;
+class RCTransaction;
+
+// Which files a host shares, and who uses them. Any thread may ask; it holds its mutex for a look alone.
+class GuestIndex {
+public:
+  using Guest = RefCountedObjPtr<NetGuestFile>;
+  using File = std::shared_ptr<NetHostInternalFileUser>;
+
+  explicit GuestIndex(NetHostSession& session) : mSession(session) {}
+
+  // --- Files -------------------------------------------------------------------------------------------------------------
+  DBError Share(DBFileUser& fileUser);  // opens it for the host itself
+  void EndSharing(std::int32_t file);   // unless it has guests
+  File FindFile(std::int32_t file) const;
+  std::vector<File> GetFiles() const;
+
+  // --- Guests ------------------------------------------------------------------------------------------------------------
+  Guest Find(NetGuestId const& id) const;
+  std::vector<Guest> GetGuests(RCConnection const& connection) const;
+  std::vector<Guest> GetGuests(std::int32_t file) const;
+  std::uint32_t CountGuests(std::int32_t file) const;
+  bool HasLogin(RCConnection const& connection, std::uint32_t session) const;  // to any file
+  DBError Add(Guest const& guest);  // 803: the session has the file already
+  // Ends a login; false when there is none. What calls under way still use of it goes with them.
+  bool Remove(NetGuestId const& id, bool isLost = false);
+  void RemoveAll(RCConnection& connection);  // it has ended
+  void Clear();                              // the engine stops
+  void RemoveLost();                         // of whom nothing is under way any more
+  // A guest who comes back over another connection: the host may not know yet that the former one is gone, and would refuse him
+  // his own locks.
+  void RemoveFormer(NetGuestId const& id);
+  bool WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const;
+
+  // Connections and sessions that have said who they are, with a file or before they open one.
+  bool HasConnections() const;
+  bool IsKnown(RCConnection const& connection) const;
+  void AddSession(RCConnection& connection, std::uint32_t session);
+
+private:
+  bool IsKnown(RCConnection const& connection, std::uint32_t session) const;  // under the mutex
+  void End(Guest guest, bool isLost);
+
+  NetHostSession& mSession;
+  mutable std::mutex mMutex;
+  mutable std::condition_variable mLeft;
+  std::map<std::int32_t, File> mFiles;
+  std::map<NetGuestId, Guest> mGuests;
+  std::set<std::pair<RCConnection const*, std::uint32_t>> mSessions;
+};
+
+// The login for which a call was sent: null when there is none.
+RefCountedObjPtr<NetGuestFile> FindGuest(RCTransaction const& call);
+// The file that it names, as the host has it: null when it isn't shared.
+std::shared_ptr<NetHostInternalFileUser> FindSharedFile(RCTransaction const& call);
+std::shared_ptr<NetHostInternalFileUser> FindSharedFile(std::int32_t file);
+
+}  // namespace Velmar

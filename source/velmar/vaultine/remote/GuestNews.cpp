@@ -1,0 +1,65 @@
+#include "vaultine/remote/GuestNews.h"
+
+#include "DBFile.h"
+#include "DBKeys.h"
+#include "DBNotifications.h"
+
+namespace Velmar {
+
+GuestNews::GuestNews(DBFile& file)
+    : mFile(file), mSeenSchema(file.GetSettledSchemaVersion()), mSeenRights(file.GetRightsVersion()) {}
+
+void GuestNews::Follow(HBAbstractKey const& place) {
+  constexpr std::uint32_t kNobody = 0x80000000;  // as session: a guest hears of his own changes, too
+  HBKey<255> table(KNull);
+  place.Extract(table, 1);
+  if (place.SubKeyCount() < 2 || !IsBaseTableKey(table) || table == KUnknown) return;
+  HBSerialKey<5> const key(table);
+  std::lock_guard const lock(mMutex);
+  std::unique_ptr<DBTableChanges::Reader>& reader = mTables[key];
+  if (!reader) reader = std::make_unique<DBTableChanges::Reader>(mFile.GetTableChanges(key), kNobody);
+}
+
+void GuestNews::Take(Tell const& tell) {
+  std::lock_guard const lock(mMutex);
+  std::uint32_t const schema = mFile.GetSchemaVersion();
+  std::uint32_t const rights = mFile.GetRightsVersion();
+  bool const isSettled = schema % 2 == 0;  // an edit that is under way is told when it has ended
+  if (isSettled && (schema != mSeenSchema || rights != mSeenRights)) {
+    mSeenSchema = schema;
+    mSeenRights = rights;
+    tell(DBNotifications::kAllCatalogs, KNull);
+  }
+  for (auto const& [table, changes] : mTables) {
+    if (changes->HasNews()) TakeTable(*changes, table, tell);
+  }
+}
+
+bool GuestNews::HasDefinitions() {
+  std::uint32_t const schema = mFile.GetSettledSchemaVersion();
+  std::lock_guard const lock(mMutex);
+  return schema != mSeenSchema;
+}
+
+// Each record has a message of its own. Of many he hears that any may have changed.
+void GuestNews::TakeTable(DBTableChanges::Reader& changes, HBSerialKey<5> const& table, Tell const& tell) {
+  constexpr std::uint64_t kMost = 500;
+  DBNotifyLists news;
+  changes.Read(news);
+  std::uint64_t count = 0;
+  for (DBRowRanges const* const rows : {&news.created, &news.changed, &news.deleted})
+    rows->ForEachRange([&](std::uint64_t first, std::uint64_t last) { count += last - first + 1; });
+  if (news.truncated || news.allChanged || count > kMost) return tell(DBNotifications::kTableData, table);
+  auto const tellRows = [&](DBRowRanges const& rows, std::uint32_t flag) {
+    rows.ForEachRow([&](HBSerialKey<9> const& row) {
+      HBKey<30> key;
+      key.Concat(table, KItems, row);
+      tell(flag | DBNotifications::kRecord, key);
+    });
+  };
+  tellRows(news.created, DBNotifications::kCreated);
+  tellRows(news.changed, DBNotifications::kChanged);
+  tellRows(news.deleted, DBNotifications::kDeleted);
+}
+
+}  // namespace Velmar

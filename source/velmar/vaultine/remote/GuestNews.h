@@ -1,0 +1,39 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "HBKey.h"
+#include "vaultine/schema/DBRecordNotifications.h"
+
+namespace Velmar {
+
+class DBFile;
+
+// What a guest is to be told of a file: that records of tables from which he has something have changed, or definitions and
+// rights. Any thread may call it.
+class GuestNews {
+public:
+  explicit GuestNews(DBFile& file);
+
+  // From before he reads something at this place.
+  void Follow(HBAbstractKey const& place);
+  // What has happened since the last time, as codes and keys of notifications.
+  using Tell = std::function<void(std::uint32_t code, HBAbstractKey const& key)>;
+  void Take(Tell const& tell);
+  // Whether there are definitions of which he has not been told.
+  bool HasDefinitions();
+
+private:
+  static void TakeTable(DBTableChanges::Reader& changes, HBSerialKey<5> const& table, Tell const& tell);
+
+  DBFile& mFile;
+  std::mutex mMutex;
+  std::uint32_t mSeenSchema;
+  std::uint32_t mSeenRights;
+  std::map<HBSerialKey<5>, std::unique_ptr<DBTableChanges::Reader>> mTables;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,160 @@
+#include "vaultine/remote/GuestRights.h"
+
+#include "DBFieldCatalog.h"
+#include "DBPrivileges.h"
+#include "DBSessionInfo.h"
+#include "DBTable.h"
+#include "DBTableAlias.h"
+#include "DBTableProxy.h"
+#include "DBValueList.h"
+#include "NetHostInternalFileUser.h"
+#include "NetHostSession.h"
+#include "RCTransaction.h"
+#include "vaultine/accounts/SecretNodes.h"
+#include "vaultine/remote/GuestIndex.h"
+#include "vaultine/schema/DBDepend.h"
+#include "vaultine/schema/DBRelationWay.h"
+
+namespace Velmar {
+
+namespace {
+
+// Below the node of a table: its records, their indexes and what its containers hold. The list of their numbers tells nothing.
+constexpr HBKey<2> const* kOfRecords[] = {&KItems, &KIndex, &KLibrary};
+
+// The table whose records lie at the place or below; unknown when there are none.
+HBSerialKey<5> FindTableOfRecords(HBAbstractKey const& place) {
+  HBKey<255> table(KNull);
+  HBKey<255> second(KNull);
+  place.Extract(table, 1);
+  if (!table.IsValidSerialKey() || !IsBaseTableKey(table)) return KUnknown;
+  if (place.SubKeyCount() > 1) place.Extract(second, 2);
+  bool const areRecords =
+      second.IsEmpty() || std::any_of(std::begin(kOfRecords), std::end(kOfRecords),
+                                      [&](HBKey<2> const* key) { return second == *key; });
+  return areRecords ? HBSerialKey<5>(table) : HBSerialKey<5>(KUnknown);
+}
+
+template <class Visit>
+void ForEachChild(HBPosition nodes, Visit&& visit) {
+  HBKey<255> key(KNull);
+  for (nodes.GetBegin(); nodes.GetNext(key) != HBPosition::kNoNode;) visit(key);
+}
+
+}  // namespace
+
+bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place) {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  if (!host || place.IsEmpty() || SecretNodes::IsOne(place)) return false;
+  std::vector<GuestIndex::Guest> guests = host->GetIndex().GetGuests(call.GetConnection());
+  std::erase_if(guests, [&](GuestIndex::Guest const& guest) {
+    return guest->GetId().file != static_cast<std::int32_t>(call.GetFileId());
+  });
+  if (guests.empty()) {
+    HBKey<15> accounts(KUserAccounts);
+    accounts.Append(KIndex);  // without their members
+    return place.Contains(KStatus) || place.Contains(accounts);
+  }
+  HBSerialKey<5> const table = FindTableOfRecords(place);
+  return table == KUnknown || std::any_of(guests.begin(), guests.end(), [&](GuestIndex::Guest const& guest) {
+           return !guest->GetHiddenTables().Have(table);
+         });
+}
+
+bool HiddenTables::Have(HBSerialKey<5> const& table) {
+  DBFileUser& fileUser = mGuest.GetFileUser();
+  if (fileUser.HasGlobalAccess()) return false;
+  std::lock_guard const lock(mMutex);
+  std::uint32_t const version = fileUser.GetAccessVersion() + fileUser.GetMainFile()->GetSchemaVersion();
+  if (!mAreKnown || mVersion != version) {
+    NetGuestFile::Turn const turn(mGuest);
+    Find(fileUser);
+    mVersion = version;
+    mAreKnown = true;
+  }
+  return mTables.contains(table);
+}
+
+// --- Which tables ------------------------------------------------------------------------------------------
+
+void HiddenTables::Find(DBFileUser& fileUser) {
+  mTables.clear();
+  std::vector<HBSerialKey<5>> changeable;
+  DBMemberTypedIterator<DBTable> tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (DBTable const* const table = tables.GetNext()) {
+    HBSerialKey<5> const key(table->GetKey());
+    DBAccess const access(fileUser, key);
+    if (access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kNoRows) mTables.insert(key);
+    if (access.GetRowAccessLevel(DBAccess::kCreate) != DBAccess::kNoRows ||
+        access.GetRowAccessLevel(DBAccess::kEdit) != DBAccess::kNoRows)
+      changeable.push_back(key);
+  }
+  if (mTables.empty()) return;
+  DBSessionInfo::FullAccess const all(fileUser);  // what rules read doesn't depend on who may see it
+  for (HBSerialKey<5> const& table : changeable) ShowWhatChangesRead(fileUser, table);
+  ShowWhatRulesRead(fileUser);
+}
+
+// The table's fields tell which occurrences they reach, and from where.
+void HiddenTables::ShowWhatChangesRead(DBFileUser& fileUser, HBSerialKey<5> const& table) {
+  DBFieldCatalog& fields = fileUser.GetTableProxy(table).GetFieldCatalog();
+  HBPosition dependencies;
+  HBKey<15> path;
+  path.Concat(KDependencies, KRelations);
+  if (fields.GetDataPos(dependencies, path, false)) {
+    ForEachChild(dependencies, [&](HBKey<255> const& field) {
+      if (DBField(fields, field).HasOptions(DBField::kUnstored)) return;
+      HBPosition const contexts(dependencies, field);
+      ForEachChild(contexts, [&](HBKey<255> const& from) {
+        ForEachChild(HBPosition(contexts, from), [&](HBKey<255> const& to) {
+          ShowWay(fileUser, HBSerialKey<5>(from), HBSerialKey<5>(to));
+        });
+      });
+    });
+  }
+  DBMemberTypedIterator<DBField> each(fields, DBCatalog::kByKey);
+  each.SetIgnorePrivileges(true);
+  while (DBField const* const field = each.GetNext()) {
+    HBSerialKey<5> list = KUnknown;
+    if (!field->HasValidationOptions(DBField::kMemberOfValueList) || !field->GetValidValueListKey(list))
+      continue;
+    DBValueList const values(fileUser, list);
+    for (DBFieldSpec const* const shown : {&values.GetPrimaryFieldSpec(), &values.GetSecondaryFieldSpec()})
+      ShowWay(fileUser, values.GetStartTable(), HBSerialKey<5>(shown->GetTableKey()));
+  }
+}
+
+// Formulas of the privilege set decide which records there are for him.
+void HiddenTables::ShowWhatRulesRead(DBFileUser& fileUser) {
+  DBPrivileges const* const privileges = fileUser.GetPrivileges();
+  if (!privileges) return;
+  std::vector<HBSerialKey<5>> const hidden(mTables.begin(), mTables.end());
+  for (HBSerialKey<5> const& table : hidden) {
+    std::vector<HBSerialKey<5>> occurrences;
+    DBMemberTypedIterator<DBTableAlias> all(fileUser.GetTableAliasCatalog(), DBCatalog::kByKey);
+    while (DBTableAlias const* const occurrence = all.GetNext()) {
+      if (occurrence->GetBaseTableKey() == table && !occurrence->IsExternalTable())
+        occurrences.emplace_back(occurrence->GetKey());
+    }
+    DBMemberTypedIterator<DBField> fields(fileUser.GetTableProxy(table).GetFieldCatalog(), DBCatalog::kByKey);
+    while (DBField const* const field = fields.GetNext()) {
+      if (!privileges->CalculationUsesField(occurrences, HBSerialKey<5>(field->GetKey()))) continue;
+      mTables.erase(table);
+      break;
+    }
+  }
+}
+
+void HiddenTables::ShowWay(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to) {
+  DBTableAliasCatalog& occurrences = fileUser.GetTableAliasCatalog();
+  if (to == KUnknown) return;
+  mTables.erase(occurrences.GetBaseTableKey(to));
+  std::shared_ptr<DBRelationWay const> const way =
+      from == KUnknown ? nullptr : DBRelationWay::Find(fileUser, from, to);
+  if (!way) return;
+  for (DBRelationWay::Step const& step : way->GetSteps())
+    mTables.erase(occurrences.GetBaseTableKey(step.from));
+}
+
+}  // namespace Velmar

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <mutex>
+#include <set>
+
+#include "HBKey.h"
+
+namespace Velmar {
+
+class DBFileUser;
+class NetGuestFile;
+class RCTransaction;
+
+// What a call may read of its file. Secrets (SecretNodes) are never among it, nor are the records of tables of which its sender
+// may see none. Without a login it is what those read who open a file and log in. The logins of a process share one copy of the
+// file, so it gets what any of them may have.
+bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place);
+
+// Tables of which a login may see no records and needs none: no rule, entry or stored formula reads them when it changes
+// something. Any thread may ask.
+class HiddenTables {
+public:
+  explicit HiddenTables(NetGuestFile& guest) : mGuest(guest) {}
+  bool Have(HBSerialKey<5> const& table);
+
+private:
+  void Find(DBFileUser& fileUser);
+  void ShowWhatChangesRead(DBFileUser& fileUser, HBSerialKey<5> const& table);
+  void ShowWhatRulesRead(DBFileUser& fileUser);
+  void ShowWay(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to);
+
+  NetGuestFile& mGuest;
+  std::mutex mMutex;
+  std::uint32_t mVersion = 0;  // of rights and definitions when it was found out
+  bool mAreKnown = false;
+  std::set<HBSerialKey<5>> mTables;
+};
+
+}  // namespace Velmar

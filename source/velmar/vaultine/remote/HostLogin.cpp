@@ -1,0 +1,87 @@
+#include "vaultine/remote/HostLogin.h"
+
+#include "DBPassword.h"
+#include "DBPrivilegeExtensions.h"
+#include "DBUserAccount.h"
+#include "NetHostInternalFileUser.h"
+#include "RCConnection.h"
+#include "support/ApplicationInfo.h"
+#include "vaultine/files/DBEventSender.h"
+
+namespace Velmar {
+
+void PushCredentials(RCTransaction& call, DBAuthenticationInfo const& credentials) {
+  PasswordHash const& hash = DBPassword::GetCallDigest();
+  std::vector<char> const& more = credentials.GetNTAuthentication();
+  call.PushEncrypt(hash, more.data(), static_cast<std::uint16_t>(more.size()));
+  call.PushEncrypt(hash, credentials.GetPrivilegeExtension());
+  call.PushEncrypt(hash, credentials.GetPassword());
+  call.PushEncrypt(hash, credentials.GetUserNameW());
+}
+
+DBAuthenticationInfo PopCredentials(RCTransaction& call) {
+  PasswordHash const& hash = DBPassword::GetCallDigest();
+  unistring name, password, extension;
+  call.PopEncrypt(hash, name);
+  call.PopEncrypt(hash, password);
+  call.PopEncrypt(hash, extension);
+  void* more = nullptr;
+  std::uint16_t size = 0;
+  call.PopEncrypt(hash, more, size);
+  DBAuthenticationInfo credentials(name, password);
+  password.SecureClear();
+  credentials.SetPrivilegeExtension(extension);
+  if (size > 0) credentials.SetNTAuthentication(more, size);
+  credentials.ExtractOAuth();
+  return credentials;
+}
+
+// Credentials that an application of the host checks itself are its own matter.
+DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,
+                          RCTransaction const& call, std::function<DBError()> const& login) {
+  bool const isExternal =
+      !credentials.GetNTAuthentication().empty() && DBUserAccountCatalog::GetExternalAuthenticator();
+  if (ApplicationInfo::GetApplicationType() != ApplicationInfo::kServer || isExternal ||
+      credentials.GetType() != DBAuthenticationInfo::kNameAndPassword)
+    return login();
+  unistring const from = call.GetConnection().GetRemoteAddress().GetAddressNoBrackets();
+  if (file.IsAtBadAttemptLimit(credentials, from)) return kErrorAccountLocked;
+  DBError const error = login();
+  bool const isGuess = error == kErrorWrongAccount || error == kErrorWrongPassword ||
+                       error == kErrorAccessDenied || error == kErrorAccountInactive;
+  if (isGuess && file.IncrementBadAttemptCount(credentials, from))
+    DBEventSender::Send(DBEventSender::kAccountLocked, credentials, file);
+  return error;
+}
+
+DBError CheckLogin(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,
+                   RCTransaction const& call, HBAbstractKey& account) {
+  return HostLoginFileUser(file, credentials, call, [&] {
+    DBAuthenticationInfo tried = credentials;
+    NetHostInternalFileUser::Question const question(file);
+    return file.GetUserAccountCatalog().LoginValid(tried, account);
+  });
+}
+
+bool FileListFilter::Accepts(NetHostInternalFileUser& file) {
+  constexpr std::uint32_t kHiddenFromApplications = 0x07;
+  constexpr std::uint32_t kHiddenFromPages = 0x08;
+  if (!file.IsOpen() || file.IsMarkedExclusive()) return false;
+  std::uint32_t const flags = file.GetMainFile()->GetFlags();
+  if (!mKeyword.empty()) {
+    NetHostInternalFileUser::Question const question(file);
+    if (!file.GetPrivilegeExtensionsCatalog().IsEnabled(mKeyword)) return false;
+  }
+  if (!mShowsHidden && ((mKeyword == u"qnapp" && (flags & kHiddenFromApplications)) ||
+                        (mKeyword == u"qnpagelane" && (flags & kHiddenFromPages))))
+    return false;
+  DBAuthenticationInfo::AuthTypes const type = mCredentials.GetType();
+  if (!mNeedsLogin || type == DBAuthenticationInfo::kNone) return true;
+  HBKey<255> account(KNull);
+  DBError const error = CheckLogin(file, mCredentials, mCall, account);
+  if (error == 0 || error == kErrorPasswordExpired) return true;
+  ++mFailedLogins;
+  return false;
+}
+
+}  // namespace Velmar

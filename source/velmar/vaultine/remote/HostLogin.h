@@ -1,0 +1,46 @@
+#pragma once
+
+#include <functional>
+
+#include "DBError.h"
+#include "RCTransaction.h"
+
+namespace Velmar {
+
+class DBAuthenticationInfo;
+class NetHostInternalFileUser;
+
+// The credentials of calls that know no file yet, from the end: account, password, kind of client and further ones, all hidden.
+void PushCredentials(RCTransaction& call, DBAuthenticationInfo const& credentials);
+DBAuthenticationInfo PopCredentials(RCTransaction& call);
+
+// Every login of a guest: 214 for whoever has guessed too often, without trying.
+DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,
+                          RCTransaction const& call, std::function<DBError()> const& login);
+// Whether the credentials are right.
+DBError CheckLogin(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,
+                   RCTransaction const& call, HBAbstractKey& account);
+
+// Which of the shared files somebody may know of who asks for them without having one open.
+class FileListFilter {
+public:
+  FileListFilter(RCTransaction const& call, DBAuthenticationInfo const& credentials, unistring const& keyword,
+                 bool showsHidden, bool needsLogin)
+      : mCall(call),
+        mCredentials(credentials),
+        mKeyword(keyword),
+        mShowsHidden(showsHidden),
+        mNeedsLogin(needsLogin) {}
+  bool Accepts(NetHostInternalFileUser& file);
+  int CountFailedLogins() const noexcept { return mFailedLogins; }
+
+private:
+  RCTransaction const& mCall;
+  DBAuthenticationInfo const& mCredentials;
+  unistring const& mKeyword;
+  bool const mShowsHidden;
+  bool const mNeedsLogin;
+  int mFailedLogins = 0;
+};
+
+}  // namespace Velmar

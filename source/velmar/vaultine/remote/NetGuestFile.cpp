@@ -1,0 +1,185 @@
+#include "vaultine/remote/NetGuestFile.h"
+
+#include "DBNotifications.h"
+#include "DBSession.h"
+#include "DBUserAccount.h"
+#include "RCConnection.h"
+#include "RCNetworkStack.h"
+#include "support/ApplicationInfo.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/remote/RCHostTimeStamp.h"
+
+namespace Velmar {
+
+// --- His file user -----------------------------------------------------------------------------------------
+
+// Answers formulas as the guest's own process would, and hands on what others want of him.
+class NetGuestFile::FileUser final : public DBFileUser {
+public:
+  FileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile> tempFile, NetGuestFile const& guest)
+      : DBFileUser(session, file, std::move(tempFile)), mGuest(guest) {
+    ActForGuest(guest.mId.session, guest.mId.connection);
+  }
+
+  DBError GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition,
+                   DBData& value) override;
+
+private:
+  void DisconnectFromNotify() override {}  // he leaves when he has heard of it
+  void OnCloseRequest(std::uint32_t code, DBNotifyPkg const& package, DBMesgAddr const&) override {
+    SendToGuest(code, package);
+  }
+  void OnDisconnect(std::uint32_t code, DBNotifyPkg const& package) override { SendToGuest(code, package); }
+  void SendToGuest(std::uint32_t code, DBNotifyPkg const& package) const {
+    mGuest.Tell(code, package.text1, package.text2, package.value);
+  }
+  DateTime AskTheTime() const { return RCHostTimeStamp(*mGuest.mId.connection, mGuest.mId.session).Call(); }
+
+  NetGuestFile const& mGuest;
+};
+
+DBError NetGuestFile::FileUser::GetValue(std::uint16_t selector, DBCursor const* cursor,
+                                         std::int16_t repetition, DBData& value) {
+  RCConnection const& connection = *mGuest.mId.connection;
+  auto const text = [&](unistring const& result) { return value.SetAsText(result, GetLocale()); };
+  for (std::size_t i = 0; i < GuestEnvironment::kValues; ++i) {
+    if (GuestEnvironment::kKinds[i].selector == selector) return text(mGuest.mEnvironment.values[i]);
+  }
+  switch (selector) {
+    case 1001:  // applicationVersion
+      return text(connection.GetRemoteVersionString());
+    case 1002: {  // currentDate
+      DateTime today = AskTheTime();
+      today.SetTime(0, 0, 0, 0);
+      today.SetTimeStyle(DateTime::kNoTime);
+      value.SetAsDate(today);
+      return 0;
+    }
+    case 1007:  // foundCount
+    case 1027:  // sortState
+    case 1089:  // temporaryPath
+      value.Clear();
+      return 0;
+    case 1012:  // systemLanguage
+      return text(Locale::GetNonLocalizedLanguage(connection.GetRemoteSystemLanguage()));
+    case 1014:  // multiUserState
+      value.SetAsNumber(FixPt(2));
+      return 0;
+    case 1029: {  // currentTime
+      DateTime time;
+      time.SetTime(AskTheTime());
+      value.SetAsTime(time);
+      return 0;
+    }
+    case 1054:  // systemNICAddress
+      return text(connection.GetRemoteMACAddress());
+    case 1055:  // systemIPAddress
+      return text(connection.GetRemoteAddress().GetAddressNoBrackets());
+    case 1063:  // currentTimeStamp
+      value.SetAsTimeStamp(AskTheTime());
+      return 0;
+    case 1075: {  // HostIPAddress
+      unistring addresses;
+      RCNetworkStack::GetTCPIPAddresses(addresses, false);
+      return text(addresses);
+    }
+    case 1090:  // HostApplicationVersion
+      return text(ApplicationInfo::GetVersionString());
+    case 1102:  // PersistentID
+      return text(connection.GetRemotePersistentID());
+    default:
+      return DBFileUser::GetValue(selector, cursor, repetition, value);
+  }
+}
+
+// --- His session -------------------------------------------------------------------------------------------
+
+class NetGuestFile::Session final : public DBSession {
+public:
+  explicit Session(NetGuestFile const& guest) : mGuest(guest) { SetSessionName(guest.mName); }
+  // What to answer when the login asks its user: only with a new password there is more to say than at first.
+  void SetAnswer(DBAuthenticationInfo const& credentials, unistring const& newPassword) {
+    mCredentials = credentials;
+    mNewPassword = std::make_unique<unistringSecure>(newPassword);
+  }
+
+protected:
+  DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile,
+                               std::shared_ptr<DBFileUser>& fileUser) override {
+    fileUser = DBFileUser::Initialize(std::make_unique<FileUser>(*this, file, std::move(tempFile), mGuest));
+    return 0;
+  }
+  DBError Authenticate(DBError const& previous, LoginFlags /*flags*/, UniversalPath const& /*file*/,
+                       DBAuthenticationInfo& credentials,
+                       std::unique_ptr<unistringSecure>& newPassword) override {
+    if (!mNewPassword) return previous;
+    credentials = mCredentials;
+    newPassword = std::move(mNewPassword);
+    return 0;
+  }
+
+private:
+  NetGuestFile const& mGuest;
+  DBAuthenticationInfo mCredentials;
+  std::unique_ptr<unistringSecure> mNewPassword;
+};
+
+// --- The login ---------------------------------------------------------------------------------------------
+
+NetGuestFile::NetGuestFile(NetGuestId const& id, unistring const& sessionName, GuestEnvironment environment)
+    : mId(id),
+      mConnection(id.connection),
+      mName(sessionName),
+      mEnvironment(std::move(environment)),
+      mSession(std::make_unique<Session>(*this)) {}
+
+NetGuestFile::~NetGuestFile() = default;
+
+DBSession& NetGuestFile::GetSession() const noexcept { return *mSession; }
+
+DBError NetGuestFile::Login(DBFileUser const& file, DBAuthenticationInfo const& credentials,
+                            unistring const* newPassword) {
+  DBAuthenticationInfo given = credentials;
+  if (newPassword) {
+    mSession->SetAnswer(credentials, *newPassword);
+    given.SetPromptForAuth(true);
+  }
+  DBError const error = mSession->OpenFileUser(mFileUser, file.GetUniversalPath(), nullptr, given);
+  if (error == 0) mNews = std::make_unique<GuestNews>(*mFileUser->GetMainFile());
+  return error;
+}
+
+DBError NetGuestFile::Relogin(DBAuthenticationInfo const& credentials, unistring const* newPassword) {
+  Turn const turn(*this);
+  if (!turn) return kErrorFileClosed;
+  if (newPassword) mSession->SetAnswer(credentials, *newPassword);
+  return mFileUser->Relogin(credentials, newPassword != nullptr, 1);
+}
+
+void NetGuestFile::Detach() {
+  {
+    std::lock_guard const turn(mTurn);
+    if (!mIsActive.exchange(false)) return;
+  }
+  DBLockMgr::Get().LocalKillAllLocks({mId.session, 0, mId.connection, true}, mId.file, true);
+}
+
+void NetGuestFile::Tell(std::uint32_t code, unistring const& text1, unistring const& text2,
+                        std::int32_t value) const {
+  DBMesg message(DBMesg::kUsualCapacity + 4 * DBMesg::kMostTextUnits + 8);
+  message.SendTo().Set(mId.session, mId.connection);
+  message.AttnCode() = code | DBNotifications::kHostFileId;
+  message.Push(mId.file);
+  message.Push(text2);
+  message.Push(text1);
+  message.Push(value);
+  DBNotifications::SendMesg(message, true);
+}
+
+// What others have changed is known when his turn begins.
+NetGuestFile::Turn::Turn(NetGuestFile& guest) : mLock(guest.mTurn), mHasBegun(guest.mIsActive) {
+  if (mHasBegun && guest.mFileUser) guest.mSession->ProcessNotifications();
+}
+
+}  // namespace Velmar

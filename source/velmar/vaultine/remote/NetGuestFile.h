@@ -1,0 +1,114 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <compare>
+#include <mutex>
+#include <optional>
+
+#include "DBFileUser.h"
+#include "support/RefCounted.h"
+#include "vaultine/frame/DBMesgAddr.h"
+#include "vaultine/remote/GuestNews.h"
+#include "vaultine/remote/GuestRights.h"
+
+namespace Velmar {
+
+// A session of a guest, by the number that he gave it, and a file of this machine.
+struct NetGuestId {
+  RCConnection* connection = nullptr;
+  std::uint32_t session = 0;
+  std::int32_t file = 0;
+  friend auto operator<=>(NetGuestId const&, NetGuestId const&) = default;
+};
+
+// What a guest's process tells of itself when it logs in: formulas that run here for him answer with it.
+struct GuestEnvironment {
+  // In the order in which the values travel.
+  enum Value {
+    kSystemDrive,
+    kPreferencesPath,
+    kDocumentsPath,
+    kDesktopPath,
+    kApplicationPath,
+    kSystemVersion,
+    kPrinterName,
+    kApplicationLanguage,
+    kFilePath,
+    kValues
+  };
+  struct Kind {
+    std::uint16_t selector;  // of the function Get
+    std::uint16_t mostBytes;
+  };
+  static constexpr std::array<Kind, kValues> kKinds{{{1081, 256},
+                                                     {1077, 256},
+                                                     {1073, 256},
+                                                     {1072, 256},
+                                                     {1074, 256},
+                                                     {1028, 100},
+                                                     {1018, 100},
+                                                     {1059, 100},
+                                                     {1040, 200}}};
+  std::array<unistring, kValues> values;
+};
+
+// A guest's login to a shared file, and the session in which the host works for him: his rights are those of its file user, and
+// so are his locks and transactions. It ends when he logs out, or is gone. Calls that have found it may hold it longer.
+class NetGuestFile final : public RefCountedObj {
+public:
+  NetGuestFile(NetGuestId const& id, unistring const& sessionName, GuestEnvironment environment);
+  ~NetGuestFile() override;
+
+  // Opens the file for him. With a new password that of his account is changed, too.
+  DBError Login(DBFileUser const& file, DBAuthenticationInfo const& credentials,
+                unistring const* newPassword);
+  // As another user, who has all that is open. The former login holds until that has succeeded.
+  DBError Relogin(DBAuthenticationInfo const& credentials, unistring const* newPassword);
+  void Activate() noexcept { mIsActive = true; }  // the index has it
+  // When it returns, nothing of his is under way any more, and others can have what he had locked.
+  void Detach();
+  // Hands on a message about the whole file; see DBNotifications.
+  void Tell(std::uint32_t code, unistring const& text1, unistring const& text2, std::int32_t value) const;
+
+  NetGuestId const& GetId() const noexcept { return mId; }
+  RCConnection& GetConnection() const noexcept { return *mId.connection; }
+  bool IsActive() const noexcept { return mIsActive; }
+  unistring const& GetUserName() const noexcept { return mName; }
+  DBSession& GetSession() const noexcept;
+  DBFileUser& GetFileUser() const noexcept { return *mFileUser; }
+  GuestNews& GetNews() const noexcept { return *mNews; }
+  HiddenTables& GetHiddenTables() noexcept { return mHiddenTables; }
+  GuestEnvironment const& GetEnvironment() const noexcept { return mEnvironment; }
+
+  // A session does one thing at a time. Whoever changes something for the guest, or runs something of his, waits for his turn;
+  // reading the file's own nodes and asking for locks take none. False: he is gone, and nothing begins any more.
+  class Turn {
+  public:
+    explicit Turn(NetGuestFile& guest);
+    explicit operator bool() const noexcept { return mHasBegun; }
+
+  private:
+    std::lock_guard<std::mutex> const mLock;
+    bool const mHasBegun;
+  };
+
+  std::shared_ptr<HBPosition> records;  // that he has sent for his next commit
+
+private:
+  class Session;
+  class FileUser;
+
+  NetGuestId const mId;
+  RCConnectionPtr const mConnection;
+  unistring const mName;
+  GuestEnvironment const mEnvironment;
+  std::mutex mTurn;
+  std::atomic<bool> mIsActive{false};
+  std::unique_ptr<Session> const mSession;
+  std::shared_ptr<DBFileUser> mFileUser;  // goes before its session
+  std::unique_ptr<GuestNews> mNews;
+  HiddenTables mHiddenTables{*this};
+};
+
+}  // namespace Velmar

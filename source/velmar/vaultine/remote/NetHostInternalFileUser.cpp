@@ -1,0 +1,97 @@
+#include "NetHostInternalFileUser.h"
+
+#include <algorithm>
+
+#include "DBPrivilegeExtensions.h"
+#include "DBUserAccount.h"
+#include "support/Debug.h"
+#include "support/Random.h"
+#include "vaultine/remote/GuestIndex.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr char16_t kPart = 0xE000;
+constexpr std::size_t kMostAttempts = 5;
+constexpr std::uint32_t kWindow = 300;  // seconds
+
+// Tells whether two passwords are the same, and to this process alone.
+SHA256 Mark(unistring const& password) {
+  if (password.empty()) return {};
+  static UUniqueID const secret(true);
+  SHA256Context context;
+  context.Update(secret.GetBytes(), 16);
+  context.Update(password);
+  return context.Get();
+}
+
+}  // namespace
+
+std::uint32_t NetHostInternalFileUser::CalcGuestCount() const { return GuestCount() + 1; }
+
+NetHostInternalFileUser::Question::Question(NetHostInternalFileUser& file) : mLock(file.mQuestionsMutex) {
+  file.FollowSchema();
+  file.GetUserAccountCatalog().ClearCachedData();
+  file.GetPrivilegeExtensionsCatalog().ClearCachedData();
+}
+
+// --- Failed logins -----------------------------------------------------------------------------------------
+
+unistring NetHostInternalFileUser::MakeBadAttemptID(DBAuthenticationInfo const& login,
+                                                    unistring const& from) {
+  unistring id = login.GetUserNameW() + kPart + login.GetPrivilegeExtension() + kPart + from;
+  id.Lowercase();
+  return id;
+}
+
+// A full list stays whole: the account is locked until nobody has tried for as long as the window.
+void NetHostInternalFileUser::Flush(BadAttempts& attempts) {
+  if (attempts.empty()) return;
+  Tick const now = Tick::CurrentTick();
+  if (now.DiffSecs(attempts.back().time) >= kWindow) return attempts.clear();
+  if (attempts.size() >= kMostAttempts) return;
+  std::erase_if(attempts, [&](BadAttempt const& attempt) { return now.DiffSecs(attempt.time) >= kWindow; });
+}
+
+void NetHostInternalFileUser::Print(char const* what, BadAttempts const& attempts,
+                                    unistring const& id) const {
+  if (gDebugger.IsPrintable(57))
+    DebugStreamMsg() << what << ": " << attempts.size() << " bad attempts for acct " << id << " on "
+                     << GetDisplayName();
+}
+
+bool NetHostInternalFileUser::IsAtBadAttemptLimit(DBAuthenticationInfo const& login, unistring const& from) {
+  std::lock_guard const lock(mBadAttemptsMutex);
+  auto const found = mBadAttempts.find(MakeBadAttemptID(login, from));
+  if (found == mBadAttempts.end()) return false;
+  Flush(found->second);
+  Print("IsAtBadAttemptLimit", found->second, found->first);
+  bool const isLocked = found->second.size() >= kMostAttempts;
+  if (found->second.empty()) mBadAttempts.erase(found);
+  return isLocked;
+}
+
+// The same wrong password again is no guess.
+bool NetHostInternalFileUser::IncrementBadAttemptCount(DBAuthenticationInfo const& login,
+                                                       unistring const& from) {
+  SHA256 const password = Mark(login.GetPassword());
+  std::lock_guard const lock(mBadAttemptsMutex);
+  auto const place = mBadAttempts.try_emplace(MakeBadAttemptID(login, from)).first;
+  BadAttempts& attempts = place->second;
+  Flush(attempts);
+  bool const isKnown = std::any_of(attempts.begin(), attempts.end(),
+                                   [&](BadAttempt const& attempt) { return attempt.password == password; });
+  if (isKnown || attempts.size() >= kMostAttempts) return false;
+  attempts.push_back({password, Tick::CurrentTick()});
+  Print("IncrementBadAttemptCount", attempts, place->first);
+  return attempts.size() >= kMostAttempts;
+}
+
+void NetHostInternalFileUser::FlushBadAttempts(bool all) {
+  std::lock_guard const lock(mBadAttemptsMutex);
+  for (auto& [id, attempts] : mBadAttempts) Flush(attempts);
+  std::erase_if(mBadAttempts, [&](auto const& entry) { return all || entry.second.empty(); });
+}
+
+}  // namespace Velmar

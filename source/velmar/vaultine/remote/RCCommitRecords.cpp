@@ -1,0 +1,163 @@
+#include "vaultine/remote/RCCommitRecords.h"
+
+#include "DBKeys.h"
+#include "DBRecordCursor.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/schema/DBTableFacts.h"
+
+namespace Velmar {
+
+// --- New records -------------------------------------------------------------------------------------------
+
+DBError RCCreateRecord::Call(std::uint32_t transaction, HBSerialKey<5> const& table, std::uint32_t count,
+                             HBSerialKey<9>& first) {
+  ResetCallPush();
+  Push(table);
+  Push(count);
+  Push(transaction);
+  if (Error const error = Send(); error != 0) return DBError(error);
+  HBKey<10> row(KNull);
+  Pop(row);
+  auto const error = Pop<std::int32_t>();
+  if (HasFailed()) return kErrorHostLost;
+  first = HBSerialKey<9>(row);
+  return error;
+}
+
+bool RCCreateRecord::Perform() {
+  constexpr std::uint32_t kMostAtOnce = 1 << 24;
+  Pop<std::uint32_t>();
+  auto const count = Pop<std::uint32_t>();
+  HBKey<10> table(KNull);
+  Pop(table);
+  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+  DBError error = kErrorTooManyGuests;
+  HBKey<10> first(KNull);
+  if (guest) {
+    DBFileUser& fileUser = guest->GetFileUser();
+    bool const exists =
+        table.IsValidSerialKey() && IsBaseTableKey(table) && fileUser.GetTableCatalog().TableExists(table);
+    error = exists && count <= kMostAtOnce ? 0 : kErrorNoTable;
+    if (error == 0)
+      first = HBSerialKey<9>(fileUser.GetTableProxy(table).GetFacts().TakeRowIds(
+          fileUser.GetMainFile(), HBSerialKey<5>(table), count));
+  }
+  ResetPerformPush();
+  Push(static_cast<std::int32_t>(error.GetCode()));
+  Push(first);
+  return true;
+}
+
+// --- The records of a transaction --------------------------------------------------------------------------
+
+// As for a single node: the value that it has, what it is, and where it goes. This is the root of a temporary place.
+void RCUploadListToHostTempLocation::PushRequest() {
+  constexpr std::uint8_t kToTemporary = 0x80;
+  Push(std::uint16_t{0});
+  Push(static_cast<std::uint8_t>(kToTemporary | HBPosition::kBranchNode));
+  Push(KNull);
+}
+
+void RCUploadListToHostTempLocation::PopRequest() {
+  HBKey<255> key(KNull);
+  Pop(key);
+  Pop<std::uint8_t>();
+  Pop<std::uint16_t>();
+}
+
+void RCUploadListToHostTempLocation::PerformOperation() {
+  if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this)) {
+    NetGuestFile::Turn const turn(*guest);
+    guest->records = mTransfer;
+  }
+  mTransfer = nullptr;
+}
+
+// --- The commit --------------------------------------------------------------------------------------------
+
+Error RCCommitRecords::Call(std::uint32_t transaction, HBPosition const& held) {
+  mTransaction = transaction;
+  return Exchange(&held, nullptr);
+}
+
+void RCCommitRecords::PushRequest() {
+  constexpr std::uint8_t kCompleteBeforeReturning = 1;
+  Push(kCompleteBeforeReturning);
+  Push(mTransaction);
+}
+
+void RCCommitRecords::PopRequest() {
+  Pop(mTransaction);
+  Pop<std::uint8_t>();
+}
+
+namespace {
+
+// The records of one table, each with its state or with the fields that have changed.
+DBError AdoptRows(DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
+                  HBPosition const& values) {
+  HBKey<255> row;
+  HBKey<255> field;
+  unsigned char state[2];
+  std::uint32_t size = 0;
+  DBError error;
+  while (error == 0) {
+    HBPosition::NodeState const node = rows.GetNext(row, state, size, sizeof state);
+    if (node == HBPosition::kNoNode) break;
+    if (!row.IsValidSerialKey()) return kErrorNoRecord;
+    std::vector<HBKey<10>> fields;
+    if (HBPosition below; node == HBPosition::kBranchNode && below.GetAnchor(rows, row)) {
+      while (below.GetNext(field) != HBPosition::kNoNode) fields.emplace_back(field);
+    }
+    bool const isModified = node == HBPosition::kBranchNode;
+    cursor.Set(HBSerialKey<9>(row));
+    error = transaction.AdoptRow(cursor,
+                                 isModified ? DBTransaction::kModified : DBTransaction::RowState(state[0]),
+                                 values, std::move(fields));
+  }
+  return error;
+}
+
+DBError AdoptTables(DBTransaction& transaction, DBFileUser& fileUser, HBPosition& tables,
+                    HBPosition const* records) {
+  HBKey<255> table;
+  for (tables.GetBegin(); tables.GetNext(table) != HBPosition::kNoNode;) {
+    HBKey<255> items(table);
+    items.Append(KItems);
+    HBPosition rows;
+    HBPosition values;
+    if (!rows.GetAnchor(tables, items)) continue;
+    if (!table.IsValidSerialKey() || !IsBaseTableKey(table) || !fileUser.GetTableCatalog().TableExists(table))
+      return kErrorNoTable;
+    if (records) values.GetAnchor(*records, items);
+    DBRecordCursor cursor(fileUser, HBSerialKey<5>(table));
+    if (DBError const error = AdoptRows(transaction, cursor, rows, values); error != 0) return error;
+  }
+  return 0;
+}
+
+}  // namespace
+
+void RCCommitRecords::PerformOperation() {
+  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+  std::shared_ptr<HBPosition> const held = std::exchange(mTransfer, nullptr);
+  DBError error = kErrorFileClosed;
+  if (guest) {
+    NetGuestFile::Turn const turn(*guest);
+    std::shared_ptr<HBPosition> const records = std::exchange(guest->records, nullptr);
+    DBTransaction transaction(false, mTransaction);
+    if (turn)
+      error = guest->GetNews().HasDefinitions() ? DBError(kErrorTableInUse)
+                                                : DBError();  // he looks at them first
+    if (error == 0) error = AdoptTables(transaction, guest->GetFileUser(), *held, records.get());
+    if (error == 0) error = transaction.Commit(nullptr, false);
+  }
+  if (error != 0) SetFailed();
+}
+
+}  // namespace Velmar

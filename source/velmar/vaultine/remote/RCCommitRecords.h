@@ -1,0 +1,50 @@
+#pragma once
+
+#include "vaultine/remote/RCUploadDownload.h"
+
+namespace Velmar {
+
+// 71: numbers for new records, which the transaction has locked.
+class RCCreateRecord final : public RCTransaction {
+public:
+  explicit RCCreateRecord(DBFileUser const& fileUser) : RCTransaction(fileUser, 71, 2063) {}
+  using RCTransaction::RCTransaction;
+
+  DBError Call(std::uint32_t transaction, HBSerialKey<5> const& table, std::uint32_t count,
+               HBSerialKey<9>& first);
+  bool Perform() override;
+};
+
+// 14: a transaction's records, whole and under the keys of the file, to where the host keeps them for the commit.
+class RCUploadListToHostTempLocation final : public RCUploadDownload {
+public:
+  explicit RCUploadListToHostTempLocation(DBFileUser const& fileUser)
+      : RCUploadDownload(fileUser, 14, 1048877) {}
+  using RCUploadDownload::RCUploadDownload;
+
+  Error Call(HBPosition const& records) { return Exchange(&records, nullptr); }
+
+private:
+  void PushRequest() override;
+  void PopRequest() override;
+  void PerformOperation() override;
+};
+
+// 70: the commit. The tree that comes with it names the records, and what has happened to each; see DBHost::Commit. There is no
+// room for a reason when it is refused: the reply is empty then.
+class RCCommitRecords final : public RCUploadDownload {
+public:
+  explicit RCCommitRecords(DBFileUser const& fileUser) : RCUploadDownload(fileUser, 70, 1048623) {}
+  using RCUploadDownload::RCUploadDownload;
+
+  Error Call(std::uint32_t transaction, HBPosition const& held);
+
+private:
+  void PushRequest() override;
+  void PopRequest() override;
+  void PerformOperation() override;
+
+  std::uint32_t mTransaction = 0;
+};
+
+}  // namespace Velmar

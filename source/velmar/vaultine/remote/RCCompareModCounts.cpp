@@ -1,0 +1,59 @@
+#include "vaultine/remote/RCCompareModCounts.h"
+
+#include <cstring>
+
+#include "DBKeys.h"
+#include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/GuestRights.h"
+#include "vaultine/remote/NetGuestFile.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr unsigned char kGone = 0;
+constexpr unsigned char kChanged = 1;
+
+void Compare(RCTransaction const& call, NetGuestFile& guest, HBPosition const& file, HBPosition const& counts,
+             HBKey<255> const& prefix, HBPosition& different) {
+  HBPosition nodes(counts);
+  HBKey<255> key;
+  unsigned char sent[16];
+  unsigned char own[16];
+  std::uint32_t size = 0;
+  for (nodes.GetBegin();;) {
+    HBPosition::NodeState const state = nodes.GetNext(key, sent, size, sizeof sent);
+    if (state == HBPosition::kNoNode) return;
+    HBKey<255> path(prefix);
+    path.Append(key);
+    if (state == HBPosition::kBranchNode) {
+      HBPosition below;
+      guest.GetNews().Follow(path);
+      if (MayGuestRead(call, path) && below.GetAnchor(nodes, key))
+        Compare(call, guest, file, below, path, different);
+      continue;
+    }
+    HBPosition root(file);
+    bool const exists = root.NodeExists(path);
+    HBKey<255> place(path);
+    place.Append(KModCount);
+    std::uint32_t ownSize = 0;
+    std::memset(own, 0, sizeof own);
+    if (exists) root.Get(place, own, ownSize, sizeof own);
+    if (!exists || std::memcmp(own, sent, sizeof own) != 0)
+      different.Put(path, exists ? &kChanged : &kGone, 1);
+  }
+}
+
+}  // namespace
+
+void RCCompareModCounts::PerformOperation() {
+  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+  std::shared_ptr<HBPosition> const counts = std::exchange(mTransfer, nullptr);
+  if (!guest) return SetFailed();
+  auto different = std::make_shared<HBTempPosition>();
+  Compare(*this, *guest, HBPosition(guest->GetFileUser().GetMainFile(), KNull), *counts, KNull, *different);
+  mTransfer = different;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <string>
+
+#include "vaultine/remote/RCUploadDownload.h"
+
+namespace Velmar {
+
+// 15: a node of a shared file, with all that lies below it. What the guest may not know is missing.
+class RCDownloadFromHost : public RCUploadDownload {
+public:
+  RCDownloadFromHost(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t file)
+      : RCDownloadFromHost(connection, 15, 1048874, session, file) {}
+  using RCUploadDownload::RCUploadDownload;
+
+  // Puts it at `to` below the destination. Where the host has none there is none then, as after an error.
+  Error Call(HBAbstractKey const& key, HBPosition const& destination, HBAbstractKey const& to,
+             HBPosition::NodeState& state);
+
+protected:
+  void PushRequest() override { Push(mKey); }
+  void PopResult() override;
+  void PopRequest() override { Pop(mKey); }
+  std::shared_ptr<HBPosition> PrepareTransfer() override;
+  void PerformOperation() override;
+  void PushResult() override;
+
+  HBKey<255> mKey = KNull;
+
+private:
+  HBPosition::NodeState mState = HBPosition::kNoNode;
+  std::string mValue;  // of a node without others below it
+};
+
+// 90: the same when nobody is about to change it; 8003 otherwise.
+class RCDownloadWithLock final : public RCDownloadFromHost {
+public:
+  RCDownloadWithLock(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t file)
+      : RCDownloadFromHost(connection, 90, 1048876, session, file) {}
+  using RCDownloadFromHost::RCDownloadFromHost;
+
+  Error Call(HBAbstractKey const& key, HBPosition const& destination, HBAbstractKey const& to,
+             HBPosition::NodeState& state);
+
+private:
+  void PopResult() override;
+  std::shared_ptr<HBPosition> PrepareTransfer() override;
+  void PushResult() override;
+
+  std::uint16_t mResult = 0;
+};
+
+// 92: those of the nodes below a key that a list names.
+class RCDownloadList final : public RCUploadDownload {
+public:
+  RCDownloadList(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t file)
+      : RCUploadDownload(connection, 92, 1048875, session, file) {}
+  using RCUploadDownload::RCUploadDownload;
+
+  // `list` has a child for each of them. They go below `to`.
+  Error Call(HBAbstractKey const& parent, HBPosition const& list, HBPosition& to);
+
+private:
+  void PushRequest() override;
+  void PopResult() override { Pop(mResult); }
+  void PopRequest() override;
+  void PerformOperation() override;
+  void PushResult() override { Push(mResult); }
+
+  HBKey<255> mParent = KNull;
+  std::uint16_t mResult = 0;
+};
+
+}  // namespace Velmar

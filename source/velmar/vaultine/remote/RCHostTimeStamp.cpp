@@ -1,0 +1,73 @@
+#include "vaultine/remote/RCHostTimeStamp.h"
+
+#include "DBMetaTree.h"
+#include "NetHostInternalFileUser.h"
+#include "RCConnection.h"
+#include "vaultine/remote/GuestIndex.h"
+
+namespace Velmar {
+
+DateTime RCHostTimeStamp::Call() {
+  RCConnection& connection = GetConnection();
+  DateTime time = DateTime::Now();
+  FixPt const now = time.GetSecondsSinceEpoch();
+  FixPt const last = connection.GetLastLocalTimestamp();
+  FixPt const minute(60);
+  bool const isRecent = now - last < minute && last - now < minute;
+  HBKey<130> answer(KNull);
+  if (!isRecent && Send() == 0 && GetTransactionLength() > 0) Pop(answer);
+  DateTime there;
+  if (answer.IsEmpty() || DBDateTimeKey::Get(answer, there) != DateTime::kAsTyped) {
+    time.SetSecondsSinceEpoch(now + connection.GetLastTimestampDelta());
+    return time;
+  }
+  connection.SetLastTimestampDelta(there.GetSecondsSinceEpoch() - now);
+  connection.SetLastLocalTimestamp(now);
+  return there;
+}
+
+bool RCHostTimeStamp::Perform() {
+  ResetPerformPush();
+  Push(DBDateTimeKey(DateTime::Now(), false));
+  return true;
+}
+
+namespace {
+
+template <class Call, class Number>
+Number Ask(DBFileUser const& fileUser, signed char opcode) {
+  Call call(fileUser, opcode, 24);
+  call.Push(fileUser.GetMainFile()->GetRemoteSerialNumber());
+  return call.Send() == 0 && call.GetTransactionLength() >= sizeof(Number) ? call.template Pop<Number>() : 0;
+}
+
+// Only those who have the file open may know.
+std::shared_ptr<NetHostInternalFileUser> PopFile(RCTransaction& call) {
+  auto const file = call.Pop<std::int32_t>();
+  return file == static_cast<std::int32_t>(call.GetFileId()) ? FindSharedFile(file) : nullptr;
+}
+
+}  // namespace
+
+std::int64_t RCGetFileSize::Call(DBFileUser const& fileUser) {
+  return Ask<RCGetFileSize, std::int64_t>(fileUser, 83);
+}
+bool RCGetFileSize::Perform() {
+  std::int64_t size = 0;
+  if (auto const file = PopFile(*this)) static_cast<void>(file->GetMainFile()->GetEOF(size));
+  ResetPerformPush();
+  Push(size);
+  return true;
+}
+
+std::uint32_t RCGetCalcGuestCount::Call(DBFileUser const& fileUser) {
+  return Ask<RCGetCalcGuestCount, std::uint32_t>(fileUser, 84);
+}
+bool RCGetCalcGuestCount::Perform() {
+  auto const file = PopFile(*this);
+  ResetPerformPush();
+  Push(file ? file->CalcGuestCount() : 0);
+  return true;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,202 @@
+#include "vaultine/remote/RCLogin.h"
+
+#include <string>
+
+#include "DBData.h"
+#include "DBPassword.h"
+#include "DBUserAccount.h"
+#include "NetHostInternalFileUser.h"
+#include "NetHostSession.h"
+#include "RCConnection.h"
+#include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/HostLogin.h"
+
+namespace Velmar {
+
+// The request, from its end: file, 4 bytes; mode, 1; name of the session; four values of the environment, the last one first;
+// account, password, kind of client and further credentials, all hidden; version, 2; the other five values; 1 with a new
+// password, hidden too, and else 0; flags, 2.
+// The answer: what goes with some errors; version, 2; key of the account; error, 2.
+
+namespace {
+
+constexpr std::uint16_t kVersion = 7;
+constexpr std::uint16_t kProtocol = 8;
+constexpr std::uint32_t kMostName = 200;
+constexpr int kFirstBehind = GuestEnvironment::kSystemVersion;  // the others stand behind the credentials
+
+}  // namespace
+
+struct RCLogin::Request {
+  std::int32_t file = 0;
+  Mode mode = kNew;
+  unistring sessionName;
+  DBAuthenticationInfo credentials;
+  std::optional<unistringSecure> newPassword;
+  GuestEnvironment environment;
+};
+
+PasswordHash RCLogin::MakeHash(std::uint32_t fileNumber) const {
+  PasswordHash hash(DBPassword::kHashSize);
+  static_cast<void>(PasswordHash::ComputePasswordHash(
+      unistring::FromASCII(std::to_string(fileNumber)), GetConnection().GetConnectionKey().GetBytes(),
+      DBPassword::kSaltSize, DBPassword::GetPepper(), 1, hash));
+  return hash;
+}
+
+// --- The guest ---------------------------------------------------------------------------------------------
+
+DBError RCLogin::Call(DBFileUser& fileUser, std::uint32_t fileNumber, DBAuthenticationInfo& credentials,
+                      Mode mode, unistring const* newPassword, HBAbstractKey& account) {
+  Request request;
+  request.file = fileUser.GetMainFile()->GetRemoteSerialNumber();
+  request.mode = mode;
+  request.sessionName = fileUser.GetSession().GetSessionName();
+  request.credentials = credentials;
+  if (newPassword) request.newPassword.emplace(*newPassword);
+  for (std::size_t i = 0; i < GuestEnvironment::kValues; ++i) {
+    DBTempDataPtr value;
+    static_cast<void>(fileUser.GetValue(GuestEnvironment::kKinds[i].selector, nullptr, 1, *value));
+    request.environment.values[i] = value->GetAsText().AsUnistring();
+  }
+  PushRequest(request, MakeHash(fileNumber));
+
+  if (Error const error = Send(); error != 0) return error;
+  if (GetTransactionLength() < 2) return kErrorHostLost;
+  DBError error = Pop<std::uint16_t>();
+  HBKey<255> key(KNull);
+  Pop(key);
+  account = key;
+  Pop<std::uint16_t>();
+  if (HasFailed()) return kErrorHostLost;
+  if (error == kErrorPasswordTooShort) error.Set(DBMinPassLengthError(Pop<std::uint16_t>()));
+  return error;
+}
+
+void RCLogin::PushRequest(Request const& request, PasswordHash const& hash) {
+  auto const pushValues = [&](int first, int end) {
+    for (int i = first; i < end; ++i)
+      Push(request.environment.values[i], GuestEnvironment::kKinds[i].mostBytes);
+  };
+  DBAuthenticationInfo const& credentials = request.credentials;
+  bool const isPagelane = credentials.GetPrivilegeExtension().CaseInsensitiveEqual(u"qnpagelane");
+  Push(std::uint16_t{isPagelane});
+  if (request.newPassword) PushEncrypt(hash, request.newPassword->Get());
+  Push(std::uint8_t{request.newPassword.has_value()});
+  pushValues(0, kFirstBehind);
+  Push(kVersion);
+  std::vector<char> const& more = credentials.GetNTAuthentication();
+  PushEncrypt(hash, more.data(), static_cast<std::uint16_t>(more.size()));
+  PushEncrypt(hash, credentials.GetPrivilegeExtension());
+  PushEncrypt(hash, credentials.GetPassword());
+  PushEncrypt(hash, credentials.GetUserNameW());
+  pushValues(kFirstBehind, GuestEnvironment::kValues);
+  Push(request.sessionName, kMostName);
+  Push(static_cast<std::uint8_t>(request.mode));
+  Push(request.file);
+}
+
+// --- The host ----------------------------------------------------------------------------------------------
+
+bool RCLogin::Perform() {
+  Request request;
+  Pop(request.file);
+  HBKey<255> account(KNull);
+  DBError error = kErrorFileClosed;
+  if (auto const file = FindSharedFile(request.file)) {
+    DBFile const& main = *file->GetMainFile();
+    PopRequest(request, MakeHash(main.GetRndSeed() + main.InternalCreation()));
+    if (HasFailed()) return false;
+    error = Login(*file, request, account);
+  }
+  ResetPerformPush();
+  if (error == kErrorPasswordTooShort) {
+    DBMinPassLengthError const* const detail = DBMinPassLengthError::Retrieve(error);
+    Push(std::uint32_t{detail ? static_cast<std::uint32_t>(detail->GetMinLength()) : 0});
+  }
+  Push(kProtocol);
+  if (error != 0 && error != kErrorPasswordExpired) account.Clear();
+  Push(account);
+  Push(static_cast<std::uint16_t>(error.GetCode()));
+  return true;
+}
+
+void RCLogin::PopRequest(Request& request, PasswordHash const& hash) {
+  auto const popValues = [&](int first, int end) {
+    for (int i = end; i-- > first;) Pop(request.environment.values[i]);
+  };
+  request.mode = static_cast<Mode>(Pop<std::uint8_t>());
+  Pop(request.sessionName);
+  popValues(kFirstBehind, GuestEnvironment::kValues);
+  unistring name, password, extension;
+  PopEncrypt(hash, name);
+  PopEncrypt(hash, password);
+  PopEncrypt(hash, extension);
+  request.credentials = DBAuthenticationInfo(name, password);
+  password.SecureClear();
+  request.credentials.SetPrivilegeExtension(extension);
+  void* more = nullptr;
+  std::uint16_t size = 0;
+  PopEncrypt(hash, more, size);
+  if (size > 0) request.credentials.SetNTAuthentication(more, size);
+  request.credentials.ExtractOAuth();
+  auto const version = Pop<std::uint16_t>();
+  popValues(0, kFirstBehind);
+  if (Pop<std::uint8_t>() == 1) {
+    PopEncrypt(hash, password);
+    request.newPassword.emplace(password);
+    password.SecureClear();
+  }
+  if (version >= kVersion) Pop<std::uint16_t>();
+}
+
+// What anybody could build opens nothing.
+DBError RCLogin::Login(NetHostInternalFileUser& file, Request& request, HBAbstractKey& account) const {
+  DBAuthenticationInfo::AuthTypes const type = request.credentials.GetType();
+  if (type == DBAuthenticationInfo::kNone || type == DBAuthenticationInfo::kDefaultAdministrator)
+    return kErrorNoSession;
+  if (request.credentials.GetPrivilegeExtension().empty())
+    request.credentials.SetPrivilegeExtension(u"qnapp");
+  // The usual login of the file is everybody's, but the host tells nobody its password.
+  DBUserAccountCatalog const& accounts = file.GetUserAccountCatalog();
+  if (request.credentials.GetPassword().empty() &&
+      request.credentials.GetUserNameW().CaseInsensitiveEqual(accounts.GetDocumentDefaultUserName()))
+    request.credentials.SetNewPassword(accounts.GetDocumentDefaultPassword());
+  if (request.mode == kCheck) return CheckLogin(file, request.credentials, *this, account);
+  return HostLoginFileUser(file, request.credentials, *this, [&] { return Open(file, request, account); });
+}
+
+DBError RCLogin::Open(NetHostInternalFileUser& file, Request const& request, HBAbstractKey& account) const {
+  unistring const* const newPassword = request.newPassword ? &request.newPassword->Get() : nullptr;
+  GuestIndex& index = static_cast<NetHostSession&>(file.GetSession()).GetIndex();
+  NetGuestId const id{&GetConnection(), GetSessionId(), request.file};
+  RefCountedObjPtr<NetGuestFile> guest = index.Find(id);
+  if (!guest == (request.mode == kReplace)) return guest ? kErrorSingleUser : kErrorBadReply;
+  DBError error;
+  if (guest) {
+    error = guest->Relogin(request.credentials, newPassword);
+  } else {
+    index.RemoveFormer(id);
+    guest = new NetGuestFile(id, request.sessionName, request.environment);
+    error = guest->Login(file, request.credentials, newPassword);
+    if (error == 0) error = index.Add(guest);
+  }
+  if (error == 0) account = guest->GetFileUser().GetUserAccountKey();
+  return error;
+}
+
+// --- Logout ------------------------------------------------------------------------------------------------
+
+void RCLogout::Call(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t file) {
+  static_cast<void>(
+      RCLogout(connection, 81, kHeaderSize, session, file).Send());  // a lost host knows by itself
+}
+
+bool RCLogout::Perform() {
+  if (std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false))
+    host->GetIndex().Remove({&GetConnection(), GetSessionId(), static_cast<std::int32_t>(GetFileId())});
+  ResetPerformPush();
+  return true;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,212 @@
+#include "RCPerformScriptOnHost.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "DBFileUser.h"
+#include "RCConnection.h"
+#include "support/Scsu.h"
+#include "support/Task.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/remote/GuestIndex.h"
+
+namespace Velmar {
+
+// The request, from its end: flags, 2 bytes; the script; its parameter. The answer: error, 2 bytes; result; what the error says.
+
+namespace {
+
+constexpr std::uint32_t kMostText = 1'000'000;  // bytes
+constexpr std::uint32_t kSize = 2 * kMostText + 30;
+constexpr std::uint16_t kDoesNotWait = 1;
+constexpr int kParameterTooLong = 513;
+constexpr int kResultTooLong = 736;
+constexpr char16_t kSeparator = u'\r';
+
+bool IsTooLong(unistring const& text) {
+  return text.size() > kMostText || SCSUCompressFromUnistring(text).size() > kMostText;
+}
+
+// --- What goes with an error -------------------------------------------------------------------------------
+
+unistring FromNumber(std::int64_t number) { return unistring::FromASCII(std::to_string(number)); }
+
+// The kind of the detail and its parts, with a carriage return behind each but the last one, which is a message.
+unistring DescribeDetail(DBError const& error) {
+  if (DBLockError detail(0); detail.Retrieve(error)) {
+    DBLock const& lock = detail.GetLock();
+    if (!lock.GetPath()) return {};
+    return u"DBLockError\r" + lock.GetPath()->GetKey().KeyToText() + kSeparator +
+           FromNumber(lock.GetPath()->GetHostFileId()) + kSeparator + FromNumber(lock.Type()) + kSeparator +
+           detail.GetUserNameList();
+  }
+  ExtendedError const* const detail = ExtendedError::GetPtr(error);
+  if (auto const* const file = dynamic_cast<DBFileError const*>(detail))
+    return u"DBFileError\r" + FromNumber(file->GetFileError().GetCode()) + kSeparator +
+           file->GetPath().GetUserEntryFormat() + kSeparator + file->GetMiscString();
+  if (auto const* const text = dynamic_cast<ErrorString const*>(detail))
+    return u"ErrorString\r" + text->GetText();
+  return {};
+}
+
+struct Parts {
+  unistring Next() {
+    std::size_t const end = std::min(text.find(kSeparator), text.size());
+    unistring const part = text.substr(0, end);
+    text = text.substr(std::min(end + 1, text.size()));
+    return part;
+  }
+  int NextNumber() { return std::atoi(Next().ToUTF8().c_str()); }
+  unistring text;
+};
+
+DBError RebuildError(int code, unistring const& description, DBLockUser const& guest) {
+  Parts parts{description};
+  unistring const kind = parts.Next();
+  if (code == 0 || kind.empty()) return code;
+  if (kind == u"ErrorString") return ErrorString(code, parts.text);
+  if (kind == u"DBFileError") {
+    int const inner = parts.NextNumber();
+    UniversalPath path;
+    static_cast<void>(path.SetUserEntryFormat(parts.Next()));
+    return DBFileError(code, Error(inner), path, parts.text);
+  }
+  if (kind == u"DBLockError") {
+    HBKey<255> key(KNull);
+    static_cast<void>(key.TextToKey(parts.Next(), 255));
+    std::int32_t const file = parts.NextNumber();
+    int const type = parts.NextNumber();
+    DBLockError detail(code, static_cast<DBLockType>(type), guest, DBLock::MakePath(file, key, 0));
+    detail.SetUserNameList(parts.text);
+    return detail;
+  }
+  return code;
+}
+
+// --- Scripts that somebody waits for -----------------------------------------------------------------------
+
+struct Outcome {
+  bool isThere = false;
+  unistring result;
+  Error error;
+};
+std::mutex sScriptsMutex;
+std::condition_variable sFinished;
+std::map<int, Outcome> sScripts;
+int sLastScript = 0;
+
+}  // namespace
+
+// --- The guest ---------------------------------------------------------------------------------------------
+
+RCPerformScriptOnHost::RCPerformScriptOnHost(std::shared_ptr<DBFileUser> const& fileUser)
+    : RCTransaction(*fileUser, kOpcode, kSize) {}
+
+DBError RCPerformScriptOnHost::Call(HBSerialKey<7> const& script, unistring const& parameter, bool waits,
+                                    unistring& result) {
+  result.clear();
+  if (IsTooLong(parameter)) return kParameterTooLong;
+  Push(parameter);
+  Push(script);
+  Push(waits ? std::uint16_t{0} : kDoesNotWait);
+  if (Error const error = Send(); error != 0) return error;
+  if (GetTransactionLength() < 2) return kErrorNotAvailable;
+  auto const code = Pop<std::uint16_t>();
+  unistring const found = Pop<unistring>();
+  if (waits) result = found;
+  return RebuildError(code, Pop<unistring>(), DBLockUser(GetSessionId(), 0, &GetConnection()));
+}
+
+// --- The host ----------------------------------------------------------------------------------------------
+
+bool RCPerformScriptOnHost::Perform() {
+  unistring result;
+  unistring detail;
+  DBError const error = Run(result, detail);
+  ResetPerformPush();
+  Push(detail);
+  Push(result);
+  Push(static_cast<std::uint16_t>(error.GetCode()));
+  return true;
+}
+
+DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
+  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+  if (!guest) return kErrorNoPrivilegeSet;
+  bool const waits = !(Pop<std::uint16_t>() & kDoesNotWait);
+  HBSerialKey<7> script;
+  Pop(script);
+  unistring const parameter = Pop<unistring>();
+  if (HasFailed()) return kErrorBadReply;
+  NetGuestFile::Turn const turn(*guest);
+  if (!turn) return kErrorFileClosed;
+  int id = 0;
+  {
+    std::lock_guard const lock(sScriptsMutex);
+    id = ++sLastScript;
+    if (waits) sScripts[id];
+  }
+  DBError error = StartScript(id, waits, guest->GetFileUser().shared_from_this(), script, parameter);
+  if (!waits) return error;
+  std::unique_lock lock(sScriptsMutex);
+  Outcome& outcome = sScripts[id];
+  if (error == 0) {
+    Task task(182, Task::kCancellable, 0, 0);
+    task.Begin();
+    bool goesOn = true;
+    while (goesOn && !sFinished.wait_for(lock, std::chrono::seconds(1), [&] { return outcome.isThere; })) {
+      lock.unlock();
+      goesOn = task.Continue() && GetConnection().IsConnected();
+      lock.lock();
+    }
+    if (!goesOn) {
+      lock.unlock();
+      AbortScript(id);
+      lock.lock();
+    }
+    error = outcome.error;
+    result = std::move(outcome.result);
+  }
+  sScripts.erase(id);
+  lock.unlock();
+  if (IsTooLong(result)) {
+    result.clear();
+    return kResultTooLong;
+  }
+  detail = DescribeDetail(error);
+  if (detail.size() + result.size() > kMostText) detail.clear();
+  return error;
+}
+
+DBError RCPerformScriptOnHost::StartScript(int, bool, std::shared_ptr<DBFileUser> const&,
+                                           HBSerialKey<7> const&, unistring const&) {
+  return kErrorNotAvailable;
+}
+void RCPerformScriptOnHost::AbortScript(int) {}
+
+void RCPerformScriptOnHost::ScriptFinished(int id, unistring const& result, Error const& error) {
+  std::lock_guard const lock(sScriptsMutex);
+  auto const found = sScripts.find(id);
+  if (found == sScripts.end()) return;
+  found->second = {true, result, error};
+  sFinished.notify_all();
+}
+
+void RCPerformScriptOnHost::AllScriptFailure(Error const& error) {
+  std::lock_guard const lock(sScriptsMutex);
+  for (auto& [id, outcome] : sScripts) outcome = {true, {}, error};
+  sFinished.notify_all();
+}
+
+// --- Names of scripts --------------------------------------------------------------------------------------
+
+DBScriptNameCatalog::DBScriptNameCatalog(DBFileUser& fileUser)
+    : DBCatalog(fileUser, KScriptDefs, KScriptDefs, kNeedMemberNameUnique),
+      M_DBNameList(static_cast<DBCatalog&>(*this)) {}
+DBError DBScriptNameCatalog::Open(bool) { return kErrorBadReply; }
+std::unique_ptr<DBCatalogMember> DBScriptNameCatalog::MakeMember(HBAbstractKey const&) { return nullptr; }
+
+}  // namespace Velmar

@@ -1,0 +1,151 @@
+#include "vaultine/remote/RCSchemaCalls.h"
+
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBKeys.h"
+#include "DBTable.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/schema/RCSerialize.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr int kFieldInUse = 303;
+constexpr std::uint32_t kMostNames = 1024;
+
+// The names of those who have what somebody wants.
+unistring GetHolders(DBError const& error, bool& isSelfConflict) {
+  DBLockError detail(error.GetCode());
+  if (!detail.Retrieve(error)) return {};
+  isSelfConflict = detail.IsSelfConflict();
+  return unistring(detail.GetUserNameList().substr(0, kMostNames));
+}
+
+bool IsTable(DBFileUser const& fileUser, HBAbstractKey const& table) {
+  return table.IsValidSerialKey() && IsBaseTableKey(table) && fileUser.GetTableCatalog().TableExists(table);
+}
+
+}  // namespace
+
+// --- Serial numbers ----------------------------------------------------------------------------------------
+
+DBError RCHostSerialize::Call(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                              HBSerialKey<5> const& field, unistring& value, std::int32_t step,
+                              std::uint32_t flags) {
+  ResetCallPush();
+  Push(table);
+  Push(field);
+  Push(value);
+  Push(step);
+  Push(flags);
+  if (Error const error = Send(); error != 0) return DBError(error);
+  Pop(value);
+  auto const error = Pop<std::int32_t>();
+  if (HasFailed()) return kErrorHostLost;
+  if (error != kFieldInUse) return error;
+  DBLockError detail(error, kDBLockX, DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, table));
+  unistring names;
+  Pop(names);
+  detail.SetUserNameList(names);
+  detail.SetSelfConflict(Pop<std::uint8_t>() != 0);
+  return DBError(detail);
+}
+
+bool RCHostSerialize::Perform() {
+  auto const flags = Pop<std::uint32_t>();
+  auto const step = Pop<std::int32_t>();
+  unistring value;
+  Pop(value);
+  HBKey<10> field(KNull);
+  HBKey<10> table(KNull);
+  Pop(field);
+  Pop(table);
+  DBError error = kErrorTooManyGuests;
+  if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this)) {
+    DBFileUser& fileUser = guest->GetFileUser();
+    // Whoever says what the next one is edits the field.
+    bool const isAllowed = !(flags & RCSerialize::kStore) || fileUser.HasGlobalAccess();
+    error = !isAllowed ? kErrorAccessDenied
+            : !IsTable(fileUser, table) || !field.IsValidSerialKey()
+                ? DBError(kErrorNoField)
+                : RCSerialize::NextSerialValue(fileUser, table, field, value, step, flags);
+  }
+  ResetPerformPush();
+  if (error == kFieldInUse) {
+    bool isSelfConflict = false;
+    unistring const names = GetHolders(error, isSelfConflict);
+    Push(std::uint8_t{isSelfConflict});
+    Push(names);
+  }
+  Push(static_cast<std::int32_t>(error.GetCode()));
+  Push(value);
+  return true;
+}
+
+// --- Tables ------------------------------------------------------------------------------------------------
+
+DBError RCUpdateTable::Call(HBSerialKey<5> const& table) {
+  ResetCallPush();
+  Push(table);
+  return DBError(Send());
+}
+
+bool RCUpdateTable::Perform() {
+  HBKey<10> table(KNull);
+  Pop(table);
+  if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this)) {
+    NetGuestFile::Turn const turn(*guest);
+    // The guest has the lock of the table.
+    if (turn && IsTable(guest->GetFileUser(), table))
+      static_cast<void>(
+          DBRecordContext::Get().ApplySchemaChanges(guest->GetFileUser(), HBSerialKey<5>(table), false));
+  }
+  ResetPerformPush();
+  return true;
+}
+
+// --- Indexes -----------------------------------------------------------------------------------------------
+
+DBError RCBuildIndex::Call(HBSerialKey<5> const& table, HBSerialKey<5> const& field, std::uint32_t options) {
+  ResetCallPush();
+  Push(options);
+  Push(field);
+  Push(table);
+  if (Error const error = Send(); error != 0) return DBError(error);
+  auto const error = Pop<std::uint16_t>();
+  unistring names;
+  Pop(names);
+  if (HasFailed()) return kErrorHostLost;
+  if (names.empty()) return int{error};
+  DBLockError detail(error);
+  detail.SetUserNameList(names);
+  return DBError(detail);
+}
+
+bool RCBuildIndex::Perform() {
+  HBKey<10> table(KNull);
+  HBKey<10> field(KNull);
+  Pop(table);
+  Pop(field);
+  auto const options = Pop<std::uint32_t>();
+  DBError error = kErrorFileClosed;
+  if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this)) {
+    NetGuestFile::Turn const turn(*guest);
+    if (turn && IsTable(guest->GetFileUser(), table) && field.IsValidSerialKey())
+      error = DBField(guest->GetFileUser(), HBSerialKey<5>(table), HBSerialKey<5>(field))
+                  .BuildIndexIfMissing(options);
+  }
+  bool isSelfConflict = false;
+  unistring const names = GetHolders(error, isSelfConflict);
+  ResetPerformPush();
+  Push(names);
+  Push(static_cast<std::uint16_t>(error.GetCode()));
+  return true;
+}
+
+}  // namespace Velmar

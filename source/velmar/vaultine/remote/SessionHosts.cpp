@@ -1,0 +1,123 @@
+#include "DBPermittedListManager.h"
+#include "DBSession.h"
+#include "RCConnection.h"
+#include "RCFileList.h"
+#include "RCNetworkStack.h"
+#include "SSLThreadStorage.h"
+#include "support/Task.h"
+#include "support/Thread.h"
+#include "vaultine/remote/RCConnectToServer.h"
+#include "vaultine/remote/RCGetFileList.h"
+
+namespace Velmar {
+
+namespace {
+
+Error StartNetwork() {
+  Error const error = RCNetworkStack::Get().Initialize(true);
+  return error == kErrorPortInUse ? Error() : error;  // nobody can reach this machine, but it others
+}
+
+}  // namespace
+
+DBError DBSession::GetRemoteFileList(RCFileListResults& results) {
+  if (Error const error = StartNetwork(); error != 0) return error;
+  Task task(184, Task::kCancellable, 0, 0);
+  task.Begin();
+  RCConnectionPtr connection;
+  DBError error;
+  {
+    DBPermittedListManager::Permission const permission(results.address, results.permittedError);
+    error = RCNetworkStack::Get().BindRemoteConnection(results.address, connection, task, nullptr,
+                                                       results.plainAllowed);
+  }
+  if (error != 0) return error;
+  results.connectionType = connection->GetConnectionType();
+  results.certificate = connection->GetRemoteIdentity();
+  results.cloudVersion = connection->GetCloudVersion();
+  return RCGetFileList(connection).Call(results);
+}
+
+// The session may be gone when the answer comes.
+void DBSession::AsyncGetRemoteFileList(std::shared_ptr<RCFileListResults> const& results,
+                                       std::function<void()> completion) {
+  class FileListThread : public Thread, public TaskHandler {
+  public:
+    FileListThread(std::uint32_t session, std::shared_ptr<RCFileListResults> results,
+                   std::function<void()> completion)
+        : mSession(session), mResults(std::move(results)), mCompletion(std::move(completion)) {
+      SetName(u"GetRemoteFileList");
+      SetTaskHandler(this);
+    }
+
+  private:
+    void Main() override {
+      DBError error = GetRemoteFileList(*mResults);
+      for (bool isNextStep = false; mResults->authenticator && (error == kErrorNoSession || error == 8400);
+           isNextStep = true) {
+        if (!mResults->authenticator->GetCredentials(mResults->credentials, isNextStep)) break;
+        error = GetRemoteFileList(*mResults);
+      }
+      mResults->error = error;
+      mResults->state = error == kErrorCancelled ? int{kErrorCancelled} : int{RCFileListResults::kFinished};
+      if (error == kErrorCancelled) return;
+      VisitSession(mSession,
+                   [&](DBSession& session) { session.PerformFunction(std::move(mCompletion), true); });
+    }
+    std::uint32_t const mSession;
+    std::shared_ptr<RCFileListResults> const mResults;
+    std::function<void()> mCompletion;
+  };
+  results->error = -1;
+  results->state = RCFileListResults::kRunning;
+  results->start = Tick::CurrentTick();
+  auto* const thread = new FileListThread(mSessionId, results, std::move(completion));
+  if (thread->Start(true)) return;
+  delete thread;
+  results->error = kErrorOutOfMemory;
+  results->state = RCFileListResults::kFinished;
+}
+
+DBError DBSession::ConnectToServer(RCNetAddress const& address, DBAuthenticationInfo const& credentials,
+                                   RCConnectionPtr& connection, bool permitsAnyCertificate) {
+  if (Error const error = StartNetwork(); error != 0) return error;
+  Task task(183, Task::kCancellable, 0, 0);
+  task.Begin();
+  RCConnectionPtr bound;
+  DBError error;
+  {
+    DBPermittedListManager::Permission const permission(address, permitsAnyCertificate ? kErrorNoTLS : 0);
+    error = RCNetworkStack::Get().BindRemoteConnection(address, bound, task, nullptr, true);
+  }
+  if (error == 0) error = RCConnectToServer(*this, bound.get()).Call(credentials, mName, u"qnapp");
+  if (error == 0) connection = bound;
+  return error;
+}
+
+// --- Certificates ------------------------------------------------------------------------------------------
+
+bool DBSession::CheckPermittedListForHost(unistring const& host, int error) {
+  unistring accepted;
+  return DBPermittedListManager::TheManager().GetValue(host, accepted) && accepted.StringToNum() == error;
+}
+
+bool DBSession::CheckPermittedList(int error) {
+  return CheckPermittedListForHost(GetSSLThreadStorage(Thread::CurrentThread())->GetHostAddress(false),
+                                   error);
+}
+
+// Whose certificate is right again is asked about anew when something is wrong with the next one.
+bool DBSession::CertificateVerificationCallback(Certificate const& /*certificate*/, int error,
+                                                QNCertVerifyCallBackInfo* /*info*/) {
+  constexpr int kDecided = 8550;
+  SSLThreadStorage& connection = *GetSSLThreadStorage(Thread::CurrentThread());
+  if (error == 0) {
+    DBPermittedListManager::TheManager().DeleteKey(connection.GetHostAddress(false));
+    return true;
+  }
+  if (CheckPermittedList(error)) return true;
+  if (connection.GetLastErrorCode() != kDecided) connection.SetLastErrorCode(error);
+  return false;
+}
+
+}  // namespace Velmar

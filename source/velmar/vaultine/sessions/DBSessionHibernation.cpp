@@ -1,0 +1,395 @@
+#include <algorithm>
+#include <set>
+
+#include "DBSession.h"
+#include "DBUserAccount.h"
+#include "HBEncryptionInfo.h"
+#include "HBStreams.h"
+#include "support/Encoding.h"
+#include "support/KeyStorage.h"
+#include "support/Random.h"
+#include "vaultine/sessions/Hibernation.h"
+#include "vaultine/storage/HBPad.h"
+
+namespace Velmar {
+
+// The file VIZIVUZO_Hibernate_17 in the system's temporary folder has two lines, when it was written in seconds, and the session's
+// folder or U+E000, and then one for each file user in the order in which they were made. Its fields, numbers in hexadecimal:
+//   1 for an encrypted file, else 0; the seed of its pad; the number of the temporary file; "1beef", or the folder below the
+//   caches where an encrypted one lies; its name
+// The file of that name has the file's status, and below [F3] of the temporary file, which itself has no name:
+//   01  the path, the file's identifier, 8 bytes; account and password, which only this user can read; type of the account, 4;
+//       kind of client; the file's number, 4; who stands by for its host; 1 when it may log in by itself; after how many minutes its
+//       user is asked again, 4, or -1
+//   02  what the file user keeps of itself     FD  incarnation of the file, 8 bytes
+
+namespace {
+
+constexpr char16_t const* kName = u"VIZIVUZO_Hibernate_17";
+constexpr char16_t const* kPlainMark = u"1beef";
+constexpr char16_t const* kEncryptedFolder = u"Hibernated";
+constexpr char16_t const* kNoFolder = u"\xE000";
+constexpr HBKey<2> KIncarnationID(0xFD);
+constexpr int kCacheFileKeys = 4;
+constexpr int kDocuments = 6;
+constexpr int kRestoreTask = 176;
+constexpr std::int64_t kSecondsAMinute = 60;
+
+UniversalPath GetStatePath() { return Directory::GetTemporaryDirectory().MakeUniversalPath(kName); }
+
+HBKey<5> PathOf(HBAbstractKey const& key) {
+  HBKey<5> path;
+  path.Concat(KHibernation, key);
+  return path;
+}
+
+struct Line {
+  std::uint64_t isEncrypted = 0;
+  std::uint64_t padSeed = 0;
+  std::uint64_t serial = 0;
+  unistring folder = kPlainMark;
+  unistring name;
+
+  UniversalPath GetPath() const {
+    return isEncrypted
+               ? HBFile::GetCachesDirectoryForHostedFile(folder, true)
+                     .MakeUniversalPath(name + u"." + unistring(HBFile::kCacheFileExtension))
+               : Directory::GetTemporaryDirectory().MakeUniversalPath(name + unistring(kTempFileExtension));
+  }
+  std::unique_ptr<HBFile> MakeFile() const {
+    auto file = std::make_unique<HBFile>(GetPath());
+    if (!isEncrypted) file->SetCryptPad(std::make_unique<HBPad>(static_cast<std::uint32_t>(padSeed)));
+    return file;
+  }
+  void Write(unifileostream& out) const {
+    for (std::uint64_t const number : {isEncrypted, padSeed, serial}) out.Hex(number) << unistring(u" ");
+    (out << folder << unistring(u" ") << name).EndLine();
+  }
+  bool Read(std::u16string_view text) {
+    if (!unifileistream::GetHexField(text, isEncrypted) || !unifileistream::GetHexField(text, padSeed) ||
+        !unifileistream::GetHexField(text, serial) || !unifileistream::GetField(text, folder))
+      return false;
+    name = unistring(text);
+    return !name.empty() && name.find(u'/') == unistring::npos && folder.find(u'/') == unistring::npos;
+  }
+  void Delete() const {
+    static_cast<void>(File(GetPath()).Delete());
+    if (isEncrypted) static_cast<void>(PasswordKeychain::DeletePassword(kCacheFileKeys, name));
+  }
+};
+
+// What opens a file user again.
+struct Record {
+  unistring path;
+  std::uint64_t identifier = 0;
+  unistring account;
+  unistringSecure password;
+  std::uint32_t accountType = 0;
+  unistring keyword;
+  std::int32_t serial = 0;
+  unistring standbySettings;
+  std::uint8_t mayLogInAlone = 0;
+  std::int32_t minutes = -1;
+
+  bool Write(SwapOStream& out) const {
+    std::string clear = password.Get().ToUTF8();
+    std::string sealed;
+    bool const isSealed = DataProtection::Protect(clear, sealed);
+    SecureClear(clear);
+    out.Put(path).Put(identifier).Put(account).PutString(sealed.data(), sealed.size());
+    out.Put(accountType).Put(keyword).Put(serial).Put(standbySettings).Put(mayLogInAlone).Put(minutes);
+    return isSealed && !out.HasFailed();
+  }
+  bool Read(SwapIStream& in) {
+    std::string sealed;
+    std::string clear;
+    in.Get(path);
+    in.Get(identifier);
+    in.Get(account);
+    in.GetString(sealed);
+    in.Get(accountType);
+    in.Get(keyword);
+    in.Get(serial);
+    in.Get(standbySettings);
+    in.Get(mayLogInAlone);
+    in.Get(minutes);
+    if (in.HasFailed() || !DataProtection::Unprotect(sealed, clear)) return false;
+    unistring text = unistring::FromUTF8(clear);
+    password = text;
+    text.SecureClear();
+    SecureClear(clear);
+    return true;
+  }
+};
+
+// Who is away for good leaves nothing that could be read.
+Error CreateEncrypted(HBFile& file, unistring const& name, char type) {
+  unistring key = unistring::FromASCII(UUniqueID::GenerateAsHex(false));
+  HBEncryptionInfo info;
+  info.GenerateWithUserKeyAndType(key, type, 1);
+  std::string text;
+  std::string bytes(reinterpret_cast<char const*>(key.data()), key.size() * sizeof(char16_t));
+  Error error = ConversionUtils::ConvertToBase64(bytes, text);
+  if (error == 0)
+    error = PasswordKeychain::AddOrUpdateEARPassword(kCacheFileKeys, name,
+                                                     unistringSecure(unistring::FromASCII(text)));
+  key.SecureClear();
+  SecureClear(bytes);
+  SecureClear(text);
+  return error == 0 ? file.CreateOpen(nullptr, &info) : error;
+}
+
+// Numbers only go up: one that is gone stays so.
+void LeadSerialNumbersTo(std::int32_t wanted) {
+  constexpr std::int32_t kMost = 1 << 20;  // of a file that somebody has written by hand
+  for (std::int32_t next = HBFile::GetNewSerialNumber(); next + 1 < std::min(wanted, kMost);)
+    next = HBFile::GetNewSerialNumber();
+}
+
+}  // namespace
+
+// --- The state ---------------------------------------------------------------------------------------------
+
+DBError DBSession::CreateHibernationFile() {
+  File file(GetStatePath());
+  static_cast<void>(file.Delete());
+  Error error = file.Create();
+  if (error == 0) error = file.SetDataProtectionLevel(2);
+  if (error != 0) return DBError(error);
+  if (!mHibernation) mHibernation = std::make_unique<Hibernation>();
+  mHibernation->isWriting = true;
+  return 0;
+}
+
+void DBSession::CloseHibernationFile(bool deleteIt) {
+  if (mHibernation) mHibernation->isWriting = false;
+  if (deleteIt) static_cast<void>(File(GetStatePath()).Delete());
+}
+
+bool DBSession::WritingHibernationFile() const noexcept { return mHibernation && mHibernation->isWriting; }
+bool DBSession::HasHibernationState() { return GetStatePath().Exists(); }
+
+void DBSession::DeleteHibernationState(bool deleteTempFiles) {
+  UniversalPath const path = GetStatePath();
+  if (deleteTempFiles) {
+    unifileistream in(path.StdioPath(), Unicode::kUTF16);
+    unistring text;
+    for (int number = 0; in.IsGood() && in.GetLine(text); ++number) {
+      if (Line line; number >= 2 && line.Read(text)) line.Delete();
+    }
+  }
+  static_cast<void>(File(path).Delete());
+}
+
+bool DBSession::IsRestoringFromHibernation() const noexcept { return mHibernation && mHibernation->task; }
+Task* DBSession::RestoreFromHibernationTask() const noexcept {
+  return mHibernation ? mHibernation->task : nullptr;
+}
+unistring DBSession::GetCurrentHibernationUsername() const {
+  return mHibernation ? mHibernation->userName : unistring();
+}
+
+// With what everybody knows who opens the file.
+bool DBSession::AllowAutoLoginAfterRestore(DBFileUser const& fileUser) {
+  DBAuthenticationInfo const& credentials = fileUser.GetAuthenticationInfo();
+  if (credentials.GetType() == DBAuthenticationInfo::kOAuth) return false;
+  if (credentials.GetType() == DBAuthenticationInfo::kGuest) return true;
+  DBUserAccountCatalog const& accounts = fileUser.GetUserAccountCatalog();
+  return credentials.GetUserNameW() == accounts.GetDocumentDefaultUserName() &&
+         credentials.GetPassword() == accounts.GetDocumentDefaultPassword();
+}
+
+// --- Saving ------------------------------------------------------------------------------------------------
+
+DBError DBSession::SaveForHibernation() {
+  bool const isOwn = !WritingHibernationFile();
+  if (isOwn) {
+    DeleteHibernationState(true);
+    if (DBError const error = CreateHibernationFile(); error != 0) return error;
+  }
+  DBError error;
+  {
+    unifileostream out(GetStatePath().StdioPath(), Unicode::kUTF16);
+    (out << CurrentTime()).EndLine();
+    (out << (mTempFolder.IsSet() ? mTempFolder.GetPath().GetCommandLineFormat() : unistring(kNoFolder)))
+        .EndLine();
+    std::vector<std::shared_ptr<DBFileUser>> open = mFileUsers.GetCopy();
+    std::sort(open.begin(), open.end(),
+              [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
+    for (std::shared_ptr<DBFileUser> const& fileUser : open) {
+      if (!fileUser->IsOpen() || !fileUser->GetPrivileges()) continue;
+      if (error == 0) error = SaveFileUser(*fileUser, out);
+      static_cast<void>(fileUser->GetMainFile()->PrepareForHibernation());
+    }
+    if (!out.Close() && error == 0) error = kErrorDiskFull;
+  }
+  if (!isOwn) return error;
+  CloseHibernationFile(false);
+  if (error != 0) DeleteHibernationState(true);
+  return error;
+}
+
+DBError DBSession::SaveFileUser(DBFileUser& fileUser, unifileostream& out) {
+  DBFile& file = *fileUser.GetMainFile();
+  DBAuthenticationInfo const& credentials = fileUser.GetAuthenticationInfo();
+  UniversalPath path = file.GetPath();
+  static_cast<void>(path.SetRelativeTo(Directory::GetDirectory(kDocuments).GetPath()));
+  double minutes = -1;
+  Record record;
+  record.path = path.GetUserEntryFormat();
+  record.identifier = file.IsLocal() ? file.GetFileIdentifier() : 0;
+  record.account = credentials.GetUserNameW();
+  record.password = fileUser.GetUpdatedPassword();
+  record.accountType = credentials.GetAccountType();
+  record.keyword = credentials.GetPrivilegeExtension();
+  record.serial = file.GetSerialNumber();
+  record.standbySettings = fileUser.GetStandbySettings();
+  record.mayLogInAlone = AllowAutoLoginAfterRestore(fileUser);
+  if (CheckReauthenticateSetting(fileUser, minutes)) record.minutes = static_cast<std::int32_t>(minutes);
+
+  HBFile& tempFile = *fileUser.GetTempFile();
+  HBPosition state(&tempFile, KNull);
+  state.Delete(KHibernation);
+  BufferSwapOStream own;
+  fileUser.SaveForHibernation(own);
+  SaveSensitiveInfoForHibernation(tempFile);
+  bool isWhole = true;
+  {
+    HBCharOStream stream(state, PathOf(KIndex));
+    isWhole = record.Write(stream);
+  }
+  HBCharOStream(state, PathOf(KType)).PutBytes(own.GetBytes().data(), own.GetBytes().size());
+  state.PutSwapped(PathOf(KIncarnationID), file.GetIncarnationID());
+
+  Line line;
+  line.isEncrypted = file.IsEncrypted();
+  line.padSeed = line.isEncrypted ? 0 : Tick::CurrentmSec();
+  line.serial = static_cast<std::uint32_t>(tempFile.GetSerialNumber());
+  if (line.isEncrypted) line.folder = kEncryptedFolder;
+  line.name = unistring(kTempFilePrefix) + unistring::FromASCII(UUniqueID::GenerateAsHex(false));
+  std::unique_ptr<HBFile> const saved = line.MakeFile();
+  Error error = line.isEncrypted
+                    ? CreateEncrypted(*saved, line.name,
+                                      static_cast<char>(file.GetEncryptionInfo().GetEncryptionType()))
+                    : saved->CreateOpen();
+  if (error == 0) {
+    HBPosition copy(saved.get(), KNull);
+    isWhole = copy.CopyFrom(state, KStatus, 0, nullptr) && copy.CopyFrom(state, KHibernation, 0, nullptr) &&
+              isWhole;
+    error = saved->Close();
+  }
+  state.Delete(KHibernation);
+  if (error == 0) line.Write(out);
+  return error != 0 ? DBError(error) : isWhole ? DBError() : DBError(kErrorDiskFull);
+}
+
+// --- Restoring ---------------------------------------------------------------------------------------------
+
+DBError DBSession::RestoreFromHibernation() {
+  unifileistream in(GetStatePath().StdioPath(), Unicode::kUTF16);
+  unistring text;
+  std::int64_t saved = 0;
+  bool const hasTime = in.IsGood() && in.GetLine(text);
+  std::u16string_view time = text;
+  if (!hasTime || !unifileistream::GetField(time, saved)) return kErrorDoesNotExist;
+  if (!mHibernation) mHibernation = std::make_unique<Hibernation>();
+  Hibernation& state = *mHibernation;
+  Task task(kRestoreTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  state.task = &task;
+  state.minutesAway = (CurrentTime() - saved) / kSecondsAMinute;
+  if (in.GetLine(text) && text != unistring(kNoFolder)) {
+    UniversalPath folder;
+    folder.SetCommandLineFormat(text);
+    mTempFolder = Directory(folder);
+  }
+  AutoOpenMode const mode = std::exchange(mAutoOpenMode, kAutoOpenRestoring);
+  std::vector<std::shared_ptr<DBFileUser>> restored;
+  DBError error;
+  while (error == 0 && in.GetLine(text)) {
+    Line line;
+    if (!task.Continue()) {
+      error = kErrorCancelled;
+    } else if (line.Read(text)) {
+      state.tempFile = line.MakeFile();
+      if (state.tempFile->Open(File::kPermissionRead) == 0) error = RestoreFileUser(restored);
+      state.tempFile.reset();
+    }
+  }
+  for (std::shared_ptr<DBFileUser>& fileUser : restored) {
+    if (error != 0) {
+      static_cast<void>(CloseFileUser(fileUser));
+      continue;
+    }
+    HBPosition own(fileUser->GetTempFile(), KNull);
+    HBCharIStream stream(own, PathOf(KType));
+    if (DBError const failure = fileUser->RestoreFromHibernation(stream); failure != 0) error = failure;
+    stream.Disassociate();
+    own.Delete(KHibernation);
+  }
+  mAutoOpenMode = mode;
+  mHibernation.reset();
+  DeleteHibernationState(true);
+  return error;
+}
+
+// The session's saved temporary file tells what to open.
+DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& restored) {
+  Hibernation& state = *mHibernation;
+  Record record;
+  {
+    HBCharIStream stream(HBPosition(state.tempFile.get(), KNull), PathOf(KIndex));
+    if (!stream.good() || !record.Read(stream)) return kErrorFileClosed;
+  }
+  UniversalPath path;
+  if (!path.SetUserEntryFormat(record.path)) return kErrorFileClosed;
+  if (!path.IsHosted() && !path.IsAbsolute()) {
+    static_cast<void>(path.SetAbsoluteFrom(Directory::GetDirectory(kDocuments).GetPath()));
+    if (File(path).GetFileIdentifier() != record.identifier) return kErrorMissing;  // another one by now
+  }
+  std::vector<UniversalPath> paths{path};
+  std::vector<unistring> standby;
+  DBFileUser::ParseStandbySettings(record.standbySettings, standby);
+  for (unistring const& host : path.IsHosted() ? standby : std::vector<unistring>()) {
+    paths.push_back(path);
+    paths.back().SetPath(u"/" + host + u"/");
+  }
+
+  std::pair const login(record.account, record.password.Get());
+  bool const asks = record.minutes >= 0 && record.minutes <= state.minutesAway && record.mayLogInAlone == 0 &&
+                    !state.confirmed.contains(login);
+  DBAuthenticationInfo credentials(record.account, asks ? unistring() : record.password.Get());
+  credentials.SetAccountType(record.accountType);
+  if (asks) {
+    credentials.SetPromptForAuth(true);
+  } else {
+    credentials.SetPrivilegeExtension(record.keyword);
+  }
+  state.userName = record.account;
+  LeadSerialNumbersTo(std::abs(record.serial));
+  std::shared_ptr<DBFileUser> fileUser;
+  constexpr std::uint32_t kFlags = HBFile::kOpenFromHibernated;
+  if (DBError const error = OpenFileUser(fileUser, paths, nullptr, credentials, kFlags); error != 0)
+    return error;
+  restored.push_back(fileUser);
+  if (!fileUser->GetUserNameW().CaseInsensitiveEqual(record.account)) return kErrorWrongAccount;
+  if (asks) state.confirmed.emplace(fileUser->GetUserNameW(), fileUser->GetUpdatedPassword());
+  return 0;
+}
+
+// What a file user had when it was saved. 20404: the file is another one by now.
+DBError DBSession::FillFromSavedTempFile(DBFile const& file, HBFile& tempFile) {
+  if (!mHibernation || !mHibernation->tempFile) return 0;
+  HBPosition const saved(mHibernation->tempFile.get(), KNull);
+  HBKey<5> created;
+  created.Concat(KStatus, KModified);
+  std::uint32_t before = 0;
+  std::uint32_t now = 0;
+  HBPosition(saved).GetSwapped(created, before);
+  HBPosition(&tempFile, KNull).GetSwapped(created, now);
+  if (before != now) return DBFileError(kErrorFileClosed, Error(20404), file.GetPath(), unistring());
+  HBPosition(&tempFile, KNull).CopyFrom(saved, KHibernation, 0, nullptr);
+  return 0;
+}
+
+}  // namespace Velmar

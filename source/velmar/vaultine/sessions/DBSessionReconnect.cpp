@@ -1,0 +1,68 @@
+#include <algorithm>
+
+#include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
+#include "DBSession.h"
+#include "support/Debug.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr char16_t const* kReauthenticate = u"qnreauthenticate";  // with the minutes behind it
+constexpr std::uint64_t kMostMinutes = 7 * 24 * 60;
+constexpr double kTenSeconds = 1.0 / 6;
+
+// Another machine may still answer.
+bool IsReconnectable(DBError const& error) {
+  auto const* const detail = dynamic_cast<DBFileError const*>(ExtendedError::GetPtr(error));
+  int const reason = detail ? detail->GetFileError().GetCode() : error.GetCode();
+  return reason == kErrorUnverifiedReply || reason == kErrorHostLost || reason == 20606 ||
+         gDebugger.HasExtraFlag("allowReconnect");
+}
+
+}  // namespace
+
+DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
+  DBHost* const host = fileUser.GetHost();
+  if (!host) return kErrorFileClosed;
+  std::vector<unistring> standby;
+  DBFileUser::ParseStandbySettings(fileUser.GetStandbySettings(), standby);
+  DBError error = host->Reconnect();
+  for (unistring const& address : standby) {
+    if (error == 0 || !IsReconnectable(error)) break;
+    if (!address.empty()) error = host->Reconnect(address);
+  }
+  if (error == 0) fileUser.mIsOpen = true;
+  return error;
+}
+
+bool DBSession::CheckReauthenticateSetting(DBFileUser const& fileUser, double& minutes) {
+  DBPrivileges const* const privileges = fileUser.GetPrivileges();
+  if (!privileges) return false;
+  std::size_t const length = std::char_traits<char16_t>::length(kReauthenticate);
+  std::uint64_t least = kMostMinutes + 1;
+  DBMemberTypedIterator<DBPrivilegeExtensions> each(fileUser.GetPrivilegeExtensionsCatalog(),
+                                                    DBCatalog::kByKey);
+  each.SetIgnorePrivileges(true);
+  while (DBPrivilegeExtensions const* const extension = each.GetNext()) {
+    unistring const keyword = extension->GetName();
+    std::size_t begin = 0;
+    if (!unistring(keyword.substr(0, length)).CaseInsensitiveEqual(kReauthenticate) ||
+        !extension->IsPrivilegeSetInList(privileges->GetKey()))
+      continue;
+    least = std::min({least, keyword.ExtractTrailingNumber(length, begin), kMostMinutes});
+  }
+  if (least > kMostMinutes) return false;
+  minutes = least == 0 ? kTenSeconds : static_cast<double>(least);
+  return true;
+}
+
+bool DBSession::SecurityTimeoutsAreInUse() {
+  std::vector<std::shared_ptr<DBFileUser>> const open = mFileUsers.GetCopy();
+  double minutes = 0;
+  return std::any_of(open.begin(), open.end(),
+                     [&](auto const& fileUser) { return CheckReauthenticateSetting(*fileUser, minutes); });
+}
+
+}  // namespace Velmar

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <memory>
+#include <set>
+#include <utility>
+
+#include "DBSession.h"
+#include "HBFile.h"
+
+namespace Velmar {
+
+// What a session knows while it saves or restores its files.
+struct DBSession::Hibernation {
+  bool isWriting = false;
+  // While it restores.
+  Task* task = nullptr;
+  std::int64_t minutesAway = 0;
+  unistring userName;
+  std::unique_ptr<HBFile> tempFile;  // of the file user that is opened
+  std::set<std::pair<unistring, unistring>>
+      confirmed;  // accounts and passwords that its user has given again
+};
+
+}  // namespace Velmar

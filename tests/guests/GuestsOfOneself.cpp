@@ -1,0 +1,53 @@
+#include <cstdlib>
+
+#include "DBPrivilegeExtensions.h"
+#include "DBSession.h"
+#include "DBSessionInfo.h"
+#include "RCNetworkStack.h"
+#include "SpoofUser.h"
+#include "vaultine/accounts/DBSharing.h"
+#include "vaultine/remote/Hosts.h"
+
+namespace Velmar {
+
+// With VELMAR_AS_GUEST=2 whoever opens a file in these tests that another session has open does so over a network, as a guest of
+// the same process. So all that holds between two sessions is tried between a host and a guest.
+
+namespace {
+
+class GuestsOfOneself {
+public:
+  GuestsOfOneself() {
+    if (!std::getenv("VELMAR_AS_GUEST")) return;
+    RCNetworkStack::SetListeningPort(0);
+    RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+    DBSession::sAsGuest = &Open;
+    DBHost::sIsAskedForNews = true;
+  }
+
+private:
+  static bool Open(DBSession& session, DBFile& file, UniversalPath& hosted) {
+    if (SpoofUser::Get().IsValid() || session.IsOfHost())
+      return false;  // the host itself, and for its guests
+    InstallHosts();
+    std::shared_ptr<DBFileUser> const owner = file.GetFileUsers().front();
+    {
+      DBSessionInfo::FullAccess const all(*owner);
+      DBPrivilegeExtensions applications(*owner, DBPrivilegeExtensions::kApp);
+      if (applications.Open() != 0) return false;
+      applications.AddAllPrivilegeSets();
+      if (applications.Commit() != 0) return false;
+    }
+    if (!DBSharing::Get().HasBegun(file) && DBSharing::Get().Begin(*owner) != 0)
+      std::abort();  // nothing would be tried
+    // The ORB takes its usual address for a way around the network.
+    RCNetAddress address(u"127.0.0.2");
+    address.SetPort(RCNetworkStack::GetListeningPort());
+    MakePathFromNetAddress(hosted, address, file.GetPath().GetName());
+    return true;
+  }
+} const sGuestsOfOneself;
+
+}  // namespace
+
+}  // namespace Velmar

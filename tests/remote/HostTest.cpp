@@ -1,0 +1,329 @@
+#include <random>
+#include <string>
+
+#include "DBPrivileges.h"
+#include "NetHostInternalFileUser.h"
+#include "NetHostSession.h"
+#include "RCFileList.h"
+#include "SharedShop.h"
+#include "support/ApplicationInfo.h"
+#include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/remote/RCDownload.h"
+#include "vaultine/remote/RCLogin.h"
+#include "vaultine/remote/RCOpen.h"
+
+namespace Velmar {
+namespace {
+
+using HostTest = SharedShop;
+
+class ServerTest : public HostTest {
+protected:
+  ServerTest() { ApplicationInfo::SetApplicationType(ApplicationInfo::kServer); }
+  ~ServerTest() override { ApplicationInfo::SetApplicationType(mFormer); }
+
+private:
+  int const mFormer = ApplicationInfo::GetApplicationType();
+};
+
+TEST_F(HostTest, GuestsWorkWithTheRightsOfTheirAccounts) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_EQ(file->GuestCount(), 1u);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+  EXPECT_FALSE(remote->HasGlobalAccess());
+  {
+    // As somebody else he keeps what he has open.
+    DBTransaction changes;
+    DBRecordCursor order(*remote, orders);
+    ASSERT_TRUE(order.GetNext());
+    ASSERT_EQ(order.OpenRow(changes), 0);
+    EXPECT_EQ(remote->Relogin({u"Admin", u"guess"}, false, 1), 212);
+    EXPECT_EQ(remote->Relogin({u"Admin", u""}, false, 1), 0);
+    EXPECT_TRUE(remote->HasGlobalAccess());
+    DBTransaction mine;
+    DBRecordCursor same(*file, orders, order.GetRowKey());
+    EXPECT_EQ(same.OpenRow(mine), 301);
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"4"), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+  }
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 4 x 7 = 28");
+  EXPECT_EQ(hers.CloseFileUser(remote), 0);
+  EXPECT_EQ(file->GuestCount(), 0u);
+}
+
+// Whatever anybody sends who has not logged in: he is told which files there are, and what their passwords are hidden with.
+TEST_F(HostTest, NobodyGetsAnythingBeforeALogin) {
+  RCConnectionPtr const connection = Connect();
+  RCOpen::File opened;
+  ASSERT_EQ(RCOpen(connection).Call(path, {}, opened), 0);
+  HBKey<15> record;
+  record.Concat(orders, KItems, HBSerialKey<9>(1));
+  for (int opcode = 1; opcode < 128; ++opcode) {
+    if (opcode == 75 || opcode == 77 || opcode == 78 || opcode == 80) continue;
+    RCTransaction call(connection, static_cast<signed char>(opcode), 4096, 7, opened.number);
+    call.Push(record);
+    ASSERT_EQ(call.Send(), 0) << opcode;
+    std::string const reply(reinterpret_cast<char const*>(call.GetBuffer()), call.GetTransactionLength());
+    EXPECT_EQ(reply.find("Ann"), std::string::npos) << opcode;
+    EXPECT_LT(reply.size(), 40u) << opcode;
+  }
+}
+
+// Whatever a guest's process sends when he has logged in, too: the host goes on, and nobody learns or does more than he may.
+TEST_F(HostTest, NothingThatGuestsSendHurtsTheHost) {
+  std::mt19937 random(4711);
+  auto const choose = [&](std::uint32_t below) { return static_cast<std::uint32_t>(random() % below); };
+  AddGuest(u"Reader", u"pear", DBPrivileges::KReadOnly());
+  Orders const before = GetOrders(*file);
+  DBSession hers(DBAuthenticationInfo(u"Reader", u"pear"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  RCConnectionPtr const connection(remote->GetHost()->GetConnection());
+  std::int32_t const number = remote->GetHost()->GetFileId();
+  HBKey<2> const places[] = {KAccess, KItems, KIndex, KStatus, KRequests, KCatalog, KGlobal, KMasterList};
+  for (int round = 0; round < 3000; ++round) {
+    auto const opcode = static_cast<signed char>(1 + choose(127));
+    if (opcode == 80 || opcode == 81) continue;  // he stays
+    RCTransaction call(connection, opcode, 4096, choose(8) == 0 ? choose(9) : hers.GetSessionID(), number);
+    for (std::uint32_t count = choose(9); count > 0; --count) {
+      HBKey<30> key(KNull);
+      switch (choose(7)) {
+        case 0:
+          call.Push(static_cast<std::uint8_t>(choose(256)));
+          break;
+        case 1:
+          call.Push(static_cast<std::uint16_t>(choose(100)));
+          break;
+        case 2:
+          call.Push(choose(2) ? static_cast<std::uint32_t>(number) : static_cast<std::uint32_t>(random()));
+          break;
+        case 3:
+          call.Push(std::uint64_t{choose(3)} << choose(64));
+          break;
+        case 4:
+          call.Push(unistring(choose(40), u'x'));
+          break;
+        default:
+          key.Append(choose(2) ? HBKey<10>(orders) : HBKey<10>(places[choose(8)]));
+          for (std::uint32_t more = choose(4); more > 0; --more) key.Append(places[choose(8)]);
+          call.Push(key);
+      }
+    }
+    static_cast<void>(call.Send());
+  }
+  EXPECT_EQ(GetOrders(*file), before);
+  EXPECT_EQ(GetOrders(*remote), before);
+  AddOrder(u"Cleo", u"1", u"100");
+  EXPECT_EQ(GetOrders(*file).size(), 3u);
+}
+
+// Nor what his formulas and lists don't need: all logins of a process share what it has got.
+TEST_F(HostTest, WhatALoginMayNotSeeStaysWithTheHost) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"No orders"), 0);
+  set.SetTableAccess(orders, DBAccess());
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Eve", u"pear", set.GetKey());
+  DBSession hers(DBAuthenticationInfo(u"Eve", u"pear"));
+  std::shared_ptr<DBFileUser> here;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(here, engine.GetPath()), 0);
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*here));
+
+  RCConnectionPtr const connection(remote->GetHost()->GetConnection());
+  auto const download = [&](HBAbstractKey const& place, std::string& tree) {
+    HBTempPosition got;
+    HBPosition::NodeState state = HBPosition::kNoNode;
+    Error const error = RCDownloadFromHost(connection, hers.GetSessionID(), remote->GetHost()->GetFileId())
+                            .Call(place, got, place, state);
+    got.ReadTree(place, tree, 1 << 20);
+    return error.GetCode();
+  };
+  std::string tree;
+  for (HBKey<2> const* const below : {&KItems, &KIndex, &KLibrary}) {
+    HBKey<15> place;
+    place.Concat(orders, *below);
+    EXPECT_EQ(download(place, tree), 0);
+    EXPECT_EQ(tree, "");
+  }
+  EXPECT_EQ(download(orders, tree), 0);
+  EXPECT_EQ(tree, "");
+  ASSERT_EQ(download(KUserAccounts, tree), 0);
+  EXPECT_NE(tree.find("Eve"), std::string::npos);
+  HBKey<30> digest(KUserAccounts);
+  digest.Append(KItems, remote->GetUserAccountKey());
+  digest.Append(KRequests);
+  char value[100];
+  std::uint32_t size = 0;
+  HBPosition(file->GetMainFile(), KNull).Get(digest, value, size, sizeof value);
+  ASSERT_GT(size, 30u);
+  EXPECT_EQ(tree.find(std::string(value, size)), std::string::npos);
+
+  DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(his.OpenFileUser(other, path), 0);
+  EXPECT_EQ(GetOrders(*other), GetOrders(*file));
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*here));
+}
+
+// Whoever may do everything may change accounts from elsewhere. Nobody's password changes by that.
+TEST_F(HostTest, AccountsChangeFromElsewhere) {
+  ASSERT_TRUE(file->EnableQnappWithFullAccess());
+  DBSession administrators(DBAuthenticationInfo(u"Admin", u""));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(administrators.OpenFileUser(remote, path), 0);
+  DBUserAccount ann(*remote, u"Ann");
+  ASSERT_EQ(ann.Open(), 0);
+  ASSERT_EQ(ann.SetName(u"Anna"), 0);
+  ASSERT_EQ(ann.Commit(), 0);
+  AddAccount(*remote, u"Ben", u"pear", DBPrivileges::KReadOnly());
+  ASSERT_EQ(administrators.CloseFileUser(remote), 0);
+  Reopen();
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession anyone;
+  std::shared_ptr<DBFileUser> user;
+  for (auto const& [name, password, error] :
+       {std::tuple(u"Anna", u"rose", 0), {u"Anna", u"", 212}, {u"Ben", u"pear", 0}, {u"Ann", u"rose", 212}})
+    EXPECT_EQ(anyone.OpenFileUser(user, engine.GetPath(), nullptr, {name, password}), error)
+        << unistring(name).ToUTF8();
+}
+
+// What a process says of itself opens nothing.
+TEST_F(ServerTest, CredentialsOfTheHostAreNothingFromOutside) {
+  DBSession stranger;
+  std::shared_ptr<DBFileUser> remote;
+  DBAuthenticationInfo const own(DBAuthenticationInfo::kDefaultAdministrator);
+  EXPECT_NE(stranger.OpenFileUser(remote, path, nullptr, own), 0);
+  RCFileListResults wanted;
+  wanted.address = address;
+  wanted.credentials = own;
+  DBUserAccountCatalog::SetRequiresLoginForFileList(true);
+  EXPECT_EQ(DBSession::GetRemoteFileList(wanted), 18);
+  wanted.credentials = {u"Ann", u"guess"};
+  EXPECT_EQ(DBSession::GetRemoteFileList(wanted), 9);
+  wanted.credentials = {u"Ann", u"rose"};
+  EXPECT_EQ(DBSession::GetRemoteFileList(wanted), 0);
+  ASSERT_EQ(wanted.files.size(), 1u);
+  EXPECT_EQ(wanted.files.front().GetPath().GetName(), u"Shop");
+  DBUserAccountCatalog::SetRequiresLoginForFileList(false);
+}
+
+TEST_F(ServerTest, WhoGuessesIsLockedOut) {
+  for (int guess = 0; guess < 7; ++guess) {
+    DBSession stranger;
+    std::shared_ptr<DBFileUser> remote;
+    unistring const password = unistring::FromASCII("guess" + std::to_string(guess));
+    EXPECT_EQ(stranger.OpenFileUser(remote, path, nullptr, {u"ann", password}), guess < 5 ? 212 : 214)
+        << guess;
+  }
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 214);
+  EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Admin", u""}), 0) << "others are";
+}
+
+// By the kind of client and the address, so that nobody locks out the others.
+TEST_F(HostTest, GuessesAreCountedByWhereTheyComeFrom) {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(true);
+  std::shared_ptr<DBFileUser> opened;
+  ASSERT_EQ(host->OpenFileUser(opened, engine.GetPath()), 0);
+  auto& own = static_cast<NetHostInternalFileUser&>(*opened);
+  auto const guess = [&](char16_t const* name, char16_t const* password, char16_t const* from) {
+    return own.IncrementBadAttemptCount({name, password}, from);
+  };
+  for (char16_t const* const password : {u"a", u"b", u"b", u"c", u"", u"c"})
+    EXPECT_FALSE(guess(u"Ann", password, u"::1"));
+  EXPECT_FALSE(own.IsAtBadAttemptLimit({u"ANN", u""}, u"::1"));
+  EXPECT_TRUE(guess(u"aNN", u"d", u"::1"));
+  EXPECT_FALSE(guess(u"Ann", u"e", u"::1")) << "it was the fifth before";
+  EXPECT_TRUE(own.IsAtBadAttemptLimit({u"Ann", u"rose"}, u"::1"));
+  EXPECT_FALSE(own.IsAtBadAttemptLimit({u"Ann", u"rose"}, u"::2"));
+  DBAuthenticationInfo other(u"Ann", u"rose");
+  other.SetPrivilegeExtension(u"qnxdbc");
+  EXPECT_FALSE(own.IsAtBadAttemptLimit(other, u"::1"));
+  own.FlushBadAttempts(false);
+  EXPECT_TRUE(own.IsAtBadAttemptLimit({u"Ann", u"rose"}, u"::1"));
+  own.FlushBadAttempts(true);
+  EXPECT_FALSE(own.IsAtBadAttemptLimit({u"Ann", u"rose"}, u"::1"));
+}
+
+// A guest who is cut off has no locks any more, and others go on.
+TEST_F(HostTest, WhoIsLostLosesHisLocks) {
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders);
+  ASSERT_TRUE(order.GetNext());
+  ASSERT_EQ(order.OpenRow(changes), 0);
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"4"), 0);
+  DBTransaction mine;
+  DBRecordCursor same(*file, orders, order.GetRowKey());
+  ASSERT_EQ(same.OpenRow(mine), 301);
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  EXPECT_EQ(changes.Commit(), 20603);
+  for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
+    Thread::Sleep(10);
+  EXPECT_EQ(same.OpenRow(mine), 0);
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 3 x 7 = 21");
+}
+
+class HearingFileUser : public DBFileUser {
+public:
+  using DBFileUser::DBFileUser;
+  void OnCloseRequest(std::uint32_t code, DBNotifyPkg const& package, DBMesgAddr const&) override {
+    heard += std::to_string(code) + " " + package.text2.ToUTF8() + "\n";
+  }
+  void OnDisconnect(std::uint32_t code, DBNotifyPkg const& package) override {
+    heard += std::to_string(code) + " " + package.text2.ToUTF8() + "\n";
+  }
+  std::string heard;
+};
+class HearingSession : public DBSession {
+protected:
+  DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile,
+                               std::shared_ptr<DBFileUser>& fileUser) override {
+    fileUser = DBFileUser::Initialize(std::make_unique<HearingFileUser>(*this, file, std::move(tempFile)));
+    return 0;
+  }
+};
+
+// A file with guests doesn't close behind their backs. They are asked to leave, and lose it when they don't.
+TEST_F(HostTest, GuestsAreToldBeforeAFileCloses) {
+  HearingSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
+  EXPECT_EQ(file->SetShareable(false), 823);
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  EXPECT_EQ(host->PolitelyCloseFileUser(file, u"Inventory at six", 5, false, false), 823);
+  ASSERT_TRUE(file);
+  hers.ProcessNotifications();
+  EXPECT_EQ(GetOrders(*remote).size(), 2u) << "an answer brings what there is to be told";
+  hers.ProcessMessages();
+  EXPECT_EQ(static_cast<HearingFileUser&>(*remote).heard, "64 Inventory at six\n");
+  EXPECT_EQ(host->ForceCloseFileUser(file, u"Closed", true), 0);
+  EXPECT_FALSE(file);
+  EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 802) << "nobody shares it any more";
+}
+
+TEST_F(HostTest, GuestsHearWhyAFileIsNotThere) {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  host->SetFileLastError(u"Old.jkd12", 805);
+  host->SetFileLastError(u"Odd.jd5", 12345);
+  struct Case {
+    char16_t const* name;
+    int error;
+  };
+  for (auto const& [name, error] :
+       {Case{u"Old", 8506}, {u"Old.jkd12", 8506}, {u"Odd", 12345}, {u"Odder", 0}, {u"None", 0}})
+    EXPECT_EQ(host->GetFileLastError(name), error) << unistring(name).ToUTF8();
+  host->SetFileLastError(u"Old.jkd12", 0);
+  EXPECT_EQ(host->GetFileLastError(u"Old"), 0);
+}
+
+}  // namespace
+}  // namespace Velmar

@@ -1,0 +1,69 @@
+#include "DBExpressionEnv.h"
+#include "RCPerformScriptOnHost.h"
+#include "SharedShop.h"
+
+namespace Velmar {
+namespace {
+
+// An application whose scripts are formulas, which it takes for their own names.
+class FormulaScript : public RCPerformScriptOnHost {
+public:
+  using RCPerformScriptOnHost::RCPerformScriptOnHost;
+  static inline int begun = 0;
+
+protected:
+  DBError StartScript(int id, bool waits, std::shared_ptr<DBFileUser> const& fileUser,
+                      HBSerialKey<7> const& script, unistring const& parameter) override {
+    ++begun;
+    if (script == HBSerialKey<7>(2)) return DBFileError(802, Error(20406), path, u"Report");
+    if (script == HBSerialKey<7>(3)) {
+      ScriptFinished(id, unistring(1'000'001, u'x'), 0);
+      return 0;
+    }
+    DBExpressionEnv const formulas(fileUser.get(), KUnknown);
+    DBData result;
+    DBError const error = formulas.Evaluate(Text(parameter), result);
+    if (waits) ScriptFinished(id, result.GetAsText().AsUnistring(), error);
+    return error;
+  }
+  UniversalPath const path{u"/reports/Orders.pdf"};
+};
+
+class ScriptOnHostTest : public SharedShop {
+protected:
+  void SetUp() override {
+    SharedShop::SetUp();
+    RCNetworkStack::Get().Register<FormulaScript>(RCPerformScriptOnHost::kOpcode, "Perform Script");
+    ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  }
+  DBError Run(int script, unistring const& parameter, bool waits = true) {
+    return RCPerformScriptOnHost(remote).Call(HBSerialKey<7>(script), parameter, waits, result);
+  }
+  DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
+  std::shared_ptr<DBFileUser> remote;
+  unistring result;
+};
+
+TEST_F(ScriptOnHostTest, RunsWithTheRightsOfItsGuest) {
+  EXPECT_EQ(Run(1, u"Get ( AccountName ) & Get ( AccountPrivilegeSetName )"), 0);
+  EXPECT_EQ(result, u"Ann[Data Entry Only]");
+  int const before = FormulaScript::begun;
+  EXPECT_EQ(Run(1, u"1 + 1", false), 0);
+  EXPECT_EQ(result, u"");
+  EXPECT_EQ(FormulaScript::begun, before + 1);
+}
+
+TEST_F(ScriptOnHostTest, TellsWhatHasFailed) {
+  DBError const error = Run(2, u"");
+  ASSERT_EQ(error, 802);
+  auto const* const detail = dynamic_cast<DBFileError const*>(ExtendedError::GetPtr(error));
+  ASSERT_NE(detail, nullptr);
+  EXPECT_EQ(detail->GetFileError(), 20406);
+  EXPECT_EQ(detail->GetPath().GetName(), u"Orders.pdf");
+  EXPECT_EQ(detail->GetMiscString(), u"Report");
+  EXPECT_EQ(Run(1, unistring(1'000'001, u'x')), 513);
+  EXPECT_EQ(Run(3, u""), 736);
+}
+
+}  // namespace
+}  // namespace Velmar

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "../files/Accounts.h"
+#include "../records/Shop.h"
+#include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
+#include "RCConnection.h"
+#include "RCNetworkStack.h"
+#include "support/Task.h"
+#include "vaultine/remote/Hosts.h"
+
+namespace Velmar {
+
+// A shop shares its orders. Its guests live in the same process, and come over the network all the same.
+class SharedShop : public Shop {
+protected:
+  void SetUp() override {
+    InstallHosts();
+    RCNetworkStack::SetListeningPort(0);
+    RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+    Shop::SetUp();
+    AddOrder(u"Ann", u"3", u"7");
+    AddOrder(u"Ben", u"2", u"1.5");
+    AddGuest(u"Ann", u"rose", DBPrivileges::KDataEntry());
+    ASSERT_EQ(file->SetShareable(true), 0);
+    address = RCNetAddress(u"127.0.0.2");  // the ORB takes its usual address for a way around the network
+    address.SetPort(RCNetworkStack::GetListeningPort());
+    MakePathFromNetAddress(path, address, u"Shop");
+  }
+  void AddGuest(unistring const& name, unistring const& password, HBSerialKey<7> const& privileges) {
+    AddAccount(*file, name, password, privileges);
+    DBPrivilegeExtensions applications(*file, DBPrivilegeExtensions::kApp);
+    ASSERT_EQ(applications.Open(), 0);
+    applications.AddAllPrivilegeSets();
+    ASSERT_EQ(applications.Commit(), 0);
+  }
+  RCConnectionPtr Connect() {
+    RCConnectionPtr connection;
+    Task task(3, Task::kCancellable, 0, 0);
+    EXPECT_EQ(RCNetworkStack::Get().BindRemoteConnection(address, connection, task, nullptr, true), 0);
+    return connection;
+  }
+
+  RCNetAddress address;
+  UniversalPath path;
+};
+
+}  // namespace Velmar
