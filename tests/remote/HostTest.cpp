@@ -307,6 +307,8 @@ TEST_F(HostTest, GuestsAreToldBeforeAFileCloses) {
   EXPECT_EQ(static_cast<HearingFileUser&>(*remote).heard, "64 Inventory at six\n");
   EXPECT_EQ(host->ForceCloseFileUser(file, u"Closed", true), 0);
   EXPECT_FALSE(file);
+  remote->GetHost()->TakeNews();
+  EXPECT_FALSE(remote->IsOpen()) << "what he has read so far is no file without its host";
   EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 802) << "nobody shares it any more";
 }
 

@@ -342,12 +342,25 @@ Error DBHostedFile::CompareCounts(HBPosition const& counts, HBPosition& differen
 
 void DBHostedFile::TakeNews() {
   static thread_local bool isAsking = false;
-  if (isAsking || !mConnection.get() || !mConnection.get()->IsConnected()) return;
+  if (isAsking || !mConnection.get() || GetLossReason() != 0) return;
+  {
+    std::lock_guard const lock(mMutex);
+    if (mLogins.empty()) return;
+  }
   isAsking = true;
   RCTransaction call(mConnection, 84, 24, GetReader(), mRemoteSerial);
   call.Push(mRemoteSerial);
-  static_cast<void>(call.Send());
+  Error const error = call.Send();
+  call.Pop<std::uint32_t>();
+  if (error != 0 || call.HasFailed()) Lost(kErrorHostLost);  // or he has closed the file
   isAsking = false;
+}
+
+void DBHostedFile::FollowConnections() {
+  std::lock_guard const lock(sHostedMutex);
+  for (DBHostedFile* const file : sHosted) {
+    if (!file->mConnection->IsConnected() && file->GetLossReason() == 0) file->Lost(kErrorHostLost);
+  }
 }
 
 void DBHostedFile::Follow(RCConnection& connection, std::int32_t, unsigned char const* bytes,

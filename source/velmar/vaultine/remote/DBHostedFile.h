@@ -20,6 +20,8 @@ public:
                QNCertVerifyCallBackInfo* certificateCheck = nullptr);
   ~DBHostedFile() override;
   static void Install();  // from then on sessions open hosted paths
+  static void
+  FollowConnections();  // now and then: who reads only what is here hears, too, that his host is gone
 
   Error Open(Permission permission) override;
   Error Close() override;

@@ -71,6 +71,7 @@ void InstallHosts() {
 }
 
 void TickHosts() {
+  DBHostedFile::FollowConnections();
   RCNetworkStack::Get().GetConnectionList().TickleAConnection();
   if (std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false))
     host->ProcessNotifications();
