@@ -38,6 +38,11 @@ TEST(RCCallsThreadsTest, RefusedAndFailedOnesHaveNoReply) {
   EXPECT_EQ(length(TestCalls::kSession, 0), 0u);
   EXPECT_EQ(length(TestCalls::kSession, 7), 4u);
   EXPECT_EQ(length(99, 7), 0u);  // no such call
+  EXPECT_FALSE(connection->TransactionFactory(99, 100));
+  std::unique_ptr<RCTransaction> const made = connection->TransactionFactory(TestCalls::kEcho, 100);
+  made->Push(std::uint32_t{77});
+  EXPECT_EQ(made->Send(), 0);
+  EXPECT_EQ(made->Pop<std::uint32_t>(), 77u);
   EXPECT_EQ(Ping(connection), 0);
 }
 
@@ -81,6 +86,38 @@ TEST(RCCallsThreadsTest, EndWithTheirConnection) {
     EXPECT_FALSE(connection->IsConnected());
     EXPECT_EQ(Ping(connection), kErrorHostLost);
   }
+}
+
+// The host is asked whether he lives: one who is only slow stays, and who doesn't answer ends all calls that wait for him.
+TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStill) {
+  TestHost const host;
+  BadNetwork between(host.port);
+  TestNetwork network(true);
+  RCNetworkStack::Patience& patience = RCNetworkStack::GetPatience();
+  RCConnectionPtr const connection = network.Bind(between.GetPort());
+  ASSERT_TRUE(connection);
+  patience.silence = 300;
+  between.delay = 20;
+  std::uint32_t const heard = connection->GetLastHeardFrom();
+  EXPECT_TRUE(WaitFor([&] { return network.stack.GetConnectionList().TickleAConnection(); }));
+  EXPECT_TRUE(WaitFor([&] { return connection->GetLastHeardFrom() != heard; }));
+  EXPECT_EQ(Ping(connection), 0);
+
+  between.standsStill = true;
+  patience.answer = 300;
+  std::atomic<bool> hasEnded = false;
+  std::thread caller([&] {
+    EXPECT_EQ(Ping(connection), kErrorHostLost);
+    hasEnded = true;
+  });
+  EXPECT_TRUE(WaitFor([&] {
+    network.stack.GetConnectionList().TickleAConnection();
+    return hasEnded.load();
+  }));
+  caller.join();
+  EXPECT_EQ(network.house.lostHosts, 1);
+  patience.silence = 60000;
+  patience.answer = 30000;
 }
 
 }  // namespace

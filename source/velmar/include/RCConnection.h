@@ -50,12 +50,15 @@ public:
   bool IsEncrypted() const noexcept { return mIsEncrypted; }
   void Cut();  // also those that come later
   bool IsCut() const noexcept { return mIsCut; }
+  // For who only tries to connect: once cut, lines that others have opened stay as they are.
+  void SpareOthers() noexcept { mSparesOthers = true; }
 
 private:
   friend class RCTransport;
   std::mutex mMutex;
   std::vector<RCTransport*> mInUse;
   std::atomic<bool> mIsCut{false};
+  bool mSparesOthers = false;
   bool mIsEncrypted = false;
   unistring mHost;
 };
@@ -177,7 +180,8 @@ public:
 
   // --- Calls -------------------------------------------------------------------------------------------------------------
   std::uint64_t GetNextSessionZeroRCTransactionID() noexcept { return ++mSessionZeroTransactions; }
-  RCTransaction* TransactionFactory(signed char opcode, std::uint32_t size);
+  // A new call of the class that is registered for the opcode, to be sent; null without one.
+  std::unique_ptr<RCTransaction> TransactionFactory(signed char opcode, std::uint32_t size);
   std::uint32_t GetTransactionCount(std::uint32_t sessionId) const;  // that are being performed here
   bool HasTransactions() const;
   void DumpTransactionList() const;

@@ -34,12 +34,12 @@ CORBA::Boolean NotePeer(omni::omniInterceptors::serverReceiveRequest_T::info_T& 
 // --- Threads that call ---------------------------------------------------------------------------------------------------
 
 CORBA::Boolean NoteNewLine(omni::omniInterceptors::clientOpenConnection_T::info_T& info) {
-  info.reject = !RCTransport::Note(info.giop_c.strand().connection, info.peeraddress());
+  info.reject = !RCTransport::Note(info.giop_c.strand().connection, info.peeraddress(), true);
   info.why = "the peer is to be reached encrypted";
   return true;
 }
 CORBA::Boolean NoteLine(omni::omniInterceptors::clientSendRequest_T::info_T& info) {
-  RCTransport::Note(info.giop_c.strand().connection, info.peeraddress());
+  RCTransport::Note(info.giop_c.strand().connection, info.peeraddress(), false);
   return true;
 }
 

@@ -165,6 +165,7 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
   RCTransport const transport(lines);
   RCTimeLimit const limit(GetPatience().answer);
   RCJKD12_var const host = FindHost();
+  if (lines.IsCut()) return {};  // nobody waits for it any more
   if (CORBA::is_nil(host)) {
     error =
         tls.GetLastErrorCode() != 0 ? tls.GetLastErrorCode() : static_cast<int>(tls.GetCertVerifyErrorCode());
@@ -291,7 +292,9 @@ struct RCNetworkStack::Binding {
     DBError error;
     RCConnectionPtr connection;
   };
-  explicit Binding(QNCertVerifyCallBackInfo* info) : receiver(info), hasReceiver(info != nullptr) {}
+  explicit Binding(QNCertVerifyCallBackInfo* info) : receiver(info), hasReceiver(info != nullptr) {
+    lines.SpareOthers();
+  }
   std::optional<Answer> Wait(std::int32_t milliseconds) {
     if (!answered.P(milliseconds)) return {};
     std::lock_guard const lock(mutex);

@@ -134,8 +134,14 @@ RCTransaction* RCNetworkStack::TransactionFactory(RCConnection* connection, sign
   return found->second.factory(connection, size, buffer, length);
 }
 
-RCTransaction* RCConnection::TransactionFactory(signed char opcode, std::uint32_t size) {
-  return RCNetworkStack::Get().TransactionFactory(this, opcode, size, nullptr, 0);
+std::unique_ptr<RCTransaction> RCConnection::TransactionFactory(signed char opcode, std::uint32_t size) {
+  std::unique_ptr<RCTransaction> call(
+      RCNetworkStack::Get().TransactionFactory(this, opcode, size, nullptr, 0));
+  if (!call) return nullptr;
+  call->GetHeader().opcode = opcode;
+  call->GetHeader().number = GetNextSessionZeroRCTransactionID();
+  call->ResetCallPush();
+  return call;
 }
 
 namespace {
@@ -172,7 +178,10 @@ public:
     if (mIsListed) {
       mTimes.emplace(call.GetSleepTickerDeltaPtr(), call.GetIOTickerDeltaPtr());
       mConnection.AddTransaction(call);
-      Log("BeginRC ", ", inLen ", call.GetInputLength());
+      DebugPrint(kCalls) << "BeginRC " << mNumber << ", " << Get().GetTransactionName(call.GetOpCode())
+                         << ", op " << int{call.GetOpCode()} << ", for " << connection.GetRemoteName()
+                         << ", conn " << connection.GetConnectionId() << ", sess " << call.GetSessionId()
+                         << ", inLen " << call.GetInputLength();
     }
     mConnection.IncrementTransactionCount(call.GetSessionId());
   }
@@ -180,21 +189,18 @@ public:
     mConnection.DecrementTransactionCount(mCall.GetSessionId());
     if (!mIsListed) return;
     mTimes.reset();
-    Log("EndRC.. ", ", outLen ", mCall.GetTransactionLength());
-    mConnection.RemoveTransaction(mCall);
-  }
-
-private:
-  void Log(char const* what, char const* lengthName, std::uint32_t length) const {
-    DebugPrint(kCalls) << what << Get().GetTransactionName(mCall.GetOpCode()) << ", op "
-                       << int{mCall.GetOpCode()} << ", for " << mConnection.GetRemoteName() << ", conn "
-                       << mConnection.GetConnectionId() << ", sess " << mCall.GetSessionId() << lengthName
-                       << length << ", elapsed " << mCall.GetStartTick().DiffCurrentMicroSecs() << ", slept "
-                       << *mCall.GetSleepTickerDeltaPtr() << ", waitIO " << *mCall.GetIOTickerDeltaPtr()
+    std::int32_t const slept = *mCall.GetSleepTickerDeltaPtr();
+    std::int32_t const waited = *mCall.GetIOTickerDeltaPtr();
+    std::uint64_t const elapsed = mConnection.RemoveTransaction(mCall);
+    DebugPrint(kCalls) << "EndRC.. " << mNumber << ", outLen " << mCall.GetTransactionLength() << ", elapsed "
+                       << elapsed << ", slept " << slept << ", waitIO " << waited
                        << " task: " << mCall.GetLastTaskId() << " pctx10: " << mCall.GetPercentDone();
   }
 
+private:
   static constexpr int kCalls = 43;  // the level that shows each of them
+  static inline std::atomic<std::uint32_t> sLastNumber{0};
+  std::uint32_t const mNumber = gDebugger.HasBit(kCalls) ? ++sLastNumber : 0;
   RCConnection& mConnection;
   RCTransaction& mCall;
   bool const mIsListed;

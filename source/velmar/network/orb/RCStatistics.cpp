@@ -286,17 +286,19 @@ void RCNetworkStack::DumpConnectionInfo() const {
       << "ConnID\tConnct?\tInited?\tRefs\tLastHeardSec\tIPaddress\tResolvedAddress\tName\tOS\tVersion\t"
          "Language\tMACaddress";
   mConnections.ForEach([&](RCConnection const& connection) {
-    DebugStreamMsg line;
-    line << connection.GetConnectionId() << "\t" << (connection.IsConnected() ? "connect\t" : "disconn\t")
-         << (connection.GotFromBindCall() ? "local\t" : "remote\t") << connection.GetReferenceCount() << "\t"
-         << Tick(connection.GetLastHeardFrom()).DiffCurrentSecs();
-    for (unistring const& text :
-         {connection.GetRemoteAddress().GetAddressString(),
-          connection.GetResolvedAddress().GetAddressString(), connection.GetRemoteName(),
-          GetSystemName(connection.GetRemoteExecutableType()), connection.GetRemoteVersionString(),
-          Locale::GetNonLocalizedLanguage(connection.GetRemoteSystemLanguage()),
-          connection.GetRemoteMACAddress()})
-      line << "\t" << unistring(text.substr(0, text.find(u'\r')));
+    {
+      DebugStreamMsg line;
+      line << connection.GetConnectionId() << "\t" << (connection.IsConnected() ? "connect\t" : "disconn\t")
+           << (connection.GotFromBindCall() ? "local\t" : "remote\t") << connection.GetReferenceCount()
+           << "\t" << Tick(connection.GetLastHeardFrom()).DiffCurrentSecs();
+      for (unistring const& text :
+           {connection.GetRemoteAddress().GetAddressString(),
+            connection.GetResolvedAddress().GetAddressString(), connection.GetRemoteName(),
+            GetSystemName(connection.GetRemoteExecutableType()), connection.GetRemoteVersionString(),
+            Locale::GetNonLocalizedLanguage(connection.GetRemoteSystemLanguage()),
+            connection.GetRemoteMACAddress()})
+        line << "\t" << unistring(text.substr(0, text.find(u'\r')));
+    }
     if (gDebugger.HasBit(kCalls)) connection.DumpTransactionList();
   });
   DebugPrint(kDump) << rule << "----------------";

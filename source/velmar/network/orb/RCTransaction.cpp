@@ -46,6 +46,13 @@ RCTransaction::RCTransaction(RCConnectionPtr connection, signed char opcode, std
 RCTransaction::RCTransaction(RCConnection* connection, std::uint32_t size, unsigned char* buffer,
                              std::uint32_t length, bool owns)
     : mConnection(connection), mOwned(owns ? buffer : nullptr), mBuffer(buffer), mSize(size) {
+  if (!buffer) {  // nothing was received: it is to be sent
+    mSize = std::max(size, kHeaderSize);
+    mOwned.reset(new unsigned char[mSize]);
+    mBuffer = mOwned.get();
+    ResetCallPush();
+    return;
+  }
   mLength = kHeaderSize;
   if (length < kHeaderSize || length > size) {
     mLength = 0;

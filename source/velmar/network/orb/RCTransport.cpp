@@ -42,12 +42,12 @@ void RCTransport::Take(omni::giopConnection*& held, omni::giopConnection* line) 
   held = line;
 }
 
-bool RCTransport::Note(omni::giopConnection* line, char const* peer) {
+bool RCTransport::Note(omni::giopConnection* line, char const* peer, bool isNew) {
   if (!sCurrent || !line) return true;
   std::lock_guard const lock(sCurrent->mMutex);
   Take(sCurrent->mLine, line);
   sCurrent->mIsEncrypted = peer && std::string_view(peer).starts_with("giop:ssl:");
-  if (sCurrent->mIsCut) line->Shutdown();
+  if (sCurrent->mIsCut && (isNew || !sCurrent->mLines.mSparesOthers)) line->Shutdown();
   return sCurrent->mIsEncrypted || !sCurrent->mLines.mIsEncrypted;
 }
 

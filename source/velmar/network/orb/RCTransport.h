@@ -31,7 +31,7 @@ public:
   bool IsEncrypted() const noexcept { return mIsEncrypted; }
 
   // The ORB's interceptors call it, on the thread of the call. The address is as "giop:ssl:HOST:PORT".
-  static bool Note(omni::giopConnection* line, char const* peer);  // false: it must not be used
+  static bool Note(omni::giopConnection* line, char const* peer, bool isNew);  // false: it must not be used
 
 private:
   static void Take(omni::giopConnection*& held, omni::giopConnection* line);
