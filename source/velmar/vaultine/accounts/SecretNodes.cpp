@@ -5,8 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "DBFileUser.h"
-#include "DBUserAccount.h"
+#include "DBKeys.h"
 
 namespace Velmar {
 
@@ -93,18 +92,6 @@ void SecretNodes::Restore(HBPosition& sent, HBAbstractKey const& place, HBPositi
     std::uint32_t size = 0;
     if (sent.Get(below, &first, size, 1) != HBPosition::kLeafNode || size > 0) continue;
     if (!stored.IsAssociated() || !sent.CopyFrom(stored, below, 0, nullptr)) sent.Delete(below);
-  }
-}
-
-void SecretNodes::SealAccounts(DBFileUser const& fileUser) {
-  HBPosition root(fileUser.GetMainFile(), KNull);
-  DBMemberTypedIterator<DBUserAccount> accounts(fileUser.GetUserAccountCatalog(), DBCatalog::kByKey);
-  accounts.SetIgnorePrivileges(true);
-  while (DBUserAccount const* const account = accounts.GetNext()) {
-    HBKey<255> path(KUserAccounts);
-    path.Append(KItems, account->GetKey());
-    path.Append(KCount);
-    root.Put(path, account->ComputeCRC().GetBytes(), CRC::kSize);
   }
 }
 

@@ -4,8 +4,6 @@
 
 namespace Velmar {
 
-class DBFileUser;
-
 // Nodes of a file that a host tells nobody: what passwords have left in accounts, the password of the file's usual login, and the
 // credentials of external sources. Guests get empty values in their place. Where they send these back, the file's own stay.
 class SecretNodes {
@@ -17,8 +15,6 @@ public:
   static void Hide(HBPosition& copy, HBAbstractKey const& place);
   // In what is about to take that place in the file.
   static void Restore(HBPosition& sent, HBAbstractKey const& place, HBPosition const& file);
-  // Afterwards: a guest has made the digests of the accounts without them.
-  static void SealAccounts(DBFileUser const& fileUser);
 };
 
 }  // namespace Velmar

@@ -180,6 +180,7 @@ std::uint32_t DBSession::CountValidSessions() {
 
 DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   if (!fileUser) return 0;
+  if (mHibernation) std::erase(mHibernation->restored, fileUser);
   if (!fileUser->mIsDestroyed) {
     fileUser->mIsDestroyed = true;
     if (DBError const error = DestroyFileUser(*fileUser); error != 0) {

@@ -304,7 +304,6 @@ DBError DBSession::RestoreFromHibernation() {
     mTempFolder = Directory(folder);
   }
   AutoOpenMode const mode = std::exchange(mAutoOpenMode, kAutoOpenRestoring);
-  std::vector<std::shared_ptr<DBFileUser>> restored;
   DBError error;
   while (error == 0 && in.GetLine(text)) {
     Line line;
@@ -312,23 +311,25 @@ DBError DBSession::RestoreFromHibernation() {
       error = kErrorCancelled;
     } else if (line.Read(text)) {
       state.tempFile = line.MakeFile();
-      if (state.tempFile->Open(File::kPermissionRead) == 0) error = RestoreFileUser(restored);
+      if (state.tempFile->Open(File::kPermissionRead) == 0) error = RestoreFileUser(state.restored);
       state.tempFile.reset();
     }
   }
-  for (std::shared_ptr<DBFileUser>& fileUser : restored) {
-    if (error != 0) {
-      static_cast<void>(CloseFileUser(fileUser));
-      continue;
-    }
-    HBPosition own(fileUser->GetTempFile(), KNull);
+  for (std::size_t i = 0; error == 0 && i < state.restored.size(); ++i) {
+    HBPosition own(state.restored[i]->GetTempFile(), KNull);
     HBCharIStream stream(own, PathOf(KType));
-    if (DBError const failure = fileUser->RestoreFromHibernation(stream); failure != 0) error = failure;
+    error = state.restored[i]->RestoreFromHibernation(stream);
     stream.Disassociate();
     own.Delete(KHibernation);
   }
+  while (error != 0 && !state.restored.empty()) {
+    std::shared_ptr<DBFileUser> fileUser = state.restored.back();
+    state.restored.pop_back();
+    static_cast<void>(CloseFileUser(fileUser));
+  }
   mAutoOpenMode = mode;
-  mHibernation.reset();
+  state.task = nullptr;
+  state.confirmed.clear();
   DeleteHibernationState(true);
   return error;
 }

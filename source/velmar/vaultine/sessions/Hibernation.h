@@ -18,7 +18,8 @@ struct DBSession::Hibernation {
   unistring userName;
   std::unique_ptr<HBFile> tempFile;  // of the file user that is opened
   std::set<std::pair<unistring, unistring>>
-      confirmed;  // accounts and passwords that its user has given again
+      confirmed;                                      // accounts and passwords that its user has given again
+  std::vector<std::shared_ptr<DBFileUser>> restored;  // that the application has not closed since
 };
 
 }  // namespace Velmar

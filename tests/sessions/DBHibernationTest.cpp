@@ -1,0 +1,102 @@
+#include "../files/Accounts.h"
+#include "../records/Shop.h"
+#include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
+
+namespace Velmar {
+namespace {
+
+// Answers with a password that her user types.
+class AskingSession : public DBSession {
+public:
+  using DBSession::DBSession;
+  int asked = 0;
+
+protected:
+  DBError Authenticate(DBError const&, LoginFlags, UniversalPath const&, DBAuthenticationInfo& credentials,
+                       std::unique_ptr<unistringSecure>&) override {
+    ++asked;
+    credentials = {u"Ann", u"rose"};
+    return 0;
+  }
+};
+
+class DBHibernationTest : public Shop {
+protected:
+  void SetUp() override {
+    Shop::SetUp();
+    AddOrder(u"Ann", u"3", u"7");
+    AddAccount(*file, u"Ann", u"rose", DBPrivileges::KDataEntry());
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+  }
+  void TearDown() override { DBSession::DeleteHibernationState(true); }
+  std::shared_ptr<DBFileUser> GetOnlyFile(DBSession& restored) {
+    auto const open = restored.GetFileUserListCopy();
+    return open.size() == 1 ? open.front() : nullptr;
+  }
+};
+
+TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
+  std::int32_t number = 0;
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    number = file->GetSerialNumber();
+    DBData value;
+    ASSERT_EQ(value.SetAsText(u"thirty", file->GetLocale()), 0);
+    file->GetGlobalVars().SetVariableValue(u"$$days", value, true);
+    value.SetAsNumber(FixPt(7));
+    file->GetScopedVars().SetVariableValue(u"$week\\3", value, false);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    EXPECT_TRUE(DBSession::HasHibernationState());
+    file.reset();
+  }
+  AskingSession after;
+  ASSERT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_EQ(after.asked, 0);
+  EXPECT_FALSE(DBSession::HasHibernationState());
+  std::shared_ptr<DBFileUser> const restored = GetOnlyFile(after);
+  ASSERT_TRUE(restored);
+  EXPECT_EQ(restored->GetUserNameW(), u"Ann");
+  EXPECT_GE(restored->GetSerialNumber(), number);
+  EXPECT_EQ(GetOrders(*restored), Orders{"1 Ann 3 x 7 = 21"});
+  DBData value;
+  EXPECT_TRUE(restored->GetGlobalVars().GetVariableValue(u"$$days", value));
+  EXPECT_EQ(value.GetAsText().AsUnistring(), u"thirty");
+  EXPECT_TRUE(restored->GetScopedVars().GetVariableValue(u"$week\\3", value));
+  EXPECT_EQ(value.GetAsNumber(), FixPt(7));
+}
+
+// The privilege set says for how long nobody else may sit down there.
+TEST_F(DBHibernationTest, WhoWasAwayTooLongIsAskedAgain) {
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  double minutes = 0;
+  EXPECT_TRUE(DBSession::CheckReauthenticateSetting(*file, minutes));
+  EXPECT_EQ(minutes, 10) << "as new files have it";
+  for (auto const& [keyword, expected] : {std::pair(u"qnreauthenticate20000", 10.0),
+                                          {u"QNReauthenticate5", 5.0},
+                                          {u"qnreauthenticate0", 1.0 / 6}}) {
+    DBPrivilegeExtensions extension(*file, KUnknown);
+    ASSERT_EQ(extension.Create(), 0);
+    ASSERT_EQ(extension.SetName(keyword), 0);
+    extension.AddAllPrivilegeSets();
+    ASSERT_EQ(extension.Commit(), 0);
+    EXPECT_TRUE(DBSession::CheckReauthenticateSetting(*file, minutes));
+    EXPECT_DOUBLE_EQ(minutes, expected);
+  }
+  EXPECT_TRUE(session.SecurityTimeoutsAreInUse());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  AskingSession after;
+  ASSERT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_EQ(after.asked, 1);
+  EXPECT_TRUE(GetOnlyFile(after));
+}
+
+}  // namespace
+}  // namespace Velmar
