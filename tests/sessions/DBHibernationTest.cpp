@@ -24,16 +24,23 @@ protected:
 class DBHibernationTest : public Shop {
 protected:
   void SetUp() override {
+    // A user has one saved state there, and tests run side by side.
+    ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
     Shop::SetUp();
     AddOrder(u"Ann", u"3", u"7");
     AddAccount(*file, u"Ann", u"rose", DBPrivileges::KDataEntry());
     ASSERT_EQ(session.CloseFileUser(file), 0);
   }
-  void TearDown() override { DBSession::DeleteHibernationState(true); }
+  void TearDown() override {
+    DBSession::DeleteHibernationState(true);
+    ::setenv("TMPDIR", "/tmp", 1);
+  }
   std::shared_ptr<DBFileUser> GetOnlyFile(DBSession& restored) {
     auto const open = restored.GetFileUserListCopy();
     return open.size() == 1 ? open.front() : nullptr;
   }
+
+  TestFolder const temporary;
 };
 
 TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
