@@ -307,6 +307,33 @@ TEST_F(DBOdbcSourceTest, FollowsWhatOthersDo) {
   EXPECT_EQ(second.CloseFileUser(other), 0);
 }
 
+// Rows of others that came after the count, whoever meets them first, hide none that were counted.
+TEST_F(DBOdbcSourceTest, LosesNoRowsToNewerOnes) {
+  server.Run("USE shop; CREATE TABLE crowd(id INT PRIMARY KEY, v VARCHAR(60))");
+  HBSerialKey<5> const table = Import(u"crowd");
+  DBTableProxy& proxy = file->GetTableProxy(table);
+  for (bool const isFoundFirst : {false, true}) {
+    server.Run("USE shop; DELETE FROM crowd; INSERT INTO crowd SELECT seq, 'old' FROM seq_1001_to_4000");
+    Source().SyncAllTables(nullptr);
+    ASSERT_EQ(proxy.GetRowCount(), 3000u);
+    server.Run("USE shop; INSERT INTO crowd SELECT seq, 'new' FROM seq_1_to_" +
+               std::string(isFoundFirst ? "1000" : "10"));
+    if (isFoundFirst) {
+      DBTempRidList found(*file);
+      EXPECT_EQ(
+          Source().FindValues(proxy.GetTableKey(), HBSerialKey<5>(proxy.GetFieldCatalog().GetKeyByName(u"v")),
+                              {u"new"}, found),
+          0);
+      EXPECT_EQ(found.GetCount(), 1000);
+    }
+    std::map<std::string, int> counts;
+    for (DBRecordCursor each(*file, table); each.GetNext();) ++counts[Get(each, u"v")];
+    EXPECT_EQ(counts["old"], 3000) << isFoundFirst;
+    EXPECT_EQ(counts.size(), 2u);
+    EXPECT_EQ(proxy.GetRowCount(), isFoundFirst ? 4000u : 3010u);
+  }
+}
+
 TEST_F(DBOdbcSourceTest, AsksWhereCredentialsAreRefused) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY)");
   SetReference(u"\"anna\"", u"\"wrong\"");

@@ -242,20 +242,13 @@ DBError DBExternalTable::FindRows(unistring const& condition, long long most,
   task.Begin();
   HBPosition records = GetRecords();
   bool const isChanging = proxy.HasHeldRows();
-  std::vector<std::uint64_t> used;
-  std::vector<std::uint64_t> made;  // since the last count
-  DBRidListIter unbound(mUnbound);
+  Numbering numbering(*this);
   DBError error;
   rows.clear();
   while (error == 0 && query.NextRow()) {
     unistring const id = MakeId(ReadKey(query));
     HBSerialKey<9> row(FindRow(id));
-    if (row.GetValue() == 0) {
-      bool const isCounted = unbound.NextRid(row);
-      if (!isCounted) row = TakeRows(1);
-      (isCounted ? used : made).push_back(row.GetValue());
-      Bind(row, id);
-    }
+    if (row.GetValue() == 0) row = numbering.Next(id);
     rows.push_back(row.GetValue());
     if (!isChanging || !proxy.IsHeld(row.GetValue())) {
       if (isWhole) {
@@ -266,12 +259,9 @@ DBError DBExternalTable::FindRows(unistring const& condition, long long most,
     }
     if (!task.ContinueIncrement(1)) error = task.GetError();
   }
-  unbound.Disassociate();
-  DBTempRidList bound(mSource.GetFileUser());
-  bound.Add(used);
-  mUnbound.PruneRids(bound);
-  for (std::uint64_t const row : made) proxy.ExtendRecordSets(HBSerialKey<9>(row));
-  return error != 0 ? error : query.GetFetchError();
+  if (error == 0) error = query.GetFetchError();
+  DBError const numbered = numbering.Finish(nullptr);
+  return error != 0 ? error : numbered;
 }
 
 // Plain texts are looked for as the column compares them, by its index; others as most languages do, by reading the column.

@@ -121,6 +121,36 @@ DBRowKeyValues DBExternalTable::ReadKey(ODBCQuery& query) const {
 
 // --- The list of all rows ----------------------------------------------------------------------------------
 
+// How many of them the source counts, too: it lacks the new ones of transactions, and still has those that they delete.
+std::int64_t DBExternalTable::CountKnown(DBRidList& all) {
+  DBTempRidList made(mSource.GetFileUser());
+  DBTempRidList deleted(mSource.GetFileUser());
+  mSource.GetFileUser().GetTableProxy(mTable).GetPendingRows(made, deleted);
+  all.OrRids(made);
+  std::int64_t known = all.GetCount() - made.GetCount();
+  HBSerialKey<9> row;
+  for (DBRidListIter each(deleted); each.NextRid(row);) known += mKeys.NodeExists(row) || mUnbound.IsSet(row);
+  return known;
+}
+
+// Rows that others have added since the count take numbers that were meant for rows nobody has read yet. So who gives the last
+// one away counts again.
+DBError DBExternalTable::NumberTheRest() {
+  if (!mUnbound.IsClear()) return 0;
+  std::int64_t count = 0;
+  if (DBError const error = CountRows(count); error != 0) return error;
+  DBFileUser& fileUser = mSource.GetFileUser();
+  DBTableProxy& proxy = fileUser.GetTableProxy(mTable);
+  std::int64_t const known = CountKnown(proxy.GetMasterRecList());
+  if (known >= count) return 0;
+  HBSerialKey<9> const first(proxy.TakeRowNumbers(static_cast<std::uint64_t>(count - known)));
+  mUnbound.AddRange(first, count - known);
+  DBTempRidList rest(fileUser);
+  rest.AddRange(first, count - known);
+  proxy.ExtendRecordSets(rest);
+  return 0;
+}
+
 DBError DBExternalTable::SyncMasterList(DBRidList& all) {
   std::int64_t count = 0;
   if (DBError const error = CountRows(count); error != 0) return error;  // the list says more than that
@@ -133,16 +163,11 @@ DBError DBExternalTable::SyncMasterList(DBRidList& all) {
     for (mKeys.GetBegin(); mKeys.GetNext(known) != HBPosition::kNoNode;) all.Add(HBSerialKey<9>(known));
   }
   mTextForms.clear();
-  DBTempRidList made(fileUser);
-  DBTempRidList deleted(fileUser);
-  proxy.GetPendingRows(made, deleted);
-  all.OrRids(made);
-  std::int64_t known = all.GetCount() - made.GetCount();  // as the source counts them
-  HBSerialKey<9> row;
-  for (DBRidListIter each(deleted); each.NextRid(row);) known += mKeys.NodeExists(row) || mUnbound.IsSet(row);
+  std::int64_t known = CountKnown(all);
 
   // Which rows have gone is only to be found out of those that somebody has seen.
   DBTempRidList unseen(fileUser);
+  HBSerialKey<9> row;
   DBRidListIter last(mUnbound);
   for (last.GetEnd(); known > count && last.PrevRid(row);) {
     if (proxy.IsHeld(row.GetValue())) continue;
@@ -209,6 +234,32 @@ DBError DBExternalTable::FindVanished(std::vector<std::uint64_t>& rows) {
 
 // --- Numbers get keys --------------------------------------------------------------------------------------
 
+// A row that nobody has read yet gets one of the counted numbers, or a new one when others have added more since the count.
+HBSerialKey<9> DBExternalTable::Numbering::Next(unistring const& id) {
+  HBSerialKey<9> row;
+  bool const isCounted = mUnbound.NextRid(row);
+  if (!isCounted) row = mTable.TakeRows(1);
+  (isCounted ? mUsed : mMade).push_back(row.GetValue());
+  mTable.Bind(row, id);
+  return row;
+}
+
+DBError DBExternalTable::Numbering::Finish(DBAbstractRidList* wanted) {
+  mUnbound.Disassociate();
+  DBFileUser& fileUser = mTable.mSource.GetFileUser();
+  if (!mMade.empty()) {
+    DBTempRidList made(fileUser);
+    made.Add(mMade);
+    fileUser.GetTableProxy(mTable.mTable).ExtendRecordSets(made);
+  }
+  if (mUsed.empty()) return 0;
+  DBTempRidList used(fileUser);
+  used.Add(mUsed);
+  mTable.mUnbound.PruneRids(used);
+  if (wanted) wanted->PruneRids(used);
+  return mTable.NumberTheRest();
+}
+
 // Reads keys behind the last one until all that is wanted has a key, once around the table. What then is left has none: the table
 // has become shorter.
 DBError DBExternalTable::BindRows(DBAbstractRidList& wanted, Task& task) {
@@ -266,26 +317,19 @@ DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wante
   ODBCQuery query(mSource.GetConnection());
   if (DBError const error = query.ExecuteDirect(statement, kPage); error != 0) return error;
   HBPosition records = GetRecords();
-  std::vector<std::uint64_t> used;
-  DBRidListIter unbound(mUnbound);
+  Numbering numbering(*this);
   DBError error;
   while (error == 0 && query.NextRow()) {
     ++count;
     mLastKey = ReadKey(query);
     unistring const id = MakeId(mLastKey);
-    HBSerialKey<9> row;
-    if (FindRow(id) != 0 || !unbound.NextRid(row))
-      continue;  // more rows than were counted wait for the next count
-    Bind(row, id);
-    used.push_back(row.GetValue());
+    if (FindRow(id) != 0) continue;
+    HBSerialKey<9> const row = numbering.Next(id);
     if (isWhole) error = StoreRecord(records, row, query);
   }
-  unbound.Disassociate();
-  DBTempRidList bound(mSource.GetFileUser());
-  bound.Add(used);
-  mUnbound.PruneRids(bound);
-  wanted.PruneRids(bound);
-  return error != 0 ? error : query.GetFetchError();
+  if (error == 0) error = query.GetFetchError();
+  DBError const numbered = numbering.Finish(&wanted);
+  return error != 0 ? error : numbered;
 }
 
 // --- Records -----------------------------------------------------------------------------------------------
@@ -507,17 +551,9 @@ DBError DBExternalTable::FindUniqueId(unistring const& id, HBSerialKey<9>& row) 
   bool exists = false;
   if (DBError const error = KeyExists(values, exists); error != 0) return error;
   if (!exists) return kErrorNoRecord;
-  DBRidListIter unbound(mUnbound);
-  bool const isCounted = unbound.GetFirstRid(row);
-  unbound.Disassociate();
-  if (isCounted) {
-    mUnbound.Remove(row);
-  } else {  // somebody has made it since
-    row = TakeRows(1);
-    mSource.GetFileUser().GetTableProxy(mTable).ExtendRecordSets(row);
-  }
-  Bind(row, id);
-  return 0;
+  Numbering numbering(*this);
+  row = numbering.Next(id);
+  return numbering.Finish(nullptr);
 }
 
 }  // namespace Velmar

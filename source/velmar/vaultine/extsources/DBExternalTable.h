@@ -98,6 +98,20 @@ private:
   DBError CountRows(std::int64_t& count);
 
   // Numbers and keys.
+  class Numbering {
+  public:
+    explicit Numbering(DBExternalTable& table) : mTable(table), mUnbound(table.mUnbound) {}
+    HBSerialKey<9> Next(unistring const& id);
+    DBError Finish(DBAbstractRidList* wanted);  // takes those out that have a key now
+
+  private:
+    DBExternalTable& mTable;
+    DBRidListIter mUnbound;
+    std::vector<std::uint64_t> mUsed;
+    std::vector<std::uint64_t> mMade;
+  };
+  std::int64_t CountKnown(DBRidList& all);
+  DBError NumberTheRest();
   std::uint64_t FindRow(unistring const& id);
   void Bind(HBSerialKey<9> const& row, unistring const& id);
   void Forget(HBSerialKey<9> const& row);
