@@ -12,15 +12,18 @@
 namespace Velmar {
 
 // A shop shares its orders. Its guests live in the same process, and come over the network all the same.
-class SharedShop : public Shop {
+template <class File>
+class Shared : public File {
 protected:
+  using File::file;
+
   void SetUp() override {
     InstallHosts();
     RCNetworkStack::SetListeningPort(0);
     RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
-    Shop::SetUp();
-    AddOrder(u"Ann", u"3", u"7");
-    AddOrder(u"Ben", u"2", u"1.5");
+    File::SetUp();
+    this->AddOrder(u"Ann", u"3", u"7");
+    this->AddOrder(u"Ben", u"2", u"1.5");
     AddGuest(u"Ann", u"rose", DBPrivileges::KDataEntry());
     ASSERT_EQ(file->SetShareable(true), 0);
     address = RCNetAddress(u"127.0.0.2");  // the ORB takes its usual address for a way around the network
@@ -44,5 +47,6 @@ protected:
   RCNetAddress address;
   UniversalPath path;
 };
+using SharedShop = Shared<Shop>;
 
 }  // namespace Velmar

@@ -95,17 +95,15 @@ bool IsPlace(QuadChar const& type) noexcept {
 
 Error ContainerSave::Run(DBBinaryData& value, HBAbstractKey const& field, DBCursor const* cursor) {
   if (Error const error = FindPlace(value, field, cursor); error != 0) return error;
-  DBContainerPlace former;
-  bool const isOutside = value.GetPlace(former);
-  if (value.IsStoredIn(mFileUser, mTable) &&
-      (value.IsReuseLibraryObject() || (isOutside ? mPlace && *mPlace == former : !mPlace))) {
+  if (IsInPlace(value, mFileUser, mTable, mPlace ? &*mPlace : nullptr)) {
     mKey = value.GetKey();
     mStored = value.GetStored();
     return 0;
   }
 
   // Damage would look like the picture from then on.
-  if (isOutside && former.IsSecure()) {
+  DBContainerPlace former;
+  if (value.GetPlace(former) && former.IsSecure()) {
     if (Error const error = value.VerifyRemoteContainer(true); error != 0) return error;
   }
 
@@ -144,14 +142,28 @@ Error ContainerSave::CheckSizes(DBBinaryData& value) {
 
 // --- Where the field wants it ------------------------------------------------------------------------------
 
-Error ContainerSave::FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKey, DBCursor const* cursor) {
-  unistring path = value.TakeSolvedCalc();
-  if (!value.IsDataRemotable() || mTable == KUnknown || fieldKey.IsEmpty()) return 0;
-  DBField const field(const_cast<DBFileUser&>(mFileUser).GetTableProxy(mTable).GetFieldCatalog(),
+bool ContainerSave::ChoosePlace(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                HBAbstractKey const& fieldKey, DBCursor const* cursor, unistring& folder,
+                                DBContainerPlace& place) {
+  folder = value.TakeSolvedCalc();
+  if (!value.IsDataRemotable() || table == KUnknown || fieldKey.IsEmpty()) return false;
+  DBField const field(const_cast<DBFileUser&>(fileUser).GetTableProxy(table).GetFieldCatalog(),
                       DBFieldSpec(HBKey<15>(fieldKey)).GetFieldKey());
-  if (path.empty()) path = SolvePath(field, cursor);
+  if (folder.empty()) folder = SolvePath(field, cursor);
+  return GetPlace(field, folder, place);
+}
+
+bool ContainerSave::IsInPlace(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                              DBContainerPlace const* wanted) {
+  if (!value.IsStoredIn(fileUser, table)) return false;
+  DBContainerPlace former;
+  return value.IsReuseLibraryObject() || (value.GetPlace(former) ? wanted && *wanted == former : !wanted);
+}
+
+Error ContainerSave::FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKey, DBCursor const* cursor) {
+  unistring folder;
   DBContainerPlace place;
-  if (!GetPlace(field, path, place)) return 0;
+  if (!ChoosePlace(value, mFileUser, mTable, fieldKey, cursor, folder, place)) return 0;
   std::unique_ptr<DBBaseDirectoryEntry> const base =
       mFileUser.GetBaseDirectoryCatalog().Find(static_cast<std::uint32_t>(place.baseFolder));
   if (!base) return kErrorBadPath;

@@ -23,6 +23,13 @@ public:
   Error Run(DBBinaryData& value, HBAbstractKey const& field, DBCursor const* cursor);
   // Where a field wants its containers; false: in the database. Open storage has a folder, which the field's formula gives.
   static bool GetPlace(DBField const& field, unistring const& path, DBContainerPlace& place);
+  // The same for one value; the folder also when somebody else finds the place.
+  static bool ChoosePlace(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                          HBAbstractKey const& field, DBCursor const* cursor, unistring& folder,
+                          DBContainerPlace& place);
+  // Whether the table has it already, as the field wants it; null: in the database.
+  static bool IsInPlace(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                        DBContainerPlace const* wanted);
   static unistring SolvePath(DBField const& field, DBCursor const* cursor);
 
   HBSerialKey<5> const& GetKey() const noexcept { return mKey; }

@@ -15,12 +15,12 @@
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBWholeChange.h"
+#include "vaultine/values/DBHostContainers.h"
 
 namespace Velmar {
 
 namespace {
 
-// NOT BUILT YET: a guest's containers, which his host keeps
 bool IsOurs(DBFile const* file) { return file && file->IsLocal() && !file->IsReadOnly(); }
 
 }  // namespace
@@ -46,6 +46,7 @@ std::shared_ptr<DBStoredContainer> ContainerStore::Hold(DBFileUser const& fileUs
   DBFile* const file = fileUser.GetMainFile();
   if (!file) return nullptr;
   LockOrder::AssertMayWait();  // for a sweep, which needs the file
+  if (file->GetHost()) HBPosition().GetAnchor(file, LibraryEntry::GetPath(table, key));  // it comes first
   std::shared_ptr<DBContainerUses> const& uses = file->GetContainerUses();
   DBContainerUses::Entry const entry(table, HBSerialKey<5>(key));
   std::shared_ptr<DBStoredContainer> held;
@@ -78,6 +79,7 @@ Error ContainerStore::Save(DBBinaryData& value, DBFileUser const& fileUser, HBSe
                            HBAbstractKey const& field, DBCursor const* cursor, Task*, HBSerialKey<5>& key,
                            std::shared_ptr<DBStoredContainer>& stored) {
   DBFile* const file = fileUser.GetMainFile();
+  if (file && file->GetHost()) return SaveAtHost(value, fileUser, table, field, cursor, key, stored);
   if (!IsOurs(file)) return kErrorNotPossible;
   Begin(fileUser);
   ContainerSave save(fileUser, table);
@@ -85,6 +87,22 @@ Error ContainerStore::Save(DBBinaryData& value, DBFileUser const& fileUser, HBSe
   key = save.GetKey();
   stored = save.GetStored();
   return 0;
+}
+
+Error ContainerStore::SaveAtHost(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                 HBAbstractKey const& field, DBCursor const* cursor, HBSerialKey<5>& key,
+                                 std::shared_ptr<DBStoredContainer>& stored) {
+  DBHostContainers& host = DBHostContainers::Get();
+  unistring folder;
+  DBContainerPlace place;
+  bool const isOutside = ContainerSave::ChoosePlace(value, fileUser, table, field, cursor, folder, place);
+  if (ContainerSave::IsInPlace(value, fileUser, table, isOutside ? &place : nullptr) &&
+      host.Keep(fileUser, table, value.GetKey()) == 0) {
+    key = value.GetKey();
+    stored = value.GetStored();
+    return 0;
+  }
+  return host.Save(value, fileUser, table, field, folder, key, stored);
 }
 
 bool ContainerStore::ChangeCount(DBFile& file, HBSerialKey<5> const& table, HBAbstractKey const& key,
@@ -242,6 +260,8 @@ private:
 }  // namespace
 
 void ContainerStore::Sweep(DBFileUser const& fileUser) {
+  DBFile* const file = fileUser.GetMainFile();
+  if (file && file->GetHost() && file->IsOpen()) return DBHostContainers::Get().Release(*file);
   if (!IsOurs(fileUser.GetMainFile()) || !fileUser.IsOpen()) return;
   if (ContainerSweep(fileUser).Run(true) && !SweepLater(fileUser)) SweepAll(fileUser);
 }

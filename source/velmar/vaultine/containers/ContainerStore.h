@@ -40,6 +40,9 @@ public:
                           std::int32_t delta);
 
 private:
+  Error SaveAtHost(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                   HBAbstractKey const& field, DBCursor const* cursor, HBSerialKey<5>& key,
+                   std::shared_ptr<DBStoredContainer>& stored);
   bool SweepLater(DBFileUser const& fileUser);  // false: nobody takes the work
 };
 

@@ -15,6 +15,7 @@
 #include "vaultine/containers/StoredStream.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/values/CollectedBytes.h"
+#include "vaultine/values/DBHostContainers.h"
 
 namespace Velmar {
 
@@ -35,6 +36,7 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
       return;
     mExists = true;
     mIsInCistern = mUses->file->GetPath().IsInCistern();
+    mIsHosted = static_cast<DBFile*>(mUses->file)->GetHost() != nullptr;
     std::string table;
     node.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view data) {
       if (key == KType) table = data;
@@ -54,6 +56,7 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
   auto const remo = mSmall.find(QuadChar::kType_REMO);
   if (remo == mSmall.end()) return;
   mPlace = DBContainerPlace::Read(ByteBuffer(remo->second.data(), remo->second.size()));
+  if (mIsHosted) return;
   std::unique_ptr<DBBaseDirectoryEntry> const base =
       fileUser.GetBaseDirectoryCatalog().Find(static_cast<std::uint32_t>(mPlace.baseFolder));
   if (!base || base->GetAbsoluteDirectory(mBase) != 0) mBase.clear();
@@ -87,8 +90,9 @@ Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
   DBContainerFile file;
   if (FindFile(type, place, file)) {
     ByteBuffer data;
-    if (mBase.empty()) return kErrorBadPath;
-    if (Error const error = mIsInCistern ? Download(place, data) : OpenFile(place, data); error != 0)
+    std::uint64_t const size = mPlace.IsSecure() ? PadSizeForEncryption(file.size) : file.size;
+    if (Error const error = mIsHosted ? OpenAtHost(type, size, place, data) : OpenOutside(place, data);
+        error != 0)
       return error;
     if (!mPlace.IsSecure()) {
       buffer = std::move(data);
@@ -101,10 +105,30 @@ Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
   }
   if (auto const small = mSmall.find(type); small != mSmall.end())
     return buffer.Set(small->second.data(), small->second.size());
+  if (mIsHosted) {
+    auto const found =
+        std::find_if(mTable.begin(), mTable.end(), [&](Stream const& each) { return each.type == type; });
+    return found == mTable.end() ? Error(kErrorMissing) : OpenAtHost(type, found->size, {}, buffer);
+  }
   HBKey<255> path = LibraryEntry::GetPath(mEntry.first, mEntry.second);
   path.Append(DBBinaryData::MakeDataKey(type));
   RefCountedObjPtr<StoredStream> const stream(new StoredStream(mUses, path, weak_from_this().lock()));
   return stream->IsThere() ? buffer.Reset(stream) : Error(kErrorMissing);
+}
+
+Error StoredContainer::OpenAtHost(QuadChar type, std::uint64_t size, File const& place,
+                                  ByteBuffer& data) const {
+  DBHostContainers::Stream const stream{
+      mEntry.first, mEntry.second, type,        size, place.name.empty() ? -1 : mPlace.baseFolder,
+      place.folder, place.name,    place.digest};
+  std::shared_lock const lock(mUses->closing);
+  return mUses->file ? DBHostContainers::Get().Open(static_cast<DBFile&>(*mUses->file), stream, data)
+                     : Error(kErrorMissing);
+}
+
+Error StoredContainer::OpenOutside(File const& place, ByteBuffer& data) const {
+  if (mBase.empty()) return kErrorBadPath;
+  return mIsInCistern ? Download(place, data) : OpenFile(place, data);
 }
 
 Error StoredContainer::OpenFile(File const& place, ByteBuffer& data) const {

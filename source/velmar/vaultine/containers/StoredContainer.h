@@ -35,19 +35,22 @@ public:
     CRC digest;
     bool isSecure = false;
   };
-  std::vector<File> GetFiles() const;  // outside
+  std::vector<File> GetFiles() const;                            // outside
+  Error OpenOutside(File const& place, ByteBuffer& data) const;  // one of these, as it lies there
   std::uint64_t GetOwner() const noexcept { return mOwner; }
   unistring const& GetBase() const noexcept { return mBase; }
 
 private:
   bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;
   Error OpenFile(File const& place, ByteBuffer& data) const;
+  Error OpenAtHost(QuadChar type, std::uint64_t size, File const& place, ByteBuffer& data) const;
   Error Download(File const& place, ByteBuffer& data) const;
 
   std::shared_ptr<DBContainerUses> const mUses;
   DBContainerUses::Entry const mEntry;
   bool mExists = false;
   bool mIsInCistern = false;
+  bool mIsHosted = false;  // by another process
   CRC mCRC;
   std::uint64_t mOwner = 0;
   std::vector<Stream> mTable;

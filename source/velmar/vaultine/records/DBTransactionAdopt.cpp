@@ -1,4 +1,3 @@
-#include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFieldSpec.h"
 #include "DBFileUser.h"
@@ -9,21 +8,10 @@
 #include "DBTransaction.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/EnteredValues.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
-
-namespace {
-
-// Whether the engine may have entered the value at the guest, where its user may not.
-bool IsEnteredByEngine(DBField const& field) {
-  constexpr std::uint32_t kEnters =
-      DBField::kEnterVariable | DBField::kEnterSerial | DBField::kEnterConstant | DBField::kEnterCalculation |
-      DBField::kEnterLastVisited | DBField::kEnterSerialOnCommit | DBField::kLookup;
-  return field.GetFieldType() == DBField::kCalculation || field.HasAnyOfOptions(kEnters);
-}
-
-}  // namespace
 
 // The guest's process has looked at all of this, too. But it may be anybody's.
 DBError DBTransaction::CheckAdopted(DBRecordCursor& cursor, RowState state,

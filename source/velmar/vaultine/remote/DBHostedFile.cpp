@@ -133,7 +133,6 @@ void DBHostedFile::Logout(DBFileUser const& fileUser) {
   if (mConnection->IsConnected()) RCLogout::Call(mConnection, fileUser.GetSessionID(), mRemoteSerial);
 }
 
-// A session that has logged in: the one that has opened the file may not be so far.
 std::uint32_t DBHostedFile::GetReader() {
   std::lock_guard const lock(mMutex);
   return mLogins.empty() ? GetSessionID() : *mLogins.begin();

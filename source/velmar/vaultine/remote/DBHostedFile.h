@@ -5,6 +5,7 @@
 
 #include "DBFile.h"
 #include "vaultine/frame/DBMesgAddr.h"
+#include "vaultine/remote/HostedContainers.h"
 #include "vaultine/remote/HostedCopy.h"
 
 namespace Velmar {
@@ -25,6 +26,9 @@ public:
 
   Error Open(Permission permission) override;
   Error Close() override;
+  std::uint32_t
+  GetReader();  // a session that has logged in: the one that has opened the file may not be so far
+  HostedHolds& GetHolds() noexcept { return mHolds; }
 
   // What a host says without being asked.
   static void Follow(RCConnection& connection, std::int32_t code, unsigned char const* bytes,
@@ -68,7 +72,6 @@ private:
   DBError FindSameFile();
   DBError Note(DBError const& error);
   DBError LoginAll();
-  std::uint32_t GetReader();
   void AddUpload(DBProgramPosition& program, HBPosition const& from, HBAbstractKey const& key) const;
   DBError SendEdit(std::set<HBKey<30>> const& edited);
   void FollowMessage(DBMesg const& message);
@@ -77,6 +80,7 @@ private:
   QNCertVerifyCallBackInfo* mCertificateCheck;  // while it is opened
   bool const mNeedsEncryption;                  // of its connection
   HostedCopy mCopy;
+  HostedHolds mHolds;
   RCConnectionPtr mConnection;
   std::int32_t mRemoteSerial = 0;
   std::uint32_t mRandomSeed = 0;

@@ -56,9 +56,10 @@ bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place) {
     return place.Contains(KStatus) || place.Contains(accounts);
   }
   HBSerialKey<5> const table = FindTableOfRecords(place);
-  return table == KUnknown || std::any_of(guests.begin(), guests.end(), [&](GuestIndex::Guest const& guest) {
-           return !guest->GetHiddenTables().Have(table);
-         });
+  return std::any_of(guests.begin(), guests.end(), [&](GuestIndex::Guest const& guest) {
+    return (table == KUnknown || !guest->GetHiddenTables().Have(table)) &&
+           guest->GetContainers().MayRead(place);
+  });
 }
 
 bool HiddenTables::Have(HBSerialKey<5> const& table) {

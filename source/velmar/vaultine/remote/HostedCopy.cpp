@@ -50,6 +50,12 @@ namespace {
 constexpr std::uint64_t kLastRow = DBBitmap::kEndRow - 1;
 constexpr std::uint32_t kMostAtOnce = 2000;
 
+bool HasItems(HBAbstractKey const& path, int at) {
+  HBKey<255> part(KNull);
+  if (path.SubKeyCount() >= at) path.Extract(part, at);
+  return part == KItems;
+}
+
 struct Where {
   enum Kind {
     kNowhere,    // not the host's
@@ -74,8 +80,8 @@ HBKey<30> TakeFirst(HBAbstractKey const& path, int count) {
   return first;
 }
 
-// How much comes at once: of a table each record and each index by itself, all else of it in pieces that belong together. What
-// is told of accounts before a login is a piece of its own.
+// How much comes at once: of a table each record, each index and each container by itself, all else of it in pieces that belong
+// together. What is told of accounts before a login is a piece of its own.
 Where Locate(HBAbstractKey const& path) {
   Where where;
   HBKey<255> first;
@@ -87,7 +93,11 @@ Where Locate(HBAbstractKey const& path) {
   bool const isTable = IsBaseTableKey(first) && !(first == KUnknown);
   if (depth > 1) path.Extract(second, 2);
   bool const areRecords = isTable && second == KItems;
-  int const size = isTable ? 2 + (areRecords || second == KIndex) : first == KAccess ? 3 : 1;
+  int const library = isTable ? 2 : 1;
+  bool const isOfLibrary = (isTable ? second : first) == KLibrary;
+  int const size = isOfLibrary ? library + 1 + HasItems(path, library + 1)
+                   : isTable   ? 2 + (areRecords || second == KIndex)
+                               : (first == KAccess ? 3 : 1);
   where.place = TakeFirst(path, std::min(size, depth));
   if (isTable) where.table = HBSerialKey<5>(first);
   if (depth >= size) {
@@ -593,7 +603,7 @@ Error HostedCopy::ComparePlace(Place const& place, bool& isOther) {
   Where const where = Locate(place);
   if (where.kind != Where::kPlace) return 0;
   bool const isIndex = !(where.table == KUnknown) && place.Contains(PathOf(where.table, KIndex));
-  if (!isIndex) {
+  if (!isIndex && !place.Contains(PathOf(where.table, KLibrary))) {
     constexpr std::size_t kMost = 64 << 20;
     HBTempPosition now;
     HBPosition::NodeState state = HBPosition::kNoNode;

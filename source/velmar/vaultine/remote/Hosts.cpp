@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DBNotifications.h"
+#include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
 #include "OpenSSL.h"
 #include "RCConnection.h"
@@ -10,10 +11,13 @@
 #include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/DBRemoteLocks.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostRules.h"
+#include "vaultine/remote/HostedContainers.h"
 #include "vaultine/remote/RCCommitRecords.h"
 #include "vaultine/remote/RCCompareModCounts.h"
 #include "vaultine/remote/RCConnectToServer.h"
+#include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCGetFileList.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
@@ -55,16 +59,21 @@ void InstallHosts() {
   network.Register<RCUpdateTable>(73, "Host Update Table");
   network.Register<RCBuildIndex>(85, "Build Index");
   network.Register<DBRemoteQueryProgram>(86, "Query Program");
+  network.Register<RCAdjustReferenceCount>(87, "Adjust Reference Count");
+  network.Register<RCUploadBinaryData>(88, "Upload Binary Data");
   network.Register<RCCompareModCounts>(89, "Compare Mod Counts");
   network.Register<RCDownloadWithLock>(90, "Download With Lock");
   network.Register<RCDownloadList>(92, "Download List");
+  network.Register<RCDownloadFile>(95, "Download File");
   InstallRemoteLocks();
   // The application adds its own class for it.
   network.RegisterTransactionNameOnly(30, "Perform Script on Server");
   static HostRules rules;
   static Sharing sharing;
   network.SetCallRules(&rules);
+  static HostedContainers containers;
   DBSharing::Install(&sharing);
+  DBHostContainers::Install(&containers);
   RCConnection::SetBackChannelCallback(&TakeFromHost);
   DBHostedFile::Install();
   OpenSSL::RegCertVerificationCallback(&DBSession::CertificateVerificationCallback);
@@ -73,8 +82,13 @@ void InstallHosts() {
 void TickHosts() {
   DBHostedFile::FollowConnections();
   RCNetworkStack::Get().GetConnectionList().TickleAConnection();
-  if (std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false))
-    host->ProcessNotifications();
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  if (!host) return;
+  host->ProcessNotifications();
+  for (GuestIndex::File const& file : host->GetIndex().GetFiles()) {
+    for (GuestIndex::Guest const& guest : host->GetIndex().GetGuests(file->GetSerialNumber()))
+      guest->GetContainers().EndIdleReading();
+  }
 }
 
 }  // namespace Velmar

@@ -163,6 +163,7 @@ void NetGuestFile::Detach() {
     if (!mIsActive.exchange(false)) return;
   }
   DBLockMgr::Get().LocalKillAllLocks({mId.session, 0, mId.connection, true}, mId.file, true);
+  mContainers.Clear();
 }
 
 void NetGuestFile::Tell(std::uint32_t code, unistring const& text1, unistring const& text2,

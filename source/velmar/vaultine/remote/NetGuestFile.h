@@ -9,6 +9,7 @@
 #include "DBFileUser.h"
 #include "support/RefCounted.h"
 #include "vaultine/frame/DBMesgAddr.h"
+#include "vaultine/remote/GuestContainers.h"
 #include "vaultine/remote/GuestNews.h"
 #include "vaultine/remote/GuestRights.h"
 
@@ -79,6 +80,7 @@ public:
   DBFileUser& GetFileUser() const noexcept { return *mFileUser; }
   GuestNews& GetNews() const noexcept { return *mNews; }
   HiddenTables& GetHiddenTables() noexcept { return mHiddenTables; }
+  GuestContainers& GetContainers() noexcept { return mContainers; }
   GuestEnvironment const& GetEnvironment() const noexcept { return mEnvironment; }
 
   // A session does one thing at a time. Whoever changes something for the guest, or runs something of his, waits for his turn;
@@ -109,6 +111,7 @@ private:
   std::shared_ptr<DBFileUser> mFileUser;  // goes before its session
   std::unique_ptr<GuestNews> mNews;
   HiddenTables mHiddenTables{*this};
+  GuestContainers mContainers{*this};
 };
 
 }  // namespace Velmar

@@ -99,8 +99,8 @@ void RCCommitRecords::PopRequest() {
 namespace {
 
 // The records of one table, each with its state or with the fields that have changed.
-DBError AdoptRows(DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
-                  HBPosition const& values) {
+DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
+                  HBPosition const& values, GuestContainers::Holds& holds) {
   HBKey<255> row;
   HBKey<255> field;
   unsigned char state[2];
@@ -115,16 +115,18 @@ DBError AdoptRows(DBTransaction& transaction, DBRecordCursor& cursor, HBPosition
       while (below.GetNext(field) != HBPosition::kNoNode) fields.emplace_back(field);
     }
     bool const isModified = node == HBPosition::kBranchNode;
+    auto const what = isModified ? DBTransaction::kModified : DBTransaction::RowState(state[0]);
     cursor.Set(HBSerialKey<9>(row));
-    error = transaction.AdoptRow(cursor,
-                                 isModified ? DBTransaction::kModified : DBTransaction::RowState(state[0]),
-                                 values, std::move(fields));
+    if (what != DBTransaction::kDeleted)
+      error = guest.GetContainers().TakeReferences(cursor, values, isModified ? &fields : nullptr, holds);
+    if (error == 0) error = transaction.AdoptRow(cursor, what, values, std::move(fields));
   }
   return error;
 }
 
-DBError AdoptTables(DBTransaction& transaction, DBFileUser& fileUser, HBPosition& tables,
-                    HBPosition const* records) {
+DBError AdoptTables(NetGuestFile& guest, DBTransaction& transaction, HBPosition& tables,
+                    HBPosition const* records, GuestContainers::Holds& holds) {
+  DBFileUser& fileUser = guest.GetFileUser();
   HBKey<255> table;
   for (tables.GetBegin(); tables.GetNext(table) != HBPosition::kNoNode;) {
     HBKey<255> items(table);
@@ -136,7 +138,8 @@ DBError AdoptTables(DBTransaction& transaction, DBFileUser& fileUser, HBPosition
       return kErrorNoTable;
     if (records) values.GetAnchor(*records, items);
     DBRecordCursor cursor(fileUser, HBSerialKey<5>(table));
-    if (DBError const error = AdoptRows(transaction, cursor, rows, values); error != 0) return error;
+    if (DBError const error = AdoptRows(guest, transaction, cursor, rows, values, holds); error != 0)
+      return error;
   }
   return 0;
 }
@@ -150,11 +153,12 @@ void RCCommitRecords::PerformOperation() {
   if (guest) {
     NetGuestFile::Turn const turn(*guest);
     std::shared_ptr<HBPosition> const records = std::exchange(guest->records, nullptr);
+    GuestContainers::Holds holds;  // until all is written
     DBTransaction transaction(false, mTransaction);
     if (turn)
       error = guest->GetNews().HasDefinitions() ? DBError(kErrorTableInUse)
                                                 : DBError();  // he looks at them first
-    if (error == 0) error = AdoptTables(transaction, guest->GetFileUser(), *held, records.get());
+    if (error == 0) error = AdoptTables(*guest, transaction, *held, records.get(), holds);
     if (error == 0) error = transaction.Commit(nullptr, false);
   }
   if (error != 0) SetFailed();

@@ -70,6 +70,7 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   if (mState != HBPosition::kBranchNode) return std::make_shared<HBPosition>();
   auto below = std::make_shared<HBPosition>();
   below->GetAnchor(root, mKey);
+  if (GuestContainers::IsEntry(mKey)) return GuestContainers::CopyShortStreams(*below);
   if (!SecretNodes::MayLieBelow(mKey)) return below;
   auto copy = std::make_shared<HBTempPosition>();
   copy->CopyFrom(*below, 0, nullptr);

@@ -156,7 +156,10 @@ bool RCUploadDownload::Perform() {
   if (isValid && trailer.state < 0) {
     hasMore = !TakeUpload(trailer) && mTransfer;
     isValid = mTransfer != nullptr;
-    if (hasMore) {
+    if (hasMore && !WantsMore(trailer.transfer == 0)) {
+      hasMore = false;
+      mTransfer = nullptr;
+    } else if (hasMore) {
       Keep(trailer, true);
     } else if (isValid) {
       PerformOperation();

@@ -30,6 +30,7 @@ protected:
   // travels back, or nothing.
   virtual void PopRequest() {}
   virtual std::shared_ptr<HBPosition> PrepareTransfer();
+  virtual bool WantsMore(bool /*isFirst*/) { return true; }  // after a piece; else its result tells why
   virtual void PerformOperation() {}
   virtual void PushResult() {}
   std::shared_ptr<HBPosition> mTransfer;

@@ -1,0 +1,355 @@
+#include "vaultine/remote/GuestContainers.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "DBFieldCatalog.h"
+#include "DBPrivileges.h"
+#include "DBRecordCursor.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+#include "NetHostInternalFileUser.h"
+#include "vaultine/containers/ContainerStore.h"
+#include "vaultine/records/EnteredValues.h"
+#include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/sessions/DBFileView.h"
+#include "vaultine/values/DBRecordValues.h"
+
+namespace Velmar {
+
+namespace {
+
+using Key = GuestContainers::Key;
+
+ContainerStore& GetStore() { return static_cast<ContainerStore&>(DBContainerStore::Get()); }
+
+bool IsKey(HBAbstractKey const& key) { return key.Length() <= 5 && key.IsValidSerialKey(); }
+
+bool Has(std::vector<Key> const& fields, HBAbstractKey const& value) {
+  return value.Length() <= 15 &&
+         std::find(fields.begin(), fields.end(), DBFieldSpec(HBKey<15>(value)).GetFieldKey()) != fields.end();
+}
+
+}  // namespace
+
+// --- What travels of a member ------------------------------------------------------------------------------
+
+bool GuestContainers::IsEntry(HBAbstractKey const& place) {
+  HBKey<255> first(KNull);
+  HBKey<255> parent(place);
+  if (place.SubKeyCount() < 3) return false;
+  place.Extract(first, 1);
+  parent.TruncateLast();
+  bool const isOfTable = IsKey(first) && IsBaseTableKey(first);
+  return parent == LibraryEntry::GetItemsPath(isOfTable ? Key(first) : Key(KUnknown));
+}
+
+std::shared_ptr<HBPosition> GuestContainers::CopyShortStreams(HBPosition const& entry) {
+  std::vector<std::pair<HBKey<255>, std::string>> values;
+  std::vector<HBKey<255>> others;  // a list of more than a hundred streams
+  entry.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
+    if (state == HBPosition::kLeafNode) {
+      values.emplace_back(key, value);
+    } else if (key.Length() != 5) {
+      others.emplace_back(key);
+    }
+  });
+  auto copy = std::make_shared<HBTempPosition>();
+  for (auto const& [key, value] : values)
+    copy->Put(key, value.data(), static_cast<std::uint32_t>(value.size()));
+  for (HBKey<255> const& key : others) copy->CopyFrom(entry, key, 0, nullptr);
+  return copy;
+}
+
+// --- What he may have --------------------------------------------------------------------------------------
+
+bool GuestContainers::MayRead(HBAbstractKey const& place) {
+  int const depth = place.SubKeyCount();
+  HBKey<255> part(KNull);
+  place.Extract(part, 1);
+  bool const isOfTable = IsKey(part) && IsBaseTableKey(part) && !(part == KUnknown);
+  Key const table = isOfTable ? Key(part) : Key(KUnknown);
+  int const library = isOfTable ? 2 : 1;
+  if (depth >= library) {
+    place.Extract(part, library);
+    if (!(part == KLibrary)) return true;
+  } else if (!isOfTable) {
+    return true;
+  }
+  if (depth > library + 1) {
+    place.Extract(part, library + 1);
+    bool const isEntry = part == KItems;
+    place.Extract(part, library + 2);
+    if (isEntry) return IsKey(part) && MayHave({table, Key(part)});
+  }
+  return MayHave({table, KUnknown});  // the key of none: he must be allowed to have them all
+}
+
+bool GuestContainers::MayHave(Entry const& entry, bool hasTurn) {
+  DBFileUser& fileUser = mGuest.GetFileUser();
+  if (fileUser.HasGlobalAccess() || entry.first == KUnknown) return true;
+  std::uint32_t const rights = fileUser.GetAccessVersion() + fileUser.GetMainFile()->GetSchemaVersion();
+  std::uint32_t const records = fileUser.GetMainFile()->GetRecordStamp();
+  Table known;
+  {
+    std::lock_guard const lock(mMutex);
+    if (mHeld.contains(entry)) return true;
+    auto const former = mTables.find(entry.first);
+    if (former != mTables.end() && former->second.rights == rights) {
+      Table const& table = former->second;
+      if (table.visible != Table::kSome) return table.visible == Table::kAll;
+      if (table.found.contains(entry.second)) return true;
+      if (table.isSearched && table.records == records) return false;
+      known = table;
+    }
+  }
+  std::optional<NetGuestFile::Turn> turn;
+  if (!hasTurn && !turn.emplace(mGuest)) return false;
+  if (known.rights != rights) known = Judge(fileUser, entry.first);
+  known.rights = rights;
+  known.records = records;
+  if (known.visible == Table::kSome && !(entry.second == KUnknown)) Search(fileUser, entry.first, known);
+  bool const isVisible = known.visible == Table::kAll || known.found.contains(entry.second);
+  std::lock_guard const lock(mMutex);
+  mTables[entry.first] = std::move(known);
+  return isVisible;
+}
+
+GuestContainers::Table GuestContainers::Judge(DBFileUser& fileUser, Key const& table) const {
+  Table judged;
+  auto const fields = ContainerStore::GetFields(fileUser, table);
+  auto const visible = std::count_if(fields->begin(), fields->end(), [&](Key const& field) {
+    return fileUser.GetFieldAccess(table, field) > DBField::kNoAccess;
+  });
+  DBAccess::RowLevel const rows = DBAccess(fileUser, table).GetRowAccessLevel(DBAccess::kView);
+  if (visible == 0 || rows == DBAccess::kNoRows) return judged;
+  bool const areAll = rows == DBAccess::kAllRows && static_cast<std::size_t>(visible) == fields->size();
+  judged.visible = areAll ? Table::kAll : Table::kSome;
+  return judged;
+}
+
+// Entries don't know who has them. What he has seen he may see again: its key is given to nothing else.
+void GuestContainers::Search(DBFileUser& fileUser, Key const& table, Table& known) const {
+  std::vector<Key> fields = *ContainerStore::GetFields(fileUser, table);
+  std::erase_if(
+      fields, [&](Key const& field) { return fileUser.GetFieldAccess(table, field) <= DBField::kNoAccess; });
+  auto const note = [&](DBData& value) {
+    if (Key entry; DBData::ReadContainerKey(value.GetAsText(), entry)) known.found.insert(entry);
+  };
+  DBRecordCursor record(fileUser, table);
+  std::shared_ptr<DBRecordValues const> values;
+  while (record.GetNext()) {
+    if (record.GetValues(values) != 0) continue;
+    for (Key const& field : fields) {
+      HBKey<15> key(field);
+      DBTempDataPtr value;
+      if (values->Get(*value, key, kDataText) == 0) note(*value);
+      while (values->GetNext(key) && DBFieldSpec(key).GetFieldKey() == field) {
+        if (values->Get(*value, key, kDataText) == 0) note(*value);
+      }
+    }
+  }
+  HBKey<15> path;
+  path.Concat(table, KGlobal);
+  HBPosition globals;
+  HBKey<255> key;
+  for (bool more = globals.GetAnchor(fileUser.GetMainFile(), path);
+       more && globals.GetNext(key) != HBPosition::kNoNode;) {
+    DBTempDataPtr value;
+    if (Has(fields, key) &&
+        value->Load(fileUser, HBPosition(globals), key, kDataText, DBData::kAllParts, table) == 0)
+      note(*value);
+  }
+  known.isSearched = true;
+}
+
+std::shared_ptr<StoredContainer> GuestContainers::Read(Entry const& entry) {
+  {
+    std::lock_guard const lock(mMutex);
+    for (Reading& reading : mReading) {
+      if (reading.entry != entry) continue;
+      reading.last = Tick::CurrentTick();
+      return reading.stored;
+    }
+  }
+  // Reading takes no turn.
+  std::shared_ptr<NetHostInternalFileUser> const file = FindSharedFile(mGuest.GetId().file);
+  if (!file) return nullptr;
+  std::shared_ptr<StoredContainer> stored;
+  {
+    NetHostInternalFileUser::Question const question(*file);
+    stored = std::dynamic_pointer_cast<StoredContainer>(GetStore().Hold(*file, entry.first, entry.second));
+  }
+  std::lock_guard const lock(mMutex);
+  if (!stored || mIsGone) return nullptr;
+  mReading.push_back({entry, stored, Tick::CurrentTick()});
+  return stored;
+}
+
+void GuestContainers::EndReading(Entry const& entry) {
+  EndReading([&](Reading const& reading) { return reading.entry == entry; });
+}
+
+void GuestContainers::EndIdleReading() {
+  constexpr std::uint32_t kPatience = 30;  // seconds
+  EndReading([](Reading const& reading) { return reading.last.DiffCurrentSecs() >= kPatience; });
+}
+
+// The last record that had it may have gone meanwhile.
+template <class Ends>
+void GuestContainers::EndReading(Ends const& ends) {
+  std::vector<Reading> ended;  // they go outside of the mutex
+  {
+    std::lock_guard const lock(mMutex);
+    auto const first = std::stable_partition(mReading.begin(), mReading.end(),
+                                             [&](Reading const& reading) { return !ends(reading); });
+    std::move(first, mReading.end(), std::back_inserter(ended));
+    mReading.erase(first, mReading.end());
+  }
+  if (ended.empty()) return;
+  ended.clear();
+  std::shared_ptr<NetHostInternalFileUser> const file = FindSharedFile(mGuest.GetId().file);
+  if (!file) return;
+  {
+    DBContainerUses& uses = *file->GetMainFile()->GetContainerUses();
+    std::lock_guard const lock(uses.mutex);
+    if (uses.released.empty()) return;
+  }
+  NetHostInternalFileUser::Question const question(*file);
+  GetStore().Sweep(*file);
+}
+
+// --- What he puts ------------------------------------------------------------------------------------------
+
+bool GuestContainers::MayPut(DBFileUser& fileUser, Key const& table, HBAbstractKey const& field) const {
+  if (fileUser.IsReadOnly()) return false;
+  bool const isTable = !(table == KUnknown) && fileUser.GetTableCatalog().TableExists(table);
+  if (fileUser.HasGlobalAccess()) return isTable || table == KUnknown;
+  DBAccess const access(fileUser, table);
+  if (!isTable ||
+      !(fileUser.MayEditRecords(table) || access.GetRowAccessLevel(DBAccess::kCreate) != DBAccess::kNoRows))
+    return false;
+  auto const fields = ContainerStore::GetFields(fileUser, table);
+  auto const mayChange = [&](Key const& key) {
+    return fileUser.GetFieldAccess(table, key) == DBField::kReadWrite ||
+           IsEnteredByEngine(DBField(fileUser.GetTableProxy(table).GetFieldCatalog(), key));
+  };
+  if (field == KUnknown || field.IsEmpty()) return std::any_of(fields->begin(), fields->end(), mayChange);
+  return Has(*fields, field) && mayChange(DBFieldSpec(HBKey<15>(field)).GetFieldKey());
+}
+
+DBError GuestContainers::CheckPut(Key const& table, HBAbstractKey const& field) {
+  NetGuestFile::Turn const turn(mGuest);
+  if (!turn) return kErrorFileClosed;
+  return MayPut(mGuest.GetFileUser(), table, field) ? DBError() : DBError(kErrorNoWriteAccess);
+}
+
+DBError GuestContainers::Save(DBBinaryData& value, Key const& table, HBAbstractKey const& field,
+                              unistring const& folder, Key& key) {
+  constexpr std::int64_t kShort = 1 << 20;
+  DBFileUser& fileUser = mGuest.GetFileUser();
+  std::optional<NetGuestFile::Turn> turn(std::in_place, mGuest);
+  if (!*turn) return kErrorFileClosed;
+  if (!MayPut(fileUser, table, field)) return kErrorNoWriteAccess;
+  std::int64_t size = 0;
+  for (std::int32_t i = 0; i < value.GetCount(); ++i) size += value.GetSize(i);
+  std::optional<DBFileView> view;
+  if (size > kShort) {
+    turn.reset();
+    if (!view.emplace(*fileUser.GetMainFile()).GetFileUser()) return kErrorNoTempFile;
+  }
+  std::shared_ptr<DBStoredContainer> stored;
+  value.SetSolvedCalc(folder);
+  HBKey<15> const owner = field == KUnknown ? HBKey<15>(KNull) : HBKey<15>(field);
+  Error const error = GetStore().Save(value, view ? *view->GetFileUser() : fileUser, table, owner, nullptr,
+                                      nullptr, key, stored);
+  if (error != 0) return error;
+  bool isGone = false;
+  {
+    std::lock_guard const lock(mMutex);
+    isGone = mIsGone;
+    if (!isGone) {
+      Held& held = mHeld[{table, key}];
+      held.stored = stored;
+      ++held.count;
+    }
+  }
+  if (!isGone) return 0;
+  stored.reset();
+  GetStore().SweepAll(fileUser);
+  return kErrorFileClosed;
+}
+
+std::uint32_t GuestContainers::ChangeHolds(Entry const& entry, std::int32_t delta) {
+  std::shared_ptr<DBStoredContainer> stored;
+  NetGuestFile::Turn const turn(mGuest);
+  if (!turn) return 0;
+  DBFileUser& fileUser = mGuest.GetFileUser();
+  if (delta > 0 && MayHave(entry, true)) stored = GetStore().Hold(fileUser, entry.first, entry.second);
+  std::uint32_t count = 0;
+  {
+    std::lock_guard const lock(mMutex);
+    auto const found = mHeld.find(entry);
+    std::int64_t const former = found == mHeld.end() ? 0 : found->second.count;
+    count = static_cast<std::uint32_t>(
+        std::clamp<std::int64_t>(former + (stored || delta < 0 ? delta : 0), 0, UINT32_MAX));
+    if (count != 0) {
+      Held& held = mHeld[entry];
+      if (stored) held.stored = stored;
+      held.count = count;
+    } else if (found != mHeld.end()) {
+      stored = std::move(found->second.stored);
+      mHeld.erase(found);
+    }
+  }
+  stored.reset();
+  if (delta < 0) GetStore().Sweep(fileUser);
+  return count;
+}
+
+// A reference is a text, which anybody can write.
+DBError GuestContainers::TakeReferences(DBRecordCursor const& record, HBPosition const& values,
+                                        std::vector<HBKey<10>> const* changed, Holds& holds) {
+  DBFileUser& fileUser = mGuest.GetFileUser();
+  Key const table(record.GetBaseTableKey());
+  auto const fields = ContainerStore::GetFields(fileUser, table);
+  if (fields->empty()) return 0;
+  HBPosition sent;
+  if (!sent.GetAnchor(values, record.GetRowKey())) return 0;
+  std::vector<HBKey<255>> keys;
+  if (changed) {
+    keys.assign(changed->begin(), changed->end());
+  } else {
+    for (HBKey<255> key; sent.GetNext(key) != HBPosition::kNoNode;) keys.push_back(key);
+  }
+  for (HBKey<255> const& key : keys) {
+    DBTempDataPtr value;
+    Key entry;
+    if (!Has(*fields, key) ||
+        value->Load(fileUser, HBPosition(sent), key, kDataText, DBData::kAllParts, table) != 0 ||
+        !DBData::ReadContainerKey(value->GetAsText(), entry))
+      continue;
+    if (!MayHave({table, entry}, true)) return kErrorNoWriteAccess;
+    holds.push_back(GetStore().Hold(fileUser, table, entry));
+    if (!holds.back()) return kErrorMissing;
+  }
+  return 0;
+}
+
+void GuestContainers::Clear() {
+  std::map<Entry, Held> held;
+  std::vector<Reading> reading;
+  {
+    std::lock_guard const lock(mMutex);
+    mIsGone = true;
+    held.swap(mHeld);
+    reading.swap(mReading);
+  }
+  if (held.empty() && reading.empty()) return;
+  held.clear();
+  reading.clear();
+  GetStore().SweepAll(mGuest.GetFileUser());
+}
+
+}  // namespace Velmar

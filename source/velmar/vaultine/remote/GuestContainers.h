@@ -1,0 +1,88 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "DBBinaryData.h"
+#include "support/Clock.h"
+
+namespace Velmar {
+
+class DBFileUser;
+class DBRecordCursor;
+class NetGuestFile;
+class StoredContainer;
+
+// A guest's login and the containers of a file: which he may have, where he may put some, and those that the host keeps for him
+// until his records have them, or he is gone. Any thread may ask.
+class GuestContainers {
+public:
+  using Key = HBSerialKey<5>;
+  using Entry = std::pair<Key, Key>;  // of the library of a table
+  explicit GuestContainers(NetGuestFile& guest) : mGuest(guest) {}
+
+  // Of one member of a library travels what says what is in it. Its long streams are asked for by themselves.
+  static bool IsEntry(HBAbstractKey const& place);
+  static std::shared_ptr<HBPosition> CopyShortStreams(HBPosition const& entry);
+
+  // Whether a place of the file's tree shows none that his rights hide from him: what no record has in a field that he may see.
+  bool MayRead(HBAbstractKey const& place);
+  // `hasTurn`: of the caller, who holds it.
+  bool MayHave(Entry const& entry, bool hasTurn = false);
+
+  // An entry that he may have. It stays while he reads it: until he has read it to its end, or no more of it for a while.
+  std::shared_ptr<StoredContainer> Read(Entry const& entry);
+  void EndReading(Entry const& entry);
+  void EndIdleReading();  // once a second
+
+  DBError CheckPut(Key const& table, HBAbstractKey const& field);
+  // As the field wants it, or as it is there already. The value may be a film: nobody waits for his turn meanwhile.
+  DBError Save(DBBinaryData& value, Key const& table, HBAbstractKey const& field, unistring const& folder,
+               Key& key);
+  // How often he has an entry in his hands, which stays so long; answers the new number.
+  std::uint32_t ChangeHolds(Entry const& entry, std::int32_t delta);
+  // What a record that he commits refers to, and may not have had before. It stays until `holds` goes.
+  using Holds = std::vector<std::shared_ptr<DBStoredContainer>>;
+  DBError TakeReferences(DBRecordCursor const& record, HBPosition const& values,
+                         std::vector<HBKey<10>> const* changed, Holds& holds);
+  void Clear();  // he is gone
+
+private:
+  struct Held {
+    std::shared_ptr<DBStoredContainer> stored;
+    std::uint32_t count = 0;
+  };
+  struct Reading {
+    Entry entry;
+    std::shared_ptr<StoredContainer> stored;
+    Tick last;
+  };
+  // What is found out about a table holds as long as the versions.
+  struct Table {
+    enum { kNothing, kSome, kAll } visible = kNothing;
+    std::uint32_t rights = 0;
+    std::uint32_t records = 0;
+    bool isSearched = false;
+    std::set<Key> found;
+  };
+
+  template <class Ends>
+  void EndReading(Ends const& ends);
+  bool MayPut(DBFileUser& fileUser, Key const& table, HBAbstractKey const& field) const;
+  Table Judge(DBFileUser& fileUser, Key const& table) const;
+  void Search(DBFileUser& fileUser, Key const& table, Table& known) const;
+
+  NetGuestFile& mGuest;
+  std::mutex mMutex;  // of all that follows; nobody waits for anything under it
+  bool mIsGone = false;
+  std::map<Entry, Held> mHeld;
+  std::vector<Reading> mReading;
+  std::map<Key, Table> mTables;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,114 @@
+#include "vaultine/remote/HostedContainers.h"
+
+#include "DBBinaryData.h"
+#include "DBFileUser.h"
+#include "RCConnection.h"
+#include "support/Task.h"
+#include "vaultine/containers/LibraryEntry.h"
+#include "vaultine/containers/StoredStream.h"
+#include "vaultine/remote/DBHostedFile.h"
+#include "vaultine/remote/RCContainerCalls.h"
+#include "vaultine/remote/RCDownloadIStream.h"
+
+namespace Velmar {
+
+namespace {
+
+// Below a node, as files have it, without what says where it lay outside. A film doesn't keep others from the file.
+Error Write(DBBinaryData& value, HBPosition& position) {
+  constexpr int kUploadTask = 147;
+  Task task(kUploadTask, Task::kCancellable, 0, 0);
+  std::vector<DBStoredContainer::Stream> streams;
+  for (std::int32_t i = 0; i < value.GetCount(); ++i) {
+    QuadChar const type = value.GetType(i);
+    bool const isPlace = type == QuadChar::kType_REMO || type == QuadChar::kType_ENCR || type.IsRemoteType();
+    // Those of one type have one place.
+    if (isPlace || (i + 1 < value.GetCount() && value.GetType(i + 1) == type)) continue;
+    ByteBuffer* data = nullptr;
+    Error error = value.GetData(i, data);
+    if (error == 0) error = StoredStream::Write(position, DBBinaryData::MakeDataKey(type), *data, task);
+    if (error != 0) return error;
+    streams.push_back({type, static_cast<std::uint32_t>(data->GetSize())});
+  }
+  std::string const table = DBStoredContainer::PackTable(streams);
+  position.Put(KType, table.data(), static_cast<std::uint32_t>(table.size()));
+  return 0;
+}
+
+}  // namespace
+
+// --- In this process's hands -------------------------------------------------------------------------------
+
+void HostedHolds::Add(Entry const& entry, std::uint32_t session) {
+  std::lock_guard const lock(mMutex);
+  ++mHolds[entry][session];
+}
+
+HostedHolds::Sessions HostedHolds::Take(Entry const& entry) {
+  std::lock_guard const lock(mMutex);
+  auto const found = mHolds.find(entry);
+  if (found == mHolds.end()) return {};
+  Sessions sessions = std::move(found->second);
+  mHolds.erase(found);
+  return sessions;
+}
+
+namespace {
+
+// Somebody here has it: when he lets go of it, so does the host.
+void NoteHold(DBFileUser const& fileUser, HostedHolds::Entry const& entry) {
+  auto& file = static_cast<DBHostedFile&>(*fileUser.GetMainFile());
+  file.GetHolds().Add(entry, fileUser.GetSessionID());
+  DBContainerUses& uses = *file.GetContainerUses();
+  std::lock_guard const lock(uses.mutex);
+  uses.loose.insert(entry);
+}
+
+}  // namespace
+
+Error HostedContainers::Save(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                             HBAbstractKey const& field, unistring const& folder, HBSerialKey<5>& key,
+                             std::shared_ptr<DBStoredContainer>& stored) {
+  HBTempPosition sent(fileUser.GetTempFile());
+  if (Error const error = Write(value, sent); error != 0) return error;
+  DBError const error = RCUploadBinaryData(fileUser).Call(sent, table, field, folder, key);
+  if (error != 0) return Error(error.GetCode());
+  stored = DBContainerStore::Get().Hold(fileUser, table, key);
+  if (!stored) return kErrorHostLost;
+  NoteHold(fileUser, {table, key});
+  return 0;
+}
+
+Error HostedContainers::Keep(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                             HBSerialKey<5> const& key) {
+  DBFile const& file = *fileUser.GetMainFile();
+  std::uint32_t const count = RCAdjustReferenceCount(RCConnectionPtr(file.GetConnection()),
+                                                     fileUser.GetSessionID(), file.GetRemoteSerialNumber())
+                                  .Call(LibraryEntry::GetPath(table, key), 1);
+  if (count == 0 || count == RCAdjustReferenceCount::kFailed) return kErrorMissing;
+  NoteHold(fileUser, {table, key});
+  return 0;
+}
+
+void HostedContainers::Release(DBFile& file) {
+  auto& hosted = static_cast<DBHostedFile&>(file);
+  DBContainerUses& uses = *file.GetContainerUses();
+  std::set<DBContainerUses::Entry> released;
+  {
+    std::lock_guard const lock(uses.mutex);
+    released.swap(uses.released);
+    std::erase_if(released, [&](DBContainerUses::Entry const& entry) { return uses.IsHeld(entry); });
+    for (DBContainerUses::Entry const& entry : released) uses.loose.erase(entry);
+  }
+  for (DBContainerUses::Entry const& entry : released) {
+    for (auto const& [session, count] : hosted.GetHolds().Take(entry))
+      RCAdjustReferenceCount(RCConnectionPtr(file.GetConnection()), session, file.GetRemoteSerialNumber())
+          .Call(LibraryEntry::GetPath(entry.first, entry.second), -count);
+  }
+}
+
+Error HostedContainers::Open(DBFile& file, Stream const& stream, ByteBuffer& data) {
+  return data.Reset(RefCountedObjPtr<SwapIStream>(new RCDownloadIStream(file.GetContainerUses(), stream)));
+}
+
+}  // namespace Velmar

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "DBBinaryData.h"
+#include "vaultine/remote/RCUploadDownload.h"
+#include "vaultine/values/DBHostContainers.h"
+
+namespace Velmar {
+
+// 87: a guest takes an entry of a library into his hands, or lets go of it. The number of records that have it changes with
+// their commits alone.
+class RCAdjustReferenceCount final : public RCTransaction {
+public:
+  static constexpr std::uint32_t kFailed = 0xFFFFFFFF;
+  RCAdjustReferenceCount(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t file)
+      : RCTransaction(connection, 87, 56, session, file) {}
+  using RCTransaction::RCTransaction;
+
+  std::uint32_t Call(HBAbstractKey const& path, std::int32_t delta);  // how often he has it then
+  bool Perform() override;
+};
+
+// 88: a container that a guest puts into a field.
+class RCUploadBinaryData final : public RCUploadDownload {
+public:
+  explicit RCUploadBinaryData(DBFileUser const& fileUser) : RCUploadDownload(fileUser, 88, 1049156) {}
+  using RCUploadDownload::RCUploadDownload;
+
+  // It lies below the position, in the form that files have. Open storage has a folder.
+  DBError Call(HBPosition const& value, HBSerialKey<5> const& table, HBAbstractKey const& field,
+               unistring const& folder, HBSerialKey<5>& key);
+
+private:
+  void PushRequest() override;
+  void PopResult() override;
+  void PopRequest() override;
+  bool WantsMore(bool isFirst) override;
+  void PerformOperation() override;
+  void PushResult() override;
+
+  HBKey<10> mTable = KNull;
+  HBKey<15> mField = KNull;
+  unistring mFolder;
+  HBKey<10> mKey = KNull;
+  DBError mResult = kErrorHostLost;
+};
+
+// 95: a part of a stream, as the host has it.
+class RCDownloadFile final : public RCTransaction {
+public:
+  static constexpr std::uint32_t kMostData = 1048570;
+  RCDownloadFile(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t file)
+      : RCTransaction(connection, 95, 1 << 20, session, file) {}
+  using RCTransaction::RCTransaction;
+
+  // The bytes lie in the call's buffer.
+  Error Call(DBHostContainers::Stream const& stream, std::uint64_t offset, std::uint32_t most,
+             std::string_view& data);
+  bool Perform() override;
+
+private:
+  Error PushPart(ByteBuffer const& data, std::uint64_t offset, std::uint32_t most);
+};
+
+}  // namespace Velmar
