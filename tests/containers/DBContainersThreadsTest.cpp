@@ -46,6 +46,32 @@ public:
     EXPECT_EQ(session.CloseFileUser(first), 0);
   }
 
+  // Ends the process before the database knows what lies beside it.
+  void AddAndDie() {
+    InstallContainers();
+    InstallIndexes();
+    InstallCursors();
+    orders = HBSerialKey<5>(kOrders);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    AddPicture(u"Secure", Picture('b'));
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    EXPECT_EQ(cursor.Create(transaction), 0);
+    EXPECT_EQ(file->Pause(kDBLockR, 0), 0);
+    EXPECT_EQ(PutPicture(cursor, transaction, u"Secure", Picture('c')), 0);
+    Killer const killer(0);
+    EXPECT_EQ(file->Resume(), 0);
+    EXPECT_EQ(PutPicture(cursor, transaction, u"Open", Picture('d')), 0);
+    static_cast<void>(file->GetMainFile()->Flush());
+  }
+  // None has been added meanwhile.
+  void CheckNextOpening() {
+    InstallContainers();
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    EXPECT_EQ(GetFiles().size(), file->GetTableProxy(HBSerialKey<5>(kOrders)).GetRowCount());
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+  }
+
   // Every record, count and file, one by one.
   void Check() {
     InstallContainers();
@@ -167,6 +193,19 @@ TEST_F(PicturesThreadsTest, WhoReadsAlwaysSeesOne) {
   }
   isOver = true;
   for (std::thread& reader : readers) reader.join();
+}
+
+TEST(DBContainersCrashTest, FilesOfLostRecordsGoWithTheNextOpening) {
+  TestFolder const folder;
+  auto const inProcess = [&](void (Busy::*work)()) {
+    return WaitForProcess(StartProcess([&] {
+      (Busy(folder.GetPath()).*work)();
+      return testing::Test::HasFailure();
+    }));
+  };
+  ASSERT_EQ(inProcess(&Busy::Make), 0);
+  ASSERT_EQ(inProcess(&Busy::AddAndDie), -1);
+  ASSERT_EQ(inProcess(&Busy::CheckNextOpening), 0);
 }
 
 TEST(DBContainersCrashTest, NothingIsLeftWithoutARecordOrMissing) {

@@ -14,9 +14,9 @@ ContainerSweep::ContainerSweep(DBFileUser const& fileUser)
     : mFileUser(fileUser), mFile(*fileUser.GetMainFile()), mUses(mFile.GetContainerUses()) {}
 
 bool ContainerSweep::Run(bool leavesOutside) {
+  ContainerStore::Begin(mFileUser);  // a kill may have left files alone, whose entries never came to the disk
   std::vector<Entry> const entries = Take();
   if (entries.empty()) return false;
-  ContainerStore::Begin(mFileUser);
   // Those that a copy of the database names are the original's, whose folders it reads until they are carried over.
   std::uint64_t const owner = ExternalFile::GetIdentity(mFile.GetPath().StdioPath());
   bool const isCopying = mFileUser.GetBaseDirectoryCatalog().GetCopyMode() != DBBaseDirectoryCatalog::kNoCopy;

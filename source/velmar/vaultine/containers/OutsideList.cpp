@@ -13,6 +13,7 @@
 #include "support/Random.h"
 #include "support/WholeFile.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -50,33 +51,49 @@ bool OutsideList::Use::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& en
   std::lock_guard const lock(mList.mMutex);
   // A copy of the database has the number that it had then.
   std::uint32_t const copies = mList.mFile.GetContainerUses()->copies;
-  if (mList.mNumber == 0 || mList.mCopies != copies || mList.mCount >= kMostLines) {
+  if (!mList.mNumber || mList.mCopies != copies || mList.mCount >= kMostLines) {
     mList.mCopies = copies;
-    mList.Begin();
+    mList.mIsNumberDue = true;
   }
+  if (mList.mIsNumberDue) mList.Begin();
   if (!mList.mFile.IsOpen()) return false;  // others have closed it, and it may lack the number
   mLines.push_back(line);
-  return mList.Append(std::to_string(mList.mNumber) + " " + line);
+  return mList.Append(std::to_string(*mList.mNumber) + " " + line);
 }
 
-// The database gets a new number, and comes to the disk with all that the list was for.
+// The database gets a new number, and comes to the disk with all that the list was for. As long as it can't, what is listed
+// has the number that the disk has: after a kill nobody would know it by another one.
 void OutsideList::Begin() {
-  mNumber = 0;
-  while (mNumber == 0 && Random::Bytes(&mNumber, sizeof mNumber)) {
+  std::uint64_t former = 0;
+  std::uint64_t next = 0;
+  while (next == 0 && Random::Bytes(&next, sizeof next)) {
   }
-  HBPosition(&mFile, KNull).PutSwapped(GetNumberPath(), mNumber);
+  {
+    HBWholeChange const change(&mFile);  // nobody pauses it meanwhile
+    HBPosition root(&mFile, KNull);
+    root.GetSwapped(GetNumberPath(), former);
+    mNumber = former;
+    if (mFile.IsFilePaused()) return;
+    root.PutSwapped(GetNumberPath(), next);
+  }
+  mNumber = next;
   // Whichever number the disk has after a kill, these are listed with it.
   std::string const open = GetOpenLines();
   static_cast<void>(Append(open));
-  if (mFile.IsFilePaused() || mFile.Flush() != 0 || !mFile.IsOpen()) return;
+  if (mFile.Flush() != 0 || !mFile.IsOpen()) {
+    HBPosition(&mFile, KNull).PutSwapped(GetNumberPath(), former);
+    mNumber = former;
+    return;
+  }
   Store(mForeign + open);
   mCount = 0;
+  mIsNumberDue = false;
 }
 
 std::string OutsideList::GetOpenLines() const {
   std::string lines;
   for (Use const* const use : mUses) {
-    for (std::string const& line : use->mLines) lines += std::to_string(mNumber) + " " + line;
+    for (std::string const& line : use->mLines) lines += std::to_string(*mNumber) + " " + line;
   }
   return lines;
 }
@@ -166,8 +183,8 @@ void OutsideList::BeforeFlush() {
 
 void OutsideList::OnClosed() {
   std::lock_guard const lock(mMutex);
-  if (mNumber != 0 && mUses.empty()) Store(mForeign);
-  mNumber = 0;
+  if (mNumber && mUses.empty()) Store(mForeign);
+  mNumber.reset();
 }
 
 }  // namespace Velmar

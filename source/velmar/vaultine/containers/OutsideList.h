@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -62,8 +63,9 @@ private:
   std::string const mPath;
   std::mutex mMutex;
   std::set<Use*> mUses;
-  std::uint64_t mNumber = 0;  // 0: the next line needs a new one
-  std::uint32_t mCopies = 0;  // of the database, when it got this number
+  std::optional<std::uint64_t> mNumber;  // none before the first line
+  bool mIsNumberDue = false;             // a new one
+  std::uint32_t mCopies = 0;             // of the database, when it got this number
   std::size_t mCount = 0;
   std::string mForeign;  // lines of other databases
   std::mutex mNewFilesMutex;

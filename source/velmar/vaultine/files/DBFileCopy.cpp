@@ -252,6 +252,7 @@ DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
     return error;
   }
   mPauseLock = std::move(lock);
+  ++mFile->GetContainerUses()->copies;  // which others may make now
   return 0;
 }
 
