@@ -6,6 +6,7 @@
 #include "RCConnection.h"
 #include "SpoofUser.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/RCODBC.h"
 
 namespace Velmar {
 
@@ -13,6 +14,8 @@ namespace {
 
 // By opcode. Anybody may ask for files and say who he is. Whoever reads nodes without a login gets little; see GuestSecrets.
 constexpr std::int8_t kBeforeLogin[] = {75, 77, 78, 80, 90};
+// These name a connection to an external database, which belongs to the line over which they come.
+constexpr std::int8_t kOnDatabases[] = {22, 23};
 constexpr std::int8_t kFromHosts[] = {66, 82, 93, -64, -67};
 
 template <std::size_t count>
@@ -25,6 +28,7 @@ bool IsOneOf(std::int8_t opcode, std::int8_t const (&opcodes)[count]) {
 bool HostRules::MayPerform(RCTransaction const& call) {
   if (call.GetConnection().GotFromBindCall()) return IsOneOf(call.GetOpCode(), kFromHosts);
   if (IsOneOf(call.GetOpCode(), kBeforeLogin)) return true;
+  if (IsOneOf(call.GetOpCode(), kOnDatabases)) return QNODBC::HasODBCConnections(call.GetConnection());
   if (call.GetFileId() != 0) return FindGuest(call) != nullptr;
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   return host && host->GetIndex().HasLogin(call.GetConnection(), call.GetSessionId());
@@ -71,6 +75,7 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> HostRules::GetSessions() {
 }
 
 void HostRules::Disconnected(RCConnection& peer) {
+  QNODBC::DropODBCConnections(peer);
   if (std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false))
     host->GetIndex().RemoveAll(peer);
 }

@@ -22,6 +22,7 @@
 #include "vaultine/remote/RCGetFileList.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
 #include "vaultine/remote/RCLogin.h"
+#include "vaultine/remote/RCODBC.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/remote/RCSchemaCalls.h"
 #include "vaultine/remote/Sharing.h"
@@ -66,6 +67,7 @@ void InstallHosts() {
   network.Register<RCDownloadList>(92, "Download List");
   network.Register<RCDownloadFile>(95, "Download File");
   InstallRemoteLocks();
+  QNODBC::InstallODBCHosts();
   // The application adds its own class for it.
   network.RegisterTransactionNameOnly(30, "Perform Script on Server");
   static HostRules rules;

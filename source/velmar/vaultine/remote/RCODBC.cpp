@@ -1,0 +1,321 @@
+#include "vaultine/remote/RCODBC.h"
+
+#include <map>
+#include <mutex>
+
+#include "DBFileUser.h"
+#include "DBPassword.h"
+#include "HBStreams.h"
+#include "RCConnection.h"
+#include "RCNetworkStack.h"
+#include "support/ApplicationInfo.h"
+#include "vaultine/remote/GuestIndex.h"
+
+namespace QNODBC {
+
+using namespace Velmar;
+
+namespace {
+
+// --- What a host has connected for its guests --------------------------------------------------------------------------
+
+using ConnectionPtr = RefCountedObjPtr<ODBCConnection>;
+
+class HostedConnections {
+public:
+  static HostedConnections& Get() {
+    static auto* const connections = new HostedConnections;
+    return *connections;
+  }
+  std::uint32_t Add(RCConnection const& guest, ConnectionPtr connection) {
+    std::lock_guard const lock(mMutex);
+    mConnections[mNext] = {&guest, std::move(connection)};
+    return mNext++;
+  }
+  // Numbers can be guessed, and the line over which a call comes can't. Null: he has no such one.
+  ConnectionPtr Find(std::uint32_t number, RCConnection const& guest) const {
+    std::lock_guard const lock(mMutex);
+    auto const found = mConnections.find(number);
+    return found != mConnections.end() && found->second.guest == &guest ? found->second.connection : nullptr;
+  }
+  void Remove(std::uint32_t number) {
+    Drop([number](auto const& each) { return each.first == number; });
+  }
+  void RemoveAll(RCConnection const& guest) {
+    Drop([&guest](auto const& each) { return each.second.guest == &guest; });
+  }
+  bool HasAny(RCConnection const& guest) const {
+    std::lock_guard const lock(mMutex);
+    return std::any_of(mConnections.begin(), mConnections.end(),
+                       [&guest](auto const& each) { return each.second.guest == &guest; });
+  }
+
+private:
+  struct Hosted {
+    RCConnection const* guest = nullptr;
+    ConnectionPtr connection;
+  };
+  // They close outside of the lock, which may take long.
+  template <class Test>
+  void Drop(Test const& test) {
+    std::vector<ConnectionPtr> gone;
+    std::lock_guard const lock(mMutex);
+    std::erase_if(mConnections, [&](auto& each) {
+      if (!test(each)) return false;
+      gone.push_back(std::move(each.second.connection));
+      return true;
+    });
+  }
+
+  mutable std::mutex mMutex;
+  std::map<std::uint32_t, Hosted> mConnections;
+  std::uint32_t mNext = 1;
+};
+
+// What a reply says of an error: the driver's text travels before the code.
+void PushError(RCTransaction& call, DBError const& error) {
+  call.Push(ErrorString(error).GetText());
+  call.Push(static_cast<std::uint16_t>(error.GetCode()));
+}
+DBError PopError(RCTransaction& call) {
+  auto const code = call.Pop<std::uint16_t>();
+  unistring const message = call.Pop<unistring>();
+  if (call.HasFailed()) return kErrorHostLost;
+  return code == kErrorExternalDatabase ? DBError(ErrorString(code, message)) : DBError(code);
+}
+
+// --- What a guest has there --------------------------------------------------------------------------------------------
+
+class GuestConnection final : public ODBCHostedConnection {
+public:
+  GuestConnection(RCConnectionPtr host, std::uint32_t number) : mHost(std::move(host)), mNumber(number) {}
+  ~GuestConnection() override {
+    if (mHost->IsConnected()) static_cast<void>(Do(kDisconnect));
+  }
+  DBError Ask(ODBCRequest const& request, HBPosition& batch) override {
+    return RCODBCQuery(mHost).Call(mNumber, request, batch);
+  }
+  DBError Do(Command command) override { return RCODBCCommand(mHost).Call(mNumber, command); }
+
+private:
+  RCConnectionPtr const mHost;
+  std::uint32_t const mNumber;
+};
+
+class Hosts final : public ODBCHosts {
+public:
+  DBError Connect(DBFileUser const& fileUser, unistring const& dataSource,
+                  DBAuthenticationInfo const& credentials, bool isConnectionString, bool autoCommit,
+                  ODBCDescription& description, std::unique_ptr<ODBCHostedConnection>& connection) override {
+    RCODBCConnect call(fileUser);
+    std::uint32_t number = 0;
+    DBError const error =
+        call.Call(dataSource, credentials, isConnectionString, autoCommit, description, number);
+    if (error == 0) connection = std::make_unique<GuestConnection>(call.GetConnectionPtr(), number);
+    return error;
+  }
+  DBError GetSources(DBFileUser const& fileUser, DSNList& list, bool systemOnly) override {
+    return RCGetDSNList(fileUser).Call(list, systemOnly);
+  }
+};
+
+}  // namespace
+
+void InstallODBCHosts() {
+  RCNetworkStack& network = RCNetworkStack::Get();
+  network.Register<RCGetDSNList>(20, "Get DSN List");
+  network.Register<RCODBCConnect>(21, "Create ODBC Connection");
+  network.Register<RCODBCCommand>(22, "ODBC Connection Command");
+  network.Register<RCODBCQuery>(23, "ODBC Query");
+  static Hosts hosts;
+  ODBCHosts::sInstalled = &hosts;
+}
+void DropODBCConnections(RCConnection const& guest) { HostedConnections::Get().RemoveAll(guest); }
+bool HasODBCConnections(RCConnection const& guest) { return HostedConnections::Get().HasAny(guest); }
+
+// --- 20: data sources --------------------------------------------------------------------------------------------------
+
+DBError RCGetDSNList::Call(DSNList& list, bool systemOnly) {
+  mSystemOnly = systemOnly;
+  HBTempPosition answer;
+  if (Error const error = Exchange(nullptr, &answer); error != 0) return error;
+  HBCharIStream stream(answer, KItems);
+  for (auto count = stream.Get<std::uint16_t>(); count > 0 && !stream.HasFailed(); --count) {
+    DSNInfo& source = list.emplace_back();
+    stream.Get(source.name);
+    stream.Get(source.description);
+  }
+  return 0;
+}
+
+void RCGetDSNList::PerformOperation() {
+  DSNList list;
+  if (FindGuest(*this)) GetDSNList(nullptr, list, mSystemOnly & 1);
+  HBCharOStream stream(*mTransfer, KItems);
+  stream.Put(static_cast<std::uint16_t>(list.size()));
+  for (DSNInfo const& source : list) {
+    stream.Put(source.name);
+    stream.Put(source.description);
+  }
+}
+
+// --- 21: connecting ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr std::uint32_t kFormatVersion = 7;
+
+// How far a single sign-on of Windows has come. Only hosts there take part in one, and so no guest of this machine begins it.
+constexpr std::uint8_t kNoSignOn = 0;
+
+}  // namespace
+
+PasswordHash RCODBCConnect::MakeHash(unistring const& dataSource) const {
+  PasswordHash hash(DBPassword::kHashSize);
+  static_cast<void>(
+      PasswordHash::ComputePasswordHash(dataSource, GetConnection().GetConnectionKey().GetBytes(),
+                                        DBPassword::kSaltSize, DBPassword::GetPepper(), 1, hash));
+  return hash;
+}
+
+DBError RCODBCConnect::Call(unistring const& dataSource, DBAuthenticationInfo const& credentials,
+                            bool isConnectionString, bool autoCommit, ODBCDescription& description,
+                            std::uint32_t& number) {
+  PasswordHash const hash = MakeHash(dataSource);
+  Push(kNoSignOn);
+  Push(kFormatVersion);
+  Push(std::uint8_t{autoCommit});
+  Push(std::uint8_t{isConnectionString});
+  PushEncrypt(hash, credentials.GetPassword());
+  PushEncrypt(hash, credentials.GetUserNameW());
+  Push(dataSource);
+  if (Error const error = Send(); error != 0) return error;
+  DBError const error = PopError(*this);
+  number = Pop<std::uint32_t>();
+  Pop(description.version);
+  description.quote = static_cast<char16_t>(Pop<std::uint16_t>());
+  for (bool* const has : {&description.hasDayOfWeek, &description.hasYearMonthDay,
+                          &description.hasHourMinuteSecond, &description.hasExtract})
+    *has = Pop<std::uint8_t>() != 0;
+  description.system = static_cast<ODBCSystems::DBMSType>(Pop<std::uint8_t>());
+  Pop(description.maxQueryLength);
+  description.hostType = ApplicationInfo::MaskExeType(GetConnection().GetRemoteExecutableType());
+  return HasFailed() ? DBError(kErrorHostLost) : error;
+}
+
+DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& number) {
+  unistring dataSource = Pop<unistring>();
+  PasswordHash const hash = MakeHash(dataSource);
+  unistring name, password;
+  PopEncrypt(hash, name);
+  PopEncrypt(hash, password);
+  bool const isConnectionString = Pop<std::uint8_t>() != 0;
+  bool const autoCommit = Pop<std::uint8_t>() != 0;
+  Pop<std::uint32_t>();
+  std::uint8_t const signOn = Pop<std::uint8_t>();
+  DBAuthenticationInfo const credentials(name, password);
+  password.SecureClear();
+  if (HasFailed() || signOn != kNoSignOn || !FindGuest(*this) ||
+      !RestrictConnection(dataSource, isConnectionString))
+    return kErrorWrongAccount;
+  auto* const made = new ODBCConnection;
+  ConnectionPtr const connection(made);
+  ODBCConnection::DeleteODBCConnection(made);  // from here on it is the pointer's
+  if (DBError const error =
+          connection->Connect(nullptr, dataSource, credentials, isConnectionString, autoCommit);
+      error != 0)
+    return error;
+  description = connection->GetDescription();
+  number = HostedConnections::Get().Add(GetConnection(), connection);
+  // He may have gone meanwhile, and nobody would ever close it.
+  if (!FindGuest(*this)) HostedConnections::Get().Remove(number);
+  return 0;
+}
+
+bool RCODBCConnect::Perform() {
+  ODBCDescription description;
+  std::uint32_t number = 0;
+  DBError const error = Connect(description, number);
+  ResetPerformPush();
+  Push(description.maxQueryLength);
+  Push(static_cast<std::uint8_t>(description.system));
+  for (bool const has : {description.hasExtract, description.hasHourMinuteSecond, description.hasYearMonthDay,
+                         description.hasDayOfWeek})
+    Push(std::uint8_t{has});
+  Push(static_cast<std::uint16_t>(description.quote));
+  Push(description.version);
+  Push(number);
+  PushError(*this, error);
+  return true;
+}
+
+// --- 22: commands ------------------------------------------------------------------------------------------------------
+
+DBError RCODBCCommand::Call(std::uint32_t connection, std::uint16_t command) {
+  Push(command);
+  Push(connection);
+  Error const error = Send();
+  return error != 0 ? DBError(error) : PopError(*this);
+}
+
+bool RCODBCCommand::Perform() {
+  constexpr int kErrorNoSuchCommand = 4;
+  auto const number = Pop<std::uint32_t>();
+  auto const command = Pop<std::uint16_t>();
+  ConnectionPtr const connection = HostedConnections::Get().Find(number, GetConnection());
+  DBError error = kErrorNotPossible;
+  if (connection && !HasFailed()) {
+    switch (command) {
+      case ODBCHostedConnection::kDisconnect:
+        HostedConnections::Get().Remove(number);
+        error = 0;
+        break;
+      case ODBCHostedConnection::kAutoCommit:
+      case ODBCHostedConnection::kManualCommit:
+        error = connection->SetAutoCommitMode(command == ODBCHostedConnection::kAutoCommit);
+        break;
+      case ODBCHostedConnection::kCommit:
+      case ODBCHostedConnection::kRollback:
+        error = connection->Commit(command == ODBCHostedConnection::kRollback);
+        break;
+      default:
+        error = kErrorNoSuchCommand;
+    }
+  }
+  ResetPerformPush();
+  PushError(*this, error);
+  return true;
+}
+
+// --- 23: statements ----------------------------------------------------------------------------------------------------
+
+DBError RCODBCQuery::Call(std::uint32_t connection, ODBCRequest const& request, HBPosition& batch) {
+  HBTempPosition sent;
+  {
+    HBCharOStream stream(sent, KBegin);
+    request.Write(connection, stream);
+  }
+  Error const error = Exchange(&sent, &batch);
+  return error != 0 ? DBError(error) : mError;
+}
+
+void RCODBCQuery::PerformOperation() {
+  ODBCRequest request;
+  std::uint32_t number = 0;
+  HBCharIStream sent(*mTransfer, KBegin);
+  bool const isComplete = request.Read(number, sent);
+  ConnectionPtr const connection = HostedConnections::Get().Find(number, GetConnection());
+  auto const batch = std::make_shared<HBTempPosition>();
+  mError = isComplete && connection ? request.Run(*connection, *batch) : DBError(kErrorNotPossible);
+  mTransfer = nullptr;
+  if (mError == 0) mTransfer = batch;
+}
+
+void RCODBCQuery::PushResult() { PushError(*this, mError); }
+// Each piece has one, and that tells of the statement with which it has run.
+void RCODBCQuery::PopResult() {
+  DBError const error = PopError(*this);
+  if (mError == 0) mError = error;
+}
+
+}  // namespace QNODBC

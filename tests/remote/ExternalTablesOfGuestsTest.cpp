@@ -1,0 +1,121 @@
+#include "../extsources/ExternalTables.h"
+#include "DBPrivilegeExtensions.h"
+#include "RCConnection.h"
+#include "RCNetworkStack.h"
+#include "vaultine/remote/Hosts.h"
+#include "vaultine/remote/RCODBC.h"
+
+namespace Velmar {
+namespace {
+
+using QNODBC::ODBCConnection;
+using QNODBC::ODBCHostedConnection;
+
+// A guest has none of the drivers and data sources that the tables of his file need. The host connects for him.
+class ExternalTablesOfGuestsTest : public ExternalTables {
+protected:
+  void SetUp() override {
+    InstallHosts();
+    RCNetworkStack::SetListeningPort(0);
+    RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+    ExternalTables::SetUp();
+    server.Run(
+        "USE shop; CREATE TABLE goods(id INT PRIMARY KEY, name VARCHAR(60)); INSERT INTO goods SELECT seq, "
+        "CONCAT('thing ', seq) FROM seq_1_to_3000");
+    goods = Import(u"goods");
+    DBPrivilegeExtensions applications(*file, DBPrivilegeExtensions::kApp);
+    ASSERT_EQ(applications.Open(), 0);
+    applications.AddAllPrivilegeSets();
+    ASSERT_EQ(applications.Commit(), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+    RCNetAddress address(u"127.0.0.2");  // the ORB takes its usual address for a way around the network
+    address.SetPort(RCNetworkStack::GetListeningPort());
+    UniversalPath path;
+    MakePathFromNetAddress(path, address, file->GetMainFile()->GetPath().GetName());
+    ASSERT_EQ(guest.OpenFileUser(remote, path), 0);
+    ASSERT_TRUE(remote->IsRemote());
+  }
+  int CountClients() const {
+    return std::stoi(server.Ask("SELECT COUNT(*) FROM information_schema.processlist WHERE db = 'shop'"));
+  }
+  DBError Connect(ODBCConnection& connection, unistring const& source, bool isConnectionString) const {
+    return connection.Connect(remote.get(), source, {u"root", u""}, isConnectionString, true);
+  }
+  Session guest;
+  std::shared_ptr<DBFileUser> remote;
+  HBSerialKey<5> goods = KUnknown;
+};
+
+TEST_F(ExternalTablesOfGuestsTest, AreThoseOfTheHost) {
+  DBRecordCursor all(*remote, goods);
+  std::size_t count = 0;
+  std::string last;
+  for (; all.GetNext(); ++count) last = Get(all, u"name");
+  EXPECT_EQ(count, 3000u);
+  EXPECT_EQ(last, "thing 3000");
+
+  DBTransaction changes;
+  DBRecordCursor thing(*remote, goods, HBSerialKey<9>(7));
+  EXPECT_EQ(Put(changes, thing, u"name", u"\\' -- 椅"), 0);
+  DBRecordCursor made(*remote, goods);
+  ASSERT_EQ(made.Create(changes), 0);
+  EXPECT_EQ(Put(changes, made, u"id", u"7"), 0);
+  EXPECT_EQ(changes.Commit(), kErrorExternalDatabase);  // the key is there: neither is written
+  EXPECT_EQ(server.Ask("USE shop; SELECT name FROM goods WHERE id = 7"), "thing 7");
+  EXPECT_EQ(Put(changes, made, u"id", u"3001"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("USE shop; SELECT name FROM goods WHERE id = 7"), "\\\\' -- 椅");
+  EXPECT_EQ(server.Ask("USE shop; SELECT COUNT(*) FROM goods"), "3001");
+
+  QNODBC::DSNList sources;
+  QNODBC::GetDSNList(remote.get(), sources, false);
+  QNODBC::DSNList own;
+  QNODBC::GetDSNList(nullptr, own, false);
+  ASSERT_FALSE(own.empty());
+  EXPECT_EQ(sources.size(), own.size());
+  EXPECT_EQ(sources.front().name, own.front().name);
+}
+
+TEST_F(ExternalTablesOfGuestsTest, ServeTheirGuestAlone) {
+  int const before = CountClients();
+  auto* const connection = new ODBCConnection;
+  EXPECT_EQ(Connect(*connection, u"shop", false), 0);
+  EXPECT_TRUE(connection->IsRemoteConnection());
+  EXPECT_EQ(CountClients(), before + 1);
+
+  // Others can guess its number.
+  RCConnectionPtr const stranger(new RCConnection(9, CRC()));
+  for (std::uint32_t number = 0; number < 20; ++number) {
+    QNODBC::RCODBCCommand sent(stranger);
+    sent.Push(std::uint16_t{ODBCHostedConnection::kDisconnect});
+    sent.Push(number);
+    QNODBC::RCODBCCommand come(stranger.get(), 514, sent.GetBuffer(), sent.GetTransactionLength());
+    EXPECT_TRUE(come.Perform());
+    EXPECT_EQ(come.Pop<std::uint16_t>(), 5);
+  }
+  EXPECT_EQ(CountClients(), before + 1);
+  ODBCConnection::DeleteODBCConnection(connection);
+  EXPECT_EQ(CountClients(), before);
+
+  // Drivers load libraries that a connection string names.
+  for (char16_t const* const source :
+       {u"DSN=shop;PLUGIN_DIR=/tmp", u"DRIVER=/tmp/libdriver.so", u"DSN=shop;INITSTMT=DROP TABLE goods"}) {
+    auto* const refused = new ODBCConnection;
+    EXPECT_EQ(Connect(*refused, source, true), 212) << unistring(source).ToUTF8();
+    ODBCConnection::DeleteODBCConnection(refused);
+  }
+
+  // Who goes without a word leaves nothing open.
+  auto* const left = new ODBCConnection;
+  EXPECT_EQ(Connect(*left, u"shop", false), 0);
+  EXPECT_EQ(CountClients(), before + 1);
+  EXPECT_EQ(guest.CloseFileUser(remote), 0);
+  RCNetworkStack::Get().GetConnectionList().DisconnectAll();
+  for (int i = 0; i < 600 && CountClients() > before; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_EQ(CountClients(), before);
+  ODBCConnection::DeleteODBCConnection(left);
+}
+
+}  // namespace
+}  // namespace Velmar
