@@ -19,6 +19,8 @@ class DBLockUser;
 class DBRecordCursor;
 class DBTableProxy;
 class DBUniqueValues;
+class SwapIStream;
+class SwapOStream;
 class Task;
 struct DBHeldRow;
 
@@ -88,6 +90,14 @@ public:
   // or has changed it. Then it has none, and can only be given up.
   DBError RelockRecords();
 
+  // For a file user whose session gives up its process, see DBFileUser::SaveForHibernation; and what it needs in a new one, once all
+  // files are open there, which takes its locks again. 307: somebody has one of its records, as the error tells, or has changed it
+  // meanwhile. What was entered is all there then, but can only be given up.
+  void SaveForHibernation(DBFileUser& fileUser, SwapOStream& out);
+  DBError RestoreFromHibernation(DBFileUser& fileUser, SwapIStream& in);
+  // Whether it takes the locks of the cursor's records.
+  bool IsLocking(DBRecordCursor const& cursor) const;
+
   // On a host, when a commit has failed: the guest keeps his locks, and may try again.
   void LeaveLocks() noexcept { mLeavesLocks = true; }
   // On a host: a record as a guest's transaction holds it. `records` has it whole, and `fields` names what has changed. Refuses
@@ -139,6 +149,16 @@ private:
   void Reset();
   void ReleaseIfIdle();
   DBError CheckAdopted(DBRecordCursor& cursor, RowState state, std::vector<HBKey<10>> const& fields) const;
+  static DBError CheckFields(DBRecordCursor const& cursor, std::vector<HBKey<10>> const& fields);
+  static DBError TakeValues(DBRecordCursor const& cursor, DBHeldRow& held, HBPosition const& from,
+                            HBAbstractKey const& record, std::vector<HBKey<10>> const& fields);
+  void ForEachHeld(std::function<void(DBTableProxy&, DBHeldRow const&)> const& visit) const;
+  static DBError SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPosition const& record);
+  void RestoreRow(DBRecordCursor& cursor, HBPosition& record, DBError& error);
+  DBError RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HBPosition const& record);
+  DBError TakeRowNumber(DBRecordCursor& cursor);
+  DBError LockAgain(DBRecordCursor& cursor, bool toDelete);
+  std::uint64_t CountLocked(DBTableProxy& table, std::uint64_t row) const;
   void NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row);
 
   DBError ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,

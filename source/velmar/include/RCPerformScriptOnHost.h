@@ -22,7 +22,8 @@ public:
   DBError Call(HBSerialKey<7> const& script, unistring const& parameter, bool waits, unistring& result);
 
   // --- The host -----------------------------------------------------------------------------------------------------------
-  RCPerformScriptOnHost(RCConnection* connection, std::uint32_t size, unsigned char* buffer, std::uint32_t length)
+  RCPerformScriptOnHost(RCConnection* connection, std::uint32_t size, unsigned char* buffer,
+                        std::uint32_t length)
       : RCTransaction(connection, size, buffer, length) {}
   bool Perform() override;
 

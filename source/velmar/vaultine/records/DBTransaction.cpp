@@ -1203,6 +1203,28 @@ static std::uint64_t CountChanges(DBTableProxy& proxy, std::uint64_t row) {
   return count.IsEmpty() ? 0 : count.GetValue();
 }
 
+// Those of temporary tables go with their session.
+void DBTransaction::ForEachHeld(std::function<void(DBTableProxy&, DBHeldRow const&)> const& visit) const {
+  for (auto const& file : mFiles) {
+    for (auto const& [key, table] : file->tables) {
+      if (IsTempTableKey(key)) continue;
+      for (DBHeldRow const& held : table) {
+        if (held.state != kNotHeld) visit(*table.proxy, held);
+      }
+    }
+  }
+}
+
+std::uint64_t DBTransaction::CountLocked(DBTableProxy& table, std::uint64_t row) const {
+  auto const known = mMemory->counts.find({&table, row});
+  return known != mMemory->counts.end() ? known->second : CountChanges(table, row);
+}
+
+bool DBTransaction::IsLocking(DBRecordCursor const& cursor) const {
+  return !mIsInvalid && !cursor.HasAccessFlag(DBCursor::kNoLocking) &&
+         !cursor.GetTableProxy().IsForeignTable();
+}
+
 // Whoever changes the record while its host is lost has another count.
 void DBTransaction::NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row) {
   mMemory->counts[{&proxy, row}] = CountChanges(proxy, row);

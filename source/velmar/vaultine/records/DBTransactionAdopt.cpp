@@ -31,6 +31,12 @@ DBError DBTransaction::CheckAdopted(DBRecordCursor& cursor, RowState state,
     if (!cursor.RowExists()) return kErrorNoRecord;
     if (!(state == kDeleted ? cursor.IsDeleteable() : cursor.IsWriteable())) return kErrorNoRecordAccess;
   }
+  return CheckFields(cursor, fields);
+}
+
+DBError DBTransaction::CheckFields(DBRecordCursor const& cursor, std::vector<HBKey<10>> const& fields) {
+  DBTableProxy& proxy = cursor.GetTableProxy();
+  DBFileUser const& fileUser = proxy.GetFileUser();
   if (fileUser.HasGlobalAccess()) return 0;
   for (HBKey<10> const& key : fields) {
     HBSerialKey<5> owner;
@@ -44,19 +50,14 @@ DBError DBTransaction::CheckAdopted(DBRecordCursor& cursor, RowState state,
 
 DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPosition const& records,
                                 std::vector<HBKey<10>> fields) {
-  constexpr std::size_t kMostInMemory = 64 << 10;  // of one value
   HBSerialKey<9> const& row = cursor.GetRowKey();
   DBTableProxy& proxy = cursor.GetTableProxy();
-  HBPosition record;
-  std::string nodes;
-  DBRowValues sent;
-  if (state != kDeleted) {
-    if (!HBPosition(records).ReadTree(row, nodes, kMostInMemory) || !record.GetAnchor(records, row))
-      return kErrorNoRecord;
-    sent.LookAt(nodes);
-  }
+  if (state != kDeleted && !HBPosition(records).NodeExists(row)) return kErrorNoRecord;
   if (state == kNew) {
-    for (DBRowValues::Value const value : sent) fields.push_back(value.GetKey());
+    HBPosition sent;
+    HBKey<255> field;
+    for (sent.GetAnchor(records, row); sent.GetNext(field) != HBPosition::kNoNode;)
+      fields.emplace_back(field);
   }
   DBError error = LockTable(proxy);
   if (error == 0) error = CheckAdopted(cursor, state, fields);
@@ -66,19 +67,29 @@ DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPositi
   held.isFinished = true;
   if (state != kNew)
     proxy.GetRowLocks().NoteMoved(row.GetValue(), mId);  // the lock manager has given it to the guest
-  if (state == kDeleted) return 0;
+  return state == kDeleted ? DBError() : TakeValues(cursor, held, records, row, fields);
+}
+
+// Those that are not there are emptied.
+DBError DBTransaction::TakeValues(DBRecordCursor const& cursor, DBHeldRow& held, HBPosition const& from,
+                                  HBAbstractKey const& record, std::vector<HBKey<10>> const& fields) {
+  constexpr std::size_t kMostInMemory = 64 << 10;  // of one value
+  HBPosition source;
+  std::string nodes;
+  DBRowValues values;
+  if (!HBPosition(from).ReadTree(record, nodes, kMostInMemory) || !source.GetAnchor(from, record))
+    return kErrorNoRecord;
+  values.LookAt(nodes);
   for (HBKey<10> const& field : fields) {
-    DBRowValues::Value const value = sent.Find(field);
+    DBRowValues::Value const value = values.Find(field);
     if (!value) {
       held.Delete(field);
     } else if (value.GetKind() != DBRowValues::kInFile) {
       held.SetTree(field, value.GetTree());
     } else {
-      HBKey<30> path;
-      path.Concat(proxy.GetTableKey(), KItems, row);
       HBPosition copy;
-      copy.SetAnchor(cursor.GetRecordFileUser().GetTempFile(), path);
-      if (!copy.CopyFrom(record, field, 0, nullptr)) return kErrorReadWrite;
+      copy.SetAnchor(cursor.GetRecordFileUser().GetTempFile(), cursor.GetTableProxy().GetCopyPath(held.row));
+      if (!copy.CopyFrom(source, field, 0, nullptr)) return kErrorReadWrite;
       held.Set(field, DBRowValues::kInFile);
     }
   }

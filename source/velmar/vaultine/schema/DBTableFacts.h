@@ -32,6 +32,11 @@ public:
     std::lock_guard const lock(mMutex);
     if (mLastRow == end - 1) mLastRow = next - 1;
   }
+  // Up to here nobody gets them any more, also those that no record has.
+  std::uint64_t GetLastRowBefore() const {
+    std::lock_guard const lock(mMutex);
+    return mRowBefore;
+  }
   // How many records a session makes at a time, as far as is known. With as many numbers from the begin on they lie side by
   // side, also while others make some.
   std::uint32_t GetUsualCount(std::uint32_t session) const noexcept {
@@ -60,7 +65,7 @@ public:
   void Forget() {
     std::lock_guard const lock(mMutex);
     mHasRowIds = false;
-    mLastRow = mStoredRow = 0;
+    mLastRow = mStoredRow = mRowBefore = 0;
     mHasNoIndex = false;
   }
 
@@ -102,7 +107,7 @@ private:
     if (node.GetAnchor(file, table)) node.Get(KSerNum, last, 10);
     std::lock_guard const lock(mMutex);
     if (mHasRowIds) return;  // and others may have been taken
-    mLastRow = mStoredRow = last.GetValue();
+    mLastRow = mStoredRow = mRowBefore = last.GetValue();
     mHasRowIds = true;
   }
 
@@ -112,6 +117,7 @@ private:
   std::atomic<bool> mHasRowIds{false};
   std::uint64_t mLastRow = 0;
   std::uint64_t mStoredRow = 0;
+  std::uint64_t mRowBefore = 0;  // the last one when the file was opened
   std::atomic<bool> mHasNoIndex{false};
   std::uint32_t mSchemaVersion = 0;
   std::shared_ptr<Fields const> mContainerFields;

@@ -15,6 +15,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/sessions/DBSideThread.h"
 #include "vaultine/sessions/Hibernation.h"
+#include "vaultine/sessions/UsageRecords.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -262,7 +263,11 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
     fileUser.ClearThumbnailCaches();
   }
   // Another thread may still read by it, and make fields as it goes: these keep what they know until it lets go.
-  if (fileUser.weak_from_this().use_count() <= 1) fileUser.FlushCachedMembers();
+  if (fileUser.weak_from_this().use_count() > 1) return 0;
+  fileUser.FlushCachedMembers();
+  if (fileUser.IsOpen() && fileUser.IsLocal() && !(fileUser.GetOpeningFlags() & kOpenWithoutNotingUsage) &&
+      fileUser.GetMainFile()->CountFileUsers() < 2 && fileUser.GetMainFile()->IsDirty())
+    NoteUsage(fileUser);
   return 0;
 }
 

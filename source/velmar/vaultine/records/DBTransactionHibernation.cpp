@@ -1,0 +1,275 @@
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBFieldSpec.h"
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBPrivileges.h"
+#include "DBRecordCursor.h"
+#include "DBSession.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "support/Streams.h"
+#include "support/Thread.h"
+#include "vaultine/files/DBRowLocks.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/values/DBRowValues.h"
+
+namespace Velmar {
+
+// What is left of a transaction when its session gives up its process. The stream has the number of its records, 8 bytes, and if there
+// are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file each file has a number, and below:
+//   10  its path     FE  when it was created, 4 bytes
+//   05 table row     a record that the transaction holds:
+//       02  its state, 1 byte     FC  how often it had been changed in the file, 8 bytes
+//       03 field  the types of a field that has been changed, 2 bytes
+//       05 field  its value, as files have it     1F field  its picture or file, with all data
+
+namespace {
+
+constexpr int kErrorLocksLost = 307;
+
+HBKey<40> PathOf(HBAbstractKey const& key) {
+  HBKey<40> path;
+  path.Concat(KHibernation, KItems, key);
+  return path;
+}
+
+// Another host may have it by now.
+std::shared_ptr<DBFileUser> FindFileUser(DBSession const& session, unistring const& path,
+                                         std::uint32_t created) {
+  std::shared_ptr<DBFileUser> found;
+  for (std::shared_ptr<DBFileUser> const& fileUser : session.GetFileUserListCopy()) {
+    if (fileUser->GetUniversalPath().GetUserEntryFormat() == path) return fileUser;
+    if (fileUser->IsRemote() && fileUser->GetMainFile()->InternalCreation() == created) found = fileUser;
+  }
+  return found;
+}
+
+std::uint16_t GetTypes(DBTableProxy& table, HBAbstractKey const& value) {
+  HBSerialKey<5> field;
+  DBFieldSpec::StripRepetition(value, field);
+  DBField const definition(table.GetFieldCatalog(), field);
+  return static_cast<std::uint16_t>(definition.GetFieldType() << 8 | definition.GetDataType());
+}
+
+// A picture that no record has yet goes from the file with its process.
+DBError SavePicture(DBTableProxy& table, DBRowValues::Value const& value, HBPosition const& pictures) {
+  DBTempDataPtr picture;
+  DBFileUser const& fileUser = table.GetFileUser();
+  if (value.GetKind() == DBRowValues::kBytes) {
+    static_cast<void>(picture->LoadBytes(fileUser, value.GetBytes(), kDataContainer));
+  } else {
+    static_cast<void>(picture->LoadTree(fileUser, value.GetTree(), kDataContainer, DBData::kAllParts));
+  }
+  picture->BindContainer(fileUser, table.GetTableKey());
+  if (picture->GetBinaryData().GetCount() == 0) return 0;
+  HBPosition place;
+  place.SetAnchor(pictures, value.GetKey());
+  return DBError(picture->GetBinaryData().SaveToPosition(place, true));
+}
+
+}  // namespace
+
+// --- Saving ------------------------------------------------------------------------------------------------
+
+void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
+  std::int64_t count = 0;
+  ForEachHeld([&](DBTableProxy&, DBHeldRow const&) { ++count; });
+  out.Put(count);
+  if (count == 0) return;
+  Calculate();
+  HBKey<10> key;
+  fileUser.GetTempFile()->GetNextTempKey(key);
+  HBPosition files;
+  files.SetAnchor(fileUser.GetTempFile(), PathOf(key));
+  HBSerialKey<5> number(0);
+  DBFileUser const* last = nullptr;
+  HBPosition saved;
+  DBError error;
+  ForEachHeld([&](DBTableProxy& table, DBHeldRow const& held) {
+    DBFileUser& user = table.GetFileUser();
+    if (&user != last) {
+      number.IncrementSerialKey(1);
+      saved.SetAnchor(files, number);
+      saved.Put(KName, user.GetUniversalPath().GetUserEntryFormat());
+      saved.PutSwapped(KModified, user.GetMainFile()->InternalCreation());
+      last = &user;
+    }
+    HBKey<30> path;
+    path.Concat(KItems, table.GetTableKey(), HBSerialKey<9>(held.row));
+    HBPosition record;
+    record.SetAnchor(saved, path);
+    record.PutSwapped(KType, held.state);
+    record.PutSwapped(KModCount, CountLocked(table, held.row));
+    if (error == 0) error = SaveRow(table, held, record);
+  });
+  out.PutKey(key.GetKeyString()).Put(mLockId);
+  if (error != 0) out.SetFailed();
+}
+
+DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPosition const& record) {
+  HBPosition types;
+  HBPosition values;
+  HBPosition pictures;
+  types.SetAnchor(record, KCatalog);
+  values.SetAnchor(record, KItems);
+  for (DBRowValues::Value const value : held) {
+    HBKey<10> const field = value.GetKey();
+    std::uint16_t const type = GetTypes(table, field);
+    types.PutSwapped(field, type);
+    if (value.GetKind() == DBRowValues::kDeleted) continue;
+    if (value.GetKind() == DBRowValues::kInFile) {
+      HBKey<255> copy;
+      copy.Concat(table.GetCopyPath(held.row), field);
+      if (!values.CopyFrom(HBPosition(table.GetFileUser().GetTempFile(), KNull), copy, field, 0, nullptr))
+        return kErrorReadWrite;
+      continue;
+    }
+    values.PutTrees(value.GetTree());
+    if (static_cast<DBDataType>(type & 0xFF) != kDataContainer) continue;
+    pictures.SetAnchor(record, KLibrary);
+    if (DBError const error = SavePicture(table, value, pictures); error != 0) return error;
+  }
+  return 0;
+}
+
+// --- Restoring ---------------------------------------------------------------------------------------------
+
+// Whatever is wrong, all that can be read is held again: its user sees what he has entered, and can take it elsewhere.
+DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream& in) {
+  Abort();
+  auto const count = in.Get<std::int64_t>();
+  if (in.HasFailed()) return kErrorMissing;
+  if (count <= 0) return 0;
+  unsigned char key[32] = {};
+  in.GetKey(key, sizeof key);
+  in.Get<std::uint32_t>();  // others may have this number by now
+  HBPosition files;
+  if (!in.HasFailed()) files.GetAnchor(fileUser.GetTempFile(), PathOf(HBKey<40>(key)));
+  DBError error;
+  HBKey<255> number;
+  while (files.GetNext(number) != HBPosition::kNoNode) {
+    HBPosition saved;
+    HBPosition tables;
+    unistring path;
+    std::uint32_t created = 0;
+    if (!saved.GetAnchor(files, number) || !tables.GetAnchor(saved, KItems)) continue;
+    saved.Get(KName, path);
+    saved.GetSwapped(KModified, created);
+    std::shared_ptr<DBFileUser> const user = FindFileUser(fileUser.GetSession(), path, created);
+    if (!user) continue;
+    for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
+      DBRecordCursor cursor(*user, HBSerialKey<5>(table));
+      HBPosition rows;
+      if (cursor.GetTableProxy().GetStatus() != 0 || !rows.GetAnchor(tables, table)) continue;
+      for (HBKey<255> row; rows.GetNext(row) != HBPosition::kNoNode;) {
+        HBPosition record;
+        if (!record.GetAnchor(rows, row)) continue;
+        cursor.Set(HBSerialKey<9>(row));
+        RestoreRow(cursor, record, error);
+      }
+    }
+  }
+  if (error == 0 && mRowCount != count) error = kErrorMissing;
+  if (error == 0) return 0;
+  mIsInvalid = true;
+  ReleaseTables();
+  return DBLockError::WithCode(error, kErrorLocksLost);
+}
+
+// After the first error nobody's record is locked any more.
+void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, DBError& error) {
+  std::uint8_t state = 0;
+  std::uint64_t changes = 0;
+  if (!record.GetSwapped(KType, state) || !record.GetSwapped(KModCount, changes)) return;
+  if (state == kNew) {
+    error.Set(TakeRowNumber(cursor));
+  } else if (error == 0) {
+    error = LockAgain(cursor, state == kDeleted);
+    if (error == 0 && CountLocked(cursor.GetTableProxy(), cursor.GetRowKey().GetValue()) != changes)
+      error = kErrorLocksLost;
+  }
+  if (state == kDeleted) {
+    if (error == 0) return DeleteHeld(cursor, {cursor.GetRowKey().GetValue()});
+    if (!Find(cursor) && cursor.RowExists()) AddRow(cursor, kModified);
+    return;
+  }
+  DBHeldRow* const locked = Find(cursor);
+  // What somebody has deleted is all there is of the record.
+  DBHeldRow& held = locked ? *locked : AddRow(cursor, cursor.RowExists() ? kModified : kNew);
+  if (state == kNew) {
+    DBAccess::NoteCreatedRow(cursor.GetRecordFileUser(), cursor.GetTableProxy().GetTableKey(),
+                             cursor.GetRowKey());
+    cursor.GetTableProxy().ExtendRecordSets(cursor.GetRowKey());
+  }
+  error.Set(RestoreValues(cursor, held, record));
+}
+
+DBError DBTransaction::RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HBPosition const& record) {
+  HBPosition types;
+  HBPosition values;
+  HBPosition pictures;
+  std::vector<HBKey<10>> fields;
+  DBError error;
+  pictures.GetAnchor(record, KLibrary);
+  if (!types.GetAnchor(record, KCatalog) || !values.GetAnchor(record, KItems)) return kErrorMissing;
+  std::uint16_t type = 0;
+  for (HBKey<255> field; types.GetNextSwapped(field, type);) {
+    HBPosition picture;
+    if (GetTypes(cursor.GetTableProxy(), field) != type) {
+      error.Set(kErrorLocksLost);  // it is another field by now
+    } else if (pictures.IsAssociated() && picture.GetAnchor(pictures, field)) {
+      DBTempDataPtr value;
+      error.Set(DBError(value->GetBinaryData().Load(picture)));
+      error.Set(cursor.StoreValue(held, *value, field, kDataContainer));
+    } else {
+      fields.emplace_back(field);
+    }
+  }
+  error.Set(CheckFields(cursor, fields));
+  error.Set(TakeValues(cursor, held, record, KItems, fields));
+  return error;
+}
+
+// The one that it had, unless somebody else may have got that since.
+DBError DBTransaction::TakeRowNumber(DBRecordCursor& cursor) {
+  constexpr std::uint64_t kMostSkipped = 1000;
+  DBTableProxy& table = cursor.GetTableProxy();
+  DBFileUser const& fileUser = table.GetFileUser();
+  std::uint64_t const former = cursor.GetRowKey().GetValue();
+  HBSerialKey<9> next;
+  DBError error = cursor.CreateKeys(*this, next, 1);
+  if (error != 0 || next.GetValue() == former) return error;
+  if (next.GetValue() < former && former - next.GetValue() <= kMostSkipped) {
+    auto const missing = static_cast<std::uint32_t>(former - next.GetValue());
+    error = cursor.CreateKeys(*this, next, missing);
+    next = HBSerialKey<9>(next.GetValue() + missing - 1);
+  } else if (former < next.GetValue() && !cursor.RowExists() &&
+             (fileUser.IsRemote() || former <= table.GetFacts().GetLastRowBefore()) &&
+             DBLockMgr::Get().Lock(kDBLockW, DBLockUser(fileUser, mLockId),
+                                   DBLock::MakePath(fileUser, cursor.GetKeyPath()), 0, nullptr) == 0) {
+    table.GetRowLocks().NoteMoved(former, mId);
+    return 0;
+  }
+  if (error == 0) cursor.Set(next);
+  return error;
+}
+
+// A host may not have noticed yet that the process is gone which had it before.
+DBError DBTransaction::LockAgain(DBRecordCursor& cursor, bool toDelete) {
+  constexpr int kPause = 50;
+  constexpr int kMost = 5000;  // milliseconds
+  DBFileUser const& fileUser = cursor.GetRecordFileUser();
+  if (cursor.GetTableProxy().IsForeignTable())
+    return kErrorLocksLost;  // its records have other numbers by now
+  for (int waited = 0;; waited += kPause) {
+    DBError const error =
+        cursor.HoldRow(*this, toDelete ? DBRecordCursor::kToDelete : DBRecordCursor::kToChangeAtOnce);
+    if (error != kErrorRecordInUse || !fileUser.IsRemote() || waited >= kMost) return error;
+    Thread::Sleep(kPause);
+  }
+}
+
+}  // namespace Velmar

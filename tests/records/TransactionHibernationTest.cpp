@@ -1,0 +1,167 @@
+#include "../containers/Album.h"
+#include "../files/Accounts.h"
+#include "DBPrivileges.h"
+#include "vaultine/locks/DBLockError.h"
+
+namespace Velmar {
+namespace {
+
+// An application whose window has a transaction, which goes along when the process is given up.
+class Window : public DBSession {
+public:
+  using DBSession::DBSession;
+  DBTransaction work;
+  DBError restored = -1;
+
+protected:
+  class User : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    void SaveForHibernation(SwapOStream& out) override {
+      DBFileUser::SaveForHibernation(out);
+      static_cast<Window&>(GetSession()).work.SaveForHibernation(*this, out);
+    }
+    DBError RestoreFromHibernation(SwapIStream& in) override {
+      DBError const error = DBFileUser::RestoreFromHibernation(in);
+      Window& window = static_cast<Window&>(GetSession());
+      window.restored = window.work.RestoreFromHibernation(*this, in);
+      return error;
+    }
+  };
+  DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile,
+                               std::shared_ptr<DBFileUser>& fileUser) override {
+    fileUser = DBFileUser::Initialize(std::make_unique<User>(*this, file, std::move(tempFile)));
+    return 0;
+  }
+};
+
+class TransactionHibernationTest : public Album {
+protected:
+  void SetUp() override {
+    ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);  // where a user has one saved state
+    Album::SetUp();
+    for (char16_t const* const customer : {u"Ann", u"Ben", u"Cleo", u"Dora"}) AddOrder(customer, u"1", u"2");
+    AddAccount(*file, u"Ann", u"rose", DBPrivileges::KDataEntry());
+  }
+  void TearDown() override {
+    DBSession::DeleteHibernationState(true);
+    ::setenv("TMPDIR", "/tmp", 1);
+  }
+  // The first order has changed, the second is only looked at, the third is to go, and there is a new one with pictures.
+  void Work(Window& window) {
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(order.OpenRow(window.work), 0);
+    ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
+    ASSERT_EQ(Put(order, window.work, u"Customer", longName), 0);
+    order.Set(HBSerialKey<9>(2));
+    ASSERT_EQ(order.OpenRow(window.work), 0);
+    order.Set(HBSerialKey<9>(3));
+    ASSERT_EQ(order.Delete(window.work), 0);
+    DBRecordCursor made(*file, orders);
+    ASSERT_EQ(made.Create(window.work), 0);
+    newRow = made.GetRowKey().GetValue();
+    ASSERT_EQ(Put(made, window.work, u"Customer", u"Emil"), 0);
+    for (char16_t const* const field : {u"Inside", u"Secure", u"Open"})
+      ASSERT_EQ(PutPicture(made, window.work, field, picture), 0);
+  }
+  // Then its process goes, and others come.
+  void WorkAndLeave() {
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      Work(window);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      file.reset();
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+  }
+  void Restore(Window& window) {
+    ASSERT_EQ(window.RestoreFromHibernation(), 0);
+    auto const open = window.GetFileUserListCopy();
+    ASSERT_EQ(open.size(), 1u);
+    hers = open.front();
+  }
+  std::string GetOfHers(std::uint64_t row, char16_t const* name) {
+    return Get(DBRecordCursor(*hers, orders, HBSerialKey<9>(row)), name);
+  }
+
+  TestFolder const temporary;
+  std::string const picture = Noise(5000, 1);
+  unistring const longName = unistring(20000, u'ł');
+  std::uint64_t newRow = 0;
+  std::shared_ptr<DBFileUser> hers;
+};
+
+TEST_F(TransactionHibernationTest, GoesOnInAnotherProcess) {
+  WorkAndLeave();
+  Window window;
+  Restore(window);
+  ASSERT_EQ(window.restored, 0);
+  EXPECT_EQ(window.work.GetRowCount(), 4);
+  EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+  DBTransaction others;
+  for (std::uint64_t const row : {1, 2, 3})
+    EXPECT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(row)).OpenRow(others), 301) << row;
+  EXPECT_EQ(GetOrders(*file).size(), 4u);
+  ASSERT_EQ(window.work.Commit(), 0);
+  hers.reset();
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 " + longName.ToUTF8() + " 5 x 2 = 10", "2 Ben 1 x 2 = 2",
+                                      "4 Dora 1 x 2 = 2", "5 Emil  x  = "}));
+  DBRecordCursor const made(*file, orders, HBSerialKey<9>(newRow));
+  for (char16_t const* const field : {u"Inside", u"Secure", u"Open"}) {
+    DBData value;
+    EXPECT_EQ(GetValue(made, field, value), 0);
+    EXPECT_TRUE(Content(value) == picture) << "as it was put";
+  }
+}
+
+// Whatever others have done: it can't be committed, and all that was entered can still be read.
+TEST_F(TransactionHibernationTest, NothingIsLostOrWrittenOverWhenOthersWereThere) {
+  DBTransaction others;
+  auto const change = [&](std::uint64_t row) {
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(row));
+    EXPECT_EQ(order.OpenRow(others), 0);
+    EXPECT_EQ(Put(order, others, u"Price", u"3"), 0);
+  };
+  std::pair<char const*, std::function<void()>> const cases[] = {
+      {"one has a record", [&] { change(2); }},
+      {"one has changed it",
+       [&] {
+         change(3);
+         EXPECT_EQ(others.Commit(), 0);
+       }},
+      {"one has deleted it",
+       [&] {
+         EXPECT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(1)).Delete(others), 0);
+         EXPECT_EQ(others.Commit(), 0);
+       }},
+  };
+  for (auto const& [what, happen] : cases) {
+    SCOPED_TRACE(what);
+    WorkAndLeave();
+    happen();
+    Orders const before = GetOrders(*file);
+    Window window;
+    Restore(window);
+    EXPECT_EQ(window.restored, 307);
+    DBLockError conflict(0);
+    EXPECT_EQ(conflict.Retrieve(window.restored), !others.IsEmpty());
+    EXPECT_EQ(conflict.GetUserNameList().empty(), others.IsEmpty());
+    EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+    EXPECT_EQ(GetOfHers(1, u"Customer"), longName.ToUTF8());
+    EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+    others.Abort();
+    EXPECT_EQ(window.work.Commit(), 307);
+    EXPECT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(4)).OpenRow(others), 0);
+    others.Abort();
+    window.work.Abort();
+    hers.reset();
+    EXPECT_EQ(GetOrders(*file).size(), before.size());
+    ASSERT_EQ(window.CloseAllFileUsers(), 0);
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
