@@ -41,6 +41,7 @@ protected:
   }
 
   TestFolder const temporary;
+  unistring const longText = unistring(50000, u'ł');
 };
 
 TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
@@ -54,6 +55,13 @@ TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
     file->GetGlobalVars().SetVariableValue(u"$$days", value, true);
     value.SetAsNumber(FixPt(7));
     file->GetScopedVars().SetVariableValue(u"$week\\3", value, false);
+    ASSERT_EQ(value.SetAsText(longText, file->GetLocale()), 0);
+    file->GetGlobalVars().SetVariableValue(u"$$letter", value, true);
+    value.Clear(kDataContainer);
+    ASSERT_EQ(value.GetBinaryData(true).Add(QuadChar::kType_JPEG, 5, "photo"), 0);
+    file->GetGlobalVars().SetVariableValue(u"$$picture", value, true);
+    UniversalPath const notes = before.GetTempSessionDirectory().MakeUniversalPath(u"notes.txt");
+    ASSERT_EQ(File(notes).Create(), 0);
     ASSERT_EQ(before.SaveForHibernation(), 0);
     EXPECT_TRUE(DBSession::HasHibernationState());
     file.reset();
@@ -72,6 +80,52 @@ TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
   EXPECT_EQ(value.GetAsText().AsUnistring(), u"thirty");
   EXPECT_TRUE(restored->GetScopedVars().GetVariableValue(u"$week\\3", value));
   EXPECT_EQ(value.GetAsNumber(), FixPt(7));
+  EXPECT_TRUE(restored->GetGlobalVars().GetVariableValue(u"$$letter", value));
+  EXPECT_TRUE(value.GetAsText().AsUnistring() == longText);
+  EXPECT_TRUE(restored->GetGlobalVars().GetVariableValue(u"$$picture", value));
+  char picture[5];
+  EXPECT_EQ(value.GetBinaryData().GetData(0, 0, sizeof picture, picture), 0);
+  EXPECT_EQ(std::string_view(picture, sizeof picture), "photo");
+  EXPECT_TRUE(File(after.GetTempSessionDirectory().MakeUniversalPath(u"notes.txt")).Exists());
+}
+
+// A server may be out of reach, and a disk not be there yet.
+TEST_F(DBHibernationTest, WhatCannotBeOpenedYetIsThereForTheNextAttempt) {
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  std::string const path = engine.GetPath().StdioPath();
+  ASSERT_EQ(::rename(path.c_str(), (path + ".away").c_str()), 0);
+  AskingSession after;
+  EXPECT_NE(after.RestoreFromHibernation(), 0);
+  EXPECT_FALSE(after.HasFileUsers());
+  ASSERT_EQ(::rename((path + ".away").c_str(), path.c_str()), 0);
+  EXPECT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_TRUE(GetOnlyFile(after));
+  EXPECT_FALSE(DBSession::HasHibernationState());
+}
+
+// Its second line names a folder that goes with the session.
+TEST_F(DBHibernationTest, ADamagedStateDeletesNothing) {
+  UniversalPath const state = Directory::GetTemporaryDirectory().MakeUniversalPath(u"VIZIVUZO_Hibernate_17");
+  TestFolder const precious;
+  UniversalPath const letter(unistring::FromUTF8(precious.GetPath() + "/letter.txt"));
+  ASSERT_EQ(File(letter).Create(), 0);
+  for (char16_t const* const lines : {u"", u"what\n1beef", u"0 0 0 1beef ../letter", u"1 0 0 .. letter"}) {
+    {
+      unifileostream out(state.StdioPath(), Unicode::kUTF16);
+      (out << CurrentTime()).EndLine();
+      (out << Directory(letter).GetPath().GetCommandLineFormat()).EndLine();
+      (out << unistring(lines)).EndLine();
+    }
+    AskingSession after;
+    EXPECT_EQ(after.RestoreFromHibernation(), 0);
+    EXPECT_FALSE(after.HasFileUsers());
+  }
+  EXPECT_TRUE(File(letter).Exists());
 }
 
 // The privilege set says for how long nobody else may sit down there.

@@ -17,6 +17,30 @@ HBKey<30> PathOf(HBAbstractKey const& key) {
   return path;
 }
 
+// The data of a picture go along: no record has them.
+DBError SaveVariable(DBData& value, DBFileUser const& fileUser, HBPosition& values, HBKey<30> const& path) {
+  if (value.GetNativeType() != kDataContainer || value.GetBinaryData().GetCount() == 0)
+    return value.Save(fileUser, values, path, value.GetNativeType(), KUnknown, nullptr);
+  HBPosition place;
+  place.SetAnchor(values, path);
+  return DBError(value.GetBinaryData().SaveToPosition(place, true));
+}
+
+// All of it at once: what was saved goes then.
+DBError LoadVariable(DBData& value, DBFileUser const& fileUser, HBPosition const& values,
+                     HBKey<30> const& path, DBDataType type) {
+  DBBinaryData picture;
+  HBPosition place;
+  if (type == kDataContainer && place.GetAnchor(values, path) && picture.Load(place) == 0 &&
+      picture.GetCount() != 0) {
+    value.Clear(kDataContainer);
+    value.GetBinaryData(true) = picture;
+    return DBError(value.GetBinaryData().LoadAllAndDisconnect());
+  }
+  DBError const error = value.Load(fileUser, HBPosition(values), path, type, DBData::kAllParts, KUnknown);
+  return error == 0 ? value.FullyLoadFromStream() : error;
+}
+
 }  // namespace
 
 void DBFileUser::SaveForHibernation(SwapOStream& out) {
@@ -28,7 +52,7 @@ void DBFileUser::SaveForHibernation(SwapOStream& out) {
       mTempFile->GetNextTempKey(key);
       DBData copy = *value;
       DBDataType const type = copy.GetNativeType();
-      if (copy.Save(*this, values, PathOf(key), type, KUnknown, nullptr) != 0) continue;
+      if (SaveVariable(copy, *this, values, PathOf(key)) != 0) continue;
       out.Put(name).Put(static_cast<std::uint8_t>(type)).PutKey(key.GetKeyString());
     }
     out.Put(unistring());
@@ -43,7 +67,7 @@ DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
       unsigned char bytes[kLongestKey];
       if (!in.GetKey(bytes, sizeof bytes) || in.HasFailed()) return 0;  // what there is
       DBData value;
-      if (value.Load(*this, values, PathOf(HBKey<31>(bytes)), type, DBData::kAllParts, KUnknown) == 0)
+      if (LoadVariable(value, *this, values, PathOf(HBKey<31>(bytes)), type) == 0)
         map->SetVariableValue(name, value, false);
     }
   }

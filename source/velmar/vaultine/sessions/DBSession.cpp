@@ -70,7 +70,8 @@ DBSession::~DBSession() {
     fileUser->mHasSession = false;
   }
   DBPlugIn::SendSessionShutdown(mSessionId);
-  DeleteTempSessionDirectory();
+  bool const goesOn = mHibernation && mHibernation->isSaved && HasHibernationState();  // in another process
+  if (!goesOn) DeleteTempSessionDirectory();
 }
 
 unistring DBSession::GetShortSessionName() const { return mName.substr(0, mName.find(kSecondPart)); }

@@ -34,6 +34,7 @@ constexpr int kCacheFileKeys = 4;
 constexpr int kDocuments = 6;
 constexpr int kRestoreTask = 176;
 constexpr std::int64_t kSecondsAMinute = 60;
+constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
 
 UniversalPath GetStatePath() { return Directory::GetTemporaryDirectory().MakeUniversalPath(kName); }
 
@@ -70,7 +71,10 @@ struct Line {
         !unifileistream::GetHexField(text, serial) || !unifileistream::GetField(text, folder))
       return false;
     name = unistring(text);
-    return !name.empty() && name.find(u'/') == unistring::npos && folder.find(u'/') == unistring::npos;
+    auto const isPlain = [](unistring const& part) {
+      return !part.empty() && part[0] != u'.' && part.find(u'/') == unistring::npos;
+    };
+    return isPlain(name) && isPlain(folder);
   }
   void Delete() const {
     static_cast<void>(File(GetPath()).Delete());
@@ -139,10 +143,26 @@ Error CreateEncrypted(HBFile& file, unistring const& name, char type) {
   return error == 0 ? file.CreateOpen(nullptr, &info) : error;
 }
 
+// Of the session that has been saved. It will be deleted with this one, so it has to be such a folder.
+Directory FindSessionFolder(unistring const& commandLine) {
+  UniversalPath wanted;
+  wanted.SetCommandLineFormat(commandLine);
+  Directory const parent = Directory::GetTemporaryDirectory();
+  for (Directory::Entry const& entry : parent.EnumerateContents([](Directory::Entry const& found) {
+         return found.isFolder && found.name.size() > 1 && found.name[0] == u'S' && found.name[1] >= u'0' &&
+                found.name[1] <= u'9';
+       })) {
+    Directory folder = parent;
+    folder.SetToChild(entry.name);
+    if (folder.GetPath() == wanted) return folder;
+  }
+  return {};
+}
+
 // Numbers only go up: one that is gone stays so.
-void LeadSerialNumbersTo(std::int32_t wanted) {
-  constexpr std::int32_t kMost = 1 << 20;  // of a file that somebody has written by hand
-  for (std::int32_t next = HBFile::GetNewSerialNumber(); next + 1 < std::min(wanted, kMost);)
+void LeadSerialNumbersTo(std::int64_t wanted) {
+  constexpr std::int64_t kMost = 1 << 20;  // of a file that somebody has written by hand
+  for (std::int64_t next = HBFile::GetNewSerialNumber(); next + 1 < std::min(wanted, kMost);)
     next = HBFile::GetNewSerialNumber();
 }
 
@@ -223,6 +243,7 @@ DBError DBSession::SaveForHibernation() {
     }
     if (!out.Close() && error == 0) error = kErrorDiskFull;
   }
+  if (mHibernation) mHibernation->isSaved = error == 0;
   if (!isOwn) return error;
   CloseHibernationFile(false);
   if (error != 0) DeleteHibernationState(true);
@@ -253,10 +274,10 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unifileostream& out) {
   BufferSwapOStream own;
   fileUser.SaveForHibernation(own);
   SaveSensitiveInfoForHibernation(tempFile);
-  bool isWhole = true;
+  bool isWhole = !own.HasFailed();
   {
     HBCharOStream stream(state, PathOf(KIndex));
-    isWhole = record.Write(stream);
+    isWhole = record.Write(stream) && isWhole;
   }
   HBCharOStream(state, PathOf(KType)).PutBytes(own.GetBytes().data(), own.GetBytes().size());
   state.PutSwapped(PathOf(KIncarnationID), file.GetIncarnationID());
@@ -297,12 +318,10 @@ DBError DBSession::RestoreFromHibernation() {
   Task task(kRestoreTask, Task::kCancellable, 0, 0);
   task.Begin();
   state.task = &task;
-  state.minutesAway = (CurrentTime() - saved) / kSecondsAMinute;
-  if (in.GetLine(text) && text != unistring(kNoFolder)) {
-    UniversalPath folder;
-    folder.SetCommandLineFormat(text);
-    mTempFolder = Directory(folder);
-  }
+  std::int64_t const now = CurrentTime();
+  state.minutesAway = now < saved ? kLongAway : (now - saved) / kSecondsAMinute;
+  if (Directory const folder = in.GetLine(text) ? FindSessionFolder(text) : Directory(); folder.IsSet())
+    mTempFolder = folder;
   AutoOpenMode const mode = std::exchange(mAutoOpenMode, kAutoOpenRestoring);
   DBError error;
   while (error == 0 && in.GetLine(text)) {
@@ -315,14 +334,15 @@ DBError DBSession::RestoreFromHibernation() {
       state.tempFile.reset();
     }
   }
-  for (std::size_t i = 0; error == 0 && i < state.restored.size(); ++i) {
+  bool const isOpen = error == 0;
+  for (std::size_t i = 0; isOpen && i < state.restored.size(); ++i) {
     HBPosition own(state.restored[i]->GetTempFile(), KNull);
     HBCharIStream stream(own, PathOf(KType));
-    error = state.restored[i]->RestoreFromHibernation(stream);
+    error.Set(state.restored[i]->RestoreFromHibernation(stream));
     stream.Disassociate();
     own.Delete(KHibernation);
   }
-  while (error != 0 && !state.restored.empty()) {
+  while (!isOpen && !state.restored.empty()) {
     std::shared_ptr<DBFileUser> fileUser = state.restored.back();
     state.restored.pop_back();
     static_cast<void>(CloseFileUser(fileUser));
@@ -330,7 +350,8 @@ DBError DBSession::RestoreFromHibernation() {
   mAutoOpenMode = mode;
   state.task = nullptr;
   state.confirmed.clear();
-  DeleteHibernationState(true);
+  // A host may be out of reach for the moment: what was entered is still there for the next attempt.
+  if (isOpen) DeleteHibernationState(true);
   return error;
 }
 
@@ -367,7 +388,7 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
     credentials.SetPrivilegeExtension(record.keyword);
   }
   state.userName = record.account;
-  LeadSerialNumbersTo(std::abs(record.serial));
+  LeadSerialNumbersTo(std::abs(std::int64_t{record.serial}));
   std::shared_ptr<DBFileUser> fileUser;
   constexpr std::uint32_t kFlags = HBFile::kOpenFromHibernated;
   if (DBError const error = OpenFileUser(fileUser, paths, nullptr, credentials, kFlags); error != 0)

@@ -12,6 +12,7 @@ namespace Velmar {
 // What a session knows while it saves or restores its files.
 struct DBSession::Hibernation {
   bool isWriting = false;
+  bool isSaved = false;
   // While it restores.
   Task* task = nullptr;
   std::int64_t minutesAway = 0;
