@@ -328,5 +328,22 @@ TEST_F(DBRecordCursorTest, CopiesARecord) {
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 4 x 7 = 28", "2 Ann 3 x 7 = 21", "3 Ann 4 x 7 = 28"}));
 }
 
+TEST_F(DBRecordCursorTest, ChecksWhatIsEnteredAtTheCommit) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});
+  AddOrder(u"Ann", u"3", u"7");
+  DBTransaction transaction;
+  DBRecordCursor ann(*file, orders);
+  ASSERT_TRUE(ann.GetNext());
+  ASSERT_EQ(Put(ann, transaction, u"Id", u"2"), 0);  // which the next record is to have
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBRecordCursor bob(*file, orders);
+  ASSERT_EQ(bob.Create(transaction), 0);
+  EXPECT_EQ(transaction.Commit(), kErrorNotUnique);
+  EXPECT_EQ(transaction.Commit(), kErrorNotUnique);
+  ASSERT_EQ(Put(bob, transaction, u"Id", u"5"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(bob, u"Id"), "5");
+}
+
 }  // namespace
 }  // namespace Velmar

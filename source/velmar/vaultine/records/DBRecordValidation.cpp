@@ -10,6 +10,7 @@
 #include "DBValueListIter.h"
 #include "support/TextIterator.h"
 #include "vaultine/records/DBUniqueValues.h"
+#include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
 
@@ -131,7 +132,8 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
     if (definition.fieldType == DBField::kUntyped || (definition.options & DBField::kGlobal)) continue;
     DBFieldSpec spec(mProxy->GetTableKey(), key);
     DBError error;
-    bool const entersLater = isNew && (definition.options & DBField::kEnterSerialOnCommit);
+    bool const entersLater = isNew && (definition.options & DBField::kEnterSerialOnCommit) &&
+                             !(mWorking && mWorking->isFinished);
     if ((definition.validation & DBField::kNotEmpty) && !entersLater && !values.Get(key))
       error = kErrorMustNotBeEmpty;
 

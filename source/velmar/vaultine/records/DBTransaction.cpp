@@ -225,6 +225,11 @@ struct DBTransaction::File {
   void AllowCopies(DBTransaction& transaction);
   static DBError LockOutCopiesOfAll(DBTransaction& transaction);
 
+  DBError Validate(DBTransaction& transaction, Table& table, std::vector<HBSerialKey<5>> const& fields,
+                   InteractiveErrorHandler* handler, bool dropFailed, DBUniqueValues& uniqueValues,
+                   Task* task);
+  DBError ValidateEntered(DBTransaction& transaction, InteractiveErrorHandler* handler, bool validateAll,
+                          bool dropFailed, DBUniqueValues& uniqueValues);
   DBError CheckLongValues() const;
   bool CanBeWrittenByOthers() const;
   bool ChangesFile() const {  // rather than what lies elsewhere
@@ -671,6 +676,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     for (auto const& file : mFiles) Finish(*file);
     Calculate();
     for (auto const& file : mFiles) {
+      if (error == 0) error = file->ValidateEntered(*this, handler, validateAll, dropFailed, uniqueValues);
       if (error == 0) error = file->CheckLongValues();
     }
     // A source may let us wait for others, who would wait for our locks here. And nobody waits there for the answer of a person.
@@ -848,29 +854,55 @@ DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool va
     if (!file->fileUser->IsOpen()) return file->fileUser->WhyClosed();
     for (auto& [key, table] : file->tables) {
       std::vector<HBSerialKey<5>> const fields = GetRequiredFields(*table.proxy, validateAll);
-      if (fields.empty()) continue;
-      DBRecordCursor cursor(*file->fileUser, key);
-      cursor.SetAccessFlags(kAsEngine);
-      if (DBError const error = uniqueValues.Lock(cursor, fields, table); error != 0) return error;
-      for (bool isDone = false; !isDone;) {
-        std::vector<DBHeldRow*> failed;
-        for (DBHeldRow& held : table) {
-          if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
-          if (held.state == kDeleted) continue;
-          cursor.Set(HBSerialKey<9>(held.row));
-          DBError const error = ValidateRow(cursor, fields, uniqueValues, handler);
-          if (error == 0) continue;
-          if (!dropFailed) return error;
-          failed.push_back(&held);
-          uniqueValues.Drop(*table.proxy, held.row);
-        }
-        // They have their former values again, which others may have taken.
-        for (DBHeldRow* const held : failed) DropRow(*file, table, *held);
-        mAbortedRows += static_cast<std::int64_t>(failed.size());
-        isDone = failed.empty();
-        if (!isDone) uniqueValues.BeginAgain();
-      }
+      DBError const error = file->Validate(*this, table, fields, handler, dropFailed, uniqueValues, task);
+      if (error != 0) return error;
     }
+  }
+  return 0;
+}
+
+DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
+                                      std::vector<HBSerialKey<5>> const& fields,
+                                      InteractiveErrorHandler* handler, bool dropFailed,
+                                      DBUniqueValues& uniqueValues, Task* task) {
+  if (fields.empty()) return 0;
+  DBRecordCursor cursor(*fileUser, table.proxy->GetTableKey());
+  cursor.SetAccessFlags(kAsEngine);
+  if (DBError const error = uniqueValues.Lock(cursor, fields, table); error != 0) return error;
+  for (bool isDone = false; !isDone;) {
+    std::vector<DBHeldRow*> failed;
+    for (DBHeldRow& held : table) {
+      if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
+      if (held.state == kDeleted) continue;
+      cursor.Set(HBSerialKey<9>(held.row));
+      DBError const error = transaction.ValidateRow(cursor, fields, uniqueValues, handler);
+      if (error == 0) continue;
+      if (!dropFailed) return error;
+      failed.push_back(&held);
+      uniqueValues.Drop(*table.proxy, held.row);
+    }
+    // They have their former values again, which others may have taken.
+    for (DBHeldRow* const held : failed) transaction.DropRow(*this, table, *held);
+    transaction.mAbortedRows += static_cast<std::int64_t>(failed.size());
+    isDone = failed.empty();
+    if (!isDone) uniqueValues.BeginAgain();
+  }
+  return 0;
+}
+
+// Numbers that new records have got only now.
+DBError DBTransaction::File::ValidateEntered(DBTransaction& transaction, InteractiveErrorHandler* handler,
+                                             bool validateAll, bool dropFailed,
+                                             DBUniqueValues& uniqueValues) {
+  for (auto& [key, table] : tables) {
+    DBFieldCatalog& catalog = table.proxy->GetFieldCatalog();
+    if (table.made == 0 || !catalog.Test(DBFieldCatalog::kHasModificationList)) continue;
+    std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, validateAll);
+    std::erase_if(fields, [&](HBSerialKey<5> const& field) {
+      return !DBField(catalog, field).HasOptions(DBField::kEnterSerialOnCommit);
+    });
+    DBError const error = Validate(transaction, table, fields, handler, dropFailed, uniqueValues, nullptr);
+    if (error != 0) return error;
   }
   return 0;
 }
