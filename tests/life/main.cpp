@@ -15,6 +15,7 @@
 
 #include "../support/Killed.h"
 #include "../support/TestFolder.h"
+#include "Goods.h"
 #include "Life.h"
 
 using namespace Velmar;
@@ -146,6 +147,7 @@ int main() {
   Clock::time_point const end = Clock::now() + std::chrono::seconds(ask("SECONDS", 10));
   for (unsigned seed = static_cast<unsigned>(ask("SEED", 1));; ++seed) {
     Steps steps = ReadSteps(wanted);
+    HaveGoods(seed);  // from a server that outlives the process
     if (Try(seed, steps, log)) {
       if (!wanted && Clock::now() < end) continue;
       std::cout << "lives up to seed " << seed << " hold\n";
