@@ -231,6 +231,12 @@ public:
 
   // A folder of its own, made when it is first asked for and deleted with the session.
   virtual Directory const& GetTempSessionDirectory() const;
+
+  // Who wants to play a container of a host asks it for a URL. The hint goes there, and the application may change the answer.
+  virtual unistring GetServerURLHostHint(DBFileUser const& fileUser) const;
+  virtual unistring OverrideServerURLResult(unistring const& url, unistring const& /*extension*/) const {
+    return url;
+  }
   void DeleteTempSessionDirectory() const;
   void DeleteAllTempSessionDirectories() const;
 

@@ -56,6 +56,7 @@ Error ContainerStore::Fetch(DBBinaryData& value, QuadChar type) {
   std::shared_ptr<DBStoredContainer> const stored = value.GetStored();
   std::shared_ptr<DBFileUser> const fileUser = stored ? stored->FindFileUser(value.GetSourceFile()) : nullptr;
   if (!fileUser) return kErrorMissing;
+  if (!value.IsDeferrable() && stored->MayBeReadFromAfar()) return 0;
   DBError result;
   if (fileUser->GetSession().ScheduleJob(value.CreateDeferredLoadStreamJob(type), value.IsDeferrable(),
                                          result))

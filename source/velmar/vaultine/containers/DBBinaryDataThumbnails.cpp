@@ -16,6 +16,7 @@
 #include "support/Streams.h"
 #include "vaultine/containers/StoredContainer.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/values/DBHostContainers.h"
 
 namespace Velmar {
 
@@ -264,6 +265,15 @@ Error GetOnHost(DBBinaryData& value, Thumbnail const& thumbnail, DBFileUser cons
   return place.Add(thumbnail.GetName(false), bytes, persistence, item);
 }
 
+Error AskHost(DBBinaryData const& value, DBFileUser const& fileUser, CoordSize const& size, ByteBuffer& bytes,
+              DBBinaryData::ThumbnailStatus& status) {
+  bool isEncrypted = false;
+  Error const error = DBHostContainers::Get().GetThumbnail(fileUser, {value.GetSourceTable(), value.GetKey()},
+                                                           size, bytes, isEncrypted);
+  status = isEncrypted ? DBBinaryData::kEncryptedThumbnail : DBBinaryData::kPlainThumbnail;
+  return error;
+}
+
 }  // namespace
 
 Error DBBinaryData::GetExactThumbnailOnHost(CoordSize& size, bool exact, DiskCache::Item& item,
@@ -277,7 +287,7 @@ Error DBBinaryData::GetExactThumbnailOnHost(CoordSize& size, bool exact, DiskCac
   return error;
 }
 
-// NOT BUILT YET: guests whose host makes them. They make their own, of all of the picture.
+// That of a guest is made by his host, who has the picture.
 Error DBBinaryData::GetExactThumbnail(CoordSize& size, bool exact, DiskCache::Item& item, bool web) {
   item.reset();
   Thumbnail thumbnail;
@@ -286,9 +296,12 @@ Error DBBinaryData::GetExactThumbnail(CoordSize& size, bool exact, DiskCache::It
   Place const place = GetClientPlace(*this, fileUser.get(), web);
   ThumbnailStatus status = kPlainThumbnail;
   if (!place.Find(thumbnail.GetName(false), item)) {
-    Error error = GetOnHost(*this, thumbnail, fileUser.get(), true, item, status);
-    if (error == 0 && (web || status == kEncryptedThumbnail)) {
-      ByteBuffer bytes = item->GetData();
+    ByteBuffer bytes;
+    bool const isHosted = fileUser && fileUser->GetMainFile()->GetHost();
+    Error error = isHosted ? AskHost(*this, *fileUser, thumbnail.size, bytes, status)
+                           : GetOnHost(*this, thumbnail, fileUser.get(), true, item, status);
+    if (error == 0 && (isHosted || web || status == kEncryptedThumbnail)) {
+      if (!isHosted) bytes = item->GetData();
       if (status == kEncryptedThumbnail) error = Decrypt(*this, bytes);
       if (error == 0)
         error = place.Add(thumbnail.GetName(false), bytes,

@@ -5,6 +5,7 @@
 #include "DBRecordCursor.h"
 #include "DBTransaction.h"
 #include "vaultine/containers/ContainerSave.h"
+#include "vaultine/values/DBHostContainers.h"
 
 namespace Velmar {
 
@@ -127,9 +128,10 @@ void TransferLogUpdate::LogNotEligible(DBData const& value) {
 void DBContainerTransfer::TransferContainer(DBRecordCursor& cursor, DBFieldSpec const& spec,
                                             DBField const& field, TransferLogUpdate& log, Mode mode) {
   DBFile const* const file = field.GetFileUser().GetMainFile();
-  // NOT BUILT YET: asking the host of the file to do it
+  unistring const path = ContainerSave::SolvePath(field, &cursor);
+  if (file && file->GetHost()) return DBHostContainers::Get().Transfer(cursor, spec, path, log);
   if (file && !file->IsLocal()) return log.LogError(kErrorNotPossible, TransferLogUpdate::kOpeningRecord);
-  TransferContainerOnHost(cursor, spec, field, ContainerSave::SolvePath(field, &cursor), log, mode);
+  TransferContainerOnHost(cursor, spec, field, path, log, mode);
 }
 
 void DBContainerTransfer::TransferContainerOnHost(DBRecordCursor& cursor, DBFieldSpec const& spec,

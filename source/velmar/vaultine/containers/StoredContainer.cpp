@@ -8,6 +8,7 @@
 #include "DBBinaryData.h"
 #include "DBFile.h"
 #include "DBFileUser.h"
+#include "DBSession.h"
 #include "HBStreams.h"
 #include "support/CipherStreams.h"
 #include "support/File.h"
@@ -86,14 +87,16 @@ Error StoredContainer::ReadTable(std::vector<Stream>& streams, CRC& crc) {
 }
 
 Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
+  ByteBuffer data;
+  DBHostContainers::Stream stream;
+  auto const openAtHost = [&] {
+    return FindAtHost(type, stream) ? DBHostContainers::Get().Open(mUses, stream, data)
+                                    : Error(kErrorMissing);
+  };
   File place;
   DBContainerFile file;
   if (FindFile(type, place, file)) {
-    ByteBuffer data;
-    std::uint64_t const size = mPlace.IsSecure() ? PadSizeForEncryption(file.size) : file.size;
-    if (Error const error = mIsHosted ? OpenAtHost(type, size, place, data) : OpenOutside(place, data);
-        error != 0)
-      return error;
+    if (Error const error = mIsHosted ? openAtHost() : OpenOutside(place, data); error != 0) return error;
     if (!mPlace.IsSecure()) {
       buffer = std::move(data);
       return 0;
@@ -106,25 +109,72 @@ Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
   if (auto const small = mSmall.find(type); small != mSmall.end())
     return buffer.Set(small->second.data(), small->second.size());
   if (mIsHosted) {
-    auto const found =
-        std::find_if(mTable.begin(), mTable.end(), [&](Stream const& each) { return each.type == type; });
-    return found == mTable.end() ? Error(kErrorMissing) : OpenAtHost(type, found->size, {}, buffer);
+    Error const error = openAtHost();
+    buffer = std::move(data);
+    return error;
   }
   HBKey<255> path = LibraryEntry::GetPath(mEntry.first, mEntry.second);
   path.Append(DBBinaryData::MakeDataKey(type));
-  RefCountedObjPtr<StoredStream> const stream(new StoredStream(mUses, path, weak_from_this().lock()));
-  return stream->IsThere() ? buffer.Reset(stream) : Error(kErrorMissing);
+  RefCountedObjPtr<StoredStream> const found(new StoredStream(mUses, path, weak_from_this().lock()));
+  return found->IsThere() ? buffer.Reset(found) : Error(kErrorMissing);
 }
 
-Error StoredContainer::OpenAtHost(QuadChar type, std::uint64_t size, File const& place,
-                                  ByteBuffer& data) const {
-  DBHostContainers::Stream const stream{
-      mEntry.first, mEntry.second, type,        size, place.name.empty() ? -1 : mPlace.baseFolder,
-      place.folder, place.name,    place.digest};
-  std::shared_lock const lock(mUses->closing);
-  return mUses->file ? DBHostContainers::Get().Open(static_cast<DBFile&>(*mUses->file), stream, data)
-                     : Error(kErrorMissing);
+// --- At the host of the file -------------------------------------------------------------------------------
+
+// What lies encrypted there lies so here, and the database itself tells nobody what is in it.
+bool StoredContainer::FindAtHost(QuadChar type, DBHostContainers::Stream& stream) const {
+  if (!mIsHosted || mSmall.contains(type)) return false;
+  stream.table = mEntry.first;
+  stream.entry = mEntry.second;
+  stream.type = type;
+  File place;
+  DBContainerFile file;
+  if (FindFile(type, place, file)) {
+    stream.size = mPlace.IsSecure() ? PadSizeForEncryption(file.size) : file.size;
+    stream.baseFolder = mPlace.baseFolder;
+    stream.folder = place.folder;
+    stream.name = place.name;
+    stream.digest = place.digest;
+    return true;
+  }
+  auto const found =
+      std::find_if(mTable.begin(), mTable.end(), [&](Stream const& each) { return each.type == type; });
+  if (found == mTable.end()) return false;
+  stream.size = found->size;
+  stream.digest = mCRC;
+  stream.secret.assign(reinterpret_cast<char const*>(mCRC.GetBytes()), CRC::kSize);
+  return true;
 }
+
+bool StoredContainer::IsHere(QuadChar type) {
+  DBHostContainers::Stream stream;
+  return !FindAtHost(type, stream) || DBHostContainers::Get().IsHere(stream);
+}
+
+Error StoredContainer::Fetch(QuadChar type) {
+  DBHostContainers::Stream stream;
+  return FindAtHost(type, stream) ? DBHostContainers::Get().Fetch(mUses, stream) : Error();
+}
+
+bool StoredContainer::AskHost(DBBinaryData& value, int request, unistring& answer) {
+  std::shared_ptr<DBFileUser> const fileUser = mIsHosted ? FindFileUser(value.GetSourceFile()) : nullptr;
+  if (!fileUser) return false;
+  DBSession& session = fileUser->GetSession();
+  Error const error = DBHostContainers::Get().GetURL(
+      *fileUser, {mEntry.first, mEntry.second}, session.GetServerURLHostHint(*fileUser), request, answer);
+  if (error != 0) answer.clear();
+  if (error == 0 && request == DBBinaryData::kStreamingURL)
+    answer = session.OverrideServerURLResult(answer, value.GetExtensionForStream(value.GetMasterType()));
+  return true;
+}
+
+bool StoredContainer::VerifyAtHost(bool checkData, Error& error) {
+  if (!mIsHosted) return false;
+  error = DBHostContainers::Get().Verify(mUses, {mEntry.first, mEntry.second}, checkData);
+  return true;
+}
+
+// --- Outside -----------------------------------------------------------------------------------------------
 
 Error StoredContainer::OpenOutside(File const& place, ByteBuffer& data) const {
   if (mBase.empty()) return kErrorBadPath;

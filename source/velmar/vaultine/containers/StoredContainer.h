@@ -8,6 +8,7 @@
 
 #include "DBContainerPlace.h"
 #include "vaultine/containers/LibraryEntry.h"
+#include "vaultine/values/DBHostContainers.h"
 
 namespace Velmar {
 
@@ -27,6 +28,11 @@ public:
   Error GetBaseFolder(std::int32_t number, unistring& folder) override;
   std::shared_ptr<DBFileUser> FindFileUser(std::uint32_t opening) const override;
   bool IsInCistern() const override { return mIsInCistern; }
+  bool IsHere(QuadChar type) override;
+  Error Fetch(QuadChar type) override;
+  bool MayBeReadFromAfar() const override { return mIsHosted; }
+  bool AskHost(DBBinaryData& value, int request, unistring& answer) override;
+  bool VerifyAtHost(bool checkData, Error& error) override;
 
   struct File {
     unistring base;
@@ -43,7 +49,7 @@ public:
 private:
   bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;
   Error OpenFile(File const& place, ByteBuffer& data) const;
-  Error OpenAtHost(QuadChar type, std::uint64_t size, File const& place, ByteBuffer& data) const;
+  bool FindAtHost(QuadChar type, DBHostContainers::Stream& stream) const;
   Error Download(File const& place, ByteBuffer& data) const;
 
   std::shared_ptr<DBContainerUses> const mUses;

@@ -13,6 +13,7 @@
 #include "HBStreams.h"
 #include "support/BloomFilter.h"
 #include "vaultine/accounts/SecretNodes.h"
+#include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 
@@ -159,6 +160,10 @@ DBError DBQueryProgram::UploadMultiple(DBFileUser& fileUser, HBPosition& instruc
     HBPosition below;
     if (SecretNodes::MayLieBelow(path) && below.GetAnchor(sent, key))
       SecretNodes::Restore(below, path, HBPosition(fileUser.GetMainFile(), KNull));
+    // The guest's own copy of what a table has only once counts for its pictures, as that of a local user does.
+    if (key == KGlobal && IsBaseTableKey(destination) &&
+        HBPosition(fileUser.GetTempFile(), destination).CopyFrom(sent, key, 0, nullptr))
+      DBContainerStore::Get().CountGlobals(fileUser, HBSerialKey<5>(destination));
     return isWhole = target.CopyFrom(sent, key, 0, nullptr);
   };
   if (hasSent) forEach(sent, write);

@@ -55,8 +55,11 @@ Edited FindEdited(HBPosition const& program) {
 DBError RunFor(NetGuestFile& guest, HBPosition const& program) {
   DBFileUser& fileUser = guest.GetFileUser();
   Edited const edited = FindEdited(program);
+  GuestContainers::Holds pictures;
+  DBError error = guest.GetContainers().TakeReferences(program, pictures);
+  if (error != 0) return error;
   DBFile::SchemaChange change(edited.hasCatalogs ? fileUser.GetMainFile() : nullptr);
-  DBError error = DBQueryProgram(program).Execute(&guest.GetSession());
+  error = DBQueryProgram(program).Execute(&guest.GetSession());
   // He has sealed accounts without their passwords, which nobody tells him.
   if (edited.hasAccounts && error == 0) {
     fileUser.FollowSchema();

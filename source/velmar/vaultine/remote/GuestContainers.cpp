@@ -5,6 +5,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBPrivileges.h"
+#include "DBQueryProgram.h"
 #include "DBRecordCursor.h"
 #include "DBTable.h"
 #include "DBTableProxy.h"
@@ -309,14 +310,47 @@ std::uint32_t GuestContainers::ChangeHolds(Entry const& entry, std::int32_t delt
 }
 
 // A reference is a text, which anybody can write.
-DBError GuestContainers::TakeReferences(DBRecordCursor const& record, HBPosition const& values,
+DBError GuestContainers::TakeReferences(DBRecordCursor const& record, HBPosition const& records,
+                                        std::vector<HBKey<10>> const* changed, Holds& holds) {
+  Key const table(record.GetBaseTableKey());
+  HBPosition values;
+  if (ContainerStore::GetFields(mGuest.GetFileUser(), table)->empty() ||
+      !values.GetAnchor(records, record.GetRowKey()))
+    return 0;
+  return TakeReferences(table, values, changed, holds);
+}
+
+DBError GuestContainers::TakeReferences(HBPosition const& program, Holds& holds) {
+  HBPosition instructions;
+  HBKey<255> key;
+  for (bool more = instructions.GetAnchor(program, KInstructions);
+       more && instructions.GetNext(key) != HBPosition::kNoNode;) {
+    HBPosition instruction;
+    std::uint8_t opcode = 0;
+    if (!instruction.GetAnchor(instructions, key) || !instruction.GetSwapped(KOpcode, opcode) ||
+        opcode != DBQueryProgram::kUploadMultipleOp)
+      continue;
+    HBKey<255> source(KNull);
+    HBKey<255> destination(KNull);
+    HBPosition values;
+    instruction.Get(KSrc, source, 255);
+    instruction.Get(KDest, destination, 255);
+    if (!source.IsValid() || !destination.IsValid() || destination.SubKeyCount() != 1 ||
+        !IsKey(destination) || !IsBaseTableKey(destination))
+      continue;
+    source.Append(KGlobal);
+    if (!values.GetAnchor(program, source)) continue;
+    if (DBError const error = TakeReferences(Key(destination), values, nullptr, holds); error != 0)
+      return error;
+  }
+  return 0;
+}
+
+DBError GuestContainers::TakeReferences(Key const& table, HBPosition const& values,
                                         std::vector<HBKey<10>> const* changed, Holds& holds) {
   DBFileUser& fileUser = mGuest.GetFileUser();
-  Key const table(record.GetBaseTableKey());
   auto const fields = ContainerStore::GetFields(fileUser, table);
-  if (fields->empty()) return 0;
-  HBPosition sent;
-  if (!sent.GetAnchor(values, record.GetRowKey())) return 0;
+  HBPosition sent(values);
   std::vector<HBKey<255>> keys;
   if (changed) {
     keys.assign(changed->begin(), changed->end());

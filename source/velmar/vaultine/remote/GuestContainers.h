@@ -46,10 +46,13 @@ public:
                Key& key);
   // How often he has an entry in his hands, which stays so long; answers the new number.
   std::uint32_t ChangeHolds(Entry const& entry, std::int32_t delta);
-  // What a record that he commits refers to, and may not have had before. It stays until `holds` goes.
+  // What he writes may only refer to entries that he may have. They stay until `holds` goes. By whoever has his turn.
   using Holds = std::vector<std::shared_ptr<DBStoredContainer>>;
-  DBError TakeReferences(DBRecordCursor const& record, HBPosition const& values,
+  // Of a record: below its key, and null for all its values.
+  DBError TakeReferences(DBRecordCursor const& record, HBPosition const& records,
                          std::vector<HBKey<10>> const* changed, Holds& holds);
+  // Of the values that tables have only once, in a program that writes them.
+  DBError TakeReferences(HBPosition const& program, Holds& holds);
   void Clear();  // he is gone
 
 private:
@@ -73,6 +76,8 @@ private:
 
   template <class Ends>
   void EndReading(Ends const& ends);
+  DBError TakeReferences(Key const& table, HBPosition const& values, std::vector<HBKey<10>> const* changed,
+                         Holds& holds);
   bool MayPut(DBFileUser& fileUser, Key const& table, HBAbstractKey const& field) const;
   Table Judge(DBFileUser& fileUser, Key const& table) const;
   void Search(DBFileUser& fileUser, Key const& table, Table& known) const;

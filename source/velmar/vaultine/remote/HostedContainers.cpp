@@ -1,13 +1,17 @@
 #include "vaultine/remote/HostedContainers.h"
 
+#include <shared_mutex>
+
 #include "DBBinaryData.h"
 #include "DBFileUser.h"
+#include "DBRecordCursor.h"
 #include "RCConnection.h"
 #include "support/Task.h"
 #include "vaultine/containers/LibraryEntry.h"
 #include "vaultine/containers/StoredStream.h"
 #include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/RCContainerCalls.h"
+#include "vaultine/remote/RCContainerRequests.h"
 #include "vaultine/remote/RCDownloadIStream.h"
 
 namespace Velmar {
@@ -70,8 +74,11 @@ Error HostedContainers::Save(DBBinaryData& value, DBFileUser const& fileUser, HB
                              HBAbstractKey const& field, unistring const& folder, HBSerialKey<5>& key,
                              std::shared_ptr<DBStoredContainer>& stored) {
   HBTempPosition sent(fileUser.GetTempFile());
-  if (Error const error = Write(value, sent); error != 0) return error;
-  DBError const error = RCUploadBinaryData(fileUser).Call(sent, table, field, folder, key);
+  RCUploadBinaryData call(fileUser);
+  DBBinaryData content = value;
+  call.SendExternalFiles(content, sent);
+  if (Error const error = Write(content, sent); error != 0) return error;
+  DBError const error = call.Call(sent, table, field, folder, key);
   if (error != 0) return Error(error.GetCode());
   stored = DBContainerStore::Get().Hold(fileUser, table, key);
   if (!stored) return kErrorHostLost;
@@ -107,8 +114,48 @@ void HostedContainers::Release(DBFile& file) {
   }
 }
 
-Error HostedContainers::Open(DBFile& file, Stream const& stream, ByteBuffer& data) {
-  return data.Reset(RefCountedObjPtr<SwapIStream>(new RCDownloadIStream(file.GetContainerUses(), stream)));
+// --- What lies there ---------------------------------------------------------------------------------------
+
+Error HostedContainers::Open(Uses const& uses, Stream const& stream, ByteBuffer& data) {
+  return data.Reset(RefCountedObjPtr<SwapIStream>(new RCDownloadIStream(uses, stream)));
+}
+
+bool HostedContainers::IsHere(Stream const& stream) {
+  std::shared_ptr<StreamCopy> const copy = StreamCopy::Find(stream);
+  return !copy || copy->IsWhole();  // without a copy nothing can come before it is read
+}
+
+Error HostedContainers::Fetch(Uses const& uses, Stream const& stream) {
+  RefCountedObjPtr<RCDownloadIStream> const whole(new RCDownloadIStream(uses, stream));
+  return whole->Fetch();
+}
+
+Error HostedContainers::GetThumbnail(DBFileUser const& fileUser, Entry const& entry, CoordSize const& size,
+                                     ByteBuffer& bytes, bool& isEncrypted) {
+  return RCDownloadThumbnail(fileUser).Call(entry, size, bytes, isEncrypted);
+}
+
+Error HostedContainers::Verify(Uses const& uses, Entry const& entry, bool checkData) {
+  std::unique_ptr<RCVerifyContainer> call;
+  {
+    std::shared_lock const lock(uses->closing);
+    if (!uses->file) return kErrorMissing;
+    auto& file = static_cast<DBFile&>(*uses->file);
+    call = std::make_unique<RCVerifyContainer>(RCConnectionPtr(file.GetConnection()),
+                                               static_cast<DBHostedFile&>(file).GetReader(),
+                                               file.GetRemoteSerialNumber());
+  }
+  return call->Call(entry, checkData);
+}
+
+Error HostedContainers::GetURL(DBFileUser const& fileUser, Entry const& entry, unistring const& hint,
+                               int type, unistring& url) {
+  return RCGetContainerURL(fileUser).Call(entry, hint, type, url);
+}
+
+void HostedContainers::Transfer(DBRecordCursor const& record, DBFieldSpec const& field,
+                                unistring const& folder, TransferLogUpdate& log) {
+  RCTransferContainer(record.GetRecordFileUser()).Call(record, field, folder, log);
 }
 
 }  // namespace Velmar

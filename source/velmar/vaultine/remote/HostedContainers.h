@@ -31,7 +31,16 @@ public:
              std::shared_ptr<DBStoredContainer>& stored) override;
   Error Keep(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& key) override;
   void Release(DBFile& file) override;
-  Error Open(DBFile& file, Stream const& stream, ByteBuffer& data) override;
+  Error Open(Uses const& uses, Stream const& stream, ByteBuffer& data) override;
+  bool IsHere(Stream const& stream) override;
+  Error Fetch(Uses const& uses, Stream const& stream) override;
+  Error GetThumbnail(DBFileUser const& fileUser, Entry const& entry, CoordSize const& size, ByteBuffer& bytes,
+                     bool& isEncrypted) override;
+  Error Verify(Uses const& uses, Entry const& entry, bool checkData) override;
+  Error GetURL(DBFileUser const& fileUser, Entry const& entry, unistring const& hint, int type,
+               unistring& url) override;
+  void Transfer(DBRecordCursor const& record, DBFieldSpec const& field, unistring const& folder,
+                TransferLogUpdate& log) override;
 };
 
 }  // namespace Velmar

@@ -18,6 +18,7 @@
 #include "vaultine/remote/RCCompareModCounts.h"
 #include "vaultine/remote/RCConnectToServer.h"
 #include "vaultine/remote/RCContainerCalls.h"
+#include "vaultine/remote/RCContainerRequests.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCGetFileList.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
@@ -66,6 +67,10 @@ void InstallHosts() {
   network.Register<RCDownloadWithLock>(90, "Download With Lock");
   network.Register<RCDownloadList>(92, "Download List");
   network.Register<RCDownloadFile>(95, "Download File");
+  network.Register<RCDownloadThumbnail>(96, "Download Thumbnail");
+  network.Register<RCVerifyContainer>(97, "Verify Container");
+  network.Register<RCGetContainerURL>(98, "Get Container URL");
+  network.Register<RCTransferContainer>(99, "Transfer Container");
   InstallRemoteLocks();
   QNODBC::InstallODBCHosts();
   // The application adds its own class for it.

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBSession.h"
+#include "support/Directory.h"
 #include "vaultine/containers/StoredContainer.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
@@ -118,9 +118,13 @@ void RCUploadBinaryData::PerformOperation() {
     if (mResult == 0) value.AddStreamFromByteBuffer(received.GetType(i), *data);
   }
   HBSerialKey<5> key;
+  UniversalPath folder;
+  if (mResult == 0) mResult = ReceiveExternalFiles(*sent, value, folder);
   if (mResult == 0)
     mResult = guest->GetContainers().Save(value, HBSerialKey<5>(mTable), mField, mFolder, key);
   if (mResult == 0) mKey = key;
+  value.RemoveAll();
+  if (folder.IsAbsolute()) static_cast<void>(Directory(folder).DeleteAll());  // what stays is no harm
 }
 
 void RCUploadBinaryData::PushResult() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "DBBinaryData.h"
+#include "DBFileUser.h"
 #include "vaultine/remote/RCUploadDownload.h"
 #include "vaultine/values/DBHostContainers.h"
 
@@ -22,14 +23,20 @@ public:
 // 88: a container that a guest puts into a field.
 class RCUploadBinaryData final : public RCUploadDownload {
 public:
-  explicit RCUploadBinaryData(DBFileUser const& fileUser) : RCUploadDownload(fileUser, 88, 1049156) {}
+  explicit RCUploadBinaryData(DBFileUser const& fileUser)
+      : RCUploadDownload(fileUser, 88, 1049156), mDatabase(fileUser.GetMainFile()->GetPath().GetName()) {}
   using RCUploadDownload::RCUploadDownload;
 
   // It lies below the position, in the form that files have. Open storage has a folder.
   DBError Call(HBPosition const& value, HBSerialKey<5> const& table, HBAbstractKey const& field,
                unistring const& folder, HBSerialKey<5>& key);
+  // Before that, to hosts that take large files another way: what has gone there is empty then, and noted below the position.
+  void SendExternalFiles(DBBinaryData& value, HBPosition& position);
 
 private:
+  Error UploadExternalFiles(DBBinaryData& value, std::vector<QuadChar>& types, unistring& name);
+  // The folder is what the application has used for it.
+  static Error ReceiveExternalFiles(HBPosition const& position, DBBinaryData& value, UniversalPath& folder);
   void PushRequest() override;
   void PopResult() override;
   void PopRequest() override;
@@ -37,6 +44,7 @@ private:
   void PerformOperation() override;
   void PushResult() override;
 
+  unistring const mDatabase;
   HBKey<10> mTable = KNull;
   HBKey<15> mField = KNull;
   unistring mFolder;

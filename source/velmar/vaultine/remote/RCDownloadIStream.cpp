@@ -1,33 +1,56 @@
 #include "vaultine/remote/RCDownloadIStream.h"
 
+#include <algorithm>
 #include <shared_mutex>
 
 #include "RCConnection.h"
 #include "vaultine/remote/DBHostedFile.h"
+#include "vaultine/remote/RCContainerCalls.h"
 
 namespace Velmar {
 
-RCDownloadIStream::int_type RCDownloadIStream::underflow() {
-  std::uint64_t const next = mOffset + static_cast<std::uint64_t>(egptr() - eback());
-  return next < mStream.size && Load(next) ? traits_type::to_int_type(*gptr()) : traits_type::eof();
+Error RCDownloadIStream::Fetch() {
+  for (std::uint64_t block = 0; block * StreamCopy::kBlock < mStream.size; ++block) {
+    if (Error const error = Read(block); error != 0) return error;
+  }
+  return 0;
 }
 
-bool RCDownloadIStream::Load(std::uint64_t at) {
+Error RCDownloadIStream::Read(std::uint64_t block) {
+  if (!std::exchange(mHasLooked, true)) mCopy = StreamCopy::Find(mStream);
+  auto const bring = [&](std::string& bytes) { return Download(block * StreamCopy::kBlock, bytes); };
+  return mCopy ? mCopy->Read(block, mBlock, bring) : bring(mBlock);
+}
+
+Error RCDownloadIStream::Download(std::uint64_t at, std::string& bytes) const {
+  std::unique_ptr<RCDownloadFile> call;
   {
     std::shared_lock const lock(mUses->closing);
-    if (!mUses->file) return false;
+    if (!mUses->file) return kErrorMissing;
     auto& file = static_cast<DBFile&>(*mUses->file);
-    mCall = std::make_unique<RCDownloadFile>(RCConnectionPtr(file.GetConnection()),
-                                             static_cast<DBHostedFile&>(file).GetReader(),
-                                             file.GetRemoteSerialNumber());
+    call = std::make_unique<RCDownloadFile>(RCConnectionPtr(file.GetConnection()),
+                                            static_cast<DBHostedFile&>(file).GetReader(),
+                                            file.GetRemoteSerialNumber());
   }
   std::string_view data;
-  mOffset = at;
+  auto const length =
+      static_cast<std::uint32_t>(std::min<std::uint64_t>(StreamCopy::kBlock, mStream.size - at));
+  if (Error const error = call->Call(mStream, at, length, data); error != 0) return error;
+  // It is another one, or cut off, unless its end needed no padding.
+  if (data.size() != length && (mStream.baseFolder < 0 || data.size() + 16 != length)) return kErrorMissing;
+  bytes.assign(data);
+  return 0;
+}
+
+RCDownloadIStream::int_type RCDownloadIStream::underflow() {
+  std::uint64_t const next = mOffset + static_cast<std::uint64_t>(egptr() - eback());
+  std::uint64_t const block = next / StreamCopy::kBlock;
   setg(nullptr, nullptr, nullptr);
-  if (mCall->Call(mStream, at, RCDownloadFile::kMostData, data) != 0 || data.empty()) return false;
-  char* const bytes = const_cast<char*>(data.data());
-  setg(bytes, bytes, bytes + data.size());
-  return true;
+  mOffset = next;
+  if (next >= mStream.size || Read(block) != 0) return traits_type::eof();
+  mOffset = block * StreamCopy::kBlock;
+  setg(mBlock.data(), mBlock.data() + (next - mOffset), mBlock.data() + mBlock.size());
+  return traits_type::to_int_type(*gptr());
 }
 
 RCDownloadIStream::pos_type RCDownloadIStream::seekoff(off_type offset, std::ios_base::seekdir from,

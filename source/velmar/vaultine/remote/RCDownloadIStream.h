@@ -1,20 +1,24 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "support/Streams.h"
-#include "vaultine/remote/RCContainerCalls.h"
+#include "vaultine/remote/StreamCopy.h"
 #include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
 
 // A stream of a container that lies at the host of its file. It brings a block at a time, from the place that somebody reads on,
-// and fails once the file is closed or the host is lost. One thread at a time.
+// unless this machine has that already. It fails once the file is closed or the host is lost. One thread at a time.
 class RCDownloadIStream final : public SwapIStream, private std::streambuf {
 public:
   RCDownloadIStream(std::shared_ptr<DBContainerUses> uses, DBHostContainers::Stream stream)
       : SwapIStream(this), mUses(std::move(uses)), mStream(std::move(stream)) {}
   std::uint64_t SizeOf() const override { return mStream.size; }
+
+  // All that isn't here yet.
+  Error Fetch();
 
 protected:
   int_type underflow() override;
@@ -24,12 +28,15 @@ protected:
   }
 
 private:
-  bool Load(std::uint64_t at);
+  Error Read(std::uint64_t block);
+  Error Download(std::uint64_t at, std::string& bytes) const;
 
   std::shared_ptr<DBContainerUses> const mUses;
   DBHostContainers::Stream const mStream;
-  std::unique_ptr<RCDownloadFile> mCall;  // whose buffer has the block
-  std::uint64_t mOffset = 0;              // of the block
+  std::shared_ptr<StreamCopy> mCopy;
+  bool mHasLooked = false;  // for the copy
+  std::string mBlock;
+  std::uint64_t mOffset = 0;  // of what the reader has of it
 };
 
 }  // namespace Velmar

@@ -448,6 +448,10 @@ unistring FolderName(std::uint32_t sessionId) {
 
 }  // namespace
 
+unistring DBSession::GetServerURLHostHint(DBFileUser const& fileUser) const {
+  return fileUser.GetMainFile() ? fileUser.GetMainFile()->GetPath().GetPathElement(1) : unistring();
+}
+
 Directory const& DBSession::GetTempSessionDirectory() const {
   if (mTempFolder.IsSet() && (mTempFolder.Exists() || mTempFolder.Create() == 0)) return mTempFolder;
   unistring const name = FolderName(mSessionId);

@@ -225,6 +225,7 @@ Error DBBinaryData::VerifyRemoteContainer(bool checkData, Error* warning) {
     if (warning) *warning = mSourceFile == 0 ? kFree : kErrorNotPossible;
     return 0;
   }
+  if (Error error; mStored && mStored->VerifyAtHost(checkData, error)) return error;
   for (std::int32_t i = 0; i < GetCount(); ++i) {
     if (!GetType(i).IsRemoteType()) continue;
     unistring base;
@@ -257,13 +258,13 @@ Error DBBinaryData::VerifyRemoteContainer(bool checkData, Error* warning) {
 
 bool DBBinaryData::IsFromCistern() {
   unistring answer;
-  if (mStored && mStored->AskHost(kPlace, answer)) return answer == sIsInCisternIndicator;
+  if (mStored && mStored->AskHost(*this, kPlace, answer)) return answer == sIsInCisternIndicator;
   return mStored && mStored->IsInCistern();
 }
 
 unistring DBBinaryData::GetServerURL(RequyestType type) {
   unistring url;
-  if (mStored && mStored->AskHost(type, url)) {
+  if (mStored && mStored->AskHost(*this, type, url)) {
     DebugPrint(48) << "Interactive streaming from URL: " << url;
   } else {
     DebugPrint(48) << "Invalid File or Connection state";

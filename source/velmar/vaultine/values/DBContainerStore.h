@@ -42,12 +42,15 @@ public:
   // Data of a host's database may first have to come here, which takes as long as the network.
   virtual bool IsHere(QuadChar /*type*/) { return true; }
   virtual Error Fetch(QuadChar /*type*/) { return 0; }
-  virtual CRC GetCRC() const = 0;  // files outside are named after it
+  virtual bool MayBeReadFromAfar() const { return false; }  // by who can wait for each part of it
+  virtual CRC GetCRC() const = 0;                           // files outside are named after it
   virtual Error GetBaseFolder(std::int32_t /*number*/, unistring& /*folder*/) { return kErrorBadPath; }
   // Who has the file open under this number; null when he has closed it.
   virtual std::shared_ptr<DBFileUser> FindFileUser(std::uint32_t /*opening*/) const { return nullptr; }
   virtual bool IsInCistern() const { return false; }  // its database, with all its files
-  virtual bool AskHost(int /*request*/, unistring& /*answer*/) { return false; }  // false: it has none
+  // False: it has none.
+  virtual bool AskHost(DBBinaryData& /*value*/, int /*request*/, unistring& /*answer*/) { return false; }
+  virtual bool VerifyAtHost(bool /*checkData*/, Error& /*error*/) { return false; }
 };
 
 // Where containers are kept, which stands on values. Until it is installed there is no such place.

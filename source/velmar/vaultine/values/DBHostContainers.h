@@ -2,10 +2,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 
 #include "DBContainerPlace.h"
 #include "HBKey.h"
 #include "support/ByteBuffer.h"
+#include "support/Coord.h"
 #include "support/Error.h"
 #include "support/QuadChar.h"
 #include "support/Unistring.h"
@@ -13,9 +15,13 @@
 namespace Velmar {
 
 class DBBinaryData;
+class DBContainerUses;
 class DBFile;
 class DBFileUser;
+class DBFieldSpec;
+class DBRecordCursor;
 class DBStoredContainer;
+class TransferLogUpdate;
 
 // The containers of files that other processes share. The list of an entry's streams and the short ones come with the file's copy;
 // the others are asked for here, and so is all that only the host can do. The floor that reaches hosts installs it. Whoever calls
@@ -51,11 +57,37 @@ public:
     std::int32_t baseFolder = -1;  // -1: they lie in the database, and have neither of the following
     unistring folder{};
     unistring name{};
-    CRC digest{};
+    CRC digest{};  // of the bytes, or of the whole value
+    std::string
+        secret{};  // that encrypts them on this machine's disk; empty: they may lie there as they come
   };
-  virtual Error Open(DBFile& /*file*/, Stream const& /*stream*/, ByteBuffer& /*data*/) {
+  using Uses = std::shared_ptr<DBContainerUses>;  // of the file, which may be closed at any time
+  virtual Error Open(Uses const& /*uses*/, Stream const& /*stream*/, ByteBuffer& /*data*/) {
     return kErrorMissing;
   }
+  virtual bool IsHere(Stream const& /*stream*/) { return true; }
+  virtual Error Fetch(Uses const& /*uses*/, Stream const& /*stream*/) { return kErrorMissing; }  // all of it
+
+  // What the host does with an entry, for somebody who may have it.
+  struct Entry {
+    HBSerialKey<5> table;
+    HBSerialKey<5> key;
+  };
+  // A small picture of it, encrypted unless it lies openly there.
+  virtual Error GetThumbnail(DBFileUser const& /*fileUser*/, Entry const& /*entry*/,
+                             CoordSize const& /*size*/, ByteBuffer& /*bytes*/, bool& /*isEncrypted*/) {
+    return kErrorNotPossible;
+  }
+  virtual Error Verify(Uses const& /*uses*/, Entry const& /*entry*/, bool /*checkData*/) {
+    return kErrorNotPossible;
+  }
+  virtual Error GetURL(DBFileUser const& /*fileUser*/, Entry const& /*entry*/, unistring const& /*hint*/,
+                       int /*type*/, unistring& /*url*/) {
+    return kErrorNotPossible;
+  }
+  // Brings the value of a record to where its field wants it by now.
+  virtual void Transfer(DBRecordCursor const& /*record*/, DBFieldSpec const& /*field*/,
+                        unistring const& /*folder*/, TransferLogUpdate& /*log*/) {}
 
 private:
   static DBHostContainers sNone;

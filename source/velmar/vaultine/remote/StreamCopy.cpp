@@ -1,0 +1,195 @@
+#include "vaultine/remote/StreamCopy.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <list>
+#include <map>
+
+#include "support/CipherStreams.h"
+#include "support/DiskCache.h"
+
+namespace Velmar {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int kCipher = 2;
+constexpr std::uint64_t kMostOnDisk = std::uint64_t{2} << 30;
+constexpr std::uint64_t kLeastFree = std::uint64_t{1} << 30;  // for others
+constexpr std::size_t kMostKept = 16;                         // that nobody reads, whole or not
+
+std::string GetFolder() {
+  unistring folder = gSharedCachePath;
+  return folder.empty() ? std::string() : UniversalPath(folder + u"/Streams/").StdioPath();
+}
+
+// By the content. The name must not tell what it is encrypted with.
+std::string GetName(DBHostContainers::Stream const& stream) {
+  CRCContext context;
+  std::uint32_t const type = stream.type.GetValue();
+  context.Update(stream.digest.GetBytes(), CRC::kSize);
+  context.Update(stream.secret.data(), stream.secret.size());
+  context.Update(&type, sizeof type);
+  return context.Get().ConvertToBase16String().ToUTF8();
+}
+
+// What was used last stays, of all processes.
+void KeepRoom(std::string const& folder) {
+  struct Old {
+    fs::file_time_type time;
+    fs::path path;
+    std::uint64_t size;
+  };
+  std::vector<Old> files;
+  std::uint64_t size = 0;
+  std::error_code gone;  // others may delete them, too
+  for (auto const& entry : fs::directory_iterator(folder, gone)) {
+    files.push_back({entry.last_write_time(gone), entry.path(), entry.file_size(gone)});
+    if (!gone) size += files.back().size;
+  }
+  std::sort(files.begin(), files.end(), [](Old const& a, Old const& b) { return a.time < b.time; });
+  for (Old const& file : files) {
+    if (size <= kMostOnDisk) break;
+    fs::remove(file.path, gone);
+    size -= std::min(size, file.size);
+  }
+}
+
+std::mutex sMutex;
+std::map<std::string, std::weak_ptr<StreamCopy>> sCopies;
+std::list<std::shared_ptr<StreamCopy>> sKept;  // the last one first
+
+}  // namespace
+
+std::shared_ptr<StreamCopy> StreamCopy::Find(DBHostContainers::Stream const& stream) {
+  std::string const folder = GetFolder();
+  if (folder.empty() || stream.size == 0) return nullptr;
+  std::string const path = folder + "/" + GetName(stream);
+  std::shared_ptr<StreamCopy> last;  // goes outside of the mutex
+  std::lock_guard const lock(sMutex);
+  std::shared_ptr<StreamCopy> copy = sCopies[path].lock();
+  if (!copy) {
+    std::error_code failed;
+    fs::create_directories(folder, failed);
+    copy.reset(new StreamCopy(stream, path));
+    if (copy->mFile < 0) return nullptr;
+    std::erase_if(sCopies, [](auto const& known) { return known.second.expired(); });
+    sCopies[path] = copy;
+  }
+  sKept.remove(copy);
+  sKept.push_front(copy);
+  if (sKept.size() > kMostKept) {
+    last = std::move(sKept.back());
+    sKept.pop_back();
+  }
+  return copy;
+}
+
+StreamCopy::StreamCopy(DBHostContainers::Stream const& stream, std::string path)
+    : mPath(std::move(path)), mSize(stream.size), mSecret(stream.secret) {
+  std::uint64_t const blocks = (mSize + kBlock - 1) / kBlock;
+  std::int64_t const length = GetPlace(blocks - 1) + static_cast<std::int64_t>(GetSize(blocks - 1));
+  struct stat info;
+  mFile = ::open(mPath.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
+  if (mFile >= 0 && ::fstat(mFile, &info) == 0 && info.st_size == length) {
+    mBlocks.assign(blocks, true);
+    ::futimens(mFile, nullptr);
+    return;
+  }
+  if (mFile >= 0) ::close(mFile);
+  std::string const folder = fs::path(mPath).parent_path();
+  std::error_code failed;
+  fs::space_info const space = fs::space(folder, failed);
+  bool const hasRoom = !failed && space.available > mSize + kLeastFree;
+  mFile = hasRoom ? ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600) : -1;
+  mBlocks.assign(blocks, false);
+  mMissing = blocks;
+}
+
+StreamCopy::~StreamCopy() {
+  if (mFile >= 0) ::close(mFile);
+}
+
+bool StreamCopy::IsWhole() const {
+  std::lock_guard const lock(mMutex);
+  return mMissing == 0;
+}
+
+Error StreamCopy::Read(std::uint64_t block, std::string& bytes, Bring const& bring) {
+  if (block >= mBlocks.size()) return kErrorOutOfRange;
+  {
+    std::unique_lock lock(mMutex);
+    mChanged.wait(lock, [&] { return mBlocks[block] || mComing.insert(block).second; });
+    if (mBlocks[block]) {
+      lock.unlock();
+      if (Load(block, bytes)) return 0;
+      ::unlink(mPath.c_str());  // somebody has damaged it
+      return bring(bytes);
+    }
+  }
+  Error const error = bring(bytes);
+  bool const isHere = error == 0 && Store(block, bytes);
+  bool isWhole = false;
+  {
+    std::lock_guard const lock(mMutex);
+    mComing.erase(block);
+    mBlocks[block] = isHere;
+    isWhole = isHere && --mMissing == 0;
+    mChanged.notify_all();
+  }
+  if (isWhole) Publish();
+  return error;
+}
+
+// --- The file ----------------------------------------------------------------------------------------------
+
+std::size_t StreamCopy::GetSize(std::uint64_t block) const {
+  std::uint64_t const size = std::min<std::uint64_t>(kBlock, mSize - block * kBlock);
+  return static_cast<std::size_t>(mSecret.empty() ? size : PadSizeForEncryption(size));
+}
+
+std::int64_t StreamCopy::GetPlace(std::uint64_t block) const {
+  std::uint64_t const size = mSecret.empty() ? kBlock : PadSizeForEncryption(kBlock);
+  return static_cast<std::int64_t>(block * size);
+}
+
+std::string StreamCopy::GetKey(std::uint64_t block) const { return mSecret + std::to_string(block); }
+
+bool StreamCopy::Load(std::uint64_t block, std::string& bytes) const {
+  bytes.resize(GetSize(block));
+  for (std::size_t done = 0; done < bytes.size();) {
+    ssize_t const count = ::pread(mFile, bytes.data() + done, bytes.size() - done,
+                                  GetPlace(block) + static_cast<std::int64_t>(done));
+    if (count <= 0) return false;
+    done += static_cast<std::size_t>(count);
+  }
+  std::string const key = GetKey(block);
+  return mSecret.empty() || DecryptBufferAES(kCipher, bytes, key.data(), key.size()) == 0;
+}
+
+bool StreamCopy::Store(std::uint64_t block, std::string bytes) const {
+  std::string const key = GetKey(block);
+  if (!mSecret.empty() && EncryptBufferAES(kCipher, bytes, key.data(), key.size()) != 0) return false;
+  if (bytes.size() != GetSize(block)) return false;
+  for (std::size_t done = 0; done < bytes.size();) {
+    ssize_t const count = ::pwrite(mFile, bytes.data() + done, bytes.size() - done,
+                                   GetPlace(block) + static_cast<std::int64_t>(done));
+    if (count <= 0) return false;
+    done += static_cast<std::size_t>(count);
+  }
+  return true;
+}
+
+// Somebody may have been faster: it is the same.
+void StreamCopy::Publish() const {
+  std::string const link = "/proc/self/fd/" + std::to_string(mFile);
+  if (::linkat(AT_FDCWD, link.c_str(), AT_FDCWD, mPath.c_str(), AT_SYMLINK_FOLLOW) == 0)
+    KeepRoom(fs::path(mPath).parent_path());
+}
+
+}  // namespace Velmar

@@ -1,0 +1,159 @@
+#include "GuestPictures.h"
+#include "vaultine/remote/RCContainerCalls.h"
+#include "vaultine/remote/RCDownload.h"
+
+namespace Velmar {
+namespace {
+
+// What a guest's process may send, whatever it is.
+class ForgingGuestTest : public GuestPictures {
+protected:
+  void SetUp() override {
+    GuestPictures::SetUp();
+    DBPrivileges set(*file, KUnknown);
+    ASSERT_EQ(set.Create(), 0);
+    ASSERT_EQ(set.SetName(u"Clerks"), 0);
+    DBAccess access;
+    for (auto const selector : {DBAccess::kView, DBAccess::kEdit, DBAccess::kCreate})
+      access.SetRowAccessLevel(selector, DBAccess::kAllRows);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+    set.SetTableAccess(orders, access);
+    set.SetFieldAccess(orders, KeyOf(u"Secure"), DBAccessLevel::kNone);
+    set.SetFieldAccess(orders, KeyOf(u"Open"), DBAccessLevel::kReadOnly);
+    ASSERT_EQ(set.Commit(), 0);
+    AddGuest(u"Eve", u"pear", set.GetKey());
+    for (auto const& [field, bytes] :
+         {std::pair(u"Inside", "seen"), {u"Secure", "secret"}, {u"Open", "open"}})
+      ASSERT_EQ(Change(*file, field, bytes), 0);
+    ASSERT_EQ(eve.OpenFileUser(remote, path), 0);
+  }
+  HBSerialKey<5> KeyOf(char16_t const* field) const {
+    return HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), field).GetKey());
+  }
+  template <class Call>
+  Call Make() const {
+    return Call(RCConnectionPtr(remote->GetHost()->GetConnection()), eve.GetSessionID(),
+                remote->GetHost()->GetFileId());
+  }
+  std::string Download(DBHostContainers::Stream const& stream) const {
+    auto call = Make<RCDownloadFile>();
+    std::string_view data;
+    Error const error = call.Call(stream, 0, 1000, data);
+    return error == 0 ? std::string(data) : "#" + std::to_string(error.GetCode());
+  }
+  DBHostContainers::Stream Name(std::uint64_t entry) const {
+    DBHostContainers::Stream stream{orders, HBSerialKey<5>(entry), QuadChar::kType_JPEG, 1000};
+    auto const stored =
+        std::dynamic_pointer_cast<StoredContainer>(DBContainerStore::Get().Hold(*file, orders, stream.entry));
+    for (StoredContainer::File const& place : stored->GetFiles()) {
+      stream.baseFolder = 1;
+      stream.folder = place.folder;
+      stream.name = place.name;
+    }
+    return stream;
+  }
+
+  DBSession eve{DBAuthenticationInfo(u"Eve", u"pear")};
+  std::shared_ptr<DBFileUser> remote;
+};
+
+TEST_F(ForgingGuestTest, GetsWhatHisFieldsShow) {
+  EXPECT_EQ(Look(*remote, u"Inside"), "seen");
+  EXPECT_EQ(Look(*remote, u"Open"), "open");
+  EXPECT_EQ(Download(Name(1)), "seen");
+  EXPECT_EQ(Download(Name(2)), "#100");
+  EXPECT_EQ(Download(Name(3)), "open");
+  DBHostContainers::Stream other = Name(3);
+  other.entry = HBSerialKey<5>(1);
+  EXPECT_EQ(Download(other), "#826") << "by the name of another entry's file";
+  other = Name(3);
+  other.folder = u"../../../../../../etc/";
+  other.name = u"passwd";
+  EXPECT_EQ(Download(other), "#826");
+  EXPECT_EQ(Download({orders, HBSerialKey<5>(99), QuadChar::kType_JPEG, 1000}), "#100");
+
+  auto const download = [&](HBAbstractKey const& place) {
+    HBTempPosition got;
+    HBPosition::NodeState state = HBPosition::kNoNode;
+    EXPECT_EQ(Make<RCDownloadFromHost>().Call(place, got, place, state), 0);
+    return state;
+  };
+  HBKey<255> const items = LibraryEntry::GetItemsPath(orders);
+  EXPECT_EQ(download(LibraryEntry::GetPath(orders, HBSerialKey<5>(1))), HBPosition::kBranchNode);
+  HBKey<255> library(orders);
+  library.Append(KLibrary);
+  for (HBKey<255> const& place : {LibraryEntry::GetPath(orders, HBSerialKey<5>(2)), items, library,
+                                  LibraryEntry::GetIndexPath(orders), HBKey<255>(orders)})
+    EXPECT_EQ(download(place), HBPosition::kNoNode) << place.KeyToText().ToUTF8();
+  HBTempPosition wanted;
+  HBTempPosition got;
+  wanted.Put(HBSerialKey<5>(2), nullptr, 0);
+  EXPECT_EQ(Make<RCDownloadList>().Call(items, wanted, got), 9);
+}
+
+// Only what is his own, or what he may see.
+TEST_F(ForgingGuestTest, KeepsAndCommitsNoOthers) {
+  auto const change = [&](std::uint64_t entry, std::int32_t delta) {
+    return Make<RCAdjustReferenceCount>().Call(LibraryEntry::GetPath(orders, HBSerialKey<5>(entry)), delta);
+  };
+  EXPECT_EQ(change(2, 1), 0u);
+  EXPECT_EQ(change(1, 2), 2u);
+  EXPECT_EQ(change(1, -5), 0u);
+  EXPECT_EQ(change(2, -5), 0u);
+  EXPECT_EQ(Make<RCAdjustReferenceCount>().Call(orders, 1), RCAdjustReferenceCount::kFailed);
+  EXPECT_EQ(GetCounts(), "1 1 1");
+
+  // A record refers to it by a text, which his process may write as it likes.
+  struct Forger final : DBHostContainers {
+    Error Save(DBBinaryData&, DBFileUser const& by, HBSerialKey<5> const& table, HBAbstractKey const&,
+               unistring const&, HBSerialKey<5>& key, std::shared_ptr<DBStoredContainer>& stored) override {
+      key = HBSerialKey<5>(2);
+      stored = DBContainerStore::Get().Hold(by, table, HBSerialKey<5>(1));
+      return 0;
+    }
+  } forger;
+  DBHostContainers* const own = &DBHostContainers::Get();
+  DBHostContainers::Install(&forger);
+  EXPECT_NE(Change(*remote, u"Inside", "mine"), 0);
+  DBHostContainers::Install(own);
+  EXPECT_EQ(Look(*file, u"Inside"), "seen");
+  EXPECT_EQ(GetCounts(), "1 1 1");
+}
+
+TEST_F(ForgingGuestTest, PutsNothingWhereHeMayNot) {
+  auto const upload = [&](char16_t const* field, std::string const& bytes, CRC const* digest,
+                          unistring const& folder, HBSerialKey<5>& key) {
+    HBTempPosition value;
+    value.Put(DBBinaryData::MakeDataKey(QuadChar::kType_JPEG), bytes.data(),
+              static_cast<std::uint32_t>(bytes.size()));
+    std::string const table =
+        DBStoredContainer::PackTable({{QuadChar::kType_JPEG, static_cast<std::uint32_t>(bytes.size())}});
+    value.Put(KType, table.data(), static_cast<std::uint32_t>(table.size()));
+    if (digest) value.Put(KCount, digest->GetBytes(), CRC::kSize);
+    HBSerialKey<5> const target = field ? KeyOf(field) : HBSerialKey<5>(KUnknown);
+    return RCUploadBinaryData(*remote).Call(value, orders, target, folder, key);
+  };
+  HBSerialKey<5> key;
+  for (char16_t const* const field : {u"Secure", u"Open", u"Customer"})
+    EXPECT_EQ(upload(field, "mine", nullptr, {}, key), 201);
+  std::string const film = Noise(5000000, 1);
+  EXPECT_EQ(upload(u"Secure", film, nullptr, {}, key), 201);
+
+  // Who names another one's digest doesn't get that, nor takes its place.
+  CRC const secret = DBContainerStore::Get().Hold(*file, orders, HBSerialKey<5>(2))->GetCRC();
+  ASSERT_EQ(upload(u"Inside", "mine", &secret, {}, key), 0);
+  EXPECT_EQ(key.GetValue(), 4u);
+  EXPECT_NE(DBContainerStore::Get().Hold(*file, orders, key)->GetCRC(), secret);
+
+  DBPrivileges set(*file, remote->GetPrivileges()->GetKey());
+  ASSERT_EQ(set.Open(), 0);
+  set.SetFieldAccess(orders, KeyOf(u"Open"), DBAccessLevel::kReadWrite);
+  ASSERT_EQ(set.Commit(), 0);
+  std::size_t const before = GetFiles().size();
+  for (char16_t const* const folder : {u"../../../up", u"/tmp/up", u"..\\..\\up", u".."})
+    EXPECT_EQ(upload(u"Open", unistring(folder).ToUTF8(), nullptr, folder, key), 0);
+  EXPECT_EQ(GetFiles().size(), before + 4) << "all below the folder of the file";
+}
+
+}  // namespace
+}  // namespace Velmar
