@@ -57,7 +57,25 @@ private:
     for (std::uint64_t const row : rows) to.CopyFrom(sent, HBSerialKey<9>(row), 0, nullptr);
     return lost;
   }
-  Error CompareCounts(HBPosition const&, HBPosition&) override { return 0; }
+  Error CompareCounts(HBPosition const& counts, HBPosition& different) override {
+    HBPosition const root(&mOriginal, KNull);
+    HBKey<10> items;
+    items.Concat(kTable, KItems);
+    HBPosition known;
+    HBKey<255> row;
+    for (known.GetAnchor(counts, items); known.GetNext(row) != HBPosition::kNoNode;) {
+      HBKey<255> record;
+      record.Concat(items, row);
+      HBKey<255> path(record);
+      path.Append(KModCount);
+      HBKey<10> before(KNull);
+      HBKey<10> now(KNull);
+      HBPosition(counts).Get(record, before, 10);
+      HBPosition(root).Get(path, now, 10);
+      if (!(before == now) || !HBPosition(root).NodeExists(record)) different.Put(record, nullptr, 0);
+    }
+    return 0;
+  }
   void Lost(Error const& error) override { SetLossReason(error.GetCode()); }
 
   RCConnection* GetConnection() const noexcept override { return nullptr; }
@@ -113,6 +131,13 @@ public:
   }
   void Put(std::uint64_t row, std::uint32_t value) {
     HBPosition(&original, KNull).PutSwapped(PathOf(row), value);
+    HBKey<30> changes = PathOf(row);
+    changes.TruncateLast();
+    changes.Append(KModCount);
+    HBSerialKey<9> count(0);
+    HBPosition(&original, KNull).Get(changes, count, 10);
+    count.IncrementSerialKey(1);
+    HBPosition(&original, KNull).Put(changes, count);
     original.GetMasterRecList(kTable).Add(HBSerialKey<9>(row));
     original.GetMasterRecList(kTable).Flush(false);
   }
@@ -233,6 +258,28 @@ TEST_F(HostedCopyTest, NewsOvertakeAnAnswer) {
   HBPosition(&*host, KNull).GetSwapped(KFileReferences, value);
   EXPECT_TRUE(HBPosition(&*host, KNull).GetSwapped(KFileReferences, value));
   EXPECT_EQ(value, 2u);
+}
+
+// Nobody has told what happened while the host was lost.
+TEST_F(HostedCopyTest, WhatIsStillRightStaysWhenTheHostIsBack) {
+  constexpr std::uint64_t kRows = 500;
+  for (std::uint64_t row = 1; row <= kRows; ++row) Put(row, static_cast<std::uint32_t>(row));
+  for (std::uint64_t row = 1; row <= kRows; ++row) ASSERT_EQ(Get(row), row);
+  ASSERT_TRUE(host->GetMasterRecList(kTable).IsSet(HBSerialKey<9>(200)));
+  Put(100, 1);
+  Delete(200);
+  Put(kRows + 1, 2);
+  ASSERT_EQ(host->copy.CompareWithHost(), 0);
+  int const calls = host->calls;
+  for (std::uint64_t row = 1; row <= kRows; ++row) {
+    ASSERT_TRUE(row == 100 || row == 200 || Get(row) == row) << row;
+  }
+  EXPECT_EQ(host->calls, calls);
+  EXPECT_EQ(Get(100), 1u);
+  EXPECT_EQ(Get(200), 0u);
+  EXPECT_EQ(Get(kRows + 1), 2u);
+  EXPECT_FALSE(host->GetMasterRecList(kTable).IsSet(HBSerialKey<9>(200)));
+  EXPECT_TRUE(host->GetMasterRecList(kTable).IsSet(HBSerialKey<9>(kRows + 1)));
 }
 
 TEST_F(HostedCopyTest, WhatCanNotComeIsNotMissing) {

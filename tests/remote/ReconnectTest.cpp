@@ -1,5 +1,7 @@
 #include "../peers/BadNetwork.h"
+#include "../records/Window.h"
 #include "SharedShop.h"
+#include "vaultine/locks/DBLockError.h"
 
 namespace Velmar {
 namespace {
@@ -39,6 +41,115 @@ TEST_F(ReconnectTest, GoesToWhomStandsBy) {
   EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
   EXPECT_EQ(GetOrders(*remote).size(), 3u);
   EXPECT_EQ(MakeNetAddressFromPath(remote->GetUniversalPath()), address);
+}
+
+// A laptop is closed in the midst of work and opened in another network. What its user has open is hers again, or she hears who has
+// it by now; and nothing that she has typed is lost, or written twice.
+class LaptopTest : public ReconnectTest {
+protected:
+  void SetUp() override {
+    ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);  // where a user has one saved state
+    ReconnectTest::SetUp();
+    remote.reset();
+    AddOrder(u"Cleo", u"1", u"1");
+    unistring settings;
+    DBFileUser::EncodeStandbySettings({address.GetAddressPortString(true)}, settings);
+    laptop.emplace(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(laptop->OpenFileUser(remote, path), 0);
+    remote->SetStandbySettings(settings);
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(order.OpenRow(laptop->work), 0);
+    ASSERT_EQ(Put(order, laptop->work, u"Quantity", u"5"), 0);
+    order.Set(HBSerialKey<9>(2));
+    ASSERT_EQ(order.OpenRow(laptop->work), 0);
+    DBRecordCursor made(*remote, orders);
+    ASSERT_EQ(made.Create(laptop->work), 0);
+    ASSERT_EQ(Put(made, laptop->work, u"Customer", u"Dora"), 0);
+    newRow = made.GetRowKey().GetValue();
+  }
+  void TearDown() override {
+    DBSession::DeleteHibernationState(true);
+    ::setenv("TMPDIR", "/tmp", 1);
+  }
+  DBError OpenHere(std::uint64_t row, DBTransaction& mine) {
+    return DBRecordCursor(*file, orders, HBSerialKey<9>(row)).OpenRow(mine);
+  }
+  // Until the host has noticed that she is gone.
+  void WaitUntilFree(std::uint64_t row) {
+    DBTransaction mine;
+    for (Tick const start = Tick::CurrentTick(); OpenHere(row, mine) != 0 && start.DiffCurrentSecs() < 60;)
+      Thread::Sleep(10);
+  }
+  void ExpectHerWork() {
+    DBTransaction mine;
+    for (std::uint64_t const row : {1, 2}) EXPECT_EQ(OpenHere(row, mine), 301) << row;
+    EXPECT_EQ(OpenHere(3, mine), 0);
+    mine.Abort();
+    EXPECT_EQ(laptop->work.Commit(), 0);
+    EXPECT_EQ(GetOrders(*file),
+              (Orders{"1 Ann 5 x 7 = 35", "2 Ben 2 x 1.5 = 3", "3 Cleo 1 x 1 = 1", "4 Dora  x  = "}));
+    EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+  }
+  void ExpectOthersWork(DBError const& error) {
+    EXPECT_EQ(error, 307);
+    EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)), u"Quantity"), "5");
+    EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(newRow)), u"Customer"), "Dora");
+    EXPECT_EQ(laptop->work.Commit(), 307);
+    EXPECT_EQ(GetOrders(*file).size(), 3u);
+  }
+  void Hibernate() {
+    ASSERT_EQ(laptop->SaveForHibernation(), 0);
+    way.reset();
+    remote.reset();
+    laptop.emplace();
+  }
+  void WakeUp() {
+    ASSERT_EQ(laptop->RestoreFromHibernation(), 0);
+    auto const open = laptop->GetFileUserListCopy();
+    ASSERT_EQ(open.size(), 1u);
+    remote = open.front();
+  }
+
+  TestFolder const temporary;
+  std::optional<Window> laptop;
+  std::uint64_t newRow = 0;
+};
+
+TEST_F(LaptopTest, FindsItsHostAgain) {
+  LoseHost();
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  ASSERT_EQ(laptop->work.RelockRecords(), 0);
+  ExpectHerWork();
+}
+
+TEST_F(LaptopTest, HearsThatOthersHaveChangedARecordMeanwhile) {
+  LoseHost();
+  WaitUntilFree(2);
+  DBTransaction mine;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
+  ASSERT_EQ(Put(order, mine, u"Quantity", u"9"), 0);
+  ASSERT_EQ(mine.Commit(), 0);
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  ExpectOthersWork(laptop->work.RelockRecords());
+}
+
+TEST_F(LaptopTest, GoesOnInAnotherProcess) {
+  Hibernate();
+  WakeUp();
+  ASSERT_EQ(laptop->restored, 0);
+  ExpectHerWork();
+}
+
+TEST_F(LaptopTest, HearsWhoHasARecordByNow) {
+  Hibernate();
+  WaitUntilFree(2);
+  DBTransaction mine;
+  ASSERT_EQ(OpenHere(2, mine), 0);
+  WakeUp();
+  DBLockError conflict(0);
+  EXPECT_TRUE(conflict.Retrieve(laptop->restored));
+  EXPECT_FALSE(conflict.GetUserNameList().empty());
+  ExpectOthersWork(laptop->restored);
 }
 
 TEST_F(ReconnectTest, NobodyTakesWhatIsLostForEmpty) {

@@ -154,10 +154,13 @@ private:
                             HBAbstractKey const& record, std::vector<HBKey<10>> const& fields);
   void ForEachHeld(std::function<void(DBTableProxy&, DBHeldRow const&)> const& visit) const;
   static DBError SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPosition const& record);
-  void RestoreRow(DBRecordCursor& cursor, HBPosition& record, DBError& error);
+  void RestoreRow(DBRecordCursor& cursor, HBPosition& record, unistring const& formerHolder, DBError& error);
   DBError RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HBPosition const& record);
   DBError TakeRowNumber(DBRecordCursor& cursor);
-  DBError LockAgain(DBRecordCursor& cursor, bool toDelete);
+  DBError LockAgain(DBRecordCursor& cursor, bool toDelete, unistring const& formerHolder);
+  static unistring GetHolderName(DBFileUser const& fileUser);
+  static DBError LockPatiently(DBFileUser const& fileUser, unistring const& formerHolder,
+                               std::function<DBError()> const& lock);
   std::uint64_t CountLocked(DBTableProxy& table, std::uint64_t row) const;
   void NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row);
 

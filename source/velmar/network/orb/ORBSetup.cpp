@@ -8,6 +8,7 @@
 #include <omniORB4/CORBA.h>
 
 #include <omniORB4/BiDirPolicy.h>
+#include <omniORB4/omniObjRef.h>
 
 #include "IPAddress.h"
 #include "OpenSSL.h"
@@ -162,10 +163,18 @@ RCJKD12_ptr RCNetworkStack::GetSelf() const noexcept {
   return mHolder ? mHolder->self.in() : RCJKD12::_nil();
 }
 
+// Where it lives, as its own process has said. The ORB adds the line on which a reference has come, so that the same object has
+// another text on each.
 std::string RCNetworkStack::GetObjectName(RCJKD12_ptr object) const {
   if (!mHolder || CORBA::is_nil(object)) return {};
-  CORBA::String_var const name = mHolder->orb->object_to_string(object);
-  return name.in();
+  omniIOR_var const reference = object->_PR_getobj()->_getIOR();
+  IOP::TaggedProfileList const& profiles = reference->iopProfiles();
+  for (CORBA::ULong i = 0; i < profiles.length(); ++i) {
+    if (profiles[i].tag != IOP::TAG_INTERNET_IOP) continue;
+    return {reinterpret_cast<char const*>(profiles[i].profile_data.get_buffer()),
+            profiles[i].profile_data.length()};
+  }
+  return {};
 }
 
 void RCNetworkStack::ORBHolder::Activate(RCNetworkStack& stack) {

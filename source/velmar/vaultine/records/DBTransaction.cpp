@@ -1265,28 +1265,23 @@ void DBTransaction::NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row) {
 // With the lock comes what others have committed; so the record is read after it. A host that is lost again meanwhile says
 // nothing about the records.
 DBError DBTransaction::RelockRecords() {
-  constexpr int kPause = 50;
-  constexpr int kMost =
-      5000;  // milliseconds, for the host to find out that this guest's former connection is gone
-  auto const take = [&](DBLockType type, DBLockUser const& user, DBLockPathPtr const& path) {
-    for (int waited = 0;; waited += kPause) {
-      DBError const error = DBLockMgr::Get().Lock(type, user, path, 0, nullptr);
-      if (error != kErrorLockConflict || waited >= kMost) return error;
-      Thread::Sleep(kPause);
-    }
-  };
   DBError error;
   for (auto const& file : mFiles) {
     DBFileUser& fileUser = *file->fileUser;
     if (!fileUser.IsRemote()) continue;
     DBLockUser const user(fileUser, mLockId);
+    unistring const ownName = GetHolderName(fileUser);
+    auto const take = [&](DBLockType type, DBLockPathPtr const& path) {
+      return LockPatiently(fileUser, ownName,
+                           [&] { return DBLockMgr::Get().Lock(type, user, path, 0, nullptr); });
+    };
     HBPosition const root(fileUser.GetMainFile(), KNull);
     for (auto& [key, table] : file->tables) {
       if (table.proxy->HasOwnRecords() || error != 0) continue;
-      error = take(kDBLockIW, user, RecordsPath(*table.proxy));
+      error = take(kDBLockIW, RecordsPath(*table.proxy));
       for (DBHeldRow const& row : table) {
         if (row.state == kNotHeld) continue;
-        if (error == 0) error = take(kDBLockW, user, DBLock::MakePath(fileUser, RowKey(key, row.row)));
+        if (error == 0) error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)));
         if (error != 0) break;
         bool const exists = HBPosition(root).Get(RowKey(key, row.row)) != HBPosition::kNoNode;
         bool const isSame = row.state == kNew ? !exists
@@ -1309,7 +1304,7 @@ DBError DBTransaction::RelockRecords() {
       DBLockMgr::Get().KillAllLocks(DBLockUser(*file->fileUser, mLockId),
                                     file->fileUser->GetMainFile()->GetRemoteSerialNumber(), false);
   }
-  return kErrorLocksLost;
+  return DBLockError::WithCode(error, kErrorLocksLost);  // tells who
 }
 
 DBError DBTransaction::Store(File& file) {

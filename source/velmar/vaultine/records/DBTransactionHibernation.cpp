@@ -20,7 +20,7 @@ namespace Velmar {
 
 // What is left of a transaction when its session gives up its process. The stream has the number of its records, 8 bytes, and if there
 // are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file each file has a number, and below:
-//   10  its path     FE  when it was created, 4 bytes
+//   10  its path     FE  when it was created, 4 bytes     03  who has its locks, as others are told
 //   05 table row     a record that the transaction holds:
 //       02  its state, 1 byte     FC  how often it had been changed in the file, 8 bytes
 //       03 field  the types of a field that has been changed, 2 bytes
@@ -95,6 +95,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
       saved.SetAnchor(files, number);
       saved.Put(KName, user.GetUniversalPath().GetUserEntryFormat());
       saved.PutSwapped(KModified, user.GetMainFile()->InternalCreation());
+      saved.Put(KDescription, GetHolderName(user));
       last = &user;
     }
     HBKey<30> path;
@@ -154,10 +155,12 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
     HBPosition saved;
     HBPosition tables;
     unistring path;
+    unistring holder;
     std::uint32_t created = 0;
     if (!saved.GetAnchor(files, number) || !tables.GetAnchor(saved, KItems)) continue;
     saved.Get(KName, path);
     saved.GetSwapped(KModified, created);
+    saved.Get(KDescription, holder);
     std::shared_ptr<DBFileUser> const user = FindFileUser(fileUser.GetSession(), path, created);
     if (!user) continue;
     for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
@@ -168,7 +171,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
         HBPosition record;
         if (!record.GetAnchor(rows, row)) continue;
         cursor.Set(HBSerialKey<9>(row));
-        RestoreRow(cursor, record, error);
+        RestoreRow(cursor, record, holder, error);
       }
     }
   }
@@ -180,14 +183,15 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
 }
 
 // After the first error nobody's record is locked any more.
-void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, DBError& error) {
+void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, unistring const& formerHolder,
+                               DBError& error) {
   std::uint8_t state = 0;
   std::uint64_t changes = 0;
   if (!record.GetSwapped(KType, state) || !record.GetSwapped(KModCount, changes)) return;
   if (state == kNew) {
     error.Set(TakeRowNumber(cursor));
   } else if (error == 0) {
-    error = LockAgain(cursor, state == kDeleted);
+    error = LockAgain(cursor, state == kDeleted, formerHolder);
     if (error == 0 && CountLocked(cursor.GetTableProxy(), cursor.GetRowKey().GetValue()) != changes)
       error = kErrorLocksLost;
   }
@@ -257,17 +261,34 @@ DBError DBTransaction::TakeRowNumber(DBRecordCursor& cursor) {
   return error;
 }
 
-// A host may not have noticed yet that the process is gone which had it before.
-DBError DBTransaction::LockAgain(DBRecordCursor& cursor, bool toDelete) {
-  constexpr int kPause = 50;
-  constexpr int kMost = 5000;  // milliseconds
-  DBFileUser const& fileUser = cursor.GetRecordFileUser();
+DBError DBTransaction::LockAgain(DBRecordCursor& cursor, bool toDelete, unistring const& formerHolder) {
   if (cursor.GetTableProxy().IsForeignTable())
     return kErrorLocksLost;  // its records have other numbers by now
+  return LockPatiently(cursor.GetRecordFileUser(), formerHolder, [&] {
+    return cursor.HoldRow(*this, toDelete ? DBRecordCursor::kToDelete : DBRecordCursor::kToChangeAtOnce);
+  });
+}
+
+// --- At hosts ----------------------------------------------------------------------------------------------
+
+unistring DBTransaction::GetHolderName(DBFileUser const& fileUser) {
+  DBLockError own(0);
+  own.AppendUser(fileUser.GetSession().GetShortSessionName(),
+                 fileUser.GetAuthenticationInfo().GetUserNameW());
+  return own.GetUserNameList();
+}
+
+// The host may not have noticed yet that the connection is gone which had the lock before.
+DBError DBTransaction::LockPatiently(DBFileUser const& fileUser, unistring const& formerHolder,
+                                     std::function<DBError()> const& lock) {
+  constexpr int kPause = 50;
+  constexpr int kMost = 40000;  // milliseconds; it waits for half a minute for an answer
   for (int waited = 0;; waited += kPause) {
-    DBError const error =
-        cursor.HoldRow(*this, toDelete ? DBRecordCursor::kToDelete : DBRecordCursor::kToChangeAtOnce);
-    if (error != kErrorRecordInUse || !fileUser.IsRemote() || waited >= kMost) return error;
+    DBError const error = lock();
+    DBLockError conflict(0);
+    bool const isOwn =
+        fileUser.IsRemote() && conflict.Retrieve(error) && conflict.GetUserNameList() == formerHolder;
+    if (!isOwn || waited >= kMost) return error;
     Thread::Sleep(kPause);
   }
 }

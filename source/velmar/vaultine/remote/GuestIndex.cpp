@@ -181,6 +181,11 @@ void GuestIndex::RemoveLost() {
   for (NetGuestId const& id : lost) Remove(id, true);
 }
 
+// Machines of different networks may have the same addresses.
+static bool IsSameProcess(RCConnection const& a, RCConnection const& b) {
+  return a.GetPeerObject() == b.GetPeerObject() && a.GetRemotePersistentID() == b.GetRemotePersistentID();
+}
+
 void GuestIndex::RemoveFormer(NetGuestId const& id) {
   std::vector<NetGuestId> former;
   {
@@ -188,8 +193,7 @@ void GuestIndex::RemoveFormer(NetGuestId const& id) {
     for (auto const& [other, guest] : mGuests) {
       bool const isSame =
           other.session == id.session && other.file == id.file && other.connection != id.connection;
-      if (isSame && (!other.connection->IsConnected() ||
-                     other.connection->GetPeerObject() == id.connection->GetPeerObject()))
+      if (isSame && (!other.connection->IsConnected() || IsSameProcess(*other.connection, *id.connection)))
         former.push_back(other);
     }
   }

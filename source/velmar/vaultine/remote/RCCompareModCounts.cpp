@@ -22,6 +22,7 @@ void Compare(RCTransaction const& call, NetGuestFile& guest, HBPosition const& f
   unsigned char own[16];
   std::uint32_t size = 0;
   for (nodes.GetBegin();;) {
+    std::memset(sent, 0, sizeof sent);
     HBPosition::NodeState const state = nodes.GetNext(key, sent, size, sizeof sent);
     if (state == HBPosition::kNoNode) return;
     HBKey<255> path(prefix);
@@ -29,10 +30,13 @@ void Compare(RCTransaction const& call, NetGuestFile& guest, HBPosition const& f
     if (state == HBPosition::kBranchNode) {
       HBPosition below;
       guest.GetNews().Follow(path);
-      if (MayGuestRead(call, path) && below.GetAnchor(nodes, key))
+      bool const isPartOfTable =
+          path.SubKeyCount() > 1;  // not all parts of one are for everybody who may see its records
+      if ((!isPartOfTable || MayGuestRead(call, path)) && below.GetAnchor(nodes, key))
         Compare(call, guest, file, below, path, different);
       continue;
     }
+    if (prefix.IsEmpty()) continue;
     HBPosition root(file);
     bool const exists = root.NodeExists(path);
     HBKey<255> place(path);
