@@ -3,6 +3,8 @@
 #include "DBLibraryRecoverer.h"
 #include "DBLogger.h"
 #include "DBRowData.h"
+#include "HBEncryptionHandler.h"
+#include "HBEncryptionInfo.h"
 #include "support/File.h"
 #include "support/MsgQ.h"
 #include "support/Task.h"
@@ -187,6 +189,47 @@ TEST_F(DBContainersTest, ACopyLeavesTheOriginalsFilesAlone) {
   Delete(AddPicture(u"Open", "another"));
   EXPECT_EQ(GetCounts(), "");
   EXPECT_EQ(GetFiles().size(), 1u);
+}
+
+TEST_F(DBContainersTest, AnEncryptedDatabaseKeepsItsFiles) {
+  std::string const photo = Noise(5000, 1);
+  HBSerialKey<9> const row = AddPicture(u"Open", photo);
+  unistring const passPhrase = u"Quiet Harbour 7";
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(
+      [](HBFile const*, int, unistring& known, bool&, bool&, void*) {
+        known = u"Quiet Harbour 7";
+        return Error(0);
+      },
+      nullptr);
+  for (char const type : {HBEncryptionInfo::kAES256, HBEncryptionInfo::kPlain}) {
+    HBEncryptionInfo const info = file->GetMainFile()->GetEncryptionInfo();
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(engine.GetPath(), nullptr, nullptr, info, nullptr,
+                                                      info.GetEncryptionType(), type, &passPhrase, nullptr,
+                                                      nullptr, false, 4096, 4096),
+              0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    Delete(AddPicture(u"Open", photo));
+    EXPECT_EQ(GetCounts(), "1");
+    EXPECT_EQ(GetFiles().size(), 1u);
+  }
+  // A copy of it has none.
+  std::string const path = engine.GetPath().StdioPath();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::filesystem::copy_file(path, path + ".other");
+  std::filesystem::rename(path, path + ".first");
+  std::filesystem::rename(path + ".other", path);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles().size(), 1u);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::filesystem::rename(path + ".first", path);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), Files());
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
 }
 
 TEST_F(DBContainersTest, AFolderThatCannotBeWrittenIsAnError) {

@@ -102,12 +102,11 @@ void ComparePictures(Life const& life) {
     Must(used == counted, "the pictures of a table are counted wrongly");
     outside += entriesOutside.size();
   }
-  // A database that has moved to another file of the system leaves the former ones alone.
   std::size_t files = 0;
   std::error_code none;
   for (auto const& entry : std::filesystem::recursive_directory_iterator(life.folder + "/Life", none))
     files += entry.is_regular_file();
-  Must(life.hasMoved ? files >= outside : files == outside, files, " files for ", outside, " pictures");
+  Must(files == outside, files, " files for ", outside, " pictures");
 }
 
 }  // namespace Velmar

@@ -197,7 +197,7 @@ unistring ContainerSave::SolvePath(DBField const& field, DBCursor const* cursor)
 
 // In a copy of the database some have files that belong to the original, and go with its records.
 bool ContainerSave::Share(DBBinaryData& value, Error& error) {
-  std::uint64_t const owner = ExternalFile::GetIdentity(mFile.GetPath().StdioPath());
+  std::uint64_t const owner = ContainerStore::Begin(mFileUser).GetOwner();
   for (HBSerialKey<5> const& key : LibraryEntry::FindByDigest(&mFile, mTable, mCRC)) {
     mStored = DBContainerStore::Get().Hold(mFileUser, mTable, key);
     auto* const entry = dynamic_cast<StoredContainer*>(mStored.get());
@@ -303,10 +303,7 @@ Error ContainerSave::MakeEntry(DBBinaryData& value) {
 
 Error ContainerSave::WriteStreams(DBBinaryData& value, std::vector<LibraryEntry::Stream>& streams) {
   HBPosition node(&mFile, LibraryEntry::GetPath(mTable, mKey));
-  if (mPlace) {
-    std::uint64_t const owner = __builtin_bswap64(ExternalFile::GetIdentity(mFile.GetPath().StdioPath()));
-    node.Put(KOwner, &owner, sizeof owner);
-  }
+  if (mPlace) node.PutSwapped(KOwner, ContainerStore::Begin(mFileUser).GetOwner());
   for (std::int32_t i = 0; i < value.GetCount(); ++i) {
     QuadChar type = value.GetType(i);
     // Those of one type have one place in the file.

@@ -6,7 +6,6 @@
 #include "support/Debug.h"
 #include "support/DiskCache.h"
 #include "vaultine/containers/ContainerStore.h"
-#include "vaultine/containers/ExternalFile.h"
 
 namespace Velmar {
 
@@ -14,11 +13,11 @@ ContainerSweep::ContainerSweep(DBFileUser const& fileUser)
     : mFileUser(fileUser), mFile(*fileUser.GetMainFile()), mUses(mFile.GetContainerUses()) {}
 
 bool ContainerSweep::Run(bool leavesOutside) {
-  ContainerStore::Begin(mFileUser);  // a kill may have left files alone, whose entries never came to the disk
+  // A kill may have left files alone, whose entries never came to the disk.
+  std::uint64_t const owner = ContainerStore::Begin(mFileUser).GetOwner();
   std::vector<Entry> const entries = Take();
   if (entries.empty()) return false;
   // Those that a copy of the database names are the original's, whose folders it reads until they are carried over.
-  std::uint64_t const owner = ExternalFile::GetIdentity(mFile.GetPath().StdioPath());
   bool const isCopying = mFileUser.GetBaseDirectoryCatalog().GetCopyMode() != DBBaseDirectoryCatalog::kNoCopy;
   std::vector<Going> going;
   bool isLeft = false;

@@ -87,6 +87,7 @@ void InstallContainers() {
     if (database && database->GetContainerUses()->hasCompanion)
       database->GetContainerUses()->companion->BeforeFlush();
   });
+  HBBesideFile::SetReplaceCall(OutsideList::HandOver);
   DBRecordFollower::Install(ContainerFollower::Make, DBRecordFollower::kContainers);
 }
 

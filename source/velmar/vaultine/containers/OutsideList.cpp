@@ -17,7 +17,8 @@
 
 namespace Velmar {
 
-// A line has the number of the database, those of the table and the entry, the identity of the file, and its path.
+// A line has the number of the database, those of the table and the entry, the identity of the file, and its path. One that
+// begins with "=" has the identity of a database that was replaced, and that of its successor.
 
 namespace {
 
@@ -30,9 +31,45 @@ HBKey<255> GetNumberPath() {
   return path;
 }
 
+// Entries tell the owner of their files: the identity of the first file of the system that had this database in it, before
+// others have replaced that. In a copy it counts for nothing, since the file that has it now is another one.
+HBKey<255> GetOwnerPath(bool isFile) {
+  HBKey<255> path;
+  path.Concat(KLibrary, KIndex, HBKey<2>(isFile ? 0x0C : 0x0B));
+  return path;
+}
+
+std::string GetListPath(UniversalPath const& database) { return database.StdioPath() + ".outside"; }
+
+bool AppendTo(std::string const& path, std::string const& lines, bool syncs) {
+  int const file = ::open(path.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0600);
+  if (file < 0) return false;
+  bool written = ::write(file, lines.data(), lines.size()) == static_cast<ssize_t>(lines.size());
+  if (syncs) written = ::fdatasync(file) == 0 && written;
+  ::close(file);
+  return written;
+}
+
+using Replaced = std::pair<std::uint64_t, std::uint64_t>;
+
+std::string MakeLine(Replaced const& each) {
+  return "= " + std::to_string(each.first) + " " + std::to_string(each.second) + "\n";
+}
+
+std::vector<Replaced> ReadReplaced(std::string const& bytes) {
+  std::vector<Replaced> replaced;
+  std::istringstream list(bytes);
+  for (std::string line; std::getline(list, line);) {
+    std::istringstream words(line);
+    Replaced each;
+    if (words.get() == '=' && words >> each.first >> each.second) replaced.push_back(each);
+  }
+  return replaced;
+}
+
 }  // namespace
 
-OutsideList::OutsideList(DBFile& file) : mFile(file), mPath(file.GetPath().StdioPath() + ".outside") {}
+OutsideList::OutsideList(DBFile& file) : mFile(file), mPath(GetListPath(file.GetPath())) {}
 
 OutsideList::Use::Use(OutsideList& list) : mList(list) {
   std::lock_guard const lock(mList.mMutex);
@@ -99,14 +136,9 @@ std::string OutsideList::GetOpenLines() const {
 }
 
 bool OutsideList::Append(std::string const& lines) {
-  int const file = ::open(mPath.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0600);
-  if (file < 0) return false;
-  bool written = ::write(file, lines.data(), lines.size()) == static_cast<ssize_t>(lines.size());
-  // With a log the database outlives a power cut, and its files must not be fewer.
-  if (HBEngine::sEngine->TransactSupport()) written = ::fdatasync(file) == 0 && written;
-  ::close(file);
   ++mCount;
-  return written;
+  // With a log the database outlives a power cut, and its files must not be fewer.
+  return AppendTo(mPath, lines, HBEngine::sEngine->TransactSupport());
 }
 
 void OutsideList::Store(std::string const& lines) {
@@ -118,9 +150,40 @@ void OutsideList::Store(std::string const& lines) {
   }
 }
 
+void OutsideList::HandOver(UniversalPath const& former, UniversalPath const& made) {
+  Replaced const replaced(ExternalFile::GetIdentity(former.StdioPath()),
+                          ExternalFile::GetIdentity(made.StdioPath()));
+  // Without the line its files stay where they are, which is no loss.
+  if (replaced.first != 0 && replaced.second != 0)
+    static_cast<void>(AppendTo(GetListPath(former), MakeLine(replaced), true));
+}
+
+void OutsideList::FindOwner(std::vector<Replaced> const& replaced) {
+  std::uint64_t const own = ExternalFile::GetIdentity(mFile.GetPath().StdioPath());
+  std::uint64_t known = 0;
+  HBPosition root(&mFile, KNull);
+  root.GetSwapped(GetOwnerPath(true), known);
+  std::uint64_t file = own;
+  for (auto each = replaced.rbegin(); each != replaced.rend(); ++each) {
+    if (file != known && each->second == file) {
+      file = each->first;
+    } else if (each->first != own) {  // of a database that may come back to this place
+      mForeign.insert(0, MakeLine(*each));
+    }
+  }
+  mOwner = file;
+  if (file == known) root.GetSwapped(GetOwnerPath(false), mOwner);
+  if (file == own) return;
+  root.PutSwapped(GetOwnerPath(false), mOwner);
+  root.PutSwapped(GetOwnerPath(true), own);
+  if (!mFile.IsFilePaused()) static_cast<void>(mFile.Flush());  // the lines go
+}
+
 void OutsideList::Settle(HasEntry const& hasEntry) {
   std::string bytes;
-  if (ReadWholeFile(UniversalPath(unistring::FromUTF8(mPath)), bytes) != 0) return;
+  bool const isThere = ReadWholeFile(UniversalPath(unistring::FromUTF8(mPath)), bytes) == 0;
+  FindOwner(ReadReplaced(bytes));
+  if (!isThere) return;
   std::uint64_t own = 0;
   HBPosition(&mFile, KNull).GetSwapped(GetNumberPath(), own);
   struct File {

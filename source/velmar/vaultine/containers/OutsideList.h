@@ -7,9 +7,11 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "HBKey.h"
+#include "support/Path.h"
 #include "vaultine/containers/ExternalFile.h"
 #include "vaultine/values/DBContainerUses.h"
 
@@ -48,12 +50,18 @@ public:
   using HasEntry = std::function<bool(HBSerialKey<5> const& table, HBSerialKey<5> const& entry)>;
   void Settle(HasEntry const& hasEntry);
 
+  // A copy of the database names files that belong to the original: so each entry tells whose they are.
+  std::uint64_t GetOwner() const noexcept { return mOwner; }
+  // Before a file takes the place of another one, and is the same database.
+  static void HandOver(UniversalPath const& former, UniversalPath const& made);
+
   // Files that have their names, and come to the disk with the next flush of the database.
   void SyncLater(std::unique_ptr<ExternalFile> file);
   void BeforeFlush() override;
   void OnClosed() override;
 
 private:
+  void FindOwner(std::vector<std::pair<std::uint64_t, std::uint64_t>> const& replaced);
   void Begin();
   bool Append(std::string const& lines);
   void Store(std::string const& lines);
@@ -68,6 +76,7 @@ private:
   std::uint32_t mCopies = 0;             // of the database, when it got this number
   std::size_t mCount = 0;
   std::string mForeign;  // lines of other databases
+  std::uint64_t mOwner = 0;
   std::mutex mNewFilesMutex;
   std::vector<std::unique_ptr<ExternalFile>> mNewFiles;
 };

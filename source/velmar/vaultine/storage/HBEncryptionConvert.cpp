@@ -7,6 +7,7 @@
 #include "HBEncryptionHandler.h"
 #include "HBFile.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HPage.h"
@@ -50,7 +51,8 @@ public:
   }
 
   // The file of before stays at the backup's path, if there is one.
-  Error TakePlaceOf(UniversalPath const& path, UniversalPath const* backup) {
+  Error TakePlaceOf(UniversalPath const& path, UniversalPath const* backup, bool isSame) {
+    if (isSame && !backup) HBBesideFile::Replace(path, GetPath());
     if (backup) {
       if (Error const error = File(path).Rename(*backup); error != 0) return error;
     }
@@ -186,14 +188,14 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   {
     NewFile made(place);
     error = TryConvert(source, made, from, to, flag);
-    if (error == 0) return made.TakePlaceOf(place, destination ? nullptr : backup);
+    if (error == 0) return made.TakePlaceOf(place, destination ? nullptr : backup, !destination);
   }
   if (error != kErrorPageTooFull || room <= 3 * static_cast<std::uint64_t>(size)) return error;
   NewFile copy(place);
   NewFile made(place);
   error = CopyWithRoom(source, copy);
   if (error == 0) error = TryConvert(copy.GetPath(), made, from, to, flag);
-  return error == 0 ? made.TakePlaceOf(place, destination ? nullptr : backup) : error;
+  return error == 0 ? made.TakePlaceOf(place, destination ? nullptr : backup, !destination) : error;
 }
 
 Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
@@ -211,7 +213,7 @@ Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
   if (!isFull) return 0;
   NewFile copy(path);
   Error const error = CopyWithRoom(path, copy);
-  return error == 0 ? copy.TakePlaceOf(path, nullptr) : error;
+  return error == 0 ? copy.TakePlaceOf(path, nullptr, true) : error;
 }
 
 Error HBEncryptionHandler::EncryptMultiPart(unsigned char* data, std::uint64_t length, int blockSize,
