@@ -32,6 +32,35 @@ TEST(RCBindingThreadsTest, GivesTheConnectionThatThereIs) {
   EXPECT_EQ(Ping(anew), 0);
 }
 
+// Both say that they run on this machine, at this port.
+TEST(RCBindingThreadsTest, DoesNotTakeOneHostForAnother) {
+  TestHost const host, other;
+  BadNetwork const first(host.port), second(other.port, "127.0.0.2", first.GetPort());
+  TestNetwork network(true);
+  RCConnectionPtr const toHost = network.Bind(first.GetPort(), "127.0.0.1");
+  RCConnectionPtr const toOther = network.Bind(first.GetPort(), "127.0.0.2");
+  ASSERT_TRUE(toHost && toOther);
+  EXPECT_NE(toHost, toOther);
+  EXPECT_GT(second.connections, 0);
+  EXPECT_EQ(Ping(toOther), 0);
+}
+
+TEST(RCBindingThreadsTest, TriesAgainWhereOldLinesHaveEnded) {
+  TestHost const host;
+  BadNetwork between(host.port);
+  TestNetwork network(true);
+  RCConnectionPtr const connection = network.Bind(between.GetPort());
+  between.delay = 20;
+  for (int const before = between.connections; between.connections < before + 2;) {
+    std::vector<std::jthread> callers;
+    for (int i = 0; i < 3; ++i) callers.emplace_back([&] { EXPECT_EQ(Ping(connection), 0); });
+  }
+  between.delay = 0;
+  connection->GiveUp();
+  between.Cut();
+  EXPECT_EQ(Ping(network.Bind(between.GetPort())), 0);
+}
+
 TEST(RCBindingThreadsTest, EndsWhenNobodyAnswersOrWhenItsUserIsTired) {
   TestHost const host;
   BadNetwork between(host.port);

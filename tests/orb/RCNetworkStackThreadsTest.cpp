@@ -54,8 +54,8 @@ TEST(RCNetworkStackThreadsTest, MayBeItsOwnGuest) {
   EXPECT_EQ(guest->GetConnectionKey(), host->GetConnectionKey());
   EXPECT_EQ(Ping(guest), 0);  // hosts may call, too
   host->Disconnect();
+  EXPECT_TRUE(WaitFor([&] { return network.house.lostGuests == 1; }));
   EXPECT_FALSE(guest->IsConnected());
-  EXPECT_EQ(network.house.lostGuests, 1);
   EXPECT_EQ(network.house.lostHosts, 1);
 }
 

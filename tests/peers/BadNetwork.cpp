@@ -11,11 +11,11 @@
 
 namespace {
 
-sockaddr_in Local(int port) {
+sockaddr_in Local(int port, char const* name = "127.0.0.1") {
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_port = htons(static_cast<std::uint16_t>(port));
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  inet_pton(AF_INET, name, &address.sin_addr);
   return address;
 }
 
@@ -26,12 +26,13 @@ void Hurry(int socket) {
 
 }  // namespace
 
-BadNetwork::BadNetwork(int target) : mTarget(target), mSocket(socket(AF_INET, SOCK_STREAM, 0)) {
-  sockaddr_in address = Local(0);
-  socklen_t size = sizeof address;
-  bind(mSocket, reinterpret_cast<sockaddr*>(&address), size);
-  getsockname(mSocket, reinterpret_cast<sockaddr*>(&address), &size);
-  mPort = ntohs(address.sin_port);
+BadNetwork::BadNetwork(int target, char const* address, int port)
+    : mTarget(target), mSocket(socket(AF_INET, SOCK_STREAM, 0)) {
+  sockaddr_in own = Local(port, address);
+  socklen_t size = sizeof own;
+  bind(mSocket, reinterpret_cast<sockaddr*>(&own), size);
+  getsockname(mSocket, reinterpret_cast<sockaddr*>(&own), &size);
+  mPort = ntohs(own.sin_port);
   listen(mSocket, 64);
   mThread = std::thread([this] {
     for (int client = accept(mSocket, nullptr, nullptr); client >= 0;

@@ -9,7 +9,7 @@
 // Passes bytes on between clients and a port of this machine, and does to them what networks do.
 class BadNetwork {
 public:
-  explicit BadNetwork(int target);
+  explicit BadNetwork(int target, char const* address = "127.0.0.1", int port = 0);
   ~BadNetwork();
   int GetPort() const { return mPort; }
 

@@ -48,6 +48,7 @@ public:
     mIsEncrypted = true;
   }
   bool IsEncrypted() const noexcept { return mIsEncrypted; }
+  unistring const& GetHost() const noexcept { return mHost; }
   void Cut();  // also those that come later
   bool IsCut() const noexcept { return mIsCut; }
   // For who only tries to connect: once cut, lines that others have opened stay as they are.
@@ -96,7 +97,7 @@ public:
   bool IsConnected() const noexcept { return mIsConnected.load(std::memory_order_acquire); }
   bool IsReconnecting() const noexcept { return mIsReconnecting; }
   void SetReconnecting(bool reconnecting) noexcept { mIsReconnecting = reconnecting; }
-  // Ends it for all, also those who wait for an answer: they get 20603 at once. The peer is told.
+  // Ends it for all, also those who wait for an answer: they get 20603 at once. The peer is told; nobody waits for him.
   void Disconnect() { InternalDisconnect(true); }
   // Without a word to the peer: he may stand still, and who is tired of waiting is not to wait for him.
   void GiveUp() { InternalDisconnect(false); }
@@ -217,6 +218,7 @@ private:
   struct Remote;  // the peer's object
 
   void InternalDisconnect(bool callPeer);
+  void SayFarewell(std::shared_ptr<Remote> remote) const;
   Error HandleTimeout();
   Error Perform(RCCall& call);
   Error Notify(OctetSeq const& block, std::uint32_t patience);

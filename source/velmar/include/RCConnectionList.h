@@ -54,7 +54,8 @@ private:
     SharingLockHolder const lock(mLock, SharingLockHolder::kShared);
     for (auto const& [key, connection] : mConnections) visit(*connection);
   }
-  void RemoveUnused();
+  static RCConnectionPtr TakeOut(RCConnection* connection);
+  void RemoveUnused(std::uint32_t longest, std::size_t most);
   RCConnection* FindNoLock(std::uint32_t id, Peers peers) const;
   RCConnection* FindNoLock(RCNetAddress const& address, bool bindOnly) const;
 

@@ -185,8 +185,8 @@ private:
   static void NoteListeningPort();
   RCConnectionPtr BindRemoteConnectionBlocking(RCNetAddress const& address, Error& error, RCLines& lines);
   bool StartBinding(RCNetAddress const& address, std::shared_ptr<Binding> const& binding, bool plainAllowed);
-  RCConnection& Accept(RCConnection::Peer const& peer, CRC const& key, _objref_RCJKD12* caller,
-                       RCNetAddress const& address);
+  RCConnectionPtr Accept(RCConnection::Peer const& peer, CRC const& key, _objref_RCJKD12* caller,
+                         RCNetAddress const& address);
   bool IsIdTaken(std::uint32_t id) const;
   void Disconnected(RCConnection& connection, bool isLost);
   void AddNews(RCConnection& guest);

@@ -101,23 +101,32 @@ private:
     isFinal = true;
     host->Disconnect(id, "");
   }
-  RCJKD12_var FindHost();
+  RCJKD12_var FindHost(RCTransport const& transport);
   std::uint32_t Connect(RCJKD12_ptr host, OctetSeq& information);
   RCConnectionPtr TakeOver(RCJKD12_ptr host, std::uint32_t id, RCConnection::Peer const& peer,
                            bool isEncrypted);
 };
 
-RCJKD12_var RCNetworkStack::Attempt::FindHost() {
+// The ORB has lines left of former connections, and learns that one has ended only when somebody uses it.
+RCJKD12_var RCNetworkStack::Attempt::FindHost(RCTransport const& transport) {
   std::string host;
   address.GetAddressString(host);
   DebugPrint(16) << "RCConn Connecting to: " << address.GetAddressPortString(true) << " ("
                  << asked.GetAddressPortString(false) << ")";
+  constexpr int kMostLines = 10;
   RCJKD12_var result;
-  static_cast<void>(CallORB("BindRemoteConnectionBlocking", "narrow", [&] {
-    CORBA::Object_var const object = stack.GetORB()->string_to_object(
-        BuildCorbalocString(host.c_str(), address.GetPort(), kObjectKey).c_str());
-    result = RCJKD12::_narrow(object);
-  }));
+  Tick const begin = Tick::CurrentTick();
+  for (int i = 0; i <= kMostLines; ++i) {
+    ORBFailure const failure = CallORB("BindRemoteConnectionBlocking", "narrow", [&] {
+      CORBA::Object_var const object = stack.GetORB()->string_to_object(
+          BuildCorbalocString(host.c_str(), address.GetPort(), kObjectKey).c_str());
+      result = RCJKD12::_narrow(object);
+    });
+    bool const wasOld = transport.HasLine() && !transport.IsNew();
+    if (failure != ORBFailure::kSystem || !wasOld || lines.IsCut() ||
+        begin.DiffCurrentmSecs() >= GetPatience().answer)
+      break;
+  }
   return result;
 }
 
@@ -137,13 +146,21 @@ std::uint32_t RCNetworkStack::Attempt::Connect(RCJKD12_ptr host, OctetSeq& infor
   }
 }
 
-// The host may be known under another name.
+// The host may be known under another name. What hosts say of themselves proves nothing: one that claims to be another would get
+// the logins that are meant for that one. So the host itself must know the connection.
 RCConnectionPtr RCNetworkStack::Attempt::TakeOver(RCJKD12_ptr host, std::uint32_t id,
                                                   RCConnection::Peer const& peer, bool isEncrypted) {
   if (stack.mNewConnectionPerBind) return {};
   RCConnectionPtr known = stack.mConnections.GetAndIncrementIfConnected(
       peer.macAddress, peer.persistentId, peer.protocol, address.GetPort(), true);
   if (!known || known->IsEncrypted() != isEncrypted) return {};
+  OctetSeq news;
+  try {
+    host->Tickle(known->GetConnectionId(), known->GetMark(), news);
+  } catch (CORBA::BAD_PARAM const&) {
+    return {};
+  }
+  known->ProcessBackChannel(news);
   DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
                  << " to: " << known->GetRemoteAddress().GetAddressString() << ", and drop new connection id "
                  << id;
@@ -164,7 +181,7 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
   if (!IsThere(address, lines)) return {};
   RCTransport const transport(lines);
   RCTimeLimit const limit(GetPatience().answer);
-  RCJKD12_var const host = FindHost();
+  RCJKD12_var const host = FindHost(transport);
   if (lines.IsCut()) return {};  // nobody waits for it any more
   if (CORBA::is_nil(host)) {
     error =
@@ -184,7 +201,7 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
     }
     RCConnection::Peer const peer = RCInformation::Read(information, CRC::kSize);
     bool const isEncrypted = transport.IsEncrypted();
-    unistring const name = address.GetAddressString();
+    unistring const name = address.GetAddressPortString(true);
     if (isEncrypted && tls.GetCertificate().IsValid()) SeenCertificates::Put(name, tls.GetCertificate());
     if (!isEncrypted && transport.HasLine()) {
       // Whoever had shown a wrong certificate might else go on without one.
@@ -247,7 +264,7 @@ RCConnectionPtr RCNetworkStack::BindRemoteConnectionBlocking(RCNetAddress const&
       error = 0;
       return connection;
     }
-    error = attempt.error;
+    if (attempt.error != 0) error = attempt.error;  // it says more than that nobody is at the next address
     if (attempt.isFinal) break;
   }
   return {};

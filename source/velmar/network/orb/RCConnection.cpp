@@ -6,6 +6,7 @@
 #include "RCNetworkStack.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/RCMessages.h"
+#include "network/orb/RCSenders.h"
 #include "network/orb/RCTransport.h"
 #include "support/Debug.h"
 #include "support/Locks.h"
@@ -84,16 +85,24 @@ void RCConnection::InternalDisconnect(bool callPeer) {
   mLines.Cut();
   DebugPrint(16) << "RCConn InternalDisconnect start, id " << mId << " (" << mRemoteAddress.GetAddressString()
                  << ")";
-  if (callPeer && remote && !CORBA::is_nil(remote->object)) {
-    static_cast<void>(CallORB("RCConnection::InternalDisconnect", "Disconnect", [&] {
-      RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
-      remote->object->Disconnect(mId, GetMark());
-    }));
-  }
+  if (callPeer && remote && !CORBA::is_nil(remote->object)) SayFarewell(std::move(remote));
   DebugPrint(16) << "RCConn InternalDisconnect end, id " << mId << " (" << mRemoteAddress.GetAddressString()
                  << ")";
   NotifySemaphores();
   RCNetworkStack::Get().Disconnected(*this, !callPeer);
+}
+
+// The peer may stand still, and whoever ends many connections, or has a file in his hands, is not to wait for each of them.
+void RCConnection::SayFarewell(std::shared_ptr<Remote> remote) const {
+  auto const lines = std::make_shared<RCLines>();  // the connection's own are cut
+  if (mLines.IsEncrypted()) lines->Encrypt(mLines.GetHost());
+  RCSenders::Get().Run([remote = std::move(remote), lines, id = mId, mark = GetMark()] {
+    static_cast<void>(CallORB("RCConnection::InternalDisconnect", "Disconnect", [&] {
+      RCTransport const transport(*lines);
+      RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
+      remote->object->Disconnect(id, mark);
+    }));
+  });
 }
 
 std::shared_ptr<RCConnection::Remote> RCConnection::GetRemote() const {

@@ -96,18 +96,33 @@ static bool MayReplace(RCConnection const& connection, RCConnection const& forme
          connection.GetRemotePersistentID() == former.GetRemotePersistentID();
 }
 
+// It goes with the last who counts on it.
+RCConnectionPtr RCConnectionList::TakeOut(RCConnection* connection) {
+  if (!connection) return {};
+  std::lock_guard const references(connection->mReferencesMutex);
+  connection->mIsListed = false;
+  return connection;
+}
+
 void RCConnectionList::Add(RCConnection* connection) {
+  constexpr std::size_t kMostUnused = 1000;  // whoever connects without end must not fill the memory
   if (!connection) return;
   RCConnectionPtr former;
+  RCConnectionPtr replaced;  // one that has ended, and had its number
+  std::size_t unused = 0;
   {
     SharingLockHolder const lock(mLock, SharingLockHolder::kExclusive);
     for (auto const& [key, other] : mConnections) {
       if (!former && MayReplace(*connection, *other)) former = other;
+      if (other->GetReferenceCount() == 0) ++unused;
     }
     connection->mIsListed = true;
-    mConnections[{connection->GotFromBindCall() ? kHosts : kGuests, connection->GetConnectionId()}] =
-        connection;
+    RCConnection*& place =
+        mConnections[{connection->GotFromBindCall() ? kHosts : kGuests, connection->GetConnectionId()}];
+    replaced = TakeOut(place);
+    place = connection;
   }
+  if (unused > kMostUnused) RemoveUnused(0, unused - kMostUnused);
   if (!former) return;
   DebugPrint(16) << "RCConn Add: pinged possible duplicate connection, id " << former->GetConnectionId();
   // A living one answers at once. One that is gone must have lost its locks before the new one asks for them.
@@ -115,34 +130,43 @@ void RCConnectionList::Add(RCConnection* connection) {
   former->Check()->P(kLongest);
 }
 
-// Those on which nobody has counted for a while.
-void RCConnectionList::RemoveUnused() {
-  constexpr std::uint32_t kLongest = 60000;
+// Up to so many on which nobody has counted for so many milliseconds; those of guests by their age. A guest lets go before his
+// host does: else he would call by a connection that is there for him alone.
+void RCConnectionList::RemoveUnused(std::uint32_t longest, std::size_t most) {
+  constexpr std::uint32_t kLater = 10000;
   std::vector<RCConnectionPtr> unused;
   {
     SharingLockHolder const lock(mLock, SharingLockHolder::kExclusive);
-    std::erase_if(mConnections, [&](auto const& entry) {
-      RCConnection* const connection = entry.second;
+    for (auto entry = mConnections.begin(); entry != mConnections.end() && unused.size() < most;) {
+      RCConnection* const connection = entry->second;
+      std::uint32_t const patience = longest + (longest > 0 && !connection->GotFromBindCall() ? kLater : 0);
       std::lock_guard const references(connection->mReferencesMutex);
-      if (connection->mReferenceCount > 0 || connection->mUnusedSince.DiffCurrentmSecs() < kLongest)
-        return false;
+      bool const isInUse =
+          connection->mReferenceCount > 0 ||
+          (connection->IsConnected() && connection->mUnusedSince.DiffCurrentmSecs() < patience);
+      if (isInUse) {
+        ++entry;
+        continue;
+      }
       connection->mIsListed = false;
       unused.emplace_back(connection);
-      return true;
-    });
+      entry = mConnections.erase(entry);
+    }
   }
-  for (RCConnectionPtr const& connection : unused) connection->Disconnect();
+  for (RCConnectionPtr const& connection : unused) {
+    if (connection->GotFromBindCall()) {
+      connection->Disconnect();
+    } else {
+      connection->GiveUp();
+    }
+  }
 }
 
 void RCConnectionList::RemoveAll() {
   std::vector<RCConnectionPtr> all;
   {
     SharingLockHolder const lock(mLock, SharingLockHolder::kExclusive);
-    for (auto const& [key, connection] : mConnections) {
-      std::lock_guard const references(connection->mReferencesMutex);
-      connection->mIsListed = false;
-      all.emplace_back(connection);
-    }
+    for (auto const& [key, connection] : mConnections) all.push_back(TakeOut(connection));
     mConnections.clear();
   }
   for (RCConnectionPtr const& connection : all) connection->Disconnect();
@@ -157,7 +181,8 @@ void RCConnectionList::DisconnectAll() {
 // --- Keep-alive ----------------------------------------------------------------------------------------------------------
 
 bool RCConnectionList::TickleAConnection() {
-  RemoveUnused();
+  constexpr std::uint32_t kLongestUnused = 60000;
+  RemoveUnused(kLongestUnused, SIZE_MAX);
   RCNetworkStack::Patience const& patience = RCNetworkStack::GetPatience();
   std::uint32_t longest = patience.silence;
   RCConnectionPtr chosen;

@@ -61,10 +61,10 @@ unistring RCNetworkStack::GetHostNameFromCertificate() {
   static bool isRead = false;
   static unistring name;
   std::lock_guard const lock(sNamesMutex);
-  if (std::exchange(isRead, true)) return name;
+  char const* const file = QNSSLContext::GetKeyFile();
+  if (!file || std::exchange(isRead, true)) return name;  // without a network there is none yet
   Certificate own;
-  if (char const* const file = QNSSLContext::GetKeyFile();
-      file && own.Init(OpenSSL::LoadCertFromPEMFile(UniversalPath(unistring::FromUTF8(file))).get()) &&
+  if (own.Init(OpenSSL::LoadCertFromPEMFile(UniversalPath(unistring::FromUTF8(file))).get()) &&
       !own.isQNDefaultCertificate())
     own.GetSubjectValue(Certificate::kCommonName, name);
   return name;

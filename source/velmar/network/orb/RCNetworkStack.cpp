@@ -3,7 +3,6 @@
 #include <optional>
 #include <utility>
 
-#include "HBTranLogManagerMain.h"
 #include "network/orb/ORBConfig.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/ORBHolder.h"
@@ -54,8 +53,8 @@ void RCNetworkStack::SetRemoteServerPort(unsigned int port) {
 
 // --- Connections ---------------------------------------------------------------------------------------------------------
 
-RCConnection& RCNetworkStack::Accept(RCConnection::Peer const& peer, CRC const& key, RCJKD12_ptr caller,
-                                     RCNetAddress const& address) {
+RCConnectionPtr RCNetworkStack::Accept(RCConnection::Peer const& peer, CRC const& key, RCJKD12_ptr caller,
+                                       RCNetAddress const& address) {
   constexpr std::uint32_t kStep = 3;
   std::uint32_t id = 0;
   {
@@ -65,15 +64,15 @@ RCConnection& RCNetworkStack::Accept(RCConnection::Peer const& peer, CRC const& 
       id = std::exchange(mNextId, mNextId + kStep);
     } while (IsIdTaken(id));
   }
-  auto* const connection = new RCConnection(id, key);
+  RCConnectionPtr const connection(new RCConnection(id, key));
   connection->mPeer = peer;
   connection->mRemoteAddress = connection->mResolvedAddress = address;
   if (std::string_view(ORBConfig::GetSelfThreadPeerAddress()).starts_with("giop:ssl:"))
     connection->mLines.Encrypt(address.GetAddressString());
   connection->SetPeerObject(caller, *this);
-  mConnections.Add(connection);
+  mConnections.Add(connection.get());
   DebugPrint(16) << "RCConn Got new connection, id " << id << " from: " << address.GetAddressPortString(true);
-  return *connection;
+  return connection;
 }
 
 // Whether both maps are free of it: a host calls its guests by these numbers, too.

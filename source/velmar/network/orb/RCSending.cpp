@@ -30,6 +30,21 @@ struct RCCall {
   Semaphore changed;  // it is done, or the connection has ended
 };
 
+// As CallORB, and tells who the peer was.
+template <class Call>
+static ORBFailure CallPeer(RCConnection const& peer, char const* what, char const* function, char const* step,
+                           Call&& call) {
+  return CallORB(function, step, [&] {
+    try {
+      call();
+    } catch (CORBA::Exception const& exception) {
+      DebugPrint(16) << "RCConn " << what << "; id " << peer.GetConnectionId() << ", ex.name "
+                     << exception._name() << " (" << peer.GetRemoteAddress().GetAddressString() << ")";
+      throw;
+    }
+  });
+}
+
 // --- On the thread that calls --------------------------------------------------------------------------------------------
 
 Error RCConnection::Perform(RCCall& call) {
@@ -37,17 +52,18 @@ Error RCConnection::Perform(RCCall& call) {
   if (!remote) return kErrorHostLost;
   ++mSendsInProgress;
   std::uint32_t const sent = call.length;
-  ORBFailure const failure = CallORB("RCConn::Send", "Perform()", [&] {
-    RCTransport const transport(mLines);
-    OctetSeq octets(call.size, call.length, call.bytes.get(), false);
-    OctetSeq_var news;
-    remote->object->Perform(mId, GetMark(), call.size, octets, news);
-    if (octets.length() > call.size) throw CORBA::MARSHAL();
-    call.length = octets.length();
-    // The ORB has read the reply into memory of its own, which comes from new[].
-    if (octets.get_buffer() != call.bytes.get()) call.bytes.reset(octets.get_buffer(true));
-    call.news.reset(news._retn());
-  });
+  ORBFailure const failure =
+      CallPeer(*this, "Send() caught a CORBA exception on Perform", "RCConn::Send", "Perform()", [&] {
+        RCTransport const transport(mLines);
+        OctetSeq octets(call.size, call.length, call.bytes.get(), false);
+        OctetSeq_var news;
+        remote->object->Perform(mId, GetMark(), call.size, octets, news);
+        if (octets.length() > call.size) throw CORBA::MARSHAL();
+        call.length = octets.length();
+        // The ORB has read the reply into memory of its own, which comes from new[].
+        if (octets.get_buffer() != call.bytes.get()) call.bytes.reset(octets.get_buffer(true));
+        call.news.reset(news._retn());
+      });
   --mSendsInProgress;
   if (failure != ORBFailure::kNone) return Lose(failure);
   SetLastHeardFromToNow();
@@ -67,11 +83,12 @@ Error RCConnection::Notify(OctetSeq const& block, std::uint32_t patience) {
   }
   ++mSendsInProgress;
   OctetSeq_var answer;
-  ORBFailure const failure = CallORB("RCConn::Send", "Notify()", [&] {
-    RCTransport const transport(mLines);
-    RCTimeLimit const limit(patience);
-    remote->object->Notify(mId, GetMark(), block, answer);
-  });
+  ORBFailure const failure =
+      CallPeer(*this, "Send() caught a CORBA exception on Notify", "RCConn::Send", "Notify()", [&] {
+        RCTransport const transport(mLines);
+        RCTimeLimit const limit(patience);
+        remote->object->Notify(mId, GetMark(), block, answer);
+      });
   --mSendsInProgress;
   if (failure != ORBFailure::kNone) return Lose(failure);
   SetLastHeardFromToNow();
@@ -99,6 +116,10 @@ namespace {
 constexpr int kCalls = 43;  // the level that shows each of them
 constexpr std::size_t kMostName = 32;
 
+// How the blocks of the back channel begin.
+constexpr unsigned char kMessages = 0xFF;
+constexpr unsigned char kLoad = 0xFE;
+
 void LogCall(char const* what, RCTransaction const& call, int result) {
   RCConnection const& connection = *call.GetConnectionPtr();
   DebugStreamMsg line;
@@ -107,6 +128,28 @@ void LogCall(char const* what, RCTransaction const& call, int result) {
        << ", conn " << connection.GetConnectionId() << ", sess " << call.GetSessionId() << ", tid "
        << call.GetHeader().number << ", len " << call.GetTransactionLength();
   if (result >= 0) line << ", result " << result;
+}
+
+std::uint32_t Number(unsigned char const* bytes, int count) {
+  std::uint32_t number = 0;
+  for (int i = 0; i < count; ++i) number = number << 8 | bytes[i];
+  return number;
+}
+
+// Of several messages it shows the first.
+void LogPush(RCConnection const& connection, unsigned char const* block, std::uint32_t length) {
+  constexpr std::uint32_t kFirstData = 8;
+  bool const isLoad = block[0] == kLoad;
+  DebugStreamMsg line;
+  line << "SendRC " << (isLoad ? "kPushBackServerCPU, op -2" : "kPushBackChannel, op -1") << ", for "
+       << unistring(connection.GetRemoteName().substr(0, kMostName)) << ", conn "
+       << connection.GetConnectionId();
+  if (isLoad) {
+    line << ", CPU% " << int{block[1]} << ", len " << length;
+  } else if (length >= kFirstData) {
+    line << ", sess " << (length >= kFirstData + 4 ? Number(block + kFirstData, 4) : 0) << ", len " << length
+         << ", msg1Code " << Number(block + 2, 4) << ", msg1Len " << Number(block + 6, 2);
+  }
 }
 
 }  // namespace
@@ -172,8 +215,6 @@ bool RCTransaction::WaitFor(std::shared_ptr<RCCall> const& call) {
 
 namespace {
 
-constexpr unsigned char kMessages = 0xFF;
-constexpr unsigned char kLoad = 0xFE;
 constexpr std::uint32_t kMessageHead = 6;
 constexpr std::uint32_t kEnoughForOneBlock = 32768;
 
@@ -240,9 +281,8 @@ int RCConnection::ProcessBackChannel(OctetSeq const& block) {
   if (!mGotFromBindCall) return -1;  // only a host has news: a guest could close the files of others with it
   int delivered = 0;
   for (std::uint32_t at = 2; length - at >= kMessageHead; ++delivered) {
-    std::uint32_t code = 0;
-    for (int i = 0; i < 4; ++i) code = code << 8 | bytes[at + i];
-    std::uint32_t const size = std::uint32_t{bytes[at + 4]} << 8 | bytes[at + 5];
+    std::uint32_t const code = Number(bytes + at, 4);
+    std::uint32_t const size = Number(bytes + at + 4, 2);
     at += kMessageHead;
     if (size > length - at) break;
     callback(*this, static_cast<std::int32_t>(code), bytes + at, static_cast<std::uint16_t>(size));
@@ -270,6 +310,7 @@ Error RCConnection::PushBackChannelMsgs(bool force) {
   if (!force && mBackChannel.Count() == 0) return kNotNow;
   std::unique_ptr<OctetSeq> const block = PackBackChannel();
   std::uint32_t const length = block->length();
+  if (gDebugger.IsPrintable(kCalls)) LogPush(*this, block->get_buffer(), length);
   return SendPush(std::unique_ptr<unsigned char[]>(block->get_buffer(true)), length);
 }
 
@@ -316,11 +357,12 @@ Error RCConnection::HandleTimeout() {
     if (Tick(mLastHeardFrom).DiffCurrentmSecs() <= kJustNow) return 0;
     DebugPrint(16) << "RCConn Start tickle, id " << mId << " (" << mRemoteAddress.GetAddressString() << ")";
     std::unique_ptr<OctetSeq> const data = Pack(RCNetworkStack::Get().GetSessions());
-    ORBFailure const failure = CallORB("RCConn::HandleTimeout", "Tickle", [&] {
-      RCTransport const transport(mLines);
-      RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
-      remote->object->Tickle(mId, GetMark(), *data);
-    });
+    ORBFailure const failure =
+        CallPeer(*this, "Tickle CORBA exception", "RCConn::HandleTimeout", "Tickle", [&] {
+          RCTransport const transport(mLines);
+          RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
+          remote->object->Tickle(mId, GetMark(), *data);
+        });
     if (failure == ORBFailure::kNone) {
       SetLastHeardFromToNow();
       if (mGathersStats) RecordStat(RCStatsItem::kReceived, data->length());
@@ -330,6 +372,8 @@ Error RCConnection::HandleTimeout() {
       return 0;
     }
     error = failure >= ORBFailure::kFatal ? Error(kErrorHostLost) : Error(-1);
+    DebugPrint(16) << "RCConn Tickle " << (error == kErrorHostLost ? "timed out" : "failed") << ", id " << mId
+                   << " (" << mRemoteAddress.GetAddressString() << ")";
   }
   EngineEventSender::Send(RCMessages::kConnectionLost, mId);
   InternalDisconnect(false);

@@ -45,6 +45,7 @@ void RCTransport::Take(omni::giopConnection*& held, omni::giopConnection* line) 
 bool RCTransport::Note(omni::giopConnection* line, char const* peer, bool isNew) {
   if (!sCurrent || !line) return true;
   std::lock_guard const lock(sCurrent->mMutex);
+  if (isNew || sCurrent->mLine != line) sCurrent->mIsNew = isNew;
   Take(sCurrent->mLine, line);
   sCurrent->mIsEncrypted = peer && std::string_view(peer).starts_with("giop:ssl:");
   if (sCurrent->mIsCut && (isNew || !sCurrent->mLines.mSparesOthers)) line->Shutdown();

@@ -29,6 +29,9 @@ public:
 
   bool HasLine() const noexcept { return mLine != nullptr; }  // false: the peer is this process
   bool IsEncrypted() const noexcept { return mIsEncrypted; }
+  bool IsNew() const noexcept {
+    return mIsNew;
+  }  // else others have used it before, and it may have ended since
 
   // The ORB's interceptors call it, on the thread of the call. The address is as "giop:ssl:HOST:PORT".
   static bool Note(omni::giopConnection* line, char const* peer, bool isNew);  // false: it must not be used
@@ -42,6 +45,7 @@ private:
   omni::giopConnection* mLine = nullptr;
   bool mIsCut = false;
   bool mIsEncrypted = false;
+  bool mIsNew = false;
   static thread_local RCTransport* sCurrent;
 };
 

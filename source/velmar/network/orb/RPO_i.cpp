@@ -108,20 +108,35 @@ CORBA::ULong RPO_i::Connect(RCJKD12_ptr caller, char const*, char const*, OctetS
                    << ", from: " << peer.name;
   CRC key;
   if (peer.protocol < kLeastWithAnswer || !Random_Bytes(key.GetBytes(), CRC::kSize)) throw CORBA::BAD_PARAM();
-  RCConnection& connection =
+  RCConnectionPtr const connection =
       mStack.Accept(peer, key, caller, RCNetAddress(unistring::FromASCII(GetCallersAddress())));
   information.length(CRC::kSize);
   std::memcpy(information.get_buffer(), key.GetBytes(), CRC::kSize);
   RCInformation::Write(information, CRC::kSize, isRefused);
   reserved = CORBA::string_dup("");
-  return connection.GetConnectionId();
+  return connection->GetConnectionId();
+}
+
+// He tells of his sessions, each with its number and its idle seconds; the first is shown.
+static void LogTickle(RCConnection const& guest, OctetSeq const& data) {
+  constexpr std::uint32_t kEntry = 10;
+  DebugStreamMsg line;
+  line << "RCConn Received tickle, id " << guest.GetConnectionId() << " ("
+       << guest.GetRemoteAddress().GetAddressString() << ")";
+  if (data.length() < kEntry) {
+    line << " NO IDLE INFO!";
+    return;
+  }
+  std::uint32_t numbers[2] = {};
+  for (std::uint32_t i = 0; i < 8; ++i) numbers[i / 4] = numbers[i / 4] << 8 | data[i];
+  line << ", session " << numbers[0] << ", idle time " << numbers[1] << ", ignoredBytes "
+       << data.length() - kEntry;
 }
 
 void RPO_i::Tickle(CORBA::ULong id, char const* mark, OctetSeq& data) {
   Upcall const call(*this, id, mark);
   std::uint32_t const received = data.length();
-  DebugPrint(16) << "RCConn Received tickle, id " << id << " (" << call->GetRemoteAddress().GetAddressString()
-                 << ")" << (received < 10 ? " NO IDLE INFO!" : "");
+  if (gDebugger.IsPrintable(16)) LogTickle(*call.get(), data);
   std::unique_ptr<OctetSeq> const block = call->PackBackChannel();
   data = *block;
   call.Count(received, data.length());
