@@ -97,10 +97,10 @@ public:
   bool IsConnected() const noexcept { return mIsConnected.load(std::memory_order_acquire); }
   bool IsReconnecting() const noexcept { return mIsReconnecting; }
   void SetReconnecting(bool reconnecting) noexcept { mIsReconnecting = reconnecting; }
-  // Ends it for all, also those who wait for an answer: they get 20603 at once. The peer is told; nobody waits for him.
-  void Disconnect() { InternalDisconnect(true); }
+  // Ends it for all, also those who wait for an answer: they get 20603 at once. The peer is told.
+  void Disconnect();
   // Without a word to the peer: he may stand still, and who is tired of waiting is not to wait for him.
-  void GiveUp() { InternalDisconnect(false); }
+  void GiveUp() { static_cast<void>(InternalDisconnect(false)); }
 
   std::int32_t IncrementReferenceCount() noexcept { return ++mReferenceCount; }
   std::int32_t DecrementReferenceCount();
@@ -217,8 +217,8 @@ private:
   friend class RPO_i;
   struct Remote;  // the peer's object
 
-  void InternalDisconnect(bool callPeer);
-  void SayFarewell(std::shared_ptr<Remote> remote) const;
+  std::shared_ptr<Semaphore> InternalDisconnect(bool callPeer);  // signals when the peer has heard it; may be null
+  std::shared_ptr<Semaphore> SayFarewell(std::shared_ptr<Remote> remote) const;
   Error HandleTimeout();
   Error Perform(RCCall& call);
   Error Notify(OctetSeq const& block, std::uint32_t patience);

@@ -73,8 +73,8 @@ std::int32_t RCConnection::DecrementReferenceCount() {
 }
 
 // Whoever waits for an answer comes back at once, on his own thread or on another.
-void RCConnection::InternalDisconnect(bool callPeer) {
-  if (!mIsConnected.exchange(false)) return;
+std::shared_ptr<Semaphore> RCConnection::InternalDisconnect(bool callPeer) {
+  if (!mIsConnected.exchange(false)) return nullptr;
   std::shared_ptr<Remote> remote;
   std::map<std::uint64_t, std::shared_ptr<HBPosition>> positions;
   {
@@ -85,24 +85,35 @@ void RCConnection::InternalDisconnect(bool callPeer) {
   mLines.Cut();
   DebugPrint(16) << "RCConn InternalDisconnect start, id " << mId << " (" << mRemoteAddress.GetAddressString()
                  << ")";
-  if (callPeer && remote && !CORBA::is_nil(remote->object)) SayFarewell(std::move(remote));
+  std::shared_ptr<Semaphore> heard;
+  if (callPeer && remote && !CORBA::is_nil(remote->object)) heard = SayFarewell(std::move(remote));
   DebugPrint(16) << "RCConn InternalDisconnect end, id " << mId << " (" << mRemoteAddress.GetAddressString()
                  << ")";
   NotifySemaphores();
   RCNetworkStack::Get().Disconnected(*this, !callPeer);
+  return heard;
 }
 
-// The peer may stand still, and whoever ends many connections, or has a file in his hands, is not to wait for each of them.
-void RCConnection::SayFarewell(std::shared_ptr<Remote> remote) const {
+// A living peer answers at once, and nobody is to wait for one who stands still.
+void RCConnection::Disconnect() {
+  constexpr std::int32_t kLongest = 3000;
+  if (std::shared_ptr<Semaphore> const heard = InternalDisconnect(true)) heard->P(kLongest);
+}
+
+// On another thread. Signals when the peer has heard it, or can't.
+std::shared_ptr<Semaphore> RCConnection::SayFarewell(std::shared_ptr<Remote> remote) const {
+  auto heard = std::make_shared<Semaphore>();
   auto const lines = std::make_shared<RCLines>();  // the connection's own are cut
   if (mLines.IsEncrypted()) lines->Encrypt(mLines.GetHost());
-  RCSenders::Get().Run([remote = std::move(remote), lines, id = mId, mark = GetMark()] {
+  RCSenders::Get().Run([heard, remote = std::move(remote), lines, id = mId, mark = GetMark()] {
     static_cast<void>(CallORB("RCConnection::InternalDisconnect", "Disconnect", [&] {
       RCTransport const transport(*lines);
       RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
       remote->object->Disconnect(id, mark);
     }));
+    heard->V();
   });
+  return heard;
 }
 
 std::shared_ptr<RCConnection::Remote> RCConnection::GetRemote() const {

@@ -153,13 +153,8 @@ void RCConnectionList::RemoveUnused(std::uint32_t longest, std::size_t most) {
       entry = mConnections.erase(entry);
     }
   }
-  for (RCConnectionPtr const& connection : unused) {
-    if (connection->GotFromBindCall()) {
-      connection->Disconnect();
-    } else {
-      connection->GiveUp();
-    }
-  }
+  for (RCConnectionPtr const& connection : unused)
+    static_cast<void>(connection->InternalDisconnect(connection->GotFromBindCall()));
 }
 
 void RCConnectionList::RemoveAll() {
@@ -169,13 +164,13 @@ void RCConnectionList::RemoveAll() {
     for (auto const& [key, connection] : mConnections) all.push_back(TakeOut(connection));
     mConnections.clear();
   }
-  for (RCConnectionPtr const& connection : all) connection->Disconnect();
+  for (RCConnectionPtr const& connection : all) static_cast<void>(connection->InternalDisconnect(true));
 }
 
 void RCConnectionList::DisconnectAll() {
   std::vector<RCConnectionPtr> all;
   ForEach([&](RCConnection& connection) { all.emplace_back(&connection); });
-  for (RCConnectionPtr const& connection : all) connection->Disconnect();
+  for (RCConnectionPtr const& connection : all) static_cast<void>(connection->InternalDisconnect(true));
 }
 
 // --- Keep-alive ----------------------------------------------------------------------------------------------------------
