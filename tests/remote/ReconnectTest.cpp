@@ -122,6 +122,20 @@ TEST_F(LaptopTest, FindsItsHostAgain) {
   ExpectHerWork();
 }
 
+// It knows neither her login nor the numbers that it has given out.
+TEST_F(LaptopTest, FindsItsHostThatHasBegunAnew) {
+  LoseHost();
+  WaitUntilFree(2);
+  ASSERT_EQ(file->SetShareable(false), 0);
+  Reopen();
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  ASSERT_EQ(laptop->work.RelockRecords(), 0);
+  ExpectHerWork();
+  AddOrder(u"Emil", u"1", u"1");
+  EXPECT_EQ(GetOrders(*file).size(), 5u);
+}
+
 TEST_F(LaptopTest, HearsThatOthersHaveChangedARecordMeanwhile) {
   LoseHost();
   WaitUntilFree(2);

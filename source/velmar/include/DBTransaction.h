@@ -161,7 +161,8 @@ private:
   static unistring GetHolderName(DBFileUser const& fileUser);
   static DBError LockPatiently(DBFileUser const& fileUser, unistring const& formerHolder,
                                std::function<DBError()> const& lock);
-  std::uint64_t CountLocked(DBTableProxy& table, std::uint64_t row) const;
+  std::uint64_t GetLockedVersion(DBTableProxy& table, std::uint64_t row) const;
+  DBError KeepNumbers(Table const& table);
   void NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row);
 
   DBError ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,

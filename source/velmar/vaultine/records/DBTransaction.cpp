@@ -1,6 +1,7 @@
 #include "DBTransaction.h"
 
 #include <algorithm>
+#include <cstring>
 #include <functional>
 #include <list>
 #include <map>
@@ -15,7 +16,7 @@
 #include "DBRidList.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
-#include "support/Debug.h"
+#include "support/Digest.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/btree/HBRowWriter.h"
@@ -212,8 +213,8 @@ struct DBTransaction::Table : DBHeldRows {
 struct DBTransaction::Memory {
   DBRowMemory rows;
   DBRowMemory values;
-  // Of records at hosts: how often they had been changed when they were locked.
-  std::map<std::pair<DBTableProxy const*, std::uint64_t>, std::uint64_t> counts;
+  // Of records at hosts, as they were when they were locked.
+  std::map<std::pair<DBTableProxy const*, std::uint64_t>, std::uint64_t> versions;
 };
 
 struct DBTransaction::File {
@@ -525,7 +526,7 @@ void DBTransaction::Reset() {
   mFiles.clear();
   mMemory->rows.Release();
   mMemory->values.Release();
-  mMemory->counts.clear();
+  mMemory->versions.clear();
   mIsInvalid = mIsEnding = false;
   mId = mLockId = DBLockMgr::NextTransactionId();
   for (auto const& fileUser : sweptFiles) DBContainerStore::Get().Sweep(*fileUser);
@@ -1226,13 +1227,23 @@ DBError DBTransaction::StoreAtHost(File& file) {
   return error;
 }
 
-// How often a record has been changed in its file.
-static std::uint64_t CountChanges(DBTableProxy& proxy, std::uint64_t row) {
-  HBKey<255> path(RowKey(proxy.GetTableKey(), row));
-  path.Append(KModCount);
-  HBSerialKey<9> count(0);
-  HBPosition(proxy.GetFileUser().GetMainFile(), KNull).Get(path, count, 10);
-  return count.IsEmpty() ? 0 : count.GetValue();
+// Of a record as its file has it; 0: it has none. How often it has changed tells less: a file may have lost its last changes, or be
+// another copy.
+static std::uint64_t GetVersion(DBTableProxy& proxy, std::uint64_t row) {
+  constexpr std::size_t kMost = 64 << 10;  // of one value
+  HBKey<15> records;
+  records.Concat(proxy.GetTableKey(), KItems);
+  HBPosition position;
+  std::string nodes;
+  if (!position.GetAnchor(proxy.GetFileUser().GetMainFile(), records) ||
+      !position.ReadTree(HBSerialKey<9>(row), nodes, kMost))
+    return 0;
+  CRCContext digest;
+  digest.Update(nodes.data(), nodes.size());
+  CRC const version = digest.Get();
+  std::uint64_t first = 0;
+  std::memcpy(&first, version.GetBytes(), sizeof first);
+  return first | 1;
 }
 
 // Those of temporary tables go with their session.
@@ -1247,9 +1258,9 @@ void DBTransaction::ForEachHeld(std::function<void(DBTableProxy&, DBHeldRow cons
   }
 }
 
-std::uint64_t DBTransaction::CountLocked(DBTableProxy& table, std::uint64_t row) const {
-  auto const known = mMemory->counts.find({&table, row});
-  return known != mMemory->counts.end() ? known->second : CountChanges(table, row);
+std::uint64_t DBTransaction::GetLockedVersion(DBTableProxy& table, std::uint64_t row) const {
+  auto const known = mMemory->versions.find({&table, row});
+  return known != mMemory->versions.end() ? known->second : GetVersion(table, row);
 }
 
 bool DBTransaction::IsLocking(DBRecordCursor const& cursor) const {
@@ -1257,9 +1268,25 @@ bool DBTransaction::IsLocking(DBRecordCursor const& cursor) const {
          !cursor.GetTableProxy().IsForeignTable();
 }
 
-// Whoever changes the record while its host is lost has another count.
 void DBTransaction::NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row) {
-  mMemory->counts[{&proxy, row}] = CountChanges(proxy, row);
+  mMemory->versions[{&proxy, row}] = GetVersion(proxy, row);
+}
+
+// A host that has begun anew may give the numbers of its new records to others.
+DBError DBTransaction::KeepNumbers(Table const& table) {
+  std::uint64_t last = 0;
+  for (DBHeldRow const& row : table) {
+    if (row.state == kNew) last = row.row;
+  }
+  DBFileUser const& fileUser = table.proxy->GetFileUser();
+  auto const reserve = [&](std::uint64_t count, HBSerialKey<9>& first) {
+    return fileUser.GetHost()->ReserveRows(
+        fileUser, mLockId, table.proxy->GetTableKey(),
+        static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX)), first);
+  };
+  HBSerialKey<9> next;
+  DBError const error = reserve(1, next);
+  return error == 0 && next.GetValue() < last ? reserve(last - next.GetValue(), next) : error;
 }
 
 // With the lock comes what others have committed; so the record is read after it. A host that is lost again meanwhile says
@@ -1275,24 +1302,16 @@ DBError DBTransaction::RelockRecords() {
       return LockPatiently(fileUser, ownName,
                            [&] { return DBLockMgr::Get().Lock(type, user, path, 0, nullptr); });
     };
-    HBPosition const root(fileUser.GetMainFile(), KNull);
     for (auto& [key, table] : file->tables) {
       if (table.proxy->HasOwnRecords() || error != 0) continue;
       error = take(kDBLockIW, RecordsPath(*table.proxy));
+      if (error == 0 && table.made != 0) error = KeepNumbers(table);
       for (DBHeldRow const& row : table) {
         if (row.state == kNotHeld) continue;
         if (error == 0) error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)));
         if (error != 0) break;
-        bool const exists = HBPosition(root).Get(RowKey(key, row.row)) != HBPosition::kNoNode;
-        bool const isSame = row.state == kNew ? !exists
-                                              : exists && mMemory->counts[{table.proxy, row.row}] ==
-                                                              CountChanges(*table.proxy, row.row);
-        if (!isSame) {
-          error = kErrorLocksLost;
-          DebugPrint(43) << "DBTransaction::RelockRecords row " << row.row
-                         << (exists ? " has " : " is gone, ") << CountChanges(*table.proxy, row.row)
-                         << " changes, had " << mMemory->counts[{table.proxy, row.row}];
-        }
+        std::uint64_t const before = row.state == kNew ? 0 : GetLockedVersion(*table.proxy, row.row);
+        if (GetVersion(*table.proxy, row.row) != before) error = kErrorLocksLost;
       }
     }
     if (user.IsLost() || !fileUser.IsOpen()) return kErrorHostLost;

@@ -9,6 +9,7 @@
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/EnteredValues.h"
+#include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
@@ -20,7 +21,9 @@ DBError DBTransaction::CheckAdopted(DBRecordCursor& cursor, RowState state,
   DBFileUser const& fileUser = proxy.GetFileUser();
   if (proxy.IsForeignTable() || state < kNew || state > kDeleted) return kErrorNotPossible;
   if (state == kNew) {
-    if (cursor.RowExists()) return kErrorRecordInUse;
+    if (cursor.RowExists() || !proxy.GetFacts().WasTaken(fileUser.GetMainFile(), proxy.GetTableKey(),
+                                                         cursor.GetRowKey().GetValue()))
+      return kErrorRecordInUse;
     if (DBError const error = cursor.GetCreateAccess(); error != 0) return error;
   } else {
     HBKey<30> path;

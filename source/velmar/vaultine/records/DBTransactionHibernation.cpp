@@ -22,7 +22,7 @@ namespace Velmar {
 // are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file each file has a number, and below:
 //   10  its path     FE  when it was created, 4 bytes     03  who has its locks, as others are told
 //   05 table row     a record that the transaction holds:
-//       02  its state, 1 byte     FC  how often it had been changed in the file, 8 bytes
+//       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes
 //       03 field  the types of a field that has been changed, 2 bytes
 //       05 field  its value, as files have it     1F field  its picture or file, with all data
 
@@ -103,7 +103,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     HBPosition record;
     record.SetAnchor(saved, path);
     record.PutSwapped(KType, held.state);
-    record.PutSwapped(KModCount, CountLocked(table, held.row));
+    record.PutSwapped(KModified, GetLockedVersion(table, held.row));
     if (error == 0) error = SaveRow(table, held, record);
   });
   out.PutKey(key.GetKeyString()).Put(mLockId);
@@ -186,13 +186,13 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
 void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, unistring const& formerHolder,
                                DBError& error) {
   std::uint8_t state = 0;
-  std::uint64_t changes = 0;
-  if (!record.GetSwapped(KType, state) || !record.GetSwapped(KModCount, changes)) return;
+  std::uint64_t version = 0;
+  if (!record.GetSwapped(KType, state) || !record.GetSwapped(KModified, version)) return;
   if (state == kNew) {
     error.Set(TakeRowNumber(cursor));
   } else if (error == 0) {
     error = LockAgain(cursor, state == kDeleted, formerHolder);
-    if (error == 0 && CountLocked(cursor.GetTableProxy(), cursor.GetRowKey().GetValue()) != changes)
+    if (error == 0 && GetLockedVersion(cursor.GetTableProxy(), cursor.GetRowKey().GetValue()) != version)
       error = kErrorLocksLost;
   }
   if (state == kDeleted) {

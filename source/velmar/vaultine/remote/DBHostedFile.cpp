@@ -164,19 +164,28 @@ DBError DBHostedFile::Reconnect(unistring const& standby) {
   SetLossReason(kErrorHostLost);
   SetSupplier(nullptr);  // the copy as it is
   DBError error;
-  if (Error const failure = Bind(); failure != 0)
-    error = DBError(DBFileError(kErrorCannotOpenFile, failure, mHostedPath, unistring()));
+  std::uint64_t const incarnation = mIncarnation;
+  Error failure = Bind();
+  if (failure == kErrorDoesNotExist) {  // the host has opened the file anew, or another one stands by
+    mIncarnation = 0;
+    failure = Bind();
+    if (failure != 0) mIncarnation = incarnation;
+  }
+  if (failure != 0) error = DBError(DBFileError(kErrorCannotOpenFile, failure, mHostedPath, unistring()));
   if (error == 0) error = FindSameFile();
   if (error == 0) error = LoginAll();
-  if (error == 0) error = DBError(mCopy.CompareWithHost());
+  // What it has committed last may be lost, and then the counts of changes tell nothing.
+  if (error == 0) error = DBError(mCopy.CompareWithHost(mIncarnation == incarnation));
   SetSupplier(&mCopy);
   if (error == 0) {
     SetPath(mHostedPath);
+    SetIncarnationID(mIncarnation);
     SetLossReason(0);
     TouchRights();
     TouchRecordStamp();
   } else {
     mHostedPath = former;
+    mIncarnation = incarnation;  // of which the copy is
   }
   mCopy.EndEdit();
   return error;

@@ -574,7 +574,7 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
 // --- After the host was lost -------------------------------------------------------------------------------
 
 // The host tells of all that changes from the first reading of a table on, so nothing falls between.
-Error HostedCopy::CompareWithHost() {
+Error HostedCopy::CompareWithHost(bool keepsRecords) {
   std::vector<Place> places;
   std::vector<HBSerialKey<5>> tables;
   {
@@ -591,8 +591,10 @@ Error HostedCopy::CompareWithHost() {
   if (isOther) DBFile::SchemaChange const change(&mFile);  // all sessions look again
   for (HBSerialKey<5> const& table : tables) {
     DBNotifyLists differences;
-    Error error = RefreshList(table, differences);
-    if (error == 0) error = CompareRecords(table, differences);
+    differences.allChanged = !keepsRecords;
+    Error error;
+    if (keepsRecords) error = RefreshList(table, differences);
+    if (keepsRecords && error == 0) error = CompareRecords(table, differences);
     if (error != 0) return error;
     FollowRows(table, differences);
   }

@@ -66,8 +66,8 @@ public:
   void FollowSchema();  // all but records and their lists comes anew
   void FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news);
 
-  // After the connection was lost: what the host has otherwise by now goes.
-  Error CompareWithHost();
+  // After the connection was lost: what the host has otherwise by now goes, or all records.
+  Error CompareWithHost(bool keepsRecords = true);
 
 private:
   using Place = HBKey<30>;

@@ -32,6 +32,12 @@ public:
     std::lock_guard const lock(mMutex);
     if (mLastRow == end - 1) mLastRow = next - 1;
   }
+  // Whether it was taken by somebody, now or in a former opening: any other one may still be given to anybody.
+  bool WasTaken(HBFile* file, HBAbstractKey const& table, std::uint64_t row) {
+    if (!mHasRowIds.load(std::memory_order_acquire)) ReadRowIds(file, table);
+    std::lock_guard const lock(mMutex);
+    return row <= mLastRow;
+  }
   // Up to here nobody gets them any more, also those that no record has.
   std::uint64_t GetLastRowBefore() const {
     std::lock_guard const lock(mMutex);
