@@ -35,7 +35,8 @@ protected:
   // An application that can be asked for credentials.
   struct Session : DBSession {
     DBError Authenticate(DBError const& previous, LoginFlags flags, UniversalPath const& path,
-                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&) override {
+                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&,
+                         DBHostIdentity const&) override {
       asked += path.GetName().ToUTF8() + (flags.bits & LoginFlags::kRepeated ? " again; " : "; ");
       if (answers.empty()) return previous;
       credentials.SetToUserNamePassword(u"anna", answers.back(), true);

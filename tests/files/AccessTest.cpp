@@ -559,7 +559,7 @@ TEST_F(AccessTest, NewFilesOutliveTheirProcess) {
 TEST_F(AccessTest, EveryAnswerIsAnAttempt) {
   struct Settings : DBSession {
     DBError Authenticate(DBError const&, LoginFlags, UniversalPath const&, DBAuthenticationInfo& credentials,
-                         std::unique_ptr<unistringSecure>&) override {
+                         std::unique_ptr<unistringSecure>&, DBHostIdentity const&) override {
       credentials = {u"Ann", u"x"};
       return ++attempts < 100 ? 0 : 1;
     }

@@ -80,6 +80,7 @@ private:
 
   RCConnection* GetConnection() const noexcept override { return nullptr; }
   std::int32_t GetFileId() const noexcept override { return 0; }
+  DBHostIdentity GetIdentity() const override { return {}; }
   DBError Login(DBFileUser&, DBAuthenticationInfo&, unistring const*, HBAbstractKey&) override { return 0; }
   void Logout(DBFileUser const&) override {}
   DBError Reconnect(unistring const&) override { return 0; }

@@ -14,7 +14,7 @@ public:
 
 protected:
   DBError Authenticate(DBError const&, LoginFlags, UniversalPath const&, DBAuthenticationInfo& credentials,
-                       std::unique_ptr<unistringSecure>&) override {
+                       std::unique_ptr<unistringSecure>&, DBHostIdentity const&) override {
     ++asked;
     credentials = {u"Ann", u"rose"};
     return 0;

@@ -147,7 +147,8 @@ TEST_F(DBSessionTest, AFileThatIsGivenUpCanBeOpenedAnew) {
 TEST_F(DBSessionTest, FiveWrongPasswordsAreEnough) {
   struct Typist : DBSession {
     DBError Authenticate(DBError const& previous, LoginFlags flags, UniversalPath const&,
-                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&) override {
+                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&,
+                         DBHostIdentity const&) override {
       EXPECT_EQ(previous, 212);
       EXPECT_EQ((flags.bits & LoginFlags::kRepeated) != 0, attempts > 0);
       credentials =

@@ -260,6 +260,20 @@ bool CloudFactory::IsCloud2HostName(unistring const& host) {
   return dot != host.npos && !IsAddress(host.ToUTF8()) && IsDomainForCloud20(unistring(host.substr(dot + 1)));
 }
 
+bool CloudFactory::IsInCloudDomain(std::string const& host) {
+  if (LoadServices() != 0) return false;
+  return std::any_of(sServices.begin(), sServices.end(), [&host](auto const& service) {
+    std::string const& other = service.second.host;
+    std::size_t const dot = other.find('.');
+    // The whole of ".com" is nobody's.
+    if (dot == other.npos || other.find('.', dot + 1) == other.npos) return false;
+    std::string_view const domain = std::string_view(other).substr(dot);
+    return host.size() > domain.size() &&
+           std::equal(domain.rbegin(), domain.rend(), host.rbegin(),
+                      [](unsigned char a, unsigned char b) { return std::tolower(a) == std::tolower(b); });
+  });
+}
+
 bool CloudFactory::IsDomainForCloud20(unistring const& domain) {
   unsigned const silences = sSilences;
   std::lock_guard const lock(sDomainMutex);

@@ -51,6 +51,8 @@ public:
   static bool IsDomainForCloud20(std::string const& domain) {
     return IsDomainForCloud20(unistring::FromUTF8(domain));
   }
+  // Whether a host stands beside the services of the list. Without a list none does.
+  static bool IsInCloudDomain(std::string const& host);
   static bool IsCloud20() noexcept;  // the application said that it is one of the cloud's
   static void SetCloud20Flag() noexcept;
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "support/Error.h"
 #include "support/Unistring.h"
 
 namespace Velmar {
@@ -58,9 +59,10 @@ public:
   // What an identity service has given travels packed, as NT authentication.
   bool GetIsOAuth() const noexcept { return mIsOAuth; }
   void SetOAuthInfo(OAuthCredentials const& credentials);
+  bool CarriesToken() const noexcept;                      // it travels with them
   bool GetOAuthInfo(OAuthCredentials& credentials) const;  // false: there is nothing to sign in with
   void ClearOAuthInfo();
-  void ResetOAuth();
+  void ResetOAuth();  // packs them, with the token of who is signed in here
   void ExtractOAuth();
 
   std::uint32_t GetAccountType() const noexcept { return mAccountType; }
@@ -104,6 +106,19 @@ private:
   std::uint32_t mFlags = 0;
   std::uint32_t mAccountType = 0;
   bool mIsOAuth = false;
+};
+
+// 8400: an identity service has more to ask. Who answers sends it back as NT authentication.
+class VELMAR_EXPORT DBNextLoginStep : public ExtendedError {
+public:
+  explicit DBNextLoginStep(DBAuthenticationInfo const& credentials)
+      : ExtendedError(kErrorNextLoginStep), mQuestion(credentials.GetNTAuthentication()) {}
+  ExtendedError* MakePtr() const override { return new DBNextLoginStep(*this); }
+  // Does nothing for other errors.
+  static void TakeOver(Error const& error, DBAuthenticationInfo& credentials);
+
+private:
+  std::vector<char> mQuestion;
 };
 
 }  // namespace Velmar

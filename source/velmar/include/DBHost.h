@@ -4,6 +4,7 @@
 
 #include "DBError.h"
 #include "HBKey.h"
+#include "support/Certificate.h"
 #include "support/Unistring.h"
 
 namespace Velmar {
@@ -13,6 +14,14 @@ class DBFileUser;
 class HBPosition;
 class RCConnection;
 
+// To whom a login goes. Nothing of it is known where the file is on this machine.
+struct DBHostIdentity {
+  Certificate certificate;
+  unistring name;           // as it was asked for
+  int connectionType = 0;   // an RCConnection::ConnectionType
+  bool takesToken = false;  // of the cloud's identity service: it has proved that it belongs to the cloud
+};
+
 // The host of a file that another process shares. The file's tree is a copy here, which fills itself when somebody reads it, so
 // all floors read it like those of other files. What changes the file or gives out its numbers is asked for here, for one file
 // user and with his rights there. Any thread may ask that holds no file's storage lock. kErrorHostLost: nobody answers; the file
@@ -21,6 +30,7 @@ class DBHost {
 public:
   virtual RCConnection* GetConnection() const noexcept = 0;
   virtual std::int32_t GetFileId() const noexcept = 0;  // the file's number there
+  virtual DBHostIdentity GetIdentity() const = 0;
 
   // With a new password that of the account is changed, too.
   virtual DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, unistring const* newPassword,

@@ -21,6 +21,7 @@
 namespace Velmar {
 
 class Certificate;
+struct DBHostIdentity;
 class DBNotifications;
 class DBTransaction;
 class NetHostSession;
@@ -282,9 +283,13 @@ protected:
   // is.
   virtual DBError Authenticate(DBError const& previous, LoginFlags /*flags*/, UniversalPath const& /*file*/,
                                DBAuthenticationInfo& /*credentials*/,
-                               std::unique_ptr<unistringSecure>& /*newPassword*/) {
+                               std::unique_ptr<unistringSecure>& /*newPassword*/,
+                               DBHostIdentity const& /*host*/) {
     return previous;
   }
+  // Before a file of the cloud is opened the process needs a token of its identity service. Who has none is asked to sign in:
+  // without a file, and with kMayUseToken.
+  DBError ZoroLogInOrRefresh(unistring const& hostName);
   // A protected file refuses the file from which it is opened: the application may authorise that.
   virtual DBError AddAuthorization(DBError const& error, DBFileUser& /*parent*/, DBFileUser& /*fileUser*/) {
     return error;
@@ -318,6 +323,7 @@ private:
   struct Hibernation;
 
   static DBFile* InternalFindFile(std::vector<UniversalPath>& paths, DBFileUser const* parent);
+  DBError SignIn(UniversalPath const& path);
   DBError OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
                     QNCertVerifyCallBackInfo* certificateCheck, std::uint32_t flags, Opening& opening);
   DBError UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,

@@ -169,6 +169,7 @@ enum ErrorCode : int {
   kErrorCursorDeclared = 8313,
   kErrorNoCursor = 8314,
   kErrorNoContainerFolder = 8315,
+  kErrorNextLoginStep = 8400,    // an identity service has more to ask
   kErrorPrivilegesInUse = 8401,  // by accounts
   kErrorOnlyOneFullAccess = 8402,
   kErrorNewItemsFixed = 8403,  // what may be created must be changeable
@@ -189,6 +190,7 @@ enum ErrorCode : int {
   kErrorNoRoomToEncrypt = 20418,
   kErrorUnverifiedReply = 20602,  // of the cloud
   kErrorHostLost = 20603,
+  kErrorSignedOut = 20611,  // of the identity service, whose login was to be used
   kErrorNoCertificate = 20620,
   kErrorOtherKey = 20621,  // than the certificate's
   kErrorWrongSignature = 20622,

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "DBPrivilegeExtensions.h"
+#include "ZORO.h"
 #include "vaultine/accounts/AccountTexts.h"
 
 namespace Velmar {
@@ -100,10 +101,16 @@ void DBAuthenticationInfo::ClearOAuthInfo() {
   mAccountType = 0;
 }
 
-// NOT BUILT YET: the token of the identity service that this process is signed in to.
+bool DBAuthenticationInfo::CarriesToken() const noexcept {
+  return mIsOAuth && (mOAuth.first.empty() || mOAuth.second.empty()) && !mOAuth.token.empty();
+}
+
 void DBAuthenticationInfo::ResetOAuth() {
   mName.Clear();
   mPassword.Clear();
+  unistring token = ZORO::GetInstance().GetToken(false);
+  if (!token.empty()) mOAuth.token = token;
+  token.SecureClear();
   std::string first;
   std::string second;
   if (!mOAuth.first.empty() && !mOAuth.second.empty()) {
@@ -135,6 +142,11 @@ void DBAuthenticationInfo::ExtractOAuth() {
     mOAuth.first = unistring::FromUTF8(first);
     mOAuth.second = unistring::FromUTF8(second);
   }
+}
+
+void DBNextLoginStep::TakeOver(Error const& error, DBAuthenticationInfo& credentials) {
+  if (auto const* const step = dynamic_cast<DBNextLoginStep const*>(ExtendedError::GetPtr(error)))
+    credentials.SetNTAuthentication(step->mQuestion.data(), step->mQuestion.size());
 }
 
 void DBAuthenticationInfo::SetToPredefined(AuthTypes type) {

@@ -3,6 +3,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
 #include "DBFileUser.h"
+#include "DBHost.h"
 #include "DBSession.h"
 #include "DBTable.h"
 
@@ -71,7 +72,7 @@ DBError DBDataSource::Login(DBFileReference const& reference) {
     credentials.SetPromptForAuth(true);
     std::unique_ptr<unistringSecure> newPassword;
     DBError const answer =
-        mFileUser.GetSession().Authenticate(previous, flags, path, credentials, newPassword);
+        mFileUser.GetSession().Authenticate(previous, flags, path, credentials, newPassword, {});
     if (answer != 0) return answer;
     if (newPassword) mFileUser.SetUpdatedPassword(*newPassword);
     mCredentials = credentials;

@@ -12,6 +12,7 @@
 #include "support/Thread.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
+#include "vaultine/remote/HostLogin.h"
 #include "vaultine/remote/RCCommitRecords.h"
 #include "vaultine/remote/RCCompareModCounts.h"
 #include "vaultine/remote/RCDownload.h"
@@ -110,8 +111,15 @@ Error DBHostedFile::Close() {
 
 // --- Logins ------------------------------------------------------------------------------------------------
 
+DBHostIdentity DBHostedFile::GetIdentity() const {
+  RCConnection const& connection = *mConnection;
+  return {connection.GetRemoteIdentity(), connection.GetRequestedAddress().GetAddressString(),
+          connection.GetConnectionType(), MayHaveToken(connection)};
+}
+
 DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials,
                             unistring const* newPassword, HBAbstractKey& account) {
+  if (credentials.CarriesToken() && !MayHaveToken(*mConnection)) return kErrorWrongAccount;
   bool isKnown = false;
   {
     std::lock_guard const lock(mMutex);
@@ -120,6 +128,7 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
   DBError const error =
       RCLogin(fileUser).Call(fileUser, mRandomSeed + InternalCreation(), credentials,
                              isKnown ? RCLogin::kReplace : RCLogin::kNew, newPassword, account);
+  if (error != 0 && credentials.GetIsOAuth()) credentials.ClearOAuthInfo();
   std::lock_guard const lock(mMutex);
   if (error == 0) mLogins.insert(fileUser.GetSessionID());
   return error;

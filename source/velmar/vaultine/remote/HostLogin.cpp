@@ -1,5 +1,8 @@
 #include "vaultine/remote/HostLogin.h"
 
+#include <span>
+
+#include "CloudFactory.h"
 #include "DBPassword.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBUserAccount.h"
@@ -10,9 +13,17 @@
 
 namespace Velmar {
 
+bool MayHaveToken(RCConnection const& host) {
+  constexpr unsigned kFirstWithTokens = 2;
+  return host.GetConnectionType() == RCConnection::kVerified && host.GetCloudVersion() >= kFirstWithTokens &&
+         CloudFactory::IsInCloudDomain(host.GetRequestedAddress().GetAddressString().ToUTF8());
+}
+
 void PushCredentials(RCTransaction& call, DBAuthenticationInfo const& credentials) {
   PasswordHash const& hash = DBPassword::GetCallDigest();
-  std::vector<char> const& more = credentials.GetNTAuthentication();
+  bool const isSecret = credentials.CarriesToken() && !MayHaveToken(call.GetConnection());
+  std::span<char const> more;
+  if (!isSecret) more = credentials.GetNTAuthentication();
   call.PushEncrypt(hash, more.data(), static_cast<std::uint16_t>(more.size()));
   call.PushEncrypt(hash, credentials.GetPrivilegeExtension());
   call.PushEncrypt(hash, credentials.GetPassword());
@@ -34,6 +45,34 @@ DBAuthenticationInfo PopCredentials(RCTransaction& call) {
   if (size > 0) credentials.SetNTAuthentication(more, size);
   credentials.ExtractOAuth();
   return credentials;
+}
+
+void PushNextStep(RCTransaction& call, PasswordHash const& hash, DBError const& error) {
+  if (error != kErrorNextLoginStep) return;
+  DBAuthenticationInfo credentials;
+  DBNextLoginStep::TakeOver(error, credentials);
+  std::vector<char> const& question = credentials.GetNTAuthentication();
+  call.PushEncrypt(hash, question.data(), static_cast<std::uint16_t>(question.size()));
+}
+void PopNextStep(RCTransaction& call, PasswordHash const& hash, DBError& error) {
+  if (error != kErrorNextLoginStep) return;
+  void* question = nullptr;
+  std::uint16_t size = 0;
+  call.PopEncrypt(hash, question, size);
+  if (call.HasFailed()) return;
+  DBAuthenticationInfo credentials;
+  credentials.SetNTAuthentication(question, size);
+  error.Set(DBNextLoginStep(credentials));
+}
+
+DBError AskAuthenticator(DBAuthenticationInfo& credentials, RCConnection& guest) {
+  DBUserAccountCatalog::ExternalAuthenticator const external =
+      DBUserAccountCatalog::GetExternalAuthenticator();
+  if (!external || credentials.GetType() < DBAuthenticationInfo::kNameAndPassword) return 0;
+  HBKey<255> account(KNull);
+  DBError const error = external(nullptr, credentials, account, 0, &guest);
+  if (error == kErrorNextLoginStep) return DBNextLoginStep(credentials);
+  return error == kErrorPasswordExpired ? error : DBError();
 }
 
 // Credentials that an application of the host checks itself are its own matter.
@@ -76,7 +115,7 @@ bool FileListFilter::Accepts(NetHostInternalFileUser& file) {
                         (mKeyword == u"qnpagelane" && (flags & kHiddenFromPages))))
     return false;
   DBAuthenticationInfo::AuthTypes const type = mCredentials.GetType();
-  if (!mNeedsLogin || type == DBAuthenticationInfo::kNone) return true;
+  if (!mNeedsLogin || type == DBAuthenticationInfo::kNone || mCredentials.CarriesToken()) return true;
   HBKey<255> account(KNull);
   DBError const error = CheckLogin(file, mCredentials, mCall, account);
   if (error == 0 || error == kErrorPasswordExpired) return true;

@@ -9,10 +9,21 @@ namespace Velmar {
 
 class DBAuthenticationInfo;
 class NetHostInternalFileUser;
+class RCConnection;
 
 // The credentials of calls that know no file yet, from the end: account, password, kind of client and further ones, all hidden.
 void PushCredentials(RCTransaction& call, DBAuthenticationInfo const& credentials);
 DBAuthenticationInfo PopCredentials(RCTransaction& call);
+
+// What an identity service asks next goes back to the guest with error 8400, and his answer comes with the next call.
+void PushNextStep(RCTransaction& call, PasswordHash const& hash, DBError const& error);
+void PopNextStep(RCTransaction& call, PasswordHash const& hash, DBError& error);
+// What the application says of them before there is a file: only that it has more to ask, or that a password has expired.
+DBError AskAuthenticator(DBAuthenticationInfo& credentials, RCConnection& guest);
+
+// Tokens of the cloud's identity service go to its own hosts alone, which have proved to be that. What others say of themselves
+// proves nothing.
+bool MayHaveToken(RCConnection const& host);
 
 // Every login of a guest: 214 for whoever has guessed too often, without trying.
 DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,

@@ -111,8 +111,8 @@ protected:
     return 0;
   }
   DBError Authenticate(DBError const& previous, LoginFlags /*flags*/, UniversalPath const& /*file*/,
-                       DBAuthenticationInfo& credentials,
-                       std::unique_ptr<unistringSecure>& newPassword) override {
+                       DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>& newPassword,
+                       DBHostIdentity const&) override {
     if (!mNewPassword) return previous;
     credentials = mCredentials;
     newPassword = std::move(mNewPassword);

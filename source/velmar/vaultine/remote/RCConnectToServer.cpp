@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "DBPassword.h"
 #include "DBUserAccount.h"
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
@@ -17,7 +18,6 @@ namespace {
 
 constexpr std::uint16_t kVersion = 7;
 constexpr std::uint16_t kUsesSessionManager = 1;
-constexpr int kErrorNextStep = 8400;  // an identity service has more to ask
 
 }  // namespace
 
@@ -29,7 +29,9 @@ DBError RCConnectToServer::Call(DBAuthenticationInfo const& credentials, unistri
   Push(credentials.GetUseSessionMgrID() ? kUsesSessionManager : std::uint16_t{0});
   Push(kVersion);
   if (Send() != 0 || GetTransactionLength() < 2) return kErrorHostLost;
-  DBError const error = Pop<std::uint16_t>();
+  DBError error = Pop<std::uint16_t>();
+  Pop<std::uint16_t>();
+  PopNextStep(*this, DBPassword::GetCallDigest(), error);
   if (error == 0) GetConnection().isConnectedToServer = true;
   return error;
 }
@@ -44,6 +46,7 @@ bool RCConnectToServer::Perform() {
   if (credentials.GetPrivilegeExtension().empty()) credentials.SetPrivilegeExtension(keyword);
   DBError const error = Connect(credentials, sessionName, keyword, flags & kUsesSessionManager);
   ResetPerformPush();
+  PushNextStep(*this, DBPassword::GetCallDigest(), error);
   Push(std::uint16_t{0});
   Push(static_cast<std::uint16_t>(error.GetCode()));
   return error == 0;
@@ -77,11 +80,7 @@ DBError RCConnectToServer::Check(DBAuthenticationInfo& credentials, unistring co
                   GetConnection().GetRemoteAddress().GetAddressNoBrackets().ToUTF8());
   }
   if (credentials.GetType() < DBAuthenticationInfo::kNameAndPassword) return kErrorNoSession;
-  if (auto const external = DBUserAccountCatalog::GetExternalAuthenticator()) {
-    HBKey<255> account(KNull);
-    DBError const error = external(nullptr, credentials, account, 0, &GetConnection());
-    if (error == kErrorPasswordExpired || error == kErrorNextStep) return error;
-  }
+  if (DBError const error = AskAuthenticator(credentials, GetConnection()); error != 0) return error;
   FileListFilter filter(*this, credentials, keyword, true, true);
   auto const files = DBSession::GetNetHostSession(true)->GetIndex().GetFiles();
   return std::any_of(files.begin(), files.end(), [&](auto const& file) { return filter.Accepts(*file); })

@@ -13,7 +13,7 @@ public:
       : RCTransaction(&session, connection, 75, 5120) {}
   using RCTransaction::RCTransaction;
 
-  // 3: the host is no server; 18: it wants credentials; 9: they open none of its files for this kind of client.
+  // 8400, with a DBNextLoginStep: there is more to ask. 3: the host is no server; 18: it wants credentials; 9: they open none of its files for this kind of client.
   DBError Call(DBAuthenticationInfo const& credentials, unistring const& sessionName,
                unistring const& keyword);
   bool ValidTransaction() const override { return true; }

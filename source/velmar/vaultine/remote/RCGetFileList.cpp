@@ -90,6 +90,7 @@ DBError RCGetFileList::Call(RCFileListResults& results) {
   }
   std::stable_sort(results.files.begin(), results.files.end(),
                    [](auto const& a, auto const& b) { return SortKey(a) < SortKey(b); });
+  DBNextLoginStep::TakeOver(mError, results.credentials);
   return mError;
 }
 
@@ -127,6 +128,7 @@ void RCGetFileList::PopResult() {
   mError = Pop<std::uint16_t>();
   Pop(mHostName);
   Pop(mCount);
+  PopNextStep(*this, DBPassword::GetCallDigest(), mError);
 }
 
 // --- The host ----------------------------------------------------------------------------------------------
@@ -148,10 +150,22 @@ DBError RCGetFileList::List(HBPosition& entries) {
   bool const needsLogin = DBUserAccountCatalog::RequiresLoginForFileList();
   bool const isNobody =
       type == DBAuthenticationInfo::kNone || type == DBAuthenticationInfo::kDefaultAdministrator;
+  if (DBError const error = AskAuthenticator(mCredentials, GetConnection()); error != 0) return error;
   if (needsLogin && isNobody) return kErrorNoSession;
+  // An identity service knows which files somebody may see: the application asks it.
+  std::set<DBFile const*> chosen;
+  if (mCredentials.CarriesToken()) {
+    DBUserAccountCatalog::FileFilter const choose = DBUserAccountCatalog::GetDBFilteringUsingZOROCall();
+    DBAuthenticationInfo credentials = mCredentials;
+    credentials.SetPrivilegeExtension(mKeyword);
+    LockableList<DBFile*> files;
+    if (!choose || choose(credentials, files) != 0) return 0;
+    files.ForEach([&chosen](DBFile const* file) { return chosen.insert(file), true; });
+  }
   FileListFilter filter(*this, mCredentials, mKeyword, mFlags & kShowsHidden, needsLogin);
   HBSerialKey<9> entry(0);
   for (auto const& file : host->GetIndex().GetFiles()) {
+    if (mCredentials.CarriesToken() && !chosen.contains(file->GetMainFile())) continue;
     if (!filter.Accepts(*file)) continue;
     UniversalPath const path = file->GetUniversalPath();
     entry.IncrementSerialKey(1);
@@ -179,6 +193,7 @@ DBError RCGetFileList::List(HBPosition& entries) {
 }
 
 void RCGetFileList::PushResult() {
+  PushNextStep(*this, DBPassword::GetCallDigest(), mError);
   Push(mCount);
   Push(RCNetworkStack::Get().GetHostName());
   Push(static_cast<std::uint16_t>(mError.GetCode()));

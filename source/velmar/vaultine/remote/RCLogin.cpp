@@ -59,7 +59,8 @@ DBError RCLogin::Call(DBFileUser& fileUser, std::uint32_t fileNumber, DBAuthenti
     static_cast<void>(fileUser.GetValue(GuestEnvironment::kKinds[i].selector, nullptr, 1, *value));
     request.environment.values[i] = value->GetAsText().AsUnistring();
   }
-  PushRequest(request, MakeHash(fileNumber));
+  PasswordHash const hash = MakeHash(fileNumber);
+  PushRequest(request, hash);
 
   if (Error const error = Send(); error != 0) return error;
   if (GetTransactionLength() < 2) return kErrorHostLost;
@@ -69,6 +70,9 @@ DBError RCLogin::Call(DBFileUser& fileUser, std::uint32_t fileNumber, DBAuthenti
   account = key;
   Pop<std::uint16_t>();
   if (HasFailed()) return kErrorHostLost;
+  // By the name alone nobody logs in again.
+  if (error == 0 && credentials.GetIsOAuth()) credentials.SetToUserNamePassword(Pop<unistring>(), {}, true);
+  PopNextStep(*this, hash, error);
   if (error == kErrorPasswordTooShort) error.Set(DBMinPassLengthError(Pop<std::uint16_t>()));
   return error;
 }
@@ -103,10 +107,14 @@ bool RCLogin::Perform() {
   Pop(request.file);
   HBKey<255> account(KNull);
   DBError error = kErrorFileClosed;
+  PasswordHash hash(DBPassword::kHashSize);
+  bool isOAuth = false;
   if (auto const file = FindSharedFile(request.file)) {
     DBFile const& main = *file->GetMainFile();
-    PopRequest(request, MakeHash(main.GetRndSeed() + main.InternalCreation()));
+    hash = MakeHash(main.GetRndSeed() + main.InternalCreation());
+    PopRequest(request, hash);
     if (HasFailed()) return false;
+    isOAuth = request.credentials.GetIsOAuth();
     error = Login(*file, request, account);
   }
   ResetPerformPush();
@@ -114,6 +122,8 @@ bool RCLogin::Perform() {
     DBMinPassLengthError const* const detail = DBMinPassLengthError::Retrieve(error);
     Push(std::uint32_t{detail ? static_cast<std::uint32_t>(detail->GetMinLength()) : 0});
   }
+  PushNextStep(*this, hash, error);
+  if (error == 0 && isOAuth) Push(request.credentials.GetUserNameW());
   Push(kProtocol);
   if (error != 0 && error != kErrorPasswordExpired) account.Clear();
   Push(account);
@@ -166,7 +176,7 @@ DBError RCLogin::Login(NetHostInternalFileUser& file, Request& request, HBAbstra
   return HostLoginFileUser(file, request.credentials, *this, [&] { return Open(file, request, account); });
 }
 
-DBError RCLogin::Open(NetHostInternalFileUser& file, Request const& request, HBAbstractKey& account) const {
+DBError RCLogin::Open(NetHostInternalFileUser& file, Request& request, HBAbstractKey& account) const {
   unistring const* const newPassword = request.newPassword ? &request.newPassword->Get() : nullptr;
   GuestIndex& index = static_cast<NetHostSession&>(file.GetSession()).GetIndex();
   NetGuestId const id{&GetConnection(), GetSessionId(), request.file};
@@ -181,8 +191,11 @@ DBError RCLogin::Open(NetHostInternalFileUser& file, Request const& request, HBA
     error = guest->Login(file, request.credentials, newPassword);
     if (error == 0) error = index.Add(guest);
   }
-  if (error == 0) account = guest->GetFileUser().GetUserAccountKey();
-  return error;
+  if (error != 0) return error;
+  account = guest->GetFileUser().GetUserAccountKey();
+  request.credentials =
+      guest->GetFileUser().GetAuthenticationInfo();  // whose name a service may have found out
+  return 0;
 }
 
 // --- Logout ------------------------------------------------------------------------------------------------

@@ -30,7 +30,7 @@ private:
   void PushRequest(Request const& request, PasswordHash const& hash);
   void PopRequest(Request& request, PasswordHash const& hash);
   DBError Login(NetHostInternalFileUser& file, Request& request, HBAbstractKey& account) const;
-  DBError Open(NetHostInternalFileUser& file, Request const& request, HBAbstractKey& account) const;
+  DBError Open(NetHostInternalFileUser& file, Request& request, HBAbstractKey& account) const;
   PasswordHash MakeHash(std::uint32_t fileNumber) const;
 };
 

@@ -1,9 +1,11 @@
+#include "CloudFactory.h"
 #include "DBPermittedListManager.h"
 #include "DBSession.h"
 #include "RCConnection.h"
 #include "RCFileList.h"
 #include "RCNetworkStack.h"
 #include "SSLThreadStorage.h"
+#include "ZORO.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/remote/RCConnectToServer.h"
@@ -21,6 +23,9 @@ Error StartNetwork() {
 }  // namespace
 
 DBError DBSession::GetRemoteFileList(RCFileListResults& results) {
+  if (CloudFactory::IsCloud2HostName(results.address.GetAddressString()) &&
+      !ZORO::GetInstance().HaveSecurityToken())
+    return kErrorNoSession;
   if (Error const error = StartNetwork(); error != 0) return error;
   Task task(184, Task::kCancellable, 0, 0);
   task.Begin();
@@ -53,7 +58,8 @@ void DBSession::AsyncGetRemoteFileList(std::shared_ptr<RCFileListResults> const&
   private:
     void Main() override {
       DBError error = GetRemoteFileList(*mResults);
-      for (bool isNextStep = false; mResults->authenticator && (error == kErrorNoSession || error == 8400);
+      for (bool isNextStep = false;
+           mResults->authenticator && (error == kErrorNoSession || error == kErrorNextLoginStep);
            isNextStep = true) {
         if (!mResults->authenticator->GetCredentials(mResults->credentials, isNextStep)) break;
         error = GetRemoteFileList(*mResults);

@@ -1,8 +1,10 @@
+#include "DBHost.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
+#include "ZORO.h"
 #include "support/ApplicationInfo.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
@@ -14,6 +16,7 @@ namespace {
 constexpr std::uint32_t kDelay = 667;  // milliseconds
 constexpr int kMostAttempts = 5;
 constexpr int kServer = 3;  // as type of the application
+constexpr int kVerifiedHost = 3;
 
 bool IsWrongGuess(DBError const& error) {
   return error == kErrorWrongAccount || error == kErrorWrongPassword || error == kErrorAccessDenied ||
@@ -43,14 +46,39 @@ DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, un
   return error;
 }
 
+// A sign-in with an identity service, as it stands now: tokens don't live long. Those of guests are theirs, and stay as they came.
+DBError RenewOAuth(DBFileUser const& fileUser, DBAuthenticationInfo& credentials) {
+  if (fileUser.GetGuest() || fileUser.GetSession().IsOfHost()) return 0;
+  DBAuthenticationInfo::OAuthCredentials before;
+  DBAuthenticationInfo::OAuthCredentials after;
+  static_cast<void>(credentials.GetOAuthInfo(before));
+  credentials.ResetOAuth();
+  static_cast<void>(credentials.GetOAuthInfo(after));
+  bool const isLost =
+      !before.token.empty() ? after.token.empty() : !before.second.empty() && after.second.empty();
+  if (!isLost) return 0;
+  return DBError(
+      DBFileError(kErrorSignedOut, Error(kErrorCannotOpenFile), fileUser.GetUniversalPath(), unistring()));
+}
+
 // Every login ends here: 0 and the account, or why not.
 DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account,
                       unistring const* newPassword) {
   DBAuthenticationInfo::AuthTypes const type = credentials.GetType();
   if (type == DBAuthenticationInfo::kNone) return kErrorWrongAccount;
-  if (type == DBAuthenticationInfo::kOAuth) return kErrorWrongAccount;  // NOT BUILT YET: identity services
-  if (Unicode::CountGraphemes(credentials.GetPassword()) > DBCatalogMember::kMaxNameLength)
-    return kErrorWrongAccount;  // no account has one
+  if (type == DBAuthenticationInfo::kOAuth) {
+    if (DBError const error = RenewOAuth(fileUser, credentials); error != 0) return error;
+  }
+  // No account has longer ones. But some clients send a token in the place of a name.
+  auto const isTooLong = [](unistring const& text) {
+    return Unicode::CountGraphemes(text) > DBCatalogMember::kMaxNameLength;
+  };
+  std::uint64_t expiry = 0;
+  bool const isToken = type == DBAuthenticationInfo::kNameAndPassword && credentials.GetAccountType() == 0 &&
+                       isTooLong(credentials.GetUserNameW());
+  if (isToken && ZORO::GetInstance().GetTokenExpiration(credentials.GetUserNameW().ToUTF8(), expiry) != 0)
+    return kErrorInvalidName;
+  if (!isToken && isTooLong(credentials.GetPassword())) return kErrorWrongAccount;
   if (DBHost* const host = fileUser.GetHost())
     return type == DBAuthenticationInfo::kDefaultAdministrator
                ? DBError(kErrorWrongAccount)
@@ -74,6 +102,7 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   }
   if (external && type != DBAuthenticationInfo::kGuest)
     error = external(&fileUser, credentials, account, 0, fileUser.GetGuest());
+  if (error == kErrorNextLoginStep) error.Set(DBNextLoginStep(credentials));
   if (error != 0 || credentials.GetPrivilegeExtension().empty()) return error;
 
   HBSerialKey<7> const set = DBUserAccount(fileUser.GetUserAccountCatalog(), account).GetPrivilegesKey();
@@ -92,6 +121,24 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
 DBError DBUserAccountCatalog::LoginValid(DBAuthenticationInfo& credentials, HBAbstractKey& account) {
   return LoginFileUser(GetFileUser(), credentials, account, nullptr);
 }
+
+namespace {
+
+// Hosts of the cloud see the address of a gateway. So the session's name brings the guest's own, while he logs in.
+class NameWithAddress {
+public:
+  NameWithAddress(DBSession& session, bool isWanted) : mSession(session), mName(session.GetSessionName()) {
+    unistring const address = isWanted ? ZORO::GetInstance().GetClientSourceIP() : unistring();
+    if (!address.empty()) session.SetSessionName(mName + u'\uE000' + address);
+  }
+  ~NameWithAddress() { mSession.SetSessionName(mName); }
+
+private:
+  DBSession& mSession;
+  unistring const mName;
+};
+
+}  // namespace
 
 void DBSession::LoginDelay() {
   Task task(0, Task::kNotCancellable, 0, 0);
@@ -146,28 +193,53 @@ DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error
   if (!(document & 1)) flags.bits |= LoginFlags::kNoKeychain;
   if (document & 2) flags.bits |= LoginFlags::kSignInOnly;
   UniversalPath const path = fileUser.GetUniversalPath();
+  DBHostIdentity const host = fileUser.GetHost() ? fileUser.GetHost()->GetIdentity() : DBHostIdentity();
+  bool usesToken = host.takesToken && ZORO::GetInstance().HaveSecurityToken();
+  if (usesToken) flags.bits |= LoginFlags::kMayUseToken;
   DBAuthenticationInfo credentials;
   unistring const extension = fileUser.mCredentials.GetPrivilegeExtension();  // of the login before this one
   SetAuthenticateFileUser(&fileUser);
   for (;;) {
     std::unique_ptr<unistringSecure> newPassword;
-    error = Authenticate(error, flags, path, credentials, newPassword);
-    if (error != 0) break;
+    if (usesToken) {
+      credentials.SetOAuthInfo({{}, {}, unistringSecure(ZORO::GetInstance().GetToken(true))});
+    } else {
+      DBNextLoginStep::TakeOver(error, credentials);
+      error = Authenticate(error, flags, path, credentials, newPassword, host);
+      if (error != 0) break;
+      DBAuthenticationInfo::OAuthCredentials given;
+      usesToken =
+          host.takesToken && credentials.GetOAuthInfo(given) && ZORO::GetInstance().HaveSecurityToken();
+    }
     if (!extension.empty()) credentials.SetPrivilegeExtension(extension);
-    error = LoginFileUser(fileUser, credentials, account, newPassword ? &newPassword->Get() : nullptr);
+    {
+      NameWithAddress const name(*this, usesToken);
+      error = LoginFileUser(fileUser, credentials, account, newPassword ? &newPassword->Get() : nullptr);
+    }
     if (error == 0) {
       fileUser.SetUpdatedPassword(newPassword ? newPassword->Get() : credentials.GetPassword());
       fileUser.mCredentials = credentials;
       break;
     }
-    if (error != kErrorPasswordTooShort) error = DBError(DBFileError(error.GetCode(), path, unistring()));
-    if (--attempts == 0) break;  // an application may give the same answer for ever
+    if (error != kErrorPasswordTooShort && error != kErrorNextLoginStep)
+      error = DBError(DBFileError(error.GetCode(), path, unistring()));
+    if (usesToken || --attempts == 0) break;  // an application may give the same answer for ever
     if (IsWrongGuess(error) || error == kErrorAccountLocked) LoginDelay();
-    if (error == kErrorAccountLocked || error == kErrorFileClosed) break;
+    if (error == kErrorAccountLocked || error == kErrorFileClosed || error == kErrorHostLost) break;
     flags.bits |= LoginFlags::kRepeated;
   }
   SetAuthenticateFileUser(nullptr);
   return error;
+}
+
+DBError DBSession::ZoroLogInOrRefresh(unistring const& hostName) {
+  if (ZORO::GetInstance().HaveSecurityToken() && !ZORO::GetInstance().GetToken(false).empty()) return 0;
+  LoginFlags flags;
+  flags.bits = LoginFlags::kMayUseToken;
+  DBAuthenticationInfo credentials;
+  std::unique_ptr<unistringSecure> newPassword;
+  return Authenticate(0, flags, UniversalPath(), credentials, newPassword,
+                      {{}, hostName, kVerifiedHost, true});
 }
 
 DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int attempts) {

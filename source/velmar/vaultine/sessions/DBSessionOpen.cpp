@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <optional>
 
+#include "CloudFactory.h"
 #include "DBAuthFile.h"
 #include "DBBaseDirectory.h"
 #include "DBFieldCatalog.h"
@@ -206,6 +207,19 @@ Error OpenFile(DBFile& file, File::Permission permission) {
 
 }  // namespace
 
+// Hosts of the cloud open nothing for strangers.
+DBError DBSession::SignIn(UniversalPath const& path) {
+  constexpr int kMostAttempts = 5;
+  unistring const host = path.GetPathElement(1);
+  DBError error;
+  if (!CloudFactory::IsCloud2HostName(host)) return error;
+  for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
+    error = ZoroLogInOrRefresh(host);
+    if (error == 0 || error == kErrorCancelled || error == kErrorAccountLocked) break;
+  }
+  return error;
+}
+
 // The first candidate that exists decides.
 DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
                              QNCertVerifyCallBackInfo* certificateCheck, std::uint32_t flags,
@@ -222,7 +236,8 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.list.Release();
       opening.session.Release();
     }
-    Error result = OpenFile(*file, readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
+    Error result = path.IsHosted() ? SignIn(path) : Error();
+    if (result == 0) result = OpenFile(*file, readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
     if (path.IsHosted()) {
       opening.session.Grab();
       opening.list.Grab();

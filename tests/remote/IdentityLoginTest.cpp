@@ -1,0 +1,95 @@
+#include "DBHost.h"
+#include "DBUserAccount.h"
+#include "SharedShop.h"
+
+namespace Velmar {
+namespace {
+
+// An application that asks an identity service who somebody is. Whoever it knows works with the rights of the staff.
+class IdentityLoginTest : public SharedShop {
+protected:
+  using Secrets = DBAuthenticationInfo::OAuthCredentials;
+
+  void SetUp() override {
+    SharedShop::SetUp();
+    sStaff = HBSerialKey<7>(file->GetUserAccountCatalog().GetKeyByName(u"Ann"));
+    sSeen.clear();
+    DBUserAccountCatalog::SetExternalAuthenticator(&Ask);
+  }
+  void TearDown() override {
+    DBUserAccountCatalog::SetExternalAuthenticator(nullptr);
+    SharedShop::TearDown();
+  }
+  static DBError Ask(DBFileUser const* /*file*/, DBAuthenticationInfo& credentials, HBAbstractKey& account,
+                     unsigned, RCConnection const*) {
+    std::vector<char> const& more = credentials.GetNTAuthentication();
+    sSeen += std::string(more.begin(), more.end()) + '\n';
+    Secrets given;
+    if (!credentials.GetOAuthInfo(given) || !(given.second.Get() == u"rose")) return kErrorWrongAccount;
+    if (given.first.Get() == u"begin") {
+      credentials.SetNTAuthentication("Which city?", 11);
+      return kErrorNextLoginStep;
+    }
+    credentials.SetToUserNamePassword(u"ann@example.com", {}, false);
+    account = sStaff;
+    return 0;
+  }
+  static DBAuthenticationInfo MakeSignIn(char16_t const* first, char16_t const* second,
+                                         char16_t const* token = u"") {
+    DBAuthenticationInfo credentials;
+    credentials.SetOAuthInfo({unistringSecure(first), unistringSecure(second), unistringSecure(token)});
+    return credentials;
+  }
+
+  // Somebody who answers what the service asks.
+  struct Person : DBSession {
+    DBError Authenticate(DBError const& previous, LoginFlags, UniversalPath const&,
+                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&,
+                         DBHostIdentity const& host) override {
+      std::vector<char> const& question = credentials.GetNTAuthentication();
+      asked += std::to_string(previous.GetCode()) + ' ' + std::string(question.begin(), question.end()) +
+               ' ' + host.name.ToUTF8() + '\n';
+      if (previous != kErrorNextLoginStep) return previous;
+      credentials = MakeSignIn(u"Łódź", u"rose");
+      return 0;
+    }
+    std::string asked;
+  };
+
+  static inline HBSerialKey<7> sStaff = KUnknown;
+  static inline std::string sSeen;
+};
+
+TEST_F(IdentityLoginTest, GivesTheRightsOfTheAccountThatTheServiceNames) {
+  for (UniversalPath const& place : {path, file->GetUniversalPath()}) {
+    DBSession hers;
+    std::shared_ptr<DBFileUser> opened;
+    EXPECT_EQ(hers.OpenFileUser(opened, place, nullptr, MakeSignIn(u"Łódź", u"tulip")), 212);
+    ASSERT_EQ(hers.OpenFileUser(opened, place, nullptr, MakeSignIn(u"Łódź", u"rose")), 0);
+    EXPECT_EQ(opened->GetUserAccountKey(), sStaff);
+    EXPECT_FALSE(opened->HasGlobalAccess());
+    EXPECT_EQ(opened->GetAuthenticationInfo().GetUserNameW(), u"ann@example.com");
+    EXPECT_EQ(hers.CloseFileUser(opened), 0);
+  }
+}
+
+TEST_F(IdentityLoginTest, AsksInSeveralSteps) {
+  Person her;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(her.OpenFileUser(remote, path, nullptr, MakeSignIn(u"begin", u"rose")), 0);
+  EXPECT_EQ(her.asked, "8400 Which city? 127.0.0.2\n");
+  EXPECT_EQ(remote->GetUserAccountKey(), sStaff);
+}
+
+// Any host could call itself one of the cloud, and collect them.
+TEST_F(IdentityLoginTest, TellsNoTokenToStrangers) {
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, MakeSignIn(u"", u"", u"secret.token.signed")), 212);
+  RCConnectionPtr connection;
+  EXPECT_NE(hers.ConnectToServer(address, MakeSignIn(u"", u"", u"secret.token.signed"), connection, true), 0);
+  EXPECT_EQ(sSeen.find("secret"), sSeen.npos);
+}
+
+}  // namespace
+}  // namespace Velmar
