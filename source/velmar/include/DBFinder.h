@@ -128,6 +128,7 @@ public:
   void SetIsSimple(bool isSimple) noexcept { mIsSimple = isSimple; }
   // The engine's own work reaches what its user may not see.
   void SetIgnoresPrivileges(bool ignores) noexcept { mIgnoresPrivileges = ignores; }
+  bool IgnoresPrivileges() const noexcept { return mIgnoresPrivileges; }
   HBPosition const& GetIndexFilterPos() const noexcept { return mIndexFilter; }
   void SetIndexFilterPos(HBPosition const& position) { mIndexFilter = position; }
 

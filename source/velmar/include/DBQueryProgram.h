@@ -47,6 +47,7 @@ inline constexpr HBKey<2> KLocaleType(0x12);
 inline constexpr HBKey<2> KPrefixKey(0x13);
 inline constexpr HBKey<2> KRowLimit(0x14);
 inline constexpr HBKey<2> KFilter(0x25);
+inline constexpr HBKey<2> KSortsByOther(0x26);
 
 inline constexpr HBKey<2> KFalse(0x00);
 inline constexpr HBKey<2> KTrue(0x01);
@@ -99,6 +100,8 @@ public:
   explicit DBQueryProgram(HBPosition const& root) : HBPosition(root) {}
   HBPosition& GetRootPosition() noexcept { return *this; }
 
+  static inline std::uint32_t sMostLoad = 63;  // percent of the processors, for a host that sorts for guests
+
   // Runs the instructions in their order, up to the first that fails; what was answered until there stays.
   // -1: there are none, or one makes no sense; 100: the session does not have its file open.
   DBError Execute(DBSession* session);
@@ -143,11 +146,24 @@ private:
   DBError Run(DBSession& session, HBPosition& instruction);
   static DBError QueryVersion(HBPosition& instruction);
   DBError NodeManipulation(HBPosition& instruction, std::uint8_t opcode);
+  DBError ReadNode(DBFileUser& fileUser, HBPosition& instruction, std::uint8_t opcode);
+  DBError GenerateMemberKey(DBFileUser& fileUser, HBPosition& instruction);
+  DBError CombineRidLists(HBPosition& instruction, std::uint8_t opcode);
+  DBError InvertRidList(DBSession& session, HBPosition& instruction);
+  DBError SimpleFind(DBSession& session, HBPosition& instruction);
+  DBError ExistsInIndex(DBSession& session, HBPosition& instruction);
+  DBError CreateValueListEx(DBSession& session, HBPosition& instruction);
+  DBError SortList(DBSession& session, HBPosition& instruction);
   DBError Projection(DBSession& session, HBPosition& instruction);
   DBError JoinProjection(DBSession& session, HBPosition& instruction);
   DBError UploadMultiple(DBFileUser& fileUser, HBPosition& instruction);
   DBError LookupValue(DBSession& session, HBPosition& instruction);
   std::vector<DBJoinPred> ReadJoinPredicates(HBAbstractKey const& list);
+  // Lists of rows among its nodes. False: it is damaged, as somebody has sent it.
+  static bool ReadRows(HBPosition const& from, HBAbstractKey const& key, DBAbstractRidList& rows);
+  void WriteRows(HBAbstractKey const& key, DBAbstractRidList& rows);
+
+  std::size_t mRoomForCopies = 64 << 20;  // bytes
 };
 
 // Builds a program.

@@ -7,6 +7,8 @@
 
 namespace Velmar {
 
+class DBRowSet;
+class DBSortSpec;
 class Task;
 
 // Runs query programs for a file user, one after the other, and does what works on whole tables. One thread at
@@ -35,6 +37,11 @@ public:
   DBError GenerateMemberKey(HBAbstractKey const& catalogKey, HBAbstractKey& memberKey,
                             HBSerialKey<9>& modCount, bool& done);
   void SetTask(Task&) noexcept {}  // only what travels to a host shows its progress
+
+  // Sorts the rows of a set at the host of its file; their order then lies below the node as DBSortTree::Load takes it. -1: it had
+  // better be sorted here, since the host is busy, nearly all of the records are here, or he doesn't know what it is sorted by.
+  DBError RemoteSort(DBRowSet const& rows, DBSortSpec const& spec, HBPosition& destination,
+                     HBAbstractKey const& destinationKey);
 
   // Deletes what is left of a table that the catalog has no more, or with `truncate` all records of one that
   // stays. Then the caller has locked the table for writing under the transaction's id, and gives up the lock

@@ -40,6 +40,15 @@ public:
   static bool HasSummary(DBSortSpec::Entry const& entry) noexcept;
   void Clear();
 
+  // The order as it travels, below a node. False, and no order: it is not one of just these rows.
+  void Save(HBPosition const& position) const;
+  bool Load(HBPosition const& position, DBAbstractRidList& rows);
+  // Those of a table whose file another process shares its host may sort sooner. False: they must be sorted here. A higher floor
+  // sets it.
+  using HostCall = bool (*)(DBRowSet& set, DBAbstractRidList& rows, DBSortSpec const& spec,
+                            DBSortTree& sorted, DBError& error);
+  static inline HostCall sAskHost = nullptr;
+
   std::int64_t GetCount() const;
   bool GetRow(std::int64_t place, HBSerialKey<9>& row) const;
   std::int64_t Find(HBSerialKey<9> const& row) const;  // 0: it isn't there

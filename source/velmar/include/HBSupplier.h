@@ -20,6 +20,10 @@ public:
   // Of a node whose children are rows: so many from one on, or these.
   virtual void SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) = 0;
   virtual void SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t const> rows) = 0;
+  // Whether what somebody wants to know had better be found out there: not all of the node is here, nor was so much asked of it
+  // that it is worth to bring it.
+  virtual bool ShouldAsk(HBAbstractKey const& path) = 0;
+  virtual std::size_t CountMissing(HBAbstractKey const& path, std::span<std::uint64_t const> rows) = 0;
 
 protected:
   ~HBSupplier() = default;

@@ -10,8 +10,10 @@
 #include "DBTableProxy.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFindWatch.h"
+#include "vaultine/find/DBHostFinder.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBPredicateBuilder.h"
+#include "vaultine/find/HostWork.h"
 
 namespace Velmar {
 
@@ -74,6 +76,18 @@ DBError RunFinders(DBFileUser& fileUser, std::vector<DBFinder*> const& finders, 
   return error;
 }
 
+// What the host of the table's file has found is looked at further here.
+DBError FindWithHost(DBFileUser& fileUser, HBSerialKey<5> const& table, std::vector<DBFinder*> const& finders,
+                     DBAbstractRidList& found, DBAbstractRidList& base, Task& task) {
+  std::vector<DBFinder*> left = finders;
+  DBHostFinder host(fileUser, table);
+  if (!host.Take(left)) return RunFinders(fileUser, finders, found, base, task);
+  DBTempRidList there(fileUser);
+  DBError const error = host.Find(there, base, task);
+  if (HostWork::CanBeDoneHere(error)) return RunFinders(fileUser, finders, found, base, task);
+  return error != 0 ? error : RunFinders(fileUser, left, found, there, task);
+}
+
 }  // namespace
 
 // An external source finds what it can by itself, and the engine looks at the rest. The records that transactions hold are another
@@ -106,8 +120,8 @@ DBError DBFindSubRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
   }
   DBTempRidList found(fileUser);
   bool const isExternal = fileUser.GetTableProxy(mTable).IsForeignTable() && !mFinders.empty();
-  DBError const error =
-      isExternal ? FindInSource(found, base, task) : RunFinders(fileUser, mFinders, found, base, task);
+  DBError const error = isExternal ? FindInSource(found, base, task)
+                                   : FindWithHost(fileUser, mTable, mFinders, found, base, task);
   if (error == 0 && filterByAccess) found.FilterByAccess(fileUser, mTable);
   result.Take(found);
   return error;

@@ -12,6 +12,7 @@
 #include "vaultine/find/DBFinderByIndex.h"
 #include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/DBTimeRegex.h"
+#include "vaultine/find/HostWork.h"
 
 namespace Velmar {
 
@@ -84,9 +85,11 @@ DBError DBFinder::Find(DBFileUser& fileUser, DBAbstractRidList& result, DBAbstra
   if (!owner.IsOpen()) return DBFileError(100, owner.GetUniversalPath(), unistring());
   DBField field(table.GetFieldCatalog(), mField.GetFieldKey());
   bool const isOfRows = mKind == kRowIdMatch || mKind == kNotRowIdMatch || mKind == kRowIdRange;
-  bool const readsRows =
-      mKind == kMatch || isOfRows ||
-      ((mKind == kFindDuplicates || mKind == kFindDupsMinusFirst) && SeesOtherRowsThanIndex(table));
+  bool const readsRows = mKind == kMatch || isOfRows ||
+                         ((mKind == kFindDuplicates || mKind == kFindDupsMinusFirst)
+                              ? SeesOtherRowsThanIndex(table)
+                              : mKind != kIndexFilter && mKind != kIndexNotFilter &&
+                                    HostWork::ShouldReadRows(table, HBSerialKey<5>(field.GetKey()), base));
   if (!isOfRows && !mIgnoresPrivileges && field.GetAccessLevel() == DBField::kNoAccess) {
     // An index would tell what the records themselves hide.
     bool const takesOthers = mKind == kNotIndexMatch || mKind == kIndexNotFilter || HasOptions(kIsOptional);

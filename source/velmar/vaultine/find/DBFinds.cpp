@@ -11,6 +11,8 @@ namespace Velmar {
 void InstallFinds() {
   DBRelatedSet::Install(DBJoin::FindRelated);
   DBCascader::Install(DBJoin::FindAll);
+  InstallValuesOfHosts();
+  InstallOrdersOfHosts();
   InstallRequestTranslator([](DBData& criteria, DBDataType type, Locale const& to) {
     DBRequestTranslator(criteria, type, to).Translate();
   });

@@ -17,6 +17,7 @@
 #include "vaultine/find/DBFinderByIndex.h"
 #include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/DBRowWalk.h"
+#include "vaultine/find/HostWork.h"
 #include "vaultine/index/DBIndexRows.h"
 
 namespace Velmar {
@@ -128,6 +129,12 @@ DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& t
   if (mStep.fields.empty() && !mStep.takesAll) return kErrorNoRelationship;
   if (rows.IsClear() || (!mStep.takesAll && !mIsUnrestricted && IsHidden())) return 0;
   DBError error;
+  if (ShouldAskHost()) {
+    error = FindWithHost(result, rows, task);
+    if (!HostWork::CanBeDoneHere(error)) return error;
+    result.Clear();
+    error = 0;
+  }
   if (mStep.predicates.empty()) {
     result.Copy(mFileUser.GetTableProxy(mStep.to).GetMasterRecList());
   } else {
@@ -148,7 +155,7 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBA
     DBJoin join(fileUser, steps[0]);
     join.mIsUnrestricted = set.IsUnrestricted();
     join.mRepetition = set.GetParentRepetition();
-    if (join.FindFew(result, static_cast<DBRecordCursor const&>(parent))) return 0;
+    if (!join.ShouldAskHost() && join.FindFew(result, static_cast<DBRecordCursor const&>(parent))) return 0;
   }
   Task task(kJoinTask, Task::kCancellable, 0, 0);
   task.Begin();
@@ -433,7 +440,7 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
   // Many rows with one value in each field are looked for together.
   constexpr std::int64_t kFewRows = 50;
   constexpr std::size_t kMostTuples = 1 << 18;  // in memory at once
-  bool const areTuples = !isExternal && rows.GetCount() > kFewRows &&
+  bool const areTuples = !isExternal && !mBase && rows.GetCount() > kFewRows &&
                          std::all_of(mStep.predicates.begin(), mStep.predicates.end(), isEqual);
   std::vector<Keys> tuples;
   std::vector<Given> given(mStep.predicates.size());
@@ -556,9 +563,20 @@ bool DBJoin::ReadProjected(HBPosition& projected, std::vector<Given>& given) con
   for (std::size_t i = 0; i < given.size(); ++i) {
     given[i].Clear();
     if (!values.GetAnchor(fields, mStep.predicates[i].given)) continue;
-    values.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
-      given[i].keys.emplace_back(DBFinderByRows::GetBytes(key));
+    std::vector<HBKey<255>> cut;
+    values.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
+      if (state == HBPosition::kBranchNode || !value.empty()) {
+        cut.emplace_back(key);
+      } else {
+        given[i].keys.emplace_back(DBFinderByRows::GetBytes(key));
+      }
     });
+    for (HBKey<255> const& key : cut) {
+      unistring texts;
+      values.Get(key, texts);
+      for (TextIterator lines(texts, Locale()); lines.GetNextValue();)
+        given[i].longTexts.push_back(lines.GetValue());
+    }
   }
   return true;
 }
@@ -611,7 +629,13 @@ DBError DBJoin::LookupProjected(DBFileUser& fileUser, std::vector<DBJoinPred> co
     HBPosition index;
     if (DBError const failure = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue); failure != 0)
       return failure == kErrorNoIndex ? DBError(kErrorNoMatch) : failure;
-    HBKey<255> key(MakeKey(*std::max_element(given[i].keys.begin(), given[i].keys.end())));
+    HBKey<255> key(KNull);
+    for (std::string const& one : given[i].keys) key = std::max<HBKey<255>>(key, MakeKey(one));
+    for (unistring const& text : given[i].longTexts) {
+      HBKey<220> cut;
+      DBMetaTree::MakeIndexKey(cut, TextBuffer(text), wanted);
+      key = std::max<HBKey<255>>(key, cut);
+    }
     index.Get(key);
     while ((upwards ? index.GetNext(key) : index.GetPrev(key)) != HBPosition::kNoNode && task.Continue() &&
            IsMatchable(DBFinderByRows::GetBytes(key))) {
@@ -671,7 +695,7 @@ DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Given> const& 
   if (!mKnown.insert(values).second) return 0;
   DBTempRidList related(mFileUser);
   DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
-  DBAbstractRidList* base = &table.GetMasterRecList();
+  DBAbstractRidList* base = mBase ? mBase : &table.GetMasterRecList();
   if (std::vector<unistring> const texts = std::exchange(mTexts, {}); !texts.empty()) {
     DBError const error = table.GetForeignDataSource()->FindValues(
         table.GetTableKey(), mStep.predicates[mFirst].wanted, texts, related);

@@ -72,6 +72,10 @@ private:
                           HBSerialKey<5> const& table, DBRelationWay::Step& step);
   bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
   bool IsHidden() const;
+  bool ShouldAskHost() const;
+  bool HasHostGivenRows() const;
+  DBError AskHost(DBAbstractRidList& result, DBAbstractRidList& rows) const;
+  DBError FindWithHost(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
   bool FindByIndex(DBAbstractRidList& result, FewMatch& match);
   bool KeepMatching(DBAbstractRidList& result, Few& few, FewMatch const& known);
@@ -93,10 +97,11 @@ private:
 
   DBFileUser& mFileUser;
   DBRelationWay::Step const& mStep;
-  bool mIsUnrestricted = false;   // nothing is hidden from its user
-  std::int16_t mRepetition = 0;   // of the given fields; 0: all
-  std::size_t mFirst = 0;         // the comparison that leaves the fewest rows, as far as that is known
-  std::vector<unistring> mTexts;  // an external source looks for these instead of keys
+  bool mIsUnrestricted = false;        // nothing is hidden from its user
+  std::int16_t mRepetition = 0;        // of the given fields; 0: all
+  std::size_t mFirst = 0;              // the comparison that leaves the fewest rows, as far as that is known
+  DBAbstractRidList* mBase = nullptr;  // else all rows of the wanted table
+  std::vector<unistring> mTexts;       // an external source looks for these instead of keys
   std::unordered_set<std::string> mKnown;  // values whose related rows are in the result already
 };
 

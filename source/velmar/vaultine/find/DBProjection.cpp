@@ -1,3 +1,4 @@
+#include <map>
 #include <memory>
 
 #include "DBFieldCatalog.h"
@@ -19,13 +20,15 @@ namespace Velmar {
 // A join in two halves, which may run on two machines: one writes down the keys of the match fields of its
 // rows, the other looks for them in its indexes. A row 7 whose field 2 holds two values:
 //     07 02 key1 = (nothing)     07 02 key2 = (nothing)
+// A key that may have been cut has the texts that it stands for, each on a line.
 
 namespace {
 
 constexpr int kJoinTask = 137;
 
 // The keys of all values in a text, as an index of a type and language has them.
-void AddKeys(DBData const& value, DBJoinFieldInfo const& info, std::vector<std::string>& keys) {
+using Keys = std::map<std::string, unistring>;
+void AddKeys(DBData const& value, DBJoinFieldInfo const& info, Keys& keys) {
   if (value.IsEmpty()) return;
   Locale const locale = value.GetLocale();
   International const& rules = info.GetDataType() == kDataText
@@ -35,8 +38,11 @@ void AddKeys(DBData const& value, DBJoinFieldInfo const& info, std::vector<std::
   for (TextIterator values(value.GetAsText().View(), locale); values.GetNextValue();) {
     if (values.GetValueView().empty()) continue;
     DBMetaTree::MakeSortIndexKey(key, values, info.GetDataType(), &rules, DBMetaTree::kIndexValue, false, 0);
-    if (std::string_view const bytes = DBFinderByRows::GetBytes(key); DBJoin::IsMatchable(bytes))
-      keys.emplace_back(bytes);
+    std::string_view const bytes = DBFinderByRows::GetBytes(key);
+    if (!DBJoin::IsMatchable(bytes)) continue;
+    unistring& texts = keys[std::string(bytes)];
+    if (info.GetDataType() == kDataText && DBFinderByRows::MayBeCut(bytes))
+      texts += (texts.empty() ? unistring() : unistring(u"\r")) + values.GetValue();
   }
 }
 
@@ -77,14 +83,18 @@ public:
     }
     for (auto const& one : mFields) {
       HBPosition keys;
-      for (std::string const& key : one->keys) {
+      for (auto const& [key, texts] : one->keys) {
         if (!PassesFilter(key, filter, addToFilter)) continue;
         if (!keys.IsAssociated()) {
           HBKey<15> path(mRecord.GetRowKey());
           path.Append(one->field.GetKey());
           keys.SetAnchor(mRows, path);
         }
-        keys.Put(DBJoin::MakeKey(key), nullptr, 0);
+        if (texts.empty()) {
+          keys.Put(DBJoin::MakeKey(key), nullptr, 0);
+        } else {
+          keys.Put(DBJoin::MakeKey(key), texts);
+        }
       }
     }
     return 0;
@@ -100,7 +110,7 @@ private:
     DBField const field;
     DBFieldTester values;
     DBJoinFieldInfo const info;
-    std::vector<std::string> keys;  // of the last record
+    Keys keys;  // of the last record
   };
   DBRecordCursor const& mRecord;
   HBPosition mRows;

@@ -4,12 +4,14 @@
 #include "DBFileUser.h"
 #include "DBFilterCalc.h"
 #include "DBIndexTree.h"
+#include "DBQueryProgramRunner.h"
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
 #include "vaultine/find/DBJoin.h"
+#include "vaultine/find/HostWork.h"
 #include "vaultine/records/DBUniqueValues.h"
 
 namespace Velmar {
@@ -60,16 +62,57 @@ bool DBQuery::HasRepeatingMatchFields(DBRecordCursor const& cursor, HBSerialKey<
   return false;
 }
 
+// Asks the host of the field's file whether a row has the value in its index, but for the excepted ones. False: it can't tell.
+static bool AskHost(DBField const& field, HBAbstractKey const& entry, HBPosition const& except,
+                    bool& exists) {
+  DBFileUser& fileUser = field.GetFileUser();
+  DBTableProxy const& table = fileUser.GetTableProxy(field.GetFieldCatalog().GetTableKey());
+  HBSerialKey<5> const key(field.GetKey());
+  if (!HostWork::MayAsk(table) || !HostWork::KnowsValues(field) || !HostWork::ShouldAsk(table, key))
+    return false;
+  DBQueryProgramRunner runner(fileUser);
+  runner.SetRemoteConnection(&fileUser);
+  DBProgramPosition& program = runner.GetProgram();
+  HBPosition instruction;
+  HBSerialKey<5> number;
+  HBKey<15> wanted;
+  HBKey<15> excepted;
+  HBKey<20> answer;
+  program.CreateNextInstruction(DBQueryProgram::kExistsInIndexOp, instruction, number);
+  program.GetNextUploadDataKey(wanted);
+  program.GetNextUploadDataKey(excepted);
+  program.GetNextDownloadDataKey(answer);
+  instruction.PutSwapped(KFileId, fileUser.GetMainFile()->GetRemoteSerialNumber());
+  instruction.Put(KTableKey, table.GetTableKey());
+  instruction.Put(KFieldKey, key);
+  instruction.Put(KSrc, wanted);
+  instruction.Put(KDest, answer);
+  HBPosition data;
+  program.GetDataPosition(data, wanted);
+  data.Put(entry, nullptr, 0);
+  if (except.IsAssociated()) {
+    instruction.Put(KExcludeRows, excepted);
+    program.GetRoot().CopyFrom(except, KNull, excepted, 0, nullptr);
+  }
+  if (runner.Execute(nullptr) != 0) return false;
+  HBKey<5> told(KNull);
+  answer.Append(KBegin);
+  program.GetRoot().Get(answer, told, 5);
+  exists = told == KTrue;
+  return told == KTrue || told == KFalse;
+}
+
 bool DBQuery::IsExisting(DBRecordCursor const& cursor, HBSerialKey<5> const& field,
                          HBAbstractKey const& entry, HBPosition const& except, DBData const* value) {
   DBField indexed(cursor.GetTableProxy().GetFieldCatalog(), field);
   bool const mayAsk =
       cursor.HasAccessFlag(DBCursor::kIgnorePrivileges) || indexed.GetAccessLevel() >= DBField::kReadOnly;
   HBPosition entries;
+  bool const isCut = value && DBUniqueValues::IsCut(indexed, entry);
+  if (bool exists = false; mayAsk && !isCut && AskHost(indexed, entry, except, exists)) return exists;
   if (!mayAsk || DBIndexTree::Open(entries, indexed, DBIndexTree::kByValue) != 0) return false;
   DBRidList rows(false);
   if (!rows.Initialize(entries, entry, false)) return false;
-  bool const isCut = value && DBUniqueValues::IsCut(indexed, entry);
   DBRecordCursor other(cursor);
   other.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kInFile);
   HBPosition excepted(except);

@@ -7,12 +7,12 @@
 #include "DBFileUser.h"
 #include "DBFilterCalc.h"
 #include "DBQueryProgramRunner.h"
-#include "DBRidList.h"
-#include "DBSession.h"
-#include "DBTableProxy.h"
+#include "DBSessionInfo.h"
 #include "HBStreams.h"
 #include "support/BloomFilter.h"
 #include "vaultine/accounts/SecretNodes.h"
+#include "vaultine/find/DBProgramOperands.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
@@ -31,17 +31,11 @@ enum : int {
   kRefused = -1,
 };
 
-HBKey<255> ReadKey(HBPosition& instruction, HBAbstractKey const& name) {
-  HBKey<255> key(KNull);
-  instruction.Get(name, key, 255);
-  return key.IsValid() ? key : HBKey<255>(KNull);
-}
-
 }  // namespace
 
 DBError DBQueryProgram::Execute(DBSession* session) {
-  // NOT BUILT YET: without a session it is a guest's program, which its host runs.
-  if (!session) return kErrorNotPossible;
+  if (!session) session = DBSession::GetSessionFromID(DBSessionInfo::Get().sessionId);
+  if (!session) return kRefused;
   HBPosition instructions;
   if (!instructions.GetAnchor(*this, KInstructions)) return kRefused;
   HBPosition instruction;
@@ -67,19 +61,23 @@ DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
       return JoinProjection(session, instruction);
     case kLookupRowOp:
       return LookupValue(session, instruction);
-    // NOT BUILT YET: what only hosts are asked for. Here the same is done without a program.
     case kAndRidlistOp:
     case kOrRidlistOp:
     case kDiffRidlistOp:
+      return CombineRidLists(instruction, opcode);
     case kInvertRidlistOp:
+      return InvertRidList(session, instruction);
     case kSimpleFindOp:
-    case kSortListOp:
+      return SimpleFind(session, instruction);
     case kExistsInIndexOp:
+      return ExistsInIndex(session, instruction);
     case kCreateValueListExOp:
+      return CreateValueListEx(session, instruction);
+    case kSortListOp:
+      return SortList(session, instruction);
     case kNodeExistsOp:
     case kGetKeyOp:
     case kGenerateMemberKeyOp:
-      return kErrorNotPossible;
     case kUploadMultipleOp:
     case kDeleteTableOp:
     case kTruncateTableOp: {
@@ -88,9 +86,11 @@ DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
       instruction.GetSwapped(KFileId, file);
       std::shared_ptr<DBFileUser> const fileUser = session.GetFileUserRefFromID(file);
       if (!fileUser) return kErrorFileClosed;
+      if (opcode == kNodeExistsOp || opcode == kGetKeyOp) return ReadNode(*fileUser, instruction, opcode);
+      if (opcode == kGenerateMemberKeyOp) return GenerateMemberKey(*fileUser, instruction);
       if (opcode == kUploadMultipleOp) return UploadMultiple(*fileUser, instruction);
       instruction.GetSwapped(KOperand1, transaction);
-      return DBQueryProgramRunner(*fileUser).DeleteTable(HBSerialKey<5>(ReadKey(instruction, KSrc)),
+      return DBQueryProgramRunner(*fileUser).DeleteTable(HBSerialKey<5>(ReadProgramKey(instruction, KSrc)),
                                                          opcode == kTruncateTableOp, transaction);
     }
     default:
@@ -106,15 +106,59 @@ DBError DBQueryProgram::QueryVersion(HBPosition& instruction) {
   return instruction.GetSwapped(KSrc, version) && version == kVersion ? 0 : kErrorNotPossible;
 }
 
+// Copies of copies would soon fill the disk of a host. False: there is no room for all that lies below the node.
+static bool TakeRoom(HBPosition& node, std::size_t& room) {
+  constexpr std::size_t kEach = 16;
+  std::vector<HBKey<255>> branches;
+  node.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
+    room -= std::min(room, kEach + value.size());
+    if (state == HBPosition::kBranchNode && room != 0) branches.emplace_back(key);
+  });
+  HBPosition below;
+  for (HBKey<255> const& key : branches) {
+    if (room != 0 && below.GetAnchor(node, key)) TakeRoom(below, room);
+  }
+  return room != 0;
+}
+
 DBError DBQueryProgram::NodeManipulation(HBPosition& instruction, std::uint8_t opcode) {
-  HBKey<255> const source = ReadKey(instruction, KSrc);
-  HBKey<255> const destination = ReadKey(instruction, KDest);
+  HBKey<255> const source = ReadProgramKey(instruction, KSrc);
+  HBKey<255> const destination = ReadProgramKey(instruction, KDest);
   if (destination.IsEmpty()) return kRefused;
   if (opcode == kDeleteNodeOp) {
     Delete(destination);
     return 0;
   }
-  return !source.IsEmpty() && CopyFrom(*this, source, destination, 0, nullptr) ? 0 : kRefused;
+  HBPosition copied;
+  if (source.IsEmpty() || (copied.GetAnchor(*this, source) && !TakeRoom(copied, mRoomForCopies)))
+    return kRefused;
+  return CopyFrom(*this, source, destination, 0, nullptr) ? 0 : kRefused;
+}
+
+// What the catalogs keep, but for secrets. Records and their indexes are asked for by what they have.
+static bool MayRead(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  HBKey<255> first;
+  HBKey<255> second(KNull);
+  if (path.IsEmpty() || SecretNodes::IsOne(path)) return false;
+  path.Extract(first, 1);
+  if (path.SubKeyCount() > 1) path.Extract(second, 2);
+  if (!first.IsValidSerialKey() || !IsBaseTableKey(first) || first == KUnknown) return first[2] != 0xFF;
+  return (!(second == KItems) && !(second == KIndex) && !(second == KLibrary)) || fileUser.HasGlobalAccess();
+}
+
+DBError DBQueryProgram::ReadNode(DBFileUser& fileUser, HBPosition& instruction, std::uint8_t opcode) {
+  HBKey<255> const source = ReadProgramKey(instruction, KSrc);
+  HBKey<255> answer = ReadProgramKey(instruction, KDest);
+  if (source.IsEmpty() || answer.IsEmpty()) return kRefused;
+  if (!MayRead(fileUser, source)) return kErrorAccessDenied;
+  answer.Append(KBegin);
+  HBPosition root(fileUser.GetMainFile(), KNull);
+  if (opcode == kNodeExistsOp) {
+    Put(answer, root.NodeExists(source) ? KTrue : KFalse);
+  } else if (HBKey<255> key(KNull); root.Get(source, key, 255) != HBPosition::kNoNode) {
+    Put(answer, key.IsValid() ? key : HBKey<255>(KNull));
+  }
+  return 0;
 }
 
 // A guest's program reaches what catalogs keep, global values and settings. Records and their indexes change with commits alone.
@@ -130,10 +174,34 @@ static bool MayWrite(DBFileUser const& fileUser, HBAbstractKey const& path) {
   return first[2] != 0xFF && fileUser.HasGlobalAccess();
 }
 
+DBError DBQueryProgram::GenerateMemberKey(DBFileUser& fileUser, HBPosition& instruction) {
+  HBKey<255> const catalog = ReadProgramKey(instruction, KOperand1);
+  HBKey<255> member = ReadProgramKey(instruction, KOperand2);
+  HBKey<255> keyAnswer = ReadProgramKey(instruction, KResult1);
+  HBKey<255> countAnswer = ReadProgramKey(instruction, KResult2);
+  if (catalog.IsEmpty() || keyAnswer.IsEmpty() || countAnswer.IsEmpty() || member.Length() > 9)
+    return kRefused;
+  HBKey<255> counts(catalog);
+  counts.Append(KIndex);
+  if (!MayWrite(fileUser, counts)) return kErrorAccessDenied;
+  keyAnswer.Append(KBegin);
+  countAnswer.Append(KBegin);
+  HBSerialKey<9> count;
+  bool isDone = false;
+  DBError const error = DBQueryProgramRunner(fileUser).GenerateMemberKey(catalog, member, count, isDone);
+  if (DBLockError conflict(kErrorLockConflict); error == kErrorLockConflict && conflict.Retrieve(error)) {
+    Put(keyAnswer, conflict.GetUserNameList());
+    return error;
+  }
+  Put(keyAnswer, member);
+  Put(countAnswer, isDone ? HBKey<10>(count) : HBKey<10>(KNull));
+  return error;
+}
+
 DBError DBQueryProgram::UploadMultiple(DBFileUser& fileUser, HBPosition& instruction) {
-  HBKey<255> const source = ReadKey(instruction, KSrc);
-  HBKey<255> const destination = ReadKey(instruction, KDest);
-  HBKey<255> const gone = ReadKey(instruction, KDelList);
+  HBKey<255> const source = ReadProgramKey(instruction, KSrc);
+  HBKey<255> const destination = ReadProgramKey(instruction, KDest);
+  HBKey<255> const gone = ReadProgramKey(instruction, KDelList);
   if (source.IsEmpty() || destination.IsEmpty()) return 0;
   HBPosition sent;
   HBPosition deleted;
@@ -172,30 +240,6 @@ DBError DBQueryProgram::UploadMultiple(DBFileUser& fileUser, HBPosition& instruc
   return 0;
 }
 
-// What both halves of a join are given.
-struct DBQueryProgram::Operands {
-  Operands(DBSession& session, HBPosition& instruction, HBAbstractKey const& listName)
-      : source(ReadKey(instruction, KSrc)),
-        destination(ReadKey(instruction, KDest)),
-        list(ReadKey(instruction, listName)),
-        table(KNull) {
-    std::int32_t file = 0;
-    if (!instruction.GetSwapped(KFileId, file) || source.IsEmpty() || destination.IsEmpty() || list.IsEmpty())
-      return;
-    HBKey<255> const name = ReadKey(instruction, KTableKey);
-    if (name.Length() > 5) return;
-    table = name;
-    fileUser = session.GetFileUserRefFromID(file);
-    error = fileUser ? fileUser->GetTableProxy(table).GetStatus() : DBError(kErrorFileClosed);
-  }
-  HBKey<255> const source;
-  HBKey<255> const destination;
-  HBKey<255> const list;
-  HBSerialKey<5> table;
-  std::shared_ptr<DBFileUser> fileUser;
-  DBError error = kRefused;
-};
-
 DBError DBQueryProgram::Projection(DBSession& session, HBPosition& instruction) {
   Operands const operands(session, instruction, KProjList);
   if (operands.error != 0) return operands.error;
@@ -221,8 +265,7 @@ DBError DBQueryProgram::Projection(DBSession& session, HBPosition& instruction) 
     infos.emplace_back(static_cast<DBDataType>(info[0]), static_cast<Locale::Type>(info[1]));
   }
   DBTempRidList rows(*operands.fileUser);
-  DBRidList sent(*this, operands.source);
-  rows.Copy(sent);
+  if (!ReadRows(*this, operands.source, rows)) return kRefused;
   rows.FilterByAccess(*operands.fileUser, operands.table);
   return LocalProjection(*operands.fileUser, specs, infos, operands.table, rows, *this, operands.destination,
                          filter ? &*filter : nullptr);
@@ -233,20 +276,22 @@ DBError DBQueryProgram::JoinProjection(DBSession& session, HBPosition& instructi
   if (operands.error != 0) return operands.error;
   std::vector<DBJoinPred> const predicates = ReadJoinPredicates(operands.list);
   std::optional<DBFilterCalc> filter;
-  if (HBKey<255> const formula = ReadKey(instruction, KFilter); !formula.IsEmpty()) {
-    bool const isOptimizable = ReadKey(instruction, KOperand1) == KTrue;
+  if (HBKey<255> const formula = ReadProgramKey(instruction, KFilter); !formula.IsEmpty()) {
+    bool const isOptimizable = ReadProgramKey(instruction, KOperand1) == KTrue;
     filter.emplace(*operands.fileUser, *this, formula,
                    isOptimizable ? DBFilterCalc::kOptimizableFilter : DBFilterCalc::kClientOnlyFilter);
   }
-  DBRidList result(*this, operands.destination);
-  return LocalJoinProjection(*operands.fileUser, predicates, operands.table, *this, operands.source, result,
-                             filter ? &*filter : nullptr);
+  DBTempRidList result(*operands.fileUser);
+  DBError const error = LocalJoinProjection(*operands.fileUser, predicates, operands.table, *this,
+                                            operands.source, result, filter ? &*filter : nullptr);
+  WriteRows(operands.destination, result);
+  return error;
 }
 
 DBError DBQueryProgram::LookupValue(DBSession& session, HBPosition& instruction) {
   Operands const operands(session, instruction, KJoinPreds);
   if (operands.error != 0) return operands.error;
-  bool const takesHigher = ReadKey(instruction, KLookupHigher) == KTrue;
+  bool const takesHigher = ReadProgramKey(instruction, KLookupHigher) == KTrue;
   HBSerialKey<9> row = KUnknown;
   DBError const error = LocalLookupProjection(
       *operands.fileUser, ReadJoinPredicates(operands.list), operands.table, *this, operands.source,

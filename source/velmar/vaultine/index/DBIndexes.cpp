@@ -158,8 +158,13 @@ public:
     DBFileUser& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
-    if (DBHost* const host = fileUser.GetHost())
-      return host->BuildIndex(fileUser, table, HBSerialKey<5>(field.GetKey()), options);
+    if (DBHost* const host = fileUser.GetHost()) {
+      DBError const error = host->BuildIndex(fileUser, table, HBSerialKey<5>(field.GetKey()), options);
+      if (error != 0) return error;
+      DBField built = ReadAnew(field);  // in the copy, which else would have it asked for again and again
+      NoteKinds(built, options & DBField::kIndexMask);
+      return 0;
+    }
     // All who build have this lock. So the definition is refused only to those who meet somebody that edits it.
     IndexLock const commits(fileUser, table, KEnd);
     if (commits.GetError() != 0) return commits.GetError();
@@ -249,8 +254,11 @@ private:
     DBIndexTree const tree(GetFile(field.GetFileUser(), table), table, HBSerialKey<5>(field.GetKey()));
     int const known = tree.GetKinds() & DBIndexTree::GetKinds(field.GetOptions());
     DBError const error = BuildKinds(field, DBIndexTree::GetKinds(options) & ~known);
-    if (error == 0 && !field.HasOptions(options)) field.OverrideOptions(field.GetOptions() | options, true);
+    if (error == 0) NoteKinds(field, options);
     return error;
+  }
+  static void NoteKinds(DBField& field, std::uint32_t options) {
+    if (!field.HasOptions(options)) field.OverrideOptions(field.GetOptions() | options, true);
   }
 
   static DBError Replace(DBField const& field, std::uint32_t options) {

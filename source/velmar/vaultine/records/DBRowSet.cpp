@@ -164,7 +164,9 @@ DBError DBRowSet::Resort() {
   DBError error;
   if (!sorted) {
     sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
-    error = sorted->Build(*rows, task);
+    bool const isSorted = DBSortTree::sAskHost && mProxy.GetFileUser().IsRemote() &&
+                          DBSortTree::sAskHost(*this, *rows, mSortSpec, *sorted, error);
+    if (!isSorted) error = sorted->Build(*rows, task);
   }
   // A disk that fails has closed it, and everything in it reads as empty.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;

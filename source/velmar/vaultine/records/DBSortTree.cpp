@@ -4,12 +4,15 @@
 #include <cstring>
 
 #include "DBFileUser.h"
+#include "DBRidList.h"
 #include "DBRowSet.h"
 #include "vaultine/records/DBSortKeys.h"
+#include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
 
-// A node of the order has 9 bytes for each row: its id and its level.
+// A node of the order has 9 bytes for each row: its id and its level. So it is when it travels: then the ids are big-endian, and the
+// nodes are counted from 1 in their order.
 
 DBSortTree::DBSortTree(DBRowSet& rows, DBSortSpec const& spec)
     : mRows(rows),
@@ -96,6 +99,51 @@ void DBSortTree::Append(std::vector<Entry> const& entries) {
   mBlocks.push_back({++mLastId, 0, 0});
   mEntries = entries;
   Touch(mLoaded);
+}
+
+// --- Between machines --------------------------------------------------------------------------------------
+
+void DBSortTree::Save(HBPosition const& position) const {
+  std::lock_guard const lock(mMutex);
+  HBPosition to(position);
+  unsigned char bytes[9 * 2 * kMostEntries];
+  for (std::size_t block = 0; block < mBlocks.size(); ++block) {
+    std::size_t size = 0;
+    for (Entry const& entry : Load(block)) {
+      PutBig64(bytes + size, entry.row);
+      bytes[size + 8] = entry.level;
+      size += 9;
+    }
+    to.Put(HBSerialKey<5>(block + 1), bytes, static_cast<std::uint32_t>(size));
+  }
+}
+
+bool DBSortTree::Load(HBPosition const& position, DBAbstractRidList& rows) {
+  std::lock_guard const lock(mMutex);
+  Clear();
+  HBPosition from(position);
+  DBTempRidList seen(mRows.GetFileUser());
+  std::vector<Entry> entries;
+  unsigned char bytes[9 * 2 * kMostEntries];
+  bool isSound = true;
+  std::uint32_t size = 0;
+  for (std::uint64_t block = 1;
+       isSound && from.Get(HBSerialKey<5>(block), bytes, size, sizeof bytes) != HBPosition::kNoNode;
+       ++block) {
+    entries.clear();
+    for (std::uint32_t at = 0; isSound && at + 9 <= size; at += 9) {
+      HBSerialKey<9> const row(GetBig64(bytes + at));
+      bool const isFirst = block == 1 && at == 0;
+      isSound = rows.IsSet(row) && !seen.IsSet(row) && (isFirst || bytes[at + 8] <= mLevels);
+      entries.push_back({row.GetValue(), isFirst ? std::uint8_t{0xFF} : bytes[at + 8]});
+      seen.Add(row);
+    }
+    isSound = isSound && !entries.empty() && entries.size() <= kMostEntries;
+    if (isSound) Append(entries);
+  }
+  isSound = isSound && seen.GetCount() == rows.GetCount();
+  isSound ? Store() : Clear();
+  return isSound;
 }
 
 // --- Places ------------------------------------------------------------------------------------------------

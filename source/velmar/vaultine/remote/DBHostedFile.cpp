@@ -243,7 +243,12 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
   return mConnection->IsConnected() ? DBError(kErrorTableInUse) : Note(kErrorHostLost);
 }
 
+// Threads that read for a session have one of their own, which the host doesn't know.
 DBError DBHostedFile::Run(DBFileUser const& fileUser, HBPosition& program) {
+  {
+    std::lock_guard const lock(mMutex);
+    if (!mLogins.contains(fileUser.GetSessionID())) return kErrorNotPossible;
+  }
   return Note(DBRemoteQueryProgram(fileUser).Call(program));
 }
 

@@ -1,20 +1,64 @@
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 
+#include <optional>
 #include <set>
 
 #include "DBKeys.h"
 #include "DBQueryProgram.h"
+#include "DBTableProxy.h"
 #include "DBUserAccount.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBSchemaContext.h"
 
 namespace Velmar {
 
+namespace {
+
+// A program without instructions asks for nothing: whoever sends it has had enough of the one that runs for him.
+bool IsEnough(HBPosition& program) { return !program.NodeExists(KInstructions); }
+
+// Asks the user while the host works for him, and has it stop when he doesn't want to wait any longer.
+class WaitingUser final : public TaskHandler {
+public:
+  explicit WaitingUser(DBFileUser const& fileUser)
+      : mFileUser(fileUser),
+        mOwn(kWork, Task::kCancellable, 0, 0),
+        mCall(kWork, Task::kCancellable, 0, 0, this) {
+    mOwn.Begin();
+    mCall.Begin();
+  }
+  ~WaitingUser() override { mCall.End(); }
+  Task& GetTask() noexcept { return mCall; }
+  bool Continue(Task&) override {
+    constexpr int kPause = 10;  // the program may not have begun
+    if (mOwn.Continue() || mStopped++ % kPause != 0) return true;
+    HBTempPosition nothing;
+    DBRemoteQueryProgram(mFileUser).Call(nothing);
+    return true;
+  }
+
+private:
+  static constexpr int kWork = 137;
+  DBFileUser const& mFileUser;
+  Task mOwn;
+  Task mCall;
+  int mStopped = 0;
+};
+
+}  // namespace
+
 DBError DBRemoteQueryProgram::Call(HBPosition& program) {
+  std::optional<WaitingUser> user;
+  if (Thread::CurrentThread()->GetTaskHandler() && !IsEnough(program))
+    SetTask(&user.emplace(*mFileUser).GetTask());
   HBPosition answers;
   answers.SetAnchor(program, KDownload);
-  if (Exchange(&program, &answers) != 0) return kErrorHostLost;
+  Error const exchanged = Exchange(&program, &answers);
+  ClearTask();
+  if (exchanged != 0) return kErrorHostLost;
   HBKey<4> error(KNull);  // two bytes
   answers.Get(KBegin, error, 4);
   return error.Length() == 3 ? error[2] << 8 | error[3] : 0;
@@ -22,11 +66,45 @@ DBError DBRemoteQueryProgram::Call(HBPosition& program) {
 
 namespace {
 
+// While a program runs for a guest.
+class WorkForGuest final : public TaskHandler {
+public:
+  explicit WorkForGuest(NetGuestFile& guest)
+      : mGuest(guest), mFormer(Thread::CurrentThread()->GetTaskHandler()) {
+    mGuest.hasEnough = false;
+    Thread::CurrentThread()->SetTaskHandler(this);
+  }
+  ~WorkForGuest() override { Thread::CurrentThread()->SetTaskHandler(mFormer); }
+  bool Continue(Task& task) override { return !mGuest.hasEnough && (!mFormer || mFormer->Continue(task)); }
+
+private:
+  NetGuestFile& mGuest;
+  TaskHandler* const mFormer;
+};
+
 struct Edited {
   bool hasCatalogs = false;
   bool hasAccounts = false;
   std::set<HBSerialKey<5>> tables;  // whose fields are among it
 };
+
+// From now on he hears of changes of the tables that he asks about: he keeps what he is told.
+void FollowTables(NetGuestFile& guest, HBPosition const& program) {
+  HBPosition instructions;
+  HBPosition instruction;
+  HBKey<255> key;
+  HBKey<255> table;
+  if (!instructions.GetAnchor(program, KInstructions)) return;
+  while (instructions.GetNext(key) != HBPosition::kNoNode) {
+    if (!instruction.GetAnchor(instructions, key)) continue;
+    table = KNull;
+    instruction.Get(KTableKey, table, 6);
+    if (!table.IsValidSerialKey()) continue;
+    HBKey<15> records(guest.GetFileUser().GetTableProxy(table).GetTableKey());
+    records.Append(KItems);
+    guest.GetNews().Follow(records);
+  }
+}
 
 Edited FindEdited(HBPosition const& program) {
   HBPosition instructions;
@@ -54,6 +132,8 @@ Edited FindEdited(HBPosition const& program) {
 
 DBError RunFor(NetGuestFile& guest, HBPosition const& program) {
   DBFileUser& fileUser = guest.GetFileUser();
+  WorkForGuest const work(guest);
+  FollowTables(guest, program);
   Edited const edited = FindEdited(program);
   GuestContainers::Holds pictures;
   DBError error = guest.GetContainers().TakeReferences(program, pictures);
@@ -79,7 +159,10 @@ void DBRemoteQueryProgram::PerformOperation() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   std::shared_ptr<HBPosition> const program = std::exchange(mTransfer, nullptr);
   DBError error = kErrorTooManyGuests;
-  if (guest) {
+  if (guest && IsEnough(*program)) {
+    guest->hasEnough = true;
+    error = -1;
+  } else if (guest) {
     NetGuestFile::Turn const turn(*guest);
     if (turn) error = RunFor(*guest, *program);
   }

@@ -7,13 +7,16 @@ namespace Velmar {
 // 86: the host runs a query program for a guest, who may do there what his login may. What it answers lies below its KDownload.
 class DBRemoteQueryProgram final : public RCUploadDownload {
 public:
-  explicit DBRemoteQueryProgram(DBFileUser const& fileUser) : RCUploadDownload(fileUser, 86, 1048618) {}
+  explicit DBRemoteQueryProgram(DBFileUser const& fileUser)
+      : RCUploadDownload(fileUser, 86, 1048618), mFileUser(&fileUser) {}
   using RCUploadDownload::RCUploadDownload;
 
   DBError Call(HBPosition& program);
 
 private:
   void PerformOperation() override;
+
+  DBFileUser const* mFileUser = nullptr;  // where it is called
 };
 
 }  // namespace Velmar

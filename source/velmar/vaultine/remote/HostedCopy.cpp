@@ -399,6 +399,23 @@ void HostedCopy::SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t c
   if (!missing.empty()) BringRows(where.table, std::move(missing), 0, 0);
 }
 
+// Who asks of record after record soon has asked for as much as an index is.
+bool HostedCopy::ShouldAsk(HBAbstractKey const& path) {
+  constexpr std::uint32_t kMostQuestions = 500;
+  Where const where = Locate(path);
+  if (where.kind == Where::kNowhere) return false;
+  std::lock_guard const lock(mMutex);
+  if (where.kind == Where::kRecords) return mTables[where.table].held.FindEnd(1) != kLastRow;
+  return !mThere.contains(where.place) && ++mAsked[where.place] <= kMostQuestions;
+}
+
+std::size_t HostedCopy::CountMissing(HBAbstractKey const& path, std::span<std::uint64_t const> rows) {
+  std::lock_guard const lock(mMutex);
+  HeldRows const& held = mTables[Locate(path).table].held;
+  return static_cast<std::size_t>(
+      std::count_if(rows.begin(), rows.end(), [&](std::uint64_t row) { return held.FindEnd(row) == 0; }));
+}
+
 // --- Edits -------------------------------------------------------------------------------------------------
 
 void HostedCopy::BeginEdit() {
@@ -462,6 +479,7 @@ void HostedCopy::ForgetIndexes(HBSerialKey<5> const& table) {
   std::vector<Place> places;
   {
     std::lock_guard const lock(mMutex);
+    std::erase_if(mAsked, [&](auto const& asked) { return asked.first.Contains(indexes); });
     for (auto at = mThere.upper_bound(indexes); at != mThere.end() && at->first.Contains(indexes); ++at)
       places.push_back(at->first);
     for (auto const& [place, moving] : mMoving) {

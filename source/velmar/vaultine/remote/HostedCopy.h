@@ -55,6 +55,8 @@ public:
   void SupplyBelow(HBAbstractKey const& path) override;
   void SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) override;
   void SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t const> rows) override;
+  bool ShouldAsk(HBAbstractKey const& path) override;
+  std::size_t CountMissing(HBAbstractKey const& path, std::span<std::uint64_t const> rows) override;
 
   // Whoever edits what catalogs keep has the copy for himself: others bring nothing and forget nothing meanwhile. Edits may
   // lie within each other.
@@ -117,6 +119,7 @@ private:
   mutable std::mutex mMutex;  // of all that follows; nobody reads or writes the tree under it
   std::condition_variable mChanged;
   std::map<Place, std::uint64_t> mThere;  // all but records, with the number of their arrival
+  std::map<Place, std::uint32_t> mAsked;  // how often the host was asked instead, since they have changed
   std::map<Place, Moving> mMoving;
   std::list<MovingRows> mMovingRows;
   std::map<HBSerialKey<5>, Table> mTables;

@@ -96,6 +96,7 @@ public:
   };
 
   std::shared_ptr<HBPosition> records;  // that he has sent for his next commit
+  std::atomic<bool> hasEnough{false};   // of the program that runs for him
 
 private:
   class Session;

@@ -175,12 +175,14 @@ void DBFieldValues::VisitEntry(HBAbstractKey const& key, Visitor const& visit, b
   if (key == DBMetaTree::KNullEntry || key == DBMetaTree::KTooLongEntry) return;
   bool const isShared = mPrimaryOrder->GetType() == kDataText && key[1] > kLongKey;
   std::vector<Value> shared;
+  mVisitedEntry = key;
   EntryRows rows(mIndex, key);
   Value value;
   for (HBSerialKey<9> row; goesOn && rows.Next(row);) {
     if (!ReadValue(row, key, value.primary)) continue;
     if (key == DBMetaTree::KInvalidEntry) value.primary = u"?";
     static_cast<void>(ReadSecondary(row, value.secondary));
+    mVisitedRow = row;
     if (!isShared) {
       goesOn = visit(value);
       return;
@@ -239,19 +241,44 @@ DBError DBFieldValues::ReadFromSource(std::vector<Value>& values, Task& task) {
   return error;
 }
 
+bool DBFieldValues::AskHost(HBAbstractKey const& beginning, std::uint32_t most, HostAnswer& answer,
+                            DBError& error) const {
+  return sAskHost && mFileUser.IsRemote() && sAskHost(*this, beginning, most, answer, error);
+}
+
+DBError DBFieldValues::Visit(HBAbstractKey const& from, Task& task, Visitor const& visit) {
+  DBError const error = mStatus == 0 ? OpenIndex() : mStatus;
+  if (error != 0 || !mHasIndex) return error;
+  HBKey<255> key(from);
+  bool goesOn = true;
+  if (from.IsEmpty()) {
+    mIndex.GetBegin();
+  } else if (mIndex.Get(key) != HBPosition::kNoNode) {
+    VisitEntry(key, visit, goesOn);
+    mIndex.Get(key);
+  }
+  while (goesOn && mIndex.GetNext(key) != HBPosition::kNoNode) {
+    VisitEntry(key, visit, goesOn);
+    if (!task.Continue()) break;
+  }
+  return task.GetError();
+}
+
+// The entry before all values that begin with what was typed.
+HBKey<255> DBFieldValues::MakeBeginning(std::u16string_view typed) const {
+  HBKey<255> key(KNull);
+  if (typed.empty()) return key;
+  key = KBegin;
+  TextIterator value(typed, mPrimaryOrder->GetLocale());
+  if (value.GetNextValue()) DBMetaTree::MakeLevelOneIndexKey(key, value, *mPrimary, true);
+  return key;
+}
+
 DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Task& task,
                                     std::u16string_view typed, std::uint32_t most, bool& more) {
   more = false;
   data = new DBValueListData(*mPrimaryOrder, *mSecondaryOrder, DBValueListData::kByPrimary);
-  bool const isExternal = mProxy->IsForeignTable();
-  DBError error = mStatus;
-  if (error == 0 && !isExternal) error = OpenIndex();
-  if (error != 0 || (!mHasIndex && !isExternal)) {
-    data->Finish();
-    return error;
-  }
   DBTypedBeginning const beginning(*mPrimaryOrder, typed);
-  bool goesOn = true;
   auto const visit = [&](Value& value) {
     int const order = beginning.Compare(value.primary);
     if (order == 0) {
@@ -260,30 +287,18 @@ DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Tas
     }
     return order <= 0 && !more;
   };
-  if (isExternal) {
-    std::vector<Value> values;
-    error = ReadFromSource(values, task);
-    for (std::size_t i = 0; goesOn && i < values.size(); ++i) goesOn = visit(values[i]);
-    data->Finish();
-    return error != 0 ? error : DBError(task.GetError());
+  DBError error = mStatus;
+  HBKey<255> const from = MakeBeginning(typed);
+  HostAnswer answer;  // or that of an external source
+  if (error == 0 && mProxy->IsForeignTable()) {
+    error = ReadFromSource(answer.values, task);
+  } else if (error == 0 && !AskHost(from, most, answer, error)) {
+    error = Visit(from, task, visit);
   }
-  HBKey<255> key(KBegin);
-  if (!typed.empty()) {
-    TextIterator value(typed, mPrimaryOrder->GetLocale());
-    if (value.GetNextValue()) DBMetaTree::MakeLevelOneIndexKey(key, value, *mPrimary, true);
-    if (mIndex.Get(key) != HBPosition::kNoNode) {
-      VisitEntry(key, visit, goesOn);
-      mIndex.Get(key);
-    }
-  } else {
-    mIndex.GetBegin();
-  }
-  while (goesOn && mIndex.GetNext(key) != HBPosition::kNoNode) {
-    VisitEntry(key, visit, goesOn);
-    if (!task.Continue()) break;
-  }
+  for (std::size_t i = 0; i < answer.values.size() && visit(answer.values[i]); ++i) continue;
+  more = more || answer.hasMore;
   data->Finish();
-  return task.GetError();
+  return error != 0 ? error : DBError(task.GetError());
 }
 
 DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
@@ -299,10 +314,17 @@ DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
             });
     return error;
   }
-  if (error == 0) error = OpenIndex();
-  if (error != 0 || !mHasIndex) return error;
   TextIterator value(text, mPrimaryOrder->GetLocale());
-  if (!value.GetNextValue()) return 0;
+  auto const isWanted = [&](Value const& known) {
+    return mPrimaryOrder->Compare(known.primary, value.GetValueView()) == 0;
+  };
+  if (HostAnswer answer;
+      error == 0 && value.GetNextValue() && AskHost(MakeBeginning(value.GetValueView()), 0, answer, error)) {
+    found = std::any_of(answer.values.begin(), answer.values.end(), isWanted);
+    return error;
+  }
+  if (error == 0) error = OpenIndex();
+  if (error != 0 || !mHasIndex || value.GetValueView().empty()) return error;
   HBKey<255> key;
   DBMetaTree::MakeIndexKey(key, value, *mPrimary, !mSpec.byWord);
   bool goesOn = true;
@@ -310,7 +332,7 @@ DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
   VisitEntry(
       key,
       [&](Value& known) {
-        found = mPrimaryOrder->Compare(known.primary, value.GetValueView()) == 0;
+        found = isWanted(known);
         return !found;
       },
       goesOn);
@@ -383,7 +405,12 @@ DBError DBFieldValues::Generate(RefCountedObjPtr<DBValueListData>& data, Task& t
     Value value;
     for (std::uint32_t place = 0; reader.Get(place, value); ++place) values.push_back(value);
   } else {
-    error = GenerateFromRows(values, task, record);
+    HostAnswer answer;
+    if (mSpec.onlyRelated || !AskHost(KNull, 0, answer, error)) {
+      error = GenerateFromRows(values, task, record);
+    } else {
+      values = std::move(answer.values);
+    }
   }
   std::stable_sort(values.begin(), values.end(), [this](Value const& a, Value const& b) {
     return mSpec.sortsBySecondary ? mSecondaryOrder->Compare(a.secondary, b.secondary) < 0

@@ -31,6 +31,19 @@ struct DBFieldValuesSpec {
 // is built when it is missing: so many records with few values cost no more than the values. For one thread.
 class DBFieldValues {
 public:
+  using Value = DBValueListData::Value;
+  using Visitor = std::function<bool(Value&)>;  // false: enough
+
+  // Those of a file that another process shares its host may know sooner: all that begin with an entry's key, or no more than so
+  // many. False: they must be gathered here. A higher floor sets it.
+  struct HostAnswer {
+    std::vector<Value> values;
+    bool hasMore = false;
+  };
+  using HostCall = bool (*)(DBFieldValues const& values, HBAbstractKey const& beginning, std::uint32_t most,
+                            HostAnswer& answer, DBError& error);
+  static inline HostCall sAskHost = nullptr;
+
   DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec);
 
   // 102: no such field; 202: hidden from the user; 413: its values can't stand in a list.
@@ -38,12 +51,18 @@ public:
   DBValueOrder const& GetPrimaryOrder() const noexcept { return *mPrimaryOrder; }
   DBFileUser& GetUser() const noexcept { return mFileUser; }
   DBFieldValuesSpec const& GetSpec() const noexcept { return mSpec; }
+  DBField const& GetPrimaryField() const noexcept { return *mPrimary; }
+  DBField const* GetSecondaryField() const noexcept { return mSecondary.get(); }
 
   // All of them. The record is the one for which related values are asked.
   DBError Generate(RefCountedObjPtr<DBValueListData>& data, Task& task, DBCursor const* record);
   // Those that begin with a text, and no more than that; 0: all.
   DBError GenerateSome(RefCountedObjPtr<DBValueListData>& data, Task& task, std::u16string_view typed,
                        std::uint32_t most, bool& more);
+  // Each of them in the order of the index, from an entry or the next one on.
+  DBError Visit(HBAbstractKey const& from, Task& task, Visitor const& visit);
+  HBSerialKey<9> const& GetVisitedRow() const noexcept { return mVisitedRow; }  // that has the last one
+  HBKey<255> const& GetVisitedEntry() const noexcept { return mVisitedEntry; }
   // Whether a record has the value, by a look at the index.
   DBError Has(std::u16string_view text, bool& found);
   // Whether values can be asked for one by one: an index has them in the order in which they are shown.
@@ -52,9 +71,8 @@ public:
   }
 
 private:
-  using Value = DBValueListData::Value;
-  using Visitor = std::function<bool(Value&)>;  // false: enough
-
+  bool AskHost(HBAbstractKey const& beginning, std::uint32_t most, HostAnswer& answer, DBError& error) const;
+  HBKey<255> MakeBeginning(std::u16string_view typed) const;
   DBError CheckField(DBField const& field) const;
   DBError OpenIndex();
   void VisitEntry(HBAbstractKey const& key, Visitor const& visit, bool& goesOn);
@@ -78,6 +96,8 @@ private:
   std::optional<DBValueOrder> mSecondaryOrder;
   bool mIsResorted = false;
   HBPosition mIndex;
+  HBSerialKey<9> mVisitedRow = KUnknown;
+  HBKey<255> mVisitedEntry = KNull;
   bool mHasIndex = false;
   DBTableChanges const* mChanges = nullptr;
   std::uint64_t mCommits = 0;  // of the table, when the index was opened

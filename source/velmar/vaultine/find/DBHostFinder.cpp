@@ -1,0 +1,130 @@
+#include "vaultine/find/DBHostFinder.h"
+
+#include <algorithm>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBQueryProgramRunner.h"
+#include "DBRidList.h"
+#include "DBTableProxy.h"
+#include "HBStreams.h"
+#include "support/Task.h"
+#include "vaultine/find/DBFinderByRows.h"
+#include "vaultine/find/HostWork.h"
+
+namespace Velmar {
+
+DBHostFinder::DBHostFinder(DBFileUser& fileUser, HBSerialKey<5> const& table)
+    : mFileUser(fileUser), mProxy(fileUser.GetTableProxy(table)) {}
+
+bool DBHostFinder::Take(std::vector<DBFinder*>& finders) {
+  if (!HostWork::MayAsk(mProxy)) return false;
+  std::vector<DBFinder*> taken;
+  std::copy_if(finders.begin(), finders.end(), std::back_inserter(taken),
+               [this](DBFinder const* finder) { return MayTake(*finder); });
+  if (std::none_of(taken.begin(), taken.end(),
+                   [this](DBFinder const* finder) { return ShouldTake(*finder); }))
+    return false;
+  mFinders = std::move(taken);
+  std::erase_if(finders, [this](DBFinder* finder) {
+    return !IsCut(*finder) && std::find(mFinders.begin(), mFinders.end(), finder) != mFinders.end();
+  });
+  return true;
+}
+
+// Criteria travel without the whole texts behind cut keys. So the host finds all that have such a key, and this machine looks at them
+// again.
+bool DBHostFinder::IsCut(DBFinder const& finder) noexcept {
+  return finder.GetKind() == DBFinder::kIndexRange &&
+         (DBFinderByRows::MayBeCut(finder.GetBeginKey()) || DBFinderByRows::MayBeCut(finder.GetEndKey()));
+}
+
+bool DBHostFinder::MayTake(DBFinder const& finder) const {
+  DBField const field(mProxy.GetFieldCatalog(), finder.GetFieldSpec().GetFieldKey());
+  bool const readsOthers =
+      finder.GetKind() == DBFinder::kFindDuplicates || finder.GetKind() == DBFinder::kFindDupsMinusFirst;
+  return finder.GetKind() <= DBFinder::kFindDupsMinusFirst && !finder.IgnoresPrivileges() &&
+         !finder.HasOptions(DBFinder::kClientOnly) && !(readsOthers && mProxy.HasHeldRows()) &&
+         field.GetAccessLevel() >= DBField::kReadOnly && HostWork::KnowsValues(field);
+}
+
+bool DBHostFinder::ShouldTake(DBFinder const& finder) const {
+  DBField const field(mProxy.GetFieldCatalog(), finder.GetFieldSpec().GetFieldKey());
+  DBError const error = field.CanBuildIndexIfMissing(finder.IndexTypeNeeded());
+  bool const isIndexed = finder.GetKind() != DBFinder::kMatch && (error == 0 || error == kErrorNoIndex);
+  return HostWork::ShouldAsk(mProxy, isIndexed ? HBSerialKey<5>(field.GetKey()) : HBSerialKey<5>(KUnknown));
+}
+
+DBError DBHostFinder::FindHere(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const {
+  result.Copy(base);
+  DBError error;
+  for (std::size_t i = 0; i < mFinders.size() && error == 0 && !result.IsClear(); ++i) {
+    DBField const field(mProxy.GetFieldCatalog(), mFinders[i]->GetFieldSpec().GetFieldKey());
+    DBTempRidList fewer(mFileUser);
+    error = DBFinderByRows(*mFinders[i], mFileUser, field).Find(fewer, result, task);
+    result.Take(fewer);
+  }
+  return error;
+}
+
+DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const {
+  DBTempRidList found(mFileUser);
+  if (DBError const error = Ask(found, base); error != 0) return error;
+  found.AndRids(base);
+  if (DBTempRidList held(mFileUser); mProxy.GetHeldRows(held)) {
+    found.PruneRids(held);
+    held.AndRids(base);
+    DBTempRidList foundHere(mFileUser);
+    if (DBError const error = FindHere(foundHere, held, task); error != 0) return error;
+    found.OrRids(foundHere);
+  }
+  result.Take(found);
+  return 0;
+}
+
+// Of a part of the table the host looks at no more than that.
+DBError DBHostFinder::Ask(DBAbstractRidList& result, DBAbstractRidList& base) const {
+  DBFileUser& owner = mProxy.GetFileUser();
+  DBQueryProgramRunner runner(owner);
+  runner.SetRemoteConnection(&owner);
+  DBProgramPosition& program = runner.GetProgram();
+  HBPosition instruction;
+  HBSerialKey<5> number;
+  HBKey<15> criteria;
+  HBKey<15> rows;
+  HBKey<15> answer;
+  program.CreateNextInstruction(DBQueryProgram::kSimpleFindOp, instruction, number);
+  program.GetNextUploadDataKey(criteria);
+  program.GetNextDownloadDataKey(answer);
+  instruction.Put(KTableKey, mProxy.GetTableKey());
+  instruction.PutSwapped(KFileId, owner.GetMainFile()->GetRemoteSerialNumber());
+  instruction.Put(KSrc, criteria);
+  instruction.Put(KDest, answer);
+  HBPosition data;
+  program.GetDataPosition(data, criteria);
+  HBSerialKey<5> next(1);
+  for (DBFinder const* const finder : mFinders) {
+    HBCharOStream stream(static_cast<HBPosition const&>(data), next);
+    if (IsCut(*finder)) {
+      DBFinder wide(finder->GetFieldSpec(), finder->GetBeginKey(), finder->GetEndKey());
+      wide.SetScope(finder->GetScope());
+      wide.SetOptions(finder->GetOptions() | DBFinder::kIncludeBegin | DBFinder::kIncludeEnd);
+      wide.Write(stream, mProxy.GetTableKey());
+    } else {
+      finder->Write(stream, mProxy.GetTableKey());
+    }
+    next.IncrementSerialKey(1);
+  }
+  DBAbstractRidList& all = mProxy.GetMasterRecList();
+  if (&base != &all && base.GetCount() != all.GetCount()) {
+    program.GetNextUploadDataKey(rows);
+    instruction.Put(KMasterList, rows);
+    DBRidList(program.GetRoot(), rows).Copy(base);
+  }
+  if (DBError const error = runner.Execute(nullptr); error != 0) return error;
+  DBRidList found(program.GetRoot(), answer);
+  result.Copy(found);
+  return 0;
+}
+
+}  // namespace Velmar

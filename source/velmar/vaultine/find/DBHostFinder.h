@@ -1,0 +1,34 @@
+#pragma once
+
+#include <vector>
+
+#include "DBFinder.h"
+
+namespace Velmar {
+
+class DBTableProxy;
+
+// Criteria on a table of a file that another process shares. Where its host would have to send many records or an index for them,
+// it is asked which rows satisfy them. What it doesn't know this machine adds: rows that the user's transactions have changed.
+class DBHostFinder {
+public:
+  DBHostFinder(DBFileUser& fileUser, HBSerialKey<5> const& table);
+
+  // Takes those criteria that the host is to look for, and out of the list those that need nothing else. False: none.
+  bool Take(std::vector<DBFinder*>& finders);
+  // All that were taken must hold. 100 and others: see DBHost; whatever the host refuses can be found here.
+  DBError Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const;
+
+private:
+  static bool IsCut(DBFinder const& finder) noexcept;
+  bool MayTake(DBFinder const& finder) const;
+  bool ShouldTake(DBFinder const& finder) const;
+  DBError FindHere(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const;
+  DBError Ask(DBAbstractRidList& result, DBAbstractRidList& base) const;
+
+  DBFileUser& mFileUser;
+  DBTableProxy& mProxy;
+  std::vector<DBFinder*> mFinders;
+};
+
+}  // namespace Velmar

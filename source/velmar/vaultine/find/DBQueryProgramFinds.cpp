@@ -1,0 +1,149 @@
+#include "DBFieldCatalog.h"
+#include "DBFind.h"
+#include "DBIndexTree.h"
+#include "HBStreams.h"
+#include "support/Task.h"
+#include "vaultine/find/DBProgramOperands.h"
+#include "vaultine/index/DBIndexEntries.h"
+#include "vaultine/rowlists/StoredRows.h"
+
+namespace Velmar {
+
+// Instructions that find and sort records. A host runs them for its guests, so all that they name may be anything: the rows that
+// they answer are those that the login may see.
+
+namespace {
+
+constexpr int kFindTask = 137;
+constexpr int kRefused = -1;
+
+// A damaged list closes the file where it lies, and that would be the engine's own.
+bool IsSoundList(HBPosition const& from, HBAbstractKey const& key) {
+  HBPosition node;
+  if (!node.GetAnchor(from, key)) return true;
+  StoredRows stored(node, 0);
+  while (stored) stored.Next();
+  return !stored.IsDamaged();
+}
+
+std::unique_ptr<DBFinder> ReadFinder(HBPosition const& criteria, HBAbstractKey const& number,
+                                     HBSerialKey<5> const& table) {
+  auto finder = std::make_unique<DBFinder>(DBFieldSpec(table, KUnknown), DBFinder::kIndexMatch);
+  HBCharIStream stream(criteria, number);
+  if (!finder->Read(stream) || stream.SwapIStream::HasFailed()) return nullptr;
+  finder->SetFieldSpec(
+      DBFieldSpec(table, finder->GetFieldSpec().GetFieldKey(), finder->GetFieldSpec().GetRepetition()));
+  // The others compare with an index of a file on the guest's machine.
+  bool const isKnown =
+      finder->GetKind() <= DBFinder::kFindDupsMinusFirst && finder->GetScope() <= kFindRepetition;
+  return isKnown ? std::move(finder) : nullptr;
+}
+
+}  // namespace
+
+bool DBQueryProgram::ReadRows(HBPosition const& from, HBAbstractKey const& key, DBAbstractRidList& rows) {
+  if (!IsSoundList(from, key)) return false;
+  DBRidList stored(from, key);
+  rows.Copy(stored);
+  return true;
+}
+
+void DBQueryProgram::WriteRows(HBAbstractKey const& key, DBAbstractRidList& rows) {
+  Delete(key);
+  DBRidList stored(*this, key);
+  stored.Copy(rows);
+}
+
+// --- Lists of rows -----------------------------------------------------------------------------------------
+
+DBError DBQueryProgram::CombineRidLists(HBPosition& instruction, std::uint8_t opcode) {
+  HBKey<255> const source = ReadProgramKey(instruction, KSrc);
+  HBKey<255> const destination = ReadProgramKey(instruction, KDest);
+  DBTempRidList others;
+  DBTempRidList rows;
+  if (source.IsEmpty() || destination.IsEmpty() || !ReadRows(*this, source, others) ||
+      !ReadRows(*this, destination, rows))
+    return kRefused;
+  if (opcode == kAndRidlistOp) rows.AndRids(others);
+  if (opcode == kOrRidlistOp) rows.OrRids(others);
+  if (opcode == kDiffRidlistOp) rows.PruneRids(others);
+  WriteRows(destination, rows);
+  return 0;
+}
+
+DBError DBQueryProgram::InvertRidList(DBSession& session, HBPosition& instruction) {
+  Operands const operands(session, instruction, KNull, Operands::kNoSource);
+  if (operands.error != 0) return operands.error;
+  DBTempRidList rows(*operands.fileUser);
+  if (!IsBaseTableKey(operands.table) || !ReadRows(*this, operands.destination, rows)) return kRefused;
+  rows.InvertRids(operands.fileUser->GetTableProxy(operands.table).GetMasterRecList());
+  rows.FilterByAccess(*operands.fileUser, operands.table);
+  WriteRows(operands.destination, rows);
+  return 0;
+}
+
+// --- Finds -------------------------------------------------------------------------------------------------
+
+DBError DBQueryProgram::SimpleFind(DBSession& session, HBPosition& instruction) {
+  Operands const operands(session, instruction, KMasterList, Operands::kNoList);
+  if (operands.error != 0) return operands.error;
+  DBFileUser& fileUser = *operands.fileUser;
+  HBPosition criteria;
+  bool const hasCriteria = criteria.GetAnchor(*this, operands.source);
+  DBFind find(fileUser, operands.table);
+  find.SetIsLocalFind(true);
+  auto request = std::make_unique<DBFindRow>(find, hasCriteria && criteria.NodeExists(KBegin));
+  if (hasCriteria) criteria.GetBegin();
+  for (HBKey<255> number; hasCriteria && criteria.GetNext(number) != HBPosition::kNoNode;) {
+    std::unique_ptr<DBFinder> finder = ReadFinder(criteria, number, operands.table);
+    if (!finder) continue;
+    if (fileUser.GetFieldAccess(operands.table, finder->GetFieldSpec().GetFieldKey()) < DBField::kReadOnly)
+      return kErrorAccessDenied;
+    request->OnlyAdd(std::move(finder));
+  }
+  request->Optimize();
+  find.Add(std::move(request));
+  DBTempRidList base(fileUser);
+  if (!operands.list.IsEmpty() && !ReadRows(*this, operands.list, base)) return kRefused;
+  DBAbstractRidList& all = fileUser.GetTableProxy(operands.table).GetMasterRecList();
+  if (!operands.list.IsEmpty()) base.AndRids(all);
+  Task task(kFindTask, Task::kCancellable, 0, 0);
+  DBTempRidList found(fileUser);
+  DBError const error = find.Find(found, operands.list.IsEmpty() ? all : base, task);
+  WriteRows(operands.destination, found);
+  return error;
+}
+
+// Whether some row has one of the values, but for those that are excepted. As with the values of the user's own changes, it
+// counts whoever may see that row.
+DBError DBQueryProgram::ExistsInIndex(DBSession& session, HBPosition& instruction) {
+  Operands const operands(session, instruction, KExcludeRows, Operands::kNoList);
+  if (operands.error != 0) return operands.error;
+  DBFileUser& fileUser = *operands.fileUser;
+  HBSerialKey<5> const key(ReadProgramKey(instruction, KFieldKey));
+  if (fileUser.GetFieldAccess(operands.table, key) < DBField::kReadOnly) return kErrorAccessDenied;
+  DBField field(fileUser.GetTableProxy(operands.table).GetFieldCatalog(), key);
+  HBPosition index;
+  if (DBError const error = DBIndexTree::Open(index, field, DBIndexTree::kByValue); error != 0) return error;
+  DBTempRidList excepted(fileUser);
+  HBPosition nodes;
+  HBKey<255> name;
+  if (!operands.list.IsEmpty() && nodes.GetAnchor(*this, operands.list)) {
+    while (nodes.GetNext(name) != HBPosition::kNoNode) excepted.Add(HBSerialKey<9>(name));
+  }
+  bool isFound = false;
+  if (nodes.GetAnchor(*this, operands.source)) {
+    while (!isFound && nodes.GetNext(name) != HBPosition::kNoNode) {
+      DBTempRidList rows(fileUser);
+      DBIndexEntries::AddRowsTo(rows, index, name);
+      rows.PruneRids(excepted);
+      isFound = !rows.IsClear();
+    }
+  }
+  HBKey<255> path(operands.destination);
+  path.Append(KBegin);
+  Put(path, isFound ? KTrue : KFalse);
+  return 0;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,200 @@
+#include <algorithm>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBQueryProgramRunner.h"
+#include "DBTableProxy.h"
+#include "HBStreams.h"
+#include "support/Task.h"
+#include "vaultine/find/DBFinderByRows.h"
+#include "vaultine/find/DBFinds.h"
+#include "vaultine/find/DBProgramOperands.h"
+#include "vaultine/find/HostWork.h"
+#include "vaultine/valuelists/DBFieldValues.h"
+
+namespace Velmar {
+
+// Both ends of a value list that a host gathers for its guest. The answer has
+//     00    for each value, as a stream: the row and the entry where it was found, its text, and that of the other field, if any
+//     FF    how many there are, in 8 bytes; negative when there are more
+// A guest that wants them in the order of the other field names that one first, and says so (KSortsByOther): then each pair of values
+// comes once.
+
+namespace {
+
+constexpr int kValuesTask = 186;
+constexpr int kRefused = -1;
+
+bool BeginsWith(HBAbstractKey const& entry, HBAbstractKey const& beginning, DBDataType type) {
+  if (beginning.IsEmpty()) return true;
+  return type == kDataText ? DBFinderByRows::GetBytes(entry).starts_with(DBFinderByRows::GetBytes(beginning))
+                           : entry == beginning;
+}
+
+}  // namespace
+
+// --- At the host -------------------------------------------------------------------------------------------
+
+DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instruction) {
+  Operands const operands(session, instruction, KNull, Operands::kNoSource);
+  if (operands.error != 0) return operands.error;
+  HBKey<255> const otherTable = ReadProgramKey(instruction, KOperand2);
+  HBKey<255> const otherField = ReadProgramKey(instruction, KOperand3);
+  HBKey<255> const beginning = ReadProgramKey(instruction, KPrefixKey);
+  std::uint8_t byValue = 0;
+  std::uint8_t sortsByOther = 0;
+  std::uint8_t language = 0;
+  std::uint32_t most = 0;
+  instruction.GetSwapped(KOperand1, byValue);
+  instruction.GetSwapped(KSortsByOther, sortsByOther);
+  instruction.GetSwapped(KLocaleType, language);
+  instruction.GetSwapped(KRowLimit, most);
+  bool const hasLimit = instruction.NodeExists(KPrefixKey);
+  if (otherTable.Length() > 5 || otherField.Length() > 5) return kRefused;
+  bool const hasOther = !otherTable.IsEmpty() && !otherField.IsEmpty();
+  DBFieldValuesSpec spec;
+  spec.primary = DBFieldSpec(operands.table, ReadProgramKey(instruction, KFieldKey));
+  if (hasOther) spec.secondary = DBFieldSpec(HBSerialKey<5>(otherTable), otherField);
+  spec.byWord = byValue == 0;
+  spec.sortsBySecondary = sortsByOther != 0 && hasOther;
+  spec.language = static_cast<Locale::Type>(language);
+  if (spec.sortsBySecondary) std::swap(spec.primary, spec.secondary);
+
+  DBFieldValues values(*operands.fileUser, spec);
+  DBDataType const type = values.GetPrimaryField().GetDataType();
+  Task task(kValuesTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  HBPosition answer;
+  answer.SetAnchor(*this, operands.destination);
+  std::int64_t count = 0;
+  bool hasMore = false;
+  DBError error;
+  {
+    HBCharOStream stream(static_cast<HBPosition const&>(answer), KBegin);
+    auto const write = [&](DBFieldValues::Value const& value) {
+      stream.PutKey(values.GetVisitedRow().GetKeyString()).PutKey(values.GetVisitedEntry().GetKeyString());
+      bool const isReversed = spec.sortsBySecondary;
+      for (unistring const* const text :
+           {isReversed ? &value.secondary : &value.primary, isReversed ? &value.primary : &value.secondary}) {
+        if (!hasOther && text == &value.secondary) break;
+        std::string const bytes = text->ToUTF8();
+        stream.PutString(bytes.data(), bytes.size());
+      }
+      ++count;
+    };
+    if (spec.sortsBySecondary) {
+      RefCountedObjPtr<DBValueListData> all;
+      error = values.Generate(all, task, nullptr);
+      if (error == 0) {
+        DBValueListData::Reader reader(all);
+        DBFieldValues::Value value;
+        while (reader.Get(static_cast<std::uint32_t>(count), value)) write(value);
+      }
+    } else {
+      error = values.Visit(beginning, task, [&](DBFieldValues::Value const& value) {
+        if (!BeginsWith(values.GetVisitedEntry(), beginning, type)) return false;
+        hasMore = hasLimit && count >= std::int64_t{most};
+        if (!hasMore) write(value);
+        return !hasMore;
+      });
+    }
+  }
+  answer.PutSwapped(KEnd, hasMore ? -count : count);
+  return error;
+}
+
+// --- Where it is asked -------------------------------------------------------------------------------------
+
+namespace {
+
+// What it is told has been committed. Related records are seen with their user's own changes.
+bool MayAskForValues(DBFieldValues const& values) {
+  DBFileUser& fileUser = values.GetUser();
+  DBFieldValuesSpec const& spec = values.GetSpec();
+  auto const isKnown = [&](DBField const& field) {
+    return &field.GetFileUser() == &fileUser && HostWork::KnowsValues(field);
+  };
+  DBTableProxy const& table = fileUser.GetTableProxy(spec.primary.GetTableKey());
+  DBField const* const other = values.GetSecondaryField();
+  if (!HostWork::MayAsk(table) || !isKnown(values.GetPrimaryField()) || (other && !isKnown(*other)))
+    return false;
+  if (other && !(spec.secondary.GetTableKey() == spec.primary.GetTableKey())) {
+    std::vector<DBTableProxy*> const tables = fileUser.GetTableProxyList();
+    if (std::any_of(tables.begin(), tables.end(), [](DBTableProxy* each) { return each->HasHeldRows(); }))
+      return false;
+  }
+  return HostWork::ShouldAsk(table, spec.sortsBySecondary
+                                        ? HBSerialKey<5>(KUnknown)
+                                        : HBSerialKey<5>(values.GetPrimaryField().GetKey()));
+}
+
+DBError ReadAnswer(HBPosition& answer, bool hasOther, bool isReversed, DBFieldValues::HostAnswer& read) {
+  std::int64_t count = 0;
+  answer.GetSwapped(KEnd, count);
+  read.hasMore = count < 0;
+  HBCharIStream stream(static_cast<HBPosition const&>(answer), KBegin);
+  for (count = std::abs(count); count > 0; --count) {
+    DBFieldValues::Value& value = read.values.emplace_back();
+    unsigned char key[256];
+    std::string bytes;
+    stream.GetKey(key, sizeof key);
+    stream.GetKey(key, sizeof key);
+    stream.GetString(bytes);
+    value.primary = unistring::FromUTF8(bytes);
+    if (hasOther) stream.GetString(bytes);
+    if (hasOther) value.secondary = unistring::FromUTF8(bytes);
+    if (isReversed) std::swap(value.primary, value.secondary);
+    if (stream.SwapIStream::HasFailed()) return kErrorHostLost;  // it ends before what it has announced
+  }
+  return 0;
+}
+
+bool AskForValues(DBFieldValues const& values, HBAbstractKey const& beginning, std::uint32_t most,
+                  DBFieldValues::HostAnswer& answer, DBError& error) {
+  if (!MayAskForValues(values)) return false;
+  DBFileUser& fileUser = values.GetUser();
+  DBFieldValuesSpec const& spec = values.GetSpec();
+  bool const hasOther = values.GetSecondaryField() != nullptr;
+  DBFieldSpec const& first = spec.sortsBySecondary ? spec.secondary : spec.primary;
+  DBFieldSpec const& other = spec.sortsBySecondary ? spec.primary : spec.secondary;
+  DBQueryProgramRunner runner(fileUser);
+  runner.SetRemoteConnection(&fileUser);
+  DBProgramPosition& program = runner.GetProgram();
+  HBPosition instruction;
+  HBSerialKey<5> number;
+  HBKey<15> list;
+  program.GetNextDownloadDataKey(list);
+  program.CreateNextInstruction(DBQueryProgram::kCreateValueListExOp, instruction, number);
+  instruction.PutSwapped(KFileId, fileUser.GetMainFile()->GetRemoteSerialNumber());
+  instruction.Put(KDest, list);
+  instruction.Put(KTableKey, first.GetTableKey());
+  instruction.Put(KFieldKey, first.GetFieldKey());
+  instruction.PutSwapped(KOperand1, static_cast<std::uint8_t>(!spec.byWord));
+  instruction.PutSwapped(KLocaleType, static_cast<std::uint8_t>(spec.language));
+  if (spec.sortsBySecondary) instruction.PutSwapped(KSortsByOther, std::uint8_t{1});
+  if (hasOther) {
+    instruction.Put(KOperand2, other.GetTableKey());
+    instruction.Put(KOperand3, other.GetFieldKey());
+  }
+  if (!beginning.IsEmpty() || most != 0) {
+    constexpr std::uint32_t kAll = 0xFFFFFFFF;
+    instruction.Put(KPrefixKey, beginning);
+    instruction.PutSwapped(KRowLimit, most != 0 ? most : kAll);
+  }
+  error = runner.Execute(nullptr);
+  if (error == 0) {
+    HBPosition told;
+    program.GetDataPosition(told, list);
+    error = ReadAnswer(told, hasOther, spec.sortsBySecondary, answer);
+  }
+  if (!HostWork::CanBeDoneHere(error)) return true;
+  answer = {};
+  error = 0;
+  return false;
+}
+
+}  // namespace
+
+void InstallValuesOfHosts() { DBFieldValues::sAskHost = &AskForValues; }
+
+}  // namespace Velmar

@@ -1,0 +1,61 @@
+#include "vaultine/find/HostWork.h"
+
+#include <string>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBRidList.h"
+#include "DBTableProxy.h"
+#include "HBSupplier.h"
+
+namespace Velmar {
+
+bool HostWork::MayAsk(DBTableProxy const& table) {
+  DBFileUser const& owner = table.GetFileUser();
+  if (!sIsWanted || !owner.IsRemote() || !IsBaseTableKey(table.GetTableKey())) return false;
+  DBFileUser::AllAccess const why = owner.GetAllAccess();
+  return why == DBFileUser::kNotAll || why == DBFileUser::kFullAccessSet;
+}
+
+namespace {
+
+// Those that were read lie in the temporary file. Whoever has changed one has others than the file.
+bool HasOwnGlobals(DBFileUser const& fileUser) {
+  constexpr std::size_t kMost = 64 << 10;
+  HBPosition own(fileUser.GetTempFile(), KNull);
+  HBPosition common(fileUser.GetMainFile(), KNull);
+  for (DBTableProxy const* const table : fileUser.GetTableProxyList()) {
+    HBKey<15> path(table->GetTableKey());
+    path.Append(KGlobal);
+    std::string mine;
+    std::string theirs;
+    if (own.ReadTree(path, mine, kMost) && (!common.ReadTree(path, theirs, kMost) || mine != theirs))
+      return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool HostWork::KnowsValues(DBField const& field) {
+  if (field.HasOptions(DBField::kGlobal) || field.GetFieldType() == DBField::kSummary) return false;
+  return !field.HasOptions(DBField::kUnstored) ||
+         (!field.HasOptions(DBField::kForeignData) && !HasOwnGlobals(field.GetFileUser()));
+}
+
+bool HostWork::ShouldAsk(DBTableProxy const& table, HBSerialKey<5> const& field) {
+  HBSupplier* const supplier = table.GetFileUser().GetMainFile()->GetSupplier();
+  HBKey<30> path;
+  path.Concat(table.GetTableKey(), field == KUnknown ? KItems : KIndex);
+  if (!(field == KUnknown)) path.Append(field);
+  return supplier && supplier->ShouldAsk(path);
+}
+
+bool HostWork::ShouldReadRows(DBTableProxy const& table, HBSerialKey<5> const& field,
+                              DBAbstractRidList& rows) {
+  constexpr std::int64_t kFew = 1000;
+  return MayAsk(table) && rows.GetCount() <= kFew && ShouldAsk(table, field);
+}
+
+}  // namespace Velmar

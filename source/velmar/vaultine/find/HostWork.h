@@ -1,0 +1,30 @@
+#pragma once
+
+#include "DBField.h"
+
+namespace Velmar {
+
+class DBAbstractRidList;
+class DBTableProxy;
+
+// What a guest may leave to the host of a file, whose records it has no more than in part.
+class HostWork {
+public:
+  static inline bool sIsWanted = true;  // else all is found in the copy. For tests
+
+  // Not where this thread may see more than its user, of whom alone the host knows.
+  static bool MayAsk(DBTableProxy const& table);
+  // Whether the host has the same values in the field of a committed record: global values are each user's own, and formulas may
+  // read them.
+  static bool KnowsValues(DBField const& field);
+  // Whether its answer is worth more than what it would be found by: the field's index, or for KUnknown all records.
+  static bool ShouldAsk(DBTableProxy const& table, HBSerialKey<5> const& field);
+  // Whether so few rows had better come than the field's index.
+  static bool ShouldReadRows(DBTableProxy const& table, HBSerialKey<5> const& field, DBAbstractRidList& rows);
+  // Errors with which the same is worth a try here.
+  static bool CanBeDoneHere(DBError const& error) noexcept {
+    return error != 0 && error != kErrorCancelled && error != kErrorHostLost;
+  }
+};
+
+}  // namespace Velmar

@@ -1,0 +1,566 @@
+#include <random>
+
+#include "../find/RelatedTables.h"
+#include "DBFind.h"
+#include "DBMetaTree.h"
+#include "DBPrivileges.h"
+#include "DBQueryProgramRunner.h"
+#include "DBRelatedSet.h"
+#include "DBRequestSet.h"
+#include "HBStreams.h"
+#include "HBSupplier.h"
+#include "SharedShop.h"
+#include "vaultine/find/HostWork.h"
+#include "vaultine/valuelists/DBFieldValues.h"
+
+namespace Velmar {
+namespace {
+
+using Rows = std::vector<std::uint64_t>;
+
+// What hosts find for their guests, beside what these find in their copies and what sessions of the host find. Orders are related to
+// those of the same customer, and to larger ones.
+class GuestFindsTest : public Shared<RelatedTables> {
+protected:
+  void SetUp() override {
+    Shared::SetUp();
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    all = {orders, schema.GetTableAliasCatalog().GetFirstTableAliasKey(orders)};
+    same = AddOccurrence(schema, all, u"Same");
+    larger = AddOccurrence(schema, all, u"Larger");
+    Relate(schema, all, same, {{u"Customer", u"Customer"}});
+    Relate(schema, same, larger,
+           {{u"Quantity", u"Quantity", DBJoinPred::kJoinLessThan}, {u"Customer", u"Customer"}});
+    ASSERT_EQ(schema.Commit(), 0);
+
+    DBPrivileges set(*file, KUnknown);
+    ASSERT_EQ(set.Create(), 0);
+    ASSERT_EQ(set.SetName(u"Some orders"), 0);
+    DBAccess access;
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+    access.SetRowAccessLevel(DBAccess::kEdit, DBAccess::kAllRows);
+    access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+    set.SetTableAccess(orders, access);
+    ASSERT_EQ(
+        set.SetCalculation(orders, DBAccess::kView, all.alias, Text(unistring(u"Quantity > 3")), Locale()),
+        0);
+    set.SetFieldAccess(orders, KeyOf(*file, u"Price"), DBAccessLevel::kNone);
+    ASSERT_EQ(set.Commit(), 0);
+    AddGuest(u"Eve", u"pear", set.GetKey());
+    AddOrders(200);
+  }
+  ~GuestFindsTest() override { HostWork::sIsWanted = true; }
+
+  HBSerialKey<5> KeyOf(DBFileUser& fileUser, char16_t const* name) const {
+    return HBSerialKey<5>(FieldOf(DBRecordCursor(fileUser, orders), name).GetKey());
+  }
+  std::uint32_t Choose(std::uint32_t below) { return static_cast<std::uint32_t>(random() % below); }
+  unistring ChooseCustomer() {
+    static char16_t const* const kNames[] = {u"Ann",  u"ann",      u"Ben", u"Cleo",
+                                             u"Änne", u"Dora Ben", u"",    u"Zoë"};
+    std::uint32_t const choice = Choose(10);
+    return choice < 8 ? unistring(kNames[choice])
+                      : unistring(130, u'l') + kNames[choice];  // keys are shorter
+  }
+  unistring ChooseNumber(std::uint32_t below) { return unistring::FromASCII(std::to_string(Choose(below))); }
+  void AddOrders(int count) {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders);
+    for (int i = 0; i < count; ++i) {
+      ASSERT_EQ(order.Create(transaction), 0);
+      ASSERT_EQ(Put(order, transaction, u"Customer", ChooseCustomer()), 0);
+      ASSERT_EQ(Put(order, transaction, u"Quantity", ChooseNumber(8)), 0);
+      ASSERT_EQ(Put(order, transaction, u"Price", ChooseNumber(50)), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+
+  struct Criterion {
+    char16_t const* field;
+    unistring text;
+    HBSerialKey<5> table = KUnknown;  // else that of the find
+  };
+  Criterion ChooseCriterion() {
+    static char16_t const* const kSigns[] = {u"", u"=", u"<", u">", u"=="};
+    switch (Choose(6)) {
+      case 0:
+        return {u"Customer", unistring(kSigns[Choose(5)]) + ChooseCustomer()};
+      case 1:
+        return {u"Customer", ChooseCustomer().substr(0, 2) + u"*n"};
+      case 2:
+        return {u"Customer", u"!"};
+      case 3:
+        return {u"Price", unistring(kSigns[Choose(4)]) + ChooseNumber(50)};
+      case 4:
+        return {u"Total", ChooseNumber(40) + u"..." + ChooseNumber(300)};
+      default:
+        return {u"Quantity", unistring(kSigns[Choose(4)]) + ChooseNumber(8)};
+    }
+  }
+  struct Request {
+    std::vector<Criterion> criteria;
+    bool omits = false;
+  };
+  using Requests = std::vector<Request>;
+  Requests ChooseRequests() {
+    Requests requests(1 + Choose(3));
+    for (Request& request : requests) {
+      request.omits = &request != &requests.front() && Choose(3) == 0;
+      for (std::uint32_t i = 0; i <= Choose(3); ++i) {
+        request.criteria.push_back(ChooseCriterion());
+        if (Choose(5) == 0) request.criteria.back().table = Choose(2) ? same.alias : larger.alias;
+      }
+    }
+    return requests;
+  }
+  std::string ToText(Requests const& requests) {
+    std::string text;
+    for (Request const& request : requests) {
+      text += request.omits ? "omit" : "find";
+      for (auto const& [field, wanted, table] : request.criteria)
+        text += std::string(" ") +
+                (table == KUnknown     ? ""
+                 : table == same.alias ? "Same::"
+                                       : "Larger::") +
+                unistring(field).ToUTF8() + " \"" + wanted.ToUTF8() + "\"";
+      text += "; ";
+    }
+    return text;
+  }
+
+  // The rows that are found, or its error.
+  Rows Find(DBFileUser& fileUser, Requests const& wanted) {
+    auto const requests = DBRequestSet::Create(fileUser, all.alias);
+    DBTransaction transaction;
+    DBRequestCursor request(requests);
+    for (auto const& [criteria, omits] : wanted) {
+      EXPECT_EQ(request.Create(transaction), 0);
+      EXPECT_EQ(request.SetOmitState(transaction, omits), 0);
+      for (auto const& [name, text, table] : criteria) {
+        DBField const field = FieldOf(DBRecordCursor(fileUser, orders), name);
+        DBData value;
+        static_cast<void>(value.SetAsText(text, fileUser.GetLocale(), field.GetDataType()));
+        DBFieldSpec const spec(table == KUnknown ? all.alias : table, field.GetKey());
+        static_cast<void>(request.PutData(transaction, value, spec, field));
+      }
+    }
+    EXPECT_EQ(transaction.Commit(), 0);
+    DBFind find(fileUser, all.alias);
+    DBError error = find.Parse(requests);
+    DBTempRidList found(fileUser);
+    if (error == 0) error = find.Find(found);
+    if (error != 0 && error != 401) return {~0ull, static_cast<std::uint64_t>(error.GetCode())};
+    return ToRows(found);
+  }
+  static Rows ToRows(DBAbstractRidList& list) {
+    Rows rows;
+    DBRidListIter each(list);
+    for (HBSerialKey<9> row; each.NextRid(row);) rows.push_back(row.GetValue());
+    return rows;
+  }
+  template <class Ask>
+  static auto InCopy(Ask&& ask) {
+    HostWork::sIsWanted = false;
+    auto const answer = ask();
+    HostWork::sIsWanted = true;
+    return answer;
+  }
+  bool HasAllRecords(DBFileUser const& guest) const {
+    HBKey<15> records;
+    records.Concat(orders, KItems);
+    return !guest.GetMainFile()->GetSupplier()->ShouldAsk(records);
+  }
+
+  struct Login {
+    char16_t const* name;
+    char16_t const* password;
+  };
+  static constexpr Login kLogins[] = {{u"Ann", u"rose"}, {u"Eve", u"pear"}};
+  // The same person at the host and far from it.
+  struct Users {
+    Users(GuestFindsTest const& test, Login const& login) {
+      EXPECT_EQ(sessions[0].OpenFileUser(local, test.engine.GetPath(), nullptr, {login.name, login.password}),
+                0);
+      EXPECT_EQ(sessions[1].OpenFileUser(guest, test.path, nullptr, {login.name, login.password}), 0);
+    }
+    void Follow() {
+      guest->GetHost()->TakeNews();
+      for (DBSession& session : sessions) session.ProcessNotifications();
+    }
+    DBSession sessions[2];
+    std::shared_ptr<DBFileUser> local;
+    std::shared_ptr<DBFileUser> guest;
+  };
+
+  Table all;
+  Table same;
+  Table larger;
+  std::mt19937 random{4711};
+};
+
+TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
+  for (Login const& login : kLogins) {
+    Users users(*this, login);
+    std::vector<std::pair<Requests, Rows>> finds;
+    int found = 0;
+    Requests const three{{{{u"Quantity", u"3"}}}};
+    EXPECT_EQ(Find(*users.guest, three), Find(*users.local, three));
+    EXPECT_FALSE(HasAllRecords(*users.guest)) << "the host has found nothing";
+    for (int i = 0; i < 150; ++i) {
+      if (i % 10 == 0) AddOrders(1);
+      users.Follow();
+      auto const& [requests, expected] = finds.emplace_back(ChooseRequests(), Rows());
+      finds.back().second = Find(*users.local, requests);
+      EXPECT_EQ(Find(*users.guest, requests), expected) << ToText(requests);
+      found += !expected.empty();
+    }
+    EXPECT_GT(found, 50);
+    for (auto const& [requests, expected] : finds) {
+      users.Follow();
+      EXPECT_EQ(InCopy([&] { return Find(*users.guest, requests); }), Find(*users.local, requests))
+          << ToText(requests);
+    }
+  }
+}
+
+// He finds what he has changed as he sees it, and nobody else does.
+TEST_F(GuestFindsTest, OwnChangesAreFound) {
+  for (Login const& login : kLogins) {
+    Users users(*this, login);
+    DBTransaction changes;
+    DBRecordCursor order(*users.guest, orders);
+    for (int i = 0; i < 20; ++i) {
+      ASSERT_TRUE(order.GetNext());
+      if (i % 2 != 0 || order.OpenRow(changes) != 0) continue;
+      ASSERT_EQ(Put(order, changes, u"Customer", i % 4 == 0 ? u"Mia" : u"Ann"), 0);
+      ASSERT_EQ(Put(order, changes, u"Quantity", ChooseNumber(8)), 0);
+    }
+    Requests const mia{{{{u"Customer", u"Mia"}}}};
+    EXPECT_GT(Find(*users.guest, mia).size(), 0u);
+    EXPECT_EQ(Find(*file, mia), Rows());
+    std::vector<std::pair<Requests, Rows>> finds;
+    for (int i = 0; i < 60; ++i) {
+      finds.emplace_back(ChooseRequests(), Rows());
+      finds.back().second = Find(*users.guest, finds.back().first);
+    }
+    for (auto const& [requests, found] : finds)
+      EXPECT_EQ(InCopy([&] { return Find(*users.guest, requests); }), found) << ToText(requests);
+  }
+}
+
+TEST_F(GuestFindsTest, RelatedRecordsAreTheSame) {
+  for (Login const& login : kLogins) {
+    Users users(*this, login);
+    auto const read = [&](DBFileUser& fileUser) {
+      std::vector<Rows> related;
+      DBRecordCursor order(fileUser, all.alias);
+      while (order.GetNext() && related.size() < 100) {
+        for (Table const* const table : {&same, &larger})
+          related.push_back(ToRows(DBRelatedSet::Create(order, table->alias)->GetRowIdList()));
+      }
+      return related;
+    };
+    std::vector<Rows> const expected = read(*users.local);
+    EXPECT_TRUE(
+        std::any_of(expected.begin(), expected.end(), [](Rows const& rows) { return rows.size() > 3; }));
+    EXPECT_EQ(read(*users.guest), expected);
+    EXPECT_EQ(InCopy([&] { return read(*users.guest); }), expected);
+  }
+}
+
+TEST_F(GuestFindsTest, OrdersAreTheSame) {
+  DBQueryProgram::sMostLoad = 100;  // however busy this machine is
+  for (Login const& login : kLogins) {
+    Users users(*this, login);
+    auto const sort = [&](DBFileUser& fileUser, std::vector<char16_t const*> const& names) {
+      std::shared_ptr<DBResultSet> const set = DBResultSet::Create(fileUser, orders);
+      DBFind find(fileUser, orders);
+      auto request = std::make_unique<DBFindRow>(find, false);
+      request->OnlyAdd(std::make_unique<DBFinder>(DBFieldSpec(orders, KeyOf(fileUser, u"Quantity")),
+                                                  DBFixPtKey(FixPt(4), false), DBFixPtKey(FixPt(7), false)));
+      find.Add(std::move(request));
+      EXPECT_EQ(set->Find(find), 0);
+      DBSortSpec order;
+      for (char16_t const* const name : names) {
+        order.Add({order.IsEmpty() ? DBSortSpec::Entry::kAscending : DBSortSpec::Entry::kDescending,
+                   DBFieldSpec(orders, KeyOf(fileUser, name))});
+      }
+      EXPECT_EQ(set->Sort(order), 0);
+      Rows rows;
+      DBRecordCursor record(set);
+      while (record.GetNext()) rows.push_back(record.GetRowKey().GetValue());
+      return rows;
+    };
+    for (auto const& names : std::vector<std::vector<char16_t const*>>{
+             {u"Customer"}, {u"Customer", u"Price"}, {u"Quantity", u"Customer"}, {u"Total", u"Number"}}) {
+      Rows const expected = sort(*users.local, names);
+      EXPECT_GT(expected.size(), 30u);
+      EXPECT_EQ(sort(*users.guest, names), expected);
+    }
+    if (login.name == kLogins[0].name) {
+      EXPECT_FALSE(HasAllRecords(*users.guest)) << "the host has sorted nothing";
+    }
+    EXPECT_EQ(InCopy([&] { return sort(*users.guest, {u"Customer"}); }), sort(*users.local, {u"Customer"}));
+  }
+  DBQueryProgram::sMostLoad = 63;
+}
+
+TEST_F(GuestFindsTest, ValueListsAreTheSame) {
+  for (Login const& login : kLogins) {
+    Users users(*this, login);
+    auto const list = [&](DBFileUser& fileUser, int kind, unistring const& typed, std::uint32_t most) {
+      DBFieldValuesSpec spec;
+      spec.primary = DBFieldSpec(orders, KeyOf(fileUser, kind % 3 == 0 ? u"Quantity" : u"Customer"));
+      if (kind >= 3) spec.secondary = DBFieldSpec(orders, KeyOf(fileUser, u"Total"));
+      spec.byWord = kind == 2;
+      spec.sortsBySecondary = kind >= 6;
+      std::vector<std::string> texts;
+      RefCountedObjPtr<DBValueListData> data;
+      Task task(3, Task::kCancellable, 0, 0);
+      bool more = false;
+      DBFieldValues values(fileUser, spec);
+      DBError const error = spec.sortsBySecondary ? values.Generate(data, task, nullptr)
+                                                  : values.GenerateSome(data, task, typed, most, more);
+      if (error != 0) return std::vector<std::string>{"#" + std::to_string(error.GetCode())};
+      DBValueListData::Reader reader(data);
+      DBValueListData::Value value;
+      for (std::uint32_t i = 0; reader.Get(i, value); ++i)
+        texts.push_back(value.primary.ToUTF8() + "|" + value.secondary.ToUTF8());
+      if (more) texts.emplace_back("...");
+      return texts;
+    };
+    for (bool const isInCopy : {false, true}) {
+      for (int kind = 0; kind < 8; ++kind) {
+        for (auto const& [typed, most] :
+             {std::pair(u"", 0u), {u"", 2u}, {u"a", 0u}, {u"a", 1u}, {u"4", 1u}, {u"x", 9u}}) {
+          auto const expected = list(*users.local, kind, typed, most);
+          auto const ask = [&, text = unistring(typed), limit = most] {
+            return list(*users.guest, kind, text, limit);
+          };
+          EXPECT_EQ(isInCopy ? InCopy(ask) : ask(), expected)
+              << kind << " " << unistring(typed).ToUTF8() << " " << most;
+          if (isInCopy || login.name != kLogins[0].name) continue;
+          EXPECT_FALSE(HasAllRecords(*users.guest)) << "the host has listed nothing";
+        }
+      }
+    }
+  }
+}
+
+// --- Programs that no guest of ours would send -------------------------------------------------------------
+
+class GuestProgramsTest : public GuestFindsTest {
+protected:
+  // One instruction for all that it takes, with an answer of its own.
+  struct Program {
+    explicit Program(DBFileUser& fileUser) : guest(fileUser) {
+      program.SetRootPosition(place, KIndex);
+      program.GetNextDownloadDataKey(answer);
+      program.GetNextUploadDataKey(data);
+    }
+    HBPosition Add(std::uint8_t opcode, HBSerialKey<5> const& table) {
+      HBPosition instruction;
+      HBSerialKey<5> number;
+      program.CreateNextInstruction(opcode, instruction, number);
+      instruction.PutSwapped(KFileId, guest.GetHost()->GetFileId());
+      instruction.Put(KTableKey, table);
+      instruction.Put(KSrc, data);
+      instruction.Put(KDest, answer);
+      return instruction;
+    }
+    int Run() { return guest.GetHost()->Run(guest, program.GetRoot()).GetCode(); }
+    Rows GetRows() {
+      DBRidList found(program.GetRoot(), answer);
+      return ToRows(found);
+    }
+    DBFileUser& guest;
+    HBTempPosition place;
+    DBProgramPosition program;
+    HBKey<15> answer;
+    HBKey<15> data;
+  };
+};
+
+TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
+  constexpr int kRefused = -1;
+  Users users(*this, kLogins[1]);
+  HBSerialKey<5> const price = KeyOf(*file, u"Price");
+  HBSerialKey<5> const quantity = KeyOf(*file, u"Quantity");
+  Rows const seen = Find(*users.local, {{{{u"Quantity", u">0"}}}});
+  ASSERT_LT(seen.size(), Find(*file, {{{{u"Quantity", u">0"}}}}).size());
+  {
+    Program find(*users.guest);
+    find.Add(DBQueryProgram::kSimpleFindOp, orders);
+    EXPECT_EQ(find.Run(), 0);
+    EXPECT_EQ(find.GetRows(), seen) << "without any criterion";
+  }
+  {
+    Program all(*users.guest);
+    all.Add(DBQueryProgram::kInvertRidlistOp, orders);
+    EXPECT_EQ(all.Run(), 0);
+    EXPECT_EQ(all.GetRows(), seen);
+  }
+  auto const run = [&](std::uint8_t opcode, auto&& define) {
+    Program program(*users.guest);
+    HBPosition instruction = program.Add(opcode, orders);
+    HBPosition given;
+    program.program.GetDataPosition(given, program.data);
+    define(instruction, given);
+    return program.Run();
+  };
+  auto const find = [&](HBSerialKey<5> const& field) {
+    return run(DBQueryProgram::kSimpleFindOp, [&](HBPosition&, HBPosition& given) {
+      HBCharOStream stream(static_cast<HBPosition const&>(given), HBSerialKey<5>(1));
+      DBFinder(DBFieldSpec(orders, field), DBFinder::kFindDuplicates).Write(stream);
+    });
+  };
+  EXPECT_EQ(find(quantity), 0);
+  EXPECT_EQ(find(price), 9);
+  auto const exists = [&](HBSerialKey<5> const& field) {
+    return run(DBQueryProgram::kExistsInIndexOp, [&](HBPosition& instruction, HBPosition& given) {
+      instruction.Put(KFieldKey, field);
+      given.Put(DBFixPtKey(FixPt(7), false), nullptr, 0);
+    });
+  };
+  EXPECT_EQ(exists(quantity), 0);
+  EXPECT_EQ(exists(price), 9);
+  auto const list = [&](HBSerialKey<5> const& field) {
+    return run(DBQueryProgram::kCreateValueListExOp, [&](HBPosition& instruction, HBPosition&) {
+      instruction.Put(KFieldKey, field);
+      instruction.PutSwapped(KOperand1, std::uint8_t{1});
+    });
+  };
+  EXPECT_EQ(list(quantity), 0);
+  EXPECT_EQ(list(price), 202);
+  auto const project = [&](HBSerialKey<5> const& field) {
+    Program program(*users.guest);
+    HBPosition instruction = program.Add(DBQueryProgram::kProjectionOp, orders);
+    HBKey<15> fields;
+    HBPosition below;
+    program.program.GetNextUploadDataKey(fields);
+    program.program.GetDataPosition(below, fields);
+    instruction.Put(KProjList, fields);
+    unsigned char const asNumber[] = {kDataNumber, 0};
+    below.Put(field, asNumber, sizeof asNumber);
+    return program.Run();
+  };
+  EXPECT_EQ(project(quantity), 0);
+  EXPECT_EQ(project(price), 9);
+
+  // Places of the file.
+  HBKey<30> record;
+  HBKey<30> entry;
+  HBKey<30> name;
+  HBKey<30> digest(KUserAccounts);
+  record.Concat(orders, KItems, HBSerialKey<9>(1));
+  entry.Concat(orders, KIndex, price);
+  name.Concat(orders, KCatalog);
+  digest.Append(KItems, users.guest->GetUserAccountKey());
+  digest.Append(KRequests);
+  for (std::uint8_t const opcode : {DBQueryProgram::kNodeExistsOp, DBQueryProgram::kGetKeyOp}) {
+    auto const read = [&](HBAbstractKey const& place) {
+      return run(opcode, [&](HBPosition& instruction, HBPosition&) { instruction.Put(KSrc, place); });
+    };
+    EXPECT_EQ(read(name), 0);
+    for (HBKey<30> const* const place : {&record, &entry, &digest})
+      EXPECT_EQ(read(*place), 9) << place->KeyToText().size();
+  }
+  EXPECT_EQ(run(DBQueryProgram::kGenerateMemberKeyOp,
+                [&](HBPosition& instruction, HBPosition&) {
+                  instruction.Put(KOperand1, name);
+                  instruction.Put(KResult1, KDownload);
+                  instruction.Put(KResult2, KDownload);
+                }),
+            9);
+  EXPECT_EQ(run(DBQueryProgram::kNoQueryOp, [](HBPosition&, HBPosition&) {}), kRefused);
+}
+
+// A damaged list must not close the file in which the host keeps it for a moment, and copies of copies end.
+TEST_F(GuestProgramsTest, DoNoHarm) {
+  Users users(*this, kLogins[1]);
+  Orders const before = GetOrders(*file);
+  {
+    Program copies(*users.guest);
+    HBPosition given;
+    copies.program.GetDataPosition(given, copies.data);
+    for (std::uint64_t i = 1; i < 100; ++i) given.Put(HBSerialKey<5>(i), unistring(400, u'x'));
+    HBKey<15> below(copies.data);
+    below.Append(HBKey<2>(0x77));
+    for (int i = 0; i < 60; ++i) {
+      HBPosition instruction = copies.Add(DBQueryProgram::kCopyNodeOp, orders);
+      instruction.Put(KSrc, i % 2 ? HBKey<15>(KUpload) : copies.data);
+      instruction.Put(KDest, i % 2 ? below : HBKey<15>(KDownload));
+      if (i % 2 == 0) continue;
+      below.Append(HBKey<2>(0x77));
+    }
+    EXPECT_NE(copies.Run(), 0);
+  }
+  HBAbstractKey const* const names[] = {&KSrc,       &KDest,     &KDelList,    &KProjList, &KFieldKey,
+                                        &KOperand1,  &KOperand2, &KOperand3,   &KResult1,  &KExcludeRows,
+                                        &KPrefixKey, &KRowLimit, &KMasterList, &KFilter};
+  for (int round = 0; round < 2000; ++round) {
+    Program program(*users.guest);
+    auto const chooseKey = [&] {
+      HBKey<30> key(KNull);
+      switch (Choose(6)) {
+        case 0:
+          key = program.data;
+          break;
+        case 1:
+          key = program.answer;
+          break;
+        case 2:
+          key = Choose(2) ? HBKey<5>(KInstructions) : HBKey<5>(orders);
+          break;
+        default:
+          key = KUpload;
+      }
+      while (Choose(3) == 0) key.Append(HBSerialKey<5>(Choose(5)));
+      return key;
+    };
+    auto const putSomething = [&](HBPosition& at, HBAbstractKey const& key) {
+      unsigned char bytes[600];
+      std::uint32_t const size = Choose(4) ? Choose(12) : Choose(600);
+      std::generate_n(bytes, size,
+                      [&] { return static_cast<unsigned char>(Choose(2) ? Choose(12) : Choose(256)); });
+      at.Put(key, bytes, size);
+    };
+    HBPosition given;
+    program.program.GetDataPosition(given, program.data);
+    for (std::uint32_t i = Choose(5); i > 0; --i) {
+      HBSerialKey<9> const name(Choose(3) ? i : Choose(10000));
+      if (Choose(2)) {
+        putSomething(given, name);
+        continue;
+      }
+      HBCharOStream stream(static_cast<HBPosition const&>(given), name);
+      DBFinder finder(DBFieldSpec(orders, HBSerialKey<5>(Choose(8))),
+                      static_cast<DBFinder::FindKind>(Choose(14)));
+      finder.SetScope(static_cast<DBFindScope>(Choose(4)));
+      finder.SetOptions(static_cast<std::uint8_t>(Choose(256)));
+      finder.SetBeginKey(DBFixPtKey(FixPt(static_cast<std::int32_t>(Choose(9))), false));
+      if (finder.GetKind() == DBFinder::kMatch) finder.AddToFront(static_cast<DBRegexType>(1 + Choose(8)));
+      if (finder.GetKind() != DBFinder::kDateTimeMatch) finder.Write(stream);
+    }
+    for (std::uint32_t i = 1 + Choose(3); i > 0; --i) {
+      HBPosition instruction = program.Add(static_cast<std::uint8_t>(Choose(3) ? 3 + Choose(17) : Choose(60)),
+                                           Choose(4) ? orders : same.alias);
+      for (std::uint32_t count = Choose(7); count > 0; --count) {
+        HBAbstractKey const& name = *names[Choose(std::size(names))];
+        if (Choose(3)) {
+          instruction.Put(name, chooseKey());
+        } else {
+          putSomething(instruction, name);
+        }
+      }
+    }
+    ASSERT_NE(program.Run(), 20603) << round;
+  }
+  EXPECT_EQ(GetOrders(*file), before);
+  AddOrder(u"Cleo", u"1", u"100");
+  EXPECT_EQ(Find(*users.guest, {{{{u"Quantity", u">0"}}}}), Find(*users.local, {{{{u"Quantity", u">0"}}}}));
+}
+
+}  // namespace
+}  // namespace Velmar
