@@ -48,7 +48,7 @@ protected:
     ~Hold() { list.Release(); }
     DBRidList& list;
   };
-  DBRidList& AllItems() { return file->GetMainFile()->GetMasterRecList(items.base); }
+  DBRidList& AllItems(DBFileUser const& user) { return user.GetMainFile()->GetMasterRecList(items.base); }
   void ExpectItemsOf(std::size_t who, DBRelatedSet& set) {
     std::vector<std::pair<std::size_t, std::size_t>> expected;  // by what they are, from the last on
     for (std::size_t i = 0; i < kSales; ++i) {
@@ -77,7 +77,7 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoCannotWaitGetsRecordsLater) {
   DBError error;
   std::shared_ptr<DBRelatedSet> set;
   {
-    Hold const hold(AllItems());
+    Hold const hold(AllItems(*file));
     set =
         DBRelatedSet::Create(ann, items.alias, &byWhat, nullptr, 0, &error, [&](TaskData const&) { ++news; });
     EXPECT_EQ(error, 7100);
@@ -93,7 +93,7 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoCannotWaitGetsRecordsLater) {
   EXPECT_EQ(first, "1007");
   DBRecordCursor const bob = CustomerWithoutTime(*file, 1);
   {
-    Hold const hold(AllItems());
+    Hold const hold(AllItems(*file));
     EXPECT_EQ(Evaluate(bob, customers, u"Items::What"), "#7100");
   }
   DBTransaction transaction;
@@ -133,7 +133,7 @@ TEST_F(DeferredRelatedSetThreadsTest, RecordsThatNobodyWaitsForAreLeft) {
   for (int i = 0; i < 2; ++i) {
     std::shared_ptr<DBRelatedSet> set;
     {
-      Hold const hold(AllItems());
+      Hold const hold(AllItems(*file));
       set = DBRelatedSet::Create(CustomerWithoutTime(*file, 0), items.alias, &byWhat, nullptr, 0, &error);
       EXPECT_EQ(error, 7100);
       set->GetDeferredTaskHandler()->SetTerminated(true);
@@ -151,7 +151,7 @@ TEST_F(DeferredRelatedSetThreadsTest, RecordsThatNobodyWaitsForAreLeft) {
   auto other = std::make_unique<DBSession>();
   std::shared_ptr<DBFileUser> second = OpenSecond(*other);
   {
-    Hold const hold(AllItems());
+    Hold const hold(AllItems(*second));
     late = DBRelatedSet::Create(CustomerWithoutTime(*second, 1), items.alias, &byWhat, nullptr, 0, &error);
     EXPECT_EQ(error, 7100);
   }

@@ -7,6 +7,7 @@
 
 #include "../files/Accounts.h"
 #include "../files/Engine.h"
+#include "../guests/NotForGuests.h"
 #include "DBExpressionEnv.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
@@ -122,6 +123,7 @@ TEST_F(DBSessionTest, OneSessionHasAFileOnce) {
 }
 
 TEST_F(DBSessionTest, AFileStaysSharedWithoutWhoeverHasSharedIt) {
+  NOT_FOR_GUESTS("A file that has guests can't be closed.");
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession sessions[2];
   std::shared_ptr<DBFileUser> users[2];

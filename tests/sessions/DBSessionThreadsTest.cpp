@@ -1,6 +1,7 @@
 #include <set>
 #include <thread>
 
+#include "../guests/NotForGuests.h"
 #include "../records/Shop.h"
 #include "DBUserAccount.h"
 
@@ -21,7 +22,11 @@ TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
     ASSERT_EQ(admin.SetPassword(u"Sunflower", false), 0);
     ASSERT_EQ(admin.Commit(), 0);
   }
-  ASSERT_EQ(session.CloseFileUser(file), 0);
+  if (AreGuests()) {  // a file that has them can't be closed
+    ASSERT_EQ(file->SetShareable(true), 0);
+  } else {
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+  }
 
   std::atomic<int> changes{0};
   auto const work = [&](DBFileUser& mine) {
@@ -91,6 +96,9 @@ TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
   for (int user = 0; user < kUsers; ++user) users.emplace_back(use, user);
   for (std::thread& user : users) user.join();
 
+  if (file) {
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+  }
   bool isClosed = false;
   EXPECT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Admin", u"Sunflower"}), 0);
   ASSERT_TRUE(file);

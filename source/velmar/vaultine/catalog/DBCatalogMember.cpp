@@ -85,9 +85,11 @@ DBError DBCatalogMember::Open(bool ignoreCheckOut) {
   if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kErrorNotOpenForChange;
   if (!ignoreCheckOut && !IsNew() && IsCheckedOut()) return kErrorCheckedOut;
   if (!IsOpen()) {
-    DBError const error = DoOpen();
-    if (error == 0) HoldKey();
-    return error;
+    if (DBError const error = DoOpen(); error != 0) return error;
+    HoldKey();
+    if (ignoreCheckOut || mIsNew || !IsCheckedOut()) return 0;
+    Close();  // somebody who had it until now has checked it out
+    return kErrorCheckedOut;
   }
   HBKey<255> outer;
   HBKey<255> inner;

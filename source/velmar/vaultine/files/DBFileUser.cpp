@@ -73,6 +73,8 @@ std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> m
   if (!fileUser->mFile) return fileUser;
   fileUser->mSeenSchemaVersion = fileUser->mFile->GetSchemaVersion();  // it has read nothing yet
   fileUser->mFile->AddFileUser(*fileUser);
+  if (fileUser->IsRemote())
+    return fileUser;  // his login has a file user at the host, who hears of everything
   DBLock* lock = nullptr;
   DBMesgAddr const address(fileUser->mSession.GetSessionID(), nullptr);
   static_cast<void>(DBLockMgr::Get().RequestNotification(

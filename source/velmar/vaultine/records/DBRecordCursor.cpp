@@ -353,7 +353,11 @@ bool DBRecordCursor::IsDeleteable() const { return MayDoAll() || MayDo(*this, DB
 
 DBError DBRecordCursor::GetReadAccess() const {
   for (;;) {
-    if (DBError const error = SetupRow(); error != 0) return error;
+    if (DBError const error = SetupRow(); error != 0) {
+      // A host keeps back the records of tables of which his guest may see none.
+      bool const isKeptBack = error == kErrorNoRecord && mFileUser->IsRemote() && RowExists();
+      return isKeptBack ? DBError(kErrorNoRecordAccess) : error;
+    }
     std::uint32_t const stamp = mFileStamp;
     if (!IsReadable()) return kErrorNoRecordAccess;
     if (stamp == mFileStamp) return 0;  // the record that is at hand is the one that may be read

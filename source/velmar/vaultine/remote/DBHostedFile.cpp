@@ -4,8 +4,10 @@
 
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBNotifications.h"
 #include "DBQueryProgram.h"
 #include "DBSession.h"
+#include "DBTransaction.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "support/Task.h"
@@ -93,6 +95,9 @@ Error DBHostedFile::Open(Permission) {
   SetPath(mHostedPath);  // the temporary one has no name any more
   SetIncarnationID(mIncarnation);
   SetSupplier(&mCopy);
+  // What an opening reads of it while others wait for the list of all files.
+  static_cast<void>(HBPosition(this, KNull).NodeExists(KStatus));
+  if (!IsOpen()) return GetLossReason();
   std::lock_guard const lock(sHostedMutex);
   sHosted.push_back(this);
   return 0;
@@ -129,15 +134,25 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
       RCLogin(fileUser).Call(fileUser, mRandomSeed + InternalCreation(), credentials,
                              isKnown ? RCLogin::kReplace : RCLogin::kNew, newPassword, account);
   if (error != 0 && credentials.GetIsOAuth()) credentials.ClearOAuthInfo();
-  std::lock_guard const lock(mMutex);
-  if (error == 0) mLogins.insert(fileUser.GetSessionID());
-  return error;
+  if (error != 0) return error;
+  {
+    std::lock_guard const lock(mMutex);
+    mLogins.insert(fileUser.GetSessionID());
+    if (!std::exchange(mWasLeft, false)) return 0;
+  }
+  mCopy.BeginEdit();
+  DBError const compared(mCopy.CompareWithHost());
+  mCopy.EndEdit();
+  return compared;
 }
 
 void DBHostedFile::Logout(DBFileUser const& fileUser) {
+  std::uint32_t const session = fileUser.GetSessionID();
   {
-    std::lock_guard const lock(mMutex);
-    if (mLogins.erase(fileUser.GetSessionID()) == 0) return;
+    std::unique_lock lock(mMutex);
+    if (mLogins.erase(session) == 0) return;
+    mWasLeft = mLogins.empty();
+    mHasRead.wait(lock, [&] { return !mReading.contains(session); });
   }
   if (mConnection->IsConnected()) RCLogout::Call(mConnection, fileUser.GetSessionID(), mRemoteSerial);
 }
@@ -145,6 +160,17 @@ void DBHostedFile::Logout(DBFileUser const& fileUser) {
 std::uint32_t DBHostedFile::GetReader() {
   std::lock_guard const lock(mMutex);
   return mLogins.empty() ? GetSessionID() : *mLogins.begin();
+}
+
+DBHostedFile::Reader::Reader(DBHostedFile& file) : mFile(file) {
+  std::lock_guard const lock(mFile.mMutex);
+  mSession = mFile.mLogins.empty() ? mFile.GetSessionID() : *mFile.mLogins.begin();
+  mFile.mReading.insert(mSession);
+}
+DBHostedFile::Reader::~Reader() {
+  std::lock_guard const lock(mFile.mMutex);
+  mFile.mReading.erase(mFile.mReading.find(mSession));
+  mFile.mHasRead.notify_all();
 }
 
 DBError DBHostedFile::LoginAll() {
@@ -236,11 +262,43 @@ DBError DBHostedFile::ReserveRows(DBFileUser const& fileUser, std::uint32_t tran
 DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                              HBPosition const& held) {
   std::uint32_t const definitions = GetSchemaVersion();
-  Error error = RCUploadListToHostTempLocation(fileUser).Call(records);
-  if (GetSchemaVersion() != definitions) return kErrorTableInUse;  // rules have come with the answer
-  if (error == 0) error = RCCommitRecords(fileUser).Call(transaction, held);
-  if (error == 0) return 0;
-  return mConnection->IsConnected() ? DBError(kErrorTableInUse) : Note(kErrorHostLost);
+  for (bool isSecond : {false, true}) {
+    Error error = RCUploadListToHostTempLocation(fileUser).Call(records);
+    if (GetSchemaVersion() != definitions) break;  // rules have come with the answer
+    if (error == 0) error = RCCommitRecords(fileUser).Call(transaction, held);
+    if (error == 0) {
+      FollowOwn(held);
+      return 0;
+    }
+    if (!mConnection->IsConnected()) return Note(kErrorHostLost);
+    // He has no word for why he refuses. Mostly there are definitions of which he hadn't told.
+    if (!isSecond) FollowSchema();
+    if (GetSchemaVersion() != definitions) break;
+  }
+  return kErrorTableInUse;
+}
+
+// By table, what has happened to each of its records; see DBHost.
+void DBHostedFile::FollowOwn(HBPosition const& held) {
+  HBPosition tables(held);
+  HBKey<255> table;
+  HBKey<255> row;
+  for (tables.GetBegin(); tables.GetNext(table) != HBPosition::kNoNode;) {
+    HBKey<255> items(table);
+    items.Append(KItems);
+    HBPosition records;
+    if (!records.GetAnchor(tables, items)) continue;
+    HostedCopy::Rows rows;
+    for (;;) {
+      unsigned char state = 0;  // of one that is new or deleted
+      std::uint32_t size = 0;
+      if (records.GetNext(row, &state, size, 1) == HBPosition::kNoNode) break;
+      rows.all.push_back(row.GetSerialKeyValue());
+      if (state == DBTransaction::kNew) rows.created.push_back(rows.all.back());
+      if (state == DBTransaction::kDeleted) rows.deleted.push_back(rows.all.back());
+    }
+    mCopy.FollowOwn(HBSerialKey<5>(table), rows);
+  }
 }
 
 // Threads that read for a session have one of their own, which the host doesn't know.
@@ -345,7 +403,8 @@ DBError DBHostedFile::SendEdit(std::set<HBKey<30>> const& edited) {
 
 Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) {
   return PatientCall([&] {
-    return RCDownloadWithLock(mConnection, GetReader(), mRemoteSerial).Call(place, to, place, state);
+    Reader const reader(*this);
+    return RCDownloadWithLock(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
   });
 }
 
@@ -353,11 +412,13 @@ Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::
                                  HBPosition& to) {
   HBTempPosition wanted;
   for (std::uint64_t const row : rows) wanted.Put(HBSerialKey<9>(row), nullptr, 0);
-  return RCDownloadList(mConnection, GetReader(), mRemoteSerial).Call(records, wanted, to);
+  Reader const reader(*this);
+  return RCDownloadList(mConnection, reader.GetSession(), mRemoteSerial).Call(records, wanted, to);
 }
 
 Error DBHostedFile::CompareCounts(HBPosition const& counts, HBPosition& different) {
-  return RCCompareModCounts(mConnection, GetReader(), mRemoteSerial).Call(counts, different);
+  Reader const reader(*this);
+  return RCCompareModCounts(mConnection, reader.GetSession(), mRemoteSerial).Call(counts, different);
 }
 
 // --- What the host tells -----------------------------------------------------------------------------------
@@ -370,7 +431,8 @@ void DBHostedFile::TakeNews() {
     if (mLogins.empty()) return;
   }
   isAsking = true;
-  RCTransaction call(mConnection, 84, 24, GetReader(), mRemoteSerial);
+  Reader const reader(*this);
+  RCTransaction call(mConnection, 84, 24, reader.GetSession(), mRemoteSerial);
   call.Push(mRemoteSerial);
   Error const error = call.Send();
   call.Pop<std::uint32_t>();
@@ -406,6 +468,20 @@ void DBHostedFile::Follow(RCConnection& connection, std::int32_t, unsigned char 
   });
 }
 
+// Sessions hear of it like of each other's edits.
+void DBHostedFile::FollowSchema() {
+  mCopy.FollowSchema();
+  std::lock_guard const lock(mMutex);
+  for (std::uint32_t const session : mLogins) {
+    DBMesg message(DBMesg::kUsualCapacity);
+    message.SendTo().Set(session, nullptr);
+    message.AttnCode() = DBNotifications::kAllCatalogs;
+    message.Push(GetSerialNumber());
+    message.Push(KNull);
+    DBNotifications::SendMesg(message, true);
+  }
+}
+
 // Type 3: what catalogs keep. Type 5: all of a table. Others: one record, whose key this is.
 void DBHostedFile::FollowMessage(DBMesg const& message) {
   constexpr std::uint32_t kType = 0xFF;
@@ -413,7 +489,7 @@ void DBHostedFile::FollowMessage(DBMesg const& message) {
   HBKey<255> table;
   HBKey<255> row;
   if (!message.GetMesgKey(key)) return;
-  if ((message.AttnCode() & kType) == 3) return mCopy.FollowSchema();
+  if ((message.AttnCode() & kType) == 3) return FollowSchema();
   DBNotifyLists news;
   key.Extract(table, 1);
   if ((message.AttnCode() & kType) == 5) {

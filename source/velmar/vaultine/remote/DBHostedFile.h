@@ -73,9 +73,24 @@ private:
   DBError FindSameFile();
   DBError Note(DBError const& error);
   DBError LoginAll();
+  // A session that has logged in, for a call that is made for all of them: it doesn't log out meanwhile.
+  class Reader {
+  public:
+    explicit Reader(DBHostedFile& file);
+    ~Reader();
+    Reader(Reader const&) = delete;
+    Reader& operator=(Reader const&) = delete;
+    std::uint32_t GetSession() const noexcept { return mSession; }
+
+  private:
+    DBHostedFile& mFile;
+    std::uint32_t mSession;
+  };
   void AddUpload(DBProgramPosition& program, HBPosition const& from, HBAbstractKey const& key) const;
   DBError SendEdit(std::set<HBKey<30>> const& edited);
   void FollowMessage(DBMesg const& message);
+  void FollowSchema();
+  void FollowOwn(HBPosition const& held);
 
   UniversalPath mHostedPath;
   QNCertVerifyCallBackInfo* mCertificateCheck;  // while it is opened
@@ -87,8 +102,11 @@ private:
   std::uint32_t mRandomSeed = 0;
   std::uint64_t mIncarnation = 0;
   int mFollowers = 0;               // threads that tell it news; under the mutex of all hosted files
-  std::mutex mMutex;                // of the next member
+  std::mutex mMutex;                // of what follows
   std::set<std::uint32_t> mLogins;  // sessions of this process
+  bool mWasLeft = false;            // by all of them, and so nobody has told of news since
+  std::multiset<std::uint32_t> mReading;
+  std::condition_variable mHasRead;
   // Of the thread that edits.
   int mEdits = 0;  // one within the other
   std::set<HBKey<30>> mEdited;

@@ -110,6 +110,9 @@ DBError GuestIndex::Add(Guest const& guest) {
   {
     std::lock_guard const lock(mMutex);
     bool const isNew = !IsKnown(*id.connection, id.session);
+    for (auto const& [other, known] : mGuests) {
+      if (other.connection == id.connection && other.file == id.file) guest->ShareNews(*known);
+    }
     if (!mGuests.emplace(id, guest).second) return kErrorSingleUser;
     guest->Activate();
     isFirst = isNew && !id.connection->keepsSessions;

@@ -136,6 +136,17 @@ struct Waiting {
 };
 thread_local Waiting tWaiting;
 
+// Of what catalogs keep, rather than of records.
+bool IsDefinition(HBAbstractKey const& place) {
+  HBKey<255> part(KNull);
+  if (IsBaseTableKey(place)) {
+    place.Extract(part, 2);
+    return !(part == KMasterList || part == KIndex || part == KLibrary);
+  }
+  place.Extract(part, 1);
+  return !(part == KLibrary);
+}
+
 }  // namespace
 
 // While a thread brings or edits something it can't follow what comes along with the host's answers.
@@ -443,21 +454,51 @@ void HostedCopy::EndEdit() {
 
 // --- What the host tells -----------------------------------------------------------------------------------
 
+// Nobody misses meanwhile what is only about to come anew.
 void HostedCopy::FollowSchema() {
-  DBFile::SchemaChange change(&mFile);
-  std::vector<Place> places;
-  {
-    std::lock_guard const lock(mMutex);
-    std::erase_if(mThere, [&](auto const& entry) {
-      if (IsRecordList(entry.first)) return false;
-      places.push_back(entry.first);
-      return true;
-    });
-  }
-  HBPosition root(&mFile, KNull);
-  for (Place const& place : places) root.Delete(place);
+  BeginEdit();
+  if (Error const error = RefreshPlaces(); error != 0) mHost.Lost(error);
+  EndEdit();
   mFile.TouchRights();
   mFile.TouchRecordStamp();
+}
+
+// What catalogs keep. What of it is other at the host comes into its place in one change. Indexes and containers go, since they may
+// be large. The caller has begun an edit.
+Error HostedCopy::RefreshPlaces() {
+  std::vector<Place> places;
+  std::vector<Place> large;
+  {
+    std::lock_guard const lock(mMutex);
+    for (auto const& [place, arrival] : mThere) {
+      if (Locate(place).kind != Where::kPlace || IsRecordList(place)) continue;
+      (IsDefinition(place) ? places : large).push_back(place);
+    }
+  }
+  for (Place const& place : large) Forget(place);
+  std::list<std::pair<Place, HBTempPosition>> others;
+  for (Place const& place : places) {
+    HBTempPosition& now =
+        others.emplace_back(std::piecewise_construct, std::tuple(place), std::tuple()).second;
+    HBPosition::NodeState state = HBPosition::kNoNode;
+    Error const error = mHost.Download(place, now, state);
+    if (error != 0 && error != kErrorAccessDenied) return error;
+    if (IsAsHere(place, now)) others.pop_back();
+  }
+  if (others.empty()) return 0;
+  DBFile::SchemaChange const change(&mFile);
+  HBPosition root(&mFile, KNull);
+  for (auto const& [place, now] : others) root.CopyFrom(now, place, place, 0, nullptr);
+  return 0;
+}
+
+bool HostedCopy::IsAsHere(Place const& place, HBPosition const& now) const {
+  constexpr std::size_t kMost = 64 << 20;
+  std::string here;
+  std::string there;
+  bool const hasHere = HBPosition(&mFile, KNull).ReadTree(place, here, kMost);
+  bool const hasThere = HBPosition(now).ReadTree(place, there, kMost);
+  return hasHere == hasThere && here == there;
 }
 
 void HostedCopy::Forget(Place const& place) {
@@ -531,22 +572,49 @@ void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& ne
     ForgetRows(table, {});
     if (Error const error = RefreshList(table, all); error != 0) return mHost.Lost(error);
   } else {
-    std::set<std::uint64_t> rows;
+    std::set<std::uint64_t> all;
     for (DBRowRanges const* const ranges : {&news.created, &news.changed, &news.deleted, &news.others})
-      ranges->ForEachRow([&](HBSerialKey<9> const& row) { rows.insert(row.GetValue()); });
-    if (rows.empty()) return;
-    ForgetRows(table, {rows.begin(), rows.end()});
-    if (HasList(table)) {
-      DBRidList& list = mFile.GetMasterRecList(table);
-      news.created.ForEachRow([&](HBSerialKey<9> const& row) { list.Add(row); });
-      news.deleted.ForEachRow([&](HBSerialKey<9> const& row) { list.Remove(row); });
-    }
+      ranges->ForEachRow([&](HBSerialKey<9> const& row) { all.insert(row.GetValue()); });
+    if (all.empty()) return;
+    Rows rows;
+    rows.all.assign(all.begin(), all.end());
+    news.created.ForEachRow([&](HBSerialKey<9> const& row) { rows.created.push_back(row.GetValue()); });
+    news.deleted.ForEachRow([&](HBSerialKey<9> const& row) { rows.deleted.push_back(row.GetValue()); });
+    ForgetRows(table, rows.all);
+    ChangeList(table, rows);
   }
   ForgetIndexes(table);
   DBTableChanges& changes = mFile.GetTableChanges(table);
   changes.Add(0, all);
   changes.CountCommit();
   mFile.TouchRecordStamp();
+}
+
+void HostedCopy::FollowOwn(HBSerialKey<5> const& table, Rows const& rows) {
+  if (rows.all.empty()) return;
+  ForgetRows(table, rows.all);
+  ChangeList(table, rows);
+  ForgetIndexes(table);
+  mFile.GetTableChanges(table).CountCommit();
+  mFile.TouchRecordStamp();
+}
+
+// News of several calls may overtake each other. But no record has the number of one that is gone.
+void HostedCopy::ChangeList(HBSerialKey<5> const& table, Rows const& rows) {
+  DBRidList* const list = HasList(table) ? &mFile.GetMasterRecList(table) : nullptr;
+  if (list) list->Grab();
+  std::vector<std::uint64_t> created = rows.created;
+  {
+    std::lock_guard const lock(mMutex);
+    Table& known = mTables[table];
+    for (std::uint64_t const row : rows.deleted) known.gone.Add(row, row);
+    std::erase_if(created, [&](std::uint64_t row) { return known.gone.FindEnd(row) != 0; });
+    if (known.isRefreshed) known.come.insert(known.come.end(), created.begin(), created.end());
+  }
+  if (!list) return;
+  if (!created.empty()) list->Add(created);
+  for (std::uint64_t const row : rows.deleted) list->Remove(HBSerialKey<9>(row));
+  list->Release();
 }
 
 // Whether the list of all records is here; one that is coming has them all when it is.
@@ -566,6 +634,7 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
     std::unique_lock lock(mMutex);
     mChanged.wait(lock, [&] { return MayBegin() && !mMoving.contains(place); });
     mMoving[place] = {std::this_thread::get_id()};
+    mTables[table].isRefreshed = true;
   }
   OwnWork const work;
   HBTempPosition now;
@@ -575,15 +644,28 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
     DBRidList fresh(now, place);
     DBTempRidList gone;
     DBTempRidList come;
+    HBSerialKey<9> row;
+    all.Grab();
     gone.DiffRids(all, fresh);
     come.DiffRids(fresh, all);
+    {
+      std::lock_guard const lock(mMutex);
+      Table& known = mTables[table];
+      for (std::uint64_t const newer : known.come) gone.Remove(HBSerialKey<9>(newer));
+      for (DBRidListIter each(gone); each.NextRid(row);) known.gone.Add(row.GetValue(), row.GetValue());
+      for (DBRidListIter each(come); each.NextRid(row);) {
+        if (known.gone.FindEnd(row.GetValue()) != 0) come.Remove(row);
+      }
+    }
     all.PruneRids(gone);
     all.OrRids(come);
-    HBSerialKey<9> row;
+    all.Release();
     for (DBRidListIter each(gone); each.NextRid(row);) differences.Add(row.GetValue(), row.GetValue(), 0x400);
     for (DBRidListIter each(come); each.NextRid(row);) differences.Add(row.GetValue(), row.GetValue(), 0x100);
   }
   std::lock_guard const lock(mMutex);
+  mTables[table].isRefreshed = false;
+  mTables[table].come.clear();
   mMoving.erase(place);
   mChanged.notify_all();
   return error;
@@ -593,20 +675,15 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
 
 // The host tells of all that changes from the first reading of a table on, so nothing falls between.
 Error HostedCopy::CompareWithHost(bool keepsRecords) {
-  std::vector<Place> places;
+  if (Error const error = RefreshPlaces(); error != 0) return error;
   std::vector<HBSerialKey<5>> tables;
   {
     std::lock_guard const lock(mMutex);
-    for (auto const& [place, arrival] : mThere) {
-      if (!IsRecordList(place)) places.push_back(place);
+    for (auto& [table, known] : mTables) {
+      tables.push_back(table);
+      if (!keepsRecords) known.gone.Clear();
     }
-    for (auto const& [table, known] : mTables) tables.push_back(table);
   }
-  bool isOther = false;
-  for (Place const& place : places) {
-    if (Error const error = ComparePlace(place, isOther); error != 0) return error;
-  }
-  if (isOther) DBFile::SchemaChange const change(&mFile);  // all sessions look again
   for (HBSerialKey<5> const& table : tables) {
     DBNotifyLists differences;
     differences.allChanged = !keepsRecords;
@@ -615,27 +692,8 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
     if (keepsRecords && error == 0) error = CompareRecords(table, differences);
     if (error != 0) return error;
     FollowRows(table, differences);
+    ForgetIndexes(table);
   }
-  return 0;
-}
-
-Error HostedCopy::ComparePlace(Place const& place, bool& isOther) {
-  Where const where = Locate(place);
-  if (where.kind != Where::kPlace) return 0;
-  bool const isIndex = !(where.table == KUnknown) && place.Contains(PathOf(where.table, KIndex));
-  if (!isIndex && !place.Contains(PathOf(where.table, KLibrary))) {
-    constexpr std::size_t kMost = 64 << 20;
-    HBTempPosition now;
-    HBPosition::NodeState state = HBPosition::kNoNode;
-    if (Error const error = mHost.Download(place, now, state); error != 0) return error;
-    std::string here;
-    std::string there;
-    bool const hasHere = HBPosition(&mFile, KNull).ReadTree(place, here, kMost);
-    bool const hasThere = state != HBPosition::kNoNode && now.ReadTree(place, there, kMost);
-    if (hasHere == hasThere && here == there) return 0;
-    isOther = isOther || !place.Contains(KStatus);
-  }
-  Forget(place);
   return 0;
 }
 

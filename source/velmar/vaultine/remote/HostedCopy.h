@@ -67,6 +67,13 @@ public:
   static void AfterOwnWork(std::function<void()> follow);
   void FollowSchema();  // all but records and their lists comes anew
   void FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news);
+  // Whoever has committed something sees it at once. The host's own word may come with the answer of another thread's call.
+  struct Rows {
+    std::vector<std::uint64_t> all;  // ascending
+    std::vector<std::uint64_t> created;
+    std::vector<std::uint64_t> deleted;
+  };
+  void FollowOwn(HBSerialKey<5> const& table, Rows const& rows);
 
   // After the connection was lost: what the host has otherwise by now goes, or all records.
   Error CompareWithHost(bool keepsRecords = true);
@@ -87,9 +94,12 @@ private:
   };
   struct Table {
     HeldRows held;
-    std::uint64_t news = 0;   // how often the host has told something
-    std::uint64_t next = 0;   // whoever asks for this row walks on
-    std::uint32_t ahead = 0;  // so many came along with the last one
+    std::uint64_t news = 0;           // how often the host has told something
+    HeldRows gone;                    // of which he has said that they are deleted
+    bool isRefreshed = false;         // its list is compared with his, and
+    std::vector<std::uint64_t> come;  // these are newer than that
+    std::uint64_t next = 0;           // whoever asks for this row walks on
+    std::uint32_t ahead = 0;          // so many came along with the last one
   };
   class OwnWork;
 
@@ -110,8 +120,10 @@ private:
   void ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows);
   std::uint64_t CountNews(HBSerialKey<5> const& table);
   bool HasList(HBSerialKey<5> const& table);
+  void ChangeList(HBSerialKey<5> const& table, Rows const& rows);
   Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences);
-  Error ComparePlace(Place const& place, bool& isOther);
+  Error RefreshPlaces();
+  bool IsAsHere(Place const& place, HBPosition const& now) const;
   Error CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences);
 
   DBFile& mFile;

@@ -146,7 +146,7 @@ DBError NetGuestFile::Login(DBFileUser const& file, DBAuthenticationInfo const& 
     given.SetPromptForAuth(true);
   }
   DBError const error = mSession->OpenFileUser(mFileUser, file.GetUniversalPath(), nullptr, given);
-  if (error == 0) mNews = std::make_unique<GuestNews>(*mFileUser->GetMainFile());
+  if (error == 0) mNews = std::make_shared<GuestNews>(*mFileUser->GetMainFile());
   return error;
 }
 

@@ -79,6 +79,8 @@ public:
   DBSession& GetSession() const noexcept;
   DBFileUser& GetFileUser() const noexcept { return *mFileUser; }
   GuestNews& GetNews() const noexcept { return *mNews; }
+  // The logins of a process share one copy of the file, which follows what any of them has read.
+  void ShareNews(NetGuestFile const& other) noexcept { mNews = other.mNews; }
   HiddenTables& GetHiddenTables() noexcept { return mHiddenTables; }
   GuestContainers& GetContainers() noexcept { return mContainers; }
   GuestEnvironment const& GetEnvironment() const noexcept { return mEnvironment; }
@@ -110,7 +112,7 @@ private:
   std::atomic<bool> mIsActive{false};
   std::unique_ptr<Session> const mSession;
   std::shared_ptr<DBFileUser> mFileUser;  // goes before its session
-  std::unique_ptr<GuestNews> mNews;
+  std::shared_ptr<GuestNews> mNews;
   HiddenTables mHiddenTables{*this};
   GuestContainers mContainers{*this};
 };
