@@ -544,6 +544,7 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
   access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kLimitedRows);
   set.SetTableAccess(table, access);
   ASSERT_EQ(set.Commit(), 0);
+  otherSession.ProcessNotifications();
   for (auto const& [sql, error] :
        {std::pair("UPDATE items SET name = 'x'", 200), std::pair("DELETE FROM items", 200),
         std::pair("DELETE FROM items WHERE id > 2", 0), std::pair("DELETE FROM items WHERE id = 1", 200)}) {

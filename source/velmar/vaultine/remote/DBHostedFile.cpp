@@ -33,18 +33,6 @@ std::mutex sHostedMutex;
 std::condition_variable sFollowed;
 std::vector<DBHostedFile*> sHosted;
 
-// Somebody changes the place at the host, and will have done so in a moment.
-template <class Call>
-Error PatientCall(Call const& call) {
-  constexpr int kPause = 10;
-  constexpr int kMost = 10000;  // milliseconds
-  for (int waited = 0;; waited += kPause) {
-    Error const error = call();
-    if (error != kErrorLockConflict || waited >= kMost) return error;
-    Thread::Sleep(kPause);
-  }
-}
-
 }  // namespace
 
 // --- Opening -----------------------------------------------------------------------------------------------
@@ -402,10 +390,8 @@ DBError DBHostedFile::SendEdit(std::set<HBKey<30>> const& edited) {
 // --- The copy ----------------------------------------------------------------------------------------------
 
 Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) {
-  return PatientCall([&] {
-    Reader const reader(*this);
-    return RCDownloadWithLock(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
-  });
+  Reader const reader(*this);
+  return RCDownloadWithLock(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
 }
 
 Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,

@@ -6,6 +6,7 @@
 #include "DBRidList.h"
 #include "support/Debug.h"
 #include "support/LockOrder.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 
@@ -147,6 +148,18 @@ bool IsDefinition(HBAbstractKey const& place) {
   return !(part == KLibrary);
 }
 
+// All of it, which may be a single value.
+std::string ReadPlace(HBPosition from, HBAbstractKey const& place) {
+  constexpr std::size_t kMost = 64 << 20;
+  unsigned char value[4096];
+  BlobProxy blob(value, sizeof value);
+  HBPosition::NodeState const state = from.Get(place, blob, true);
+  std::string all(1, static_cast<char>(state));
+  if (state == HBPosition::kLeafNode) all.append(reinterpret_cast<char const*>(value), blob.GetPosition());
+  if (state == HBPosition::kBranchNode) from.ReadTree(place, all, kMost);
+  return all;
+}
+
 }  // namespace
 
 // While a thread brings or edits something it can't follow what comes along with the host's answers.
@@ -195,6 +208,17 @@ bool HostedCopy::Supply(HBAbstractKey const& path, std::uint64_t before) {
   return false;
 }
 
+// Somebody changes the place at the host, and will have done so in a moment.
+Error HostedCopy::DownloadPatiently(Place const& place, HBPosition const& to, HBPosition::NodeState& state) {
+  constexpr int kPause = 10;
+  constexpr int kMost = 10000;  // milliseconds
+  for (int waited = 0;; waited += kPause) {
+    Error const error = mHost.Download(place, to, state);
+    if (error != kErrorLockConflict || waited >= kMost) return error;
+    Thread::Sleep(kPause);
+  }
+}
+
 // A container is only made, for whoever wants to go through it to a place that may come.
 bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isContainer) {
   {
@@ -218,7 +242,7 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
       HBPosition().SetAnchor(root, place);
       state = HBPosition::kBranchNode;
     } else {
-      error = mHost.Download(place, root, state);
+      error = DownloadPatiently(place, root, state);
     }
     std::lock_guard const lock(mMutex);
     isOutdated = std::exchange(mMoving[place].isOutdated, false);
@@ -482,23 +506,20 @@ Error HostedCopy::RefreshPlaces() {
         others.emplace_back(std::piecewise_construct, std::tuple(place), std::tuple()).second;
     HBPosition::NodeState state = HBPosition::kNoNode;
     Error const error = mHost.Download(place, now, state);
-    if (error != 0 && error != kErrorAccessDenied) return error;
-    if (IsAsHere(place, now)) others.pop_back();
+    if (error == kErrorLockConflict) {  // whoever wants it waits until it has changed
+      std::lock_guard const lock(mMutex);
+      mThere.erase(place);
+    } else if (error != 0 && error != kErrorAccessDenied) {
+      return error;
+    } else if (ReadPlace(HBPosition(&mFile, KNull), place) == ReadPlace(now, place)) {
+      others.pop_back();
+    }
   }
   if (others.empty()) return 0;
   DBFile::SchemaChange const change(&mFile);
   HBPosition root(&mFile, KNull);
   for (auto const& [place, now] : others) root.CopyFrom(now, place, place, 0, nullptr);
   return 0;
-}
-
-bool HostedCopy::IsAsHere(Place const& place, HBPosition const& now) const {
-  constexpr std::size_t kMost = 64 << 20;
-  std::string here;
-  std::string there;
-  bool const hasHere = HBPosition(&mFile, KNull).ReadTree(place, here, kMost);
-  bool const hasThere = HBPosition(now).ReadTree(place, there, kMost);
-  return hasHere == hasThere && here == there;
 }
 
 void HostedCopy::Forget(Place const& place) {

@@ -123,7 +123,7 @@ private:
   void ChangeList(HBSerialKey<5> const& table, Rows const& rows);
   Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences);
   Error RefreshPlaces();
-  bool IsAsHere(Place const& place, HBPosition const& now) const;
+  Error DownloadPatiently(Place const& place, HBPosition const& to, HBPosition::NodeState& state);
   Error CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences);
 
   DBFile& mFile;
