@@ -54,11 +54,15 @@ public:
     orders = HBSerialKey<5>(kOrders);
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
     AddPicture(u"Secure", Picture('b'));
+    AddPicture(u"Open", Picture('e'));
+    std::filesystem::resize_file(GetFolder() + "/Orders/Open/photo.jpg", 3);
     DBTransaction transaction;
     DBRecordCursor cursor(*file, orders);
     EXPECT_EQ(cursor.Create(transaction), 0);
     EXPECT_EQ(file->Pause(kDBLockR, 0), 0);
     EXPECT_EQ(PutPicture(cursor, transaction, u"Secure", Picture('c')), 0);
+    EXPECT_EQ(PutPicture(cursor, transaction, u"Open", Picture('e')), 0);  // instead of the damaged file
+    EXPECT_EQ(GetFiles().size(), 4u);
     Killer const killer(0);
     EXPECT_EQ(file->Resume(), 0);
     EXPECT_EQ(PutPicture(cursor, transaction, u"Open", Picture('d')), 0);

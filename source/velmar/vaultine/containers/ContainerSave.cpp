@@ -212,6 +212,7 @@ bool ContainerSave::Share(DBBinaryData& value, Error& error) {
 
 // Its files were lost or changed by others. The new ones serve all records that have the entry.
 Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
+  mRepairs = true;
   mOutside.emplace(ContainerStore::Begin(mFileUser));
   ByteBuffer secret;
   if (mPlace->IsSecure()) {
@@ -362,7 +363,7 @@ std::vector<unistring> ContainerSave::MakeNames(DBBinaryData& value, QuadChar ty
 
 Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer const& data, CRC const& crc,
                                   DBContainerFile& reference) {
-  constexpr std::uint64_t kLarge = 1 << 20;
+  constexpr std::uint64_t kLarge = 16 << 20;
   // Others reach what lies open in the cloud only through the database.
   if (mFile.GetPath().IsInCistern() && !mPlace->IsSecure()) return kErrorCannotStoreFile;
   NewFile made;
@@ -392,7 +393,7 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
     made.path = where + made.place.name.ToUTF8();
     if (mBase.size() + made.place.folder.size() + made.place.name.size() > kLongestPath)
       return kErrorCannotStoreFile;
-    if (!mOutside->Add(mTable, mKey, made.identity, made.path)) return kErrorCannotStoreFile;
+    if (!mOutside->Add(mTable, mKey, made.identity, made.path, mRepairs)) return kErrorCannotStoreFile;
     if (!file->SetName(made.place.name.ToUTF8())) continue;
     mFiles.push_back(made);
     // With a log the database is on the disk before its next flush, for which large ones would take too long.

@@ -70,6 +70,7 @@ private:
   unistring mBase;
   std::string mSecret;
   std::optional<OutsideList::Use> mOutside;
+  bool mRepairs = false;  // files of an entry that is there
   std::vector<NewFile> mFiles;
 };
 

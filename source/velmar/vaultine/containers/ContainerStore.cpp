@@ -30,9 +30,15 @@ OutsideList& ContainerStore::Begin(DBFileUser const& fileUser) {
   DBContainerUses& uses = *file.GetContainerUses();
   std::call_once(uses.isBegun, [&] {
     auto list = std::make_unique<OutsideList>(file);
-    list->Settle([&](HBSerialKey<5> const& table, HBSerialKey<5> const& entry) {
+    list->Settle([&](HBSerialKey<5> const& table, HBSerialKey<5> const& entry, std::string const& name) {
       HBPosition node;  // one that was only begun knows of no file
-      return node.GetAnchor(&file, LibraryEntry::GetPath(table, entry)) && node.NodeExists(KType);
+      if (!node.GetAnchor(&file, LibraryEntry::GetPath(table, entry)) || !node.NodeExists(KType))
+        return false;
+      if (name.empty()) return true;
+      std::vector<StoredContainer::File> const files =
+          StoredContainer(file.GetContainerUses(), {table, entry}, fileUser).GetFiles();
+      return std::any_of(files.begin(), files.end(),
+                         [&](StoredContainer::File const& each) { return each.name.ToUTF8() == name; });
     });
     uses.companion = std::move(list);
     uses.hasCompanion = true;

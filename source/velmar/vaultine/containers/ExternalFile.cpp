@@ -57,6 +57,7 @@ ExternalFile::~ExternalFile() {
 }
 
 Error ExternalFile::Write(ByteBuffer const& data, CRC& digest, Task& task) {
+  constexpr std::uint32_t kLarge = 256 << 10;
   if (mFile < 0) return kErrorCannotStoreFile;
   CRCContext context;
   for (std::uint64_t at = 0; at < data.GetSize();) {
@@ -64,15 +65,17 @@ Error ExternalFile::Write(ByteBuffer const& data, CRC& digest, Task& task) {
     std::uint32_t available = 0;
     if (Error const error = data.GetUnitPointer(at, bytes, available); error != 0) return error;
     if (!task.ContinueIncrement(available)) return task.GetError();
-    context.Update(bytes, available);
-    at += available;
-    while (available > 0) {
-      ssize_t const count = ::write(mFile, bytes, available);
+    for (std::uint32_t done = 0; done < available;) {
+      ssize_t const count = ::write(mFile, bytes + done, available - done);
       if (count < 0 && errno == EINTR) continue;
       if (count < 0) return ToError(errno);
-      bytes += count;
-      available -= static_cast<std::uint32_t>(count);
+      done += static_cast<std::uint32_t>(count);
     }
+    // The disk works meanwhile, so that who has to wait for it at last waits for little.
+    if (available >= kLarge)
+      ::sync_file_range(mFile, static_cast<off64_t>(at), available, SYNC_FILE_RANGE_WRITE);
+    context.Update(bytes, available);
+    at += available;
   }
   digest = context.Get();
   return 0;

@@ -17,8 +17,8 @@
 
 namespace Velmar {
 
-// A line has the number of the database, those of the table and the entry, the identity of the file, and its path. One that
-// begins with "=" has the identity of a database that was replaced, and that of its successor.
+// A line has the number of the database, those of the table and the entry, the identity of the file, and its path, after a "+"
+// where the entry had another file before. One that begins with "=" has the identity of a database that was replaced, and that of its successor.
 
 namespace {
 
@@ -82,9 +82,9 @@ OutsideList::Use::~Use() {
 }
 
 bool OutsideList::Use::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& entry, std::uint64_t identity,
-                           std::string const& path) {
+                           std::string const& path, bool repairs) {
   std::string const line = std::to_string(table.GetValue()) + " " + std::to_string(entry.GetValue()) + " " +
-                           std::to_string(identity) + " " + path + "\n";
+                           std::to_string(identity) + " " + (repairs ? "+" : "") + path + "\n";
   std::lock_guard const lock(mList.mMutex);
   // A copy of the database has the number that it had then.
   std::uint32_t const copies = mList.mFile.GetContainerUses()->copies;
@@ -202,9 +202,14 @@ void OutsideList::Settle(HasEntry const& hasEntry) {
     std::string path;
     if (!(words >> number >> table >> entry >> identity) || !words.get() || !std::getline(words, path))
       continue;
+    std::string name;
+    if (path.starts_with('+')) {
+      path.erase(0, 1);
+      name = path.substr(path.rfind('/') + 1);
+    }
     File& file = files[{path, identity}];
     file.isOwn = file.isOwn || number == own;
-    file.isUsed = file.isUsed || hasEntry(HBSerialKey<5>(table), HBSerialKey<5>(entry));
+    file.isUsed = file.isUsed || hasEntry(HBSerialKey<5>(table), HBSerialKey<5>(entry), name);
     file.lines += line + "\n";
   }
   for (auto const& [place, file] : files) {

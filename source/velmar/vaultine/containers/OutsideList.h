@@ -36,9 +36,10 @@ public:
     Use(Use const&) = delete;
     Use& operator=(Use const&) = delete;
 
-    // Before the file gets that name. False: it could not be noted, and must have none.
+    // Before the file gets that name. False: it could not be noted, and must have none. `repairs`: the entry has another file
+    // until then.
     bool Add(HBSerialKey<5> const& table, HBSerialKey<5> const& entry, std::uint64_t identity,
-             std::string const& path);
+             std::string const& path, bool repairs);
 
   private:
     friend class OutsideList;
@@ -46,8 +47,10 @@ public:
     std::vector<std::string> mLines;
   };
 
-  // After a kill, before anything new is written: deletes the files whose entry never came to the disk.
-  using HasEntry = std::function<bool(HBSerialKey<5> const& table, HBSerialKey<5> const& entry)>;
+  // After a kill, before anything new is written: deletes the files whose entry never came to the disk. With a name the entry must
+  // also know a file that is called so.
+  using HasEntry =
+      std::function<bool(HBSerialKey<5> const& table, HBSerialKey<5> const& entry, std::string const& name)>;
   void Settle(HasEntry const& hasEntry);
 
   // A copy of the database names files that belong to the original: so each entry tells whose they are.
