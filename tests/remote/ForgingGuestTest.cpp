@@ -94,8 +94,15 @@ TEST_F(ForgingGuestTest, GetsWhatHisFieldsShow) {
 // Only what is his own, or what he may see.
 TEST_F(ForgingGuestTest, KeepsAndCommitsNoOthers) {
   auto const change = [&](std::uint64_t entry, std::int32_t delta) {
+    return Make<RCAdjustReferenceCount>().Call(LibraryEntry::GetLoosePath(orders, HBSerialKey<5>(entry)),
+                                               delta);
+  };
+  auto const count = [&](std::uint64_t entry, std::int32_t delta) {
     return Make<RCAdjustReferenceCount>().Call(LibraryEntry::GetPath(orders, HBSerialKey<5>(entry)), delta);
   };
+  EXPECT_EQ(count(1, 0), 1u);
+  EXPECT_EQ(count(1, -1), RCAdjustReferenceCount::kFailed) << "others count on it";
+  EXPECT_EQ(count(2, 0), RCAdjustReferenceCount::kFailed);
   EXPECT_EQ(change(2, 1), 0u);
   EXPECT_EQ(change(1, 2), 2u);
   EXPECT_EQ(change(1, -5), 0u);

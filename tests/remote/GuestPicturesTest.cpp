@@ -1,4 +1,8 @@
 #include "GuestPictures.h"
+
+#include <random>
+#include <thread>
+
 #include "vaultine/remote/RCUploadDownload.h"
 
 namespace Velmar {
@@ -99,6 +103,87 @@ TEST_F(GuestPicturesTest, AnUploadThatBreaksOffLeavesTheRecordAsItWas) {
     Thread::Sleep(10);
   EXPECT_EQ(GetCounts(), "1");
   EXPECT_EQ(Look(*file, u"Inside"), "former");
+}
+
+// What the host has kept for its guest is gone by then, and comes again.
+TEST_F(GuestPicturesTest, WhoIsBackStillHasWhatHeHasPut) {
+  Guest guest;
+  Open(guest);
+  ASSERT_EQ(Change(*file, u"Open", "other", 2), 0);
+  DBTransaction transaction;
+  DBRecordCursor order(*guest.file, orders, HBSerialKey<9>(1));
+  std::string const photo = Noise(2000000, 1);
+  ASSERT_EQ(PutPicture(order, transaction, u"Inside", photo), 0);
+  ASSERT_EQ(PutPicture(order, transaction, u"Secure", "small"), 0);
+  guest.file->GetMainFile()->GetConnection()->Disconnect();
+  EXPECT_EQ(transaction.Commit(), 20603);
+  for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
+    Thread::Sleep(10);
+  EXPECT_EQ(GetCounts(), "1");
+  ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  ASSERT_EQ(transaction.RelockRecords(), 0);
+  EXPECT_TRUE(GetPicture(order, u"Inside") == photo);
+  EXPECT_EQ(GetPicture(order, u"Secure"), "small");
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_TRUE(Look(*file, u"Inside") == photo);
+  EXPECT_EQ(Look(*file, u"Secure"), "small");
+  EXPECT_EQ(GetCounts(), "1 1 1");
+}
+
+// Four of them replace each other's pictures and look at them, while the host's own user does the same. Nobody ever sees another
+// one than was put, and in the end each is there once, with the number of its records.
+using GuestPicturesThreadsTest = GuestPictures;
+TEST_F(GuestPicturesThreadsTest, ManyReplaceAndLook) {
+  constexpr int kContents = 5;
+  constexpr int kSteps = 40;
+  char16_t const* const fields[] = {u"Inside", u"Secure", u"Open"};
+  std::vector<std::string> contents;
+  for (unsigned i = 0; i < kContents; ++i) contents.push_back(Noise(i * 30000 + 1, i));
+  for (char16_t const* const field : fields) {
+    for (std::uint64_t const row : {1, 2}) ASSERT_EQ(Change(*file, field, contents[0], row), 0);
+  }
+  auto const work = [&](DBFileUser& by, unsigned seed) {
+    std::minstd_rand random(seed);
+    for (int step = 0; step < kSteps; ++step) {
+      char16_t const* const field = fields[random() % 3];
+      std::uint64_t const row = 1 + random() % 2;
+      DBError const error = Change(by, field, contents[random() % kContents], row);
+      EXPECT_TRUE(error == 0 || error == 301 || error == 306) << error.GetCode();
+      char16_t const* const other = fields[random() % 3];
+      std::uint64_t const otherRow = 1 + random() % 2;
+      std::string seen = Look(by, other, otherRow);
+      // What has gone amid the look is an error for a guest, who looks again.
+      for (int i = 0; i < 1000 && seen == "unreadable" && by.GetHost(); ++i) {
+        by.GetHost()->TakeNews();
+        seen = Look(by, other, otherRow);
+      }
+      EXPECT_TRUE(std::find(contents.begin(), contents.end(), seen) != contents.end())
+          << seen.size() << " " << seen.substr(0, 10);
+    }
+  };
+  {
+    std::vector<Guest> guests(4);
+    std::vector<std::thread> threads;
+    for (Guest& guest : guests) Open(guest);
+    for (unsigned i = 0; i < guests.size(); ++i)
+      threads.emplace_back([&, i] { work(*guests[i].file, i + 1); });
+    work(*file, 5);
+    for (std::thread& thread : threads) thread.join();
+    for (Guest& guest : guests) EXPECT_EQ(guest.session.CloseFileUser(guest.file), 0);
+  }
+  std::map<std::uint64_t, std::uint32_t> used;
+  std::map<std::uint64_t, std::uint32_t> counted;
+  for (char16_t const* const field : fields) {
+    for (std::uint64_t const row : {1, 2}) {
+      DBData value;
+      EXPECT_EQ(GetValue(DBRecordCursor(*file, orders, HBSerialKey<9>(row)), field, value), 0);
+      if (value.GetBinaryData().GetStored()) ++used[value.GetBinaryData().GetKey().GetValue()];
+    }
+  }
+  GetCounts();
+  for (HBSerialKey<5> const& entry : LibraryEntry::GetAll(file->GetMainFile(), orders))
+    counted[entry.GetValue()] = LibraryEntry::GetCount(file->GetMainFile(), orders, entry);
+  EXPECT_EQ(counted, used);
 }
 
 }  // namespace

@@ -113,11 +113,8 @@ void RCConnectionList::Add(RCConnection* connection) {
   {
     SharingLockHolder const lock(mLock, SharingLockHolder::kExclusive);
     for (auto const& [key, other] : mConnections) {
-      if (other->GetReferenceCount() == 0) {
-        ++unused;  // it has no locks
-      } else if (!former && MayReplace(*connection, *other)) {
-        former = other;
-      }
+      if (!former && MayReplace(*connection, *other)) former = other;
+      if (other->GetReferenceCount() == 0) ++unused;
     }
     connection->mIsListed = true;
     RCConnection*& place =

@@ -52,7 +52,11 @@ std::shared_ptr<DBStoredContainer> ContainerStore::Hold(DBFileUser const& fileUs
   DBFile* const file = fileUser.GetMainFile();
   if (!file) return nullptr;
   LockOrder::AssertMayWait();  // for a sweep, which needs the file
-  if (file->GetHost()) HBPosition().GetAnchor(file, LibraryEntry::GetPath(table, key));  // it comes first
+  HBKey<255> path = LibraryEntry::GetPath(table, key);
+  if (file->GetHost()) {
+    path = LibraryEntry::GetPath(table, DBHostContainers::Get().GetNewKey(*file, table, HBSerialKey<5>(key)));
+    HBPosition().GetAnchor(file, path);  // it comes before anybody waits for it
+  }
   std::shared_ptr<DBContainerUses> const& uses = file->GetContainerUses();
   DBContainerUses::Entry const entry(table, HBSerialKey<5>(key));
   std::shared_ptr<DBStoredContainer> held;
@@ -62,7 +66,7 @@ std::shared_ptr<DBStoredContainer> ContainerStore::Hold(DBFileUser const& fileUs
     if (auto const found = uses->held.find(entry); found != uses->held.end()) held = found->second.lock();
   }
   HBPosition there;  // whoever has it may have come too late, too
-  if (held) return there.GetAnchor(file, LibraryEntry::GetPath(table, key)) ? held : nullptr;
+  if (held) return there.GetAnchor(file, path) ? held : nullptr;
   // It reads the file, and so is neither made nor given up under the mutex.
   auto made = std::make_shared<StoredContainer>(uses, entry, fileUser);
   if (!made->Exists()) return nullptr;
@@ -77,7 +81,7 @@ std::shared_ptr<DBStoredContainer> ContainerStore::Hold(DBFileUser const& fileUs
   if (other) made = nullptr;
   // Between the look and the hold it may have gone.
   HBPosition node;
-  if (!node.GetAnchor(file, LibraryEntry::GetPath(table, key))) return nullptr;
+  if (!node.GetAnchor(file, path)) return nullptr;
   return other ? other : std::shared_ptr<DBStoredContainer>(made);
 }
 
@@ -122,6 +126,9 @@ bool ContainerStore::ChangeCount(DBFile& file, HBSerialKey<5> const& table, HBAb
 Error ContainerStore::AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                            HBAbstractKey const& key, std::int32_t delta) {
   DBFile* const file = fileUser.GetMainFile();
+  std::uint32_t count = 0;
+  if (file && file->GetHost())
+    return DBHostContainers::Get().AdjustReferenceCount(fileUser, table, HBSerialKey<5>(key), delta, count);
   if (!IsOurs(file)) return kErrorNotPossible;
   return ChangeCount(*file, table, key, delta) ? Error() : Error(kErrorMissing);
 }

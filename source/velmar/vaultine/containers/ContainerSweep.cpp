@@ -46,7 +46,7 @@ bool ContainerSweep::Run(bool leavesOutside) {
     }
     bool haveGone = true;
     for (StoredContainer::File const& file : each.files) haveGone = DeleteOutside(each, file) && haveGone;
-    if (haveGone) Delete(each.entry);
+    if (haveGone) LibraryEntry::Delete(&mFile, each.entry.first, each.entry.second);
     Spare(each.entry, false);
   }
   return isLeft;
@@ -85,17 +85,11 @@ bool ContainerSweep::Claim(Entry const& entry) {
   return false;
 }
 
-void ContainerSweep::Delete(Entry const& entry) {
-  LibraryEntry::Delete(&mFile, entry.first, entry.second);
-  std::lock_guard const lock(mUses->mutex);
-  mUses->loose.erase(entry);
-}
-
-// What is neither gone nor left to the next sweep goes when somebody has had it again, or with the next opening.
+// The file still notes what is neither gone nor left to the next sweep: the next opening tries again.
 void ContainerSweep::Spare(Entry const& entry, bool isForNext) {
   std::lock_guard const lock(mUses->mutex);
   mUses->dying.erase(entry);
-  if (isForNext) mUses->released.insert(entry);
+  isForNext ? void(mUses->released.insert(entry)) : void(mUses->loose.erase(entry));
   mUses->changed.notify_all();
 }
 

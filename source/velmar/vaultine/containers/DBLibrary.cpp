@@ -4,6 +4,7 @@
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/containers/ContainerStore.h"
 #include "vaultine/storage/HBWholeChange.h"
+#include "vaultine/values/DBHostContainers.h"
 
 namespace Velmar {
 
@@ -135,8 +136,13 @@ bool DBLibraryMember::HasFullyLoadedBinaryStream(QuadChar const& type) const {
 }
 
 std::uint32_t DBLibraryMember::GetReferenceCount() const {
-  HBFile* const file = GetFileUser().GetMainFile();
-  return file ? LibraryEntry::GetCount(file, GetLibrary().GetTableKey(), GetKey()) : 0;
+  DBFile* const file = GetFileUser().GetMainFile();
+  HBSerialKey<5> const& table = GetLibrary().GetTableKey();
+  if (!file || !file->GetHost()) return file ? LibraryEntry::GetCount(file, table, GetKey()) : 0;
+  std::uint32_t count = 0;  // the copy has an old one
+  Error const error =
+      DBHostContainers::Get().AdjustReferenceCount(GetFileUser(), table, HBSerialKey<5>(GetKey()), 0, count);
+  return error == 0 ? count : 0;
 }
 
 std::uint32_t DBLibraryMember::AdjustReferenceCount(std::int32_t delta) {
@@ -146,8 +152,8 @@ std::uint32_t DBLibraryMember::AdjustReferenceCount(std::int32_t delta) {
 }
 
 DBError DBLibraryMember::SetGlyph(bool isGlyph) {
-  HBFile* const file = GetFileUser().GetMainFile();
-  if (!file || file->IsReadOnly()) return kErrorNotPossible;
+  DBFile* const file = GetFileUser().GetMainFile();
+  if (!file || file->IsReadOnly() || file->GetHost()) return kErrorNotPossible;
   bool const found = LibraryEntry::SetGlyph(file, GetLibrary().GetTableKey(), GetKey(), isGlyph);
   ClearCachedData();
   return found ? 0 : kErrorMissing;

@@ -70,6 +70,12 @@ HBKey<255> LibraryEntry::GetIndexPath(Key const& table) {
   return path;
 }
 
+HBKey<255> LibraryEntry::GetLoosePath(Key const& table, Key const& entry) {
+  HBKey<255> path = LoosePath(table);
+  path.Append(entry);
+  return path;
+}
+
 Key LibraryEntry::Create(HBFile* file, Key const& table, CRC const& crc) {
   HBWholeChange const change(file);
   HBPosition index;

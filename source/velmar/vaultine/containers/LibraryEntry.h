@@ -40,6 +40,7 @@ public:
   static HBKey<255> GetPath(Key const& table, HBAbstractKey const& entry);
   static HBKey<255> GetItemsPath(Key const& table);  // KUnknown: the library of the whole file, at its root
   static HBKey<255> GetIndexPath(Key const& table);
+  static HBKey<255> GetLoosePath(Key const& table, Key const& entry);  // of the note that no record has it
 
   // The rest takes the file, or expects its caller to have it.
   static Key Create(HBFile* file, Key const& table, CRC const& crc);  // noted as one without records

@@ -87,6 +87,7 @@ Error StoredContainer::ReadTable(std::vector<Stream>& streams, CRC& crc) {
 }
 
 Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
+  if (std::shared_ptr<DBStoredContainer> const newer = FindNewer()) return newer->OpenStream(type, buffer);
   ByteBuffer data;
   DBHostContainers::Stream stream;
   auto const openAtHost = [&] {
@@ -121,6 +122,21 @@ Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
 
 // --- At the host of the file -------------------------------------------------------------------------------
 
+// The host has forgotten it meanwhile and got it again, as an entry of its own.
+std::shared_ptr<DBStoredContainer> StoredContainer::FindNewer() const {
+  if (!mIsHosted) return nullptr;
+  std::vector<std::shared_ptr<DBFileUser>> users;
+  HBSerialKey<5> key = mEntry.second;
+  {
+    std::shared_lock const lock(mUses->closing);
+    if (!mUses->file) return nullptr;
+    auto const& file = static_cast<DBFile&>(*mUses->file);
+    key = DBHostContainers::Get().GetNewKey(file, mEntry.first, key);
+    if (!(key == mEntry.second)) users = file.GetFileUsers();
+  }
+  return users.empty() ? nullptr : DBContainerStore::Get().Hold(*users.front(), mEntry.first, key);
+}
+
 // What lies encrypted there lies so here, and the database itself tells nobody what is in it.
 bool StoredContainer::FindAtHost(QuadChar type, DBHostContainers::Stream& stream) const {
   if (!mIsHosted || mSmall.contains(type)) return false;
@@ -147,11 +163,13 @@ bool StoredContainer::FindAtHost(QuadChar type, DBHostContainers::Stream& stream
 }
 
 bool StoredContainer::IsHere(QuadChar type) {
+  if (std::shared_ptr<DBStoredContainer> const newer = FindNewer()) return newer->IsHere(type);
   DBHostContainers::Stream stream;
   return !FindAtHost(type, stream) || DBHostContainers::Get().IsHere(stream);
 }
 
 Error StoredContainer::Fetch(QuadChar type) {
+  if (std::shared_ptr<DBStoredContainer> const newer = FindNewer()) return newer->Fetch(type);
   DBHostContainers::Stream stream;
   return FindAtHost(type, stream) ? DBHostContainers::Get().Fetch(mUses, stream) : Error();
 }

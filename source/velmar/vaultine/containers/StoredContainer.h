@@ -49,6 +49,7 @@ public:
 private:
   bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;
   Error OpenFile(File const& place, ByteBuffer& data) const;
+  std::shared_ptr<DBStoredContainer> FindNewer() const;
   bool FindAtHost(QuadChar type, DBHostContainers::Stream& stream) const;
   Error Download(File const& place, ByteBuffer& data) const;
 

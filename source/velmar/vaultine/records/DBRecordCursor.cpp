@@ -256,6 +256,7 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
     if (isOwn || !isReference || entry == mLostEntry || value.GetBinaryData().GetStored()) return error;
     // Somebody has put another one into the record since it was read. One that the record still has then is really lost.
     HBSerialKey<5> const former = std::exchange(mLostEntry, entry);
+    if (DBHost* const host = mFileUser->GetHost()) host->NoteChanged(mProxy->GetTableKey(), mRow.GetKey());
     ResetState();
     DBError const newer = LoadValue(value, key, type, parts);
     mLostEntry = former;

@@ -99,6 +99,7 @@ Error DBHostedFile::Close() {
     sFollowed.wait(lock, [&] { return mFollowers == 0; });
   }
   SetSupplier(nullptr);
+  mHolds.Clear();
   return DBFile::Close();
 }
 
@@ -197,6 +198,7 @@ DBError DBHostedFile::Reconnect(unistring const& standby) {
   if (failure != 0) error = DBError(DBFileError(kErrorCannotOpenFile, failure, mHostedPath, unistring()));
   if (error == 0) error = FindSameFile();
   if (error == 0) error = LoginAll();
+  if (error == 0) mHolds.Renew(*this, mIncarnation == incarnation);
   // What it has committed last may be lost, and then the counts of changes tell nothing.
   if (error == 0) error = DBError(mCopy.CompareWithHost(mIncarnation == incarnation));
   SetSupplier(&mCopy);
@@ -250,6 +252,7 @@ DBError DBHostedFile::ReserveRows(DBFileUser const& fileUser, std::uint32_t tran
 DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                              HBPosition const& held) {
   std::uint32_t const definitions = GetSchemaVersion();
+  mHolds.Translate(fileUser, records);
   for (bool isSecond : {false, true}) {
     Error error = RCUploadListToHostTempLocation(fileUser).Call(records);
     if (GetSchemaVersion() != definitions) break;  // rules have come with the answer

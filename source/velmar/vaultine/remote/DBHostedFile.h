@@ -5,8 +5,8 @@
 
 #include "DBFile.h"
 #include "vaultine/frame/DBMesgAddr.h"
-#include "vaultine/remote/HostedContainers.h"
 #include "vaultine/remote/HostedCopy.h"
+#include "vaultine/remote/HostedHolds.h"
 
 namespace Velmar {
 
@@ -29,6 +29,7 @@ public:
   std::uint32_t
   GetReader();  // a session that has logged in: the one that has opened the file may not be so far
   HostedHolds& GetHolds() noexcept { return mHolds; }
+  HostedHolds const& GetHolds() const noexcept { return mHolds; }
 
   // What a host says without being asked.
   static void Follow(RCConnection& connection, std::int32_t code, unsigned char const* bytes,

@@ -309,6 +309,19 @@ std::uint32_t GuestContainers::ChangeHolds(Entry const& entry, std::int32_t delt
   return count;
 }
 
+bool GuestContainers::ChangeCount(Entry const& entry, std::int32_t delta, std::uint32_t& count) {
+  NetGuestFile::Turn const turn(mGuest);
+  DBFileUser& fileUser = mGuest.GetFileUser();
+  if (!turn || !MayHave(entry, true)) return false;
+  DBFile& file = *fileUser.GetMainFile();
+  bool const mayChange = fileUser.HasGlobalAccess() && !file.IsReadOnly();
+  if (delta != 0 && (!mayChange || !ContainerStore::ChangeCount(file, entry.first, entry.second, delta)))
+    return false;
+  count = LibraryEntry::GetCount(&file, entry.first, entry.second);
+  if (delta < 0) GetStore().Sweep(fileUser);
+  return true;
+}
+
 // A reference is a text, which anybody can write.
 DBError GuestContainers::TakeReferences(DBRecordCursor const& record, HBPosition const& records,
                                         std::vector<HBKey<10>> const* changed, Holds& holds) {

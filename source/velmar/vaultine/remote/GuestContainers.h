@@ -46,6 +46,8 @@ public:
                Key& key);
   // How often he has an entry in his hands, which stays so long; answers the new number.
   std::uint32_t ChangeHolds(Entry const& entry, std::int32_t delta);
+  // How many records have it; false when he may not have it, or change that number.
+  bool ChangeCount(Entry const& entry, std::int32_t delta, std::uint32_t& count);
   // What he writes may only refer to entries that he may have. They stay until `holds` goes. By whoever has his turn.
   using Holds = std::vector<std::shared_ptr<DBStoredContainer>>;
   // Of a record: below its key, and null for all its values.

@@ -1,5 +1,6 @@
 #include "vaultine/remote/HostedContainers.h"
 
+#include <functional>
 #include <shared_mutex>
 
 #include "DBBinaryData.h"
@@ -43,26 +44,12 @@ Error Write(DBBinaryData& value, HBPosition& position) {
 
 // --- In this process's hands -------------------------------------------------------------------------------
 
-void HostedHolds::Add(Entry const& entry, std::uint32_t session) {
-  std::lock_guard const lock(mMutex);
-  ++mHolds[entry][session];
-}
-
-HostedHolds::Sessions HostedHolds::Take(Entry const& entry) {
-  std::lock_guard const lock(mMutex);
-  auto const found = mHolds.find(entry);
-  if (found == mHolds.end()) return {};
-  Sessions sessions = std::move(found->second);
-  mHolds.erase(found);
-  return sessions;
-}
-
 namespace {
 
 // Somebody here has it: when he lets go of it, so does the host.
-void NoteHold(DBFileUser const& fileUser, HostedHolds::Entry const& entry) {
+void NoteHold(DBFileUser const& fileUser, HostedHolds::Entry const& entry, HostedHolds::Sent sent = {}) {
   auto& file = static_cast<DBHostedFile&>(*fileUser.GetMainFile());
-  file.GetHolds().Add(entry, fileUser.GetSessionID());
+  file.GetHolds().Add(entry, fileUser.GetSessionID(), std::move(sent));
   DBContainerUses& uses = *file.GetContainerUses();
   std::lock_guard const lock(uses.mutex);
   uses.loose.insert(entry);
@@ -73,45 +60,62 @@ void NoteHold(DBFileUser const& fileUser, HostedHolds::Entry const& entry) {
 Error HostedContainers::Save(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
                              HBAbstractKey const& field, unistring const& folder, HBSerialKey<5>& key,
                              std::shared_ptr<DBStoredContainer>& stored) {
-  HBTempPosition sent(fileUser.GetTempFile());
+  auto const sent = std::make_shared<HBTempPosition>(fileUser.GetMainFile());
   RCUploadBinaryData call(fileUser);
   DBBinaryData content = value;
-  call.SendExternalFiles(content, sent);
-  if (Error const error = Write(content, sent); error != 0) return error;
-  DBError const error = call.Call(sent, table, field, folder, key);
+  call.SendExternalFiles(content, *sent);
+  if (Error const error = Write(content, *sent); error != 0) return error;
+  DBError const error = call.Call(*sent, table, field, folder, key);
   if (error != 0) return Error(error.GetCode());
   stored = DBContainerStore::Get().Hold(fileUser, table, key);
   if (!stored) return kErrorHostLost;
-  NoteHold(fileUser, {table, key});
+  NoteHold(fileUser, {table, key}, {sent, HBKey<15>(field), folder});
   return 0;
 }
 
 Error HostedContainers::Keep(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                              HBSerialKey<5> const& key) {
   DBFile const& file = *fileUser.GetMainFile();
+  HBSerialKey<5> const there = GetNewKey(file, table, key);
   std::uint32_t const count = RCAdjustReferenceCount(RCConnectionPtr(file.GetConnection()),
                                                      fileUser.GetSessionID(), file.GetRemoteSerialNumber())
-                                  .Call(LibraryEntry::GetPath(table, key), 1);
+                                  .Call(LibraryEntry::GetLoosePath(table, there), 1);
   if (count == 0 || count == RCAdjustReferenceCount::kFailed) return kErrorMissing;
   NoteHold(fileUser, {table, key});
   return 0;
 }
 
+HBSerialKey<5> HostedContainers::GetNewKey(DBFile const& file, HBSerialKey<5> const& table,
+                                           HBSerialKey<5> const& key) {
+  return static_cast<DBHostedFile const&>(file).GetHolds().Translate({table, key});
+}
+
+Error HostedContainers::AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                             HBSerialKey<5> const& key, std::int32_t delta,
+                                             std::uint32_t& count) {
+  DBFile const& file = *fileUser.GetMainFile();
+  std::uint32_t const changed = RCAdjustReferenceCount(RCConnectionPtr(file.GetConnection()),
+                                                       fileUser.GetSessionID(), file.GetRemoteSerialNumber())
+                                    .Call(LibraryEntry::GetPath(table, key), delta);
+  if (changed == RCAdjustReferenceCount::kFailed) return kErrorAccessDenied;
+  count = changed;
+  return 0;
+}
+
+// Whoever has got hold of one again notes that only then.
 void HostedContainers::Release(DBFile& file) {
   auto& hosted = static_cast<DBHostedFile&>(file);
   DBContainerUses& uses = *file.GetContainerUses();
-  std::set<DBContainerUses::Entry> released;
+  std::vector<std::function<void()>> calls;
   {
     std::lock_guard const lock(uses.mutex);
-    released.swap(uses.released);
-    std::erase_if(released, [&](DBContainerUses::Entry const& entry) { return uses.IsHeld(entry); });
-    for (DBContainerUses::Entry const& entry : released) uses.loose.erase(entry);
+    for (DBContainerUses::Entry const& entry : std::exchange(uses.released, {})) {
+      if (uses.IsHeld(entry)) continue;
+      uses.loose.erase(entry);
+      calls.push_back(hosted.GetHolds().Release(hosted, entry));
+    }
   }
-  for (DBContainerUses::Entry const& entry : released) {
-    for (auto const& [session, count] : hosted.GetHolds().Take(entry))
-      RCAdjustReferenceCount(RCConnectionPtr(file.GetConnection()), session, file.GetRemoteSerialNumber())
-          .Call(LibraryEntry::GetPath(entry.first, entry.second), -count);
-  }
+  for (auto const& call : calls) call();
 }
 
 // --- What lies there ---------------------------------------------------------------------------------------

@@ -1,27 +1,8 @@
 #pragma once
 
-#include <map>
-#include <memory>
-#include <mutex>
-#include <utility>
-#include <vector>
-
 #include "vaultine/values/DBHostContainers.h"
 
 namespace Velmar {
-
-// Which entries the host of a file keeps for which sessions of this process, and how often. Any thread.
-class HostedHolds {
-public:
-  using Entry = std::pair<HBSerialKey<5>, HBSerialKey<5>>;
-  using Sessions = std::map<std::uint32_t, std::int32_t>;
-  void Add(Entry const& entry, std::uint32_t session);
-  Sessions Take(Entry const& entry);
-
-private:
-  std::mutex mMutex;
-  std::map<Entry, Sessions> mHolds;
-};
 
 // What guests of this process do with the containers of their hosts.
 class HostedContainers final : public DBHostContainers {
@@ -30,6 +11,10 @@ public:
              HBAbstractKey const& field, unistring const& folder, HBSerialKey<5>& key,
              std::shared_ptr<DBStoredContainer>& stored) override;
   Error Keep(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& key) override;
+  HBSerialKey<5> GetNewKey(DBFile const& file, HBSerialKey<5> const& table,
+                           HBSerialKey<5> const& key) override;
+  Error AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                             HBSerialKey<5> const& key, std::int32_t delta, std::uint32_t& count) override;
   void Release(DBFile& file) override;
   Error Open(Uses const& uses, Stream const& stream, ByteBuffer& data) override;
   bool IsHere(Stream const& stream) override;

@@ -549,6 +549,9 @@ void HostedCopy::ForgetIndexes(HBSerialKey<5> const& table) {
     }
   }
   for (Place const& place : places) Forget(place);
+  Place members = PathOf(table, KLibrary);
+  members.Append(KIndex);
+  Forget(members);
 }
 
 // Ascending rows; none: all.

@@ -13,19 +13,22 @@ namespace Velmar {
 
 namespace {
 
-// Of a member of a library; false for any other place.
-bool ReadEntryPath(HBAbstractKey const& path, GuestContainers::Entry& entry) {
-  HBKey<255> part(KNull);
+// Of a member of a library, or of a hold on one; false for any other place.
+bool ReadEntryPath(HBAbstractKey const& path, GuestContainers::Entry& entry, bool& isHold) {
+  HBKey<255> table(KNull);
+  HBKey<255> key(KNull);
   int const depth = path.SubKeyCount();
   if (depth < 3) return false;
-  path.Extract(part, 1);
-  bool const isOfTable = depth == 4;
-  if (isOfTable && (part.Length() > 5 || !part.IsValidSerialKey() || !IsBaseTableKey(part))) return false;
-  entry.first = isOfTable ? HBSerialKey<5>(part) : HBSerialKey<5>(KUnknown);
-  path.Extract(part, depth);
-  if (part.Length() > 5 || !part.IsValidSerialKey()) return false;
-  entry.second = HBSerialKey<5>(part);
-  return path == LibraryEntry::GetPath(entry.first, entry.second);
+  isHold = depth == 5;
+  path.Extract(table, isHold ? 4 : 1);
+  path.Extract(key, depth);
+  if (depth == 3) table = KUnknown;
+  for (HBKey<255> const& each : {table, key}) {
+    if (each.Length() > 5 || !each.IsValidSerialKey()) return false;
+  }
+  entry = {HBSerialKey<5>(table), HBSerialKey<5>(key)};
+  return IsBaseTableKey(table) && path == (isHold ? LibraryEntry::GetLoosePath(entry.first, entry.second)
+                                                  : LibraryEntry::GetPath(entry.first, entry.second));
 }
 
 }  // namespace
@@ -45,11 +48,14 @@ bool RCAdjustReferenceCount::Perform() {
   HBKey<255> path(KNull);
   Pop(path);
   GuestContainers::Entry entry;
+  bool isHold = false;
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-  std::uint32_t count = kFailed;
-  if (guest && ReadEntryPath(path, entry)) count = guest->GetContainers().ChangeHolds(entry, delta);
+  bool const isEntry = guest && ReadEntryPath(path, entry, isHold);
+  std::uint32_t count = 0;
+  if (isEntry && isHold) count = guest->GetContainers().ChangeHolds(entry, delta);
+  bool const isDone = isEntry && (isHold || guest->GetContainers().ChangeCount(entry, delta, count));
   ResetPerformPush();
-  Push(count);
+  Push(isDone ? count : kFailed);
   return true;
 }
 

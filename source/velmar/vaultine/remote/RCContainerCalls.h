@@ -7,8 +7,8 @@
 
 namespace Velmar {
 
-// 87: a guest takes an entry of a library into his hands, or lets go of it. The number of records that have it changes with
-// their commits alone.
+// 87: by the path of an entry, how many records have it, for those who keep containers elsewhere. By the path that notes entries
+// without records, how often the guest has it in his hands: so the host keeps it meanwhile.
 class RCAdjustReferenceCount final : public RCTransaction {
 public:
   static constexpr std::uint32_t kFailed = 0xFFFFFFFF;
@@ -16,7 +16,7 @@ public:
       : RCTransaction(connection, 87, 56, session, file) {}
   using RCTransaction::RCTransaction;
 
-  std::uint32_t Call(HBAbstractKey const& path, std::int32_t delta);  // how often he has it then
+  std::uint32_t Call(HBAbstractKey const& path, std::int32_t delta);  // the new number
   bool Perform() override;
 };
 
@@ -25,6 +25,8 @@ class RCUploadBinaryData final : public RCUploadDownload {
 public:
   explicit RCUploadBinaryData(DBFileUser const& fileUser)
       : RCUploadDownload(fileUser, 88, 1049156), mDatabase(fileUser.GetMainFile()->GetPath().GetName()) {}
+  RCUploadBinaryData(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t file)
+      : RCUploadDownload(connection, 88, 1049156, session, file) {}
   using RCUploadDownload::RCUploadDownload;
 
   // It lies below the position, in the form that files have. Open storage has a folder.

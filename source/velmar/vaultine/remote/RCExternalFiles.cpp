@@ -36,10 +36,10 @@ Error GetUploadName(QNFileTransferWebServicesClient& client, unistring const& da
   if (Error const error = client.GetHostFiles(files); error != 0) return error;
   unistring const wanted = ToUpper(u"/" + database);
   for (QNFileTransferClient::HostFileProps const& file : files) {
-    if (!ToUpper(file.displayPath).ends_with(wanted)) continue;
+    if (!ToUpper(file.uri).ends_with(wanted)) continue;
     std::string databasePlace;
     std::string containersPlace;
-    Error const error = client.GetDatabaseUploadInfo(file.displayPath, databasePlace, containersPlace);
+    Error const error = client.GetDatabaseUploadInfo(file.uri, databasePlace, containersPlace);
     if (error == 0 && !name.ConvertFromUTF8URL(containersPlace)) return kErrorBadReply;
     return error;
   }

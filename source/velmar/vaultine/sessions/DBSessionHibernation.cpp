@@ -324,19 +324,13 @@ DBError DBSession::RestoreFromHibernation() {
     mTempFolder = folder;
   AutoOpenMode const mode = std::exchange(mAutoOpenMode, kAutoOpenRestoring);
   DBError error;
-  bool isDamaged = false;
   while (error == 0 && in.GetLine(text)) {
     Line line;
     if (!task.Continue()) {
       error = kErrorCancelled;
-    } else if (!line.Read(text)) {
-      isDamaged = isDamaged || !text.empty();
-    } else {
+    } else if (line.Read(text)) {
       state.tempFile = line.MakeFile();
-      Error opened = state.tempFile->Open(File::kPermissionRead);
-      if (opened == 0) opened = state.tempFile->Verify(nullptr);
-      if (opened == 0) error = RestoreFileUser(state.restored);
-      isDamaged = isDamaged || (opened != 0 && opened != kErrorDoesNotExist);
+      if (state.tempFile->Open(File::kPermissionRead) == 0) error = RestoreFileUser(state.restored);
       state.tempFile.reset();
     }
   }
@@ -348,7 +342,6 @@ DBError DBSession::RestoreFromHibernation() {
     stream.Disassociate();
     own.Delete(KHibernation);
   }
-  if (isDamaged) error.Set(DBError(kErrorNeedsRecovery));  // the others are open
   while (!isOpen && !state.restored.empty()) {
     std::shared_ptr<DBFileUser> fileUser = state.restored.back();
     state.restored.pop_back();

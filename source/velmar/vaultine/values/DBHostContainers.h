@@ -44,6 +44,17 @@ public:
                      HBSerialKey<5> const& /*key*/) {
     return kErrorNotPossible;
   }
+  // The key that it has there by now. A host who was lost gets what he had to keep again, under another one.
+  virtual HBSerialKey<5> GetNewKey(DBFile const& /*file*/, HBSerialKey<5> const& /*table*/,
+                                   HBSerialKey<5> const& key) {
+    return key;
+  }
+  // How many records have it, after that number was changed: for those who keep a container elsewhere.
+  virtual Error AdjustReferenceCount(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
+                                     HBSerialKey<5> const& /*key*/, std::int32_t /*delta*/,
+                                     std::uint32_t& /*count*/) {
+    return kErrorNotPossible;
+  }
   // Lets go of all that nobody here has in his hands any more.
   virtual void Release(DBFile& /*file*/) {}
 

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "HBPosition.h"
+#include "support/Unistring.h"
+
+namespace Velmar {
+
+class DBFileUser;
+class DBHostedFile;
+
+// Which entries the host of a file keeps for which sessions of this process, because they have them in records that are not
+// committed yet. What they have sent stays here as long: a host who has been lost meanwhile has forgotten it, and gets it again,
+// under another key. Any thread.
+class HostedHolds {
+public:
+  using Key = HBSerialKey<5>;
+  using Entry = std::pair<Key, Key>;  // of the library of a table
+  struct Sent {
+    std::shared_ptr<HBPosition> value;  // null: it was there
+    HBKey<15> field = KNull;
+    unistring folder{};
+  };
+
+  void Add(Entry const& entry, std::uint32_t session, Sent sent);
+  // The call that tells the host so.
+  std::function<void()> Release(DBHostedFile& file, Entry const& entry);
+  // After a reconnection. A host who has opened the file anew may have lost the last entries, and have others under their keys.
+  void Renew(DBHostedFile& file, bool isSameOpening);
+  void Clear();
+
+  // The key that an entry has at the host by now; and the same for all that records are about to refer to.
+  Key Translate(Entry const& entry) const;
+  void Translate(DBFileUser const& fileUser, HBPosition const& records) const;
+
+private:
+  struct Hold {
+    std::map<std::uint32_t, std::int32_t> sessions;  // how often for each
+    Sent sent;
+  };
+  mutable std::mutex mMutex;
+  std::map<Entry, Hold> mHolds;
+  std::map<Entry, Key> mNewKeys;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,113 @@
+#include <mutex>
+
+#include "../peers/WebPeers.h"
+#include "../support/TestFolder.h"
+#include "GuestPictures.h"
+#include "network/WebTransfer.h"
+#include "support/ApplicationInfo.h"
+#include "support/Directory.h"
+
+namespace Velmar {
+namespace {
+
+// The web service of a host's application, which keeps what comes in the memory of the test.
+struct Service {
+  WebReply Answer(WebRequest request) {
+    std::lock_guard const lock(mutex);
+    std::string const command = request.headers["x-jkv-command"];
+    std::string data = "null";
+    if (command == "getfilelist") data = R"([{"uri":"Databases/SHOP.JKD12","displayPath":"Shop"}])";
+    if (command == "getdatabaseuploadinfo") data = R"({"db-upload-uri":"DB","rc-upload-uri":"RCs/"})";
+    std::string const place = request.target.substr(0, request.target.rfind('/') + 1);
+    if (command == "upload" || command == "append")
+      files[place + request.headers["x-jkv-rename"]] += request.body;
+    return {isClosed ? 404 : 200, "{\"data\":" + data + "}",
+            "Content-Type: Application/JSON\r\nX-JKV-Result: 0\r\n"};
+  }
+  std::mutex mutex;
+  std::map<std::string, std::string> files;
+  bool isClosed = false;
+};
+Service* sService = nullptr;
+int sPort = 0;
+std::string sFolder;
+
+class ExternalFilesTest : public GuestPictures {
+protected:
+  ExternalFilesTest() {
+    sService = &service;
+    sPort = server.GetPort();
+    sFolder = folder.GetPath() + "/given/";
+    WebTransfer::TestWith({}, sPort);
+    ApplicationInfo::SetApplicationType(ApplicationInfo::kServer);
+    RCConnection::SetWebServicesSettingsCallback(
+        [](int& port, bool&, int&, bool&, unistring&) { port = sPort; });
+    DBContainerCalls::SetRCLoadWebServiceStreamsCall([](unistring const& name,
+                                                        std::vector<QuadChar> const& types,
+                                                        DBBinaryData& target, UniversalPath& given) {
+      EXPECT_EQ(name, u"RCs/");
+      given = UniversalPath(unistring::FromUTF8(sFolder));
+      EXPECT_EQ(Directory(given).CreateIfNotExists(), 0);
+      for (QuadChar const type : types) {
+        std::string const& bytes = sService->files["/qnws/RCs/" + type.GetQuadAsText().ToUTF8()];
+        EXPECT_TRUE(target.Remove(type));
+        EXPECT_EQ(target.Add(type).Set(bytes.data(), bytes.size()), 0);
+      }
+      return Error();
+    });
+  }
+  ~ExternalFilesTest() override {
+    DBContainerCalls::SetRCLoadWebServiceStreamsCall(nullptr);
+    RCConnection::SetWebServicesSettingsCallback(nullptr);
+    ApplicationInfo::SetApplicationType(mFormer);
+    WebTransfer::TestWith({});
+  }
+  DBError PutFile(DBFileUser& by, std::string const& bytes) const {
+    EXPECT_EQ(ReplaceWholeFile(folder.Get("film.bin"), bytes), 0);
+    DBTransaction transaction;
+    DBRecordCursor order(by, orders, HBSerialKey<9>(1));
+    DBData value;
+    value.Clear(kDataContainer);
+    EXPECT_EQ(value.GetBinaryData(true).LoadFromFile(folder.Get("film.bin"), true), 0);
+    DBError const error = PutValue(order, transaction, u"Secure", value);
+    return error != 0 ? error : transaction.Commit();
+  }
+  std::string Read(DBFileUser& by) const {
+    DBData value;
+    ByteBuffer* data = nullptr;
+    std::string_view bytes;
+    EXPECT_EQ(GetValue(DBRecordCursor(by, orders, HBSerialKey<9>(1)), u"Secure", value), 0);
+    if (value.GetBinaryData().GetData(QuadChar::kType_FILE, data) != 0 || data->GetWhole(bytes) != 0)
+      return "none";
+    return std::string(bytes);
+  }
+
+  int const mFormer = ApplicationInfo::GetApplicationType();
+  TestFolder const folder;
+  Service service;
+  WebServer server{[this](WebRequest const& request) { return service.Answer(request); }};
+};
+
+// Files that a guest imports go around the calls, where the host's application takes them. Otherwise they come as all else does.
+TEST_F(ExternalFilesTest, GoToTheWebServiceOfTheHost) {
+  Guest guest;
+  Open(guest);
+  std::string const film = Noise(100000, 1);
+  ASSERT_EQ(PutFile(*guest.file, film), 0);
+  EXPECT_EQ(service.files.size(), 1u);
+  EXPECT_TRUE(Read(*file) == film);
+  EXPECT_FALSE(std::filesystem::exists(sFolder));
+  service.isClosed = true;
+  std::string const other = Noise(100000, 2);
+  ASSERT_EQ(PutFile(*guest.file, other), 0);
+  EXPECT_TRUE(Read(*file) == other);
+
+  // What was sent there is lost for a host who doesn't ask for it.
+  service.isClosed = false;
+  DBContainerCalls::SetRCLoadWebServiceStreamsCall(nullptr);
+  EXPECT_EQ(PutFile(*guest.file, Noise(100000, 3)), 10);
+  EXPECT_TRUE(Read(*file) == other);
+}
+
+}  // namespace
+}  // namespace Velmar
