@@ -77,11 +77,10 @@ void ComparePictures(Life const& life) {
     Must(Clock::now() < end, "pictures that no record has stay");
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
-  std::size_t outside = 0;
+  std::set<std::string> outside;
   for (char16_t const* const name : {u"Customers", u"Orders"}) {
     Key const table(file.GetTableCatalog().GetKeyByName(name));
     std::map<std::uint64_t, std::uint32_t> used, counted;
-    std::set<std::uint64_t> entriesOutside;
     DBMemberTypedIterator<DBField> fields(file.GetTableProxy(table).GetFieldCatalog(), DBCatalog::kByKey);
     while (DBField const* const field = fields.GetNext()) {
       if (field->GetDataType() != kDataContainer) continue;
@@ -93,20 +92,19 @@ void ComparePictures(Life const& life) {
           if (!picture.GetStored()) continue;
           ++used[picture.GetKey().GetValue()];
           if (picture.GetRCType() != DBBinaryData::kEmbedded)
-            entriesOutside.insert(picture.GetKey().GetValue());
+            outside.insert(UniversalPath(picture.GetRemoteFilepath(QuadChar::kType_JPEG, true)).StdioPath());
         }
       }
     }
     for (Key const& entry : LibraryEntry::GetAll(file.GetMainFile(), table))
       counted[entry.GetValue()] = LibraryEntry::GetCount(file.GetMainFile(), table, entry);
     Must(used == counted, "the pictures of a table are counted wrongly");
-    outside += entriesOutside.size();
   }
-  std::size_t files = 0;
   std::error_code none;
   for (auto const& entry : std::filesystem::recursive_directory_iterator(life.folder + "/Life", none))
-    files += entry.is_regular_file();
-  Must(files == outside, files, " files for ", outside, " pictures");
+    Must(!entry.is_regular_file() || outside.erase(entry.path().string()) != 0, entry.path(),
+         " has no record");
+  Must(outside.empty(), outside.size(), " pictures have no file");
 }
 
 }  // namespace Velmar

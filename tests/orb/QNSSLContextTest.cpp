@@ -27,8 +27,8 @@ TEST(QNSSLContextTest, TheORBSpeaksOneVersionWithFreshKeys) {
   OpenSSLProgram const program;
   TestCertificate const own({.isAuthority = true});
   program.Write("server", own.certificate + own.key);
-  static std::string const file = program.folder.GetPath() + "/server";
-  EXPECT_EQ(QNSSLContext::GetCAFile(), nullptr);
+  static std::string file;  // the context keeps a pointer to it
+  file = program.folder.GetPath() + "/server";
   QNSSLContext* const context = QNSSLContext::SetContext(file.c_str(), file.c_str(), "");
   EXPECT_EQ(QNSSLContext::SetContext(file.c_str(), file.c_str(), ""), context);
   QNSSLContext::SetVerifyMode(SSL_VERIFY_NONE);
@@ -49,6 +49,7 @@ TEST(QNSSLContextTest, TheORBSpeaksOneVersionWithFreshKeys) {
   EXPECT_NE(program.Run(connect + " -tls1_3 </dev/null 2>&1 || true").find("alert protocol version"),
             std::string::npos);
   orb->destroy();
+  QNSSLContext::Forget();
 }
 
 }  // namespace

@@ -50,11 +50,15 @@ TEST(RCBindingThreadsTest, TriesAgainWhereOldLinesHaveEnded) {
   BadNetwork between(host.port);
   TestNetwork network(true);
   RCConnectionPtr const connection = network.Bind(between.GetPort());
+  ASSERT_TRUE(connection);
   between.delay = 20;
-  for (int const before = between.connections; between.connections < before + 2;) {
+  int const before = between.connections;
+  EXPECT_TRUE(WaitFor([&] {
     std::vector<std::jthread> callers;
     for (int i = 0; i < 3; ++i) callers.emplace_back([&] { EXPECT_EQ(Ping(connection), 0); });
-  }
+    callers.clear();
+    return between.connections >= before + 2;
+  }));
   between.delay = 0;
   connection->GiveUp();
   between.Cut();

@@ -16,6 +16,22 @@ TEST(RCGuestsThreadsTest, LoseTheirPlaceWhenTheyAreKilled) {
   EXPECT_FALSE(connection->IsConnected());
 }
 
+TEST(RCGuestsThreadsTest, KeepItWhileTheyAnswer) {
+  TestGuest const guests[2];
+  for (int const i : {0, 1}) {
+    TestNetwork network(false, i == 0 ? RCNetworkStack::kListensPlainly : RCNetworkStack::kListensEncrypted);
+    ASSERT_TRUE(guests[i].Connect(RCNetworkStack::GetListeningPort()));
+    RCConnectionPtr const connection = network.house.GetGuest();
+    std::uint32_t const heard = connection->GetLastHeardFrom();
+    EXPECT_TRUE(WaitFor([&] {
+      static_cast<void>(connection->PushBackChannelMsgs(true));
+      return connection->GetLastHeardFrom() != heard || !connection->IsConnected();
+    }));
+    EXPECT_TRUE(connection->IsConnected()) << i;
+    EXPECT_TRUE(guests[i].CallAgain());
+  }
+}
+
 // The host asks him by another line. He comes back by one when he misses his.
 TEST(RCGuestsThreadsTest, KeepItWhileTheirLineIsCut) {
   TestGuest const guest;

@@ -1,3 +1,6 @@
+#include <fstream>
+#include <random>
+
 #include "../containers/Album.h"
 #include "../files/Accounts.h"
 #include "DBPrivileges.h"
@@ -133,6 +136,54 @@ TEST_F(TransactionHibernationTest, NothingIsLostOrWrittenOverWhenOthersWereThere
     EXPECT_EQ(GetOrders(*file).size(), before.size());
     ASSERT_EQ(window.CloseAllFileUsers(), 0);
   }
+}
+
+// Bytes that are other ones, a file that is cut off, pages that have changed places: it goes on as it was, or not at all.
+TEST_F(TransactionHibernationTest, NothingDamagedIsCommitted) {
+  Orders const before = GetOrders(*file);
+  WorkAndLeave();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::map<UniversalPath, std::string> saved{{engine.GetPath(), {}}};
+  Directory const folder = Directory::GetTemporaryDirectory();
+  for (Directory::Entry const& entry :
+       folder.EnumerateContents([](Directory::Entry const& found) { return !found.isFolder; }))
+    saved[folder.MakeUniversalPath(entry.name)];
+  ASSERT_EQ(saved.size(), 3u);
+  for (auto& [path, bytes] : saved) ASSERT_EQ(ReadWholeFile(path, bytes), 0);
+  std::mt19937 random(1);
+  Orders whole;
+  for (int round = 0; round < 60; ++round) {
+    for (auto const& [path, original] : saved) {
+      std::string bytes = original;
+      if (round > 0 && path.GetExtension() == u"qntmp") {
+        constexpr std::size_t kPage = 4096;
+        std::size_t const at = random() % bytes.size();
+        std::size_t const page = random() % (bytes.size() / kPage) * kPage;
+        if (round % 3 == 0) {
+          bytes.resize(at);
+        } else if (round % 3 == 1) {
+          std::swap_ranges(bytes.begin(), bytes.begin() + kPage,
+                           bytes.begin() + static_cast<std::ptrdiff_t>(page));
+        } else {
+          for (std::size_t i = at; i < std::min(at + 20, bytes.size()); ++i)
+            bytes[i] = static_cast<char>(random());
+        }
+      }
+      std::ofstream(path.StdioPath(), std::ios::binary) << bytes;
+    }
+    Window window;
+    DBError const restored = window.RestoreFromHibernation();
+    bool const isWhole = restored == 0 && window.restored == 0;
+    bool const isCommitted = window.work.GetRowCount() != 0 && window.work.Commit() == 0;
+    EXPECT_EQ(isCommitted, isWhole) << round;
+    window.work.Abort();
+    EXPECT_EQ(window.CloseAllFileUsers(), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    if (round == 0) whole = GetOrders(*file);
+    EXPECT_EQ(GetOrders(*file), isWhole ? whole : before) << round;
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+  }
+  EXPECT_NE(whole, before);
 }
 
 }  // namespace

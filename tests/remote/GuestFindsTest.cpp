@@ -1,6 +1,8 @@
 #include <random>
 
 #include "../find/RelatedTables.h"
+#include "DBAuthFile.h"
+#include "DBFileReference.h"
 #include "DBFind.h"
 #include "DBMetaTree.h"
 #include "DBPrivileges.h"
@@ -10,6 +12,7 @@
 #include "HBStreams.h"
 #include "HBSupplier.h"
 #include "SharedShop.h"
+#include "support/Thread.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/valuelists/DBFieldValues.h"
 
@@ -249,6 +252,70 @@ TEST_F(GuestFindsTest, OwnChangesAreFound) {
   }
 }
 
+// A file of one's own, with notes about customers of the shared one.
+TEST_F(GuestFindsTest, OwnFilesAreRelatedToSharedOnes) {
+  Users users(*this, kLogins[0]);
+  std::shared_ptr<DBFileUser> desk;
+  ASSERT_EQ(users.sessions[1].CreateFileUser(desk, engine.GetPath("Desk.jkd12")), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *desk), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, *file), 0);
+  DBFileReference shop(*desk, KUnknown);
+  ASSERT_EQ(shop.Create(), 0);
+  ASSERT_EQ(shop.SetName(u"Shop"), 0);
+  ASSERT_TRUE(shop.Set({path}));
+  ASSERT_EQ(shop.Commit(), 0);
+  DBSchema schema(*desk);
+  ASSERT_EQ(schema.Open(), 0);
+  Table const notes = AddTable(schema, u"Notes", {{u"Who", kDataText}, {u"Mark", kDataNumber}});
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias there(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(there.Create(orders, HBSerialKey<5>(shop.GetKey())), 0);
+  ASSERT_EQ(there.SetName(u"Orders"), 0);
+  ASSERT_EQ(there.Commit(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(relation.Create(), 0);
+  ASSERT_EQ(relation.SetTables(notes.alias, HBSerialKey<5>(there.GetKey())), 0);
+  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual,
+                                       FieldKey(schema.GetFieldCatalog(notes.base), u"Who"),
+                                       KeyOf(*file, u"Customer")));
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  {
+    DBTransaction transaction;
+    DBRecordCursor note(*desk, notes.base);
+    for (int i = 0; i < 40; ++i) {
+      ASSERT_EQ(note.Create(transaction), 0);
+      ASSERT_EQ(PutIn(notes, note, transaction, {{u"Who", ChooseCustomer()}, {u"Mark", ChooseNumber(3)}}), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  auto const find = [&](int quantity, int mark) {
+    DBFind find(*desk, notes.alias);
+    auto request = std::make_unique<DBFindRow>(find, false);
+    auto const add = [&](HBSerialKey<5> const& table, HBAbstractKey const& field, int value) {
+      auto finder = std::make_unique<DBFinder>(DBFieldSpec(table, field), DBFinder::kIndexMatch);
+      finder->SetBeginKey(DBFixPtKey(FixPt(value), false));
+      request->OnlyAdd(std::move(finder));
+    };
+    add(HBSerialKey<5>(there.GetKey()), KeyOf(*file, u"Quantity"), quantity);
+    if (mark >= 0)
+      add(notes.alias, FieldKey(desk->GetTableProxy(notes.base).GetFieldCatalog(), u"Mark"), mark);
+    find.Add(std::move(request));
+    DBTempRidList found(*desk);
+    DBError const error = find.Find(found);
+    EXPECT_TRUE(error == 0 || error == 401) << error.GetCode();
+    return ToRows(found);
+  };
+  std::vector<Rows> found;
+  for (int i = 0; i < 24; ++i) found.push_back(find(i % 8, i / 8 - 1));
+  EXPECT_GT(found[3].size(), 5u);
+  EXPECT_FALSE(HasAllRecords(*users.guest));
+  for (int i = 0; i < 24; ++i) {
+    EXPECT_EQ(InCopy([&] { return find(i % 8, i / 8 - 1); }), found[static_cast<std::size_t>(i)]) << i;
+  }
+}
+
 TEST_F(GuestFindsTest, RelatedRecordsAreTheSame) {
   for (Login const& login : kLogins) {
     Users users(*this, login);
@@ -474,6 +541,31 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
                 }),
             9);
   EXPECT_EQ(run(DBQueryProgram::kNoQueryOp, [](HBPosition&, HBPosition&) {}), kRefused);
+}
+
+// Whoever doesn't want to wait any longer keeps the host from going on, and himself from waiting for it with what he does next.
+TEST_F(GuestProgramsTest, EndWhenTheirUserHasEnough) {
+  AddFields({{u"Slow", kDataNumber, DBField::kUnstored, 0,
+              u"While ( [ i = 0 ] ; i < 20000 ; [ i = i + 1 ] ; i + Quantity )"}});
+  AddOrders(3000);
+  Users users(*this, kLogins[0]);
+  struct Impatient : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } handler;
+  Program find(*users.guest);
+  HBPosition given;
+  find.Add(DBQueryProgram::kSimpleFindOp, orders);
+  find.program.GetDataPosition(given, find.data);
+  {
+    HBCharOStream stream(static_cast<HBPosition const&>(given), HBSerialKey<5>(1));
+    DBFinder slow(DBFieldSpec(orders, KeyOf(*file, u"Slow")), DBFinder::kIndexMatch);
+    slow.SetBeginKey(DBFixPtKey(FixPt(1), false));
+    slow.Write(stream);
+  }
+  Thread::CurrentThread()->SetTaskHandler(&handler);
+  EXPECT_EQ(find.Run(), 1);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_FALSE(Find(*users.guest, {{{{u"Quantity", u"3"}}}}).empty());
 }
 
 // A damaged list must not close the file in which the host keeps it for a moment, and copies of copies end.

@@ -11,12 +11,13 @@ class AskingSession : public DBSession {
 public:
   using DBSession::DBSession;
   int asked = 0;
+  unistring typed = u"rose";
 
 protected:
   DBError Authenticate(DBError const&, LoginFlags, UniversalPath const&, DBAuthenticationInfo& credentials,
                        std::unique_ptr<unistringSecure>&, DBHostIdentity const&) override {
     ++asked;
-    credentials = {u"Ann", u"rose"};
+    credentials = {u"Ann", typed};
     return 0;
   }
 };
@@ -70,7 +71,7 @@ TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
   ASSERT_EQ(after.RestoreFromHibernation(), 0);
   EXPECT_EQ(after.asked, 0);
   EXPECT_FALSE(DBSession::HasHibernationState());
-  std::shared_ptr<DBFileUser> const restored = GetOnlyFile(after);
+  std::shared_ptr<DBFileUser> restored = GetOnlyFile(after);
   ASSERT_TRUE(restored);
   EXPECT_EQ(restored->GetUserNameW(), u"Ann");
   EXPECT_GE(restored->GetSerialNumber(), number);
@@ -87,6 +88,38 @@ TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
   EXPECT_EQ(value.GetBinaryData().GetData(0, 0, sizeof picture, picture), 0);
   EXPECT_EQ(std::string_view(picture, sizeof picture), "photo");
   EXPECT_TRUE(File(after.GetTempSessionDirectory().MakeUniversalPath(u"notes.txt")).Exists());
+
+  // Once more. The first attempt of it is replaced.
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(after.SaveForHibernation(), 0);
+  AskingSession last;
+  ASSERT_EQ(after.CloseAllFileUsers(), 13) << "this test has it";
+  restored.reset();
+  ASSERT_EQ(last.RestoreFromHibernation(), 0);
+  ASSERT_TRUE(GetOnlyFile(last));
+  EXPECT_TRUE(GetOnlyFile(last)->GetGlobalVars().GetVariableValue(u"$$days", value));
+  EXPECT_EQ(value.GetAsText().AsUnistring(), u"thirty");
+}
+
+TEST_F(DBHibernationTest, WhoHasAnotherPasswordByNowIsAskedForIt) {
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  HBSerialKey<7> key;
+  ASSERT_TRUE(file->GetUserAccountCatalog().GetKeyByName(u"Ann", key));
+  DBUserAccount account(*file, key);
+  ASSERT_EQ(account.Open(), 0);
+  ASSERT_EQ(account.SetPassword(u"lily", false), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  AskingSession after;
+  EXPECT_NE(after.RestoreFromHibernation(), 0) << "she types the old one";
+  after.typed = u"lily";
+  EXPECT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_TRUE(GetOnlyFile(after));
 }
 
 // A server may be out of reach, and a disk not be there yet.
@@ -122,7 +155,7 @@ TEST_F(DBHibernationTest, ADamagedStateDeletesNothing) {
       (out << unistring(lines)).EndLine();
     }
     AskingSession after;
-    EXPECT_EQ(after.RestoreFromHibernation(), 0);
+    EXPECT_EQ(after.RestoreFromHibernation(), *lines ? 805 : 0);
     EXPECT_FALSE(after.HasFileUsers());
   }
   EXPECT_TRUE(File(letter).Exists());

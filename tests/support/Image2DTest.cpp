@@ -1,6 +1,7 @@
 #include "support/Image2D.h"
 
 #include <gtest/gtest.h>
+#include <png.h>
 
 #include <cmath>
 #include <random>
@@ -136,6 +137,70 @@ TEST(Image2D, KeepsColoursInTheirPlaces) {
       }
     }
     EXPECT_EQ(seen, turned[orientation]) << orientation;
+  }
+}
+
+// Each way to store a row, with and without clearness, beside what libpng makes of it.
+TEST(Image2D, ReadsLargePNGsAsLibpngDoes) {
+  constexpr int kWidth = 403;
+  constexpr int kHeight = 210;
+  for (int const size : {3, 4}) {
+    for (int const filter :
+         {PNG_FILTER_NONE, PNG_FILTER_SUB, PNG_FILTER_UP, PNG_FILTER_AVG, PNG_FILTER_PAETH}) {
+      SCOPED_TRACE(filter + size);
+      std::string bytes;
+      std::vector<unsigned char> row(static_cast<std::size_t>(kWidth * size));
+      png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+      png_infop header = png_create_info_struct(png);
+      png_set_write_fn(
+          png, &bytes,
+          [](png_structp to, png_bytep data, png_size_t length) {
+            static_cast<std::string*>(png_get_io_ptr(to))->append(reinterpret_cast<char*>(data), length);
+          },
+          nullptr);
+      png_set_IHDR(png, header, kWidth, kHeight, 8, size == 3 ? PNG_COLOR_TYPE_RGB : PNG_COLOR_TYPE_RGB_ALPHA,
+                   PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+      png_set_filter(png, 0, filter);
+      png_write_info(png, header);
+      std::mt19937 random(1);
+      for (int y = 0; y < kHeight; ++y) {
+        for (unsigned char& part : row)
+          part = static_cast<unsigned char>(random() % 4 == 0 ? random() : part + y);
+        png_write_row(png, row.data());
+      }
+      png_write_end(png, header);
+      png_destroy_write_struct(&png, &header);
+
+      Pixels expected;
+      ASSERT_TRUE(expected.Resize(kWidth, kHeight));
+      png_image image{};
+      image.version = PNG_IMAGE_VERSION;
+      ASSERT_TRUE(png_image_begin_read_from_memory(&image, bytes.data(), bytes.size()));
+      image.format = PNG_FORMAT_RGBA;
+      ASSERT_TRUE(png_image_finish_read(&image, nullptr, expected.bytes.data(), 0, nullptr));
+      std::string again;
+      std::vector<unsigned char> written(expected.bytes.size());
+      ASSERT_TRUE(WriteImage(QuadChar::kType_PNG, 1, expected, again));
+      ASSERT_TRUE(png_image_begin_read_from_memory(&image, again.data(), again.size()));
+      EXPECT_EQ(image.format & PNG_FORMAT_FLAG_ALPHA, size == 3 ? 0u : 1u);
+      image.format = PNG_FORMAT_RGBA;
+      ASSERT_TRUE(png_image_finish_read(&image, nullptr, written.data(), 0, nullptr));
+      EXPECT_EQ(written, expected.bytes);
+      for (std::uint32_t const wanted : {1000u, 20u}) {
+        ImageInfo info;
+        Pixels pixels;
+        pixels.width = pixels.height = wanted;
+        ASSERT_TRUE(ReadImage(QuadChar::kType_PNG, bytes, info, &pixels));
+        EXPECT_EQ(pixels.width, wanted == 1000 ? 403u : 80u);
+        EXPECT_TRUE(wanted != 1000 || pixels.bytes == expected.bytes);
+        for (int part = 0; part < 4; ++part)
+          EXPECT_NEAR(ShrinkPixels(pixels, 1, 1).bytes[part], ShrinkPixels(expected, 1, 1).bytes[part], 2);
+      }
+      bytes[bytes.size() / 2] ^= 1;
+      ImageInfo info;
+      Pixels pixels;
+      EXPECT_FALSE(ReadImage(QuadChar::kType_PNG, bytes, info, &pixels));
+    }
   }
 }
 

@@ -19,6 +19,7 @@ class DBRecordCursor;
 class DBFilterCalc;
 class DBSession;
 class RCConnection;
+class RCTransaction;
 
 // Nodes of a program.
 inline constexpr HBKey<2> KInstructions(0x01);
@@ -107,6 +108,8 @@ public:
   DBError Execute(DBSession* session);
   // Prints a program at debug level 24, or what it has answered. The connection is that of the host where it runs.
   static void ShowProgram(HBPosition const& program, RCConnection const* connection, bool results);
+  // Tells of a call that runs a program what that works on, for the list of the slowest calls.
+  static void GetTarget(HBPosition const& program, RCTransaction& call);
 
   // The match fields of a relationship on one side, and how their values are keyed for the other: with `side`
   // the fields are the right ones. The table is the one that they are read from. 103: it compares nothing;

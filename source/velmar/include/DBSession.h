@@ -149,7 +149,8 @@ public:
   // The application gives up its process for a while. In a new one it has a new session open the files again, with their temporary
   // files, and log in; whoever was away too long is asked for his password. Each saving replaces the last one.
   virtual DBError SaveForHibernation();
-  // They stay open until somebody closes them. 1: cancelled; 10: a file was replaced; 212: another account. Then none is open.
+  // They stay open until somebody closes them. 1: cancelled; 10: a file was replaced; 212: another account. Then none is open, and it
+  // can be tried again. Those that its file users answer and 805, when a part of what was saved is damaged, close none.
   virtual DBError RestoreFromHibernation();
   // For an application that adds something: between the two, it is the file that the saving writes.
   virtual DBError CreateHibernationFile();

@@ -217,7 +217,8 @@ private:
   friend class RPO_i;
   struct Remote;  // the peer's object
 
-  std::shared_ptr<Semaphore> InternalDisconnect(bool callPeer);  // signals when the peer has heard it; may be null
+  std::shared_ptr<Semaphore> InternalDisconnect(
+      bool callPeer);  // signals when the peer has heard it; may be null
   std::shared_ptr<Semaphore> SayFarewell(std::shared_ptr<Remote> remote) const;
   Error HandleTimeout();
   Error Perform(RCCall& call);

@@ -83,8 +83,9 @@ Error Image2D::CreateThumbnail(QuadChar type, double quality, CoordSize& size, B
 
 Error Image2D::CreateThumbnail(ByteBuffer const& picture, QuadChar source, int orientation, QuadChar type,
                                double quality, CoordSize& size, ByteBuffer& thumbnail) {
-  std::string bytes(picture.GetSize(), 0);
-  if (Error const error = picture.Get(0, bytes.size(), bytes.data()); error != 0) return error;
+  ByteBuffer whole(picture);
+  std::string_view bytes;
+  if (Error const error = whole.GetWhole(bytes); error != 0) return error;
   return MakeThumbnail(bytes, source, orientation, type, quality, size, thumbnail);
 }
 

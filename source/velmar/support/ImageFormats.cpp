@@ -16,6 +16,8 @@
 
 #include <jpeglib.h>
 
+#include "support/PlainPNG.h"
+
 namespace Velmar {
 
 namespace {
@@ -120,7 +122,8 @@ bool ReadJPEG(std::string_view bytes, ImageInfo& info, Pixels* pixels) {
 
 // --- PNG ---------------------------------------------------------------------------------------------------
 
-bool DecodePNG(png_structp png, png_infop header, std::string& row, ImageInfo& info, Pixels* pixels) {
+bool DecodePNG(png_structp png, png_infop header, std::string_view bytes, std::string& row, ImageInfo& info,
+               Pixels* pixels) {
   if (setjmp(png_jmpbuf(png))) return false;
   png_read_info(png, header);
   if (!SetSize(info, png_get_image_width(png, header), png_get_image_height(png, header))) return false;
@@ -129,6 +132,11 @@ bool DecodePNG(png_structp png, png_infop header, std::string& row, ImageInfo& i
   info.horizontalDPI = png_get_x_pixels_per_meter(png, header) * kInchesInMeter;
   info.verticalDPI = png_get_y_pixels_per_meter(png, header) * kInchesInMeter;
   if (pixels) {
+    int const kind = png_get_color_type(png, header);
+    if (png_get_bit_depth(png, header) == 8 &&
+        (kind == PNG_COLOR_TYPE_RGB_ALPHA || (kind == PNG_COLOR_TYPE_RGB && !info.hasAlpha)) &&
+        png_get_interlace_type(png, header) == PNG_INTERLACE_NONE && ReadPlainPNG(bytes, info, *pixels))
+      return true;
     if (!pixels->Resize(info.width, info.height)) return false;
     png_set_expand(png);
     png_set_scale_16(png);
@@ -154,14 +162,15 @@ bool ReadPNG(std::string_view bytes, ImageInfo& info, Pixels* pixels) {
       [](png_structp, png_const_charp) {});
   if (!png) return false;
   png_infop header = png_create_info_struct(png);
-  png_set_read_fn(png, &bytes, [](png_structp reader, png_bytep to, png_size_t size) {
+  std::string_view unread = bytes;
+  png_set_read_fn(png, &unread, [](png_structp reader, png_bytep to, png_size_t size) {
     auto& rest = *static_cast<std::string_view*>(png_get_io_ptr(reader));
     if (rest.size() < size) png_error(reader, "end");
     std::memcpy(to, rest.data(), size);
     rest.remove_prefix(size);
   });
   std::string row;
-  bool const decoded = header && DecodePNG(png, header, row, info, pixels);
+  bool const decoded = header && DecodePNG(png, header, bytes, row, info, pixels);
   png_destroy_read_struct(&png, &header, nullptr);
   return decoded;
 }

@@ -37,6 +37,20 @@ struct Pixels {
   unsigned char const* GetRow(std::uint32_t y) const noexcept { return &bytes[std::size_t{4} * width * y]; }
 };
 
+// Makes one shorter row of many, by means.
+class PixelSums {
+public:
+  PixelSums(std::uint32_t from, std::uint32_t to);    // pixels in a row
+  void Add(unsigned char const* row, bool hasAlpha);  // without it the next byte is read, too
+  void Take(unsigned char* to);                       // and begins anew
+
+private:
+  std::vector<std::uint32_t> mEnds;
+  std::vector<std::uint64_t>
+      mSums;  // for each new pixel of the colours, as far as they show, and of the alpha
+  std::uint32_t mRows = 0;
+};
+
 QuadChar FindImageType(std::string_view bytes);  // by how they begin; none when unknown
 // Decodes the first frame once, row by row, since only that shows whether the bytes are such a picture.
 // With `pixels` it also keeps what it decodes; their size is the one wanted, and becomes the one that they have, which

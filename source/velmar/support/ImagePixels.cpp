@@ -1,5 +1,3 @@
-#include <png.h>
-
 #include <algorithm>
 #include <csetjmp>
 #include <cstdio>
@@ -10,6 +8,7 @@
 #include <jpeglib.h>
 
 #include "support/ImageFormats.h"
+#include "support/PlainPNG.h"
 
 namespace Velmar {
 
@@ -21,33 +20,71 @@ bool Pixels::Resize(std::uint64_t newWidth, std::uint64_t newHeight) {
   return true;
 }
 
-// Each new pixel is the mean of those that it covers. What is clear has no colour that would show.
+PixelSums::PixelSums(std::uint32_t from, std::uint32_t to) : mEnds(to), mSums(std::size_t{4} * to) {
+  for (std::uint32_t x = 0; x < to; ++x)
+    mEnds[x] = static_cast<std::uint32_t>((std::uint64_t{x} + 1) * from / to);
+}
+
+namespace {
+
+template <bool kHasAlpha>
+void AddRow(unsigned char const* row, std::vector<std::uint32_t> const& ends, std::uint64_t* to) noexcept {
+  using Bytes = unsigned char __attribute__((vector_size(4)));
+  using Products = std::uint16_t __attribute__((vector_size(8)));
+  using Sums = std::uint32_t __attribute__((vector_size(16)));
+  constexpr std::uint32_t kMost = 60000;  // whose sums have 32 bits
+  std::uint32_t x = 0;
+  for (std::uint32_t const end : ends) {
+    while (x < end) {
+      Sums sums{};
+      for (std::uint32_t const stop = std::min(end, x + kMost); x < stop; ++x, row += kHasAlpha ? 4 : 3) {
+        Bytes bytes;
+        std::memcpy(&bytes, row, sizeof bytes);
+        std::uint16_t const alpha = kHasAlpha ? bytes[3] : 255;
+        bytes[3] = 1;
+        sums += __builtin_convertvector(__builtin_convertvector(bytes, Products) * alpha, Sums);
+      }
+      for (int c = 0; c < 4; ++c) to[c] += sums[c];
+    }
+    to += 4;
+  }
+}
+
+}  // namespace
+
+// What is clear has no colour that would show.
+void PixelSums::Add(unsigned char const* row, bool hasAlpha) {
+  ++mRows;
+  (hasAlpha ? AddRow<true> : AddRow<false>)(row, mEnds, mSums.data());
+}
+
+void PixelSums::Take(unsigned char* to) {
+  std::uint32_t begin = 0;
+  std::uint64_t* sums = mSums.data();
+  for (std::uint32_t const end : mEnds) {
+    // One division for all of it, which is what takes the time here.
+    double const toColour = sums[3] == 0 ? 0 : 1.0 / static_cast<double>(sums[3]);
+    for (int c = 0; c < 3; ++c)
+      to[c] = static_cast<unsigned char>(static_cast<double>(sums[c]) * toColour + 0.5);
+    std::uint64_t const count = std::uint64_t{end - begin} * mRows;
+    to[3] = static_cast<unsigned char>((sums[3] + count / 2) / count);
+    begin = end;
+    to += 4;
+    sums += 4;
+  }
+  std::fill(mSums.begin(), mSums.end(), 0);
+  mRows = 0;
+}
+
+// Each new pixel is the mean of those that it covers.
 Pixels ShrinkPixels(Pixels const& from, std::uint32_t width, std::uint32_t height) {
   Pixels to;
   if (!to.Resize(width, height)) return to;
-  for (std::uint32_t y = 0; y < height; ++y) {
-    auto const top = static_cast<std::uint32_t>(std::uint64_t{y} * from.height / height);
-    auto const bottom =
-        std::max(top + 1, static_cast<std::uint32_t>((std::uint64_t{y} + 1) * from.height / height));
-    unsigned char* out = to.GetRow(y);
-    for (std::uint32_t x = 0; x < width; ++x, out += 4) {
-      auto const left = static_cast<std::uint32_t>(std::uint64_t{x} * from.width / width);
-      auto const right =
-          std::max(left + 1, static_cast<std::uint32_t>((std::uint64_t{x} + 1) * from.width / width));
-      std::uint64_t sums[3] = {};
-      std::uint64_t alpha = 0;
-      for (std::uint32_t j = top; j < bottom; ++j) {
-        unsigned char const* pixel = from.GetRow(j) + std::size_t{4} * left;
-        for (std::uint32_t i = left; i < right; ++i, pixel += 4) {
-          alpha += pixel[3];
-          for (int c = 0; c < 3; ++c) sums[c] += std::uint32_t{pixel[c]} * pixel[3];
-        }
-      }
-      if (alpha == 0) continue;
-      std::uint64_t const count = std::uint64_t{right - left} * (bottom - top);
-      for (int c = 0; c < 3; ++c) out[c] = static_cast<unsigned char>((sums[c] + alpha / 2) / alpha);
-      out[3] = static_cast<unsigned char>((alpha + count / 2) / count);
-    }
+  PixelSums sums(from.width, width);
+  for (std::uint32_t y = 0, row = 0; y < height; ++y) {
+    auto const end = static_cast<std::uint32_t>((std::uint64_t{y} + 1) * from.height / height);
+    for (; row < end; ++row) sums.Add(from.GetRow(row), true);
+    sums.Take(to.GetRow(y));
   }
   return to;
 }
@@ -134,18 +171,7 @@ bool WriteImage(QuadChar type, double quality, Pixels const& pixels, std::string
     bytes.assign(reinterpret_cast<char const*>(state->bytes), state->size);
     return true;
   }
-  if (type != QuadChar::kType_PNG) return false;
-  png_image image{};
-  image.version = PNG_IMAGE_VERSION;
-  image.width = pixels.width;
-  image.height = pixels.height;
-  image.format = PNG_FORMAT_RGBA;
-  png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
-  bytes.resize(size);
-  bool const written =
-      png_image_write_to_memory(&image, bytes.data(), &size, 0, pixels.bytes.data(), 0, nullptr) != 0;
-  bytes.resize(written ? size : 0);
-  return written;
+  return type == QuadChar::kType_PNG && WritePlainPNG(pixels, bytes);
 }
 
 }  // namespace Velmar

@@ -113,8 +113,11 @@ void RCConnectionList::Add(RCConnection* connection) {
   {
     SharingLockHolder const lock(mLock, SharingLockHolder::kExclusive);
     for (auto const& [key, other] : mConnections) {
-      if (!former && MayReplace(*connection, *other)) former = other;
-      if (other->GetReferenceCount() == 0) ++unused;
+      if (other->GetReferenceCount() == 0) {
+        ++unused;  // it has no locks
+      } else if (!former && MayReplace(*connection, *other)) {
+        former = other;
+      }
     }
     connection->mIsListed = true;
     RCConnection*& place =

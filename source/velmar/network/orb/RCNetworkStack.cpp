@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "IPAddress.h"
 #include "network/orb/ORBConfig.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/ORBHolder.h"
@@ -67,7 +68,9 @@ RCConnectionPtr RCNetworkStack::Accept(RCConnection::Peer const& peer, CRC const
   RCConnectionPtr const connection(new RCConnection(id, key));
   connection->mPeer = peer;
   connection->mRemoteAddress = connection->mResolvedAddress = address;
-  if (std::string_view(ORBConfig::GetSelfThreadPeerAddress()).starts_with("giop:ssl:"))
+  // News go by the guest's own line, which is encrypted. But on this machine he is called at a port of his, which isn't.
+  if (std::string_view(ORBConfig::GetSelfThreadPeerAddress()).starts_with("giop:ssl:") &&
+      !IPAddress::IsAddressOneOfMine(address.GetAddressString()))
     connection->mLines.Encrypt(address.GetAddressString());
   connection->SetPeerObject(caller, *this);
   mConnections.Add(connection.get());

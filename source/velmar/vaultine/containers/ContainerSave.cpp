@@ -242,9 +242,12 @@ Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
     for (auto const& [type, bytes] : references) node.Put(DBBinaryData::MakeDataKey(type), bytes);
   }
   DeleteDamaged(entry);
-  mStored = std::make_shared<StoredContainer>(mUses, DBContainerUses::Entry(mTable, mKey), mFileUser);
-  std::lock_guard const lock(mUses->mutex);
-  mUses->held[{mTable, mKey}] = mStored;
+  auto repaired = std::make_shared<StoredContainer>(mUses, DBContainerUses::Entry(mTable, mKey), mFileUser);
+  {
+    std::lock_guard const lock(mUses->mutex);  // before the former one goes, and a sweep comes
+    mUses->held[{mTable, mKey}] = repaired;
+  }
+  mStored = std::move(repaired);
   return 0;
 }
 

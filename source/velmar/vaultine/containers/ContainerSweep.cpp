@@ -46,7 +46,7 @@ bool ContainerSweep::Run(bool leavesOutside) {
     }
     bool haveGone = true;
     for (StoredContainer::File const& file : each.files) haveGone = DeleteOutside(each, file) && haveGone;
-    if (haveGone) LibraryEntry::Delete(&mFile, each.entry.first, each.entry.second);
+    if (haveGone) Delete(each.entry);
     Spare(each.entry, false);
   }
   return isLeft;
@@ -85,11 +85,17 @@ bool ContainerSweep::Claim(Entry const& entry) {
   return false;
 }
 
-// The file still notes what is neither gone nor left to the next sweep: the next opening tries again.
+void ContainerSweep::Delete(Entry const& entry) {
+  LibraryEntry::Delete(&mFile, entry.first, entry.second);
+  std::lock_guard const lock(mUses->mutex);
+  mUses->loose.erase(entry);
+}
+
+// What is neither gone nor left to the next sweep goes when somebody has had it again, or with the next opening.
 void ContainerSweep::Spare(Entry const& entry, bool isForNext) {
   std::lock_guard const lock(mUses->mutex);
   mUses->dying.erase(entry);
-  isForNext ? void(mUses->released.insert(entry)) : void(mUses->loose.erase(entry));
+  if (isForNext) mUses->released.insert(entry);
   mUses->changed.notify_all();
 }
 

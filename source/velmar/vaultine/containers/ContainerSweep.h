@@ -26,6 +26,7 @@ private:
 
   std::vector<Entry> Take();
   bool Claim(Entry const& entry);
+  void Delete(Entry const& entry);
   void Spare(Entry const& entry, bool isForNext);
   bool HasFolder(StoredContainer const& stored) const;
   bool DeleteOutside(Going const& going, StoredContainer::File const& place);

@@ -9,6 +9,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Task.h"
+#include "vaultine/find/DBFindRowSolver.h"
 #include "vaultine/find/DBFindWatch.h"
 #include "vaultine/find/DBHostFinder.h"
 #include "vaultine/find/DBJoin.h"
@@ -198,7 +199,8 @@ DBError KeepRelated(DBFileUser& fileUser, FoundPath& path, DBAbstractRidList& ca
 
 // The longest way goes first, so that all that is asked of one table has met there before it is left: the
 // same related record must satisfy all of it.
-DBError FollowBack(DBFileUser& fileUser, std::vector<FoundPath>& paths, Task& task) {
+DBError FollowBack(DBFileUser& fileUser, std::vector<FoundPath>& paths, DBAbstractRidList& candidates,
+                   Task& task) {
   for (;;) {
     std::sort(paths.begin(), paths.end(),
               [](FoundPath const& a, FoundPath const& b) { return a.tables.size() > b.tables.size(); });
@@ -212,11 +214,36 @@ DBError FollowBack(DBFileUser& fileUser, std::vector<FoundPath>& paths, Task& ta
     HBSerialKey<5> const from = longest.tables.back();
     longest.tables.pop_back();
     auto related = std::make_unique<DBTempRidList>(fileUser);
-    DBError const error =
-        DBJoin::FindVisible(fileUser, from, longest.tables.back(), *longest.rows, *related, task);
+    DBError const error = DBJoin::FindVisible(fileUser, from, longest.tables.back(), *longest.rows, *related,
+                                              task, longest.tables.size() == 1 ? &candidates : nullptr);
     if (error != 0) return error;
     longest.rows = std::move(related);
   }
+}
+
+// Leaves those that have all the related records that the request asks for.
+DBError KeepWithRelated(DBFindRow const& request, DBAbstractRidList& found, Task& task) {
+  DBFileUser& fileUser = request.GetParentFind().GetFileUser();
+  HBSerialKey<5> const& table = request.GetParentFind().GetFindTableKey();
+  if (DBFindRowSolver solver(request); solver.ShouldAskHost(found)) {
+    DBTempRidList related(fileUser);
+    DBError const error = solver.Solve(related);
+    if (error == 0) found.AndRids(related);
+    if (!HostWork::CanBeDoneHere(error)) return error;
+  }
+  std::vector<FoundPath> paths;
+  for (DBFindSubRow const& related : request.GetRelatedSubRows()) {
+    HBSerialKey<5> const& key = related.GetFindTableKey();
+    FoundPath& path = paths.emplace_back(fileUser);
+    if (!fileUser.GetTableAliasCatalog().GetRelatedTableList(table, key, path.tables))
+      return kErrorNoRelationship;
+    DBError error = related.Find(*path.rows, fileUser.GetTableProxy(key).GetMasterRecList(), task, true);
+    if (error == 0) error = KeepRelated(fileUser, path, found, task);
+    if (error != 0) return error;
+  }
+  if (DBError const error = FollowBack(fileUser, paths, found, task); error != 0) return error;
+  found.AndRids(*paths[0].rows);
+  return 0;
 }
 
 }  // namespace
@@ -231,21 +258,8 @@ DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task
   DBTempRidList found(fileUser);
   DBError error = mMain.Find(found, base, task, false);
   if (error == 0 && !mMainClientOnly.IsEmpty()) error = mMainClientOnly.Find(found, found, task, false);
-  if (error == 0 && !mRelated.empty() && !mFind.GetIsLocalFind() && !found.IsClear()) {
-    std::vector<FoundPath> paths;
-    for (DBFindSubRow const& related : mRelated) {
-      HBSerialKey<5> const& key = related.GetFindTableKey();
-      FoundPath& path = paths.emplace_back(fileUser);
-      if (!fileUser.GetTableAliasCatalog().GetRelatedTableList(table, key, path.tables))
-        error = kErrorNoRelationship;
-      if (error == 0)
-        error = related.Find(*path.rows, fileUser.GetTableProxy(key).GetMasterRecList(), task, true);
-      if (error == 0) error = KeepRelated(fileUser, path, found, task);
-      if (error != 0) break;
-    }
-    if (error == 0) error = FollowBack(fileUser, paths, task);
-    if (error == 0) found.AndRids(*paths[0].rows);
-  }
+  if (error == 0 && !mRelated.empty() && !mFind.GetIsLocalFind() && !found.IsClear())
+    error = KeepWithRelated(*this, found, task);
   if (error != 0 && !(mMainClientOnly.IsEmpty() && mRelated.empty())) found.Clear();
   if (error == kErrorCannotIndex && mFind.GetIgnoreNonIndexable()) error = 0;
   if (error == 0 && !task.Continue()) error = task.GetError();

@@ -11,7 +11,9 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "HBStreams.h"
+#include "RCTransaction.h"
 #include "support/Debug.h"
+#include "vaultine/find/DBProgramOperands.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -91,11 +93,13 @@ char const* GetOperationName(std::uint8_t opcode) {
 }
 
 // Anybody who has the file open knows its names.
-std::shared_ptr<DBFileUser> FindFileUser(std::int32_t fileId) {
+std::shared_ptr<DBFileUser> FindFileUser(std::int32_t fileId, RCConnection const* host) {
   std::shared_ptr<DBFileUser> found;
   HBEngine::sEngine->GetFileList().ForEach([&](HBFile* file) {
     auto const* const open = dynamic_cast<DBFile const*>(file);
-    if (!open || open->GetSerialNumber() != fileId) return true;
+    if (!open || open->GetConnection() != host ||
+        (host ? open->GetRemoteSerialNumber() : open->GetSerialNumber()) != fileId)
+      return true;
     auto const users = open->GetFileUsers();
     if (!users.empty()) found = users.front();
     return false;
@@ -131,7 +135,7 @@ void DBQueryProgram::ShowProgram(HBPosition const& program, RCConnection const* 
     if (!instruction.GetAnchor(instructions, number)) continue;
     std::int32_t fileId = 0;
     bool const hasFile = instruction.GetSwapped(KFileId, fileId);
-    std::shared_ptr<DBFileUser> const fileUser = hasFile ? FindFileUser(fileId) : nullptr;
+    std::shared_ptr<DBFileUser> const fileUser = hasFile ? FindFileUser(fileId, connection) : nullptr;
     HBKey<255> tableKey(KNull), fieldKey(KNull);
     std::unique_ptr<DBTable> table;
     if (instruction.Get(KTableKey, tableKey, 6) != HBPosition::kNoNode && fileUser)
@@ -158,10 +162,40 @@ void DBQueryProgram::ShowProgram(HBPosition const& program, RCConnection const* 
     instruction.Get(KSrc, source, 255);
     ShowFinders(program, source, *table);
     if (!results || instruction.Get(KDest, found, 255) == HBPosition::kNoNode) continue;
-    DBRidList rows(false);
-    std::int64_t const count = rows.Initialize(program, found, false) ? rows.GetCount() : 0;
-    DebugPrint(kLevel) << "  Number of records found: " << count << " at key " << found.KeyToText();
+    DBTempRidList rows;
+    ReadRows(program, found, rows);
+    DebugPrint(kLevel) << "  Number of records found: " << rows.GetCount() << " at key " << found.KeyToText();
   }
+}
+
+void DBQueryProgram::GetTarget(HBPosition const& program, RCTransaction& call) {
+  HBPosition instructions;
+  HBPosition instruction;
+  HBKey<255> first;
+  if (!instructions.GetAnchor(program, KInstructions) || instructions.GetNext(first) == HBPosition::kNoNode ||
+      !instruction.GetAnchor(instructions, first))
+    return;
+  std::int32_t file = 0;
+  if (instruction.GetSwapped(KFileId, file)) call.SetTargetFile(file);
+  HBKey<255> target(KNull);
+  HBKey<255> field = ReadProgramKey(instruction, KFieldKey);
+  if (instruction.Get(KTableKey, target, 6) == HBPosition::kNoNode) return;
+  std::uint8_t opcode = kNoQueryOp;
+  instruction.GetSwapped(KOpcode, opcode);
+  HBPosition list;
+  if (opcode == kProjectionOp && list.GetAnchor(program, ReadProgramKey(instruction, KProjList)))
+    list.GetNext(field);
+  if (opcode == kSimpleFindOp && list.GetAnchor(program, ReadProgramKey(instruction, KSrc)) &&
+      list.GetNext(first) != HBPosition::kNoNode) {
+    HBCharIStream stream(list, first);
+    DBFinder finder(DBFieldSpec(), DBFinder::kIndexMatch);
+    if (finder.Read(stream) && !stream.HasFailed()) field = finder.GetFieldSpec().GetFieldKey();
+  }
+  if (!field.IsEmpty()) {
+    target.Append(KCatalog, KItems);
+    target.Append(field);
+  }
+  call.SetTargetKey(target);
 }
 
 }  // namespace Velmar

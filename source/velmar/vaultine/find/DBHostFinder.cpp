@@ -32,6 +32,13 @@ bool DBHostFinder::Take(std::vector<DBFinder*>& finders) {
   return true;
 }
 
+bool DBHostFinder::TakeAll(std::vector<DBFinder*> const& finders) {
+  mFinders = finders;
+  return HostWork::MayAsk(mProxy) &&
+         std::all_of(finders.begin(), finders.end(),
+                     [this](DBFinder const* finder) { return MayTake(*finder) && !IsCut(*finder); });
+}
+
 // Criteria travel without the whole texts behind cut keys. So the host finds all that have such a key, and this machine looks at them
 // again.
 bool DBHostFinder::IsCut(DBFinder const& finder) noexcept {
@@ -82,22 +89,31 @@ DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
   return 0;
 }
 
-// Of a part of the table the host looks at no more than that.
 DBError DBHostFinder::Ask(DBAbstractRidList& result, DBAbstractRidList& base) const {
   DBFileUser& owner = mProxy.GetFileUser();
   DBQueryProgramRunner runner(owner);
   runner.SetRemoteConnection(&owner);
   DBProgramPosition& program = runner.GetProgram();
+  DBAbstractRidList& all = mProxy.GetMasterRecList();
+  bool const isPart = &base != &all && base.GetCount() != all.GetCount();
+  HBKey<15> answer;
+  program.GetNextDownloadDataKey(answer);
+  AddTo(program, answer, isPart ? &base : nullptr);
+  if (DBError const error = runner.Execute(nullptr); error != 0) return error;
+  DBRidList found(program.GetRoot(), answer);
+  result.Copy(found);
+  return 0;
+}
+
+void DBHostFinder::AddTo(DBProgramPosition& program, HBAbstractKey const& answer,
+                         DBAbstractRidList* base) const {
   HBPosition instruction;
   HBSerialKey<5> number;
   HBKey<15> criteria;
-  HBKey<15> rows;
-  HBKey<15> answer;
   program.CreateNextInstruction(DBQueryProgram::kSimpleFindOp, instruction, number);
   program.GetNextUploadDataKey(criteria);
-  program.GetNextDownloadDataKey(answer);
   instruction.Put(KTableKey, mProxy.GetTableKey());
-  instruction.PutSwapped(KFileId, owner.GetMainFile()->GetRemoteSerialNumber());
+  instruction.PutSwapped(KFileId, mProxy.GetFileUser().GetMainFile()->GetRemoteSerialNumber());
   instruction.Put(KSrc, criteria);
   instruction.Put(KDest, answer);
   HBPosition data;
@@ -115,16 +131,11 @@ DBError DBHostFinder::Ask(DBAbstractRidList& result, DBAbstractRidList& base) co
     }
     next.IncrementSerialKey(1);
   }
-  DBAbstractRidList& all = mProxy.GetMasterRecList();
-  if (&base != &all && base.GetCount() != all.GetCount()) {
-    program.GetNextUploadDataKey(rows);
-    instruction.Put(KMasterList, rows);
-    DBRidList(program.GetRoot(), rows).Copy(base);
-  }
-  if (DBError const error = runner.Execute(nullptr); error != 0) return error;
-  DBRidList found(program.GetRoot(), answer);
-  result.Copy(found);
-  return 0;
+  if (!base) return;
+  HBKey<15> rows;
+  program.GetNextUploadDataKey(rows);
+  instruction.Put(KMasterList, rows);
+  DBRidList(program.GetRoot(), rows).Copy(*base);
 }
 
 }  // namespace Velmar

@@ -6,6 +6,7 @@
 
 namespace Velmar {
 
+class DBProgramPosition;
 class DBTableProxy;
 
 // Criteria on a table of a file that another process shares. Where its host would have to send many records or an index for them,
@@ -16,8 +17,12 @@ public:
 
   // Takes those criteria that the host is to look for, and out of the list those that need nothing else. False: none.
   bool Take(std::vector<DBFinder*>& finders);
+  // The same for who has the host work on the table in any case. False: it can't look for all of them.
+  bool TakeAll(std::vector<DBFinder*> const& finders);
   // All that were taken must hold. 100 and others: see DBHost; whatever the host refuses can be found here.
   DBError Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const;
+  // The instruction for it. The rows are answered at a node of the program; with `base` only those of the table's part.
+  void AddTo(DBProgramPosition& program, HBAbstractKey const& answer, DBAbstractRidList* base) const;
 
 private:
   static bool IsCut(DBFinder const& finder) noexcept;

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <cstdlib>
+#include <memory>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -6,6 +8,7 @@
 #include "DBRidList.h"
 #include "DBTableProxy.h"
 #include "HBStreams.h"
+#include "support/BloomFilter.h"
 #include "support/Task.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/HostWork.h"
@@ -15,8 +18,8 @@ namespace Velmar {
 // A relationship to a table of a file that another process shares. Its host looks for the keys of the given rows in his indexes; he
 // makes them himself where he has these rows as they are seen here. What the user has changed in the wanted table is looked at here.
 
-// A key is made for one field of the other side, and only of all repetitions.
-bool DBJoin::ShouldAskHost() const {
+// A key is made for one field of the other side, and of all repetitions.
+bool DBJoin::CanHostFind() const {
   DBTableProxy& to = mFileUser.GetTableProxy(mStep.to);
   if (!HostWork::MayAsk(to) || mStep.predicates.empty() || mRepetition != 0 ||
       (mIsUnrestricted && to.GetFileUser().GetAllAccess() != DBFileUser::kFullAccessSet))
@@ -28,8 +31,14 @@ bool DBJoin::ShouldAskHost() const {
       return false;
     given.push_back(predicate.given);
   }
-  return std::any_of(mStep.predicates.begin(), mStep.predicates.end(),
-                     [&](Predicate const& predicate) { return HostWork::ShouldAsk(to, predicate.wanted); });
+  return true;
+}
+
+bool DBJoin::ShouldAskHost() const {
+  return CanHostFind() &&
+         std::any_of(mStep.predicates.begin(), mStep.predicates.end(), [this](Predicate const& predicate) {
+           return HostWork::ShouldAsk(mFileUser.GetTableProxy(mStep.to), predicate.wanted);
+         });
 }
 
 // Whether the host can make the keys of the given rows.
@@ -42,60 +51,96 @@ bool DBJoin::HasHostGivenRows() const {
          });
 }
 
-DBError DBJoin::AskHost(DBAbstractRidList& result, DBAbstractRidList& rows) const {
-  DBTableProxy& to = mFileUser.GetTableProxy(mStep.to);
-  DBFileUser& owner = to.GetFileUser();
-  DBQueryProgramRunner runner(owner);
-  runner.SetRemoteConnection(&owner);
-  DBProgramPosition& program = runner.GetProgram();
-  HBKey<15> projected;
-  HBKey<15> predicates;
-  HBKey<15> answer;
-  program.GetNextUploadDataKey(projected);
-  program.GetNextUploadDataKey(predicates);
-  program.GetNextDownloadDataKey(answer);
-  auto const add = [&](DBQueryProgram::Opcode opcode, DBTableProxy const& table, HBAbstractKey const& source,
-                       HBAbstractKey const& listName, HBAbstractKey const& list,
-                       HBAbstractKey const& destination) {
-    HBPosition instruction;
-    HBSerialKey<5> number;
-    program.CreateNextInstruction(opcode, instruction, number);
-    instruction.Put(KTableKey, table.GetTableKey());
-    instruction.PutSwapped(KFileId, owner.GetMainFile()->GetRemoteSerialNumber());
-    instruction.Put(KSrc, source);
-    instruction.Put(listName, list);
-    instruction.Put(KDest, destination);
-  };
-  std::vector<DBFieldSpec> specs;
-  std::vector<DBJoinFieldInfo> infos;
-  HBPosition compared;
-  program.GetDataPosition(compared, predicates);
+bool DBJoin::CanHostFollow() const {
+  return CanHostFind() && HasHostGivenRows() && !mFileUser.GetTableProxy(mStep.to).HasHeldRows() &&
+         !IsHidden();
+}
+
+// --- Its program -------------------------------------------------------------------------------------------
+
+DBJoin::Projected DBJoin::GetProjected() const {
+  Projected projected;
+  DBFieldCatalog& wanted = mFileUser.GetTableProxy(mStep.to).GetFieldCatalog();
+  for (Predicate const& predicate : mStep.predicates) {
+    projected.specs.emplace_back(mStep.from, predicate.given);
+    projected.infos.emplace_back(DBField(wanted, predicate.wanted));
+  }
+  return projected;
+}
+
+static HBPosition AddInstruction(DBProgramPosition& program, DBQueryProgram::Opcode opcode,
+                                 DBTableProxy const& table, HBAbstractKey const& source,
+                                 HBAbstractKey const& destination) {
+  HBPosition instruction;
+  HBSerialKey<5> number;
+  program.CreateNextInstruction(opcode, instruction, number);
+  instruction.Put(KTableKey, table.GetTableKey());
+  instruction.PutSwapped(KFileId, table.GetFileUser().GetMainFile()->GetRemoteSerialNumber());
+  instruction.Put(KSrc, source);
+  instruction.Put(KDest, destination);
+  return instruction;
+}
+
+HBPosition DBJoin::AddProjection(DBProgramPosition& program, HBAbstractKey const& rows,
+                                 HBAbstractKey const& answer) const {
+  Projected const projected = GetProjected();
+  HBKey<15> list;
+  HBPosition fields;
+  program.GetNextUploadDataKey(list);
+  program.GetDataPosition(fields, list);
+  for (std::size_t i = 0; i < projected.specs.size(); ++i)
+    fields.Put(projected.specs[i].GetFieldKey(), &projected.infos[i], sizeof projected.infos[i]);
+  HBPosition instruction = AddInstruction(program, DBQueryProgram::kProjectionOp,
+                                          mFileUser.GetTableProxy(mStep.from), rows, answer);
+  instruction.Put(KProjList, list);
+  return instruction;
+}
+
+void DBJoin::AddJoin(DBProgramPosition& program, HBAbstractKey const& projected,
+                     HBAbstractKey const& answer) const {
+  HBKey<15> list;
+  HBPosition predicates;
+  program.GetNextUploadDataKey(list);
+  program.GetDataPosition(predicates, list);
   HBSerialKey<5> number(1);
   for (Predicate const& predicate : mStep.predicates) {
-    specs.emplace_back(mStep.from, predicate.given);
-    infos.emplace_back(DBField(to.GetFieldCatalog(), predicate.wanted));
-    HBCharOStream stream(static_cast<HBPosition const&>(compared), number);
+    HBCharOStream stream(static_cast<HBPosition const&>(predicates), number);
     DBJoinPred(predicate.type, predicate.wanted, predicate.given).Write(stream);
     number.IncrementSerialKey(1);
   }
+  AddInstruction(program, DBQueryProgram::kJoinProjectionOp, mFileUser.GetTableProxy(mStep.to), projected,
+                 answer)
+      .Put(KJoinPreds, list);
+}
+
+void DBJoin::AddTo(DBProgramPosition& program, HBAbstractKey const& rows, HBAbstractKey const& answer) const {
+  HBKey<15> projected;
+  program.GetNextUploadDataKey(projected);
+  AddProjection(program, rows, projected);
+  AddJoin(program, projected, answer);
+}
+
+// --- Finding -----------------------------------------------------------------------------------------------
+
+DBError DBJoin::AskHost(DBAbstractRidList& result, DBAbstractRidList& rows) const {
+  DBTableProxy& to = mFileUser.GetTableProxy(mStep.to);
+  DBQueryProgramRunner runner(to.GetFileUser());
+  runner.SetRemoteConnection(&to.GetFileUser());
+  DBProgramPosition& program = runner.GetProgram();
+  HBKey<15> given;
+  HBKey<15> answer;
+  program.GetNextUploadDataKey(given);
+  program.GetNextDownloadDataKey(answer);
   if (HasHostGivenRows()) {
-    HBKey<15> given;
-    HBKey<15> fields;
-    HBPosition projectedFields;
-    program.GetNextUploadDataKey(given);
-    program.GetNextUploadDataKey(fields);
-    program.GetDataPosition(projectedFields, fields);
-    for (std::size_t i = 0; i < specs.size(); ++i)
-      projectedFields.Put(specs[i].GetFieldKey(), &infos[i], sizeof infos[i]);
     DBRidList(program.GetRoot(), given).Copy(rows);
-    add(DBQueryProgram::kProjectionOp, mFileUser.GetTableProxy(mStep.from), given, KProjList, fields,
-        projected);
+    AddTo(program, given, answer);
   } else {
-    DBError const error = DBQueryProgram::LocalProjection(mFileUser, specs, infos, mStep.from, rows,
-                                                          program.GetRoot(), projected);
+    Projected const projected = GetProjected();
+    DBError const error = DBQueryProgram::LocalProjection(mFileUser, projected.specs, projected.infos,
+                                                          mStep.from, rows, program.GetRoot(), given);
     if (error != 0) return error;
+    AddJoin(program, given, answer);
   }
-  add(DBQueryProgram::kJoinProjectionOp, to, projected, KJoinPreds, predicates, answer);
   if (DBError const error = runner.Execute(nullptr); error != 0) return error;
   DBRidList found(program.GetRoot(), answer);
   result.AndRids(found, to.GetMasterRecList());
@@ -114,6 +159,56 @@ DBError DBJoin::FindWithHost(DBAbstractRidList& result, DBAbstractRidList& rows,
   if (!mIsUnrestricted) changed.FilterByAccess(mFileUser, mStep.to);
   result.OrRids(changed);
   return error;
+}
+
+// --- From a host's file to another one ---------------------------------------------------------------------
+
+// The values of match fields are less than the records that they stand in.
+bool DBJoin::ShouldAskForValues(DBAbstractRidList& rows) const {
+  constexpr std::int64_t kFew = 10;
+  DBTableProxy& from = mFileUser.GetTableProxy(mStep.from);
+  return HostWork::MayAsk(from) && &from.GetFileUser() != &mFileUser.GetTableProxy(mStep.to).GetFileUser() &&
+         !mIsUnrestricted && !mStep.predicates.empty() && mRepetition == 0 && !from.HasHeldRows() &&
+         rows.GetCount() > kFew && HostWork::ShouldAsk(from, KUnknown) &&
+         std::all_of(mStep.predicates.begin(), mStep.predicates.end(), [&](Predicate const& predicate) {
+           return HostWork::KnowsValues(DBField(from.GetFieldCatalog(), predicate.given));
+         });
+}
+
+// Where few records are wanted, a filter that has their values keeps most others from travelling.
+DBError DBJoin::FindByValuesOfHost(DBAbstractRidList& result, DBAbstractRidList& rows) const {
+  DBFileUser& owner = mFileUser.GetTableProxy(mStep.from).GetFileUser();
+  DBQueryProgramRunner runner(owner);
+  runner.SetRemoteConnection(&owner);
+  DBProgramPosition& program = runner.GetProgram();
+  HBKey<15> given;
+  HBKey<15> answer;
+  program.GetNextUploadDataKey(given);
+  program.GetNextDownloadDataKey(answer);
+  DBRidList(program.GetRoot(), given).Copy(rows);
+  HBPosition instruction = AddProjection(program, given, answer);
+  bool const isEqual = mStep.predicates.size() == 1 && mStep.predicates[0].type == DBJoinPred::kJoinEqual;
+  if (isEqual && mCandidates) {
+    BloomFilter filter;
+    HBTempPosition scratch(mFileUser.GetTempFile());
+    DBError const error = DBQueryProgram::LocalProjection(
+        mFileUser, {DBFieldSpec(mStep.to, mStep.predicates[0].wanted)}, GetProjected().infos, mStep.to,
+        *mCandidates, scratch, KBegin, &filter, true);
+    std::size_t size = 0;
+    std::unique_ptr<unsigned char, decltype(&std::free)> const bytes(filter.Serialize(size), &std::free);
+    if (error != 0) return error;
+    if (bytes) {
+      instruction.PutSwapped(KOperand1, static_cast<std::uint32_t>(size));
+      instruction.Put(KOperand2, bytes.get(), static_cast<std::uint32_t>(size));
+    }
+  }
+  if (DBError const error = runner.Execute(nullptr); error != 0) return error;
+  std::vector<DBJoinPred> predicates;
+  for (Predicate const& predicate : mStep.predicates)
+    predicates.emplace_back(predicate.type, predicate.wanted, predicate.given);
+  HBPosition projected;
+  if (!projected.GetAnchor(program.GetRoot(), answer)) return 0;
+  return FindProjected(mFileUser, predicates, mStep.to, projected, result);
 }
 
 }  // namespace Velmar

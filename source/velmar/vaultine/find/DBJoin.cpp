@@ -129,8 +129,9 @@ DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& t
   if (mStep.fields.empty() && !mStep.takesAll) return kErrorNoRelationship;
   if (rows.IsClear() || (!mStep.takesAll && !mIsUnrestricted && IsHidden())) return 0;
   DBError error;
-  if (ShouldAskHost()) {
-    error = FindWithHost(result, rows, task);
+  bool const asksForRows = ShouldAskHost();
+  if (asksForRows || ShouldAskForValues(rows)) {
+    error = asksForRows ? FindWithHost(result, rows, task) : FindByValuesOfHost(result, rows);
     if (!HostWork::CanBeDoneHere(error)) return error;
     result.Clear();
     error = 0;
@@ -227,11 +228,12 @@ bool DBJoin::LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSeria
 
 DBError DBJoin::FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
-                               bool isUnrestricted) {
+                               bool isUnrestricted, DBAbstractRidList* candidates) {
   std::shared_ptr<DBRelationWay const> const way = DBRelationWay::Find(fileUser, from, to);
   if (!way || way->GetSteps().size() != 1) return kErrorNoRelationship;
   DBJoin join(fileUser, way->GetSteps()[0]);
   join.mIsUnrestricted = isUnrestricted;
+  join.mCandidates = candidates;
   return join.Find(result, rows, task);
 }
 

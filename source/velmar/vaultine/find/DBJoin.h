@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "DBFinder.h"
+#include "DBQueryProgram.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -24,10 +25,16 @@ public:
   // All the way from a record, or a request, to those of its related set.
   static DBError FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBAbstractRidList& result);
   // Over one relationship from given rows to those that the user may see, or to all. 103: there is none.
+  // With candidates no others are wanted: the answer may lack those, but need not.
   static DBError FindVisible(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
-                             DBAbstractRidList& rows, DBAbstractRidList& result, Task& task) {
-    return FindNeighbours(fileUser, from, to, rows, result, task, false);
+                             DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
+                             DBAbstractRidList* candidates = nullptr) {
+    return FindNeighbours(fileUser, from, to, rows, result, task, false, candidates);
   }
+  // Whether the host of both tables can follow the relationship by itself, as their user sees them. Then these are the instructions
+  // for it, from rows at one node of a program to those at another one.
+  bool CanHostFollow() const;
+  void AddTo(DBProgramPosition& program, HBAbstractKey const& rows, HBAbstractKey const& answer) const;
   // Whether rows there always lead back to those that have led to them. Not where values are compared in another form on
   // the way back, or an empty one counts.
   static bool LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to);
@@ -67,15 +74,26 @@ private:
   struct FewMatch;
   static DBError FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
-                                bool isUnrestricted);
+                                bool isUnrestricted, DBAbstractRidList* candidates = nullptr);
   static DBError MakeStep(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
                           HBSerialKey<5> const& table, DBRelationWay::Step& step);
   bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
   bool IsHidden() const;
+  bool CanHostFind() const;
   bool ShouldAskHost() const;
   bool HasHostGivenRows() const;
+  struct Projected {
+    std::vector<DBFieldSpec> specs;
+    std::vector<DBJoinFieldInfo> infos;
+  };
+  Projected GetProjected() const;
+  HBPosition AddProjection(DBProgramPosition& program, HBAbstractKey const& rows,
+                           HBAbstractKey const& answer) const;
+  void AddJoin(DBProgramPosition& program, HBAbstractKey const& projected, HBAbstractKey const& answer) const;
   DBError AskHost(DBAbstractRidList& result, DBAbstractRidList& rows) const;
   DBError FindWithHost(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  bool ShouldAskForValues(DBAbstractRidList& rows) const;
+  DBError FindByValuesOfHost(DBAbstractRidList& result, DBAbstractRidList& rows) const;
   bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
   bool FindByIndex(DBAbstractRidList& result, FewMatch& match);
   bool KeepMatching(DBAbstractRidList& result, Few& few, FewMatch const& known);
@@ -101,8 +119,9 @@ private:
   std::int16_t mRepetition = 0;        // of the given fields; 0: all
   std::size_t mFirst = 0;              // the comparison that leaves the fewest rows, as far as that is known
   DBAbstractRidList* mBase = nullptr;  // else all rows of the wanted table
-  std::vector<unistring> mTexts;       // an external source looks for these instead of keys
-  std::unordered_set<std::string> mKnown;  // values whose related rows are in the result already
+  DBAbstractRidList* mCandidates = nullptr;  // all that its user is interested in, if he knows
+  std::vector<unistring> mTexts;             // an external source looks for these instead of keys
+  std::unordered_set<std::string> mKnown;    // values whose related rows are in the result already
 };
 
 }  // namespace Velmar

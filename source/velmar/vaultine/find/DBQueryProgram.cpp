@@ -357,7 +357,8 @@ DBError DBProgramPosition::CreateProjection(DBFileUser const& fileUser, HBSerial
   HBSerialKey<5> number;
   CreateNextInstruction(DBQueryProgram::kProjectionOp, instruction, number);
   instruction.Put(KTableKey, table);
-  instruction.PutSwapped(KFileId, fileUser.GetSerialNumber());
+  instruction.PutSwapped(KFileId, fileUser.IsRemote() ? fileUser.GetMainFile()->GetRemoteSerialNumber()
+                                                      : fileUser.GetSerialNumber());
   instruction.Put(KSrc, source);
   HBKey<15> list;
   GetNextUploadDataKey(list);

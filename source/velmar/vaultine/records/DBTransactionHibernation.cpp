@@ -8,6 +8,7 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/Digest.h"
 #include "support/Streams.h"
 #include "support/Thread.h"
 #include "vaultine/files/DBRowLocks.h"
@@ -25,10 +26,12 @@ namespace Velmar {
 //       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes
 //       03 field  the types of a field that has been changed, 2 bytes
 //       05 field  its value, as files have it     1F field  its picture or file, with all data
+//       DC  a digest of the others, 16 bytes
 
 namespace {
 
 constexpr int kErrorLocksLost = 307;
+constexpr HBKey<2> KDigest(0xDC);
 
 HBKey<40> PathOf(HBAbstractKey const& key) {
   HBKey<40> path;
@@ -52,6 +55,25 @@ std::uint16_t GetTypes(DBTableProxy& table, HBAbstractKey const& value) {
   DBFieldSpec::StripRepetition(value, field);
   DBField const definition(table.GetFieldCatalog(), field);
   return static_cast<std::uint16_t>(definition.GetFieldType() << 8 | definition.GetDataType());
+}
+
+void AddTo(CRCContext& digest, HBPosition const& place) {
+  std::vector<HBKey<255>> branches;
+  place.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
+    if (key == KDigest) return;
+    digest.Update(key.GetKeyString(), key.Length() + 1u);
+    digest.Update(value.data(), value.size());
+    if (state == HBPosition::kBranchNode) branches.emplace_back(key);
+  });
+  for (HBKey<255> const& key : branches) {
+    if (HBPosition below; below.GetAnchor(place, key)) AddTo(digest, below);
+  }
+}
+
+CRC GetDigest(HBPosition const& record) {
+  CRCContext digest;
+  AddTo(digest, record);
+  return digest.Get();
 }
 
 // A picture that no record has yet goes from the file with its process.
@@ -105,6 +127,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     record.PutSwapped(KType, held.state);
     record.PutSwapped(KModified, GetLockedVersion(table, held.row));
     if (error == 0) error = SaveRow(table, held, record);
+    record.Put(KDigest, GetDigest(record).GetBytes(), CRC::kSize);
   });
   out.PutKey(key.GetKeyString()).Put(mLockId);
   if (error != 0) out.SetFailed();
@@ -188,6 +211,10 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, unist
   std::uint8_t state = 0;
   std::uint64_t version = 0;
   if (!record.GetSwapped(KType, state) || !record.GetSwapped(KModified, version)) return;
+  CRC digest;
+  std::uint32_t size = 0;
+  record.Get(KDigest, digest.GetBytes(), size, CRC::kSize);
+  if (!(digest == GetDigest(record))) error.Set(kErrorMissing);  // damaged: it can be read, but not committed
   if (state == kNew) {
     error.Set(TakeRowNumber(cursor));
   } else if (error == 0) {

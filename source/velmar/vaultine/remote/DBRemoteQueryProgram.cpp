@@ -7,6 +7,8 @@
 #include "DBQueryProgram.h"
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
+#include "RCConnection.h"
+#include "RCNetworkStack.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/remote/GuestIndex.h"
@@ -56,9 +58,11 @@ DBError DBRemoteQueryProgram::Call(HBPosition& program) {
     SetTask(&user.emplace(*mFileUser).GetTask());
   HBPosition answers;
   answers.SetAnchor(program, KDownload);
+  DBQueryProgram::ShowProgram(program, &GetConnection(), false);
   Error const exchanged = Exchange(&program, &answers);
   ClearTask();
   if (exchanged != 0) return kErrorHostLost;
+  DBQueryProgram::ShowProgram(program, &GetConnection(), true);
   HBKey<4> error(KNull);  // two bytes
   answers.Get(KBegin, error, 4);
   return error.Length() == 3 ? error[2] << 8 | error[3] : 0;
@@ -164,7 +168,10 @@ void DBRemoteQueryProgram::PerformOperation() {
     error = -1;
   } else if (guest) {
     NetGuestFile::Turn const turn(*guest);
+    if (RCNetworkStack::IsGatherTopCalls()) DBQueryProgram::GetTarget(*program, *this);
+    DBQueryProgram::ShowProgram(*program, nullptr, false);
     if (turn) error = RunFor(*guest, *program);
+    DBQueryProgram::ShowProgram(*program, nullptr, true);
   }
   auto answers = std::make_unique<HBPosition>();
   answers->SetAnchor(*program, KDownload);

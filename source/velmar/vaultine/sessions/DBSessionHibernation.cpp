@@ -324,13 +324,19 @@ DBError DBSession::RestoreFromHibernation() {
     mTempFolder = folder;
   AutoOpenMode const mode = std::exchange(mAutoOpenMode, kAutoOpenRestoring);
   DBError error;
+  bool isDamaged = false;
   while (error == 0 && in.GetLine(text)) {
     Line line;
     if (!task.Continue()) {
       error = kErrorCancelled;
-    } else if (line.Read(text)) {
+    } else if (!line.Read(text)) {
+      isDamaged = isDamaged || !text.empty();
+    } else {
       state.tempFile = line.MakeFile();
-      if (state.tempFile->Open(File::kPermissionRead) == 0) error = RestoreFileUser(state.restored);
+      Error opened = state.tempFile->Open(File::kPermissionRead);
+      if (opened == 0) opened = state.tempFile->Verify(nullptr);
+      if (opened == 0) error = RestoreFileUser(state.restored);
+      isDamaged = isDamaged || (opened != 0 && opened != kErrorDoesNotExist);
       state.tempFile.reset();
     }
   }
@@ -342,6 +348,7 @@ DBError DBSession::RestoreFromHibernation() {
     stream.Disassociate();
     own.Delete(KHibernation);
   }
+  if (isDamaged) error.Set(DBError(kErrorNeedsRecovery));  // the others are open
   while (!isOpen && !state.restored.empty()) {
     std::shared_ptr<DBFileUser> fileUser = state.restored.back();
     state.restored.pop_back();

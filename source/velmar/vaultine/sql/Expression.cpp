@@ -14,6 +14,8 @@ namespace VQL {
 
 namespace {
 
+constexpr std::size_t kRowsOfSign = 100;  // see Quantified::mSigns
+
 // What the letter of an operand asks for.
 DBDataType GetWantedType(char letter) noexcept {
   switch (std::toupper(letter)) {
@@ -269,6 +271,17 @@ int Expr::SolveLogical(Value& result) {
 
 // --- Comparisons with many ---------------------------------------------------------------------------------
 
+Quantified::Quantified(ExprType type, Modifier modifier, Expression& value, std::vector<Expression*> others,
+                       RowQuery* query)
+    : mType(type),
+      mIsAll(modifier == kAll),
+      mValue(value),
+      mOthers(std::move(others)),
+      mQuery(query),
+      mAsksForMember(type == (mIsAll ? kNotEqual : kEqual)) {
+  if (mQuery && mAsksForMember && !mQuery->IsCorrelated()) mQuery->SetAskedForValues();
+}
+
 void Quantified::ForEach(std::function<void(Expression&)> const& visit) {
   visit(*this);
   mValue.ForEach(visit);
@@ -309,26 +322,52 @@ int Quantified::CompareWithRows(Value const& value, bool& holds) {
   return 0;
 }
 
-// Whether a value is among many, or is none of them.
 bool Quantified::FindInSet(Value const& value, bool& holds) {
-  bool const asksForMember = (mType == kEqual && !mIsAll) || (mType == kNotEqual && mIsAll);
-  if (!asksForMember || mQuery->IsCorrelated() || value.GetType() != mQuery->GetColumns()[0].type)
-    return false;
-  if (std::uint64_t const run = mQuery->GetEnv().run; mSetRun != run) {
-    mSetRun = run;
-    mSet.Clear();
-    mSetHasNull = false;
-    ResultRows const& rows = mQuery->GetRows();
-    for (std::size_t row = 0; row < rows.GetCount(); ++row) {
-      if (rows[row][0].IsNull()) {
-        mSetHasNull = true;
-      } else {
-        mSet.Add(rows[row][0]);
-      }
+  if (!mAsksForMember || mQuery->IsCorrelated()) return false;
+  if (value.IsNull()) {  // equals none, and differs from none
+    holds = false;
+    return true;
+  }
+  if (value.GetType() != mQuery->GetColumns()[0].type) return false;
+  if (std::uint64_t const run = mQuery->GetEnv().run; std::exchange(mSetRun, run) != run) FillSet();
+  bool const isMember = mSigns.empty() ? mSet.Has(value) : IsAmongStored(value);
+  holds = mIsAll ? !mSetHasNull && !isMember : isMember;
+  return true;
+}
+
+void Quantified::FillSet() {
+  ResultRows const& rows = mQuery->GetRows();
+  mSet.Clear();
+  mSigns.clear();
+  mSetHasNull = false;
+  if (rows.IsStored()) {
+    mSetHasNull = rows[0][0].IsNull();
+    for (std::size_t row = 0; row < rows.GetCount(); row += kRowsOfSign) mSigns.push_back(rows[row][0]);
+    return;
+  }
+  for (std::size_t row = 0; row < rows.GetCount(); ++row) {
+    if (rows[row][0].IsNull()) {
+      mSetHasNull = true;
+    } else {
+      mSet.Add(rows[row][0]);
     }
   }
-  holds = mIsAll ? !mSetHasNull && !mSet.Has(value) : mSet.Has(value);
-  return true;
+}
+
+bool Quantified::IsAmongStored(Value const& value) const {
+  ResultRows const& rows = mQuery->GetRows();
+  auto const behind =
+      std::upper_bound(mSigns.begin(), mSigns.end(), value,
+                       [](Value const& a, Value const& b) { return Value::Compare(a, b) < 0; });
+  std::size_t end = std::min(static_cast<std::size_t>(behind - mSigns.begin()) * kRowsOfSign, rows.GetCount());
+  std::size_t begin = end - (end == 0 ? 0 : (end - 1) % kRowsOfSign + 1);
+  while (begin < end) {
+    std::size_t const middle = begin + (end - begin) / 2;
+    int const order = Value::Compare(rows[middle][0], value);
+    if (order == 0) return true;
+    (order < 0 ? begin : end) = order < 0 ? middle + 1 : middle;
+  }
+  return false;
 }
 
 // --- Cases and queries -------------------------------------------------------------------------------------

@@ -145,8 +145,7 @@ private:
 class Quantified final : public Expression {
 public:
   Quantified(ExprType type, Modifier modifier, Expression& value, std::vector<Expression*> others,
-             RowQuery* query)
-      : mType(type), mIsAll(modifier == kAll), mValue(value), mOthers(std::move(others)), mQuery(query) {}
+             RowQuery* query);
   // Whether it asks for rows whose value is one of some constants.
   bool IsList() const noexcept { return mType == kEqual && !mIsAll && !mQuery; }
   Expression& GetValue() const noexcept { return mValue; }
@@ -159,13 +158,17 @@ public:
 private:
   int CompareWithRows(Value const& value, bool& holds);
   bool FindInSet(Value const& value, bool& holds);
+  void FillSet();
+  bool IsAmongStored(Value const& value) const;
 
   ExprType const mType;
   bool const mIsAll;
   Expression& mValue;
   std::vector<Expression*> const mOthers;
   RowQuery* const mQuery;
-  ValueSet mSet;  // of a query's rows, when it asks whether a value is among them
+  bool const mAsksForMember;    // whether a value is among many, or is none of them
+  ValueSet mSet;                // of a query's rows, unless they have no room in memory
+  std::vector<Value> mSigns;    // then each of these begins some of the stored ones, which come in order
   std::uint64_t mSetRun = 0;
   bool mSetHasNull = false;
 };

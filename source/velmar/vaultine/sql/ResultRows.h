@@ -31,6 +31,7 @@ public:
   // Whether those in memory have taken their room. Asked once for each row, when it has its values.
   bool IsFull() noexcept;
   std::size_t CountMemory() noexcept;
+  bool IsStored() const noexcept { return mStoredCount != 0; }
   int Store(DBFileUser& fileUser);  // moves them to the temporary file; an error code
   // Keeps these rows alone, in this order, or those from one to another.
   int Arrange(std::vector<std::size_t> const& rows);

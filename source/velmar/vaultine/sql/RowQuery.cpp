@@ -51,20 +51,21 @@ int RowQuery::Finish() {
 // Of many rows mostly few differ.
 int RowQuery::MakeRoom() {
   if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
-  bool const staysWhole = !mIsDistinct && !mLimit.hasCount;
+  bool const dropsEqual = mIsDistinct || mIsAskedForValues;
+  bool const staysWhole = !dropsEqual && !mLimit.hasCount;
   if (staysWhole && HasTooMany(mRows.GetCount() + (mSorter ? mSorter->GetCount() : 0)))
     return kErrorOutOfMemory;
-  if (!mIsDistinct && mOrder.empty()) return mRows.Store(*mEnv.fileUser);
-  if (mIsDistinct) {
+  if (!dropsEqual && mOrder.empty()) return mRows.Store(*mEnv.fileUser);
+  if (dropsEqual) {
     std::size_t const before = mRows.GetCount();
     RemoveDuplicates();
     if (mRows.GetCount() < before / 2) return 0;
   }
   if (!mSorter) {
-    auto const compare = [this](Value const* a, Value const* b) {
-      return mIsDistinct ? CompareColumns(a, b) : CompareOrder(a, b);
+    auto const compare = [this, dropsEqual](Value const* a, Value const* b) {
+      return dropsEqual ? CompareColumns(a, b) : CompareOrder(a, b);
     };
-    mSorter = std::make_unique<RowSorter>(*mEnv.fileUser, mRows.GetColumnCount(), compare, mIsDistinct);
+    mSorter = std::make_unique<RowSorter>(*mEnv.fileUser, mRows.GetColumnCount(), compare, dropsEqual);
   }
   mKept = 0;
   return mSorter->AddPart(mRows);

@@ -54,6 +54,9 @@ public:
 
   void SetDistinct(bool isDistinct) noexcept { mIsDistinct = isDistinct; }
   bool IsDistinct() const noexcept { return mIsDistinct; }
+  // By whoever only asks whether a value is among the rows. When these find no room in memory, equal ones go and the others
+  // come in order.
+  void SetAskedForValues() noexcept { mIsAskedForValues = true; }
   void AddOrder(Order order) { mOrder.push_back(order); }
   bool HasOrder() const noexcept { return !mOrder.empty(); }
   struct Limit {
@@ -114,6 +117,7 @@ private:
 
   std::vector<TableInfo*> mOuterTables;
   bool mIsDistinct = false;
+  bool mIsAskedForValues = false;
   std::vector<Order> mOrder;
   Limit mLimit;
   std::size_t mKept = 0;  // they stand at the beginning, in order

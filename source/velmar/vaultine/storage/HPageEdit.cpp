@@ -15,7 +15,8 @@ void HPage::ReserveSlots(std::uint32_t count) {
   std::uint32_t const used = std::max(static_cast<std::uint32_t>(std::max(UsedBytes(), 0)), kBlockSize / 4);
   std::uint32_t const whole = std::max<std::uint32_t>(count, count * kBlockSize / used);
   std::size_t size = (whole + count / 8 + 15) / 16 * 16 * sizeof(HSlot);
-  std::unique_ptr<HSlot[], FreeSlots> slots(static_cast<HSlot*>(HSlotMemory::Take(size)), FreeSlots{size});
+  auto* const taken = static_cast<HSlot*>(HSlotMemory::Take(size));  // more than that, and so it must go back
+  std::unique_ptr<HSlot[], FreeSlots> slots(taken, FreeSlots{size});
   std::size_t const capacity = std::min<std::size_t>(size / sizeof(HSlot), 0xFFFF);
   std::copy_n(mSlots, mStart[kMostLevels + 1], slots.get());
   if (!mOwnImage) {

@@ -2,6 +2,7 @@
 
 #include <sys/mman.h>
 
+#include <cassert>
 #include <iterator>
 #include <mutex>
 #include <new>
@@ -100,6 +101,7 @@ void HSlotMemory::Give(void* block, std::size_t size) noexcept {
     ::operator delete(block);
     return;
   }
+  assert(size == kSizes[kind]);  // else a full chunk would seem to have room, and stay out of its list
   std::lock_guard const lock(sMutex);
   auto& chunk = *reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(kChunk - 1));
   if (!chunk.HasRoom(size)) Enter(chunk, kind);

@@ -11,7 +11,7 @@ namespace Velmar {
 class HSlotMemory {
 public:
   static void* Take(std::size_t& size);  // at least so many bytes; afterwards how many they are
-  static void Give(void* block, std::size_t size) noexcept;
+  static void Give(void* block, std::size_t size) noexcept;  // of as many bytes as it had then
 };
 
 }  // namespace Velmar
