@@ -207,8 +207,8 @@ TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
     Users users(*this, login);
     std::vector<std::pair<Requests, Rows>> finds;
     int found = 0;
-    Requests const three{{{{u"Quantity", u"3"}}}};
-    EXPECT_EQ(Find(*users.guest, three), Find(*users.local, three));
+    Requests const five{{{{u"Quantity", u"5"}}}};
+    EXPECT_EQ(Find(*users.guest, five), Find(*users.local, five));
     EXPECT_FALSE(HasAllRecords(*users.guest)) << "the host has found nothing";
     for (int i = 0; i < 150; ++i) {
       if (i % 10 == 0) AddOrders(1);

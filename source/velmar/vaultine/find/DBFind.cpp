@@ -123,7 +123,7 @@ DBError DBFindSubRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
   bool const isExternal = fileUser.GetTableProxy(mTable).IsForeignTable() && !mFinders.empty();
   DBError const error = isExternal ? FindInSource(found, base, task)
                                    : FindWithHost(fileUser, mTable, mFinders, found, base, task);
-  if (error == 0 && filterByAccess) found.FilterByAccess(fileUser, mTable);
+  if (error == 0 && filterByAccess) DBHostFinder::FilterByAccess(fileUser, mTable, found);
   result.Take(found);
   return error;
 }
@@ -270,7 +270,7 @@ DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task
   } else {
     result.Clear();  // what is known so far is not what was asked for
   }
-  result.FilterByAccess(fileUser, table);
+  DBHostFinder::FilterByAccess(fileUser, table, result);
   if (error == 0 && !task.Continue()) error = task.GetError();  // filtering, too, takes its time
   return error;
 }

@@ -4,6 +4,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBPrivileges.h"
 #include "DBQueryProgramRunner.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
@@ -103,6 +104,28 @@ DBError DBHostFinder::Ask(DBAbstractRidList& result, DBAbstractRidList& base) co
   DBRidList found(program.GetRoot(), answer);
   result.Copy(found);
   return 0;
+}
+
+// The host finds all that he may see where nothing is asked for.
+void DBHostFinder::FilterByAccess(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                  DBAbstractRidList& rows) {
+  constexpr std::int64_t kFew = 10;
+  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+  DBFileUser const& owner = proxy.GetFileUser();
+  if (!HostWork::MayAsk(proxy) || owner.HasGlobalAccess() ||
+      DBAccess(owner, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows ||
+      !HostWork::ShouldAsk(proxy, KUnknown) || rows.GetCount() <= kFew || !HostWork::KnowsGlobals(owner))
+    return rows.FilterByAccess(fileUser, table);
+  DBTempRidList admitted(fileUser);
+  if (DBHostFinder(fileUser, table).Ask(admitted, rows) != 0) return rows.FilterByAccess(fileUser, table);
+  admitted.AndRids(rows);
+  if (DBTempRidList held(fileUser); proxy.GetHeldRows(held)) {
+    admitted.PruneRids(held);
+    held.AndRids(rows);
+    held.FilterByAccess(fileUser, table);
+    admitted.OrRids(held);
+  }
+  rows.Take(admitted);
 }
 
 void DBHostFinder::AddTo(DBProgramPosition& program, HBAbstractKey const& answer,

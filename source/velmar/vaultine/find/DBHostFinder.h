@@ -21,6 +21,8 @@ public:
   bool TakeAll(std::vector<DBFinder*> const& finders);
   // All that were taken must hold. 100 and others: see DBHost; whatever the host refuses can be found here.
   DBError Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const;
+  // Leaves those rows of a table that the user may see. Where a formula decides about each, its host looks at them.
+  static void FilterByAccess(DBFileUser& fileUser, HBSerialKey<5> const& table, DBAbstractRidList& rows);
   // The instruction for it. The rows are answered at a node of the program; with `base` only those of the table's part.
   void AddTo(DBProgramPosition& program, HBAbstractKey const& answer, DBAbstractRidList* base) const;
 

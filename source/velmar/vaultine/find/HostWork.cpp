@@ -18,10 +18,8 @@ bool HostWork::MayAsk(DBTableProxy const& table) {
   return why == DBFileUser::kNotAll || why == DBFileUser::kFullAccessSet;
 }
 
-namespace {
-
 // Those that were read lie in the temporary file. Whoever has changed one has others than the file.
-bool HasOwnGlobals(DBFileUser const& fileUser) {
+bool HostWork::KnowsGlobals(DBFileUser const& fileUser) {
   constexpr std::size_t kMost = 64 << 10;
   HBPosition own(fileUser.GetTempFile(), KNull);
   HBPosition common(fileUser.GetMainFile(), KNull);
@@ -31,17 +29,15 @@ bool HasOwnGlobals(DBFileUser const& fileUser) {
     std::string mine;
     std::string theirs;
     if (own.ReadTree(path, mine, kMost) && (!common.ReadTree(path, theirs, kMost) || mine != theirs))
-      return true;
+      return false;
   }
-  return false;
+  return true;
 }
-
-}  // namespace
 
 bool HostWork::KnowsValues(DBField const& field) {
   if (field.HasOptions(DBField::kGlobal) || field.GetFieldType() == DBField::kSummary) return false;
   return !field.HasOptions(DBField::kUnstored) ||
-         (!field.HasOptions(DBField::kForeignData) && !HasOwnGlobals(field.GetFileUser()));
+         (!field.HasOptions(DBField::kForeignData) && KnowsGlobals(field.GetFileUser()));
 }
 
 bool HostWork::ShouldAsk(DBTableProxy const& table, HBSerialKey<5> const& field) {

@@ -17,6 +17,7 @@ public:
   // Whether the host has the same values in the field of a committed record: global values are each user's own, and formulas may
   // read them.
   static bool KnowsValues(DBField const& field);
+  static bool KnowsGlobals(DBFileUser const& fileUser);  // which formulas about access may read, too
   // Whether its answer is worth more than what it would be found by: the field's index, or for KUnknown all records.
   static bool ShouldAsk(DBTableProxy const& table, HBSerialKey<5> const& field);
   // Whether so few rows had better come than the field's index.
