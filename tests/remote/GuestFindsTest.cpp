@@ -14,6 +14,7 @@
 #include "SharedShop.h"
 #include "support/Thread.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/valuelists/DBFieldValues.h"
 
 namespace Velmar {
@@ -413,6 +414,53 @@ TEST_F(GuestFindsTest, ValueListsAreTheSame) {
       }
     }
   }
+}
+
+// Whoever may do everything at the host may do it from elsewhere.
+TEST_F(GuestFindsTest, CatalogsAndTablesChangeAtTheHost) {
+  ASSERT_TRUE(file->EnableQnappWithFullAccess());
+  Users users(*this, {u"Admin", u""});
+  DBFileUser& guest = *users.guest;
+  DBQueryProgramRunner runner(guest);
+  HBKey<15> const catalog(HBKey<2>(0x70));
+  HBKey<20> member(catalog);
+  member.Append(KItems, HBSerialKey<5>(1));
+  for (std::uint64_t const expected : {1, 2}) {
+    HBKey<9> key = KNull;
+    HBSerialKey<9> count;
+    bool isDone = false;
+    EXPECT_EQ(runner.GenerateMemberKey(catalog, key, count, isDone), 0);
+    EXPECT_TRUE(isDone);
+    EXPECT_EQ(HBSerialKey<9>(key).GetValue(), expected);
+    EXPECT_EQ(count.GetValue(), expected);
+  }
+  HBTempPosition source(guest.GetTempFile());
+  HBTempPosition keys(guest.GetTempFile());
+  HBPosition(source, HBSerialKey<5>(1)).Put(KName, unistring(u"one"));
+  keys.PutNode(HBSerialKey<5>(1));
+  HBPosition there(file->GetMainFile(), KNull);
+  for (bool const isThere : {true, false}) {
+    EXPECT_TRUE(runner.UploadMultiple(catalog, keys, source));
+    EXPECT_EQ(there.NodeExists(member), isThere);
+    users.Follow();
+    EXPECT_EQ(runner.NodeExists(member), isThere);
+    source.Delete(HBSerialKey<5>(1));
+  }
+
+  // All records at once.
+  Requests const some{{{{u"Quantity", u">0"}}}};
+  EXPECT_FALSE(Find(guest, some).empty());
+  DBLockUser const user(guest, 7);
+  ASSERT_EQ(DBLockMgr::Get().Lock(kDBLockW, user, DBLock::MakePath(guest, orders), 0, nullptr), 0);
+  EXPECT_EQ(runner.DeleteTable(orders, true, 7), 0);
+  users.Follow();
+  EXPECT_EQ(Find(guest, some), Rows());
+  EXPECT_EQ(GetOrders(guest), Orders());
+  EXPECT_EQ(GetOrders(*file), Orders());
+  AddOrder(u"Cleo", u"1", u"1");  // the lock is gone
+  users.Follow();
+  EXPECT_EQ(GetOrders(guest), GetOrders(*file));
+  EXPECT_EQ(GetOrders(guest).size(), 1u);
 }
 
 // --- Programs that no guest of ours would send -------------------------------------------------------------

@@ -49,6 +49,11 @@ public:
   DBError DeleteTable(HBSerialKey<5> const& table, bool truncate, std::uint32_t transactionId);
 
 private:
+  HBPosition BeginForHost(std::uint8_t opcode);  // the one instruction of a new program
+  bool UploadToHost(HBAbstractKey const& items, HBPosition& keyList, HBPosition& source);
+  DBError AskHostForKey(HBAbstractKey const& catalogKey, HBAbstractKey& memberKey, HBSerialKey<9>& modCount,
+                        bool& done);
+
   DBFileUser& mFileUser;
   HBTempPosition mPosition;
   std::unique_ptr<DBProgramPosition> mProgram;

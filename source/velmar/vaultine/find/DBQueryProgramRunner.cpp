@@ -7,6 +7,7 @@
 #include "DBNotifications.h"
 #include "DBTable.h"
 #include "DBTableProxy.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -64,6 +65,7 @@ bool DBQueryProgramRunner::UploadMultiple(HBAbstractKey const& catalogKey, HBPos
   if (!file || mFileUser.IsReadOnly() || !mFileUser.HasGlobalAccess()) return false;
   HBKey<255> items(catalogKey);
   items.Append(KItems);
+  if (mFileUser.IsRemote()) return UploadToHost(items, keyList, source);
   {
     HBWholeChange const change(file);
     HBPosition members(file, items);
@@ -82,12 +84,74 @@ bool DBQueryProgramRunner::UploadMultiple(HBAbstractKey const& catalogKey, HBPos
   return true;
 }
 
+HBPosition DBQueryProgramRunner::BeginForHost(std::uint8_t opcode) {
+  SetRemoteConnection(&mFileUser);
+  HBPosition instruction;
+  HBSerialKey<5> number;
+  mProgram->CreateNextInstruction(opcode, instruction, number);
+  instruction.PutSwapped(KFileId, mFileUser.GetMainFile()->GetRemoteSerialNumber());
+  return instruction;
+}
+
+bool DBQueryProgramRunner::UploadToHost(HBAbstractKey const& items, HBPosition& keyList, HBPosition& source) {
+  HBPosition instruction = BeginForHost(DBQueryProgram::kUploadMultipleOp);
+  HBKey<15> sent;
+  HBKey<15> gone;
+  HBPosition members;
+  HBPosition deleted;
+  mProgram->GetNextUploadDataKey(sent);
+  mProgram->GetNextUploadDataKey(gone);
+  mProgram->GetDataPosition(members, sent);
+  mProgram->GetDataPosition(deleted, gone);
+  instruction.Put(KSrc, sent);
+  instruction.Put(KDest, items);
+  instruction.Put(KDelList, gone);
+  keyList.GetBegin();
+  for (HBKey<255> key; keyList.GetNext(key) != HBPosition::kNoNode;) {
+    if (!source.NodeExists(key)) {
+      deleted.Put(key, nullptr, 0);
+    } else if (!members.CopyFrom(source, key, 0, nullptr)) {
+      return false;
+    }
+  }
+  return Execute(nullptr) == 0;
+}
+
+DBError DBQueryProgramRunner::AskHostForKey(HBAbstractKey const& catalogKey, HBAbstractKey& memberKey,
+                                            HBSerialKey<9>& modCount, bool& done) {
+  HBPosition instruction = BeginForHost(DBQueryProgram::kGenerateMemberKeyOp);
+  HBKey<15> member;
+  HBKey<15> count;
+  mProgram->GetNextDownloadDataKey(member);
+  mProgram->GetNextDownloadDataKey(count);
+  instruction.Put(KOperand1, catalogKey);
+  instruction.Put(KOperand2, memberKey);
+  instruction.Put(KResult1, member);
+  instruction.Put(KResult2, count);
+  DBError const error = Execute(nullptr);
+  HBPosition& answers = mProgram->GetRoot();
+  member.Append(KBegin);
+  count.Append(KBegin);
+  if (error == kErrorLockConflict) {
+    unistring names;
+    answers.Get(member, names);
+    DBLockError detail(error.GetCode());
+    detail.SetUserNameList(names);
+    return DBError(detail);
+  }
+  if (error != 0) return error;
+  done = answers.Get(member, memberKey, 10) != HBPosition::kNoNode &&
+         answers.Get(count, modCount, 10) != HBPosition::kNoNode;
+  return 0;
+}
+
 // The lock on the catalog's counts keeps two who ask at once from getting the same key.
 DBError DBQueryProgramRunner::GenerateMemberKey(HBAbstractKey const& catalogKey, HBAbstractKey& memberKey,
                                                 HBSerialKey<9>& modCount, bool& done) {
   done = false;
   HBFile* const file = mFileUser.GetMainFile();
   if (!file || mFileUser.IsReadOnly() || !mFileUser.HasGlobalAccess()) return -1;
+  if (mFileUser.IsRemote()) return AskHostForKey(catalogKey, memberKey, modCount, done);
   HBKey<255> counts(catalogKey);
   counts.Append(KIndex);
   DBLockMgr& locks = DBLockMgr::Get();
@@ -138,12 +202,8 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
   }
 
   if (error == 0 && mFileUser.IsRemote()) {
-    SetRemoteConnection(&mFileUser);
-    HBPosition instruction;
-    HBSerialKey<5> number;
-    mProgram->CreateNextInstruction(DBQueryProgram::kTruncateTableOp, instruction, number);
+    HBPosition instruction = BeginForHost(DBQueryProgram::kTruncateTableOp);
     instruction.Put(KSrc, table);
-    instruction.PutSwapped(KFileId, mFileUser.GetMainFile()->GetRemoteSerialNumber());
     instruction.PutSwapped(KOperand1, transactionId);
     return Execute(nullptr);
   }
