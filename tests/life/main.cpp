@@ -77,6 +77,7 @@ void Take(unsigned seed, Life& life, std::vector<std::vector<unsigned>>& waiting
 }
 
 int Live(unsigned seed, Steps const& steps, std::string const& folder) {
+  ::setenv("TMPDIR", folder.c_str(), 1);  // where each user has one saved session
   Life life(seed, folder + "/file");
   std::vector<std::vector<unsigned>> waiting(life.people.size());
   for (unsigned const number : steps) {

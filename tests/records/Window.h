@@ -6,11 +6,11 @@
 
 namespace Velmar {
 
-// An application whose window has a transaction, which goes along when the process is given up.
-class Window : public DBSession {
+// An application that has a transaction goes on with it when its process has been given up.
+class SleepingSession : public DBSession {
 public:
   using DBSession::DBSession;
-  DBTransaction work;
+  DBTransaction* changes = nullptr;
   DBError restored = -1;
 
 protected:
@@ -19,12 +19,12 @@ protected:
     using DBFileUser::DBFileUser;
     void SaveForHibernation(SwapOStream& out) override {
       DBFileUser::SaveForHibernation(out);
-      static_cast<Window&>(GetSession()).work.SaveForHibernation(*this, out);
+      static_cast<SleepingSession&>(GetSession()).changes->SaveForHibernation(*this, out);
     }
     DBError RestoreFromHibernation(SwapIStream& in) override {
       DBError const error = DBFileUser::RestoreFromHibernation(in);
-      Window& window = static_cast<Window&>(GetSession());
-      window.restored = window.work.RestoreFromHibernation(*this, in);
+      SleepingSession& session = static_cast<SleepingSession&>(GetSession());
+      session.restored = session.changes->RestoreFromHibernation(*this, in);
       return error;
     }
   };
@@ -33,6 +33,14 @@ protected:
     fileUser = DBFileUser::Initialize(std::make_unique<User>(*this, file, std::move(tempFile)));
     return 0;
   }
+};
+
+class Window : public SleepingSession {
+public:
+  explicit Window(DBAuthenticationInfo const& credentials = {}) : SleepingSession(credentials) {
+    changes = &work;
+  }
+  DBTransaction work;
 };
 
 }  // namespace Velmar

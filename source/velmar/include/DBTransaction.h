@@ -113,6 +113,7 @@ private:
   struct Table;
   struct File;
   struct Memory;
+  struct Former;
 
   // A table in which it works: the lock on its records as a whole, and ids for new records that were taken
   // from the table and not used yet. What is left of them goes back.
@@ -154,10 +155,10 @@ private:
                             HBAbstractKey const& record, std::vector<HBKey<10>> const& fields);
   void ForEachHeld(std::function<void(DBTableProxy&, DBHeldRow const&)> const& visit) const;
   static DBError SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPosition const& record);
-  void RestoreRow(DBRecordCursor& cursor, HBPosition& record, unistring const& formerHolder, DBError& error);
+  void RestoreRow(DBRecordCursor& cursor, HBPosition& record, Former const& former, DBError& error);
   DBError RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HBPosition const& record);
-  DBError TakeRowNumber(DBRecordCursor& cursor);
-  DBError LockAgain(DBRecordCursor& cursor, bool toDelete, unistring const& formerHolder);
+  DBError TakeRowNumber(DBRecordCursor& cursor, Former const& former);
+  DBError LockAgain(DBRecordCursor& cursor, bool toDelete, Former const& former);
   static unistring GetHolderName(DBFileUser const& fileUser);
   static DBError LockPatiently(DBFileUser const& fileUser, unistring const& formerHolder,
                                std::function<DBError()> const& lock);

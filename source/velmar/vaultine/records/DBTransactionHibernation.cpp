@@ -21,7 +21,7 @@ namespace Velmar {
 
 // What is left of a transaction when its session gives up its process. The stream has the number of its records, 8 bytes, and if there
 // are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file each file has a number, and below:
-//   10  its path     FE  when it was created, 4 bytes     03  who has its locks, as others are told
+//   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
 //   05 table row     a record that the transaction holds:
 //       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes
 //       03 field  the types of a field that has been changed, 2 bytes
@@ -32,6 +32,7 @@ namespace {
 
 constexpr int kErrorLocksLost = 307;
 constexpr HBKey<2> KDigest(0xDC);
+constexpr HBKey<2> KIncarnationID(0xFD);
 
 HBKey<40> PathOf(HBAbstractKey const& key) {
   HBKey<40> path;
@@ -94,6 +95,12 @@ DBError SavePicture(DBTableProxy& table, DBRowValues::Value const& value, HBPosi
 
 }  // namespace
 
+// Who held its records.
+struct DBTransaction::Former {
+  unistring name;
+  bool isOfThisOpening = false;  // of the file
+};
+
 // --- Saving ------------------------------------------------------------------------------------------------
 
 void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
@@ -117,6 +124,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
       saved.SetAnchor(files, number);
       saved.Put(KName, user.GetUniversalPath().GetUserEntryFormat());
       saved.PutSwapped(KModified, user.GetMainFile()->InternalCreation());
+      saved.PutSwapped(KIncarnationID, user.GetMainFile()->GetIncarnationID());
       saved.Put(KDescription, GetHolderName(user));
       last = &user;
     }
@@ -178,14 +186,17 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
     HBPosition saved;
     HBPosition tables;
     unistring path;
-    unistring holder;
+    Former former;
     std::uint32_t created = 0;
+    std::uint64_t incarnation = 0;
     if (!saved.GetAnchor(files, number) || !tables.GetAnchor(saved, KItems)) continue;
     saved.Get(KName, path);
     saved.GetSwapped(KModified, created);
-    saved.Get(KDescription, holder);
+    saved.GetSwapped(KIncarnationID, incarnation);
+    saved.Get(KDescription, former.name);
     std::shared_ptr<DBFileUser> const user = FindFileUser(fileUser.GetSession(), path, created);
     if (!user) continue;
+    former.isOfThisOpening = user->GetMainFile()->GetIncarnationID() == incarnation;
     for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
       DBRecordCursor cursor(*user, HBSerialKey<5>(table));
       HBPosition rows;
@@ -194,7 +205,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
         HBPosition record;
         if (!record.GetAnchor(rows, row)) continue;
         cursor.Set(HBSerialKey<9>(row));
-        RestoreRow(cursor, record, holder, error);
+        RestoreRow(cursor, record, former, error);
       }
     }
   }
@@ -206,7 +217,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
 }
 
 // After the first error nobody's record is locked any more.
-void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, unistring const& formerHolder,
+void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Former const& former,
                                DBError& error) {
   std::uint8_t state = 0;
   std::uint64_t version = 0;
@@ -216,9 +227,9 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, unist
   record.Get(KDigest, digest.GetBytes(), size, CRC::kSize);
   if (!(digest == GetDigest(record))) error.Set(kErrorMissing);  // damaged: it can be read, but not committed
   if (state == kNew) {
-    error.Set(TakeRowNumber(cursor));
+    error.Set(TakeRowNumber(cursor, former));
   } else if (error == 0) {
-    error = LockAgain(cursor, state == kDeleted, formerHolder);
+    error = LockAgain(cursor, state == kDeleted, former);
     if (error == 0 && GetLockedVersion(cursor.GetTableProxy(), cursor.GetRowKey().GetValue()) != version)
       error = kErrorLocksLost;
   }
@@ -265,33 +276,33 @@ DBError DBTransaction::RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HB
 }
 
 // The one that it had, unless somebody else may have got that since.
-DBError DBTransaction::TakeRowNumber(DBRecordCursor& cursor) {
+DBError DBTransaction::TakeRowNumber(DBRecordCursor& cursor, Former const& former) {
   constexpr std::uint64_t kMostSkipped = 1000;
   DBTableProxy& table = cursor.GetTableProxy();
   DBFileUser const& fileUser = table.GetFileUser();
-  std::uint64_t const former = cursor.GetRowKey().GetValue();
+  std::uint64_t const own = cursor.GetRowKey().GetValue();
   HBSerialKey<9> next;
   DBError error = cursor.CreateKeys(*this, next, 1);
-  if (error != 0 || next.GetValue() == former) return error;
-  if (next.GetValue() < former && former - next.GetValue() <= kMostSkipped) {
-    auto const missing = static_cast<std::uint32_t>(former - next.GetValue());
+  if (error != 0 || next.GetValue() == own) return error;
+  if (next.GetValue() < own && own - next.GetValue() <= kMostSkipped) {
+    auto const missing = static_cast<std::uint32_t>(own - next.GetValue());
     error = cursor.CreateKeys(*this, next, missing);
     next = HBSerialKey<9>(next.GetValue() + missing - 1);
-  } else if (former < next.GetValue() && !cursor.RowExists() &&
-             (fileUser.IsRemote() || former <= table.GetFacts().GetLastRowBefore()) &&
+  } else if (own < next.GetValue() && !cursor.RowExists() &&
+             (fileUser.IsRemote() || former.isOfThisOpening || own <= table.GetFacts().GetLastRowBefore()) &&
              DBLockMgr::Get().Lock(kDBLockW, DBLockUser(fileUser, mLockId),
                                    DBLock::MakePath(fileUser, cursor.GetKeyPath()), 0, nullptr) == 0) {
-    table.GetRowLocks().NoteMoved(former, mId);
+    table.GetRowLocks().NoteMoved(own, mId);
     return 0;
   }
   if (error == 0) cursor.Set(next);
   return error;
 }
 
-DBError DBTransaction::LockAgain(DBRecordCursor& cursor, bool toDelete, unistring const& formerHolder) {
+DBError DBTransaction::LockAgain(DBRecordCursor& cursor, bool toDelete, Former const& former) {
   if (cursor.GetTableProxy().IsForeignTable())
     return kErrorLocksLost;  // its records have other numbers by now
-  return LockPatiently(cursor.GetRecordFileUser(), formerHolder, [&] {
+  return LockPatiently(cursor.GetRecordFileUser(), former.name, [&] {
     return cursor.HoldRow(*this, toDelete ? DBRecordCursor::kToDelete : DBRecordCursor::kToChangeAtOnce);
   });
 }
