@@ -93,7 +93,8 @@ DBError DBSession::ConnectToServer(RCNetAddress const& address, DBAuthentication
   DBError error;
   {
     DBPermittedListManager::Permission const permission(address, permitsAnyCertificate ? kErrorNoTLS : 0);
-    error = RCNetworkStack::Get().BindRemoteConnection(address, bound, task, nullptr, true);
+    error = RCNetworkStack::Get().BindRemoteConnection(address, bound, task, nullptr,
+                                                       !ShouldCheckPermittedList());
   }
   if (error == 0) error = RCConnectToServer(*this, bound.get()).Call(credentials, mName, u"qnapp");
   if (error == 0) connection = bound;

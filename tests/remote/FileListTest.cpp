@@ -1,0 +1,126 @@
+#include "DBPermittedListManager.h"
+#include "RCFileList.h"
+#include "SharedShop.h"
+#include "support/ApplicationInfo.h"
+#include "support/Directory.h"
+
+namespace Velmar {
+namespace {
+
+// A server with two files, which tells its files only to those whom it knows.
+class FileListTest : public SharedShop {
+protected:
+  void SetUp() override {
+    ApplicationInfo::SetApplicationType(ApplicationInfo::kServer);
+    SharedShop::SetUp();
+    Directory::SetDirectory(
+        2, Directory(engine.GetPath()));  // where the hosts are noted whose certificates are accepted
+    DBUserAccountCatalog::SetRequiresLoginForFileList(true);
+    ASSERT_EQ(session.CreateFileUser(addresses, engine.GetPath("Addresses.jkd12")), 0);
+    AddAccount(*addresses, u"Ann", u"rose", DBPrivileges::KDataEntry());
+    ASSERT_TRUE(addresses->EnableQnappWithFullAccess());
+    ASSERT_EQ(addresses->SetShareable(true), 0);
+  }
+  void TearDown() override {
+    DBUserAccountCatalog::SetRequiresLoginForFileList(false);
+    ApplicationInfo::SetApplicationType(mFormer);
+  }
+  std::shared_ptr<DBFileUser> addresses;
+
+private:
+  int const mFormer = ApplicationInfo::GetApplicationType();
+};
+
+class TypesPassword final : public RCFileListResults::Authenticator {
+public:
+  bool GetCredentials(DBAuthenticationInfo& credentials, bool) override {
+    credentials = {u"Ann", u"rose"};
+    return ++asked == 1;
+  }
+  int asked = 0;
+};
+
+TEST_F(FileListTest, ComesWhileItsUserGoesOn) {
+  struct Windows : TaskHandler {
+    bool CanPresentUI() override { return true; }
+  } windows;
+  Thread::CurrentThread()->SetTaskHandler(&windows);
+  auto const asked = std::make_shared<TypesPassword>();
+  std::vector<std::string> names;
+  for (bool const staysThere : {true, false}) {
+    auto const list = std::make_shared<RCFileListResults>();
+    list->address = address;
+    list->authenticator = asked;
+    asked->asked = 0;
+    std::optional<DBSession> hers(std::in_place);
+    hers->AsyncGetRemoteFileList(list, [&] {
+      for (UniversalPath const& path : list->files.GetPaths()) names.push_back(path.GetName().ToUTF8());
+    });
+    if (!staysThere) hers.reset();
+    for (Tick const start = Tick::CurrentTick();
+         (list->state != RCFileListResults::kFinished || (staysThere && names.empty())) &&
+         start.DiffCurrentSecs() < 60;) {
+      if (hers) hers->ProcessFunctions(TaskHandler::kAsynchronous);
+      Thread::Sleep(5);
+    }
+    EXPECT_EQ(list->error, 0);
+    EXPECT_EQ(asked->asked, 1);
+  }
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(names, (std::vector<std::string>{"Addresses", "Shop"}));
+}
+
+class CarefulSession : public DBSession {
+public:
+  bool ShouldCheckPermittedList() const override { return true; }
+};
+
+TEST_F(FileListTest, WhoConnectsProvesWhoHeIs) {
+  DBSession hers;
+  RCConnectionPtr connection;
+  EXPECT_EQ(hers.ConnectToServer(address, {}, connection), 18);
+  EXPECT_EQ(hers.ConnectToServer(address, {u"Ann", u"lily"}, connection), 9);
+  EXPECT_EQ(CarefulSession().ConnectToServer(address, {u"Ann", u"rose"}, connection), kErrorNotEncrypted)
+      << "nobody sees her password on its way";
+  EXPECT_FALSE(connection);
+  EXPECT_EQ(hers.ConnectToServer(address, {u"Ann", u"rose"}, connection), 0);
+  EXPECT_EQ(hers.ConnectToServer(address, {}, connection), 0) << "it is known by now";
+}
+
+TEST_F(FileListTest, APermissionHoldsOnce) {
+  unistring const key = DBPermittedListManager::GetKey(address);
+  unistring value;
+  for (bool const wasThere : {false, true}) {
+    ASSERT_TRUE(!wasThere || DBPermittedListManager::TheManager().SetValue(key, u"20631"));
+    RCFileListResults list;
+    list.address = address;
+    list.credentials = {u"Ann", u"rose"};
+    list.permittedError = 20630;
+    EXPECT_EQ(DBSession::GetRemoteFileList(list), 0);
+    EXPECT_EQ(DBPermittedListManager::TheManager().GetValue(key, value), wasThere);
+    EXPECT_EQ(DBSession::CheckPermittedListForHost(key, 20631), wasThere);
+    EXPECT_FALSE(DBSession::CheckPermittedListForHost(key, 20630));
+  }
+  EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(key));
+}
+
+TEST_F(FileListTest, GuestsAskTheirHostForItsTimeTheSizeAndWhoIsThere) {
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
+  auto const get = [&](std::uint16_t selector) {
+    DBData value;
+    EXPECT_EQ(remote->GetValue(selector, nullptr, 1, value), 0);
+    return value.GetAsNumber();
+  };
+  std::int64_t size = 0;
+  ASSERT_EQ(file->GetMainFile()->GetEOF(size), 0);
+  EXPECT_EQ(get(1006), FixPt(size));
+  EXPECT_EQ(get(1030), FixPt(2)) << "she and the host";
+  DBData time;
+  EXPECT_EQ(remote->GetValue(1060, nullptr, 1, time), 0);
+  EXPECT_EQ(time.GetNativeType(), kDataTimeStamp);
+}
+
+}  // namespace
+}  // namespace Velmar
