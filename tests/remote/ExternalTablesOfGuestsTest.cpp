@@ -67,6 +67,18 @@ TEST_F(ExternalTablesOfGuestsTest, AreThoseOfTheHost) {
   EXPECT_EQ(server.Ask("USE shop; SELECT name FROM goods WHERE id = 7"), "\\\\' -- 椅");
   EXPECT_EQ(server.Ask("USE shop; SELECT COUNT(*) FROM goods"), "3001");
 
+  auto const requests = DBRequestSet::Create(*remote, goods);
+  DBRequestCursor request(requests);
+  DBTransaction typing;
+  ASSERT_EQ(request.Create(typing), 0);
+  DBFieldSpec const name(goods, HBSerialKey<5>(all.GetTableProxy().GetFieldCatalog().GetKeyByName(u"name")));
+  DBData typed;
+  ASSERT_EQ(typed.SetAsText(u"thing 300", remote->GetLocale()), 0);
+  ASSERT_EQ(request.PutData(typing, typed, name, DBField(*remote, name)), 0);
+  auto const found = DBResultSet::Create(*remote, goods);
+  EXPECT_EQ(found->Find(requests), 0);
+  EXPECT_EQ(found->GetRowCount(), 2u);  // 300 and 3000
+
   QNODBC::DSNList sources;
   QNODBC::GetDSNList(remote.get(), sources, false);
   QNODBC::DSNList own;

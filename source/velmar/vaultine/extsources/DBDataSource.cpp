@@ -64,6 +64,8 @@ DBError DBDataSource::Login(DBFileReference const& reference) {
   if (!mayAskAgain(error) || mCredentials.GetSingleSignon()) return error;
 
   UniversalPath const path(kType_Odbc, {}, reference.GetName());
+  DBHost const* const host = mFileUser.GetHost();  // it connects for its guests
+  DBHostIdentity const identity = host ? host->GetIdentity() : DBHostIdentity();
   DBSession::LoginFlags flags;
   flags.bits = DBSession::LoginFlags::kExternalSource;
   DBError previous;  // of what the person has answered
@@ -72,7 +74,7 @@ DBError DBDataSource::Login(DBFileReference const& reference) {
     credentials.SetPromptForAuth(true);
     std::unique_ptr<unistringSecure> newPassword;
     DBError const answer =
-        mFileUser.GetSession().Authenticate(previous, flags, path, credentials, newPassword, {});
+        mFileUser.GetSession().Authenticate(previous, flags, path, credentials, newPassword, identity);
     if (answer != 0) return answer;
     if (newPassword) mFileUser.SetUpdatedPassword(*newPassword);
     mCredentials = credentials;
