@@ -333,6 +333,29 @@ TEST_F(DBAccessTest, RightsAreThoseOfTheLastLogin) {
   EXPECT_EQ(read(), "#202#200#200");
 }
 
+TEST_F(DBAccessTest, WhoSeesNothingSeesWhatHeHasMade) {
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          DBAccess access;
+          access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
+          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+          set.SetTableAccess(orders, access);
+        }));
+  DBTransaction transaction;
+  DBRecordCursor made(*user, orders);
+  for (char16_t const* const name : {u"Zoe", u"Yan"}) {
+    ASSERT_EQ(made.Create(transaction), 0);
+    ASSERT_EQ(Put(made, transaction, u"Customer", name), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  std::string seen;
+  for (DBRecordCursor each(*user, orders); each.GetNext();) seen += Get(each, u"Customer") + " ";
+  EXPECT_EQ(seen, "#200 #200 #200 Zoe Yan ");
+  ASSERT_EQ(made.OpenRow(transaction), 0);
+  ASSERT_EQ(Put(made, transaction, u"Customer", u"Xia"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*user, orders, made.GetRowKey()), u"Customer"), "Xia");
+}
+
 using DBAccessThreadsTest = DBAccessTest;
 
 // Whoever reads sees what the former rights show or what the new ones do, and nothing else.

@@ -347,7 +347,7 @@ TEST_F(DBValueListTest, HidesWhatAUserMayNotSee) {
 
 // They may have the same privilege set, and even the same session.
 TEST_F(DBValueListTest, ShowsToEachWhatHeHasAdded) {
-  NOT_FOR_GUESTS("A host gives them nothing from tables of which they may see no records.");
+  NOT_FOR_GUESTS("The list comes from an index of a table of which they may see no records.");
   HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
   Order({{u"Zoe", u"1"}});
   DBPrivileges set(*file, KUnknown);

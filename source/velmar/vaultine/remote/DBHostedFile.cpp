@@ -8,12 +8,14 @@
 #include "DBQueryProgram.h"
 #include "DBSession.h"
 #include "DBTransaction.h"
+#include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostLogin.h"
 #include "vaultine/remote/RCCommitRecords.h"
 #include "vaultine/remote/RCCompareModCounts.h"
@@ -124,11 +126,14 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
                              isKnown ? RCLogin::kReplace : RCLogin::kNew, newPassword, account);
   if (error != 0 && credentials.GetIsOAuth()) credentials.ClearOAuthInfo();
   if (error != 0) return error;
+  bool isFirst = false;  // after others, whom nobody has followed
   {
     std::lock_guard const lock(mMutex);
     mLogins.insert(fileUser.GetSessionID());
-    if (!std::exchange(mWasLeft, false)) return 0;
+    isFirst = std::exchange(mWasLeft, false);
   }
+  mCopy.FollowRights();
+  if (!isFirst) return 0;
   mCopy.BeginEdit();
   DBError const compared(mCopy.CompareWithHost());
   mCopy.EndEdit();
@@ -419,6 +424,9 @@ void DBHostedFile::TakeNews() {
     std::lock_guard const lock(mMutex);
     if (mLogins.empty()) return;
   }
+  // Tests ask with nearly every reading, and their host is in the same process.
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  if (host && !host->GetIndex().HasNews(mRemoteSerial)) return;
   isAsking = true;
   Reader const reader(*this);
   RCTransaction call(mConnection, 84, 24, reader.GetSession(), mRemoteSerial);

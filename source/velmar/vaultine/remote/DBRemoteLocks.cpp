@@ -434,18 +434,19 @@ private:
 
 class RemoteLocks final : public DBLockRemote {
 public:
-  // The host keeps no thread waiting. Where he can't wait without one he refuses, and is asked again.
   DBError Lock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path, std::uint32_t timeout,
                DBLockArgs const* args) override {
-    constexpr int kPause = 20;  // milliseconds
-    MicroTick const start = MicroTick::CurrentTick();
-    for (;;) {
-      DBError const error = DBRemoteLock(user, path->GetHostFileId()).Call(type, user, path, timeout, args);
-      if (error != kErrorLockConflict || type == kDBLockW ||
-          start.DiffCurrentMicroSecs() / 1000000 >= timeout)
-        return error;
-      Thread::Sleep(kPause);
-    }
+    constexpr std::uint32_t kPatience = 10;  // seconds
+    DBError const error = Ask(type, user, path, timeout, args);
+    if (error != kErrorLockConflict || type != kDBLockW || path->GetKey().SubKeyCount() != 3) return error;
+    // It may be that nobody has the record, but somebody the whole table for a moment, to read it as one.
+    HBKey<255> records(path->GetKey());
+    records.TruncateLast();
+    DBLockPathPtr const table = DBLock::MakePath(path->GetHostFileId(), records, path->GetClientFileId());
+    if (Ask(kDBLockIW, user, table, kPatience, nullptr) != 0) return error;
+    DBError const second = Ask(type, user, path, timeout, args);
+    static_cast<void>(Unlock(kDBLockIW, user, table, {}));
+    return second;
   }
   DBError Upgrade(DBLockType from, DBLockType to, DBLockUser const& user, DBLockPathPtr const& path,
                   std::uint32_t timeout) override {
@@ -475,6 +476,21 @@ public:
     DBRemoteLockFinished(continuation).Call(error, continuation);
   }
   void CancelLostWaiters() override { Waiter::CancelLost(); }
+
+private:
+  // The host keeps no thread waiting. Where he can't wait without one he refuses, and is asked again.
+  static DBError Ask(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
+                     std::uint32_t timeout, DBLockArgs const* args) {
+    constexpr int kPause = 20;  // milliseconds
+    MicroTick const start = MicroTick::CurrentTick();
+    for (;;) {
+      DBError const error = DBRemoteLock(user, path->GetHostFileId()).Call(type, user, path, timeout, args);
+      if (error != kErrorLockConflict || type == kDBLockW ||
+          start.DiffCurrentMicroSecs() / 1000000 >= timeout)
+        return error;
+      Thread::Sleep(kPause);
+    }
+  }
 };
 
 }  // namespace

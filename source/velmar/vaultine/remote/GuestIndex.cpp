@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "DBNotifications.h"
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
 #include "RCConnection.h"
@@ -201,6 +202,14 @@ void GuestIndex::RemoveFormer(NetGuestId const& id) {
     }
   }
   for (NetGuestId const& other : former) Remove(other, true);
+}
+
+bool GuestIndex::HasNews(std::int32_t file) const {
+  std::vector<Guest> const guests = GetGuests(file);
+  return std::any_of(guests.begin(), guests.end(), [](Guest const& guest) {
+    return guest->GetNews().HasAny() || guest->GetConnection().HasBackChannelMsgs() ||
+           guest->GetSession().GetNotificationQueue().CountMessages() > 0;
+  });
 }
 
 bool GuestIndex::WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const {

@@ -1,5 +1,7 @@
 #include "vaultine/remote/GuestNews.h"
 
+#include <algorithm>
+
 #include "DBFile.h"
 #include "DBKeys.h"
 #include "DBNotifications.h"
@@ -33,6 +35,13 @@ void GuestNews::Take(Tell const& tell) {
   for (auto const& [table, changes] : mTables) {
     if (changes->HasNews()) TakeTable(*changes, table, tell);
   }
+}
+
+bool GuestNews::HasAny() {
+  std::lock_guard const lock(mMutex);
+  return mFile.GetSchemaVersion() != mSeenSchema || mFile.GetRightsVersion() != mSeenRights ||
+         std::any_of(mTables.begin(), mTables.end(),
+                     [](auto const& table) { return table.second->HasNews(); });
 }
 
 bool GuestNews::HasDefinitions() {

@@ -23,6 +23,7 @@ public:
   // What has happened since the last time, as codes and keys of notifications.
   using Tell = std::function<void(std::uint32_t code, HBAbstractKey const& key)>;
   void Take(Tell const& tell);
+  bool HasAny();
   // Whether there are definitions of which he has not been told.
   bool HasDefinitions();
 

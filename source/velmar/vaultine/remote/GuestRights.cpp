@@ -41,15 +41,31 @@ void ForEachChild(HBPosition nodes, Visit&& visit) {
   for (nodes.GetBegin(); nodes.GetNext(key) != HBPosition::kNoNode;) visit(key);
 }
 
-}  // namespace
-
-bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place) {
+// Of the process that calls, to the file that it names.
+std::vector<GuestIndex::Guest> GetLogins(RCTransaction const& call) {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  if (!host || place.IsEmpty() || SecretNodes::IsOne(place)) return false;
+  if (!host) return {};
   std::vector<GuestIndex::Guest> guests = host->GetIndex().GetGuests(call.GetConnection());
   std::erase_if(guests, [&](GuestIndex::Guest const& guest) {
     return guest->GetId().file != static_cast<std::int32_t>(call.GetFileId());
   });
+  return guests;
+}
+
+}  // namespace
+
+void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstractRidList& rows) {
+  HBSerialKey<5> const key(table);
+  for (GuestIndex::Guest const& guest : GetLogins(call)) {
+    DBFileUser& fileUser = guest->GetFileUser();
+    if (DBAccess(fileUser, key).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows)
+      DBAccess::AddCreatedRows(fileUser, key, rows);
+  }
+}
+
+bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place) {
+  if (place.IsEmpty() || SecretNodes::IsOne(place)) return false;
+  std::vector<GuestIndex::Guest> const guests = GetLogins(call);
   if (guests.empty()) {
     HBKey<15> accounts(KUserAccounts);
     accounts.Append(KIndex);  // without their members

@@ -7,6 +7,7 @@
 
 namespace Velmar {
 
+class DBAbstractRidList;
 class DBFileUser;
 class NetGuestFile;
 class RCTransaction;
@@ -15,6 +16,9 @@ class RCTransaction;
 // may see none. Without a login it is what those read who open a file and log in. The logins of a process share one copy of the
 // file, so it gets what any of them may have.
 bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place);
+
+// Of a table of which they may see no records, those that they have made themselves.
+void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstractRidList& rows);
 
 // Tables of which a login may see no records and needs none: no rule, entry or stored formula reads them when it changes
 // something. Any thread may ask.

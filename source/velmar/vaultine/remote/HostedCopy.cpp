@@ -316,6 +316,10 @@ bool HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::u
   bool const exists =
       records.GetAnchor(&mFile, PathOf(table, KItems)) && records.NodeExists(HBSerialKey<9>(row));
   if (exists || CountNews(table) != news) return true;  // else it has gone again, and comes anew
+  {
+    std::lock_guard const lock(mMutex);
+    if (mTables[table].isKeptBack) return false;
+  }
   // News of several calls may overtake each other: one that is gone may have come into the list again.
   all.Remove(HBSerialKey<9>(row));
   return false;
@@ -348,6 +352,10 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_
                    << " error " << error.GetCode();
   }
   std::unique_lock lock(mMutex);
+  if (error == kErrorAccessDenied) {  // so much as he gives is all that there is for us
+    mTables[table].isKeptBack = true;
+    error = 0;
+  }
   HeldRows& held = mTables[table].held;
   if (error == 0 && last != 0) held.Add(moving->first, last);
   for (std::uint64_t const row : rows) {
@@ -515,11 +523,23 @@ Error HostedCopy::RefreshPlaces() {
       others.pop_back();
     }
   }
+  FollowRights();
   if (others.empty()) return 0;
   DBFile::SchemaChange const change(&mFile);
   HBPosition root(&mFile, KNull);
   for (auto const& [place, now] : others) root.CopyFrom(now, place, place, 0, nullptr);
   return 0;
+}
+
+void HostedCopy::FollowRights() {
+  std::vector<HBSerialKey<5>> tables;
+  {
+    std::lock_guard const lock(mMutex);
+    for (auto& [table, known] : mTables) {
+      if (std::exchange(known.isKeptBack, false)) tables.push_back(table);
+    }
+  }
+  for (HBSerialKey<5> const& table : tables) ForgetRows(table, {});
 }
 
 void HostedCopy::Forget(Place const& place) {

@@ -66,6 +66,7 @@ public:
   // What the host tells. It waits while the thread that hears it brings or edits something itself.
   static void AfterOwnWork(std::function<void()> follow);
   void FollowSchema();  // all but records and their lists comes anew
+  void FollowRights();  // somebody of this process may see more than before
   void FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news);
   // Whoever has committed something sees it at once. The host's own word may come with the answer of another thread's call.
   struct Rows {
@@ -95,6 +96,7 @@ private:
   struct Table {
     HeldRows held;
     std::uint64_t news = 0;           // how often the host has told something
+    bool isKeptBack = false;          // by the host, but for what its guests here have made themselves
     HeldRows gone;                    // of which he has said that they are deleted
     bool isRefreshed = false;         // its list is compared with his, and
     std::vector<std::uint64_t> come;  // these are newer than that

@@ -147,9 +147,19 @@ void RCDownloadList::PerformOperation() {
   constexpr std::size_t kMostAtOnce = 1 << 20;
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   std::shared_ptr<HBPosition> const wanted = std::exchange(mTransfer, nullptr);
-  if (!guest || !MayGuestRead(*this, mParent)) {
-    mResult = guest ? kErrorAccessDenied : kErrorFileClosed;
+  if (!guest) {
+    mResult = kErrorFileClosed;
     return;
+  }
+  DBTempRidList own;
+  if (!MayGuestRead(*this, mParent)) {
+    mResult = kErrorAccessDenied;
+    HBKey<255> table(KNull);
+    HBKey<255> part(KNull);
+    mParent.Extract(table, 1);
+    if (mParent.SubKeyCount() == 2) mParent.Extract(part, 2);
+    if (part == KItems && table.IsValidSerialKey() && IsBaseTableKey(table)) AddOwnRows(*this, table, own);
+    if (own.IsClear()) return;
   }
   guest->GetNews().Follow(mParent);
   HBPosition nodes;
@@ -159,6 +169,7 @@ void RCDownloadList::PerformOperation() {
   std::string tree;
   for (wanted->GetBegin(); wanted->GetNext(key) != HBPosition::kNoNode;) {
     tree.clear();
+    if (mResult != 0 && !(key.IsValidSerialKey() && own.IsSet(HBSerialKey<9>(key)))) continue;
     if (!nodes.ReadTree(key, tree, kMostAtOnce)) continue;
     DBRowValues values;
     values.LookAt(tree);
