@@ -426,7 +426,7 @@ void DBHostedFile::TakeNews() {
   }
   // Tests ask with nearly every reading, and their host is in the same process.
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  if (host && !host->GetIndex().HasNews(mRemoteSerial)) return;
+  if (sIsAskedForNews && host && !host->GetIndex().HasNews(mRemoteSerial)) return;
   isAsking = true;
   Reader const reader(*this);
   RCTransaction call(mConnection, 84, 24, reader.GetSession(), mRemoteSerial);

@@ -206,10 +206,10 @@ void GuestIndex::RemoveFormer(NetGuestId const& id) {
 
 bool GuestIndex::HasNews(std::int32_t file) const {
   std::vector<Guest> const guests = GetGuests(file);
-  return std::any_of(guests.begin(), guests.end(), [](Guest const& guest) {
-    return guest->GetNews().HasAny() || guest->GetConnection().HasBackChannelMsgs() ||
-           guest->GetSession().GetNotificationQueue().CountMessages() > 0;
-  });
+  return guests.empty() || std::any_of(guests.begin(), guests.end(), [](Guest const& guest) {
+           return guest->GetNews().HasAny() || guest->GetConnection().HasBackChannelMsgs() ||
+                  guest->GetSession().GetNotificationQueue().CountMessages() > 0;
+         });
 }
 
 bool GuestIndex::WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const {
