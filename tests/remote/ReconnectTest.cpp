@@ -97,9 +97,10 @@ protected:
     EXPECT_EQ(laptop->work.Commit(), 307);
     EXPECT_EQ(GetOrders(*file).size(), 3u);
   }
-  void Hibernate() {
+  void Hibernate(bool isMoved) {
+    if (!isMoved) remote->SetStandbySettings(u"");
     ASSERT_EQ(laptop->SaveForHibernation(), 0);
-    way.reset();
+    if (isMoved) way.reset();
     remote.reset();
     laptop.emplace();
   }
@@ -148,14 +149,14 @@ TEST_F(LaptopTest, HearsThatOthersHaveChangedARecordMeanwhile) {
 }
 
 TEST_F(LaptopTest, GoesOnInAnotherProcess) {
-  Hibernate();
+  Hibernate(false);
   WakeUp();
   ASSERT_EQ(laptop->restored, 0);
   ExpectHerWork();
 }
 
 TEST_F(LaptopTest, HearsWhoHasARecordByNow) {
-  Hibernate();
+  Hibernate(true);
   WaitUntilFree(2);
   DBTransaction mine;
   ASSERT_EQ(OpenHere(2, mine), 0);

@@ -254,7 +254,9 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unifileostream& out) {
   DBFile& file = *fileUser.GetMainFile();
   DBAuthenticationInfo const& credentials = fileUser.GetAuthenticationInfo();
   UniversalPath path = file.GetPath();
-  static_cast<void>(path.SetRelativeTo(Directory::GetDirectory(kDocuments).GetPath()));
+  UniversalPath const documents = Directory::GetDirectory(kDocuments).GetPath();
+  if (path.IsLocalFile() && path.GetPath().starts_with(documents.GetPath()))
+    static_cast<void>(path.SetRelativeTo(documents));
   double minutes = -1;
   Record record;
   record.path = path.GetUserEntryFormat();

@@ -359,7 +359,8 @@ bool Quantified::IsAmongStored(Value const& value) const {
   auto const behind =
       std::upper_bound(mSigns.begin(), mSigns.end(), value,
                        [](Value const& a, Value const& b) { return Value::Compare(a, b) < 0; });
-  std::size_t end = std::min(static_cast<std::size_t>(behind - mSigns.begin()) * kRowsOfSign, rows.GetCount());
+  std::size_t end =
+      std::min(static_cast<std::size_t>(behind - mSigns.begin()) * kRowsOfSign, rows.GetCount());
   std::size_t begin = end - (end == 0 ? 0 : (end - 1) % kRowsOfSign + 1);
   while (begin < end) {
     std::size_t const middle = begin + (end - begin) / 2;

@@ -166,9 +166,9 @@ private:
   Expression& mValue;
   std::vector<Expression*> const mOthers;
   RowQuery* const mQuery;
-  bool const mAsksForMember;    // whether a value is among many, or is none of them
-  ValueSet mSet;                // of a query's rows, unless they have no room in memory
-  std::vector<Value> mSigns;    // then each of these begins some of the stored ones, which come in order
+  bool const mAsksForMember;  // whether a value is among many, or is none of them
+  ValueSet mSet;              // of a query's rows, unless they have no room in memory
+  std::vector<Value> mSigns;  // then each of these begins some of the stored ones, which come in order
   std::uint64_t mSetRun = 0;
   bool mSetHasNull = false;
 };
