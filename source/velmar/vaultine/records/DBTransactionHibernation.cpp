@@ -10,6 +10,7 @@
 #include "DBTransaction.h"
 #include "support/Digest.h"
 #include "support/Streams.h"
+#include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockError.h"
@@ -316,18 +317,21 @@ unistring DBTransaction::GetHolderName(DBFileUser const& fileUser) {
   return own.GetUserNameList();
 }
 
-// The host may not have noticed yet that the connection is gone which had the lock before.
+// The host may not have noticed yet that the connection is gone which had the lock before: one that was cut off in silence keeps its
+// locks for two minutes.
 DBError DBTransaction::LockPatiently(DBFileUser const& fileUser, unistring const& formerHolder,
                                      std::function<DBError()> const& lock) {
-  constexpr int kPause = 50;
-  constexpr int kMost = 40000;  // milliseconds; it waits for half a minute for an answer
-  for (int waited = 0;; waited += kPause) {
+  constexpr int kTask = 176;
+  constexpr std::uint32_t kPause = 50;
+  constexpr std::uint32_t kMost = 130000;  // milliseconds
+  Task task(kTask, Task::kCancellable, 0, 0);
+  task.Begin();
+  for (Tick const start = Tick::CurrentTick();; Thread::Sleep(kPause)) {
     DBError const error = lock();
     DBLockError conflict(0);
     bool const isOwn =
         fileUser.IsRemote() && conflict.Retrieve(error) && conflict.GetUserNameList() == formerHolder;
-    if (!isOwn || waited >= kMost) return error;
-    Thread::Sleep(kPause);
+    if (!isOwn || start.DiffCurrentmSecs() >= kMost || !task.Continue()) return error;
   }
 }
 
