@@ -2,6 +2,7 @@
 
 #include "../find/RelatedTables.h"
 #include "DBAuthFile.h"
+#include "DBCalcFormula.h"
 #include "DBFileReference.h"
 #include "DBFind.h"
 #include "DBMetaTree.h"
@@ -562,6 +563,19 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
   };
   EXPECT_EQ(project(quantity), 0);
   EXPECT_EQ(project(price), 9);
+
+  auto const filter = [&](char16_t const* formula) {
+    return run(DBQueryProgram::kJoinProjectionOp, [&](HBPosition& instruction, HBPosition& given) {
+      DBCalcFormula::Set(given, KFormula, Text(unistring(formula)), all.alias, &file->GetTableAliasCatalog(),
+                         Locale(), 0);
+      HBKey<20> place(KUpload);
+      place.Append(HBSerialKey<5>(2), KFormula);
+      instruction.Put(KJoinPreds, KUpload);
+      instruction.Put(KFilter, place);
+    });
+  };
+  EXPECT_EQ(filter(u"Quantity > 3"), 0);
+  EXPECT_EQ(filter(u"Evaluate ( \"1\" )"), 9);
 
   // Places of the file.
   HBKey<30> record;

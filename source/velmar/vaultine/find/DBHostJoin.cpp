@@ -4,6 +4,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBPrivileges.h"
 #include "DBQueryProgramRunner.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
@@ -18,11 +19,22 @@ namespace Velmar {
 // A relationship to a table of a file that another process shares. Its host looks for the keys of the given rows in his indexes; he
 // makes them himself where he has these rows as they are seen here. What the user has changed in the wanted table is looked at here.
 
+// Whether its user has the same answer as somebody from whom nothing is hidden.
+bool DBJoin::IsAllSeen() const {
+  auto const seesAllRows = [this](HBSerialKey<5> const& name) {
+    DBTableProxy const& table = mFileUser.GetTableProxy(name);
+    return table.GetFileUser().HasGlobalAccess() ||
+           DBAccess(table.GetFileUser(), table.GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
+               DBAccess::kAllRows;
+  };
+  return seesAllRows(mStep.from) && seesAllRows(mStep.to) && !IsHidden();
+}
+
 // A key is made for one field of the other side, and of all repetitions.
 bool DBJoin::CanHostFind() const {
   DBTableProxy& to = mFileUser.GetTableProxy(mStep.to);
   if (!HostWork::MayAsk(to) || mStep.predicates.empty() || mRepetition != 0 ||
-      (mIsUnrestricted && to.GetFileUser().GetAllAccess() != DBFileUser::kFullAccessSet))
+      (mIsUnrestricted && !IsAllSeen()))
     return false;
   std::vector<HBSerialKey<5>> given;
   for (Predicate const& predicate : mStep.predicates) {

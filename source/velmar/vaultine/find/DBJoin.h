@@ -79,6 +79,7 @@ private:
                           HBSerialKey<5> const& table, DBRelationWay::Step& step);
   bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
   bool IsHidden() const;
+  bool IsAllSeen() const;
   bool CanHostFind() const;
   bool ShouldAskHost() const;
   bool HasHostGivenRows() const;

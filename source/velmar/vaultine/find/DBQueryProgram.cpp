@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 
+#include "DBCalc.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBFilterCalc.h"
@@ -271,12 +272,25 @@ DBError DBQueryProgram::Projection(DBSession& session, HBPosition& instruction) 
                          filter ? &*filter : nullptr);
 }
 
+// A formula that comes from a guest reads records as he may. It calls nothing that was installed here, also not by a text of its own.
+static bool IsHarmless(HBPosition const& program, HBAbstractKey const& formula) {
+  HBSerialKey<5> context;
+  bool isHarmless = true;
+  if (DBCalc::Ptr const tree = DBCalcFormula::LoadCalc(program, formula, context)) {
+    tree->ForEach([&](DBCalc const& node) {
+      return isHarmless = node.GetOpcode() != DBCalc::kDBPluginOp && node.GetOpcode() != DBCalc::kEvaluateOp;
+    });
+  }
+  return isHarmless;
+}
+
 DBError DBQueryProgram::JoinProjection(DBSession& session, HBPosition& instruction) {
   Operands const operands(session, instruction, KJoinPreds);
   if (operands.error != 0) return operands.error;
   std::vector<DBJoinPred> const predicates = ReadJoinPredicates(operands.list);
   std::optional<DBFilterCalc> filter;
   if (HBKey<255> const formula = ReadProgramKey(instruction, KFilter); !formula.IsEmpty()) {
+    if (operands.fileUser->GetGuest() && !IsHarmless(*this, formula)) return kErrorAccessDenied;
     bool const isOptimizable = ReadProgramKey(instruction, KOperand1) == KTrue;
     filter.emplace(*operands.fileUser, *this, formula,
                    isOptimizable ? DBFilterCalc::kOptimizableFilter : DBFilterCalc::kClientOnlyFilter);
