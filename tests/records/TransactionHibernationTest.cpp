@@ -92,6 +92,29 @@ TEST_F(TransactionHibernationTest, GoesOnInAnotherProcess) {
   }
 }
 
+// Whoever shares a file has global values of his own.
+TEST_F(TransactionHibernationTest, GlobalValuesGoAlong) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}, {u"Logo", kDataContainer, DBField::kGlobal}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
+    DBRecordCursor order(*hers, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, window.work, u"Rate", u"7"), 0);
+    ASSERT_EQ(PutPicture(order, window.work, u"Logo", picture), 0);
+    window.work.Abort();
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  Window window;
+  Restore(window);
+  EXPECT_EQ(GetOfHers(1, u"Rate"), "7");
+  DBData value;
+  EXPECT_EQ(GetValue(DBRecordCursor(*hers, orders, HBSerialKey<9>(1)), u"Logo", value), 0);
+  EXPECT_TRUE(Content(value) == picture);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Rate"), "");
+}
+
 // Whatever others have done: it can't be committed, and all that was entered can still be read.
 TEST_F(TransactionHibernationTest, NothingIsLostOrWrittenOverWhenOthersWereThere) {
   DBTransaction others;

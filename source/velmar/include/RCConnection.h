@@ -163,7 +163,7 @@ public:
   // It travels with the next answer; to a guest who asks nothing it is pushed within a second.
   void AddBackChannelMsg(BackChannelMsg* message) { mBackChannel.PostMsg(message); }  // takes it over
   bool HasBackChannelMsgs() { return mBackChannel.Count() > 0; }
-  Error PushBackChannelMsgs(bool force);                                              // 8: not now
+  Error PushBackChannelMsgs(bool force);  // 8: not now
   // Who gets what the peer says, on the thread that it came by.
   using BackChannelCallback = void (*)(RCConnection& connection, std::int32_t code, unsigned char const* data,
                                        std::uint16_t length);

@@ -1,4 +1,8 @@
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBFieldSpec.h"
 #include "DBFileUser.h"
+#include "DBTableProxy.h"
 #include "HBPosition.h"
 #include "support/Streams.h"
 
@@ -6,6 +10,7 @@ namespace Velmar {
 
 // For a session that hibernates: all variables, those of the file first and then those of scripts. Each has its name, the type of its
 // value, 1 byte, and a key; the value lies below [F3 05] of the temporary file. An empty name ends either list.
+// Below [F3 08 table] lie the values that a table has only once, as this user has them, and below [F3 1F table] the data of their pictures.
 
 namespace {
 
@@ -41,6 +46,63 @@ DBError LoadVariable(DBData& value, DBFileUser const& fileUser, HBPosition const
   return error == 0 ? value.FullyLoadFromStream() : error;
 }
 
+bool IsContainer(DBTableProxy& table, HBAbstractKey const& value) {
+  HBSerialKey<5> field;
+  DBFieldSpec::StripRepetition(value, field);
+  return DBField(table.GetFieldCatalog(), field).GetDataType() == kDataContainer;
+}
+
+HBKey<30> PathOf(HBAbstractKey const& kind, HBAbstractKey const& table) {
+  HBKey<30> path;
+  path.Concat(KHibernation, kind, table);
+  return path;
+}
+
+void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& root) {
+  HBSerialKey<5> const& key = table.GetTableKey();
+  HBKey<15> globals(key);
+  globals.Append(KGlobal);
+  HBPosition values;
+  HBPosition pictures;
+  if (!values.GetAnchor(root, globals)) return;
+  root.CopyFrom(root, globals, PathOf(KGlobal, key), 0, nullptr);
+  for (HBKey<255> value; values.GetNext(value) != HBPosition::kNoNode;) {
+    DBTempDataPtr data;
+    if (!IsContainer(table, value) ||
+        data->Load(fileUser, HBPosition(values), value, kDataContainer, DBData::kAllParts, key) != 0)
+      continue;
+    if (data->GetBinaryData().GetCount() == 0) continue;
+    HBPosition place;
+    pictures.SetAnchor(root, PathOf(KLibrary, key));
+    place.SetAnchor(pictures, value);
+    static_cast<void>(data->GetBinaryData().SaveToPosition(place, true));
+  }
+}
+
+void RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& root) {
+  HBSerialKey<5> const& key = table.GetTableKey();
+  HBKey<15> globals(key);
+  globals.Append(KGlobal);
+  HBPosition values;
+  HBPosition pictures;
+  HBPosition stored;
+  if (table.GetGlobalRowPos(values) != 0) return;
+  root.CopyFrom(root, PathOf(KGlobal, key), globals, 0, nullptr);
+  bool const hasPictures = pictures.GetAnchor(root, PathOf(KLibrary, key));
+  for (HBKey<255> value; hasPictures && pictures.GetNext(value) != HBPosition::kNoNode;) {
+    DBTempDataPtr data;
+    HBPosition place;
+    if (!IsContainer(table, value) || !place.GetAnchor(pictures, value) ||
+        data->GetBinaryData(true).Load(place) != 0 ||
+        data->Save(fileUser, values, value, kDataContainer, key, nullptr) != 0)
+      continue;
+    table.KeepGlobalContainer(value, data->GetBinaryData().GetStored());
+  }
+  // Who has the file alone leaves them for the next one.
+  if (!stored.GetAnchor(fileUser.GetMainFile(), globals) || !stored.ContentsIdentical(values))
+    table.SetGlobalRecordDirty();
+}
+
 }  // namespace
 
 void DBFileUser::SaveForHibernation(SwapOStream& out) {
@@ -57,10 +119,19 @@ void DBFileUser::SaveForHibernation(SwapOStream& out) {
     }
     out.Put(unistring());
   }
+  for (DBTableProxy* const table : GetTableProxyList()) SaveGlobals(*this, *table, values);
 }
 
 DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
-  HBPosition const values(mTempFile.get(), KNull);
+  HBPosition values(mTempFile.get(), KNull);
+  HBPosition tables;
+  HBKey<5> globals;
+  globals.Concat(KHibernation, KGlobal);
+  bool const hasGlobals = tables.GetAnchor(values, globals);
+  for (HBKey<255> table; hasGlobals && tables.GetNext(table) != HBPosition::kNoNode;) {
+    DBTableProxy& proxy = GetTableProxy(HBSerialKey<5>(table));
+    if (IsBaseTableKey(table) && proxy.GetStatus() == 0) RestoreGlobals(*this, proxy, values);
+  }
   for (DBVarMap* const map : {&GetGlobalVars(), &GetScopedVars()}) {
     for (unistring name; in.Get(name) && !name.empty();) {
       auto const type = static_cast<DBDataType>(in.GetByte());
