@@ -223,7 +223,8 @@ TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
     EXPECT_GT(found, 50);
     for (auto const& [requests, expected] : finds) {
       users.Follow();
-      EXPECT_EQ(InCopy([&] { return Find(*users.guest, requests); }), Find(*users.local, requests))
+      EXPECT_EQ(InCopy([&, &requests = requests] { return Find(*users.guest, requests); }),
+                Find(*users.local, requests))
           << ToText(requests);
     }
   }
@@ -250,7 +251,8 @@ TEST_F(GuestFindsTest, OwnChangesAreFound) {
       finds.back().second = Find(*users.guest, finds.back().first);
     }
     for (auto const& [requests, found] : finds)
-      EXPECT_EQ(InCopy([&] { return Find(*users.guest, requests); }), found) << ToText(requests);
+      EXPECT_EQ(InCopy([&, &requests = requests] { return Find(*users.guest, requests); }), found)
+          << ToText(requests);
   }
 }
 

@@ -21,7 +21,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kSortTask = 130;
 constexpr int kSortHere = -1;
 
 }  // namespace

@@ -52,7 +52,7 @@ void HostedHolds::Renew(DBHostedFile& hosted, bool isSameOpening) {
   }
   for (auto const& [entry, hold] : holds) {
     for (auto const& [session, count] : hold.sessions) {
-      auto const keep = [&, session = session](std::int32_t more) {
+      auto const keep = [&, session = session, &entry = entry](std::int32_t more) {
         return RCAdjustReferenceCount(connection, session, file.GetRemoteSerialNumber())
             .Call(LibraryEntry::GetLoosePath(entry.first, Translate(entry)), more);
       };

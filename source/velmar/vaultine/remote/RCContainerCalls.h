@@ -46,7 +46,7 @@ private:
   void PerformOperation() override;
   void PushResult() override;
 
-  unistring const mDatabase;
+  unistring const mDatabase{};
   HBKey<10> mTable = KNull;
   HBKey<15> mField = KNull;
   unistring mFolder;
