@@ -12,8 +12,16 @@ public:
   using DBSession::DBSession;
   DBTransaction* changes = nullptr;
   DBError restored = -1;
+  DBAuthenticationInfo typed;  // what its user answers when he is asked
 
 protected:
+  DBError Authenticate(DBError const& previous, LoginFlags, UniversalPath const&,
+                       DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&,
+                       DBHostIdentity const&) override {
+    if (typed.GetType() == DBAuthenticationInfo::kNone) return previous;
+    credentials = typed;
+    return 0;
+  }
   class User : public DBFileUser {
   public:
     using DBFileUser::DBFileUser;

@@ -123,6 +123,21 @@ TEST_F(LaptopTest, FindsItsHostAgain) {
   ExpectHerWork();
 }
 
+TEST_F(LaptopTest, AsksForAPasswordThatHasChangedMeanwhile) {
+  LoseHost();
+  HBSerialKey<7> key;
+  ASSERT_TRUE(file->GetUserAccountCatalog().GetKeyByName(u"Ann", key));
+  DBUserAccount account(*file, key);
+  ASSERT_EQ(account.Open(), 0);
+  ASSERT_EQ(account.SetPassword(u"lily", false), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  EXPECT_EQ(laptop->ReconnectFile(*remote), 212);
+  laptop->typed = {u"Ann", u"lily"};
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  ASSERT_EQ(laptop->work.RelockRecords(), 0);
+  ExpectHerWork();
+}
+
 // It knows neither her login nor the numbers that it has given out.
 TEST_F(LaptopTest, FindsItsHostThatHasBegunAnew) {
   LoseHost();

@@ -12,6 +12,7 @@ namespace {
 constexpr char16_t const* kReauthenticate = u"qnreauthenticate";  // with the minutes behind it
 constexpr std::uint64_t kMostMinutes = 7 * 24 * 60;
 constexpr double kTenSeconds = 1.0 / 6;
+constexpr int kMostAttempts = 5;
 
 // Another machine may still answer.
 bool IsReconnectable(DBError const& error) {
@@ -28,12 +29,36 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
   if (!host) return kErrorFileClosed;
   std::vector<unistring> standby;
   DBFileUser::ParseStandbySettings(fileUser.GetStandbySettings(), standby);
-  DBError error = host->Reconnect();
-  for (unistring const& address : standby) {
-    if (error == 0 || !IsReconnectable(error)) break;
-    if (!address.empty()) error = host->Reconnect(address);
+  auto const reconnect = [&] {
+    DBError error = host->Reconnect();
+    for (unistring const& address : standby) {
+      if (error == 0 || !IsReconnectable(error)) break;
+      if (!address.empty()) error = host->Reconnect(address);
+    }
+    return error;
+  };
+  DBError error = reconnect();
+  // Whoever has got another password meanwhile is asked for it, and still has what he has entered.
+  DBAuthenticationInfo const former = fileUser.mCredentials;
+  for (int attempts = 0; attempts < kMostAttempts; ++attempts) {
+    if (error != kErrorWrongAccount && error != kErrorWrongPassword) break;
+    LoginFlags flags;
+    flags.bits = LoginFlags::kRelogin | (attempts > 0 ? std::uint32_t{LoginFlags::kRepeated} : 0);
+    DBAuthenticationInfo credentials;
+    std::unique_ptr<unistringSecure> newPassword;
+    if (Authenticate(error, flags, fileUser.GetUniversalPath(), credentials, newPassword,
+                     host->GetIdentity()) != 0)
+      break;
+    credentials.SetPrivilegeExtension(former.GetPrivilegeExtension());
+    fileUser.mCredentials = credentials;
+    error = reconnect();
   }
-  if (error == 0) fileUser.mIsOpen = true;
+  if (error == 0) {
+    fileUser.mIsOpen = true;
+    if (!(fileUser.mCredentials == former)) fileUser.SetUpdatedPassword(fileUser.mCredentials.GetPassword());
+  } else {
+    fileUser.mCredentials = former;
+  }
   return error;
 }
 
