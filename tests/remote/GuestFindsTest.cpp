@@ -66,7 +66,7 @@ protected:
                                              u"Änne", u"Dora Ben", u"",    u"Zoë"};
     std::uint32_t const choice = Choose(10);
     return choice < 8 ? unistring(kNames[choice])
-                      : unistring(130, u'l') + kNames[choice];  // keys are shorter
+                      : unistring(130, u'l') + kNames[choice - 8];  // keys are shorter
   }
   unistring ChooseNumber(std::uint32_t below) { return unistring::FromASCII(std::to_string(Choose(below))); }
   void AddOrders(int count) {
@@ -641,12 +641,12 @@ TEST_F(GuestProgramsTest, DoNoHarm) {
     HBPosition given;
     copies.program.GetDataPosition(given, copies.data);
     for (std::uint64_t i = 1; i < 100; ++i) given.Put(HBSerialKey<5>(i), unistring(400, u'x'));
-    HBKey<15> below(copies.data);
+    HBKey<255> below(copies.data);
     below.Append(HBKey<2>(0x77));
     for (int i = 0; i < 60; ++i) {
       HBPosition instruction = copies.Add(DBQueryProgram::kCopyNodeOp, orders);
       instruction.Put(KSrc, i % 2 ? HBKey<15>(KUpload) : copies.data);
-      instruction.Put(KDest, i % 2 ? below : HBKey<15>(KDownload));
+      instruction.Put(KDest, i % 2 ? below : HBKey<255>(KDownload));
       if (i % 2 == 0) continue;
       below.Append(HBKey<2>(0x77));
     }
@@ -658,7 +658,7 @@ TEST_F(GuestProgramsTest, DoNoHarm) {
   for (int round = 0; round < 2000; ++round) {
     Program program(*users.guest);
     auto const chooseKey = [&] {
-      HBKey<30> key(KNull);
+      HBKey<255> key(KNull);
       switch (Choose(6)) {
         case 0:
           key = program.data;
