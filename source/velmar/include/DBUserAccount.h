@@ -63,6 +63,7 @@ public:
   // 206: the user may not; 208: too short, with a DBMinPassLengthError; 209: it is the same; 11: too long.
   // `ownChange` is what users do with their own passwords, unless somebody else has changed them since their login.
   DBError SetPassword(unistring const& password, bool ownChange);
+  DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr) override;
   bool GetDBPassword(DBPassword& password) const;
   void SetDBPassword(DBPassword const& password);
   DBError UpdatePasswordMethod();  // to the form that is written now

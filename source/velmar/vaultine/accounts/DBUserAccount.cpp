@@ -236,6 +236,10 @@ void DBUserAccount::SetDBPassword(DBPassword const& password) {
 
 // An account that was of another type until this edit has no password yet: nothing is its password.
 bool DBUserAccount::MatchPasswordData(unistring const& password) const {
+  // A host tells nobody what it keeps of passwords, and lets in who knows his own.
+  DBFileUser const& fileUser = GetFileUser();
+  if (fileUser.IsRemote() && fileUser.GetUserAccountKey() == GetKey())
+    return password == fileUser.GetUpdatedPassword();
   HBPosition position;
   DBPassword stored;
   if (!GetDataPos(position)) return false;
@@ -314,6 +318,22 @@ DBError DBUserAccount::Validate(InteractiveErrorHandler*) {
   bool const hasPassword = GetDataPos(position) && position.NodeExists(KPassword);
   if (GetUserType() == kInternal && name != sGuestAccountName && !hasPassword) return DBMinPassLengthError(0);
   return GetFileUser().GetPrivilegesCatalog().MemberExists(GetPrivilegesKey()) ? 0 : kErrorNoPrivilegeSet;
+}
+
+// Guests who may change no accounts prove to their host once more who they are, as with a password that has to be changed.
+DBError DBUserAccount::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
+  DBFileUser& fileUser = GetFileUser();
+  DBHost* const host = fileUser.GetHost();
+  if (!host || !IsOpen() || !mOwnPassword || fileUser.HasGlobalAccess())
+    return DBCatalogMember::Commit(abortOnError, handler);
+  unistringSecure const password(mOwnPassword->Get());
+  DBAuthenticationInfo credentials(fileUser.GetAuthenticationInfo());
+  credentials.SetNewPassword(fileUser.GetUpdatedPassword());
+  Abort();
+  HBKey<255> account(KNull);
+  DBError const error = host->Login(fileUser, credentials, &password.Get(), account);
+  if (error == 0) fileUser.SetUpdatedPassword(password.Get());
+  return error;
 }
 
 DBError DBUserAccount::DoCommitProcessing(InteractiveErrorHandler* handler) {

@@ -174,6 +174,7 @@ DBError DBHostedFile::LoginAll() {
   }
   for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUsers()) {
     DBAuthenticationInfo credentials = fileUser->GetAuthenticationInfo();
+    credentials.SetNewPassword(fileUser->GetUpdatedPassword());
     HBKey<255> account(KNull);
     if (DBError const error = Login(*fileUser, credentials, nullptr, account); error != 0) return error;
     if (account == fileUser->GetUserAccountKey()) continue;

@@ -14,6 +14,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/NetGuestFile.h"
 
 namespace Velmar {
@@ -122,6 +123,12 @@ protected:
   bool IsAllowed(std::int32_t file) const {
     return file == static_cast<std::int32_t>(GetFileId()) && FindGuest(*this);
   }
+  DBError CheckRight(std::int32_t file, std::uint16_t type, HBAbstractKey const& key) const {
+    RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+    if (file != static_cast<std::int32_t>(GetFileId()) || !guest || type >= kDBLockTypes)
+      return kErrorFileClosed;
+    return MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key) ? 0 : kErrorAccessDenied;
+  }
   void PushResult(DBError const& error) {
     if (error != 0 && error != kWaits) {
       DBLockError detail(error.GetCode());
@@ -174,8 +181,8 @@ public:
     auto const waiter = Pop<std::uint64_t>();
     HBKey<255> count(KNull);
     DBLockArgs args(file, wantsCount ? &count : nullptr);
-    DBError error = kErrorFileClosed;
-    if (IsAllowed(file) && type < kDBLockTypes) {
+    DBError error = CheckRight(file, type, key);
+    if (error == 0) {
       error = DBLockMgr::Get().LocalLockNonBlocking(static_cast<DBLockType>(type), kDBLockNone,
                                                     GetUser(transaction), DBLock::MakePath(file, key, 0),
                                                     &args, timeout, waiter);
@@ -222,8 +229,8 @@ public:
     Pop(key);
     auto const timeout = Pop<std::uint32_t>();
     auto const waiter = Pop<std::uint64_t>();
-    DBError error = kErrorFileClosed;
-    if (IsAllowed(file) && from < kDBLockTypes && to < kDBLockTypes) {
+    DBError error = from < kDBLockTypes ? CheckRight(file, to, key) : DBError(kErrorFileClosed);
+    if (error == 0) {
       error = DBLockMgr::Get().LocalUpgradeNonBlocking(static_cast<DBLockType>(from),
                                                        static_cast<DBLockType>(to), GetUser(transaction),
                                                        DBLock::MakePath(file, key, 0), timeout, waiter);

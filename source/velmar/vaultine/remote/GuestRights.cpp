@@ -54,6 +54,28 @@ std::vector<GuestIndex::Guest> GetLogins(RCTransaction const& call) {
 
 }  // namespace
 
+bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+  if (fileUser.HasGlobalAccess()) return true;
+  DBAccess const access(fileUser, table);
+  for (auto const change : {DBAccess::kCreate, DBAccess::kEdit, DBAccess::kDelete}) {
+    if (access.GetRowAccessLevel(change) != DBAccess::kNoRows) return true;
+  }
+  return false;
+}
+
+// Of a table it may have records, and the values in indexes that are to stay the only ones.
+bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key) {
+  if (fileUser.HasGlobalAccess() || type < kDBLockR) return true;
+  HBKey<255> table(KNull);
+  HBKey<255> second(KNull);
+  if (key.IsEmpty()) return false;
+  key.Extract(table, 1);
+  if (type == kDBLockR || !table.IsValidSerialKey() || !IsBaseTableKey(table) || table == KUnknown)
+    return true;
+  if (key.SubKeyCount() > 2) key.Extract(second, 2);
+  return (second == KItems || second == KIndex) && MayChangeRecords(fileUser, HBSerialKey<5>(table));
+}
+
 void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstractRidList& rows) {
   HBSerialKey<5> const key(table);
   for (GuestIndex::Guest const& guest : GetLogins(call)) {
@@ -103,9 +125,7 @@ void HiddenTables::Find(DBFileUser& fileUser) {
     HBSerialKey<5> const key(table->GetKey());
     DBAccess const access(fileUser, key);
     if (access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kNoRows) mTables.insert(key);
-    if (access.GetRowAccessLevel(DBAccess::kCreate) != DBAccess::kNoRows ||
-        access.GetRowAccessLevel(DBAccess::kEdit) != DBAccess::kNoRows)
-      changeable.push_back(key);
+    if (MayChangeRecords(fileUser, key)) changeable.push_back(key);
   }
   if (mTables.empty()) return;
   DBSessionInfo::FullAccess const all(fileUser);  // what rules read doesn't depend on who may see it

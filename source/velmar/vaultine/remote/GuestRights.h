@@ -4,6 +4,7 @@
 #include <set>
 
 #include "HBKey.h"
+#include "vaultine/locks/DBLockType.h"
 
 namespace Velmar {
 
@@ -19,6 +20,11 @@ bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place);
 
 // Of a table of which they may see no records, those that they have made themselves.
 void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstractRidList& rows);
+
+// Whether a login may change records of a table in any way.
+bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table);
+// Whether it may have such a lock at such a place. Others would wait for it, or be refused.
+bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key);
 
 // Tables of which a login may see no records and needs none: no rule, entry or stored formula reads them when it changes
 // something. Any thread may ask.

@@ -1,6 +1,7 @@
 #include "vaultine/remote/RCCommitRecords.h"
 
 #include "DBKeys.h"
+#include "DBPrivileges.h"
 #include "DBRecordCursor.h"
 #include "DBTable.h"
 #include "DBTableProxy.h"
@@ -42,7 +43,12 @@ bool RCCreateRecord::Perform() {
     DBFileUser& fileUser = guest->GetFileUser();
     bool const exists =
         table.IsValidSerialKey() && IsBaseTableKey(table) && fileUser.GetTableCatalog().TableExists(table);
-    error = exists && count <= kMostAtOnce ? 0 : kErrorNoTable;
+    bool const mayCreate = exists && !fileUser.IsReadOnly() &&
+                           (fileUser.HasGlobalAccess() ||
+                            DBAccess(fileUser, HBSerialKey<5>(table)).GetRowAccessLevel(DBAccess::kCreate) ==
+                                DBAccess::kAllRows);
+    error = !exists || count > kMostAtOnce ? kErrorNoTable : mayCreate ? 0 : kErrorNoRecordAccess;
+
     if (error == 0)
       first = HBSerialKey<9>(fileUser.GetTableProxy(table).GetFacts().TakeRowIds(
           fileUser.GetMainFile(), HBSerialKey<5>(table), count));

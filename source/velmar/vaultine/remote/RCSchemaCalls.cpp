@@ -7,6 +7,7 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/RCSerialize.h"
@@ -28,6 +29,13 @@ unistring GetHolders(DBError const& error, bool& isSelfConflict) {
 
 bool IsTable(DBFileUser const& fileUser, HBAbstractKey const& table) {
   return table.IsValidSerialKey() && IsBaseTableKey(table) && fileUser.GetTableCatalog().TableExists(table);
+}
+
+// Whoever says what the next one is edits the field. Others enter it into records.
+bool MayTakeNumbers(DBFileUser& fileUser, HBAbstractKey const& table, std::uint32_t flags) {
+  if (fileUser.HasGlobalAccess() || flags == RCSerialize::kRead) return true;
+  if (flags & RCSerialize::kStore) return false;
+  return !fileUser.IsReadOnly() && MayChangeRecords(fileUser, HBSerialKey<5>(table));
 }
 
 }  // namespace
@@ -68,11 +76,9 @@ bool RCHostSerialize::Perform() {
   DBError error = kErrorTooManyGuests;
   if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this)) {
     DBFileUser& fileUser = guest->GetFileUser();
-    // Whoever says what the next one is edits the field.
-    bool const isAllowed = !(flags & RCSerialize::kStore) || fileUser.HasGlobalAccess();
-    error = !isAllowed ? kErrorAccessDenied
-            : !IsTable(fileUser, table) || !field.IsValidSerialKey()
-                ? DBError(kErrorNoField)
+    error = !IsTable(fileUser, table) || !field.IsValidSerialKey() ? DBError(kErrorNoField)
+            : !MayTakeNumbers(fileUser, table, flags)
+                ? DBError(kErrorAccessDenied)
                 : RCSerialize::NextSerialValue(fileUser, table, field, value, step, flags);
   }
   ResetPerformPush();
@@ -101,7 +107,7 @@ bool RCUpdateTable::Perform() {
   if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this)) {
     NetGuestFile::Turn const turn(*guest);
     // The guest has the lock of the table.
-    if (turn && IsTable(guest->GetFileUser(), table))
+    if (turn && guest->GetFileUser().HasGlobalAccess() && IsTable(guest->GetFileUser(), table))
       static_cast<void>(
           DBRecordContext::Get().ApplySchemaChanges(guest->GetFileUser(), HBSerialKey<5>(table), false));
   }

@@ -261,8 +261,10 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
     if (IsWrongGuess(error)) DBSession::LoginDelay();
   }
   if (error != 0) return error;
+  bool const isOther = !(account == GetUserAccountKey());
   SetPrivileges(account, IsLocal() && mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator);
   NotifyCatalogChange(KNull, false);
+  if (!isOther) return 0;
   // Records that the former user has made are nothing to this one.
   HBPosition own(mTempFile.get(), KNull);
   for (DBTableProxy const* const table : GetTableProxyList()) {

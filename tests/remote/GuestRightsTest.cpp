@@ -1,0 +1,83 @@
+#include "DBUserAccount.h"
+#include "SharedShop.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/schema/RCSerialize.h"
+
+namespace Velmar {
+namespace {
+
+class GuestRightsTest : public SharedShop {
+protected:
+  struct Guest {
+    Guest(UniversalPath const& path, unistring const& name, unistring const& password) {
+      error = session.OpenFileUser(file, path, nullptr, {name, password});
+    }
+    DBSession session;
+    std::shared_ptr<DBFileUser> file;
+    DBError error;
+  };
+  static DBError ChangePassword(DBFileUser& fileUser, unistring const& name, unistring const& password) {
+    DBUserAccount account(fileUser, name);
+    DBError error = account.Open();
+    if (error == 0) error = account.SetPassword(password, true);
+    return error == 0 ? account.Commit() : error;
+  }
+};
+
+TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
+  Guest ann(path, u"Ann", u"rose");
+  ASSERT_EQ(ann.error, 0);
+  EXPECT_EQ(ChangePassword(*ann.file, u"Ann", u"rose"), 209);
+  for (char16_t const* const password : {u"tulip", u"lily"}) {
+    EXPECT_EQ(ChangePassword(*ann.file, u"Ann", password), 0);
+    EXPECT_EQ(Guest(path, u"Ann", password).error, 0);
+  }
+  EXPECT_EQ(Guest(path, u"Ann", u"rose").error, 212);
+  DBTransaction transaction;
+  DBRecordCursor order(*ann.file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"4"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+
+  // Somebody else has given her another one, since she had told hers.
+  DBUserAccount account(*file, u"Ann");
+  ASSERT_EQ(account.Open(), 0);
+  ASSERT_EQ(account.SetPassword(u"daisy", false), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  EXPECT_NE(ChangePassword(*ann.file, u"Ann", u"mine"), 0);
+  EXPECT_EQ(Guest(path, u"Ann", u"daisy").error, 0);
+}
+
+// Whoever may only look uses up no numbers, and keeps nobody from working, whatever his process asks for.
+TEST_F(GuestRightsTest, ReadersChangeNothing) {
+  AddGuest(u"Rea", u"pear", DBPrivileges::KReadOnly());
+  Guest rea(path, u"Rea", u"pear");
+  ASSERT_EQ(rea.error, 0);
+  DBRecordCursor order(*rea.file, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Get(order, u"Number"), "1");
+  DBField const number = FieldOf(order, u"Number");
+  unistring value;
+  EXPECT_EQ(RCSerialize::NextSerialValue(*rea.file, orders, HBSerialKey<5>(number.GetKey()), value, 1,
+                                         RCSerialize::kAdvance),
+            9);
+  HBSerialKey<9> first;
+  EXPECT_EQ(rea.file->GetHost()->ReserveRows(*rea.file, 1, orders, 1000, first), 200);
+
+  DBLockUser const user(*rea.file, 1);
+  HBKey<30> records;
+  records.Concat(orders, KItems);
+  HBKey<30> record(records);
+  record.Append(HBSerialKey<9>(1));
+  HBKey<30> fields;
+  fields.Concat(orders, KCatalog);
+  for (auto const& [type, place] : {std::pair(kDBLockR, HBKey<30>(KNull)),
+                                    {kDBLockX, HBKey<30>(KNull)},
+                                    {kDBLockX, records},
+                                    {kDBLockW, record},
+                                    {kDBLockW, fields}})
+    EXPECT_EQ(DBLockMgr::Get().Lock(type, user, DBLock::MakePath(*rea.file, place), 0, nullptr), 9) << type;
+  AddOrder(u"Cid", u"1", u"1");
+  EXPECT_EQ(GetOrders(*file).back(), "3 Cid 1 x 1 = 1");
+}
+
+}  // namespace
+}  // namespace Velmar
