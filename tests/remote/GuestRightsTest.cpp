@@ -69,12 +69,13 @@ TEST_F(GuestRightsTest, ReadersChangeNothing) {
   record.Append(HBSerialKey<9>(1));
   HBKey<30> fields;
   fields.Concat(orders, KCatalog);
-  for (auto const& [type, place] : {std::pair(kDBLockR, HBKey<30>(KNull)),
-                                    {kDBLockX, HBKey<30>(KNull)},
-                                    {kDBLockX, records},
-                                    {kDBLockW, record},
-                                    {kDBLockW, fields}})
-    EXPECT_EQ(DBLockMgr::Get().Lock(type, user, DBLock::MakePath(*rea.file, place), 0, nullptr), 9) << type;
+  for (auto const& [type, place, error] : {std::tuple(kDBLockR, HBKey<30>(KNull), 9),
+                                           {kDBLockX, HBKey<30>(KNull), 9},
+                                           {kDBLockX, records, 9},
+                                           {kDBLockW, record, 200},
+                                           {kDBLockW, fields, 9}})
+    EXPECT_EQ(DBLockMgr::Get().Lock(type, user, DBLock::MakePath(*rea.file, place), 0, nullptr), error)
+        << type;
   AddOrder(u"Cid", u"1", u"1");
   EXPECT_EQ(GetOrders(*file).back(), "3 Cid 1 x 1 = 1");
 }

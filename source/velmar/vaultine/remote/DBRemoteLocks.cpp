@@ -127,7 +127,8 @@ protected:
     RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
     if (file != static_cast<std::int32_t>(GetFileId()) || !guest || type >= kDBLockTypes)
       return kErrorFileClosed;
-    return MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key) ? 0 : kErrorAccessDenied;
+    if (MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key)) return 0;
+    return key.SubKeyCount() == 3 ? kErrorNoRecordAccess : kErrorAccessDenied;
   }
   void PushResult(DBError const& error) {
     if (error != 0 && error != kWaits) {
