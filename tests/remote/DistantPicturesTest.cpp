@@ -86,6 +86,20 @@ TEST_F(DistantPicturesTest, ComeFromAnyPlaceOnAndOnce) {
   RCNetworkStack::Get().GetConnectionList().SetStatsGathering(false);
 }
 
+TEST_F(DistantPicturesTest, AreThereForWhoHasPutThem) {
+  RCNetworkStack::Get().GetConnectionList().SetStatsGathering(true);
+  unsigned seed = 20;
+  for (char16_t const* const field : {u"Inside", u"Secure", u"Open"}) {
+    std::string const photo = Noise(2500000, ++seed);
+    ASSERT_EQ(Change(*guest.file, field, photo), 0);
+    CountMoved();
+    EXPECT_TRUE(Look(*guest.file, field) == photo);
+    EXPECT_LT(CountMoved(), 100000u) << seed;
+    EXPECT_TRUE(Look(*file, field) == photo);
+  }
+  RCNetworkStack::Get().GetConnectionList().SetStatsGathering(false);
+}
+
 std::vector<std::unique_ptr<DeferredJob>> sJobs;
 
 TEST_F(DistantPicturesTest, ComeWhileTheirUserGoesOn) {

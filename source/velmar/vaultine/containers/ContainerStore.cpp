@@ -112,7 +112,10 @@ Error ContainerStore::SaveAtHost(DBBinaryData& value, DBFileUser const& fileUser
     stored = value.GetStored();
     return 0;
   }
-  return host.Save(value, fileUser, table, field, folder, key, stored);
+  Error const error = host.Save(value, fileUser, table, field, folder, key, stored);
+  if (auto const* const own = dynamic_cast<StoredContainer const*>(stored.get()); own && error == 0)
+    own->KeepCopy(value);
+  return error;
 }
 
 bool ContainerStore::ChangeCount(DBFile& file, HBSerialKey<5> const& table, HBAbstractKey const& key,

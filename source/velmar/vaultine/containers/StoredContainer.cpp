@@ -174,6 +174,28 @@ Error StoredContainer::Fetch(QuadChar type) {
   return FindAtHost(type, stream) ? DBHostContainers::Get().Fetch(mUses, stream) : Error();
 }
 
+// Whoever has put a picture mostly looks at it next. Films come when they are played.
+void StoredContainer::KeepCopy(DBBinaryData& value) const {
+  constexpr std::uint64_t kMost = 64 << 20;
+  for (std::int32_t i = 0; i < value.GetCount(); ++i) {
+    DBHostContainers::Stream stream;
+    ByteBuffer* data = nullptr;
+    bool const isLast = !(value.GetType(i + 1) == value.GetType(i));  // those of one type have one place
+    if (!isLast || !FindAtHost(value.GetType(i), stream) || stream.size > kMost ||
+        value.GetData(i, data) != 0)
+      continue;
+    ByteBuffer bytes = *data;
+    if (stream.baseFolder >= 0 && mPlace.IsSecure()) {
+      auto const key = mSmall.find(QuadChar::kType_ENCR);
+      if (key == mSmall.end() ||
+          bytes.Reset(new EncryptSwapIStream(*data, mPlace.encryptionType, key->second.data(),
+                                             key->second.size())) != 0)
+        continue;
+    }
+    if (bytes.GetSize() == stream.size) DBHostContainers::Get().KeepCopy(stream, bytes);
+  }
+}
+
 bool StoredContainer::AskHost(DBBinaryData& value, int request, unistring& answer) {
   std::shared_ptr<DBFileUser> const fileUser = mIsHosted ? FindFileUser(value.GetSourceFile()) : nullptr;
   if (!fileUser) return false;

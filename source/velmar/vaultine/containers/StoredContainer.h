@@ -33,6 +33,7 @@ public:
   bool MayBeReadFromAfar() const override { return mIsHosted; }
   bool AskHost(DBBinaryData& value, int request, unistring& answer) override;
   bool VerifyAtHost(bool checkData, Error& error) override;
+  void KeepCopy(DBBinaryData& value) const;  // which it was made of
 
   struct File {
     unistring base;

@@ -1,5 +1,6 @@
 #include "vaultine/remote/HostedContainers.h"
 
+#include <algorithm>
 #include <functional>
 #include <shared_mutex>
 
@@ -122,6 +123,18 @@ void HostedContainers::Release(DBFile& file) {
 
 Error HostedContainers::Open(Uses const& uses, Stream const& stream, ByteBuffer& data) {
   return data.Reset(RefCountedObjPtr<SwapIStream>(new RCDownloadIStream(uses, stream)));
+}
+
+void HostedContainers::KeepCopy(Stream const& stream, ByteBuffer const& data) {
+  std::shared_ptr<StreamCopy> const copy = StreamCopy::Find(stream);
+  std::string bytes;
+  for (std::uint64_t at = 0; copy && at < stream.size; at += StreamCopy::kBlock) {
+    auto const read = [&](std::string& to) {
+      to.resize(static_cast<std::size_t>(std::min<std::uint64_t>(StreamCopy::kBlock, stream.size - at)));
+      return data.Get(at, to.size(), to.data());
+    };
+    if (copy->Read(at / StreamCopy::kBlock, bytes, read) != 0) return;
+  }
 }
 
 bool HostedContainers::IsHere(Stream const& stream) {

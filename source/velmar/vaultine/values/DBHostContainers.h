@@ -76,6 +76,8 @@ public:
   virtual Error Open(Uses const& /*uses*/, Stream const& /*stream*/, ByteBuffer& /*data*/) {
     return kErrorMissing;
   }
+  virtual void KeepCopy(Stream const& /*stream*/, ByteBuffer const& /*data*/) {
+  }  // of somebody who has them here
   virtual bool IsHere(Stream const& /*stream*/) { return true; }
   virtual Error Fetch(Uses const& /*uses*/, Stream const& /*stream*/) { return kErrorMissing; }  // all of it
 
