@@ -89,7 +89,7 @@ private:
                       HBSerialKey<9>&) override {
     return 0;
   }
-  DBError Commit(DBFileUser const&, std::uint32_t, HBPosition const&, HBPosition const&) override {
+  DBError Commit(DBFileUser const&, std::uint32_t, HBPosition const&, HBPosition const&, bool) override {
     return 0;
   }
   DBError Run(DBFileUser const&, HBPosition&) override { return 0; }

@@ -410,9 +410,9 @@ private:
   std::uint32_t mOpeningFlags = 0;
   std::atomic<bool> mIsOpen{true};
   std::atomic<bool> mIsValid{true};
-  bool mInitiatedSharing = false;
-  std::shared_ptr<DBError> mCloseResult;  // for the session that closes it
-  bool mIsDestroyed = false;              // its session has done its last work on it
+  std::atomic<bool> mInitiatedSharing{false};  // the last one of a process who has the file ends it
+  std::shared_ptr<DBError> mCloseResult;       // for the session that closes it
+  bool mIsDestroyed = false;                   // its session has done its last work on it
 
   Mutex mCatalogsMutex;
   std::vector<DBCatalog*> mCatalogs;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "HBPosition.h"
 
@@ -22,5 +23,8 @@ namespace Velmar {
 [[nodiscard]] VELMAR_EXPORT bool DeserializeSubTree(unsigned char const* buffer, std::uint32_t begin,
                                                     std::uint32_t end, HBKey<255>& openList,
                                                     HBPosition& position, bool& failed);
+
+// Makes nodes of one list, each with all that lies below it, in the form in which pages have them and in the order of their keys.
+VELMAR_EXPORT void PutTreesInOrder(HBPosition& position, std::string_view trees);
 
 }  // namespace Velmar

@@ -2,6 +2,7 @@
 
 #include "HBFile.h"
 #include "vaultine/btree/FileLock.h"
+#include "vaultine/btree/HBRowWriter.h"
 #include "vaultine/btree/HPosInfo.h"
 
 namespace Velmar {
@@ -40,6 +41,13 @@ bool HPosInfo::CopyNodesTo(unsigned char* buffer, std::uint32_t& used, std::uint
       }
       mSlot.current = GetPage().GetParent(mSlot.current);
       more = StepToSibling(true);
+    } else if (std::string_view const list = GetPage().GetListInPlace(mSlot.current);
+               !list.empty() && list.size() + 2 <= capacity - used) {
+      buffer[used++] = HNode::kBegin;
+      std::memcpy(buffer + used, list.data(), list.size());
+      used += static_cast<std::uint32_t>(list.size());
+      buffer[used++] = HNode::kEnd;
+      more = StepToSibling(true);
     } else if (HPage::Range const children = GetPage().GetChildRange(mSlot.current); !children.IsEmpty()) {
       ++depth;
       mSlot.current = {static_cast<std::uint16_t>(mSlot.current.level + 1),
@@ -70,6 +78,59 @@ bool HBPosition::SerializeNode(unsigned char* buffer, std::uint32_t* used, std::
   return SerializeSubTree(buffer, *used, capacity, depth, *this);
 }
 
+void PutTreesInOrder(HBPosition& position, std::string_view trees) {
+  HBRowWriter writer(position);
+  while (!trees.empty() && position.IsValid(true)) {
+    trees.remove_prefix(writer.PutTrees(trees));
+    if (trees.empty()) return;
+    writer.Pause();
+    std::uint32_t const one =
+        HNode::SizeOfTree(reinterpret_cast<unsigned char const*>(trees.data()), trees.size());
+    position.PutTrees(trees.substr(0, one));
+    trees.remove_prefix(one);
+  }
+}
+
+namespace {
+
+// How many bytes from here on are such trees. They come from outside.
+std::uint32_t CountTreesInOrder(unsigned char const* bytes, std::uint32_t size, int mostDepth,
+                                std::uint32_t mostKey) {
+  struct List {
+    HNode last;
+    std::uint32_t keyLength = 0;  // of the path that leads here
+  };
+  List lists[HSubKeys::kMost + 1];
+  std::uint32_t whole = 0;
+  int depth = 0;
+  for (std::uint32_t at = 0; at < size;) {
+    HNode const node(bytes + at);
+    std::uint32_t const length = node.CheckedSize(size - at);
+    if (length == 0 || node.IsBegin() || (node.IsEnd() && depth == 0)) break;
+    at += length;
+    if (node.IsEnd()) {
+      if (--depth == 0) whole = at;
+      continue;
+    }
+    List& list = lists[depth];
+    std::uint32_t const key = node.KeyLength();
+    if (key == 0 || key > HSubKeys::kLongest || list.keyLength + key + 1 > mostKey || depth >= mostDepth)
+      break;
+    if (list.last.Bytes() && list.last.Compare(HSubKey(node.KeyBytes(), key)) >= 0) break;
+    list.last = node;
+    if (!node.HasChildren()) {
+      if (node.DataLength() > HBFile::GetChunkSize()) break;
+      if (depth == 0) whole = at;
+      continue;
+    }
+    if (node.DataLength() != 0 || ++depth >= mostDepth || at == size || !HNode(bytes + at++).IsBegin()) break;
+    lists[depth] = {{}, list.keyLength + key + 1};
+  }
+  return whole;
+}
+
+}  // namespace
+
 bool DeserializeSubTree(unsigned char const* buffer, std::uint32_t begin, std::uint32_t end,
                         HBKey<255>& openList, HBPosition& position, bool& failed) {
   failed = false;
@@ -81,6 +142,14 @@ bool DeserializeSubTree(unsigned char const* buffer, std::uint32_t begin, std::u
   int const mostDepth = HSubKeys::kMost - anchor.SubKeyCount();
   std::uint32_t const mostKey = 255 - anchor.Length();
   for (std::uint32_t at = begin; at < end;) {
+    if (std::uint32_t const trees =
+            depth == 0 ? CountTreesInOrder(buffer + at, end - at, mostDepth, mostKey) : 0;
+        trees != 0) {
+      PutTreesInOrder(position, HNode(buffer + at).GetBytes(trees));
+      if (!position.IsValid(true)) return fail();
+      at += trees;
+      continue;
+    }
     HNode const node(buffer + at);
     std::uint32_t const size = node.CheckedSize(end - at);
     if (size == 0 || !position.IsValid(true)) return fail();

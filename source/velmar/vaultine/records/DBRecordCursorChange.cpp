@@ -232,13 +232,13 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
   if (DBError const error = GetCreateAccess(source); error != 0) return error;
   // Nobody else knows the record before the commit: only the table as a whole must stay as it is.
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
-  // A transaction that makes many records takes their ids in blocks.
-  constexpr std::uint32_t kMostAtOnce = 64;
+  // A transaction that makes many records takes their ids in blocks. Those of a host take a call each.
+  std::uint32_t const mostAtOnce = mFileUser->IsRemote() ? 1024 : 64;
   DBTransaction::TableUse& use = transaction.FindUse(*mProxy);
   if (use.nextRow == use.endOfRows) {
     bool const isFirst = use.blockSize == 0 && !mProxy->HasOwnRecords();
     std::uint32_t const usual = isFirst ? mProxy->GetFacts().GetUsualCount(mFileUser->GetSessionID()) : 0;
-    use.blockSize = usual != 0 ? usual : std::clamp<std::uint32_t>(use.blockSize * 2, 1, kMostAtOnce);
+    use.blockSize = usual != 0 ? usual : std::clamp<std::uint32_t>(use.blockSize * 2, 1, mostAtOnce);
     HBSerialKey<9> first;
     if (DBError const error = ReserveRows(transaction, first, use.blockSize); error != 0) return error;
     use.nextRow = first.GetValue();

@@ -215,6 +215,10 @@ struct DBTransaction::Memory {
   DBRowMemory values;
   // Of records at hosts, as they were when they were locked.
   std::map<std::pair<DBTableProxy const*, std::uint64_t>, std::uint64_t> versions;
+  // What hosts look at again: all that fields ask for, unless the user of this commit has let something pass.
+  bool checksAll = true;
+  bool hasLetPass = false;
+  bool isSecondTry = false;
 };
 
 struct DBTransaction::File {
@@ -666,6 +670,8 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   if (mRowCount > kFewRows) task.emplace(141, Task::kCancellable, 0, 2 * mRowCount);
   if (task) task->Begin();
   bool const allowedDirtyWrites = mAllowsDirtyWrites;
+  mMemory->checksAll = validateAll;
+  if (!std::exchange(mMemory->isSecondTry, false)) mMemory->hasLetPass = false;
   Calculate();
   for (auto const& file : mFiles) file->fileUser->FollowSchema();  // its rules hold for what is committed now
   // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
@@ -730,13 +736,16 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     // A host has no word for why it refuses. So what it looks at is looked at here, too.
     if (isRefused && error == kErrorTableInUse) {
       std::int64_t const dropped = mAbortedRows;
+      bool const hadLetPass = mMemory->hasLetPass;
       bool hasOtherRules = false;  // they have come along with its answer
       for (auto const& file : mFiles) hasOtherRules = file->fileUser->FollowSchema() || hasOtherRules;
       DBUniqueValues values(*this, false);
       DBError const found = ValidateRecords(handler, validateAll, dropFailed, values, nullptr);
       if (found != 0) error = found;
-      if (std::int64_t const all = mAbortedRows; found == 0 && (all != dropped || hasOtherRules)) {
+      if (std::int64_t const all = mAbortedRows;
+          found == 0 && (all != dropped || hasOtherRules || mMemory->hasLetPass != hadLetPass)) {
         mAllowsDirtyWrites = allowedDirtyWrites;
+        mMemory->isSecondTry = true;
         error = Commit(handler, validateAll, dropFailed);
         mAbortedRows += all;
         return error;
@@ -920,6 +929,7 @@ DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialK
     if (isDirtyWrite && mAllowsDirtyWrites) continue;
     ProcessFieldError(cursor.GetRecordFileUser(), field, handler, failure);
     error = failure;
+    mMemory->hasLetPass = mMemory->hasLetPass || error == 0;
     mAllowsDirtyWrites = mAllowsDirtyWrites || (isDirtyWrite && error == 0);
   }
   return error;
@@ -1219,7 +1229,8 @@ DBError DBTransaction::StoreAtHost(File& file) {
       }
     }
   }
-  DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held);
+  DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held,
+                                                   mMemory->checksAll && !mMemory->hasLetPass);
   for (TableUse& use : mTables) {
     if (error == 0 && use.fileUser.lock().get() == &fileUser)
       use.isLocked = false;  // he has released all that it had there

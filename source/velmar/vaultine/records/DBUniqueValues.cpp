@@ -173,7 +173,7 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
   }
   if (field.HasValidationOptions(DBField::kUnique) && isFound) return kErrorNotUnique;
   if (field.HasValidationOptions(DBField::kExisting) && !isFound && index->exists) return kErrorNotExisting;
-  if (mLocks) index->checked.emplace(GetBytes(key), cursor.GetRowKey().GetValue());
+  index->checked.emplace(GetBytes(key), cursor.GetRowKey().GetValue());
   return 0;
 }
 

@@ -8,6 +8,7 @@
 #include "DBQueryProgram.h"
 #include "DBSession.h"
 #include "DBTransaction.h"
+#include "HBSubTree.h"
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
@@ -24,6 +25,7 @@
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/remote/RCSchemaCalls.h"
 #include "vaultine/storage/HBPad.h"
+#include "vaultine/storage/HPage.h"
 
 namespace Velmar {
 
@@ -95,6 +97,7 @@ Error DBHostedFile::Open(Permission) {
 
 Error DBHostedFile::Close() {
   if (!HBFile::IsOpen()) return 0;
+  mCopy.EndReadingAhead();
   {
     std::unique_lock lock(sHostedMutex);
     std::erase(sHosted, this);
@@ -256,13 +259,13 @@ DBError DBHostedFile::ReserveRows(DBFileUser const& fileUser, std::uint32_t tran
 }
 
 DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
-                             HBPosition const& held) {
+                             HBPosition const& held, bool checksAll) {
   std::uint32_t const definitions = GetSchemaVersion();
   mHolds.Translate(fileUser, records);
   for (bool isSecond : {false, true}) {
     Error error = RCUploadListToHostTempLocation(fileUser).Call(records);
     if (GetSchemaVersion() != definitions) break;  // rules have come with the answer
-    if (error == 0) error = RCCommitRecords(fileUser).Call(transaction, held);
+    if (error == 0) error = RCCommitRecords(fileUser).Call(transaction, held, checksAll);
     if (error == 0) {
       FollowOwn(held);
       return 0;
@@ -406,7 +409,10 @@ Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, H
 Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
                                  HBPosition& to) {
   HBTempPosition wanted;
-  for (std::uint64_t const row : rows) wanted.Put(HBSerialKey<9>(row), nullptr, 0);
+  std::string nodes;
+  for (std::uint64_t const row : rows)
+    HNode::AppendTo(nodes, HSubKey(HBSerialKey<9>(row).GetKeyString() + 1), {});
+  PutTreesInOrder(wanted, nodes);
   Reader const reader(*this);
   return RCDownloadList(mConnection, reader.GetSession(), mRemoteSerial).Call(records, wanted, to);
 }
@@ -445,25 +451,27 @@ void DBHostedFile::FollowConnections() {
   }
 }
 
+// A process may have a file twice, by two names of its host. Both copies hear what is told to any login.
 void DBHostedFile::Follow(RCConnection& connection, std::int32_t, unsigned char const* bytes,
                           std::uint16_t length) {
   auto const message = std::make_shared<DBMesg>(std::max<std::uint32_t>(length, 800));
   if (!message->SetAndUnmarshall(&connection, bytes, length)) return;
-  DBHostedFile* hosted = nullptr;
+  std::vector<DBHostedFile*> copies;
   {
     std::lock_guard const lock(sHostedMutex);
     for (DBHostedFile* const file : sHosted) {
-      if (file->mRemoteSerial == message->GetFileId() && file->mConnection.get() == &connection)
-        hosted = file;
+      if (file->mRemoteSerial != message->GetFileId() || file->mConnection.get() != &connection) continue;
+      copies.push_back(file);
+      ++file->mFollowers;
     }
-    if (!hosted) return;
-    ++hosted->mFollowers;
   }
-  HostedCopy::AfterOwnWork([hosted, message] {
-    hosted->FollowMessage(*message);
-    std::lock_guard const lock(sHostedMutex);
-    if (--hosted->mFollowers == 0) sFollowed.notify_all();
-  });
+  for (DBHostedFile* const hosted : copies) {
+    HostedCopy::AfterOwnWork([hosted, message] {
+      hosted->FollowMessage(*message);
+      std::lock_guard const lock(sHostedMutex);
+      if (--hosted->mFollowers == 0) sFollowed.notify_all();
+    });
+  }
 }
 
 // Sessions hear of it like of each other's edits.

@@ -48,7 +48,7 @@ private:
   DBError ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction, HBSerialKey<5> const& table,
                       std::uint32_t count, HBSerialKey<9>& first) override;
   DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
-                 HBPosition const& held) override;
+                 HBPosition const& held, bool checksAll) override;
   DBError Run(DBFileUser const& fileUser, HBPosition& program) override;
   DBError NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                           HBSerialKey<5> const& field, unistring& value, std::int32_t step,

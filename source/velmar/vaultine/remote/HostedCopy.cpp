@@ -300,18 +300,8 @@ bool HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::u
   std::uint64_t const news = CountNews(table);
   DBRidList& all = mFile.GetMasterRecList(table);
   if (!all.IsSet(HBSerialKey<9>(row))) return false;  // a new one of somebody here
-  std::vector<std::uint64_t> rows;
-  DBRidListIter following(all);
-  following.GotoRid(HBSerialKey<9>(row - 1));
-  HBSerialKey<9> next;
-  while (rows.size() < ahead && following.NextRid(next)) rows.push_back(next.GetValue());
-  if (rows.empty()) return false;
-  std::uint64_t const last = rows.back();
-  if (!BringRows(table, std::move(rows), last, news)) return false;
-  {
-    std::lock_guard const lock(mMutex);
-    mTables[table].next = following.NextRid(next) ? next.GetValue() : 0;
-  }
+  if (!BringFrom(table, row, ahead, news)) return false;
+  if (ahead == kMostAtOnce) ReadAhead(table);
   HBPosition records;
   bool const exists =
       records.GetAnchor(&mFile, PathOf(table, KItems)) && records.NodeExists(HBSerialKey<9>(row));
@@ -323,6 +313,40 @@ bool HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::u
   // News of several calls may overtake each other: one that is gone may have come into the list again.
   all.Remove(HBSerialKey<9>(row));
   return false;
+}
+
+// So many, the first of them in this row or behind it.
+bool HostedCopy::BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::uint32_t count,
+                           std::uint64_t news) {
+  std::vector<std::uint64_t> rows;
+  DBRidListIter following(mFile.GetMasterRecList(table));
+  following.GotoRid(HBSerialKey<9>(row - 1));
+  HBSerialKey<9> next;
+  while (rows.size() < count && following.NextRid(next)) rows.push_back(next.GetValue());
+  if (rows.empty()) return false;
+  std::uint64_t const last = rows.back();
+  if (!BringRows(table, std::move(rows), last, news)) return false;
+  std::lock_guard const lock(mMutex);
+  mTables[table].next = following.NextRid(next) ? next.GetValue() : 0;
+  return true;
+}
+
+// Whoever goes through many records finds the next ones there: they come while he looks at these.
+void HostedCopy::ReadAhead(HBSerialKey<5> const& table) {
+  constexpr int kTimes = 4;
+  if (mAhead.Start())
+    mAhead.Post([this, table] {
+      for (int i = 0; i < kTimes; ++i) {
+        std::uint64_t next = 0;
+        std::uint64_t news = 0;
+        {
+          std::lock_guard const lock(mMutex);
+          next = mTables[table].next;
+          news = mTables[table].news;
+        }
+        if (next == 0 || !BringFrom(table, next, kMostAtOnce, news)) return;
+      }
+    });
 }
 
 // Those of these ascending rows that are not here. There were no others between them, nor up to the last number, when there had

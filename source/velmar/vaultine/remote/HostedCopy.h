@@ -11,6 +11,7 @@
 #include "DBFile.h"
 #include "HBPosition.h"
 #include "HBSupplier.h"
+#include "support/Workers.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
@@ -57,6 +58,8 @@ public:
   void SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t const> rows) override;
   bool ShouldAsk(HBAbstractKey const& path) override;
   std::size_t CountMissing(HBAbstractKey const& path, std::span<std::uint64_t const> rows) override;
+
+  void EndReadingAhead() { mAhead.End(true); }  // before the file closes
 
   // Whoever edits what catalogs keep has the copy for himself: others bring nothing and forget nothing meanwhile. Edits may
   // lie within each other.
@@ -107,6 +110,8 @@ private:
 
   bool BringPlace(Place const& place, std::uint64_t before, bool isContainer = false);
   bool BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::uint64_t before);
+  bool BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::uint32_t count, std::uint64_t news);
+  void ReadAhead(HBSerialKey<5> const& table);
   bool BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows, std::uint64_t last,
                  std::uint64_t news);
   void DropOutdated(std::unique_lock<std::mutex>& lock, std::list<MovingRows>::iterator moving,
@@ -140,6 +145,7 @@ private:
   std::atomic<std::thread::id> mEditor;
   int mEdits = 0;
   int mWaitingEditors = 0;  // others let them go first
+  WorkerPool mAhead{u"ReadAhead", 1};
 };
 
 }  // namespace Velmar

@@ -86,20 +86,20 @@ void RCUploadListToHostTempLocation::PerformOperation() {
 
 // --- The commit --------------------------------------------------------------------------------------------
 
-Error RCCommitRecords::Call(std::uint32_t transaction, HBPosition const& held) {
+Error RCCommitRecords::Call(std::uint32_t transaction, HBPosition const& held, bool checksAll) {
   mTransaction = transaction;
+  mFlags = checksAll ? kCompleteBeforeReturning : kCompleteBeforeReturning | kLetsPass;
   return Exchange(&held, nullptr);
 }
 
 void RCCommitRecords::PushRequest() {
-  constexpr std::uint8_t kCompleteBeforeReturning = 1;
-  Push(kCompleteBeforeReturning);
+  Push(mFlags);
   Push(mTransaction);
 }
 
 void RCCommitRecords::PopRequest() {
   Pop(mTransaction);
-  Pop<std::uint8_t>();
+  Pop(mFlags);
 }
 
 namespace {
@@ -165,7 +165,7 @@ void RCCommitRecords::PerformOperation() {
       error = guest->GetNews().HasDefinitions() ? DBError(kErrorTableInUse)
                                                 : DBError();  // he looks at them first
     if (error == 0) error = AdoptTables(*guest, transaction, *held, records.get(), holds);
-    if (error == 0) error = transaction.Commit(nullptr, false);
+    if (error == 0) error = transaction.Commit(nullptr, (mFlags & kLetsPass) == 0);
   }
   if (error != 0) SetFailed();
 }

@@ -37,14 +37,19 @@ public:
   explicit RCCommitRecords(DBFileUser const& fileUser) : RCUploadDownload(fileUser, 70, 1048623) {}
   using RCUploadDownload::RCUploadDownload;
 
-  Error Call(std::uint32_t transaction, HBPosition const& held);
+  Error Call(std::uint32_t transaction, HBPosition const& held, bool checksAll);
 
 private:
   void PushRequest() override;
   void PopRequest() override;
   void PerformOperation() override;
 
+  enum Flags : std::uint8_t {
+    kCompleteBeforeReturning = 0x01,
+    kLetsPass = 0x02,  // what the guest's user has let pass, or was not asked for
+  };
   std::uint32_t mTransaction = 0;
+  std::uint8_t mFlags = kCompleteBeforeReturning;
 };
 
 }  // namespace Velmar

@@ -2,13 +2,14 @@
 
 #include "DBKeys.h"
 #include "DBRidList.h"
+#include "HBSubTree.h"
 #include "NetHostInternalFileUser.h"
 #include "vaultine/accounts/SecretNodes.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/NetGuestFile.h"
-#include "vaultine/values/DBRowValues.h"
+#include "vaultine/storage/HPage.h"
 
 namespace Velmar {
 
@@ -142,9 +143,69 @@ void RCDownloadList::PopRequest() {
   Pop(mParent);
 }
 
-// Each node is read whole, before or after a commit, and so no commit makes one look gone.
+namespace {
+
+// Copies those of a list of nodes that are wanted, whole pages of them at a time. Each is read as it is before or after a commit, and so
+// no commit makes one look gone.
+class WantedNodes {
+public:
+  WantedNodes(HBPosition const& from, HBPosition& wanted, HBPosition& to)
+      : mFrom(from), mWanted(wanted), mTo(to) {}
+  void Copy() {
+    mWanted.GetBegin();
+    for (StepOn(); mHasMore;) {
+      if (mFrom.Get(mNext) == HBPosition::kNoNode) {
+        StepOn();
+      } else if (!CopyMany()) {
+        mTo.CopyFrom(mFrom, mNext, 0, nullptr);
+        StepOn();
+      }
+    }
+  }
+
+private:
+  void StepOn() { mHasMore = mWanted.GetNext(mNext) != HBPosition::kNoNode; }
+  // From the next one on. False when that is too long for it.
+  bool CopyMany() {
+    constexpr std::uint32_t kFirst = 8 << 10;
+    constexpr std::uint32_t kMost = 256 << 10;
+    mSize = mSize == 0 ? kFirst : std::min(4 * mSize, kMost);
+    mBytes.resize(mSize);
+    std::uint32_t size = 0;
+    std::int16_t depth = 0;
+    static_cast<void>(SerializeSubTree(mBytes.data(), size, mSize, depth, mFrom));
+    std::string found;
+    bool isWhole = false;
+    for (std::uint32_t at = 0; mHasMore && at < size && !HNode(&mBytes[at]).IsEnd();) {
+      std::uint32_t const length = HNode::SizeOfWholeTree(&mBytes[at], size - at);
+      if (length == 0) break;
+      HNode const node(&mBytes[at]);
+      HBKey<255> key;
+      node.GetKey(key);
+      while (mHasMore && mNext < key) StepOn();
+      if (mHasMore && mNext == key) {
+        found += node.GetBytes(length);
+        StepOn();
+      }
+      isWhole = true;
+      at += length;
+    }
+    PutTreesInOrder(mTo, found);
+    return isWhole;
+  }
+
+  HBPosition mFrom;
+  HBPosition& mWanted;
+  HBPosition& mTo;
+  HBKey<255> mNext = KNull;
+  bool mHasMore = false;
+  std::uint32_t mSize = 0;
+  std::vector<unsigned char> mBytes;
+};
+
+}  // namespace
+
 void RCDownloadList::PerformOperation() {
-  constexpr std::size_t kMostAtOnce = 1 << 20;
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   std::shared_ptr<HBPosition> const wanted = std::exchange(mTransfer, nullptr);
   if (!guest) {
@@ -165,25 +226,13 @@ void RCDownloadList::PerformOperation() {
   HBPosition nodes;
   if (!nodes.GetAnchor(guest->GetFileUser().GetMainFile(), mParent)) return;
   auto found = std::make_shared<HBTempPosition>();
+  HBTempPosition mine;  // where he may see none but those that he has made
   HBKey<255> key;
-  std::string tree;
-  for (wanted->GetBegin(); wanted->GetNext(key) != HBPosition::kNoNode;) {
-    tree.clear();
-    if (mResult != 0 && !(key.IsValidSerialKey() && own.IsSet(HBSerialKey<9>(key)))) continue;
-    if (!nodes.ReadTree(key, tree, kMostAtOnce)) continue;
-    DBRowValues values;
-    values.LookAt(tree);
-    bool hasLong = false;
-    for (DBRowValues::Value const value : values)
-      hasLong = hasLong || value.GetKind() == DBRowValues::kInFile;
-    if (hasLong) {  // they were only noted
-      found->CopyFrom(nodes, key, 0, nullptr);
-      continue;
-    }
-    HBPosition below;
-    below.PutAnchor(*found, key);
-    below.PutTrees(tree);
+  wanted->GetBegin();
+  while (mResult != 0 && wanted->GetNext(key) != HBPosition::kNoNode) {
+    if (key.IsValidSerialKey() && own.IsSet(HBSerialKey<9>(key))) mine.Put(key, nullptr, 0);
   }
+  WantedNodes(nodes, mResult != 0 ? mine : *wanted, *found).Copy();
   mTransfer = found;
 }
 

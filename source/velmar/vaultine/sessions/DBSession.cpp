@@ -237,10 +237,12 @@ void DBSession::CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates)
 namespace {
 
 // Besides the host's own file user, and those that guests have at it.
-bool IsUsedHereByOthers(DBFileUser const& fileUser) {
-  DBFile const& file = *fileUser.GetMainFile();
-  bool const hasHosts = !fileUser.GetSession().IsOfHost() && DBSharing::Get().HasBegun(file);
-  return file.CountFileUsers() - hasHosts - static_cast<int>(fileUser.GuestCount()) > 1;
+std::shared_ptr<DBFileUser> FindOtherHere(DBFileUser const& fileUser) {
+  for (std::shared_ptr<DBFileUser> const& other : fileUser.GetMainFile()->GetFileUsers()) {
+    if (other.get() != &fileUser && !other->GetGuest() && !other->GetSession().IsOfHost() && other->IsValid())
+      return other;
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -254,8 +256,12 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
     fileUser.SetIsValid(false);
   }
   // Where other sessions keep the file it stays shared as long as they have it.
-  if (fileUser.InitiatedSharing() && !IsUsedHereByOthers(fileUser)) {
-    if (DBError const error = fileUser.SetShareable(false); error != 0 && error != kErrorInUse) return error;
+  if (fileUser.InitiatedSharing()) {
+    if (std::shared_ptr<DBFileUser> const other = FindOtherHere(fileUser)) {
+      other->mInitiatedSharing = true;
+    } else if (DBError const error = fileUser.SetShareable(false); error != 0 && error != kErrorInUse) {
+      return error;
+    }
   }
   if (fileUser.IsExclusive()) {
     // Who has the file alone leaves its global values for the next one.

@@ -185,6 +185,19 @@ public:
     }
   }
 
+  // The same for bytes that end anywhere, even amid a tree: 0 then.
+  static std::uint32_t SizeOfWholeTree(unsigned char const* at, std::uint32_t room) noexcept {
+    std::uint32_t size = 0;
+    for (int depth = 0; size < room;) {
+      HNode const node(at + size);
+      bool const isOpen = node.HasChildren();
+      size += node.Size() + isOpen;  // the list begins behind it
+      depth += isOpen ? 1 : node.IsEnd() ? -1 : 0;
+      if (depth == 0) return size;
+    }
+    return 0;
+  }
+
 private:
   static constexpr std::uint8_t kLengths[8] = {0, 1, 2, 4, 6, 8, 0, 0};
   std::uint32_t KeyPartLength() const noexcept {
