@@ -180,8 +180,14 @@ void RPO_i::Notify(CORBA::ULong id, char const* mark, OctetSeq const& data, Octe
 // --- Guests that vanish --------------------------------------------------------------------------------------------------
 
 static thread_local std::vector<std::uint32_t> tServed;
+static thread_local std::string tLine;
 
+// The ORB may give the thread to another line at once, and then nobody else tells that the former one has ended.
 void RCServedGuests::Add(RCConnection& guest) {
+  if (std::string_view const line = ORBConfig::GetSelfThreadPeerAddress(); line != tLine) {
+    CheckAll();
+    tLine = line;
+  }
   std::uint32_t const id = guest.GetConnectionId();
   if (std::find(tServed.begin(), tServed.end(), id) == tServed.end()) tServed.push_back(id);
 }
