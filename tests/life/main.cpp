@@ -44,8 +44,11 @@ Step DrawStep(unsigned seed, unsigned number) {
   std::vector<Action const*> choice;
   for (Action const& action : kActions)
     choice.insert(choice.end(), static_cast<std::size_t>(GetWeight(seed, action)), &action);
-  step.person = static_cast<std::size_t>(step.draw.Below(3));
+  int const people = Life::CountPeople(seed);
+  step.person = static_cast<std::size_t>(step.draw.Below(static_cast<std::size_t>(people)));
   step.action = step.draw.From(choice);
+  bool const isAtHost = static_cast<int>(step.person) < people - Life::CountGuests(seed);
+  if (step.action->when != Action::kAnyTime && !isAtHost) step.person = 0;
   return step;
 }
 
@@ -82,9 +85,10 @@ int Live(unsigned seed, Steps const& steps, std::string const& folder) {
   std::vector<std::vector<unsigned>> waiting(life.people.size());
   for (unsigned const number : steps) {
     Step const step = DrawStep(seed, number);
-    if (step.action->alone) Take(seed, life, waiting);
+    bool const isAlone = step.action->when == Action::kAlone;
+    if (isAlone) Take(seed, life, waiting);
     waiting[step.person].push_back(number);
-    if (step.action->alone || !life.hasThreads) Take(seed, life, waiting);
+    if (isAlone || !life.hasThreads) Take(seed, life, waiting);
   }
   Take(seed, life, waiting);
   try {
