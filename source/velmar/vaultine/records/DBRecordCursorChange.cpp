@@ -413,7 +413,7 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
     bool const wasHeld = transaction.IsHeld(row);
     error = row.HoldRow(transaction, kToDelete);
     if (error != 0) break;
-    if (!wasHeld) held.push_back(number);
+    if (!wasHeld && rows.size() > 1) held.push_back(number);
   }
   if (error != 0) {
     for (std::uint64_t const number : held) {

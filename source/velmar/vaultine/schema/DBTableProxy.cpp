@@ -455,9 +455,22 @@ void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {
   } else {
     NoteRow(row, false);
   }
-  std::vector<std::shared_ptr<DBRowSet>> sets;
-  GetRowSetPtrList(sets);
-  for (auto const& set : sets) set->PruneRow(row);
+  std::shared_ptr<DBRowSet> first;  // mostly there is no other
+  std::vector<std::shared_ptr<DBRowSet>> others;
+  {
+    std::lock_guard const lock(mRowSetsMutex);
+    for (OpenSet const& open : mRowSets) {
+      std::shared_ptr<DBRowSet> set = open.set.lock();
+      if (!set) continue;
+      if (first) {
+        others.push_back(std::move(set));
+      } else {
+        first = std::move(set);
+      }
+    }
+  }
+  if (first) first->PruneRow(row);
+  for (auto const& set : others) set->PruneRow(row);
 }
 
 void DBTableProxy::ExtendRecordSets(DBAbstractRidList& rows, DBRowSet const* except) {
