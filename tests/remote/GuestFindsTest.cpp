@@ -607,15 +607,30 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
   EXPECT_EQ(run(DBQueryProgram::kNoQueryOp, [](HBPosition&, HBPosition&) {}), kRefused);
 }
 
-// Whoever doesn't want to wait any longer keeps the host from going on, and himself from waiting for it with what he does next.
+// While the host works for somebody others go on. Whoever doesn't want to wait any longer keeps it from going on, and himself from
+// waiting for it with what he does next.
 TEST_F(GuestProgramsTest, EndWhenTheirUserHasEnough) {
   AddFields({{u"Slow", kDataNumber, DBField::kUnstored, 0,
-              u"While ( [ i = 0 ] ; i < 20000 ; [ i = i + 1 ] ; i + Quantity )"}});
-  AddOrders(3000);
+              u"While ( [ i = 0 ] ; i < 200 ; [ i = i + 1 ; "
+              u"n = While ( [ j = 0 ] ; j < 20000 ; [ j = j + 1 ] ; j ) ] ; n + Quantity )"}});
+  AddOrders(3000);  // each of which takes some hundredths of a second
   Users users(*this, kLogins[0]);
+  Users others(*this, kLogins[1]);
   struct Impatient : TaskHandler {
-    bool Continue(Task&) override { return false; }
+    bool Continue(Task&) override {
+      Thread::CurrentThread()->SetTaskHandler(nullptr);
+      if (meanwhile) std::exchange(meanwhile, nullptr)();
+      Thread::CurrentThread()->SetTaskHandler(this);
+      return false;
+    }
+    std::function<void()> meanwhile;
   } handler;
+  bool haveOthersFound = false;
+  handler.meanwhile = [&] {
+    AddOrder(u"Zita", u"6", u"1");
+    others.Follow();
+    haveOthersFound = Find(*others.guest, {{{{u"Customer", u"Zita"}}}}).size() == 1;
+  };
   Program find(*users.guest);
   HBPosition given;
   find.Add(DBQueryProgram::kSimpleFindOp, orders);
@@ -629,6 +644,7 @@ TEST_F(GuestProgramsTest, EndWhenTheirUserHasEnough) {
   Thread::CurrentThread()->SetTaskHandler(&handler);
   EXPECT_EQ(find.Run(), 1);
   Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_TRUE(haveOthersFound);
   EXPECT_FALSE(Find(*users.guest, {{{{u"Quantity", u"3"}}}}).empty());
 }
 

@@ -87,12 +87,15 @@ void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstrac
 
 bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place) {
   if (place.IsEmpty() || SecretNodes::IsOne(place)) return false;
-  std::vector<GuestIndex::Guest> const guests = GetLogins(call);
+  std::vector<GuestIndex::Guest> guests = GetLogins(call);
   if (guests.empty()) {
     HBKey<15> accounts(KUserAccounts);
     accounts.Append(KIndex);  // without their members
     return place.Contains(KStatus) || place.Contains(accounts);
   }
+  // One for whom the host is at work may have to be waited for, and mostly another one's rights will do.
+  std::stable_partition(guests.begin(), guests.end(),
+                        [](GuestIndex::Guest const& guest) { return !guest->IsAtWork(); });
   HBSerialKey<5> const table = FindTableOfRecords(place);
   return std::any_of(guests.begin(), guests.end(), [&](GuestIndex::Guest const& guest) {
     return (table == KUnknown || !guest->GetHiddenTables().Have(table)) &&

@@ -178,6 +178,11 @@ void NetGuestFile::Tell(std::uint32_t code, unistring const& text1, unistring co
   DBNotifications::SendMesg(message, true);
 }
 
+bool NetGuestFile::IsAtWork() {
+  std::unique_lock const turn(mTurn, std::try_to_lock);
+  return !turn;
+}
+
 // What others have changed is known when his turn begins.
 NetGuestFile::Turn::Turn(NetGuestFile& guest) : mLock(guest.mTurn), mHasBegun(guest.mIsActive) {
   if (mHasBegun && guest.mFileUser) guest.mSession->ProcessNotifications();

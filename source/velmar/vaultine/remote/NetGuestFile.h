@@ -97,6 +97,8 @@ public:
     bool const mHasBegun;
   };
 
+  bool IsAtWork();  // somebody has his turn at this moment
+
   std::shared_ptr<HBPosition> records;  // that he has sent for his next commit
   std::atomic<bool> hasEnough{false};   // of the program that runs for him
 
