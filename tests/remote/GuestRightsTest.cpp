@@ -1,4 +1,6 @@
+#include "DBExpressionEnv.h"
 #include "DBUserAccount.h"
+#include "DBVarMap.h"
 #include "SharedShop.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/RCSerialize.h"
@@ -45,6 +47,41 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
   ASSERT_EQ(account.Commit(), 0);
   EXPECT_NE(ChangePassword(*ann.file, u"Ann", u"mine"), 0);
   EXPECT_EQ(Guest(path, u"Ann", u"daisy").error, 0);
+}
+
+// A variable of his own process decides which records he may change, there and at the host.
+TEST_F(GuestRightsTest, HostsKnowTheVariablesOfFormulas) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetRowAccessLevel(DBAccess::kEdit, DBAccess::kLimitedRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(orders, access);
+  ASSERT_EQ(
+      set.SetCalculation(orders, DBAccess::kEdit, file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                         Text(unistring(u"Customer = $$Who and $$Day = Date ( 5 ; 17 ; 2024 )")), Locale()),
+      0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Cleo", u"pear", set.GetKey());
+  Guest cleo(path, u"Cleo", u"pear");
+  ASSERT_EQ(cleo.error, 0);
+  DBData day;
+  ASSERT_EQ(DBExpressionEnv(cleo.file.get()).Evaluate(Text(unistring(u"Date ( 5 ; 17 ; 2024 )")), day), 0);
+  cleo.file->GetGlobalVars().SetVariableValue(u"$$Day", day, true);
+  for (char16_t const* const who : {u"Ann", u"Ben", u"Ann"}) {
+    DBData value;
+    static_cast<void>(value.SetAsText(unistring(who), Locale()));
+    cleo.file->GetGlobalVars().SetVariableValue(u"$$Who", value, true);
+    for (std::uint64_t row = 1; row <= 2; ++row) {
+      DBTransaction transaction;
+      DBRecordCursor order(*cleo.file, orders, HBSerialKey<9>(row));
+      bool const isHis = Get(order, u"Customer") == unistring(who).ToUTF8();
+      EXPECT_EQ(Put(order, transaction, u"Quantity", u"4"), isHis ? 0 : 200);
+      EXPECT_EQ(transaction.Commit(), 0);
+    }
+  }
 }
 
 // Whoever may only look uses up no numbers, and keeps nobody from working, whatever his process asks for.

@@ -20,6 +20,7 @@
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCContainerRequests.h"
 #include "vaultine/remote/RCDownload.h"
+#include "vaultine/remote/RCDownloadFromTemp.h"
 #include "vaultine/remote/RCGetFileList.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
 #include "vaultine/remote/RCLogin.h"
@@ -66,6 +67,7 @@ void InstallHosts() {
   network.Register<RCCompareModCounts>(89, "Compare Mod Counts");
   network.Register<RCDownloadWithLock>(90, "Download With Lock");
   network.Register<RCDownloadList>(92, "Download List");
+  network.Register<RCDownloadFromTemp>(93, "Download From Temp File");
   network.Register<RCDownloadFile>(95, "Download File");
   network.Register<RCDownloadThumbnail>(96, "Download Thumbnail");
   network.Register<RCVerifyContainer>(97, "Verify Container");

@@ -8,6 +8,7 @@
 #include "support/ApplicationInfo.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/remote/RCDownloadFromTemp.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
 
 namespace Velmar {
@@ -24,8 +25,22 @@ public:
 
   DBError GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition,
                    DBData& value) override;
+  // As his own process has them at this moment.
+  DBVarMap& GetGlobalVars() const override { return Ask(mGlobals, DBFileUser::GetGlobalVars(), true); }
+  DBVarMap& GetScopedVars() const override { return Ask(mScoped, DBFileUser::GetScopedVars(), false); }
+  void ForgetVariables() {
+    if (mGlobals.exchange(false)) DBFileUser::GetGlobalVars().ClearVariables();
+    if (mScoped.exchange(false)) DBFileUser::GetScopedVars().ClearVariables();
+  }
 
 private:
+  DBVarMap& Ask(std::atomic<bool>& isThere, DBVarMap& variables, bool areGlobal) const {
+    if (!isThere.exchange(true))
+      RCDownloadFromTemp(mGuest.mConnection, mGuest.mId.session, mGuest.mId.file)
+          .Call(areGlobal, *this, variables);
+    return variables;
+  }
+
   void DisconnectFromNotify() override {}  // he leaves when he has heard of it
   void OnCloseRequest(std::uint32_t code, DBNotifyPkg const& package, DBMesgAddr const&) override {
     SendToGuest(code, package);
@@ -37,6 +52,8 @@ private:
   DateTime AskTheTime() const { return RCHostTimeStamp(*mGuest.mId.connection, mGuest.mId.session).Call(); }
 
   NetGuestFile const& mGuest;
+  mutable std::atomic<bool> mGlobals{false};
+  mutable std::atomic<bool> mScoped{false};
 };
 
 DBError NetGuestFile::FileUser::GetValue(std::uint16_t selector, DBCursor const* cursor,
@@ -185,7 +202,9 @@ bool NetGuestFile::IsAtWork() {
 
 // What others have changed is known when his turn begins.
 NetGuestFile::Turn::Turn(NetGuestFile& guest) : mLock(guest.mTurn), mHasBegun(guest.mIsActive) {
-  if (mHasBegun && guest.mFileUser) guest.mSession->ProcessNotifications();
+  if (!mHasBegun || !guest.mFileUser) return;
+  guest.mSession->ProcessNotifications();
+  static_cast<FileUser&>(*guest.mFileUser).ForgetVariables();
 }
 
 }  // namespace Velmar

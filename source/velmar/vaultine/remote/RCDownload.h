@@ -24,6 +24,7 @@ protected:
   std::shared_ptr<HBPosition> PrepareTransfer() override;
   void PerformOperation() override;
   void PushResult() override;
+  void SetState(HBPosition::NodeState state) noexcept { mState = state; }
 
   HBKey<255> mKey = KNull;
 

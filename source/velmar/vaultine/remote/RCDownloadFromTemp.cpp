@@ -1,0 +1,69 @@
+#include "vaultine/remote/RCDownloadFromTemp.h"
+
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBSession.h"
+#include "DBVarMap.h"
+#include "RCConnection.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr HBKey<2> kOfFile(0x7E);
+constexpr HBKey<2> kOfScripts(0x7F);
+constexpr HBKey<2> kValue(0x01);
+
+HBKey<30> PathOf(HBAbstractKey const& variable, HBAbstractKey const& part) {
+  HBKey<30> path;
+  path.Concat(variable, part);
+  return path;
+}
+
+}  // namespace
+
+void RCDownloadFromTemp::Call(bool areGlobal, DBFileUser const& fileUser, DBVarMap& variables) {
+  HBKey<2> const& kind = areGlobal ? kOfFile : kOfScripts;
+  HBTempPosition come(fileUser.GetTempFile());
+  HBPosition::NodeState state = HBPosition::kNoNode;
+  HBPosition each;
+  HBKey<255> variable;
+  if (RCDownloadFromHost::Call(kind, come, kind, state) != 0 || !each.GetAnchor(come, kind)) return;
+  while (each.GetNext(variable) != HBPosition::kNoNode) {
+    unistring name;
+    std::uint16_t type = kDataText;
+    HBPosition nodes(each);
+    nodes.Get(PathOf(variable, KName), name);
+    nodes.GetSwapped(PathOf(variable, KType), type);
+    DBData value;
+    DBError const error = value.Load(fileUser, nodes, PathOf(variable, kValue), static_cast<DBDataType>(type),
+                                     DBData::kAllParts, KUnknown);
+    if (error == 0 && value.FullyLoadFromStream() == 0) variables.SetVariableValue(name, value, false);
+  }
+}
+
+// Whatever else he asks for is not there. Pictures stay here: no formula of his compares them.
+std::shared_ptr<HBPosition> RCDownloadFromTemp::PrepareTransfer() {
+  std::shared_ptr<DBFileUser> fileUser;
+  DBSession::VisitSession(GetSessionId(), [&](DBSession const& session) {
+    fileUser = session.GetFileUserRefFromHostID(static_cast<std::int32_t>(GetFileId()), &GetConnection());
+  });
+  auto sent = std::make_shared<HBTempPosition>();
+  if (!fileUser || !(mKey == kOfFile || mKey == kOfScripts)) return sent;
+  auto const variables =
+      (mKey == kOfFile ? fileUser->GetGlobalVars() : fileUser->GetScopedVars()).GetVarMap();
+  HBSerialKey<5> key(0);
+  for (auto const& [name, value] : *variables) {
+    DBData copy = *value;
+    DBDataType const type = copy.GetNativeType();
+    if (type == kDataContainer) continue;
+    key.IncrementSerialKey(1);
+    sent->Put(PathOf(key, KName), name);
+    sent->PutSwapped(PathOf(key, KType), static_cast<std::uint16_t>(type));
+    static_cast<void>(copy.Save(*fileUser, *sent, PathOf(key, kValue), type, KUnknown, nullptr));
+  }
+  SetState(HBPosition::kBranchNode);
+  return sent;
+}
+
+}  // namespace Velmar
