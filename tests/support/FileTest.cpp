@@ -276,9 +276,9 @@ TEST(DirectoryTest, FoldersAreMadeWalkedAndDeleted) {
     EXPECT_EQ(found.size(), count);
   }
   EXPECT_EQ(top.ProcessFiles([](UniversalPath const&) { return Error(1); }, 1), 1);
-  // Links back to where a walk comes from would never end it.
-  for (char const* name : {"/a/b/back", "/a/b/again"})
-    std::filesystem::create_symlink("..", root.GetPath() + name);
+  // Who deletes what he has walked means nothing that lies behind links; and some lead back.
+  std::filesystem::create_symlink("..", root.GetPath() + "/a/b/back");
+  std::filesystem::create_symlink("b", root.GetPath() + "/a/twin");
   std::vector<UniversalPath> walked;
   EXPECT_EQ(top.ProcessFiles(BuildUniversalPathListFunctor(walked), 100), 0);
   EXPECT_EQ(walked.size(), 4u);

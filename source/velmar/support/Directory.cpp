@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
@@ -149,35 +148,29 @@ std::vector<Directory::Entry> Directory::EnumerateContents(
 
 namespace {
 
-// Links may lead back to a folder that is being walked.
-Error Walk(Directory const& folder, std::vector<fs::path>& walked,
-           std::function<Error(UniversalPath const&)> const& process, std::size_t depth) {
+// Links to folders count as nothing: whoever deletes what he has walked means this folder alone.
+Error Walk(Directory const& folder, std::function<Error(UniversalPath const&)> const& process, int depth) {
   std::error_code error;
-  fs::path const place = fs::canonical(folder.GetPath().StdioPath(), error);
-  if (error || std::find(walked.begin(), walked.end(), place) != walked.end()) return ErrorFor(error);
-  walked.push_back(place);
   Error result;
-  for (fs::directory_iterator at(place, error), end; !error && result == 0 && at != end;
-       at.increment(error)) {
+  for (fs::directory_iterator at(folder.GetPath().StdioPath(), error), end;
+       !error && result == 0 && at != end; at.increment(error)) {
     unistring const name = unistring::FromUTF8(at->path().filename().string());
     std::error_code ignored;
     if (!at->is_directory(ignored)) {
       result = process(folder.MakeUniversalPath(name));
-    } else if (walked.size() < depth) {
+    } else if (depth > 1 && !at->is_symlink(ignored)) {
       Directory child = folder;
       child.SetToChild(name);
-      result = Walk(child, walked, process, depth);
+      result = Walk(child, process, depth - 1);
     }
   }
-  walked.pop_back();
   return result != 0 ? result : ErrorFor(error);
 }
 
 }  // namespace
 
 Error Directory::ProcessFiles(std::function<Error(UniversalPath const&)> const& process, int depth) const {
-  std::vector<fs::path> walked;
-  return Walk(*this, walked, process, static_cast<std::size_t>(depth));
+  return Walk(*this, process, depth);
 }
 
 Directory Directory::GetTemporaryDirectory() {
