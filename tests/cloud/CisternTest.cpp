@@ -247,6 +247,20 @@ TEST_F(CisternTest, FoldersAreListedMovedAndRemoved) {
   EXPECT_EQ(List(Cistern::kContainerFolder), "Map/in/known New/in/known RC/other ");
 }
 
+// A reply may be another's.
+TEST_F(CisternTest, WhatWasntAskedForIsNotListed) {
+  WebServer odd(
+      [&](WebRequest const& request) {
+        WebReply reply = cloud(request);
+        if (request.target.find("list-type") != std::string::npos)
+          reply.body = "<ListBucketResult><Contents><Key>x</Key></Contents></ListBucketResult>";
+        return reply;
+      },
+      shown);
+  WebTransfer::TestWith(authority.certificate, odd.GetPort());
+  EXPECT_EQ(List(Cistern::kContainerFolder), "");
+}
+
 TEST_F(CisternTest, AFolderMovesIntoItself) {
   ASSERT_EQ(Put(u"F/a.jkd12", "outer"), 0);
   ASSERT_EQ(Put(u"F/b/a.jkd12", "inner"), 0);
@@ -284,6 +298,9 @@ TEST_F(CisternTest, AFolderIsSynchronised) {
   EXPECT_EQ(Read("new/a.jkd12"), "a");
   EXPECT_EQ(drive->DownloadDatabaseFile(folder.Get("2"), Path(u"RC_Data_JKV/2"), false), 0);
   EXPECT_EQ(Read("2"), "");
+  EXPECT_EQ(drive->DownloadFileMultiPart(folder.Get("3"), Path(u"a.jkd12"), {}, Cistern::kDatabaseFolder,
+                                         false, u"2", false, 0),
+            20406);
   // Several threads have connections of their own.
   std::vector<std::thread> threads;
   std::atomic<int> good = 0;

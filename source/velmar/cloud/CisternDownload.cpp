@@ -32,7 +32,7 @@ Error Cistern::Download(UniversalPath const& local, UniversalPath const& remote,
   if (!local.IsValid() || !remote.IsValid()) return kErrorDoesNotExist;
   if (Error const error = GetKey(remote, type, key); error != 0) return error;
   if (Error const error = GetCustomerKey(secret, mUseHTTPS, customer); error != 0) return error;
-  if (!overwrite && local.Exists()) return kErrorExistsAlready;
+  if (!overwrite && (local.Exists() || target.Exists())) return kErrorExistsAlready;
   if (Error const error = Directory(local).CreateIfNotExists(); error != 0) return error;
 
   Loan store(*this);

@@ -18,7 +18,7 @@ Error Cistern::ForEach(std::string const& prefix, bool recursive, Visitor const&
         return Fail(store, "GetFileList", prefix, kErrorListingFailed);
     }
     for (ObjectStore::Object const& object : page.objects) {
-      if (object.key.ends_with('/')) continue;
+      if (object.key.ends_with('/') || !object.key.starts_with(prefix)) continue;  // nobody asked for others
       if (Error const error = visit({object.key, object.size, object.changed}); error != 0) return error;
     }
   } while (!page.next.empty());

@@ -220,7 +220,8 @@ bool ObjectStore::Attempt(Request const& request, Error& error, std::string& rep
   bool hasBegun = false;
   if (request.receive) {
     mWeb.SetReceiver([&](std::string_view bytes) {
-      if (mWeb.GetStatus() >= 300) return refusal.append(bytes), true;
+      if (mWeb.GetStatus() >= 300)
+        return refusal.size() + bytes.size() <= WebTransfer::kLongestReply && !refusal.append(bytes).empty();
       hasBegun = true;
       return request.receive(bytes);
     });
