@@ -166,6 +166,19 @@ TEST_F(QNURLTest, RedirectionsEnd) {
   EXPECT_EQ(Fetch("-L --max-time 20", "/302"), kErrorTransferFailed);
 }
 
+TEST_F(QNURLTest, CookiesStayWithTheirHost) {
+  std::string const port = ':' + std::to_string(server.GetPort());
+  for (auto const& [place, options, cookie] : {std::tuple{"/b", "-L", "a=1"},
+                                               {"http://localhost", "-L", "a=1"},
+                                               {"http://127.0.0.1", "-L", ""},
+                                               {"http://127.0.0.1", "--location-trusted", "a=1"}}) {
+    headers = "Location: " + std::string(place) + (*place == '/' ? "" : port + "/b") + "\r\n";
+    EXPECT_EQ(Fetch(std::string("-b a=1 ") + options, "/302"), 0);
+    EXPECT_EQ(last.target, "/b");
+    EXPECT_EQ(last.headers["cookie"], cookie) << place << options;
+  }
+}
+
 TEST_F(QNURLTest, AFileThatIsCutEndsItsUpload) {
   struct Cutter : IQNURLConnectionDelegate {
     void ConnectionReceiveDataProgress(QNURLConnection*, double, double) override {

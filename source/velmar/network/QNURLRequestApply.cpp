@@ -1,3 +1,4 @@
+#include <strings.h>
 #include <sys/time.h>
 
 #include <algorithm>
@@ -127,11 +128,40 @@ int Trace(CURL*, curl_infotype type, char* data, std::size_t size, void* to) {
   return 0;
 }
 
+// Where a line of a reply's head leads to; empty for all others.
+std::string ReadLocation(std::string_view line) {
+  constexpr std::string_view kName = "location:";
+  if (line.size() < kName.size() || strncasecmp(line.data(), kName.data(), kName.size()) != 0) return {};
+  line.remove_prefix(std::min(line.size(), line.find_first_not_of(' ', kName.size())));
+  return std::string(line.substr(0, line.find_first_of("\r\n")));
+}
+
+// libcurl keeps passwords from other hosts to which one is led, but not the text of a cookie.
+void KeepCookieFrom(std::string const& place, CURL* handle) {
+  std::unique_ptr<CURLU, CurlFreer<CURLU, &curl_url_cleanup>> const url(curl_url());
+  auto const partOf = [&](CURLUPart part) {
+    char* found = nullptr;
+    curl_url_get(url.get(), part, &found, 0);
+    std::string const text = found ? found : "";
+    curl_free(found);
+    return text;
+  };
+  char const* from = nullptr;
+  curl_easy_getinfo(handle, CURLINFO_EFFECTIVE_URL, &from);
+  curl_url_set(url.get(), CURLUPART_URL, from, 0);
+  std::string const host = partOf(CURLUPART_HOST), scheme = partOf(CURLUPART_SCHEME);
+  bool const isKnown = curl_url_set(url.get(), CURLUPART_URL, place.c_str(), 0) == CURLUE_OK;
+  bool const isSafe = partOf(CURLUPART_SCHEME) == "https" || partOf(CURLUPART_SCHEME) == scheme;
+  if (!isKnown || !isSafe || strcasecmp(partOf(CURLUPART_HOST).c_str(), host.c_str()) != 0)
+    curl_easy_setopt(handle, CURLOPT_COOKIE, nullptr);
+}
+
 }  // namespace
 
 void QNURLRequest::ApplyCURLOptions(void* curlHandle) {
   if (!mOptions) return;
   TransferOptions& options = *mOptions;
+  options.handle = curlHandle;
   auto const set = [&](CURLoption option, auto value) { curl_easy_setopt(curlHandle, option, value); };
   for (auto const& [option, number] : options.numbers) {
     if (option >= CURLOPTTYPE_OFF_T)
@@ -201,7 +231,11 @@ void QNURLRequest::FinalizeCURLOptions() {
 }
 
 void QNURLRequest::AppendHeaderDataIfNeeded(void const* data, std::size_t size, std::size_t count) {
-  if (!mOptions || !mOptions->headerFile) return;
+  if (!mOptions) return;
+  std::string const place = ReadLocation({static_cast<char const*>(data), size * count});
+  if (!place.empty() && mOptions->numbers[CURLOPT_UNRESTRICTED_AUTH] == 0)
+    KeepCookieFrom(place, mOptions->handle);
+  if (!mOptions->headerFile) return;
   std::FILE* const file = mOptions->headerFile.get();
   if (std::fwrite(data, size, count, file) != count || std::fflush(file) != 0) mOptions->headerFile = nullptr;
 }

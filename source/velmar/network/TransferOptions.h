@@ -50,6 +50,7 @@ struct QNURLRequest::TransferOptions {
   char errorText[CURL_ERROR_SIZE] = "";
   FilePtr headerFile, traceFile, uploadFile;
   curl_off_t uploadSize = 0;
+  CURL* handle = nullptr;                                                  // of what runs
   std::unique_ptr<curl_mime, CurlFreer<curl_mime, &curl_mime_free>> mime;  // while it runs
 };
 
