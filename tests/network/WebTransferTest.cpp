@@ -144,23 +144,27 @@ TEST_F(WebTransferTest, ApplicationsMayTrustWhatTheCheckRefuses) {
 
 TEST_F(WebTransferTest, TheMachineMayJudgeChains) {
   TestFolder const folder;
-  TestCertificate const old({.issuer = &Authority(), .daysLeft = -1}), own({});
-  ASSERT_EQ(ReplaceWholeFile(folder.Get("roots"), Authority().certificate), 0);
+  TestCertificate const old({.issuer = &Authority(), .daysLeft = -1}), own({}),
+      revoked({.issuer = &Authority()});
+  ASSERT_EQ(ReplaceWholeFile(folder.Get("roots"), Authority().certificate + Authority().Revoke(revoked)), 0);
   ::setenv("SSL_CERT_FILE", (folder.GetPath() + "/roots").c_str(), 1);
   struct {
     TestCertificate const& shown;
     unsigned code;
-  } const cases[] = {{good, 0}, {old, 20635}, {own, 20638}};
+    int error;  // which tells a certificate's own faults first
+  } const cases[] = {{good, 0, 0},
+                     {old, 20635, kErrorCertificateExpired},
+                     {own, 20638, kErrorSelfSigned},
+                     {revoked, 20636, 20636}};
   OpenSSL::RegisterOpenSSLCertVerificationFunction(&OpenSSL::QNPlatformSSLVerification);
-  for (auto const& [shown, code] : cases) {
+  for (auto const& [shown, code, error] : cases) {
     WebServer server(Echo, shown);
-    EXPECT_EQ(WebTransfer().Perform("GET", server.GetUrl()) == 0, code == 0);
+    EXPECT_EQ(WebTransfer().Perform("GET", server.GetUrl()), error);
     EXPECT_EQ(GetSSLThreadStorage(nullptr)->GetCertVerifyErrorCode(), code);
   }
   ::unsetenv("SSL_CERT_FILE");
   WebServer server(Echo, good);
-  EXPECT_NE(WebTransfer().Perform("GET", server.GetUrl()), 0);
-  EXPECT_EQ(GetSSLThreadStorage(nullptr)->GetCertVerifyErrorCode(), 20641u);
+  EXPECT_EQ(WebTransfer().Perform("GET", server.GetUrl()), 20641);
   OpenSSL::RegisterOpenSSLCertVerificationFunction(nullptr);
 }
 

@@ -183,6 +183,32 @@ TestCertificate::TestCertificate(Wish const& wish) {
   EVP_PKEY_free(pair);
 }
 
+std::string TestCertificate::Revoke(TestCertificate const& other) const {
+  X509* const issuer = ReadCertificate(certificate);
+  X509* const revoked = ReadCertificate(other.certificate);
+  EVP_PKEY* const signer = ReadKey(key);
+  ASN1_TIME* const begin = X509_gmtime_adj(nullptr, -86400);
+  ASN1_TIME* const end = X509_gmtime_adj(nullptr, 86400);
+  X509_CRL* const list = X509_CRL_new();
+  X509_CRL_set_version(list, X509_CRL_VERSION_2);
+  X509_CRL_set_issuer_name(list, X509_get_subject_name(issuer));
+  X509_CRL_set1_lastUpdate(list, begin);
+  X509_CRL_set1_nextUpdate(list, end);
+  X509_REVOKED* const entry = X509_REVOKED_new();
+  X509_REVOKED_set_serialNumber(entry, X509_get_serialNumber(revoked));
+  X509_REVOKED_set_revocationDate(entry, begin);
+  X509_CRL_add0_revoked(list, entry);
+  X509_CRL_sign(list, signer, EVP_sha256());
+  std::string const text = Pem([&](BIO* out) { PEM_write_bio_X509_CRL(out, list); });
+  X509_CRL_free(list);
+  ASN1_TIME_free(end);
+  ASN1_TIME_free(begin);
+  EVP_PKEY_free(signer);
+  X509_free(revoked);
+  X509_free(issuer);
+  return text;
+}
+
 WebServer::WebServer(Handler handler) : mHandler(std::move(handler)) { Listen(); }
 
 WebServer::WebServer(Handler handler, TestCertificate const& shown, TestCertificate const* clients)

@@ -33,7 +33,8 @@ struct TestCertificate {
     bool isAuthority = false;
   };
   explicit TestCertificate(Wish const& wish);
-  std::string certificate, key;  // PEM
+  std::string Revoke(TestCertificate const& other) const;  // the issuer's list, PEM
+  std::string certificate, key;                            // PEM
 };
 
 using Conversations = std::vector<std::pair<int, std::thread>>;  // sockets, and who serves them

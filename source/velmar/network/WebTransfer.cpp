@@ -217,7 +217,9 @@ Error MapFromLibErrorToQNURLError(int result) {
       error = ErrorCertificate(peer.IsExpired()                                    ? kErrorCertificateExpired
                                : !peer.VerifyHostName(thread.GetHostAddress(true)) ? kErrorWrongHost
                                : peer.IsSelfSigned()                               ? kErrorSelfSigned
-                                                                                   : kErrorUntrusted,
+                               : thread.GetCertVerifyErrorCode() != 0
+                                   ? static_cast<int>(thread.GetCertVerifyErrorCode())
+                                   : kErrorUntrusted,
                                peer);
       break;
     default:
