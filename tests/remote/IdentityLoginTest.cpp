@@ -23,7 +23,7 @@ protected:
   static DBError Ask(DBFileUser const* /*file*/, DBAuthenticationInfo& credentials, HBAbstractKey& account,
                      unsigned, RCConnection const*) {
     std::vector<char> const& more = credentials.GetNTAuthentication();
-    sSeen += std::string(more.begin(), more.end()) + '\n';
+    sSeen += credentials.GetUserNameW().ToUTF8() + std::string(more.begin(), more.end()) + '\n';
     Secrets given;
     if (!credentials.GetOAuthInfo(given) || !(given.second.Get() == u"rose")) return kErrorWrongAccount;
     if (given.first.Get() == u"begin") {
@@ -83,12 +83,26 @@ TEST_F(IdentityLoginTest, AsksInSeveralSteps) {
 
 // Any host could call itself one of the cloud, and collect them.
 TEST_F(IdentityLoginTest, TellsNoTokenToStrangers) {
-  DBSession hers;
-  std::shared_ptr<DBFileUser> remote;
-  EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, MakeSignIn(u"", u"", u"secret.token.signed")), 212);
-  RCConnectionPtr connection;
-  EXPECT_NE(hers.ConnectToServer(address, MakeSignIn(u"", u"", u"secret.token.signed"), connection, true), 0);
+  // Some clients have it in the place of a name.
+  DBAuthenticationInfo const asName(unistring(101, u'a') + u".eyJleHAiOjF9.secret", u"");
+  for (DBAuthenticationInfo const& token : {MakeSignIn(u"", u"", u"secret.token.signed"), asName}) {
+    DBSession hers;
+    std::shared_ptr<DBFileUser> remote;
+    EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, token), 212);
+    RCConnectionPtr connection;
+    EXPECT_NE(hers.ConnectToServer(address, token, connection, true), 0);
+  }
   EXPECT_EQ(sSeen.find("secret"), sSeen.npos);
+}
+
+// Guesses are counted where there is a name, and not for who signs in elsewhere.
+TEST_F(IdentityLoginTest, NobodyGuessesPasswordsAsASignIn) {
+  DBUserAccountCatalog::SetExternalAuthenticator(nullptr);
+  DBAuthenticationInfo guess(u"Ann", u"rose");
+  guess.SetNTAuthentication("OAUTH;a;b", 9);
+  DBSession his;
+  std::shared_ptr<DBFileUser> remote;
+  EXPECT_EQ(his.OpenFileUser(remote, path, nullptr, guess), 212);
 }
 
 }  // namespace

@@ -136,6 +136,10 @@ void DBAuthenticationInfo::ExtractOAuth() {
   std::string_view const first = packed.substr(one + 1, two - one - 1);
   std::string_view const second = packed.substr(two + 1);
   mIsOAuth = packed.substr(0, one) == kMark;
+  if (mIsOAuth) {  // it has neither; whoever sends them along would guess without a limit
+    mName.Clear();
+    mPassword.Clear();
+  }
   if (first == kTokenMark) {
     mOAuth.token = unistring::FromUTF8(second);
   } else {

@@ -1,7 +1,5 @@
 #include "vaultine/remote/HostLogin.h"
 
-#include <span>
-
 #include "CloudFactory.h"
 #include "DBPassword.h"
 #include "DBPrivilegeExtensions.h"
@@ -9,6 +7,7 @@
 #include "NetHostInternalFileUser.h"
 #include "RCConnection.h"
 #include "support/ApplicationInfo.h"
+#include "support/Unicode.h"
 #include "vaultine/files/DBEventSender.h"
 
 namespace Velmar {
@@ -21,13 +20,16 @@ bool MayHaveToken(RCConnection const& host) {
 
 void PushCredentials(RCTransaction& call, DBAuthenticationInfo const& credentials) {
   PasswordHash const& hash = DBPassword::GetCallDigest();
-  bool const isSecret = credentials.CarriesToken() && !MayHaveToken(call.GetConnection());
-  std::span<char const> more;
-  if (!isSecret) more = credentials.GetNTAuthentication();
+  // No account has so long a name: it is a token.
+  bool const hasToken = credentials.CarriesToken() ||
+                        Unicode::CountGraphemes(credentials.GetUserNameW()) > DBCatalogMember::kMaxNameLength;
+  DBAuthenticationInfo const sent =
+      hasToken && !MayHaveToken(call.GetConnection()) ? DBAuthenticationInfo() : credentials;
+  std::vector<char> const& more = sent.GetNTAuthentication();
   call.PushEncrypt(hash, more.data(), static_cast<std::uint16_t>(more.size()));
   call.PushEncrypt(hash, credentials.GetPrivilegeExtension());
-  call.PushEncrypt(hash, credentials.GetPassword());
-  call.PushEncrypt(hash, credentials.GetUserNameW());
+  call.PushEncrypt(hash, sent.GetPassword());
+  call.PushEncrypt(hash, sent.GetUserNameW());
 }
 
 DBAuthenticationInfo PopCredentials(RCTransaction& call) {

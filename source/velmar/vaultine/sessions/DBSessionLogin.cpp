@@ -78,6 +78,8 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
                        isTooLong(credentials.GetUserNameW());
   if (isToken && ZORO::GetInstance().GetTokenExpiration(credentials.GetUserNameW().ToUTF8(), expiry) != 0)
     return kErrorInvalidName;
+  if (isToken && fileUser.GetHost() && !fileUser.GetHost()->GetIdentity().takesToken)
+    return kErrorWrongAccount;
   if (!isToken && isTooLong(credentials.GetPassword())) return kErrorWrongAccount;
   if (DBHost* const host = fileUser.GetHost())
     return type == DBAuthenticationInfo::kDefaultAdministrator
