@@ -47,6 +47,7 @@ bool RCAdjustReferenceCount::Perform() {
   auto const delta = Pop<std::int32_t>();
   HBKey<255> path(KNull);
   Pop(path);
+  SetTargetKey(path);
   GuestContainers::Entry entry;
   bool isHold = false;
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
@@ -95,6 +96,12 @@ void RCUploadBinaryData::PopRequest() {
   Pop(mFolder);
   Pop(mField);
   Pop(mTable);
+  HBKey<255> target(mTable);
+  if (!mField.IsEmpty() && !(mField == KUnknown)) {
+    target.Append(KCatalog, KItems);
+    target.Append(mField);
+  }
+  SetTargetKey(target);
 }
 
 // Before the rest of a film comes for nothing.
@@ -212,6 +219,7 @@ bool RCDownloadFile::Perform() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   if (HasFailed() || !guest || !table.IsValidSerialKey() || !key.IsValidSerialKey()) return false;
   GuestContainers::Entry const entry{HBSerialKey<5>(table), HBSerialKey<5>(key)};
+  SetTargetKey(LibraryEntry::GetPath(entry.first, entry.second));
   Error error = kErrorFileClosed;
   if (MayGuestRead(*this, LibraryEntry::GetPath(entry.first, entry.second))) {
     std::shared_ptr<StoredContainer> const stored = guest->GetContainers().Read(entry);

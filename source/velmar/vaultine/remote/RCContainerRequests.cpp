@@ -25,10 +25,11 @@ bool RCContainerRequest::PopValue(DBBinaryData& value) {
 }
 
 bool RCContainerRequest::FindValue(HBAbstractKey const& table, HBAbstractKey const& key,
-                                   DBBinaryData& value) const {
+                                   DBBinaryData& value) {
   std::shared_ptr<NetHostInternalFileUser> const file = FindSharedFile(*this);
   if (!file || !key.IsValidSerialKey() || !table.IsValidSerialKey()) return false;
   Entry const entry{HBSerialKey<5>(table), HBSerialKey<5>(key)};
+  SetTargetKey(LibraryEntry::GetPath(entry.table, entry.key));
   if (!MayGuestRead(*this, LibraryEntry::GetPath(entry.table, entry.key))) return false;
   NetHostInternalFileUser::Question const question(*file);
   value.Reset(file.get(), entry.table, entry.key);
@@ -215,6 +216,10 @@ bool RCTransferContainer::Perform() {
   unistring const folder = Pop<unistring>();
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   if (HasFailed() || !guest) return false;
+  HBKey<255> target(table);
+  target.Append(KCatalog, KItems);
+  target.Append(field);
+  SetTargetKey(target);
   TransferLogUpdate log;
   {
     NetGuestFile::Turn const turn(*guest);

@@ -19,7 +19,7 @@ protected:
   using RCTransaction::Push;
   // At the host: the value, when its sender may have it.
   bool PopValue(DBBinaryData& value);
-  bool FindValue(HBAbstractKey const& table, HBAbstractKey const& key, DBBinaryData& value) const;
+  bool FindValue(HBAbstractKey const& table, HBAbstractKey const& key, DBBinaryData& value);
 };
 
 // 96: a small picture of it, in pieces.
