@@ -59,6 +59,26 @@ TEST(RCNetworkStackThreadsTest, MayBeItsOwnGuest) {
   EXPECT_EQ(network.house.lostHosts, 1);
 }
 
+// All by one line, on which the host asks them, too, whether they still have their former connections.
+TEST(RCNetworkStackThreadsTest, MayConnectToItselfManyTimesAtOnce) {
+  TestNetwork network(false);
+  network.stack.SetNewConnectionPerBind(true);
+  std::vector<std::jthread> guests;
+  for (int i = 0; i < 16; ++i) {
+    guests.emplace_back([&] {
+      for (int j = 0; j < 5; ++j) {
+        RCNetAddress address(u"127.0.0.2");
+        address.SetPort(RCNetworkStack::GetListeningPort());
+        RCConnectionPtr connection;
+        Task task(3, Task::kCancellable, 0, 0);
+        EXPECT_EQ(network.stack.BindRemoteConnection(address, connection, task, nullptr, true), 0);
+        ASSERT_TRUE(connection);
+        EXPECT_EQ(Ping(connection), 0);
+      }
+    });
+  }
+}
+
 TEST(RCNetworkStackThreadsTest, LetsGoOfConnectionsThatNobodyWants) {
   TestHost const host;
   TestNetwork network(true);

@@ -189,6 +189,7 @@ public:
   void DumpTransactionList() const;
   std::uint32_t GetLastHeardFrom() const noexcept { return mLastHeardFrom; }  // a Tick's value
   void SetLastHeardFromToNow() noexcept { mLastHeardFrom = Tick::CurrentmSec(); }
+  bool HasCalled() const noexcept { return mHasCalled; }  // a guest, at least once
   bool SendingThreadsAvailable() const;
   void AddSemaphoreToNotify(Semaphore* semaphore) { mSemaphores.AtomicAddItem(semaphore); }
   void RemoveSemaphoreToNotify(Semaphore* semaphore) { mSemaphores.AtomicRemoveItem(semaphore); }
@@ -247,6 +248,8 @@ private:
   std::atomic<bool> mIsConnected{false};
   std::atomic<bool> mIsReconnecting{false};
   std::atomic<bool> mIsTickled{false};  // somebody asks it whether it lives
+  std::atomic<bool> mIsChecked{false};  // as one who may have been replaced
+  std::atomic<bool> mHasCalled{false};
   std::atomic<std::uint32_t> mLastHeardFrom;
   std::atomic<std::uint8_t> mPeerCPUUsage{0};
   std::atomic<std::uint64_t> mSessionZeroTransactions{0};

@@ -87,9 +87,12 @@ std::vector<RCConnectionPtr> RCConnectionList::GetAllInUse() const {
 
 // --- Coming and going ----------------------------------------------------------------------------------------------------
 
-// A guest who comes a second time may have lost his first connection without our knowing.
+// A guest who comes a second time may have lost his first connection without our knowing. One by which he has not called yet may not
+// have reached him.
 static bool MayReplace(RCConnection const& connection, RCConnection const& former) {
-  if (connection.GotFromBindCall() || former.GotFromBindCall() || !former.IsConnected()) return false;
+  if (connection.GotFromBindCall() || former.GotFromBindCall() || !former.IsConnected() ||
+      !former.HasCalled())
+    return false;
   if (connection.GetPeerObject() == former.GetPeerObject()) return true;  // the same process
   return !connection.IsRemoteMultiSession() && !former.IsRemoteMultiSession() &&
          !connection.GetRemotePersistentID().empty() &&
@@ -126,11 +129,13 @@ void RCConnectionList::Add(RCConnection* connection) {
     place = connection;
   }
   if (unused > kMostUnused) RemoveUnused(0, unused - kMostUnused);
-  if (!former) return;
+  // Each who waits for the answer takes a thread from the line by which it comes.
+  if (!former || former->mIsChecked.exchange(true)) return;
   DebugPrint(16) << "RCConn Add: pinged possible duplicate connection, id " << former->GetConnectionId();
   // A living one answers at once. One that is gone must have lost its locks before the new one asks for them.
   constexpr std::int32_t kLongest = 3000;
   former->Check()->P(kLongest);
+  former->mIsChecked = false;
 }
 
 // Up to so many on which nobody has counted for so many milliseconds; those of guests by their age. A guest lets go before his

@@ -80,6 +80,7 @@ class RPO_i::Upcall {
 public:
   Upcall(RPO_i const& servant, std::uint32_t id, char const* mark) : mConnection(servant.Find(id, mark)) {
     if (!mConnection) throw CORBA::BAD_PARAM();
+    mConnection->mHasCalled = true;
     if (!mConnection->GotFromBindCall()) RCServedGuests::Add(*mConnection);
   }
   ~Upcall() { mConnection->SetLastHeardFromToNow(); }
