@@ -120,6 +120,18 @@ TEST_F(IdentityTest, DomainsSayThatTheyAreOfTheCloud) {
   EXPECT_EQ(names.questions, 3);
 }
 
+// Who isn't gets no tokens.
+TEST_F(IdentityTest, HostsOfTheCloudStandBesideItsServices) {
+  for (char const* const host : {"db.cloud.test", "DB.Cloud.Test", "a.b.cloud.test"})
+    EXPECT_TRUE(CloudFactory::IsInCloudDomain(host)) << host;
+  for (char const* const host :
+       {"", "cloud.test", ".cloud.test", "mycloud.test", "cloud.test.evil", "db.evil.test"})
+    EXPECT_FALSE(CloudFactory::IsInCloudDomain(host)) << host;
+  CloudFactory::TestWith(0);
+  replies[".json"] = {404};
+  EXPECT_FALSE(CloudFactory::IsInCloudDomain("db.cloud.test"));
+}
+
 TEST_F(IdentityTest, OneRenewalServesAllWhoAsk) {
   std::string const old = TestCloud::MakeToken(std::time(nullptr) - 1);
   identity.DeserializeTokenInfo(old + "\nagain\n10.0.0.1");

@@ -56,6 +56,7 @@ TEST_F(SignOnTest, EmployeesOfOthersSignIn) {
                      {"kscok-uat=a", "", 18},
                      {"kscok=a=b", "", 18},
                      {"kscok=a", R"({"status":"12","reason":"old"})", -1},
+                     {"kscok=a", R"({"status":"4294967296"})", -1},
                      {"kscok=a", R"({"status":0})", -1},
                      {"kscok=a", "{}", -1},
                      {"kscok=a", "<html>", -1}};

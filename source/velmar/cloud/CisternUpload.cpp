@@ -43,7 +43,8 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
   ObjectStore::Upload upload;
   if (store->Begin(key, contentType.empty() ? "binary/octet-stream" : contentType, customer, upload) != 0)
     return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
-  CRCContext raw, clear;
+  bool const isContainer = type == kContainerFolder, isEncrypted = !buffer && customer && size != 0;
+  CRCContext raw, clear;  // which take longer than all else
   ChunkBufferInfo chunk;
   std::string part;
   std::uint64_t at = 0;
@@ -57,20 +58,19 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
       error = file.Read(part.data(), count, static_cast<std::int64_t>(at), count);
     if (error == 0 && count != part.size()) error = kErrorBadReply;  // somebody has cut the file
     if (error != 0) return error;
-    raw.Update(part.data(), part.size());
+    if (isContainer && isEncrypted && digest.empty()) raw.Update(part.data(), part.size());
     at += part.size();
     chunk.isLast = at == size;
-    if (!buffer && customer && size != 0)
-      error = EncryptDecryptContainerDataByChunk(part, secret, encryptionType, false, &chunk);
+    if (isEncrypted) error = EncryptDecryptContainerDataByChunk(part, secret, encryptionType, false, &chunk);
     if (error != 0) return error;
-    clear.Update(part.data(), part.size());
+    if (isContainer) clear.Update(part.data(), part.size());
     if (store->Send(upload, part) != 0) return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
   } while (at < size);
   if (store->Finish(upload) != 0) return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
   DebugPrint(65) << "Cistern::UploadFileMultiPart() Successfully uploaded file to Cistern " << key;
-  if (type == kContainerFolder) {
+  if (isContainer) {
     clearTextMD5 = ToText(clear.Get());
-    rawMD5 = digest.empty() ? ToText(raw.Get()) : digest;
+    rawMD5 = !digest.empty() ? digest : isEncrypted ? ToText(raw.Get()) : clearTextMD5;
   }
   return 0;
 }

@@ -89,7 +89,8 @@ Error Keystile::GetProfileFromCookie(std::string const& cookies, std::string con
   Json::Value const reply = ReadJson(text);
   if (!reply.isObject()) return kErrorBadReply;
   unistring const status = unistring::FromUTF8(TextOf(reply, "status"));
-  profile.Status = status.IsAnInteger() ? static_cast<std::int32_t>(status.StringToNum()) : -1;
+  std::int64_t const number = status.IsAnInteger() ? status.StringToNum() : -1;
+  profile.Status = static_cast<std::int32_t>(std::clamp<std::int64_t>(number, INT32_MIN, INT32_MAX));
   profile.Reason = TextOf(reply, "reason");
   profile.EmployeeID = TextOf(reply, "employeeId");
   profile.EmailAddress = TextOf(reply, "emailAddress");

@@ -138,8 +138,9 @@ Error QNFileTransferWebServicesClient::LoginOrConnect(unistring const& user, uni
                 ? Authenticate(sealedName, sealedSecret, publicKey.ToUTF8(), type, true)
                 : Error(kErrorBadReply);
   } else if (error == 0) {  // a key may be missing because somebody on the way has taken it out
-    bool const isSafe = mBinding.securityMode == 1 || mBinding.host == kLoopbackAddrUniStr ||
-                        mBinding.host == kLocalHostUniStr;
+    bool const staysHere = mBinding.proxyHost.empty() &&
+                           (mBinding.host == kLoopbackAddrUniStr || mBinding.host == kLocalHostUniStr);
+    bool const isSafe = mBinding.securityMode == 1 || staysHere;
     error =
         type == kLogin && isSafe ? Authenticate(name, secret, {}, type, false) : Error(kErrorAccessDenied);
   }
