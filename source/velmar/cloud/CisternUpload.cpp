@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <future>
 
 #include "cloud/CisternAccess.h"
 #include "support/Debug.h"
@@ -44,9 +45,9 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
   if (store->Begin(key, contentType.empty() ? "binary/octet-stream" : contentType, customer, upload) != 0)
     return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
   bool const isContainer = type == kContainerFolder, isEncrypted = !buffer && customer && size != 0;
-  CRCContext raw, clear;  // which take longer than all else
+  CRCContext raw, clear;
   ChunkBufferInfo chunk;
-  std::string part;
+  std::string part, stored;
   std::uint64_t at = 0;
   do {  // an empty object has a part, too
     part.resize(static_cast<std::size_t>(std::min(size - at, kPart)));
@@ -58,13 +59,21 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
       error = file.Read(part.data(), count, static_cast<std::int64_t>(at), count);
     if (error == 0 && count != part.size()) error = kErrorBadReply;  // somebody has cut the file
     if (error != 0) return error;
-    if (isContainer && isEncrypted && digest.empty()) raw.Update(part.data(), part.size());
+    if (isContainer && isEncrypted && digest.empty()) stored = part;
     at += part.size();
     chunk.isLast = at == size;
     if (isEncrypted) error = EncryptDecryptContainerDataByChunk(part, secret, encryptionType, false, &chunk);
     if (error != 0) return error;
-    if (isContainer) clear.Update(part.data(), part.size());
-    if (store->Send(upload, part) != 0) return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
+    std::future<void> digests;  // they take as long as the way to the store
+    if (isContainer) {
+      digests = std::async([&] {
+        raw.Update(stored.data(), stored.size());
+        clear.Update(part.data(), part.size());
+      });
+    }
+    Error const sent = store->Send(upload, part);
+    if (isContainer) digests.get();
+    if (sent != 0) return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
   } while (at < size);
   if (store->Finish(upload) != 0) return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
   DebugPrint(65) << "Cistern::UploadFileMultiPart() Successfully uploaded file to Cistern " << key;
