@@ -326,8 +326,10 @@ bool HostedCopy::BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::
   if (rows.empty()) return false;
   std::uint64_t const last = rows.back();
   if (!BringRows(table, std::move(rows), last, news)) return false;
+  // Who changes the list holds it while he takes the mutex.
+  std::uint64_t const after = following.NextRid(next) ? next.GetValue() : 0;
   std::lock_guard const lock(mMutex);
-  mTables[table].next = following.NextRid(next) ? next.GetValue() : 0;
+  mTables[table].next = after;
   return true;
 }
 
