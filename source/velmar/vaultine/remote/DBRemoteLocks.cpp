@@ -123,6 +123,13 @@ protected:
   bool IsAllowed(std::int32_t file) const {
     return file == static_cast<std::int32_t>(GetFileId()) && FindGuest(*this);
   }
+  // Guests tell of changes, and ask others to let something go. That a file is closed, or which machine stands by for its own,
+  // nobody says but a host.
+  static bool MayTell(std::uint32_t code) noexcept {
+    constexpr std::uint32_t kType = 0xFF;
+    constexpr std::uint32_t kStandby = 48;
+    return (code & kType) < DBNotifications::kFirstDisconnection && (code & kType) != kStandby;
+  }
   DBError CheckRight(std::int32_t file, std::uint16_t type, HBAbstractKey const& key) const {
     RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
     if (file != static_cast<std::int32_t>(GetFileId()) || !guest || type >= kDBLockTypes)
@@ -271,7 +278,7 @@ public:
     DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
     if (IsAllowed(file)) {
       if (type == kDBLockAny) type = DBLockMgr::Get().FindLock(user, path, type);
-      DBLockArgs const args(DBMesgAddr(session, &GetConnection()), code);
+      DBLockArgs const args(DBMesgAddr(session, &GetConnection()), MayTell(code) ? code : 0);
       if (type != kDBLockNone && type < kDBLockTypes)
         static_cast<void>(DBLockMgr::Get().LocalUnlock(user, path, type, &args));
     }
@@ -389,7 +396,7 @@ public:
     auto const file = Pop<std::int32_t>();
     HBKey<255> key(KNull);
     Pop(key);
-    if (IsAllowed(file) && type < kDBLockTypes)
+    if (IsAllowed(file) && type < kDBLockTypes && MayTell(code))
       DBLockMgr::Get().LocalNotifyOfConflict(GetUser(transaction), DBLock::MakePath(file, key, 0), type, code,
                                              package);
     ResetPerformPush();
@@ -427,7 +434,7 @@ public:
     HBKey<255> key(KNull);
     Pop(key);
     auto const file = static_cast<std::int32_t>(GetFileId());
-    if (IsAllowed(file))
+    if (IsAllowed(file) && MayTell(code))
       DBLockMgr::Get().LocalNotify(DBLock::MakePath(file, key, 0), code, package,
                                    DBMesgAddr(session, &GetConnection()));
     ResetPerformPush();
