@@ -1,9 +1,10 @@
 #include "DBExpressionEnv.h"
 #include "DBUserAccount.h"
 #include "DBVarMap.h"
+#include "HearingSession.h"
 #include "SharedShop.h"
+#include "support/Thread.h"
 #include "vaultine/locks/DBLockMgr.h"
-#include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/schema/RCSerialize.h"
 
 namespace Velmar {
@@ -118,35 +119,30 @@ TEST_F(GuestRightsTest, ReadersChangeNothing) {
   EXPECT_EQ(GetOrders(*file).back(), "3 Cid 1 x 1 = 1");
 }
 
-// He could throw everybody out, or lead them to a machine of his own, with their passwords.
+// Whoever could say it would throw everybody out, or lead them to a machine of his own, with their passwords.
 TEST_F(GuestRightsTest, OnlyHostsSayWhereAFileIs) {
-  Guest ann(path, u"Ann", u"rose");
   Guest eve(path, u"Ann", u"rose");
-  DBSession here;
+  ASSERT_EQ(eve.error, 0);
+  HearingSession here;
   std::shared_ptr<DBFileUser> local;
   ASSERT_EQ(here.OpenFileUser(local, engine.GetPath()), 0);
-  ASSERT_EQ(ann.error, 0);
-  ASSERT_EQ(eve.error, 0);
-  std::vector<unistring> const own{u"127.0.0.3"};
+  std::string const& heard = static_cast<HearingFileUser&>(*local).heard;
   DBNotifyPkg package;
-  DBFileUser::EncodeStandbySettings(own, package.text1);
-  DBLockMgr& locks = DBLockMgr::Get();
-  DBLockUser const user(*eve.file, 1);
-  HBKey<30> record;
-  record.Concat(orders, KItems, HBSerialKey<9>(1));
+  DBFileUser::EncodeStandbySettings({u"127.0.0.3"}, package.text1);
+  package.text2 = u"Please";
+  std::string expected;
   for (std::uint32_t const code : {48u, 96u, 112u}) {
-    ASSERT_EQ(locks.Notify(*eve.file, KNull, code, DBMesgAddr::sNoAddress, package), 0);
-    DBLockPathPtr const place = DBLock::MakePath(*eve.file, record);
-    ASSERT_EQ(locks.Lock(kDBLockW, user, place, 0, nullptr), 0);
-    ASSERT_EQ(locks.Unlock(user, place, kDBLockW, code, DBMesgAddr::sNoAddress), 0);
+    for (std::uint32_t const said : {code, 64u})
+      ASSERT_EQ(DBLockMgr::Get().Notify(*eve.file, KNull, said, DBMesgAddr::sNoAddress, package), 0);
+    expected += "64 Please\n";
+    for (Tick const start = Tick::CurrentTick();
+         heard.size() < expected.size() && start.DiffCurrentSecs() < 60;) {
+      Thread::Sleep(10);
+      here.ProcessMessages();
+    }
+    EXPECT_EQ(heard, expected);
   }
-  here.ProcessMessages();
-  EXPECT_EQ(GetOrders(*ann.file).size(), 2u);
-  ann.session.ProcessMessages();
-  for (DBFileUser const* const other : {local.get(), ann.file.get()}) {
-    EXPECT_TRUE(other->IsOpen());
-    EXPECT_EQ(other->GetStandbyAddress(), u"");
-  }
+  EXPECT_EQ(local->GetStandbyAddress(), u"");
 }
 
 }  // namespace

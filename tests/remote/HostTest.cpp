@@ -2,6 +2,7 @@
 #include <string>
 
 #include "DBPrivileges.h"
+#include "HearingSession.h"
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
 #include "RCFileList.h"
@@ -271,26 +272,6 @@ TEST_F(HostTest, WhoIsLostLosesHisLocks) {
   EXPECT_EQ(same.OpenRow(mine), 0);
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 3 x 7 = 21");
 }
-
-class HearingFileUser : public DBFileUser {
-public:
-  using DBFileUser::DBFileUser;
-  void OnCloseRequest(std::uint32_t code, DBNotifyPkg const& package, DBMesgAddr const&) override {
-    heard += std::to_string(code) + " " + package.text2.ToUTF8() + "\n";
-  }
-  void OnDisconnect(std::uint32_t code, DBNotifyPkg const& package) override {
-    heard += std::to_string(code) + " " + package.text2.ToUTF8() + "\n";
-  }
-  std::string heard;
-};
-class HearingSession : public DBSession {
-protected:
-  DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile,
-                               std::shared_ptr<DBFileUser>& fileUser) override {
-    fileUser = DBFileUser::Initialize(std::make_unique<HearingFileUser>(*this, file, std::move(tempFile)));
-    return 0;
-  }
-};
 
 // A file with guests doesn't close behind their backs. They are asked to leave, and lose it when they don't.
 TEST_F(HostTest, GuestsAreToldBeforeAFileCloses) {
