@@ -2,8 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <random>
+
 #include "TreeFile.h"
+#include "DBKeys.h"
 #include "TreeModel.h"
+#include "vaultine/storage/HPage.h"
 
 namespace Velmar {
 namespace {
@@ -117,6 +122,50 @@ TEST(HBSubTreeTest, RefusesWhatIsNoTree) {
     }
   }
   EXPECT_EQ(file->Verify(nullptr), 0);
+}
+
+// Records of some sizes come in runs, as somebody asks for them, behind and between those that are there; some have gone again.
+TEST(HBSubTreeTest, RunsOfRecordsComeBetweenOthers) {
+  std::mt19937 random(7);
+  for (int round = 0; round < 60; ++round) {
+    TreeFile file;
+    HBPosition rows(file.Get(), KItems);
+    rows.SetAnchor(file.Get(), KItems);
+    std::map<std::uint64_t, std::string> expected;
+    for (int run = 0; run < 60; ++run) {
+      std::uint64_t row = 1 + random() % 3000;
+      std::string trees;
+      for (std::size_t count = 1 + random() % (random() % 3 == 0 ? 500 : 20); count > 0; --count, ++row) {
+        if (expected.contains(row)) continue;
+        std::string const value(1 + random() % (random() % 50 == 0 ? 900 : 60), static_cast<char>('a' + row % 26));
+        HBSerialKey<9> const key(row);
+        HNode::OpenList(trees, HSubKey(key.GetKeyString() + 1));
+        HBKey<2> const field(1);
+        HNode::AppendTo(trees, HSubKey(field.GetKeyString() + 1), value);
+        HNode::CloseList(trees);
+        expected[row] = value;
+      }
+      PutTreesInOrder(rows, trees);
+      for (int gone = static_cast<int>(random() % 6); gone > 0 && !expected.empty(); --gone) {
+        auto const at = expected.lower_bound(random() % 3000);
+        if (at == expected.end()) continue;
+        EXPECT_TRUE(rows.Delete(HBSerialKey<9>(at->first)));
+        expected.erase(at);
+      }
+    }
+    std::map<std::uint64_t, std::string> found;
+    HBKey<255> row;
+    HBPosition reader(rows);
+    for (rows.GetBegin(); rows.GetNext(row) != HBPosition::kNoNode;) {
+      HBKey<255> path(row);
+      path.Append(HBKey<2>(1));
+      char value[1000];
+      std::uint32_t size = 0;
+      reader.Get(path, value, size, sizeof value);
+      found[row.GetSerialKeyValue()] = std::string(value, size);
+    }
+    ASSERT_EQ(found, expected) << round;
+  }
 }
 
 }  // namespace
