@@ -54,6 +54,16 @@ TEST_F(HostTest, GuestsWorkWithTheRightsOfTheirAccounts) {
   EXPECT_EQ(file->GuestCount(), 0u);
 }
 
+// They come in several pieces, behind others that are there.
+TEST_F(HostTest, LongRecordsLeaveTheOthersInPlace) {
+  for (int i = 0; i < 40; ++i) AddOrder(unistring(60000, static_cast<char16_t>(u'a' + i % 26)), u"1", u"2");
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  Orders const all = GetOrders(*file);
+  for (int time = 0; time < 2; ++time) EXPECT_TRUE(GetOrders(*remote) == all) << time;
+}
+
 // Whatever anybody sends who has not logged in: he is told which files there are, and what their passwords are hidden with.
 TEST_F(HostTest, NobodyGetsAnythingBeforeALogin) {
   RCConnectionPtr const connection = Connect();

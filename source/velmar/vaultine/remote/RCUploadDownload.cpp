@@ -88,7 +88,13 @@ Error RCUploadDownload::Receive(Trailer& trailer, HBPosition* destination) {
     trailer.size = 0;
     if (Error const error = SendPiece(trailer); error != 0) return error;
   }
-  return !whole || destination->CopyFrom(*whole, 0, nullptr) ? Error() : Error(kErrorReadWrite);
+  if (!whole) return 0;
+  // What the destination has besides stays.
+  HBKey<255> node;
+  for (whole->GetBegin(); whole->GetNext(node) != HBPosition::kNoNode;) {
+    if (!destination->CopyFrom(*whole, node, 0, nullptr)) return kErrorReadWrite;
+  }
+  return 0;
 }
 
 // --- At the other end --------------------------------------------------------------------------------------
