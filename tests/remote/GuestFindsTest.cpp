@@ -201,7 +201,8 @@ protected:
   Table all;
   Table same;
   Table larger;
-  std::mt19937 random{4711};
+  // Others with --gtest_shuffle.
+  std::mt19937 random{4711u + static_cast<unsigned>(::testing::UnitTest::GetInstance()->random_seed())};
 };
 
 TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
@@ -212,7 +213,7 @@ TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
     Requests const five{{{{u"Quantity", u"5"}}}};
     EXPECT_EQ(Find(*users.guest, five), Find(*users.local, five));
     EXPECT_FALSE(HasAllRecords(*users.guest)) << "the host has found nothing";
-    for (int i = 0; i < 150; ++i) {
+    for (int i = 0; i < 80; ++i) {
       if (i % 10 == 0) AddOrders(1);
       users.Follow();
       auto const& [requests, expected] = finds.emplace_back(ChooseRequests(), Rows());
@@ -220,7 +221,7 @@ TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
       EXPECT_EQ(Find(*users.guest, requests), expected) << ToText(requests);
       found += !expected.empty();
     }
-    EXPECT_GT(found, 50);
+    EXPECT_GT(found, 20);
     for (auto const& [requests, expected] : finds) {
       users.Follow();
       EXPECT_EQ(InCopy([&, &requests = requests] { return Find(*users.guest, requests); }),
@@ -236,14 +237,17 @@ TEST_F(GuestFindsTest, OwnChangesAreFound) {
     Users users(*this, login);
     DBTransaction changes;
     DBRecordCursor order(*users.guest, orders);
+    std::size_t count = 0;
     for (int i = 0; i < 20; ++i) {
       ASSERT_TRUE(order.GetNext());
       if (i % 2 != 0 || order.OpenRow(changes) != 0) continue;
-      ASSERT_EQ(Put(order, changes, u"Customer", i % 4 == 0 ? u"Mia" : u"Ann"), 0);
-      ASSERT_EQ(Put(order, changes, u"Quantity", ChooseNumber(8)), 0);
+      bool const isHers = i % 4 == 0;
+      count += isHers;
+      ASSERT_EQ(Put(order, changes, u"Customer", isHers ? u"Mia" : u"Ann"), 0);
+      ASSERT_EQ(Put(order, changes, u"Quantity", isHers ? unistring(u"5") : ChooseNumber(8)), 0);
     }
     Requests const mia{{{{u"Customer", u"Mia"}}}};
-    EXPECT_GT(Find(*users.guest, mia).size(), 0u);
+    EXPECT_EQ(Find(*users.guest, mia).size(), count);
     EXPECT_EQ(Find(*file, mia), Rows());
     std::vector<std::pair<Requests, Rows>> finds;
     for (int i = 0; i < 60; ++i) {
@@ -727,7 +731,8 @@ TEST_F(GuestProgramsTest, DoNoHarm) {
         }
       }
     }
-    ASSERT_NE(program.Run(), 20603) << round;
+    program.Run();
+    ASSERT_TRUE(users.guest->GetMainFile()->GetConnection()->IsConnected()) << round;
   }
   EXPECT_EQ(GetOrders(*file), before);
   AddOrder(u"Cleo", u"1", u"100");

@@ -88,6 +88,7 @@ private:
 
 struct Edited {
   bool hasCatalogs = false;
+  bool hasOthers = false;  // instructions that may have to wait for somebody
   bool hasAccounts = false;
   std::set<HBSerialKey<5>> tables;  // whose fields are among it
 };
@@ -121,8 +122,10 @@ Edited FindEdited(HBPosition const& program) {
   while (instructions.GetNext(key) != HBPosition::kNoNode) {
     std::uint8_t opcode = 0;
     if (!instruction.GetAnchor(instructions, key) || !instruction.GetSwapped(KOpcode, opcode)) continue;
-    if (opcode == DBQueryProgram::kUploadMultipleOp || opcode == DBQueryProgram::kDeleteTableOp)
-      edited.hasCatalogs = true;
+    bool const isEdit =
+        opcode == DBQueryProgram::kUploadMultipleOp || opcode == DBQueryProgram::kDeleteTableOp;
+    edited.hasCatalogs = edited.hasCatalogs || isEdit;
+    edited.hasOthers = edited.hasOthers || !isEdit;
     if (opcode != DBQueryProgram::kUploadMultipleOp) continue;
     instruction.Get(KDest, destination, 255);
     if (!destination.IsValid() || destination.IsEmpty()) continue;
@@ -142,6 +145,8 @@ DBError RunFor(NetGuestFile& guest, HBPosition const& program) {
   GuestContainers::Holds pictures;
   DBError error = guest.GetContainers().TakeReferences(program, pictures);
   if (error != 0) return error;
+  if (edited.hasCatalogs && edited.hasOthers)
+    return -1;  // an edit has the file for itself, and waits for nobody
   DBFile::SchemaChange change(edited.hasCatalogs ? fileUser.GetMainFile() : nullptr);
   error = DBQueryProgram(program).Execute(&guest.GetSession());
   // He has sealed accounts without their passwords, which nobody tells him.
