@@ -1,3 +1,5 @@
+#include <array>
+
 #include "Album.h"
 #include "DBLibrary.h"
 #include "DBLibraryRecoverer.h"
@@ -87,6 +89,12 @@ TEST_F(DBContainersTest, EachFieldKeepsItWhereItWantsIt) {
   std::string const photo = Noise(1500000, 1);
   HBSerialKey<9> const row = AddPicture(u"Inside", photo);
   EXPECT_EQ(GetFiles(), Files());
+  auto const getPlaces = [&] {
+    bool inFile = false, open = false, encrypted = false;
+    file->HasContainerDataStorageTypes(inFile, open, encrypted, false);
+    return std::array{inFile, open, encrypted};
+  };
+  EXPECT_EQ(getPlaces(), (std::array{true, false, false}));
   {
     DBTransaction transaction;
     DBRecordCursor cursor(*file, orders, row);
@@ -98,6 +106,7 @@ TEST_F(DBContainersTest, EachFieldKeepsItWhereItWantsIt) {
     ASSERT_EQ(transaction.Commit(), 0);
   }
   EXPECT_EQ(GetCounts(), "1 1 1");
+  EXPECT_EQ(getPlaces(), (std::array{true, true, true}));
   Files const files = GetFiles();
   ASSERT_EQ(files.size(), 2u);
   EXPECT_EQ(files[0], "Orders/Open/photo.jpg");
@@ -127,6 +136,7 @@ TEST_F(DBContainersTest, EachFieldKeepsItWhereItWantsIt) {
   }
   Delete(row);
   EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(getPlaces(), (std::array{false, false, false}));
   EXPECT_EQ(GetFiles(), Files());
 }
 

@@ -85,7 +85,7 @@ public:
   void SetTraversalLevels(std::uint16_t first, std::uint16_t last) noexcept { mRow.SetLevels(first, last); }
   // To the first row of the next group, or of its own; from there it walks within that group, until the levels are set back
   // to 0 and 0xFFFF. Rows of a group agree in all fields of the order but the last ones, as many as `level` says. GetData
-  // gives the group's value of a summary field when the level is its last argument.
+  // gives the group's value of a summary field when `level` + 1 is its last argument.
   bool SetToFirstOfNextBucket(std::uint16_t level);
   bool SetToFirstOfCurrentBucket(std::uint16_t level);
   // On, it walks a sorted set in the order of the rows' ids.

@@ -223,6 +223,8 @@ public:
   // What the container fields of all tables ask for: to keep their data in the file, or outside of it, openly or
   // encrypted. Answers that are true already stay so; with `untilOpen` the search ends at the first open one.
   void HasContainerFieldStorageTypes(bool& inFile, bool& open, bool& encrypted, bool untilOpen) const;
+  // The same of the containers that are there, wherever their fields want new ones to be.
+  void HasContainerDataStorageTypes(bool& inFile, bool& open, bool& encrypted, bool untilOpen) const;
   virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
   // Others have changed records. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any of them
   // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told. 0x1100, 0x1200 and 0x1400

@@ -451,6 +451,30 @@ void DBFileUser::HasContainerFieldStorageTypes(bool& inFile, bool& open, bool& e
   }
 }
 
+void DBFileUser::HasContainerDataStorageTypes(bool& inFile, bool& open, bool& encrypted,
+                                              bool untilOpen) const {
+  DBMemberTypedIterator<DBTable> tables(*mTableCatalog, DBCatalog::kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (DBTable const* const table = tables.GetNext()) {
+    HBSerialKey<5> const key(table->GetKey());
+    HBKey<15> library;
+    library.Concat(key, KLibrary, KItems);
+    HBPosition entries;
+    HBKey<255> entry;
+    for (bool more = entries.GetAnchor(mFile, library);
+         more && entries.GetNext(entry) != HBPosition::kNoNode;) {
+      if ((inFile && open && encrypted) || (open && untilOpen)) return;
+      DBBinaryData container(this, key, entry);
+      if (container.GetCount() == 0) continue;  // it is being written
+      DBBinaryData::RCType const type = container.GetRCType();
+      bool& kind = type == DBBinaryData::kEmbedded      ? inFile
+                   : type == DBBinaryData::kOpenStorage ? open
+                                                        : encrypted;
+      kind = true;
+    }
+  }
+}
+
 // Related records that were found stay there for the next one who asks, and can be found again.
 void DBFileUser::PurgeTempFile(Task& task) const {
   std::vector<HBKey<30>> used;
