@@ -1,6 +1,7 @@
 #include <cstdlib>
 
 #include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBSessionInfo.h"
 #include "RCNetworkStack.h"
@@ -34,9 +35,15 @@ private:
     {
       DBSessionInfo::FullAccess const all(*owner);
       DBPrivilegeExtensions applications(*owner, DBPrivilegeExtensions::kApp);
-      if (applications.Open() != 0) return false;
-      applications.AddAllPrivilegeSets();
-      if (applications.Commit() != 0) return false;
+      bool mayAll = true;
+      DBMemberTypedIterator<DBPrivileges> sets(owner->GetPrivilegesCatalog(), DBCatalog::kByKey);
+      while (DBPrivileges const* const set = sets.GetNext())
+        mayAll = mayAll && applications.IsPrivilegeSetInList(HBSerialKey<7>(set->GetKey()));
+      if (!mayAll) {
+        if (applications.Open() != 0) return false;
+        applications.AddAllPrivilegeSets();
+        if (applications.Commit() != 0) return false;
+      }
     }
     if (!DBSharing::Get().HasBegun(file) && DBSharing::Get().Begin(*owner) != 0)
       std::abort();  // nothing would be tried

@@ -356,7 +356,9 @@ DBError DBRecordCursor::GetReadAccess() const {
   for (;;) {
     if (DBError const error = SetupRow(); error != 0) {
       // A host keeps back the records of tables of which his guest may see none.
-      bool const isKeptBack = error == kErrorNoRecord && mFileUser->IsRemote() && RowExists();
+      bool const isKeptBack =
+          error == kErrorNoRecord && mFileUser->IsRemote() && !mFileUser->HasGlobalAccess() && RowExists() &&
+          DBAccess(*mFileUser, mProxy->GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kNoRows;
       return isKeptBack ? DBError(kErrorNoRecordAccess) : error;
     }
     std::uint32_t const stamp = mFileStamp;

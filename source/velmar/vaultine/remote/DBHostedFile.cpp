@@ -262,7 +262,8 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
                              HBPosition const& held, bool checksAll) {
   std::uint32_t const definitions = GetSchemaVersion();
   mHolds.Translate(fileUser, records);
-  for (bool isSecond : {false, true}) {
+  constexpr int kAttempts = 3;
+  for (int attempt = 1; attempt <= kAttempts; ++attempt) {
     Error error = RCUploadListToHostTempLocation(fileUser).Call(records);
     if (GetSchemaVersion() != definitions) break;  // rules have come with the answer
     if (error == 0) error = RCCommitRecords(fileUser).Call(transaction, held, checksAll);
@@ -272,7 +273,7 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
     }
     if (!mConnection->IsConnected()) return Note(kErrorHostLost);
     // He has no word for why he refuses. Mostly there are definitions of which he hadn't told.
-    if (!isSecond) FollowSchema();
+    if (attempt < kAttempts) FollowSchema();
     if (GetSchemaVersion() != definitions) break;
   }
   return kErrorTableInUse;
