@@ -1,4 +1,6 @@
+#include "DBQueryProgram.h"
 #include "GuestPictures.h"
+#include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCDownload.h"
 
@@ -160,6 +162,52 @@ TEST_F(ForgingGuestTest, PutsNothingWhereHeMayNot) {
   for (char16_t const* const folder : {u"../../../up", u"/tmp/up", u"..\\..\\up", u".."})
     EXPECT_EQ(upload(u"Open", unistring(folder).ToUTF8(), nullptr, folder, key), 0);
   EXPECT_EQ(GetFiles().size(), before + 4) << "all below the folder of the file";
+}
+
+// What a table has only once refers to pictures, too. He may try to have it written where nobody looks, or looks too early.
+TEST_F(ForgingGuestTest, PutsNoOthersIntoGlobalValues) {
+  AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
+  eve.ProcessNotifications();
+  HBKey<15> const logo(KeyOf(u"Logo"));
+  auto const put = [&](std::uint64_t entry, bool isBelow, bool isCopied) {
+    DBData picture;
+    std::string tree;
+    picture.Clear(kDataContainer);
+    picture.GetBinaryData(true).Reset(file.get(), orders, HBSerialKey<5>(entry));
+    picture.SaveReference(logo, tree);
+    HBTempPosition root;
+    DBProgramPosition program;
+    program.SetRootPosition(root, KIndex);
+    HBKey<15> sent;
+    HBKey<15> source;
+    program.GetNextUploadDataKey(sent);
+    program.GetNextUploadDataKey(source);
+    HBPosition values;
+    HBPosition instruction;
+    HBSerialKey<5> number;
+    program.GetDataPosition(values, sent);
+    if (!isBelow) values.SetAnchor(HBPosition(values), KGlobal);
+    values.PutTrees(tree);
+    if (isCopied) {
+      program.CreateNextInstruction(DBQueryProgram::kCopyNodeOp, instruction, number);
+      instruction.Put(KSrc, sent);
+      instruction.Put(KDest, source);
+    }
+    HBKey<15> destination(orders);
+    if (isBelow) destination.Append(KGlobal);
+    program.CreateNextInstruction(DBQueryProgram::kUploadMultipleOp, instruction, number);
+    instruction.Put(KSrc, isCopied ? source : sent);
+    instruction.Put(KDest, destination);
+    instruction.PutSwapped(KFileId, remote->GetHost()->GetFileId());
+    return DBRemoteQueryProgram(*remote).Call(program.GetRoot());
+  };
+  EXPECT_NE(put(2, false, false), 0);
+  EXPECT_NE(put(2, false, true), 0);
+  EXPECT_NE(put(2, true, false), 0);
+  EXPECT_EQ(Download(Name(2)), "#100");
+  EXPECT_EQ(GetCounts(), "1 1 1");
+  EXPECT_EQ(put(1, false, false), 0);
+  EXPECT_EQ(GetCounts(), "2 1 1");
 }
 
 }  // namespace

@@ -169,7 +169,9 @@ static bool MayWrite(DBFileUser const& fileUser, HBAbstractKey const& path) {
   path.Extract(first, 1);
   if (path.SubKeyCount() > 1) path.Extract(second, 2);
   bool const isTable = first.IsValidSerialKey() && IsBaseTableKey(first) && !(first == KUnknown);
-  if (isTable && second == KGlobal) return fileUser.MayEditRecords(HBSerialKey<5>(first));
+  // As a whole, since the pictures among them are checked and counted.
+  if (isTable && second == KGlobal)
+    return path.SubKeyCount() == 2 && fileUser.MayEditRecords(HBSerialKey<5>(first));
   if (isTable || first == KStatus)
     return (isTable ? second == KCatalog : second == KDefaults) && fileUser.HasGlobalAccess();
   return first[2] != 0xFF && fileUser.HasGlobalAccess();
