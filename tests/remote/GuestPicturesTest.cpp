@@ -130,6 +130,32 @@ TEST_F(GuestPicturesTest, WhoIsBackStillHasWhatHeHasPut) {
   EXPECT_EQ(GetCounts(), "1 1 1");
 }
 
+// The host was killed, and has lost the last keys that it gave: somebody else's picture has got the first one's.
+TEST_F(GuestPicturesTest, WhoIsBackSeesTheOthersUnderHisFormerKeys) {
+  Guest guest;
+  Open(guest);
+  DBTransaction transaction;
+  DBRecordCursor order(*guest.file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(PutPicture(order, transaction, u"Inside", "mine"), 0);
+  guest.file->GetMainFile()->GetConnection()->Disconnect();
+  EXPECT_EQ(transaction.Commit(), 20603);
+  for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
+    Thread::Sleep(10);
+  EXPECT_EQ(GetCounts(), "");
+  ASSERT_EQ(file->SetShareable(false), 0);
+  Reopen();
+  HBPosition(file->GetMainFile(), LibraryEntry::GetIndexPath(orders)).Delete(KSerNum);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(Change(*file, u"Inside", "theirs", 2), 0);
+  ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  ASSERT_EQ(transaction.RelockRecords(), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  for (DBFileUser* const by : {file.get(), guest.file.get()}) {
+    EXPECT_EQ(Look(*by, u"Inside", 1), "mine");
+    EXPECT_EQ(Look(*by, u"Inside", 2), "theirs");
+  }
+}
+
 // Four of them replace each other's pictures and look at them, while the host's own user does the same. Nobody ever sees another
 // one than was put, and in the end each is there once, with the number of its records.
 using GuestPicturesThreadsTest = GuestPictures;

@@ -20,14 +20,17 @@ void HostedHolds::Add(Entry const& entry, std::uint32_t session, Sent sent) {
 
 std::function<void()> HostedHolds::Release(DBHostedFile& hosted, Entry const& entry) {
   Hold hold;
+  Key key = entry.second;
   {
     std::lock_guard const lock(mMutex);
     auto const found = mHolds.find(entry);
     if (found == mHolds.end()) return [] {};
     hold = std::move(found->second);
     mHolds.erase(found);
+    // By its former key the host may know another one by now.
+    if (auto const renewed = mNewKeys.extract(entry)) key = renewed.mapped();
   }
-  return [&hosted, hold, path = LibraryEntry::GetLoosePath(entry.first, Translate(entry))] {
+  return [&hosted, hold, path = LibraryEntry::GetLoosePath(entry.first, key)] {
     DBFile const& file = hosted;
     for (auto const& [session, count] : hold.sessions)
       RCAdjustReferenceCount(RCConnectionPtr(file.GetConnection()), session, file.GetRemoteSerialNumber())
