@@ -6,6 +6,7 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/Debug.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
@@ -166,8 +167,11 @@ void RCCommitRecords::PerformOperation() {
                                                 : DBError();  // he looks at them first
     if (error == 0) error = AdoptTables(*guest, transaction, *held, records.get(), holds);
     if (error == 0) error = transaction.Commit(nullptr, (mFlags & kLetsPass) == 0);
+    if (error != 0) transaction.LeaveLocks();
   }
-  if (error != 0) SetFailed();
+  if (error == 0) return;
+  DebugPrint(43) << "RCCommitRecords refused with " << error.GetCode();  // which the reply can't tell
+  SetFailed();
 }
 
 }  // namespace Velmar
