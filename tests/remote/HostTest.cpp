@@ -64,6 +64,29 @@ TEST_F(HostTest, LongRecordsLeaveTheOthersInPlace) {
   for (int time = 0; time < 2; ++time) EXPECT_TRUE(GetOrders(*remote) == all) << time;
 }
 
+// The host looks at what must be unique, even when nobody did so here; the records stay his until he has corrected them.
+TEST_F(HostTest, WhoIsRefusedKeepsHisRecords) {
+  AddFields({{u"Code", kDataText, DBField::kIndexed, DBField::kUnique}});
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBTransaction changes;
+  auto const put = [&](std::uint64_t row, char16_t const* code) {
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(row));
+    DBField const field = FieldOf(order, u"Code");
+    DBData value;
+    EXPECT_EQ(value.SetAsText(unistring(code), remote->GetLocale()), 0);
+    return order.PutData(changes, value, DBFieldSpec(orders, field.GetKey()), field, nullptr, false);
+  };
+  ASSERT_EQ(put(1, u"same"), 0);
+  ASSERT_EQ(put(2, u"same"), 0);
+  EXPECT_EQ(changes.Commit(), 504);
+  DBTransaction others;
+  EXPECT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(1)).OpenRow(others), 301);
+  ASSERT_EQ(put(2, u"other"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+}
+
 // Whatever anybody sends who has not logged in: he is told which files there are, and what their passwords are hidden with.
 TEST_F(HostTest, NobodyGetsAnythingBeforeALogin) {
   RCConnectionPtr const connection = Connect();
