@@ -299,6 +299,8 @@ TEST(HostedCopyThreadsTest, NobodyReadsHalfOfAnythingOrWaitsForEver) {
     void TestBody() override {}
   } files;
   for (std::uint32_t row = 1; row <= kRows; ++row) files.Put(row, kRows);
+  // Whoever reads records within an edit has the file, and nobody may have their list and wait for that.
+  ASSERT_EQ(files.host->GetMasterRecList(kTable).GetCount(), kRows);
   std::atomic<std::uint32_t> told{kRows};
   std::atomic<bool> isDone{false};
   std::vector<std::jthread> readers;
