@@ -3,6 +3,7 @@
 //   SECONDS=600 SEED=5000 life  longer, with others
 //   SEED=7 STEPS=3,8,9 life     one life again, with these steps alone
 //   WITHOUT="asks by SQL" life  without some action, whose fault is known
+//   LOCAL=1 life              without guests
 // When something differs it looks for fewer steps that still do it, and prints them.
 #include <chrono>
 #include <cstdio>
