@@ -146,7 +146,7 @@ DBError RunFor(NetGuestFile& guest, HBPosition const& program) {
   DBError error = guest.GetContainers().TakeReferences(program, pictures);
   if (error != 0) return error;
   if (edited.hasCatalogs && edited.hasOthers)
-    return -1;  // an edit has the file for itself, and waits for nobody
+    return -1;  // an edit has the file for itself, waits for nobody, and writes what was looked at
   DBFile::SchemaChange change(edited.hasCatalogs ? fileUser.GetMainFile() : nullptr);
   error = DBQueryProgram(program).Execute(&guest.GetSession());
   // He has sealed accounts without their passwords, which nobody tells him.

@@ -333,21 +333,16 @@ DBError GuestContainers::TakeReferences(DBRecordCursor const& record, HBPosition
   return TakeReferences(table, values, changed, holds);
 }
 
-// They are looked at before the program runs, and so none of its instructions may write them.
 DBError GuestContainers::TakeReferences(HBPosition const& program, Holds& holds) {
   HBPosition instructions;
   HBKey<255> key;
-  bool hasGlobals = false;
-  bool hasOthers = false;
   for (bool more = instructions.GetAnchor(program, KInstructions);
        more && instructions.GetNext(key) != HBPosition::kNoNode;) {
     HBPosition instruction;
     std::uint8_t opcode = 0;
-    if (!instruction.GetAnchor(instructions, key) || !instruction.GetSwapped(KOpcode, opcode)) continue;
-    if (opcode != DBQueryProgram::kUploadMultipleOp) {
-      hasOthers = hasOthers || opcode != DBQueryProgram::kDeleteTableOp;
+    if (!instruction.GetAnchor(instructions, key) || !instruction.GetSwapped(KOpcode, opcode) ||
+        opcode != DBQueryProgram::kUploadMultipleOp)
       continue;
-    }
     HBKey<255> source(KNull);
     HBKey<255> destination(KNull);
     HBPosition values;
@@ -356,13 +351,12 @@ DBError GuestContainers::TakeReferences(HBPosition const& program, Holds& holds)
     if (!source.IsValid() || !destination.IsValid() || destination.SubKeyCount() != 1 ||
         !IsKey(destination) || !IsBaseTableKey(destination))
       continue;
-    hasGlobals = true;
     source.Append(KGlobal);
     if (!values.GetAnchor(program, source)) continue;
     if (DBError const error = TakeReferences(Key(destination), values, nullptr, holds); error != 0)
       return error;
   }
-  return hasGlobals && hasOthers ? DBError(kErrorAccessDenied) : DBError();
+  return 0;
 }
 
 DBError GuestContainers::TakeReferences(Key const& table, HBPosition const& values,
