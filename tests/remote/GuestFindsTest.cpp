@@ -611,6 +611,31 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
   EXPECT_EQ(run(DBQueryProgram::kNoQueryOp, [](HBPosition&, HBPosition&) {}), kRefused);
 }
 
+// Not even whether a value is there, of a table whose records are all hidden.
+TEST_F(GuestProgramsTest, TellNothingOfHiddenTables) {
+  AddFields({{u"Code", kDataNumber, 0, DBField::kUnique}});
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"New orders"), 0);
+  DBAccess access;
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
+  set.SetTableAccess(orders, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Max", u"plum", set.GetKey());
+  Users users(*this, {u"Max", u"plum"});
+  auto const ask = [&](char16_t const* field) {
+    Program program(*users.guest);
+    HBPosition given;
+    program.Add(DBQueryProgram::kExistsInIndexOp, orders).Put(KFieldKey, KeyOf(*file, field));
+    program.program.GetDataPosition(given, program.data);
+    given.Put(DBFixPtKey(FixPt(5), false), nullptr, 0);
+    return program.Run();
+  };
+  EXPECT_EQ(ask(u"Quantity"), 9);
+  EXPECT_EQ(ask(u"Code"), 0) << "what he enters there must be the only one";
+}
+
 // While the host works for somebody others go on. Whoever doesn't want to wait any longer keeps it from going on, and himself from
 // waiting for it with what he does next.
 TEST_F(GuestProgramsTest, EndWhenTheirUserHasEnough) {

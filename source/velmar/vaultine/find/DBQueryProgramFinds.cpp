@@ -1,6 +1,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFind.h"
 #include "DBIndexTree.h"
+#include "DBPrivileges.h"
 #include "HBStreams.h"
 #include "support/Task.h"
 #include "vaultine/find/DBProgramOperands.h"
@@ -114,6 +115,17 @@ DBError DBQueryProgram::SimpleFind(DBSession& session, HBPosition& instruction) 
   return error;
 }
 
+// Of a table whose records are all hidden from him, a login hears only what he needs to enter values that are valid.
+static bool MayAskForValues(DBTableProxy const& table, DBField const& field) {
+  DBFileUser const& owner = table.GetFileUser();
+  DBAccess const access(owner, table.GetTableKey());
+  if (owner.HasGlobalAccess() || access.GetRowAccessLevel(DBAccess::kView) != DBAccess::kNoRows) return true;
+  bool const mayEnter = access.GetRowAccessLevel(DBAccess::kCreate) != DBAccess::kNoRows ||
+                        access.GetRowAccessLevel(DBAccess::kEdit) != DBAccess::kNoRows;
+  return mayEnter &&
+         (field.HasValidationOptions(DBField::kUnique) || field.HasValidationOptions(DBField::kExisting));
+}
+
 // Whether some row has one of the values, but for those that are excepted. As with the values of the user's own changes, it
 // counts whoever may see that row.
 DBError DBQueryProgram::ExistsInIndex(DBSession& session, HBPosition& instruction) {
@@ -122,7 +134,9 @@ DBError DBQueryProgram::ExistsInIndex(DBSession& session, HBPosition& instructio
   DBFileUser& fileUser = *operands.fileUser;
   HBSerialKey<5> const key(ReadProgramKey(instruction, KFieldKey));
   if (fileUser.GetFieldAccess(operands.table, key) < DBField::kReadOnly) return kErrorAccessDenied;
-  DBField field(fileUser.GetTableProxy(operands.table).GetFieldCatalog(), key);
+  DBTableProxy& table = fileUser.GetTableProxy(operands.table);
+  DBField field(table.GetFieldCatalog(), key);
+  if (!MayAskForValues(table, field)) return kErrorAccessDenied;
   HBPosition index;
   if (DBError const error = DBIndexTree::Open(index, field, DBIndexTree::kByValue); error != 0) return error;
   DBTempRidList excepted(fileUser);
