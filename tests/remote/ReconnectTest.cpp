@@ -212,5 +212,29 @@ TEST(StandbySettings, HaveAMarkBehindEachField) {
   EXPECT_EQ(fields, (std::vector<unistring>{u"a", u"", u"b"}));
 }
 
+using SharingTest = SharedShop;
+
+// The one who shares a file goes to sleep while others have it, and is back when they have gone.
+TEST_F(SharingTest, EndsWithTheLastOneWhoHasTheFile) {
+  TestFolder const temporary;
+  ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
+  UniversalPath const place = file->GetUniversalPath();
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  std::optional<DBSession> sharing(std::in_place);
+  ASSERT_EQ(sharing->OpenFileUser(file, place), 0);
+  ASSERT_EQ(session.CloseAllFileUsers(), 0);
+  ASSERT_EQ(sharing->SaveForHibernation(), 0);
+  file.reset();
+  sharing.emplace();
+  EXPECT_EQ(sharing->RestoreFromHibernation(), 0);
+  EXPECT_EQ(hers.CloseFileUser(remote), 0);
+  EXPECT_EQ(sharing->CloseAllFileUsers(), 0);
+  EXPECT_EQ(File(place).Open(File::kPermissionReadWrite), 0);
+  DBSession::DeleteHibernationState(true);
+  ::setenv("TMPDIR", "/tmp", 1);
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -245,6 +245,15 @@ std::shared_ptr<DBFileUser> FindOtherHere(DBFileUser const& fileUser) {
   return nullptr;
 }
 
+// Whoever has begun to share a file may have gone while guests were there: then it is the next one's who has it here.
+bool EndsSharing(DBFileUser const& fileUser) {
+  if (fileUser.InitiatedSharing()) return true;
+  if (fileUser.GetGuest() || fileUser.GetSession().IsOfHost() || !fileUser.IsLocal()) return false;
+  std::vector<std::shared_ptr<DBFileUser>> const users = fileUser.GetMainFile()->GetFileUsers();
+  return DBSharing::Get().HasBegun(*fileUser.GetMainFile()) &&
+         std::none_of(users.begin(), users.end(), [](auto const& other) { return other->InitiatedSharing(); });
+}
+
 }  // namespace
 
 DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
@@ -256,10 +265,11 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
     fileUser.SetIsValid(false);
   }
   // Where other sessions keep the file it stays shared as long as they have it.
-  if (fileUser.InitiatedSharing()) {
+  if (EndsSharing(fileUser)) {
     if (std::shared_ptr<DBFileUser> const other = FindOtherHere(fileUser)) {
       other->mInitiatedSharing = true;
-    } else if (DBError const error = fileUser.SetShareable(false); error != 0 && error != kErrorInUse) {
+    } else if (DBError const error = fileUser.SetShareable(false);
+               error != 0 && error != kErrorInUse && fileUser.InitiatedSharing()) {
       return error;
     }
   }
