@@ -129,5 +129,19 @@ TEST_F(ExternalTablesOfGuestsTest, ServeTheirGuestAlone) {
   ODBCConnection::DeleteODBCConnection(left);
 }
 
+TEST_F(ExternalTablesOfGuestsTest, AreThereAgainForWhoIsBack) {
+  DBRecordCursor thing(*remote, goods, HBSerialKey<9>(7));
+  EXPECT_EQ(Get(thing, u"name"), "thing 7");
+  DBTransaction changes;
+  EXPECT_EQ(Put(changes, thing, u"name", u"held"), 0);
+  RCNetworkStack::Get().GetConnectionList().DisconnectAll();
+  EXPECT_EQ(changes.Commit(), 20603);
+  EXPECT_EQ(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"), "#20603");
+  ASSERT_EQ(guest.ReconnectFile(*remote), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"), "thing 2000");
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT name FROM goods WHERE id = 7"), "held");
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -86,20 +86,48 @@ DBError PopError(RCTransaction& call) {
 
 // --- What a guest has there --------------------------------------------------------------------------------------------
 
+// It lasts as long as the line to the host. Over the next line it is made anew, but for transactions: theirs are lost.
 class GuestConnection final : public ODBCHostedConnection {
 public:
-  GuestConnection(RCConnectionPtr host, std::uint32_t number) : mHost(std::move(host)), mNumber(number) {}
+  GuestConnection(DBFileUser const& fileUser, unistring dataSource, DBAuthenticationInfo const& credentials,
+                  bool isConnectionString, bool autoCommit)
+      : mFileUser(fileUser.weak_from_this()),
+        mDataSource(std::move(dataSource)),
+        mCredentials(credentials),
+        mIsConnectionString(isConnectionString),
+        mAutoCommit(autoCommit) {}
   ~GuestConnection() override {
-    if (mHost->IsConnected()) static_cast<void>(Do(kDisconnect));
+    if (mHost && mHost->IsConnected()) static_cast<void>(Do(kDisconnect));
+  }
+  DBError Connect(DBFileUser const& fileUser, ODBCDescription& description) {
+    RCODBCConnect call(fileUser);
+    std::uint32_t number = 0;
+    DBError const error =
+        call.Call(mDataSource, mCredentials, mIsConnectionString, mAutoCommit, description, number);
+    if (error != 0) return error;
+    mHost = call.GetConnectionPtr();
+    mNumber = number;
+    return 0;
   }
   DBError Ask(ODBCRequest const& request, HBPosition& batch) override {
+    if (mAutoCommit && !mHost->IsConnected()) {
+      std::shared_ptr<DBFileUser const> const fileUser = mFileUser.lock();
+      ODBCDescription ignored;
+      if (DBError const error = fileUser ? Connect(*fileUser, ignored) : DBError(kErrorHostLost); error != 0)
+        return error;
+    }
     return RCODBCQuery(mHost).Call(mNumber, request, batch);
   }
   DBError Do(Command command) override { return RCODBCCommand(mHost).Call(mNumber, command); }
 
 private:
-  RCConnectionPtr const mHost;
-  std::uint32_t const mNumber;
+  std::weak_ptr<DBFileUser const> const mFileUser;
+  unistring const mDataSource;
+  DBAuthenticationInfo const mCredentials;
+  bool const mIsConnectionString;
+  bool const mAutoCommit;
+  RCConnectionPtr mHost;
+  std::uint32_t mNumber = 0;
 };
 
 class Hosts final : public ODBCHosts {
@@ -107,11 +135,10 @@ public:
   DBError Connect(DBFileUser const& fileUser, unistring const& dataSource,
                   DBAuthenticationInfo const& credentials, bool isConnectionString, bool autoCommit,
                   ODBCDescription& description, std::unique_ptr<ODBCHostedConnection>& connection) override {
-    RCODBCConnect call(fileUser);
-    std::uint32_t number = 0;
-    DBError const error =
-        call.Call(dataSource, credentials, isConnectionString, autoCommit, description, number);
-    if (error == 0) connection = std::make_unique<GuestConnection>(call.GetConnectionPtr(), number);
+    auto made =
+        std::make_unique<GuestConnection>(fileUser, dataSource, credentials, isConnectionString, autoCommit);
+    DBError const error = made->Connect(fileUser, description);
+    if (error == 0) connection = std::move(made);
     return error;
   }
   DBError GetSources(DBFileUser const& fileUser, DSNList& list, bool systemOnly) override {
