@@ -86,8 +86,11 @@ void DefineGoods(DBFileUser& file) {
 Records ReadGoods(Person const& person, DBFileUser& from) {
   Records goods;
   DBRecordCursor record(from, Key(from.GetTableAliasCatalog().GetKeyByName(u"Goods")));
-  while (record.GetNext()) {
-    if (Person::Get(record, "owner") != person.own) continue;
+  DBField const owner = Person::FieldOf(record, "owner");
+  for (DBData value; record.GetNext();) {
+    // Others delete theirs meanwhile.
+    if (record.GetData(value, DBFieldSpec(record.GetTableAliasKey(), owner.GetKey()), owner) != 0) continue;
+    if (value.GetAsText().AsUnistring() != U(person.own)) continue;
     Values& values = goods[std::stoull(Person::Get(record, "number"))];
     for (char const* const name : {"name", "price", "note"}) Set(values, name, Person::Get(record, name));
   }
