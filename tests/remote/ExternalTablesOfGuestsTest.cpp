@@ -134,8 +134,12 @@ TEST_F(ExternalTablesOfGuestsTest, AreThereAgainForWhoIsBack) {
   EXPECT_EQ(Get(thing, u"name"), "thing 7");
   DBTransaction changes;
   EXPECT_EQ(Put(changes, thing, u"name", u"held"), 0);
+  DBTransaction each;
+  DBRecordCursor other(*remote, goods, HBSerialKey<9>(8));
+  EXPECT_EQ(Put(each, other, u"name", u"alone"), 0);
   RCNetworkStack::Get().GetConnectionList().DisconnectAll();
   EXPECT_EQ(changes.Commit(), 20603);
+  EXPECT_EQ(each.Commit(nullptr, true, true), 20603);
   EXPECT_EQ(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"), "#20603");
   ASSERT_EQ(guest.ReconnectFile(*remote), 0);
   EXPECT_EQ(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"), "thing 2000");

@@ -773,7 +773,7 @@ DBError DBTransaction::WriteToSources(InteractiveErrorHandler* handler, bool eac
       auto const write = [&, &table = table](DBDataSource& to, DBRecordChange const& change) -> DBError {
         HBSerialKey<5> const& name = table.proxy->GetTableKey();
         DBError const refused = to.ValidateRow(mId, name, change, flags);
-        if (!eachAlone || refused == kErrorConnectionLost) return refused;
+        if (!eachAlone || refused == kErrorConnectionLost || refused == kErrorHostLost) return refused;
         DBError answer = refused;
         if (refused != 0 && handler) handler->Process(answer);
         bool const mayOverwrite = refused == kErrorChangedMeanwhile && answer == 0;
