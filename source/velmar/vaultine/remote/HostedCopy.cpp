@@ -134,6 +134,7 @@ bool IsRecordList(HBAbstractKey const& place) {
 struct Waiting {
   int depth = 0;
   std::vector<std::function<void()>> news;
+  bool isLooking = false;  // only at what is here
 };
 thread_local Waiting tWaiting;
 
@@ -189,6 +190,7 @@ void HostedCopy::AfterOwnWork(std::function<void()> follow) {
 // --- What somebody misses ----------------------------------------------------------------------------------
 
 bool HostedCopy::Supply(HBAbstractKey const& path, std::uint64_t before) {
+  if (tWaiting.isLooking) return false;
   Where const where = Locate(path);
   switch (where.kind) {
     case Where::kNowhere:
@@ -302,9 +304,12 @@ bool HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::u
   if (!all.IsSet(HBSerialKey<9>(row))) return false;  // a new one of somebody here
   if (!BringFrom(table, row, ahead, news)) return false;
   if (ahead == kMostAtOnce) ReadAhead(table);
+  // Others may change it as fast as it comes: then it is asked for again from outside, not from here.
   HBPosition records;
+  tWaiting.isLooking = true;
   bool const exists =
       records.GetAnchor(&mFile, PathOf(table, KItems)) && records.NodeExists(HBSerialKey<9>(row));
+  tWaiting.isLooking = false;
   if (exists || CountNews(table) != news) return true;  // else it has gone again, and comes anew
   {
     std::lock_guard const lock(mMutex);
