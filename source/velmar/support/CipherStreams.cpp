@@ -8,6 +8,7 @@
 
 #include "support/Cipher.h"
 #include "support/Digest.h"
+#include "support/WindowBuffer.h"
 
 namespace Velmar {
 
@@ -59,45 +60,26 @@ private:
 };
 
 // Gives the bytes of a buffer as something else, a window at a time.
-class ConvertedWindow : public std::streambuf {
+class ConvertedWindow : public WindowBuffer {
 public:
   ConvertedWindow(ByteBuffer const& source, int type, void const* key, std::size_t keyLength,
                   std::uint64_t size)
       : mSource(source), mKey(type, key, keyLength), mSize(size) {}
-  std::uint64_t Size() const noexcept { return mSize; }
+  std::uint64_t SizeOf() const override { return mSize; }
 
 protected:
   // Fills mBytes from there on, where a block begins. False when the source can't be read.
   virtual bool Convert(std::uint64_t offset, std::size_t size) = 0;
 
   int_type underflow() override {
-    std::uint64_t const next = mOffset + static_cast<std::uint64_t>(egptr() - eback());
+    std::uint64_t const next = GetNext();
     if (next >= mSize) return traits_type::eof();
     std::uint64_t const begin = next / kBlock * kBlock;
     std::size_t const size = static_cast<std::size_t>(std::min<std::uint64_t>(mSize - begin, kWindow));
-    mOffset = next;
-    setg(nullptr, nullptr, nullptr);
+    ShowNothing(next);
     if (!Convert(begin, size)) return traits_type::eof();
-    mOffset = begin;
-    setg(mBytes.data(), mBytes.data() + (next - begin), mBytes.data() + size);
+    Show(begin, mBytes.data(), size, next);
     return traits_type::to_int_type(*gptr());
-  }
-  pos_type seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode) override {
-    off_type const begin = static_cast<off_type>(mOffset);
-    off_type const target = offset + (from == std::ios_base::beg   ? 0
-                                      : from == std::ios_base::cur ? begin + (gptr() - eback())
-                                                                   : static_cast<off_type>(mSize));
-    if (target < 0 || target > static_cast<off_type>(mSize)) return pos_type(off_type(-1));
-    if (target >= begin && target <= begin + (egptr() - eback())) {
-      setg(eback(), eback() + (target - begin), egptr());
-    } else {
-      mOffset = static_cast<std::uint64_t>(target);
-      setg(nullptr, nullptr, nullptr);
-    }
-    return target;
-  }
-  pos_type seekpos(pos_type target, std::ios_base::openmode mode) override {
-    return seekoff(target, std::ios_base::beg, mode);
   }
 
   ByteBuffer const mSource;
@@ -106,7 +88,6 @@ protected:
 
 private:
   std::uint64_t const mSize;
-  std::uint64_t mOffset = 0;  // of what stands in the window
 };
 
 }  // namespace
@@ -152,7 +133,7 @@ EncryptSwapIStream::EncryptSwapIStream(ByteBuffer const& plain, int type, void c
   SetBuffer(mWindow.get());
 }
 EncryptSwapIStream::~EncryptSwapIStream() = default;
-std::uint64_t EncryptSwapIStream::SizeOf() const { return mWindow->Size(); }
+std::uint64_t EncryptSwapIStream::SizeOf() const { return mWindow->SizeOf(); }
 
 // --- Decrypting --------------------------------------------------------------------------------------------
 
@@ -177,7 +158,7 @@ DecryptSwapIStream::DecryptSwapIStream(ByteBuffer const& encrypted, int type, vo
   SetBuffer(mWindow.get());
 }
 DecryptSwapIStream::~DecryptSwapIStream() = default;
-std::uint64_t DecryptSwapIStream::SizeOf() const { return mWindow->Size(); }
+std::uint64_t DecryptSwapIStream::SizeOf() const { return mWindow->SizeOf(); }
 
 // --- In memory ---------------------------------------------------------------------------------------------
 

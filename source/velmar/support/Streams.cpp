@@ -8,6 +8,7 @@
 #include "support/Scsu.h"
 #include "support/Text.h"
 #include "support/Unicode.h"
+#include "support/WindowBuffer.h"
 
 namespace Velmar {
 
@@ -138,51 +139,33 @@ std::streambuf::pos_type BufferSwapIStream::Memory::seekoff(off_type offset, std
 
 // --- Files -------------------------------------------------------------------------------------------------
 
-class FileBackedIStream::Buffer : public std::streambuf {
+class FileBackedIStream::Buffer : public WindowBuffer {
 public:
   Buffer(File const& file, std::uint32_t window) : mFile(file), mWindow(std::max<std::uint32_t>(window, 1)) {}
-  std::uint64_t Size() const {
+  std::uint64_t SizeOf() const override {
     std::int64_t size = 0;
     return mFile.GetFileSize(size) == 0 ? static_cast<std::uint64_t>(size) : 0;
   }
 
 protected:
   int_type underflow() override {
-    mOffset += egptr() - eback();
+    std::uint64_t const next = GetNext();
     mBytes.resize(mWindow);  // many are opened and never read
     std::uint32_t count = 0;
-    Error const error = mFile.Read(mBytes.data(), static_cast<std::uint32_t>(mBytes.size()), mOffset, count);
+    Error const error = mFile.Read(mBytes.data(), static_cast<std::uint32_t>(mBytes.size()),
+                                   static_cast<std::int64_t>(next), count);
     if ((error != 0 && error != kErrorEndOfFile) || count == 0) {
-      setg(mBytes.data(), mBytes.data(), mBytes.data());
+      ShowNothing(next);
       return traits_type::eof();
     }
-    setg(mBytes.data(), mBytes.data(), mBytes.data() + count);
+    Show(next, mBytes.data(), count, next);
     return traits_type::to_int_type(*gptr());
-  }
-  pos_type seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode) override {
-    off_type const now = mOffset + (gptr() - eback());
-    off_type const size = static_cast<off_type>(Size());
-    off_type const target = offset + (from == std::ios_base::beg   ? 0
-                                      : from == std::ios_base::cur ? now
-                                                                   : size);
-    if (target < 0 || target > size) return pos_type(off_type(-1));
-    if (target >= mOffset && target <= mOffset + (egptr() - eback())) {
-      setg(eback(), eback() + (target - mOffset), egptr());
-    } else {
-      mOffset = target;
-      setg(mBytes.data(), mBytes.data(), mBytes.data());
-    }
-    return target;
-  }
-  pos_type seekpos(pos_type position, std::ios_base::openmode mode) override {
-    return seekoff(position, std::ios_base::beg, mode);
   }
 
 private:
   File const& mFile;
   std::uint32_t const mWindow;
   std::vector<char> mBytes;
-  off_type mOffset = 0;  // of the window in the file
 };
 
 FileBackedIStream::FileBackedIStream(std::shared_ptr<File> file, std::uint32_t window)
@@ -190,7 +173,7 @@ FileBackedIStream::FileBackedIStream(std::shared_ptr<File> file, std::uint32_t w
   SetBuffer(mWindow.get());
 }
 FileBackedIStream::~FileBackedIStream() = default;
-std::uint64_t FileBackedIStream::SizeOf() const { return mWindow->Size(); }
+std::uint64_t FileBackedIStream::SizeOf() const { return mWindow->SizeOf(); }
 
 unifileostream::unifileostream(std::string const& path, Unicode::Encoding encoding)
     : mFile(path, std::ios::binary | std::ios::trunc), mEncoding(encoding) {

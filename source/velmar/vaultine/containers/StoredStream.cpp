@@ -40,24 +40,8 @@ StoredStream::StoredStream(std::shared_ptr<DBContainerUses> uses, HBKey<255> con
 }
 
 StoredStream::int_type StoredStream::underflow() {
-  std::uint64_t const next = mOffset + static_cast<std::uint64_t>(egptr() - eback());
+  std::uint64_t const next = GetNext();
   return next < mSize && Load(next) ? traits_type::to_int_type(*gptr()) : traits_type::eof();
-}
-
-StoredStream::pos_type StoredStream::seekoff(off_type offset, std::ios_base::seekdir from,
-                                             std::ios_base::openmode) {
-  off_type const begin = static_cast<off_type>(mOffset);
-  off_type const target = offset + (from == std::ios_base::beg   ? 0
-                                    : from == std::ios_base::cur ? begin + (gptr() - eback())
-                                                                 : static_cast<off_type>(mSize));
-  if (target < 0 || target > static_cast<off_type>(mSize)) return pos_type(off_type(-1));
-  if (target >= begin && target <= begin + (egptr() - eback())) {
-    setg(eback(), eback() + (target - begin), egptr());
-  } else {
-    mOffset = static_cast<std::uint64_t>(target);
-    setg(nullptr, nullptr, nullptr);
-  }
-  return target;
 }
 
 // From the begin of a piece on, as many of them as there is room for.
@@ -74,8 +58,7 @@ bool StoredStream::Load(std::uint64_t at) {
   std::uint64_t const begin = mPiece == 0 ? 0 : at - at % mPiece;
   std::size_t const size = ReadWhole(begin, mWindow.get(), kRoom);
   if (size <= at - begin) return false;
-  mOffset = begin;
-  setg(mWindow.get(), mWindow.get() + (at - begin), mWindow.get() + size);
+  Show(begin, mWindow.get(), size, at);
   return true;
 }
 
@@ -95,8 +78,7 @@ std::streamsize StoredStream::xsgetn(char* to, std::streamsize count) {
           ReadWhole(at, to + done, std::min<std::size_t>(static_cast<std::size_t>(left), kReadAtOnce));
       if (size == 0) break;
       done += static_cast<std::streamsize>(size);
-      mOffset = at + size;
-      setg(nullptr, nullptr, nullptr);
+      ShowNothing(at + size);
     } else if (underflow() == traits_type::eof()) {
       break;
     }

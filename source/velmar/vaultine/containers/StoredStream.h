@@ -6,13 +6,14 @@
 #include "support/ByteBuffer.h"
 #include "support/Streams.h"
 #include "support/Task.h"
+#include "support/WindowBuffer.h"
 #include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
 
 // A long value of the file, from any place on: its pieces have one length, so each is found by its number. It takes the
 // file for a moment at a time, and fails once that is closed.
-class StoredStream final : public SwapIStream, private std::streambuf {
+class StoredStream final : public SwapIStream, private WindowBuffer {
 public:
   // The value stays as long as the stream has its owner.
   StoredStream(std::shared_ptr<DBContainerUses> uses, HBKey<255> const& path,
@@ -28,13 +29,8 @@ public:
 protected:
   int_type underflow() override;
   std::streamsize xsgetn(char* to, std::streamsize count) override;
-  pos_type seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode) override;
-  pos_type seekpos(pos_type target, std::ios_base::openmode mode) override {
-    return seekoff(target, std::ios_base::beg, mode);
-  }
 
 private:
-  std::uint64_t GetPlace() const noexcept { return mOffset + static_cast<std::uint64_t>(gptr() - eback()); }
   std::size_t ReadWhole(std::uint64_t at, char* to, std::size_t room);
   bool Load(std::uint64_t at);
 
@@ -42,8 +38,7 @@ private:
   std::shared_ptr<void const> const mOwner;
   std::uint64_t mSize = 0;
   HBPosition mPieces;
-  std::uint32_t mPiece = 0;   // the length of all but the last; 0: nobody has looked yet
-  std::uint64_t mOffset = 0;  // of the window
+  std::uint32_t mPiece = 0;  // the length of all but the last; 0: nobody has looked yet
   std::unique_ptr<char[]> mWindow;
 };
 

@@ -123,6 +123,18 @@ protected:
   bool IsAllowed(std::int32_t file) const {
     return file == static_cast<std::int32_t>(GetFileId()) && FindGuest(*this);
   }
+  // What somebody is told stands at the end of a request.
+  void PushNews(std::uint32_t code, DBNotifyPkg const& package, std::uint32_t mostText) {
+    Push(package.text1, mostText);
+    Push(package.text2, mostText);
+    Push(code);
+  }
+  std::uint32_t PopNews(DBNotifyPkg& package) {
+    auto const code = Pop<std::uint32_t>();
+    Pop(package.text2);
+    Pop(package.text1);
+    return code;
+  }
   // Guests tell of changes, and ask others to let something go. That a file is closed, or which machine stands by for its own,
   // nobody says but a host.
   static bool MayTell(std::uint32_t code) noexcept {
@@ -380,17 +392,13 @@ public:
     Push(path->GetHostFileId());
     Push(user.GetTransactionId());
     Push(static_cast<std::uint16_t>(type));
-    Push(package.text1, kMostText);
-    Push(package.text2, kMostText);
-    Push(code);
+    PushNews(code, package, kMostText);
     return Send() != 0 ? kErrorHostLost : 0;
   }
 
   bool Perform() override {
     DBNotifyPkg package;
-    auto const code = Pop<std::uint32_t>();
-    Pop(package.text2);
-    Pop(package.text1);
+    std::uint32_t const code = PopNews(package);
     auto const type = static_cast<DBLockType>(Pop<std::uint16_t>());
     auto const transaction = Pop<std::uint32_t>();
     auto const file = Pop<std::int32_t>();
@@ -418,17 +426,13 @@ public:
     Push(key);
     Push(from.GetSessionId());
     Push(package.value);
-    Push(package.text1, kMostText);
-    Push(package.text2, kMostText);
-    Push(code);
+    PushNews(code, package, kMostText);
     return Send() != 0 ? kErrorHostLost : 0;
   }
 
   bool Perform() override {
     DBNotifyPkg package;
-    auto const code = Pop<std::uint32_t>();
-    Pop(package.text2);
-    Pop(package.text1);
+    std::uint32_t const code = PopNews(package);
     Pop(package.value);
     auto const session = Pop<std::uint32_t>();
     HBKey<255> key(KNull);

@@ -43,30 +43,12 @@ Error RCDownloadIStream::Download(std::uint64_t at, std::string& bytes) const {
 }
 
 RCDownloadIStream::int_type RCDownloadIStream::underflow() {
-  std::uint64_t const next = mOffset + static_cast<std::uint64_t>(egptr() - eback());
+  std::uint64_t const next = GetNext();
   std::uint64_t const block = next / StreamCopy::kBlock;
-  setg(nullptr, nullptr, nullptr);
-  mOffset = next;
+  ShowNothing(next);
   if (next >= mStream.size || Read(block) != 0) return traits_type::eof();
-  mOffset = block * StreamCopy::kBlock;
-  setg(mBlock.data(), mBlock.data() + (next - mOffset), mBlock.data() + mBlock.size());
+  Show(block * StreamCopy::kBlock, mBlock.data(), mBlock.size(), next);
   return traits_type::to_int_type(*gptr());
-}
-
-RCDownloadIStream::pos_type RCDownloadIStream::seekoff(off_type offset, std::ios_base::seekdir from,
-                                                       std::ios_base::openmode) {
-  off_type const begin = static_cast<off_type>(mOffset);
-  off_type const target = offset + (from == std::ios_base::beg   ? 0
-                                    : from == std::ios_base::cur ? begin + (gptr() - eback())
-                                                                 : static_cast<off_type>(mStream.size));
-  if (target < 0 || target > static_cast<off_type>(mStream.size)) return pos_type(off_type(-1));
-  if (target >= begin && target <= begin + (egptr() - eback())) {
-    setg(eback(), eback() + (target - begin), egptr());
-  } else {
-    mOffset = static_cast<std::uint64_t>(target);
-    setg(nullptr, nullptr, nullptr);
-  }
-  return target;
 }
 
 }  // namespace Velmar

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "support/Streams.h"
+#include "support/WindowBuffer.h"
 #include "vaultine/remote/StreamCopy.h"
 #include "vaultine/values/DBContainerUses.h"
 
@@ -11,7 +12,7 @@ namespace Velmar {
 
 // A stream of a container that lies at the host of its file. It brings a block at a time, from the place that somebody reads on,
 // unless this machine has that already. It fails once the file is closed or the host is lost. One thread at a time.
-class RCDownloadIStream final : public SwapIStream, private std::streambuf {
+class RCDownloadIStream final : public SwapIStream, private WindowBuffer {
 public:
   RCDownloadIStream(std::shared_ptr<DBContainerUses> uses, DBHostContainers::Stream stream)
       : SwapIStream(this), mUses(std::move(uses)), mStream(std::move(stream)) {}
@@ -22,10 +23,6 @@ public:
 
 protected:
   int_type underflow() override;
-  pos_type seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode) override;
-  pos_type seekpos(pos_type target, std::ios_base::openmode mode) override {
-    return seekoff(target, std::ios_base::beg, mode);
-  }
 
 private:
   Error Read(std::uint64_t block);
@@ -36,7 +33,6 @@ private:
   std::shared_ptr<StreamCopy> mCopy;
   bool mHasLooked = false;  // for the copy
   std::string mBlock;
-  std::uint64_t mOffset = 0;  // of what the reader has of it
 };
 
 }  // namespace Velmar
