@@ -76,6 +76,8 @@ TEST_F(DBFileCopyTest, PausesOnceAndCompacts) {
   EXPECT_GT(session.GetTotalLocalFileSize(), 0);
   Reopen();
   EXPECT_EQ(GetOrders(*file), all);
+  DBSession::CloseFiles();
+  EXPECT_EQ(file->Pause(kDBLockR, 0), kErrorFileClosed);
 }
 
 // Whoever reads all of a file, to copy it, sees no half commit, also of those who had begun before.

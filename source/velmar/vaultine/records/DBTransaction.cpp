@@ -979,8 +979,8 @@ DBError DBTransaction::File::LockOutCopies(DBTransaction& transaction, std::uint
   return 0;
 }
 
+// Also of a file that was closed within the commit: who still has it could wait for this for ever.
 void DBTransaction::File::AllowCopies(DBTransaction& transaction) {
-  if (!fileUser->IsOpen()) return;
   DBLockUser const user(*fileUser, transaction.mLockId);
   for (auto& [key, table] : tables) {
     if (table.proxy->HasOwnRecords() || !std::exchange(transaction.FindUse(*table.proxy).isCommitted, false))
