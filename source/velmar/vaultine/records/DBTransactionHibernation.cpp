@@ -15,6 +15,7 @@
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/values/DBRowValues.h"
 
@@ -31,7 +32,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kErrorLocksLost = 307;
 constexpr HBKey<2> KDigest(0xDC);
 constexpr HBKey<2> KIncarnationID(0xFD);
 

@@ -1,0 +1,153 @@
+#include <algorithm>
+#include <cstring>
+
+#include "support/Digest.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/TransactionRecords.h"
+#include "vaultine/schema/DBPatience.h"
+
+namespace Velmar {
+
+// Two calls: the records as they are to be, and what has happened to which.
+DBError DBTransaction::StoreAtHost(File& file) {
+  if (!file.ChangesFile()) return 0;
+  DBFileUser& fileUser = *file.fileUser;
+  HBTempPosition records(fileUser.GetTempFile());
+  HBTempPosition held(fileUser.GetTempFile());
+  HBPosition const own(fileUser.GetTempFile(), KNull);
+  for (auto& [key, table] : file.tables) {
+    if (table.proxy->HasOwnRecords()) continue;
+    HBKey<15> items;
+    items.Concat(key, KItems);
+    HBPosition stored;
+    stored.GetAnchor(fileUser.GetMainFile(), items);
+    std::string tree;
+    for (DBHeldRow const& row : table) {
+      HBKey<30> const path = RowKey(key, row.row);
+      if (row.state == kDeleted || row.state == kNew) {
+        held.Put(path, &row.state, 1);
+      } else {
+        if (row.IsEmpty()) continue;
+        HBPosition fields;
+        fields.PutAnchor(held, path);
+        for (DBRowValues::Value const value : row) fields.Put(value.GetKey(), nullptr, 0);
+      }
+      if (row.state == kDeleted) continue;
+      HBPosition record;
+      record.PutAnchor(records, path);
+      if (row.state == kModified) {
+        tree.clear();
+        if (stored.ReadTree(HBSerialKey<9>(row.row), tree, 1 << 20)) record.PutTrees(tree);
+      }
+      for (DBRowValues::Value const value : row) {
+        HBKey<10> const field = value.GetKey();
+        HBKey<255> source;
+        source.Concat(path, field);
+        if (value.GetKind() == DBRowValues::kInFile) {
+          record.CopyFrom(own, source, field, 0, nullptr);
+        } else if (value.GetKind() == DBRowValues::kDeleted) {
+          record.Delete(field);
+        } else {
+          record.PutTrees(value.GetTree());
+        }
+      }
+    }
+  }
+  DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held,
+                                                   mMemory->checksAll && !mMemory->hasLetPass);
+  for (TableUse& use : mTables) {
+    if (error == 0 && use.fileUser.lock().get() == &fileUser)
+      use.isLocked = false;  // he has released all that it had there
+  }
+  return error;
+}
+
+// Of a record as its file has it; 0: it has none. How often it has changed tells less: a file may have lost its last changes, or be
+// another copy.
+static std::uint64_t GetVersion(DBTableProxy& proxy, std::uint64_t row) {
+  constexpr std::size_t kMost = 64 << 10;  // of one value
+  HBKey<15> records;
+  records.Concat(proxy.GetTableKey(), KItems);
+  HBPosition position;
+  std::string nodes;
+  if (!position.GetAnchor(proxy.GetFileUser().GetMainFile(), records) ||
+      !position.ReadTree(HBSerialKey<9>(row), nodes, kMost))
+    return 0;
+  CRCContext digest;
+  digest.Update(nodes.data(), nodes.size());
+  CRC const version = digest.Get();
+  std::uint64_t first = 0;
+  std::memcpy(&first, version.GetBytes(), sizeof first);
+  return first | 1;
+}
+
+std::uint64_t DBTransaction::GetLockedVersion(DBTableProxy& table, std::uint64_t row) const {
+  auto const known = mMemory->versions.find({&table, row});
+  return known != mMemory->versions.end() ? known->second : GetVersion(table, row);
+}
+
+bool DBTransaction::IsLocking(DBRecordCursor const& cursor) const {
+  return !mIsInvalid && !cursor.HasAccessFlag(DBCursor::kNoLocking) &&
+         !cursor.GetTableProxy().IsForeignTable();
+}
+
+void DBTransaction::NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row) {
+  mMemory->versions[{&proxy, row}] = GetVersion(proxy, row);
+}
+
+// A host that has begun anew may give the numbers of its new records to others.
+DBError DBTransaction::KeepNumbers(Table const& table) {
+  std::uint64_t last = 0;
+  for (DBHeldRow const& row : table) {
+    if (row.state == kNew) last = row.row;
+  }
+  DBFileUser const& fileUser = table.proxy->GetFileUser();
+  auto const reserve = [&](std::uint64_t count, HBSerialKey<9>& first) {
+    return fileUser.GetHost()->ReserveRows(
+        fileUser, mLockId, table.proxy->GetTableKey(),
+        static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX)), first);
+  };
+  HBSerialKey<9> next;
+  DBError const error = reserve(1, next);
+  return error == 0 && next.GetValue() < last ? reserve(last - next.GetValue(), next) : error;
+}
+
+// With the lock comes what others have committed; so the record is read after it. A host that is lost again meanwhile says
+// nothing about the records.
+DBError DBTransaction::RelockRecords() {
+  DBError error;
+  for (auto const& file : mFiles) {
+    DBFileUser& fileUser = *file->fileUser;
+    if (!fileUser.IsRemote()) continue;
+    DBLockUser const user(fileUser, mLockId);
+    unistring const ownName = GetHolderName(fileUser);
+    auto const take = [&](DBLockType type, DBLockPathPtr const& path) {
+      return LockPatiently(fileUser, ownName,
+                           [&] { return DBLockMgr::Get().Lock(type, user, path, 0, nullptr); });
+    };
+    for (auto& [key, table] : file->tables) {
+      if (table.proxy->HasOwnRecords() || error != 0) continue;
+      error = take(kDBLockIW, RecordsPath(*table.proxy));
+      if (error == 0 && table.made != 0) error = KeepNumbers(table);
+      for (DBHeldRow const& row : table) {
+        if (row.state == kNotHeld) continue;
+        if (error == 0) error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)));
+        if (error != 0) break;
+        std::uint64_t const before = row.state == kNew ? 0 : GetLockedVersion(*table.proxy, row.row);
+        if (GetVersion(*table.proxy, row.row) != before) error = kErrorLocksLost;
+      }
+    }
+    if (user.IsLost() || !fileUser.IsOpen()) return kErrorHostLost;
+  }
+  if (error == 0) return 0;
+  mIsInvalid = true;
+  for (auto const& file : mFiles) {
+    if (file->fileUser->IsRemote())
+      DBLockMgr::Get().KillAllLocks(DBLockUser(*file->fileUser, mLockId),
+                                    file->fileUser->GetMainFile()->GetRemoteSerialNumber(), false);
+  }
+  return DBLockError::WithCode(error, kErrorLocksLost);  // tells who
+}
+
+}  // namespace Velmar

@@ -1,0 +1,228 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <typeinfo>
+#include <utility>
+#include <vector>
+
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBRecordCursor.h"
+#include "DBRecordSet.h"
+#include "DBRidList.h"
+#include "DBTableProxy.h"
+#include "DBTransaction.h"
+#include "vaultine/btree/HBRowWriter.h"
+#include "vaultine/locks/DBLock.h"
+#include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/DBHeldCalculator.h"
+#include "vaultine/values/DBRowValues.h"
+
+// What a transaction holds: its files, their tables, and the records of each. For the parts of DBTransaction alone.
+
+namespace Velmar {
+
+constexpr int kErrorLocksLost = 307;  // of a transaction, with its host
+constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
+
+inline HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
+  HBKey<30> path;
+  path.Concat(table, KItems, HBSerialKey<9>(row));
+  return path;
+}
+
+// Of values that are too long for memory.
+inline void DeleteCopies(DBTableProxy& proxy, DBHeldRow const& held) {
+  if (held.hasFiles) HBPosition(proxy.GetFileUser().GetTempFile(), KNull).Delete(proxy.GetCopyPath(held.row));
+}
+
+// New records on their way to the file, in the form that they have there: it takes many at once in much less time than
+// one by one.
+class NewRows {
+public:
+  bool IsFull(std::size_t mostBytes) const noexcept { return mNodes.size() >= mostBytes; }
+  void Add(DBHeldRow& held) {
+    mRows.push_back({&held, mNodes.size()});
+    HNode::OpenList(mNodes, HSubKey(HBSerialKey<9>(held.row).GetKeyString() + 1));
+    mNodes += held.GetNodes();
+    HNode::CloseList(mNodes);
+  }
+  // Those that find no place like this are stored by `storeRow`.
+  template <class StoreOne>
+  void Store(HBRowWriter& writer, StoreOne const& storeRow) const {
+    std::size_t at = 0;
+    for (std::size_t i = 0; at < mNodes.size(); ++i) {
+      if (at > mRows[i].begin) continue;
+      at += writer.PutTrees(std::string_view(mNodes).substr(at));
+      if (at > mRows[i].begin) continue;
+      storeRow(*mRows[i].held);
+      at = i + 1 < mRows.size() ? mRows[i + 1].begin : mNodes.size();
+    }
+  }
+  void GiveMemoryBack() {
+    for (Row const& row : mRows) row.held->GiveMemoryBack();
+    mRows.clear();
+    mNodes.clear();
+  }
+
+private:
+  struct Row {
+    DBHeldRow* held;
+    std::size_t begin;  // of its nodes
+  };
+  std::vector<Row> mRows;
+  std::string mNodes;
+};
+
+// What a commit does to the records of a table: neighbours with the same fate are one.
+struct WrittenRows {
+  struct Range {
+    std::uint64_t first;
+    std::uint64_t last;
+    std::uint8_t state;
+  };
+  void Add(DBHeldRow const& held) {
+    if (ranges.empty() || ranges.back().last + 1 != held.row || ranges.back().state != held.state) {
+      ranges.push_back({held.row, held.row, held.state});
+    } else {
+      ranges.back().last = held.row;
+    }
+  }
+  std::vector<Range> ranges;
+};
+
+// A found set that had records which are deleted. It has them again when that is taken back, unless its user has chosen
+// others meanwhile.
+struct FoundSetGap {
+  FoundSetGap(std::shared_ptr<DBResultSet> const& found, DBFileUser const& fileUser)
+      : set(found), choice(found->GetChoice()), rows(fileUser) {}
+  std::weak_ptr<DBResultSet> const set;
+  std::uint32_t const choice;
+  DBTempRidList rows;
+};
+
+struct DBTransaction::Table : DBHeldRows {
+  Table(DBTableProxy* tableProxy, DBRowMemory& rows, DBRowMemory& values)
+      : DBHeldRows(rows, values), proxy(tableProxy) {
+    proxy->AddHeldRows(*this);
+  }
+  ~Table() {
+    if (calculator) {
+      calculator->Rest();
+      proxy->KeepPrepared(std::move(calculator));
+    }
+    proxy->RemoveHeldRows(*this);
+  }
+  DBTableProxy* const proxy;
+  std::unique_ptr<DBHeldCalculator> calculator;
+  // Its indexes, and the lock on them during a commit.
+  std::unique_ptr<DBRecordFollower> follower;
+  std::optional<DBLock> indexLock;
+  // What of a commit is ready before it has the file.
+  NewRows readyRows;
+  std::size_t readyCount = 0;
+  WrittenRows written;
+  std::list<FoundSetGap> gaps;
+  std::vector<std::shared_ptr<DBRowSet>> openSets;  // room for them
+
+  // Before the rows go from the sets.
+  template <class AddRows>
+  void NoteGaps(AddRows&& addRows) {
+    proxy->GetRowSetPtrList(openSets);
+    for (auto const& open : openSets) {
+      if (DBRowSet const& one = *open; typeid(one) != typeid(DBResultSet)) continue;
+      auto const set = std::static_pointer_cast<DBResultSet>(open);
+      DBTempRidList lost(proxy->GetFileUser());
+      addRows(lost);
+      if (!set->IsMasterSet()) lost.AndRids(set->GetRowIdList());
+      if (lost.IsClear()) continue;
+      auto gap = std::find_if(gaps.begin(), gaps.end(), [&](FoundSetGap const& known) {
+        return known.set.lock() == set && known.choice == set->GetChoice();
+      });
+      if (gap == gaps.end()) gap = gaps.emplace(gap, set, proxy->GetFileUser());
+      gap->rows.OrRids(lost);
+    }
+    openSets.clear();
+  }
+  void FillGaps(HBSerialKey<9> const& row) {
+    for (FoundSetGap& gap : gaps) {
+      if (!gap.rows.Remove(row)) continue;
+      std::shared_ptr<DBResultSet> const set = gap.set.lock();
+      if (set && set->GetChoice() == gap.choice && !set->IsMasterSet()) set->AddRow(DBRow(row), DBRow(KEnd));
+    }
+  }
+
+  // Tells the follower of all its records: before and after the commit.
+  template <class Tell>
+  DBError ForEachChange(Tell&& tell) const {
+    return ForEachChange(tell, *follower);
+  }
+  template <class Tell, class Listener>
+  DBError ForEachChange(Tell&& tell, Listener& listener) const {
+    DBRecordCursor stored(proxy->GetFileUser(), proxy->GetTableKey());
+    DBRecordCursor changed(stored);
+    stored.SetAccessFlags(kAsEngine | DBCursor::kInFile);
+    changed.SetAccessFlags(kAsEngine);
+    DBCursorValues const before(stored);
+    DBCursorValues const after(changed);
+    std::vector<HBKey<15>> keys;
+    for (DBHeldRow const& held : *this) {
+      HBSerialKey<9> const key(held.row);
+      stored.Set(key);
+      changed.Set(key);
+      keys.clear();
+      if (held.state == kModified) {
+        for (DBRowValues::Value const value : held) keys.emplace_back(value.GetKey());
+        if (keys.empty()) continue;
+      }
+      DBRecordChange const change{key, held.state == kNew ? nullptr : &before,
+                                  held.state == kDeleted ? nullptr : &after, keys};
+      if (DBError const error = tell(listener, change); error != 0) return error;
+    }
+    return 0;
+  }
+};
+
+struct DBTransaction::Memory {
+  DBRowMemory rows;
+  DBRowMemory values;
+  // Of records at hosts, as they were when they were locked.
+  std::map<std::pair<DBTableProxy const*, std::uint64_t>, std::uint64_t> versions;
+  // What hosts look at again: all that fields ask for, unless the user of this commit has let something pass.
+  bool checksAll = true;
+  bool hasLetPass = false;
+  bool isSecondTry = false;
+};
+
+struct DBTransaction::File {
+  std::shared_ptr<DBFileUser> fileUser;
+  std::map<HBSerialKey<5>, Table> tables;
+
+  // Commits, and whoever copies the file or has paused it, keep each other off.
+  DBError LockOutCopies(DBTransaction& transaction, std::uint32_t timeout);
+  void AllowCopies(DBTransaction& transaction);
+  static DBError LockOutCopiesOfAll(DBTransaction& transaction);
+
+  DBError Validate(DBTransaction& transaction, Table& table, std::vector<HBSerialKey<5>> const& fields,
+                   InteractiveErrorHandler* handler, bool dropFailed, DBUniqueValues& uniqueValues,
+                   Task* task);
+  DBError ValidateEntered(DBTransaction& transaction, InteractiveErrorHandler* handler, bool validateAll,
+                          bool dropFailed, DBUniqueValues& uniqueValues);
+  DBError CheckLongValues() const;
+  bool CanBeWrittenByOthers() const;
+  bool ChangesFile() const {  // rather than what lies elsewhere
+    return std::any_of(tables.begin(), tables.end(),
+                       [](auto const& each) { return !each.second.proxy->HasOwnRecords(); });
+  }
+  void Prepare(DBTransaction& transaction);
+  DBError Write();  // by whoever has the file and the lists of its tables
+  DBError WriteTable(HBSerialKey<5> const& key, Table& table);
+};
+
+}  // namespace Velmar
