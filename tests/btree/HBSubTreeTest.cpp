@@ -5,8 +5,8 @@
 #include <map>
 #include <random>
 
-#include "TreeFile.h"
 #include "DBKeys.h"
+#include "TreeFile.h"
 #include "TreeModel.h"
 #include "vaultine/storage/HPage.h"
 
@@ -137,7 +137,8 @@ TEST(HBSubTreeTest, RunsOfRecordsComeBetweenOthers) {
       std::string trees;
       for (std::size_t count = 1 + random() % (random() % 3 == 0 ? 500 : 20); count > 0; --count, ++row) {
         if (expected.contains(row)) continue;
-        std::string const value(1 + random() % (random() % 50 == 0 ? 900 : 60), static_cast<char>('a' + row % 26));
+        std::string const value(1 + random() % (random() % 50 == 0 ? 900 : 60),
+                                static_cast<char>('a' + row % 26));
         HBSerialKey<9> const key(row);
         HNode::OpenList(trees, HSubKey(key.GetKeyString() + 1));
         HBKey<2> const field(1);

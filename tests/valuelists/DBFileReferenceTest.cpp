@@ -2,11 +2,13 @@
 
 #include "../records/Shop.h"
 #include "DBAuthFile.h"
+#include "DBExpressionEnv.h"
 #include "DBFind.h"
 #include "DBRelation.h"
 #include "DBRequestSet.h"
 #include "DBValueListIter.h"
 #include "support/Task.h"
+#include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/find/DBFinds.h"
 
 namespace Velmar {
@@ -259,6 +261,42 @@ TEST_F(DBFileReferenceTest, RecordsGoWithThoseOfOtherFiles) {
   EXPECT_EQ(remove(*file, orders, 2), 0);
   EXPECT_EQ(count(*people, customers), 0u);
   EXPECT_EQ(count(*file, orders), 1u);
+}
+
+// Each file has numbers of its own for fonts.
+TEST_F(DBFileReferenceTest, TextsOfTheOtherFileKeepTheirFonts) {
+  InstallCalcFunctions();
+  Authorize();
+  AddOrder(u"Ann", u"1", u"2");
+  DBTransaction transaction;
+  auto const solve = [](DBRecordCursor const& cursor, char16_t const* formula) {
+    DBExpressionEnv env(&cursor.GetAliasFileUser(), cursor.GetTableAliasKey());
+    env.SetCursors(&cursor, nullptr);
+    DBData value;
+    EXPECT_EQ(env.Evaluate(Text(unistring(formula)), value), 0);
+    return value;
+  };
+  auto const put = [&](DBRecordCursor& cursor, char16_t const* name, DBData value) {
+    DBField const field = FieldOf(cursor, name);
+    EXPECT_EQ(
+        cursor.PutData(transaction, value, DBFieldSpec(cursor.GetTableAliasKey(), field.GetKey()), field), 0);
+  };
+  DBRecordCursor order(*file, file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), HBSerialKey<9>(1));
+  DBRecordCursor adams(*people, people->GetTableAliasCatalog().GetFirstTableAliasKey(customers),
+                       HBSerialKey<9>(2));
+  put(order, u"Customer", solve(order, u"TextFont(\"Ann\"; \"DejaVu Serif\")"));
+  put(adams, u"Name", solve(adams, u"TextFont(\"Adams\"; \"DejaVu Sans Mono\")"));
+  ASSERT_EQ(transaction.Commit(), 0);
+
+  DBRecordCursor const seen(*file, occurrence, HBSerialKey<9>(2));
+  for (char16_t const* const formula :
+       {u"Name", u"\"\" & Name", u"Substitute(\"a\"; \"a\"; Name)", u"Replace(\"\"; 1; 0; Name)",
+        u"Let(n = Name; n & \"\")", u"List(Name; \"\")", u"List(Name)", u"Max(Name)"}) {
+    put(order, u"Customer", solve(seen, formula));
+    EXPECT_EQ(solve(order, u"GetAsCSS(Customer)").GetAsText().AsUnistring().ToUTF8(),
+              "<span style=\"font-family: 'DejaVu Sans Mono';\">Adams</span>")
+        << unistring(formula).ToUTF8();
+  }
 }
 
 TEST_F(DBFileReferenceTest, FilesCloseInAnyOrder) {

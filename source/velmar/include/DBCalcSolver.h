@@ -59,7 +59,8 @@ private:
   DBProgram* FindFunction(DBCallee const& callee);
   void ReadField(DBDataArg& value, DBProgram const& program, void const* instruction,
                  DBExpressionEnv const& env, Options const& options);
-  void EndReading(DBDataArg& value, DBFieldSpec const& spec, DBError const& error);
+  void TakeValue(DBDataArg& value, DBField const& field);
+  void EndReading(DBDataArg& value, DBFieldSpec const& spec, DBField const& field, DBError const& error);
   void ReadRepetition(DBDataArg& value, std::int32_t repetition, DBExpressionEnv const& env,
                       Options const& options, bool extends);
   DBFieldSpec const* KeepReference(DBFieldSpec const& field);

@@ -550,7 +550,7 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
       return;
     }
     value.EditData(mFileUser) = mFieldValue;
-    EndReading(value, spec, error);
+    EndReading(value, spec, field, error);
     return;
   }
   DBFieldSpec place = spec;
@@ -561,7 +561,7 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
   value.SetEmpty();
   DBError const error =
       cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts, options.readOptions);
-  EndReading(value, spec, error);
+  EndReading(value, spec, field, error);
   if (error != 0) return;
   for (std::int16_t next = static_cast<std::int16_t>(place.GetRepetition() + 1);
        options.hasMoreRepetitions && next <= repetitions && !mHasMoreRepetitions; ++next) {
@@ -572,8 +572,15 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
   }
 }
 
-void DBCalcSolver::EndReading(DBDataArg& value, DBFieldSpec const& spec, DBError const& error) {
+// Texts of other files name their fonts by other numbers.
+void DBCalcSolver::TakeValue(DBDataArg& value, DBField const& field) {
+  if (&field.GetFileUser() != mFileUser) value.EditData(mFileUser).TranslateFonts(*mFileUser);
   value.Update();
+}
+
+void DBCalcSolver::EndReading(DBDataArg& value, DBFieldSpec const& spec, DBField const& field,
+                              DBError const& error) {
+  TakeValue(value, field);
   if (error != 0 && error != kErrorNoRecord) value.SetToNaN();  // only what isn't there is empty
   value.SetSpec(&spec, mFileUser);
   Merge(error);
@@ -600,7 +607,7 @@ void DBCalcSolver::ReadRepetition(DBDataArg& value, std::int32_t repetition, DBE
   place.SetRepetition(static_cast<std::int16_t>(repetition));
   DBError const error = cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts,
                                         extends ? kAllOptions : options.readOptions);
-  value.Update();
+  TakeValue(value, field);
   value.SetSpec(KeepReference(place), mFileUser);
   mInputWasSeen = mInputWasSeen || (error == 0 && !value.IsEmpty());
   Merge(error);

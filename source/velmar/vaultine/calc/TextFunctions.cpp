@@ -226,9 +226,10 @@ DBError Trim(DBArguments const& a) {
 // none at all.
 DBError TrimAll(DBArguments const& a) {
   constexpr char16_t kFirstAsian = u'\u2F00';
+  constexpr char16_t kWideSpace = u'\u3000';
   bool const trimsWide = a.GetInteger(1) != 0;
   std::int64_t const type = a.GetInteger(2);
-  auto const isSpace = [&](char16_t c) { return c == u' ' || (trimsWide && c == u'\u3000'); };
+  auto const isSpace = [&](char16_t c) { return c == u' ' || (trimsWide && c == kWideSpace); };
   Text& text = a.EditText();
   std::uint32_t const length = text.GetLength();
   Text trimmed;
@@ -241,12 +242,12 @@ DBError TrimAll(DBArguments const& a) {
     bool const isAsianBefore = before >= kFirstAsian;
     bool const isAsianAfter = after >= kFirstAsian;
     bool const isInside = at > 0 && end < length;
-    bool const meets = before > u' ' && after > u' ' && isAsianBefore != isAsianAfter;
+    bool const isBetweenWords = before > u' ' && after > u' ' && before != kWideSpace && after != kWideSpace;
     bool const isRun = end > at;
     bool keeps = isInside;
     if (type == 1) {
-      keeps =
-          isInside && before > u' ' && after > u' ' && !(isAsianBefore && isAsianAfter) && (isRun || meets);
+      keeps = isInside && isBetweenWords && !(isAsianBefore && isAsianAfter) &&
+              (isRun || isAsianBefore != isAsianAfter);
     } else if (type == 2) {
       keeps = isInside && isRun && !(isAsianBefore && isAsianAfter);
     } else if (type == 3) {

@@ -42,7 +42,9 @@ struct Reference {
 DBError SetResult(DBArguments const& a, DBData const& value, bool found) {
   if (found && a.inputWasSeen) *a.inputWasSeen = true;
   a.Result().SetEmpty();
-  a.Result().EditData(a.GetFileUser()) = value;
+  DBData& result = a.Result().EditData(a.GetFileUser());
+  result = value;
+  if (a.GetFileUser()) result.TranslateFonts(*a.GetFileUser());
   a.Result().Update();
   return 0;
 }
@@ -235,14 +237,22 @@ DBError Min(DBArguments const& a) { return FindExtreme(a, -1); }
 
 DBError List(DBArguments const& a) {
   Text list;
+  DBFileUser const* const fileUser = a.GetFileUser();
   DBError const error = VisitValues(a, Order::kOfSet, list, [&](DBData const& value) {
     if (list.GetLength() > DBArguments::kLongestText) return;
     if (!list.IsEmpty()) list.Append(u'\r');
-    list.Append(value.GetAsText());
+    std::uint32_t const fonts = value.GetFontSourceFile();
+    if (!fileUser || fonts == 0 || fonts == fileUser->GetCreateStamp()) {
+      list.Append(value.GetAsText());
+    } else {
+      DBData own(value);
+      own.TranslateFonts(*fileUser);
+      list.Append(own.GetAsText());
+    }
   });
   if (error != 0) return error;
   DBData value;
-  static_cast<void>(value.SetAsText(list, a.GetFileUser()));
+  static_cast<void>(value.SetAsText(list, fileUser));
   return SetResult(a, value, !list.IsEmpty());
 }
 

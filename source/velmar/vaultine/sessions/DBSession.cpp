@@ -251,7 +251,8 @@ bool EndsSharing(DBFileUser const& fileUser) {
   if (fileUser.GetGuest() || fileUser.GetSession().IsOfHost() || !fileUser.IsLocal()) return false;
   std::vector<std::shared_ptr<DBFileUser>> const users = fileUser.GetMainFile()->GetFileUsers();
   return DBSharing::Get().HasBegun(*fileUser.GetMainFile()) &&
-         std::none_of(users.begin(), users.end(), [](auto const& other) { return other->InitiatedSharing(); });
+         std::none_of(users.begin(), users.end(),
+                      [](auto const& other) { return other->InitiatedSharing(); });
 }
 
 }  // namespace
