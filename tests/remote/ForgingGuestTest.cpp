@@ -3,6 +3,7 @@
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCDownload.h"
+#include "vaultine/storage/HPage.h"
 
 namespace Velmar {
 namespace {
@@ -87,9 +88,9 @@ TEST_F(ForgingGuestTest, GetsWhatHisFieldsShow) {
   for (HBKey<255> const& place : {LibraryEntry::GetPath(orders, HBSerialKey<5>(2)), items, library,
                                   LibraryEntry::GetIndexPath(orders), HBKey<255>(orders)})
     EXPECT_EQ(download(place), HBPosition::kNoNode) << place.KeyToText().ToUTF8();
-  HBTempPosition wanted;
-  HBTempPosition got;
-  wanted.Put(HBSerialKey<5>(2), nullptr, 0);
+  std::string wanted;
+  HNode::AppendTo(wanted, HSubKey(HBSerialKey<5>(2).GetKeyString() + 1), {});
+  HBLooseNodes got;
   EXPECT_EQ(Make<RCDownloadList>().Call(items, wanted, got), 9);
 }
 

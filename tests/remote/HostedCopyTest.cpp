@@ -9,6 +9,7 @@
 #include "DBKeys.h"
 #include "DBRidList.h"
 #include "HBPosition.h"
+#include "vaultine/storage/HPage.h"
 
 namespace Velmar {
 namespace {
@@ -47,14 +48,21 @@ private:
     return lost;
   }
   Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
-                     HBPosition& to) override {
+                     HBLooseNodes& come) override {
+    constexpr std::size_t kMany = 1000;
     ++calls;
-    HBTempPosition sent;
     HBPosition nodes;
     if (!nodes.GetAnchor(&mOriginal, records)) return lost;
-    for (std::uint64_t const row : rows) sent.CopyFrom(nodes, HBSerialKey<9>(row), 0, nullptr);
+    if (rows.size() >= kMany) come.place = std::make_unique<HBTempPosition>();
+    for (std::uint64_t const row : rows) {
+      HBSerialKey<9> const key(row);
+      if (come.place) come.place->CopyFrom(nodes, key, 0, nullptr);
+      if (come.place || !nodes.NodeExists(key)) continue;
+      HNode::OpenList(come.trees, HSubKey(key.GetKeyString() + 1));
+      nodes.ReadTree(key, come.trees, SIZE_MAX);
+      HNode::CloseList(come.trees);
+    }
     if (beforeAnswer) beforeAnswer();
-    for (std::uint64_t const row : rows) to.CopyFrom(sent, HBSerialKey<9>(row), 0, nullptr);
     return lost;
   }
   Error CompareCounts(HBPosition const& counts, HBPosition& different) override {
@@ -259,6 +267,31 @@ TEST_F(HostedCopyTest, NewsOvertakeAnAnswer) {
   HBPosition(&*host, KNull).GetSwapped(KFileReferences, value);
   EXPECT_TRUE(HBPosition(&*host, KNull).GetSwapped(KFileReferences, value));
   EXPECT_EQ(value, 2u);
+}
+
+// As fast as it comes: he gets it as it was when he asked, and doesn't keep it.
+TEST_F(HostedCopyTest, OthersChangeARecordAllTheTime) {
+  constexpr std::uint32_t kOften = 1000;
+  Put(1, 0);
+  HBKey<15> items;
+  items.Concat(kTable, KItems);
+  HBPosition records(&*host, items);
+  std::uint32_t value = 0;
+  host->beforeAnswer = [&] {
+    if (value == kOften) return;
+    std::thread([&] {
+      Put(1, ++value);
+      Tell(1, kChanged);
+    }).join();
+  };
+  for (std::uint32_t const before : {0u, 1u, 2u}) {
+    int const calls = host->calls;
+    std::string nodes;
+    ASSERT_TRUE(records.ReadTree(HBSerialKey<9>(1), nodes, SIZE_MAX));
+    EXPECT_LE(host->calls - calls, 2) << "and the list of records";
+    ASSERT_GE(nodes.size(), 4u);
+    EXPECT_EQ(HNode(reinterpret_cast<unsigned char const*>(nodes.data())).Data()[3], before);
+  }
 }
 
 // Nobody has told what happened while the host was lost.

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <string>
 #include <string_view>
 
 #include "HBPosition.h"
@@ -24,7 +26,16 @@ namespace Velmar {
                                                     std::uint32_t end, HBKey<255>& openList,
                                                     HBPosition& position, bool& failed);
 
-// Makes nodes of one list, each with all that lies below it, in the form in which pages have them and in the order of their keys.
+// Nodes of one list, each with all that lies below it, in the form in which pages have them and in the order of their keys.
 VELMAR_EXPORT void PutTreesInOrder(HBPosition& position, std::string_view trees);
+// Nodes that stand in no file yet: in that form or, when they are many, below a place of their own.
+struct HBLooseNodes {
+  std::string trees;
+  std::unique_ptr<HBPosition> place;
+};
+// Such nodes out of bytes that come from outside. False when these are anything else than a list of them that may lie below a node
+// of that path.
+[[nodiscard]] VELMAR_EXPORT bool ReadTreesInOrder(std::string_view bytes, HBAbstractKey const& path,
+                                                  std::string& trees);
 
 }  // namespace Velmar

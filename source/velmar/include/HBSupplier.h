@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <span>
+#include <string>
 
 #include "HBKey.h"
 
@@ -15,7 +16,11 @@ public:
   // How often something has come. Whoever searches in vain tells what it was before.
   std::uint64_t CountArrivals() const noexcept { return mArrivals.load(std::memory_order_acquire); }
   virtual bool Supply(HBAbstractKey const& path,
-                      std::uint64_t before) = 0;            // true: it is worth to look again
+                      std::uint64_t before) = 0;  // true: it is worth to look again
+  // The same for who reads the node whole. Others may change it as fast as it comes: so he gets what has come, in the form of
+  // HBPosition::ReadTree, and need not look again.
+  enum Found { kNothing, kElsewhere, kHere };
+  virtual Found SupplyTree(HBAbstractKey const& path, std::uint64_t before, std::string& nodes) = 0;
   virtual void SupplyBelow(HBAbstractKey const& path) = 0;  // all of it
   // Of a node whose children are rows: so many from one on, or these.
   virtual void SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) = 0;

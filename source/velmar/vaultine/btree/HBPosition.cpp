@@ -423,13 +423,21 @@ void HBPosition::VisitChildren(void* context, Visitor visit) const {
 }
 
 bool HBPosition::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_t most) {
-  bool found = false;
-  if (!IsLive()) return found;
-  SearchSupplied(mSlot, key, [&] {
-    FileShare const share(mSlot.file);
-    return found = HPosInfo(mSlot, HPosInfo::Access::kReadPages).ReadTree(key, nodes, most);
-  });
-  return found;
+  if (!IsLive()) return false;
+  HBSupplier* const supplier = mSlot.file->GetSupplier();
+  for (HBSupplier::Found found = HBSupplier::kElsewhere; found == HBSupplier::kElsewhere;) {
+    std::uint64_t const before = supplier ? supplier->CountArrivals() : 0;
+    {
+      FileShare const share(mSlot.file);
+      if (HPosInfo(mSlot, HPosInfo::Access::kReadPages).ReadTree(key, nodes, most)) return true;
+    }
+    if (!supplier) return false;
+    HBKey<255> path(mSlot.anchorKey);
+    path.Append(key);
+    found = supplier->SupplyTree(path, before, nodes);
+    if (found == HBSupplier::kHere) return true;
+  }
+  return false;
 }
 
 void HBPosition::PutTrees(std::string_view nodes) {

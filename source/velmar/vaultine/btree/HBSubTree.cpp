@@ -83,10 +83,15 @@ void PutTreesInOrder(HBPosition& position, std::string_view trees) {
   while (!trees.empty() && position.IsValid(true)) {
     trees.remove_prefix(writer.PutTrees(trees));
     if (trees.empty()) return;
-    writer.Pause();
-    std::uint32_t const one =
-        HNode::SizeOfTree(reinterpret_cast<unsigned char const*>(trees.data()), trees.size());
-    position.PutTrees(trees.substr(0, one));
+    HNode const node(reinterpret_cast<unsigned char const*>(trees.data()));
+    std::uint32_t const one = HNode::SizeOfTree(node.Bytes(), trees.size());
+    HBKey<255> key;
+    node.GetKey(key);
+    std::uint32_t const head = node.Size() + 1;  // with the begin of its list
+    if (one <= head || !writer.Put(key, trees.substr(head, one - head - 1))) {
+      writer.Pause();
+      position.PutTrees(trees.substr(0, one));
+    }
     trees.remove_prefix(one);
   }
 }
@@ -130,6 +135,15 @@ std::uint32_t CountTreesInOrder(unsigned char const* bytes, std::uint32_t size, 
 }
 
 }  // namespace
+
+bool ReadTreesInOrder(std::string_view bytes, HBAbstractKey const& path, std::string& trees) {
+  if (!bytes.empty() && static_cast<unsigned char>(bytes.front()) == HNode::kBegin) bytes.remove_prefix(1);
+  std::uint32_t const size = CountTreesInOrder(
+      reinterpret_cast<unsigned char const*>(bytes.data()), static_cast<std::uint32_t>(bytes.size()),
+      HSubKeys::kMost - path.SubKeyCount(), 255 - static_cast<std::uint32_t>(path.Length()));
+  trees = bytes.substr(0, size);
+  return size + 1 == bytes.size() && static_cast<unsigned char>(bytes.back()) == HNode::kEnd;
+}
 
 bool DeserializeSubTree(unsigned char const* buffer, std::uint32_t begin, std::uint32_t end,
                         HBKey<255>& openList, HBPosition& position, bool& failed) {

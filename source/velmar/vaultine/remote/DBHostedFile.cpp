@@ -241,8 +241,9 @@ DBError DBHostedFile::FindSameFile() {
 
 // --- Changes -----------------------------------------------------------------------------------------------
 
+// Whoever serves nobody any more has closed the file, or is gone.
 DBError DBHostedFile::Note(DBError const& error) {
-  if (error != 0 && !mConnection->IsConnected()) Lost(Error(error.GetCode()));
+  if (error == kErrorHostLost) AskForNews();
   return error;
 }
 
@@ -271,7 +272,8 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
       FollowOwn(held);
       return 0;
     }
-    if (!mConnection->IsConnected()) return Note(kErrorHostLost);
+    AskForNews();
+    if (GetLossReason() != 0) return GetLossReason();
     // He has no word for why he refuses. Mostly there are definitions of which he hadn't told.
     if (attempt < kAttempts) FollowSchema();
     if (GetSchemaVersion() != definitions) break;
@@ -408,14 +410,12 @@ Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, H
 }
 
 Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
-                                 HBPosition& to) {
-  HBTempPosition wanted;
-  std::string nodes;
+                                 HBLooseNodes& come) {
+  std::string wanted;
   for (std::uint64_t const row : rows)
-    HNode::AppendTo(nodes, HSubKey(HBSerialKey<9>(row).GetKeyString() + 1), {});
-  PutTreesInOrder(wanted, nodes);
+    HNode::AppendTo(wanted, HSubKey(HBSerialKey<9>(row).GetKeyString() + 1), {});
   Reader const reader(*this);
-  return RCDownloadList(mConnection, reader.GetSession(), mRemoteSerial).Call(records, wanted, to);
+  return RCDownloadList(mConnection, reader.GetSession(), mRemoteSerial).Call(records, wanted, come);
 }
 
 Error DBHostedFile::CompareCounts(HBPosition const& counts, HBPosition& different) {
@@ -426,15 +426,18 @@ Error DBHostedFile::CompareCounts(HBPosition const& counts, HBPosition& differen
 // --- What the host tells -----------------------------------------------------------------------------------
 
 void DBHostedFile::TakeNews() {
+  // Tests ask with nearly every reading, and their host is in the same process.
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  if (!sIsAskedForNews || !host || host->GetIndex().HasNews(mRemoteSerial)) AskForNews();
+}
+
+void DBHostedFile::AskForNews() {
   static thread_local bool isAsking = false;
   if (isAsking || !mConnection.get() || GetLossReason() != 0) return;
   {
     std::lock_guard const lock(mMutex);
     if (mLogins.empty()) return;
   }
-  // Tests ask with nearly every reading, and their host is in the same process.
-  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  if (sIsAskedForNews && host && !host->GetIndex().HasNews(mRemoteSerial)) return;
   isAsking = true;
   Reader const reader(*this);
   RCTransaction call(mConnection, 84, 24, reader.GetSession(), mRemoteSerial);

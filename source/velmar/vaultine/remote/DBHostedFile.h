@@ -64,7 +64,7 @@ private:
   // As its copy knows it.
   Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) override;
   Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
-                     HBPosition& to) override;
+                     HBLooseNodes& come) override;
   Error CompareCounts(HBPosition const& counts, HBPosition& different) override;
   void Lost(Error const& error) override {
     if (error != kErrorAccessDenied) SetLossReason(error.GetCode());
@@ -73,6 +73,7 @@ private:
   Error Bind();
   DBError FindSameFile();
   DBError Note(DBError const& error);
+  void AskForNews();
   DBError LoginAll();
   // A session that has logged in, for a call that is made for all of them: it doesn't log out meanwhile.
   class Reader {

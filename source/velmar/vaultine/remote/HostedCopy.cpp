@@ -1,12 +1,14 @@
 #include "vaultine/remote/HostedCopy.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "DBKeys.h"
 #include "DBRidList.h"
 #include "support/Debug.h"
 #include "support/LockOrder.h"
 #include "support/Thread.h"
+#include "vaultine/storage/HPage.h"
 
 namespace Velmar {
 
@@ -134,7 +136,7 @@ bool IsRecordList(HBAbstractKey const& place) {
 struct Waiting {
   int depth = 0;
   std::vector<std::function<void()>> news;
-  bool isLooking = false;  // only at what is here
+  int looks = 0;  // only at what is here
 };
 thread_local Waiting tWaiting;
 
@@ -182,6 +184,15 @@ public:
   }
 };
 
+// While a thread looks at what is here, it brings nothing.
+class HostedCopy::OnlyLooking {
+public:
+  OnlyLooking() noexcept { ++tWaiting.looks; }
+  ~OnlyLooking() { --tWaiting.looks; }
+  OnlyLooking(OnlyLooking const&) = delete;
+  OnlyLooking& operator=(OnlyLooking const&) = delete;
+};
+
 void HostedCopy::AfterOwnWork(std::function<void()> follow) {
   if (tWaiting.depth == 0) return follow();
   tWaiting.news.push_back(std::move(follow));
@@ -190,7 +201,7 @@ void HostedCopy::AfterOwnWork(std::function<void()> follow) {
 // --- What somebody misses ----------------------------------------------------------------------------------
 
 bool HostedCopy::Supply(HBAbstractKey const& path, std::uint64_t before) {
-  if (tWaiting.isLooking) return false;
+  if (tWaiting.looks != 0) return false;
   Where const where = Locate(path);
   switch (where.kind) {
     case Where::kNowhere:
@@ -200,14 +211,29 @@ bool HostedCopy::Supply(HBAbstractKey const& path, std::uint64_t before) {
     case Where::kTable:
       return BringPlace(PathOf(where.table, KCatalog), before);
     case Where::kRecords:
-      SupplyRows(path, 1, 1);
-      return CountArrivals() != before;
+      return MakeRecords(where.table);
     case Where::kRecord:
-      return BringRow(where.table, where.row, before);
+      return BringRow(where.table, where.row, before, nullptr) != kNothing;
     case Where::kPlace:
       return BringPlace(where.place, before);
   }
   return false;
+}
+
+// The way to a table's records, where there are some. In an empty table it would look like one.
+bool HostedCopy::MakeRecords(HBSerialKey<5> const& table) {
+  if (mFile.GetMasterRecList(table).IsClear()) return false;
+  OnlyLooking const looking;
+  HBPosition().SetAnchor(HBPosition(&mFile, KNull), PathOf(table, KItems));
+  return mFile.IsOpen();
+}
+
+HBSupplier::Found HostedCopy::SupplyTree(HBAbstractKey const& path, std::uint64_t before,
+                                         std::string& nodes) {
+  Where const where = Locate(path);
+  bool const isRecord = where.kind == Where::kRecord && path.SubKeyCount() == where.place.SubKeyCount();
+  if (isRecord && tWaiting.looks == 0) return BringRow(where.table, where.row, before, &nodes);
+  return Supply(path, before) ? kElsewhere : kNothing;
 }
 
 // Somebody changes the place at the host, and will have done so in a moment.
@@ -278,59 +304,103 @@ std::uint64_t HostedCopy::CountNews(HBSerialKey<5> const& table) {
   return mTables[table].news;
 }
 
-HostedCopy::MovingRows* HostedCopy::FindMoving(HBSerialKey<5> const& table, std::uint64_t first,
-                                               std::uint64_t last) {
-  for (MovingRows& rows : mMovingRows) {
-    if (rows.table == table && rows.first <= last && rows.last >= first) return &rows;
-  }
-  return nullptr;
+bool HostedCopy::IsMoving(HBSerialKey<5> const& table, std::uint64_t first, std::uint64_t last,
+                          bool isWritten) const {
+  return std::any_of(mMovingRows.begin(), mMovingRows.end(), [&](MovingRows const& rows) {
+    return rows.table == table && rows.first <= last && rows.last >= first && rows.isWritten >= isWritten;
+  });
 }
 
-// Its neighbours come along, the more of them the longer somebody goes from one to the next.
-bool HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::uint64_t before) {
-  constexpr std::uint32_t kFirstAhead = 25;
-  std::uint32_t ahead = kFirstAhead;
+namespace {
+
+// What lies below the node of a record, if it has come.
+std::optional<std::string_view> FindRow(std::string_view trees, std::uint64_t row) {
+  HBSerialKey<9> const key(row);
+  HSubKey const wanted(key.GetKeyString() + 1);
+  auto const* const bytes = reinterpret_cast<unsigned char const*>(trees.data());
+  for (std::size_t at = 0; at < trees.size();) {
+    HNode const node(bytes + at);
+    std::uint32_t const size = HNode::SizeOfTree(node.Bytes(), trees.size() - at);
+    if (node.Compare(wanted) == 0) {
+      std::uint32_t const head = node.Size() + 1;  // with the begin of its list
+      return node.HasChildren() ? trees.substr(at + head, size - head - 1) : std::string_view();
+    }
+    at += size;
+  }
+  return std::nullopt;
+}
+
+std::string RemoveRows(std::string_view trees, std::set<std::uint64_t> const& rows) {
+  std::string left;
+  auto const* const bytes = reinterpret_cast<unsigned char const*>(trees.data());
+  for (std::size_t at = 0; at < trees.size();) {
+    HNode const node(bytes + at);
+    std::uint32_t const size = HNode::SizeOfTree(node.Bytes(), trees.size() - at);
+    HBKey<255> key;
+    node.GetKey(key);
+    if (!rows.contains(key.GetSerialKeyValue())) left += node.GetBytes(size);
+    at += size;
+  }
+  return left;
+}
+
+}  // namespace
+
+// The longer somebody goes from one record to the next, the more come along. Who jumps about gets each by itself.
+std::uint32_t HostedCopy::CountAhead(HBSerialKey<5> const& table, std::uint64_t row) {
+  constexpr std::uint32_t kFirst = 25;
+  Table& known = mTables[table];
+  if (known.ahead == 0 || (known.next == row && known.ahead == 1)) {
+    known.ahead = kFirst;
+  } else {
+    known.ahead = known.next == row ? std::min(2 * known.ahead, kMostAtOnce) : 1;
+  }
+  return known.ahead;
+}
+
+// Others may change it as fast as it comes. Whoever wants all of it gets it as it was at the host when he asked.
+HBSupplier::Found HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::uint64_t before,
+                                       std::string* nodes) {
+  std::uint32_t ahead = 0;
+  std::uint64_t news = 0;
   {
     std::unique_lock lock(mMutex);
-    if (IsMine(table)) return false;  // it is being written
-    mChanged.wait(lock, [&] { return MayBegin() && !FindMoving(table, row, row); });
-    Table& known = mTables[table];
-    if (known.held.FindEnd(row) != 0) return CountArrivals() != before;
-    if (known.next == row) ahead = std::min(2 * known.ahead, kMostAtOnce);
-    known.ahead = ahead;
+    if (IsMine(table)) return kNothing;  // it is being written
+    mChanged.wait(lock, [&] { return MayBegin() && !IsMoving(table, row, row); });
+    if (mTables[table].held.FindEnd(row) != 0) return CountArrivals() != before ? kElsewhere : kNothing;
+    ahead = CountAhead(table, row);
+    news = mTables[table].news;
   }
-  std::uint64_t const news = CountNews(table);
   DBRidList& all = mFile.GetMasterRecList(table);
-  if (!all.IsSet(HBSerialKey<9>(row))) return false;  // a new one of somebody here
-  if (!BringFrom(table, row, ahead, news)) return false;
+  if (!all.IsSet(HBSerialKey<9>(row))) return kNothing;  // a new one of somebody here
+  Arrival come;
+  if (!BringFrom(table, row, ahead, news, come)) return kNothing;
   if (ahead == kMostAtOnce) ReadAhead(table);
-  // Others may change it as fast as it comes: then it is asked for again from outside, not from here.
-  HBPosition records;
-  tWaiting.isLooking = true;
-  bool const exists =
-      records.GetAnchor(&mFile, PathOf(table, KItems)) && records.NodeExists(HBSerialKey<9>(row));
-  tWaiting.isLooking = false;
-  if (exists || CountNews(table) != news) return true;  // else it has gone again, and comes anew
+  if (std::optional<std::string_view> const found = FindRow(come.nodes.trees, row)) {
+    if (!nodes) return kElsewhere;
+    *nodes += *found;
+    return kHere;
+  }
+  bool const wasAsked = std::binary_search(come.asked.begin(), come.asked.end(), row);
+  if (!wasAsked || (come.nodes.place && come.nodes.place->NodeExists(HBSerialKey<9>(row)))) return kElsewhere;
   {
     std::lock_guard const lock(mMutex);
-    if (mTables[table].isKeptBack) return false;
+    if (mTables[table].isKeptBack) return kNothing;
   }
   // News of several calls may overtake each other: one that is gone may have come into the list again.
   all.Remove(HBSerialKey<9>(row));
-  return false;
+  return kNothing;
 }
 
 // So many, the first of them in this row or behind it.
 bool HostedCopy::BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::uint32_t count,
-                           std::uint64_t news) {
-  std::vector<std::uint64_t> rows;
+                           std::uint64_t news, Arrival& come) {
   DBRidListIter following(mFile.GetMasterRecList(table));
   following.GotoRid(HBSerialKey<9>(row - 1));
   HBSerialKey<9> next;
-  while (rows.size() < count && following.NextRid(next)) rows.push_back(next.GetValue());
-  if (rows.empty()) return false;
-  std::uint64_t const last = rows.back();
-  if (!BringRows(table, std::move(rows), last, news)) return false;
+  while (come.asked.size() < count && following.NextRid(next)) come.asked.push_back(next.GetValue());
+  if (come.asked.empty()) return false;
+  if (!BringRows(table, come.asked.back(), news, come)) return false;
   // Who changes the list holds it while he takes the mutex.
   std::uint64_t const after = following.NextRid(next) ? next.GetValue() : 0;
   std::lock_guard const lock(mMutex);
@@ -351,21 +421,30 @@ void HostedCopy::ReadAhead(HBSerialKey<5> const& table) {
           next = mTables[table].next;
           news = mTables[table].news;
         }
-        if (next == 0 || !BringFrom(table, next, kMostAtOnce, news)) return;
+        Arrival come;
+        if (next == 0 || !BringFrom(table, next, kMostAtOnce, news, come)) return;
       }
     });
 }
 
-// Those of these ascending rows that are not here. There were no others between them, nor up to the last number, when there had
-// been so many news; 0: there may be.
 bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows, std::uint64_t last,
                            std::uint64_t news) {
+  Arrival come;
+  come.asked = std::move(rows);
+  return BringRows(table, last, news, come);
+}
+
+// Those that are asked for, in ascending order, but for what is here. There were no others between them, nor up to the last number,
+// when there had been so many news; 0: there may be.
+bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std::uint64_t news,
+                           Arrival& come) {
+  std::vector<std::uint64_t>& rows = come.asked;
   std::list<MovingRows>::iterator moving;
   {
     std::unique_lock lock(mMutex);
     std::uint64_t const end = std::max(last, rows.back());
-    mChanged.wait(lock, [&] { return MayBegin() && !FindMoving(table, rows.front(), end); });
-    mMovingRows.push_front({table, rows.front(), end, std::this_thread::get_id(), {}});
+    mChanged.wait(lock, [&] { return MayBegin() && !IsMoving(table, rows.front(), end); });
+    mMovingRows.push_front({table, rows.front(), end, std::this_thread::get_id()});
     moving = mMovingRows.begin();
     Table const& known = mTables[table];
     if (known.news != news) last = 0;
@@ -373,26 +452,34 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_
   }
   AssertMayAsk();
   OwnWork const work;
-  HBKey<30> const path = PathOf(table, KItems);
-  HBPosition records;
   Error error;
   if (!rows.empty()) {
-    records.SetAnchor(HBPosition(&mFile, KNull), path);
-    error = mHost.DownloadRows(path, rows, records);
-    DebugPrint(43) << "HostedCopy " << path.KeyToText() << " " << rows.size() << " rows from " << rows.front()
-                   << " error " << error.GetCode();
+    error = mHost.DownloadRows(PathOf(table, KItems), rows, come.nodes);
+    DebugPrint(43) << "HostedCopy " << table.KeyToText() << " " << rows.size() << " rows from "
+                   << rows.front() << " error " << error.GetCode();
   }
   std::unique_lock lock(mMutex);
   if (error == kErrorAccessDenied) {  // so much as he gives is all that there is for us
     mTables[table].isKeptBack = true;
     error = 0;
   }
-  HeldRows& held = mTables[table].held;
-  if (error == 0 && last != 0) held.Add(moving->first, last);
-  for (std::uint64_t const row : rows) {
-    if (error == 0 && last == 0) held.Add(row, row);
+  // What has changed while it came is missing still.
+  bool const stays = error == 0 && !moving->isAllOutdated;
+  if (error == 0 && !rows.empty()) {
+    moving->isWritten = true;
+    lock.unlock();
+    HBPosition records;
+    records.SetAnchor(HBPosition(&mFile, KNull), PathOf(table, KItems));
+    if (stays) PutRows(records, come.nodes, moving->outdated);
+    lock.lock();
   }
-  DropOutdated(lock, moving, rows, records);
+  HeldRows& held = mTables[table].held;
+  if (stays && last != 0) held.Add(moving->first, last);
+  for (std::uint64_t const row : rows) {
+    if (stays && last == 0) held.Add(row, row);
+  }
+  for (std::uint64_t const row : moving->outdated) held.Remove(row);
+  mMovingRows.erase(moving);
   CountArrival();
   mChanged.notify_all();
   lock.unlock();
@@ -400,26 +487,23 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_
   return error == 0;
 }
 
-// What has changed while it came goes again, before anybody may bring it anew.
-void HostedCopy::DropOutdated(std::unique_lock<std::mutex>& lock, std::list<MovingRows>::iterator moving,
-                              std::vector<std::uint64_t> const& rows, HBPosition& records) {
-  HeldRows& held = mTables[moving->table].held;
-  std::vector<std::uint64_t> outdated(moving->outdated.begin(), moving->outdated.end());
-  if (moving->isAllOutdated) {
-    held.Clear();
-    outdated = rows;
+void HostedCopy::PutRows(HBPosition& records, HBLooseNodes const& come,
+                         std::set<std::uint64_t> const& outdated) {
+  if (come.place) {
+    HBPosition from(*come.place);
+    HBKey<255> row;
+    for (from.GetBegin(); from.GetNext(row) != HBPosition::kNoNode;) {
+      if (!outdated.contains(row.GetSerialKeyValue())) records.CopyFrom(*come.place, row, 0, nullptr);
+    }
+  } else if (outdated.empty()) {
+    PutTreesInOrder(records, come.trees);
+  } else {
+    PutTreesInOrder(records, RemoveRows(come.trees, outdated));
   }
-  for (std::uint64_t const row : outdated) held.Remove(row);
-  if (!outdated.empty()) {
-    lock.unlock();
-    for (std::uint64_t const row : outdated) records.Delete(HBSerialKey<9>(row));
-    lock.lock();
-  }
-  mMovingRows.erase(moving);
 }
 
 void HostedCopy::SupplyBelow(HBAbstractKey const& path) {
-  if (path.SubKeyCount() == 2) SupplyRows(path, 1, SIZE_MAX);
+  if (tWaiting.looks == 0 && path.SubKeyCount() == 2) SupplyRows(path, 1, SIZE_MAX);
 }
 
 void HostedCopy::SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) {
@@ -470,7 +554,11 @@ void HostedCopy::SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t c
   if (missing.empty()) return;
   DBRidList& all = mFile.GetMasterRecList(where.table);
   std::erase_if(missing, [&](std::uint64_t row) { return !all.IsSet(HBSerialKey<9>(row)); });
-  if (!missing.empty()) BringRows(where.table, std::move(missing), 0, 0);
+  for (std::size_t at = 0; at < missing.size(); at += kMostAtOnce) {
+    auto const from = missing.begin() + static_cast<std::ptrdiff_t>(at);
+    std::size_t const count = std::min<std::size_t>(kMostAtOnce, missing.size() - at);
+    if (!BringRows(where.table, {from, from + static_cast<std::ptrdiff_t>(count)}, 0, 0)) return;
+  }
 }
 
 // Who asks of record after record soon has asked for as much as an index is.
@@ -611,7 +699,9 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
   std::list<MovingRows>::iterator moving;
   {
     std::unique_lock lock(mMutex);
-    mChanged.wait(lock, [&] { return MayBegin(); });
+    std::uint64_t const last = areAll ? kLastRow : rows.back();
+    mChanged.wait(lock,
+                  [&] { return MayBegin() && !IsMoving(table, areAll ? 0 : rows.front(), last, true); });
     Table& known = mTables[table];
     ++known.news;
     for (MovingRows& coming : mMovingRows) {
@@ -628,7 +718,7 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
       if (rows.empty()) return;
     }
     std::uint64_t const first = areAll ? 0 : rows.front();
-    mMovingRows.push_front({table, first, areAll ? kLastRow : rows.back(), std::this_thread::get_id(), {}});
+    mMovingRows.push_front({table, first, areAll ? kLastRow : rows.back(), std::this_thread::get_id()});
     moving = mMovingRows.begin();
   }
   HBPosition root(&mFile, KNull);
@@ -774,6 +864,7 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
 
 // By the counts of their changes.
 Error HostedCopy::CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences) {
+  OnlyLooking const looking;
   Place const items = PathOf(table, KItems);
   HBPosition records;
   if (!records.GetAnchor(&mFile, items)) return 0;

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "DBFile.h"
-#include "HBPosition.h"
+#include "HBSubTree.h"
 #include "HBSupplier.h"
 #include "support/Workers.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -40,7 +40,7 @@ public:
     virtual Error Download(HBAbstractKey const& place, HBPosition const& to,
                            HBPosition::NodeState& state) = 0;
     virtual Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
-                               HBPosition& to) = 0;
+                               HBLooseNodes& come) = 0;
     // Which of the nodes below `counts` have changed another number of times there, or are gone.
     virtual Error CompareCounts(HBPosition const& counts, HBPosition& different) = 0;
     // Whoever looks for something that can't come must not take it for missing: the file is closed for him.
@@ -53,6 +53,7 @@ public:
   HostedCopy(DBFile& file, Host& host) : mFile(file), mHost(host) {}
 
   bool Supply(HBAbstractKey const& path, std::uint64_t before) override;
+  Found SupplyTree(HBAbstractKey const& path, std::uint64_t before, std::string& nodes) override;
   void SupplyBelow(HBAbstractKey const& path) override;
   void SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) override;
   void SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t const> rows) override;
@@ -90,10 +91,11 @@ private:
   };
   struct MovingRows {
     HBSerialKey<5> table;
-    std::uint64_t first;
-    std::uint64_t last;
+    std::uint64_t first = 0;
+    std::uint64_t last = 0;
     std::thread::id by;
-    std::set<std::uint64_t> outdated;
+    bool isWritten = false;  // at this moment: nothing gets outdated until it is there
+    std::set<std::uint64_t> outdated{};
     bool isAllOutdated = false;
   };
   struct Table {
@@ -107,21 +109,30 @@ private:
     std::uint32_t ahead = 0;          // so many came along with the last one
   };
   class OwnWork;
+  class OnlyLooking;
 
   bool BringPlace(Place const& place, std::uint64_t before, bool isContainer = false);
-  bool BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::uint64_t before);
-  bool BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::uint32_t count, std::uint64_t news);
+  bool MakeRecords(HBSerialKey<5> const& table);
+  Found BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::uint64_t before, std::string* nodes);
+  std::uint32_t CountAhead(HBSerialKey<5> const& table, std::uint64_t row);
+  struct Arrival {
+    std::vector<std::uint64_t> asked;
+    HBLooseNodes nodes;
+  };
+  bool BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::uint32_t count, std::uint64_t news,
+                 Arrival& come);
   void ReadAhead(HBSerialKey<5> const& table);
   bool BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows, std::uint64_t last,
                  std::uint64_t news);
-  void DropOutdated(std::unique_lock<std::mutex>& lock, std::list<MovingRows>::iterator moving,
-                    std::vector<std::uint64_t> const& rows, HBPosition& records);
+  bool BringRows(HBSerialKey<5> const& table, std::uint64_t last, std::uint64_t news, Arrival& come);
+  static void PutRows(HBPosition& records, HBLooseNodes const& come, std::set<std::uint64_t> const& outdated);
   bool MayBegin() const noexcept {
     return mEdits == 0 ? mWaitingEditors == 0 : mEditor == std::this_thread::get_id();
   }
   void AssertMayAsk() const;
   bool IsMine(HBSerialKey<5> const& table);  // whether this thread moves rows of it
-  MovingRows* FindMoving(HBSerialKey<5> const& table, std::uint64_t first, std::uint64_t last);
+  bool IsMoving(HBSerialKey<5> const& table, std::uint64_t first, std::uint64_t last,
+                bool isWritten = false) const;
   void Forget(Place const& place);
   void ForgetIndexes(HBSerialKey<5> const& table);
   void ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows);

@@ -127,9 +127,9 @@ void RCDownloadWithLock::PushResult() {
 
 // --- Some of many nodes ------------------------------------------------------------------------------------
 
-Error RCDownloadList::Call(HBAbstractKey const& parent, HBPosition const& list, HBPosition& to) {
+Error RCDownloadList::Call(HBAbstractKey const& parent, std::string_view list, HBLooseNodes& come) {
   mParent = parent;
-  Error const error = Exchange(&list, &to);
+  Error const error = Exchange(list, parent, come);
   return error == 0 ? Error(mResult) : error;
 }
 
@@ -149,56 +149,60 @@ namespace {
 // no commit makes one look gone.
 class WantedNodes {
 public:
-  WantedNodes(HBPosition const& from, HBPosition& wanted, HBPosition& to)
-      : mFrom(from), mWanted(wanted), mTo(to) {}
-  void Copy() {
-    mWanted.GetBegin();
-    for (StepOn(); mHasMore;) {
-      if (mFrom.Get(mNext) == HBPosition::kNoNode) {
-        StepOn();
-      } else if (!CopyMany()) {
-        mTo.CopyFrom(mFrom, mNext, 0, nullptr);
-        StepOn();
+  WantedNodes(HBPosition const& from, std::vector<HBKey<30>> const& wanted) : mFrom(from), mWanted(wanted) {}
+  // As nodes in their form on the disk, or below a place when they are many.
+  std::shared_ptr<HBPosition> Copy(std::string& nodes) {
+    while (mNext != mWanted.end()) {
+      if (mFrom.Get(*mNext) == HBPosition::kNoNode) {
+        ++mNext;
+      } else if (!CopyMany(nodes)) {
+        PutAside(nodes);
+        mAside->CopyFrom(mFrom, *mNext++, 0, nullptr);
+      } else if (nodes.size() >= RCUploadDownload::kMostData) {
+        PutAside(nodes);
       }
     }
+    if (mAside) PutAside(nodes);
+    return mAside;
   }
 
 private:
-  void StepOn() { mHasMore = mWanted.GetNext(mNext) != HBPosition::kNoNode; }
+  void PutAside(std::string& nodes) {
+    if (!mAside) mAside = std::make_shared<HBTempPosition>();
+    PutTreesInOrder(*mAside, nodes);
+    nodes.clear();
+  }
   // From the next one on. False when that is too long for it.
-  bool CopyMany() {
-    constexpr std::uint32_t kFirst = 8 << 10;
+  bool CopyMany(std::string& nodes) {
+    constexpr std::uint32_t kFirst = 4 << 10;
     constexpr std::uint32_t kMost = 256 << 10;
     mSize = mSize == 0 ? kFirst : std::min(4 * mSize, kMost);
     mBytes.resize(mSize);
     std::uint32_t size = 0;
     std::int16_t depth = 0;
     static_cast<void>(SerializeSubTree(mBytes.data(), size, mSize, depth, mFrom));
-    std::string found;
     bool isWhole = false;
-    for (std::uint32_t at = 0; mHasMore && at < size && !HNode(&mBytes[at]).IsEnd();) {
+    for (std::uint32_t at = 0; mNext != mWanted.end() && at < size && !HNode(&mBytes[at]).IsEnd();) {
       std::uint32_t const length = HNode::SizeOfWholeTree(&mBytes[at], size - at);
       if (length == 0) break;
       HNode const node(&mBytes[at]);
       HBKey<255> key;
       node.GetKey(key);
-      while (mHasMore && mNext < key) StepOn();
-      if (mHasMore && mNext == key) {
-        found += node.GetBytes(length);
-        StepOn();
+      while (mNext != mWanted.end() && *mNext < key) ++mNext;
+      if (mNext != mWanted.end() && *mNext == key) {
+        nodes += node.GetBytes(length);
+        ++mNext;
       }
       isWhole = true;
       at += length;
     }
-    PutTreesInOrder(mTo, found);
     return isWhole;
   }
 
   HBPosition mFrom;
-  HBPosition& mWanted;
-  HBPosition& mTo;
-  HBKey<255> mNext = KNull;
-  bool mHasMore = false;
+  std::vector<HBKey<30>> const& mWanted;
+  std::vector<HBKey<30>>::const_iterator mNext = mWanted.begin();
+  std::shared_ptr<HBPosition> mAside;
   std::uint32_t mSize = 0;
   std::vector<unsigned char> mBytes;
 };
@@ -207,33 +211,47 @@ private:
 
 void RCDownloadList::PerformOperation() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-  std::shared_ptr<HBPosition> const wanted = std::exchange(mTransfer, nullptr);
+  std::vector<HBKey<30>> wanted = ReadWanted();
   if (!guest) {
     mResult = kErrorFileClosed;
     return;
   }
-  DBTempRidList own;
-  if (!MayGuestRead(*this, mParent)) {
+  if (!MayGuestRead(*this, mParent)) {  // but for those that he has made
     mResult = kErrorAccessDenied;
+    DBTempRidList own;
     HBKey<255> table(KNull);
     HBKey<255> part(KNull);
     mParent.Extract(table, 1);
     if (mParent.SubKeyCount() == 2) mParent.Extract(part, 2);
     if (part == KItems && table.IsValidSerialKey() && IsBaseTableKey(table)) AddOwnRows(*this, table, own);
-    if (own.IsClear()) return;
+    std::erase_if(wanted, [&](HBKey<30> const& key) {
+      return !key.IsValidSerialKey() || !own.IsSet(HBSerialKey<9>(key));
+    });
+    if (wanted.empty()) return;
   }
   guest->GetNews().Follow(mParent);
   HBPosition nodes;
-  if (!nodes.GetAnchor(guest->GetFileUser().GetMainFile(), mParent)) return;
-  auto found = std::make_shared<HBTempPosition>();
-  HBTempPosition mine;  // where he may see none but those that he has made
+  if (nodes.GetAnchor(guest->GetFileUser().GetMainFile(), mParent))
+    mTransfer = WantedNodes(nodes, wanted).Copy(mNodesBack);
+}
+
+// In ascending order, as they have come.
+std::vector<HBKey<30>> RCDownloadList::ReadWanted() {
+  std::vector<HBKey<30>> wanted;
   HBKey<255> key;
-  wanted->GetBegin();
-  while (mResult != 0 && wanted->GetNext(key) != HBPosition::kNoNode) {
-    if (key.IsValidSerialKey() && own.IsSet(HBSerialKey<9>(key))) mine.Put(key, nullptr, 0);
+  auto const add = [&] {
+    if (key.Length() < 30) wanted.emplace_back(key);
+  };
+  std::string const nodes = mNodesCome.value_or(std::string());
+  auto const* const bytes = reinterpret_cast<unsigned char const*>(nodes.data());
+  for (std::size_t at = 0; at < nodes.size(); at += HNode::SizeOfTree(bytes + at, nodes.size() - at)) {
+    HNode(bytes + at).GetKey(key);
+    add();
   }
-  WantedNodes(nodes, mResult != 0 ? mine : *wanted, *found).Copy();
-  mTransfer = found;
+  std::shared_ptr<HBPosition> const list = std::exchange(mTransfer, nullptr);
+  if (list) list->GetBegin();
+  while (list && list->GetNext(key) != HBPosition::kNoNode) add();
+  return wanted;
 }
 
 }  // namespace Velmar

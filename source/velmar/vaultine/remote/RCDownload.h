@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "vaultine/remote/RCUploadDownload.h"
 
@@ -58,15 +59,18 @@ public:
       : RCUploadDownload(connection, 92, 1048875, session, file) {}
   using RCUploadDownload::RCUploadDownload;
 
-  // `list` has a child for each of them. They go below `to`.
-  Error Call(HBAbstractKey const& parent, HBPosition const& list, HBPosition& to);
+  // `list` has a node for each of them.
+  Error Call(HBAbstractKey const& parent, std::string_view list, HBLooseNodes& come);
 
 private:
   void PushRequest() override;
   void PopResult() override { Pop(mResult); }
   void PopRequest() override;
+  bool TakesNodes() const noexcept override { return true; }
   void PerformOperation() override;
   void PushResult() override { Push(mResult); }
+
+  std::vector<HBKey<30>> ReadWanted();
 
   HBKey<255> mParent = KNull;
   std::uint16_t mResult = 0;

@@ -1,9 +1,7 @@
 #include "vaultine/remote/RCUploadDownload.h"
 
-#include <optional>
-
-#include "HBSubTree.h"
 #include "RCConnection.h"
+#include "vaultine/storage/HPage.h"
 
 namespace Velmar {
 
@@ -72,29 +70,53 @@ Error RCUploadDownload::Exchange(HBPosition const* source, HBPosition* destinati
   return Receive(trailer, destination);
 }
 
+Error RCUploadDownload::Exchange(std::string_view trees, HBAbstractKey const& path, HBLooseNodes& come) {
+  Trailer trailer;
+  ResetCallPush();
+  trailer.size = static_cast<std::uint32_t>(trees.size()) + 2;
+  PushList(trees);
+  if (Error const error = SendPiece(trailer); error != 0) return error;
+  if (trailer.transfer != 0) {
+    come.place = std::make_unique<HBTempPosition>();
+    return ReceiveAll(trailer, come.place.get());
+  }
+  if (trailer.size == 0) return 0;
+  return ReadTreesInOrder(HNode(GetBuffer()).GetBytes(trailer.size), path, come.trees)
+             ? Error()
+             : Error(kErrorHostLost);
+}
+
+void RCUploadDownload::PushList(std::string_view trees) {
+  Push(std::uint8_t{HNode::kBegin});
+  Push(trees.data(), static_cast<std::uint32_t>(trees.size()));
+  Push(std::uint8_t{HNode::kEnd});
+}
+
 // More than one piece is put together aside.
 Error RCUploadDownload::Receive(Trailer& trailer, HBPosition* destination) {
-  std::optional<HBTempPosition> whole;
-  if (destination && trailer.transfer != 0) whole.emplace();
-  HBPosition* const to = whole ? &*whole : destination;
+  if (!destination || trailer.transfer == 0) return ReceiveAll(trailer, destination);
+  HBTempPosition whole;
+  if (Error const error = ReceiveAll(trailer, &whole); error != 0) return error;
+  // What the destination has besides stays.
+  HBKey<255> node;
+  for (whole.GetBegin(); whole.GetNext(node) != HBPosition::kNoNode;) {
+    if (!destination->CopyFrom(whole, node, 0, nullptr)) return kErrorReadWrite;
+  }
+  return 0;
+}
+
+Error RCUploadDownload::ReceiveAll(Trailer& trailer, HBPosition* to) {
   HBKey<255> list(KNull);
   for (;;) {
     bool failed = false;
     bool isDone = trailer.size == 0;
     if (to && !isDone) isDone = DeserializeSubTree(GetBuffer(), 0, trailer.size, list, *to, failed);
     if (failed) return kErrorHostLost;
-    if (trailer.transfer == 0) break;
+    if (trailer.transfer == 0) return 0;
     ResetCallPush();
     trailer.size = 0;
     if (Error const error = SendPiece(trailer); error != 0) return error;
   }
-  if (!whole) return 0;
-  // What the destination has besides stays.
-  HBKey<255> node;
-  for (whole->GetBegin(); whole->GetNext(node) != HBPosition::kNoNode;) {
-    if (!destination->CopyFrom(*whole, node, 0, nullptr)) return kErrorReadWrite;
-  }
-  return 0;
 }
 
 // --- At the other end --------------------------------------------------------------------------------------
@@ -142,6 +164,8 @@ std::shared_ptr<HBPosition> RCUploadDownload::PrepareTransfer() { return std::ma
 bool RCUploadDownload::TakeUpload(Trailer& trailer) {
   if (trailer.transfer != 0) {
     FindKept(trailer.transfer, true);
+  } else if (TakeNodes(trailer)) {
+    return true;
   } else {
     mTransfer = PrepareTransfer();
   }
@@ -153,6 +177,23 @@ bool RCUploadDownload::TakeUpload(Trailer& trailer) {
   return isWhole && !failed;
 }
 
+bool RCUploadDownload::TakeNodes(Trailer const& trailer) {
+  if (!TakesNodes() || trailer.size == 0) return false;
+  std::string nodes;
+  if (!ReadTreesInOrder(HNode(GetBuffer() + kHeaderSize).GetBytes(trailer.size), KNull, nodes)) return false;
+  mNodesCome = std::move(nodes);
+  return true;
+}
+
+// False: the next reply goes on.
+bool RCUploadDownload::PutReply(Trailer& trailer, std::int16_t& depth) {
+  if (mTransfer) return SerializeSubTree(GetBuffer(), trailer.size, kMostData, depth, *mTransfer);
+  if (mNodesBack.empty()) return true;
+  PushList(mNodesBack);
+  trailer.size = GetTransactionLength();
+  return true;
+}
+
 bool RCUploadDownload::Perform() {
   PopRequest();
   Trailer trailer;
@@ -161,7 +202,7 @@ bool RCUploadDownload::Perform() {
   bool hasMore = false;  // in one direction or the other
   if (isValid && trailer.state < 0) {
     hasMore = !TakeUpload(trailer) && mTransfer;
-    isValid = mTransfer != nullptr;
+    isValid = mTransfer || mNodesCome;
     if (hasMore && !WantsMore(trailer.transfer == 0)) {
       hasMore = false;
       mTransfer = nullptr;
@@ -179,8 +220,7 @@ bool RCUploadDownload::Perform() {
   trailer.size = 0;
   ResetPerformPush();
   if (!hasMore) {
-    bool const isWhole =
-        !isValid || !mTransfer || SerializeSubTree(GetBuffer(), trailer.size, kMostData, depth, *mTransfer);
+    bool const isWhole = !isValid || PutReply(trailer, depth);
     trailer.state = isWhole || depth < 0 ? 0 : depth;
     trailer.list = KNull;
     if (trailer.state > 0) {

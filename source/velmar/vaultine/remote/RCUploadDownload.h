@@ -1,9 +1,12 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
 
 #include "DBError.h"
-#include "HBPosition.h"
+#include "HBSubTree.h"
 #include "RCTransaction.h"
 
 namespace Velmar {
@@ -21,6 +24,8 @@ protected:
   // Where it is called. Sends all that lies below the source, and puts what comes back below the destination; either may be
   // missing. Readers of the destination find all of it there, or nothing.
   Error Exchange(HBPosition const* source, HBPosition* destination);
+  // The same for nodes of one list, as PutTreesInOrder takes them. Those that come lie below a node of that path at the host.
+  Error Exchange(std::string_view trees, HBAbstractKey const& path, HBLooseNodes& come);
   virtual void PushRequest() {}  // with each piece, behind the data
   virtual void PopResult() {}
   std::uint32_t CountPieces() const noexcept { return mPieces; }  // whose replies have come
@@ -34,6 +39,10 @@ protected:
   virtual void PerformOperation() {}
   virtual void PushResult() {}
   std::shared_ptr<HBPosition> mTransfer;
+  // Without positions, for who wants it so: what has come in one piece, and what travels back in one. Both may be missing.
+  virtual bool TakesNodes() const noexcept { return false; }
+  std::optional<std::string> mNodesCome;
+  std::string mNodesBack;
   std::shared_ptr<void> mOwner;  // of a file in which mTransfer stands; when he is gone the call ends
 
 private:
@@ -43,9 +52,13 @@ private:
   bool PopTrailer(Trailer& trailer);
   Error SendPiece(Trailer& trailer);
   Error Receive(Trailer& trailer, HBPosition* destination);
+  Error ReceiveAll(Trailer& trailer, HBPosition* to);
   void Keep(Trailer& trailer, bool isUpload);
   bool FindKept(std::uint64_t number, bool isUpload);
   bool TakeUpload(Trailer& trailer);
+  bool TakeNodes(Trailer const& trailer);
+  void PushList(std::string_view trees);
+  bool PutReply(Trailer& trailer, std::int16_t& depth);
 
   std::uint32_t mPieces = 0;
   std::shared_ptr<Kept> mKept;
