@@ -98,8 +98,8 @@ TEST(RCNetAddressTest, ResolvesNamesAndThisMachine) {
 }
 
 TEST(RCNetAddressTest, StandsInThePathsOfHostedFiles) {
-  for (char const* const text :
-       {"10.0.0.5", "10.0.0.5:5004", "[2001:db8::1]", "[2001:db8::1]:5004", "host.example.com"}) {
+  for (char const* const text : {"10.0.0.5", "10.0.0.5:5004", "[2001:db8::1]", "[2001:db8::1]:5004",
+                                 "[fe80::1%eth0]", "[fe80::1%eth0]:5004", "host.example.com"}) {
     RCNetAddress const address(unistring::FromASCII(text));
     UniversalPath path;
     MakePathFromNetAddress(path, address, u"Sales");

@@ -1,3 +1,11 @@
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <sys/syscall.h>
+
+#include <cstddef>
+
 #include "../peers/BadNetwork.h"
 #include "HostInfo.h"
 #include "TestPeers.h"
@@ -5,6 +13,55 @@
 namespace Velmar {
 
 namespace {
+
+// From now on this process is on a machine whose system doesn't know IPv6.
+void ForgetIPv6() {
+  sock_filter program[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_INET6, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EAFNOSUPPORT),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+  };
+  sock_fprog const filter{std::size(program), program};
+  ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+  ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
+
+// As "[fe80::1%eth0]"; empty where this machine has none.
+std::string GetLinkLocalAddress() {
+  std::ifstream all("/proc/net/if_inet6");  // "fe80...01 04 40 20 80 eth0"
+  for (std::string digits, skipped, interface;
+       all >> digits >> skipped >> skipped >> skipped >> skipped >> interface;) {
+    if (!digits.starts_with("fe80")) continue;
+    for (std::size_t i = 28; i > 0; i -= 4) digits.insert(i, ":");
+    return "[" + digits + "%" + interface + "]";
+  }
+  return {};
+}
+
+TEST(RCBindingThreadsTest, ReachesHostsAcrossTheirOwnCable) {
+  std::string const address = GetLinkLocalAddress();
+  if (address.empty()) GTEST_SKIP() << "this machine has no such address";
+  TestHost const host;
+  TestNetwork network(true);
+  EXPECT_EQ(Ping(network.Bind(host.port, address)), 0) << address;
+}
+
+TEST(RCBindingThreadsTest, MachinesWithoutIPv6CanBeHosts) {
+  for (RCNetworkStack::Listening const listening :
+       {RCNetworkStack::kListensPlainly, RCNetworkStack::kListensEncrypted}) {
+    TestProcess const host([=](TestProcess::Numbers const& test) {
+      ForgetIPv6();
+      TestNetwork network(false, listening);
+      test.Tell(RCNetworkStack::GetListeningPort());
+      test.Read();
+    });
+    TestNetwork network(true);
+    EXPECT_EQ(Ping(network.Bind(host.Read())), 0);
+  }
+}
 
 TEST(RCBindingThreadsTest, GivesTheConnectionThatThereIs) {
   TestHost const host, other;
@@ -117,9 +174,9 @@ TEST(RCBindingThreadsTest, ChecksWhoTheHostIs) {
     ASSERT_TRUE(connection) << network.error.GetCode();
     EXPECT_TRUE(connection->IsEncrypted());
     EXPECT_EQ(connection->GetConnectionType(), RCConnection::kVerified);
-    EXPECT_EQ(
-        connection->GetConnectionAttributes().ToUTF8(),
-        "[ Peer Certificate ]\rCommon Name: localhost 127.0.0.1 127.0.0.2\rIssuer Common Name: authority");
+    EXPECT_EQ(connection->GetConnectionAttributes().ToUTF8(),
+              "[ Peer Certificate ]\rCommon Name: localhost 127.0.0.1 127.0.0.2 *.cloud.test\rIssuer Common "
+              "Name: authority");
     std::string bytes(300000, 'x');
     EXPECT_EQ(Echo(connection, bytes), 0);
     EXPECT_EQ(bytes, std::string(300000, 'x'));

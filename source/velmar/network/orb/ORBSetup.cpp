@@ -4,6 +4,8 @@
 #include <vector>
 
 #include <openssl/ssl.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <omniORB4/CORBA.h>
 
@@ -81,6 +83,7 @@ void SetOptions(ORBConfig& config) {
   config.InsertKeyValuePair("inConScanPeriod", 145);
   config.InsertKeyValuePair("outConScanPeriod", 80);
   config.InsertKeyValuePair("supportPerThreadTimeOut", 1);
+  config.InsertKeyValuePair("resolveNamesForTransportRules", 0);   // else "[fe80::1%eth0]" suits none of them
   config.InsertKeyValuePair("idleThreadTimeout", 1);               // see ServeConnection
   config.InsertKeyValuePair("clientConnectTimeOutPeriod", 10000);  // a machine that is there answers sooner
 }
@@ -92,13 +95,18 @@ CORBA::ORB_ptr InitializeORB(std::vector<std::string>& arguments) {
   return CORBA::ORB_init(count, pointers.data(), "omniORB4");
 }
 
-// The ports on which the ORB listens, as "giop:tcp:[::]:5003".
+bool KnowsIPv6() {
+  int const s = ::socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  if (s >= 0) ::close(s);
+  return s >= 0;
+}
+
+// Where the ORB listens, as "giop:tcp:[::]:5003": for IPv4, too.
 void AddEndpoint(std::vector<std::string>& arguments) {
+  std::uint16_t const port = RCNetworkStack::GetListeningPort();
   arguments.push_back("-ORBendPoint");
-  arguments.push_back((ListensEncrypted() ? "giop:ssl:[::]:" : "giop:tcp:[::]:") +
-                      (RCNetworkStack::GetListeningPort() != 0
-                           ? std::to_string(RCNetworkStack::GetListeningPort())
-                           : std::string()));
+  arguments.push_back(std::string(ListensEncrypted() ? "giop:ssl:" : "giop:tcp:") +
+                      (KnowsIPv6() ? "[::]:" : "0.0.0.0:") + (port != 0 ? std::to_string(port) : ""));
 }
 
 }  // namespace

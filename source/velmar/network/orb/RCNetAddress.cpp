@@ -210,7 +210,9 @@ RCNetAddress MakeNetAddressFromPath(UniversalPath const& path) {
   }
   unistring const host = path.GetPathElement(1);
   IPAddress const parsed = IPAddress::ParseAddress(host);
-  address.SetAddress(parsed.GetAddressType() == IPAddress::kInvalid ? host : parsed.GetAddress());
+  bool const isWhole = parsed.GetAddressType() == IPAddress::kInvalid || host.find(u'%') != host.npos;
+  address.SetAddress(isWhole ? host
+                             : parsed.GetAddress());  // the cable that an address names is part of the way
   return address;
 }
 
