@@ -136,8 +136,20 @@ std::string ReadLocation(std::string_view line) {
   return std::string(line.substr(0, line.find_first_of("\r\n")));
 }
 
-// libcurl keeps passwords from other hosts to which one is led, but not the text of a cookie.
-void KeepCookieFrom(std::string const& place, CURL* handle) {
+// Of the headers that somebody gives these tell what is asked for, and nothing of who asks.
+bool IsForEverybody(std::string_view line) {
+  constexpr std::string_view kNames[] = {"accept",           "accept-charset", "accept-encoding",
+                                         "accept-language",  "cache-control",  "content-encoding",
+                                         "content-language", "content-type",   "if-modified-since",
+                                         "if-none-match",    "pragma",         "user-agent"};
+  std::string_view const name = line.substr(0, line.find_first_of(":;"));
+  return std::any_of(std::begin(kNames), std::end(kNames), [&](std::string_view one) {
+    return one.size() == name.size() && strncasecmp(one.data(), name.data(), name.size()) == 0;
+  });
+}
+
+// Whether a host to which one is led is another, or hears in the clear what was encrypted.
+bool LeadsElsewhere(std::string const& place, CURL* handle) {
   std::unique_ptr<CURLU, CurlFreer<CURLU, &curl_url_cleanup>> const url(curl_url());
   auto const partOf = [&](CURLUPart part) {
     char* found = nullptr;
@@ -152,8 +164,17 @@ void KeepCookieFrom(std::string const& place, CURL* handle) {
   std::string const host = partOf(CURLUPART_HOST), scheme = partOf(CURLUPART_SCHEME);
   bool const isKnown = curl_url_set(url.get(), CURLUPART_URL, place.c_str(), 0) == CURLUE_OK;
   bool const isSafe = partOf(CURLUPART_SCHEME) == "https" || partOf(CURLUPART_SCHEME) == scheme;
-  if (!isKnown || !isSafe || strcasecmp(partOf(CURLUPART_HOST).c_str(), host.c_str()) != 0)
-    curl_easy_setopt(handle, CURLOPT_COOKIE, nullptr);
+  return !isKnown || !isSafe || strcasecmp(partOf(CURLUPART_HOST).c_str(), host.c_str()) != 0;
+}
+
+// libcurl keeps passwords from other hosts, but neither the text of a cookie nor headers that may hold a key.
+void KeepSecrets(Options& options) {
+  curl_easy_setopt(options.handle, CURLOPT_COOKIE, nullptr);
+  options.headersForAll = nullptr;
+  for (curl_slist const* line = options.lists[CURLOPT_HTTPHEADER].get(); line; line = line->next) {
+    if (IsForEverybody(line->data)) Options::Append(options.headersForAll, line->data);
+  }
+  curl_easy_setopt(options.handle, CURLOPT_HTTPHEADER, options.headersForAll.get());
 }
 
 }  // namespace
@@ -233,8 +254,9 @@ void QNURLRequest::FinalizeCURLOptions() {
 void QNURLRequest::AppendHeaderDataIfNeeded(void const* data, std::size_t size, std::size_t count) {
   if (!mOptions) return;
   std::string const place = ReadLocation({static_cast<char const*>(data), size * count});
-  if (!place.empty() && mOptions->numbers[CURLOPT_UNRESTRICTED_AUTH] == 0)
-    KeepCookieFrom(place, mOptions->handle);
+  if (!place.empty() && mOptions->numbers[CURLOPT_UNRESTRICTED_AUTH] == 0 &&
+      LeadsElsewhere(place, mOptions->handle))
+    KeepSecrets(*mOptions);
   if (!mOptions->headerFile) return;
   std::FILE* const file = mOptions->headerFile.get();
   if (std::fwrite(data, size, count, file) != count || std::fflush(file) != 0) mOptions->headerFile = nullptr;

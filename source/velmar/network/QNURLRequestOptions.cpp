@@ -33,11 +33,6 @@ Number Read(std::string_view text, std::string_view* rest = nullptr) {
 // What goes to the server as a line, or within one, ends with that: the rest could add headers or commands.
 std::string LineOf(std::string const& text) { return text.substr(0, text.find_first_of("\r\n")); }
 
-void Append(Options::List& list, std::string const& text) {
-  if (curl_slist* const longer = curl_slist_append(list.get(), LineOf(text).c_str()); longer && !list)
-    list.reset(longer);
-}
-
 // --- How options are taken ---
 
 template <CURLoption kOption, long kBits = 1>
@@ -63,7 +58,7 @@ void String(QNURLRequest&, Options& to, bool, std::string const& text) {
 }
 template <CURLoption kOption>
 void Add(QNURLRequest&, Options& to, bool, std::string const& text) {
-  Append(to.lists[kOption], text);
+  Options::Append(to.lists[kOption], text);
 }
 template <CURLoption kOption>
 void Seconds(QNURLRequest&, Options& to, bool, std::string const& text) {
@@ -128,14 +123,19 @@ void TakeReferer(QNURLRequest&, Options& to, bool, std::string const& text) {
 void TakeCommand(QNURLRequest&, Options& to, bool,
                  std::string const& text) {  // before, "-" after, "+" in the folder
   if (text.starts_with('-'))
-    Append(to.lists[CURLOPT_POSTQUOTE], text.substr(1));
+    Options::Append(to.lists[CURLOPT_POSTQUOTE], text.substr(1));
   else if (text.starts_with('+'))
-    Append(to.lists[CURLOPT_PREQUOTE], text.substr(1));
+    Options::Append(to.lists[CURLOPT_PREQUOTE], text.substr(1));
   else
-    Append(to.lists[CURLOPT_QUOTE], text);
+    Options::Append(to.lists[CURLOPT_QUOTE], text);
 }
 
 }  // namespace
+
+void QNURLRequest::TransferOptions::Append(List& list, std::string const& text) {
+  if (curl_slist* const longer = curl_slist_append(list.get(), LineOf(text).c_str()); longer && !list)
+    list.reset(longer);
+}
 
 void QNURLRequest::TransferOptions::Open(QNURLRequest& request, FileAccess access, std::string const& name,
                                          FilePtr& file) {

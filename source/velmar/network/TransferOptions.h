@@ -33,6 +33,7 @@ struct QNURLRequest::TransferOptions {
   struct Option;
   static Option const* Find(std::string_view name);
   static void Open(QNURLRequest& request, FileAccess access, std::string const& name, FilePtr& file);
+  static void Append(List& list, std::string const& text);  // up to its line's end
 
   std::map<CURLoption, curl_off_t> numbers{{CURLOPT_TCP_KEEPALIVE, 1}};
   std::map<CURLoption, std::string> texts;  // an empty one takes back what the connection sets
@@ -51,6 +52,7 @@ struct QNURLRequest::TransferOptions {
   FilePtr headerFile, traceFile, uploadFile;
   curl_off_t uploadSize = 0;
   CURL* handle = nullptr;                                                  // of what runs
+  List headersForAll;                                                      // those that other hosts get, too
   std::unique_ptr<curl_mime, CurlFreer<curl_mime, &curl_mime_free>> mime;  // while it runs
 };
 
