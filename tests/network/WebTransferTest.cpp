@@ -3,6 +3,7 @@
 #include <arpa/nameser.h>
 #include <gtest/gtest.h>
 #include <netdb.h>
+#include <openssl/pem.h>
 #include <resolv.h>
 #include <sys/socket.h>
 
@@ -178,6 +179,23 @@ TEST(SSLThreadStorageTest, HostsLoseTheirPortsAlone) {
     storage.SetHostAddress(host);
     EXPECT_EQ(storage.GetHostAddress(true), bare);
   }
+}
+
+TEST_F(WebTransferTest, RevokedCertificatesAreRefused) {
+  TestFolder const folder;
+  TestCertificate const revoked({.issuer = &Authority()});
+  std::unique_ptr<BIO, OpenSSL::BIO_deleter> const text(BIO_new_mem_buf(Authority().certificate.data(), -1));
+  OpenSSL::CertificatePtr const authority(PEM_read_bio_X509(text.get(), nullptr, nullptr, nullptr),
+                                          OpenSSL::X509_deleter());
+  char name[16];  // by which OpenSSL looks for an issuer's list
+  std::snprintf(name, sizeof name, "%08lx.r0", X509_subject_name_hash(authority.get()));
+  ASSERT_EQ(ReplaceWholeFile(folder.Get(name), Authority().Revoke(revoked)), 0);
+  ::setenv("SSL_CERT_DIR", folder.GetPath().c_str(), 1);
+  for (auto const& [shown, error] : {std::pair{&good, 0}, {&revoked, 20636}}) {
+    WebServer server(Echo, *shown);
+    EXPECT_EQ(WebTransfer().Perform("GET", server.GetUrl()), error);
+  }
+  ::unsetenv("SSL_CERT_DIR");
 }
 
 TEST_F(WebTransferTest, ShowsItsOwnCertificate) {

@@ -35,10 +35,11 @@ static_assert(OpenSSL::kOmniORBSSLOptions ==
 unistring SSLThreadStorage::GetHostAddress(bool stripPort) const {
   std::u16string_view const host = mHostAddress;
   if (!stripPort) return mHostAddress;
-  if (host.starts_with(u'[')) return unistring(host.substr(1, host.find(u']') - 1));
+  // Certificates don't name cables, as "fe80::1%eth0" does.
+  if (host.starts_with(u'[')) return unistring(host.substr(1, host.find_first_of(u"%]") - 1));
   // An address with several colons has a port only behind brackets.
   std::size_t const colon = host.find(u':');
-  return colon == host.rfind(u':') ? unistring(host.substr(0, colon)) : mHostAddress;
+  return unistring(host.substr(0, colon == host.rfind(u':') ? colon : host.find(u'%')));
 }
 
 SSLThreadStorage* GetSSLThreadStorage(Thread* thread) {
@@ -63,6 +64,34 @@ Certificate ChainOf(STACK_OF(X509) const* sent) {
   return chain;
 }
 
+constexpr int kRevoked = 20636;
+
+// Whether the lists in this machine's folder of certificates name one of a chain that holds otherwise. Most issuers have none
+// there.
+bool IsRevoked(X509_STORE_CTX* verified) {
+  QuietErrors const quiet;
+  std::unique_ptr<X509_STORE, OpenSSL::X509_STORE_deleter> const store(X509_STORE_new());
+  std::unique_ptr<X509_STORE_CTX, OpenSSL::X509_STORE_CTX_deleter> const search(X509_STORE_CTX_new());
+  X509_LOOKUP* const folder = store ? X509_STORE_add_lookup(store.get(), X509_LOOKUP_hash_dir()) : nullptr;
+  if (!folder || !search || X509_LOOKUP_add_dir(folder, nullptr, X509_FILETYPE_DEFAULT) != 1 ||
+      X509_STORE_CTX_init(search.get(), store.get(), nullptr, nullptr) != 1)
+    return false;
+  bool isRevoked = false;
+  STACK_OF(X509) const* const chain = X509_STORE_CTX_get0_chain(verified);
+  for (int i = 0; i + 1 < sk_X509_num(chain) && !isRevoked; ++i) {
+    X509* const issuer = sk_X509_value(chain, i + 1);
+    STACK_OF(X509_CRL)* const lists = X509_STORE_CTX_get1_crls(search.get(), X509_get_subject_name(issuer));
+    for (int j = 0; j < sk_X509_CRL_num(lists); ++j) {
+      X509_REVOKED* found = nullptr;
+      X509_CRL* const list = sk_X509_CRL_value(lists, j);
+      isRevoked = isRevoked || (X509_CRL_verify(list, X509_get0_pubkey(issuer)) == 1 &&
+                                X509_CRL_get0_by_cert(list, &found, sk_X509_value(chain, i)) == 1);
+    }
+    sk_X509_CRL_pop_free(lists, X509_CRL_free);
+  }
+  return isRevoked;
+}
+
 // What OpenSSL finds wrong with a chain, as one learns it. Other things are kErrorUntrusted.
 struct Finding {
   int x509Error, code;
@@ -70,7 +99,7 @@ struct Finding {
 };
 constexpr Finding kFindings[] = {
     {X509_V_OK, 0, "no error found for this certificate or chain."},
-    {X509_V_ERR_CERT_REVOKED, 20636, "a certificate of the chain has been revoked."},
+    {X509_V_ERR_CERT_REVOKED, kRevoked, "a certificate of the chain has been revoked."},
     {X509_V_ERR_CERT_NOT_YET_VALID, 20635, "a certificate of the chain is not time-valid."},
     {X509_V_ERR_CERT_HAS_EXPIRED, 20635, "a certificate of the chain is not time-valid."},
     {X509_V_ERR_CERT_SIGNATURE_FAILURE, kErrorWrongSignature, "a certificate has no valid signature."},
@@ -104,6 +133,8 @@ int OpenSSL::CertVerifyCallback(X509_STORE_CTX* context, void* argument) {
     error = verify(context, argument);
   else if (X509_verify_cert(context) != 1)
     error = kErrorUntrusted;
+  else if (IsRevoked(context))
+    error = kRevoked;
   return VerifyCert(context, argument, error);
 }
 
