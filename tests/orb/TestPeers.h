@@ -100,7 +100,7 @@ struct TestCertificates {
   }
   TestFolder const folder;
   TestCertificate const authority{{.name = "authority", .isAuthority = true}};
-  TestCertificate const host{{.name = "localhost 127.0.0.1 127.0.0.2", .issuer = &authority}};
+  TestCertificate const host{{.name = "localhost 127.0.0.1 127.0.0.2 *.cloud.test", .issuer = &authority}};
   std::string const authorities = Write("authorities", authority.certificate);
   std::string const own = Write("own", host.certificate + host.key);
 };

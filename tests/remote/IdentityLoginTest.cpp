@@ -1,6 +1,22 @@
+#include <dlfcn.h>
+#include <netdb.h>
+
+#include "../orb/TestPeers.h"
+#include "../peers/TestCloud.h"
+#include "CloudFactory.h"
 #include "DBHost.h"
 #include "DBUserAccount.h"
 #include "SharedShop.h"
+#include "ZORO.h"
+#include "network/WebTransfer.h"
+
+// The hosts of the cloud are on this machine. The ORB looks for their names, too.
+extern "C" [[gnu::visibility("default")]] int getaddrinfo(char const* name, char const* service,
+                                                          addrinfo const* hints, addrinfo** found) {
+  static auto* const ask = reinterpret_cast<decltype(&getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
+  return ask(name && std::string_view(name).ends_with(TestCloud::kDomain) ? "127.0.0.2" : name, service,
+             hints, found);
+}
 
 namespace Velmar {
 namespace {
@@ -93,6 +109,65 @@ TEST_F(IdentityLoginTest, TellsNoTokenToStrangers) {
     EXPECT_NE(hers.ConnectToServer(address, token, connection, true), 0);
   }
   EXPECT_EQ(sSeen.find("secret"), sSeen.npos);
+}
+
+// A host of the cloud, and somebody who is signed in there.
+class CloudLoginTest : public IdentityLoginTest {
+protected:
+  void SetUp() override {
+    TestCertificates::Get().Use();
+    listening = RCNetworkStack::kListensEncrypted;
+    CloudFactory::TestWith(ntohs(names.GetAddress().sin_port));
+    CloudFactory::SetCloud20Flag();
+    WebTransfer::TestWith(TestCertificates::Get().authority.certificate, services.GetPort());
+    IdentityLoginTest::SetUp();
+    DBUserAccountCatalog::SetExternalAuthenticator(&Know);
+    std::string token;
+    identity.SetClientCredentials(std::string("id"), std::string("secret"));
+    ASSERT_EQ(identity.GetTokenFromCode("code", {}, token), 0);
+  }
+  void TearDown() override {
+    identity.ClearToken(false);
+    IdentityLoginTest::TearDown();
+    WebTransfer::TestWith({});
+    CloudFactory::TestWith(0);
+  }
+  static DBError Know(DBFileUser const*, DBAuthenticationInfo& credentials, HBAbstractKey& account, unsigned,
+                      RCConnection const*) {
+    Secrets given;
+    credentials.GetOAuthInfo(given);
+    sSeen = given.token.Get().ToUTF8();
+    account = sStaff;
+    return sSeen.empty() ? DBError(kErrorWrongAccount) : DBError();
+  }
+  UniversalPath PathAt(char16_t const* host) const {
+    RCNetAddress there{unistring(host)};
+    there.SetPort(RCNetworkStack::GetListeningPort());
+    UniversalPath place;
+    MakePathFromNetAddress(place, there, u"Shop");
+    return place;
+  }
+
+  TestCloud cloud;
+  NameServer names{{{TestCloud::kDomain, {"ISQNCC20"}}}};
+  WebServer services{std::ref(cloud), TestCertificates::Get().host};
+  ZORO& identity = ZORO::GetInstance();
+};
+
+TEST_F(CloudLoginTest, BringsItsTokenToHostsThatHaveProvedToBelongThere) {
+  DBSession hers;
+  std::shared_ptr<DBFileUser> opened;
+  ASSERT_EQ(hers.OpenFileUser(opened, PathAt(u"db.cloud.test")), 0);
+  EXPECT_EQ(sSeen, identity.GetToken(false).ToUTF8());
+  EXPECT_EQ(opened->GetUserAccountKey(), sStaff);
+  EXPECT_EQ(hers.CloseFileUser(opened), 0);
+
+  // A name that isn't the cloud's proves nothing, though the certificate has it.
+  sSeen.clear();
+  RCNetworkStack::Get().SetNewConnectionPerBind(true);
+  EXPECT_NE(hers.OpenFileUser(opened, PathAt(u"127.0.0.2")), 0);
+  RCNetworkStack::Get().SetNewConnectionPerBind(false);
+  EXPECT_EQ(sSeen, "");
 }
 
 // Guesses are counted where there is a name, and not for who signs in elsewhere.

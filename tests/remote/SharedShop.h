@@ -20,7 +20,7 @@ protected:
   void SetUp() override {
     InstallHosts();
     RCNetworkStack::SetListeningPort(0);
-    RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+    RCNetworkStack::SetListening(listening);
     File::SetUp();
     this->AddOrder(u"Ann", u"3", u"7");
     this->AddOrder(u"Ben", u"2", u"1.5");
@@ -44,6 +44,7 @@ protected:
     return connection;
   }
 
+  RCNetworkStack::Listening listening = RCNetworkStack::kListensPlainly;
   RCNetAddress address;
   UniversalPath path;
 };

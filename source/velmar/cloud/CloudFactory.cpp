@@ -297,7 +297,7 @@ void CloudFactory::TestWith(std::uint16_t nameServerPort) {
     sDomains.clear();
   }
   std::scoped_lock const lock(sMutex, sConfigMutex);
-  sIsLoaded = sHasLooked = false;
+  sIsLoaded = sHasLooked = sIsCloud20 = false;
   sServices.clear();
   sEnvironment.clear();
 }

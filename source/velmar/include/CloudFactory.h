@@ -53,7 +53,9 @@ public:
   }
   // Whether a host stands beside the services of the list. Without a list none does.
   static bool IsInCloudDomain(std::string const& host);
-  static bool IsCloud20() noexcept;  // the application said that it is one of the cloud's
+  // Whether the application said that it is one of the cloud's. Guests then sign in at its files with their tokens, where its
+  // certificate is for a name beside the services of the list.
+  static bool IsCloud20() noexcept;
   static void SetCloud20Flag() noexcept;
 
   static CloudFactory& GetInstanceAndIniAWSLib();  // nothing needs to be started

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "CloudFactory.h"
 #include "DBResource.h"
 #include "RCNetworkStack.h"
 #include "support/ApplicationInfo.h"
@@ -26,6 +27,12 @@ void PutText(std::string& bytes, unistring const& text) {
 Locale::Type GetOwnLanguage() {
   Locale::Type const type = DBResource::GetLocaleTypeOfResources();
   return type != Locale::kNone ? type : Locale(Locale::kSystem).GetType();
+}
+
+unistring GetOwnVersion() {
+  unistring version;
+  if (CloudFactory::IsCloud20()) version.append(RCInformation::kCloudEdition) += u"2.";
+  return version += ApplicationInfo::GetVersionString();
 }
 
 struct Reader {
@@ -56,7 +63,7 @@ void RCInformation::Write(OctetSeq& to, std::uint32_t begin, bool isRefused) {
   bytes += static_cast<char>(std::max(1, ApplicationInfo::GetApplicationType()));
   PutText(bytes, stack.GetHostName());
   PutText(bytes, {});
-  PutText(bytes, ApplicationInfo::GetVersionString());
+  PutText(bytes, GetOwnVersion());
   PutText(bytes, addresses);
   bytes += static_cast<char>(GetOwnLanguage());
   bytes += static_cast<char>(isRefused ? 0 : kProtocol);

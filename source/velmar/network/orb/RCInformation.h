@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "RCConnection.h"
 #include "orb/RCJKD12.hh"
@@ -12,6 +13,8 @@ namespace Velmar {
 struct RCInformation {
   static constexpr RCConnection::ProtocolEnum kProtocol = 15;
   static constexpr RCConnection::ProtocolEnum kLeastProtocol = 10;
+  // How hosts of the cloud begin the text of their version: "Cloud 2.18.0.3" is of the second cloud.
+  static constexpr std::u16string_view kCloudEdition = u"Cloud ";
   // Puts this process's behind what the bytes have; a refused guest is told protocol 0.
   static void Write(OctetSeq& bytes, std::uint32_t begin, bool isRefused);
   static RCConnection::Peer Read(OctetSeq const& bytes,

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "RCConnection.h"
+#include "network/orb/RCInformation.h"
 
 namespace Velmar {
 
@@ -12,9 +13,6 @@ unistring const kSSL = u"ssl";
 unistring const kClientPort = u"clientPort";
 unistring const kClientSSL = u"clientSSL";
 unistring const kProviders = u"authID";
-
-// How hosts of the cloud edition begin their version text.
-unistring const kCloudEdition = u"Cloud ";
 
 constexpr std::int64_t kMostPort = 65535;
 
@@ -84,10 +82,10 @@ bool RCConnection::GetRemoteWebAuthProviderList(std::vector<int>& providers) con
 
 unsigned RCConnection::GetCloudVersion() const {
   unistring const& text = mPeer.version;
-  std::size_t const begin = kCloudEdition.size();
+  std::size_t const begin = RCInformation::kCloudEdition.size();
   std::size_t const dot = text.find(u'.');
   if (dot == text.npos || dot < begin ||
-      !unistring(text.substr(0, begin)).CaseInsensitiveEqual(kCloudEdition))
+      !unistring(text.substr(0, begin)).CaseInsensitiveEqual(unistring(RCInformation::kCloudEdition)))
     return 0;
   return static_cast<unsigned>(
       std::max<std::int64_t>(0, unistring(text.substr(begin, dot - begin)).StringToNum()));

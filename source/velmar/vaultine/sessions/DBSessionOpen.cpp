@@ -210,7 +210,8 @@ Error OpenFile(DBFile& file, File::Permission permission) {
 // Hosts of the cloud open nothing for strangers.
 DBError DBSession::SignIn(UniversalPath const& path) {
   constexpr int kMostAttempts = 5;
-  unistring const host = path.GetPathElement(1);
+  unistring host = path.GetPathElement(1);
+  host.resize(std::min(host.size(), host.find(u':')));  // its port
   DBError error;
   if (!CloudFactory::IsCloud2HostName(host)) return error;
   for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
