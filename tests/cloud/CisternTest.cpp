@@ -98,6 +98,8 @@ TEST_F(CisternTest, TheMachineSignsForItsDrive) {
   EXPECT_EQ(
       plain->UploadFileMultiPart(Save("a", "a"), Path(u"a"), "secret", Cistern::kContainerFolder, {}, 2),
       1628);
+  unistring url;
+  EXPECT_EQ(plain->GetContainerURL(folder.Get("a"), "secret", true, url), 1628);
 }
 
 TEST_F(CisternTest, LargeEncryptedContainersComeBackAsTheyWere) {

@@ -166,16 +166,18 @@ TEST_F(QNURLTest, RedirectionsEnd) {
   EXPECT_EQ(Fetch("-L --max-time 20", "/302"), kErrorTransferFailed);
 }
 
-TEST_F(QNURLTest, CookiesStayWithTheirHost) {
+TEST_F(QNURLTest, SecretsStayWithTheirHost) {
   std::string const port = ':' + std::to_string(server.GetPort());
   for (auto const& [place, options, cookie] : {std::tuple{"/b", "-L", "a=1"},
                                                {"http://localhost", "-L", "a=1"},
                                                {"http://127.0.0.1", "-L", ""},
                                                {"http://127.0.0.1", "--location-trusted", "a=1"}}) {
     headers = "Location: " + std::string(place) + (*place == '/' ? "" : port + "/b") + "\r\n";
-    EXPECT_EQ(Fetch(std::string("-b a=1 ") + options, "/302"), 0);
+    EXPECT_EQ(Fetch(std::string("-b a=1 -H \"Api-Key: a=1\" -H \"ACCEPT: text/csv\" ") + options, "/302"), 0);
     EXPECT_EQ(last.target, "/b");
     EXPECT_EQ(last.headers["cookie"], cookie) << place << options;
+    EXPECT_EQ(last.headers["api-key"], cookie) << place << options;
+    EXPECT_EQ(last.headers["accept"], "text/csv") << place << options;
   }
 }
 
@@ -208,6 +210,7 @@ TEST_F(QNURLTest, EndsAreToldOnce) {
   }
   Error const shown = Fetch("-S", "/404");
   EXPECT_EQ(static_cast<ErrorString*>(ExtendedError::GetPtr(shown))->GetText(), u"Response code: 404");
+  EXPECT_EQ(QNURLRequest(unistring(), 1, true).AddedExtendedErrorIfNeeded(ExtendedError(1631, 401)), 1627);
   QNURLRequest request(unistring::FromASCII(server.GetUrl()), 1, true);
   receiver.stops = true;
   EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &receiver, true), kErrorCancelled);

@@ -229,6 +229,7 @@ Error Cistern::GetContainerURL(UniversalPath const& path, std::string const& sec
 
 Error Cistern::GetCisternDownloadPresignedURL(std::string const& key, std::string const& secret,
                                               unistring& url) {
+  if (!mUseHTTPS) return kErrorNoTLS;  // whoever used it would send the key in the clear
   if (Error const error = Connect(); error != 0) return error;
   ObjectStore::CustomerKey customer;
   if (Error const error = GetAES256EncryptionKey(secret, customer.key, customer.md5); error != 0)

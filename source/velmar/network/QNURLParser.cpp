@@ -72,8 +72,8 @@ bool QNURLParser::ReadBrackets(unistring const& authority) {
   std::size_t const end = authority.find(u']', begin);
   if (begin == 0 || end == authority.npos) return false;
   if ((authority[begin] | 32) == u'v') {
-    std::size_t const dot = authority.find(u'.', begin);
-    if (dot == authority.npos || dot > authority.find(u':', begin)) return false;
+    std::size_t const dot = authority.find(u'.', begin), colon = authority.find(u':', begin);
+    if (colon == authority.npos || dot > colon) return false;
     begin = dot + 1;
   }
   if (begin > end) return false;

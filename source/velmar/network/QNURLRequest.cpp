@@ -116,12 +116,13 @@ Error QNURLRequest::AddedExtendedErrorIfNeeded(Error const& error) const {
   if (error == 0) return 0;
   ExtendedError const* const detail = ExtendedError::GetPtr(error);
   int const status = error == kErrorTransferFailed && detail ? detail->GetValue() : 0;
-  if (!mOptions || !mOptions->showsError) return status >= 400 ? Error() : error;
-  unistring const text =
-      unistring::FromUTF8(*mOptions->errorText ? std::string(mOptions->errorText)
-                          : status != 0        ? "Response code: " + std::to_string(status)
-                                               : "Quenlar error: " + std::to_string(error.GetCode()));
-  return ErrorString(error.GetCode(), text);
+  int const code = status == 401 ? int{kErrorLoginRefused} : error.GetCode();
+  if (!mOptions || !mOptions->showsError)
+    return status == 401 ? Error(code) : status >= 400 ? Error() : error;
+  unistring const text = unistring::FromUTF8(*mOptions->errorText ? std::string(mOptions->errorText)
+                                             : status != 0        ? "Response code: " + std::to_string(status)
+                                                                  : "Quenlar error: " + std::to_string(code));
+  return ErrorString(code, text);
 }
 
 }  // namespace Velmar
