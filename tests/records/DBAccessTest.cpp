@@ -174,6 +174,7 @@ TEST_F(DBAccessTest, UsersFinishWhatTheyHaveCreated) {
 
 // The rights of those who are at work change with their privilege set.
 TEST_F(DBAccessTest, FieldsHaveLevelsOfTheirOwn) {
+  AddFields({{u"Told", kDataText, DBField::kUnstored, 0, u"Evaluate(\"2 * Price\") & Quantity"}});
   HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
   HBSerialKey<7> const key = AddSet([&](DBPrivileges& set) {
     DBAccess access;
@@ -188,7 +189,8 @@ TEST_F(DBAccessTest, FieldsHaveLevelsOfTheirOwn) {
   DBRecordCursor cursor(*user, orders);
   ASSERT_TRUE(cursor.GetNext());
   EXPECT_EQ(Get(cursor, u"Price"), "#202");
-  EXPECT_EQ(Get(cursor, u"Total"), "21");
+  EXPECT_EQ(Get(cursor, u"Total"), "21");  // the file's own formulas read what they need
+  EXPECT_EQ(Get(cursor, u"Told"), "143");
   EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 201);
 
   DBPrivileges set(*file, key);

@@ -82,6 +82,36 @@ TEST_F(StoredFormulasTest, GiveWhatTypedOnesGive) {
   CompareRoads(formulas);
 }
 
+TEST_F(StoredFormulasTest, SelfIsTheFieldThatHasThem) {
+  AddFields({{u"Name", kDataText, 0, 0, u"1"},
+             {u"Code", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"1"}});
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias more(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(more.Create(orders, KLocalToFile), 0);
+  ASSERT_EQ(more.SetName(u"More"), 0);
+  ASSERT_EQ(more.Commit(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  auto const set = [&](char16_t const* name, DBField::CalculationSelector selector, char16_t const* formula) {
+    DBField field(fields, fields.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    ASSERT_EQ(field.SetCalculation(selector, HBSerialKey<5>(more.GetKey()), Text(unistring(formula)),
+                                   DBCalcFormula::kAllowSelf),
+              0);
+    ASSERT_EQ(field.Commit(), 0);
+  };
+  set(u"Name", DBField::kFieldFormula, u"GetFieldName(Self) & Quantity");
+  set(u"Code", DBField::kEntryFormula, u"Upper(Self) & Quantity");
+  ASSERT_EQ(schema.Commit(), 0);
+  AddRecord({{u"Quantity", u"3"}, {u"Code", u"ab"}});
+  DBRecordCursor record(*file, orders);
+  ASSERT_TRUE(record.GetNext());
+  EXPECT_EQ(Get(record, u"Name"), "More::Name3");
+  EXPECT_EQ(Get(record, u"Code"), "AB3");
+}
+
 // Some hundred formulas drawn at random.
 TEST_F(StoredFormulasTest, GiveWhatTypedOnesGiveWhateverTheyAre) {
   AddRecord({{u"Customer", u"7 nails"}, {u"Quantity", u"-2.5"}, {u"Price", u"7"}, {u"Parts", u"4"}});

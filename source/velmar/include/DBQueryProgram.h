@@ -179,6 +179,9 @@ public:
 
   // The caller puts the parameters below the instruction.
   void CreateNextInstruction(std::uint8_t opcode, HBPosition& instruction, HBSerialKey<5>& key);
+  // With those that most have: its file, a table of that, and the nodes that it reads and answers at. KNull: not this one.
+  HBPosition AddInstruction(std::uint8_t opcode, DBFileUser const& fileUser, HBAbstractKey const& table,
+                            HBAbstractKey const& source, HBAbstractKey const& answer);
   // A new name for data, which whoever writes them makes a node.
   void GetNextUploadDataKey(HBAbstractKey& key) noexcept { GetNextDataKey(KUpload, key); }
   void GetNextDownloadDataKey(HBAbstractKey& key) noexcept { GetNextDataKey(KDownload, key); }

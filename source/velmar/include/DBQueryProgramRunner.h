@@ -21,6 +21,10 @@ public:
   // Execute their answers lie at its data keys.
   void SetRemoteConnection(DBFileUser const* fileUser);
   DBProgramPosition& GetProgram() noexcept { return *mProgram; }
+  DBProgramPosition& BeginForHost() {  // where the runner's file user has its file
+    SetRemoteConnection(&mFileUser);
+    return *mProgram;
+  }
   DBError Execute(DBSession* session);
   void Clear();
 
@@ -49,7 +53,6 @@ public:
   DBError DeleteTable(HBSerialKey<5> const& table, bool truncate, std::uint32_t transactionId);
 
 private:
-  HBPosition BeginForHost(std::uint8_t opcode);  // the one instruction of a new program
   bool UploadToHost(HBAbstractKey const& items, HBPosition& keyList, HBPosition& source);
   DBError AskHostForKey(HBAbstractKey const& catalogKey, HBAbstractKey& memberKey, HBSerialKey<9>& modCount,
                         bool& done);

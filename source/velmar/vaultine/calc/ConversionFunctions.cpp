@@ -1,3 +1,4 @@
+#include "DBCalcFormula.h"
 #include "DBCalcScan.h"
 #include "DBField.h"
 #include "DBFieldCatalog.h"
@@ -63,8 +64,14 @@ DBError GetFieldName(DBArguments const& a) {
   if (!spec || !a.GetFileUser()) return kErrorNoField;
   DBTableAliasCatalog& names = a.GetFileUser()->GetTableAliasCatalog();
   DBFieldSpec field = *spec;
-  if (!IsAliasTableKey(field.GetTableKey()))
-    field.SetTableKey(names.GetFirstTableAliasKey(field.GetTableKey()));
+  if (!IsAliasTableKey(field.GetTableKey())) {  // of Self: a calculation has its own view of the table
+    DBField const self(*a.GetFileUser(), field);
+    DBCalcFormula const* const formula = self.GetFieldType() == DBField::kCalculation
+                                             ? self.GetCalculationCode(DBField::kFieldFormula)
+                                             : nullptr;
+    field.SetTableKey(formula ? formula->GetCalcTableAliasKey()
+                              : names.GetFirstTableAliasKey(field.GetTableKey()));
+  }
   unistring name(names.GetMemberName(field.GetTableKey()) + u"::" +
                  DBField(*a.GetFileUser(), field).GetName());
   if (field.GetRepetition() > 1)

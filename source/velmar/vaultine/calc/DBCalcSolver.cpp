@@ -697,7 +697,7 @@ void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Op
   if (isFieldName) mInputWasSeen = mInputWasSeen || !isEmpty;
   DBTableAliasCatalog* const names = mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr;
   DBCalcParse parser(value.GetData(mFileUser).GetLocale(), names);
-  if (isFieldName && env.GetCursor() && env.GetCursor()->HasAccessFlag(DBCursor::kHideAccessErrors))
+  if (env.GetCursor() && env.GetCursor()->HasAccessFlag(DBCursor::kHideAccessErrors))
     parser.SetIgnorePrivileges(true);
   DBCalc::Ptr tree;
   DBError error = parser.DoParse(tree, value.GetText(mFileUser), env.GetTableContext());

@@ -50,8 +50,7 @@ DBError DBFindRowSolver::Solve(DBAbstractRidList& result) {
   HBSerialKey<5> const& table = mRequest.GetParentFind().GetFindTableKey();
   DBFileUser& owner = mFileUser.GetTableProxy(table).GetFileUser();
   DBQueryProgramRunner runner(owner);
-  runner.SetRemoteConnection(&owner);
-  mProgram = &runner.GetProgram();
+  mProgram = &runner.BeginForHost();
   std::vector<Path> paths;
   for (DBFindSubRow const& related : mRequest.GetRelatedSubRows()) {
     Path& path = paths.emplace_back();

@@ -93,8 +93,7 @@ DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
 DBError DBHostFinder::Ask(DBAbstractRidList& result, DBAbstractRidList& base) const {
   DBFileUser& owner = mProxy.GetFileUser();
   DBQueryProgramRunner runner(owner);
-  runner.SetRemoteConnection(&owner);
-  DBProgramPosition& program = runner.GetProgram();
+  DBProgramPosition& program = runner.BeginForHost();
   DBAbstractRidList& all = mProxy.GetMasterRecList();
   bool const isPart = &base != &all && base.GetCount() != all.GetCount();
   HBKey<15> answer;
@@ -130,15 +129,10 @@ void DBHostFinder::FilterByAccess(DBFileUser& fileUser, HBSerialKey<5> const& ta
 
 void DBHostFinder::AddTo(DBProgramPosition& program, HBAbstractKey const& answer,
                          DBAbstractRidList* base) const {
-  HBPosition instruction;
-  HBSerialKey<5> number;
   HBKey<15> criteria;
-  program.CreateNextInstruction(DBQueryProgram::kSimpleFindOp, instruction, number);
   program.GetNextUploadDataKey(criteria);
-  instruction.Put(KTableKey, mProxy.GetTableKey());
-  instruction.PutSwapped(KFileId, mProxy.GetFileUser().GetMainFile()->GetRemoteSerialNumber());
-  instruction.Put(KSrc, criteria);
-  instruction.Put(KDest, answer);
+  HBPosition instruction = program.AddInstruction(DBQueryProgram::kSimpleFindOp, mProxy.GetFileUser(),
+                                                  mProxy.GetTableKey(), criteria, answer);
   HBPosition data;
   program.GetDataPosition(data, criteria);
   HBSerialKey<5> next(1);

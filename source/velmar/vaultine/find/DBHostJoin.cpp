@@ -80,19 +80,6 @@ DBJoin::Projected DBJoin::GetProjected() const {
   return projected;
 }
 
-static HBPosition AddInstruction(DBProgramPosition& program, DBQueryProgram::Opcode opcode,
-                                 DBTableProxy const& table, HBAbstractKey const& source,
-                                 HBAbstractKey const& destination) {
-  HBPosition instruction;
-  HBSerialKey<5> number;
-  program.CreateNextInstruction(opcode, instruction, number);
-  instruction.Put(KTableKey, table.GetTableKey());
-  instruction.PutSwapped(KFileId, table.GetFileUser().GetMainFile()->GetRemoteSerialNumber());
-  instruction.Put(KSrc, source);
-  instruction.Put(KDest, destination);
-  return instruction;
-}
-
 HBPosition DBJoin::AddProjection(DBProgramPosition& program, HBAbstractKey const& rows,
                                  HBAbstractKey const& answer) const {
   Projected const projected = GetProjected();
@@ -102,8 +89,9 @@ HBPosition DBJoin::AddProjection(DBProgramPosition& program, HBAbstractKey const
   program.GetDataPosition(fields, list);
   for (std::size_t i = 0; i < projected.specs.size(); ++i)
     fields.Put(projected.specs[i].GetFieldKey(), &projected.infos[i], sizeof projected.infos[i]);
-  HBPosition instruction = AddInstruction(program, DBQueryProgram::kProjectionOp,
-                                          mFileUser.GetTableProxy(mStep.from), rows, answer);
+  DBTableProxy const& from = mFileUser.GetTableProxy(mStep.from);
+  HBPosition instruction = program.AddInstruction(DBQueryProgram::kProjectionOp, from.GetFileUser(),
+                                                  from.GetTableKey(), rows, answer);
   instruction.Put(KProjList, list);
   return instruction;
 }
@@ -120,8 +108,10 @@ void DBJoin::AddJoin(DBProgramPosition& program, HBAbstractKey const& projected,
     DBJoinPred(predicate.type, predicate.wanted, predicate.given).Write(stream);
     number.IncrementSerialKey(1);
   }
-  AddInstruction(program, DBQueryProgram::kJoinProjectionOp, mFileUser.GetTableProxy(mStep.to), projected,
-                 answer)
+  DBTableProxy const& to = mFileUser.GetTableProxy(mStep.to);
+  program
+      .AddInstruction(DBQueryProgram::kJoinProjectionOp, to.GetFileUser(), to.GetTableKey(), projected,
+                      answer)
       .Put(KJoinPreds, list);
 }
 
@@ -137,8 +127,7 @@ void DBJoin::AddTo(DBProgramPosition& program, HBAbstractKey const& rows, HBAbst
 DBError DBJoin::AskHost(DBAbstractRidList& result, DBAbstractRidList& rows) const {
   DBTableProxy& to = mFileUser.GetTableProxy(mStep.to);
   DBQueryProgramRunner runner(to.GetFileUser());
-  runner.SetRemoteConnection(&to.GetFileUser());
-  DBProgramPosition& program = runner.GetProgram();
+  DBProgramPosition& program = runner.BeginForHost();
   HBKey<15> given;
   HBKey<15> answer;
   program.GetNextUploadDataKey(given);
@@ -191,8 +180,7 @@ bool DBJoin::ShouldAskForValues(DBAbstractRidList& rows) const {
 DBError DBJoin::FindByValuesOfHost(DBAbstractRidList& result, DBAbstractRidList& rows) const {
   DBFileUser& owner = mFileUser.GetTableProxy(mStep.from).GetFileUser();
   DBQueryProgramRunner runner(owner);
-  runner.SetRemoteConnection(&owner);
-  DBProgramPosition& program = runner.GetProgram();
+  DBProgramPosition& program = runner.BeginForHost();
   HBKey<15> given;
   HBKey<15> answer;
   program.GetNextUploadDataKey(given);

@@ -102,16 +102,12 @@ DBError DBQueryProgramRunner::RemoteSort(DBRowSet const& rows, DBSortSpec const&
   DBAbstractRidList& list = rows.GetRowIdList();
   if (!mFileUser.IsRemote() || rows.GetStatus() != 0 || !ShouldSortAtHost(mFileUser, rows, list, spec))
     return kSortHere;
-  SetRemoteConnection(&mFileUser);
-  HBPosition instruction;
-  HBSerialKey<5> number;
+  DBProgramPosition& program = BeginForHost();
   HBKey<15> answer;
-  mProgram->CreateNextInstruction(DBQueryProgram::kSortListOp, instruction, number);
-  mProgram->GetNextDownloadDataKey(answer);
-  instruction.PutSwapped(KFileId, mFileUser.GetMainFile()->GetRemoteSerialNumber());
-  instruction.Put(KTableKey, rows.GetTableKey());
+  program.GetNextDownloadDataKey(answer);
+  HBPosition instruction =
+      program.AddInstruction(DBQueryProgram::kSortListOp, mFileUser, rows.GetTableKey(), KNull, answer);
   instruction.Put(KOperand2, rows.GetTableKey());
-  instruction.Put(KDest, answer);
   HBKey<5> path;
   path.Concat(KSrc, rows.IsMasterSet() ? KAll : KItems);
   if (rows.IsMasterSet()) {
@@ -125,7 +121,7 @@ DBError DBQueryProgramRunner::RemoteSort(DBRowSet const& rows, DBSortSpec const&
   }
   if (DBError const error = Execute(nullptr); error != 0) return error;
   HBPosition sorted;
-  mProgram->GetDataPosition(sorted, answer);
+  program.GetDataPosition(sorted, answer);
   destination.CopyFrom(sorted, KNull, destinationKey, 0, nullptr);
   return 0;
 }

@@ -71,22 +71,16 @@ static bool AskHost(DBField const& field, HBAbstractKey const& entry, HBPosition
   if (!HostWork::MayAsk(table) || !HostWork::KnowsValues(field) || !HostWork::ShouldAsk(table, key))
     return false;
   DBQueryProgramRunner runner(fileUser);
-  runner.SetRemoteConnection(&fileUser);
-  DBProgramPosition& program = runner.GetProgram();
-  HBPosition instruction;
-  HBSerialKey<5> number;
+  DBProgramPosition& program = runner.BeginForHost();
   HBKey<15> wanted;
   HBKey<15> excepted;
   HBKey<20> answer;
-  program.CreateNextInstruction(DBQueryProgram::kExistsInIndexOp, instruction, number);
   program.GetNextUploadDataKey(wanted);
   program.GetNextUploadDataKey(excepted);
   program.GetNextDownloadDataKey(answer);
-  instruction.PutSwapped(KFileId, fileUser.GetMainFile()->GetRemoteSerialNumber());
-  instruction.Put(KTableKey, table.GetTableKey());
+  HBPosition instruction =
+      program.AddInstruction(DBQueryProgram::kExistsInIndexOp, fileUser, table.GetTableKey(), wanted, answer);
   instruction.Put(KFieldKey, key);
-  instruction.Put(KSrc, wanted);
-  instruction.Put(KDest, answer);
   HBPosition data;
   program.GetDataPosition(data, wanted);
   data.Put(entry, nullptr, 0);

@@ -359,6 +359,20 @@ void DBProgramPosition::CreateNextInstruction(std::uint8_t opcode, HBPosition& i
   instruction.PutSwapped(KOpcode, opcode);
 }
 
+HBPosition DBProgramPosition::AddInstruction(std::uint8_t opcode, DBFileUser const& fileUser,
+                                             HBAbstractKey const& table, HBAbstractKey const& source,
+                                             HBAbstractKey const& answer) {
+  HBPosition instruction;
+  HBSerialKey<5> number;
+  CreateNextInstruction(opcode, instruction, number);
+  instruction.PutSwapped(KFileId, fileUser.IsRemote() ? fileUser.GetMainFile()->GetRemoteSerialNumber()
+                                                      : fileUser.GetSerialNumber());
+  if (!table.IsEmpty()) instruction.Put(KTableKey, table);
+  if (!source.IsEmpty()) instruction.Put(KSrc, source);
+  if (!answer.IsEmpty()) instruction.Put(KDest, answer);
+  return instruction;
+}
+
 void DBProgramPosition::GetNextDataKey(HBAbstractKey const& area, HBAbstractKey& key) noexcept {
   key = area;
   key.Append(mNextData);
@@ -369,17 +383,9 @@ void DBProgramPosition::GetNextDataKey(HBAbstractKey const& area, HBAbstractKey&
 DBError DBProgramPosition::CreateProjection(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                             HBAbstractKey const& source, HBAbstractKey const& destination,
                                             DBRelation const& relation, bool side) {
-  HBPosition instruction;
-  HBSerialKey<5> number;
-  CreateNextInstruction(DBQueryProgram::kProjectionOp, instruction, number);
-  instruction.Put(KTableKey, table);
-  instruction.PutSwapped(KFileId, fileUser.IsRemote() ? fileUser.GetMainFile()->GetRemoteSerialNumber()
-                                                      : fileUser.GetSerialNumber());
-  instruction.Put(KSrc, source);
   HBKey<15> list;
   GetNextUploadDataKey(list);
-  instruction.Put(KProjList, list);
-  instruction.Put(KDest, destination);
+  AddInstruction(DBQueryProgram::kProjectionOp, fileUser, table, source, destination).Put(KProjList, list);
   auto const predicates = relation.GetJoinPredicates();
   if (predicates.empty()) return kErrorNoRelationship;
   HBPosition fields;

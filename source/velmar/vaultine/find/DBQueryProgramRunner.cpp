@@ -84,28 +84,18 @@ bool DBQueryProgramRunner::UploadMultiple(HBAbstractKey const& catalogKey, HBPos
   return true;
 }
 
-HBPosition DBQueryProgramRunner::BeginForHost(std::uint8_t opcode) {
-  SetRemoteConnection(&mFileUser);
-  HBPosition instruction;
-  HBSerialKey<5> number;
-  mProgram->CreateNextInstruction(opcode, instruction, number);
-  instruction.PutSwapped(KFileId, mFileUser.GetMainFile()->GetRemoteSerialNumber());
-  return instruction;
-}
-
 bool DBQueryProgramRunner::UploadToHost(HBAbstractKey const& items, HBPosition& keyList, HBPosition& source) {
-  HBPosition instruction = BeginForHost(DBQueryProgram::kUploadMultipleOp);
+  DBProgramPosition& program = BeginForHost();
   HBKey<15> sent;
   HBKey<15> gone;
   HBPosition members;
   HBPosition deleted;
-  mProgram->GetNextUploadDataKey(sent);
-  mProgram->GetNextUploadDataKey(gone);
-  mProgram->GetDataPosition(members, sent);
-  mProgram->GetDataPosition(deleted, gone);
-  instruction.Put(KSrc, sent);
-  instruction.Put(KDest, items);
-  instruction.Put(KDelList, gone);
+  program.GetNextUploadDataKey(sent);
+  program.GetNextUploadDataKey(gone);
+  program.GetDataPosition(members, sent);
+  program.GetDataPosition(deleted, gone);
+  program.AddInstruction(DBQueryProgram::kUploadMultipleOp, mFileUser, KNull, sent, items)
+      .Put(KDelList, gone);
   keyList.GetBegin();
   for (HBKey<255> key; keyList.GetNext(key) != HBPosition::kNoNode;) {
     if (!source.NodeExists(key)) {
@@ -119,17 +109,19 @@ bool DBQueryProgramRunner::UploadToHost(HBAbstractKey const& items, HBPosition& 
 
 DBError DBQueryProgramRunner::AskHostForKey(HBAbstractKey const& catalogKey, HBAbstractKey& memberKey,
                                             HBSerialKey<9>& modCount, bool& done) {
-  HBPosition instruction = BeginForHost(DBQueryProgram::kGenerateMemberKeyOp);
+  DBProgramPosition& program = BeginForHost();
   HBKey<15> member;
   HBKey<15> count;
-  mProgram->GetNextDownloadDataKey(member);
-  mProgram->GetNextDownloadDataKey(count);
+  program.GetNextDownloadDataKey(member);
+  program.GetNextDownloadDataKey(count);
+  HBPosition instruction =
+      program.AddInstruction(DBQueryProgram::kGenerateMemberKeyOp, mFileUser, KNull, KNull, KNull);
   instruction.Put(KOperand1, catalogKey);
   instruction.Put(KOperand2, memberKey);
   instruction.Put(KResult1, member);
   instruction.Put(KResult2, count);
   DBError const error = Execute(nullptr);
-  HBPosition& answers = mProgram->GetRoot();
+  HBPosition& answers = program.GetRoot();
   member.Append(KBegin);
   count.Append(KBegin);
   if (error == kErrorLockConflict) {
@@ -202,9 +194,9 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
   }
 
   if (error == 0 && mFileUser.IsRemote()) {
-    HBPosition instruction = BeginForHost(DBQueryProgram::kTruncateTableOp);
-    instruction.Put(KSrc, table);
-    instruction.PutSwapped(KOperand1, transactionId);
+    BeginForHost()
+        .AddInstruction(DBQueryProgram::kTruncateTableOp, mFileUser, KNull, table, KNull)
+        .PutSwapped(KOperand1, transactionId);
     return Execute(nullptr);
   }
   DBLockMgr& locks = DBLockMgr::Get();

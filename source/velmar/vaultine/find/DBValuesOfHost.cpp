@@ -158,16 +158,11 @@ bool AskForValues(DBFieldValues const& values, HBAbstractKey const& beginning, s
   DBFieldSpec const& first = spec.sortsBySecondary ? spec.secondary : spec.primary;
   DBFieldSpec const& other = spec.sortsBySecondary ? spec.primary : spec.secondary;
   DBQueryProgramRunner runner(fileUser);
-  runner.SetRemoteConnection(&fileUser);
-  DBProgramPosition& program = runner.GetProgram();
-  HBPosition instruction;
-  HBSerialKey<5> number;
+  DBProgramPosition& program = runner.BeginForHost();
   HBKey<15> list;
   program.GetNextDownloadDataKey(list);
-  program.CreateNextInstruction(DBQueryProgram::kCreateValueListExOp, instruction, number);
-  instruction.PutSwapped(KFileId, fileUser.GetMainFile()->GetRemoteSerialNumber());
-  instruction.Put(KDest, list);
-  instruction.Put(KTableKey, first.GetTableKey());
+  HBPosition instruction = program.AddInstruction(DBQueryProgram::kCreateValueListExOp, fileUser,
+                                                  first.GetTableKey(), KNull, list);
   instruction.Put(KFieldKey, first.GetFieldKey());
   instruction.PutSwapped(KOperand1, static_cast<std::uint8_t>(!spec.byWord));
   instruction.PutSwapped(KLocaleType, static_cast<std::uint8_t>(spec.language));

@@ -181,7 +181,9 @@ bool SelectGroups::ShowNext(std::vector<std::unique_ptr<TableInfo>> const& table
   if (mOrder.empty()) {
     mOrder.resize(mKeys.GetCount());
     std::iota(mOrder.begin(), mOrder.end(), std::size_t{0});
-    auto const isBefore = [this](std::size_t a, std::size_t b) { return CompareKeys(mKeys[a], mKeys[b]) < 0; };
+    auto const isBefore = [this](std::size_t a, std::size_t b) {
+      return CompareKeys(mKeys[a], mKeys[b]) < 0;
+    };
     if (mOrder.size() > 1) std::stable_sort(mOrder.begin(), mOrder.end(), isBefore);  // it asks for memory
   }
   if (mShownCount == mOrder.size()) return false;
