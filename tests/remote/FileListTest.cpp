@@ -96,7 +96,7 @@ TEST_F(FileListTest, APermissionHoldsOnce) {
     list.address = address;
     list.credentials = {u"Ann", u"rose"};
     list.permittedError = 20630;
-    EXPECT_EQ(DBSession::GetRemoteFileList(list), 0);
+    EXPECT_EQ(DBSession().GetRemoteFileList(list), 0);
     EXPECT_EQ(DBPermittedListManager::TheManager().GetValue(key, value), wasThere);
     EXPECT_EQ(DBSession::CheckPermittedListForHost(key, 20631), wasThere);
     EXPECT_FALSE(DBSession::CheckPermittedListForHost(key, 20630));

@@ -236,11 +236,11 @@ TEST_F(ServerTest, CredentialsOfTheHostAreNothingFromOutside) {
   wanted.address = address;
   wanted.credentials = own;
   DBUserAccountCatalog::SetRequiresLoginForFileList(true);
-  EXPECT_EQ(DBSession::GetRemoteFileList(wanted), 18);
+  EXPECT_EQ(stranger.GetRemoteFileList(wanted), 18);
   wanted.credentials = {u"Ann", u"guess"};
-  EXPECT_EQ(DBSession::GetRemoteFileList(wanted), 9);
+  EXPECT_EQ(stranger.GetRemoteFileList(wanted), 9);
   wanted.credentials = {u"Ann", u"rose"};
-  EXPECT_EQ(DBSession::GetRemoteFileList(wanted), 0);
+  EXPECT_EQ(stranger.GetRemoteFileList(wanted), 0);
   ASSERT_EQ(wanted.files.size(), 1u);
   EXPECT_EQ(wanted.files.front().GetPath().GetName(), u"Shop");
   DBUserAccountCatalog::SetRequiresLoginForFileList(false);

@@ -91,7 +91,7 @@ private:
   DBHostIdentity GetIdentity() const override { return {}; }
   DBError Login(DBFileUser&, DBAuthenticationInfo&, unistring const*, HBAbstractKey&) override { return 0; }
   void Logout(DBFileUser const&) override {}
-  DBError Reconnect(unistring const&) override { return 0; }
+  DBError Reconnect(DBSession&, unistring const&) override { return 0; }
   void NoteChanged(HBSerialKey<5> const&, HBSerialKey<9> const&) override {}
   DBError ReserveRows(DBFileUser const&, std::uint32_t, HBSerialKey<5> const&, std::uint32_t,
                       HBSerialKey<9>&) override {

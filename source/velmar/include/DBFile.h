@@ -68,6 +68,18 @@ public:
   // What people know each of them by.
   static std::map<std::uint16_t, unistring> const& GetAllFileFormatToProductVersions();
   static constexpr std::uint32_t kAboutToClose = 0x40;
+  // What a host says of logins to a file of his, among its flags here.
+  enum HostOptions : std::uint32_t {
+    kHasHostOptions = 0x10000,
+    kAllowsGuests = 0x20000,  // who don't say who they are
+    kHasExternalAccounts = 0x40000,
+    kForbidsAutoLogin = 0x100000,  // with what the file keeps for everybody
+    kForbidsInsecureAccess = 0x200000,
+    kAllHostOptions = 0xFF0000,
+  };
+  bool HasHostOptions(std::uint32_t options) const noexcept {
+    return (GetFlags() & (options | kHasHostOptions)) == (options | kHasHostOptions);
+  }
 
   DBFile(UniversalPath const& path, DBSession* session);
   ~DBFile() override;
@@ -188,9 +200,17 @@ public:
   // A file whose host can't be reached is closed for all who use it, and tells why. What it has stays, and is compared with
   // the host's when that answers again.
   bool IsOpen() const noexcept { return HBFile::IsOpen() && GetLossReason() == 0; }
+  // A copy of a host's file can always be written, but not for its users.
+  bool IsReadOnly() const { return mIsReadOnlyAtHost || HBFile::IsReadOnly(); }
+  bool IsReadOnly(Error& reason) const {
+    if (!mIsReadOnlyAtHost) return HBFile::IsReadOnly(reason);
+    reason = kErrorPermission;
+    return true;
+  }
   int GetLossReason() const noexcept { return mLostBy.load(std::memory_order_relaxed); }
-  // Makes one, of the floor that reaches hosts.
-  using MakeHosted = std::unique_ptr<DBFile> (*)(UniversalPath const& path, DBSession* session,
+  // Makes one, of the floor that reaches hosts. The keyword is that of the extended privilege by which somebody comes.
+  using MakeHosted = std::unique_ptr<DBFile> (*)(UniversalPath const& path, DBSession& session,
+                                                 unistring const& keyword,
                                                  QNCertVerifyCallBackInfo* certificateCheck);
   static inline MakeHosted sMakeHosted = nullptr;
 
@@ -205,10 +225,12 @@ public:
 protected:
   void SetHost(DBHost* host) noexcept { mHost = host; }
   void SetLossReason(int error) noexcept { mLostBy = error; }
+  void SetReadOnlyAtHost(bool isReadOnly) noexcept { mIsReadOnlyAtHost = isReadOnly; }
 
 private:
   DBHost* mHost = nullptr;
   std::atomic<int> mLostBy{0};
+  std::atomic<bool> mIsReadOnlyAtHost{false};
   std::atomic<std::uint32_t> mRightsVersion{0};  // read all the time, and so apart from what commits write
   Locale mLocale;
   std::atomic<std::uint32_t> mFlags{0};

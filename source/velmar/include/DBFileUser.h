@@ -81,6 +81,7 @@ public:
   std::uint32_t GetGuestSession() const noexcept { return mGuestSession; }
   DBFile* GetMainFile() const noexcept { return mFile; }
   DBHost* GetHost() const noexcept { return mFile ? mFile->GetHost() : nullptr; }
+  bool IsHostedOnCloud2() const;  // by a host of the cloud's second generation, or a later one
   HBFile* GetTempFile() const noexcept { return mTempFile.get(); }
   // What the opening asked for that made it: HBFile's opening flags. The file may have been opened with
   // others.
@@ -154,7 +155,7 @@ public:
   // How often both files were read and written. False: there is none.
   bool GetStatsInfo(StatsItem<2>& readsAndWrites, bool reset);
   bool SetStatsGathering(bool on);
-  virtual unistring GetDisplayName() const;
+  virtual unistring GetDisplayName() const;           // "Shop", and of another machine's "Shop (Office)"
   bool IsValid() const noexcept { return mIsValid; }  // until its session ends it
   void SetIsValid(bool valid) noexcept { mIsValid = valid; }
 

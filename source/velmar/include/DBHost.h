@@ -11,6 +11,7 @@ namespace Velmar {
 
 class DBAuthenticationInfo;
 class DBFileUser;
+class DBSession;
 class HBPosition;
 class RCConnection;
 
@@ -20,6 +21,7 @@ struct DBHostIdentity {
   unistring name;           // as it was asked for
   int connectionType = 0;   // an RCConnection::ConnectionType
   bool takesToken = false;  // of the cloud's identity service: it has proved that it belongs to the cloud
+  unsigned cloudVersion = 0;
 };
 
 // The host of a file that another process shares. The file's tree is a copy here, which fills itself when somebody reads it, so
@@ -36,8 +38,8 @@ public:
   virtual DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, unistring const* newPassword,
                         HBAbstractKey& account) = 0;
   virtual void Logout(DBFileUser const& fileUser) = 0;
-  // To the same machine, or to another one that stands by for it and has its files.
-  virtual DBError Reconnect(unistring const& standby = {}) = 0;
+  // To the same machine, or to another one that stands by for it and has its files. The session may be asked about its certificate.
+  virtual DBError Reconnect(DBSession& session, unistring const& standby = {}) = 0;
 
   // A record has changed at the host, and the copy doesn't know yet: so it comes anew.
   virtual void NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const& row) = 0;

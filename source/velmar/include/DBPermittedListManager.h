@@ -29,12 +29,13 @@ public:
   public:
     Permission(RCNetAddress const& address, int error);
     ~Permission();
+    void Keep() noexcept { mIsGiven = false; }  // it stays
     Permission(Permission const&) = delete;
     Permission& operator=(Permission const&) = delete;
 
   private:
     unistring const mKey;
-    bool const mIsGiven;
+    bool mIsGiven;
     bool mWasThere = false;
     unistring mFormer;
   };

@@ -122,9 +122,10 @@ public:
   virtual void DisconnectAllFileUsers(bool includeLocal);
   virtual void DisconnectFrom(RCConnection& host);  // and closes its files
 
-  // What a host shares, and a connection to it; see RCFileList.h. The second form tells on the thread that processes the
-  // session's functions that it is done, unless the session has gone.
-  static DBError GetRemoteFileList(RCFileListResults& results);
+  // What a host shares, and a connection to it; see RCFileList.h. Who has no token for a host of the cloud is asked to sign in.
+  // The second form tells on the thread that processes the session's functions that it is done, unless the session has gone, or
+  // nobody has signed in.
+  DBError GetRemoteFileList(RCFileListResults& results);
   void AsyncGetRemoteFileList(std::shared_ptr<RCFileListResults> const& results,
                               std::function<void()> completion);
   DBError ConnectToServer(RCNetAddress const& address, DBAuthenticationInfo const& credentials,
@@ -134,8 +135,16 @@ public:
   // nobody answers; 100: the host has another file in its place (20404), or nothing is open; 212: its account is another
   // one now; others are those of a login.
   virtual DBError ReconnectFile(DBFileUser& fileUser);
-  // True: files of others are opened over encrypted connections alone.
+  // True: files of others are opened over encrypted connections alone, or from hosts for which somebody has accepted that there are
+  // none.
   virtual bool ShouldCheckPermittedList() const { return false; }
+  // Something is wrong with the certificate of a host ("name:port") whose file is to be opened: an application may ask its user, and
+  // `remembers` then accepts the same for the next time, too.
+  enum CertificateAlertStatus : int { kPermitHost = 1, kRefuseHost = 2 };
+  virtual CertificateAlertStatus IsHostPermitted(DBError const& /*error*/, unistring const& /*host*/,
+                                                 Certificate const& /*certificate*/, bool& /*remembers*/) {
+    return kRefuseHost;
+  }
   // What becomes of a host whose certificate has an error (0: none): only somebody who was asked may have accepted it, see
   // DBPermittedListManager. The engine has it decide about all its connections.
   static bool CertificateVerificationCallback(Certificate const& certificate, int error,
@@ -183,7 +192,8 @@ public:
   static bool GetUserNames(std::uint32_t sessionId, std::int32_t fileSerial, unistring& name,
                            unistring& account);
   static std::uint32_t CountAllNotifications();
-  static std::uint32_t CountValidSessions();
+  static std::uint32_t
+  CountValidSessions();  // of the application, not those in which the engine works for guests
   static LockableList<DBSession*>& GetSessionList() noexcept { return sSessionList; }
   // Closes the files of that name under those who still have them, so that a later opening reads them anew.
   static void RemoveZombieDatabase(unistring const& baseName);
@@ -310,6 +320,7 @@ protected:
   unistring GetCurrentHibernationUsername() const;  // who is just logging in
   bool IsExplicitOpen() const noexcept { return mIsExplicitOpen; }
   static void LoginDelay();  // what a wrong password costs
+  void SetOfEngine() noexcept { mIsOfEngine = true; }
 
 public:
   // For tests: leads a session that would use an open file of this process to the same file by way of its host.
@@ -324,9 +335,11 @@ private:
   struct Hibernation;
 
   static DBFile* InternalFindFile(std::vector<UniversalPath>& paths, DBFileUser const* parent);
-  DBError SignIn(UniversalPath const& path);
+  static DBFile* FindSameFile(DBFile const& hosted);
+  DBError SignIn(unistring const& host, int attempts = 1);
   DBError OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
-                    QNCertVerifyCallBackInfo* certificateCheck, std::uint32_t flags, Opening& opening);
+                    unistring const& keyword, QNCertVerifyCallBackInfo* certificateCheck, std::uint32_t flags,
+                    Opening& opening);
   DBError UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,
                       DBAuthenticationInfo const& credentials, std::uint32_t flags, Opening& opening);
   static DBError CheckFormat(DBFile& file, std::uint32_t flags);
@@ -334,12 +347,13 @@ private:
   DBError MakeFileUser(std::shared_ptr<DBFileUser>& fileUser, DBFile* file, std::unique_ptr<DBFile> owned,
                        DBFileUser const* parent, CreateType type, DBAuthenticationInfo const& credentials,
                        std::uint32_t flags, Opening& opening);
+  DBError NoteOpening(unistring const& fileName, DBError const& error) const;
   DBError CheckAccounts(DBFileUser& fileUser);
   std::unique_ptr<HBFile> MakeTempFile(DBFile& file, CreateType type, DBError& error);
   DBError Login(DBFileUser& fileUser, DBFileUser const* parent, DBAuthenticationInfo const& credentials,
                 HBAbstractKey& account);
-  DBError UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error, HBAbstractKey& account,
-                  int attempts);
+  DBError UILogin(DBFileUser& fileUser, DBAuthenticationInfo credentials, LoginFlags flags, DBError error,
+                  HBAbstractKey& account, int attempts);
   DBError EngineOnOpenFileUser(DBFileUser& fileUser);
   DBError SaveFileUser(DBFileUser& fileUser, unifileostream& out);
   DBError RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& restored);
@@ -375,6 +389,7 @@ private:
   bool mIsExplicitOpen = false;
   bool mIsOfHost = false;  // and so logs in by itself
   std::atomic<bool> mIsValid{true};
+  std::atomic<bool> mIsOfEngine{false};  // the application has not made it
   mutable Directory mTempFolder;
   std::unique_ptr<Hibernation> mHibernation;
   struct {

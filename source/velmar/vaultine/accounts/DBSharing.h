@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "DBError.h"
+#include "support/Machine.h"
 #include "support/Unistring.h"
 
 namespace Velmar {
@@ -32,6 +33,11 @@ public:
   // Tells the guests of a file that it closes, and why; who has not left after some seconds loses it.
   virtual void Disconnect(DBFileUser& /*fileUser*/, unistring const& /*message*/, bool /*quick*/) {}
   virtual void Stop() {}  // before the engine does
+  // How an opening has ended: guests who ask for a file that isn't there hear why.
+  virtual void NoteOpening(unistring const& /*fileName*/, DBError const& /*error*/) {}
+  virtual unistring GetHostName() const {
+    return Machine::GetComputerName();
+  }  // as others are to see this machine
   // Whether full access is also for those whose password everybody can guess.
   virtual bool AllowsInsecureFullAccess(DBFile const* /*file*/) const { return true; }
 

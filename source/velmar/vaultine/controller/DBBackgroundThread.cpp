@@ -117,7 +117,6 @@ void VaultineController::DBBackgroundThread::Handle(std::unique_ptr<Msg> message
   mIsHandling = false;
 }
 
-// NOT BUILT YET: logins to external sources.
 void VaultineController::DBBackgroundThread::OnTick() {
   constexpr std::uint8_t kWhenNothingHappens = 4;
   constexpr std::uint32_t kMostTicks = 200;

@@ -7,13 +7,12 @@
 
 namespace Velmar {
 
-// Guests have one account in all files, and each reader's language a name for it. NOT BUILT YET: the groups
-// of external logins.
+// Guests have one account in all files, and each reader's language a name for it.
 std::unique_ptr<EngineEventMsg> DBEventSender::NewEngineEventMsg(std::int32_t event,
-                                                                 unistring const& accountName) {
-  if (accountName == DBAuthenticationInfo::kPredefined)
+                                                                 DBAuthenticationInfo const& login) {
+  if (login.GetUserNameW() == DBAuthenticationInfo::kPredefined)
     return std::make_unique<EngineEventMsg>(event, DBResource::GetResourceString(129, 119, 1));
-  return std::make_unique<EngineEventMsg>(event, accountName);
+  return std::make_unique<EngineEventMsg>(event, login.GetUserNameW(), login.GetOAuthGroupName());
 }
 
 void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser) {
@@ -26,7 +25,7 @@ void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, 
                          unistring const& privilegeSetName) {
   std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ();
   if (!queue) return;
-  auto message = NewEngineEventMsg(event, login.GetUserNameW());
+  auto message = NewEngineEventMsg(event, login);
   message->SetPrivilegeExtension(login.GetPrivilegeExtension());
   message->SetPath(fileUser.GetUniversalPath());
   message->SetFileName(fileUser.GetUniversalPath().GetName());
@@ -45,7 +44,7 @@ void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, 
                          std::uint32_t sessionId, RCConnection const& connection) {
   std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ();
   if (!queue) return;
-  auto message = NewEngineEventMsg(event, login.GetUserNameW());
+  auto message = NewEngineEventMsg(event, login);
   message->SetPrivilegeExtension(login.GetPrivilegeExtension());
   message->SetSessionName(sessionName);
   message->SetSessionId(sessionId);
@@ -56,7 +55,7 @@ void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, 
 void DBEventSender::Send(std::int32_t event, DBFileUser const& fileUser) {
   std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ();
   if (!queue) return;
-  auto message = NewEngineEventMsg(event, fileUser.GetAuthenticationInfo().GetUserNameW());
+  auto message = NewEngineEventMsg(event, fileUser.GetAuthenticationInfo());
   message->SetPath(fileUser.GetUniversalPath());
   message->SetFileName(fileUser.GetUniversalPath().GetName());
   queue->PostMsg(message.release());
@@ -83,8 +82,8 @@ void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, 
                          UniversalPath const& path, std::uint32_t one, std::uint32_t two,
                          std::uint32_t three) {
   if (std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ()) {
-    Post(*queue, NewEngineEventMsg(event, login.GetUserNameW()), login.GetPrivilegeExtension(), sessionName,
-         path, one, two, three);
+    Post(*queue, NewEngineEventMsg(event, login), login.GetPrivilegeExtension(), sessionName, path, one, two,
+         three);
   }
 }
 

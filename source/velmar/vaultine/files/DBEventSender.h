@@ -36,7 +36,8 @@ public:
                    std::uint32_t sessionId, RCConnection const& connection);
 
 private:
-  static std::unique_ptr<EngineEventMsg> NewEngineEventMsg(std::int32_t event, unistring const& accountName);
+  static std::unique_ptr<EngineEventMsg> NewEngineEventMsg(std::int32_t event,
+                                                           DBAuthenticationInfo const& login);
 };
 
 }  // namespace Velmar

@@ -99,8 +99,11 @@ void DBFileUser::Destroy() {
 
 DBFileUser::~DBFileUser() {
   if (mFile) DBPlugIn::SendFileShutdown(mSessionId, GetSerialNumber());
-  if (mHasSession && IsShared() && !mInitiatedSharing && mPrivileges)
+  if (mHasSession && IsShared() && !mInitiatedSharing && mPrivileges) {
     DBEventSender::Send(DBEventSender::kLogout, mCredentials, *this);
+    if (!mGuest && !mSession.HasFileUsers())
+      DBEventSender::Send(DBEventSender::kLastLogout, mCredentials, *this);
+  }
   if (mPauseLock) static_cast<void>(Resume());
   if (mNotifyLock) static_cast<void>(DBLockMgr::Get().Unlock(*mNotifyLock, 0, DBMesgAddr::sNoAddress));
   mGlobalVars.ClearVariables();
@@ -205,7 +208,16 @@ bool DBFileUser::SetStatsGathering(bool on) {
   return true;
 }
 
-unistring DBFileUser::GetDisplayName() const { return GetUniversalPath().GetBasename(); }
+unistring DBFileUser::GetDisplayName() const {
+  unistring const name = GetUniversalPath().GetBasename();
+  RCConnection const* const host = mFile ? mFile->GetConnection() : nullptr;
+  return host ? unistring(name + u" (" + RCConnectionAccess::Get().GetRemoteName(*host) + u")") : name;
+}
+
+bool DBFileUser::IsHostedOnCloud2() const {
+  constexpr unsigned kSecond = 2;
+  return GetHost() && GetHost()->GetIdentity().cloudVersion >= kSecond;
+}
 
 bool DBFileUser::IsExclusive() const {
   if (!IsLocal()) return false;

@@ -156,7 +156,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     case 1007:  // foundCount
       return number(rows ? rows->GetRowCount() : 0);
     case 1008:  // hostName
-      return text(Machine::GetComputerName());
+      return text(DBSharing::Get().GetHostName());
     case 1012:  // systemLanguage
       return text(Locale::GetNonLocalizedLanguage(Locale().GetType()));
     case 1014:  // multiUserState
@@ -203,7 +203,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
                         ? static_cast<std::int64_t>(cursor->GetRowKey().GetValue())
                         : 0);
     case 1038:  // recordModificationCount
-      if (!cursor) break;
+      if (!cursor || GetTableProxy(cursor->GetTableAliasKey()).IsForeignTable()) break;
       return number(static_cast<std::int64_t>(cursor->GetModCount()));
     case 1040:  // filePath
       return textOfOpenFile([&] {

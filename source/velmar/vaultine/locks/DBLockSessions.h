@@ -66,7 +66,7 @@ private:
 };
 
 // The operations of a guest on its host's locks, and the host's word to a guest whose request had to wait.
-// NOT BUILT YET: without the network each of them answers that the host can't be reached.
+// Without a network each of them answers that the host can't be reached.
 class DBLockRemote {
 public:
   static DBLockRemote& Get() noexcept { return *sInstance; }

@@ -12,11 +12,11 @@
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
-#include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/HostBinding.h"
 #include "vaultine/remote/HostLogin.h"
 #include "vaultine/remote/RCCommitRecords.h"
 #include "vaultine/remote/RCCompareModCounts.h"
@@ -41,34 +41,38 @@ std::vector<DBHostedFile*> sHosted;
 
 // --- Opening -----------------------------------------------------------------------------------------------
 
-DBHostedFile::DBHostedFile(UniversalPath const& path, DBSession* session,
+DBHostedFile::DBHostedFile(UniversalPath const& path, DBSession& session, unistring const& keyword,
                            QNCertVerifyCallBackInfo* certificateCheck)
-    : DBFile(UniversalPath(), session),
+    : DBFile(UniversalPath(), &session),
       mHostedPath(path),
+      mKeyword(keyword),
+      mOpener(&session),
       mCertificateCheck(certificateCheck),
-      mNeedsEncryption(session && session->ShouldCheckPermittedList()),
       mCopy(*this, *this) {}
 DBHostedFile::~DBHostedFile() { static_cast<void>(DBHostedFile::Close()); }
 
 void DBHostedFile::Install() {
-  DBFile::sMakeHosted = [](UniversalPath const& path, DBSession* session,
+  DBFile::sMakeHosted = [](UniversalPath const& path, DBSession& session, unistring const& keyword,
                            QNCertVerifyCallBackInfo* certificateCheck) -> std::unique_ptr<DBFile> {
-    return std::make_unique<DBHostedFile>(path, session, certificateCheck);
+    return std::make_unique<DBHostedFile>(path, session, keyword, certificateCheck);
   };
 }
 
-Error DBHostedFile::Bind() {
-  RCNetworkStack& network = RCNetworkStack::Get();
+DBError DBHostedFile::Bind(DBSession& session) {
   // 20601: others can't reach this machine, but it them.
-  if (Error const error = network.Initialize(true); error != 0 && error != kErrorPortInUse) return error;
+  if (Error const error = RCNetworkStack::Get().Initialize(true); error != 0 && error != kErrorPortInUse)
+    return error;
   RCConnectionPtr connection;
-  Task task(3, Task::kCancellable, 0, 0);
-  DBError error = network.BindRemoteConnection(MakeNetAddressFromPath(mHostedPath), connection, task,
-                                               mCertificateCheck, !mNeedsEncryption);
+  DBError error;
+  if (IsAnyHost(mHostedPath)) error = FindHostNearby(session, mKeyword, mHostedPath);
+  if (error == 0)
+    error = BindToHost(session, MakeNetAddressFromPath(mHostedPath), mCertificateCheck, connection);
   RCOpen::File file;
   file.incarnation = mIncarnation;
-  if (error == 0) error = RCOpen(connection).Call(mHostedPath, {}, file);
+  if (error == 0) error = RCOpen(connection).Call(mHostedPath, mKeyword, file);
   if (error != 0) return error;
+  SetReadOnlyAtHost(file.isReadOnly);
+  SetFlags((GetFlags() & ~kAllHostOptions) | (file.options & kAllHostOptions));
   std::lock_guard const lock(sHostedMutex);
   mConnection = connection;
   mRemoteSerial = file.number;
@@ -78,7 +82,7 @@ Error DBHostedFile::Bind() {
 }
 
 Error DBHostedFile::Open(Permission) {
-  Error const bound = Bind();
+  DBError const bound = Bind(*std::exchange(mOpener, nullptr));
   mCertificateCheck = nullptr;
   if (bound != 0) return bound;
   SetCryptPad(std::make_unique<HBPad>(Tick::CurrentmSec()));
@@ -113,7 +117,7 @@ Error DBHostedFile::Close() {
 DBHostIdentity DBHostedFile::GetIdentity() const {
   RCConnection const& connection = *mConnection;
   return {connection.GetRemoteIdentity(), connection.GetRequestedAddress().GetAddressString(),
-          connection.GetConnectionType(), MayHaveToken(connection)};
+          connection.GetConnectionType(), MayHaveToken(connection), connection.GetCloudVersion()};
 }
 
 DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials,
@@ -189,7 +193,7 @@ DBError DBHostedFile::LoginAll() {
 
 // A new connection; then all who use the file are logged in again, and what the host has otherwise by now goes from the copy. Its
 // records may be in other pages of the host's file, but never under other keys.
-DBError DBHostedFile::Reconnect(unistring const& standby) {
+DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   if (mConnection.get()->IsConnected() && GetLossReason() == 0) return 0;
   UniversalPath const former = mHostedPath;
   if (!standby.empty()) MakePathFromNetAddress(mHostedPath, RCNetAddress(standby), former.GetName());
@@ -198,10 +202,10 @@ DBError DBHostedFile::Reconnect(unistring const& standby) {
   SetSupplier(nullptr);  // the copy as it is
   DBError error;
   std::uint64_t const incarnation = mIncarnation;
-  Error failure = Bind();
+  DBError failure = Bind(session);
   if (failure == kErrorDoesNotExist) {  // the host has opened the file anew, or another one stands by
     mIncarnation = 0;
-    failure = Bind();
+    failure = Bind(session);
     if (failure != 0) mIncarnation = incarnation;
   }
   if (failure != 0) error = DBError(DBFileError(kErrorCannotOpenFile, failure, mHostedPath, unistring()));

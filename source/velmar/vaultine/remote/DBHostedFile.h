@@ -17,8 +17,8 @@ class DBProgramPosition;
 // only be done there. All sessions of this process share it, each with a login of its own.
 class DBHostedFile final : public DBFile, DBHost, HostedCopy::Host {
 public:
-  DBHostedFile(UniversalPath const& path, DBSession* session,
-               QNCertVerifyCallBackInfo* certificateCheck = nullptr);
+  DBHostedFile(UniversalPath const& path, DBSession& session, unistring const& keyword,
+               QNCertVerifyCallBackInfo* certificateCheck);
   ~DBHostedFile() override;
   static void Install();  // from then on sessions open hosted paths
   static void
@@ -43,7 +43,7 @@ private:
   DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, unistring const* newPassword,
                 HBAbstractKey& account) override;
   void Logout(DBFileUser const& fileUser) override;
-  DBError Reconnect(unistring const& standby) override;
+  DBError Reconnect(DBSession& session, unistring const& standby) override;
   void NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const& row) override;
   DBError ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction, HBSerialKey<5> const& table,
                       std::uint32_t count, HBSerialKey<9>& first) override;
@@ -70,7 +70,7 @@ private:
     if (error != kErrorAccessDenied) SetLossReason(error.GetCode());
   }
 
-  Error Bind();
+  DBError Bind(DBSession& session);
   DBError FindSameFile();
   DBError Note(DBError const& error);
   void AskForNews();
@@ -95,8 +95,9 @@ private:
   void FollowOwn(HBPosition const& held);
 
   UniversalPath mHostedPath;
-  QNCertVerifyCallBackInfo* mCertificateCheck;  // while it is opened
-  bool const mNeedsEncryption;                  // of its connection
+  unistring const mKeyword;
+  DBSession* mOpener;                           // while it is opened,
+  QNCertVerifyCallBackInfo* mCertificateCheck;  // as this
   HostedCopy mCopy;
   HostedHolds mHolds;
   RCConnectionPtr mConnection;

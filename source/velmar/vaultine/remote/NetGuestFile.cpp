@@ -114,7 +114,10 @@ DBError NetGuestFile::FileUser::GetValue(std::uint16_t selector, DBCursor const*
 
 class NetGuestFile::Session final : public DBSession {
 public:
-  explicit Session(NetGuestFile const& guest) : mGuest(guest) { SetSessionName(guest.mName); }
+  explicit Session(NetGuestFile const& guest) : mGuest(guest) {
+    SetSessionName(guest.mName);
+    SetOfEngine();
+  }
   // What to answer when the login asks its user: only with a new password there is more to say than at first.
   void SetAnswer(DBAuthenticationInfo const& credentials, unistring const& newPassword) {
     mCredentials = credentials;

@@ -45,6 +45,7 @@ NetHostSession::NetHostSession()
     : DBSession(DBAuthenticationInfo(DBAuthenticationInfo::kDefaultAdministrator)),
       mIndex(std::make_unique<GuestIndex>(*this)) {
   mIsOfHost = true;
+  SetOfEngine();
   SetSessionName(RCNetworkStack::Get().GetHostName());
 }
 

@@ -104,15 +104,16 @@ RCOpen::File RCOpen::Describe(NetHostInternalFileUser& fileUser) {
   file.number = main.GetSerialNumber();
   file.isReadOnly = fileUser.IsReadOnly();
   file.randomSeed = main.GetRndSeed();
-  file.options = kHasOptions;
+  file.options = DBFile::kHasHostOptions;
   NetHostInternalFileUser::Question const question(fileUser);
   auto const& host = static_cast<NetHostSession const&>(fileUser.GetSession());
-  if (!host.IsInsecureFullAccessAllowed(&main)) file.options |= kForbidsInsecureAccess;
-  if (!host.IsAutoLoginAllowed(&main)) file.options |= kForbidsAutoLogin;
-  if (host.IsGuestAccountAllowed(&main) && fileUser.IsGuestAccountEnabled()) file.options |= kAllowsGuests;
+  if (!host.IsInsecureFullAccessAllowed(&main)) file.options |= DBFile::kForbidsInsecureAccess;
+  if (!host.IsAutoLoginAllowed(&main)) file.options |= DBFile::kForbidsAutoLogin;
+  if (host.IsGuestAccountAllowed(&main) && fileUser.IsGuestAccountEnabled())
+    file.options |= DBFile::kAllowsGuests;
   if (fileUser.GetUserAccountCatalog().HasEnabledAccountType(
           DBUserAccount::UserType(DBUserAccount::kGroupBit)))
-    file.options |= kHasExternalAccounts;
+    file.options |= DBFile::kHasExternalAccounts;
   return file;
 }
 

@@ -13,7 +13,7 @@ class RCOpen final : public RCTransaction {
 public:
   struct File {
     std::uint64_t incarnation = 0;  // another one each time that the host opens it; asked with 0 any will do
-    std::uint32_t options = 0;      // for the login
+    std::uint32_t options = 0;      // DBFile::HostOptions
     unistring sharedId;             // of its encryption
     std::uint8_t encryption = 0;
     std::uint16_t protocol = 8;
@@ -22,14 +22,6 @@ public:
     std::uint32_t randomSeed = 0;
     unistring hostName;
   };
-  enum Options : std::uint32_t {
-    kHasOptions = 0x10000,
-    kAllowsGuests = 0x20000,  // who don't say who they are
-    kHasExternalAccounts = 0x40000,
-    kForbidsAutoLogin = 0x100000,  // with what the file keeps for everybody
-    kForbidsInsecureAccess = 0x200000,
-  };
-
   explicit RCOpen(RCConnectionPtr const& connection) : RCTransaction(connection, 78, 2334, 0, 0) {}
   using RCTransaction::RCTransaction;
 

@@ -1,11 +1,9 @@
-#include "CloudFactory.h"
 #include "DBPermittedListManager.h"
 #include "DBSession.h"
 #include "RCConnection.h"
 #include "RCFileList.h"
 #include "RCNetworkStack.h"
 #include "SSLThreadStorage.h"
-#include "ZORO.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/remote/RCConnectToServer.h"
@@ -20,12 +18,7 @@ Error StartNetwork() {
   return error == kErrorPortInUse ? Error() : error;  // nobody can reach this machine, but it others
 }
 
-}  // namespace
-
-DBError DBSession::GetRemoteFileList(RCFileListResults& results) {
-  if (CloudFactory::IsCloud2HostName(results.address.GetAddressString()) &&
-      !ZORO::GetInstance().HaveSecurityToken())
-    return kErrorNoSession;
+DBError AskForFileList(RCFileListResults& results) {
   if (Error const error = StartNetwork(); error != 0) return error;
   Task task(184, Task::kCancellable, 0, 0);
   task.Begin();
@@ -43,6 +36,13 @@ DBError DBSession::GetRemoteFileList(RCFileListResults& results) {
   return RCGetFileList(connection).Call(results);
 }
 
+}  // namespace
+
+DBError DBSession::GetRemoteFileList(RCFileListResults& results) {
+  DBError const error = SignIn(results.address.GetAddressString());
+  return error == 0 ? AskForFileList(results) : error;
+}
+
 // The session may be gone when the answer comes.
 void DBSession::AsyncGetRemoteFileList(std::shared_ptr<RCFileListResults> const& results,
                                        std::function<void()> completion) {
@@ -57,12 +57,12 @@ void DBSession::AsyncGetRemoteFileList(std::shared_ptr<RCFileListResults> const&
 
   private:
     void Main() override {
-      DBError error = GetRemoteFileList(*mResults);
+      DBError error = AskForFileList(*mResults);
       for (bool isNextStep = false;
            mResults->authenticator && (error == kErrorNoSession || error == kErrorNextLoginStep);
            isNextStep = true) {
         if (!mResults->authenticator->GetCredentials(mResults->credentials, isNextStep)) break;
-        error = GetRemoteFileList(*mResults);
+        error = AskForFileList(*mResults);
       }
       mResults->error = error;
       mResults->state = error == kErrorCancelled ? int{kErrorCancelled} : int{RCFileListResults::kFinished};
@@ -74,6 +74,10 @@ void DBSession::AsyncGetRemoteFileList(std::shared_ptr<RCFileListResults> const&
     std::shared_ptr<RCFileListResults> const mResults;
     std::function<void()> mCompletion;
   };
+  if (DBError const error = SignIn(results->address.GetAddressString()); error != 0) {
+    results->error = error;
+    return;
+  }
   results->error = -1;
   results->state = RCFileListResults::kRunning;
   results->start = Tick::CurrentTick();

@@ -58,6 +58,13 @@ void Sharing::Stop() {
   static_cast<void>(DBSession::DeleteNetHostSession());
 }
 
+void Sharing::NoteOpening(unistring const& fileName, DBError const& error) {
+  if (std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false))
+    host->SetFileLastError(fileName, error.GetCode());
+}
+
+unistring Sharing::GetHostName() const { return RCNetworkStack::Get().GetHostName(); }
+
 bool Sharing::AllowsInsecureFullAccess(DBFile const* file) const {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   return !host || host->IsInsecureFullAccessAllowed(file);

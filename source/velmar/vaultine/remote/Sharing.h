@@ -15,6 +15,8 @@ public:
                      unistring& account) const override;
   void Disconnect(DBFileUser& fileUser, unistring const& message, bool quick) override;
   void Stop() override;
+  void NoteOpening(unistring const& fileName, DBError const& error) override;
+  unistring GetHostName() const override;
   bool AllowsInsecureFullAccess(DBFile const* file) const override;
   bool GetHostValue(DBFileUser const& fileUser, std::uint16_t selector, DBData& value) const override;
 };

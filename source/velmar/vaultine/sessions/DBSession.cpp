@@ -172,7 +172,7 @@ std::uint32_t DBSession::CountAllNotifications() {
 std::uint32_t DBSession::CountValidSessions() {
   std::uint32_t count = 0;
   sSessionList.ForEach([&](DBSession* session) {
-    count += session->mIsValid;
+    count += session->mIsValid && !session->mIsOfEngine;
     return true;
   });
   return count;

@@ -1,3 +1,4 @@
+#include "CloudFactory.h"
 #include "DBHost.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
@@ -177,20 +178,28 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
       DBAuthenticationInfo usual(accounts.GetDocumentDefaultUserName(),
                                  accounts.GetDocumentDefaultPassword());
       usual.SetPrivilegeExtension(mCredentials.GetPrivilegeExtension());
-      if (usual.GetType() != DBAuthenticationInfo::kNone) error = attempt(usual, false);
+      if (usual.GetType() != DBAuthenticationInfo::kNone &&
+          !fileUser.GetMainFile()->HasHostOptions(DBFile::kForbidsAutoLogin))
+        error = attempt(usual, false);
     }
   }
   if (error == 0 || error == kErrorTooManyGuests) return error;
   LoginFlags flags;
   if (overrides) flags.bits |= LoginFlags::kOverrideDefault;
-  return UILogin(fileUser, flags, error, account, kMostAttempts);
+  // Whoever comes back sees the name that he had.
+  DBAuthenticationInfo former = IsRestoringFromHibernation() ? credentials : DBAuthenticationInfo();
+  former.SetPromptForAuth(false);
+  return UILogin(fileUser, std::move(former), flags, error, account, kMostAttempts);
 }
 
 // Asks the application, which may ask its user.
-DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error, HBAbstractKey& account,
-                           int attempts) {
+DBError DBSession::UILogin(DBFileUser& fileUser, DBAuthenticationInfo credentials, LoginFlags flags,
+                           DBError error, HBAbstractKey& account, int attempts) {
   DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
-  if (!DBUserAccount(accounts, KIndex).IsEnabled()) flags.bits |= LoginFlags::kNoGuest;
+  DBFile const& file = *fileUser.GetMainFile();
+  bool const allowsGuests = file.GetHost() ? file.HasHostOptions(DBFile::kAllowsGuests)
+                                           : DBUserAccount(accounts, KIndex).IsEnabled();
+  if (!allowsGuests) flags.bits |= LoginFlags::kNoGuest;
   auto const document = static_cast<std::uint32_t>(accounts.GetDocumentFlags());
   if (!(document & 1)) flags.bits |= LoginFlags::kNoKeychain;
   if (document & 2) flags.bits |= LoginFlags::kSignInOnly;
@@ -198,7 +207,6 @@ DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error
   DBHostIdentity const host = fileUser.GetHost() ? fileUser.GetHost()->GetIdentity() : DBHostIdentity();
   bool usesToken = host.takesToken && ZORO::GetInstance().HaveSecurityToken();
   if (usesToken) flags.bits |= LoginFlags::kMayUseToken;
-  DBAuthenticationInfo credentials;
   unistring const extension = fileUser.mCredentials.GetPrivilegeExtension();  // of the login before this one
   SetAuthenticateFileUser(&fileUser);
   for (;;) {
@@ -208,6 +216,12 @@ DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error
     } else {
       DBNextLoginStep::TakeOver(error, credentials);
       error = Authenticate(error, flags, path, credentials, newPassword, host);
+      // An application that restores its files may look at an answer itself, and ask again.
+      bool const asksAgain = error == kErrorWrongAccount && IsRestoringFromHibernation();
+      if (asksAgain && --attempts > 0) {
+        flags.bits |= LoginFlags::kRepeated;
+        continue;
+      }
       if (error != 0) break;
       DBAuthenticationInfo::OAuthCredentials given;
       usesToken =
@@ -234,6 +248,18 @@ DBError DBSession::UILogin(DBFileUser& fileUser, LoginFlags flags, DBError error
   return error;
 }
 
+// Hosts of the cloud open nothing for strangers, and tell them nothing.
+DBError DBSession::SignIn(unistring const& host, int attempts) {
+  unistring const name(host.substr(0, host.find(u':')));  // without its port
+  DBError error;
+  if (!CloudFactory::IsCloud2HostName(name)) return error;
+  for (; attempts > 0; --attempts) {
+    error = ZoroLogInOrRefresh(name);
+    if (error == 0 || error == kErrorCancelled || error == kErrorAccountLocked) break;
+  }
+  return error;
+}
+
 DBError DBSession::ZoroLogInOrRefresh(unistring const& hostName) {
   if (ZORO::GetInstance().HaveSecurityToken() && !ZORO::GetInstance().GetToken(false).empty()) return 0;
   LoginFlags flags;
@@ -251,7 +277,7 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
   if (prompt) {
     DBSession::LoginFlags flags;
     flags.bits = DBSession::LoginFlags::kRelogin;
-    error = mSession.UILogin(*this, flags, 0, account, attempts);
+    error = mSession.UILogin(*this, {}, flags, 0, account, attempts);
   } else {
     DBAuthenticationInfo credentials(given);
     credentials.SetPrivilegeExtension(mCredentials.GetPrivilegeExtension());

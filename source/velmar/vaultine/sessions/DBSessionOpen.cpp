@@ -2,7 +2,6 @@
 #include <filesystem>
 #include <optional>
 
-#include "CloudFactory.h"
 #include "DBAuthFile.h"
 #include "DBBaseDirectory.h"
 #include "DBFieldCatalog.h"
@@ -16,6 +15,7 @@
 #include "HBStreams.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
+#include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/sessions/DBFileView.h"
@@ -32,6 +32,7 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint32_t kDependencyListVersion = 10;
+constexpr int kBeingVerified = 8501;
 constexpr char16_t const* kVersionText = u"\"18.0\"";
 
 DBError FileError(int code, int inner, UniversalPath const& path, unistring const& text = {}) {
@@ -81,6 +82,12 @@ void WriteLocale(HBFile& file, Locale const& locale) {
   locale.Write(stream);
 }
 
+// "*" stands for any host.
+bool IsSameHosted(UniversalPath const& wanted, UniversalPath const& open) {
+  return wanted == open || (wanted.IsHosted() && wanted.GetPathElement(1) == u"*" &&
+                            wanted.GetName().CaseInsensitiveEqual(open.GetName()));
+}
+
 // From where relative paths count when no file asks for another one.
 UniversalPath InWorkingFolder() {
   std::error_code error;
@@ -128,8 +135,22 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   sDBFileList.ForEach([&](DBFile* file) {
     bool const isWanted =
         file->IsLocal() ? std::find(wanted.begin(), wanted.end(), file->GetOpenedIdentifier()) != wanted.end()
-                        : std::find(paths.begin(), paths.end(), file->GetPath()) != paths.end();
+                        : std::any_of(paths.begin(), paths.end(), [&](UniversalPath const& path) {
+                            return IsSameHosted(path, file->GetPath());
+                          });
     if (isWanted && !file->IsAboutToClose()) found = file;
+    return !found;
+  });
+  return found;
+}
+
+// Which may be open by another name of its host.
+DBFile* DBSession::FindSameFile(DBFile const& hosted) {
+  DBFile* found = nullptr;
+  sDBFileList.ForEach([&](DBFile* file) {
+    if (file->GetHost() && file->GetConnection() == hosted.GetConnection() && !file->IsAboutToClose() &&
+        file->GetRemoteSerialNumber() == hosted.GetRemoteSerialNumber())
+      found = file;
     return !found;
   });
   return found;
@@ -186,13 +207,19 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
                          : FileError(kErrorCannotOpenFile, kErrorDoesNotExist, paths.front());
 
   std::unique_ptr<DBFile> file;
-  DBError error = OpenFirst(file, candidates, certificateCheck, flags, opening);
-  if (DBFile* const open = error == 0 && !file->IsLocal() ? InternalFindFile(candidates, parent) : nullptr)
-    return UseOpenFile(fileUser, *open, parent, credentials, flags, opening);  // meanwhile another session's
+  unistring keyword = credentials.GetPrivilegeExtension();
+  if (keyword.empty() && mCredentials.GetType() != DBAuthenticationInfo::kNone)
+    keyword = mCredentials.GetPrivilegeExtension();
+  if (keyword.empty() && parent) keyword = parent->GetAuthenticationInfo().GetPrivilegeExtension();
+  DBError error = OpenFirst(file, candidates, keyword, certificateCheck, flags, opening);
+  if (DBFile* const open = error == 0 && !file->IsLocal() ? FindSameFile(*file) : nullptr)
+    return UseOpenFile(fileUser, *open, parent, credentials, flags, opening);
   if (error == 0) error = CheckFormat(*file, flags);
   if (error != 0) return error;
   DBFile* const opened = file.get();
-  return MakeFileUser(fileUser, opened, std::move(file), parent, kOpenedFile, credentials, flags, opening);
+  unistring const name = opened->GetPath().GetName();
+  return NoteOpening(name, MakeFileUser(fileUser, opened, std::move(file), parent, kOpenedFile, credentials,
+                                        flags, opening));
 }
 
 namespace {
@@ -207,28 +234,17 @@ Error OpenFile(DBFile& file, File::Permission permission) {
 
 }  // namespace
 
-// Hosts of the cloud open nothing for strangers.
-DBError DBSession::SignIn(UniversalPath const& path) {
-  constexpr int kMostAttempts = 5;
-  unistring host = path.GetPathElement(1);
-  host.resize(std::min(host.size(), host.find(u':')));  // its port
-  DBError error;
-  if (!CloudFactory::IsCloud2HostName(host)) return error;
-  for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
-    error = ZoroLogInOrRefresh(host);
-    if (error == 0 || error == kErrorCancelled || error == kErrorAccountLocked) break;
-  }
-  return error;
-}
-
 // The first candidate that exists decides.
 DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
-                             QNCertVerifyCallBackInfo* certificateCheck, std::uint32_t flags,
-                             Opening& opening) {
+                             unistring const& keyword, QNCertVerifyCallBackInfo* certificateCheck,
+                             std::uint32_t flags, Opening& opening) {
   DBError error = kErrorFileClosed;
+  UniversalPath silent;  // whose host does not answer, or lets nobody in
   for (UniversalPath const& path : paths) {
-    file = path.IsHosted() && DBFile::sMakeHosted ? DBFile::sMakeHosted(path, this, certificateCheck)
-                                                  : std::make_unique<DBFile>(path, this);
+    if (path.IsHosted() && path.GetPath() == silent.GetPath()) continue;
+    file = path.IsHosted() && DBFile::sMakeHosted
+               ? DBFile::sMakeHosted(path, *this, keyword, certificateCheck)
+               : std::make_unique<DBFile>(path, this);
     file->SetOpeningFlags(flags & HBFile::kOpenRetryOnVerify ? flags | HBFile::kOpenKeepKeyIfRetry : flags);
     file->SetStatsGathering(flags & HBFile::kOpenGatherStats);
     bool const readOnly = flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenReadOnly);
@@ -237,7 +253,8 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.list.Release();
       opening.session.Release();
     }
-    Error result = path.IsHosted() ? SignIn(path) : Error();
+    constexpr int kMostAttempts = 5;
+    Error result = path.IsHosted() ? SignIn(path.GetPathElement(1), kMostAttempts) : DBError();
     if (result == 0) result = OpenFile(*file, readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
     if (path.IsHosted()) {
       opening.session.Grab();
@@ -246,6 +263,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
     if (result == kErrorRetry && (flags & HBFile::kOpenRetryOnVerify)) {
       // Checking every page takes long: others go on meanwhile.
       file->SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
+      static_cast<void>(NoteOpening(path.GetName(), kBeingVerified));
       opening.list.Release();
       opening.session.Release();
       result = OpenFile(*file, readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
@@ -255,6 +273,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
     if (result == kErrorPermission && !readOnly) result = OpenFile(*file, File::kPermissionRead);
     file->SetOpeningFlags(flags);
     if (result == 0) return 0;
+    if (result == kErrorTooManyGuests || result == kErrorUnverifiedReply) silent = path;
 
     switch (int const code = result.GetCode(); code) {
       case kErrorCancelled:
@@ -338,7 +357,9 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
     opening.session.Release();
     return OpenFileUser(fileUser, hosted, parent, credentials, flags);
   }
-  return MakeFileUser(fileUser, &file, nullptr, parent, kFileOpenAlready, credentials, flags, opening);
+  unistring const name = file.GetPath().GetName();
+  return NoteOpening(
+      name, MakeFileUser(fileUser, &file, nullptr, parent, kFileOpenAlready, credentials, flags, opening));
 }
 
 // --- Creating ----------------------------------------------------------------------------------------------
@@ -369,8 +390,8 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
   file->NonConstLocale() = Locale(localeType);
   WriteLocale(*file, file->GetLocale());
   DBFile* const opened = file.get();
-  return MakeFileUser(fileUser, opened, std::move(file), nullptr, kNewFile, DBAuthenticationInfo::EmptyInfo(),
-                      0, opening);
+  return NoteOpening(path.GetName(), MakeFileUser(fileUser, opened, std::move(file), nullptr, kNewFile,
+                                                  DBAuthenticationInfo::EmptyInfo(), 0, opening));
 }
 
 // --- The file user of an open file -------------------------------------------------------------------------
@@ -470,8 +491,12 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     }
     fileUser->SetPrivileges(account, fileUser->IsLocal() && fileUser->GetAuthenticationInfo().GetType() ==
                                                                 DBAuthenticationInfo::kDefaultAdministrator);
-    if (isGuest)
+    if (isGuest) {
+      // Of guests on other machines the host tells that.
+      if (!fileUser->GetGuest() && mFileUsers.GetCopy().size() == 1)
+        DBEventSender::Send(DBEventSender::kFirstLogin, fileUser->GetAuthenticationInfo(), *fileUser);
       DBEventSender::Send(DBEventSender::kLoginSucceeded, fileUser->GetAuthenticationInfo(), *fileUser);
+    }
     error = CheckAuthorization(*fileUser, parent);
     if (error == 0 && type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
     opening.session.Release();
@@ -490,6 +515,12 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   DBContainerStore::Get().Sweep(*fileUser);  // what a killed process has left
   outFileUser = std::move(fileUser);
   return 0;
+}
+
+// What goes wrong with a guest's login is his own affair.
+DBError DBSession::NoteOpening(unistring const& fileName, DBError const& error) const {
+  if (!mIsOfEngine) DBSharing::Get().NoteOpening(fileName, error);
+  return error;
 }
 
 DBError DBSession::CheckAccounts(DBFileUser& fileUser) {

@@ -30,10 +30,10 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
   std::vector<unistring> standby;
   DBFileUser::ParseStandbySettings(fileUser.GetStandbySettings(), standby);
   auto const reconnect = [&] {
-    DBError error = host->Reconnect();
+    DBError error = host->Reconnect(*this);
     for (unistring const& address : standby) {
       if (error == 0 || !IsReconnectable(error)) break;
-      if (!address.empty()) error = host->Reconnect(address);
+      if (!address.empty()) error = host->Reconnect(*this, address);
     }
     return error;
   };

@@ -1,0 +1,85 @@
+#include "vaultine/remote/HostBinding.h"
+
+#include <algorithm>
+
+#include "DBPermittedListManager.h"
+#include "DBSession.h"
+#include "HostInfo.h"
+#include "RCFileList.h"
+#include "RCNetworkStack.h"
+#include "support/Task.h"
+
+namespace Velmar {
+
+namespace {
+
+bool IsAboutCertificate(int code) noexcept {
+  constexpr int kLast = 20647;
+  return code == kErrorWrongHost || (code >= kErrorCertificateExpired && code <= kLast);
+}
+
+// While it is shown that the network is at work.
+class ConnectingTask : public Task {
+public:
+  ConnectingTask(int kind, unistring const& title) : Task(kind, kCancellable, 0, 0) {
+    Begin(title);
+    SetNetworkingActive(true);
+  }
+  ~ConnectingTask() { SetNetworkingActive(false); }
+};
+
+}  // namespace
+
+DBError BindToHost(DBSession& session, RCNetAddress const& address,
+                   QNCertVerifyCallBackInfo* certificateCheck, RCConnectionPtr& connection) {
+  constexpr int kBindTask = 185;
+  RCNetworkStack& network = RCNetworkStack::Get();
+  unistring const host = DBPermittedListManager::GetKey(address);
+  ConnectingTask task(kBindTask, {});
+  bool const mayBePlain =
+      !session.ShouldCheckPermittedList() || DBSession::CheckPermittedListForHost(host, kErrorNotEncrypted);
+  DBError const error = network.BindRemoteConnection(address, connection, task, certificateCheck, mayBePlain);
+  if (!IsAboutCertificate(error.GetCode())) return error;
+  auto const* const detail = dynamic_cast<ErrorCertificate const*>(ExtendedError::GetPtr(error));
+  bool remembers = false;
+  if (session.IsHostPermitted(error, host, detail ? detail->GetCertificate() : Certificate(), remembers) !=
+      DBSession::kPermitHost)
+    return error;
+  DBPermittedListManager::Permission permission(address, error.GetCode());
+  if (remembers) permission.Keep();
+  return network.BindRemoteConnection(address, connection, task, certificateCheck, true);
+}
+
+bool IsAnyHost(UniversalPath const& path) { return path.GetPathElement(1) == u"*"; }
+
+DBError FindHostNearby(DBSession& session, unistring const& keyword, UniversalPath& path) {
+  constexpr int kSearchTask = 146;
+  constexpr std::uint32_t kSeconds = 3;
+  constexpr std::int32_t kTimeIsUp = 100;
+  std::shared_ptr<OndrelBrowser> const browser = RCNetworkStack::NewLocalHostListBrowser();
+  if (!browser) return kErrorFileClosed;
+  ConnectingTask task(kSearchTask, path.GetBasename());
+  Timer const timer(kSeconds, kTimeIsUp, browser->GetMsgQ());
+  while (task.Continue()) {
+    std::unique_ptr<Msg> const message(browser->GetMsgQ()->GetMsg());
+    if (message->GetCode() == kTimeIsUp) return kErrorFileClosed;
+    if (message->GetCode() != HostInfo::kFound) continue;
+    RCFileListResults list;
+    list.address = static_cast<HostInfo const&>(*message).address;
+    list.keyword = keyword;
+    list.showsHidden = true;
+    DBError const error = session.GetRemoteFileList(list);
+    if (error == kErrorCancelled) return error;
+    std::vector<UniversalPath> const shared = list.files.GetPaths();
+    if (error != 0 || std::none_of(shared.begin(), shared.end(), [&](UniversalPath const& each) {
+          return each.GetBasename().CaseInsensitiveEqual(path.GetBasename());
+        }))
+      continue;
+    unistring const name = path.GetName();
+    MakePathFromNetAddress(path, list.address, name);
+    return 0;
+  }
+  return kErrorCancelled;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "DBError.h"
+#include "RCNetAddress.h"
+#include "support/Path.h"
+
+namespace Velmar {
+
+class DBSession;
+class QNCertVerifyCallBackInfo;
+class RCConnectionPtr;
+
+// Connects to a host. When something is wrong with his certificate the session decides, and may have its user asked.
+DBError BindToHost(DBSession& session, RCNetAddress const& address,
+                   QNCertVerifyCallBackInfo* certificateCheck, RCConnectionPtr& connection);
+
+// A path may name any host of the local network: the first one that shares such a file. The keyword is that of the extended
+// privilege that somebody must have for it. 100: nobody has one.
+bool IsAnyHost(UniversalPath const& path);
+DBError FindHostNearby(DBSession& session, unistring const& keyword, UniversalPath& path);
+
+}  // namespace Velmar
