@@ -114,6 +114,8 @@ public:
   static ExprType FindFunction(unistring const& name) noexcept;
   // A comparison with NULL is never true. The second value is taken as the first one's kind.
   static bool DataCompare(ExprType type, Value const& a, Value b);
+  // As functions are that don't join texts.
+  bool IsNullWithAnyOperand() const noexcept { return mType > kNot && mType != kConcat && mType != kConcatTrim; }
 
 private:
   int SolveCondition(Value& result);
@@ -148,6 +150,7 @@ public:
              RowQuery* query);
   // Whether it asks for rows whose value is one of some constants.
   bool IsList() const noexcept { return mType == kEqual && !mIsAll && !mQuery; }
+  bool MayHoldForNull() const noexcept { return mIsAll && mQuery; }  // it does when there are no rows
   Expression& GetValue() const noexcept { return mValue; }
   std::vector<Expression*> const& GetOthers() const noexcept { return mOthers; }
   RowQuery* GetSubQuery() const noexcept override { return mQuery; }

@@ -77,13 +77,85 @@ std::vector<SelectLevel> SelectPlanner::Plan(std::vector<SelectJoin> const& join
   return Plan(std::move(all), std::move(conjuncts), 0);
 }
 
-// Whether a condition leaves a few of its rows for each combination of those that are known.
-bool SelectPlanner::IsTied(TableInfo& table, std::vector<Condition> const& conditions, Mask known) const {
-  return std::any_of(conditions.begin(), conditions.end(), [&](Condition const& condition) {
+// Whether the value is NULL when all columns of these tables are.
+bool SelectPlanner::IsNullWith(Expression& value, Mask tables) const {
+  if (auto const* const column = dynamic_cast<FieldRef*>(&value))
+    return (GetBit(column->GetTable()) & tables) != 0;
+  auto const* const function = dynamic_cast<Expr*>(&value);
+  return function && function->IsNullWithAnyOperand() &&
+         std::any_of(function->GetArgs().begin(), function->GetArgs().end(),
+                     [&](Expression* operand) { return IsNullWith(*operand, tables); });
+}
+
+// Whether it can't hold when all columns of these tables are NULL.
+bool SelectPlanner::RejectsNulls(Expression& condition, Mask tables) const {
+  if (auto const* const list = dynamic_cast<Quantified*>(&condition))
+    return !list->MayHoldForNull() && IsNullWith(list->GetValue(), tables);
+  auto const* const test = dynamic_cast<Expr*>(&condition);
+  if (!test) return false;
+  std::vector<Expression*> const& operands = test->GetArgs();
+  auto const rejects = [&](Expression* operand) { return RejectsNulls(*operand, tables); };
+  auto const isNull = [&](Expression* operand) { return IsNullWith(*operand, tables); };
+  switch (test->GetExprType()) {
+    case kAnd:
+      return std::any_of(operands.begin(), operands.end(), rejects);
+    case kOr:
+      return std::all_of(operands.begin(), operands.end(), rejects);
+    case kNotBetween:
+    case kIsNotNull:
+    case kIsTrue:
+    case kIsFalse:
+      return isNull(operands[0]);
+    case kEqual:
+    case kNotEqual:
+    case kLess:
+    case kLessEqual:
+    case kGreater:
+    case kGreaterEqual:
+    case kLike:
+    case kPart:
+    case kBetween:
+      return std::any_of(operands.begin(), operands.end(), isNull);
+    default:
+      return false;
+  }
+}
+
+// An outer join whose NULLs no condition lets pass is a plain one, whose tables may come in any order.
+void SelectPlanner::JoinPlainly(std::vector<SelectJoin const*>& joins,
+                                std::vector<Condition>& conditions) const {
+  for (std::size_t i = 0; i < joins.size();) {
+    SelectJoin const& join = *joins[i];
+    bool const isPlain = !join.table && std::any_of(conditions.begin(), conditions.end(),
+                                                    [&, tables = GetTables(join)](Condition const& condition) {
+                                                      return RejectsNulls(*condition.expression, tables);
+                                                    });
+    if (!isPlain) {
+      ++i;
+      continue;
+    }
+    for (Expression* const condition : join.on) conditions.push_back({condition, GetTables(*condition)});
+    joins.erase(joins.begin() + static_cast<std::ptrdiff_t>(i));
+    for (SelectJoin const& part : join.outer)
+      joins.insert(joins.begin() + static_cast<std::ptrdiff_t>(i++), &part);
+    i = 0;  // its conditions may do the same to others
+  }
+}
+
+SelectPlanner::Tie SelectPlanner::GetTie(TableInfo& table, std::vector<Condition> const& conditions,
+                                         Mask known) const {
+  Mask const own = GetBit(table);
+  Tie tie = kUntied;
+  for (Condition const& condition : conditions) {
+    if ((condition.tables & own) == 0) continue;
     RowSource::Criterion criterion;
-    return (condition.tables & GetBit(table)) != 0 && (condition.tables & known) != 0 &&
-           GetCriterion(*condition.expression, table, known, criterion) && !criterion.values.empty();
-  });
+    bool const isReady = (condition.tables & ~known & ~own) == 0;
+    if (isReady && (condition.tables & known) != 0 &&
+        GetCriterion(*condition.expression, table, known, criterion) && !criterion.values.empty())
+      return kTied;
+    tie = std::max(tie, isReady ? kFiltered : kTiedLater);
+  }
+  return tie;
 }
 
 // Tables come as they were written, unless another one leaves far fewer rows to be looked at. One that is tied to none
@@ -91,7 +163,12 @@ bool SelectPlanner::IsTied(TableInfo& table, std::vector<Condition> const& condi
 SelectPlanner::Choice SelectPlanner::ChooseTable(std::vector<SelectJoin const*> const& joins,
                                                  std::vector<Condition> const& conditions, Mask known) const {
   Mask outer = 0;
-  for (SelectJoin const* const join : joins) outer |= join->table ? 0 : GetTables(*join);
+  Mask neededByOuter = 0;
+  for (SelectJoin const* const join : joins) {
+    if (join->table) continue;
+    outer |= GetTables(*join);
+    for (Expression* const condition : join->on) neededByOuter |= GetTables(*condition);
+  }
   auto const waitsForOuter = [&](TableInfo const& table) {
     return std::any_of(conditions.begin(), conditions.end(), [&](Condition const& condition) {
       return (condition.tables & GetBit(table)) != 0 && (condition.tables & outer) != 0;
@@ -103,33 +180,42 @@ SelectPlanner::Choice SelectPlanner::ChooseTable(std::vector<SelectJoin const*> 
     Choice one;
     one.join = join;
     one.rows = ChooseRows(*join->table, conditions, known, one.criterion, one.isHashed);
-    one.fits = known == 0 ? !waitsForOuter(*join->table) : IsTied(*join->table, conditions, known);
+    one.tie = GetTie(*join->table, conditions, known);
+    if ((neededByOuter & GetBit(*join->table)) != 0) one.tie = std::max(one.tie, kTiedLater);
+    if (known == 0) one.tie = waitsForOuter(*join->table) ? kUntied : one.tie == kUntied ? kTiedLater : kTied;
     bool const isBetter =
-        one.fits == best.fits ? best.rows >= kManyRows && one.rows * 8 <= best.rows : one.fits;
+        one.tie == best.tie ? best.rows >= kManyRows && one.rows * 8 <= best.rows : one.tie > best.tie;
     if (!best.join || isBetter) best = std::move(one);
   }
   return best;
 }
 
 // They keep all rows that there are, and come when the tables that they need are known.
-SelectJoin const* SelectPlanner::ChooseOuterJoin(std::vector<SelectJoin const*> const& joins, Mask known,
+SelectJoin const* SelectPlanner::ChooseOuterJoin(std::vector<SelectJoin const*> const& joins,
+                                                 std::vector<Condition> const& conditions, Mask known,
                                                  bool mustBeTied) const {
   auto const found = std::find_if(joins.begin(), joins.end(), [&](SelectJoin const* join) {
     if (join->table) return false;
+    Mask const own = GetTables(*join);
     Mask needed = 0;
     for (Expression* const condition : join->on) needed |= GetTables(*condition);
-    return (needed & ~known & ~GetTables(*join)) == 0 && (!mustBeTied || (needed & known) != 0);
+    bool const isTied =
+        (needed & known) != 0 || std::any_of(conditions.begin(), conditions.end(), [&](Condition const& one) {
+          return (one.tables & own) != 0 && (one.tables & known) != 0 && (one.tables & ~known & ~own) == 0;
+        });
+    return (needed & ~known & ~own) == 0 && (!mustBeTied || isTied);
   });
   return found == joins.end() ? nullptr : *found;
 }
 
 std::vector<SelectLevel> SelectPlanner::Plan(std::vector<SelectJoin const*> joins,
                                              std::vector<Condition> conditions, Mask known) {
+  JoinPlainly(joins, conditions);
   std::vector<SelectLevel> levels;
   while (!joins.empty()) {
     Choice choice = ChooseTable(joins, conditions, known);
-    if (!choice.fits) {
-      SelectJoin const* const outer = ChooseOuterJoin(joins, known, choice.join != nullptr);
+    if (choice.tie != kTied) {
+      SelectJoin const* const outer = ChooseOuterJoin(joins, conditions, known, choice.join != nullptr);
       if (outer) choice.join = outer;
     }
     SelectJoin const& join = choice.join ? *choice.join : *joins[0];

@@ -55,23 +55,34 @@ private:
     Expression* expression;
     Mask tables;
   };
+  // What is asked of a table when others are known: the more, the sooner it comes.
+  enum Tie : std::uint8_t {
+    kUntied,
+    kTiedLater,  // with tables that are still to come
+    kFiltered,   // a condition can be decided once it is there
+    kTied,       // one leaves a few of its rows for each combination of those that are known
+  };
   // What may come next, and how its rows are found.
   struct Choice {
     SelectJoin const* join = nullptr;
     double rows = 0;
-    bool fits = false;  // here, rather than later
+    Tie tie = kUntied;
     RowSource::Criterion criterion;
     bool isHashed = false;
   };
+  bool IsNullWith(Expression& value, Mask tables) const;
+  bool RejectsNulls(Expression& condition, Mask tables) const;
+  void JoinPlainly(std::vector<SelectJoin const*>& joins, std::vector<Condition>& conditions) const;
   Mask GetBit(TableInfo const& table) const;
   Mask GetTables(Expression& expression) const;
   Mask GetTables(SelectJoin const& join) const;
   std::vector<SelectLevel> Plan(std::vector<SelectJoin const*> joins, std::vector<Condition> conditions,
                                 Mask known);
-  bool IsTied(TableInfo& table, std::vector<Condition> const& conditions, Mask known) const;
+  Tie GetTie(TableInfo& table, std::vector<Condition> const& conditions, Mask known) const;
   Choice ChooseTable(std::vector<SelectJoin const*> const& joins, std::vector<Condition> const& conditions,
                      Mask known) const;
-  SelectJoin const* ChooseOuterJoin(std::vector<SelectJoin const*> const& joins, Mask known,
+  SelectJoin const* ChooseOuterJoin(std::vector<SelectJoin const*> const& joins,
+                                    std::vector<Condition> const& conditions, Mask known,
                                     bool mustBeTied) const;
   double ChooseRows(TableInfo& table, std::vector<Condition> const& conditions, Mask known,
                     RowSource::Criterion& best, bool& isHashed) const;
