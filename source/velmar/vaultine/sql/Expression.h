@@ -115,7 +115,9 @@ public:
   // A comparison with NULL is never true. The second value is taken as the first one's kind.
   static bool DataCompare(ExprType type, Value const& a, Value b);
   // As functions are that don't join texts.
-  bool IsNullWithAnyOperand() const noexcept { return mType > kNot && mType != kConcat && mType != kConcatTrim; }
+  bool IsNullWithAnyOperand() const noexcept {
+    return mType > kNot && mType != kConcat && mType != kConcatTrim;
+  }
 
 private:
   int SolveCondition(Value& result);

@@ -34,6 +34,7 @@ public:
   // About how many rows it leaves, for each search; -1 when no index helps. `rows`: without it.
   static double Estimate(TableInfo const& table, Criterion const& criterion, double rows);
   void Use(Criterion criterion) { mCriterion = std::move(criterion); }
+  Criterion const& GetCriterion() const noexcept { return mCriterion; }  // without a column: all rows
   // Without an index: rows are found by their values, which are gathered at the first search.
   void UseValues(Criterion criterion) {
     Use(std::move(criterion));

@@ -126,10 +126,11 @@ void SelectPlanner::JoinPlainly(std::vector<SelectJoin const*>& joins,
                                 std::vector<Condition>& conditions) const {
   for (std::size_t i = 0; i < joins.size();) {
     SelectJoin const& join = *joins[i];
-    bool const isPlain = !join.table && std::any_of(conditions.begin(), conditions.end(),
-                                                    [&, tables = GetTables(join)](Condition const& condition) {
-                                                      return RejectsNulls(*condition.expression, tables);
-                                                    });
+    bool const isPlain =
+        !join.table && std::any_of(conditions.begin(), conditions.end(),
+                                   [&, tables = GetTables(join)](Condition const& condition) {
+                                     return RejectsNulls(*condition.expression, tables);
+                                   });
     if (!isPlain) {
       ++i;
       continue;
@@ -220,7 +221,7 @@ std::vector<SelectLevel> SelectPlanner::Plan(std::vector<SelectJoin const*> join
     }
     SelectJoin const& join = choice.join ? *choice.join : *joins[0];
     joins.erase(std::find(joins.begin(), joins.end(), &join));
-    SelectLevel& level = levels.emplace_back();
+    SelectLevel& level = levels.emplace_back(join.table ? SelectLevel() : PlanOuterJoin(join, known));
     if (join.table) {
       level.table = join.table;
       level.rows = std::make_unique<RowSource>(*join.table);
@@ -229,13 +230,6 @@ std::vector<SelectLevel> SelectPlanner::Plan(std::vector<SelectJoin const*> join
       } else if (choice.criterion.column) {
         level.rows->Use(std::move(choice.criterion));
       }
-    } else {
-      std::vector<SelectJoin const*> inner;
-      for (SelectJoin const& part : join.outer) inner.push_back(&part);
-      std::vector<Condition> on;
-      for (Expression* const condition : join.on) on.push_back({condition, GetTables(*condition)});
-      level.outer = Plan(std::move(inner), std::move(on), known);
-      CollectTables(join.outer, level.outerTables);
     }
     known |= GetTables(join);
     auto const isReady = [known](Condition const& condition) { return (condition.tables & ~known) == 0; };
@@ -245,6 +239,36 @@ std::vector<SelectLevel> SelectPlanner::Plan(std::vector<SelectJoin const*> join
     std::erase_if(conditions, isReady);
   }
   return levels;
+}
+
+SelectLevel SelectPlanner::PlanOuterJoin(SelectJoin const& join, Mask known) {
+  SelectLevel level;
+  std::vector<SelectJoin const*> inner;
+  for (SelectJoin const& part : join.outer) inner.push_back(&part);
+  std::vector<Condition> on;
+  for (Expression* const condition : join.on) on.push_back({condition, GetTables(*condition)});
+  level.outer = Plan(inner, on, known);
+  CollectTables(join.outer, level.outerTables);
+  if (SearchesFor(level.outer, known)) return level;
+  auto const own = std::stable_partition(
+      on.begin(), on.end(), [known](Condition const& condition) { return (condition.tables & known) != 0; });
+  for (auto condition = on.begin(); condition != own; ++condition)
+    level.askedOfKept.push_back(condition->expression);
+  level.kept = Plan(std::move(inner), {own, on.end()}, 0);
+  return level;
+}
+
+// Whether they find a few of their rows by values of the tables that are known. A range with one end still has many, which counts
+// when others are joined to them.
+bool SelectPlanner::SearchesFor(std::vector<SelectLevel> const& levels, Mask known) const {
+  auto const isOutside = [&](Expression* value) { return value && (GetTables(*value) & known) != 0; };
+  return std::any_of(levels.begin(), levels.end(), [&](SelectLevel const& level) {
+    if (!level.rows) return SearchesFor(level.outer, known);
+    RowSource::Criterion const& criterion = level.rows->GetCriterion();
+    int const ends = isOutside(criterion.low) + isOutside(criterion.high);
+    return ends == 2 || (ends == 1 && levels.size() == 1) ||
+           std::any_of(criterion.values.begin(), criterion.values.end(), isOutside);
+  });
 }
 
 // --- The rows of a table -----------------------------------------------------------------------------------

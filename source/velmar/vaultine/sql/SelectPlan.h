@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "vaultine/sql/RowSource.h"
+#include "vaultine/sql/SavedJoin.h"
 
 namespace VQL {
 
@@ -38,6 +39,13 @@ struct SelectLevel {
   std::vector<SelectLevel> outer;
   std::vector<TableInfo*> outerTables;
   std::vector<Expression*> conditions;  // that can be decided here and not before
+
+  // An outer join that looks at the same rows for each row before it keeps them after a while. This plan finds them, and the
+  // rest of its conditions is asked each time.
+  std::vector<SelectLevel> kept;
+  std::vector<Expression*> askedOfKept;
+  std::unique_ptr<SavedJoin> saved;
+  std::size_t runs = 0;
 };
 
 // Chooses the order of the tables, and an index for each that helps.
@@ -89,6 +97,8 @@ private:
   bool GetCriterion(Expression& expression, TableInfo& table, Mask known,
                     RowSource::Criterion& criterion) const;
   bool IsKnown(Expression& expression, TableInfo const& table, Mask known) const;
+  SelectLevel PlanOuterJoin(SelectJoin const& join, Mask known);
+  bool SearchesFor(std::vector<SelectLevel> const& levels, Mask known) const;
 
   SelectQuery& mQuery;
 };

@@ -77,6 +77,7 @@ int SelectQuery::Gather(std::size_t most) {
   mMost = most;
   mRows.Reset(mOutputs.size());
   if (most == 0) return 0;
+  ForgetKept(mPlan);
   if (IsGrouped()) return GatherGroups();
   for (std::unique_ptr<TableInfo> const& table : mTables) table->SkipBehind(nullptr, {}, false);
   auto const addRow = [this] { return AddRow(); };
@@ -120,9 +121,7 @@ int SelectQuery::EnterRow(SelectLevel& level, bool& passes) {
 
 // The rows of the next table, when it is worth while to search them for many of this one's at a time.
 RowSource* SelectQuery::FindSearched(std::vector<SelectLevel>& levels, std::size_t at) const {
-  constexpr std::size_t kFew = 100;
-  bool const wantsFew = !IsGrouped() && !HasOrder() && mMost < kFew;
-  if (at + 1 == levels.size() || wantsFew || !levels[at].rows->HasManyRows()) return nullptr;
+  if (at + 1 == levels.size() || WantsFew() || !levels[at].rows->HasManyRows()) return nullptr;
   SelectLevel* inner = &levels[at + 1];
   while (!inner->rows) inner = &inner->outer.front();
   return inner->rows->SearchesBy(*levels[at].table) ? inner->rows.get() : nullptr;
@@ -174,7 +173,8 @@ int SelectQuery::RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, 
     hasMatch = true;
     return goOn();
   };
-  int const error = RunLevels(level.outer, 0, match);
+  int error = KeepJoin(level);
+  if (error == 0) error = level.saved ? RunKept(level, match) : RunLevels(level.outer, 0, match);
   if (error != 0 || hasMatch) return error;
   struct Nulls {  // also when memory ends
     explicit Nulls(std::vector<TableInfo*> const& all) noexcept : tables(all) { Set(true); }
@@ -185,6 +185,41 @@ int SelectQuery::RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, 
     std::vector<TableInfo*> const& tables;
   } const nulls(level.outerTables);
   return goOn();
+}
+
+void SelectQuery::ForgetKept(std::vector<SelectLevel>& levels) {
+  for (SelectLevel& level : levels) {
+    level.saved.reset();
+    level.runs = 0;
+    ForgetKept(level.outer);
+    ForgetKept(level.kept);
+  }
+}
+
+// A few rows before it may go by with less work. And what has no room in memory is found each time.
+int SelectQuery::KeepJoin(SelectLevel& level) {
+  constexpr std::size_t kFewRuns = 8;
+  if (level.kept.empty() || WantsFew() || level.runs++ != kFewRuns) return 0;
+  auto saved = std::make_unique<SavedJoin>(level.outerTables);
+  auto const add = [&saved] { return saved->Add() ? 0 : kEnough; };
+  int const error = RunLevels(level.kept, 0, add);
+  if (error == 0) level.saved = std::move(saved);
+  return error == kEnough ? 0 : error;
+}
+
+int SelectQuery::RunKept(SelectLevel const& level, SelectStep next) {
+  struct Leaving {
+    ~Leaving() { saved.Leave(); }
+    SavedJoin const& saved;
+  } const leaving{*level.saved};
+  for (std::size_t i = 0; i < level.saved->GetCount(); ++i) {
+    if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
+    bool passes = false;
+    int error = level.saved->Enter(i) ? Passes(level.askedOfKept, passes) : 0;
+    if (error == 0 && passes) error = next();
+    if (error != 0) return error;
+  }
+  return 0;
 }
 
 // A record that has gone while it was looked at does not pass.

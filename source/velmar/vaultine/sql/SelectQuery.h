@@ -49,6 +49,10 @@ private:
   int RunTogether(std::vector<SelectLevel>& levels, std::size_t at, RowSource& searched, SelectStep next);
   int EnterRow(SelectLevel& level, bool& passes);
   int RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next);
+  int KeepJoin(SelectLevel& level);
+  int RunKept(SelectLevel const& level, SelectStep next);
+  static void ForgetKept(std::vector<SelectLevel>& levels);
+  bool WantsFew() const noexcept { return !IsGrouped() && !HasOrder() && mMost < 100; }
   int Passes(std::vector<Expression*> const& conditions, bool& passes);
   int AddRow();
   void SkipBehindKept();

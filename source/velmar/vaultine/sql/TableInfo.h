@@ -79,6 +79,7 @@ public:
   std::uint64_t GetRow() const noexcept { return mRow; }
   DBRecordCursor& GetCursor() const noexcept { return *mCursor; }
   void SetToNull(bool isNull) noexcept { mIsNull = isNull; }  // all its columns are
+  bool IsNull() const noexcept { return mIsNull; }
   // An error leaves the value NULL. 101: the record has gone meanwhile.
   int Read(Column const& column, std::int16_t repetition, Value& value);
 
