@@ -15,7 +15,8 @@ public:
   virtual void ProvideBinaryData(DBBinaryData*& value) = 0;
 };
 
-// Puts what a URL gives into a container, as one new stream. What has come before a failure stays there.
+// Puts what a URL gives into a container, as one new stream. What has come before a failure stays there. It has neither a name
+// nor a size then: DBBinaryData::GetContent and LoadFromByteBuffer, with the suggested name, make a picture of it.
 class VELMAR_EXPORT DBBinaryDataReceiver : public MimeEncodingReceiver {
 public:
   // The value or provider stays the caller's.

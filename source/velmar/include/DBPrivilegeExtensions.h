@@ -17,6 +17,7 @@ class DBPrivilegeExtensionsCatalog;
 class VELMAR_EXPORT DBPrivilegeExtensions : public DBCatalogMember {
 public:
   enum SharingState : std::uint8_t { kAllSets = 0, kListedSets = 1, kNoSet = 2 };
+  // Guests on other machines need kApp: files that nobody shares with their privilege set are not there for them (802).
   enum BuiltInExtensions : std::uint8_t {
     kPagelane = 0,
     kXDBC = 1,

@@ -35,7 +35,8 @@ public:
   virtual ~IQNURLProtocolClient() = default;
 };
 
-// Runs one request for its receiver, and shows its progress as a Task, by which the user stops it.
+// Runs one request for its receiver, and shows its progress as a Task, by which the user stops it. Receivers for texts and for
+// containers are there: TextDataReceiver and DBBinaryDataReceiver.
 class VELMAR_EXPORT QNURLConnection : public IQNURLProtocolClient {
 public:
   QNURLConnection(QNURLRequest* request, IQNURLConnectionDelegate* delegate);  // both stay the caller's
