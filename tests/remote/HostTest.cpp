@@ -9,6 +9,7 @@
 #include "SharedShop.h"
 #include "support/ApplicationInfo.h"
 #include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
@@ -85,6 +86,21 @@ TEST_F(HostTest, WhoIsRefusedKeepsHisRecords) {
   EXPECT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(1)).OpenRow(others), 301);
   ASSERT_EQ(put(2, u"other"), 0);
   EXPECT_EQ(changes.Commit(), 0);
+  AddFields({{u"Colour", kDataText}});  // nothing is left that would keep others off
+}
+
+// The folder of temporary files may be full. Then he loses the file, and nobody looks at it any more.
+TEST_F(HostTest, ACopyMayBreak) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  remote->GetMainFile()->ForceClose(kErrorDiskFull);
+  EXPECT_FALSE(remote->IsOpen());
+  static_cast<void>(hers.CloseFileUser(remote));
+  remote.reset();
+  DBHostedFile::FollowConnections();
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
 }
 
 // Whatever anybody sends who has not logged in: he is told which files there are, and what their passwords are hidden with.

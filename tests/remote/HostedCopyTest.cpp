@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "../files/Engine.h"
+#include "DBIndexTree.h"
 #include "DBKeys.h"
 #include "DBRidList.h"
 #include "HBPosition.h"
@@ -239,6 +240,18 @@ TEST_F(HostedCopyTest, FollowsWhatTheHostTells) {
   EXPECT_EQ(all.GetCount(), 1);
   EXPECT_EQ(Get(3), 0u);
   EXPECT_EQ(Get(12), 12u);
+}
+
+// Whoever has read a part of an index begins again.
+TEST_F(HostedCopyTest, AnIndexThatGoesCountsAsDropped) {
+  Put(1, 1);
+  HBKey<15> index;
+  index.Concat(kTable, KIndex, HBSerialKey<5>(1));
+  HBPosition(&original, KNull).PutSwapped(index, std::uint32_t{1});
+  EXPECT_TRUE(HBPosition(&*host, KNull).NodeExists(index));
+  std::uint64_t const drops = DBIndexTree::GetDropCount();
+  Tell(1, kChanged);
+  EXPECT_NE(DBIndexTree::GetDropCount(), drops);
 }
 
 // The host reads, and then somebody else changes it: what comes is old already.

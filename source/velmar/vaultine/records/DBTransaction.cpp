@@ -392,8 +392,8 @@ void DBTransaction::ReleaseTables() {
     }
     std::vector<std::uint64_t> const moved =
         held ? use.proxy->GetRowLocks().End(*held, mId) : use.proxy->GetRowLocks().End(mId);
-    if (mLeavesLocks) continue;
     for (std::uint64_t const row : moved) {
+      if (mLeavesLocks) break;
       static_cast<void>(DBLockMgr::Get().Unlock(user, DBLock::MakePath(*fileUser, RowKey(key, row)),
                                                 kDBLockAny, 0, DBMesgAddr::sNoAddress));
     }

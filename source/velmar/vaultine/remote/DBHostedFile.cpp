@@ -99,14 +99,16 @@ Error DBHostedFile::Open(Permission) {
   return 0;
 }
 
+// The copy may be closed by now, by a disk that is full.
 Error DBHostedFile::Close() {
-  if (!HBFile::IsOpen()) return 0;
   mCopy.EndReadingAhead();
+  bool wasOpen = HBFile::IsOpen();
   {
     std::unique_lock lock(sHostedMutex);
-    std::erase(sHosted, this);
+    if (std::erase(sHosted, this) != 0) wasOpen = true;
     sFollowed.wait(lock, [&] { return mFollowers == 0; });
   }
+  if (!wasOpen) return 0;
   SetSupplier(nullptr);
   mHolds.Clear();
   return DBFile::Close();

@@ -14,6 +14,7 @@
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
 
@@ -155,6 +156,7 @@ DBError RunFor(NetGuestFile& guest, HBPosition const& program) {
     fileUser.GetUserAccountCatalog().SealInFile();
   }
   if (DBError const closed(change.End()); error == 0) error = closed;
+  if (error == 0 && edited.hasCatalogs) error = DBError(HardenChanges(*fileUser.GetMainFile()));
   fileUser.FollowSchema();
   // The guest holds the locks of these tables.
   for (HBSerialKey<5> const& table : edited.tables)

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <optional>
 
+#include "DBIndexTree.h"
 #include "DBKeys.h"
 #include "DBRidList.h"
 #include "support/Debug.h"
 #include "support/LockOrder.h"
 #include "support/Thread.h"
+#include "vaultine/btree/FileLock.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -262,27 +264,38 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
   }
   AssertMayAsk();
   OwnWork const work;
-  HBPosition root(&mFile, KNull);
-  HBPosition::NodeState state = HBPosition::kNoNode;
+  HBPosition::NodeState state = isContainer ? HBPosition::kBranchNode : HBPosition::kNoNode;
   Error error;
-  for (bool isOutdated = true; isOutdated && error == 0;) {
-    if (isContainer) {
-      HBPosition().SetAnchor(root, place);
-      state = HBPosition::kBranchNode;
-    } else {
-      error = DownloadPatiently(place, root, state);
-    }
-    std::lock_guard const lock(mMutex);
-    isOutdated = std::exchange(mMoving[place].isOutdated, false);
-    if (isOutdated && error == 0) continue;
-    if (error == 0) mThere[place] = CountArrivals() + 1;
-    mMoving.erase(place);
-    CountArrival();
-    mChanged.notify_all();
+  for (bool isWhole = false; !isWhole;) {
+    HBTempPosition now;
+    if (!isContainer) error = DownloadPatiently(place, now, state);
+    isWhole = Put(place, error == 0 ? &now : nullptr, isContainer);
   }
   DebugPrint(43) << "HostedCopy " << place.KeyToText() << " error " << error.GetCode();
   if (error != 0) mHost.Lost(error);
   return error == 0 && state != HBPosition::kNoNode;
+}
+
+// False: it has changed while it came, and nobody finds it as it was. Null: it can't come.
+bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer) {
+  HBFile* const aside = now ? now->GetFilePtr() : nullptr;
+  HBFile::ReadWriteGrab(&mFile, aside);
+  bool isOutdated = false;
+  {
+    std::lock_guard const lock(mMutex);
+    isOutdated = now && std::exchange(mMoving[place].isOutdated, false);
+    if (!isOutdated) {
+      if (now) mThere[place] = CountArrivals() + 1;  // whoever looks for it waits for the file
+      mMoving.erase(place);
+      CountArrival();
+      mChanged.notify_all();
+    }
+  }
+  HBPosition root(&mFile, KNull);
+  if (!isOutdated && isContainer) HBPosition().SetAnchor(root, place);
+  if (!isOutdated && !isContainer && now) root.CopyFrom(*now, place, place, 0, nullptr);
+  HBFile::ReadWriteRelease(&mFile, aside);
+  return !isOutdated;
 }
 
 // --- Records -----------------------------------------------------------------------------------------------
@@ -668,7 +681,11 @@ void HostedCopy::Forget(Place const& place) {
   if (mThere.erase(place) == 0) return;
   mMoving[place] = {std::this_thread::get_id()};
   lock.unlock();
-  HBPosition(&mFile, KNull).Delete(place);
+  {
+    FileLock const alone(&mFile);
+    HBPosition(&mFile, KNull).Delete(place);
+    if (!IsDefinition(place)) DBIndexTree::CountDrop();  // for whoever is reading it
+  }
   lock.lock();
   mMoving.erase(place);
   mChanged.notify_all();

@@ -34,7 +34,7 @@ private:
 // wait for it.
 class HostedCopy final : public HBSupplier {
 public:
-  // Where the places come from. What he answers goes below `to`, under the keys that it has there.
+  // Where the places come from. What he answers goes below `to`, under the keys that it has there. Places come aside.
   class Host {
   public:
     virtual Error Download(HBAbstractKey const& place, HBPosition const& to,
@@ -112,6 +112,7 @@ private:
   class OnlyLooking;
 
   bool BringPlace(Place const& place, std::uint64_t before, bool isContainer = false);
+  bool Put(Place const& place, HBPosition const* now, bool isContainer);
   bool MakeRecords(HBSerialKey<5> const& table);
   Found BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::uint64_t before, std::string* nodes);
   std::uint32_t CountAhead(HBSerialKey<5> const& table, std::uint64_t row);

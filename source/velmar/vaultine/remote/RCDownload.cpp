@@ -15,20 +15,17 @@ namespace Velmar {
 
 // --- A node ------------------------------------------------------------------------------------------------
 
-// It comes together aside: whoever finds a node at the destination finds it whole.
 Error RCDownloadFromHost::Call(HBAbstractKey const& key, HBPosition const& destination,
                                HBAbstractKey const& to, HBPosition::NodeState& state) {
   mKey = key;
-  HBTempPosition come;
-  HBPosition below;
-  below.PutAnchor(come, to);  // only a branch has more than one node
-  Error error = Exchange(nullptr, &below);
-  state = error == 0 ? mState : HBPosition::kNoNode;
   HBPosition parent(destination);
-  if (state == HBPosition::kNoNode) parent.Delete(to);
+  HBPosition below;
+  below.PutAnchor(parent, to);  // only a branch has more than one node
+  Error const error = Exchange(nullptr, &below);
+  state = error == 0 ? mState : HBPosition::kNoNode;
+  if (state != HBPosition::kBranchNode) parent.Delete(to);
   if (state == HBPosition::kLeafNode)
     parent.Put(to, mValue.data(), static_cast<std::uint32_t>(mValue.size()));
-  if (state == HBPosition::kBranchNode && !parent.CopyFrom(come, to, to, 0, nullptr)) error = kErrorReadWrite;
   return error;
 }
 

@@ -14,7 +14,8 @@ public:
       : RCDownloadFromHost(connection, 15, 1048874, session, file) {}
   using RCUploadDownload::RCUploadDownload;
 
-  // Puts it at `to` below the destination. Where the host has none there is none then, as after an error.
+  // Puts it at `to` below the destination, which only the caller has: it comes in pieces. Where the host has none there is none
+  // then, as after an error.
   Error Call(HBAbstractKey const& key, HBPosition const& destination, HBAbstractKey const& to,
              HBPosition::NodeState& state);
 

@@ -68,6 +68,7 @@ void RowSource::BeginRun(std::uint64_t run) {
   mRowsByValue.clear();
   mHasValues = false;
   mIndexState = kUnknown;
+  mLosses = 0;
   mHasAll = false;  // while its user has new records, he sees a list of his own
 }
 
@@ -233,10 +234,12 @@ bool RowSource::OpenIndex() {
   return true;
 }
 
-// Whether an index went while it was read. It is opened anew then.
+// Whether an index went while it was read. It is opened anew then, unless that happens again and again: a guest's goes with each
+// commit of others.
 bool RowSource::HasLostIndex() {
+  constexpr int kMostLosses = 10;
   if (mDropCount == DBIndexTree::GetDropCount()) return false;
-  mIndexState = kUnknown;
+  mIndexState = ++mLosses > kMostLosses ? kUseless : kUnknown;
   return true;
 }
 

@@ -114,6 +114,7 @@ private:
   IndexState mIndexState = kUnknown;
   std::optional<DBIndexEntries> mIndex;
   std::uint64_t mDropCount = 0;  // of indexes, when it was opened
+  int mLosses = 0;               // in this run
   std::vector<std::uint64_t> mHeldRows;
 
   struct Hash {
