@@ -6,9 +6,9 @@ file(GLOB pending RELATIVE ${source} ${source}/include/*.h)
 foreach(name Export ApplicationInfo RefCounted Error Unistring Unicode QuadChar FixPt DateTime Locale Text Path)
   list(APPEND pending support/${name}.h)
 endforeach()
-# Who holds a lock, who wants it, and what happens in the engine.
+# Who holds a lock, who wants it, what happens in the engine, and what its cache takes.
 list(APPEND pending vaultine/locks/DBLockError.h vaultine/locks/DBLockMgr.h vaultine/locks/DBLockSessions.h
-  vaultine/storage/EngineEvents.h vaultine/files/DBEventSender.h)
+  vaultine/storage/EngineEvents.h vaultine/files/DBEventSender.h vaultine/storage/HBEngine.h vaultine/storage/HCacheMgr.h)
 
 while(pending)
   list(POP_FRONT pending header)

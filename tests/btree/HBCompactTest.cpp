@@ -97,10 +97,13 @@ TEST(HBCompactTest, PausedFilesCanBeCopied) {
   HBPosition root(file.Get(), KNull);
   root.Put(HBSerialKey<9>(1), "later", 5);
   HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);  // as the engine does by itself
+  EXPECT_EQ(file->Flush(), kErrorRetry);
+  EXPECT_TRUE(file->IsDirty());
   EXPECT_FALSE(file->DidFirstWrite());
   UniversalPath const path = file.GetPath("copy.jkd12");
   std::filesystem::copy_file(file.GetPath().StdioPath(), path.StdioPath());
   EXPECT_TRUE(file->Resume());
+  EXPECT_EQ(file->Flush(), 0);
 
   HBFile copy(path);
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);

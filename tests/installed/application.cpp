@@ -10,6 +10,8 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 using namespace Velmar;
 
@@ -31,6 +33,16 @@ static bool HearsOfOthers() {
   return event && event->GetCode() == 33 && locks.Lock(kDBLockX, anna, place, 0, nullptr) == 0 &&
          conflict.Retrieve(locks.Lock(kDBLockX, ben, place, 0, nullptr)) &&
          !conflict.GetConflictNameList().empty() && locks.NotifyOfConflict(conflict.GetLock(), 16, {}) == 0;
+}
+
+static bool SetsTheCache() {
+  VaultineController engine;
+  if (!engine.Start(true, 4096, nullptr, false, false)) return false;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  cache.SetFlushDelay(10);
+  StatsItem<2> hitsAndMisses;
+  cache.GetAndResetCacheHitStatsInfo(hitsAndMisses);
+  return cache.SetCacheSize(8192) > 8000 && cache.FlushEntireCache();
 }
 
 // A call of its own, and the hosts that it finds.
@@ -58,5 +70,5 @@ static bool ReachesOthers() {
 int main() {
   Locale const english(Locale::kEnglish);
   FixPt const sum = FixPt(u"0.1", english) + FixPt(u"0.2", english);
-  return sum.AsUnistring(english) == u"0.3" && HearsOfOthers() && ReachesOthers() ? 0 : 1;
+  return sum.AsUnistring(english) == u"0.3" && HearsOfOthers() && SetsTheCache() && ReachesOthers() ? 0 : 1;
 }

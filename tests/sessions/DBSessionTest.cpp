@@ -14,6 +14,8 @@
 #include "DBUserAccount.h"
 #include "HBEncryptionHandler.h"
 #include "support/Debug.h"
+#include "vaultine/files/DBEventSender.h"
+#include "vaultine/storage/EngineEvents.h"
 
 namespace Velmar {
 namespace {
@@ -130,6 +132,26 @@ TEST_F(DBSessionTest, AFileStaysSharedWithoutWhoeverHasSharedIt) {
   ASSERT_EQ(sessions[0].OpenFileUser(users[0], engine.GetPath()), 0);
   ASSERT_EQ(session.CloseFileUser(file), 0);
   EXPECT_EQ(sessions[1].OpenFileUser(users[1], engine.GetPath()), 0);
+}
+
+TEST_F(DBSessionTest, ApplicationsHearWhoLogsIn) {
+  NOT_FOR_GUESTS("Hosts tell of their guests.");
+  auto const events = std::make_shared<MsgQ>();
+  EngineEventSender::SetEngineEventQ(events);
+  AddAccount(*file, u"Ann", u"Open Sesame", DBPrivileges::KReadOnly());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBAuthenticationInfo ann(u"Ann", u"Open Sesame");
+  ann.SetOAuthGroup(u"Sellers");
+  DBSession theirs;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(theirs.OpenFileUser(user, engine.GetPath(), nullptr, ann), 0);
+  unistring heard;
+  while (std::unique_ptr<Msg> const event{events->TryGetMsg()}) {
+    auto const& login = static_cast<EngineEventMsg const&>(*event);
+    if (event->GetCode() == DBEventSender::kLoginSucceeded)
+      heard += login.GetAccountName() + u" of " + login.GetOAuthGroupName();
+  }
+  EXPECT_EQ(heard, u"Ann of Sellers");
 }
 
 TEST_F(DBSessionTest, AFileThatIsGivenUpCanBeOpenedAnew) {

@@ -11,6 +11,8 @@
 
 namespace Velmar {
 
+class DBBinaryData;
+class DBError;
 class HBFile;
 class HBPosition;
 
@@ -46,6 +48,8 @@ public:
   static std::int32_t GetIdOfFirstMatchingResourceString(std::uint32_t category, std::uint32_t variant,
                                                          unistring const& text);
   static Locale::Type GetLocaleTypeOfResources();
+  // What an application may show while it closes; 10 when the resources have no such picture.
+  static DBError GetRuntimeClosingSplashImage(DBBinaryData& picture);
 
   // The strings whose number variant holds `filter` + 1, in the order of the resources' language.
   static void GetSortedStringsByCategory(std::uint32_t category, std::uint32_t numberVariant,

@@ -89,6 +89,7 @@ public:
   // When the host of a file was lost and is reconnected: takes the locks of its records again. 307: somebody has one of them,
   // or has changed it. Then it has none, and can only be given up.
   DBError RelockRecords();
+  bool IsInvalid() const noexcept { return mIsInvalid; }
 
   // For a file user whose session gives up its process, see DBFileUser::SaveForHibernation; and what it needs in a new one, once all
   // files are open there, which takes its locks again. 307: somebody has one of its records, as the error tells, or has changed it

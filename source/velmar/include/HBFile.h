@@ -89,15 +89,15 @@ public:
   virtual Error SetPagedEOF(std::uint32_t pages, std::uint16_t pageSize);
   virtual void LogPagedEOF(std::uint32_t pages);
   virtual Error GetPagedEOF(std::uint32_t& pages, std::uint16_t pageSize);
-  virtual Error Flush();
+  virtual Error Flush();  // kErrorRetry while the file is paused, when something is left to write
   virtual Error Close();
   // Leaves the file on the disk as a clean close would, for someone who copies it. It stays open: changes wait in
-  // memory until Resume. Only a flush that somebody asks for writes them nevertheless; DidFirstWrite tells.
+  // memory until Resume. Only compaction writes them nevertheless; DidFirstWrite tells.
   virtual Error Pause();
   virtual bool Resume();
-  // What is changed from now on reaches the disk with the next flush that somebody asks for, all at once, and
-  // not before, nor the log, until this is taken back.
-  void KeepInMemory(bool keeps);
+  // What is changed from now on reaches neither the disk nor the log until this is taken back, and then the disk all at
+  // once.
+  Error KeepInMemory(bool keeps);
   // For a tree that is not whole here: positions ask it for what they miss.
   HBSupplier* GetSupplier() const noexcept { return mSupplier; }
   void SetSupplier(HBSupplier* supplier) noexcept { mSupplier = supplier; }

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <map>
 
+#include "DBBinaryData.h"
 #include "DBFileUser.h"
+#include "DBResource.h"
+#include "HBPosition.h"
 #include "vaultine/containers/ContainerFunctions.h"
 #include "vaultine/containers/ContainerStore.h"
 #include "vaultine/storage/HBBesideFile.h"
@@ -89,6 +92,14 @@ void InstallContainers() {
   });
   HBBesideFile::SetReplaceCall(OutsideList::HandOver);
   DBRecordFollower::Install(ContainerFollower::Make, DBRecordFollower::kContainers);
+}
+
+DBError DBResource::GetRuntimeClosingSplashImage(DBBinaryData& picture) {
+  HBKey<5> key;
+  key.Concat(HBSerialKey<2>(2), HBSerialKey<2>(78));
+  HBPosition place;
+  if (!sResourceRootPosition || !place.GetAnchor(*sResourceRootPosition, key)) return kErrorMissing;
+  return picture.Load(place);
 }
 
 }  // namespace Velmar

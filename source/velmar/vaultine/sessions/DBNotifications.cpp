@@ -239,6 +239,7 @@ bool DBNotifications::Dispatch(DBSession* session, DBMesg& message) {
       HBPosition root(fileUser->GetMainFile(), KNull);
       if (!(key == preferences)) return true;
       fileUser->GetPreferences().Read(root, preferences);
+      fileUser->ResetShareable();
       fileUser->ApplyRemoteThumbnailStorageManagerSettings();
       static_cast<void>(fileUser->ApplyDocumentThumbnails());  // which most files don't have
       return true;

@@ -377,7 +377,8 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
   if (InternalFindFile(candidates, nullptr)) return FileError(kErrorCannotCreateFile, kErrorPermission, path);
 
   auto file = std::make_unique<DBFile>(path, this);
-  file->KeepInMemory(true);  // a process that is killed before it is whole leaves no half of it
+  static_cast<void>(
+      file->KeepInMemory(true));  // a process that is killed before it is whole leaves no half of it
   if (Error const error = file->CreateOpen(); error != 0)
     return DBFileError(kErrorCannotCreateFile, error, path, unistring());
   file->SetDeleteOnClose();  // a creation that fails leaves nothing
@@ -503,12 +504,9 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     if (error == 0) fileUser->WriteCatalogDefaults();
     if (error == 0) error = FinishFileUserObject(*fileUser, type == kNewFile);
     // Whoever hears that there is a new file finds it again, whatever happens now.
-    if (error == 0 && type == kNewFile) error = file->Flush();
+    if (error == 0 && type == kNewFile) error = file->KeepInMemory(false);
     if (error != 0) return error;
-    if (type == kNewFile) {
-      file->ClearDeleteOnClose();
-      file->KeepInMemory(false);
-    }
+    if (type == kNewFile) file->ClearDeleteOnClose();
   }
   fileUser->mTimeLastAuthenticated = DateTime::Now();
   fileUser->mAuthStatus = 0;

@@ -285,7 +285,7 @@ Error HBFile::WhyClosed() const noexcept {
   return reason != 0 ? reason : kErrorFileNotOpen;
 }
 
-void HBFile::WriteOut() { HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this); }
+void HBFile::WriteOut() { static_cast<void>(HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this)); }
 
 bool HBFile::HasChangedPages() {
   MutexHolder lock(mChangedFramesMutex);

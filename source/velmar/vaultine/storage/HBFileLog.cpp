@@ -4,6 +4,7 @@
 #include "HBLogFile.h"
 #include "support/Clock.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -49,11 +50,19 @@ void HBFile::LogPagedEOF(std::uint32_t pages) {
 Error HBFile::ApplyRedoLog(HBLogRecord const& record) {
   if (record.GetType() != HBLogRecord::kPageImage) return 0;
   if (record.GetPage() == 0) return -1;  // that would be the header
+  WriterGrab();
   Error error = DoFirstWrite();
-  if (error != 0) return error;
-  std::uint32_t written = 0;
-  error = File::Write(record.GetData(), mBlockSize, GetPageOffset(record.GetPage()), written);
+  if (error == 0) {
+    error = WritePages(record.GetData(), record.GetPage(), 1);
+    // What was read of the file before counts no more.
+    HBEngine::sEngine->GetCacheMgr()->Forget(this, record.GetPage());
+    MutexHolder lock(mFreeListMutex);
+    mFreeList.Clear();
+  }
+  mOpenedClean =
+      false;  // nobody knows whether the log ended with a whole flush, so the next opening verifies
   if (error == 0 && record.GetLSN() > GetSCN()) SetSCN(record.GetLSN());
+  WriterRelease();
   return error;
 }
 

@@ -79,15 +79,15 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
   return error;
 }
 
-void HBFile::KeepInMemory(bool keeps) {
+Error HBFile::KeepInMemory(bool keeps) {
   mPaused = keeps;
-  if (keeps) return;
-  AttachLog(*this);
-  // The log knows nothing of the changes so far. Once they are on the disk it can follow; until then each commit
-  // flushes the file.
-  if (!TLManager() || Flush() != 0) return;
+  if (keeps) return 0;
+  // The log knows nothing of the changes so far, and can follow once they are on the disk.
+  Error const error = Flush();
+  if (error == 0) AttachLog(*this);
+  if (!TLManager()) return error;
   mFirstWriteDone = false;
-  static_cast<void>(DoFirstWrite());
+  return DoFirstWrite();
 }
 
 // A creation that was broken off leaves a file that never had a page. It is no database, and its name is free.
@@ -300,7 +300,11 @@ Error HBFile::MarkClean(bool clean) {
 Error HBFile::Flush() {
   if (!IsOpen()) return mForcedBy.load();  // then what was changed last is lost
   if (mType != kCurrentFormat || IsReadOnly()) return 0;
-  return HBEngine::sEngine->GetCacheMgr()->FlushFile(this, 0);
+  Error error =
+      GetKind() == kKindTemporary ? Error(0) : HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this);
+  // Each flush of a logged file has waited for the disk.
+  if (!TLManager() && IsOpen()) error.Set(File::Flush(false));
+  return error;
 }
 
 Error HBFile::PrepareForHibernation() {

@@ -113,9 +113,8 @@ Error CopyBytes(HBFile& source, HBFile& mirror, bool transform) {
 
 // Of a page as it is now, in the cache or not. Who compacts the file may have cut it off since its length was asked for:
 // then the mirror has a free page there, until it gets its own length.
-Error CopyPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
+Error CopyCachedPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
-  source.WriterGrab();
   HFrame* const frame = cache.PinPage(404, &source, page, kPinNoFreeCheck | kPinAllowEOF);
   Error error = frame ? 0 : 824;
   if (frame) {
@@ -126,6 +125,23 @@ Error CopyPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
     error = mirror.File::Write(block, kBlock, mirror.GetPageOffset(page), written);
   }
   cache.UnpinPage(405, frame);
+  return error;
+}
+
+// No flush will bring the rest of what was changed since the pause.
+Error CopyStoredPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
+  unsigned char block[kBlock];
+  std::uint32_t count = 0;
+  Error const error = source.Read(block, kBlock, source.GetPageOffset(page), count);
+  if (error != 0 || count != kBlock) return error == kErrorEndOfFile ? Error(0) : error;
+  MutexHolder const lock(sMutex);
+  return WriteToMirror(source, mirror, block, page, 1);
+}
+
+Error CopyPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
+  source.WriterGrab();
+  Error const error =
+      source.IsFilePaused() ? CopyStoredPage(source, mirror, page) : CopyCachedPage(source, mirror, page);
   source.WriterRelease();
   return error;
 }
@@ -180,6 +196,7 @@ Error HBEngine::BackupMirroredFile(HBFile* source, bool transform) {
   if (mirror) mirror->DetachFreeListOnClose(false);  // an empty file that was closed would look whole
   Error error = !mirror ? Error(-1) : mirror->IsOpen() ? mirror->Close() : Error(kErrorDamaged);
   if (error == 0) error = source->Flush();  // a new file has nothing on the disk before
+  if (error == kErrorRetry) error = 0;      // one that is paused has all there that belongs to a copy
   if (error == 0) error = CopyBytes(*source, *mirror, transform);
   if (error == 0) {
     mirror->SetOpeningFlags(HBFile::kOpenNoTranLog | HBFile::kOpenForceClean);
@@ -218,7 +235,7 @@ void CompleteMirror(HBFile& source, HBFile& mirror, bool isLast) {
   cache.FlushBetween(
       source,
       [&] {
-        freePages = source.GetFreeList();
+        if (!source.IsFilePaused()) freePages = source.GetFreeList();  // on the disk that has none
         scn = source.GetSCN();
       },
       [&](Error error) {

@@ -39,6 +39,8 @@ enum FlushMode : int {
 //
 // A page in the cache is found and pinned without any lock, through the head of its bucket. Only a miss, and
 // a page that another thread is just reading or writing out, go through the bucket's mutex.
+//
+// Applications size it, say how long changes may wait, and read its counts; the rest is the engine's.
 class HCacheMgr {
 public:
   HCacheMgr(std::uint32_t sizeKB, bool multithreadedAccess);
@@ -46,13 +48,13 @@ public:
   HCacheMgr(HCacheMgr const&) = delete;
   HCacheMgr& operator=(HCacheMgr const&) = delete;
 
-  std::uint32_t SetCacheSize(std::uint32_t sizeKB);  // returns the size it got
+  VELMAR_EXPORT std::uint32_t SetCacheSize(std::uint32_t sizeKB);  // returns the size it got
   std::uint32_t GetCacheSize() const noexcept {
     return mFrameCount.load(std::memory_order_relaxed) * kKBPerFrame;
   }
   std::uint32_t GetMinCacheSize() const noexcept { return mLeastFrames * kKBPerFrame; }
   std::uint32_t GetMaxCacheSize() const noexcept { return mFrames.GetCapacity() * kKBPerFrame; }
-  std::uint32_t GetMaxHashDepth() const;  // of all buckets
+  VELMAR_EXPORT std::uint32_t GetMaxHashDepth() const;  // of all buckets
 
   // Null when the page can't be had. The tag names the caller in diagnostics; the hint is the frame where the
   // caller last saw the page.
@@ -90,15 +92,17 @@ public:
   // Lets two pinned pages trade their page numbers; frames and contents stay together.
   void SwapPages(HFrame* a, HFrame* b);
 
-  Error WritePage(HFrame* frame);                           // now; it stays marked as changed
-  void FlushPages(std::uint32_t count, bool useFlushLock);  // of all files; 0: all that are changed now
+  Error WritePage(HFrame* frame);  // now; it stays marked as changed
+  VELMAR_EXPORT void FlushPages(std::uint32_t count,
+                                bool useFlushLock);  // of all files; 0: all that are changed now
   // With a length the file has so many pages afterwards.
   Error FlushFile(HBFile* file, int mode, std::uint32_t length = 0);
   // Tells in the midst of a flush when the moment is whose state it writes, and when it is written: until then nobody
   // else changes the file on the disk. The first is told under the storage lock.
   void FlushBetween(HBFile& file, std::function<void()> const& atMoment,
                     std::function<void(Error const&)> const& whenWritten);
-  void WriteInPassing(HBFile& file);  // that nobody has asked for: not a file that is paused
+  // Leaves a paused file alone, whose changes wait for its end (kErrorRetry).
+  Error WriteInPassing(HBFile& file);
   Error WriteChangedPages(HBFile& file, bool locked,
                           std::uint32_t length = 0);  // without waiting for the disk
   // Whether so many changed pages of one file are too many to be left in the cache: the next operations must
@@ -114,7 +118,8 @@ public:
   // file alone since he read them.
   void ForgetDamagedPages(HBFile& file);
   std::uint32_t CountDamagedReads() const noexcept { return mDamagedReads.load(std::memory_order_relaxed); }
-  bool FlushEntireCache();
+  VELMAR_EXPORT bool FlushEntireCache();  // and waits for the disk
+  // How long changes may wait in memory. 0, as usual: a second.
   void SetFlushDelay(std::uint32_t seconds) noexcept {
     mFlushDelay.store(seconds, std::memory_order_relaxed);
   }
@@ -128,10 +133,11 @@ public:
 
   bool MultithreadedAccess() const noexcept { return mMultithreadedAccess; }
   void SetStatsGathering(bool on) noexcept { mGatherStats.store(on, std::memory_order_relaxed); }
-  StatsItem<2>& GetAndResetCacheHitStatsInfo(StatsItem<2>& hitsAndMisses);
+  bool GetStatsGathering() const noexcept { return mGatherStats.load(std::memory_order_relaxed); }
+  VELMAR_EXPORT StatsItem<2>& GetAndResetCacheHitStatsInfo(StatsItem<2>& hitsAndMisses);
   std::uint32_t GetDirtyCount() const noexcept { return sDirtyCount.load(std::memory_order_relaxed); }
   std::uint64_t GetFlushCount() const noexcept { return mFlushCount.load(std::memory_order_relaxed); }
-  void DumpCacheInfo() const;
+  VELMAR_EXPORT void DumpCacheInfo() const;
 
 private:
   friend class HFrame;

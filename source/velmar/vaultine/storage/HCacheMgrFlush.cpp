@@ -324,14 +324,14 @@ void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment
                              std::function<void(Error const&)> const& whenWritten) {
   Flush flush(*this, file, false);
   atMoment();
-  whenWritten(flush.Write());
+  whenWritten(file.IsFilePaused() ? Error(0) : flush.Write());
 }
 
 // The file may have been paused while this waited for it.
-void HCacheMgr::WriteInPassing(HBFile& file) {
+Error HCacheMgr::WriteInPassing(HBFile& file) {
   Flush flush(*this, file, false);
-  // A file that could not be written has been closed by force.
-  if (!file.IsFilePaused()) static_cast<void>(flush.Write());
+  if (!file.IsFilePaused()) return flush.Write();
+  return file.HasChangedPages() ? kErrorRetry : 0;
 }
 
 Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
@@ -344,7 +344,7 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
 bool HCacheMgr::TryWriteChangedPages(HBFile& file) {
   if (!file.HasChangedPages()) return true;
   if (!mMultithreadedAccess) {
-    WriteInPassing(file);
+    static_cast<void>(WriteInPassing(file));  // a file that can't be written is closed by force
     return true;
   }
   for (int attempts = 200; !file.TryWriterGrab(); ::usleep(100)) {
@@ -423,7 +423,7 @@ void HCacheMgr::FlushFiles(std::uint32_t count, bool useFlushLock, bool waits) {
     }
   }
   for (HBFile* file : busy) {
-    if (GetFlushCount() < enough) WriteInPassing(*file);
+    if (GetFlushCount() < enough) static_cast<void>(WriteInPassing(*file));
     file->LetGo();
   }
   if (useFlushLock) ReleaseFlushLock();

@@ -1,0 +1,140 @@
+#include "HBLogFile.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "TreeFile.h"
+
+namespace Velmar {
+namespace {
+
+void PutNames(HBFile& file, int first, int count, char const* name) {
+  HBPosition root(&file, KNull);
+  for (int i = first; i < first + count; ++i)
+    root.Put(HBSerialKey<9>(i), unistring::FromASCII(name + std::to_string(i)));
+}
+
+UniversalPath CopyFile(TreeFile const& file, char const* name) {
+  UniversalPath const path = file.GetPath(name);
+  std::filesystem::copy_file(file.GetPath().StdioPath(), path.StdioPath());
+  return path;
+}
+
+// Brings an open copy to where the log ends, as an application does with its backups.
+void BringForward(HBFile& copy, UniversalPath const& path, std::uint32_t leftOut = 0) {
+  HBLogFile log(path);
+  ASSERT_EQ(log.Open(File::kPermissionRead), 0);
+  EXPECT_TRUE(log.WasDBClosed());
+  ASSERT_GT(log.GetLogRecordCount(), leftOut);
+  while (log.GetCurrentLogRecord() < log.GetLogRecordCount() - leftOut) {
+    std::unique_ptr<HBLogRecord> const record = log.GetNextLogRecord();
+    ASSERT_TRUE(record);
+    if (record->GetType() == HBLogRecord::kNewEOF) {
+      EXPECT_EQ(copy.SetPagedEOF(record->GetPage(), 4096), 0);
+    } else {
+      EXPECT_EQ(copy.ApplyRedoLog(*record), 0);
+    }
+  }
+  EXPECT_EQ(log.Close(false), 0);
+}
+
+bool AreAlike(HBFile& a, HBFile& b) { return HBPosition(&a, KNull).ContentsIdentical(HBPosition(&b, KNull)); }
+
+TEST(HBLogFileTest, ACopyFollowsItsFile) {
+  TreeFile file;
+  PutNames(*file, 1, 3000, "old ");
+  ASSERT_EQ(file->Close(), 0);
+  HBFile copy(CopyFile(file, "copy.jkd12"));
+  UniversalPath const log = file.GetPath("changes.log");
+
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  ASSERT_EQ(file->SetLogFile(log), 0);
+  PutNames(*file, 2000, 9000, "new ");
+  ASSERT_EQ(file->Flush(), 0);
+  HBPosition root(file.Get(), KNull);
+  for (int i = 1; i < 5000; ++i) root.Delete(HBSerialKey<9>(i));
+  ASSERT_EQ(file->Close(), 0);
+
+  // What was read from the copy before counts no more.
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(copy.Verify(nullptr), 0);
+  BringForward(copy, log);
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  EXPECT_TRUE(AreAlike(copy, *file));
+  EXPECT_EQ(copy.GetSCN(), file->GetSCN());
+  PutNames(copy, 20000, 1000, "later ");
+  PutNames(*file, 20000, 1000, "later ");
+  ASSERT_EQ(copy.Close(), 0);
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(copy.Verify(nullptr), 0);
+  EXPECT_TRUE(AreAlike(copy, *file));
+}
+
+TEST(HBLogFileTest, ABrokenOffLogIsNoticed) {
+  TreeFile file;
+  PutNames(*file, 1, 3000, "old ");
+  ASSERT_EQ(file->Close(), 0);
+  HBFile copy(CopyFile(file, "copy.jkd12"));
+  UniversalPath const log = file.GetPath("changes.log");
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  ASSERT_EQ(file->SetLogFile(log), 0);
+  PutNames(*file, 2000, 9000, "new ");
+  ASSERT_EQ(file->Close(), 0);
+
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  BringForward(copy, log, 20);
+  ASSERT_EQ(copy.Close(), 0);
+  EXPECT_NE(copy.Open(File::kPermissionReadWrite), 0);
+  // The rest of the log makes it whole.
+  ASSERT_EQ(copy.ForceOpen(File::kPermissionReadWrite), 0);
+  BringForward(copy, log);
+  ASSERT_EQ(copy.Close(), 0);
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  EXPECT_TRUE(AreAlike(copy, *file));
+}
+
+void Overwrite(UniversalPath const& path, std::int64_t at, std::string_view bytes) {
+  File file(path);
+  ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  std::uint32_t written = 0;
+  EXPECT_EQ(file.Write(bytes.data(), static_cast<std::uint32_t>(bytes.size()), at, written), 0);
+  EXPECT_EQ(file.Close(), 0);
+}
+
+TEST(HBLogFileTest, WhatIsNoRecordEndsTheLog) {
+  TreeFile file;
+  UniversalPath const path = file.GetPath("changes.log");
+  char const page[4096] = {};
+  {
+    HBLogFile log(path);
+    ASSERT_EQ(log.CreateOpen(u"name", 7), 0);
+    EXPECT_EQ(std::filesystem::file_size(path.StdioPath()), 176U);
+    EXPECT_TRUE(log.AddNewRecord(std::make_unique<HBLogRecord>(9, 0, page, 5000)));
+    EXPECT_TRUE(log.AddNewRecord(std::make_unique<HBLogRecord>(8, 2, page, 4096)));
+    ASSERT_EQ(log.Close(false), 0);
+    EXPECT_EQ(std::filesystem::file_size(path.StdioPath()), 176U + 2 * 4112);
+  }
+  Overwrite(path, 176 + 4112 + 12, "\x10\x01");  // longer than any page
+  {
+    HBLogFile log(path);
+    ASSERT_EQ(log.Open(File::kPermissionRead), 0);
+    EXPECT_EQ(log.GetUUID(), u"name");
+    EXPECT_EQ(log.GetStartMSN(), 7U);
+    EXPECT_EQ(log.GetMSN(), 9U);
+    EXPECT_FALSE(log.WasDBClosed());
+    std::unique_ptr<HBLogRecord> const record = log.GetNextLogRecord();
+    ASSERT_TRUE(record);
+    EXPECT_EQ(record->GetBuffLength(), 4096);
+    EXPECT_NE(file->ApplyRedoLog(*record), 0);  // it would replace the header
+    EXPECT_FALSE(log.GetNextLogRecord());
+    EXPECT_EQ(log.Close(false), 0);
+  }
+  Overwrite(path, 169, "\x02");
+  HBLogFile log(path);
+  EXPECT_EQ(log.Open(File::kPermissionRead), 807);
+}
+
+}  // namespace
+}  // namespace Velmar
