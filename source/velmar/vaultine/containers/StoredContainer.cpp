@@ -61,6 +61,7 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
   std::unique_ptr<DBBaseDirectoryEntry> const base =
       fileUser.GetBaseDirectoryCatalog().Find(static_cast<std::uint32_t>(mPlace.baseFolder));
   if (!base || base->GetAbsoluteDirectory(mBase) != 0) mBase.clear();
+  std::replace(mBase.begin(), mBase.end(), u'\\', u'/');  // as it was when the files were made
 }
 
 StoredContainer::~StoredContainer() { mUses->NoteRelease(mEntry); }
