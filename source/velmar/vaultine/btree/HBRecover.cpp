@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "DBTaskKind.h"
 #include "HBPosition.h"
 #include "support/Debug.h"
 #include "support/Task.h"
@@ -143,7 +144,7 @@ Recovery::Kind Recovery::ReadPage(std::uint32_t number) {
 }
 
 Error Recovery::Scan(std::uint32_t pages) {
-  Task task(171, Task::kCancellable, 0, pages);
+  Task task(kReadingDamagedFile, Task::kCancellable, 0, pages);
   task.Begin(mSource.GetPath().GetUserEntryFormat());
   for (std::uint32_t number = 1; number < pages; ++number) {
     switch (ReadPage(number)) {
@@ -192,7 +193,7 @@ void Recovery::NotePage(std::uint32_t number) {
 }
 
 Error Recovery::Rebuild() {
-  Task task(172, Task::kCancellable, 0, mStats.found);
+  Task task(kRebuildingFile, Task::kCancellable, 0, mStats.found);
   task.Begin(mSource.GetPath().GetUserEntryFormat());
   std::uint32_t taken = 0;
   HBKey<255> first;

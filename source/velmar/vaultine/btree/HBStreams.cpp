@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "DBTaskKind.h"
 #include "HBFile.h"
 #include "support/ByteBuffer.h"
 #include "support/Task.h"
@@ -360,7 +361,7 @@ void HBPosition::Put(HBAbstractKey const& key, unistring const& text) {
 void HBPosition::Put(HBAbstractKey const& key, ByteBuffer const& bytes) {
   HBCharOStream stream(*this, key);
   stream.HoldFile();
-  Task task(4, Task::kNotCancellable, 0, static_cast<std::int64_t>(bytes.GetSize()));
+  Task task(kStoringBytes, Task::kNotCancellable, 0, static_cast<std::int64_t>(bytes.GetSize()));
   bool const shows = bytes.GetSize() >= 0x400000;
   if (shows) task.Begin();
   for (std::uint64_t offset = 0; offset < bytes.GetSize();) {

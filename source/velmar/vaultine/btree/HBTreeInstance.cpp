@@ -1,3 +1,4 @@
+#include "DBTaskKind.h"
 #include "HBFile.h"
 #include "HBPosition.h"
 #include "support/Task.h"
@@ -54,7 +55,7 @@ public:
     FileLock const lock(&file);
     if (file.IsFreeListClear()) return 0;
     // After a large deletion this takes long. Whoever stops it has a file that is verified when it is opened again.
-    Task task(115, Task::kCancellable, 0, file.GetLastPageNum(true));
+    Task task(kFreeingPages, Task::kCancellable, 0, file.GetLastPageNum(true));
     task.Begin(file.GetPath().GetUserEntryFormat());
     return HPosChange::RemoveFreePages(file, &task);
   }

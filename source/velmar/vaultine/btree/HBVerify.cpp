@@ -1,5 +1,6 @@
 #include "vaultine/btree/HBVerify.h"
 
+#include "DBTaskKind.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "support/Task.h"
@@ -143,7 +144,7 @@ Error Verifier::CheckRoot() {
 Error Verifier::CheckWalk() {
   Error kept;  // the last one, when all are counted
   Error error;
-  Task task(7, Task::kCancellable, 1, mLast);
+  Task task(kVerifyingFile, Task::kCancellable, 1, mLast);
   task.Begin(mFile.GetPath().GetUserEntryFormat());
   std::uint32_t number = 1;
   for (; number <= mLast; ++number) {

@@ -1,3 +1,4 @@
+#include "DBTaskKind.h"
 #include "HBFile.h"
 #include "support/Task.h"
 #include "vaultine/btree/HPosChange.h"
@@ -63,7 +64,7 @@ Error HPosChange::MergeThinPages(HBFile& file, std::uint32_t& pagesFreed) {
   pagesFreed = 0;
   if (!file.IsOpen()) return kErrorFileNotOpen;
   if (Error reason; file.IsReadOnly(reason)) return reason;
-  Task task(113, Task::kCancellable, 0, file.GetLastPageNum(true));
+  Task task(kMergingPages, Task::kCancellable, 0, file.GetLastPageNum(true));
   task.Begin(file.GetPath().GetUserEntryFormat());
   std::uint32_t passed = 0;
   for (std::uint16_t level = 0;; ++level) {
@@ -92,7 +93,7 @@ Error HPosChange::OrderPages(HBFile& file) {
   if (!file.IsOpen()) return kErrorFileNotOpen;
   if (Error reason; file.IsReadOnly(reason)) return reason;
   FileLock const lock(&file);
-  Task task(114, Task::kCancellable, 0, file.GetLastPageNum(true));
+  Task task(kOrderingPages, Task::kCancellable, 0, file.GetLastPageNum(true));
   task.Begin(file.GetPath().GetUserEntryFormat());
   if (Error const error = RemoveFreePages(file, &task); error != 0) return error;
   HBAMSlot slot = RootOf(file);

@@ -12,6 +12,7 @@
 #include "DBKeys.h"
 #include "DBMetaTree.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 
@@ -136,7 +137,7 @@ DBError FindRows(DBFileUser& fileUser, Comparison const& comparison, HBSerialKey
       !DBIndexTree::GetIndexPosition(index, proxy.GetFileUser().GetMainFile(), proxy.GetTableKey(),
                                      HBSerialKey<5>(field.GetKey()), DBIndexTree::kByValue))
     return kErrorNotPossible;
-  Task task(137, Task::kCancellable, 0, 0);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   DBAbstractRidList& all = proxy.GetMasterRecList();
   DBError error = range->Find(index, rows, all, task);
   if (field.GetDataType() == kDataText) return error;

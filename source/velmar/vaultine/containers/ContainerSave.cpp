@@ -11,6 +11,7 @@
 #include "DBFileUser.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/CipherStreams.h"
 #include "support/Debug.h"
 #include "support/File.h"
@@ -135,8 +136,7 @@ Error ContainerSave::CheckSizes(DBBinaryData& value) {
     mSize += data->GetSize();
     if (!mPlace || !value.GetType(i).IsRemotableType()) mSizeInside += data->GetSize();
   }
-  constexpr int kSaveTask = 147;
-  mTask.emplace(kSaveTask, Task::kCancellable, 0, static_cast<std::int64_t>(mSize));
+  mTask.emplace(kCopying, Task::kCancellable, 0, static_cast<std::int64_t>(mSize));
   return 0;
 }
 

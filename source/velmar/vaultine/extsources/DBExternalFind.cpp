@@ -3,6 +3,7 @@
 #include "DBFileUser.h"
 #include "DBMetaTree.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/extsources/DBExternalTable.h"
 #include "vaultine/extsources/DBOdbcSource.h"
@@ -227,7 +228,6 @@ DBError DBExternalTable::FindRows(unistring const& condition, DBAbstractRidList&
 // What was read of them before may be another value by now.
 DBError DBExternalTable::FindRows(unistring const& condition, long long most,
                                   std::vector<std::uint64_t>& rows) {
-  constexpr int kFindTask = 137;
   DBTableProxy& proxy = mSource.GetFileUser().GetTableProxy(mTable);
   bool const isWhole = most > 0;
   unistring const select = mKeyKind == kDesignatedKey ? u"SELECT DISTINCT " : u"SELECT ";
@@ -238,7 +238,7 @@ DBError DBExternalTable::FindRows(unistring const& condition, long long most,
                               most);
       error != 0)
     return error;
-  Task task(kFindTask, Task::kCancellable, 0, 0);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   task.Begin();
   HBPosition records = GetRecords();
   bool const isChanging = proxy.HasHeldRows();

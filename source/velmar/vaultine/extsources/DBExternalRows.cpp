@@ -3,6 +3,7 @@
 
 #include "DBFileUser.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Digest.h"
 #include "support/Task.h"
 #include "vaultine/btree/HBRowWriter.h"
@@ -17,8 +18,6 @@ namespace Velmar {
 using QNODBC::ODBCQuery;
 
 namespace {
-
-constexpr int kLoadTask = 137;
 
 // --- Unique ids: * for NULL, $ for an empty text, ! before any other, in which these three stand twice ---------------------
 
@@ -191,7 +190,7 @@ DBError DBExternalTable::TrimMasterList(DBRidList& all, std::int64_t& known, std
   constexpr std::size_t kAtOnce = 250;
   if (known <= count) return 0;
   DBTableProxy& proxy = mSource.GetFileUser().GetTableProxy(mTable);
-  Task task(kLoadTask, Task::kCancellable, 0, 0);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   task.Begin();
   DBRidListIter newest(all);
   newest.GetEnd();
@@ -348,7 +347,7 @@ DBError DBExternalTable::LoadRows(DBAbstractRidList& rows, bool force) {
   if (wanted.IsClear()) return 0;
   if (!isFetching && !force) return kErrorCancelled;
 
-  Task task(kLoadTask, Task::kCancellable, 0, wanted.GetCount());
+  Task task(kFinding, Task::kCancellable, 0, wanted.GetCount());
   task.Begin();
   DBTempRidList missing(fileUser);
   missing.AndRids(wanted, mUnbound);

@@ -2,6 +2,7 @@
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
+#include "DBTaskKind.h"
 #include "DBUserAccount.h"
 #include "HBEncryptionInfo.h"
 #include "support/Debug.h"
@@ -15,7 +16,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kCopyTask = 147;
 constexpr std::uint32_t kNoTimeLimit = 0xFFFFFFFF;
 
 // The mirrors of all files begin and end together, so one copy is made at a time.
@@ -75,7 +75,7 @@ DBError Finish(HBFile& target, DBError const& error) {
 DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUser, bool newSalt) {
   HBFile target(destination);
   if (Error const error = CreateCopy(*this, target, newSalt); error != 0) return error;
-  Task task(kCopyTask, Task::kCancellable, 0, 0);
+  Task task(kCopying, Task::kCancellable, 0, 0);
   task.Begin(destination.GetBasename());
   DBError error;
   {
@@ -183,7 +183,7 @@ DBError CopyNodes(DBFile& source, HBFile& target, bool clone, Task& task) {
 DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser const* fileUser, bool clone) {
   HBFile target(destination);
   if (Error const error = CreateCopy(*this, target, true); error != 0) return error;
-  Task task(kCopyTask, Task::kCancellable, 0, 0);
+  Task task(kCopying, Task::kCancellable, 0, 0);
   DBError error;
   {
     ReadLock const lock(fileUser, "CopyCompressed");

@@ -8,6 +8,7 @@
 #include "DBRidList.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFindRowSolver.h"
 #include "vaultine/find/DBFindWatch.h"
@@ -19,8 +20,6 @@
 namespace Velmar {
 
 namespace {
-
-constexpr int kFindTask = 137;
 
 bool MayView(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   DBTableProxy const& proxy = fileUser.GetTableProxy(table);
@@ -403,7 +402,7 @@ DBError DBFind::LookAgain(DBAbstractRidList& found, DBAbstractRidList& base, DBF
 }
 
 DBError DBFind::Find(DBAbstractRidList& result) {
-  Task task(kFindTask, Task::kCancellable, 0, 0);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   return Find(result, task);
 }
 
@@ -413,7 +412,7 @@ DBError DBFind::Find(DBAbstractRidList& result, Task& task) {
 
 DBError DBFind::Constrain(DBAbstractRidList& foundSet, DBAbstractRidList& result) {
   if (mRequests.empty()) return kErrorNoRequest;
-  Task task(kFindTask, Task::kCancellable, 0, 0);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   DBTempRidList found(mFileUser);
   DBError const error = Find(found, foundSet, task);
   if (error == 0 || error == kErrorNoMatch) result.Take(found);

@@ -12,6 +12,7 @@
 #include "DBRidList.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "support/TextIterator.h"
 #include "vaultine/find/DBFinderByIndex.h"
@@ -26,8 +27,6 @@ namespace Velmar {
 // there. With one field that must be equal, which is nearly always, that is done for all rows at once.
 
 namespace {
-
-constexpr int kJoinTask = 138;
 
 bool IsEquality(DBJoinPred::Type type) noexcept {
   return type == DBJoinPred::kJoinEqual || type == DBJoinPred::kJoinNotEqual;
@@ -158,7 +157,7 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBA
     join.mRepetition = set.GetParentRepetition();
     if (!join.ShouldAskHost() && join.FindFew(result, static_cast<DBRecordCursor const&>(parent))) return 0;
   }
-  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  Task task(kFollowingRelations, Task::kCancellable, 0, 0);
   task.Begin();
   DBTempRidList rows(fileUser);
   if (!isRequest) rows.Add(parent.GetRowKey());
@@ -182,7 +181,7 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBA
 
 DBError DBJoin::FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                         DBAbstractRidList& rows, DBAbstractRidList& result) {
-  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  Task task(kFollowingRelations, Task::kCancellable, 0, 0);
   task.Begin();
   return FindNeighbours(fileUser, from, to, rows, result, task, true);
 }
@@ -589,7 +588,7 @@ DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> cons
   DBRelationWay::Step step;
   DBError error = MakeStep(fileUser, predicates, table, step);
   if (error != 0) return error;
-  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  Task task(kFollowingRelations, Task::kCancellable, 0, 0);
   task.Begin();
   DBJoin join(fileUser, step);
   std::vector<Given> given;
@@ -610,7 +609,7 @@ DBError DBJoin::LookupProjected(DBFileUser& fileUser, std::vector<DBJoinPred> co
   DBRelationWay::Step step;
   if (DBError const error = MakeStep(fileUser, predicates, table, step); error != 0) return error;
   if (!fileUser.MayUseTable(table)) return 0;
-  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  Task task(kFollowingRelations, Task::kCancellable, 0, 0);
   task.Begin();
   DBJoin join(fileUser, step);
   std::vector<Given> given;

@@ -10,6 +10,8 @@
 
 namespace Velmar {
 
+inline constexpr int kRefused = -1;  // an instruction makes no sense
+
 // A parameter of an instruction that is a key; without it the empty one.
 inline HBKey<255> ReadProgramKey(HBPosition& instruction, HBAbstractKey const& name) {
   HBKey<255> key(KNull);
@@ -19,7 +21,6 @@ inline HBKey<255> ReadProgramKey(HBPosition& instruction, HBAbstractKey const& n
 
 // What instructions that work on one table are given. The file user is that of whoever runs the program, and so are the rights.
 struct DBQueryProgram::Operands {
-  static constexpr int kRefused = -1;
   enum Needs { kAll, kNoList, kNoSource };
 
   Operands(DBSession& session, HBPosition& instruction, HBAbstractKey const& listName, Needs needs = kAll)

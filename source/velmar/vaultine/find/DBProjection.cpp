@@ -7,6 +7,7 @@
 #include "DBQueryProgram.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/BloomFilter.h"
 #include "support/Task.h"
 #include "support/TextIterator.h"
@@ -23,8 +24,6 @@ namespace Velmar {
 // A key that may have been cut has the texts that it stands for, each on a line.
 
 namespace {
-
-constexpr int kJoinTask = 137;
 
 // The keys of all values in a text, as an index of a type and language has them.
 using Keys = std::map<std::string, unistring>;
@@ -147,7 +146,7 @@ DBError DBQueryProgram::LocalProjection(DBFileUser& fileUser, std::vector<DBFiel
   DBRecordCursor record(fileUser, table);
   DBRowReader reader(record);
   Projector projector(record, reader, specs, infos, 0, position, key);
-  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   task.Begin();
   DBRowWalk walk(reader, rows);
   DBError error;

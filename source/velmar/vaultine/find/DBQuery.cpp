@@ -9,18 +9,13 @@
 #include "DBRelation.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/records/DBUniqueValues.h"
 
 namespace Velmar {
-
-namespace {
-
-constexpr int kJoinTask = 137;
-
-}  // namespace
 
 DBError DBQuery::PerformJoin(DBRelatedSet& set, DBFilterCalc* filter) {
   DBTempRidList found(set.GetFileUser());
@@ -34,7 +29,7 @@ DBError DBQuery::FullJoin(DBCursor const& cursor, std::shared_ptr<DBResultSet> c
   DBFileUser& fileUser = cursor.GetAliasFileUser();
   auto const way = DBRelationWay::Find(fileUser, cursor.GetTableAliasKey(), result->GetTableKey());
   if (!way) return kErrorNoRelationship;
-  Task task(kJoinTask, Task::kCancellable, 0, 0);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   task.Begin();
   DBTempRidList rows(fileUser);
   rows.Copy(cursor.GetRowSet()->GetRowIdList());

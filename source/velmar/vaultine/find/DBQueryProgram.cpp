@@ -26,14 +26,6 @@ namespace Velmar {
 // A node is named by its key from the root. An instruction that copies a node, created first:
 //     01 01 00 = 04     01 01 01 = 01 02 01 01 (node 02 01)     01 01 02 = 01 03 01 02 (node 03 02)
 
-namespace {
-
-enum : int {
-  kRefused = -1,
-};
-
-}  // namespace
-
 DBError DBQueryProgram::Execute(DBSession* session) {
   if (!session) session = DBSession::GetSessionFromID(DBSessionInfo::Get().sessionId);
   if (!session) return kRefused;

@@ -2,6 +2,7 @@
 #include "DBFind.h"
 #include "DBIndexTree.h"
 #include "DBPrivileges.h"
+#include "DBTaskKind.h"
 #include "HBStreams.h"
 #include "support/Task.h"
 #include "vaultine/find/DBProgramOperands.h"
@@ -14,9 +15,6 @@ namespace Velmar {
 // they answer are those that the login may see.
 
 namespace {
-
-constexpr int kFindTask = 137;
-constexpr int kRefused = -1;
 
 // A damaged list closes the file where it lies, and that would be the engine's own.
 bool IsSoundList(HBPosition const& from, HBAbstractKey const& key) {
@@ -108,7 +106,7 @@ DBError DBQueryProgram::SimpleFind(DBSession& session, HBPosition& instruction) 
   if (!operands.list.IsEmpty() && !ReadRows(*this, operands.list, base)) return kRefused;
   DBAbstractRidList& all = fileUser.GetTableProxy(operands.table).GetMasterRecList();
   if (!operands.list.IsEmpty()) base.AndRids(all);
-  Task task(kFindTask, Task::kCancellable, 0, 0);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   DBTempRidList found(fileUser);
   DBError const error = find.Find(found, operands.list.IsEmpty() ? all : base, task);
   WriteRows(operands.destination, found);

@@ -4,6 +4,7 @@
 #include "DBRecordSet.h"
 #include "DBRequestSet.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 
 namespace Velmar {
@@ -11,8 +12,6 @@ namespace Velmar {
 // Finds in found sets. The set has its old records until the new ones are known.
 
 namespace {
-
-constexpr int kFindTask = 137;
 
 class Filling {
 public:
@@ -84,13 +83,13 @@ DBError DBResultSet::Find(DBQuickFind const& find) {
   Filling const filling(mIsPartial);
   UseOwnList(false);
   std::vector<DBQuickFind::Entry> const& words = find.GetFindList();
-  Task task(kFindTask, Task::kCancellable, 0, static_cast<std::int64_t>(words.size()));
+  Task task(kFinding, Task::kCancellable, 0, static_cast<std::int64_t>(words.size()));
   task.Begin();
   DBError error;
   for (std::size_t i = 0; i < words.size() && error == 0; ++i) {
     task.Reset(0, static_cast<std::int64_t>(words.size()), static_cast<std::int64_t>(i), words[i].searchTerm);
     DBTempRidList found(GetFileUser());
-    Task wordTask(kFindTask, Task::kCancellable, 0, 0);
+    Task wordTask(kFinding, Task::kCancellable, 0, 0);
     error = words[i].find->Find(found, i == 0 ? DBRecordSet::GetRowIdList() : *mRows, wordTask);
     mRows->Copy(found);
     if (error == 0 && !task.Continue()) error = task.GetError();

@@ -4,6 +4,7 @@
 #include "DBFileUser.h"
 #include "DBQueryProgramRunner.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "HBStreams.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFinderByRows.h"
@@ -21,9 +22,6 @@ namespace Velmar {
 // comes once.
 
 namespace {
-
-constexpr int kValuesTask = 186;
-constexpr int kRefused = -1;
 
 bool BeginsWith(HBAbstractKey const& entry, HBAbstractKey const& beginning, DBDataType type) {
   if (beginning.IsEmpty()) return true;
@@ -62,7 +60,7 @@ DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instru
 
   DBFieldValues values(*operands.fileUser, spec);
   DBDataType const type = values.GetPrimaryField().GetDataType();
-  Task task(kValuesTask, Task::kCancellable, 0, 0);
+  Task task(kGatheringValuesForGuest, Task::kCancellable, 0, 0);
   task.Begin();
   HBPosition answer;
   answer.SetAnchor(*this, operands.destination);

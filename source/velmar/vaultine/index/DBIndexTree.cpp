@@ -4,6 +4,7 @@
 #include "DBFile.h"
 #include "DBFileUser.h"
 #include "DBHistogram.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexWriter.h"
@@ -116,7 +117,6 @@ void DBIndexTree::Apply(DBIndexChanges const& changes) {
 // --- Statistics --------------------------------------------------------------------------------------------
 
 DBError DBIndexTree::RecomputeStatistics(DBField const& field) {
-  constexpr int kTask = 132;
   std::int64_t total = 0;
   std::int64_t unique = 0;
   GetCounts(kByValue, total, unique);
@@ -126,7 +126,7 @@ DBError DBIndexTree::RecomputeStatistics(DBField const& field) {
   if (total == 0 || !GetIndexPosition(index, kByValue)) return histogram.Exists() ? histogram.Delete() : 0;
   if (DBError const error = histogram.Exists() ? histogram.Open() : histogram.Create(mField); error != 0)
     return error;
-  Task task(kTask, Task::kCancellable, 0, unique);
+  Task task(kGatheringValues, Task::kCancellable, 0, unique);
   task.Begin(field.GetName());
   DBError error = histogram.BeginBuild(total, 0, 0) ? DBError() : DBError(kErrorNotPossible);
   HBKey<225> last = KNull;

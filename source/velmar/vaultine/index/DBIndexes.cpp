@@ -6,6 +6,7 @@
 #include "DBIndexDispatchQueueGroup.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/index/DBIndexBuild.h"
 #include "vaultine/index/DBIndexKeys.h"
@@ -18,8 +19,6 @@
 namespace Velmar {
 
 namespace {
-
-constexpr int kBuildingTask = 131;
 
 HBFile* GetFile(DBFileUser& fileUser, HBSerialKey<5> const& table) {
   return IsTempTableKey(table) ? fileUser.GetTempFile() : fileUser.GetMainFile();
@@ -140,7 +139,7 @@ public:
                {group.CountBuilds() + 1, [&group](auto const& write) { group.RunSerially(write); }}) {}
   void dispatchCallBack() override {
     std::unique_ptr<GroupedBuild> const own(this);
-    Task task(kBuildingTask, Task::kCancellable, 0, mRowCount);
+    Task task(kIndexing, Task::kCancellable, 0, mRowCount);
     task.Begin();
     mGroup.NoteError(mBuild.Run(task));
   }
@@ -274,7 +273,7 @@ private:
     DBRidList& rows = IsTempTableKey(table) ? fileUser.GetTableProxy(table).GetMasterRecList()
                                             : fileUser.GetMainFile()->GetMasterRecList(table);
     if (!IsTempTableKey(table)) fileUser.GetMainFile()->GetTableFacts(table).SetHasNoIndex(false);
-    Task task(kBuildingTask, Task::kCancellable, 0, rows.GetCount());
+    Task task(kIndexing, Task::kCancellable, 0, rows.GetCount());
     task.Begin(field.GetName());
     return DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey()))
         .Build(fileUser, field, rows, static_cast<std::uint8_t>(kinds), task);

@@ -1,6 +1,7 @@
 #include "ODBCConnection.h"
 
 #include "DBFileUser.h"
+#include "DBTaskKind.h"
 #include "support/ApplicationInfo.h"
 #include "support/Clock.h"
 #include "support/Task.h"
@@ -150,7 +151,7 @@ DBError ODBCConnection::RunPlainly(char16_t const* statement) {
 DBError ODBCConnection::LoopConnect() {
   constexpr int kAttempts = 5;
   constexpr std::uint32_t kPoll = 100;
-  Task task(137, Task::kCancellable, 0, 0);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   task.Begin();
   DBError error = TryConnect();
   std::uint32_t wait = sFirstWait;

@@ -12,6 +12,7 @@
 #include "DBRelation.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "DBTransaction.h"
 #include "support/Collation.h"
 #include "support/Task.h"
@@ -208,7 +209,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   DBTempRidList candidates(owner);
   candidates.Copy(proxy.GetMasterRecList());
   candidates.FilterByAccess(owner, proxy.GetTableKey());
-  Task task(137, Task::kCancellable, 0, 0);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   for (auto const& [number, predicate] : relation.GetJoinPredicates()) {
     if (predicate.GetType() >= DBJoinPred::kJoinCartesian) continue;
     MatchValue given(static_cast<DBRecordCursor const&>(*source), predicate.GetRelatedField(!fromLeft));

@@ -13,6 +13,7 @@
 #include "DBSessionInfo.h"
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/DBSortKeys.h"
@@ -485,8 +486,7 @@ DBError DBRelatedSet::AwaitSetup(bool accepts) {
       return kErrorWorkDeferred;
     return GetStatus();
   }
-  constexpr int kSetupTask = 130;
-  Task task(kSetupTask, Task::kCancellable, 0, 0);
+  Task task(kSorting, Task::kCancellable, 0, 0);
   task.Begin();
   StopDeferredSetup(false, &task);
   return task.GetError();

@@ -8,6 +8,7 @@
 #include "DBRelatedSet.h"
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/schema/DBRelationWay.h"
 
@@ -20,7 +21,6 @@ namespace Velmar {
 namespace {
 
 constexpr HBKey<2> kDefaultRow(0x03);
-constexpr int kSortTask = 130;
 std::atomic<std::uint32_t> sLastUnique{0};
 std::mutex sNextKeyMutex;
 
@@ -157,7 +157,7 @@ DBError DBRowSet::Resort() {
     source->EnableDataFetch(mProxy.GetTableKey(), true);
   mIsSorting = true;
   mSortVersion = GetOrderVersion();
-  Task task(kSortTask, Task::kCancellable, 0, 0);
+  Task task(kSorting, Task::kCancellable, 0, 0);
   auto rows = std::make_unique<DBTempRidList>(mFileUser);
   rows->Copy(GetRowIdList());
   std::shared_ptr<DBSortTree> sorted = TakeSortedRows(*rows, mSortVersion);
@@ -282,7 +282,7 @@ std::shared_ptr<DBSortTree const> DBRowSet::GetOrderOfValues() {
   version += ' ' + std::to_string(mRowChanges);
   if (mValuesOrder && version == mValuesVersion) return mValuesOrder;
   auto sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
-  Task task(kSortTask, Task::kCancellable, 0, 0);
+  Task task(kSorting, Task::kCancellable, 0, 0);
   if (sorted->Build(*mSortedRows, task) != 0) return nullptr;
   mValuesOrder = std::move(sorted);
   mValuesVersion = std::move(version);

@@ -6,6 +6,7 @@
 #include "DBRelatedSet.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "DBTransaction.h"
 #include "support/Task.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -187,7 +188,7 @@ private:
   // Its user has the table alone. Some hundred records at a time become one change of the file.
   DBError ChangeRecords(std::vector<ListedField> const& fields, std::vector<HBSerialKey<5>> const& changed) {
     DBTableProxy& proxy = mFileUser.GetTableProxy(mTable);
-    Task task(143, Task::kNotCancellable, 0, static_cast<std::int64_t>(proxy.GetRowCount()));
+    Task task(kChangingRecords, Task::kNotCancellable, 0, static_cast<std::int64_t>(proxy.GetRowCount()));
     task.Begin();
     DBRecordCursor cursor(mFileUser, mTable);
     cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kNoLocking);

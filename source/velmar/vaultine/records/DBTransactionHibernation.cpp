@@ -7,6 +7,7 @@
 #include "DBRecordCursor.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "DBTransaction.h"
 #include "support/Digest.h"
 #include "support/Streams.h"
@@ -321,10 +322,9 @@ unistring DBTransaction::GetHolderName(DBFileUser const& fileUser) {
 // locks for two minutes.
 DBError DBTransaction::LockPatiently(DBFileUser const& fileUser, unistring const& formerHolder,
                                      std::function<DBError()> const& lock) {
-  constexpr int kTask = 176;
   constexpr std::uint32_t kPause = 50;
   constexpr std::uint32_t kMost = 130000;  // milliseconds
-  Task task(kTask, Task::kCancellable, 0, 0);
+  Task task(kRestoringSession, Task::kCancellable, 0, 0);
   task.Begin();
   for (Tick const start = Tick::CurrentTick();; Thread::Sleep(kPause)) {
     DBError const error = lock();

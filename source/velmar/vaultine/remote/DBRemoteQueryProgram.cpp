@@ -6,6 +6,7 @@
 #include "DBKeys.h"
 #include "DBQueryProgram.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "DBUserAccount.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
@@ -28,8 +29,8 @@ class WaitingUser final : public TaskHandler {
 public:
   explicit WaitingUser(DBFileUser const& fileUser)
       : mFileUser(fileUser),
-        mOwn(kWork, Task::kCancellable, 0, 0),
-        mCall(kWork, Task::kCancellable, 0, 0, this) {
+        mOwn(kFinding, Task::kCancellable, 0, 0),
+        mCall(kFinding, Task::kCancellable, 0, 0, this) {
     mOwn.Begin();
     mCall.Begin();
   }
@@ -44,7 +45,6 @@ public:
   }
 
 private:
-  static constexpr int kWork = 137;
   DBFileUser const& mFileUser;
   Task mOwn;
   Task mCall;

@@ -7,6 +7,7 @@
 #include "DBBinaryData.h"
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
+#include "DBTaskKind.h"
 #include "RCConnection.h"
 #include "support/Task.h"
 #include "vaultine/containers/LibraryEntry.h"
@@ -22,8 +23,7 @@ namespace {
 
 // Below a node, as files have it, without what says where it lay outside. A film doesn't keep others from the file.
 Error Write(DBBinaryData& value, HBPosition& position) {
-  constexpr int kUploadTask = 147;
-  Task task(kUploadTask, Task::kCancellable, 0, 0);
+  Task task(kCopying, Task::kCancellable, 0, 0);
   std::vector<DBStoredContainer::Stream> streams;
   for (std::int32_t i = 0; i < value.GetCount(); ++i) {
     QuadChar const type = value.GetType(i);

@@ -4,6 +4,7 @@
 
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBTaskKind.h"
 #include "QNFileTransferWebServicesClient.h"
 #include "RCConnection.h"
 #include "support/Directory.h"
@@ -50,7 +51,6 @@ Error GetUploadName(QNFileTransferWebServicesClient& client, unistring const& da
 
 Error RCUploadBinaryData::UploadExternalFiles(DBBinaryData& value, std::vector<QuadChar>& types,
                                               unistring& name) {
-  constexpr int kUploadTask = 147;
   types.clear();
   int port = 0;
   bool isEncrypted = false;
@@ -82,7 +82,7 @@ Error RCUploadBinaryData::UploadExternalFiles(DBBinaryData& value, std::vector<Q
   Error error = client.Initialize(binding);
   if (error == 0 && name.empty()) error = GetUploadName(client, mDatabase, name);
   if (error != 0) return error;
-  Task task(kUploadTask, Task::kCancellable, 0, size);
+  Task task(kCopying, Task::kCancellable, 0, size);
   task.Begin();
   return client.UploadFiles(files, name, 0, {}, &UploadProgress, &task, &names);
 }

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "DBFileUser.h"
+#include "DBTaskKind.h"
 #include "RCConnection.h"
 #include "support/Scsu.h"
 #include "support/Task.h"
@@ -154,7 +155,7 @@ DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
   std::unique_lock lock(sScriptsMutex);
   Outcome& outcome = sScripts[id];
   if (error == 0) {
-    Task task(182, Task::kCancellable, 0, 0);
+    Task task(kRunningScript, Task::kCancellable, 0, 0);
     task.Begin();
     bool goesOn = true;
     while (goesOn && !sFinished.wait_for(lock, std::chrono::seconds(1), [&] { return outcome.isThere; })) {

@@ -1,5 +1,6 @@
 #include "DBPermittedListManager.h"
 #include "DBSession.h"
+#include "DBTaskKind.h"
 #include "RCConnection.h"
 #include "RCFileList.h"
 #include "RCNetworkStack.h"
@@ -20,7 +21,7 @@ Error StartNetwork() {
 
 DBError AskForFileList(RCFileListResults& results) {
   if (Error const error = StartNetwork(); error != 0) return error;
-  Task task(184, Task::kCancellable, 0, 0);
+  Task task(kListingFiles, Task::kCancellable, 0, 0);
   task.Begin();
   RCConnectionPtr connection;
   DBError error;
@@ -91,7 +92,7 @@ void DBSession::AsyncGetRemoteFileList(std::shared_ptr<RCFileListResults> const&
 DBError DBSession::ConnectToServer(RCNetAddress const& address, DBAuthenticationInfo const& credentials,
                                    RCConnectionPtr& connection, bool permitsAnyCertificate) {
   if (Error const error = StartNetwork(); error != 0) return error;
-  Task task(183, Task::kCancellable, 0, 0);
+  Task task(kConnectingToHost, Task::kCancellable, 0, 0);
   task.Begin();
   RCConnectionPtr bound;
   DBError error;

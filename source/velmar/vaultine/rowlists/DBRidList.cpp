@@ -4,6 +4,7 @@
 #include <functional>
 #include <ostream>
 
+#include "DBTaskKind.h"
 #include "HBFile.h"
 #include "support/LockOrder.h"
 #include "support/Task.h"
@@ -416,7 +417,7 @@ void DBAbstractRidList::Filter(std::unique_ptr<DBRowFilter> filter) {
   if (!filter) return;
   constexpr std::int64_t kFew = 100;  // asked about sooner than looked up
   if (CountRows(kFew) > kFew) filter->Narrow(*this);
-  Task task(137, Task::kCancellable, 0, GetCount());
+  Task task(kFinding, Task::kCancellable, 0, GetCount());
   task.Begin();
   DBRidListIter iterator(*this);
   HBSerialKey<9> row;

@@ -2,6 +2,7 @@
 #include <set>
 
 #include "DBSession.h"
+#include "DBTaskKind.h"
 #include "DBUserAccount.h"
 #include "HBEncryptionInfo.h"
 #include "HBStreams.h"
@@ -32,7 +33,6 @@ constexpr char16_t const* kNoFolder = u"\xE000";
 constexpr HBKey<2> KIncarnationID(0xFD);
 constexpr int kCacheFileKeys = 4;
 constexpr int kDocuments = 6;
-constexpr int kRestoreTask = 176;
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
 
@@ -317,7 +317,7 @@ DBError DBSession::RestoreFromHibernation() {
   if (!hasTime || !unifileistream::GetField(time, saved)) return kErrorDoesNotExist;
   if (!mHibernation) mHibernation = std::make_unique<Hibernation>();
   Hibernation& state = *mHibernation;
-  Task task(kRestoreTask, Task::kCancellable, 0, 0);
+  Task task(kRestoringSession, Task::kCancellable, 0, 0);
   task.Begin();
   state.task = &task;
   std::int64_t const now = CurrentTime();

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "DBSession.h"
+#include "DBTaskKind.h"
 
 namespace Velmar {
 
@@ -55,8 +56,7 @@ bool DBSideThread::WaitFor(std::uint32_t milliseconds) {
 }
 
 void DBSideThread::Main() {
-  constexpr int kSetupTask = 130;
-  Task task(kSetupTask, Task::kCancellable, 0, 0);
+  Task task(kSorting, Task::kCancellable, 0, 0);
   task.Begin();
   Work(task);
   {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "DBSession.h"
+#include "DBTaskKind.h"
 #include "support/Debug.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
@@ -13,7 +14,6 @@ namespace {
 
 constexpr std::uint64_t kMiB = 1 << 20;
 constexpr std::uint64_t kRoomAbove = 7000 * kMiB;  // that a purge begins before the room runs out
-constexpr int kPurgeTask = 149;
 constexpr std::int32_t kPurgeEvent = 33;
 
 // One purge at a time works in the process, and these belong to it.
@@ -86,7 +86,7 @@ void DBSession::PurgeTempFile(bool force) {
   mLastPurge = Tick::CurrentTick();
   std::uint64_t const worthIt = std::max(sUsualSize, leastSize);
   Purge purge{free, static_cast<std::uint64_t>(GetSize(engineFile))};
-  Task task(kPurgeTask, Task::kCancellable, 0, 0);
+  Task task(kMakingRoom, Task::kCancellable, 0, 0);
   task.Begin();
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
     HBFile* const file = fileUser->GetTempFile();

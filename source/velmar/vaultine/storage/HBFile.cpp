@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "DBTaskKind.h"
 #include "HBEncryptionInfo.h"
 #include "HBLogFile.h"
 #include "support/Clock.h"
@@ -200,7 +201,7 @@ void HBFile::ScanForFreeList() {
   cache.UnpinPage(8, root);
   WriterRelease();
 
-  Task task(6, 0, 2, last);
+  Task task(kFindingFreePages, 0, 2, last);
   task.Begin();
   for (std::uint32_t page = 2; page <= last; ++page) {
     WriterGrab();

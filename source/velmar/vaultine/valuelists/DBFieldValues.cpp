@@ -8,6 +8,7 @@
 #include "DBPrivileges.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/storage/BigEndian.h"
 
@@ -306,7 +307,7 @@ DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
   DBError error = mStatus;
   if (error == 0 && mProxy->IsForeignTable()) {
     std::vector<Value> values;
-    Task task(137, Task::kCancellable, 0, 0);
+    Task task(kFinding, Task::kCancellable, 0, 0);
     error = ReadFromSource(values, task);
     TextIterator wanted(text, mPrimaryOrder->GetLocale());
     found = wanted.GetNextValue() && std::any_of(values.begin(), values.end(), [&](Value const& known) {

@@ -6,6 +6,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Collation.h"
 #include "vaultine/valuelists/DBValueListCache.h"
 
@@ -13,7 +14,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kGeneratingTask = 132;
 constexpr std::uint32_t kNowhere = ~0u;
 
 }  // namespace
@@ -28,7 +28,7 @@ struct DBValueListIter::Found {
 DBValueListIter::DBValueListIter(DBDataType type, Locale const& locale)
     : mType(type == kDataNone ? kDataText : type),
       mLocale(locale),
-      mTask(kGeneratingTask, Task::kCancellable, 0, 0) {}
+      mTask(kGatheringValues, Task::kCancellable, 0, 0) {}
 DBValueListIter::~DBValueListIter() = default;
 
 // --- Making ------------------------------------------------------------------------------------------------

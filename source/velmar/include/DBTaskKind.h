@@ -1,0 +1,31 @@
+#pragma once
+
+namespace Velmar {
+
+// What the engine's longer works are, for a TaskHandler that tells its user. Others have the kind 0.
+enum DBTaskKind : int {
+  kOpeningHostedFile = 3,
+  kStoringBytes = 4,
+  kFindingFreePages = 6,
+  kVerifyingFile = 7,
+  kMergingPages = 113,
+  kOrderingPages = 114,
+  kFreeingPages = 115,
+  kSorting = 130,
+  kIndexing = 131,
+  kGatheringValues = 132,
+  kFinding = 137,
+  kFollowingRelations = 138,
+  kChangingRecords = 143,
+  kCopying = 147,
+  kMakingRoom = 149,
+  kReadingDamagedFile = 171,
+  kRebuildingFile = 172,
+  kRestoringSession = 176,
+  kRunningScript = 182,
+  kConnectingToHost = 183,
+  kListingFiles = 184,
+  kGatheringValuesForGuest = 186,
+};
+
+}  // namespace Velmar
