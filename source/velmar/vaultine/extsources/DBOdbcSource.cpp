@@ -162,94 +162,82 @@ DBError DBOdbcSource::OnSyncTable(DBTable& table, std::uint32_t flags) {
 
 // --- Records -----------------------------------------------------------------------------------------------
 
-DBError DBOdbcSource::OnLoadMasterList(DBRidList& rows, HBSerialKey<5> const& table) {
+template <typename Request>
+DBError DBOdbcSource::AskTable(HBSerialKey<5> const& table, Request const& request) {
   LockMutex const lock(mMutex);
   DBExternalTable* found = nullptr;
-  if (DBError const error = FindTable(table, found); error != 0) return error;
-  found->isFetching = true;
-  return found->SyncMasterList(rows);
+  DBError const error = FindTable(table, found);
+  return error != 0 ? error : DBError(request(*found));
+}
+
+template <typename Request>
+DBError DBOdbcSource::ConnectAndAsk(HBSerialKey<5> const& table, Numbers numbers, Request const& request) {
+  if (DBError const error = Connect(); error != 0) return error;
+  if (numbers == Numbers::kAll) GetFileUser().GetTableProxy(table).GetMasterRecList();
+  return AskTable(table, request);
+}
+
+DBError DBOdbcSource::OnLoadMasterList(DBRidList& rows, HBSerialKey<5> const& table) {
+  return AskTable(table, [&](DBExternalTable& known) {
+    known.isFetching = true;
+    return known.SyncMasterList(rows);
+  });
 }
 
 DBError DBOdbcSource::OnLoadData(HBSerialKey<5> const& table, DBAbstractRidList& rows) {
-  LockMutex const lock(mMutex);
-  DBExternalTable* found = nullptr;
-  DBError const error = FindTable(table, found);
-  return error != 0 ? error : found->LoadRows(rows, false);
+  return AskTable(table, [&](DBExternalTable& known) { return known.LoadRows(rows, false); });
 }
 
 DBError DBOdbcSource::OnTouchRows(HBSerialKey<5> const& table, DBAbstractRidList& rows) {
-  LockMutex const lock(mMutex);
-  DBExternalTable* found = nullptr;
-  DBError const error = FindTable(table, found);
-  return error != 0 ? error : found->LoadRows(rows, true);
+  return AskTable(table, [&](DBExternalTable& known) { return known.LoadRows(rows, true); });
 }
 
 // --- Searches ----------------------------------------------------------------------------------------------
 
 DBError DBOdbcSource::Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& finders,
                            DBAbstractRidList& found) {
-  if (DBError const error = Connect(); error != 0) return error;
-  GetFileUser().GetTableProxy(table).GetMasterRecList();  // has the numbers
-  LockMutex const lock(mMutex);
-  DBExternalTable* known = nullptr;
-  DBError const error = FindTable(table, known);
-  return error != 0 ? error : known->Find(finders, found);
+  return ConnectAndAsk(table, Numbers::kAll,
+                       [&](DBExternalTable& known) { return known.Find(finders, found); });
 }
 
 DBError DBOdbcSource::FindValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
                                  std::vector<unistring> const& values, DBAbstractRidList& found) {
-  if (DBError const error = Connect(); error != 0) return error;
-  GetFileUser().GetTableProxy(table).GetMasterRecList();
-  LockMutex const lock(mMutex);
-  DBExternalTable* known = nullptr;
-  DBError const error = FindTable(table, known);
-  return error != 0 ? error : known->FindValues(field, values, found);
+  return ConnectAndAsk(table, Numbers::kAll,
+                       [&](DBExternalTable& known) { return known.FindValues(field, values, found); });
 }
 
 DBError DBOdbcSource::FindBetween(HBSerialKey<5> const& table, HBSerialKey<5> const& field, DBData const* low,
                                   DBData const* high, DBAbstractRidList& found) {
-  if (DBError const error = Connect(); error != 0) return error;
-  GetFileUser().GetTableProxy(table).GetMasterRecList();
-  LockMutex const lock(mMutex);
-  DBExternalTable* known = nullptr;
-  DBError const error = FindTable(table, known);
-  return error != 0 ? error : known->FindBetween(field, low, high, found);
+  return ConnectAndAsk(table, Numbers::kAll,
+                       [&](DBExternalTable& known) { return known.FindBetween(field, low, high, found); });
 }
 
 DBError DBOdbcSource::VisitValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
                                   HBSerialKey<5> const& second,
                                   std::function<bool(DBData&, DBData&)> const& visit) {
-  if (DBError const error = Connect(); error != 0) return error;
-  LockMutex const lock(mMutex);
-  DBExternalTable* known = nullptr;
-  DBError const error = FindTable(table, known);
-  return error != 0 ? error : known->VisitValues(field, second, visit);
+  return ConnectAndAsk(table, Numbers::kAsKnown,
+                       [&](DBExternalTable& known) { return known.VisitValues(field, second, visit); });
 }
 
 // --- Changes -----------------------------------------------------------------------------------------------
 
 DBError DBOdbcSource::CreateRecords(HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) {
-  if (DBError const error = Connect(); error != 0) return error;
-  GetFileUser().GetTableProxy(table).GetMasterRecList();  // has the other numbers
-  LockMutex const lock(mMutex);
-  DBExternalTable* found = nullptr;
-  if (DBError const error = FindTable(table, found); error != 0) return error;
-  first = found->TakeRows(count);
-  return 0;
+  return ConnectAndAsk(table, Numbers::kAll, [&](DBExternalTable& known) {
+    first = known.TakeRows(count);
+    return 0;
+  });
 }
 
 DBError DBOdbcSource::ValidateRow(std::uint32_t transaction, HBSerialKey<5> const& table,
                                   DBRecordChange const& change, std::uint32_t flags) {
-  if (DBError const error = Connect(); error != 0) return error;
-  LockMutex const lock(mMutex);
-  DBExternalTable* found = nullptr;
-  if (DBError const error = FindTable(table, found); error != 0) return error;
-  DBExternalChanges& changes = mChanges.try_emplace(transaction, *this).first->second;
-  DBError error = changes.Connect();
-  if (error == 0) error = changes.Write(*found, change, flags & kOverwrite);
-  if (!(flags & kEachAlone)) return error;
-  DBError const ended = changes.End(error != 0);
-  return error != 0 ? error : ended;
+  return ConnectAndAsk(table, Numbers::kAsKnown, [&](DBExternalTable& known) {
+    DBExternalChanges& changes = mChanges.try_emplace(transaction, *this).first->second;
+    DBError error = changes.Connect();
+    if (error == 0) error = changes.Write(known, change, flags & kOverwrite);
+    if (!(flags & kEachAlone)) return error;
+    DBError const ended = changes.End(error != 0);
+    return error != 0 ? error : ended;
+  });
 }
 
 DBError DBOdbcSource::FinishTransaction(std::uint32_t transaction, bool rollback) {
@@ -265,30 +253,20 @@ DBError DBOdbcSource::FinishTransaction(std::uint32_t transaction, bool rollback
 
 DBError DBOdbcSource::GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,
                                            HBSerialKey<9>& row) {
-  if (DBError const error = Connect(); error != 0) return error;
-  GetFileUser().GetTableProxy(table).GetMasterRecList();  // has the numbers
-  LockMutex const lock(mMutex);
-  DBExternalTable* found = nullptr;
-  DBError const error = FindTable(table, found);
-  return error != 0 ? error : found->FindUniqueId(id, row);
+  return ConnectAndAsk(table, Numbers::kAll,
+                       [&](DBExternalTable& known) { return known.FindUniqueId(id, row); });
 }
 
 DBError DBOdbcSource::GetUniqueIdForRowKey(HBSerialKey<5> const& table, HBSerialKey<9> const& row,
                                            unistring& id) {
-  if (DBError const error = Connect(); error != 0) return error;
-  LockMutex const lock(mMutex);
-  DBExternalTable* found = nullptr;
-  DBError const error = FindTable(table, found);
-  return error != 0 ? error : found->GetUniqueId(row, id);
+  return ConnectAndAsk(table, Numbers::kAsKnown,
+                       [&](DBExternalTable& known) { return known.GetUniqueId(row, id); });
 }
 
 DBError DBOdbcSource::RowExists(HBSerialKey<5> const& table, HBSerialKey<9> const& row, bool& exists) {
   exists = false;
-  if (DBError const error = Connect(); error != 0) return error;
-  LockMutex const lock(mMutex);
-  DBExternalTable* found = nullptr;
-  DBError const error = FindTable(table, found);
-  return error != 0 ? error : found->RowExists(row, exists);
+  return ConnectAndAsk(table, Numbers::kAsKnown,
+                       [&](DBExternalTable& known) { return known.RowExists(row, exists); });
 }
 
 void DBOdbcSource::EnableDataFetch(HBSerialKey<5> const& table, bool enable) {

@@ -55,7 +55,12 @@ protected:
   void GetSpecificAuthInfo(DBFileReference const& reference, DBAuthenticationInfo& credentials) override;
 
 private:
+  enum class Numbers { kAsKnown, kAll };  // that the file gives to the table's rows
   DBError FindTable(HBSerialKey<5> const& table, DBExternalTable*& found);
+  template <typename Request>
+  DBError AskTable(HBSerialKey<5> const& table, Request const& request);
+  template <typename Request>
+  DBError ConnectAndAsk(HBSerialKey<5> const& table, Numbers numbers, Request const& request);
   DBError SyncFields(DBExternalTable& source, DBFieldCatalog& fields, bool createsFields);
   DBError CreateField(DBFieldCatalog& fields, unistring const& column, HBSerialKey<5>& key);
   struct Properties {

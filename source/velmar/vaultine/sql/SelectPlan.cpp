@@ -143,6 +143,24 @@ void SelectPlanner::JoinPlainly(std::vector<SelectJoin const*>& joins,
   }
 }
 
+// Whether a table to come leads to a few of its rows by a condition that is no help the other way: "a.x + 1 = b.y" finds rows of b.
+bool SelectPlanner::WaitsForOthers(TableInfo& table, std::vector<SelectJoin const*> const& joins,
+                                   std::vector<Condition> const& conditions, Mask known) const {
+  return std::any_of(conditions.begin(), conditions.end(), [&](Condition const& condition) {
+    auto const finds = [&](TableInfo& wanted) {
+      RowSource::Criterion criterion;
+      return GetCriterion(*condition.expression, wanted, known | (condition.tables & ~GetBit(wanted)),
+                          criterion) &&
+             !criterion.values.empty();
+    };
+    Mask const others = condition.tables & ~known & ~GetBit(table);
+    if (others == 0 || others == (condition.tables & ~known) || !finds(table)) return false;
+    return std::none_of(joins.begin(), joins.end(), [&](SelectJoin const* join) {
+      return join->table && (GetBit(*join->table) & others) != 0 && finds(*join->table);
+    });
+  });
+}
+
 SelectPlanner::Tie SelectPlanner::GetTie(TableInfo& table, std::vector<Condition> const& conditions,
                                          Mask known) const {
   Mask const own = GetBit(table);
@@ -184,6 +202,9 @@ SelectPlanner::Choice SelectPlanner::ChooseTable(std::vector<SelectJoin const*> 
     one.tie = GetTie(*join->table, conditions, known);
     if ((neededByOuter & GetBit(*join->table)) != 0) one.tie = std::max(one.tie, kTiedLater);
     if (known == 0) one.tie = waitsForOuter(*join->table) ? kUntied : one.tie == kUntied ? kTiedLater : kTied;
+    if (joins.size() > 1 && (known == 0 || one.tie != kTied) &&
+        WaitsForOthers(*join->table, joins, conditions, known))
+      one.tie = kUntied;
     bool const isBetter =
         one.tie == best.tie ? best.rows >= kManyRows && one.rows * 8 <= best.rows : one.tie > best.tie;
     if (!best.join || isBetter) best = std::move(one);

@@ -86,6 +86,8 @@ private:
   Mask GetTables(SelectJoin const& join) const;
   std::vector<SelectLevel> Plan(std::vector<SelectJoin const*> joins, std::vector<Condition> conditions,
                                 Mask known);
+  bool WaitsForOthers(TableInfo& table, std::vector<SelectJoin const*> const& joins,
+                      std::vector<Condition> const& conditions, Mask known) const;
   Tie GetTie(TableInfo& table, std::vector<Condition> const& conditions, Mask known) const;
   Choice ChooseTable(std::vector<SelectJoin const*> const& joins, std::vector<Condition> const& conditions,
                      Mask known) const;
