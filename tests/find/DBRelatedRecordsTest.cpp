@@ -429,7 +429,11 @@ TEST_F(DBRelatedRecordsTest, RefusedRecordsLeaveNothingBehind) {
     static_cast<void>(value.SetAsText(unistring(text), file->GetLocale()));
     return customer.PutData(transaction, value, DBFieldSpec(both.alias, field.GetKey()), field);
   };
-  EXPECT_EQ(type(u"Who", u"Ann"), 510);
+  DBError const refused = type(u"Who", u"Ann");
+  EXPECT_EQ(refused, 510);
+  ASSERT_TRUE(DBFieldError::Retrieve(refused));
+  EXPECT_EQ(DBFieldError::Retrieve(refused)->GetFieldSpec(),
+            DBFieldSpec(customers.alias, FieldOf(customer, u"City").GetKey()));
   EXPECT_TRUE(transaction.IsEmpty());
   EXPECT_EQ(Read(customers, nobody, u"Name"), "");
   EXPECT_EQ(Count(sales), 0);

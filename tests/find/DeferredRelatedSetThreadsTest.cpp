@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <random>
 #include <thread>
 
@@ -100,6 +102,19 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoCannotWaitGetsRecordsLater) {
   DBRecordCursor sale(*file, sales.base, HBSerialKey<9>(2));
   ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}}), 0);
   EXPECT_EQ(Evaluate(bob, customers, u"Items::What"), "1028");
+}
+
+// What a field would have without its records can't be told from a value.
+TEST_F(DeferredRelatedSetThreadsTest, CalculatedFieldsWaitForRecords) {
+  std::atomic<bool> isHeld = false;
+  std::thread other([&] {
+    Hold const hold(AllItems(*file));
+    isHeld = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+  });
+  while (!isHeld) std::this_thread::yield();
+  EXPECT_EQ(Get(CustomerWithoutTime(*file, 0), customers, u"Things").substr(0, 4), "1000");
+  other.join();
 }
 
 // Whatever it and others do meanwhile.

@@ -302,6 +302,23 @@ std::uint64_t DBRecordCursor::GetModCount() const {
 
 namespace {
 
+// What comes later can't be asked for again by a formula: with an error in its place that goes on, and has a wrong result.
+class FlagsForNow {
+public:
+  FlagsForNow(std::uint16_t& flags, unsigned on, unsigned off) noexcept
+      : mFlags(flags), mChanged(static_cast<std::uint16_t>(on | off)), mFormer(flags & mChanged) {
+    Set(on);
+  }
+  FlagsForNow(FlagsForNow const&) = delete;
+  ~FlagsForNow() { Set(mFormer); }
+
+private:
+  void Set(unsigned flags) noexcept { mFlags = static_cast<std::uint16_t>((mFlags & ~mChanged) | flags); }
+  std::uint16_t& mFlags;
+  std::uint16_t const mChanged;
+  unsigned const mFormer;
+};
+
 bool MayDo(DBRecordCursor const& cursor, DBAccess::Selector selector) {
   DBFileUser& fileUser = cursor.GetRecordFileUser();
   return fileUser.HasGlobalAccess() ||
@@ -332,6 +349,7 @@ bool DBRecordCursor::HasAccess(bool toWrite) const {
   FollowRights();
   while (!HasAccessFlag(checked)) {
     std::uint32_t const stamp = mFileStamp;
+    FlagsForNow const flags(mFlags, 0, DBRelatedSet::kAcceptsDeferred);
     bool const mayDo = MayDo(*this, toWrite ? DBAccess::kEdit : DBAccess::kView);
     if (stamp != mFileStamp && mIsSetUp) continue;  // it changed under the formula
     mFlags |= mayDo ? checked | granted : checked;
@@ -475,12 +493,7 @@ DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec
   DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
   RefCountedObjPtr<DBCalcFormula> const hold(formula);
-  struct Evaluating {
-    ~Evaluating() { flags = former; }
-    std::uint16_t& flags;
-    std::uint16_t const former;
-  } const evaluating{mFlags, mFlags};
-  mFlags |= kHideAccessErrors | kEvaluating;
+  FlagsForNow const flags(mFlags, kHideAccessErrors | kEvaluating, DBRelatedSet::kAcceptsDeferred);
   formula->SetRepNumber(spec.GetRepetition());
   formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
   formula->SetAutoExtend(false);

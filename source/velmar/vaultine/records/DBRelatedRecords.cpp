@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "DBError.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBIndexRange.h"
@@ -42,6 +43,9 @@ public:
   }
   DBData const& GetValue() const noexcept { return mValue; }
   bool IsEmpty() const { return mValue.IsEmpty(); }
+  DBError Refuse(DBRecordCursor const& record) const {
+    return DBFieldError(kErrorBadMatchValue, record.GetAliasFileUser(), mSpec);
+  }
 
 private:
   DBField const mField;
@@ -266,9 +270,9 @@ public:
       return kErrorNoRelationship;
     HBSerialKey<5> const neighbour = relation.GetRelatedTable(!fromLeft);
     if (neighbour == mOrigin.GetTableAliasKey()) {
-      if (!HasAllValues(made, relation, fromLeft)) return kErrorBadMatchValue;
+      DBError error = RequireValues(made, relation, fromLeft);
       bool created = false;
-      DBError const error = EnsurePartner(mOrigin, made, relation, fromLeft, false, false, created);
+      if (error == 0) error = EnsurePartner(mOrigin, made, relation, fromLeft, false, false, created);
       return error != 0 ? error : CopyMatchFields(mOrigin, made, relation, fromLeft);
     }
     DBError error;
@@ -286,18 +290,19 @@ public:
 
 private:
   // Between the two of them. Otherwise the new record is refused, and its values must not be in the other one by then.
-  bool HasAllValues(DBRecordCursor const& made, DBRelation const& relation, bool fromLeft) const {
-    auto const hasValue = [](DBRecordCursor const& record, HBSerialKey<5> const& field) {
-      MatchValue value(record, field);
-      return value.Read(record) != 0 || !value.IsEmpty();  // who writes finds out about errors
+  DBError RequireValues(DBRecordCursor const& made, DBRelation const& relation, bool fromLeft) const {
+    auto const isMissing = [](DBRecordCursor const& record, MatchValue& value) {
+      return value.Read(record) == 0 && value.IsEmpty();  // who writes finds out about errors
     };
-    auto const& predicates = relation.GetJoinPredicates();
-    return std::all_of(predicates.begin(), predicates.end(), [&](auto const& numbered) {
-      DBJoinPred const& predicate = numbered.second;
-      return predicate.GetType() >= DBJoinPred::kJoinCartesian ||
-             hasValue(made, predicate.GetRelatedField(fromLeft)) ||
-             (TakesEqual(predicate) && hasValue(mOrigin, predicate.GetRelatedField(!fromLeft)));
-    });
+    for (auto const& [number, predicate] : relation.GetJoinPredicates()) {
+      if (predicate.GetType() >= DBJoinPred::kJoinCartesian) continue;
+      MatchValue own(made, predicate.GetRelatedField(fromLeft));
+      if (!isMissing(made, own)) continue;
+      if (!TakesEqual(predicate)) return own.Refuse(made);
+      MatchValue other(mOrigin, predicate.GetRelatedField(!fromLeft));
+      if (isMissing(mOrigin, other)) return other.Refuse(mOrigin);
+    }
+    return 0;
   }
 
   DBError EnsurePartner(DBRecordCursor& partner, DBRecordCursor& made, DBRelation const& relation,
@@ -337,14 +342,13 @@ private:
       if (DBError const error = own.Read(made); error != 0) return error;
       if (!own.IsEmpty() && !mIsMatched) continue;
       if (!TakesEqual(predicate)) {
-        if (own.IsEmpty()) return kErrorBadMatchValue;
+        if (own.IsEmpty()) return own.Refuse(made);
         continue;
       }
       MatchValue other(partner, predicate.GetRelatedField(!fromLeft));
-      if (other.Read(partner) != 0 || other.IsEmpty()) return kErrorBadMatchValue;
+      if (other.Read(partner) != 0 || other.IsEmpty()) return other.Refuse(partner);
       DBError const error = own.Write(made, mTransaction, other.GetValue());
-      if (error != 0)
-        return error.GetCode() >= 500 && error.GetCode() <= 511 ? DBError(kErrorBadMatchValue) : error;
+      if (error != 0) return error.GetCode() >= 500 && error.GetCode() <= 511 ? other.Refuse(partner) : error;
     }
     return 0;
   }
