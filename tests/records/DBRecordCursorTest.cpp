@@ -228,6 +228,12 @@ TEST_F(DBRecordCursorTest, RefusesWrongValues) {
 }
 
 // Its key may be that of one of the table's own fields, or belong to one that is created later.
+TEST_F(DBRecordCursorTest, TakesNumbersFromWideKeyboards) {
+  AddOrder(u"Ann", u"－３", u"１．５");
+  AddOrder(u"Ben", u"–２", u"7–9");
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann -3 x 1.5 = -4.5", "2 Ben -2 x 7–9 = -14"}));
+}
+
 TEST_F(DBRecordCursorTest, RefusesFieldsOfOtherTables) {
   AddOrder(u"Ann", u"3", u"7");
   HBSerialKey<5> other;

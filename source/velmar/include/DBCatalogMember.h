@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "DBCatalogCommon.h"
+#include "IObjectTransfer.h"
 
 namespace Velmar {
 
@@ -94,6 +95,12 @@ public:
   virtual bool DoRecover(Task& task, RecoverInfo& info);
   // Gives it a name when it has none, or one that another member has, too.
   bool RecoverName(RecoverInfo& info, M_DBNameList const& names);
+
+  // Hands it to what an application writes or reads it with; null when there is none.
+  IObjectTransfer::Results CallSerializeToXML(IObjectTransfer::Results const& results, QN_XML_Result* parent,
+                                              IObjectTransfer* transfer) const;
+  IObjectTransfer::Results CallDeserializeFromXML(IObjectTransfer::Results const& results,
+                                                  QN_XML_Result* parent, IObjectTransfer* transfer);
 
 protected:
   DBCatalogMember(DBCatalog& catalog, HBAbstractKey const& key);

@@ -153,6 +153,12 @@ public:
 
   DBData& GetUtilityBuffer() const;  // for values on their way
 
+  // How many rows of its set a cursor on a hosted file gets from the host at a time, its own one among them; below 0 it gets those
+  // before its own. Whoever goes on and on gets more.
+  static constexpr std::int16_t kUsualPrefetchCount = 25;
+  std::int16_t GetPrefetchCount() const noexcept { return mPrefetchCount; }
+  void SetPrefetchCount(std::int16_t count) noexcept { mPrefetchCount = count; }
+
   // Whether rows get what their fields enter by themselves: all of them or, once there was a list, those of the last one.
   bool IsAutoEntryEnabled(HBSerialKey<5> const* field = nullptr) const noexcept;
   void SetAutoEntryEnabled(bool on, std::vector<HBSerialKey<5>> const* fields = nullptr);
@@ -177,6 +183,7 @@ protected:
   bool mEntersData = true;
   std::shared_ptr<std::vector<HBSerialKey<5>> const> mEnteredFields;
 
+  std::int16_t mPrefetchCount = kUsualPrefetchCount;
   bool mIgnoresOrder = false;
 
 private:

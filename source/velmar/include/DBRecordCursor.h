@@ -9,9 +9,9 @@
 
 namespace Velmar {
 
-class DBDependencyList;
+class DBDependents;
 class DBRelatedSet;
-class DBTempDependencyList;
+class DBTempDependents;
 class DBUniqueValues;
 class DBRowValues;
 class DBTransaction;
@@ -22,6 +22,9 @@ struct DBHeldRow;
 //
 // A record is read whole, as one commit left it. It stays like that until the cursor moves, its session has
 // heard of changes, or a field is asked for a second time.
+//
+// With the access flag DBRelatedSet::kAcceptsDeferred it does not wait for a record that is still at its host either: the error is
+// 7100, and OnDataChange tells when it has come.
 //
 // Errors: 100 the file is closed, 101 no such record, 102 no such field, 106 no such table, 200 to 202 no
 // access, 301 somebody else changes the record, 500 to 511 the value is not what the field asks for.
@@ -88,7 +91,7 @@ public:
   void ResetDependencies() const;  // what depends on a field follows it again
 
 private:
-  friend class DBDependencyList;
+  friend class DBDependents;
   friend class DBTransaction;
   friend class DBCursorValues;
   friend class DBCascader;
@@ -116,6 +119,7 @@ private:
   DBError MakeRow(DBTransaction& transaction, HBSerialKey<9> const& row, DBCursor const* source, bool atEnd);
 
   DBError SetupRow() const;
+  DBError BringRows() const;
   bool ReadStored() const;
   DBRowValues const& GetStored() const;
   bool IsStoredAtHand(DBFieldSpec const& spec, DBField const& field) const;
@@ -143,7 +147,7 @@ private:
   void TakeStored(DBRecordCursor const& reader);
   void StandOn(DBHeldRow& held);
   DBError StoreValue(DBRowValues& values, DBData& value, HBAbstractKey const& key, DBDataType type) const;
-  DBDependencyList& GetDependencies() const;
+  DBDependents& GetDependencies() const;
 
   DBError ValidateData(DBTransaction& transaction, DBData& value, DBField const& field,
                        DBFieldSpec const& spec, InteractiveErrorHandler* handler, bool validate);
@@ -177,8 +181,8 @@ private:
   mutable std::size_t mLastPlan = 0;
   mutable std::uint32_t mPlansVersion = 0;
   mutable std::uint32_t mHeldBy = 0;  // the transaction that holds its record
-  mutable std::unique_ptr<DBDependencyList> mDependencies;
-  mutable std::unique_ptr<DBTempDependencyList> mDeferred;
+  mutable std::unique_ptr<DBDependents> mDependencies;
+  mutable std::unique_ptr<DBTempDependents> mDeferred;
   mutable std::uint64_t mCascadesVersion = 0;
   mutable bool mHasCascades = false;
   mutable HBSerialKey<5> mLostEntry = KUnknown;  // of a container, while its record is read again

@@ -68,7 +68,7 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBTable>(*this, key);
   }
-  bool TableExists(HBAbstractKey const& key) const { return MemberExists(key); }
+  bool TableExists(HBAbstractKey const& key) const;  // also a temporary one
   // Those of one source, KLocalToFile for the file itself; KNull: all.
   std::unique_ptr<DBMemberTypedIterator<DBTable>> MakeTableIterator(OrderingID ordering,
                                                                     HBAbstractKey const& source);

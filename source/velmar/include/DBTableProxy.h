@@ -12,6 +12,7 @@
 #include "DBError.h"
 #include "DBKeys.h"
 #include "DBRidList.h"
+#include "DBTableReferences.h"
 #include "HBPosition.h"
 
 namespace Velmar {
@@ -133,6 +134,11 @@ public:
   void NotifyDataChange(std::uint32_t kind, HBSerialKey<9> const* row, DBFieldSpec const* field);
   void FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
 
+  // Where an application shows its records. The engine only keeps the list.
+  using TableReference = DBTableReferences::Reference;
+  using TableReferenceList = DBTableReferences;
+  TableReferenceList& GetWindowList() noexcept { return mWindows; }
+
   // What a higher floor wants to have at hand with the next transaction in the table.
   struct Prepared {
     virtual ~Prepared() = default;
@@ -160,6 +166,7 @@ private:
   void NoteRow(HBSerialKey<9> const& row, bool exists);
   void NoteRows(DBAbstractRidList& rows, bool exist);
   void NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows);
+  void NoteForeignChange(std::uint32_t kind) noexcept;
   std::mutex mRowsMutex;
   std::unique_ptr<DBRidList>
       mOwnList;  // the rows of a temporary table, or those of the file with what is pending
@@ -188,6 +195,7 @@ private:
     std::weak_ptr<DBRowSet> set;
   };
   std::vector<OpenSet> mRowSets;
+  TableReferenceList mWindows;
   std::unique_ptr<Prepared> mPrepared;  // goes before the fields
 };
 

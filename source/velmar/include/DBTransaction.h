@@ -110,7 +110,7 @@ private:
   friend class DBRecordCursor;
   friend class DBCascader;
   friend class DBCursorValues;
-  friend class DBDependencyList;
+  friend class DBDependents;
   struct Table;
   struct File;
   struct Memory;

@@ -82,6 +82,9 @@ public:
   void SetByValue(bool byValue);
   // Values of the file user's file that are kept for the next one who asks: all are gathered anew.
   static void RemoveEntriesForFileUser(DBFileUser const* fileUser);
+  // The same of his lists alone that may have values of a table in an external source. The engine does it whenever it learns of
+  // changes there.
+  static void MarkForeignListsDirty(DBFileUser const* fileUser, HBSerialKey<5> const& table);
   // 0: the value begins with the text, as people type it; otherwise how the text compares with it.
   static int PrefixCompare(Text const& text, DBData const& value, DBDataType type, Locale const& locale);
 

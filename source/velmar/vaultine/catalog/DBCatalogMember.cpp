@@ -407,4 +407,20 @@ DBError DBCatalogMember::GetCRC(CRC& crc) const {
   return length == CRC::kSize ? 0 : kErrorMissing;
 }
 
+// --- For applications --------------------------------------------------------------------------------------
+
+IObjectTransfer::Results DBCatalogMember::CallSerializeToXML(IObjectTransfer::Results const& results,
+                                                             QN_XML_Result* parent,
+                                                             IObjectTransfer* transfer) const {
+  if (!transfer) return nullptr;
+  transfer->SetKey(GetKey());
+  return transfer->SerializeToXML(results, parent);
+}
+
+IObjectTransfer::Results DBCatalogMember::CallDeserializeFromXML(IObjectTransfer::Results const& results,
+                                                                 QN_XML_Result* parent,
+                                                                 IObjectTransfer* transfer) {
+  return transfer ? transfer->DeserializeFromXML(results, parent) : nullptr;
+}
+
 }  // namespace Velmar

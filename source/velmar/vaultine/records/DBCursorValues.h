@@ -20,6 +20,8 @@ struct DBRecordCursor::StoredRow {
   std::string nodes;
   DBRowValues values;
   std::vector<std::shared_ptr<DBRelatedSet>> awaited;  // those of its related sets that take long
+  std::uint64_t nextAtHost = 0;                        // behind those that BringRows has brought
+  std::size_t broughtCount = 0;
 };
 
 // The values of the record on which a cursor stands, with the changes of its user's transactions; those of

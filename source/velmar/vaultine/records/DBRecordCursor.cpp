@@ -9,7 +9,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "vaultine/records/DBCursorValues.h"
-#include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBSummary.h"
 
@@ -53,6 +53,7 @@ void DBRecordCursor::CopyPlace(DBRecordCursor const& other) {
   mEntersData = other.mEntersData;
   mEnteredFields = other.mEnteredFields;
   mIgnoresOrder = other.mIgnoresOrder;
+  mPrefetchCount = other.mPrefetchCount;
 }
 
 DBRecordCursor::~DBRecordCursor() { DBCursor::SetRowSet(nullptr); }
@@ -119,6 +120,7 @@ DBError DBRecordCursor::SetupRow() const {
     if (mayBeHeld && !mWorking && !RowExists()) return kErrorNoRecord;
     // What a transaction holds stays as it is, and many are only written to.
     bool const mayWait = mWorking && !mWorking->isUnlocked;
+    if (DBError const error = mayWait ? DBError() : BringRows(); error != 0) return error;
     if (!mayWait && !ReadStored()) {
       if (!mFileUser->IsOpen()) return mFileUser->WhyClosed();
       // An external source that can't answer says nothing about its rows.
@@ -368,7 +370,10 @@ bool DBRecordCursor::IsWriteable() const {
   return MayDoAll() || (HasAccess(false) && HasAccess(true));
 }
 
-bool DBRecordCursor::IsDeleteable() const { return MayDoAll() || MayDo(*this, DBAccess::kDelete); }
+bool DBRecordCursor::IsDeleteable() const {
+  FlagsForNow const flags(mFlags, 0, DBRelatedSet::kAcceptsDeferred);
+  return MayDoAll() || MayDo(*this, DBAccess::kDelete);
+}
 
 DBError DBRecordCursor::GetReadAccess() const {
   for (;;) {
@@ -426,9 +431,11 @@ bool DBRecordCursor::GetWholeNumber(std::int64_t& number, DBFieldSpec const& spe
 DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
                                 std::uint16_t options) const {
   bool const isAtHand = mIsSetUp && mTableStamp == mProxy->GetDirtyCount();
+  DBError setup;
   if (!isAtHand || BeginsAnew(spec)) {
     mIsSetUp = false;
-    if (SetupRow() == 0) static_cast<void>(BeginsAnew(spec));
+    setup = SetupRow();
+    if (setup == 0) static_cast<void>(BeginsAnew(spec));
   }
   FollowRights();
   if (!HasAccessFlag(kReadChecked) && mFileUser->GetAllAccess(mFlags) == DBFileUser::kFullAccessSet)
@@ -454,6 +461,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     if (!isGlobal) {
       std::unique_ptr<DBCursor> related;
       if (DBError const error = GetRelated(spec.GetTableKey(), related); error != 0) return error;
+      related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
       return related->GetNext() ? related->GetData(value, spec, field, parts, options)
                                 : DBError(kErrorNoRecord);
     }
@@ -482,7 +490,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     error = mProxy->GetGlobalRowPos(globals);
     if (error == 0) error = value.Load(*mFileUser, globals, key, type, parts, mProxy->GetTableKey());
   } else {
-    error = LoadValue(value, key, type, parts);
+    error = setup == kErrorWorkDeferred ? setup : LoadValue(value, key, type, parts);
   }
   if (error != kErrorMissing) return error;
   return parts == DBData::kPresenceOnly ? kErrorEmpty : 0;  // a field without a value is as good as any

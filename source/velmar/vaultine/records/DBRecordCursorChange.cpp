@@ -13,7 +13,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBCascader.h"
 #include "vaultine/records/DBCursorValues.h"
-#include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBDependents.h"
 #include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
@@ -22,14 +22,20 @@ namespace {
 
 constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
 
-// Numbers may be typed with full-width digits. All else of their text stays as it was entered.
+bool BeginsNumber(char16_t c) noexcept { return (c >= u'0' && c <= u'9') || c == u'.' || c == u','; }
+
+// Numbers may be typed with full-width digits, signs and separators, and with a dash for the minus. All else of their text
+// stays as it was entered.
 void CleanDigits(DBData& value) {
   if (value.IsTyped(kDataNumber)) return;
-  for (std::uint32_t i = 0; i < value.GetAsText().GetLength(); ++i) {
-    char16_t const digit = value.GetAsText().View()[i];
-    if (digit < 0xFF10 || digit > 0xFF19) continue;
-    char16_t const plain = static_cast<char16_t>(digit - 0xFF10 + u'0');
-    value->Replace(i, 1, std::u16string_view(&plain, 1));
+  bool isBeforeNumber = false;
+  for (std::uint32_t i = value.GetAsText().GetLength(); i-- > 0;) {
+    char16_t const c = value.GetAsText().View()[i];
+    bool const isWide = (c >= 0xFF10 && c <= 0xFF19) || (isBeforeNumber && c >= 0xFF0B && c <= 0xFF0E);
+    bool const isMinus = i == 0 && isBeforeNumber && c >= 0x2010 && c <= 0x2015;
+    char16_t const plain = isWide ? static_cast<char16_t>(c - 0xFEE0) : isMinus ? u'-' : c;
+    if (plain != c) value->Replace(i, 1, std::u16string_view(&plain, 1));
+    isBeforeNumber = BeginsNumber(plain);
   }
 }
 
@@ -43,8 +49,8 @@ bool IsTakenAsItIs(DBData const& value, DBField const& field, DBDataType type) {
 
 }  // namespace
 
-DBDependencyList& DBRecordCursor::GetDependencies() const {
-  if (!mDependencies) mDependencies = std::make_unique<DBDependencyList>(const_cast<DBRecordCursor&>(*this));
+DBDependents& DBRecordCursor::GetDependencies() const {
+  if (!mDependencies) mDependencies = std::make_unique<DBDependents>(const_cast<DBRecordCursor&>(*this));
   return *mDependencies;
 }
 
@@ -55,13 +61,13 @@ bool DBRecordCursor::DeferDependencies(DBTransaction& transaction, HBPosition& f
   HBPosition list(fields);
   HBKey<255> field;
   for (list.GetBegin(); list.GetNext(field) != HBPosition::kNoNode;) changed.emplace_back(field);
-  mDeferred = std::make_unique<DBTempDependencyList>(const_cast<DBRecordCursor&>(*this), changed);
+  mDeferred = std::make_unique<DBTempDependents>(const_cast<DBRecordCursor&>(*this), changed);
   transaction.mDefersDependencies = true;
   return mDeferred->HasDependencies();
 }
 
 void DBRecordCursor::DoDeferredDependencies(DBTransaction& transaction) const {
-  if (mDeferred) static_cast<void>(mDeferred->Eval(transaction, DBDependencyList::kOnModify));
+  if (mDeferred) static_cast<void>(mDeferred->Eval(transaction, DBDependents::kOnModify));
 }
 
 void DBRecordCursor::ResetDependencies() const {
@@ -353,9 +359,9 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
 
   DBError error;
   if (IsAutoEntryEnabled() && fields.Test(DBFieldCatalog::kHasCreationList)) {
-    error = GetDependencies().Eval(transaction, KCreation, DBDependencyList::kOnCreate, 1);
+    error = GetDependencies().Eval(transaction, KCreation, DBDependents::kOnCreate, 1);
   } else if (fields.Test(DBFieldCatalog::kHasCreationPureList)) {
-    error = GetDependencies().Eval(transaction, KCreationPure, DBDependencyList::kOnCreate, 1);
+    error = GetDependencies().Eval(transaction, KCreationPure, DBDependents::kOnCreate, 1);
   }
   if (error != 0) {
     static_cast<void>(transaction.RemoveRow(*this));

@@ -12,7 +12,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBAccessFilter.h"
 #include "vaultine/records/DBCursors.h"
-#include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/RecordFunctions.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -192,7 +192,7 @@ private:
     task.Begin();
     DBRecordCursor cursor(mFileUser, mTable);
     cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kNoLocking);
-    DBTempDependencyList dependents(cursor, changed);
+    DBTempDependents dependents(cursor, changed);
     struct Release {
       Release(DBTableFacts& all, std::vector<ListedField> const& fields) : facts(all) {
         DBTableFacts::Fields released;

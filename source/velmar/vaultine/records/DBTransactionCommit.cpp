@@ -7,7 +7,7 @@
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/DBLockMgr.h"
-#include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBPatience.h"
@@ -328,7 +328,7 @@ void DBTransaction::Finish(File& file) {
       if (held.state == kDeleted || held.isFinished || (held.state == kModified && held.IsEmpty())) continue;
       held.isFinished = true;
       cursor.Set(HBSerialKey<9>(held.row));
-      static_cast<void>(cursor.GetDependencies().Eval(*this, KModification, DBDependencyList::kOnModify, 1));
+      static_cast<void>(cursor.GetDependencies().Eval(*this, KModification, DBDependents::kOnModify, 1));
     }
   }
 }

@@ -6,6 +6,7 @@
 #include "DBFileUser.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DBTempTableMgr.h"
 #include "HBStreams.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockError.h"
@@ -117,6 +118,10 @@ DBTableCatalog::DBTableCatalog(DBFileUser& fileUser)
       M_DBCustomList(static_cast<DBCatalog&>(*this)) {}
 
 DBTableCatalog::~DBTableCatalog() { FinishDeletion(false); }
+
+bool DBTableCatalog::TableExists(HBAbstractKey const& key) const {
+  return IsTempTableKey(key) ? DBTempTableMgr::TableExists(GetFileUser(), key) : MemberExists(key);
+}
 
 bool DBTableCatalog::HasAccessToMember(HBAbstractKey const& key) const {
   DBFileUser& fileUser = GetFileUser();

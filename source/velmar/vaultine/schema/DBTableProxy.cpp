@@ -561,12 +561,20 @@ void DBTableProxy::ProcessNotifications() {
   NotifyDataChange(kOther, news.others);
 }
 
+// No commit of the file tells of them.
+void DBTableProxy::NoteForeignChange(std::uint32_t kind) noexcept {
+  constexpr std::uint32_t kRecords = 0x700;
+  if (mSource && kind & kRecords) TouchChangeCount();
+}
+
 void DBTableProxy::NotifyDataChange(std::uint32_t kind, HBSerialKey<9> const* row, DBFieldSpec const* field) {
+  NoteForeignChange(kind);
   mFileUser.OnDataChange(kind, *this, row, field);
 }
 
 void DBTableProxy::NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows) {
   if (rows.IsEmpty()) return;
+  NoteForeignChange(kind);
   DBTempRidList list(mFileUser);
   AddTo(list, rows);
   DBRidListIter iterator(list);

@@ -177,6 +177,11 @@ void DBValueListIter::RemoveEntriesForFileUser(DBFileUser const* fileUser) {
   if (fileUser->GetMainFile()) fileUser->GetMainFile()->GetValueListCache().Clear();
 }
 
+void DBValueListIter::MarkForeignListsDirty(DBFileUser const* fileUser, HBSerialKey<5> const& table) {
+  DBTableProxy* const proxy = fileUser ? fileUser->FindTableProxy(table) : nullptr;
+  if (proxy && proxy->IsForeignTable()) proxy->TouchChangeCount();
+}
+
 // --- Reading -----------------------------------------------------------------------------------------------
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DBEvalErrors.h"
+#include "DBDependencyList.h"
 #include "DBRecordCursor.h"
 #include "vaultine/schema/DBDepend.h"
 
@@ -10,16 +10,11 @@ class DBTransaction;
 
 // Brings the fields of a record up to date with each other: what a change of one field, or of the whole
 // record, calls for. It works in the order that the schema has found.
-class DBDependencyList {
+class DBDependents {
 public:
   enum Flags : unsigned { kOnCreate = 0x01, kOnModify = 0x02, kAllRepetitions = 0x10 };
 
-  explicit DBDependencyList(DBRecordCursor& cursor) : mCursor(cursor) {}
-  using EvalErrors = DBEvalErrors;
-  // Tells the file's users that values which are not stored and depend on the field are others now.
-  static void NotifyUnstored(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row,
-                             DBFieldSpec const& field);
-  static bool IsLookupTrigger(DBField const& field);  // whether a change of it looks data up
+  explicit DBDependents(DBRecordCursor& cursor) : mCursor(cursor) {}
 
   // After a field was written: what is only calculated waits.
   void Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& list,
@@ -80,13 +75,13 @@ private:
 };
 
 // What follows from several fields together: those whose definitions have changed.
-class DBTempDependencyList : private DBDependencyList {
+class DBTempDependents : private DBDependents {
 public:
-  DBTempDependencyList(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& changed);
+  DBTempDependents(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& changed);
   bool HasDependencies() const noexcept { return !mDependents.empty(); }
   // Without kOnModify only what is calculated or looked up: the moment of a record's creation stays.
   DBError Eval(DBTransaction& transaction, unsigned flags = 0) {
-    return DBDependencyList::Eval(transaction, mDependents, flags | kAllRepetitions, 1);
+    return DBDependents::Eval(transaction, mDependents, flags | kAllRepetitions, 1);
   }
 
 private:

@@ -1,4 +1,4 @@
-#include "vaultine/records/DBDependencyList.h"
+#include "vaultine/records/DBDependents.h"
 
 #include <algorithm>
 #include <cstring>
@@ -36,11 +36,11 @@ bool HasRepeatingMatchFields(DBRecordCursor const& cursor, HBSerialKey<5> const&
 }  // namespace
 
 // Read once for as long as the schema stays.
-std::vector<DBDependencyList::Dependent>& DBDependencyList::Load(HBAbstractKey const& list) {
+std::vector<DBDependents::Dependent>& DBDependents::Load(HBAbstractKey const& list) {
   return LoadList(list).dependents;
 }
 
-DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
+DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
   std::uint32_t const version = mCursor.GetRecordFileUser().GetLocalSchemaVersion();
   if (version != mSchemaVersion) mLists.clear();
   mSchemaVersion = version;
@@ -66,7 +66,7 @@ DBDependencyList::List& DBDependencyList::LoadList(HBAbstractKey const& list) {
   return made;
 }
 
-void DBDependencyList::AddWays(List& list, HBSerialKey<5> const& field) const {
+void DBDependents::AddWays(List& list, HBSerialKey<5> const& field) const {
   HBPosition origins;
   HBPosition targets;
   HBKey<15> path;
@@ -80,8 +80,8 @@ void DBDependencyList::AddWays(List& list, HBSerialKey<5> const& field) const {
   }
 }
 
-void DBDependencyList::NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
-                                       HBSerialKey<9> const* row) {
+void DBDependents::NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
+                                   HBSerialKey<9> const* row) {
   if (transaction.AreNotificationsDeferred()) return;
   DBFileUser& fileUser = mCursor.GetRecordFileUser();
   for (auto const& [from, to] : LoadList(field).ways) fileUser.OnRelationChange(from, to, row, nullptr);
@@ -124,8 +124,8 @@ bool DBDependencyList::IsLookupTrigger(DBField const& field) {
 }
 
 // False for what has no value in the record.
-bool DBDependencyList::AddDependent(std::vector<Dependent>& dependents,
-                                    DBDepend::DBTriggerRec const& trigger) const {
+bool DBDependents::AddDependent(std::vector<Dependent>& dependents,
+                                DBDepend::DBTriggerRec const& trigger) const {
   if (trigger.type >= kDependRelational || trigger.flags & DBDepend::DBTriggerRec::kUnstored ||
       trigger.GetFieldType() == DBField::kSummary)
     return false;
@@ -134,15 +134,15 @@ bool DBDependencyList::AddDependent(std::vector<Dependent>& dependents,
   return true;
 }
 
-DBTempDependencyList::DBTempDependencyList(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& changed)
-    : DBDependencyList(cursor) {
+DBTempDependents::DBTempDependents(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& changed)
+    : DBDependents(cursor) {
   std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> triggers;
   DBDepend::ExpandDependencyList(cursor.GetTableProxy().GetFieldCatalog(), changed, false, triggers);
   for (auto const& [number, trigger] : triggers) AddDependent(mDependents, trigger);
 }
 
-void DBDependencyList::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& field,
-                              std::int16_t repetition) {
+void DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& field,
+                          std::int16_t repetition) {
   List& list = LoadList(field);
   if (!list.ways.empty()) NotifyRelations(transaction, field, &mCursor.GetRowKey());
   for (DBDepend::DBTriggerRec const& trigger : list.unstored) {
@@ -172,13 +172,13 @@ void DBDependencyList::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbs
   }
 }
 
-DBError DBDependencyList::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
-                               std::int16_t repetition) {
+DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
+                           std::int16_t repetition) {
   return Eval(transaction, Load(list), flags, repetition);
 }
 
-DBError DBDependencyList::Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents,
-                               unsigned flags, std::int16_t repetition) {
+DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents,
+                           unsigned flags, std::int16_t repetition) {
   if (dependents.empty()) return 0;
   mTransaction = &transaction;
   mFlags = flags;
@@ -204,7 +204,7 @@ DBError DBDependencyList::Eval(DBTransaction& transaction, std::vector<Dependent
   return result;
 }
 
-DBError DBDependencyList::EvalAllReps(Dependent const& dependent) {
+DBError DBDependents::EvalAllReps(Dependent const& dependent) {
   std::int16_t const last = static_cast<std::int16_t>(dependent.field->GetMaxRepetitions());
   for (std::int16_t repetition = 1;; ++repetition) {
     mSpec.SetRepetition(repetition);
@@ -214,7 +214,7 @@ DBError DBDependencyList::EvalAllReps(Dependent const& dependent) {
   }
 }
 
-DBError DBDependencyList::EvalOneRep(Dependent const& dependent) {
+DBError DBDependents::EvalOneRep(Dependent const& dependent) {
   DBField const& field = *dependent.field;
   if (field.GetFieldType() != DBField::kCalculation)
     return mCursor.IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
@@ -224,26 +224,26 @@ DBError DBDependencyList::EvalOneRep(Dependent const& dependent) {
   return Write(field);
 }
 
-void DBDependencyList::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
+void DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
   formula.SetRepNumber(mSpec.GetRepetition());
   formula.SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
   formula.SetAutoExtend(autoExtend);
   formula.SetHasMoreReps(mHasMoreRepetitions);
   // The value tells what went wrong.
-  if (formula.Solve(mValue, mCursor, mSpec, field) != 0) EvalErrors::Get().AddError(mSpec.GetFieldKey());
+  if (formula.Solve(mValue, mCursor, mSpec, field) != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   mHasMoreRepetitions = formula.GetHasMoreReps();
   mValue.ConvertData(field.GetDataType());
 }
 
-DBError DBDependencyList::Write(DBField const& field) {
+DBError DBDependents::Write(DBField const& field) {
   if (mCursor.PutData(*mTransaction, mValue, mSpec, field, nullptr, false) != 0)
-    EvalErrors::Get().AddError(mSpec.GetFieldKey());
+    DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   return 0;
 }
 
 // --- Data that is entered by itself ------------------------------------------------------------------------
 
-DBError DBDependencyList::Enter(DBField const& field) {
+DBError DBDependents::Enter(DBField const& field) {
   DBError error;
   bool entered = false;
   if (mFlags & kOnCreate) {
@@ -279,7 +279,7 @@ DBError DBDependencyList::Enter(DBField const& field) {
 }
 
 // Once for each record, in the transaction that makes it.
-DBError DBDependencyList::EnterSerial(DBField const& field, bool& entered) {
+DBError DBDependents::EnterSerial(DBField const& field, bool& entered) {
   if (mTransaction->GetRowState(mCursor) != DBTransaction::kNew) return 0;
   DBFileUser& fileUser = mCursor.GetRecordFileUser();
   unistring next;
@@ -291,7 +291,7 @@ DBError DBDependencyList::EnterSerial(DBField const& field, bool& entered) {
   return mValue.SetAsText(next, fileUser.GetLocale());
 }
 
-DBError DBDependencyList::EnterVariable(DBField const& field, bool& entered) {
+DBError DBDependents::EnterVariable(DBField const& field, bool& entered) {
   unsigned const variable = field.GetEntryVariable();
   entered = variable < 2 * std::size(kSelectors);
   if (!entered) return 0;
@@ -299,7 +299,7 @@ DBError DBDependencyList::EnterVariable(DBField const& field, bool& entered) {
                                               mSpec.GetRepetition(), mValue);
 }
 
-void DBDependencyList::EnterCalculation(DBField const& field) {
+void DBDependents::EnterCalculation(DBField const& field) {
   if (!field.HasOptions(DBField::kReplaceExisting) &&
       mCursor.GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kErrorEmpty)
     return;
@@ -310,7 +310,7 @@ void DBDependencyList::EnterCalculation(DBField const& field) {
 }
 
 // With match fields that repeat, each repetition is looked up for itself; otherwise one record gives all.
-void DBDependencyList::EnterLookup(DBField const& field) {
+void DBDependents::EnterLookup(DBField const& field) {
   mHasMoreRepetitions = false;
   DBField::LookupDef lookup;
   if (!field.GetLookupDef(lookup)) return;
@@ -330,8 +330,8 @@ void DBDependencyList::EnterLookup(DBField const& field) {
   }
 }
 
-void DBDependencyList::CopyLookupData(DBField const& field, DBField::LookupDef const& lookup,
-                                      HBSerialKey<9> const& row, DBError const& error, bool copiesAll) {
+void DBDependents::CopyLookupData(DBField const& field, DBField::LookupDef const& lookup,
+                                  HBSerialKey<9> const& row, DBError const& error, bool copiesAll) {
   constexpr std::uint8_t kEnterConstantType = 3;
   constexpr std::uint8_t kCopyEmpty = 0x01;
   bool const isConstant = error == kErrorNoMatch && lookup.type == kEnterConstantType;

@@ -1,0 +1,84 @@
+#include <thread>
+
+#include "DBRelatedSet.h"
+#include "DeferredJob.h"
+#include "HBSupplier.h"
+#include "SharedShop.h"
+
+namespace Velmar {
+namespace {
+
+// How records of a host come to those who read them.
+class GuestReadingTest : public SharedShop {
+protected:
+  static constexpr int kOrders = 600;
+
+  void SetUp() override {
+    SharedShop::SetUp();
+    AddFields({{u"Sum", kDataNumber, DBField::kUnstored, 0, u"Total + 1"}});
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders);
+    for (int i = 3; i <= kOrders; ++i) {
+      ASSERT_EQ(order.Create(transaction), 0);
+      ASSERT_EQ(Put(order, transaction, u"Customer", unistring::FromASCII("C" + std::to_string(i))), 0);
+      ASSERT_EQ(Put(order, transaction, u"Quantity", unistring::FromASCII(std::to_string(i * 7 % 601))), 0);
+      ASSERT_EQ(Put(order, transaction, u"Price", u"2"), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+    ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  }
+  std::uint64_t CountArrivals() const { return remote->GetMainFile()->GetSupplier()->CountArrivals(); }
+
+  DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
+  std::shared_ptr<DBFileUser> remote;
+};
+
+TEST_F(GuestReadingTest, WhoCannotWaitGetsRecordsLater) {
+  static std::vector<std::unique_ptr<DeferredJob>> jobs;
+  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
+    jobs.push_back(std::move(job));
+    return true;
+  });
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(400));
+  order.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
+  EXPECT_EQ(Get(order, u"Customer"), "#7100");
+  EXPECT_EQ(Get(order, u"Customer"), "#7100");
+  ASSERT_TRUE(order.GetNext());
+  EXPECT_EQ(Get(order, u"Customer"), "#7100");
+  ASSERT_EQ(jobs.size(), 1u);
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(100)), u"Customer"), "C100");
+  std::thread([&] { DBSession::PerformDeferredJob(std::move(jobs.front())); }).join();
+  order.Set(HBSerialKey<9>(410));
+  EXPECT_EQ(Get(order, u"Customer"), "C410");
+  order.Set(HBSerialKey<9>(300));
+  EXPECT_EQ(Get(order, u"Sum"), std::to_string(2 * (300 * 7 % 601) + 1));  // formulas wait
+  order.Set(HBSerialKey<9>(kOrders + 1));
+  EXPECT_EQ(Get(order, u"Customer"), "#101");
+  jobs.clear();
+  DBSession::SetJobQueue(nullptr);
+}
+
+// Those that come next in the order, which are not the next ones in the table.
+TEST_F(GuestReadingTest, SortedRecordsComeTogether) {
+  auto const set = DBRecordSet::Create(*remote, orders);
+  DBSortSpec byQuantity;
+  byQuantity.Add({DBSortSpec::Entry::kAscending,
+                  DBFieldSpec(orders, FieldOf(DBRecordCursor(*remote, orders), u"Quantity").GetKey())});
+  for (bool const forward : {true, false}) {
+    DBRecordCursor order(set);
+    order.SetPrefetchCount(forward ? 25 : -40);
+    ASSERT_EQ(set->Sort(byQuantity), 0);
+    std::uint64_t const before = CountArrivals();
+    if (!forward) order.GetEnd();
+    for (int last = forward ? 0 : 1000, i = 0; i < kOrders / 2; ++i) {
+      ASSERT_TRUE(forward ? order.GetNext() : order.GetPrev());
+      int const quantity = std::stoi(Get(order, u"Quantity"));
+      ASSERT_EQ(quantity >= last, forward);
+      last = quantity;
+    }
+    EXPECT_LT(CountArrivals() - before, 12u);
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
