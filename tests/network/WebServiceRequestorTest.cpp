@@ -63,6 +63,8 @@ TEST_F(WebServiceRequestorTest, EachMethodHasItsVerbAndBody) {
   EXPECT_EQ(Send(requestor, Requestor::kPost, "/a"), 0);
   EXPECT_EQ(reply, "POST /a ");
   EXPECT_EQ(server.connections, 1);
+  requestor.SetHost("::ffff:127.0.0.1", 0);
+  EXPECT_EQ(Send(requestor, Requestor::kPost, "/a"), 0);
 }
 
 TEST_F(WebServiceRequestorTest, TellsTheStatusOfFailures) {

@@ -119,7 +119,8 @@ Error WebServiceRequestor::Send(Request const& request, Headers const& headers, 
   }
   for (HTTPHeader const& header : headers) web.AddHeader(header.GetName(), header.GetValue());
 
-  std::string url = (mUsesSSL ? "https://" : "http://") + mHostName;
+  bool const isIPv6 = mHostName.find(':') != mHostName.npos && !mHostName.starts_with('[');
+  std::string url = (mUsesSSL ? "https://" : "http://") + (isIPv6 ? '[' + mHostName + ']' : mHostName);
   if (mPort != 0) url += ':' + std::to_string(mPort);
   url += request.path;
   std::uint32_t const id = ++sRequests;

@@ -22,6 +22,8 @@ namespace Velmar {
 
 namespace {
 
+constexpr std::size_t kLongestHead = 4 << 20;  // of all replies to a request
+
 std::string sTestRoots;
 curl_slist* sDetour = nullptr;
 
@@ -264,6 +266,7 @@ std::size_t WebTransfer::Receive(char* bytes, std::size_t, std::size_t count, vo
 
 std::size_t WebTransfer::ReceiveHeader(char* bytes, std::size_t, std::size_t count, void* transfer) {
   auto& self = *static_cast<WebTransfer*>(transfer);
+  if (self.mReplyHeaders.size() + count > kLongestHead) return 0;  // a server may never stop
   self.mReplyHeaders.append(bytes, count);
   curl_easy_getinfo(self.mHandle, CURLINFO_RESPONSE_CODE, &self.mStatus);  // receivers want to know it
   return !self.mReceiveHeader || self.mReceiveHeader({bytes, count}) ? count : 0;
