@@ -42,14 +42,14 @@ protected:
     gSharedCachePath.clear();
     Directory::SetDirectory(9, {});
   }
-  // As an application writes it into its file.
+  // As an application does. It comes into the file with the preferences.
   static void PutPicture(DBFileUser& fileUser, HBKey<2> const& size, char const* bytes) {
     DBBinaryData picture;
     ASSERT_EQ(picture.Add(QuadChar::kType_PNG, 3, bytes), 0);
     HBKey<9> path;
     path.Concat(KStatus, HBKey<3>{3, 2, 0x18, 0x18}, size);
     HBPosition place;
-    place.PutAnchor(HBPosition(fileUser.GetMainFile(), KNull), path);
+    place.PutAnchor(HBPosition(fileUser.GetTempFile(), KNull), path);
     ASSERT_EQ(picture.SaveToPosition(place, false), 0);
   }
 

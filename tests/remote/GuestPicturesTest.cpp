@@ -130,8 +130,8 @@ TEST_F(GuestPicturesTest, WhoIsBackStillHasWhatHeHasPut) {
   EXPECT_EQ(GetCounts(), "1 1 1");
 }
 
-// The host was killed, and has lost the last keys that it gave: somebody else's picture has got the first one's.
-TEST_F(GuestPicturesTest, WhoIsBackSeesTheOthersUnderHisFormerKeys) {
+// The host was killed, and has lost the last keys that it gave. Somebody else's picture gets another one all the same.
+TEST_F(GuestPicturesTest, WhoIsBackSeesTheOthersPictures) {
   Guest guest;
   Open(guest);
   DBTransaction transaction;
@@ -143,12 +143,14 @@ TEST_F(GuestPicturesTest, WhoIsBackSeesTheOthersUnderHisFormerKeys) {
     Thread::Sleep(10);
   EXPECT_EQ(GetCounts(), "");
   ASSERT_EQ(file->SetShareable(false), 0);
-  Reopen();
   HBPosition(file->GetMainFile(), LibraryEntry::GetIndexPath(orders)).Delete(KSerNum);
+  Reopen();
   ASSERT_EQ(file->SetShareable(true), 0);
   ASSERT_EQ(Change(*file, u"Inside", "theirs", 2), 0);
   ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  EXPECT_EQ(Look(*guest.file, u"Inside", 2), "theirs");
   ASSERT_EQ(transaction.RelockRecords(), 0);
+  EXPECT_EQ(GetPicture(order, u"Inside"), "mine");
   EXPECT_EQ(transaction.Commit(), 0);
   for (DBFileUser* const by : {file.get(), guest.file.get()}) {
     EXPECT_EQ(Look(*by, u"Inside", 1), "mine");

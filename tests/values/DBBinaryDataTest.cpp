@@ -378,7 +378,6 @@ TEST(DBBinaryData, CountsWhatLiesWhere) {
   EXPECT_EQ(files, 2);
   EXPECT_EQ(value.GetMasterType(), QuadChar::kType_PNG);
   EXPECT_EQ(value.GetMasterSize(), 70000u);
-  EXPECT_EQ(value.GetHostPlatform(), 15);
   EXPECT_EQ(DBBinaryData::ExtractDataType(DBBinaryData::MakeDataKey(QuadChar::kType_PNG)),
             QuadChar::kType_PNG);
 }

@@ -40,6 +40,7 @@ OutsideList& ContainerStore::Begin(DBFileUser const& fileUser) {
       return std::any_of(files.begin(), files.end(),
                          [&](StoredContainer::File const& each) { return each.name.ToUTF8() == name; });
     });
+    LibraryEntry::SkipReserved(&file);
     uses.companion = std::move(list);
     uses.hasCompanion = true;
   });

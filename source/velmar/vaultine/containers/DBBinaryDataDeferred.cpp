@@ -1,9 +1,11 @@
-// Streams that are not on this machine yet.
+// What is on another machine: streams that are not here yet, and the host.
 
 #include "DBBinaryData.h"
 #include "DBFileUser.h"
 #include "DBSession.h"
 #include "DeferredJob.h"
+#include "RCConnection.h"
+#include "support/ApplicationInfo.h"
 #include "vaultine/containers/ContainerStore.h"
 
 namespace Velmar {
@@ -32,6 +34,15 @@ private:
 };
 
 }  // namespace
+
+int DBBinaryData::GetHostPlatform() const noexcept {
+  constexpr int kUnknownPlatform = 15;
+  if (mSourceFile == 0) return kUnknownPlatform;
+  std::shared_ptr<DBFileUser> const fileUser = mStored ? mStored->FindFileUser(mSourceFile) : nullptr;
+  DBHost const* const host = fileUser ? fileUser->GetHost() : nullptr;
+  return ApplicationInfo::MaskExeType(host ? host->GetConnection()->GetRemoteExecutableType()
+                                           : ApplicationInfo::GetExecutableType());
+}
 
 void DBBinaryData::AddNotifierTo(DeferredJob& job) const {
   if (!mDeferred) return;

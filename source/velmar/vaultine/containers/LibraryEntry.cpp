@@ -1,6 +1,7 @@
 #include "vaultine/containers/LibraryEntry.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "DBBinaryData.h"
 #include "vaultine/containers/StoredStream.h"
@@ -42,6 +43,18 @@ void AddToIndex(HBPosition& index, Key const& entry, CRC const& crc) {
   ChangeMemberCount(index, 1);
 }
 
+HBKey<255> ReservedPath() {
+  HBKey<255> path;
+  path.Concat(KLibrary, KIndex, KReserved);
+  return path;
+}
+
+std::uint64_t GetNumber(HBPosition& node, HBAbstractKey const& key) {
+  Key number;
+  node.Get(key, number, 6);
+  return number.IsEmpty() ? 0 : number.GetValue();
+}
+
 std::vector<Key> GetKeys(HBPosition& entries) {
   std::vector<Key> keys;
   for (HBKey<255> key; entries.GetNext(key) != HBPosition::kNoNode;) {
@@ -80,9 +93,7 @@ Key LibraryEntry::Create(HBFile* file, Key const& table, CRC const& crc) {
   HBWholeChange const change(file);
   HBPosition index;
   index.SetAnchor(file, GetIndexPath(table));
-  Key last;
-  index.Get(KSerNum, last, 6);
-  Key const entry(last.IsEmpty() ? 1 : last.GetValue() + 1);
+  Key const entry(GetNumber(index, KSerNum) + 1);
   index.Put(KSerNum, entry);
   HBPosition loose;
   loose.SetAnchor(file, LoosePath(table));
@@ -91,6 +102,34 @@ Key LibraryEntry::Create(HBFile* file, Key const& table, CRC const& crc) {
   node.SetAnchor(file, GetPath(table, entry));
   node.Put(KCount, crc.GetBytes(), CRC::kSize);
   return entry;
+}
+
+Error LibraryEntry::Reserve(HBFile* file, Key const& table) {
+  constexpr std::uint64_t kAtOnce = 512;
+  static std::mutex reserving;  // nobody goes on before the flush
+  std::lock_guard const lock(reserving);
+  {
+    HBWholeChange const change(file);
+    HBPosition index(file, GetIndexPath(table));
+    std::uint64_t const last = GetNumber(index, KSerNum);
+    HBPosition reserved;
+    reserved.SetAnchor(file, ReservedPath());
+    if (GetNumber(reserved, table) >= last + kAtOnce / 2 || file->IsFilePaused()) return 0;
+    reserved.Put(table, Key(last + kAtOnce));
+  }
+  return file->Flush();
+}
+
+void LibraryEntry::SkipReserved(HBFile* file) {
+  HBPosition reserved;
+  if (!reserved.GetAnchor(file, ReservedPath())) return;
+  HBWholeChange const change(file);
+  for (Key const& table : GetKeys(reserved)) {
+    std::uint64_t const last = GetNumber(reserved, table);
+    HBPosition index;
+    if (index.GetAnchor(file, GetIndexPath(table)) && GetNumber(index, KSerNum) < last)
+      index.Put(KSerNum, Key(last));
+  }
 }
 
 void LibraryEntry::Complete(HBFile* file, Key const& table, Key const& entry, CRC const& crc,

@@ -26,10 +26,13 @@ namespace Velmar {
 //
 // 1F / 01 / 09 / T / K notes, for the whole file, an entry that no record has: it is being written, or is to go. Counts
 // change together with their records. So whatever a killed process leaves, the next one finds noted what belongs to none.
+//
+// 1F / 01 / 0D / T has the last key that guests may have got, which they remember when the host has forgotten it by a kill.
 
 inline constexpr HBKey<2> KRefCount(0x12);
 inline constexpr HBKey<2> KOwner(0x13);
 inline constexpr HBKey<2> KLoose(0x09);
+inline constexpr HBKey<2> KReserved(0x0D);
 inline constexpr HBKey<2> KGlyphList(0x06);
 
 class LibraryEntry {
@@ -44,6 +47,9 @@ public:
 
   // The rest takes the file, or expects its caller to have it.
   static Key Create(HBFile* file, Key const& table, CRC const& crc);  // noted as one without records
+  // Before a guest gets one, while nobody has the file: the disk knows of the next keys. After a kill they are left out.
+  static Error Reserve(HBFile* file, Key const& table);
+  static void SkipReserved(HBFile* file);
   static void Complete(HBFile* file, Key const& table, Key const& entry, CRC const& crc,
                        std::vector<Stream> const& streams);
   static void Delete(HBFile* file, Key const& table, Key const& entry);  // unless a record has it again

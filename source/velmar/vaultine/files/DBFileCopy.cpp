@@ -217,8 +217,10 @@ DBError DBFileUser::Copy(UniversalPath const& destination) {
   return mFile ? mFile->Copy(destination, this, true) : DBError(kErrorFileIsClosing);
 }
 
+// What is here of another machine's file lacks pictures and passwords.
 DBError DBFileUser::CopyCompressed(UniversalPath const& destination, bool clone) {
   if (!HasAccess(DBPrivileges::kCopyFile)) return kErrorAccessDenied;
+  if (IsRemote()) return kErrorNotOnThisMachine;
   return mFile ? mFile->CopyCompressed(destination, this, clone) : DBError(kErrorFileIsClosing);
 }
 

@@ -11,6 +11,7 @@
 #include "HBPosition.h"
 #include "support/Digest.h"
 #include "support/Directory.h"
+#include "vaultine/files/DocumentThumbnails.h"
 
 namespace Velmar {
 
@@ -18,8 +19,6 @@ namespace {
 
 constexpr int kNoCache = 65535;
 constexpr char16_t const* kSection = u"FileThumbnails";
-// A file has its pictures below its status: one key of two bytes, and one for each size.
-constexpr HBKey<3> KThumbNails{3, 2, 0x18, 0x18};
 
 unistring GetImageName(QuadChar const& type) { return u"thumbnail" + unistring(type.GetFileExtension()); }
 
@@ -154,7 +153,8 @@ DBError DBFileUser::GetDocumentThumbnail(DBFileThumbnails::ThumbnailSize size,
   HBKey<9> path;
   path.Concat(KStatus, KThumbNails, kSizes[size]);
   HBPosition place;
-  return place.GetAnchor(mFile, path) ? DBError(thumbnail.Load(place)) : DBError(kErrorMissing);
+  bool const isThere = place.GetAnchor(mTempFile.get(), path) || place.GetAnchor(mFile, path);
+  return isThere ? DBError(thumbnail.Load(place)) : DBError(kErrorMissing);
 }
 
 DBError DBFileUser::ApplyDocumentThumbnail(DBFileThumbnails::ThumbnailSize size) {

@@ -27,6 +27,7 @@
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
+#include "vaultine/files/DocumentThumbnails.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/storage/HBEngine.h"
@@ -688,10 +689,18 @@ bool DBFileUser::GetFileFormatVersion(std::uint16_t& version) const {
 void DBFileUser::SavePreferences() const {
   if (!mFile || mFile->IsReadOnly() || !HasGlobalAccess()) return;
   HBKey<5> path;
+  HBKey<5> pictures;
   path.Concat(KStatus, KDefaults);
-  HBPosition root(GetHost() ? mTempFile.get() : mFile, KNull);
+  pictures.Concat(KStatus, KThumbNails);
+  DBHost* const host = GetHost();
+  HBPosition temporary(mTempFile.get(), KNull);
+  HBPosition root(host ? mTempFile.get() : mFile, KNull);
   mPreferences.Write(root, path);
-  if (DBHost* const host = GetHost()) static_cast<void>(host->Upload(*this, path));
+  if (host) static_cast<void>(host->Upload(*this, path));
+  if (!temporary.NodeExists(pictures)) return;
+  bool const isDone =
+      host ? host->Upload(*this, pictures) == 0 : root.CopyFrom(temporary, pictures, 0, nullptr);
+  if (isDone) temporary.Delete(pictures);
 }
 
 void DBFileUser::SetAllowCatalogMods(bool allow) noexcept {

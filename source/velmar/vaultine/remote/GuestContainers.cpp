@@ -91,7 +91,6 @@ bool GuestContainers::MayHave(Entry const& entry, bool hasTurn) {
   DBFileUser& fileUser = mGuest.GetFileUser();
   if (fileUser.HasGlobalAccess() || entry.first == KUnknown) return true;
   std::uint32_t const rights = fileUser.GetAccessVersion() + fileUser.GetMainFile()->GetSchemaVersion();
-  std::uint32_t const records = fileUser.GetMainFile()->GetRecordStamp();
   Table known;
   {
     std::lock_guard const lock(mMutex);
@@ -101,7 +100,7 @@ bool GuestContainers::MayHave(Entry const& entry, bool hasTurn) {
       Table const& table = former->second;
       if (table.visible != Table::kSome) return table.visible == Table::kAll;
       if (table.found.contains(entry.second)) return true;
-      if (table.isSearched && table.records == records) return false;
+      if (table.isSearched && table.records == fileUser.GetMainFile()->GetRecordStamp()) return false;
       known = table;
     }
   }
@@ -109,8 +108,7 @@ bool GuestContainers::MayHave(Entry const& entry, bool hasTurn) {
   if (!hasTurn && !turn.emplace(mGuest)) return false;
   if (known.rights != rights) known = Judge(fileUser, entry.first);
   known.rights = rights;
-  known.records = records;
-  if (known.visible == Table::kSome && !(entry.second == KUnknown)) Search(fileUser, entry.first, known);
+  if (known.visible == Table::kSome && !(entry.second == KUnknown)) Search(fileUser, entry, known);
   bool const isVisible = known.visible == Table::kAll || known.found.contains(entry.second);
   std::lock_guard const lock(mMutex);
   mTables[entry.first] = std::move(known);
@@ -130,18 +128,20 @@ GuestContainers::Table GuestContainers::Judge(DBFileUser& fileUser, Key const& t
   return judged;
 }
 
-// Entries don't know who has them. What he has seen he may see again: its key is given to nothing else.
-void GuestContainers::Search(DBFileUser& fileUser, Key const& table, Table& known) const {
+// Entries don't know who has them. What he has seen he may see again: its key is given to nothing else. What is new to him mostly
+// comes with a record that has just changed, and all others are only looked through when it doesn't.
+void GuestContainers::Search(DBFileUser& fileUser, Entry const& wanted, Table& known) const {
+  Key const& table = wanted.first;
+  DBFile& file = *fileUser.GetMainFile();
   std::vector<Key> fields = *ContainerStore::GetFields(fileUser, table);
   std::erase_if(
       fields, [&](Key const& field) { return fileUser.GetFieldAccess(table, field) <= DBField::kNoAccess; });
   auto const note = [&](DBData& value) {
     if (Key entry; DBData::ReadContainerKey(value.GetAsText(), entry)) known.found.insert(entry);
   };
-  DBRecordCursor record(fileUser, table);
   std::shared_ptr<DBRecordValues const> values;
-  while (record.GetNext()) {
-    if (record.GetValues(values) != 0) continue;
+  auto const look = [&](DBRecordCursor& record) {
+    if (record.GetValues(values) != 0) return;
     for (Key const& field : fields) {
       HBKey<15> key(field);
       DBTempDataPtr value;
@@ -150,18 +150,34 @@ void GuestContainers::Search(DBFileUser& fileUser, Key const& table, Table& know
         if (values->Get(*value, key, kDataText) == 0) note(*value);
       }
     }
+  };
+  std::uint32_t const stamp = file.GetRecordStamp();
+  if (known.changes) {
+    DBNotifyLists news;
+    known.changes->Read(news);
+    auto const lookAt = [&](HBSerialKey<9> const& row) {
+      DBRecordCursor record(fileUser, table, row);
+      look(record);
+    };
+    news.created.ForEachRow(lookAt);
+    news.changed.ForEachRow(lookAt);
+    if (known.found.contains(wanted.second)) return;
+  } else {
+    known.changes = std::make_shared<DBTableChanges::Reader>(file.GetTableChanges(table), GuestNews::kNobody);
   }
+  DBRecordCursor record(fileUser, table);
+  while (record.GetNext()) look(record);
   HBKey<15> path;
   path.Concat(table, KGlobal);
   HBPosition globals;
   HBKey<255> key;
-  for (bool more = globals.GetAnchor(fileUser.GetMainFile(), path);
-       more && globals.GetNext(key) != HBPosition::kNoNode;) {
+  for (bool more = globals.GetAnchor(&file, path); more && globals.GetNext(key) != HBPosition::kNoNode;) {
     DBTempDataPtr value;
     if (Has(fields, key) &&
         value->Load(fileUser, HBPosition(globals), key, kDataText, DBData::kAllParts, table) == 0)
       note(*value);
   }
+  known.records = stamp;
   known.isSearched = true;
 }
 
@@ -260,6 +276,7 @@ DBError GuestContainers::Save(DBBinaryData& value, Key const& table, HBAbstractK
     turn.reset();
     if (!view.emplace(*fileUser.GetMainFile()).GetFileUser()) return kErrorNoTempFile;
   }
+  if (Error const error = LibraryEntry::Reserve(fileUser.GetMainFile(), table); error != 0) return error;
   std::shared_ptr<DBStoredContainer> stored;
   value.SetSolvedCalc(folder);
   HBKey<15> const owner = field == KUnknown ? HBKey<15>(KNull) : HBKey<15>(field);

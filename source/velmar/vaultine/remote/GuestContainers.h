@@ -10,6 +10,7 @@
 
 #include "DBBinaryData.h"
 #include "support/Clock.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
 
@@ -74,6 +75,7 @@ private:
     std::uint32_t records = 0;
     bool isSearched = false;
     std::set<Key> found;
+    std::shared_ptr<DBTableChanges::Reader> changes;  // since somebody has looked for one
   };
 
   template <class Ends>
@@ -82,7 +84,7 @@ private:
                          Holds& holds);
   bool MayPut(DBFileUser& fileUser, Key const& table, HBAbstractKey const& field) const;
   Table Judge(DBFileUser& fileUser, Key const& table) const;
-  void Search(DBFileUser& fileUser, Key const& table, Table& known) const;
+  void Search(DBFileUser& fileUser, Entry const& wanted, Table& known) const;
 
   NetGuestFile& mGuest;
   std::mutex mMutex;  // of all that follows; nobody waits for anything under it

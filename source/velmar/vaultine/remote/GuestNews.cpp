@@ -12,7 +12,6 @@ GuestNews::GuestNews(DBFile& file)
     : mFile(file), mSeenSchema(file.GetSettledSchemaVersion()), mSeenRights(file.GetRightsVersion()) {}
 
 void GuestNews::Follow(HBAbstractKey const& place) {
-  constexpr std::uint32_t kNobody = 0x80000000;  // as session: a guest hears of his own changes, too
   HBKey<255> table(KNull);
   place.Extract(table, 1);
   if (place.SubKeyCount() < 2 || !IsBaseTableKey(table) || table == KUnknown) return;

@@ -16,6 +16,7 @@ class DBFile;
 // rights. Any thread may call it.
 class GuestNews {
 public:
+  static constexpr std::uint32_t kNobody = 0x80000000;  // as session: a guest hears of his own changes, too
   explicit GuestNews(DBFile& file);
 
   // From before he reads something at this place.

@@ -17,6 +17,7 @@
 #include "support/Debug.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBEventSender.h"
+#include "vaultine/files/DocumentThumbnails.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/sessions/DBFileView.h"
 #include "vaultine/sessions/DamagedFileLogThread.h"
@@ -239,7 +240,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
                              unistring const& keyword, QNCertVerifyCallBackInfo* certificateCheck,
                              std::uint32_t flags, Opening& opening) {
   DBError error = kErrorFileClosed;
-  UniversalPath silent;  // whose host does not answer, or lets nobody in
+  UniversalPath silent;  // whose host does not answer, lets nobody in, or isn't trusted
   for (UniversalPath const& path : paths) {
     if (path.IsHosted() && path.GetPath() == silent.GetPath()) continue;
     file = path.IsHosted() && DBFile::sMakeHosted
@@ -273,7 +274,9 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
     if (result == kErrorPermission && !readOnly) result = OpenFile(*file, File::kPermissionRead);
     file->SetOpeningFlags(flags);
     if (result == 0) return 0;
-    if (result == kErrorTooManyGuests || result == kErrorUnverifiedReply) silent = path;
+    if (result == kErrorTooManyGuests || result == kErrorUnverifiedReply || result == kErrorWrongHost ||
+        result.GetCode() >= kErrorCertificateExpired)
+      silent = path;
 
     switch (int const code = result.GetCode(); code) {
       case kErrorCancelled:
@@ -402,7 +405,9 @@ std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, D
   std::unique_ptr<HBFile> tempFile = DBFileView::MakeTempFile(file, error);
   if (!tempFile) return nullptr;
   HBPosition root(&file, KNull);
-  HBPosition(tempFile.get(), KNull).CopyFrom(root, KStatus, 0, nullptr);
+  HBPosition temporary(tempFile.get(), KNull);
+  temporary.CopyFrom(root, KStatus, 0, nullptr);
+  temporary.Delete(StatusKey(KThumbNails));  // only what the application puts there
   if (error = FillFromSavedTempFile(file, *tempFile); error != 0) return nullptr;
   if (type != kOpenedFile) return tempFile;
   std::uint32_t created = 0;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "support/ApplicationInfo.h"
 #include "support/File.h"
 #include "vaultine/values/CollectedBytes.h"
 #include "vaultine/values/DBContainerStore.h"
@@ -304,12 +303,6 @@ std::uint64_t DBBinaryData::GetMemoryFootprint() const noexcept {
   for (DataStream const& stream : mStreams)
     size += sizeof stream + (stream.buffer.IsStreamed() ? 0 : stream.buffer.GetSize());
   return size;
-}
-
-int DBBinaryData::GetHostPlatform() const noexcept {
-  constexpr int kUnknownPlatform = 15;
-  return mSourceFile == 0 ? kUnknownPlatform
-                          : ApplicationInfo::MaskExeType(ApplicationInfo::GetExecutableType());
 }
 
 HBKey<5> DBBinaryData::MakeDataKey(QuadChar const& type) {

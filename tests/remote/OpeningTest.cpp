@@ -1,0 +1,123 @@
+#include "../orb/FakeNetwork.h"
+#include "../orb/TestPeers.h"
+#include "DBPermittedListManager.h"
+#include "SharedShop.h"
+#include "support/Directory.h"
+#include "vaultine/remote/RCOpen.h"
+
+namespace Velmar {
+namespace {
+
+using OpeningTest = SharedShop;
+
+TEST_F(OpeningTest, AFileIsTheSameByEveryNameOfItsHost) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  DBSession others(DBAuthenticationInfo(u"Admin", u""));
+  std::shared_ptr<DBFileUser> remote, same;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  unistring const host = RCNetworkStack::Get().GetHostName();
+  EXPECT_EQ(remote->GetDisplayName(), u"Shop (" + host + u")");
+  RCNetAddress byOtherName(u"127.2");
+  byOtherName.SetPort(address.GetPort());
+  MakePathFromNetAddress(path, byOtherName, u"Shop");
+  ASSERT_EQ(others.OpenFileUser(same, path), 0);
+  EXPECT_EQ(same->GetMainFile(), remote->GetMainFile());
+}
+
+TEST_F(OpeningTest, AnyHostNearbyMayHaveTheFile) {
+  FakeNetwork const nearby;
+  nearby.Add("Empty", "", 1, "\6noIPv6", std::string("\177\0\0\3", 4));  // nobody answers there
+  nearby.Add("Office", "", address.GetPort(), "\6noIPv6", std::string("\177\0\0\2", 4));
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  UniversalPath any;
+  MakePathFromNetAddress(any, RCNetAddress(u"*"), u"Shop");
+  ASSERT_EQ(hers.OpenFileUser(remote, any), 0);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+  EXPECT_EQ(remote->GetUniversalPath().GetPath(), path.GetPath());
+  for (char const* const name : {"Empty", "Office"}) nearby.Remove(name);
+}
+
+// Files that their host may only read nobody changes from elsewhere.
+TEST_F(OpeningTest, GuestsHearWhatTheirHostCanDo) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  std::shared_ptr<DBFileUser> stock;
+  ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(session.CloseFileUser(stock), 0);
+  EXPECT_EQ(hers.OpenFileUser(remote, engine.GetPath("Stock.jkd12")), 212);
+  UniversalPath notShared = path;
+  notShared.SetName(u"Stock");
+  RCOpen::File opened;
+  EXPECT_EQ(RCOpen(Connect()).Call(notShared, {}, opened), 212);
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_FALSE(remote->IsReadOnly());
+  remote.reset();
+  hers.CloseAllFileUsers();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {}, HBFile::kOpenReadOnly), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_TRUE(remote->IsReadOnly());
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders);
+  ASSERT_TRUE(order.GetNext());
+  EXPECT_NE(order.OpenRow(changes), 0);
+  EXPECT_EQ(remote->Relogin({u"Admin", u""}, false, 1), 0);
+  EXPECT_EQ(remote->CopyCompressed(engine.GetPath("Copy.jkd12"), false), 819);
+}
+
+class EncryptedShop : public SharedShop {
+protected:
+  EncryptedShop() {
+    QNSSLContext::SetContext(strangers.c_str(), certificates.own.c_str(), "");
+    listening = RCNetworkStack::kListensEncrypted;
+  }
+  ~EncryptedShop() override { certificates.Use(); }
+  void SetUp() override {
+    SharedShop::SetUp();
+    Directory::SetDirectory(2, Directory(engine.GetPath()));  // where the permitted hosts are noted
+  }
+
+private:
+  TestCertificates const& certificates = TestCertificates::Get();
+  // Nobody knows who has signed the host's.
+  TestCertificate const stranger{{.name = "stranger", .isAuthority = true}};
+  std::string const strangers = certificates.Write("strangers", stranger.certificate);
+};
+
+class AskingSession : public DBSession {
+public:
+  using DBSession::DBSession;
+  bool ShouldCheckPermittedList() const override { return true; }
+  CertificateAlertStatus IsHostPermitted(DBError const& error, unistring const& host, Certificate const&,
+                                         bool& remembers) override {
+    asked += std::to_string(error.GetCode()) + " " + host.ToUTF8() + "\n";
+    remembers = answer == kPermitHost;
+    return answer;
+  }
+  std::string asked;
+  CertificateAlertStatus answer = kRefuseHost;
+};
+
+TEST_F(EncryptedShop, SomebodyMayAcceptTheCertificateOfAHost) {
+  unistring const host = DBPermittedListManager::GetKey(address);
+  AskingSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  DBError const refused = hers.OpenFileUser(remote, path);
+  EXPECT_NE(refused, 0);
+  std::string const question = hers.asked;
+  EXPECT_NE(question.find(host.ToUTF8()), std::string::npos) << refused.GetCode();
+  hers.answer = DBSession::kPermitHost;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_EQ(hers.asked, question + question);
+  EXPECT_TRUE(remote->GetHost()->GetConnection()->IsEncrypted());
+  remote.reset();
+  hers.CloseAllFileUsers();
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_EQ(hers.asked, question + question) << "it is known by now";
+  EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(host));
+}
+
+}  // namespace
+}  // namespace Velmar
