@@ -1,10 +1,12 @@
 #include "DBExpressionEnv.h"
 #include "DBUserAccount.h"
+#include "DBValueList.h"
 #include "DBVarMap.h"
 #include "HearingSession.h"
 #include "SharedShop.h"
 #include "support/Thread.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/remote/RCUpload.h"
 #include "vaultine/schema/RCSerialize.h"
 
 namespace Velmar {
@@ -49,6 +51,61 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
   ASSERT_EQ(account.Commit(), 0);
   EXPECT_NE(ChangePassword(*ann.file, u"Ann", u"mine"), 0);
   EXPECT_EQ(Guest(path, u"Ann", u"daisy").error, 0);
+}
+
+// Accounts and value lists change as far as the rights of a login go, also without full access.
+TEST_F(GuestRightsTest, GuestsEditWhatTheyMay) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Managers"), 0);
+  set.SetFileOptions(DBPrivileges::kManageAccounts | DBPrivileges::kCreateValueLists);
+  DBValueListCatalog::SetDefaultPrivileges(set, DBAccessLevel::kReadWrite);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Max", u"pear", set.GetKey());
+  Guest max(path, u"Max", u"pear");
+  ASSERT_EQ(max.error, 0);
+
+  for (char16_t const* const name : {u"Zoe", u"Yan"})
+    AddAccount(*max.file, name, u"lily", DBPrivileges::KDataEntry());
+  {
+    Guest zoe(path, u"Zoe", u"lily");
+    ASSERT_EQ(zoe.error, 0);
+    EXPECT_EQ(GetOrders(*zoe.file), GetOrders(*file));
+    DBValueList refused(*zoe.file, KUnknown);
+    EXPECT_NE(refused.Create(), 0);
+  }
+  DBUserAccount yan(*max.file, u"Yan");
+  ASSERT_EQ(yan.Open(), 0);
+  ASSERT_EQ(yan.SetPassword(u"tulip", false), 0);
+  ASSERT_EQ(yan.Commit(), 0);
+  EXPECT_EQ(Guest(path, u"Yan", u"tulip").error, 0);
+  EXPECT_EQ(DBUserAccount(*max.file, u"Zoe").Delete(), 0);
+  EXPECT_EQ(Guest(path, u"Zoe", u"lily").error, 212);
+
+  DBValueList colours(*max.file, KUnknown);
+  ASSERT_EQ(colours.Create(), 0);
+  ASSERT_EQ(colours.SetName(u"Colours"), 0);
+  colours.SetCustomListData(Text(unistring(u"red")));
+  ASSERT_EQ(colours.Commit(), 0);
+  ASSERT_EQ(colours.Open(), 0);
+  colours.SetCustomListData(Text(unistring(u"blue")));
+  ASSERT_EQ(colours.Commit(), 0);
+  file->FollowSchema();
+  HBKey<7> const key = file->GetValueListCatalog().GetKeyByName(u"Colours");
+  Text values;
+  EXPECT_TRUE(DBValueList(*file, key).GetCustomListData(values));
+  EXPECT_EQ(values.AsUnistring(), u"blue");
+
+  // A forged edit that would give him everything.
+  HBTempPosition forged;
+  HBKey<30> place;
+  place.Concat(file->GetUserAccountCatalog().GetCatalogKeyPath(), KItems, max.file->GetUserAccountKey());
+  forged.CopyFrom(HBPosition(file->GetMainFile(), KNull), place, 0, nullptr);
+  HBKey<30> privileges(place);
+  privileges.Append(HBKey<2>(0x0B));  // of the account
+  forged.Put(privileges, DBPrivileges::KFullAccess());
+  EXPECT_EQ(RCUploadWithLock(*max.file).Call(forged, place, place), 207);
+  EXPECT_FALSE(Guest(path, u"Max", u"pear").file->HasGlobalAccess());
 }
 
 // A variable of his own process decides which records he may change, there and at the host.

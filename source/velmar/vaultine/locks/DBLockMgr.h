@@ -98,6 +98,11 @@ public:
     ShowRecordLock(*path);
     return path->Depth() > 0 ? mTable.FindLock(user, *path, type) : kDBLockNone;
   }
+  // One that any transaction of the user's session holds there goes.
+  void UnlockSession(DBLockUser user, DBLockPathPtr const& path) {
+    DBLockType const type = mTable.FindLockOfSession(user, *path);
+    if (type != kDBLockNone) static_cast<void>(LocalUnlock(user, path, type, nullptr));
+  }
 
   // Bytes that must be free on a file's volume for locks that allow changes.
   static std::atomic<std::uint64_t> sMinDiskSpaceForWrites;

@@ -66,6 +66,8 @@ public:
   void CancelLostUsers();  // the waits of guests whose connection is gone
 
   DBLockType FindLock(DBLockUser const& user, DBLockPathObj const& path, DBLockType type);
+  // The same for any transaction of the user's session, which `user` has then.
+  DBLockType FindLockOfSession(DBLockUser& user, DBLockPathObj const& path);
   DBLockType HasLock(DBLockPathObj const& path);  // all that is held at the path, as one type
 
   // Tells the notify locks on the path and on all levels above, but not the one of `from`.

@@ -49,6 +49,17 @@ DBLockType DBLockTable::FindLock(DBLockUser const& user, DBLockPathObj const& pa
   return kDBLockNone;
 }
 
+DBLockType DBLockTable::FindLockOfSession(DBLockUser& user, DBLockPathObj const& path) {
+  BucketHold const bucket(*this, path, path.Depth());
+  for (DBInternalLock const* lock = bucket->granted; lock; lock = lock->next) {
+    if (!lock->IsAt(path, path.Depth()) || lock->IsIntent() || !lock->user->user.IsSameSession(user))
+      continue;
+    user = lock->user->user;
+    return lock->type;
+  }
+  return kDBLockNone;
+}
+
 DBLockType DBLockTable::HasLock(DBLockPathObj const& path) {
   BucketHold const bucket(*this, path, path.Depth());
   return GetHolders(*bucket, path, path.Depth(), nullptr).others.GetGroupType();

@@ -24,6 +24,7 @@
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/remote/RCSchemaCalls.h"
+#include "vaultine/remote/RCUpload.h"
 #include "vaultine/storage/HBPad.h"
 #include "vaultine/storage/HPage.h"
 
@@ -330,13 +331,10 @@ DBError DBHostedFile::BuildIndex(DBFileUser const& fileUser, HBSerialKey<5> cons
   return Note(RCBuildIndex(fileUser).Call(table, field, options));
 }
 
-// One node of a program, as with an edit.
 DBError DBHostedFile::Upload(DBFileUser const& fileUser, HBAbstractKey const& key) {
-  HBTempPosition root;
-  DBProgramPosition program;
-  program.SetRootPosition(root, KIndex);
-  AddUpload(program, HBPosition(fileUser.GetTempFile(), KNull), key);
-  return Run(fileUser, program.GetRoot());
+  HBPosition const own(fileUser.GetTempFile(), KNull);
+  return Note(
+      DBError(HostedCopy::AskPatiently([&] { return RCUploadWithLock(fileUser).Call(own, key, key); })));
 }
 
 void DBHostedFile::BeginEdit() {
@@ -361,34 +359,6 @@ Error DBHostedFile::EndEdit(Error const& error) {
   return result;
 }
 
-// The node under the key below `from` takes the place of the host's, or that goes.
-void DBHostedFile::AddUpload(DBProgramPosition& program, HBPosition const& from,
-                             HBAbstractKey const& key) const {
-  HBKey<255> parent(key);
-  HBKey<255> child;
-  key.Extract(child, key.SubKeyCount());
-  parent.TruncateLast();
-  HBKey<15> source;
-  HBKey<15> gone;
-  program.GetNextUploadDataKey(source);
-  program.GetNextUploadDataKey(gone);
-  HBPosition data;
-  HBPosition instruction;
-  HBSerialKey<5> number;
-  program.CreateNextInstruction(DBQueryProgram::kUploadMultipleOp, instruction, number);
-  instruction.Put(KSrc, source);
-  instruction.Put(KDest, parent);
-  instruction.PutSwapped(KFileId, mRemoteSerial);
-  if (HBPosition(from).NodeExists(key)) {
-    program.GetDataPosition(data, source);
-    data.CopyFrom(from, key, child, 0, nullptr);
-  } else {
-    instruction.Put(KDelList, gone);
-    program.GetDataPosition(data, gone);
-    data.Put(child, nullptr, 0);
-  }
-}
-
 // All catalogs of an edit travel in one program, which the host runs as one change. Tables that are gone come last.
 DBError DBHostedFile::SendEdit(std::set<HBKey<30>> const& edited) {
   HBTempPosition root;
@@ -397,7 +367,7 @@ DBError DBHostedFile::SendEdit(std::set<HBKey<30>> const& edited) {
   HBPosition instruction;
   HBSerialKey<5> number;
   for (HBKey<30> const& path : edited) {
-    if (path.SubKeyCount() > 1) AddUpload(program, HBPosition(this, KNull), path);
+    if (path.SubKeyCount() > 1) AddUpload(program, mRemoteSerial, HBPosition(this, KNull), path);
   }
   for (HBKey<30> const& table : edited) {
     if (table.SubKeyCount() != 1) continue;

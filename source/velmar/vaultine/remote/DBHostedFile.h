@@ -11,7 +11,6 @@
 namespace Velmar {
 
 class DBMesg;
-class DBProgramPosition;
 
 // A file that another process shares, as this one has it: a copy that fills itself, and a connection to its host for all that can
 // only be done there. All sessions of this process share it, each with a login of its own.
@@ -88,7 +87,6 @@ private:
     DBHostedFile& mFile;
     std::uint32_t mSession;
   };
-  void AddUpload(DBProgramPosition& program, HBPosition const& from, HBAbstractKey const& key) const;
   DBError SendEdit(std::set<HBKey<30>> const& edited);
   void FollowMessage(DBMesg const& message);
   void FollowSchema();

@@ -12,6 +12,7 @@
 #include "RCNetworkStack.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/remote/GuestEdits.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -138,7 +139,36 @@ Edited FindEdited(HBPosition const& program) {
   return edited;
 }
 
-DBError RunFor(NetGuestFile& guest, HBPosition const& program) {
+}  // namespace
+
+void AddUpload(DBProgramPosition& program, std::int32_t file, HBPosition const& from,
+               HBAbstractKey const& key) {
+  HBKey<255> parent(key);
+  HBKey<255> child;
+  key.Extract(child, key.SubKeyCount());
+  parent.TruncateLast();
+  HBKey<15> source;
+  HBKey<15> gone;
+  program.GetNextUploadDataKey(source);
+  program.GetNextUploadDataKey(gone);
+  HBPosition data;
+  HBPosition instruction;
+  HBSerialKey<5> number;
+  program.CreateNextInstruction(DBQueryProgram::kUploadMultipleOp, instruction, number);
+  instruction.Put(KSrc, source);
+  instruction.Put(KDest, parent);
+  instruction.PutSwapped(KFileId, file);
+  if (HBPosition(from).NodeExists(key)) {
+    program.GetDataPosition(data, source);
+    data.CopyFrom(from, key, child, 0, nullptr);
+  } else {
+    instruction.Put(KDelList, gone);
+    program.GetDataPosition(data, gone);
+    data.Put(child, nullptr, 0);
+  }
+}
+
+DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   DBFileUser& fileUser = guest.GetFileUser();
   WorkForGuest const work(guest);
   FollowTables(guest, program);
@@ -148,6 +178,8 @@ DBError RunFor(NetGuestFile& guest, HBPosition const& program) {
   if (error != 0) return error;
   if (edited.hasCatalogs && edited.hasOthers)
     return -1;  // an edit has the file for itself, waits for nobody, and writes what was looked at
+  if (edited.hasCatalogs && !fileUser.HasGlobalAccess() && GuestEdits::AreAll(fileUser, program))
+    return GuestEdits::Store(fileUser, program);
   DBFile::SchemaChange change(edited.hasCatalogs ? fileUser.GetMainFile() : nullptr);
   error = DBQueryProgram(program).Execute(&guest.GetSession());
   // He has sealed accounts without their passwords, which nobody tells him.
@@ -164,8 +196,6 @@ DBError RunFor(NetGuestFile& guest, HBPosition const& program) {
   return error;
 }
 
-}  // namespace
-
 void DBRemoteQueryProgram::PerformOperation() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   std::shared_ptr<HBPosition> const program = std::exchange(mTransfer, nullptr);
@@ -177,7 +207,7 @@ void DBRemoteQueryProgram::PerformOperation() {
     NetGuestFile::Turn const turn(*guest);
     if (RCNetworkStack::IsGatherTopCalls()) DBQueryProgram::GetTarget(*program, *this);
     DBQueryProgram::ShowProgram(*program, nullptr, false);
-    if (turn) error = RunFor(*guest, *program);
+    if (turn) error = RunForGuest(*guest, *program);
     DBQueryProgram::ShowProgram(*program, nullptr, true);
   }
   auto answers = std::make_unique<HBPosition>();

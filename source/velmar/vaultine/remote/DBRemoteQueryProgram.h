@@ -4,6 +4,9 @@
 
 namespace Velmar {
 
+class DBProgramPosition;
+class NetGuestFile;
+
 // 86: the host runs a query program for a guest, who may do there what his login may. What it answers lies below its KDownload.
 class DBRemoteQueryProgram final : public RCUploadDownload {
 public:
@@ -18,5 +21,11 @@ private:
 
   DBFileUser const* mFileUser = nullptr;  // where it is called
 };
+
+// At the host, in the guest's turn.
+DBError RunForGuest(NetGuestFile& guest, HBPosition const& program);
+// The node under the key below `from` takes the place of the host's, or that goes.
+void AddUpload(DBProgramPosition& program, std::int32_t file, HBPosition const& from,
+               HBAbstractKey const& key);
 
 }  // namespace Velmar

@@ -238,12 +238,11 @@ HBSupplier::Found HostedCopy::SupplyTree(HBAbstractKey const& path, std::uint64_
   return Supply(path, before) ? kElsewhere : kNothing;
 }
 
-// Somebody changes the place at the host, and will have done so in a moment.
-Error HostedCopy::DownloadPatiently(Place const& place, HBPosition const& to, HBPosition::NodeState& state) {
+Error HostedCopy::AskPatiently(std::function<Error()> const& ask) {
   constexpr int kPause = 10;
   constexpr int kMost = 10000;  // milliseconds
   for (int waited = 0;; waited += kPause) {
-    Error const error = mHost.Download(place, to, state);
+    Error const error = ask();
     if (error != kErrorLockConflict || waited >= kMost) return error;
     Thread::Sleep(kPause);
   }
@@ -268,7 +267,7 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
   Error error;
   for (bool isWhole = false; !isWhole;) {
     HBTempPosition now;
-    if (!isContainer) error = DownloadPatiently(place, now, state);
+    if (!isContainer) error = AskPatiently([&] { return mHost.Download(place, now, state); });
     isWhole = Put(place, error == 0 ? &now : nullptr, isContainer);
   }
   DebugPrint(43) << "HostedCopy " << place.KeyToText() << " error " << error.GetCode();

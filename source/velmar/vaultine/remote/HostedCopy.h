@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <functional>
 #include <list>
 #include <map>
 #include <mutex>
@@ -34,6 +35,9 @@ private:
 // wait for it.
 class HostedCopy final : public HBSupplier {
 public:
+  // A host that answers 8003 is asked again: somebody changes the place there, and will have done so in a moment.
+  static Error AskPatiently(std::function<Error()> const& ask);
+
   // Where the places come from. What he answers goes below `to`, under the keys that it has there. Places come aside.
   class Host {
   public:
@@ -142,7 +146,6 @@ private:
   void ChangeList(HBSerialKey<5> const& table, Rows const& rows);
   Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences);
   Error RefreshPlaces();
-  Error DownloadPatiently(Place const& place, HBPosition const& to, HBPosition::NodeState& state);
   Error CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences);
 
   DBFile& mFile;

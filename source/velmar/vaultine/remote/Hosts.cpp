@@ -27,6 +27,7 @@
 #include "vaultine/remote/RCODBC.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/remote/RCSchemaCalls.h"
+#include "vaultine/remote/RCUpload.h"
 #include "vaultine/remote/Sharing.h"
 
 namespace Velmar {
@@ -54,6 +55,7 @@ void InstallHosts() {
   network.Register<RCHostTimeStamp>(82, "HostTimeStamp");
   network.Register<RCGetFileSize>(83, "GetFileSize");
   network.Register<RCGetCalcGuestCount>(84, "GetGuestCount");
+  network.Register<RCUploadToHost>(13, "RCUploadToHost");
   network.Register<RCUploadListToHostTempLocation>(14, "RCUploadListToHostTempLocation");
   network.Register<RCDownloadFromHost>(15, "RCDownloadFromHost");
   network.Register<RCCommitRecords>(70, "Host Commit");
@@ -66,6 +68,7 @@ void InstallHosts() {
   network.Register<RCUploadBinaryData>(88, "Upload Binary Data");
   network.Register<RCCompareModCounts>(89, "Compare Mod Counts");
   network.Register<RCDownloadWithLock>(90, "Download With Lock");
+  network.Register<RCUploadWithLock>(91, "Upload With Lock");
   network.Register<RCDownloadList>(92, "Download List");
   network.Register<RCDownloadFromTemp>(93, "Download From Temp File");
   network.Register<RCDownloadFile>(95, "Download File");

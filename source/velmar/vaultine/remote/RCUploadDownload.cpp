@@ -221,7 +221,10 @@ bool RCUploadDownload::Perform() {
   ResetPerformPush();
   if (!hasMore) {
     bool const isWhole = !isValid || PutReply(trailer, depth);
-    trailer.state = isWhole || depth < 0 ? 0 : depth;
+    bool const isAnswered = mTransfer || !mNodesBack.empty();
+    trailer.state = isValid && !isAnswered ? Trailer::kUploads
+                    : isWhole || depth < 0 ? std::int16_t{0}
+                                           : depth;
     trailer.list = KNull;
     if (trailer.state > 0) {
       if (mKept && !mKept->isUpload) trailer.transfer = former;

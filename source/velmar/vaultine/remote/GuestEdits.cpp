@@ -1,0 +1,136 @@
+#include "vaultine/remote/GuestEdits.h"
+
+#include <functional>
+#include <memory>
+
+#include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBPrivilegeExtensions.h"
+#include "DBQueryProgram.h"
+#include "DBUserAccount.h"
+#include "DBValueList.h"
+#include "vaultine/accounts/SecretNodes.h"
+#include "vaultine/locks/DBLockMgr.h"
+
+namespace Velmar {
+
+namespace {
+
+// A node that a guest sends for a place, or that he wants to be gone.
+struct EditedNode {
+  HBKey<255> path;
+  HBPosition sent;  // its siblings; none: it goes
+};
+
+// An instruction without a place, or for others than whole nodes, is one of another kind.
+bool ForEachNode(HBPosition const& program, std::function<bool(EditedNode const&)> const& visit) {
+  HBPosition instructions;
+  if (!instructions.GetAnchor(program, KInstructions)) return false;
+  HBKey<255> number;
+  while (instructions.GetNext(number) != HBPosition::kNoNode) {
+    HBPosition instruction;
+    std::uint8_t opcode = 0;
+    if (!instruction.GetAnchor(instructions, number) || !instruction.GetSwapped(KOpcode, opcode) ||
+        opcode != DBQueryProgram::kUploadMultipleOp)
+      return false;
+    HBKey<255> destination(KNull);
+    instruction.Get(KDest, destination, 255);
+    if (!destination.IsValid()) return false;
+    for (HBKey<2> const& list : {KSrc, KDelList}) {
+      HBKey<255> nodes(KNull);
+      HBPosition sent;
+      instruction.Get(list, nodes, 255);
+      if (!nodes.IsValid() || nodes.IsEmpty() || !sent.GetAnchor(program, nodes)) continue;
+      HBPosition walk(sent);
+      for (HBKey<255> key; walk.GetNext(key) != HBPosition::kNoNode;) {
+        EditedNode node{destination, {}};
+        node.path.Append(key);
+        if (list == KSrc) node.sent = sent;
+        if (!visit(node)) return false;
+      }
+    }
+  }
+  return true;
+}
+
+DBCatalog* FindCatalog(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  DBCatalog* const catalogs[] = {&fileUser.GetUserAccountCatalog(), &fileUser.GetPrivilegeExtensionsCatalog(),
+                                 &fileUser.GetValueListCatalog()};
+  for (DBCatalog* const catalog : catalogs) {
+    HBKey<255> part(catalog->GetCatalogKeyPath());
+    int const depth = part.SubKeyCount();
+    if (!path.Contains(part)) continue;
+    path.Extract(part, depth + 1);
+    bool const isMember = part == KItems && path.SubKeyCount() == depth + 2;
+    if (isMember || (part == KIndex && path.SubKeyCount() == depth + 1)) return catalog;
+  }
+  return nullptr;
+}
+
+// The guest has locked what he edits, and here his edit begins anew. Whoever comes in between has it.
+void GiveBack(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  DBLockMgr::Get().UnlockSession(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path));
+}
+
+// Of a catalog's own lists only the number of its next member comes from him. He has them locked.
+DBError TakeNumber(DBFileUser const& fileUser, DBCatalog& catalog, EditedNode const& node) {
+  HBKey<255> path(KIndex);
+  path.Append(KSerNum);
+  HBSerialKey<7> wanted;
+  HBPosition(node.sent).Get(path, wanted, 8);
+  HBSerialKey<7> const last = catalog.GetLastMemberKey();
+  std::uint64_t const next = last.IsValidSerialKey() ? last.GetValue() + 1 : 1;
+  if (!wanted.IsValidSerialKey() || wanted.GetValue() < next) return 0;
+  if (wanted.GetValue() > next) return kErrorAccessDenied;
+  if (DBError const error = catalog.MayStore(nullptr, false); error != 0) return error;
+  DBFile::SchemaChange change(fileUser.GetMainFile());
+  HBPosition(fileUser.GetMainFile(), node.path).Put(KSerNum, wanted);
+  return DBError(change.End());
+}
+
+DBError StoreMember(DBFileUser& fileUser, DBCatalog& catalog, EditedNode const& node) {
+  HBKey<255> key;
+  node.path.Extract(key, node.path.SubKeyCount());
+  HBKey<255> lists(catalog.GetCatalogKeyPath());
+  lists.Append(KIndex);
+  GiveBack(fileUser, lists);
+  GiveBack(fileUser, node.path);
+  std::unique_ptr<DBCatalogMember> const member = catalog.MakeMember(key);
+  if (!member) return kErrorAccessDenied;
+  if (!node.sent.IsAssociated()) return member->Delete();
+  DBError const error = catalog.MemberExists(key) ? member->Open() : member->Create(&key);
+  if (error != 0) return error;
+  HBPosition sent;
+  HBPosition data;
+  if (!sent.GetAnchor(node.sent, key) || !member->GetDataPos(data)) {
+    member->Abort();
+    return kErrorMissing;
+  }
+  SecretNodes::Restore(sent, node.path, HBPosition(fileUser.GetMainFile(), KNull));
+  data.CopyFromAnchor(sent, 0);
+  member->ClearCachedData();
+  return member->Commit(true);
+}
+
+}  // namespace
+
+bool GuestEdits::AreAll(DBFileUser const& fileUser, HBPosition const& program) {
+  bool hasAny = false;
+  return ForEachNode(
+             program,
+             [&](EditedNode const& node) { return hasAny = FindCatalog(fileUser, node.path) != nullptr; }) &&
+         hasAny;
+}
+
+DBError GuestEdits::Store(DBFileUser& fileUser, HBPosition const& program) {
+  DBError error;
+  ForEachNode(program, [&](EditedNode const& node) {
+    DBCatalog& catalog = *FindCatalog(fileUser, node.path);
+    bool const areLists = node.path.SubKeyCount() == catalog.GetCatalogKeyPath().SubKeyCount() + 1;
+    error = areLists ? TakeNumber(fileUser, catalog, node) : StoreMember(fileUser, catalog, node);
+    return error == 0;
+  });
+  return error;
+}
+
+}  // namespace Velmar
