@@ -52,9 +52,12 @@ TEST(HBLogFileTest, ACopyFollowsItsFile) {
   ASSERT_EQ(file->SetLogFile(log), 0);
   PutNames(*file, 2000, 9000, "new ");
   ASSERT_EQ(file->Flush(), 0);
+  std::uintmax_t const most = std::filesystem::file_size(file.GetPath().StdioPath());
   HBPosition root(file.Get(), KNull);
   for (int i = 1; i < 5000; ++i) root.Delete(HBSerialKey<9>(i));
   ASSERT_EQ(file->Close(), 0);
+
+  ASSERT_LT(std::filesystem::file_size(file.GetPath().StdioPath()), most);
 
   // What was read from the copy before counts no more.
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
@@ -62,6 +65,8 @@ TEST(HBLogFileTest, ACopyFollowsItsFile) {
   BringForward(copy, log);
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
   EXPECT_TRUE(AreAlike(copy, *file));
+  EXPECT_EQ(std::filesystem::file_size(copy.GetPath().StdioPath()),
+            std::filesystem::file_size(file.GetPath().StdioPath()));
   EXPECT_EQ(copy.GetSCN(), file->GetSCN());
   PutNames(copy, 20000, 1000, "later ");
   PutNames(*file, 20000, 1000, "later ");
