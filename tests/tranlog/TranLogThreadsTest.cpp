@@ -146,6 +146,13 @@ protected:
     return 4;  // only a fault ends them
   }
 
+  static bool HasSum(HBPosition& root) {
+    std::uint32_t sum = 0;
+    for (std::uint32_t i = 0; i < kAccounts; ++i) sum += Get(root, Key(1, i));
+    if (sum != kAccounts * kStart) std::printf("the sum is %u\n", sum);
+    return sum == kAccounts * kStart;
+  }
+
   // The sum is as ever, every commit that was reported is there, and of each thread at most one more.
   int Check(HBFile& file) {
     Error const error = file.Open(File::kPermissionReadWrite);
@@ -156,12 +163,7 @@ protected:
     if (file.Verify(nullptr) != 0) return 6;
     HBPosition root;
     root.SetAnchorToRoot(&file);
-    std::uint32_t sum = 0;
-    for (std::uint32_t i = 0; i < kAccounts; ++i) sum += Get(root, Key(1, i));
-    if (sum != kAccounts * kStart) {
-      std::printf("the sum is %u\n", sum);
-      return 7;
-    }
+    if (!HasSum(root)) return 7;
     for (std::uint32_t thread = 0; thread < Report::kThreads; ++thread) {
       std::uint32_t const reported = mReport->commits[thread];
       for (std::uint32_t number = 1; number <= reported + 2; ++number) {
@@ -545,6 +547,52 @@ TEST_F(TranLogThreadsTest, AFailedLogIsNeededUntilAFlushHasEnded) {
 }
 
 // Whoever closes a file under the hands of others, on a full disk too, leaves what they were answered for.
+// They are answered, and wait in memory until the file goes on.
+TEST_F(TranLogThreadsTest, CommitsLeaveAFileAloneThatIsCopied) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  constexpr int kCopies = 10;
+  auto const getPath = [&](int copy) {
+    return mFolder.Get(("copy" + std::to_string(copy) + ".jkd12").c_str());
+  };
+  pid_t const child = Start([&](HBFile& file) {
+    if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+    std::vector<std::thread> threads;
+    for (std::uint32_t i = 0; i < Report::kThreads; ++i)
+      threads.emplace_back([&, i] { Transfer(file, i, 1); });
+    auto const awaitCommits = [&] {
+      for (auto const& commits : mReport->commits)
+        for (std::uint32_t const last = commits; commits < last + 3;) ::usleep(100);
+    };
+    for (int copy = 0; copy < kCopies; ++copy) {
+      awaitCommits();
+      if (file.Pause() != 0) mReport->failures.fetch_add(1);
+      awaitCommits();
+      std::filesystem::copy_file(mPath.StdioPath(), getPath(copy).StdioPath());
+      if (file.DidFirstWrite()) mReport->failures.fetch_add(1);
+      file.Resume();
+    }
+    awaitCommits();
+    mReport->isReady = true;
+    for (std::thread& thread : threads) thread.join();
+    return 4;
+  });
+  ASSERT_TRUE(WaitUntil(child, [this] { return mReport->isReady.load(); }));
+  KillProcess(child);
+  EXPECT_EQ(mReport->failures, 0u);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
+  EXPECT_EQ(RunInChild([&](HBFile&) {
+              for (int number = 0; number < kCopies; ++number) {
+                HBFile copy(getPath(number));
+                copy.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
+                if (copy.Open(File::kPermissionReadWrite) != 0) return 3;
+                HBPosition root(&copy, KNull);
+                if (copy.Verify(nullptr) != 0 || !HasSum(root) || copy.Close() != 0) return 4;
+              }
+              return 0;
+            }),
+            0);
+}
+
 TEST_F(TranLogThreadsTest, FilesThatAreClosedKeepWhatWasAnswered) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   for (int round = 0; round < 16; ++round) {

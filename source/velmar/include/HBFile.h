@@ -194,8 +194,9 @@ public:
       WriteOut();
   }
 
-  // The clean-close mark goes before the first page is written; it comes back when all of them are.
-  Error DoFirstWrite();
+  // The clean-close mark goes before the first page is written; it comes back when all of them are. The log may not take
+  // it from a file that is paused (16).
+  Error DoFirstWrite(bool isForLog = false);
 
   std::uint64_t GetSCN() const noexcept { return mSCN.load(std::memory_order_relaxed); }
   void SetSCN(std::uint64_t scn) noexcept { mSCN.store(scn, std::memory_order_relaxed); }

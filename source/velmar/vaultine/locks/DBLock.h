@@ -31,10 +31,6 @@ public:
   // and the code that the others are told.
   DBMesgAddr const& GetNotifyAddr() const noexcept { return mNotifyAddr; }
   std::uint32_t GetNotifyMask() const noexcept { return mNotifyMask; }
-  void SetNotifications(DBMesgAddr const& address, std::uint32_t mask) noexcept {
-    mNotifyAddr = address;
-    mNotifyMask = mask;
-  }
 
 private:
   std::int32_t mFileId = 0;
@@ -72,7 +68,6 @@ public:
   void SetType(DBLockType type) noexcept { mType = type; }
   DBLockArgs const& GetArgs() const noexcept { return mArgs; }
   DBMesgAddr const& GetNotifyAddr() const noexcept { return mArgs.GetNotifyAddr(); }
-  std::uint32_t GetAttnTypes() const noexcept { return mArgs.GetNotifyMask(); }
 
 private:
   DBLockUser mUser;

@@ -25,11 +25,9 @@ public:
   std::uint32_t GetSessionId() const noexcept { return mSessionId; }
   void SetSessionId(std::uint32_t id) noexcept { mSessionId = id; }
   std::uint32_t GetTransactionId() const noexcept { return mTransactionId; }
-  void SetTransactionId(std::uint32_t id) noexcept { mTransactionId = id; }
   RCConnection* GetConnection() const noexcept { return mConnection.get(); }
   void SetConnection(RCConnection* connection) noexcept { mConnection = connection; }
   bool IsLocal() const noexcept { return mIsLocal; }
-  void SetIsLocal(bool isLocal) noexcept { mIsLocal = isLocal; }
   void Clear() noexcept { mConnection = nullptr; }
 
   friend bool operator==(DBLockUser const& a, DBLockUser const& b) noexcept {

@@ -274,10 +274,11 @@ Error HBFile::ForceOpen(Permission permission) {
   return 0;
 }
 
-Error HBFile::DoFirstWrite() {
+Error HBFile::DoFirstWrite(bool isForLog) {
   if (mFirstWriteDone.load(std::memory_order_acquire)) return 0;
   MutexHolder lock(mFirstWriteMutex);
   if (mFirstWriteDone || IsReadOnly()) return 0;
+  if (isForLog && mPaused) return kErrorRetry;
   if (HBTranLogManager* const log = TLManager()) log->BeginOpening(*mFlushJournal);
   Error error = WriteCleanCloseAndSCN(false);
   // A power cut must not leave new pages under the old mark, nor take a new file from its folder.
@@ -404,12 +405,13 @@ Error HBFile::Pause() {
   // What somebody changed, or brought to the log, between the last page that is written and the mark would be lost.
   WriterGrab();
   Error error = IsReadOnly() ? Error() : HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushLocked);
-  if (error == 0 && mFirstWriteDone) {
-    error = RemoveFreeBlocks();
-    if (error == 0) error = MarkClean(true);
-  }
-  if (error == 0 && mPaused.exchange(true)) {
-    DebugPrint(14) << "**Pause of already paused file " << GetPath().GetUserEntryFormat();
+  if (error == 0 && mFirstWriteDone) error = RemoveFreeBlocks();
+  if (error == 0) {
+    MutexHolder const lock(mFirstWriteMutex);  // the log may be about to take the mark away
+    if (mFirstWriteDone) error = MarkClean(true);
+    if (error == 0 && mPaused.exchange(true)) {
+      DebugPrint(14) << "**Pause of already paused file " << GetPath().GetUserEntryFormat();
+    }
   }
   WriterRelease();
   return error;

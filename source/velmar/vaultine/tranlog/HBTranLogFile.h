@@ -38,7 +38,6 @@ public:
   bool IsEmpty() const noexcept { return mHead >= mTail; }
   bool IsCleanClosed() const noexcept { return mCleanClosed; }
   std::uint32_t GetGenID() const noexcept { return mTail.GetGeneration(); }
-  TLPosition GetLogTail() const noexcept { return mTail; }
   // For so many bytes of packed records there is surely room.
   std::uint64_t GetRoom() const noexcept;
   std::uint64_t GetUsed() const noexcept { return mSegment + mPending.size(); }

@@ -107,7 +107,8 @@ Error TLHBFile::Harden() { return mLog.Harden(*this); }
 
 bool TLHBFile::Collect(std::size_t mostPages) {
   mGroup.clear();
-  if (!GrabToCollect()) return false;
+  // While the file is copied its changes wait for the first group after that.
+  if (Error const error = GrabToCollect(); error != 0) return error == kErrorRetry;
   {
     MutexHolder const lock(mMutex);
     mHasNews = !mChanged.empty();
@@ -127,11 +128,13 @@ bool TLHBFile::Collect(std::size_t mostPages) {
 
 // The next opening must know of the log before that has anything. Meanwhile others may bring the file to rest, and then
 // it would not look there.
-bool TLHBFile::GrabToCollect() {
+Error TLHBFile::GrabToCollect() {
   for (;;) {
-    if (!mFile.IsOpen() || mFile.DoFirstWrite() != 0 || mOpening == 0) return false;
+    if (!mFile.IsOpen()) return kErrorFileNotOpen;
+    if (Error const error = mFile.DoFirstWrite(true); error != 0) return error;
+    if (mOpening == 0) return kErrorMissing;
     mFile.WriterGrab();
-    if (mFile.DidFirstWrite() && mFile.IsOpen()) return true;
+    if (mFile.DidFirstWrite() && mFile.IsOpen()) return 0;
     mFile.WriterRelease();
   }
 }

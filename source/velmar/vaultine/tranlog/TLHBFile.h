@@ -35,7 +35,10 @@ public:
   void NoteLogged(std::uint64_t round);
   void NoteHardened();
   void PutBack();  // it did not get into the log
-  Error Flush() { return mFile.Flush(); }
+  Error Flush() {
+    Error const error = mFile.Flush();
+    return error == kErrorRetry ? Error(0) : error;  // paused
+  }
   HBFile const& GetFile() const noexcept { return mFile; }
 
   std::uint64_t GetOpening() const noexcept { return mOpening; }
@@ -44,7 +47,7 @@ public:
 private:
   friend class TLLog;
   std::uint64_t NextFlush() noexcept { return mFlushNumber = ((mFlushNumber >> 32) + 1) << 32 | mGroupCount; }
-  bool GrabToCollect();
+  Error GrabToCollect();  // kErrorRetry for a file that is paused
   bool CopyPages();
 
   TLLog& mLog;
