@@ -4,7 +4,6 @@ namespace Velmar {
 
 // What the engine's longer works are, for a TaskHandler that tells its user. Others have the kind 0.
 enum DBTaskKind : int {
-  kOpeningHostedFile = 3,
   kStoringBytes = 4,
   kFindingFreePages = 6,
   kVerifyingFile = 7,
@@ -17,6 +16,7 @@ enum DBTaskKind : int {
   kFinding = 137,
   kFollowingRelations = 138,
   kChangingRecords = 143,
+  kLookingForHosts = 146,
   kCopying = 147,
   kMakingRoom = 149,
   kReadingDamagedFile = 171,
@@ -25,6 +25,7 @@ enum DBTaskKind : int {
   kRunningScript = 182,
   kConnectingToHost = 183,
   kListingFiles = 184,
+  kBindingToHost = 185,
   kGatheringValuesForGuest = 186,
 };
 

@@ -4,6 +4,7 @@
 
 #include "DBPermittedListManager.h"
 #include "DBSession.h"
+#include "DBTaskKind.h"
 #include "HostInfo.h"
 #include "RCFileList.h"
 #include "RCNetworkStack.h"
@@ -32,10 +33,9 @@ public:
 
 DBError BindToHost(DBSession& session, RCNetAddress const& address,
                    QNCertVerifyCallBackInfo* certificateCheck, RCConnectionPtr& connection) {
-  constexpr int kBindTask = 185;
   RCNetworkStack& network = RCNetworkStack::Get();
   unistring const host = DBPermittedListManager::GetKey(address);
-  ConnectingTask task(kBindTask, {});
+  ConnectingTask task(kBindingToHost, {});
   bool const mayBePlain =
       !session.ShouldCheckPermittedList() || DBSession::CheckPermittedListForHost(host, kErrorNotEncrypted);
   DBError const error = network.BindRemoteConnection(address, connection, task, certificateCheck, mayBePlain);
@@ -53,12 +53,11 @@ DBError BindToHost(DBSession& session, RCNetAddress const& address,
 bool IsAnyHost(UniversalPath const& path) { return path.GetPathElement(1) == u"*"; }
 
 DBError FindHostNearby(DBSession& session, unistring const& keyword, UniversalPath& path) {
-  constexpr int kSearchTask = 146;
   constexpr std::uint32_t kSeconds = 3;
   constexpr std::int32_t kTimeIsUp = 100;
   std::shared_ptr<OndrelBrowser> const browser = RCNetworkStack::NewLocalHostListBrowser();
   if (!browser) return kErrorFileClosed;
-  ConnectingTask task(kSearchTask, path.GetBasename());
+  ConnectingTask task(kLookingForHosts, path.GetBasename());
   Timer const timer(kSeconds, kTimeIsUp, browser->GetMsgQ());
   while (task.Continue()) {
     std::unique_ptr<Msg> const message(browser->GetMsgQ()->GetMsg());
