@@ -4,6 +4,7 @@
 #include "DBExpressionEnv.h"
 #include "DBFilterCalc.h"
 #include "Shop.h"
+#include "vaultine/calcfunctions/DBCalcFunctions.h"
 
 namespace Velmar {
 namespace {
@@ -14,6 +15,7 @@ class StoredFormulasTest : public Shop {
 protected:
   void SetUp() override {
     Shop::SetUp();
+    InstallCalcFunctions();
     AddFields({{u"Parts", kDataNumber, 0, 0, nullptr, 3}});
   }
   void AddRecord(std::vector<std::pair<char16_t const*, unistring>> const& values) {
@@ -76,7 +78,8 @@ TEST_F(StoredFormulasTest, GiveWhatTypedOnesGive) {
     static_cast<void>(env.Evaluate(Text(row[0]), typed));
     EXPECT_EQ(typed.GetAsText().AsUnistring(), row[1]) << row[0].ToUTF8();
   }
-  for (char const* const table : {"formula_values.txt", "formula_texts.txt", "formula_numbers.txt"}) {
+  for (char const* const table : {"formula_values.txt", "formula_texts.txt", "formula_numbers.txt",
+                                  "functions_bytes.txt", "functions_texts.txt"}) {
     for (auto const& row : ReadCases(table, 3)) formulas.push_back(row[0]);
   }
   CompareRoads(formulas);
