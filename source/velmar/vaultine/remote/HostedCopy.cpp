@@ -278,6 +278,7 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
 // False: it has changed while it came, and nobody finds it as it was. Null: it can't come.
 bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer) {
   HBFile* const aside = now ? now->GetFilePtr() : nullptr;
+  OnlyLooking const looking;  // who holds the file must wait for nothing that others bring or forget
   HBFile::ReadWriteGrab(&mFile, aside);
   bool isOutdated = false;
   {
