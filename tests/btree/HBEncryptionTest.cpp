@@ -304,7 +304,7 @@ TEST_F(HBEncryptionTest, FilesAreConvertedWhole) {
   EXPECT_EQ(files, 3u);
 }
 
-// Values change while the file is copied; each round writes the same number into all of them as one change.
+// Values change while the file is copied, and now and then it is paused; each round writes the same number into all of them as one change.
 TEST_F(HBEncryptionTest, AMirrorIsTheFileAtOneMoment) {
   HBEngine& engine = *HBEngine::sEngine;
   Answers const answers({kPassPhrase});
@@ -336,7 +336,14 @@ TEST_F(HBEncryptionTest, AMirrorIsTheFileAtOneMoment) {
       } while (!ends);
     });
     std::thread flusher([&] {
-      while (!ends) EXPECT_EQ(source.Flush(), 0);
+      while (!ends) static_cast<void>(source.Flush());
+    });
+    std::thread pauser([&] {
+      for (; !ends; ::usleep(700)) {
+        EXPECT_EQ(source.Pause(), 0);
+        ::usleep(700);
+        source.Resume();
+      }
     });
     while (round < 2) std::this_thread::yield();  // all counters are there
     Error const error = engine.BackupMirroredFile(&source, encrypts);
@@ -344,6 +351,7 @@ TEST_F(HBEncryptionTest, AMirrorIsTheFileAtOneMoment) {
     ends = true;
     writer.join();
     flusher.join();
+    pauser.join();
     ASSERT_EQ(error, 0);
     ASSERT_EQ(mirror.Close(), 0);
     ASSERT_EQ(source.Close(), 0);

@@ -24,8 +24,8 @@ constexpr std::uint64_t kFlushedAtOnce = 16 << 20;
 // Others would have to bring a film to the disk, if it filled the cache. A disk that fills up meanwhile must keep room for
 // their records.
 Error MakeRoom(HBFile& file) {
-  if (file.IsFilePaused()) return 0;
-  if (Error const error = file.Flush(); error != 0) return error;
+  Error const error = file.Flush();
+  if (error != 0) return error == kErrorRetry ? Error(0) : error;  // a file that is paused keeps it in memory
   return file.GetFreeSpaceOnVol() < DBSession::GetMinDiskSpaceForWrites() ? kErrorDiskFull : 0;
 }
 
