@@ -34,7 +34,8 @@ public:
   virtual std::uint64_t BeginFlush() { return 1; }
   virtual void EndFlush(bool /*done*/) {}
   // Answers 0 once neither a kill nor a power cut can take back what was done to the file so far. Waits for the
-  // disk: not with a storage lock in hand.
+  // disk: not with a storage lock in hand. What is changed while the file is paused waits until it goes on, and nobody
+  // waits for that.
   virtual Error Harden() { return 0; }
 
 protected:
