@@ -51,7 +51,7 @@ int RowQuery::Finish() {
 // Of many rows mostly few differ.
 int RowQuery::MakeRoom() {
   if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
-  bool const dropsEqual = mIsDistinct || mIsAskedForValues;
+  bool const dropsEqual = DropsEqual();
   bool const staysWhole = !dropsEqual && !mLimit.hasCount;
   if (staysWhole && HasTooMany(mRows.GetCount() + (mSorter ? mSorter->GetCount() : 0)))
     return kErrorOutOfMemory;

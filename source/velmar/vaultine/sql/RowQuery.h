@@ -94,6 +94,10 @@ protected:
   bool HasKept() const noexcept { return mKept != 0; }
   Value const& GetLastKept() const noexcept { return mRows[mKept - 1][mOrder[0].column]; }
   bool KeepsFew() const;  // of all that it sorts
+  // Whether nobody counts equal rows.
+  bool DropsEqual() const noexcept {
+    return mIsDistinct || (mIsAskedForValues && !mLimit.hasCount && mLimit.offset == 0);
+  }
   std::vector<Order> const& GetOrder() const noexcept { return mOrder; }
 
   QueryEnv& mEnv;

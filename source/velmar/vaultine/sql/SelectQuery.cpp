@@ -14,6 +14,7 @@ namespace VQL {
 namespace {
 
 constexpr int kEnough = -1'000'000;  // nobody wants more rows
+constexpr int kShown = -1'000'001;   // nor more of those that only come with other rows of the last tables
 
 }  // namespace
 
@@ -32,7 +33,29 @@ DBError SelectQuery::Prepare() {
   }
   mPlan = planner.Plan(mJoins, mConditions);
   ExpectColumns();
+  FindShownLevels();
   return 0;
+}
+
+void SelectQuery::FindShownLevels() {
+  mShownLevels = mPlan.size();
+  if (!DropsEqual() || IsGrouped()) return;
+  std::vector<TableInfo const*> shown;
+  for (Expression* const output : mOutputs) {
+    output->ForEach([&shown](Expression& part) {
+      if (auto const* const column = dynamic_cast<FieldRef*>(&part)) shown.push_back(&column->GetTable());
+      if (RowQuery const* const query = part.GetSubQuery())
+        shown.insert(shown.end(), query->GetOuterTables().begin(), query->GetOuterTables().end());
+    });
+  }
+  auto const isShown = [&shown](TableInfo const* table) {
+    return std::find(shown.begin(), shown.end(), table) != shown.end();
+  };
+  auto const hasShown = [&isShown](SelectLevel const& level) {
+    return level.rows ? isShown(level.table)
+                      : std::any_of(level.outerTables.begin(), level.outerTables.end(), isShown);
+  };
+  while (mShownLevels > 0 && !hasShown(mPlan[mShownLevels - 1])) --mShownLevels;
 }
 
 // Columns that most rows are asked for come with them. Where hardly any row stays, the rest comes with those that do.
@@ -80,7 +103,10 @@ int SelectQuery::Gather(std::size_t most) {
   ForgetKept(mPlan);
   if (IsGrouped()) return GatherGroups();
   for (std::unique_ptr<TableInfo> const& table : mTables) table->SkipBehind(nullptr, {}, false);
-  auto const addRow = [this] { return AddRow(); };
+  auto const addRow = [this] {
+    int const error = AddRow();
+    return error == 0 && mShownLevels < mPlan.size() ? kShown : error;
+  };
   int const error = RunLevels(mPlan, 0, addRow);
   return error == kEnough ? 0 : error != 0 ? error : CheckFiles();
 }
@@ -98,7 +124,8 @@ int SelectQuery::CheckFiles() const {
 
 int SelectQuery::RunLevels(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next) {
   if (at == levels.size()) return next();
-  return levels[at].rows ? RunTable(levels, at, next) : RunOuterJoin(levels, at, next);
+  int const error = levels[at].rows ? RunTable(levels, at, next) : RunOuterJoin(levels, at, next);
+  return error == kShown && at == mShownLevels && &levels == &mPlan ? 0 : error;
 }
 
 int SelectQuery::RunTable(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next) {

@@ -58,6 +58,7 @@ private:
   void SkipBehindKept();
   int SolveOutputs(Value* row, std::size_t from, std::size_t to);  // in their order
   void ExpectColumns();
+  void FindShownLevels();
   int CheckFiles() const;
   int GatherGroups();
   bool CountsAllRows() const;
@@ -70,6 +71,7 @@ private:
   std::vector<FieldRef*> mGroupBy;
   std::vector<Expression*> mGroupConditions;
   std::vector<SelectLevel> mPlan;
+  std::size_t mShownLevels = 0;  // the rows of later ones only decide whether those of these are results
   std::vector<std::size_t> mOutputOrder;  // those by which rows are sorted come first
   bool mReadsRestLater = false;           // of the columns, for rows that stay
   std::size_t mMost = 0;
