@@ -255,7 +255,8 @@ std::vector<SelectLevel> SelectPlanner::Plan(std::vector<SelectJoin const*> join
     known |= GetTables(join);
     auto const isReady = [known](Condition const& condition) { return (condition.tables & ~known) == 0; };
     for (Condition const& condition : conditions) {
-      if (isReady(condition)) level.conditions.push_back(condition.expression);
+      bool const isGeneral = join.table && (condition.tables & GetBit(*join.table)) == 0;
+      if (isReady(condition)) (isGeneral ? level.general : level.conditions).push_back(condition.expression);
     }
     std::erase_if(conditions, isReady);
   }

@@ -15,6 +15,7 @@ namespace {
 
 constexpr int kEnough = -1'000'000;  // nobody wants more rows
 constexpr int kShown = -1'000'001;   // nor more of those that only come with other rows of the last tables
+constexpr int kNoRow = -1'000'002;   // of this table passes
 
 }  // namespace
 
@@ -125,7 +126,8 @@ int SelectQuery::CheckFiles() const {
 int SelectQuery::RunLevels(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next) {
   if (at == levels.size()) return next();
   int const error = levels[at].rows ? RunTable(levels, at, next) : RunOuterJoin(levels, at, next);
-  return error == kShown && at == mShownLevels && &levels == &mPlan ? 0 : error;
+  bool const isShown = error == kShown && at == mShownLevels && &levels == &mPlan;
+  return isShown || error == kNoRow ? 0 : error;
 }
 
 int SelectQuery::RunTable(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next) {
@@ -143,7 +145,13 @@ int SelectQuery::RunTable(std::vector<SelectLevel>& levels, std::size_t at, Sele
 
 int SelectQuery::EnterRow(SelectLevel& level, bool& passes) {
   if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
-  return level.rows->Enter() ? Passes(level.conditions, passes) : 0;
+  if (!level.rows->Enter()) return 0;
+  if (!level.general.empty()) {
+    bool mayPass = false;
+    int const error = Passes(level.general, mayPass);
+    if (error != 0 || !mayPass) return error != 0 ? error : kNoRow;
+  }
+  return Passes(level.conditions, passes);
 }
 
 // The rows of the next table, when it is worth while to search them for many of this one's at a time.
