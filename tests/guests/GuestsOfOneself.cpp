@@ -1,4 +1,6 @@
 #include <cstdlib>
+#include <mutex>
+#include <set>
 
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
@@ -31,6 +33,21 @@ private:
     if (SpoofUser::Get().IsValid() || session.IsOfHost())
       return false;  // the host itself, and for its guests
     InstallHosts();
+    static std::mutex sMutex;
+    static std::set<std::int32_t> sShared;  // files; their first user may be at work from then on
+    std::lock_guard const lock(sMutex);
+    if (!sShared.contains(file.GetSerialNumber()) || !DBSharing::Get().HasBegun(file)) {
+      if (!Share(file)) return false;
+      sShared.insert(file.GetSerialNumber());
+    }
+    // The ORB takes its usual address for a way around the network.
+    RCNetAddress address(u"127.0.0.2");
+    address.SetPort(RCNetworkStack::GetListeningPort());
+    MakePathFromNetAddress(hosted, address, file.GetPath().GetName());
+    return true;
+  }
+
+  static bool Share(DBFile& file) {
     std::shared_ptr<DBFileUser> const owner = file.GetFileUsers().front();
     {
       DBSessionInfo::FullAccess const all(*owner);
@@ -47,10 +64,6 @@ private:
     }
     if (!DBSharing::Get().HasBegun(file) && DBSharing::Get().Begin(*owner) != 0)
       std::abort();  // nothing would be tried
-    // The ORB takes its usual address for a way around the network.
-    RCNetAddress address(u"127.0.0.2");
-    address.SetPort(RCNetworkStack::GetListeningPort());
-    MakePathFromNetAddress(hosted, address, file.GetPath().GetName());
     return true;
   }
 } const sGuestsOfOneself;

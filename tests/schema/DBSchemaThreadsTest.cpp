@@ -13,6 +13,9 @@ class DBSchemaThreadsTest : public SchemaTest {};
 // Others read the schema while it grows, and find every table with all that belongs to it.
 TEST_F(DBSchemaThreadsTest, ReadersSeeWholeEdits) {
   ASSERT_EQ(user->SetShareable(true), 0);
+  DBSession first;
+  std::shared_ptr<DBFileUser> firstUser;
+  ASSERT_EQ(first.OpenFileUser(firstUser, engine.GetPath()), 0);
   std::atomic<bool> isDone{false};
   auto const read = [&] {
     DBSession other;
