@@ -277,8 +277,16 @@ TEST_F(DBOdbcSourceTest, FollowsWhatOthersDo) {
   for (DBRecordCursor each(*file, table); each.GetNext(); ++count) last = Get(each, u"v");
   EXPECT_EQ(count, 4997u);
   EXPECT_EQ(last, "v5000");
+  auto const countValues = [&] {
+    DBFieldCatalog& fields = proxy.GetFieldCatalog();
+    DBValueListIterPtr values;
+    values.Setup(*file, DBFieldSpec(table, fields.GetKeyByName(u"v")), file->GetLocale());
+    return values->GetSavedCount();
+  };
+  EXPECT_EQ(countValues(), 4997u);
   server.Run("USE shop; INSERT INTO big VALUES(0, 'new'), (6000, 'newer')");
   Source().SyncAllTables(nullptr);
+  EXPECT_EQ(countValues(), 4999u);
   std::string const values = GetAll(table, u"v");
   EXPECT_EQ(values.substr(values.size() - 10), "newer new ");  // from the last known key on, and around
 
