@@ -22,8 +22,9 @@ TEST_F(DBSchemaThreadsTest, ReadersSeeWholeEdits) {
     std::shared_ptr<DBFileUser> theirs;
     ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
     std::uint32_t seen = 0;
-    for (bool isLast = false; !isLast;) {
-      isLast = isDone;
+    // To guests the last news may still be on its way.
+    for (int looks = 6000; looks > 0 && (!isDone || seen < 60); looks -= isDone) {
+      if (isDone) std::this_thread::sleep_for(std::chrono::milliseconds(10));
       other.ProcessNotifications();
       DBTableAliasCatalog& aliases = theirs->GetTableAliasCatalog();
       DBMemberTypedIterator<DBTable> tables(theirs->GetTableCatalog(), DBCatalog::kByKey);
