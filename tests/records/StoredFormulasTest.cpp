@@ -115,6 +115,24 @@ TEST_F(StoredFormulasTest, SelfIsTheFieldThatHasThem) {
   EXPECT_EQ(Get(record, u"Code"), "AB3");
 }
 
+// Such as a telephone number, or how exactly something was measured.
+TEST_F(StoredFormulasTest, KeepWhatANumberFieldHasBesidesItsNumber) {
+  char16_t const* const formulas[] = {u"Quantity", u"If(1; Quantity; 0)", u"Last(Parts)", u"Max(Quantity)",
+                                      u"GetRepetition(Parts; 3)"};
+  std::vector<Field> fields;
+  char16_t const* const names[] = {u"A", u"B", u"C", u"D", u"E"};
+  for (std::size_t i = 0; i < std::size(formulas); ++i)
+    fields.push_back({names[i], kDataText, 0, 0, formulas[i]});
+  AddFields(fields);
+  AddRecord({{u"Quantity", u"0171 / 2.50"}, {u"Parts", u"1"}});
+  DBTransaction transaction;
+  DBRecordCursor record(*file, orders);
+  ASSERT_TRUE(record.GetNext());
+  ASSERT_EQ(Put(record, transaction, u"Parts", u"0171 / 2.50", 3), 0);
+  for (char16_t const* const name : names)
+    EXPECT_EQ(Get(record, name), "0171 / 2.50") << unistring(name).ToUTF8();
+}
+
 // Some hundred formulas drawn at random.
 TEST_F(StoredFormulasTest, GiveWhatTypedOnesGiveWhateverTheyAre) {
   AddRecord({{u"Customer", u"7 nails"}, {u"Quantity", u"-2.5"}, {u"Price", u"7"}, {u"Parts", u"4"}});

@@ -66,6 +66,14 @@ public:
     if (!IsShared()) MakeData(fileUser);
     return GetShared()->data;
   }
+  // With the text that a number was read from, which may tell more than the number.
+  void CopyTo(DBData& value, DBFileUser const* fileUser) const {
+    if (IsNumber() && !IsShared()) {
+      value.SetAsNumber(GetNumber(), GetType());
+    } else {
+      value = GetData(fileUser);
+    }
+  }
   Text const& GetText(DBFileUser const* fileUser) const { return GetData(fileUser).GetAsText(); }
   // Its own, to be changed; then Update.
   DBData& EditData(DBFileUser const* fileUser);

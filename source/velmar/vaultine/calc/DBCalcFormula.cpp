@@ -140,11 +140,7 @@ DBError DBCalcFormula::Solve(DBData& result, DBCursor const* parent, DBCursor co
       error = kErrorNoExpression;
       value.SetToNaN();
     }
-    if (value.IsNumber()) {
-      result.SetAsNumber(value.GetNumber(), value.GetType());
-    } else {
-      result = value.GetData(mFileUser);
-    }
+    value.CopyTo(result, mFileUser);
     return error;
   } catch (std::bad_alloc const&) {
     static_cast<void>(result.SetAsText(u"?", Locale()));
