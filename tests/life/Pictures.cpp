@@ -1,6 +1,7 @@
 #include "Pictures.h"
 
 #include <chrono>
+#include <mutex>
 #include <thread>
 
 #include "DBFieldCatalog.h"
@@ -24,13 +25,23 @@ std::string DrawPicture(CoordSize const& size) {
   return bytes;
 }
 
-std::string MakeContent(std::string const& name) {
+std::string MakeContentAnew(std::string const& name) {
   if (CoordSize const size = GetPictureSize(name); !size.IsEmpty()) return DrawPicture(size);
   constexpr std::size_t kSizes[] = {1, 300, 950, 5000, 40000, 200000, 1300000};
   auto random = static_cast<std::uint32_t>(GetNumber(name));
   std::string content(kSizes[random % std::size(kSizes)], '\0');
   for (char& c : content) c = static_cast<char>((random = random * 1664525 + 1013904223) >> 24);
   return name + content;
+}
+
+// There are few, and people look at them all the time.
+std::string const& MakeContent(std::string const& name) {
+  static std::mutex mutex;
+  static std::map<std::string, std::string> known;
+  std::lock_guard const lock(mutex);
+  auto const [content, isNew] = known.try_emplace(name);
+  if (isNew) content->second = MakeContentAnew(name);
+  return content->second;
 }
 
 }  // namespace
@@ -45,7 +56,7 @@ void SetPicture(DBData& value, std::string const& name) {
   value.Clear(kDataContainer);
   DBBinaryData& picture = value.GetBinaryData(true);
   if (name.empty()) return;
-  std::string const content = MakeContent(name);
+  std::string const& content = MakeContent(name);
   UniversalPath path;
   path.SetName(U(name + ".jpg"));
   if (!GetPictureSize(name).IsEmpty())

@@ -4,6 +4,7 @@
 //   SEED=7 STEPS=3,8,9 life     one life again, with these steps alone
 //   WITHOUT="asks by SQL" life  without some action, whose fault is known
 //   LOCAL=1 life              without guests
+//   GUESTS=1 SEED=1000 life   only lives that have some
 // When something differs it looks for fewer steps that still do it, and prints them.
 #include <chrono>
 #include <cstdio>
@@ -17,6 +18,7 @@
 #include "../support/Killed.h"
 #include "../support/TestFolder.h"
 #include "Goods.h"
+#include "Kills.h"
 #include "Life.h"
 
 using namespace Velmar;
@@ -142,7 +144,8 @@ Steps Shorten(unsigned seed, Steps steps, std::string const& log, Clock::time_po
 
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
+  if (argc > 1) return PlayPart(argv + 1);
   auto const ask = [](char const* name, int usual) {
     char const* const value = std::getenv(name);
     return value ? std::atoi(value) : usual;
@@ -152,6 +155,7 @@ int main() {
   char const* const wanted = std::getenv("STEPS");
   Clock::time_point const end = Clock::now() + std::chrono::seconds(ask("SECONDS", 10));
   for (unsigned seed = static_cast<unsigned>(ask("SEED", 1));; ++seed) {
+    if (std::getenv("GUESTS") && Life::CountGuests(seed) == 0) continue;
     Steps steps = ReadSteps(wanted);
     HaveGoods(seed);  // from a server that outlives the process
     if (Try(seed, steps, log)) {

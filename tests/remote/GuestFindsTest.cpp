@@ -260,6 +260,21 @@ TEST_F(GuestFindsTest, OwnChangesAreFound) {
   }
 }
 
+// The host doesn't know them, and they count in records that nobody has touched.
+TEST_F(GuestFindsTest, FormulasReadOwnChangesOfOtherRecords) {
+  AddFields({{u"Sum", kDataNumber, DBField::kUnstored, 0, u"Sum ( Same::Quantity )"}});
+  Users users(*this, kLogins[0]);
+  DBTransaction changes;
+  DBRecordCursor order(*users.guest, orders);
+  ASSERT_EQ(order.Create(changes), 0);
+  ASSERT_EQ(Put(order, changes, u"Customer", u"Ann"), 0);
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"100000"), 0);
+  Requests const large{{{{u"Sum", u">99999"}}}};
+  Rows const found = Find(*users.guest, large);
+  EXPECT_GT(found.size(), 1u);
+  EXPECT_EQ(InCopy([&] { return Find(*users.guest, large); }), found);
+}
+
 // A file of one's own, with notes about customers of the shared one.
 TEST_F(GuestFindsTest, OwnFilesAreRelatedToSharedOnes) {
   Users users(*this, kLogins[0]);

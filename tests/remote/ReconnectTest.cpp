@@ -43,6 +43,19 @@ TEST_F(ReconnectTest, GoesToWhomStandsBy) {
   EXPECT_EQ(MakeNetAddressFromPath(remote->GetUniversalPath()), address);
 }
 
+TEST_F(ReconnectTest, NothingIsReadOfWhatHasNotCome) {
+  AddOrder(u"Cleo", u"1", u"100");
+  remote->GetHost()->TakeNews();
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(3));
+  ASSERT_EQ(order.HoldRow(changes), 0);
+  LoseHost();
+  DBField const field = FieldOf(order, u"Customer");
+  DBData value;
+  DBError const error = order.GetData(value, DBFieldSpec(orders, field.GetKey()), field);
+  EXPECT_TRUE(error == kErrorHostLost || value.GetAsText().AsUnistring() == u"Cleo") << error.GetCode();
+}
+
 // A laptop is closed in the midst of work and opened in another network. What its user has open is hers again, or she hears who has
 // it by now; and nothing that she has typed is lost, or written twice.
 class LaptopTest : public ReconnectTest {

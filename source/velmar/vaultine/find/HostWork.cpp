@@ -1,5 +1,6 @@
 #include "vaultine/find/HostWork.h"
 
+#include <algorithm>
 #include <string>
 
 #include "DBFieldCatalog.h"
@@ -36,8 +37,12 @@ bool HostWork::KnowsGlobals(DBFileUser const& fileUser) {
 
 bool HostWork::KnowsValues(DBField const& field) {
   if (field.HasOptions(DBField::kGlobal) || field.GetFieldType() == DBField::kSummary) return false;
-  return !field.HasOptions(DBField::kUnstored) ||
-         (!field.HasOptions(DBField::kForeignData) && KnowsGlobals(field.GetFileUser()));
+  if (!field.HasOptions(DBField::kUnstored)) return true;
+  // A formula may read any table, and there what the user's transactions have changed.
+  DBFileUser const& fileUser = field.GetFileUser();
+  std::vector<DBTableProxy*> const tables = fileUser.GetTableProxyList();
+  return !field.HasOptions(DBField::kForeignData) && KnowsGlobals(fileUser) &&
+         std::none_of(tables.begin(), tables.end(), [](DBTableProxy* table) { return table->HasHeldRows(); });
 }
 
 bool HostWork::ShouldAsk(DBTableProxy const& table, HBSerialKey<5> const& field) {

@@ -117,7 +117,8 @@ DBError DBRecordCursor::SetupRow() const {
       !HasAccessFlag(kInFile) && mFileUser->GetSession().GetTransactionList().GetCount() > 0;
   if (mayBeHeld) mWorking = mProxy->FindWorkingValues(mRow.GetKey());
   if (!mWorking || !mWorking->isWhole) {
-    if (mayBeHeld && !mWorking && !RowExists()) return kErrorNoRecord;
+    if (mayBeHeld && !mWorking && !RowExists())
+      return mFileUser->IsOpen() ? DBError(kErrorNoRecord) : mFileUser->WhyClosed();
     // What a transaction holds stays as it is, and many are only written to.
     bool const mayWait = mWorking && !mWorking->isUnlocked;
     if (DBError const error = mayWait ? DBError() : BringRows(); error != 0) return error;
@@ -241,6 +242,8 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
   DBRowValues::Value found = mWorking ? mWorking->Find(key) : DBRowValues::Value();
   bool const isOwn = found || (mWorking && mWorking->isWhole);
   if (!isOwn) found = GetStored().Find(key);
+  // Of a record that a transaction holds only this is read, and its host may be gone.
+  if (!found && !isOwn && !mFileUser->IsOpen()) return mFileUser->WhyClosed();
   if (!found || found.GetKind() == DBRowValues::kDeleted) return kErrorMissing;
   if (parts == DBData::kPresenceOnly) return 0;
   if (found.GetKind() == DBRowValues::kBytes || found.GetKind() == DBRowValues::kBranch) {
@@ -268,7 +271,7 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
   HBPosition place;
   if (!place.GetAnchor(isInTempFile ? mFileUser->GetTempFile() : mFileUser->GetMainFile(),
                        isOwn ? mProxy->GetCopyPath(mRow.GetKey().GetValue()) : GetKeyPath()))
-    return kErrorMissing;
+    return mFileUser->IsOpen() ? DBError(kErrorMissing) : mFileUser->WhyClosed();
   return value.Load(*mFileUser, place, key, type, parts, mProxy->GetTableKey());
 }
 

@@ -104,7 +104,8 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
         mProxy->IsForeignTable() ? CheckExternalRow(purpose) : LockRow(transaction, purpose);
     if (error != 0) {
       transaction.ReleaseIfIdle();
-      return error;
+      return mFileUser->IsOpen() ? error
+                                 : mFileUser->WhyClosed();  // without its host nobody knows what is missing
     }
   }
   bool const isAtHand =

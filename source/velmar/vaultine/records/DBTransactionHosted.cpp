@@ -54,6 +54,9 @@ DBError DBTransaction::StoreAtHost(File& file) {
       }
     }
   }
+  // What was read from a file that is closed by now is not all.
+  if (!fileUser.IsOpen()) return fileUser.WhyClosed();
+  if (!fileUser.GetTempFile()->IsOpen()) return kErrorReadWrite;
   DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held,
                                                    mMemory->checksAll && !mMemory->hasLetPass);
   for (TableUse& use : mTables) {

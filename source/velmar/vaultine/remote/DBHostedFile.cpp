@@ -332,6 +332,7 @@ DBError DBHostedFile::BuildIndex(DBFileUser const& fileUser, HBSerialKey<5> cons
 }
 
 DBError DBHostedFile::Upload(DBFileUser const& fileUser, HBAbstractKey const& key) {
+  if (!fileUser.GetTempFile()->IsOpen()) return kErrorReadWrite;
   HBPosition const own(fileUser.GetTempFile(), KNull);
   return Note(
       DBError(HostedCopy::AskPatiently([&] { return RCUploadWithLock(fileUser).Call(own, key, key); })));
@@ -375,7 +376,8 @@ DBError DBHostedFile::SendEdit(std::set<HBKey<30>> const& edited) {
     instruction.Put(KSrc, table);
     instruction.PutSwapped(KFileId, mRemoteSerial);
   }
-  return Run(*mEditor, program.GetRoot());
+  // What a copy that was closed meanwhile doesn't have would be deleted there.
+  return HBFile::IsOpen() ? Run(*mEditor, program.GetRoot()) : DBError(kErrorFileClosed);
 }
 
 // --- The copy ----------------------------------------------------------------------------------------------
@@ -416,12 +418,17 @@ void DBHostedFile::AskForNews() {
   }
   isAsking = true;
   Reader const reader(*this);
-  RCTransaction call(mConnection, 84, 24, reader.GetSession(), mRemoteSerial);
-  call.Push(mRemoteSerial);
+  if (!HearNews(mConnection, reader.GetSession(), mRemoteSerial))
+    Lost(kErrorHostLost);  // or he has closed the file
+  isAsking = false;
+}
+
+bool DBHostedFile::HearNews(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file) {
+  RCTransaction call(host, 84, 24, session, file);
+  call.Push(file);
   Error const error = call.Send();
   call.Pop<std::uint32_t>();
-  if (error != 0 || call.HasFailed()) Lost(kErrorHostLost);  // or he has closed the file
-  isAsking = false;
+  return error == 0 && !call.HasFailed();
 }
 
 void DBHostedFile::FollowConnections() {

@@ -30,6 +30,8 @@ public:
   HostedHolds& GetHolds() noexcept { return mHolds; }
   HostedHolds const& GetHolds() const noexcept { return mHolds; }
 
+  // A call to the host only for what comes along with its answer.
+  static bool HearNews(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file);
   // What a host says without being asked.
   static void Follow(RCConnection& connection, std::int32_t code, unsigned char const* bytes,
                      std::uint16_t length);

@@ -13,6 +13,7 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/NetGuestFile.h"
@@ -42,6 +43,7 @@ public:
   Waiter& operator=(Waiter const&) = delete;
 
   std::uint64_t GetNumber() const noexcept { return mNumber; }
+  bool IsDone() const noexcept { return mIsDone; }
   bool WantsModCount() const noexcept { return mModCount != nullptr; }
   // The reply, or the word that comes later: the result, and behind it what it has.
   void Take(RCTransaction& call) {
@@ -182,7 +184,12 @@ public:
     Push(static_cast<std::uint16_t>(type));
     if (Send() != 0) return kErrorHostLost;
     waiter.Take(*this);
-    if (waiter.Wait(timeout)) return waiter.GetError(type, path);
+    bool const hasToWait = !waiter.IsDone();
+    if (waiter.Wait(timeout)) {
+      // What others have changed until then may come later than the word that he has it.
+      if (hasToWait) DBHostedFile::HearNews(GetConnectionPtr(), user.GetSessionId(), path->GetHostFileId());
+      return waiter.GetError(type, path);
+    }
     // One that is granted now would stay for nobody.
     if (user.GetConnection()->IsConnected())
       static_cast<void>(DBLockRemote::Get().Unlock(type, user, path, {}));

@@ -23,10 +23,10 @@ void GuestNews::Follow(HBAbstractKey const& place) {
 
 void GuestNews::Take(Tell const& tell) {
   std::lock_guard const lock(mMutex);
-  std::uint32_t const schema = mFile.GetSchemaVersion();
+  std::uint32_t const schema =
+      mFile.GetSchemaVersion() & ~1u;  // an edit that is under way is told when it has ended
   std::uint32_t const rights = mFile.GetRightsVersion();
-  bool const isSettled = schema % 2 == 0;  // an edit that is under way is told when it has ended
-  if (isSettled && (schema != mSeenSchema || rights != mSeenRights)) {
+  if (schema != mSeenSchema || rights != mSeenRights) {
     mSeenSchema = schema;
     mSeenRights = rights;
     tell(DBNotifications::kAllCatalogs, KNull);

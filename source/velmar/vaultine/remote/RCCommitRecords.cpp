@@ -166,6 +166,9 @@ void RCCommitRecords::PerformOperation() {
       error = guest->GetNews().HasDefinitions() ? DBError(kErrorTableInUse)
                                                 : DBError();  // he looks at them first
     if (error == 0) error = AdoptTables(*guest, transaction, *held, records.get(), holds);
+    // What he has sent lies in a temporary file, whose folder may be full.
+    if (error == 0 && !(held->GetFilePtr()->IsOpen() && (!records || records->GetFilePtr()->IsOpen())))
+      error = kErrorReadWrite;
     if (error == 0) error = transaction.Commit(nullptr, (mFlags & kLetsPass) == 0);
     if (error != 0) transaction.LeaveLocks();
   }

@@ -1,5 +1,6 @@
 #include "vaultine/remote/RCUploadDownload.h"
 
+#include "HBFile.h"
 #include "RCConnection.h"
 #include "vaultine/storage/HPage.h"
 
@@ -36,6 +37,11 @@ bool RCUploadDownload::PopTrailer(Trailer& trailer) {
   return !HasFailed() && trailer.list.IsValid() && trailer.size <= ContentAvailable();
 }
 
+// The folder of temporary files may be full. What is read from a closed one is nothing, and must not pass for all.
+static bool IsBroken(HBPosition const* position) {
+  return position && !(position->GetFilePtr() && position->GetFilePtr()->IsOpen());
+}
+
 // --- Where it is called ------------------------------------------------------------------------------------
 
 Error RCUploadDownload::SendPiece(Trailer& trailer) {
@@ -63,11 +69,13 @@ Error RCUploadDownload::Exchange(HBPosition const* source, HBPosition* destinati
     if (!isSent) {
       isSent = SerializeSubTree(GetBuffer() + kHeaderSize, trailer.size, kMostData, depth, walk);
       SetTransactionLength(kHeaderSize + trailer.size);
+      if (IsBroken(source)) return kErrorReadWrite;
     }
     if (Error const error = SendPiece(trailer); error != 0) return error;
     if (!isSent && trailer.transfer == 0) return 0;  // the host has had enough; the call's result tells why
   } while (!isSent);
-  return Receive(trailer, destination);
+  Error const error = Receive(trailer, destination);
+  return error == 0 && IsBroken(destination) ? Error(kErrorReadWrite) : error;
 }
 
 Error RCUploadDownload::Exchange(std::string_view trees, HBAbstractKey const& path, HBLooseNodes& come) {
@@ -173,6 +181,7 @@ bool RCUploadDownload::TakeUpload(Trailer& trailer) {
   bool failed = false;
   bool const isWhole = DeserializeSubTree(GetBuffer(), kHeaderSize, kHeaderSize + trailer.size, trailer.list,
                                           *mTransfer, failed);
+  failed = failed || IsBroken(mTransfer.get());
   if (failed) mTransfer = nullptr;
   return isWhole && !failed;
 }

@@ -1,0 +1,224 @@
+#include "Kills.h"
+
+#include <spawn.h>
+#include <sys/prctl.h>
+
+#include <chrono>
+#include <csignal>
+#include <thread>
+
+#include "../support/Killed.h"
+#include "HBTranLogManagerMain.h"
+#include "Life.h"
+#include "RCNetworkStack.h"
+
+namespace Velmar {
+namespace {
+
+constexpr int kTogether = 5;
+
+// --- Records that only change together -------------------------------------------------------------------------
+
+Key GetOrders(DBFileUser const& file) { return Key(file.GetTableAliasCatalog().GetKeyByName(u"Orders")); }
+
+DBError Put(DBTransaction& changes, DBRecordCursor& order, std::string const& name, std::string const& text) {
+  DBField const field = Person::FieldOf(order, name);
+  DBData value;
+  Must(value.SetAsText(U(text), Locale(), field.GetDataType()));
+  return order.PutData(changes, value, DBFieldSpec(order.GetTableAliasKey(), field.GetKey()), field);
+}
+
+// Makes them with the first commit. Each of them gets its number.
+class Orders {
+public:
+  Orders(DBFileUser& file, std::string owner) : mFile(file), mOwner(std::move(owner)) {}
+  DBError Commit(int number) {
+    DBTransaction changes;
+    DBError error;
+    for (std::size_t i = 0; i < kTogether && error == 0; ++i) {
+      DBRecordCursor order(mFile, GetOrders(mFile));
+      if (mRows.size() == i) {
+        error = order.Create(changes);
+        if (error == 0) error = Put(changes, order, "Owner", mOwner);
+        if (error == 0) mRows.push_back(order.GetRowKey());
+      } else {
+        order.Set(mRows[i]);
+      }
+      if (error == 0) error = Put(changes, order, "Quantity", std::to_string(number));
+    }
+    return error == 0 ? changes.Commit() : error;
+  }
+
+private:
+  DBFileUser& mFile;
+  std::string const mOwner;
+  std::vector<HBSerialKey<9>> mRows;
+};
+
+// Takes them out of the file, as soon as nobody else has them. The last commit that was answered had this number.
+void TakeAway(DBFileUser& file, std::string const& owner, int answered) {
+  using Clock = std::chrono::steady_clock;
+  DBTransaction changes;
+  std::vector<std::string> numbers;
+  Clock::time_point const end = Clock::now() + std::chrono::seconds(60);
+  for (DBRecordCursor order(file, GetOrders(file)); order.GetNext();) {
+    if (Person::Get(order, "Owner") != owner) continue;
+    DBError error = order.HoldRow(changes);
+    for (; error == kErrorRecordInUse && Clock::now() < end; error = order.HoldRow(changes))
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    Must(error, "an order of somebody who was killed");
+    numbers.push_back(Person::Get(order, "Quantity"));
+  }
+  Must(numbers.size() == kTogether, numbers.size(), " orders are left of somebody who was killed");
+  for (std::string const& number : numbers)
+    Must(number == numbers[0] &&
+             (number == std::to_string(answered) || number == std::to_string(answered + 1)),
+         "commit ", answered, " was answered, and its orders have ", numbers[0], " and ", number);
+  for (DBRecordCursor order(file, GetOrders(file)); order.GetNext();) {
+    if (Person::Get(order, "Owner") == owner) Must(order.Delete(changes));
+  }
+  Must(changes.Commit());
+}
+
+// --- The other processes ---------------------------------------------------------------------------------------
+
+// This program in another part. What it prints are numbers.
+class Process {
+public:
+  explicit Process(std::vector<std::string> arguments) {
+    int ends[2];
+    Must(::pipe2(ends, O_CLOEXEC) == 0);
+    posix_spawn_file_actions_t actions;
+    ::posix_spawn_file_actions_init(&actions);
+    ::posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
+    ::posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+    std::vector<char*> words{const_cast<char*>("life")};
+    for (std::string& argument : arguments) words.push_back(argument.data());
+    words.push_back(nullptr);
+    int const error = ::posix_spawn(&mProcess, "/proc/self/exe", &actions, nullptr, words.data(), ::environ);
+    ::posix_spawn_file_actions_destroy(&actions);
+    ::close(ends[1]);
+    mAnswers = ::fdopen(ends[0], "r");
+    Must(error == 0 && mAnswers, "another process does not start");
+  }
+  ~Process() {
+    Kill();
+    std::fclose(mAnswers);
+  }
+  Process(Process const&) = delete;
+  Process& operator=(Process const&) = delete;
+
+  bool Read(int& number) { return std::fscanf(mAnswers, "%d", &number) == 1; }
+  void Kill() {
+    if (mProcess != 0) KillProcess(std::exchange(mProcess, 0));
+  }
+
+private:
+  pid_t mProcess = 0;
+  std::FILE* mAnswers = nullptr;
+};
+
+void Tell(int number) {
+  std::printf("%d\n", number);
+  std::fflush(stdout);
+}
+
+UniversalPath MakePath(int port, int number, std::string const& name) {
+  RCNetAddress address(U("127.0.0." + std::to_string(100 + number)));
+  address.SetPort(static_cast<std::uint16_t>(port));
+  UniversalPath path;
+  MakePathFromNetAddress(path, address, U(name));
+  return path;
+}
+
+DBAuthenticationInfo const kAdmin(u"Admin", u"");
+
+int Share(std::string const& file) {
+  DBSession session;
+  std::shared_ptr<DBFileUser> shared;
+  Must(session.OpenFileUser(shared, UniversalPath(U(file)), nullptr, kAdmin));
+  Must(shared->SetShareable(true));
+  Tell(RCNetworkStack::GetListeningPort());
+  for (;;) ::pause();
+}
+
+int CommitAtHost(int port, std::string const& owner) {
+  DBSession session;
+  std::shared_ptr<DBFileUser> file;
+  Must(session.OpenFileUser(file, MakePath(port, 0, "Life"), nullptr, kAdmin));
+  Orders orders(*file, owner);
+  for (int number = 1;; ++number) {
+    Must(orders.Commit(number));
+    Tell(number);
+  }
+}
+
+}  // namespace
+
+int PlayPart(char const* const* arguments) {
+  ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+  Life::KnowPassPhrase();
+  std::string const part = arguments[0];
+  bool const isHost = part == "host";
+  if (isHost)
+    HBTranLogManagerMain::instance().SetPrefLogPath(UniversalPath(U(std::string(arguments[1]) + ".log/")));
+  RCNetworkStack::SetListeningPort(0);
+  RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+  VaultineController engine;
+  Must(engine.Start(true, 16 << 10, nullptr, isHost, isHost));
+  return isHost ? Share(arguments[1]) : CommitAtHost(std::atoi(arguments[1]), arguments[2]);
+}
+
+void KillGuest(Person& me, Draw& draw) {
+  if (!me.life.HasGuests()) return;
+  // After a disaster the orders of another one may still be there.
+  std::string const owner = std::to_string(1000000 * me.number + ++me.codes);
+  int answered = 0;
+  {
+    Process guest({"guest", std::to_string(RCNetworkStack::GetListeningPort()), owner});
+    for (int i = draw.Below(40); i >= 0; --i) Must(guest.Read(answered), "a guest ends by himself");
+    ::usleep(static_cast<useconds_t>(draw.Below(3000)));
+    guest.Kill();
+    while (guest.Read(answered)) continue;
+  }
+  TakeAway(*me.file, owner, answered);
+}
+
+// Of a copy of the file, while somebody here works in it as a guest.
+void KillHost(Person& me, Draw& draw) {
+  if (!me.life.HasGuests()) return;
+  std::string const folder = me.life.folder + ".host" + me.own, file = folder + "/Other.jkd12", owner = "100";
+  std::filesystem::remove_all(folder);
+  std::filesystem::create_directories(folder + "/Other.jkd12.log");
+  Must(me.file->Copy(UniversalPath(U(file))));
+  int answered = 0;
+  for (bool const isFirst : {true, false}) {
+    Process host({"host", file});
+    int port = 0;
+    Must(host.Read(port), "a host ends by itself");
+    DBSession session;
+    std::shared_ptr<DBFileUser> hosted;
+    Must(session.OpenFileUser(hosted, MakePath(port, me.number, "Other"), nullptr, kAdmin));
+    if (isFirst) {
+      Orders orders(*hosted, owner);
+      Must(orders.Commit(++answered));
+      auto const life = static_cast<useconds_t>(draw.Below(100000));
+      std::jthread const killer([&] {
+        ::usleep(life);
+        host.Kill();
+      });
+      DBError error;
+      while ((error = orders.Commit(answered + 1)) == 0) ++answered;
+      Must(error == kErrorHostLost, "a commit at a host that was killed answers ", error.GetCode());
+      DBRecordCursor order(*hosted, GetOrders(*hosted));
+      DBTransaction changes;
+      Must(order.Create(changes) == kErrorHostLost, "a host that was killed still gives out records");
+    } else {
+      TakeAway(*hosted, owner, answered);
+    }
+    static_cast<void>(session.CloseFileUser(hosted));
+  }
+  std::filesystem::remove_all(folder);
+}
+
+}  // namespace Velmar
