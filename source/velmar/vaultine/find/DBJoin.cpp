@@ -375,30 +375,44 @@ bool DBJoin::KeepMatching(DBAbstractRidList& result, Few& few, FewMatch const& k
   return true;
 }
 
+// What the index has under them. False when there is none, or when it goes each time while it is read: a guest's does so with every
+// commit of others.
+bool DBJoin::FindInIndex(DBAbstractRidList& found, Keys const& keys, DBField& field, Task& task,
+                         DBError& error) {
+  constexpr int kAttempts = 10;
+  constexpr std::size_t kAtOnce = 512;
+  HBPosition index;
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    std::uint64_t const drops = DBIndexTree::GetDropCount();
+    if (!DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) return false;
+    found.Clear();
+    DBIndexEntries entries(index);
+    DBIndexRows indexed(found);
+    for (std::size_t i = 0; i < keys.size(); i += kAtOnce) {
+      entries.FindEach(std::span(keys).subspan(i, std::min(kAtOnce, keys.size() - i)));
+      while (entries.Next()) indexed.Add(entries);
+      if (task.Continue()) continue;
+      error = task.GetError();
+      return true;
+    }
+    indexed.Finish();
+    if (drops == DBIndexTree::GetDropCount()) return true;
+  }
+  return false;
+}
+
 DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const& predicate, Task& task) {
   std::sort(keys.begin(), keys.end());
   keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
   DBFieldSpec const spec(mStep.to, predicate.wanted);
   DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
   DBField field(table.GetFieldCatalog(), spec.GetFieldKey());
-  HBPosition index;
   DBError error;
   // The index does not have what this user's transactions have changed.
   DBTempRidList unindexed(mFileUser);
   bool hasUnindexed = table.GetHeldRows(unindexed);
-  std::uint64_t const drops = DBIndexTree::GetDropCount();
-  if (DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) {
-    DBTempRidList found(mFileUser);
-    DBIndexEntries entries(index);
-    DBIndexRows indexed(found);
-    constexpr std::size_t kAtOnce = 512;
-    for (std::size_t i = 0; i < keys.size(); i += kAtOnce) {
-      entries.FindEach(std::span(keys).subspan(i, std::min(kAtOnce, keys.size() - i)));
-      while (entries.Next()) indexed.Add(entries);
-      if (!task.Continue()) return task.GetError();
-    }
-    indexed.Finish();
-    if (drops != DBIndexTree::GetDropCount()) return FindKeys(result, keys, predicate, task);
+  if (DBTempRidList found(mFileUser); FindInIndex(found, keys, field, task, error)) {
+    if (error != 0) return error;
     found.PruneRids(unindexed);
     result.OrRids(found);
   } else {

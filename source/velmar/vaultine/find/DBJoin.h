@@ -100,6 +100,8 @@ private:
   bool KeepMatching(DBAbstractRidList& result, Few& few, FewMatch const& known);
   DBError FindOfRequest(DBAbstractRidList& result, DBCursor const& request, Task& task);
   DBError FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  static bool FindInIndex(DBAbstractRidList& found, Keys const& keys, DBField& field, Task& task,
+                          DBError& error);
   DBError FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const& predicate, Task& task);
   DBError FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   DBError FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task);
