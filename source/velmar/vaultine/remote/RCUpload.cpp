@@ -55,6 +55,7 @@ Error RCUploadToHost::Store() {
     below.PutAnchor(to, mTo);
     if (!below.CopyFromAnchor(*sent, 0)) return kErrorReadWrite;
   }
+  if (!to.GetFilePtr()->IsOpen()) return kErrorReadWrite;  // what has not come would be deleted
   if (isKept) return 0;
   HBTempPosition root;
   DBProgramPosition program;
