@@ -291,7 +291,6 @@ bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer
       mChanged.notify_all();
     }
   }
-  OnlyLooking const looking;  // whoever makes it go waits for the file, and nobody here may wait for him
   HBPosition root(&mFile, KNull);
   if (!isOutdated && isContainer) HBPosition().SetAnchor(root, place);
   if (!isOutdated && !isContainer && now) root.CopyFrom(*now, place, place, 0, nullptr);
