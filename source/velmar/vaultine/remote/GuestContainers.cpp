@@ -128,8 +128,8 @@ GuestContainers::Table GuestContainers::Judge(DBFileUser& fileUser, Key const& t
   return judged;
 }
 
-// Entries don't know who has them. What he has seen he may see again: its key is given to nothing else. What is new to him mostly
-// comes with a record that has just changed, and all others are only looked through when it doesn't.
+// Entries don't know who has them. What he has seen he may see again: its key is given to nothing else. What he wants
+// mostly lies in a record that he has just read, or changed: all others are only looked through when it doesn't.
 void GuestContainers::Search(DBFileUser& fileUser, Entry const& wanted, Table& known) const {
   Key const& table = wanted.first;
   DBFile& file = *fileUser.GetMainFile();
@@ -151,20 +151,21 @@ void GuestContainers::Search(DBFileUser& fileUser, Entry const& wanted, Table& k
       }
     }
   };
+  auto const lookAt = [&](HBSerialKey<9> const& row) {
+    DBRecordCursor record(fileUser, table, row);
+    look(record);
+  };
   std::uint32_t const stamp = file.GetRecordStamp();
   if (known.changes) {
     DBNotifyLists news;
     known.changes->Read(news);
-    auto const lookAt = [&](HBSerialKey<9> const& row) {
-      DBRecordCursor record(fileUser, table, row);
-      look(record);
-    };
     news.created.ForEachRow(lookAt);
     news.changed.ForEachRow(lookAt);
-    if (known.found.contains(wanted.second)) return;
   } else {
     known.changes = std::make_shared<DBTableChanges::Reader>(file.GetTableChanges(table), GuestNews::kNobody);
   }
+  for (std::uint64_t const row : mGuest.GetNews().GetRead(table, known.seen)) lookAt(HBSerialKey<9>(row));
+  if (known.found.contains(wanted.second)) return;
   DBRecordCursor record(fileUser, table);
   while (record.GetNext()) look(record);
   HBKey<15> path;

@@ -75,6 +75,7 @@ private:
     std::uint32_t records = 0;
     bool isSearched = false;
     std::set<Key> found;
+    std::uint64_t seen = 0;                           // of the records that he has read
     std::shared_ptr<DBTableChanges::Reader> changes;  // since somebody has looked for one
   };
 

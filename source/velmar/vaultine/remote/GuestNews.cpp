@@ -21,6 +21,27 @@ void GuestNews::Follow(HBAbstractKey const& place) {
   if (!reader) reader = std::make_unique<DBTableChanges::Reader>(mFile.GetTableChanges(key), kNobody);
 }
 
+void GuestNews::NoteRead(HBSerialKey<5> const& table, std::span<HBKey<30> const> rows) {
+  constexpr std::size_t kMost = 4096;
+  std::lock_guard const lock(mMutex);
+  Read& read = mRead[table];
+  for (HBKey<30> const& row : rows) {
+    if (row.IsValidSerialKey()) read.rows.push_back(HBSerialKey<9>(row).GetValue());
+  }
+  if (read.rows.size() < 2 * kMost) return;
+  std::size_t const old = read.rows.size() - kMost;
+  read.rows.erase(read.rows.begin(), read.rows.begin() + static_cast<std::ptrdiff_t>(old));
+  read.forgotten += old;
+}
+
+std::vector<std::uint64_t> GuestNews::GetRead(HBSerialKey<5> const& table, std::uint64_t& seen) {
+  std::lock_guard const lock(mMutex);
+  Read const& read = mRead[table];
+  std::uint64_t const first = std::max(seen, read.forgotten) - read.forgotten;
+  seen = read.forgotten + read.rows.size();
+  return {read.rows.begin() + static_cast<std::ptrdiff_t>(first), read.rows.end()};
+}
+
 void GuestNews::Take(Tell const& tell) {
   std::lock_guard const lock(mMutex);
   std::uint32_t const schema =

@@ -4,6 +4,8 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
+#include <vector>
 
 #include "HBKey.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -21,6 +23,9 @@ public:
 
   // From before he reads something at this place.
   void Follow(HBAbstractKey const& place);
+  // The records of a table that he has got lately: their pictures are what he asks for next.
+  void NoteRead(HBSerialKey<5> const& table, std::span<HBKey<30> const> rows);
+  std::vector<std::uint64_t> GetRead(HBSerialKey<5> const& table, std::uint64_t& seen);  // since then
   // What has happened since the last time, as codes and keys of notifications.
   using Tell = std::function<void(std::uint32_t code, HBAbstractKey const& key)>;
   void Take(Tell const& tell);
@@ -29,6 +34,10 @@ public:
   bool HasDefinitions();
 
 private:
+  struct Read {
+    std::uint64_t forgotten = 0;
+    std::vector<std::uint64_t> rows;
+  };
   static void TakeTable(DBTableChanges::Reader& changes, HBSerialKey<5> const& table, Tell const& tell);
 
   DBFile& mFile;
@@ -36,6 +45,7 @@ private:
   std::uint32_t mSeenSchema;
   std::uint32_t mSeenRights;
   std::map<HBSerialKey<5>, std::unique_ptr<DBTableChanges::Reader>> mTables;
+  std::map<HBSerialKey<5>, Read> mRead;
 };
 
 }  // namespace Velmar

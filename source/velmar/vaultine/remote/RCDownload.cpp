@@ -40,6 +40,17 @@ void RCDownloadFromHost::PopResult() {
 
 namespace {
 
+// Whoever may see all pictures is asked no more about them.
+void NoteRead(NetGuestFile& guest, HBAbstractKey const& records, std::span<HBKey<30> const> rows) {
+  HBKey<255> table(KNull);
+  HBKey<255> part(KNull);
+  records.Extract(table, 1);
+  records.Extract(part, 2);
+  if (part == KItems && table.IsValidSerialKey() && IsBaseTableKey(table) &&
+      !guest.GetFileUser().HasGlobalAccess())
+    guest.GetNews().NoteRead(HBSerialKey<5>(table), rows);
+}
+
 // What has changed in the list of a table's records may still be in memory alone.
 void FlushList(DBFile& file, HBAbstractKey const& path) {
   HBKey<255> table;
@@ -57,6 +68,13 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   if (!file) return nullptr;
   if (!MayGuestRead(*this, mKey)) return std::make_shared<HBPosition>();
   if (guest) guest->GetNews().Follow(mKey);
+  if (guest && mKey.SubKeyCount() == 3) {
+    HBKey<30> row(KNull);
+    HBKey<255> records(mKey);
+    mKey.Extract(row, 3);
+    records.TruncateLast();
+    NoteRead(*guest, records, {&row, 1});
+  }
   mOwner = file;
   FlushList(*file->GetMainFile(), mKey);
   HBPosition root(file->GetMainFile(), KNull);
@@ -227,6 +245,7 @@ void RCDownloadList::PerformOperation() {
     if (wanted.empty()) return;
   }
   guest->GetNews().Follow(mParent);
+  NoteRead(*guest, mParent, wanted);
   HBPosition nodes;
   if (nodes.GetAnchor(guest->GetFileUser().GetMainFile(), mParent))
     mTransfer = WantedNodes(nodes, wanted).Copy(mNodesBack);
