@@ -40,6 +40,7 @@ struct SelectLevel {
   std::vector<TableInfo*> outerTables;
   std::vector<Expression*> conditions;  // that can be decided here and not before
   std::vector<Expression*> general;  // the same for all rows of the table: they ask for none of its columns
+  bool isGeneralKnown = false;
 
   // An outer join that looks at the same rows for each row before it keeps them after a while. This plan finds them, and the
   // rest of its conditions is asked each time.

@@ -132,6 +132,7 @@ int SelectQuery::RunLevels(std::vector<SelectLevel>& levels, std::size_t at, Sel
 
 int SelectQuery::RunTable(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next) {
   SelectLevel& level = levels[at];
+  level.isGeneralKnown = level.general.empty();
   if (int const error = level.rows->Begin(mEnv.run); error != 0) return error == kErrorNoRecord ? 0 : error;
   if (RowSource* const searched = FindSearched(levels, at)) return RunTogether(levels, at, *searched, next);
   while (level.rows->Next()) {
@@ -146,10 +147,9 @@ int SelectQuery::RunTable(std::vector<SelectLevel>& levels, std::size_t at, Sele
 int SelectQuery::EnterRow(SelectLevel& level, bool& passes) {
   if (!mEnv.task->Continue()) return mEnv.task->GetError().GetCode();
   if (!level.rows->Enter()) return 0;
-  if (!level.general.empty()) {
-    bool mayPass = false;
-    int const error = Passes(level.general, mayPass);
-    if (error != 0 || !mayPass) return error != 0 ? error : kNoRow;
+  if (!level.isGeneralKnown) {
+    int const error = Passes(level.general, level.isGeneralKnown);
+    if (error != 0 || !level.isGeneralKnown) return error != 0 ? error : kNoRow;
   }
   return Passes(level.conditions, passes);
 }
