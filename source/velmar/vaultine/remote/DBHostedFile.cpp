@@ -88,6 +88,7 @@ Error DBHostedFile::Open(Permission) {
   if (bound != 0) return bound;
   SetCryptPad(std::make_unique<HBPad>(Tick::CurrentmSec()));
   if (Error const error = HBFile::CreateOpen(); error != 0) return error;
+  SetLossReason(0);
   SetHost(this);
   SetPath(mHostedPath);  // the temporary one has no name any more
   SetIncarnationID(mIncarnation);
@@ -110,6 +111,8 @@ Error DBHostedFile::Close() {
     sFollowed.wait(lock, [&] { return mFollowers == 0; });
   }
   if (!wasOpen) return 0;
+  if (GetLossReason() == 0)
+    SetLossReason(kErrorFileClosed);  // before anybody takes for missing what can't come any more
   SetSupplier(nullptr);
   mHolds.Clear();
   return DBFile::Close();
@@ -384,6 +387,9 @@ DBError DBHostedFile::SendEdit(std::set<HBKey<30>> const& edited) {
 
 Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) {
   Reader const reader(*this);
+  // Whoever edits has the lock that counts. Another one would have to wait for those who wait for his.
+  if (mEdits != 0)
+    return RCDownloadFromHost(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
   return RCDownloadWithLock(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
 }
 
