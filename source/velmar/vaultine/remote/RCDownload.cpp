@@ -81,6 +81,8 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   unsigned char value[4096];
   BlobProxy blob(value, sizeof value);
   mState = root.Get(mKey, blob, true);
+  if (!file->GetMainFile()->IsOpen())
+    return nullptr;  // a closed file has nothing, and he would take it for missing
   if (mState == HBPosition::kLeafNode)
     mValue.assign(reinterpret_cast<char const*>(value), blob.GetPosition());
   if (mState != HBPosition::kBranchNode) return std::make_shared<HBPosition>();
@@ -132,6 +134,7 @@ std::shared_ptr<HBPosition> RCDownloadWithLock::PrepareTransfer() {
   }
   std::shared_ptr<HBPosition> prepared = RCDownloadFromHost::PrepareTransfer();
   static_cast<void>(lock.Unlock(0));
+  if (!prepared) mResult = kErrorFileClosed;
   return prepared;
 }
 
@@ -249,6 +252,8 @@ void RCDownloadList::PerformOperation() {
   HBPosition nodes;
   if (nodes.GetAnchor(guest->GetFileUser().GetMainFile(), mParent))
     mTransfer = WantedNodes(nodes, wanted).Copy(mNodesBack);
+  if (!guest->GetFileUser().GetMainFile()->IsOpen())
+    mResult = kErrorFileClosed;  // and what is not here may be there
 }
 
 // In ascending order, as they have come.

@@ -230,6 +230,8 @@ bool RCUploadDownload::Perform() {
   ResetPerformPush();
   if (!hasMore) {
     bool const isWhole = !isValid || PutReply(trailer, depth);
+    // One that was closed meanwhile has nothing more, which is no end.
+    if (mTransfer && mTransfer->GetFilePtr() && !mTransfer->GetFilePtr()->IsOpen()) isValid = false;
     bool const isAnswered = mTransfer || !mNodesBack.empty();
     trailer.state = isValid && !isAnswered ? Trailer::kUploads
                     : isWhole || depth < 0 ? std::int16_t{0}
