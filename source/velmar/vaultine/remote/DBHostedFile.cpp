@@ -253,7 +253,7 @@ DBError DBHostedFile::FindSameFile() {
 
 // Whoever serves nobody any more has closed the file, or is gone.
 DBError DBHostedFile::Note(DBError const& error) {
-  if (error == kErrorHostLost) AskForNews();
+  if (error == kErrorHostLost || error == kErrorFileClosed || error == kErrorTooManyGuests) AskForNews();
   return error;
 }
 
@@ -288,7 +288,8 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
     if (attempt < kAttempts) FollowSchema();
     if (GetSchemaVersion() != definitions) break;
   }
-  return kErrorTableInUse;
+  AskForNews();
+  return GetLossReason() != 0 ? GetLossReason() : int{kErrorTableInUse};
 }
 
 // By table, what has happened to each of its records; see DBHost.
@@ -433,8 +434,8 @@ bool DBHostedFile::HearNews(RCConnectionPtr const& host, std::uint32_t session, 
   RCTransaction call(host, 84, 24, session, file);
   call.Push(file);
   Error const error = call.Send();
-  call.Pop<std::uint32_t>();
-  return error == 0 && !call.HasFailed();
+  bool const isOpen = call.Pop<std::uint32_t>() != 0;  // there
+  return error == 0 && !call.HasFailed() && isOpen;
 }
 
 void DBHostedFile::FollowConnections() {

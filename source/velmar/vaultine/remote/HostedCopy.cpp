@@ -291,6 +291,7 @@ bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer
       mChanged.notify_all();
     }
   }
+  OnlyLooking const looking;  // whoever makes it go waits for the file, and nobody here may wait for him
   HBPosition root(&mFile, KNull);
   if (!isOutdated && isContainer) HBPosition().SetAnchor(root, place);
   if (!isOutdated && !isContainer && now) root.CopyFrom(*now, place, place, 0, nullptr);
@@ -328,13 +329,14 @@ namespace {
 
 // What lies below the node of a record, if it has come.
 std::optional<std::string_view> FindRow(std::string_view trees, std::uint64_t row) {
-  HBSerialKey<9> const key(row);
-  HSubKey const wanted(key.GetKeyString() + 1);
+  HBSerialKey<9> const wanted(row);
+  HBKey<255> key;
   auto const* const bytes = reinterpret_cast<unsigned char const*>(trees.data());
   for (std::size_t at = 0; at < trees.size();) {
     HNode const node(bytes + at);
     std::uint32_t const size = HNode::SizeOfTree(node.Bytes(), trees.size() - at);
-    if (node.Compare(wanted) == 0) {
+    node.GetKey(key);
+    if (key == wanted) {
       std::uint32_t const head = node.Size() + 1;  // with the begin of its list
       return node.HasChildren() ? trees.substr(at + head, size - head - 1) : std::string_view();
     }
@@ -481,6 +483,8 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
   if (error == 0 && !rows.empty()) {
     moving->isWritten = true;
     lock.unlock();
+    OnlyLooking const
+        looking;  // to ask for the list of records now could mean to wait for who waits for these
     HBPosition records;
     records.SetAnchor(HBPosition(&mFile, KNull), PathOf(table, KItems));
     if (stays) PutRows(records, come.nodes, moving->outdated);

@@ -40,7 +40,7 @@ bool RCCreateRecord::Perform() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   DBError error = kErrorTooManyGuests;
   HBKey<10> first(KNull);
-  if (guest) {
+  if (guest && guest->GetFileUser().IsOpen()) {
     DBFileUser& fileUser = guest->GetFileUser();
     bool const exists =
         table.IsValidSerialKey() && IsBaseTableKey(table) && fileUser.GetTableCatalog().TableExists(table);

@@ -66,7 +66,7 @@ std::uint32_t RCGetCalcGuestCount::Call(DBFileUser const& fileUser) {
 bool RCGetCalcGuestCount::Perform() {
   auto const file = PopFile(*this);
   ResetPerformPush();
-  Push(file ? file->CalcGuestCount() : 0);
+  Push(file && file->IsOpen() ? file->CalcGuestCount() : 0);
   return true;
 }
 
