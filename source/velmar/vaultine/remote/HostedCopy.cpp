@@ -291,7 +291,6 @@ bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer
       mChanged.notify_all();
     }
   }
-  OnlyLooking const looking;  // whoever makes it go waits for the file, and nobody here may wait for him
   HBPosition root(&mFile, KNull);
   if (!isOutdated && isContainer) HBPosition().SetAnchor(root, place);
   if (!isOutdated && !isContainer && now) root.CopyFrom(*now, place, place, 0, nullptr);
@@ -483,8 +482,8 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
   if (error == 0 && !rows.empty()) {
     moving->isWritten = true;
     lock.unlock();
-    OnlyLooking const
-        looking;  // to ask for the list of records now could mean to wait for who waits for these
+    // To ask for the list of records now could mean to wait for somebody who waits for these.
+    OnlyLooking const looking;
     HBPosition records;
     records.SetAnchor(HBPosition(&mFile, KNull), PathOf(table, KItems));
     if (stays) PutRows(records, come.nodes, moving->outdated);
