@@ -121,6 +121,9 @@ public:
   static void ParseStandbySettings(unistring const& text, std::vector<unistring>& fields);
   static void EncodeStandbySettings(std::vector<unistring> const& fields, unistring& text);
   unistring GetStandbyAddress() const;  // of the first one
+  // Where an application's web services put what they are sent. It is kept for them alone.
+  unistring const& GetWebserviceUploadFolderUri() const noexcept { return mUploadFolder; }
+  void SetWebserviceUploadFolderUri(unistring const& folder) { mUploadFolder = folder; }
   // Ends this use of the file. Guests of a shared one are told why, and have some seconds to leave.
   virtual void Disconnect(unistring const& message, bool quick);
   virtual void DisconnectFromNotify() { Disconnect({}, false); }
@@ -422,6 +425,7 @@ private:
   DBAuthenticationInfo mCredentials;
   DBAuthenticationInfo mDebugCredentials;
   unistring mStandbySettings;
+  unistring mUploadFolder;
   HBKey<15> mAccountKey = KNull;
   std::unique_ptr<DBPrivileges> mPrivileges;
   mutable std::atomic<std::uint32_t> mSeenRightsVersion{0};  // of the file, when the account was last asked
