@@ -10,6 +10,7 @@
 #include "support/Cipher.h"
 #include "support/Debug.h"
 #include "support/Encoding.h"
+#include "support/Freer.h"
 #include "support/Unicode.h"
 #include "support/WholeFile.h"
 
@@ -49,10 +50,6 @@ KeyPtr ReadPrivateKey(std::string_view pem, std::string const& passphrase) {
 
 namespace {
 
-template <class T, void (*Free)(T*)>
-struct Freer {
-  void operator()(T* object) const noexcept { Free(object); }
-};
 using DigestContext = std::unique_ptr<EVP_MD_CTX, Freer<EVP_MD_CTX, EVP_MD_CTX_free>>;
 using KeyContext = std::unique_ptr<EVP_PKEY_CTX, Freer<EVP_PKEY_CTX, EVP_PKEY_CTX_free>>;
 

@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "support/Certificate.h"
+#include "support/Freer.h"
 #include "support/Machine.h"
 #include "support/Random.h"
 #include "support/WholeFile.h"
@@ -25,10 +26,6 @@ constexpr long kSecondsValid = 60L * 60 * 24 * 365 * 20;
 std::mutex sMutex;
 UniversalPath sDefaultRootPemFile;
 
-template <class T, void (*Free)(T*)>
-struct Freer {
-  void operator()(T* object) const noexcept { Free(object); }
-};
 struct BIOFreer {
   void operator()(BIO* memory) const noexcept { BIO_free(memory); }
 };

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "support/Fonts.h"
+#include "support/Freer.h"
 
 namespace Velmar {
 
@@ -11,10 +12,6 @@ std::atomic<SystemFontManager*> SystemFontManager::sManager{nullptr};
 
 namespace {
 
-template <class T, void (*Free)(T*)>
-struct Freer {
-  void operator()(T* object) const noexcept { Free(object); }
-};
 using Pattern = std::unique_ptr<FcPattern, Freer<FcPattern, FcPatternDestroy>>;
 using FontSet = std::unique_ptr<FcFontSet, Freer<FcFontSet, FcFontSetDestroy>>;
 using ObjectSet = std::unique_ptr<FcObjectSet, Freer<FcObjectSet, FcObjectSetDestroy>>;
