@@ -6,17 +6,12 @@
 #include <string>
 
 #include "support/DataTypeDetector.h"
+#include "support/LowerCase.h"
 #include "support/Text.h"
 
 namespace Velmar {
 
 namespace {
-
-std::string Lower(std::string_view text) {
-  std::string lower(text);
-  std::transform(lower.begin(), lower.end(), lower.begin(), [](unsigned char c) { return std::tolower(c); });
-  return lower;
-}
 
 bool SetEncoding(std::string_view name, Unicode::Encoding& encoding) {
   Unicode::Encoding const found = Unicode::GetEncodingFromIANAName(unistring::FromUTF8(name));
@@ -43,7 +38,7 @@ void MimeEncodingReceiver::Reset() {
 void MimeEncodingReceiver::ConnectionDidReceiveResponse(QNURLConnection*, void* bytes, std::size_t size) {
   constexpr std::string_view kContentType = "content-type:";
   if (!mIsHTTP) return;
-  std::string const line = Lower({static_cast<char const*>(bytes), size});
+  std::string const line = LowerCase({static_cast<char const*>(bytes), size});
   std::size_t begin = line.find(kContentType);
   if (begin == line.npos) return;
   begin = line.find_first_not_of(' ', begin + kContentType.size());
@@ -92,7 +87,7 @@ Error TextDataReceiver::GetText(Text& text, bool forceText) {
   } else if (!mKnowsCharset && mark == DataTypeDetector::kUTF8) {
     mEncoding = Unicode::kUTF8;
   } else if (!mKnowsCharset && mMimeType == QuadChar::kType_HTML) {  // <meta ... charset="utf-8">
-    std::string const head = Lower(std::string_view(bytes).substr(0, 1024));
+    std::string const head = LowerCase(std::string_view(bytes).substr(0, 1024));
     if (std::size_t at = head.find(kCharset); at != head.npos) {
       at += kCharset.size();
       if (head.compare(at, 1, "\"") == 0) ++at;

@@ -4,17 +4,12 @@
 #include <cctype>
 #include <cstdlib>
 
+#include "support/LowerCase.h"
 #include "support/Unistring.h"
 
 namespace Velmar {
 
 namespace {
-
-std::string Lower(std::string_view text) {
-  std::string lower(text);
-  std::transform(lower.begin(), lower.end(), lower.begin(), [](unsigned char c) { return std::tolower(c); });
-  return lower;
-}
 
 std::string FromEnvironment(std::string name) {
   char const* value = std::getenv(name.c_str());
@@ -31,7 +26,7 @@ bool GoesWithout(std::string const& host, std::string const& exceptions) {
   constexpr char const* kBetween = ", \t";
   for (std::size_t at = 0; (at = exceptions.find_first_not_of(kBetween, at)) != exceptions.npos;) {
     std::size_t const end = std::min(exceptions.size(), exceptions.find_first_of(kBetween, at));
-    std::string name = Lower(exceptions.substr(at, end - at));
+    std::string name = LowerCase(exceptions.substr(at, end - at));
     at = end;
     if (name.starts_with('.')) name.erase(0, 1);
     if (name == "*" || host == name || host.ends_with('.' + name)) return true;
@@ -55,18 +50,18 @@ std::string GetHostOfURL(std::string_view url) {
 }
 
 std::vector<URLProxyResolver::Proxy> URLProxyResolver::ResolveToList(std::string_view url) {
-  std::string const protocol = Lower(url.substr(0, url.find(':')));
+  std::string const protocol = LowerCase(url.substr(0, url.find(':')));
   std::string setting = FromEnvironment(protocol + "_proxy");
   if (setting.empty()) setting = FromEnvironment("all_proxy");
   if (setting.empty() || protocol == "file" ||
-      GoesWithout(Lower(GetHostOfURL(url)), FromEnvironment("no_proxy")))
+      GoesWithout(LowerCase(GetHostOfURL(url)), FromEnvironment("no_proxy")))
     return {};
 
   Proxy proxy;
   std::string_view rest = setting;
   std::size_t const host = rest.find("://");
   if (host != rest.npos) {
-    if (Lower(rest.substr(0, host)) != "http") proxy.host = rest.substr(0, host + 3);
+    if (LowerCase(rest.substr(0, host)) != "http") proxy.host = rest.substr(0, host + 3);
     rest.remove_prefix(host + 3);
   }
   rest = rest.substr(0, rest.find('/'));
