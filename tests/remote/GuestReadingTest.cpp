@@ -4,6 +4,7 @@
 #include "DeferredJob.h"
 #include "HBSupplier.h"
 #include "SharedShop.h"
+#include "VQL.h"
 
 namespace Velmar {
 namespace {
@@ -78,6 +79,36 @@ TEST_F(GuestReadingTest, SortedRecordsComeTogether) {
     }
     EXPECT_LT(CountArrivals() - before, 12u);
   }
+}
+
+// He hears a while later, or when he asks, what others have done; his own changes don't wait for that.
+TEST_F(GuestReadingTest, ChangesKnowWhatOthersHaveJustDone) {
+  DBExpressionEnv const env(remote.get(), KUnknown);
+  for (char16_t const* const name : {u"Łódź", u"東京", u"Oslo"}) {
+    AddOrder(name, u"1", u"2");
+    DBData customer;
+    ASSERT_EQ(customer.SetAsText(name, Locale()), 0);
+    DBDataVect values;
+    values.PushBack(customer);
+    DBRowVect rows;
+    EXPECT_EQ(VQL::ExecuteFileSQL(&env, Text(unistring(u"UPDATE Orders SET Quantity = 5 WHERE Customer = ?")),
+                                  Text(), values, rows),
+              0);
+    DBRecordCursor order(*file, orders);
+    while (order.GetNext() && Get(order, u"Customer") != unistring(name).ToUTF8()) {
+    }
+    EXPECT_EQ(Get(order, u"Quantity"), "5");
+  }
+  int entered = 0;  // but where the news is being taken in by another thread at that very moment
+  for (char16_t const* const name : {u"Page", u"Line", u"Lot"}) {
+    AddFields({{name, kDataNumber, DBField::kEnterSerial}});
+    DBTransaction transaction;
+    DBRecordCursor order(*remote, orders);
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    if (Get(DBRecordCursor(*file, orders, order.GetRowKey()), name) == "1") ++entered;
+  }
+  EXPECT_GT(entered, 0);
 }
 
 }  // namespace

@@ -250,6 +250,10 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
     if (DBError const error = ReserveRows(transaction, first, use.blockSize); error != 0) return error;
     use.nextRow = first.GetValue();
     use.endOfRows = use.nextRow + use.blockSize;
+    // The host's answer brought what others have edited since: the record begins with what its fields enter by now.
+    if (mFileUser->IsRemote() && mFileUser->FollowSchema()) {
+      if (DBError const error = GetCreateAccess(source); error != 0) return error;
+    }
   }
   return MakeRow(transaction, HBSerialKey<9>(use.nextRow++), source, atEnd);
 }

@@ -57,6 +57,8 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCurs
   constexpr int kMostRuns = 3;
   DBFile const* const file = query.GetTables()[0]->GetFileUser().GetMainFile();
   if (!file) return kErrorFileClosed;
+  // Whoever finds no record asks its host nothing, and would leave out those that have been committed a moment ago.
+  if (DBHost* const host = file->GetHost()) host->TakeNews();
   DBError error;
   for (int run = 1;; ++run, ++mEnv.run) {
     std::uint32_t const stamp = file->GetRecordStamp();
