@@ -35,7 +35,9 @@ protected:
 };
 
 TEST_F(GuestReadingTest, WhoCannotWaitGetsRecordsLater) {
-  static std::vector<std::unique_ptr<DeferredJob>> jobs;
+  static std::vector<std::unique_ptr<DeferredJob>>
+      jobs;  // the session may still know one when its file closes
+  jobs.clear();
   DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
     jobs.push_back(std::move(job));
     return true;
@@ -55,7 +57,6 @@ TEST_F(GuestReadingTest, WhoCannotWaitGetsRecordsLater) {
   EXPECT_EQ(Get(order, u"Sum"), std::to_string(2 * (300 * 7 % 601) + 1));  // formulas wait
   order.Set(HBSerialKey<9>(kOrders + 1));
   EXPECT_EQ(Get(order, u"Customer"), "#101");
-  jobs.clear();
   DBSession::SetJobQueue(nullptr);
 }
 
