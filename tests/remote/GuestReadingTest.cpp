@@ -35,9 +35,7 @@ protected:
 };
 
 TEST_F(GuestReadingTest, WhoCannotWaitGetsRecordsLater) {
-  static std::vector<std::unique_ptr<DeferredJob>>
-      jobs;  // the session may still know one when its file closes
-  jobs.clear();
+  static std::vector<std::unique_ptr<DeferredJob>> jobs;
   DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
     jobs.push_back(std::move(job));
     return true;
@@ -58,6 +56,10 @@ TEST_F(GuestReadingTest, WhoCannotWaitGetsRecordsLater) {
   order.Set(HBSerialKey<9>(kOrders + 1));
   EXPECT_EQ(Get(order, u"Customer"), "#101");
   DBSession::SetJobQueue(nullptr);
+  for (std::unique_ptr<DeferredJob>& job : jobs) {
+    if (job) DBSession::PerformDeferredJob(std::move(job));
+  }
+  jobs.clear();
 }
 
 // Those that come next in the order, which are not the next ones in the table.
@@ -91,14 +93,19 @@ TEST_F(GuestReadingTest, ChangesKnowWhatOthersHaveJustDone) {
     ASSERT_EQ(customer.SetAsText(name, Locale()), 0);
     DBDataVect values;
     values.PushBack(customer);
-    DBRowVect rows;
-    EXPECT_EQ(VQL::ExecuteFileSQL(&env, Text(unistring(u"UPDATE Orders SET Quantity = 5 WHERE Customer = ?")),
-                                  Text(), values, rows),
-              0);
+    for (char16_t const* const statement :
+         {u"INSERT INTO Orders (Customer, Quantity) SELECT 'again', 7 FROM Orders WHERE Customer = ?",
+          u"UPDATE Orders SET Quantity = 5 WHERE Customer = ?"}) {
+      DBRowVect rows;
+      EXPECT_EQ(VQL::ExecuteFileSQL(&env, Text(unistring(statement)), Text(), values, rows), 0);
+    }
     DBRecordCursor order(*file, orders);
     while (order.GetNext() && Get(order, u"Customer") != unistring(name).ToUTF8()) {
     }
     EXPECT_EQ(Get(order, u"Quantity"), "5");
+    order.GetEnd();
+    ASSERT_TRUE(order.GetPrev());
+    EXPECT_EQ(Get(order, u"Quantity"), "7");
   }
   int entered = 0;  // but where the news is being taken in by another thread at that very moment
   for (char16_t const* const name : {u"Page", u"Line", u"Lot"}) {

@@ -234,7 +234,7 @@ public:
   virtual void PauseDeferredJobs();                               // once the one at work is done
   virtual void ResumeDeferredJobs();
   static void PerformDeferredJob(std::unique_ptr<DeferredJob> job);
-  // Where jobs wait for a thread. False when it takes no more: the job is then gone.
+  // Where jobs wait for a thread, which performs each of them. False when it takes no more: the job is then gone.
   using JobQueue = bool (*)(std::unique_ptr<DeferredJob> job);
   static void SetJobQueue(JobQueue queue) noexcept { sJobQueue = queue; }
 

@@ -100,6 +100,7 @@ DBError InsertStatement::Run() {
     }
     return Finish();
   }
+  if (DBFile const* const file = GetEnv().fileUser->GetMainFile()) TakeNews(*file);
   if (DBError const error(mSource->Run()); error != 0) return error;
   ResultRows const& rows = mSource->GetRows();
   for (std::size_t row = 0; row < rows.GetCount() && task.Continue(); ++row) {

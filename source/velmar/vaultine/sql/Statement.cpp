@@ -51,14 +51,18 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   }
 }
 
+// Whoever finds no record asks its host nothing, and would leave out those that have been committed a moment ago.
+void Statement::TakeNews(DBFile const& file) {
+  if (DBHost* const host = file.GetHost()) host->TakeNews();
+}
+
 // When somebody has committed anything before the records were held, the query runs again: what it finds then of
 // those that are held stays. In the end it leaves out others that have come: in a busy table there is always one more.
 DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose) {
   constexpr int kMostRuns = 3;
   DBFile const* const file = query.GetTables()[0]->GetFileUser().GetMainFile();
   if (!file) return kErrorFileClosed;
-  // Whoever finds no record asks its host nothing, and would leave out those that have been committed a moment ago.
-  if (DBHost* const host = file->GetHost()) host->TakeNews();
+  TakeNews(*file);
   DBError error;
   for (int run = 1;; ++run, ++mEnv.run) {
     std::uint32_t const stamp = file->GetRecordStamp();

@@ -53,6 +53,7 @@ protected:
   virtual DBError Run() = 0;
   // Runs one whose rows are records, with their numbers in this column, and holds them all: nobody can change any
   // more what was found. After an error it holds none.
+  static void TakeNews(Velmar::DBFile const& file);  // before records are changed by what a query finds
   DBError HoldRows(SelectQuery& query, std::size_t column,
                    DBRecordCursor::HoldPurpose purpose = DBRecordCursor::kToChange);
   void ReleaseRows(SelectQuery& query);  // that are held since then
