@@ -189,6 +189,7 @@ public:
   void DumpTransactionList() const;
   std::uint32_t GetLastHeardFrom() const noexcept { return mLastHeardFrom; }  // a Tick's value
   void SetLastHeardFromToNow() noexcept { mLastHeardFrom = Tick::CurrentmSec(); }
+  void CheckIfSilent();  // whether he lives, when he has said nothing for a moment
   bool HasCalled() const noexcept { return mHasCalled; }  // a guest, at least once
   bool SendingThreadsAvailable() const;
   void AddSemaphoreToNotify(Semaphore* semaphore) { mSemaphores.AtomicAddItem(semaphore); }
@@ -251,6 +252,7 @@ private:
   std::atomic<bool> mIsChecked{false};  // as one who may have been replaced
   std::atomic<bool> mHasCalled{false};
   std::atomic<std::uint32_t> mLastHeardFrom;
+  std::atomic<bool> mIsAsked{false};  // whether he lives
   std::atomic<std::uint8_t> mPeerCPUUsage{0};
   std::atomic<std::uint64_t> mSessionZeroTransactions{0};
 

@@ -321,9 +321,16 @@ std::shared_ptr<Semaphore> RCConnection::Check() {
     auto const& patience = RCNetworkStack::GetPatience();
     Error const error = self->Notify(*self->PackBackChannel(), patience.silence + patience.guests);
     DebugPrint(16) << "RCConn id " << self->mId << (error == 0 ? " is idle" : " is gone");
+    self->mIsAsked = false;
     answered->V();
   });
   return answered;
+}
+
+void RCConnection::CheckIfSilent() {
+  constexpr std::int32_t kMoment = 500;
+  if (mGotFromBindCall || !IsConnected() || Tick(mLastHeardFrom).DiffCurrentmSecs() < kMoment) return;
+  if (!mIsAsked.exchange(true)) Check();
 }
 
 bool RCConnection::SendingThreadsAvailable() const { return RCSenders::Get().IsOneFree(); }

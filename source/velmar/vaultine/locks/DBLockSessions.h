@@ -100,6 +100,8 @@ public:
   }
   virtual void LockFinished(DBError const&, DBLockContinuation const&) {}
   virtual void CancelLostWaiters() {}  // ends the waits for hosts whose connection is gone
+  // Others want what a guest has, who may have been killed: nobody tells as long as he is not called.
+  virtual void AskAfter(DBLockUser const& /*guest*/) {}
 
 private:
   static DBLockRemote sNoNetwork;

@@ -7,6 +7,7 @@
 
 #include "vaultine/locks/DBLockContinueThread.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockSessions.h"
 
 namespace Velmar {
 
@@ -30,6 +31,7 @@ DBError MakeConflict(DBLockRequest const& request, std::vector<DBLockUser> const
   for (DBLockUser const& user : conflicts) {
     error.AppendUser(user);
     if (user.IsSameSession(request.user)) error.SetSelfConflict(true);
+    if (user.GetConnection()) DBLockRemote::Get().AskAfter(user);
   }
   return error;
 }

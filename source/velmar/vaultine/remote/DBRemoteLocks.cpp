@@ -502,6 +502,7 @@ public:
     DBRemoteLockFinished(continuation).Call(error, continuation);
   }
   void CancelLostWaiters() override { Waiter::CancelLost(); }
+  void AskAfter(DBLockUser const& guest) override { guest.GetConnection()->CheckIfSilent(); }
 
 private:
   // The host keeps no thread waiting. Where he can't wait without one he refuses, and is asked again.
