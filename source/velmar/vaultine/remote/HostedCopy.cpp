@@ -738,7 +738,8 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
       if (rows.empty()) return;
     }
     std::uint64_t const first = areAll ? 0 : rows.front();
-    mMovingRows.push_front({table, first, areAll ? kLastRow : rows.back(), std::this_thread::get_id()});
+    // Whoever has locked one and wants it gone, too, waits until it is: he would read it as it was.
+    mMovingRows.push_front({table, first, areAll ? kLastRow : rows.back(), std::this_thread::get_id(), true});
     moving = mMovingRows.begin();
   }
   HBPosition root(&mFile, KNull);
