@@ -15,10 +15,22 @@ void PutNames(HBFile& file, int first, int count, char const* name) {
     root.Put(HBSerialKey<9>(i), unistring::FromASCII(name + std::to_string(i)));
 }
 
-UniversalPath CopyFile(TreeFile const& file, char const* name) {
-  UniversalPath const path = file.GetPath(name);
+// Leaves the file closed.
+UniversalPath FillAndCopy(TreeFile& file) {
+  PutNames(*file, 1, 3000, "old ");
+  EXPECT_EQ(file->Close(), 0);
+  UniversalPath const path = file.GetPath("copy.jkd12");
   std::filesystem::copy_file(file.GetPath().StdioPath(), path.StdioPath());
   return path;
+}
+
+// Opens it, and answers where the log of its changes is.
+UniversalPath ChangeWithLog(TreeFile& file) {
+  UniversalPath const log = file.GetPath("changes.log");
+  EXPECT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(file->SetLogFile(log), 0);
+  PutNames(*file, 2000, 9000, "new ");
+  return log;
 }
 
 // Brings an open copy to where the log ends, as an application does with its backups.
@@ -43,14 +55,8 @@ bool AreAlike(HBFile& a, HBFile& b) { return HBPosition(&a, KNull).ContentsIdent
 
 TEST(HBLogFileTest, ACopyFollowsItsFile) {
   TreeFile file;
-  PutNames(*file, 1, 3000, "old ");
-  ASSERT_EQ(file->Close(), 0);
-  HBFile copy(CopyFile(file, "copy.jkd12"));
-  UniversalPath const log = file.GetPath("changes.log");
-
-  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
-  ASSERT_EQ(file->SetLogFile(log), 0);
-  PutNames(*file, 2000, 9000, "new ");
+  HBFile copy(FillAndCopy(file));
+  UniversalPath const log = ChangeWithLog(file);
   ASSERT_EQ(file->Flush(), 0);
   std::uintmax_t const most = std::filesystem::file_size(file.GetPath().StdioPath());
   HBPosition root(file.Get(), KNull);
@@ -78,13 +84,8 @@ TEST(HBLogFileTest, ACopyFollowsItsFile) {
 
 TEST(HBLogFileTest, ABrokenOffLogIsNoticed) {
   TreeFile file;
-  PutNames(*file, 1, 3000, "old ");
-  ASSERT_EQ(file->Close(), 0);
-  HBFile copy(CopyFile(file, "copy.jkd12"));
-  UniversalPath const log = file.GetPath("changes.log");
-  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
-  ASSERT_EQ(file->SetLogFile(log), 0);
-  PutNames(*file, 2000, 9000, "new ");
+  HBFile copy(FillAndCopy(file));
+  UniversalPath const log = ChangeWithLog(file);
   ASSERT_EQ(file->Close(), 0);
 
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);

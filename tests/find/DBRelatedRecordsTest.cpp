@@ -2,6 +2,7 @@
 #include <set>
 
 #include "../files/Accounts.h"
+#include "../files/SessionWith.h"
 #include "DBCalcFormula.h"
 #include "DBFilterCalc.h"
 #include "DBKeys.h"
@@ -506,13 +507,7 @@ TEST_F(DBRelatedRecordsTest, ApplicationsHearThatOthersAreRelated) {
     }
     std::set<std::tuple<HBSerialKey<5>, HBSerialKey<5>, std::uint64_t>> heard;
   };
-  class HearingSession : public DBSession {
-    DBError CreateFileUserObject(DBFile* opened, std::unique_ptr<HBFile> tempFile,
-                                 std::shared_ptr<DBFileUser>& fileUser) override {
-      fileUser = DBFileUser::Initialize(std::make_unique<Hearing>(*this, opened, std::move(tempFile)));
-      return 0;
-    }
-  } other;
+  SessionWith<Hearing> other;
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
   std::shared_ptr<DBFileUser> const second = OpenSecond(other);
   Change(*second, customers, ann, {{u"City", u"Rome"}});

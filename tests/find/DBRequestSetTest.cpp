@@ -2,6 +2,7 @@
 
 #include <sstream>
 
+#include "../files/SessionWith.h"
 #include "../records/Shop.h"
 #include "DBFind.h"
 #include "DBQueryProgramRunner.h"
@@ -27,14 +28,7 @@ public:
   std::string changes;
 };
 
-class WatchfulSession : public DBSession {
-protected:
-  DBError CreateFileUserObject(DBFile* opened, std::unique_ptr<HBFile> tempFile,
-                               std::shared_ptr<DBFileUser>& fileUser) override {
-    fileUser = DBFileUser::Initialize(std::make_unique<WatchfulUser>(*this, opened, std::move(tempFile)));
-    return 0;
-  }
-};
+using WatchfulSession = SessionWith<WatchfulUser>;
 
 class DBRequestSetTest : public Shop {
 protected:

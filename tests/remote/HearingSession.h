@@ -2,8 +2,7 @@
 
 #include <string>
 
-#include "DBFileUser.h"
-#include "DBSession.h"
+#include "../files/SessionWith.h"
 #include "vaultine/locks/DBLockSessions.h"
 
 namespace Velmar {
@@ -20,13 +19,6 @@ public:
   }
   std::string heard;
 };
-class HearingSession : public DBSession {
-protected:
-  DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile,
-                               std::shared_ptr<DBFileUser>& fileUser) override {
-    fileUser = DBFileUser::Initialize(std::make_unique<HearingFileUser>(*this, file, std::move(tempFile)));
-    return 0;
-  }
-};
+using HearingSession = SessionWith<HearingFileUser>;
 
 }  // namespace Velmar

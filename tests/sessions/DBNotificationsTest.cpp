@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "../files/SessionWith.h"
 #include "../records/Shop.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
@@ -36,14 +37,7 @@ public:
   std::function<void()> whenChanged;
 };
 
-class HearingSession : public DBSession {
-protected:
-  DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile,
-                               std::shared_ptr<DBFileUser>& fileUser) override {
-    fileUser = DBFileUser::Initialize(std::make_unique<HearingFileUser>(*this, file, std::move(tempFile)));
-    return 0;
-  }
-};
+using HearingSession = SessionWith<HearingFileUser>;
 
 class DBNotificationsTest : public Shop {
 protected:

@@ -50,9 +50,10 @@ public:
   // Grows when an index goes, of whatever field. Who has read one that went meanwhile has seen a part of it; he reads
   // this before he opens the index and behind his last entry, and begins again when it is another.
   static std::uint64_t GetDropCount() noexcept { return sDropCount.load(); }
-  static void CountDrop() noexcept {
-    ++sDropCount;
-  }  // by whoever has the file, and takes one from it in another way
+  // Then he reads the records: a guest's index goes with each commit of others, which may come faster than he reads it.
+  static constexpr int kMostReadings = 10;
+  // By whoever has the file, and takes one from it in another way.
+  static void CountDrop() noexcept { ++sDropCount; }
   // The same as Open, without building it. False when it is missing.
   static bool GetIndexPosition(HBPosition& position, HBFile const* file, HBSerialKey<5> const& table,
                                HBSerialKey<5> const& field, IndexKind kind);

@@ -96,10 +96,8 @@ DBError DBFinder::Find(DBFileUser& fileUser, DBAbstractRidList& result, DBAbstra
     takesOthers ? result.Copy(base) : result.Clear();
     return 0;
   }
-  // A guest's index goes with each commit of others, which may come faster than he reads it.
-  constexpr int kAttempts = 10;
   HBPosition index;
-  for (int i = 0; i < kAttempts && !readsRows; ++i) {
+  for (int i = 0; i < DBIndexTree::kMostReadings && !readsRows; ++i) {
     std::uint64_t const drops = DBIndexTree::GetDropCount();
     if (!DBFinderByIndex::Open(index, field, IndexKindNeeded())) break;
     DBTempRidList found(fileUser);

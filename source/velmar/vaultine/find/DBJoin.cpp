@@ -379,10 +379,9 @@ bool DBJoin::KeepMatching(DBAbstractRidList& result, Few& few, FewMatch const& k
 // commit of others.
 bool DBJoin::FindInIndex(DBAbstractRidList& found, Keys const& keys, DBField& field, Task& task,
                          DBError& error) {
-  constexpr int kAttempts = 10;
   constexpr std::size_t kAtOnce = 512;
   HBPosition index;
-  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+  for (int attempt = 0; attempt < DBIndexTree::kMostReadings; ++attempt) {
     std::uint64_t const drops = DBIndexTree::GetDropCount();
     if (!DBFinderByIndex::Open(index, field, DBIndexTree::kByValue)) return false;
     found.Clear();

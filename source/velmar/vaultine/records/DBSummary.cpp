@@ -9,6 +9,7 @@
 #include "DBSession.h"
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBSums.h"
@@ -244,7 +245,7 @@ private:
     std::vector<std::uint64_t> const rows = ListRows(places);
     std::optional<Task> task;
     if (rows.size() > kFewRows)
-      task.emplace(135, Task::kCancellable, 0, static_cast<std::int64_t>(rows.size()));
+      task.emplace(kAddingUp, Task::kCancellable, 0, static_cast<std::int64_t>(rows.size()));
     if (task) task->Begin();
     mReader.ExpectAtOnce(rows);
     for (std::uint64_t const row : rows) {

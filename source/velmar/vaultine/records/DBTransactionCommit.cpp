@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "DBFieldCatalog.h"
+#include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
@@ -39,7 +40,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   // Short commits are over before anybody could see them.
   constexpr std::int64_t kFewRows = 200;
   std::optional<Task> task;
-  if (mRowCount > kFewRows) task.emplace(141, Task::kCancellable, 0, 2 * mRowCount);
+  if (mRowCount > kFewRows) task.emplace(kCommittingRecords, Task::kCancellable, 0, 2 * mRowCount);
   if (task) task->Begin();
   bool const allowedDirtyWrites = mAllowsDirtyWrites;
   mMemory->checksAll = validateAll;

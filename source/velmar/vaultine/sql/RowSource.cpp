@@ -237,9 +237,8 @@ bool RowSource::OpenIndex() {
 // Whether an index went while it was read. It is opened anew then, unless that happens again and again: a guest's goes with each
 // commit of others.
 bool RowSource::HasLostIndex() {
-  constexpr int kMostLosses = 10;
   if (mDropCount == DBIndexTree::GetDropCount()) return false;
-  mIndexState = ++mLosses > kMostLosses ? kUseless : kUnknown;
+  mIndexState = ++mLosses > DBIndexTree::kMostReadings ? kUseless : kUnknown;
   return true;
 }
 
