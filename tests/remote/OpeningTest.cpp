@@ -1,5 +1,7 @@
 #include "../orb/FakeNetwork.h"
 #include "../orb/TestPeers.h"
+#include "DBAuthFile.h"
+#include "DBFileReference.h"
 #include "DBPermittedListManager.h"
 #include "SharedShop.h"
 #include "support/Directory.h"
@@ -22,6 +24,30 @@ TEST_F(OpeningTest, AFileIsTheSameByEveryNameOfItsHost) {
   MakePathFromNetAddress(path, byOtherName, u"Shop");
   ASSERT_EQ(others.OpenFileUser(same, path), 0);
   EXPECT_EQ(same->GetMainFile(), remote->GetMainFile());
+}
+
+// As files refer to each other when they lie in one folder.
+TEST_F(OpeningTest, WhatLiesBesideTheFileIsAtItsHost) {
+  std::shared_ptr<DBFileUser> stock;
+  ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_TRUE(stock->EnableQnappWithFullAccess());
+  ASSERT_EQ(stock->SetShareable(true), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *stock), 0);
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Stock"), 0);
+  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:stock"));
+  ASSERT_EQ(reference.Commit(), 0);
+  DBSession hers(DBAuthenticationInfo(u"Admin", u"")), others(DBAuthenticationInfo(u"Admin", u""));
+  hers.SetAutoOpenMode(DBSession::kAutoOpenHostedOrRelative);
+  std::shared_ptr<DBFileUser> remote[2], beside[2];
+  ASSERT_EQ(hers.OpenFileUser(remote[0], path), 0);
+  ASSERT_EQ(others.OpenFileUser(remote[1], path), 0);
+  for (int i : {0, 1}) {  // the second one finds it open
+    ASSERT_EQ(remote[i]->GetReferencedFileUser(reference.GetKey(), beside[i]), 0) << i;
+    EXPECT_TRUE(beside[i]->IsRemote());
+    EXPECT_EQ(beside[i]->GetMainFile()->GetIncarnationID(), stock->GetMainFile()->GetIncarnationID());
+  }
 }
 
 TEST_F(OpeningTest, AnyHostNearbyMayHaveTheFile) {

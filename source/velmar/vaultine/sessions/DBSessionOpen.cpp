@@ -83,16 +83,32 @@ void WriteLocale(HBFile& file, Locale const& locale) {
   locale.Write(stream);
 }
 
-// "*" stands for any host.
+// "*" stands for any host. The usual extension may be left out.
 bool IsSameHosted(UniversalPath const& wanted, UniversalPath const& open) {
-  return wanted == open || (wanted.IsHosted() && wanted.GetPathElement(1) == u"*" &&
-                            wanted.GetName().CaseInsensitiveEqual(open.GetName()));
+  auto const getName = [](UniversalPath path) {
+    if (path.GetExtension().empty()) path.SetExtension(HBEngine::sEngine->GetDefaultExtension());
+    return path.GetName();
+  };
+  return wanted.IsHosted() &&
+         (wanted.GetPathElement(1) == u"*" || wanted.GetPath().CaseInsensitiveEqual(open.GetPath())) &&
+         getName(wanted).CaseInsensitiveEqual(getName(open));
 }
 
 // From where relative paths count when no file asks for another one.
 UniversalPath InWorkingFolder() {
   std::error_code error;
   return UniversalPath(unistring::FromUTF8(std::filesystem::current_path(error).string() + "/file"));
+}
+
+// Relative paths lead to files beside the parent's. At a host all files lie beside each other. False: it leads nowhere.
+bool MakeAbsolute(UniversalPath& path, DBFileUser const* parent) {
+  if (path.IsAbsolute() || path.IsHosted()) return true;
+  if (!parent || !parent->IsRemote())
+    return path.SetAbsoluteFrom(parent ? parent->GetUniversalPath() : InWorkingFolder());
+  unistring const name = path.GetName();
+  path = parent->GetUniversalPath();
+  path.SetName(name);
+  return true;
 }
 
 }  // namespace
@@ -115,9 +131,7 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   std::vector<UniversalPath> candidates;
   for (UniversalPath& path : paths) {
     if (path.GetType() == kType_FileMac || path.GetType() == kType_FileWin) continue;
-    if (!path.IsAbsolute() && !path.IsHosted() &&
-        !path.SetAbsoluteFrom(parent ? parent->GetUniversalPath() : InWorkingFolder()))
-      continue;
+    if (!MakeAbsolute(path, parent)) continue;
     if (path.GetExtension().empty()) {
       candidates.push_back(path);
       candidates.back().SetName(path.GetName() + u"." + extension);
