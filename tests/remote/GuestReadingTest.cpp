@@ -107,16 +107,16 @@ TEST_F(GuestReadingTest, ChangesKnowWhatOthersHaveJustDone) {
     ASSERT_TRUE(order.GetPrev());
     EXPECT_EQ(Get(order, u"Quantity"), "7");
   }
-  int entered = 0;  // but where the news is being taken in by another thread at that very moment
+  std::string entered;
   for (char16_t const* const name : {u"Page", u"Line", u"Lot"}) {
     AddFields({{name, kDataNumber, DBField::kEnterSerial}});
     DBTransaction transaction;
     DBRecordCursor order(*remote, orders);
     ASSERT_EQ(order.Create(transaction), 0);
     ASSERT_EQ(transaction.Commit(), 0);
-    if (Get(DBRecordCursor(*file, orders, order.GetRowKey()), name) == "1") ++entered;
+    entered += Get(DBRecordCursor(*file, orders, order.GetRowKey()), name);
   }
-  EXPECT_GT(entered, 0);
+  EXPECT_EQ(entered, "111");
 }
 
 }  // namespace

@@ -85,6 +85,7 @@ private:
     }
     return 0;
   }
+  std::uint32_t CountEdits() override { return 0; }
   void Lost(Error const& error) override { SetLossReason(error.GetCode()); }
 
   RCConnection* GetConnection() const noexcept override { return nullptr; }

@@ -180,6 +180,7 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
     if (error != 0) return error;
     locks.NoteMoved(row, transaction.GetId());
     if (host && !(changes == CountStoredChanges())) host->NoteChanged(mProxy->GetTableKey(), mRow.GetKey());
+    if (host) mFileUser->FollowSchema();  // the answer brought what others have edited before
   }
   ResetState();  // it may have changed since it was read
   if (!(purpose == kToChangeAtOnce ? ReadLocked() : RowExists())) {

@@ -6,7 +6,6 @@
 #include <set>
 
 #include "DBSession.h"
-#include "support/Thread.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/DBLockError.h"
@@ -337,24 +336,10 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
     proxy.GetRowLocks().Begin(user, mId);
     return 0;
   }
-  std::uint32_t const patience = GetPatience(fileUser);
-  DBError error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), patience, nullptr);
-  // An edit of the schema has the table while its new fields come into place: mostly that is over in a moment, but the lock
-  // manager refuses at once. An edit of this session would wait for its own end.
-  if (error == kErrorLockConflict && patience != 0 &&
-      DBLockMgr::Get().FindLock(DBLockUser(fileUser, 0), RecordsPath(proxy), kDBLockAny) == kDBLockNone) {
-    constexpr int kMostAttempts = 200;
-    constexpr std::int32_t kPause = 5;  // milliseconds
-    for (int i = 0; i < kMostAttempts && error == kErrorLockConflict; ++i) {
-      Thread::Sleep(kPause);
-      error = DBLockMgr::Get().Lock(kDBLockIW, user, RecordsPath(proxy), patience, nullptr);
-    }
-  }
-  if (error != 0) return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorTableInUse) : error;
+  if (DBError const error = LockRecords(proxy, user); error != 0) return error;
   // Now that nobody can change the table: it may be another one than before, or gone.
   fileUser.FollowSchema();
-  error = proxy.GetStatus();
-  if (error != 0) {
+  if (DBError const error = proxy.GetStatus(); error != 0) {
     static_cast<void>(
         DBLockMgr::Get().Unlock(user, RecordsPath(proxy), kDBLockIW, 0, DBMesgAddr::sNoAddress));
     return error;

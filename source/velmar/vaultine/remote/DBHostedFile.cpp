@@ -17,6 +17,7 @@
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostBinding.h"
+#include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/HostLogin.h"
 #include "vaultine/remote/RCCommitRecords.h"
 #include "vaultine/remote/RCCompareModCounts.h"
@@ -79,6 +80,7 @@ DBError DBHostedFile::Bind(DBSession& session) {
   mRemoteSerial = file.number;
   mRandomSeed = file.randomSeed;
   mIncarnation = file.incarnation;
+  mCopy.BeginWith(file.edits);
   return 0;
 }
 
@@ -266,7 +268,10 @@ void DBHostedFile::NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const
 
 DBError DBHostedFile::ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction,
                                   HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) {
-  return Note(RCCreateRecord(fileUser).Call(transaction, table, count, first));
+  std::uint32_t edits = 0;
+  DBError const error = Note(RCCreateRecord(fileUser).Call(transaction, table, count, first, edits));
+  if (error == 0) FollowEdits(*mConnection, mRemoteSerial, edits);
+  return error;
 }
 
 DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
@@ -435,7 +440,18 @@ bool DBHostedFile::HearNews(RCConnectionPtr const& host, std::uint32_t session, 
   call.Push(file);
   Error const error = call.Send();
   bool const isOpen = call.Pop<std::uint32_t>() != 0;  // there
-  return error == 0 && !call.HasFailed() && isOpen;
+  if (error != 0 || call.HasFailed() || !isOpen) return false;
+  FollowEdits(*host, file, PopEdits(call));
+  return true;
+}
+
+std::uint32_t DBHostedFile::CountEdits() {
+  Reader const reader(*this);
+  RCTransaction call(mConnection, 84, 24, reader.GetSession(), mRemoteSerial);
+  call.Push(mRemoteSerial);
+  if (call.Send() != 0) return 0;
+  call.Pop<std::uint32_t>();
+  return PopEdits(call);
 }
 
 void DBHostedFile::FollowConnections() {
@@ -445,23 +461,35 @@ void DBHostedFile::FollowConnections() {
   }
 }
 
-// A process may have a file twice, by two names of its host. Both copies hear what is told to any login.
 void DBHostedFile::Follow(RCConnection& connection, std::int32_t, unsigned char const* bytes,
                           std::uint16_t length) {
   auto const message = std::make_shared<DBMesg>(std::max<std::uint32_t>(length, 800));
   if (!message->SetAndUnmarshall(&connection, bytes, length)) return;
+  TellCopies(connection, message->GetFileId(),
+             [message](DBHostedFile& hosted) { hosted.FollowMessage(*message); });
+}
+
+void DBHostedFile::FollowEdits(RCConnection& host, std::int32_t file, std::uint32_t edits) {
+  TellCopies(host, file, [edits](DBHostedFile& hosted) {
+    if (!hosted.mCopy.HasEdits(edits)) hosted.FollowSchema(edits);
+  });
+}
+
+// A process may have a file twice, by two names of its host. Both copies hear what is told to any login.
+void DBHostedFile::TellCopies(RCConnection const& host, std::int32_t number,
+                              std::function<void(DBHostedFile&)> const& tell) {
   std::vector<DBHostedFile*> copies;
   {
     std::lock_guard const lock(sHostedMutex);
     for (DBHostedFile* const file : sHosted) {
-      if (file->mRemoteSerial != message->GetFileId() || file->mConnection.get() != &connection) continue;
+      if (file->mRemoteSerial != number || file->mConnection.get() != &host) continue;
       copies.push_back(file);
       ++file->mFollowers;
     }
   }
   for (DBHostedFile* const hosted : copies) {
-    HostedCopy::AfterOwnWork([hosted, message] {
-      hosted->FollowMessage(*message);
+    HostedCopy::AfterOwnWork([hosted, tell] {
+      tell(*hosted);
       std::lock_guard const lock(sHostedMutex);
       if (--hosted->mFollowers == 0) sFollowed.notify_all();
     });
@@ -469,8 +497,8 @@ void DBHostedFile::Follow(RCConnection& connection, std::int32_t, unsigned char 
 }
 
 // Sessions hear of it like of each other's edits.
-void DBHostedFile::FollowSchema() {
-  mCopy.FollowSchema();
+void DBHostedFile::FollowSchema(std::optional<std::uint32_t> edits) {
+  if (!mCopy.FollowSchema(edits)) return;
   std::lock_guard const lock(mMutex);
   for (std::uint32_t const session : mLogins) {
     DBMesg message(DBMesg::kUsualCapacity);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <mutex>
+#include <optional>
 #include <set>
 
 #include "DBFile.h"
@@ -30,6 +32,8 @@ public:
   HostedHolds& GetHolds() noexcept { return mHolds; }
   HostedHolds const& GetHolds() const noexcept { return mHolds; }
 
+  // What an answer of the host relies on is here when this returns; see HostEdits.h.
+  static void FollowEdits(RCConnection& host, std::int32_t file, std::uint32_t edits);
   // A call to the host only for what comes along with its answer.
   static bool HearNews(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file);
   // What a host says without being asked.
@@ -67,6 +71,7 @@ private:
   Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
                      HBLooseNodes& come) override;
   Error CompareCounts(HBPosition const& counts, HBPosition& different) override;
+  std::uint32_t CountEdits() override;
   void Lost(Error const& error) override {
     if (error != kErrorAccessDenied) SetLossReason(error.GetCode());
   }
@@ -90,8 +95,10 @@ private:
     std::uint32_t mSession;
   };
   DBError SendEdit(std::set<HBKey<30>> const& edited);
+  static void TellCopies(RCConnection const& host, std::int32_t number,
+                         std::function<void(DBHostedFile&)> const& tell);
   void FollowMessage(DBMesg const& message);
-  void FollowSchema();
+  void FollowSchema(std::optional<std::uint32_t> edits = std::nullopt);
   void FollowOwn(HBPosition const& held);
 
   UniversalPath mHostedPath;

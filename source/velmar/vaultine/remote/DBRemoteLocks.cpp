@@ -6,6 +6,7 @@
 
 #include "DBNotifications.h"
 #include "DBSession.h"
+#include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
@@ -16,6 +17,7 @@
 #include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
+#include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/NetGuestFile.h"
 
 namespace Velmar {
@@ -185,9 +187,11 @@ public:
     if (Send() != 0) return kErrorHostLost;
     waiter.Take(*this);
     bool const hasToWait = !waiter.IsDone();
+    std::int32_t const file = path->GetHostFileId();
+    if (!hasToWait) DBHostedFile::FollowEdits(GetConnection(), file, PopEdits(*this));
     if (waiter.Wait(timeout)) {
       // What others have changed until then may come later than the word that he has it.
-      if (hasToWait) DBHostedFile::HearNews(GetConnectionPtr(), user.GetSessionId(), path->GetHostFileId());
+      if (hasToWait) DBHostedFile::HearNews(GetConnectionPtr(), user.GetSessionId(), file);
       return waiter.GetError(type, path);
     }
     // One that is granted now would stay for nobody.
@@ -216,6 +220,8 @@ public:
       DropIfGone(file, transaction);
     }
     ResetPerformPush();
+    std::shared_ptr<NetHostInternalFileUser> const locked = error == 0 ? FindSharedFile(*this) : nullptr;
+    PushEdits(*this, locked ? locked->GetMainFile() : nullptr);
     PushResult(error);
     if (error == 0 && wantsCount) Push(count);
     Push(static_cast<std::uint16_t>(error.GetCode()));

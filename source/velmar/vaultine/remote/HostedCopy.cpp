@@ -1,7 +1,6 @@
 #include "vaultine/remote/HostedCopy.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "DBIndexTree.h"
 #include "DBKeys.h"
@@ -622,17 +621,21 @@ void HostedCopy::EndEdit() {
 // --- What the host tells -----------------------------------------------------------------------------------
 
 // Nobody misses meanwhile what is only about to come anew.
-void HostedCopy::FollowSchema() {
+bool HostedCopy::FollowSchema(std::optional<std::uint32_t> edits) {
   BeginEdit();
-  if (Error const error = RefreshPlaces(); error != 0) mHost.Lost(error);
+  bool const isOld = !edits || !HasEdits(*edits);  // another thread may have brought them meanwhile
+  if (Error const error = isOld ? RefreshPlaces() : Error(); error != 0) mHost.Lost(error);
   EndEdit();
+  if (!isOld) return false;
   mFile.TouchRights();
   mFile.TouchRecordStamp();
+  return true;
 }
 
 // What catalogs keep. What of it is other at the host comes into its place in one change. Indexes and containers go, since they may
 // be large. The caller has begun an edit.
 Error HostedCopy::RefreshPlaces() {
+  std::uint32_t const edits = mHost.CountEdits();
   std::vector<Place> places;
   std::vector<Place> large;
   {
@@ -659,10 +662,12 @@ Error HostedCopy::RefreshPlaces() {
     }
   }
   FollowRights();
-  if (others.empty()) return 0;
-  DBFile::SchemaChange const change(&mFile);
-  HBPosition root(&mFile, KNull);
-  for (auto const& [place, now] : others) root.CopyFrom(now, place, place, 0, nullptr);
+  if (!others.empty()) {
+    DBFile::SchemaChange const change(&mFile);
+    HBPosition root(&mFile, KNull);
+    for (auto const& [place, now] : others) root.CopyFrom(now, place, place, 0, nullptr);
+  }
+  mSeenEdits = edits;
   return 0;
 }
 

@@ -5,6 +5,7 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <thread>
 #include <vector>
@@ -47,6 +48,8 @@ public:
                                HBLooseNodes& come) = 0;
     // Which of the nodes below `counts` have changed another number of times there, or are gone.
     virtual Error CompareCounts(HBPosition const& counts, HBPosition& different) = 0;
+    // How many edits its definitions have seen there.
+    virtual std::uint32_t CountEdits() = 0;
     // Whoever looks for something that can't come must not take it for missing: the file is closed for him.
     virtual void Lost(Error const& error) = 0;
 
@@ -73,7 +76,12 @@ public:
 
   // What the host tells. It waits while the thread that hears it brings or edits something itself.
   static void AfterOwnWork(std::function<void()> follow);
-  void FollowSchema();  // all but records and their lists comes anew
+  // All but records and their lists comes anew; false: it has seen so many edits already.
+  bool FollowSchema(std::optional<std::uint32_t> edits = std::nullopt);
+  void BeginWith(std::uint32_t edits) noexcept { mSeenEdits = edits; }
+  bool HasEdits(std::uint32_t edits) const noexcept {
+    return static_cast<std::int32_t>(edits - mSeenEdits.load()) <= 0;
+  }
   void FollowRights();  // somebody of this process may see more than before
   void FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news);
   // Whoever has committed something sees it at once. The host's own word may come with the answer of another thread's call.
@@ -157,6 +165,7 @@ private:
   std::map<Place, Moving> mMoving;
   std::list<MovingRows> mMovingRows;
   std::map<HBSerialKey<5>, Table> mTables;
+  std::atomic<std::uint32_t> mSeenEdits{0};  // of the host's: of all of them the definitions are here
   std::atomic<std::thread::id> mEditor;
   int mEdits = 0;
   int mWaitingEditors = 0;  // others let them go first

@@ -6,10 +6,14 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "NetHostInternalFileUser.h"
 #include "support/Debug.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
@@ -17,7 +21,7 @@ namespace Velmar {
 // --- New records -------------------------------------------------------------------------------------------
 
 DBError RCCreateRecord::Call(std::uint32_t transaction, HBSerialKey<5> const& table, std::uint32_t count,
-                             HBSerialKey<9>& first) {
+                             HBSerialKey<9>& first, std::uint32_t& edits) {
   ResetCallPush();
   Push(table);
   Push(count);
@@ -27,37 +31,59 @@ DBError RCCreateRecord::Call(std::uint32_t transaction, HBSerialKey<5> const& ta
   Pop(row);
   auto const error = Pop<std::int32_t>();
   if (HasFailed()) return kErrorHostLost;
+  if (error == kErrorTableInUse) {
+    DBLockError detail(error);
+    detail.SetUserNameList(Pop<unistring>());
+    return DBError(detail);
+  }
   first = HBSerialKey<9>(row);
+  edits = PopEdits(*this);
   return error;
 }
 
 bool RCCreateRecord::Perform() {
-  constexpr std::uint32_t kMostAtOnce = 1 << 24;
-  Pop<std::uint32_t>();
+  constexpr std::uint32_t kMostNames = 1024;
+  auto const transaction = Pop<std::uint32_t>();
   auto const count = Pop<std::uint32_t>();
   HBKey<10> table(KNull);
   Pop(table);
-  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-  DBError error = kErrorTooManyGuests;
   HBKey<10> first(KNull);
-  if (guest && guest->GetFileUser().IsOpen()) {
-    DBFileUser& fileUser = guest->GetFileUser();
-    bool const exists =
-        table.IsValidSerialKey() && IsBaseTableKey(table) && fileUser.GetTableCatalog().TableExists(table);
-    bool const mayCreate = exists && !fileUser.IsReadOnly() &&
-                           (fileUser.HasGlobalAccess() ||
-                            DBAccess(fileUser, HBSerialKey<5>(table)).GetRowAccessLevel(DBAccess::kCreate) ==
-                                DBAccess::kAllRows);
-    error = !exists || count > kMostAtOnce ? kErrorNoTable : mayCreate ? 0 : kErrorNoRecordAccess;
-
-    if (error == 0)
-      first = HBSerialKey<9>(fileUser.GetTableProxy(table).GetFacts().TakeRowIds(
-          fileUser.GetMainFile(), HBSerialKey<5>(table), count));
-  }
+  DBError const error = Reserve(transaction, table, count, first);
   ResetPerformPush();
+  std::shared_ptr<NetHostInternalFileUser> const file = FindSharedFile(*this);
+  PushEdits(*this, file ? file->GetMainFile() : nullptr);
+  if (error == kErrorTableInUse) {
+    DBLockError detail(error.GetCode());
+    detail.Retrieve(error);
+    Push(std::uint8_t{detail.IsSelfConflict()});
+    Push(detail.GetUserNameList(), kMostNames);
+  }
   Push(static_cast<std::int32_t>(error.GetCode()));
   Push(first);
   return true;
+}
+
+DBError RCCreateRecord::Reserve(std::uint32_t transaction, HBAbstractKey const& table, std::uint32_t count,
+                                HBAbstractKey& first) const {
+  constexpr std::uint32_t kMostAtOnce = 1 << 24;
+  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+  if (!guest || !guest->GetFileUser().IsOpen()) return kErrorTooManyGuests;
+  DBFileUser& fileUser = guest->GetFileUser();
+  bool const exists =
+      table.IsValidSerialKey() && IsBaseTableKey(table) && fileUser.GetTableCatalog().TableExists(table);
+  if (!exists || count > kMostAtOnce) return kErrorNoTable;
+  bool const mayCreate =
+      !fileUser.IsReadOnly() &&
+      (fileUser.HasGlobalAccess() ||
+       DBAccess(fileUser, HBSerialKey<5>(table)).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows);
+  if (!mayCreate) return kErrorNoRecordAccess;
+  DBTableProxy& proxy = fileUser.GetTableProxy(table);
+  DBLockUser const user(fileUser, transaction);
+  if (DBError const error = LockRecords(proxy, user); error != 0) return error;
+  // A lock that was granted while he went would stay for ever.
+  if (!FindGuest(*this)) DBLockMgr::Get().LocalKillAllLocks(user, guest->GetId().file, true);
+  first = HBSerialKey<9>(proxy.GetFacts().TakeRowIds(fileUser.GetMainFile(), HBSerialKey<5>(table), count));
+  return 0;
 }
 
 // --- The records of a transaction --------------------------------------------------------------------------
@@ -172,7 +198,12 @@ void RCCommitRecords::PerformOperation() {
     if (error == 0) error = transaction.Commit(nullptr, (mFlags & kLetsPass) == 0);
     if (error != 0) transaction.LeaveLocks();
   }
-  if (error == 0) return;
+  // With its records go the tables, of which only the guest has known until when he needs them.
+  if (error == 0) {
+    NetGuestId const& id = guest->GetId();
+    return DBLockMgr::Get().LocalKillAllLocks({id.session, mTransaction, id.connection, true}, id.file,
+                                              false);
+  }
   DebugPrint(43) << "RCCommitRecords refused with " << error.GetCode();  // which the reply can't tell
   SetFailed();
 }

@@ -4,15 +4,19 @@
 
 namespace Velmar {
 
-// 71: numbers for new records, which the transaction has locked.
+// 71: numbers for new records. Until the transaction ends nobody changes the table as a whole.
 class RCCreateRecord final : public RCTransaction {
 public:
   explicit RCCreateRecord(DBFileUser const& fileUser) : RCTransaction(fileUser, 71, 2063) {}
   using RCTransaction::RCTransaction;
 
   DBError Call(std::uint32_t transaction, HBSerialKey<5> const& table, std::uint32_t count,
-               HBSerialKey<9>& first);
+               HBSerialKey<9>& first, std::uint32_t& edits);
   bool Perform() override;
+
+private:
+  DBError Reserve(std::uint32_t transaction, HBAbstractKey const& table, std::uint32_t count,
+                  HBAbstractKey& first) const;
 };
 
 // 14: a transaction's records, whole and under the keys of the file, to where the host keeps them for the commit.

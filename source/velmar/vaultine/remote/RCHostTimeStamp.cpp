@@ -4,6 +4,7 @@
 #include "NetHostInternalFileUser.h"
 #include "RCConnection.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/HostEdits.h"
 
 namespace Velmar {
 
@@ -66,6 +67,7 @@ std::uint32_t RCGetCalcGuestCount::Call(DBFileUser const& fileUser) {
 bool RCGetCalcGuestCount::Perform() {
   auto const file = PopFile(*this);
   ResetPerformPush();
+  PushEdits(*this, file ? file->GetMainFile() : nullptr);
   Push(file && file->IsOpen() ? file->CalcGuestCount() : 0);
   return true;
 }

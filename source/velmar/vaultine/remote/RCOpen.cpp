@@ -8,6 +8,7 @@
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/HostEdits.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -46,7 +47,9 @@ DBError RCOpen::Call(UniversalPath const& path, unistring const& keyword, File& 
   Pop(file.sharedId);
   Pop(file.options);
   Pop(file.incarnation);
-  return HasFailed() ? DBError(kErrorHostLost) : error;
+  if (HasFailed()) return kErrorHostLost;
+  file.edits = PopEdits(*this);
+  return error;
 }
 
 // --- The host ----------------------------------------------------------------------------------------------
@@ -61,6 +64,8 @@ bool RCOpen::Perform() {
   if (HasFailed()) return false;
   std::shared_ptr<NetHostInternalFileUser> found;
   DBError const error = Find(path, incarnation, keyword, found);
+  ResetPerformPush();
+  PushEdits(*this, error == 0 ? found->GetMainFile() : nullptr);
   PushReply(error == 0 ? Describe(*found) : File(), error);
   return true;
 }
@@ -118,7 +123,6 @@ RCOpen::File RCOpen::Describe(NetHostInternalFileUser& fileUser) {
 }
 
 void RCOpen::PushReply(File const& file, DBError const& error) {
-  ResetPerformPush();
   Push(file.incarnation);
   Push(file.options);
   Push(file.sharedId);

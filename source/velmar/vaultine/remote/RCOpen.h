@@ -21,6 +21,7 @@ public:
     bool isReadOnly = true;
     std::uint32_t randomSeed = 0;
     unistring hostName;
+    std::uint32_t edits = 0;  // see HostEdits.h
   };
   explicit RCOpen(RCConnectionPtr const& connection) : RCTransaction(connection, 78, 2334, 0, 0) {}
   using RCTransaction::RCTransaction;

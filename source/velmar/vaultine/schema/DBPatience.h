@@ -28,4 +28,7 @@ inline DBLockPathPtr RecordsPath(DBTableProxy const& table) {
   return DBLock::MakePath(table.GetFileUser(), records);
 }
 
+// Such a lock, until the user gives it back. 302: somebody has the table as a whole, or changes it.
+DBError LockRecords(DBTableProxy const& table, DBLockUser const& user);
+
 }  // namespace Velmar

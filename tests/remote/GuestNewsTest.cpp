@@ -1,0 +1,62 @@
+#include <atomic>
+#include <thread>
+
+#include "SharedShop.h"
+
+namespace Velmar {
+namespace {
+
+// What guests hear of others, and when. Nobody asks for it here.
+class GuestNewsTest : public SharedShop {
+protected:
+  void SetUp() override {
+    SharedShop::SetUp();
+    ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  }
+
+  DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
+  std::shared_ptr<DBFileUser> remote;
+};
+using GuestNewsThreadsTest = GuestNewsTest;
+
+// The answer that tells of an edit may be another thread's, which is still bringing the definitions.
+TEST_F(GuestNewsThreadsTest, NewRecordsHaveWhatFieldsEnterByNow) {
+  constexpr int kEdits = 20;
+  std::atomic<bool> isDone{false};
+  std::jthread const listener([&] {
+    while (!isDone) remote->GetHost()->TakeNews();
+  });
+  std::string entered;
+  for (int i = 0; i < kEdits; ++i) {
+    unistring const name = unistring::FromASCII("Page" + std::to_string(i));
+    AddFields({{name.c_str(), kDataNumber, DBField::kEnterSerial}});
+    DBTransaction transaction;
+    DBRecordCursor order(*remote, orders);
+    EXPECT_EQ(order.Create(transaction), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    entered += Get(DBRecordCursor(*file, orders, order.GetRowKey()), name.c_str());
+  }
+  isDone = true;
+  EXPECT_EQ(entered, std::string(kEdits, '1'));
+}
+
+// As for sessions of one process: else it would lack what the edit gives to all records.
+TEST_F(GuestNewsTest, NobodyChangesATableWhileAGuestMakesARecord) {
+  auto const addCalculation = [&] {
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    AddFields(schema, {{u"Twice", kDataNumber, 0, 0, u"Quantity * 2"}});
+    return schema.Commit();
+  };
+  DBTransaction transaction;
+  DBRecordCursor order(*remote, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"4"), 0);
+  EXPECT_EQ(addCalculation(), kErrorSchemaInUse);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(addCalculation(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Twice"), "8");
+}
+
+}  // namespace
+}  // namespace Velmar
