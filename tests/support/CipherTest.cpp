@@ -4,7 +4,6 @@
 
 #include <cstring>
 
-#include "support/DBObjectTags.h"
 #include "support/Digest.h"
 #include "support/Encoding.h"
 #include "support/Random.h"
@@ -177,23 +176,6 @@ TEST(Random, UniqueIdentifiers) {
   EXPECT_FALSE(a.IsNull() || a == UUniqueID(true));
   EXPECT_EQ(a.ConvertToHex(), Hex(a.GetBytes(), 16));
   EXPECT_EQ(UUniqueID().ConvertToHex(true), "00000000-0000-0000-0000-000000000000");
-}
-
-TEST(ObjectTags, StoredFormAndChanges) {
-  unistring list;
-  DBObjectTags::Add(list, DBObjectTags::kPrimaryTag);
-  DBObjectTags::Add(list, DBObjectTags::kDefaultObjectTag);
-  DBObjectTags::Add(list, DBObjectTags::kPrimaryTag);
-  DBObjectTags::Add(list, u"x");
-  EXPECT_EQ(list, u"primary\uE001default\uE001x");
-  EXPECT_FALSE(DBObjectTags::HasTag(list, u"prim"));
-  DBObjectTags::Remove(list, u"default");
-  EXPECT_EQ(list, u"primary\uE001x");
-  DBObjectTags::Remove(list, u"x");
-  DBObjectTags::Remove(list, u"x");
-  EXPECT_EQ(list, u"primary");
-  DBObjectTags::Remove(list, u"primary");
-  EXPECT_TRUE(list.empty());
 }
 
 }  // namespace Velmar

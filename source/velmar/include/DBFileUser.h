@@ -58,7 +58,7 @@ class StatsItem;
 
 // One session's use of one open file: its login, its privileges, and the file's catalogs as this session sees them.
 // Sessions make it and hand it out as a shared pointer; the last one to go closes the file when nobody else uses it.
-// Applications may derive their own. The engine below `files` works for it, too, and calls what is virtual or inline.
+// Applications may derive their own.
 class VELMAR_EXPORT DBFileUser : public std::enable_shared_from_this<DBFileUser> {
 public:
   // Either file may be missing: then nothing is open, and temporary data lie in the engine's own file.
@@ -70,18 +70,15 @@ public:
   // it.
   static std::shared_ptr<DBFileUser> Initialize(std::unique_ptr<DBFileUser> fileUser);
 
+  // --- For everybody who works in the file -------------------------------------------------------------------
+  // The floors below `files`, too, and they call nothing of it but this part: all that is virtual or inline, so that they
+  // link without the floors above. `tests/floors` sees to it.
+
+  // The file, and whose it is.
   DBSession& GetSession() const noexcept { return mSession; }  // while the file user is open
   std::uint32_t GetSessionID() const noexcept { return mSessionId; }
-  // On a host: all locks of this user are those of a guest's session.
-  void ActForGuest(std::uint32_t session, RCConnection* connection) noexcept {
-    mGuestSession = session;
-    mGuest = connection;
-  }
-  RCConnection* GetGuest() const noexcept { return mGuest; }
-  std::uint32_t GetGuestSession() const noexcept { return mGuestSession; }
   DBFile* GetMainFile() const noexcept { return mFile; }
   DBHost* GetHost() const noexcept { return mFile ? mFile->GetHost() : nullptr; }
-  bool IsHostedOnCloud2() const;  // by a host of the cloud's second generation, or a later one
   HBFile* GetTempFile() const noexcept { return mTempFile.get(); }
   // What the opening asked for that made it: HBFile's opening flags. The file may have been opened with
   // others.
@@ -96,6 +93,160 @@ public:
   bool IsLocal() const noexcept { return mFile && mFile->IsLocal(); }
   bool IsRemote() const noexcept { return mFile && !mFile->IsLocal(); }
   bool IsReadOnly() const noexcept { return !mFile || mFile->IsReadOnly(); }
+  std::int32_t GetSerialNumber() const noexcept { return mFile ? mFile->GetSerialNumber() : 0; }
+  UniversalPath GetUniversalPath() const { return mFile ? mFile->GetPath() : UniversalPath(); }
+  Locale GetLocale() const { return mFile ? mFile->GetLocale() : Locale(); }
+
+  // What the file holds.
+  DBTableCatalog& GetTableCatalog() const noexcept { return *mTableCatalog; }
+  DBTableAliasCatalog& GetTableAliasCatalog() const noexcept { return *mTableAliasCatalog; }
+  DBRelationCatalog& GetRelationCatalog() const noexcept { return *mRelationCatalog; }
+  DBFunctionCatalog& GetFunctionCatalog() const noexcept { return *mFunctionCatalog; }
+  DBFontCatalog& GetFontCatalog() const noexcept { return *mFontCatalog; }
+  DBFontMapper& GetFontMapper() const noexcept { return *mFontMapper; }
+  DBUserAccountCatalog& GetUserAccountCatalog() const noexcept { return *mUserAccountCatalog; }
+  DBPrivilegesCatalog& GetPrivilegesCatalog() const noexcept { return *mPrivilegesCatalog; }
+  DBPrivilegeExtensionsCatalog& GetPrivilegeExtensionsCatalog() const noexcept {
+    return *mPrivilegeExtensionsCatalog;
+  }
+  DBAuthFileCatalog& GetAuthFileCatalog() const noexcept { return *mAuthFileCatalog; }
+  DBValueListCatalog& GetValueListCatalog() const noexcept { return *mValueListCatalog; }
+  DBValueListCache& GetOwnValueLists() const noexcept { return *mOwnValueLists; }
+  DBFileRefCatalog& GetFileRefCatalog() const noexcept { return *mFileRefCatalog; }
+  DBBaseDirectoryCatalog& GetBaseDirectoryCatalog() const noexcept { return *mBaseDirectoryCatalog; }
+
+  // The file that a reference leads to, as the session has it; opened when that is wanted and the session's
+  // AutoOpenMode lets it. 100: it can't be reached, and a DBFileError says why; 114: there is no such
+  // reference; 825: it does not admit this file. After a failure it is not tried again until `retry`, or
+  // until some file was opened.
+  virtual DBError GetReferencedFileUser(HBAbstractKey const& reference, std::shared_ptr<DBFileUser>& fileUser,
+                                        bool open = true, bool retry = false) const;
+  // The external source that a reference leads to; null only when it was not made yet.
+  virtual DBDataSource* GetForeignDataSource(HBAbstractKey const& reference, bool create) const;
+  virtual bool IsForeignReference(HBAbstractKey const& reference) const;  // rather than to a file
+
+  // The runtime state of a table, or of the one that an occurrence stands for.
+  virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
+  // Makes that state; an application may have its own kind.
+  virtual DBTableProxy* ResetTableProxy(HBSerialKey<5> const& table) const;
+  virtual DBTableProxy* FindTableProxy(HBAbstractKey const& table) const;  // null: nobody has asked for it
+  virtual void RemoveTempTableProxy(HBSerialKey<5> const& table);  // unless some set still has its rows
+  // The next ones of tables in the temporary file, and of fields in these; see DBTempTableMgr.
+  struct TempKeys {
+    std::mutex mutex;
+    std::uint64_t nextTable = 0x204080;
+    std::uint64_t nextField = 0x204080;
+  };
+  TempKeys& GetTempKeys() noexcept { return mTempKeys; }
+  // Nodes of the temporary file that somebody works with. A clean-up leaves them, and all that lies above them,
+  // where they are. Those who share a node may ask for the mutex that belongs to it.
+  virtual MutexBase* AddSafeDeleteKey(HBAbstractKey const& key, bool wantsMutex) const;
+  virtual void RemoveSafeDeleteKey(HBAbstractKey const& key) const;
+
+  // Catalogs tell where they are, so that a change reaches all of them.
+  virtual void AddCatalog(DBCatalog& catalog);
+  virtual void RemoveCatalog(DBCatalog& catalog);
+  // After a change at the path or below; the empty path stands for everything.
+  virtual bool NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile);
+  // What is remembered of tables, fields and functions goes when somebody has changed them since. Whoever
+  // gets a lock on a record, a field or a catalog asks for it, so that nothing is stored by what was;
+  // messages tell of changes later. True when there was one.
+  virtual bool FollowSchema();
+  // After an edit of its own, whose commit found the schema at this version: only what it remembers of these
+  // places has to go.
+  virtual void FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> const& places);
+  virtual bool AllowsCatalogMods() const { return !(mPreferences.flags & DocumentPrefs::kNoCatalogMods); }
+  std::uint32_t GetLocalSchemaVersion() const noexcept {
+    return mLocalSchemaVersion.load(std::memory_order_relaxed);
+  }
+  // Changes with it, and at any time when somebody changes a privilege set: what was found out about access
+  // holds as long as this number.
+  std::uint32_t GetAccessVersion() const noexcept {
+    return GetLocalSchemaVersion() + (mFile ? mFile->GetRightsVersion() : 0);
+  }
+
+  // The login and what it allows.
+  virtual DBAuthenticationInfo const& GetAuthenticationInfo() const { return mCredentials; }
+  unistring const& GetUserNameW() const { return GetAuthenticationInfo().GetUserNameW(); }
+  virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
+  virtual DBPrivileges const* GetPrivileges() const;  // as its account has them now
+  virtual bool HasGlobalAccess() const;
+  virtual bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options
+  // What the privilege set allows; fields by DBField::AccessLevel.
+  virtual std::uint8_t GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const;
+  virtual bool MayUseTable(HBSerialKey<5> const& table) const;
+  virtual bool MayEditRecords(HBSerialKey<5> const& table) const;
+  // Whether a privilege set names the field of one of the occurrences, and which.
+  virtual bool FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field,
+                                       unistring& name) const;
+  // What tells this file's accounts from those of others, at the front of their checksums.
+  virtual void InitSecureCRC(CRCContext& context) const;
+  virtual unistring const& GetUpdatedPassword() const {
+    return mUpdatedPassword ? mUpdatedPassword->Get() : GetAuthenticationInfo().GetPassword();
+  }
+  virtual void SetUpdatedPassword(unistring const& password) const {
+    mUpdatedPassword = std::make_unique<unistringSecure>(password);
+  }
+
+  // What formulas ask for.
+  virtual DBVarMap& GetGlobalVars() const { return mGlobalVars; }
+  virtual DBVarMap& GetScopedVars() const { return mScopedVars; }
+  // Where a formula's or a script's own files go, and which of a folder's files count unless somebody says so.
+  virtual UniversalPath GetDefaultParentPath() const;
+  using FileFilter = bool (*)(UniversalPath const& path, void* context, bool flag);
+  virtual FileFilter GetDefaultFileFilter() const;
+  // What the Get functions of formulas answer.
+  virtual DBError GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition,
+                           DBData& value);
+  // What an application's player tells of itself; an application without one leaves the value empty.
+  virtual DBError GetAVPlayerAttribute(DBData const& /*attribute*/, DBData& /*value*/) { return 0; }
+  // 10: the application does not supply the value.
+  virtual DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) {
+    return kErrorMissing;
+  }
+  // What an application tells of its layouts and of the machine's sensors. The numbers are those of the names
+  // in formulas, -1 for an unknown one.
+  virtual DBError GetLayoutObjectAttribute(DBCursor const*, unistring const& /*object*/,
+                                           std::int16_t /*attribute*/, std::int64_t /*portalRow*/,
+                                           std::int16_t /*repetition*/, DBData& /*value*/) const {
+    return 0;
+  }
+  virtual DBError GetSensor(DBCursor const*, std::int16_t /*sensor*/, double /*option1*/, double /*option2*/,
+                            DBData& /*value*/) const {
+    return 0;
+  }
+  virtual std::int16_t FindAttribute(unistring const& name) const;  // of a layout object
+  virtual std::int16_t FindSensorName(unistring const& name) const;
+  virtual std::int16_t FindContainerAttribute(unistring const& name) const;  // of what a container holds
+
+  // What others have changed, for applications that derive their own.
+  virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
+  // Others have changed records. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any of them
+  // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told. 0x1100, 0x1200 and 0x1400
+  // are the same of this session's own transactions, which tell it at once; several may come as one.
+  virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, HBSerialKey<9> const* /*row*/,
+                            DBFieldSpec const* /*field*/) {}
+  virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, DBAbstractRidList& /*rows*/,
+                            DBRidListIter&, DBFieldSpec const* /*field*/) {}
+  // A record of the first occurrence, or each one of them, now has other related records in the second one: a field by
+  // which they are found has changed.
+  virtual void OnRelationChange(HBSerialKey<5> const& /*from*/, HBSerialKey<5> const& /*to*/,
+                                HBSerialKey<9> const* /*row*/, HBAbstractKey const* /*requestSet*/) {}
+  // A request of a find has come (0x100, also when what it omits has changed, and then without its number), has
+  // another criterion (0x200) or has gone (0x400; without a number: all).
+  virtual void OnFindRequestChange(std::uint32_t /*kind*/, DBTableProxy&, DBRequestSet&,
+                                   HBSerialKey<9> const* /*request*/, DBFieldSpec const* /*field*/) {}
+
+  // --- For applications, and the floors from `files` on ------------------------------------------------------
+
+  // On a host: all locks of this user are those of a guest's session.
+  void ActForGuest(std::uint32_t session, RCConnection* connection) noexcept {
+    mGuestSession = session;
+    mGuest = connection;
+  }
+  RCConnection* GetGuest() const noexcept { return mGuest; }
+  std::uint32_t GetGuestSession() const noexcept { return mGuestSession; }
+  bool IsHostedOnCloud2() const;         // by a host of the cloud's second generation, or a later one
   bool IsReadOnly(Error& reason) const;  // whether the file can't be written, and why
   bool IsMarkedExclusive() const noexcept { return !mFile || !mFile->GetSharingFlag(); }
   bool IsDirty() const;  // whether something is left to write, when it has written what it could
@@ -145,13 +296,7 @@ public:
   virtual void Recover(Task& task, RecoverInfo& info);
   // Drops from its temporary file what can be found again.
   virtual void PurgeTempFile(Task& task) const;
-  std::int32_t GetSerialNumber() const noexcept { return mFile ? mFile->GetSerialNumber() : 0; }
-  UniversalPath GetUniversalPath() const { return mFile ? mFile->GetPath() : UniversalPath(); }
-  Locale GetLocale() const { return mFile ? mFile->GetLocale() : Locale(); }
-  // Where a formula's or a script's own files go, and which of a folder's files count unless somebody says so.
-  virtual UniversalPath GetDefaultParentPath() const;
-  using FileFilter = bool (*)(UniversalPath const& path, void* context, bool flag);
-  virtual FileFilter GetDefaultFileFilter() const;
+
   // The root of the file and of the temporary one; without them, of the engine's own.
   void GetMainFilePos(HBPosition& position) const;
   void GetTempFilePos(HBPosition& position) const;
@@ -162,66 +307,11 @@ public:
   bool IsValid() const noexcept { return mIsValid; }  // until its session ends it
   void SetIsValid(bool valid) noexcept { mIsValid = valid; }
 
-  DBTableCatalog& GetTableCatalog() const noexcept { return *mTableCatalog; }
-  DBTableAliasCatalog& GetTableAliasCatalog() const noexcept { return *mTableAliasCatalog; }
-  DBRelationCatalog& GetRelationCatalog() const noexcept { return *mRelationCatalog; }
-  DBFunctionCatalog& GetFunctionCatalog() const noexcept { return *mFunctionCatalog; }
-  DBFontCatalog& GetFontCatalog() const noexcept { return *mFontCatalog; }
-  DBFontMapper& GetFontMapper() const noexcept { return *mFontMapper; }
-  DBUserAccountCatalog& GetUserAccountCatalog() const noexcept { return *mUserAccountCatalog; }
-  DBPrivilegesCatalog& GetPrivilegesCatalog() const noexcept { return *mPrivilegesCatalog; }
-  DBPrivilegeExtensionsCatalog& GetPrivilegeExtensionsCatalog() const noexcept {
-    return *mPrivilegeExtensionsCatalog;
-  }
-  DBAuthFileCatalog& GetAuthFileCatalog() const noexcept { return *mAuthFileCatalog; }
-  DBValueListCatalog& GetValueListCatalog() const noexcept { return *mValueListCatalog; }
-  DBValueListCache& GetOwnValueLists() const noexcept { return *mOwnValueLists; }
-
-  DBFileRefCatalog& GetFileRefCatalog() const noexcept { return *mFileRefCatalog; }
-  DBBaseDirectoryCatalog& GetBaseDirectoryCatalog() const noexcept { return *mBaseDirectoryCatalog; }
-
-  // The file that a reference leads to, as the session has it; opened when that is wanted and the session's
-  // AutoOpenMode lets it. 100: it can't be reached, and a DBFileError says why; 114: there is no such
-  // reference; 825: it does not admit this file. After a failure it is not tried again until `retry`, or
-  // until some file was opened.
-  virtual DBError GetReferencedFileUser(HBAbstractKey const& reference, std::shared_ptr<DBFileUser>& fileUser,
-                                        bool open = true, bool retry = false) const;
-
-  // The external source that a reference leads to; null only when it was not made yet.
-  virtual DBDataSource* GetForeignDataSource(HBAbstractKey const& reference, bool create) const;
-  virtual bool IsForeignReference(HBAbstractKey const& reference) const;  // rather than to a file
   // Lets tables that read from one source read from another, or anew.
   virtual void ResetForeignDataSourceTables(DBDataSource* from, DBDataSource* to) const;
   void RefreshForeignDataSourceList() const;  // after references were changed
   void SyncAllDataSources() const;
-
-  // The runtime state of a table, or of the one that an occurrence stands for.
-  virtual DBTableProxy& GetTableProxy(HBAbstractKey const& table) const;
-  // Makes that state; an application may have its own kind.
-  virtual DBTableProxy* ResetTableProxy(HBSerialKey<5> const& table) const;
-  virtual DBTableProxy* FindTableProxy(HBAbstractKey const& table) const;  // null: nobody has asked for it
-  virtual void RemoveTempTableProxy(HBSerialKey<5> const& table);  // unless some set still has its rows
-  // The next ones of tables in the temporary file, and of fields in these; see DBTempTableMgr.
-  struct TempKeys {
-    std::mutex mutex;
-    std::uint64_t nextTable = 0x204080;
-    std::uint64_t nextField = 0x204080;
-  };
-  TempKeys& GetTempKeys() noexcept { return mTempKeys; }
   std::vector<DBTableProxy*> GetTableProxyList() const;  // those that exist
-
-  // Catalogs tell where they are, so that a change reaches all of them.
-  virtual void AddCatalog(DBCatalog& catalog);
-  virtual void RemoveCatalog(DBCatalog& catalog);
-  // After a change at the path or below; the empty path stands for everything.
-  virtual bool NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile);
-  // What is remembered of tables, fields and functions goes when somebody has changed them since. Whoever
-  // gets a lock on a record, a field or a catalog asks for it, so that nothing is stored by what was;
-  // messages tell of changes later. True when there was one.
-  virtual bool FollowSchema();
-  // After an edit of its own, whose commit found the schema at this version: only what it remembers of these
-  // places has to go.
-  virtual void FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> const& places);
   // Settings that a catalog wants to have in the file, where they are missing and its user may write them.
   virtual void WriteCatalogDefaults();
   // What the container fields of all tables ask for: to keep their data in the file, or outside of it, openly or
@@ -229,24 +319,6 @@ public:
   void HasContainerFieldStorageTypes(bool& inFile, bool& open, bool& encrypted, bool untilOpen) const;
   // The same of the containers that are there, wherever their fields want new ones to be.
   void HasContainerDataStorageTypes(bool& inFile, bool& open, bool& encrypted, bool untilOpen) const;
-  virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
-  // Others have changed records. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any of them
-  // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told. 0x1100, 0x1200 and 0x1400
-  // are the same of this session's own transactions, which tell it at once; several may come as one.
-  virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, HBSerialKey<9> const* /*row*/,
-                            DBFieldSpec const* /*field*/) {}
-  virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, DBAbstractRidList& /*rows*/,
-                            DBRidListIter&, DBFieldSpec const* /*field*/) {}
-
-  // A record of the first occurrence, or each one of them, now has other related records in the second one: a field by
-  // which they are found has changed.
-  virtual void OnRelationChange(HBSerialKey<5> const& /*from*/, HBSerialKey<5> const& /*to*/,
-                                HBSerialKey<9> const* /*row*/, HBAbstractKey const* /*requestSet*/) {}
-
-  // A request of a find has come (0x100, also when what it omits has changed, and then without its number), has
-  // another criterion (0x200) or has gone (0x400; without a number: all).
-  virtual void OnFindRequestChange(std::uint32_t /*kind*/, DBTableProxy&, DBRequestSet&,
-                                   HBSerialKey<9> const* /*request*/, DBFieldSpec const* /*field*/) {}
 
   // Somebody asks that the file, or a record of it, be let go, or the file has lost its host. The package has
   // his words and the seconds that he gives. The session tells it when it processes its messages.
@@ -255,12 +327,7 @@ public:
   virtual void OnCloseRequest(std::uint32_t /*code*/, DBNotifyPkg const&, DBMesgAddr const& /*from*/) {}
   virtual void OnDisconnect(std::uint32_t /*code*/, DBNotifyPkg const&) {}
 
-  // The login and what it allows.
-  virtual DBAuthenticationInfo const& GetAuthenticationInfo() const { return mCredentials; }
-  unistring const& GetUserNameW() const { return GetAuthenticationInfo().GetUserNameW(); }
-  virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
-  virtual DBPrivileges const* GetPrivileges() const;  // as its account has them now
-  // Those of an account; without one there are none.
+  // Who works with it. The privileges are those of an account; without one there are none.
   void SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
   // Logs in again, perhaps as somebody else: with these credentials, or with `prompt` as the application answers, so many
   // times at most. The former login holds until that has succeeded. 100: it is closed; others are those of a login.
@@ -277,8 +344,6 @@ public:
   };
   AllAccess GetAllAccess(std::uint16_t cursorFlags = 0) const;
   AllAccess GetAllFieldAccess(std::uint16_t cursorFlags) const;  // to fields that the set hides or protects
-  virtual bool HasGlobalAccess() const;
-  virtual bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options
   bool HasNormalMenuAccess() const;
   bool HasExtendedPrivilege(unistring const& keyword) const;
   // Those that any privilege set has, with a "*" before those whose files are shared by themselves.
@@ -287,17 +352,8 @@ public:
   bool IsOpenNonShareable() const;  // no network access is enabled
   bool IsGuestAccountEnabled() const;
   unistring GetPrivilegeSetNameNonLocalized() const;
-  // What tells this file's accounts from those of others, at the front of their checksums.
-  virtual void InitSecureCRC(CRCContext& context) const;
   // Accounts of older versions get the digests of this one.
   DBError ResetTamperCRCs(bool commit);
-  // What the privilege set allows; fields by DBField::AccessLevel.
-  virtual std::uint8_t GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const;
-  virtual bool MayUseTable(HBSerialKey<5> const& table) const;
-  virtual bool MayEditRecords(HBSerialKey<5> const& table) const;
-  // Whether a privilege set names the field of one of the occurrences, and which.
-  virtual bool FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field,
-                                       unistring& name) const;
   // Those of somebody who looks for faults in the application's scripts while its user works. They give him no rights here.
   DBAuthenticationInfo const& GetDebugAuthenticationInfo() const noexcept { return mDebugCredentials; }
   void SetDebugAuthenticationInfo(DBAuthenticationInfo const& credentials) {
@@ -307,12 +363,6 @@ public:
   bool IsDebugAuthenticated() const noexcept { return !mDebugCredentials.GetUserNameW().empty(); }
   DateTime& TimeLastAuthenticated() noexcept { return mTimeLastAuthenticated; }
   std::int32_t AuthStatus() const noexcept { return mAuthStatus; }  // 1 while it logs in
-  virtual unistring const& GetUpdatedPassword() const {
-    return mUpdatedPassword ? mUpdatedPassword->Get() : GetAuthenticationInfo().GetPassword();
-  }
-  virtual void SetUpdatedPassword(unistring const& password) const {
-    mUpdatedPassword = std::make_unique<unistringSecure>(password);
-  }
 
   DocumentPrefs& GetPreferences() const noexcept { return mPreferences; }
   bool HasDocumentPref(std::uint32_t flags) const noexcept { return mPreferences.flags & flags; }
@@ -326,7 +376,6 @@ public:
   void ApplyRemoteThumbnailStorageManagerSettings();
   void ClearThumbnailCaches();           // of those that are not to be kept
   virtual void SavePreferences() const;  // for everybody, so it takes full access
-  virtual bool AllowsCatalogMods() const { return !(mPreferences.flags & DocumentPrefs::kNoCatalogMods); }
   void SetAllowCatalogMods(bool allow) noexcept;
   // How lists of fields are ordered: by DBCatalog::OrderingID.
   std::uint8_t GetFieldViewOrderID() const noexcept { return mPreferences.fieldViewOrder; }
@@ -338,49 +387,12 @@ public:
   bool IsLangOptionsChecked() const noexcept { return mLangOptionsChecked; }
   void SetLangOptionsChecked() noexcept { mLangOptionsChecked = true; }
 
-  virtual DBVarMap& GetGlobalVars() const { return mGlobalVars; }
-  virtual DBVarMap& GetScopedVars() const { return mScopedVars; }
-  // Both, for DBSession::SaveForHibernation. An application adds what else its file user must know again.
+  // The variables, for DBSession::SaveForHibernation. An application adds what else its file user must know again.
   virtual void SaveForHibernation(SwapOStream& out);
   virtual DBError RestoreFromHibernation(SwapIStream& in);
-  // What the Get functions of formulas answer.
-  virtual DBError GetValue(std::uint16_t selector, DBCursor const* cursor, std::int16_t repetition,
-                           DBData& value);
-  // What an application's player tells of itself; an application without one leaves the value empty.
-  virtual DBError GetAVPlayerAttribute(DBData const& /*attribute*/, DBData& /*value*/) { return 0; }
-  // 10: the application does not supply the value.
-  virtual DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) { return 10; }
-
-  // What an application tells of its layouts and of the machine's sensors. The numbers are those of the names
-  // in formulas, -1 for an unknown one.
-  virtual DBError GetLayoutObjectAttribute(DBCursor const*, unistring const& /*object*/,
-                                           std::int16_t /*attribute*/, std::int64_t /*portalRow*/,
-                                           std::int16_t /*repetition*/, DBData& /*value*/) const {
-    return 0;
-  }
-  virtual DBError GetSensor(DBCursor const*, std::int16_t /*sensor*/, double /*option1*/, double /*option2*/,
-                            DBData& /*value*/) const {
-    return 0;
-  }
-  virtual std::int16_t FindAttribute(unistring const& name) const;  // of a layout object
-  virtual std::int16_t FindSensorName(unistring const& name) const;
-  virtual std::int16_t FindContainerAttribute(unistring const& name) const;  // of what a container holds
-
-  // Nodes of the temporary file that somebody works with. A clean-up leaves them, and all that lies above them,
-  // where they are. Those who share a node may ask for the mutex that belongs to it.
-  virtual MutexBase* AddSafeDeleteKey(HBAbstractKey const& key, bool wantsMutex) const;
-  virtual void RemoveSafeDeleteKey(HBAbstractKey const& key) const;
-  bool SafeDeleteKeyExists(HBAbstractKey const& key) const;
+  bool SafeDeleteKeyExists(HBAbstractKey const& key) const;  // whether somebody works with that node
   // Deletes a node of the position unless somebody works with it; whether it did.
   bool SafeDelete(HBPosition& position, HBAbstractKey const& key) const;
-  std::uint32_t GetLocalSchemaVersion() const noexcept {
-    return mLocalSchemaVersion.load(std::memory_order_relaxed);
-  }
-  // Changes with it, and at any time when somebody changes a privilege set: what was found out about access
-  // holds as long as this number.
-  std::uint32_t GetAccessVersion() const noexcept {
-    return GetLocalSchemaVersion() + (mFile ? mFile->GetRightsVersion() : 0);
-  }
 
   void ExpandVariables(std::vector<UniversalPath>& paths) const;  // "$folder/Sales"
 

@@ -309,7 +309,7 @@ protected:
   // A file that another one refers to could not be opened: the application may supply it.
   virtual DBError OpenFileUserFailed(DBError const&, HBAbstractKey const& /*reference*/,
                                      DBFileUser const& /*parent*/, std::shared_ptr<DBFileUser>&) {
-    return 100;
+    return kErrorFileClosed;
   }
   static bool CheckPermittedList(int error);  // for the host of the connection that is just made
   static bool AllowAutoLoginAfterRestore(DBFileUser const& fileUser);

@@ -111,4 +111,13 @@ private:
   bool mFailed = false;
 };
 
+// A key that stands in a value behind the byte of its length. Where there is none it is unknown, and the answer false.
+template <int N>
+bool ReadKey(SwapIStream& stream, HBSerialKey<N>& key) {
+  unsigned char raw[N + 1] = {};
+  bool const isKey = stream.GetKey(raw, sizeof raw) && HBAbstractKey::IsValid(raw);
+  key = isKey ? HBSerialKey<N>(HBKey<N>(raw)) : HBSerialKey<N>(KUnknown);
+  return isKey;
+}
+
 }  // namespace Velmar

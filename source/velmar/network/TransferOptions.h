@@ -10,18 +10,15 @@
 #include <vector>
 
 #include "QNURLRequest.h"
+#include "support/Freer.h"
 
 namespace Velmar {
 
-template <class T, auto Free>
-struct CurlFreer {
-  void operator()(T* object) const noexcept { Free(object); }
-};
-using FilePtr = std::unique_ptr<std::FILE, CurlFreer<std::FILE, &std::fclose>>;
+using FilePtr = std::unique_ptr<std::FILE, Freer<std::FILE, &std::fclose>>;
 
 // What the options of a request say: settings of libcurl by their numbers, and what needs more than a setting.
 struct QNURLRequest::TransferOptions {
-  using List = std::unique_ptr<curl_slist, CurlFreer<curl_slist, &curl_slist_free_all>>;
+  using List = std::unique_ptr<curl_slist, Freer<curl_slist, &curl_slist_free_all>>;
   struct FormPart {
     struct File {
       std::string path, name, type;
@@ -51,9 +48,9 @@ struct QNURLRequest::TransferOptions {
   char errorText[CURL_ERROR_SIZE] = "";
   FilePtr headerFile, traceFile, uploadFile;
   curl_off_t uploadSize = 0;
-  CURL* handle = nullptr;                                                  // of what runs
-  List headersForAll;                                                      // those that other hosts get, too
-  std::unique_ptr<curl_mime, CurlFreer<curl_mime, &curl_mime_free>> mime;  // while it runs
+  CURL* handle = nullptr;                                              // of what runs
+  List headersForAll;                                                  // those that other hosts get, too
+  std::unique_ptr<curl_mime, Freer<curl_mime, &curl_mime_free>> mime;  // while it runs
 };
 
 }  // namespace Velmar

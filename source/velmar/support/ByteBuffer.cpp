@@ -46,13 +46,11 @@ Error ByteBuffer::LoadFromStream() {
   if (!mStream) return 0;
   auto bytes = std::make_shared<std::string>();
   bytes->reserve(std::min<std::uint64_t>(mSize, 16 << 20));
-  for (std::uint64_t offset = 0; offset < mSize;) {
-    unsigned char const* part = nullptr;
-    std::uint32_t available = 0;
-    if (Error const error = GetUnitPointer(offset, part, available); error != 0) return error;
-    bytes->append(reinterpret_cast<char const*>(part), available);
-    offset += available;
-  }
+  Error const error = ForEachPart([&](unsigned char const* part, std::uint32_t size) -> Error {
+    bytes->append(reinterpret_cast<char const*>(part), size);
+    return 0;
+  });
+  if (error != 0) return error;
   mBytes = std::move(bytes);
   mStream.reset();
   mWindow = std::string();

@@ -44,6 +44,18 @@ public:
   // The bytes from an offset on: as many as the window holds, the rest at the end, null beyond it. They stay
   // until the next read.
   Error GetUnitPointer(std::uint64_t offset, unsigned char const*& bytes, std::uint32_t& available) const;
+  // All bytes from an offset on, as many at a time as the window holds, for `Error visit(bytes, size)`, whose error ends it.
+  template <class Visit>
+  Error ForEachPart(Visit&& visit, std::uint64_t from = 0) const {
+    for (std::uint64_t at = from; at < mSize;) {
+      unsigned char const* bytes = nullptr;
+      std::uint32_t available = 0;
+      if (Error const error = GetUnitPointer(at, bytes, available); error != 0) return error;
+      if (Error const error = visit(bytes, available); error != 0) return error;
+      at += available;
+    }
+    return 0;
+  }
   Error SetWindowSize(std::uint32_t size);
   friend bool operator==(ByteBuffer const& a, ByteBuffer const& b);
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "support/ByteBuffer.h"
 #include "support/Unicode.h"
 
 namespace Velmar {
@@ -57,6 +58,13 @@ void CRCContext::Update(void const* data, std::size_t size) { EVP_DigestUpdate(m
 void CRCContext::Update(Locale::Type type) {
   unsigned char const bytes[4] = {0, 0, 0, static_cast<unsigned char>(type)};
   Update(bytes, 4);
+}
+
+Error CRCContext::Update(ByteBuffer const& data) {
+  return data.ForEachPart([this](unsigned char const* bytes, std::uint32_t size) -> Error {
+    Update(bytes, size);
+    return 0;
+  });
 }
 
 CRC CRCContext::Get() {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "support/Error.h"
 #include "support/Export.h"
 #include "support/Locale.h"
 #include "support/Unistring.h"
@@ -12,6 +13,8 @@
 struct evp_md_ctx_st;
 
 namespace Velmar {
+
+class ByteBuffer;
 
 // Digests stand in files and on the wire: what goes in and what comes out never changes. A text is fed as its
 // UTF-16 bytes, low byte first, and a language as its number in 4 bytes, big-endian.
@@ -46,6 +49,7 @@ public:
   void Update(void const* data, std::size_t size);
   void Update(std::u16string_view text) { Update(text.data(), text.size() * 2); }
   void Update(Locale::Type type);
+  Error Update(ByteBuffer const& data);  // when it can't be read
   CRC Get();
 
 private:

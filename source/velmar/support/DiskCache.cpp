@@ -30,26 +30,13 @@ std::string MakeKey(unistring const& folder, unistring const& path, unistring co
   return key;
 }
 
-Error GetDigest(ByteBuffer const& data, CRC& digest) {
-  CRCContext context;
-  for (std::uint64_t at = 0; at < data.GetSize();) {
-    unsigned char const* bytes = nullptr;
-    std::uint32_t available = 0;
-    if (Error const error = data.GetUnitPointer(at, bytes, available); error != 0) return error;
-    context.Update(bytes, available);
-    at += available;
-  }
-  digest = context.Get();
-  return 0;
-}
-
 // 824 when it is another one.
 Error CheckDigest(ByteBuffer const& data, unistring const& digest) {
   CRC expected;
-  CRC found;
+  CRCContext found;
   if (!expected.SetFromBase16String(digest)) return kErrorDamaged;
-  if (Error const error = GetDigest(data, found); error != 0) return error;
-  return found == expected ? 0 : kErrorDamaged;
+  if (Error const error = found.Update(data); error != 0) return error;
+  return found.Get() == expected ? 0 : kErrorDamaged;
 }
 
 // Beside its place first, so that nobody ever finds half a file.
@@ -61,13 +48,12 @@ Error WriteAside(UniversalPath const& path, ByteBuffer const& data, std::optiona
   Error error = file.Create();
   if (error != 0) return error;
   error = file.Open(File::kPermissionWrite);
-  for (std::uint64_t at = 0; error == 0 && at < data.GetSize();) {
-    unsigned char const* bytes = nullptr;
-    std::uint32_t available = 0;
-    std::uint32_t count = 0;
-    error = data.GetUnitPointer(at, bytes, available);
-    if (error == 0) error = file.Write(bytes, available, static_cast<std::int64_t>(at), count);
-    at += available;
+  std::int64_t at = 0;
+  if (error == 0) {
+    error = data.ForEachPart([&](unsigned char const* bytes, std::uint32_t size) {
+      std::uint32_t count = 0;
+      return file.Write(bytes, size, std::exchange(at, at + size), count);
+    });
   }
   if (error != 0) static_cast<void>(file.Delete());
   return error;

@@ -4,15 +4,16 @@ namespace Velmar {
 
 // What operations answer when they fail. People see the texts that the resources have for these numbers; 0 is success.
 enum ErrorCode : int {
-  kErrorBadReply = -1,     // of another machine; also where something isn't set up for the call
-  kErrorCancelled = 1,     // by the user, or by whoever gave the task
-  kErrorOutOfMemory = 2,   // also data that can't be read
-  kErrorNotAvailable = 3,  // not in this application, or not now
-  kErrorNotPossible = 5,   // with this object, or not built
-  kErrorTooDeep = 7,       // nested beyond the stack, or repeated without an end
-  kErrorEmpty = 8,         // there is no value
-  kErrorAccessDenied = 9,  // to a value list, an account or a whole operation
-  kErrorMissing = 10,      // a part of an object, or an object without a code of its own
+  kErrorBadReply = -1,      // of another machine; also where something isn't set up for the call
+  kErrorCancelled = 1,      // by the user, or by whoever gave the task
+  kErrorOutOfMemory = 2,    // also data that can't be read
+  kErrorNotAvailable = 3,   // not in this application, or not now
+  kErrorNotPossible = 5,    // with this object, or not built
+  kErrorNotChangeable = 6,  // the file: it forbids that, or isn't there
+  kErrorTooDeep = 7,        // nested beyond the stack, or repeated without an end
+  kErrorEmpty = 8,          // there is no value
+  kErrorAccessDenied = 9,   // to a value list, an account or a whole operation
+  kErrorMissing = 10,       // a part of an object, or an object without a code of its own
   kErrorInvalidName = 11,
   kErrorNameInUse = 12,  // by another member of the catalog
   kErrorInUse = 13,      // others still refer to it

@@ -3,7 +3,7 @@
 namespace Velmar {
 
 // For std::unique_ptr: gives an object of a C library back by the library's own function.
-template <class T, void (*Free)(T*)>
+template <class T, auto Free>
 struct Freer {
   void operator()(T* object) const noexcept { Free(object); }
 };

@@ -59,8 +59,10 @@ private:
   std::string mContent;  // encrypted, as it is in the file
 };
 
-// Passwords by kind and name; the keys of cached files are of kind 4.
+// Passwords by kind and name.
 struct VELMAR_EXPORT PasswordKeychain {
+  static constexpr int kCacheFileKeys = 4;  // a kind: the keys of files in the cache
+
   static Error LookupEARPassword(int kind, unistring const& name,
                                  unistringSecure& text);  // 20414 without one
   static Error AddOrUpdateEARPassword(int kind, unistring const& name, unistringSecure const& text);

@@ -26,10 +26,7 @@ constexpr long kSecondsValid = 60L * 60 * 24 * 365 * 20;
 std::mutex sMutex;
 UniversalPath sDefaultRootPemFile;
 
-struct BIOFreer {
-  void operator()(BIO* memory) const noexcept { BIO_free(memory); }
-};
-using Memory = std::unique_ptr<BIO, BIOFreer>;
+using Memory = std::unique_ptr<BIO, Freer<BIO, BIO_free>>;
 using Key = std::unique_ptr<EVP_PKEY, Freer<EVP_PKEY, EVP_PKEY_free>>;
 using X509Ptr = std::unique_ptr<X509, Freer<X509, X509_free>>;
 

@@ -8,6 +8,7 @@
 #include "HBPosition.h"
 #include "support/Digest.h"
 #include "support/Random.h"
+#include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
 
@@ -161,7 +162,7 @@ ePasswordStrength EARPaswordStrength(unistring const& password) {
 }
 
 unistring EARPaswordQualityDescription(unistring const& password) {
-  return DBResource::GetResourceString(129, 1489 + EARPaswordStrength(password), 1);
+  return DBResource::GetResourceString(kMessageTexts, 1489 + EARPaswordStrength(password), 1);
 }
 
 }  // namespace Velmar

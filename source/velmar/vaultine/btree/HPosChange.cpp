@@ -185,13 +185,13 @@ Error HPosChange::MakeRoomInPages(HBFile& file, std::int32_t bytes) {
       HPosChange walker(slot);
       HChangeUnit const unit(&file);
       HFrame* const frame = walker.mCache.PinPage(2, &file, page, kPinNoFreeCheck);
-      if (!frame) return 805;
+      if (!frame) return kErrorNeedsRecovery;
       if (!frame->GetPage().IsFree() && frame->GetPage().GetFreeSpace() < bytes) {
         isDone = false;
         walker.SplitPage(frame, frame->GetPage(), HPageSplit::InHalves(frame->GetPage()));
       }
       walker.mCache.UnpinPage(2, frame);
-      if (!file.IsOpen()) return 805;
+      if (!file.IsOpen()) return kErrorNeedsRecovery;
     }
     if (Error const error = file.Flush(); error != 0) return error;
   }

@@ -275,13 +275,13 @@ void HPosChange::CreateInitialPages(HBFile& file) {
 Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
   HChangeUnit const unit(mSlot.file);
   HFrame* const source = mCache.PinPage(2, mSlot.file, from, kPinNoFreeCheck);
-  if (!source) return 824;
+  if (!source) return kErrorDamaged;
   HFrame* const target = mCache.WriteNewPage(mSlot.file, to);
   HPage const& page = target->GetPage();
   if (!HPageChange(*target).CopyNodes(source->GetPage())) {
     mCache.FreePage(target);
     mCache.UnpinPage(2, source);
-    return 824;
+    return kErrorDamaged;
   }
   HPageChange(*target).Link(source->GetPage().GetPreviousPage(), source->GetPage().GetNextPage(),
                             page.GetLevel());
@@ -292,7 +292,7 @@ Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
     if (!neighbour) {
       mCache.UnpinPage(2, source);
       mCache.UnpinPage(2, target);
-      return 824;
+      return kErrorDamaged;
     }
     forward ? HPageChange(*neighbour).LinkPrevious(to) : HPageChange(*neighbour).LinkNext(to);
     mCache.UnpinPage(2, neighbour);
@@ -317,7 +317,7 @@ Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
   slot.anchorLevel = 0;
   HPosChange walker(slot);
   HFrame* root = walker.Pin(1);
-  if (!root) return 824;
+  if (!root) return kErrorDamaged;
   std::uint32_t const last = root->GetPage().GetNextPage();
   walker.mCache.UnpinPage(2, root);
 
@@ -328,7 +328,7 @@ Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
     if (freePages.Contains(used)) continue;
     // The list may lack some: nobody looks at all pages of a file that its log has brought forward.
     HFrame* const frame = walker.mCache.PinPage(2, &file, used, kPinNoFreeCheck);
-    if (!frame) return 824;
+    if (!frame) return kErrorDamaged;
     bool const isFree = frame->GetPage().IsFree();
     walker.mCache.UnpinPage(2, frame);
     if (isFree) {
@@ -337,7 +337,7 @@ Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
       continue;
     }
     std::uint32_t target = 0;
-    if (!file.GetFirstFreePageAndRemove(target)) return 824;
+    if (!file.GetFirstFreePageAndRemove(target)) return kErrorDamaged;
     Error const error = walker.MovePage(used, target);
     if (error != 0) return error;
     if (task && !task->Continue(++moved)) return kErrorCancelled;
@@ -346,7 +346,7 @@ Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
   HCacheMgr& cache = walker.mCache;
   for (std::uint32_t page = newLast + 1; page <= last; ++page) cache.Forget(&file, page);
   root = walker.Pin(1);
-  if (!root) return 824;
+  if (!root) return kErrorDamaged;
   HPageChange(*root).LinkNext(newLast);
   cache.UnpinPage(2, root);
   freePages.Clear();

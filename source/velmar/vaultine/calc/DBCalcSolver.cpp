@@ -666,9 +666,9 @@ void DBCalcSolver::CallExternal(DBPluginOpcode const& id, DBDataArg* values, std
   if (!isThere || !DBCalcScan::FindExternalFunction(id, function) || !function.callback) {
     error = kErrorNoFunction;
   } else if (static_cast<int>(count) < function.minArgs) {
-    error = 1201;
+    error = kErrorTooFewParameters;
   } else if (function.maxArgs >= 0 && static_cast<int>(count) > function.maxArgs) {
-    error = 1202;
+    error = kErrorTooManyParameters;
   } else {
     error = host.Call(function.callback, id.function, env, arguments, result.EditData(mFileUser));
     result.Update();

@@ -227,7 +227,7 @@ DBError DBCalcScan::UnTokenizeToFunctor(SwapIStream& tokens, DBUnTokenizeFunctor
   DBLetVarHelper variables(parameters);
   for (std::size_t i = 0; i < items.size(); ++i) {
     auto const& [opcode, node] = items[i];
-    if (opcode == DBCalc::kDBErrorOp) return 1218;
+    if (opcode == DBCalc::kDBErrorOp) return kErrorBadLiteral;
     bool const isSymbol = opcode == DBCalc::kDBSymbolOp;
     variables.ProcessToken(opcode, isSymbol ? node->Get<DBCalc::Symbol>().name : unistring());
     // A variable may have the name that a field or function has got since. Brackets name the field, and a

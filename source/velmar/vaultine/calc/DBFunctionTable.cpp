@@ -133,7 +133,7 @@ DBError DBFunctionTable::Add(External function, bool isLocalized) {
   bool const isBuiltIn = function.id.plugin == kBuiltIn[0] || function.id.plugin == kBuiltIn[1];
   std::unique_lock const lock(mMutex);
   auto const known = mExternal.find(function.id);
-  if (!isBuiltIn && known != mExternal.end() && known->second.callback) return 1210;
+  if (!isBuiltIn && known != mExternal.end() && known->second.callback) return kErrorFunctionExists;
   if (function.minArgs < 0 || (function.maxArgs > 0 && function.minArgs > function.maxArgs))
     return kErrorOutOfRange;
   if (isLocalized) {
@@ -149,7 +149,7 @@ DBError DBFunctionTable::Add(External function, bool isLocalized) {
 
 DBError DBFunctionTable::Remove(DBPluginOpcode const& id) {
   std::unique_lock const lock(mMutex);
-  if (mExternal.erase(id) == 0) return 1208;
+  if (mExternal.erase(id) == 0) return kErrorUnknownFunction;
   NameExternal();
   return 0;
 }

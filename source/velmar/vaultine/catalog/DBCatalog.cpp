@@ -30,7 +30,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kNoFile = 6;
 constexpr std::uint64_t kCheckedOutFlag = 1;
 constexpr std::uint32_t kCatalogNames = 148;
 constexpr std::uint32_t kMemberKindNames = 149;
@@ -78,7 +77,8 @@ DBError DBCatalog::Open(bool force) {
   if (IsOpen()) return 0;
   if (!force) {
     if (IsCheckedOut()) return kErrorCheckedOut;
-    if (!(mOptions & kIgnoreAllowsCatalogModFlag) && !mFileUser.AllowsCatalogMods()) return kNoFile;
+    if (!(mOptions & kIgnoreAllowsCatalogModFlag) && !mFileUser.AllowsCatalogMods())
+      return kErrorNotChangeable;
   }
   return DoOpen(KNull);
 }
@@ -91,9 +91,9 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
   } else {
     // Who may not change it would only keep it from those who may. A member asks for itself.
     if (DBError const error = key.IsEmpty() ? MayStore(nullptr, false) : DBError(); error != 0) return error;
-    if (!mFileUser.GetMainFile()) return kNoFile;
+    if (!mFileUser.GetMainFile()) return kErrorNotChangeable;
     if (Error error; mFileUser.GetMainFile()->IsReadOnly(error))
-      return error == 0 ? DBError(kNoFile) : DBError(error);
+      return error == 0 ? DBError(kErrorNotChangeable) : DBError(error);
     HBKey<255> path(mPath);
     path.Append(key);
     // The data of a catalog are locked for a moment only, when a member of it changes.

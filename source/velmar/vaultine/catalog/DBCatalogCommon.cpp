@@ -1,7 +1,7 @@
 #include "DBCatalogCommon.h"
 
 #include "DBFileUser.h"
-#include "support/DBObjectTags.h"
+#include "vaultine/catalog/DBObjectTags.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/storage/HBEngine.h"
 

@@ -5,9 +5,9 @@
 #include "DBCatalog.h"
 #include "DBFileUser.h"
 #include "DBResource.h"
-#include "support/DBObjectTags.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
+#include "vaultine/catalog/DBObjectTags.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/storage/HBTranLogSeam.h"
@@ -125,8 +125,8 @@ DBError DBCatalogMember::DoOpen() {
     // Who may not change it would only keep it from those who may.
     if (DBError const error = mCatalog->MayStore(this, false); error != 0) return error;
     if (!(mCatalog->GetOptions() & DBCatalog::kIgnoreAllowsCatalogModFlag) && !fileUser.AllowsCatalogMods())
-      return 6;
-    if (!fileUser.GetMainFile()) return 6;
+      return kErrorNotChangeable;
+    if (!fileUser.GetMainFile()) return kErrorNotChangeable;
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error))
       return error == 0 ? DBError(6) : DBError(error);
     DBLockType const type = mode == kAccessDirect ? kDBLockX : kDBLockW;

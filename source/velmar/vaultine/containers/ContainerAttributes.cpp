@@ -2,6 +2,7 @@
 
 #include "DBResource.h"
 #include "support/File.h"
+#include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
 
@@ -19,7 +20,7 @@ Error LoadNamedFile(DBArguments const& a, DBBinaryData& content, UniversalPath& 
 
 namespace {
 
-unistring GetName(std::uint64_t number) { return DBResource::GetResourceString(129, number, 1); }
+unistring GetName(std::uint64_t number) { return DBResource::GetResourceString(kMessageTexts, number, 1); }
 
 // The first name is what formulas say, and the heading of a list; the second one stands in lists.
 unistring GetAttributeName(std::int16_t attribute, std::uint32_t variant) {

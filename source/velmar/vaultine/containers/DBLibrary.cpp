@@ -118,14 +118,10 @@ DBError DBLibraryMember::GetDataIntoByteBuffer(QuadChar const& type, ByteBuffer&
 DBError DBLibraryMember::GetDataIntoBlobProxy(QuadChar const& type, BlobProxy& data) const {
   ByteBuffer buffer;
   if (DBError const error = GetDataIntoByteBuffer(type, buffer); error != 0) return error;
-  for (std::uint64_t at = 0; at < buffer.GetSize();) {
-    unsigned char const* bytes = nullptr;
-    std::uint32_t available = 0;
-    if (DBError const error = buffer.GetUnitPointer(at, bytes, available); error != 0) return error;
-    data.Append(bytes, available);
-    at += available;
-  }
-  return 0;
+  return buffer.ForEachPart([&data](unsigned char const* bytes, std::uint32_t size) -> Error {
+    data.Append(bytes, size);
+    return 0;
+  });
 }
 
 bool DBLibraryMember::HasFullyLoadedBinaryStream(QuadChar const& type) const {

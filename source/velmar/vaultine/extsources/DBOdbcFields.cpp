@@ -4,6 +4,7 @@
 #include "DBResource.h"
 #include "support/Unicode.h"
 #include "vaultine/extsources/DBOdbcSource.h"
+#include "vaultine/frame/ResourceKeys.h"
 
 // The fields that show the columns of an external table.
 
@@ -25,7 +26,7 @@ unistring CleanName(unistring name) {
   Unicode::StripLeadingSpaces(name);
   Unicode::StripTrailingSpaces(name);
   Unicode::TruncateGraphemes(name, kLongest);
-  return name.empty() ? DBResource::GetResourceString(129, 161, 1) : name;
+  return name.empty() ? DBResource::GetResourceString(kMessageTexts, 161, 1) : name;
 }
 
 }  // namespace

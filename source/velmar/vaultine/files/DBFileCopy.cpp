@@ -16,8 +16,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kNoTimeLimit = 0xFFFFFFFF;
-
 // The mirrors of all files begin and end together, so one copy is made at a time.
 LongWaitMutex sMirrorMutex;
 

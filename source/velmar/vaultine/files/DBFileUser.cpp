@@ -40,7 +40,6 @@ std::atomic<std::int32_t> DBFileUser::sCloseCount{0};
 
 namespace {
 
-constexpr int kNoFile = 6;
 constexpr char16_t kStandbyFieldEnd = 0xE004;  // stands before the first field, too
 
 }  // namespace
@@ -166,7 +165,7 @@ void DBFileUser::FlushCachedMembers() {
 
 bool DBFileUser::IsReadOnly(Error& reason) const {
   if (mFile) return mFile->IsReadOnly(reason);
-  reason = kNoFile;
+  reason = kErrorNotChangeable;
   return true;
 }
 

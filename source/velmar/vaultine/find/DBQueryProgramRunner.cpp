@@ -4,21 +4,14 @@
 
 #include "DBFileUser.h"
 #include "DBKeys.h"
-#include "DBNotifications.h"
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
-
-namespace {
-
-constexpr std::uint32_t kNoTimeLimit = 0xFFFFFFFF;
-constexpr std::uint32_t kRowsDeleted = std::uint32_t{DBNotifications::kDeleted} | DBNotifications::kRecord;
-
-}  // namespace
 
 DBQueryProgramRunner::DBQueryProgramRunner(DBFileUser& fileUser)
     : mFileUser(fileUser), mPosition(fileUser.GetTempFile()) {}
@@ -208,7 +201,7 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     return error;
   }
   mFileUser.GetTableProxy(table).DeleteAllRows();
-  return locks.Unlock(user, place, kDBLockX, kRowsDeleted, DBMesgAddr(mFileUser.GetSessionID(), nullptr));
+  return locks.Unlock(user, place, kDBLockX, kRecordsDeleted, DBMesgAddr(mFileUser.GetSessionID(), nullptr));
 }
 
 }  // namespace Velmar

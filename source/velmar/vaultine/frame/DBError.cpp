@@ -166,7 +166,7 @@ Error DBError::MapToPublishedError(Error const& error) {
 }
 
 bool DBError::IsConnectionEncryptionError(Error const& error) noexcept {
-  return error == 1636 || (error.GetCode() >= 20630 && error.GetCode() <= 20647);
+  return error == kErrorWrongHost || (error.GetCode() >= 20630 && error.GetCode() <= 20647);
 }
 
 DBError DBError::GetFileBasedMappedError(DBError const& error, UniversalPath const* path) {

@@ -114,7 +114,7 @@ public:
     HBKey<15> path;
     path.Concat(table, KIndex, field);
     mLock = DBLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path), kDBLockX);
-    mError = mLock.Lock(0xFFFFFFFF);
+    mError = mLock.Lock(kNoTimeLimit);
   }
   ~IndexLock() {
     if (mError == 0) static_cast<void>(mLock.Unlock(0));

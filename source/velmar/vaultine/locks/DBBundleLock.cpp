@@ -53,9 +53,7 @@ DBError DBBundleLock::Await(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser
   return error;
 }
 
-DBError DBBundleLock::Upgrade() {
-  return mLock ? mLock->Upgrade(kDBLockX, DBLockBlock::kNoLimit) : DBError();
-}
+DBError DBBundleLock::Upgrade() { return mLock ? mLock->Upgrade(kDBLockX, kNoTimeLimit) : DBError(); }
 
 DBError DBBundleLock::Unlock(std::uint32_t code, DBLockUser const* user) {
   if (!mLock) return {};

@@ -49,7 +49,7 @@ public:
   DBLock& operator=(DBLock const&) = default;
   virtual ~DBLock() = default;
 
-  // By the engine's lock manager. Time-outs are seconds: 0 does not wait, 0xFFFFFFFF waits without limit.
+  // By the engine's lock manager. Time-outs are seconds, or kNoTimeLimit.
   DBError Lock(std::uint32_t timeout);
   DBError Upgrade(DBLockType type, std::uint32_t timeout);
   DBError Unlock(std::uint32_t code, DBMesgAddr const& from = DBMesgAddr::sNoAddress);

@@ -14,7 +14,7 @@ DBLockBlock::Result DBLockBlock::Block(MicroTick start, std::uint32_t timeoutSec
   task.Begin();
   for (;;) {
     std::int64_t rest = kPoll;
-    if (timeoutSeconds != kNoLimit) {
+    if (timeoutSeconds != kNoTimeLimit) {
       rest = std::min(rest, timeoutSeconds * std::int64_t{1000000} -
                                 static_cast<std::int64_t>(start.DiffCurrentMicroSecs()));
     }

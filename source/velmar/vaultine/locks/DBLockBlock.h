@@ -4,6 +4,7 @@
 
 #include "support/Clock.h"
 #include "support/Locks.h"
+#include "vaultine/locks/DBLockType.h"
 
 namespace Velmar {
 
@@ -13,7 +14,6 @@ class DBLockContinuation;
 // block is signalled once, when the request has been decided.
 class DBLockBlock {
 public:
-  static constexpr std::uint32_t kNoLimit = 0xFFFFFFFF;
   enum Result : int { kAwakened, kTimedOut, kCancelled };  // the last one by the thread's task
 
   explicit DBLockBlock(DBLockContinuation* continuation = nullptr) noexcept : mContinuation(continuation) {}

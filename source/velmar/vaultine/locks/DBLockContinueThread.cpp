@@ -28,8 +28,8 @@ DBLockRequest DBLockContinuation::GetRequest(std::unique_ptr<DBLockContinuation>
 }
 
 bool DBLockContinuation::IsDue() const noexcept {
-  return mIsReady || (mTimeout != DBLockBlock::kNoLimit &&
-                      mStart.DiffCurrentMicroSecs() >= mTimeout * std::uint64_t{1000000});
+  return mIsReady ||
+         (mTimeout != kNoTimeLimit && mStart.DiffCurrentMicroSecs() >= mTimeout * std::uint64_t{1000000});
 }
 
 void DBLockContinueThread::AddContinuation(std::unique_ptr<DBLockContinuation> continuation) {

@@ -4,6 +4,7 @@
 
 #include "DBResource.h"
 #include "support/LockOrder.h"
+#include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/locks/DBRecordLockCount.h"
@@ -14,8 +15,8 @@ DBLockMgr* DBLockMgr::sLockMgr = nullptr;
 std::atomic<std::uint32_t> DBLockMgr::sNextTransactionId{0};
 
 DBLockMgr::DBLockMgr() {
-  unistring const host = DBResource::GetResourceString(129, 120, 1),
-                  guest = DBResource::GetResourceString(129, 119, 1);
+  unistring const host = DBResource::GetResourceString(kMessageTexts, 120, 1),
+                  guest = DBResource::GetResourceString(kMessageTexts, 119, 1);
   DBLockError::sHostName = host.empty() ? u"Admin" : host;
   DBLockError::sGuestName = guest.empty() ? u"Guest" : guest;
   sLockMgr = this;

@@ -18,7 +18,7 @@ struct DBNotifyPkg;
 // the host behind their connection; a user who is neither gets 0 and no lock.
 //
 // The engine makes the one lock manager when it starts. Any thread may call it. Time-outs are seconds: 0 does
-// not wait, 0xFFFFFFFF waits without limit. A wait also ends when the thread's task is cancelled, with
+// not wait, kNoTimeLimit waits without limit. A wait also ends when the thread's task is cancelled, with
 // error 1.
 class VELMAR_EXPORT DBLockMgr {
 public:

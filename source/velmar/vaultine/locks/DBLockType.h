@@ -26,6 +26,9 @@ enum DBLockType : std::uint8_t {
   kDBLockAny = 100  // where a held lock is looked up: whatever type its user has
 };
 
+// As a time-out of locks, which are seconds: waits as long as it takes. With 0 nobody waits.
+inline constexpr std::uint32_t kNoTimeLimit = 0xFFFFFFFF;
+
 // A set of lock types, such as all that others hold at one place.
 class DBLockTypeSet {
 public:

@@ -28,8 +28,8 @@ constexpr int kPrint = 10;
 constexpr std::u16string_view kBundleExt = u"qnplugin";
 constexpr std::u16string_view kExtToMatch = u"qnx64";
 
-std::int16_t NoScript(Text const*, Text const*, std::uint8_t, DBData*) { return 100; }
-std::int16_t NoEnvironment(DBExpressionEnv*) { return 100; }
+std::int16_t NoScript(Text const*, Text const*, std::uint8_t, DBData*) { return kErrorFileClosed; }
+std::int16_t NoEnvironment(DBExpressionEnv*) { return kErrorFileClosed; }
 std::atomic<DBPlugIn::StartScript> sStartScript{NoScript};
 std::atomic<DBPlugIn::CurrentEnvironment> sCurrentEnv{NoEnvironment};
 

@@ -20,8 +20,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
-
 bool BeginsNumber(char16_t c) noexcept { return (c >= u'0' && c <= u'9') || c == u'.' || c == u','; }
 
 // Numbers may be typed with full-width digits, signs and separators, and with a dash for the minus. All else of their text
@@ -175,7 +173,7 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
     // changed there: what he tells of it may be on its way to another thread.
     HBKey<255> changes(KNull);
     DBLockArgs const wantsChanges(*mFileUser, &changes);
-    error = DBLockMgr::Get().Lock(kDBLockW, user, path(), kNoTimeout, host ? &wantsChanges : nullptr);
+    error = DBLockMgr::Get().Lock(kDBLockW, user, path(), kNoTimeLimit, host ? &wantsChanges : nullptr);
     if (error == kErrorLockConflict) error = DBLockError::WithCode(error, kErrorRecordInUse);  // tells who
     if (error != 0) return error;
     locks.NoteMoved(row, transaction.GetId());

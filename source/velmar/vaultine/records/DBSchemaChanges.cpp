@@ -15,6 +15,7 @@
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/RecordFunctions.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -28,7 +29,6 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint32_t kRowsAtOnce = 512;
-constexpr std::uint32_t kTableChanged = 0x201;
 
 struct ListedField {
   HBSerialKey<5> key;
@@ -99,7 +99,7 @@ public:
     if (!changed.empty()) DBDepend::ExpandDependencyList(mFields, changed, false, dependents);
     DBError error;
     if (needsRecords || !dependents.empty()) {
-      error = DBLockMgr::Get().Upgrade(type, kDBLockXR, user, place, 0xFFFFFFFF);
+      error = DBLockMgr::Get().Upgrade(type, kDBLockXR, user, place, kNoTimeLimit);
       if (error == 0) {
         type = kDBLockXR;
         error = ChangeRecords(ReadList(list), changed);
@@ -112,7 +112,7 @@ public:
     }
     if (error == 0) list.HoistAnchor() ? list.Delete(KDeferred) : false;
     if (takesLock)
-      static_cast<void>(DBLockMgr::Get().Unlock(user, place, type, kTableChanged, DBMesgAddr::sNoAddress));
+      static_cast<void>(DBLockMgr::Get().Unlock(user, place, type, kRecordsChanged, DBMesgAddr::sNoAddress));
     return error;
   }
 

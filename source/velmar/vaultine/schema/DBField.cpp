@@ -295,12 +295,12 @@ DBError DBField::SetNextSerialValue(unistring const& value) {
     return 0;
   }
   DBFileUser& fileUser = GetFileUser();
-  if (!fileUser.GetMainFile()) return 6;
+  if (!fileUser.GetMainFile()) return kErrorNotChangeable;
   if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
   if (!Exists()) return GetAccessError(kErrorNoField);
-  if (!HasAnyOfOptions(kEnterSerial | kEnterSerialOnCommit)) return 5;
-  if (GetAccessLevel() != kReadWrite) return 201;
-  if (!fileUser.HasGlobalAccess() && !fileUser.MayEditRecords(GetBaseTableKey())) return 9;
+  if (!HasAnyOfOptions(kEnterSerial | kEnterSerialOnCommit)) return kErrorNotPossible;
+  if (GetAccessLevel() != kReadWrite) return kErrorNoWriteAccess;
+  if (!fileUser.HasGlobalAccess() && !fileUser.MayEditRecords(GetBaseTableKey())) return kErrorAccessDenied;
   unistring next = value;
   return RCSerialize::NextSerialValue(fileUser, GetBaseTableKey(), GetKey(), next, 0, RCSerialize::kStore);
 }
@@ -590,7 +590,7 @@ void DBField::FindAccess(FieldDefinition& definition) const {
 
 DBError DBField::GetAccessError(DBError const& error) const {
   DBFileUser& fileUser = GetFileUser();
-  if (!fileUser.IsOpen()) return 100;
+  if (!fileUser.IsOpen()) return kErrorFileClosed;
   if (fileUser.GetTableProxy(GetBaseTableKey()).GetTableKey() == KUnknown) return kErrorNoTable;
   if (!Exists()) return kErrorNoField;
   return GetAccessLevel() == kNoAccess ? DBError(kErrorNoReadAccess) : error;

@@ -3,7 +3,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBResource.h"
-#include "support/DBObjectTags.h"
+#include "vaultine/catalog/DBObjectTags.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
 
@@ -94,7 +94,7 @@ DBError DBField::Validate(InteractiveErrorHandler*) {
     }
   }
   if (GetDataType() == kDataNone) return kErrorNoDataType;
-  if (GetFieldType() == kUntyped && !IsShadow()) return 413;
+  if (GetFieldType() == kUntyped && !IsShadow()) return kErrorWrongFieldType;
   if (GetFieldType() != kSummary) return error;
   SummaryDef summary;
   if (!GetSummaryDef(summary) || !(summary.field.GetTableKey() == KUnknown)) return kErrorMissing;
@@ -117,17 +117,17 @@ DBError DBField::Validate(InteractiveErrorHandler*) {
 DBError DBField::SummaryDef::ValidateSummarizedField(DBField const& summarized) const {
   if (summarized.GetFieldType() == kUntyped || summarized.GetFieldType() == kSummary ||
       summarized.GetDataType() == kDataNone)
-    return 1220;
-  if (summarized.GetDataType() == kDataText && type != kCount && type != kList) return 1221;
+    return kErrorPlainFieldExpected;
+  if (summarized.GetDataType() == kDataText && type != kCount && type != kList) return kErrorWrongDataType;
   return summarized.GetDataType() == kDataContainer && type != kCount ? kErrorWrongDataType : 0;
 }
 
 DBError DBField::SummaryDef::ValidateAuxField(DBField const& other) const {
   DBDataType const dataType = other.GetDataType();
   if (other.GetFieldType() == kUntyped || other.GetFieldType() == kSummary || dataType == kDataNone)
-    return 1220;
+    return kErrorPlainFieldExpected;
   if (dataType >= kDataNumber && dataType <= kDataTimeStamp) return 0;
-  if (type == kAverage) return 1221;
+  if (type == kAverage) return kErrorWrongDataType;
   return type == kFraction && dataType != kDataText ? kErrorPlainFieldExpected : 0;
 }
 
@@ -275,8 +275,8 @@ DBError DBField::CanBuildIndexIfMissing(std::uint32_t indexOptions) const {
   if (GetFieldCatalog().IsForeignTable()) return kErrorCannotIndex;
   if (HasOptions(indexOptions)) return 0;
   DBFileUser& fileUser = GetFileUser();
-  if (!fileUser.IsOpen()) return 100;
-  if (!Exists()) return 102;
+  if (!fileUser.IsOpen()) return kErrorFileClosed;
+  if (!Exists()) return kErrorNoField;
   if (!IsIndexable() || (GetDataType() != kDataText && (indexOptions & 0x38000000)) ||
       ((indexOptions & 0x18000000) && GetIndexLanguage() != Locale::kJapanese)) {
     return kErrorCannotIndex;

@@ -14,6 +14,15 @@ namespace Velmar {
 
 class DBAbstractRidList;
 
+// What has happened to records, as sessions and DBFileUser::OnDataChange are told.
+enum DBRecordNews : std::uint32_t {
+  kRecordsTouched = 0x001,  // without saying how
+  kRecordsCreated = 0x101,
+  kRecordsChanged = 0x201,
+  kRecordsDeleted = 0x401,
+  kAnyRecordChanged = 0x701
+};
+
 // Rows of a table, those that lie side by side as one range. It never holds more than kMostRanges: beyond
 // that the rows between two ranges count as theirs, so that whoever needs to be exact asks the table.
 class VELMAR_EXPORT DBRowRanges {

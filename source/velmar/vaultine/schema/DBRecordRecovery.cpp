@@ -16,7 +16,6 @@
 namespace Velmar {
 
 namespace {
-constexpr std::uint32_t kTableChanged = 0x201;
 constexpr HBKey<2> KIncarnationID(0xFD);
 
 // Plain letters need no look at how they are compressed, and most values have nothing else.
@@ -210,7 +209,7 @@ bool DBFieldCatalog::DoRecover(Task& task, RecoverInfo& info) {
   }
   info.Log(100, 0, GetTableCatalog().GetMemberName(GetTableKey()));
   bool const hasRepaired = RecordRecovery(*this, task, info).Run();
-  static_cast<void>(lock.Unlock(kTableChanged));
+  static_cast<void>(lock.Unlock(kRecordsChanged));
   if (hasRepaired && !repaired) ++info.GetCounts().repairedItems;
   return hasRepaired || repaired;
 }

@@ -7,6 +7,7 @@
 #include "HBStreams.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
+#include "vaultine/schema/KnownDefinitions.h"
 
 namespace Velmar {
 
@@ -15,16 +16,6 @@ namespace Velmar {
 //           · options, 4 bytes big-endian
 //   03 / n  predicates from 1 on: type 1 byte · left field · right field
 // Keys begin with the byte of their length.
-
-namespace {
-
-HBSerialKey<5> ReadKey(SwapIStream& stream) {
-  unsigned char raw[6] = {};
-  if (!stream.GetKey(raw, sizeof raw) || !HBAbstractKey::IsValid(raw)) stream.SetFailed();
-  return stream.HasFailed() ? HBSerialKey<5>(KUnknown) : HBSerialKey<5>(HBKey<5>(raw));
-}
-
-}  // namespace
 
 // --- Predicates --------------------------------------------------------------------------------------------
 
@@ -72,8 +63,7 @@ void DBJoinPred::OptimizeJoinPredicates(std::vector<DBJoinPred>& predicates) {
 bool DBJoinPred::Read(SwapIStream& stream) {
   mType = static_cast<Type>(stream.GetByte());
   if (stream.HasFailed() || mType >= kJoinNone) return false;
-  mLeft = ReadKey(stream);
-  mRight = ReadKey(stream);
+  if (!ReadKey(stream, mLeft) || !ReadKey(stream, mRight)) stream.SetFailed();
   return !stream.HasFailed();
 }
 
@@ -96,24 +86,14 @@ void DBRelation::ClearCachedData() {
 DBRelation::Definition const& DBRelation::GetDefinition() const {
   if (mIsLoaded) return mDefinition;
   mIsLoaded = true;
-  mDefinition = Definition();
+  auto const read = [](SwapIStream& stream, Definition& definition) {
+    bool const isWhole = ReadKey(stream, definition.left) && ReadKey(stream, definition.right) &&
+                         definition.leftToRight.Read(stream) && definition.rightToLeft.Read(stream);
+    stream.Get(definition.options);
+    return isWhole && !stream.HasFailed();
+  };
   auto& catalog = static_cast<DBRelationCatalog&>(GetParentCatalog());
-  std::lock_guard const lock(catalog.mDefinitionsMutex);
-  bool const caches = !IsOpen() && !catalog.IsOpen();
-  if (auto const known = catalog.mDefinitions.find(GetKey()); caches && known != catalog.mDefinitions.end())
-    return mDefinition = known->second;
-  HBPosition position;
-  if (!GetDataPos(position)) return mDefinition;
-  HBCharIStream stream(position, KType);
-  Definition read;
-  read.left = ReadKey(stream);
-  read.right = ReadKey(stream);
-  bool const isWhole = read.leftToRight.Read(static_cast<SwapIStream&>(stream)) &&
-                       read.rightToLeft.Read(static_cast<SwapIStream&>(stream));
-  static_cast<SwapIStream&>(stream).Get(read.options);
-  if (isWhole && !stream.HasFailed()) mDefinition = read;
-  if (caches) catalog.mDefinitions.emplace(GetKey(), mDefinition);
-  return mDefinition;
+  return mDefinition = FindDefinition(*this, catalog.mDefinitionsMutex, catalog.mDefinitions, read);
 }
 
 void DBRelation::PutDefinition() {

@@ -35,7 +35,7 @@ DBSchema::~DBSchema() { Abort(); }
 
 DBError DBSchema::Open() {
   if (mLock) return 0;
-  if (!mFileUser.HasGlobalAccess()) return 207;
+  if (!mFileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;
   auto lock = std::make_unique<DBLock>(DBLockUser(mFileUser, DBLockMgr::NextTransactionId()),
                                        DBLock::MakePath(mFileUser, KGlobal), kDBLockW);
   if (DBError const error = lock->Lock(GetPatience(mFileUser)); error != 0)
@@ -85,7 +85,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
   std::uint32_t before = 0;
   // No copy is of a moment between the new definitions and the values that follow from them.
   DBLock copies(mLock->GetUser(), mLock->GetPath(), kDBLockIX);
-  if (error == 0) error = copies.Lock(DBLockBlock::kNoLimit);
+  if (error == 0) error = copies.Lock(kNoTimeLimit);
   bool const keepsOffCopies = error == 0;
   if (error == 0) {
     DBFile* const file = mFileUser.GetMainFile();

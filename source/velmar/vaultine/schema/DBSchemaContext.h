@@ -34,7 +34,7 @@ public:
   virtual DBError GetText(HBPosition const& /*node*/, HBAbstractKey const& /*key*/, Text& /*text*/,
                           HBSerialKey<5>& /*context*/, DBTableAliasCatalog& /*names*/,
                           Locale const& /*locale*/) {
-    return 10;
+    return kErrorMissing;
   }
   virtual RefCountedObjPtr<DBCalcFormula> Load(DBFileUser const& /*fileUser*/, HBPosition const& /*node*/,
                                                HBAbstractKey const& /*key*/) {

@@ -9,6 +9,7 @@
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/schema/KnownDefinitions.h"
 
 namespace Velmar {
 
@@ -24,12 +25,6 @@ namespace {
 
 constexpr std::uint64_t kFirstAlias = 0x104080;
 constexpr std::uint64_t kLastAlias = 0x20407F;
-
-HBSerialKey<5> ReadKey(SwapIStream& stream) {
-  unsigned char raw[6] = {};
-  return stream.GetKey(raw, sizeof raw) && HBAbstractKey::IsValid(raw) ? HBSerialKey<5>(HBKey<5>(raw))
-                                                                       : HBSerialKey<5>(KUnknown);
-}
 
 }  // namespace
 
@@ -61,22 +56,15 @@ DBTableAlias::Definition const& DBTableAlias::GetDefinition() const {
       mDefinition.file = DBTable(GetTableCatalog(), GetKey()).GetFileRefKey();
     return mDefinition;
   }
+  auto const read = [](SwapIStream& stream, Definition& definition) {
+    ReadKey(stream, definition.file);
+    ReadKey(stream, definition.table);
+    for (double& coordinate : definition.view.rectangle) stream.Get(coordinate);
+    stream.Get(definition.view.words[0]).Get(definition.view.words[1]).Get(definition.view.color);
+    return !stream.HasFailed();
+  };
   DBTableAliasCatalog& catalog = GetTableAliasCatalog();
-  std::lock_guard const lock(catalog.mDefinitionsMutex);
-  bool const caches = !IsOpen() && !catalog.IsOpen();
-  if (auto const known = catalog.mDefinitions.find(GetKey()); caches && known != catalog.mDefinitions.end())
-    return mDefinition = known->second;
-  HBPosition position;
-  if (!GetDataPos(position)) return mDefinition;
-  HBCharIStream stream(position, KType);
-  Definition read;
-  read.file = ReadKey(stream);
-  read.table = ReadKey(stream);
-  for (double& coordinate : read.view.rectangle) static_cast<SwapIStream&>(stream).Get(coordinate);
-  static_cast<SwapIStream&>(stream).Get(read.view.words[0]).Get(read.view.words[1]).Get(read.view.color);
-  if (!stream.HasFailed()) mDefinition = read;
-  if (caches) catalog.mDefinitions.emplace(GetKey(), mDefinition);
-  return mDefinition;
+  return mDefinition = FindDefinition(*this, catalog.mDefinitionsMutex, catalog.mDefinitions, read);
 }
 
 void DBTableAlias::PutDefinition() {

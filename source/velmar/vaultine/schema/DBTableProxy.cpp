@@ -67,7 +67,7 @@ DBError DBTableProxy::GetStatus() const {
   // Odd while somebody changes it.
   std::uint32_t const version = mFileUser.GetMainFile()->GetSchemaVersion() & ~1u;
   if (mKnownVersion.load(std::memory_order_relaxed) == version) return 0;
-  if (!mFileUser.GetTableCatalog().TableExists(mTable)) return 106;
+  if (!mFileUser.GetTableCatalog().TableExists(mTable)) return kErrorNoTable;
   mKnownVersion.store(version, std::memory_order_relaxed);
   return 0;
 }
@@ -112,9 +112,8 @@ DBRidList& DBTableProxy::GetForeignList() {
 }
 
 void DBTableProxy::ForgetRows(DBAbstractRidList& rows) {
-  constexpr std::uint32_t kDeleted = 0x401;
   NoteRows(rows, false);
-  mNotifications->AddNotification(rows, kDeleted);
+  mNotifications->AddNotification(rows, kRecordsDeleted);
 }
 
 // What a transaction changes stays as it was read: its commit compares that with what the source has then.
@@ -348,8 +347,8 @@ bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows) {
 // --- Global values -----------------------------------------------------------------------------------------
 
 DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
-  if (!mFileUser.IsOpen()) return 100;
-  if (mTable == KUnknown) return 106;
+  if (!mFileUser.IsOpen()) return kErrorFileClosed;
+  if (mTable == KUnknown) return kErrorNoTable;
   std::lock_guard const lock(mLoadMutex);
   if (!mGlobalRow.IsAssociated() || !mGlobalRow.IsValid(false)) {
     HBKey<15> path(mTable);
@@ -510,13 +509,6 @@ void AddTo(DBAbstractRidList& list, DBRowRanges const& rows) {
 
 // The list of all records is the same for everybody, and changed already.
 void DBTableProxy::ProcessNotifications() {
-  enum : std::uint32_t {
-    kOther = 1,
-    kCreated = 0x101,
-    kChanged = 0x201,
-    kDeleted = 0x401,
-    kAllChanged = 0x701
-  };
   if (!HasNotifications()) return;
   mNotifications->SwapLists();
   DBNotifyLists const& news = mNotifications->GetNotifyLists();
@@ -534,21 +526,21 @@ void DBTableProxy::ProcessNotifications() {
   };
   if (news.truncated) {
     for (auto const& set : sets) set->PruneRow(KAll);
-    NotifyDataChange(kDeleted, nullptr, nullptr);
+    NotifyDataChange(kRecordsDeleted, nullptr, nullptr);
   }
   // The ranges may tell of more rows than there are.
   DBRidList& all = GetMasterRecList();
   tellSets(news.created, [&](DBRowSet& set, HBSerialKey<9> const& row) {
     if (all.IsSet(row)) set.IncludeRow(row);
   });
-  NotifyDataChange(kCreated, news.created);
+  NotifyDataChange(kRecordsCreated, news.created);
   if (news.allChanged) {
     FlushSummaries(nullptr, nullptr);
-    NotifyDataChange(kAllChanged, nullptr, nullptr);
+    NotifyDataChange(kAnyRecordChanged, nullptr, nullptr);
   }
   for (DBRowRanges const* const rows : {&news.created, &news.changed, &news.deleted, &news.others})
     tellSets(*rows, [](DBRowSet& set, HBSerialKey<9> const& row) { set.FlushSummary(&row, nullptr); });
-  NotifyDataChange(kChanged, news.changed);
+  NotifyDataChange(kRecordsChanged, news.changed);
   if (!news.deleted.IsEmpty()) {
     DBTempRidList gone(mFileUser);
     AddTo(gone, news.deleted);
@@ -557,8 +549,8 @@ void DBTableProxy::ProcessNotifications() {
       if (!gone.IsClear()) set->PruneRows(gone);
     }
   }
-  NotifyDataChange(kDeleted, news.deleted);
-  NotifyDataChange(kOther, news.others);
+  NotifyDataChange(kRecordsDeleted, news.deleted);
+  NotifyDataChange(kRecordsTouched, news.others);
 }
 
 // No commit of the file tells of them.

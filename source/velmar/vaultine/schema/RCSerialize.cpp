@@ -18,11 +18,11 @@ DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const&
   path.Concat(table, KCatalog, KItems, field);
   DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path),
               flags == kRead ? kDBLockR : kDBLockX);
-  DBError error = lock.Lock(0xFFFFFFFF);
+  DBError error = lock.Lock(kNoTimeLimit);
   if (error != 0) return error == kErrorLockConflict ? DBLockError::WithCode(error, 303) : error;
   HBPosition position;
   if (!position.GetAnchor(fileUser.GetMainFile(), path)) {
-    error = 102;
+    error = kErrorNoField;
   } else {
     if (!(flags & kStore) && position.Get(KSerialValue, value) == HBPosition::kNoNode) value = u"1";
     unistring next = value;

@@ -31,7 +31,6 @@ constexpr char16_t const* kPlainMark = u"1beef";
 constexpr char16_t const* kEncryptedFolder = u"Hibernated";
 constexpr char16_t const* kNoFolder = u"\xE000";
 constexpr HBKey<2> KIncarnationID(0xFD);
-constexpr int kCacheFileKeys = 4;
 constexpr int kDocuments = 6;
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
@@ -78,7 +77,8 @@ struct Line {
   }
   void Delete() const {
     static_cast<void>(File(GetPath()).Delete());
-    if (isEncrypted) static_cast<void>(PasswordKeychain::DeletePassword(kCacheFileKeys, name));
+    if (isEncrypted)
+      static_cast<void>(PasswordKeychain::DeletePassword(PasswordKeychain::kCacheFileKeys, name));
   }
 };
 
@@ -135,7 +135,7 @@ Error CreateEncrypted(HBFile& file, unistring const& name, char type) {
   std::string bytes(reinterpret_cast<char const*>(key.data()), key.size() * sizeof(char16_t));
   Error error = ConversionUtils::ConvertToBase64(bytes, text);
   if (error == 0)
-    error = PasswordKeychain::AddOrUpdateEARPassword(kCacheFileKeys, name,
+    error = PasswordKeychain::AddOrUpdateEARPassword(PasswordKeychain::kCacheFileKeys, name,
                                                      unistringSecure(unistring::FromASCII(text)));
   key.SecureClear();
   SecureClear(bytes);

@@ -13,7 +13,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kCachesFolder = 9;
-constexpr int kCacheFileKeys = 4;
 constexpr std::int64_t kMostDays = 21;
 
 std::atomic<bool> sCleanUp{true};
@@ -36,7 +35,8 @@ void DeleteOldFiles(Directory const& folder) {
     if (entry.changed + kMostDays >= today) continue;
     UniversalPath const path = folder.MakeUniversalPath(entry.name);
     if (File(path).Delete() == 0)
-      static_cast<void>(PasswordKeychain::DeletePassword(kCacheFileKeys, path.GetBasename()));
+      static_cast<void>(
+          PasswordKeychain::DeletePassword(PasswordKeychain::kCacheFileKeys, path.GetBasename()));
   }
 }
 

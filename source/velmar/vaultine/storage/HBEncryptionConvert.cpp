@@ -92,7 +92,7 @@ Error ConvertPage(unsigned char* block, std::uint32_t page, Form const& from, Fo
   }
   std::int32_t const area = static_cast<std::int32_t>(kBlock - HPage::kHeaderSize) - from.GetTrailer();
   std::int32_t const free = GetBig16(block + 14);
-  if (free > area) return 824;
+  if (free > area) return kErrorDamaged;
   std::int32_t const stillFree = free + from.GetTrailer() - to.GetTrailer();
   if (stillFree < 0) return kErrorPageTooFull;
   PutBig16(block + 14, static_cast<std::uint16_t>(stillFree));
@@ -119,7 +119,7 @@ Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& n
   unsigned char header[kBlock];
   std::uint32_t count = 0;
   if (Error const error = from.Read(header, kBlock, 0, count); error != 0) return error;
-  if (std::memcmp(header + 15, "HBAM", 4) != 0 || GetBig32(header + 20) != kBlock) return 807;
+  if (std::memcmp(header + 15, "HBAM", 4) != 0 || GetBig32(header + 20) != kBlock) return kErrorNotADatabase;
   if (header[kCleanCloseAt] != kClean) return kErrorRetry;  // pages may wait beside the file
   if (Error const error = ConvertPages(from, to, oldForm, newForm); error != 0) return error;
   EncryptionInfoRec record;

@@ -48,7 +48,7 @@ Error HBEncryptionHandler::DecryptPage(char type, unsigned char* block, int bloc
                                        HBEncryptionInfo const& info, UUniqueID const*) {
   std::size_t const length = static_cast<std::size_t>(blockSize - kTrailerSize);
   SHA256 const tag = ComputeTag(block, blockSize, info);
-  if (CRYPTO_memcmp(tag.GetBytes(), block + blockSize - kTagSize, kTagSize) != 0) return 824;
+  if (CRYPTO_memcmp(tag.GetBytes(), block + blockSize - kTagSize, kTagSize) != 0) return kErrorDamaged;
   unsigned char vector[16];
   std::memcpy(vector, block + length, sizeof vector);
   return Decrypt_With_AES(type, block, block, length, info.GetKey(HBEncryptionInfo::kCipherKey),
@@ -62,7 +62,7 @@ int HBEncryptionHandler::GetPageSizeInHeader(unsigned char const* header) noexce
 Error HBEncryptionHandler::GetEncryptionType(unsigned char const* header, std::uint64_t length,
                                              char& type) noexcept {
   type = 0;
-  if (length < 433) return 10;
+  if (length < 433) return kErrorMissing;
   type = std::memcmp(header + 15, "HBAM", 4) == 0 ? static_cast<char>(header[48]) : static_cast<char>(-1);
   return 0;
 }
@@ -161,7 +161,7 @@ Error HBEncryptionKeyStorage::ReadItem(UUniqueID const& file, unistringSecure& p
   bool const found = sProvider && sProvider->GetValue(unistring::FromASCII(file.ConvertToHex()), text, false);
   if (found) passPhrase = text;
   text.SecureClear();
-  return found ? 0 : 10;
+  return found ? 0 : kErrorMissing;
 }
 
 Error HBEncryptionKeyStorage::WriteItem(UUniqueID const& file, unistringSecure const& passPhrase) {
@@ -171,7 +171,8 @@ Error HBEncryptionKeyStorage::WriteItem(UUniqueID const& file, unistringSecure c
 }
 
 Error HBEncryptionKeyStorage::ClearItem(UUniqueID const& file) {
-  return sProvider && sProvider->DeleteKey(unistring::FromASCII(file.ConvertToHex()), false) ? 0 : 10;
+  return sProvider && sProvider->DeleteKey(unistring::FromASCII(file.ConvertToHex()), false) ? 0
+                                                                                             : kErrorMissing;
 }
 
 Error HBEncryptionKeyStorage::ReadItem(UniversalPath const& path, unistringSecure& passPhrase) {

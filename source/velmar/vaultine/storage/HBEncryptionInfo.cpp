@@ -190,7 +190,7 @@ Error HBEncryptionInfoFileReader::ReadFile(UniversalPath const& path) {
   std::uint32_t count = 0;
   Error error = file.Read(header, sizeof header, 0, count);
   if (error == 0 && count != sizeof header) error = kErrorEndOfFile;
-  if (count >= kRecordAt && header[19] != 'e') error = 806;
+  if (count >= kRecordAt && header[19] != 'e') error = kErrorOtherVersion;
   error.Set(file.Close());
   if (error != 0) return error;
   EncryptionInfoRec record;

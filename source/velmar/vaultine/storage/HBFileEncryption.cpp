@@ -46,11 +46,9 @@ void HBFile::SetCryptPad(std::unique_ptr<HBPad> pad) noexcept { mPad = std::move
 
 namespace {
 
-constexpr int kCacheFileKeys = 4;
-
 Error FindInKeychain(UniversalPath const& path, unistringSecure& passPhrase) {
   unistringSecure stored;
-  if (PasswordKeychain::LookupEARPassword(kCacheFileKeys, path.GetBasename(), stored) != 0)
+  if (PasswordKeychain::LookupEARPassword(PasswordKeychain::kCacheFileKeys, path.GetBasename(), stored) != 0)
     return kErrorCancelled;
   std::string text = stored.Get().ToUTF8();
   std::string bytes;

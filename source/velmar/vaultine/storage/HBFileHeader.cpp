@@ -76,7 +76,8 @@ Error HBFile::SetHBType() {
     if (format == '7' || format == 'e') {
       // Page images hold just this much; a header that claims another block size is no database of ours.
       if (blockSize != kHeaderSize) return 0;
-      if (eof < 3 * static_cast<std::int64_t>(blockSize)) return 805;  // only its beginning was copied
+      if (eof < 3 * static_cast<std::int64_t>(blockSize))
+        return kErrorNeedsRecovery;  // only its beginning was copied
       mType = kCurrentFormat;
       mBlockSize = mDataStart = blockSize;
       mPageDataSize = blockSize - 20;

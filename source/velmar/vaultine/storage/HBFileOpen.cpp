@@ -36,7 +36,7 @@ void DetachLog(HBFile& file) {
 }  // namespace
 
 Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo const* info) {
-  if (mType == kHosted) return 20403;
+  if (mType == kHosted) return kErrorCannotCreate;
   bool const encrypts = info && info->GetEncryptionType() != HBEncryptionInfo::kPlain;
   if (encrypts && !info->HasKeys()) return kErrorKeyMissing;
   mForcedBy = 0;
@@ -63,7 +63,7 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
       SetLastPageNum(2, true);
       HBTree::Get().AnchorToRoot(*mRootPosition, this);
     } else {
-      error = 20409;
+      error = kErrorReadWrite;
     }
   }
   if (error == 0) {
@@ -114,8 +114,8 @@ Error HBFile::Open(Permission permission) {
   if (error != 0) return error;
   error = SetHBType();
   if (mType == kNotADatabase && error != kErrorPermission && (error != kErrorNeedsRecovery || HasNoPages()))
-    error = 807;
-  if (mType == kOlderLayout) error = 816;
+    error = kErrorNotADatabase;
+  if (mType == kOlderLayout) error = kErrorCannotConvert;
   bool const writes = permission != kPermissionRead && permission != kPermissionProbe;
   bool keyMissing = false;
   if (mType == kCurrentFormat) {
@@ -129,11 +129,11 @@ Error HBFile::Open(Permission permission) {
     }
     if (error == 0) {
       error = SettleFlush(permission, keyMissing, HasOpeningFlag(kOpenForceClean));
-      if (error == 0 && HasNoPages()) error = 807;
+      if (error == 0 && HasNoPages()) error = kErrorNotADatabase;
       if (!keyMissing && error == 0) {
         if (writes) AttachLog(*this);
         HBTree::Get().AnchorToRoot(*mRootPosition, this);
-        if (!IsOpen()) error = 805;  // a damaged root page has closed the file by force
+        if (!IsOpen()) error = kErrorNeedsRecovery;  // a damaged root page has closed the file by force
         if (error == 0 && mOpenedClean && !HasOpeningFlag(kOpenForceClean) && LacksPages())
           mOpenedClean = false;
       }
@@ -192,13 +192,13 @@ Error HBFile::CheckHardLinks() {
   if (!reason) return 0;
   DebugPrint(10) << "Open returning Permission error because " << reason << GetHardLinkCount() << " on "
                  << GetPath().GetUserEntryFormat();
-  return 20402;
+  return kErrorPermission;
 }
 
 // The file is verified as it lies on the disk, opened for reading alone, and gets its caller's permission
 // back. What the verification repaired in memory is written only then.
 Error HBFile::VerifyAtOpen(Permission permission) {
-  if (HasOpeningFlag(kOpenRetryOnVerify)) return 16;
+  if (HasOpeningFlag(kOpenRetryOnVerify)) return kErrorRetry;
   std::uint64_t const scn = GetSCN();
   // Reopened rather than closed, since closing deletes a file that is to go then.
   Error error = File::Open(kPermissionRead, kReopen);
@@ -245,7 +245,7 @@ Error HBFile::StoreLastPageNumber() {
 }
 
 Error HBFile::ForceOpen(Permission permission) {
-  if (mType == kHosted) return 20403;
+  if (mType == kHosted) return kErrorCannotCreate;
   mType = kBeingOpened;
   mForcedBy = 0;
   Error error = File::Open(permission);
@@ -260,7 +260,7 @@ Error HBFile::ForceOpen(Permission permission) {
     if (keyMissing && HasOpeningFlag(kOpenAllowEncryptedData)) error = 0;
     if (error == 0) error = SettleFlush(permission, keyMissing, true);
   } else {
-    error = mType == kOlderLayout ? 806 : 807;
+    error = mType == kOlderLayout ? kErrorOtherVersion : kErrorNotADatabase;
   }
   if (error != 0) {
     static_cast<void>(File::Close());
@@ -390,7 +390,7 @@ Error HBFile::GetPagedEOF(std::uint32_t& pages, std::uint16_t pageSize) {
 }
 
 Error HBFile::Verify(HVerifyStats* stats) {
-  if (!HBTree::Get().IsAnchored(*mRootPosition)) return 807;
+  if (!HBTree::Get().IsAnchored(*mRootPosition)) return kErrorNotADatabase;
   return HBTree::Get().VerifyFilePages(*this, stats);
 }
 

@@ -150,7 +150,7 @@ Error HBLogFile::ReadHeaderFromFile() {
   std::uint32_t count = 0;
   Error const error = Read(bytes, kHeaderSize, 0, count);
   if (error != 0 && error != kErrorEndOfFile) return error;
-  if (count != kHeaderSize || GetBig16(bytes + 168) != kVersion) return 807;
+  if (count != kHeaderSize || GetBig16(bytes + 168) != kVersion) return kErrorNotADatabase;
   std::memcpy(mHeader.uuid, bytes, sizeof mHeader.uuid);
   mHeader.endMSN = GetBig64(bytes + 128);
   mHeader.startMSN = GetBig64(bytes + 136);

@@ -116,7 +116,7 @@ Error CopyBytes(HBFile& source, HBFile& mirror, bool transform) {
 Error CopyCachedPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   HFrame* const frame = cache.PinPage(404, &source, page, kPinNoFreeCheck | kPinAllowEOF);
-  Error error = frame ? 0 : 824;
+  Error error = frame ? 0 : kErrorDamaged;
   if (frame) {
     alignas(64) unsigned char block[kBlock];
     MutexHolder const lock(sMutex);

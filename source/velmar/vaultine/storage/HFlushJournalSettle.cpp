@@ -243,7 +243,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLog
   }
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   Broken broken = ReadState(journal);
-  if (broken.state != kIdle && !writes) return 20402;
+  if (broken.state != kIdle && !writes) return kErrorPermission;
   Error error = EndFlush(file, journal, broken);
   if (error == 0 && broken.state == kIdle) CutRoomForPages(file);
   if (error == 0 && writes) error = file.File::Flush(false);

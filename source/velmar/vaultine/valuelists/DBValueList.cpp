@@ -23,13 +23,6 @@ namespace {
 
 constexpr HBKey<2> KTypedValues(0x03);
 
-template <int N>
-HBSerialKey<N> ReadKey(SwapIStream& stream) {
-  unsigned char raw[N + 1] = {};
-  return stream.GetKey(raw, sizeof raw) && HBAbstractKey::IsValid(raw) ? HBSerialKey<N>(HBKey<N>(raw))
-                                                                       : HBSerialKey<N>(KUnknown);
-}
-
 }  // namespace
 
 DBValueList::DBValueList(DBValueListCatalog& catalog, HBAbstractKey const& key)
@@ -113,9 +106,9 @@ DBValueList::Definition const& DBValueList::GetDefinition() const {
   read.secondary.Read(stream);
   if (stream.HasFailed()) return mDefinition;
   mDefinition = read;
-  read.startTable = ReadKey<5>(stream);
-  read.externalFile = ReadKey<7>(stream);
-  read.externalList = ReadKey<7>(stream);
+  ReadKey(stream, read.startTable);
+  ReadKey(stream, read.externalFile);
+  ReadKey(stream, read.externalList);
   stream.InternalSCSUExpand(read.separator);
   if (stream.HasFailed()) return mDefinition;
   mDefinition = read;

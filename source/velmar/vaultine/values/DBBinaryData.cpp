@@ -32,17 +32,6 @@ void Feed(CRCContext& context, QuadChar const& type) {
   context.Update(key.GetKeyString() + 2, 4);
 }
 
-Error Feed(CRCContext& context, ByteBuffer const& data) {
-  for (std::uint64_t at = 0; at < data.GetSize();) {
-    unsigned char const* bytes = nullptr;
-    std::uint32_t available = 0;
-    if (Error const error = data.GetUnitPointer(at, bytes, available); error != 0) return error;
-    context.Update(bytes, available);
-    at += available;
-  }
-  return 0;
-}
-
 }  // namespace
 
 // --- Life --------------------------------------------------------------------------------------------------
@@ -259,7 +248,7 @@ Error DBBinaryData::GetCRC(CRC& crc) {
       ByteBuffer* data = nullptr;
       Feed(context, mStreams[i].type);
       Error error = GetData(i, data);
-      if (error == 0) error = Feed(context, *data);
+      if (error == 0) error = context.Update(*data);
       if (error != 0) return error;
     }
     mCRC = context.Get();
@@ -282,8 +271,8 @@ unistring DBBinaryData::GetMasterMD5() {
   }
   CRCContext context;
   ByteBuffer* data = nullptr;
-  return GetData(type, data) == 0 && Feed(context, *data) == 0 ? context.Get().ConvertToBase16String()
-                                                               : unistring();
+  return GetData(type, data) == 0 && context.Update(*data) == 0 ? context.Get().ConvertToBase16String()
+                                                                : unistring();
 }
 
 bool DBBinaryData::IsEqual(DBBinaryData& a, DBBinaryData& b) {

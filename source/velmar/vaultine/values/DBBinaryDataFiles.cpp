@@ -13,6 +13,7 @@
 #include "support/Streams.h"
 #include "support/Task.h"
 #include "support/Unicode.h"
+#include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/values/CollectedBytes.h"
 
 namespace Velmar {
@@ -28,7 +29,6 @@ namespace {
 //
 // Some packed streams begin with 8 bytes of something else. FORK holds what only other systems have beside a file.
 
-constexpr std::uint32_t kNames = 129;
 constexpr std::uint32_t kUnit = 1 << 20;
 constexpr std::uint32_t kWindow = 64 << 10;
 constexpr std::uint64_t kDrawingHead = 512;
@@ -37,15 +37,13 @@ using Sink = std::function<Error(void const* bytes, std::uint32_t size)>;
 
 // Hands all bytes from there on to the sink.
 Error ForEachUnit(ByteBuffer const& data, std::uint64_t from, Task* task, Sink const& sink) {
-  for (std::uint64_t at = from; at < data.GetSize();) {
-    unsigned char const* bytes = nullptr;
-    std::uint32_t available = 0;
-    if (Error const error = data.GetUnitPointer(at, bytes, available); error != 0) return error;
-    if (Error const error = sink(bytes, available); error != 0) return error;
-    at += available;
-    if (task && !task->Continue(static_cast<std::int64_t>(at))) return kErrorCancelled;
-  }
-  return 0;
+  std::uint64_t at = from;
+  auto const takePart = [&](unsigned char const* bytes, std::uint32_t size) -> Error {
+    if (Error const error = sink(bytes, size); error != 0) return error;
+    at += size;
+    return task && !task->Continue(static_cast<std::int64_t>(at)) ? Error(kErrorCancelled) : Error();
+  };
+  return data.ForEachPart(takePart, from);
 }
 
 // One stream of zlib, in either direction.
@@ -244,7 +242,7 @@ Error DBBinaryData::WriteStreamToFile(QuadChar const& type, UniversalPath const&
     return failure;
   };
   if (task) {
-    unistring const text = DBResource::SetParamText(kNames, 994, 1, path.GetName(), 0);
+    unistring const text = DBResource::SetParamText(kMessageTexts, 994, 1, path.GetName(), 0);
     task->Reset(0, static_cast<std::int64_t>(data->GetSize()), 0, text);
   }
   if (error == 0 && type == QuadChar::kType_PICT) {
@@ -329,7 +327,7 @@ UniversalPath DBBinaryData::GetFileName(bool asItIs) {
   if (GetFNAM(path) != 0 || path.GetName().empty()) {
     QuadChar const type = GetMasterType();
     bool const isKnown = !(type == QuadChar()) && !(type == QuadChar::kType_FILE);
-    unistring name = DBResource::GetResourceString(kNames, 110, 1);
+    unistring name = DBResource::GetResourceString(kMessageTexts, 110, 1);
     name += GetCount() == 0 ? u".txt" : isKnown ? type.GetFileExtension() : u".dat";
     path.Clear();
     path.SetType(kType_File);

@@ -7,6 +7,7 @@
 #include "support/Image2D.h"
 #include "support/MediaMetadata.h"
 #include "support/Streams.h"
+#include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
 
@@ -22,7 +23,6 @@ namespace {
 // SIGN  0, mark, microseconds  u16, u16, i64: see DateTime
 // BARC, BART                   a compressed text
 
-constexpr std::uint32_t kNames = 129;
 constexpr double kThumbnailQuality = 0.8;
 
 std::uint16_t GetNumber(std::string const& bytes, std::size_t at) noexcept {
@@ -249,7 +249,7 @@ unistring DBBinaryData::ConvertToText() {
   DBContainerPlace place;
   if (!GetPlace(place)) {
     if (GetIndex(QuadChar::kType_snd) >= 0) return u"?";
-    return GetIndex(QuadChar::kType_EMBO) >= 0 ? DBResource::GetResourceString(kNames, 1289, 1) : text;
+    return GetIndex(QuadChar::kType_EMBO) >= 0 ? DBResource::GetResourceString(kMessageTexts, 1289, 1) : text;
   }
   auto const number = [](double value) {
     return unistring::FromASCII(std::to_string(static_cast<std::int64_t>(value)));

@@ -9,15 +9,10 @@
 #include "support/Debug.h"
 #include "support/File.h"
 #include "support/WholeFile.h"
+#include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
-
-namespace {
-
-constexpr std::uint32_t kNames = 129;
-
-}  // namespace
 
 // --- Types and sizes ---------------------------------------------------------------------------------------
 
@@ -95,7 +90,7 @@ void DBBinaryData::GetTotalSize(std::int64_t& embedded, std::int64_t& external, 
 
 unistring DBBinaryData::GetStorageType() {
   constexpr std::uint64_t kTexts[] = {0, 1297, 1296, 1295};
-  return DBResource::GetResourceString(kNames, kTexts[GetRCType()], 1);
+  return DBResource::GetResourceString(kMessageTexts, kTexts[GetRCType()], 1);
 }
 
 bool DBBinaryData::IsExportable() {

@@ -1,4 +1,4 @@
-#include "support/DBObjectTags.h"
+#include "vaultine/catalog/DBObjectTags.h"
 
 namespace Velmar {
 

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "DBCatalog.h"
+#include "HBStreams.h"
+
+namespace Velmar {
+
+// The definition of a member, as its catalog remembers it while neither of them is edited, or else as `read(stream,
+// definition)` finds it in the file. One that `read` refuses is left empty.
+template <class Definition, class Read>
+Definition FindDefinition(DBCatalogMember const& member, std::mutex& mutex,
+                          std::map<HBSerialKey<7>, Definition>& known, Read&& read) {
+  std::lock_guard const lock(mutex);
+  bool const remembers = !member.IsOpen() && !member.GetParentCatalog().IsOpen();
+  if (auto const found = known.find(member.GetKey()); remembers && found != known.end()) return found->second;
+  HBPosition position;
+  if (!member.GetDataPos(position)) return Definition();
+  HBCharIStream bytes(position, KType);
+  Definition definition;
+  if (!read(static_cast<SwapIStream&>(bytes), definition)) definition = Definition();
+  if (remembers) known.emplace(member.GetKey(), definition);
+  return definition;
+}
+
+}  // namespace Velmar
