@@ -1,7 +1,9 @@
 #include <atomic>
+#include <functional>
 #include <thread>
 
 #include "SharedShop.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 namespace {
@@ -12,6 +14,16 @@ protected:
   void SetUp() override {
     SharedShop::SetUp();
     ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  }
+
+  // Without a call to the host: it is here, or it isn't yet.
+  void WaitUntil(std::function<bool()> const& isHere) const {
+    constexpr int kMostSeconds = 60;
+    MicroTick const start = MicroTick::CurrentTick();
+    while (!isHere()) {
+      ASSERT_LT(start.DiffCurrentMicroSecs() / 1000000, kMostSeconds);
+      Thread::Sleep(1);
+    }
   }
 
   DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
@@ -56,6 +68,21 @@ TEST_F(GuestNewsTest, NobodyChangesATableWhileAGuestMakesARecord) {
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(addCalculation(), 0);
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Twice"), "8");
+}
+
+// Nothing here wakes now and then to look for news: whoever changes something makes the host tell it.
+TEST_F(GuestNewsTest, WhoSaysNothingHearsAtOnceWhatOthersHaveDone) {
+  DBFile& copy = *remote->GetMainFile();
+  ASSERT_EQ(GetOrders(*remote).size(), 2u);
+  for (int i = 0; i < 5; ++i) {
+    std::uint32_t const records = copy.GetRecordStamp();
+    AddOrder(u"Cid", u"1", u"1");
+    WaitUntil([&] { return copy.GetRecordStamp() != records; });
+    EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+    std::uint32_t const definitions = copy.GetSchemaVersion();
+    AddFields({{unistring::FromASCII("Note" + std::to_string(i)).c_str(), kDataText}});
+    WaitUntil([&] { return copy.GetSchemaVersion() != definitions; });
+  }
 }
 
 }  // namespace

@@ -38,6 +38,9 @@ public:
   SharingLock& GetListLock() const noexcept { return mLock; }
   std::vector<RCConnectionPtr> GetAllInUse() const;  // on which somebody counts
 
+  // Tells the guests who have been silent for a moment what waits for them. Answers after how many milliseconds somebody is who
+  // isn't yet; 0: all are.
+  std::uint32_t PushNews();
   // Once a second: lets those go on which nobody has counted for a minute, tells the guests what waits for them, and sees to the
   // connection that has been silent for too long. A host is asked whether it lives; a guest has had his time.
   bool TickleAConnection();

@@ -106,6 +106,8 @@ public:
   bool GetNewConnectionPerBind() const noexcept { return mNewConnectionPerBind; }
   RCConnectionList& GetConnectionList() noexcept { return mConnections; }
   RCConnectionList const& GetConnectionList() const noexcept { return mConnections; }
+  static void
+  Announce();  // there may be something new for guests, which shall not wait until they ask; any thread
   void DisconnectAllConnections() { mConnections.DisconnectAll(); }
   void DumpConnectionInfo() const;
   // Of addresses that name no port. 5003 at first.

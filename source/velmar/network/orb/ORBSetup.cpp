@@ -21,6 +21,7 @@
 #include "network/orb/ORBHolder.h"
 #include "network/orb/ORBInternals.h"
 #include "network/orb/QNSSLContext.h"
+#include "network/orb/RCHerald.h"
 #include "network/orb/RCSenders.h"
 #include "network/orb/RPO_i.h"
 #include "support/ApplicationInfo.h"
@@ -238,7 +239,10 @@ Error RCNetworkStack::Activate(CORBA::ORB* orb, bool clientOnly, bool isOwn) {
   ORBFailure const failure =
       CallORB("RCNetworkStack::Initialize", "narrow", [&] { mHolder->Activate(*this); });
   if (failure == ORBFailure::kNone) {
-    if (!clientOnly) NoteListeningPort();
+    if (!clientOnly) {
+      NoteListeningPort();
+      RCHerald::Get().Start();
+    }
     std::lock_guard const lock(mBindingMutex);
     mMayBind = true;
     return 0;
@@ -279,6 +283,7 @@ Error RCNetworkStack::Uninitialize() {
     mMayBind = false;
     mBindingsEnded.wait(lock, [&] { return mBindThreads == 0; });
   }
+  RCHerald::Get().Stop();
   mConnections.RemoveAll();
   RCSenders::Get().Stop();
   omniORB::setClientCallTimeout(sPatience.answer);  // whoever still calls must not keep us

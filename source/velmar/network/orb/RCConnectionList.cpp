@@ -183,6 +183,21 @@ void RCConnectionList::DisconnectAll() {
 
 // --- Keep-alive ----------------------------------------------------------------------------------------------------------
 
+std::uint32_t RCConnectionList::PushNews() {
+  std::uint32_t next = 0;
+  for (RCConnectionPtr const& connection : GetAllInUse()) {
+    if (connection->GotFromBindCall()) continue;
+    std::uint32_t const silence = Tick(connection->GetLastHeardFrom()).DiffCurrentmSecs();
+    bool const isSilent = silence >= kJustNow;
+    // Whoever is being told something has an answer to give.
+    if (isSilent && connection->PushBackChannelMsgs(false) != 0 && connection->mSendsInProgress == 0)
+      continue;
+    std::uint32_t const rest = isSilent ? kJustNow : kJustNow - silence;
+    next = next == 0 ? rest : std::min(next, rest);
+  }
+  return next;
+}
+
 bool RCConnectionList::TickleAConnection() {
   constexpr std::uint32_t kLongestUnused = 60000;
   RemoveUnused(kLongestUnused, SIZE_MAX);

@@ -7,6 +7,7 @@
 #include "network/orb/ORBConfig.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/ORBHolder.h"
+#include "network/orb/RCHerald.h"
 #include "network/orb/RCMessages.h"
 #include "network/orb/RCTransport.h"
 #include "network/orb/RPO_i.h"
@@ -98,6 +99,8 @@ void RCNetworkStack::Disconnected(RCConnection& connection, bool isLost) {
   if (!isLost) return;
   if (std::shared_ptr<MsgQ> const queue = mEngineQueue.lock()) queue->PostNewMsg(RCMessages::kCollectLocks);
 }
+
+void RCNetworkStack::Announce() { RCHerald::Get().Announce(); }
 
 void RCNetworkStack::AddNews(RCConnection& guest) {
   RCCallRules* const rules = mRules;

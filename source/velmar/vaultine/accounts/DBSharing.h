@@ -32,7 +32,8 @@ public:
   }
   // Tells the guests of a file that it closes, and why; who has not left after some seconds loses it.
   virtual void Disconnect(DBFileUser& /*fileUser*/, unistring const& /*message*/, bool /*quick*/) {}
-  virtual void Stop() {}  // before the engine does
+  virtual void Stop() {}      // before the engine does
+  virtual void Announce() {}  // somebody has changed a file: guests hear of it at once
   // How an opening has ended: guests who ask for a file that isn't there hear why.
   virtual void NoteOpening(unistring const& /*fileName*/, DBError const& /*error*/) {}
   virtual unistring GetHostName() const {

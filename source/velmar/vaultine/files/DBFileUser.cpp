@@ -380,6 +380,7 @@ void DBFileUser::FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> cons
   } else {
     ForgetCatalogs(KNull);
   }
+  DBSharing::Get().Announce();
   OnCatalogChange(KNull, KNull);
 }
 
@@ -387,6 +388,7 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
   // Its own change, which no message has told: others lose a right at once, whether or not they ask for news.
   bool const isOfRights = path.Contains(KPrivileges) || path.Contains(KUserAccounts);
   if (mFile && !deleteFromTempFile && isOfRights) mFile->TouchRights();
+  if (!deleteFromTempFile) DBSharing::Get().Announce();
   ForgetCatalogs(path);
   if (deleteFromTempFile && IsRemote()) {
     HBPosition copies(mTempFile.get(), KNull);

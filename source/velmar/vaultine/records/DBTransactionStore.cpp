@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "vaultine/accounts/DBSharing.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
@@ -242,6 +243,7 @@ DBError DBTransaction::File::WriteTable(HBSerialKey<5> const& key, Table& table)
 // Others hear of it, unless there are none: as long as the file is held, so that whoever reads something new can know that
 // there is news.
 void DBTransaction::TellOthers(File& file) {
+  bool hasListeners = false;
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
     DBTableChanges& others = file.fileUser->GetMainFile()->GetTableChanges(key);
@@ -250,9 +252,11 @@ void DBTransaction::TellOthers(File& file) {
       for (WrittenRows::Range const& range : table.written.ranges)
         changes.Add(range.first, range.last, kWritten[range.state]);
       others.Add(file.fileUser->GetSessionID(), changes);
+      hasListeners = true;
     }
     others.CountCommit();
   }
+  if (hasListeners) DBSharing::Get().Announce();
 }
 
 void DBTransaction::Release(File& file) {

@@ -196,6 +196,7 @@ void NetGuestFile::Tell(std::uint32_t code, unistring const& text1, unistring co
   message.Push(text1);
   message.Push(value);
   DBNotifications::SendMesg(message, true);
+  RCNetworkStack::Announce();
 }
 
 bool NetGuestFile::IsAtWork() {

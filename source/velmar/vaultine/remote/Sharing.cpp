@@ -58,6 +58,8 @@ void Sharing::Stop() {
   static_cast<void>(DBSession::DeleteNetHostSession());
 }
 
+void Sharing::Announce() { RCNetworkStack::Announce(); }
+
 void Sharing::NoteOpening(unistring const& fileName, DBError const& error) {
   if (std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false))
     host->SetFileLastError(fileName, error.GetCode());

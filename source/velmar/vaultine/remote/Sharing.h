@@ -15,6 +15,7 @@ public:
                      unistring& account) const override;
   void Disconnect(DBFileUser& fileUser, unistring const& message, bool quick) override;
   void Stop() override;
+  void Announce() override;
   void NoteOpening(unistring const& fileName, DBError const& error) override;
   unistring GetHostName() const override;
   bool AllowsInsecureFullAccess(DBFile const* file) const override;
