@@ -3,6 +3,7 @@
 //   SECONDS=600 SEED=5000 life  longer, with others
 //   SEED=7 STEPS=3,8,9 life     one life again, with these steps alone
 //   WITHOUT="asks by SQL" life  without some action, whose fault is known
+//   MORE="closes all files" life  with some action more often than all others
 //   LOCAL=1 life              without guests
 //   GUESTS=1 SEED=1000 life   only lives that have some
 // When something differs it looks for fewer steps that still do it, and prints them.
@@ -39,6 +40,7 @@ struct Step {
 // Each life has habits of its own: some things are never done in it, others all the time.
 int GetWeight(unsigned seed, Action const& action) {
   constexpr int kHabits[] = {0, 1, 1, 1, 6};
+  if (char const* const more = std::getenv("MORE"); more && std::strstr(more, action.name)) return 40;
   int const habit = Draw(seed, ~static_cast<unsigned>(&action - kActions.data())).From(kHabits);
   return action.weight * (action.weight < 8 ? habit : std::max(habit, 1));
 }

@@ -363,6 +363,18 @@ TEST(HostedCopyThreadsTest, NobodyReadsHalfOfAnythingOrWaitsForEver) {
       }
     });
   }
+  std::jthread copier([&] {  // who has two files locked, and can't wait for what has gone again
+    HBKey<30> record = files.PathOf(7);
+    record.TruncateLast();
+    while (!isDone) {
+      std::uint32_t const least = told;
+      std::uint32_t value = 0;
+      HBTempPosition copied;
+      copied.CopyFrom(HBPosition(&*files.host, KNull), record, 0, nullptr);
+      copied.GetSwapped(files.PathOf(7), value);
+      if (value < least) return ADD_FAILURE() << "a copy has " << value << " after " << least, void();
+    }
+  });
   std::jthread editor([&] {
     while (!isDone) {
       DBFile::SchemaChange const change(&*files.host);

@@ -30,6 +30,16 @@ public:
   virtual bool ShouldAsk(HBAbstractKey const& path) = 0;
   virtual std::size_t CountMissing(HBAbstractKey const& path, std::span<std::uint64_t const> rows) = 0;
 
+  // While a thread has one it takes what is there, and nothing comes: who holds the file keeps others from bringing it.
+  class VELMAR_EXPORT OnlyLooking {
+  public:
+    OnlyLooking() noexcept;
+    ~OnlyLooking();
+    OnlyLooking(OnlyLooking const&) = delete;
+    OnlyLooking& operator=(OnlyLooking const&) = delete;
+    static bool IsOn() noexcept;  // for this thread
+  };
+
 protected:
   ~HBSupplier() = default;
   void CountArrival() noexcept { mArrivals.fetch_add(1, std::memory_order_release); }

@@ -6,7 +6,8 @@
 namespace Velmar {
 
 // The one order in which the engine's threads take their locks. Whoever holds one takes only those that stand
-// below it; of several of one kind the one with the lower address comes first.
+// below it; of several of one kind the one with the lower address comes first. But files are taken two at a
+// time (HBFile::ReadWriteGrab), and whoever has a database may take a temporary one.
 //
 //   1  a session's opening mutex, then the list of open files
 //   2  the lock manager's locks, on files, tables, records and catalogs: these alone are waited for long

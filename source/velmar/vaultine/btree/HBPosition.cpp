@@ -49,7 +49,13 @@ bool EnterNode(HBAMSlot& slot, HBAbstractKey const& key) {
   return entered;
 }
 
+thread_local int tOnlyLooks = 0;
+
 }  // namespace
+
+HBSupplier::OnlyLooking::OnlyLooking() noexcept { ++tOnlyLooks; }
+HBSupplier::OnlyLooking::~OnlyLooking() { --tOnlyLooks; }
+bool HBSupplier::OnlyLooking::IsOn() noexcept { return tOnlyLooks != 0; }
 
 // --- Anchors -----------------------------------------------------------------------------------------------
 

@@ -2,6 +2,7 @@
 #include "support/Task.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HBOpTracer.h"
+#include "vaultine/btree/LockedReading.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -133,38 +134,46 @@ bool HBPosition::IdenticalBelow(HBPosition& a, HBPosition& b, int depth) {
   }
 }
 
+namespace {
+
+bool CopyLocked(HBPosition& source, HBAbstractKey const& fromKey, HBPosition& target,
+                HBAbstractKey const& toKey, int mode, Task* task) {
+  unsigned char buffer[kMostData];
+  BlobProxy value(buffer, kMostData);
+  HBPosition::NodeState const state =
+      fromKey.IsEmpty() ? HBPosition::kBranchNode : source.Get(fromKey, value, true);
+  if (state == HBPosition::kNoNode) {
+    if (!toKey.IsEmpty()) {
+      if (mode & 1) {
+        target.Put(toKey, nullptr, 0);
+      } else {
+        target.Delete(toKey);
+      }
+    }
+    return true;
+  }
+  if (state == HBPosition::kLeafNode) {
+    target.Put(toKey, buffer, value.GetPosition());
+    return true;
+  }
+  HBPosition below(source);
+  HBPosition into(target);
+  if (!fromKey.IsEmpty() && !below.GetAnchor(source, fromKey)) return false;
+  if (!toKey.IsEmpty()) into.SetAnchor(target, toKey);
+  return SyncChildren(below, into, task);
+}
+
+}  // namespace
+
 bool HBPosition::CopyFrom(HBPosition const& from, HBAbstractKey const& fromKey, HBAbstractKey const& toKey,
                           int mode, Task* task) {
   if (!IsLive() || !from.IsLive()) return false;
   if (this == &from && fromKey == toKey) return true;
   HBPosition source(from);
   HBPosition target(*this);
-  bool copied = true;
-  if (source.GetFilePtr()->GetSupplier() && !fromKey.IsEmpty())
-    static_cast<void>(source.Get(fromKey));  // it comes before the files are locked
-  {
-    TwoFileLock const lock(source.GetFilePtr(), target.GetFilePtr());
-    unsigned char buffer[kMostData];
-    BlobProxy value(buffer, kMostData);
-    NodeState const state = fromKey.IsEmpty() ? kBranchNode : source.Get(fromKey, value, true);
-    if (state == kNoNode) {
-      if (!toKey.IsEmpty()) {
-        if (mode & 1) {
-          target.Put(toKey, nullptr, 0);
-        } else {
-          target.Delete(toKey);
-        }
-      }
-    } else if (state == kLeafNode) {
-      target.Put(toKey, buffer, value.GetPosition());
-    } else {
-      HBPosition below(source);
-      HBPosition into(target);
-      copied = fromKey.IsEmpty() || below.GetAnchor(source, fromKey);
-      if (!toKey.IsEmpty()) into.SetAnchor(target, toKey);
-      copied = copied && SyncChildren(below, into, task);
-    }
-  }
+  bool const copied = ReadLocked(
+      from, fromKey, [&] { return TwoFileLock(source.GetFilePtr(), target.GetFilePtr()); },
+      [&] { return CopyLocked(source, fromKey, target, toKey, mode, task); });
   if (copied && HBEngine::sEngine->OpTracing()) HBOpTracer::Instance().Trace(HBOpTracer::kCopy, *this, toKey);
   return copied;
 }

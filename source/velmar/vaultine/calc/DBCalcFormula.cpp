@@ -11,6 +11,7 @@
 #include "DBFunction.h"
 #include "DBTableAlias.h"
 #include "support/Thread.h"
+#include "vaultine/btree/LockedReading.h"
 #include "vaultine/calc/DBProgram.h"
 #include "vaultine/calc/DBStoredValue.h"
 
@@ -26,15 +27,16 @@ namespace {
 // One of its forms, with the occurrence that belongs to it. False when it has none.
 bool Read(HBPosition const& position, HBAbstractKey const& key, HBAbstractKey const& form, std::string& bytes,
           HBSerialKey<5>& context) {
-  FileLock const lock(position.GetFilePtr());
-  HBPosition formula;
   context = KUnknown;
   bytes.clear();
-  if (!formula.GetAnchor(position, key)) return false;
-  HBKey<5> table(KUnknown);
-  formula.Get(KAlias, table, 6);
-  context = table;
-  return ReadWhole(formula, form, bytes);
+  return ReadLocked(position, key, [&] {
+    HBPosition formula;
+    if (!formula.GetAnchor(position, key)) return false;
+    HBKey<5> table(KUnknown);
+    formula.Get(KAlias, table, 6);
+    context = table;
+    return ReadWhole(formula, form, bytes);
+  });
 }
 
 void Store(HBPosition& position, HBAbstractKey const& key, HBSerialKey<5> const& context,

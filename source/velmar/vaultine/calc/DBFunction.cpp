@@ -5,6 +5,7 @@
 #include "DBCalcSolver.h"
 #include "DBFileUser.h"
 #include "support/Unicode.h"
+#include "vaultine/btree/LockedReading.h"
 #include "vaultine/calc/DBStoredValue.h"
 
 namespace Velmar {
@@ -190,9 +191,10 @@ bool DBFunction::GetBody(std::string& polish, std::uint16_t& arity) const {
   if (!GetDataPos(node)) return false;
   HBKey<5> body;
   body.Concat(KFunction, KPolish);
-  FileLock const lock(node.GetFilePtr());
-  arity = GetArity();
-  return ReadWhole(node, body, polish);
+  return ReadLocked(node, KFunction, [&] {
+    arity = GetArity();
+    return ReadWhole(node, body, polish);
+  });
 }
 
 void DBFunction::StripAllCalculationText() {

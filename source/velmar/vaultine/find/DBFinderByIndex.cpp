@@ -6,6 +6,7 @@
 #include "DBMetaTree.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
+#include "HBSupplier.h"
 #include "support/Task.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/find/DBFinderByRows.h"
@@ -118,6 +119,7 @@ DBError DBFinderByIndex::ReadInOnePiece(DBAbstractRidList& result, Task& task, W
     return error;  // who does may have to wait for others, and then must not keep them waiting
   Task quiet(0, Task::kNotCancellable, 0, 0, nullptr);  // nobody is asked anything meanwhile
   FileLock const lock(file);
+  HBSupplier::OnlyLooking const looking;  // an index that a guest's copy has lost counts as dropped
   result.Clear();
   return walk(quiet);
 }

@@ -137,7 +137,6 @@ bool IsRecordList(HBAbstractKey const& place) {
 struct Waiting {
   int depth = 0;
   std::vector<std::function<void()>> news;
-  int looks = 0;  // only at what is here
 };
 thread_local Waiting tWaiting;
 
@@ -185,15 +184,6 @@ public:
   }
 };
 
-// While a thread looks at what is here, it brings nothing.
-class HostedCopy::OnlyLooking {
-public:
-  OnlyLooking() noexcept { ++tWaiting.looks; }
-  ~OnlyLooking() { --tWaiting.looks; }
-  OnlyLooking(OnlyLooking const&) = delete;
-  OnlyLooking& operator=(OnlyLooking const&) = delete;
-};
-
 void HostedCopy::AfterOwnWork(std::function<void()> follow) {
   if (tWaiting.depth == 0) return follow();
   tWaiting.news.push_back(std::move(follow));
@@ -202,7 +192,7 @@ void HostedCopy::AfterOwnWork(std::function<void()> follow) {
 // --- What somebody misses ----------------------------------------------------------------------------------
 
 bool HostedCopy::Supply(HBAbstractKey const& path, std::uint64_t before) {
-  if (tWaiting.looks != 0) return false;
+  if (OnlyLooking::IsOn()) return false;
   Where const where = Locate(path);
   switch (where.kind) {
     case Where::kNowhere:
@@ -233,7 +223,7 @@ HBSupplier::Found HostedCopy::SupplyTree(HBAbstractKey const& path, std::uint64_
                                          std::string& nodes) {
   Where const where = Locate(path);
   bool const isRecord = where.kind == Where::kRecord && path.SubKeyCount() == where.place.SubKeyCount();
-  if (isRecord && tWaiting.looks == 0) return BringRow(where.table, where.row, before, &nodes);
+  if (isRecord && !OnlyLooking::IsOn()) return BringRow(where.table, where.row, before, &nodes);
   return Supply(path, before) ? kElsewhere : kNothing;
 }
 
@@ -518,7 +508,7 @@ void HostedCopy::PutRows(HBPosition& records, HBLooseNodes const& come,
 }
 
 void HostedCopy::SupplyBelow(HBAbstractKey const& path) {
-  if (tWaiting.looks == 0 && path.SubKeyCount() == 2) SupplyRows(path, 1, SIZE_MAX);
+  if (!OnlyLooking::IsOn() && path.SubKeyCount() == 2) SupplyRows(path, 1, SIZE_MAX);
 }
 
 void HostedCopy::SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) {

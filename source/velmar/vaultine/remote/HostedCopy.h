@@ -121,7 +121,6 @@ private:
     std::uint32_t ahead = 0;          // so many came along with the last one
   };
   class OwnWork;
-  class OnlyLooking;
 
   bool BringPlace(Place const& place, std::uint64_t before, bool isContainer = false);
   bool Put(Place const& place, HBPosition const* now, bool isContainer);

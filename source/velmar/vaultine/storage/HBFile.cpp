@@ -99,9 +99,16 @@ void HBFile::ReadWriteGrab(HBFile* first, HBFile* second, Thread* thread) {
     if (first) HBEngine::sEngine->GrabHBAM(thread);
     return;
   }
-  if (std::less<>()(second, first)) std::swap(first, second);
-  if (first) first->mFileLock->Grab(thread);
-  if (second && second != first) second->mFileLock->Grab(thread);
+  if (!first || second == first) std::swap(first, second);
+  if (!first) return;
+  first->mFileLock->Grab(thread);
+  if (!second || second == first) return;
+  // Nobody waits for one while he has taken the other here: somebody who changes a database needs a temporary file, too.
+  while (!second->mFileLock->TryGrab(thread)) {
+    first->mFileLock->Release();
+    std::swap(first, second);
+    first->mFileLock->Grab(thread);
+  }
 }
 
 void HBFile::ReadWriteRelease(HBFile* first, HBFile* second, Thread*) {
