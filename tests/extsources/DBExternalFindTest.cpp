@@ -325,4 +325,33 @@ TEST_F(DBExternalFindTest, GivesTheSameRangesAndLists) {
   }
 }
 
+// Some records have been read, and the others can't be.
+TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
+  server.Run(
+      "USE shop; CREATE TABLE parts (id INT PRIMARY KEY, v INT, price INT, note LONGTEXT); "
+      "INSERT INTO parts SELECT seq, 7, 1, 'x' FROM seq_1_to_3000");
+  HBSerialKey<5> const asking = MakeOwn(u"asking", {{u"v", kDataNumber}}), parts = Import(u"parts");
+  Relate(asking, parts, u"v", DBJoinPred::kJoinCartesian);
+  DBTransaction changes;
+  DBRecordCursor asks(*file, asking);
+  ASSERT_EQ(asks.Create(changes), 0);
+  ASSERT_EQ(Put(changes, asks, u"v", u"7"), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  auto const addUp = [&] {
+    DBExpressionEnv env(file.get(), asking);
+    env.SetCursors(&asks, nullptr);
+    DBData sum;
+    Error const error = env.Evaluate(Text(unistring(u"Sum ( parts::price )")), sum);
+    return error != 0 ? "#" + std::to_string(error.GetCode()) : sum.GetAsText().AsUnistring().ToUTF8();
+  };
+  EXPECT_EQ(Get(DBRecordCursor(*file, parts, HBSerialKey<9>(1)), u"price"), "1");
+  server.Run("ALTER TABLE shop.parts RENAME COLUMN price TO cost");
+  EXPECT_EQ(addUp(), "#1408");
+  EXPECT_EQ(Ask(u"SELECT SUM(price) FROM parts"), "#1408");
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM asking a JOIN parts p ON p.v = a.v"), "#1408");
+  server.Run("ALTER TABLE shop.parts RENAME COLUMN cost TO price");
+  EXPECT_EQ(addUp(), "3000");
+  EXPECT_EQ(Ask(u"SELECT SUM(price) FROM parts"), "3000");
+}
+
 }  // namespace Velmar

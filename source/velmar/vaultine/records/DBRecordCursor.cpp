@@ -124,9 +124,9 @@ DBError DBRecordCursor::SetupRow() const {
     if (DBError const error = mayWait ? DBError() : BringRows(); error != 0) return error;
     if (!mayWait && !ReadStored()) {
       if (!mFileUser->IsOpen()) return mFileUser->WhyClosed();
-      // An external source that can't answer says nothing about its rows.
-      DBError const error = mProxy->LoadRecordsFrom(mRow.GetKey(), 1);
-      return error != 0 ? error : DBError(kErrorNoRecord);
+      // An external source that can't answer says nothing about its rows. The next moment it may.
+      if (DBError const error = mProxy->LoadRecordsFrom(mRow.GetKey(), 1); error != 0) return error;
+      if (!mProxy->IsForeignTable() || !ReadStored()) return kErrorNoRecord;
     }
   }
   if (!mWorking) mHeldBy = 0;  // its transaction has ended

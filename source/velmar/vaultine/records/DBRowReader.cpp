@@ -12,6 +12,14 @@
 
 namespace Velmar {
 
+DBError GetLoss(DBTableProxy const& table, DBError const& error) {
+  DBFileUser const& fileUser = table.GetFileUser();
+  if (fileUser.GetMainFile() && !fileUser.IsOpen()) return fileUser.WhyClosed();
+  int const code = error.GetCode();
+  bool const isOfSource = code == kErrorNoDataSource || (code >= kErrorNoOdbc && code <= kErrorKeyTooLong);
+  return isOfSource || code == kErrorCancelled ? error : DBError();
+}
+
 std::size_t DBRowReader::AddField(DBField const& field) {
   mFields.push_back({&field, HBSerialKey<5>(field.GetKey()), field.GetDataType(), -1});
   mIsPrepared = false;

@@ -10,6 +10,10 @@
 
 namespace Velmar {
 
+// Of many values, one that isn't there, or that its user may not see, doesn't count. But when it can't be had, because its file or
+// its host has gone, or an external database refuses, nothing can be said of all of them: then this is why.
+DBError GetLoss(DBTableProxy const& table, DBError const& error = {});
+
 // Reads some fields of many records as its cursor does, but from page to page: who goes through a table, or through a long
 // list of rows, gets them in a fraction of the time. Each record has the values that it had when SetRow went there, or
 // later ones. What takes more than a look into the page, such as calculations, records that the session itself changes and

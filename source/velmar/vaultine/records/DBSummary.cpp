@@ -251,16 +251,19 @@ private:
     for (std::uint64_t const row : rows) {
       mReader.SetRow(row);
       if (!visit(mRow)) break;
+      if (mLoss != 0) return mLoss;
       if (task && !task->ContinueIncrement(1)) return kErrorCancelled;
     }
-    return 0;
+    return GetLoss(mTarget.GetTableProxy());
   }
 
   DBError Read(DBRecordCursor const& row, DBData& value, DBFieldSpec const& spec, DBField const& field,
                std::size_t column) {
     bool const isAtHand =
         &row == &mRow && spec.GetRepetition() == 1 && spec.GetTableKey() == row.GetTableAliasKey();
-    return isAtHand ? mReader.GetData(value, column) : row.GetData(value, spec, field);
+    DBError const error = isAtHand ? mReader.GetData(value, column) : row.GetData(value, spec, field);
+    if (error != 0 && mLoss == 0) mLoss = GetLoss(mTarget.GetTableProxy(), error);
+    return error;
   }
 
   void AddRecord(DBRecordCursor const& row, Totals& totals) {
@@ -296,6 +299,7 @@ private:
   std::size_t mWeightColumn = 0;
   std::int16_t mRepetition = 0;  // 0: all
   std::deque<Part> mGroup;
+  DBError mLoss;
 };
 
 DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,

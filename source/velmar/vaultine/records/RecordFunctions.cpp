@@ -65,7 +65,8 @@ DBError VisitRepetitions(DBCursor const& cursor, DBFieldSpec spec, DBField const
   for (std::int16_t repetition = 1; repetition <= last; ++repetition) {
     spec.SetRepetition(repetition);
     DBError const error = cursor.GetData(*value, spec, field);
-    if (error == kErrorTooDeep) return error;
+    if (DBError const end = error == kErrorTooDeep ? error : GetLoss(cursor.GetTableProxy(), error); end != 0)
+      return end;
     if (error == 0 && !value->IsEmpty()) visit(*value);
   }
   return 0;
@@ -127,6 +128,7 @@ public:
       if (error != 0) return error;
       ListRows(static_cast<DBRecordCursor&>(*related));
       bool const isOver = VisitRecords(static_cast<DBRecordCursor&>(*related), moment, error, visit);
+      if (error == 0) error = GetLoss(mTable);
       if (error != 0 || !isOver || attempt == kAttempts) return error;
       result = nothing;
     }
@@ -161,14 +163,12 @@ private:
     reader.ExpectAtOnce(mRows);
     DBTempDataPtr value;
     bool isOver = false;
-    for (std::size_t i = 0; i < mRows.size(); ++i) {
+    for (std::size_t i = 0; error == 0 && i < mRows.size(); ++i) {
       reader.SetRow(mRows[i]);
       if (i == 0) isOver = moment.IsOver();
       DBError const failure = reader.GetData(*value, column);
       if (failure == 0 && !value->IsEmpty()) visit(*value);
-      if (failure != kErrorTooDeep) continue;
-      error = failure;
-      break;
+      if (failure != 0) error = failure == kErrorTooDeep ? failure : GetLoss(mTable, failure);
     }
     return reader.ReadsPages() ? isOver : moment.IsOver();
   }
@@ -179,7 +179,7 @@ private:
   std::vector<std::uint64_t> mRows;
 };
 
-// Brings all values into the result. One that can't be read is left out, like one that isn't there.
+// Brings all values into the result. One that its user can't read is left out, like one that isn't there.
 enum class Order : bool { kAny, kOfSet };
 template <class Result, class Visitor>
 DBError VisitValues(DBArguments const& a, Order order, Result& result, Visitor const& visit) {

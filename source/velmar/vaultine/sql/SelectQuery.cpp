@@ -101,6 +101,7 @@ int SelectQuery::Gather(std::size_t most) {
   mMost = most;
   mRows.Reset(mOutputs.size());
   if (most == 0) return 0;
+  for (std::unique_ptr<TableInfo> const& table : mTables) table->BeginReading();
   ForgetKept(mPlan);
   if (IsGrouped()) return GatherGroups();
   for (std::unique_ptr<TableInfo> const& table : mTables) table->SkipBehind(nullptr, {}, false);
@@ -109,16 +110,16 @@ int SelectQuery::Gather(std::size_t most) {
     return error == 0 && mShownLevels < mPlan.size() ? kShown : error;
   };
   int const error = RunLevels(mPlan, 0, addRow);
-  return error == kEnough ? 0 : error != 0 ? error : CheckFiles();
+  return error != 0 && error != kEnough ? error : CheckTables();
 }
 
-// Who closes a file while it is read leaves a part of its rows, which must not pass for all.
-int SelectQuery::CheckFiles() const {
-  bool const areOpen =
-      std::all_of(mTables.begin(), mTables.end(), [](std::unique_ptr<TableInfo> const& table) {
-        return table->IsSystemTable() || table->GetCursor().GetRecordFileUser().IsOpen();
-      });
-  return areOpen ? 0 : kErrorFileClosed;
+// Who closes a file while it is read leaves a part of its rows, which must not pass for all; and so does an external database that
+// refuses some of them.
+int SelectQuery::CheckTables() const {
+  for (std::unique_ptr<TableInfo> const& table : mTables) {
+    if (DBError const loss = table->GetLoss(); loss != 0) return loss.GetCode();
+  }
+  return 0;
 }
 
 // --- Going through the tables ------------------------------------------------------------------------------
@@ -337,7 +338,7 @@ int SelectQuery::GatherGroups() {
     auto const addRow = [&groups] { return groups.AddRow(); };
     if (int const error = RunLevels(mPlan, 0, addRow); error != 0) return error;
   }
-  if (int const error = CheckFiles(); error != 0) return error;
+  if (int const error = CheckTables(); error != 0) return error;
   if (mGroupBy.empty()) groups.AddWholeIfMissing();
   struct Hidden {
     ~Hidden() { SelectGroups::Hide(tables); }

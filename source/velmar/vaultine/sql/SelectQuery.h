@@ -59,7 +59,7 @@ private:
   int SolveOutputs(Value* row, std::size_t from, std::size_t to);  // in their order
   void ExpectColumns();
   void FindShownLevels();
-  int CheckFiles() const;
+  int CheckTables() const;
   int GatherGroups();
   bool CountsAllRows() const;
 

@@ -125,7 +125,9 @@ bool TableInfo::SetRow(std::uint64_t row) {
   mIsWhole = false;
   if (mSystemTable) return true;
   mReader->SetRow(row);
-  return !mChecksRows || mCursor->IsReadable();
+  if (!mChecksRows || mCursor->IsReadable()) return true;
+  NoteError(mProxy->LoadRecordsFrom(HBSerialKey<9>(row), 1));
+  return false;
 }
 
 bool TableInfo::FindRows(std::uint64_t& next, std::vector<std::uint64_t>& rows) {
@@ -166,10 +168,15 @@ int TableInfo::Read(Column const& column, std::int16_t repetition, Value& value)
     if (repetition == 1) value = mSystemTable->rows[mRow - 1][column.index];
   } else {
     DBError const error = mCursor->GetData(mData, DBFieldSpec(mKey, column.key, repetition), *column.field);
-    if (error != 0) return error.GetCode();
+    if (error != 0) return NoteError(error);
     value.Set(mData, column.type);
   }
   return 0;
+}
+
+int TableInfo::NoteError(DBError const& error) {
+  if (mLoss == 0) mLoss = Velmar::GetLoss(*mProxy, error);
+  return error.GetCode();
 }
 
 int TableInfo::ReadExpected(Column const& column, Value& value) {
@@ -181,7 +188,7 @@ int TableInfo::ReadExpected(Column const& column, Value& value) {
   DBRowReader& reader = mIsWhole ? *mWholeReader : *mReader;
   if (std::string_view bytes; reader.GetBytes(bytes, place) && value.SetStored(bytes, column.type)) return 0;
   value.SetNull();
-  if (DBError const error = reader.GetData(mData, place); error != 0) return error.GetCode();
+  if (DBError const error = reader.GetData(mData, place); error != 0) return NoteError(error);
   value.Set(mData, column.type);
   return 0;
 }

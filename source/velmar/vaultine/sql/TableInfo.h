@@ -82,6 +82,9 @@ public:
   bool IsNull() const noexcept { return mIsNull; }
   // An error leaves the value NULL. 101: the record has gone meanwhile.
   int Read(Column const& column, std::int16_t repetition, Value& value);
+  // Why some of what was read since the last BeginReading is no answer; see Velmar::GetLoss.
+  void BeginReading() noexcept { mLoss = 0; }
+  DBError GetLoss() const { return mLoss != 0 || mSystemTable ? mLoss : Velmar::GetLoss(*mProxy); }
 
   // While a statement looks at groups, it reads the columns by which rows were grouped from these.
   struct GroupValue {
@@ -101,6 +104,7 @@ private:
     return column.place >= 0 && (mIsWhole || static_cast<std::size_t>(column.place) < mWithEachRow);
   }
   int ReadExpected(Column const& column, Value& value);
+  int NoteError(DBError const& error);
 
   unistring const mName;
   HBSerialKey<5> const mKey = KUnknown;
@@ -124,6 +128,7 @@ private:
   bool mIsNull = false;
   bool mChecksRows = false;
   std::vector<GroupValue> const* mGroup = nullptr;
+  DBError mLoss;
   DBData mData;
 };
 
