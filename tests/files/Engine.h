@@ -15,7 +15,7 @@
 #include "vaultine/calc/DBFormulas.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/locks/DBLockMgr.h"
-#include "vaultine/sessions/DBFiles.h"
+#include "vaultine/sessions/DBSessions.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -31,7 +31,7 @@ public:
     InstallCalcFunctions();
     DBCalcScan::Setup();
     InstallFormulas();
-    InstallFiles();
+    InstallSessions();
     mLocks = std::make_unique<DBLockMgr>();
   }
   ~Engine() {

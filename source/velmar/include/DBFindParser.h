@@ -8,6 +8,8 @@
 
 namespace Velmar {
 
+class DBData;
+
 // Reads what people look for in one field, such as "5...9" or "=abc <x": each operator with the text that
 // belongs to it. Full-width signs count as the usual ones. Dates and times have a parser of their own, see
 // DBTimeCriteriaParser.
@@ -55,6 +57,9 @@ protected:
   // Whoever tells protected characters from others keeps the backslashes before them.
   DBFindParser(Text& text, Locale const& locale, DBDataType type, bool keepsBackslashes) noexcept
       : mText(text), mLocale(locale), mType(type), mKeepsBackslashes(keepsBackslashes) {}
+
+  // The same for a criterion, which is read as the text that it gets.
+  DBFindParser(DBData& criterion, DBDataType type, bool keepsBackslashes);
 
   // One operator and its text, which begins at `position`. Whoever changes the criterion moves `next`, where
   // reading goes on, and `end`. `relaxed`: "~" stands before it.

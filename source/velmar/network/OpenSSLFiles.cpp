@@ -60,7 +60,7 @@ bool WriteKey(UniversalPath const& file, KeyPtr const& key, unistring const& pas
       PEM_write_bio_PKCS8PrivateKey(memory.get(), key.get(), secret.empty() ? nullptr : EVP_des_ede3_cbc(),
                                     secret.data(), static_cast<int>(secret.size()), nullptr, nullptr) == 1;
   SecureClear(secret);
-  std::string pem = TextOf(memory);
+  std::string pem = ContentOf(memory.get());
   return made && Write(file, pem);
 }
 
@@ -72,7 +72,7 @@ bool WriteCertificates(std::span<X509* const> certificates, UniversalPath const&
   for (X509* const one : certificates) {
     if (!one || PEM_write_bio_X509(memory.get(), one) != 1) return false;
   }
-  pem += TextOf(memory);
+  pem += ContentOf(memory.get());
   return Write(file, pem);
 }
 
@@ -134,7 +134,7 @@ bool OpenSSL::convertPem2PKCS(UniversalPath const& pemFile, UniversalPath const&
   SecureClear(secret);
   BioPtr const memory(BIO_new(BIO_s_mem()));
   return made && i2d_PKCS12_bio(memory.get(), made.get()) == 1 &&
-         ReplaceWholeFile(pkcs12File, TextOf(memory)) == 0;
+         ReplaceWholeFile(pkcs12File, ContentOf(memory.get())) == 0;
 }
 
 bool OpenSSL::VerifySubject(unistring const& subject) {
@@ -161,7 +161,7 @@ bool OpenSSL::GenerateNewCertificateRequest(UniversalPath const& keyFile, Univer
       PEM_write_bio_X509_REQ(memory.get(), request.get()) != 1)
     return false;
   // The key first: a request without its key is worth nothing.
-  std::string pem = TextOf(memory);
+  std::string pem = ContentOf(memory.get());
   return WriteKey(keyFile, key, passphrase) && Write(requestFile, pem);
 }
 

@@ -35,12 +35,6 @@ BioPtr ReadFrom(std::string_view text) {
   return BioPtr(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
 }
 
-std::string TextOf(BioPtr const& memory) {
-  char* bytes = nullptr;
-  long const size = BIO_get_mem_data(memory.get(), &bytes);
-  return {bytes, static_cast<std::size_t>(size)};
-}
-
 KeyPtr ReadPrivateKey(std::string_view pem, std::string const& passphrase) {
   QuietErrors const quiet;
   // OpenSSL asks at the terminal where it gets no text at all.
@@ -50,8 +44,8 @@ KeyPtr ReadPrivateKey(std::string_view pem, std::string const& passphrase) {
 
 namespace {
 
-using DigestContext = std::unique_ptr<EVP_MD_CTX, Freer<EVP_MD_CTX, EVP_MD_CTX_free>>;
-using KeyContext = std::unique_ptr<EVP_PKEY_CTX, Freer<EVP_PKEY_CTX, EVP_PKEY_CTX_free>>;
+using DigestContext = std::unique_ptr<EVP_MD_CTX, Freer<EVP_MD_CTX_free>>;
+using KeyContext = std::unique_ptr<EVP_PKEY_CTX, Freer<EVP_PKEY_CTX_free>>;
 
 unsigned char const* BytesOf(std::string const& text) {
   return reinterpret_cast<unsigned char const*>(text.data());
@@ -60,9 +54,8 @@ unsigned char const* BytesOf(std::string const& text) {
 KeyPtr ReadPublicKey(std::string const& pem, std::string const& passphrase = {}) {
   QuietErrors const quiet;
   EVP_PKEY* key = nullptr;
-  std::unique_ptr<OSSL_DECODER_CTX, Freer<OSSL_DECODER_CTX, OSSL_DECODER_CTX_free>> const decoder(
-      OSSL_DECODER_CTX_new_for_pkey(&key, "PEM", "type-specific", "RSA", EVP_PKEY_PUBLIC_KEY, nullptr,
-                                    nullptr));
+  std::unique_ptr<OSSL_DECODER_CTX, Freer<OSSL_DECODER_CTX_free>> const decoder(OSSL_DECODER_CTX_new_for_pkey(
+      &key, "PEM", "type-specific", "RSA", EVP_PKEY_PUBLIC_KEY, nullptr, nullptr));
   unsigned char const* at = BytesOf(pem);
   std::size_t left = pem.size();
   if (decoder && OSSL_DECODER_CTX_set_passphrase(decoder.get(), BytesOf(passphrase), passphrase.size()) == 1)
@@ -79,7 +72,7 @@ KeyPtr ReadKeyFile(std::string const& name) {
 }
 
 bool WriteKey(EVP_PKEY* key, int part, std::string const& passphrase, std::string& pem) {
-  std::unique_ptr<OSSL_ENCODER_CTX, Freer<OSSL_ENCODER_CTX, OSSL_ENCODER_CTX_free>> const encoder(
+  std::unique_ptr<OSSL_ENCODER_CTX, Freer<OSSL_ENCODER_CTX_free>> const encoder(
       OSSL_ENCODER_CTX_new_for_pkey(key, part, "PEM", "type-specific", nullptr));
   unsigned char* bytes = nullptr;
   std::size_t size = 0;

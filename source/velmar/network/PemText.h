@@ -1,6 +1,5 @@
 #pragma once
 
-#include <openssl/bio.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
 
@@ -9,6 +8,7 @@
 #include <string_view>
 
 #include "OpenSSL.h"
+#include "support/MemoryBIO.h"
 
 namespace Velmar {
 
@@ -25,7 +25,6 @@ struct QuietErrors {
 };
 
 BioPtr ReadFrom(std::string_view text);  // which must outlive it
-std::string TextOf(BioPtr const& memory);
 // A private key in any form; null when there is none, or when it needs another passphrase.
 KeyPtr ReadPrivateKey(std::string_view pem, std::string const& passphrase);
 

@@ -150,7 +150,7 @@ bool IsForEverybody(std::string_view line) {
 
 // Whether a host to which one is led is another, or hears in the clear what was encrypted.
 bool LeadsElsewhere(std::string const& place, CURL* handle) {
-  std::unique_ptr<CURLU, Freer<CURLU, &curl_url_cleanup>> const url(curl_url());
+  std::unique_ptr<CURLU, Freer<curl_url_cleanup>> const url(curl_url());
   auto const partOf = [&](CURLUPart part) {
     char* found = nullptr;
     curl_url_get(url.get(), part, &found, 0);

@@ -14,11 +14,11 @@
 
 namespace Velmar {
 
-using FilePtr = std::unique_ptr<std::FILE, Freer<std::FILE, &std::fclose>>;
+using FilePtr = std::unique_ptr<std::FILE, Freer<std::fclose>>;
 
 // What the options of a request say: settings of libcurl by their numbers, and what needs more than a setting.
 struct QNURLRequest::TransferOptions {
-  using List = std::unique_ptr<curl_slist, Freer<curl_slist, &curl_slist_free_all>>;
+  using List = std::unique_ptr<curl_slist, Freer<curl_slist_free_all>>;
   struct FormPart {
     struct File {
       std::string path, name, type;
@@ -48,9 +48,9 @@ struct QNURLRequest::TransferOptions {
   char errorText[CURL_ERROR_SIZE] = "";
   FilePtr headerFile, traceFile, uploadFile;
   curl_off_t uploadSize = 0;
-  CURL* handle = nullptr;                                              // of what runs
-  List headersForAll;                                                  // those that other hosts get, too
-  std::unique_ptr<curl_mime, Freer<curl_mime, &curl_mime_free>> mime;  // while it runs
+  CURL* handle = nullptr;                                  // of what runs
+  List headersForAll;                                      // those that other hosts get, too
+  std::unique_ptr<curl_mime, Freer<curl_mime_free>> mime;  // while it runs
 };
 
 }  // namespace Velmar

@@ -3,9 +3,12 @@
 namespace Velmar {
 
 // For std::unique_ptr: gives an object of a C library back by the library's own function.
-template <class T, auto Free>
+template <auto function>
 struct Freer {
-  void operator()(T* object) const noexcept { Free(object); }
+  template <class T>
+  void operator()(T* object) const noexcept {
+    function(object);
+  }
 };
 
 }  // namespace Velmar

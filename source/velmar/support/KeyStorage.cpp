@@ -9,6 +9,7 @@
 
 #include "support/Cipher.h"
 #include "support/Digest.h"
+#include "support/Digits.h"
 #include "support/Directory.h"
 #include "support/File.h"
 #include "support/Random.h"
@@ -322,9 +323,7 @@ KeyValueStore Open(char16_t const* name) {
   return {folder.MakeUniversalPath(name), {}};
 }
 
-unistring Name(int kind, unistring const& name) {
-  return unistring::FromASCII(std::to_string(kind)) + u":" + name;
-}
+unistring Name(int kind, unistring const& name) { return ToDigits(kind) + u":" + name; }
 
 }  // namespace
 

@@ -13,6 +13,7 @@
 #include "support/Certificate.h"
 #include "support/Freer.h"
 #include "support/Machine.h"
+#include "support/MemoryBIO.h"
 #include "support/Random.h"
 #include "support/WholeFile.h"
 
@@ -26,15 +27,9 @@ constexpr long kSecondsValid = 60L * 60 * 24 * 365 * 20;
 std::mutex sMutex;
 UniversalPath sDefaultRootPemFile;
 
-using Memory = std::unique_ptr<BIO, Freer<BIO, BIO_free>>;
-using Key = std::unique_ptr<EVP_PKEY, Freer<EVP_PKEY, EVP_PKEY_free>>;
-using X509Ptr = std::unique_ptr<X509, Freer<X509, X509_free>>;
-
-std::string ContentOf(Memory const& memory) {
-  char* bytes = nullptr;
-  long const size = BIO_get_mem_data(memory.get(), &bytes);
-  return {bytes, static_cast<std::size_t>(size)};
-}
+using Memory = std::unique_ptr<BIO, Freer<BIO_free>>;
+using Key = std::unique_ptr<EVP_PKEY, Freer<EVP_PKEY_free>>;
+using X509Ptr = std::unique_ptr<X509, Freer<X509_free>>;
 
 std::vector<Certificate> ReadCertificates(std::string const& pem) {
   std::vector<Certificate> certificates;
@@ -57,7 +52,7 @@ bool AddCertificates(UniversalPath const& path, std::vector<Certificate> const& 
     if (std::find(present.begin(), present.end(), certificate) != present.end()) continue;
     if (PEM_write_bio_X509(memory.get(), certificate.GetX509()) != 1) return false;
   }
-  std::string const text = ContentOf(memory);
+  std::string const text = ContentOf(memory.get());
   if (text.empty()) return true;
   if (!pem.empty() && pem.back() != '\n') pem += '\n';
   return ReplaceWholeFile(path, pem + text, 0644) == 0;
@@ -78,7 +73,7 @@ std::vector<Certificate> ReadMachineRoots() {
 bool AddExtension(X509* certificate, int id, std::string const& value) {
   X509V3_CTX context;
   X509V3_set_ctx(&context, certificate, certificate, nullptr, nullptr, 0);
-  std::unique_ptr<X509_EXTENSION, Freer<X509_EXTENSION, X509_EXTENSION_free>> const extension(
+  std::unique_ptr<X509_EXTENSION, Freer<X509_EXTENSION_free>> const extension(
       X509V3_EXT_conf_nid(nullptr, &context, id, value.c_str()));
   return extension && X509_add_ext(certificate, extension.get(), -1) == 1;
 }
@@ -93,7 +88,7 @@ bool MakeServerCertificate(UniversalPath const& path, std::string const& passphr
   unsigned char serial[16];
   if (!key || !certificate || !Random_Bytes(serial, sizeof serial)) return false;
   serial[0] = (serial[0] & 0x7F) | 0x40;  // positive, and of full length
-  std::unique_ptr<BIGNUM, Freer<BIGNUM, BN_free>> const number(BN_bin2bn(serial, sizeof serial, nullptr));
+  std::unique_ptr<BIGNUM, Freer<BN_free>> const number(BN_bin2bn(serial, sizeof serial, nullptr));
   X509_NAME* const name = X509_get_subject_name(certificate.get());
   bool const made =
       number && BN_to_ASN1_INTEGER(number.get(), X509_get_serialNumber(certificate.get())) &&
@@ -115,7 +110,7 @@ bool MakeServerCertificate(UniversalPath const& path, std::string const& passphr
                                     static_cast<int>(passphrase.size()), nullptr, nullptr) != 1) {
     return false;
   }
-  std::string pem = ContentOf(memory);
+  std::string pem = ContentOf(memory.get());
   bool const written = ReplaceWholeFile(path, pem) == 0;
   SecureClear(pem);
   return written;

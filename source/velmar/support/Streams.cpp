@@ -4,6 +4,7 @@
 #include <sstream>
 #include <vector>
 
+#include "support/Digits.h"
 #include "support/File.h"
 #include "support/Scsu.h"
 #include "support/Text.h"
@@ -187,9 +188,7 @@ unifileostream& unifileostream::operator<<(unistring const& text) {
   return *this;
 }
 
-unifileostream& unifileostream::operator<<(std::int64_t value) {
-  return *this << unistring::FromASCII(std::to_string(value));
-}
+unifileostream& unifileostream::operator<<(std::int64_t value) { return *this << ToDigits(value); }
 
 unifileostream& unifileostream::Hex(std::uint64_t value) {
   std::ostringstream text;

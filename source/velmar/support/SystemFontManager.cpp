@@ -12,9 +12,9 @@ std::atomic<SystemFontManager*> SystemFontManager::sManager{nullptr};
 
 namespace {
 
-using Pattern = std::unique_ptr<FcPattern, Freer<FcPattern, FcPatternDestroy>>;
-using FontSet = std::unique_ptr<FcFontSet, Freer<FcFontSet, FcFontSetDestroy>>;
-using ObjectSet = std::unique_ptr<FcObjectSet, Freer<FcObjectSet, FcObjectSetDestroy>>;
+using Pattern = std::unique_ptr<FcPattern, Freer<FcPatternDestroy>>;
+using FontSet = std::unique_ptr<FcFontSet, Freer<FcFontSetDestroy>>;
+using ObjectSet = std::unique_ptr<FcObjectSet, Freer<FcObjectSetDestroy>>;
 
 // A font serves a code set when it has the letters of this language.
 constexpr std::pair<SystemFontID::CodeSet, char const*> kLanguages[] = {

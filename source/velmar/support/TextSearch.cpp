@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "support/Characters.h"
 #include "support/Collation.h"
 #include "support/Text.h"
 #include "support/Unicode.h"
@@ -36,10 +37,6 @@ std::uint32_t GetMatched(std::u16string_view text, std::uint32_t at, std::u16str
   return Matches<fold>(text, at, pattern) ? static_cast<std::uint32_t>(pattern.size()) : 0;
 }
 
-bool BeginsCharacter(std::u16string_view text, std::size_t at) noexcept {
-  return at == 0 || at >= text.size() || Unicode::IsComplexGraphemeBreak(text[at - 1], text[at]);
-}
-
 }  // namespace
 
 std::uint32_t TextBuffer::FindLiteral(std::u16string_view pattern, std::uint32_t start) const noexcept {
@@ -49,7 +46,7 @@ std::uint32_t TextBuffer::FindLiteral(std::u16string_view pattern, std::uint32_t
 
 std::uint32_t TextBuffer::FindGrapheme(std::u16string_view pattern, std::uint32_t start) const noexcept {
   for (std::uint32_t at = FindLiteral(pattern, start); at != kPastEnd; at = FindLiteral(pattern, at + 1)) {
-    if (BeginsCharacter(View(), at) && BeginsCharacter(View(), at + pattern.size())) return at;
+    if (IsBetweenCharacters(View(), at) && IsBetweenCharacters(View(), at + pattern.size())) return at;
   }
   return kPastEnd;
 }
@@ -90,7 +87,7 @@ std::uint32_t TextBuffer::IsMatchFoldingAll(std::u16string_view pattern, std::ui
 std::uint32_t TextBuffer::IsMatchWithLocale(std::u16string_view pattern, std::uint32_t start,
                                             Locale const& locale) const {
   std::u16string_view const text = View();
-  if (start >= text.size() || !BeginsCharacter(text, start)) return 0;
+  if (start >= text.size() || !IsBetweenCharacters(text, start)) return 0;
   return static_cast<std::uint32_t>(CollationPattern(locale.GetType(), pattern).Match(text, start));
 }
 
@@ -98,7 +95,7 @@ std::uint32_t TextBuffer::FindWithLocale(std::u16string_view pattern, std::uint3
                                          Locale const& locale) const {
   std::u16string_view const text = View();
   CollationPattern const wanted(locale.GetType(), pattern);
-  while (start < text.size() && !BeginsCharacter(text, start)) ++start;
+  while (start < text.size() && !IsBetweenCharacters(text, start)) ++start;
   for (std::uint32_t at = start; at < text.size(); at = NextGrapheme(at)) {
     if (wanted.Match(text, at) != 0) return at;
   }

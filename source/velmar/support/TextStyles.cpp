@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "support/Digits.h"
 #include "support/Fonts.h"
 #include "support/Streams.h"
 #include "support/Text.h"
@@ -376,8 +377,6 @@ void AppendEscaped(std::u16string& out, std::u16string_view text, bool breaks) {
   }
 }
 
-unistring Number(std::uint32_t value) { return unistring::FromASCII(std::to_string(value)); }
-
 unistring GetDeclarations(BaseCharacterStyle const& style, FontMapper const& fonts, bool svg) {
   unistring css;
   auto const add = [&](std::u16string_view declaration) { css += declaration; };
@@ -390,7 +389,7 @@ unistring GetDeclarations(BaseCharacterStyle const& style, FontMapper const& fon
       add(u"';");
     }
   }
-  if (style.mask & BaseCharacterStyle::kSize) add(u"font-size: " + Number(style.size) + u"px;");
+  if (style.mask & BaseCharacterStyle::kSize) add(u"font-size: " + ToDigits(style.size) + u"px;");
   if (style.mask & BaseCharacterStyle::kColor) {
     unistring color = svg ? u"fill: #" : u"color: #";
     for (int shift = 28; shift >= 8; shift -= 4) color += u"0123456789ABCDEF"[style.color >> shift & 15];

@@ -16,6 +16,7 @@
 #include "OpenSSL.h"
 #include "RCNetworkStack.h"
 #include "SSLThreadStorage.h"
+#include "network/orb/DebugLevels.h"
 #include "network/orb/ORBConfig.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/ORBHolder.h"
@@ -30,8 +31,6 @@
 namespace Velmar {
 
 namespace {
-
-constexpr int kSetup = 41;  // a level of debugging
 
 // --- TLS -----------------------------------------------------------------------------------------------------------------
 
@@ -114,7 +113,7 @@ void AddEndpoint(std::vector<std::string>& arguments) {
 
 Error RCNetworkStack::ConstructORB(CORBA::ORB*& orb, bool clientOnly, unistringSecure const& keyPassphrase) {
   orb = nullptr;
-  DebugPrint(kSetup) << "RCNetworkStack::ConstructORB() starts, client only = " << int{clientOnly};
+  DebugPrint(kShowsSetup) << "RCNetworkStack::ConstructORB() starts, client only = " << int{clientOnly};
   if (!clientOnly && PlatformIsPortAlreadyInUse()) return kErrorPortInUse;
   QNSSLContext const* context = nullptr;
   static_cast<void>(QNSSLContext::SetUp(OpenSSL::GetDefaultPemDirectory(ApplicationInfo::GetApplicationType(),
@@ -132,7 +131,7 @@ Error RCNetworkStack::ConstructORB(CORBA::ORB*& orb, bool clientOnly, unistringS
   if (!clientOnly) AddEndpoint(arguments);
   QNSSLContext::SetVerifyMode(SSL_VERIFY_PEER);
   QNSSLContext::SetVerifyCallback(&CheckDefaultCertificate);
-  DebugPrint(kSetup) << "RCNetworkStack::ConstructORB() Initialize ORB.";
+  DebugPrint(kShowsSetup) << "RCNetworkStack::ConstructORB() Initialize ORB.";
   ORBFailure const failure = CallORB("RCNetworkStack::ConstructORB", "init", [&] {
     orb = InitializeORB(arguments);
     if (CORBA::is_nil(orb)) DebugPrint(2) << "RCNetworkStack::ConstructORB() ORB_init returns nil.";
@@ -146,22 +145,22 @@ Error RCNetworkStack::ConstructORB(CORBA::ORB*& orb, bool clientOnly, unistringS
   Error const error = failure == ORBFailure::kSystem  ? Error(kErrorPortInUse)
                       : failure == ORBFailure::kCorba ? Error(kErrorNoORB)
                                                       : Error(-1);
-  DebugPrint(kSetup) << "RCNetworkStack::ConstructORB() caught a CORBA exception " << failure
-                     << ", mapping to error " << error.GetCode();
+  DebugPrint(kShowsSetup) << "RCNetworkStack::ConstructORB() caught a CORBA exception " << failure
+                          << ", mapping to error " << error.GetCode();
   return error;
 }
 
 Error RCNetworkStack::DestroyORB(CORBA::ORB* orb) {
   constexpr int kNotDone = 65535;
-  DebugPrint(kSetup) << "RCNetworkStack::DestroyORB()";
+  DebugPrint(kShowsSetup) << "RCNetworkStack::DestroyORB()";
   int result = kNotDone;
   if (orb) {
-    DebugPrint(kSetup) << "RCNetworkStack::DestroyORB() ORB is not null, destroy it.";
+    DebugPrint(kShowsSetup) << "RCNetworkStack::DestroyORB() ORB is not null, destroy it.";
     if (CallORB("RCNetworkStack::DestroyORB", "destroy", [&] { orb->destroy(); }) == ORBFailure::kNone)
       result = 0;
     QNSSLContext::Forget();
   }
-  DebugPrint(kSetup) << "RCNetworkStack::DestroyORB() returns " << result;
+  DebugPrint(kShowsSetup) << "RCNetworkStack::DestroyORB() returns " << result;
   return result;
 }
 

@@ -9,15 +9,10 @@
 #include <cstring>
 #include <mutex>
 
+#include "network/orb/DebugLevels.h"
 #include "support/Debug.h"
 
 namespace Velmar {
-
-namespace {
-
-constexpr int kDiscovery = 42;  // a level of debugging
-
-}  // namespace
 
 char const* Ondrel::sLibraryName = "libdns_sd.so.1";
 char const* Ondrel::sServiceSocket = "/run/avahi-daemon/socket";
@@ -51,7 +46,7 @@ void Ondrel::Library::Load() {
          0);  // else it tells whoever sees our error output to write another program
   handle = dlopen(sLibraryName, RTLD_NOW);
   if (!handle) {
-    DebugPrint(kDiscovery) << "Ondrel service is not installed.";
+    DebugPrint(kShowsDiscovery) << "Ondrel service is not installed.";
     status = kNotInstalled;
     return;
   }
@@ -61,7 +56,8 @@ void Ondrel::Library::Load() {
                        Find(registerService, "DNSServiceRegister") && Find(browse, "DNSServiceBrowse") &&
                        Find(resolve, "DNSServiceResolve") && Find(queryRecord, "DNSServiceQueryRecord");
   status = isWhole ? kUsable : kNotInstalled;
-  if (!isWhole) DebugPrint(kDiscovery) << "Some functions are missing in Ondrel library " << sLibraryName;
+  if (!isWhole)
+    DebugPrint(kShowsDiscovery) << "Some functions are missing in Ondrel library " << sLibraryName;
 }
 
 bool Ondrel::IsServiceAvailable() {
@@ -72,7 +68,7 @@ bool Ondrel::IsServiceAvailable() {
   std::strncpy(address.sun_path, sServiceSocket, sizeof address.sun_path - 1);
   bool const runs = s >= 0 && connect(s, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
   if (s >= 0) close(s);
-  if (!runs) DebugPrint(kDiscovery) << "Ondrel::IsServiceAvailable, service is stopped.";
+  if (!runs) DebugPrint(kShowsDiscovery) << "Ondrel::IsServiceAvailable, service is stopped.";
   return runs;
 }
 

@@ -22,7 +22,7 @@ std::recursive_mutex sContextLock;
 
 // The group ffdhe2048 of RFC 7919.
 EVP_PKEY* MakeGroup() {
-  std::unique_ptr<EVP_PKEY_CTX, Freer<EVP_PKEY_CTX, EVP_PKEY_CTX_free>> const context(
+  std::unique_ptr<EVP_PKEY_CTX, Freer<EVP_PKEY_CTX_free>> const context(
       EVP_PKEY_CTX_new_from_name(nullptr, "DH", nullptr));
   if (!context) {
     DebugPrint(57) << "Get_DH() cannot allocate a new DH structure";
@@ -94,7 +94,7 @@ bool QNSSLContext::SetUp(Directory const& folder, unistringSecure const& passphr
 
 // An ORB that has failed to begin can't be made again in this process, so it is better to know before.
 bool QNSSLContext::HasGoodFiles() {
-  std::unique_ptr<SSL_CTX, Freer<SSL_CTX, SSL_CTX_free>> const context(SSL_CTX_new(TLS_method()));
+  std::unique_ptr<SSL_CTX, Freer<SSL_CTX_free>> const context(SSL_CTX_new(TLS_method()));
   SSL_CTX_set_default_passwd_cb_userdata(context.get(), const_cast<char*>(key_file_password));
   bool const isGood = SSL_CTX_load_verify_locations(context.get(), GetCAFile(), nullptr) == 1 &&
                       SSL_CTX_use_certificate_chain_file(context.get(), GetKeyFile()) == 1 &&

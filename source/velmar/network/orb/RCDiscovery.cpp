@@ -7,17 +7,18 @@
 #include "HostInfo.h"
 #include "IPAddress.h"
 #include "RCNetworkStack.h"
+#include "network/orb/DebugLevels.h"
 #include "network/orb/Ondrel.h"
 #include "network/orb/RemoteRunLoop.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
+#include "support/Digits.h"
 #include "support/Locale.h"
 
 namespace Velmar {
 
 namespace {
 
-constexpr int kDiscovery = 42;  // a level of debugging
 constexpr char const* kServiceType = "_jkdora-rcjkd12._tcp";
 constexpr std::uint16_t kUsualPort = 5003;
 
@@ -66,7 +67,7 @@ std::string RRegistration::MakeName(bool rename) {
 
 bool RRegistration::Start(bool rename) {
   if (char const* const reason = WhyUnusable()) {
-    DebugPrint(kDiscovery) << "RRegistration::PrivateStart() " << reason;
+    DebugPrint(kShowsDiscovery) << "RRegistration::PrivateStart() " << reason;
     return false;
   }
   ++mAttempts;
@@ -97,11 +98,11 @@ void RRegistration::MyHandleRegistrationReply(Ondrel::ServiceRef reference, std:
                                               char const* name, char const*, char const*, void* context) {
   auto* const self = static_cast<RRegistration*>(context);
   if (error == Ondrel::kNameConflict) {
-    DebugPrint(kDiscovery) << "MyHandleRegistrationReply() name conflict, re-do service registration.";
+    DebugPrint(kShowsDiscovery) << "MyHandleRegistrationReply() name conflict, re-do service registration.";
     self->mLoop->Remove(reference);
     self->Start(true);
   } else if (error != Ondrel::kNoError) {
-    DebugPrint(kDiscovery) << "Ondrel service registration failed, error code = " << error;
+    DebugPrint(kShowsDiscovery) << "Ondrel service registration failed, error code = " << error;
   } else if (name) {
     self->mStack.SetRegisteredHostName(unistring::FromUTF8(name));
   }
@@ -204,7 +205,7 @@ private:
 
 bool RBrowser::StartBrowser(std::weak_ptr<OndrelBrowser>) {
   if (char const* const reason = WhyUnusable()) {
-    DebugPrint(kDiscovery) << "RBrowser::StartBrowser() " << reason;
+    DebugPrint(kShowsDiscovery) << "RBrowser::StartBrowser() " << reason;
     return false;
   }
   Ondrel::ServiceRef reference = nullptr;
@@ -227,7 +228,7 @@ void RBrowser::Browsed(Ondrel::ServiceRef, std::uint32_t flags, std::uint32_t in
   }
   Resolved& host = self.mHosts.emplace_back(Resolved{self, name});
   host.info.serviceName = unistring::FromUTF8(name);
-  host.info.interface = unistring::FromASCII(std::to_string(interface));
+  host.info.interface = ToDigits(interface);
   host.info.isPresent = true;
   if (Ondrel::DNSServiceResolve(&host.resolving, 0, interface, name, type, domain, &HasResolved, &host) ==
       Ondrel::kNoError)
@@ -326,7 +327,8 @@ void RCNetworkStack::GetLocalHostList(std::vector<HostInfo>& hosts) {
       if (canReach[host.family == 4 ? 0 : 1]) found.emplace(makeKey(host, host.family), host);
     } else {
       std::size_t const erased = found.erase(makeKey(host, 4)) + found.erase(makeKey(host, 6));
-      DebugPrint(kDiscovery) << "GetLocalHostList nErased " << erased << " for host " << host.DisplayName();
+      DebugPrint(kShowsDiscovery) << "GetLocalHostList nErased " << erased << " for host "
+                                  << host.DisplayName();
     }
   }
   for (auto& [key, host] : found) hosts.push_back(host);

@@ -8,6 +8,7 @@
 #include "IPAddress.h"
 #include "RCNetworkStack.h"
 #include "support/Debug.h"
+#include "support/Digits.h"
 #include "support/Machine.h"
 
 namespace Velmar {
@@ -51,7 +52,7 @@ unistring RCNetAddress::GetAddressNoBrackets() const {
 unistring RCNetAddress::GetAddressPortString(bool always) const {
   constexpr std::uint16_t kUsualPort = 5003;
   if (mText.empty() || (!always && mPort == kUsualPort)) return mText;
-  return mText + u":" + unistring::FromASCII(std::to_string(mPort));
+  return mText + u":" + ToDigits(mPort);
 }
 
 bool RCNetAddress::EqualAnyResolved(unistring const& address) const {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "IPAddress.h"
+#include "network/orb/DebugLevels.h"
 #include "network/orb/ORBConfig.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/ORBHolder.h"
@@ -179,14 +180,14 @@ public:
   Performing(RCConnection& connection, RCTransaction& call)
       : mConnection(connection),
         mCall(call),
-        mIsListed(connection.GetStatsGathering() || gDebugger.HasBit(kCalls)) {
+        mIsListed(connection.GetStatsGathering() || gDebugger.HasBit(kShowsCalls)) {
     if (mIsListed) {
       mTimes.emplace(call.GetSleepTickerDeltaPtr(), call.GetIOTickerDeltaPtr());
       mConnection.AddTransaction(call);
-      DebugPrint(kCalls) << "BeginRC " << mNumber << ", " << Get().GetTransactionName(call.GetOpCode())
-                         << ", op " << int{call.GetOpCode()} << ", for " << connection.GetRemoteName()
-                         << ", conn " << connection.GetConnectionId() << ", sess " << call.GetSessionId()
-                         << ", inLen " << call.GetInputLength();
+      DebugPrint(kShowsCalls) << "BeginRC " << mNumber << ", " << Get().GetTransactionName(call.GetOpCode())
+                              << ", op " << int{call.GetOpCode()} << ", for " << connection.GetRemoteName()
+                              << ", conn " << connection.GetConnectionId() << ", sess " << call.GetSessionId()
+                              << ", inLen " << call.GetInputLength();
     }
     mConnection.IncrementTransactionCount(call.GetSessionId());
   }
@@ -197,15 +198,14 @@ public:
     std::int32_t const slept = *mCall.GetSleepTickerDeltaPtr();
     std::int32_t const waited = *mCall.GetIOTickerDeltaPtr();
     std::uint64_t const elapsed = mConnection.RemoveTransaction(mCall);
-    DebugPrint(kCalls) << "EndRC.. " << mNumber << ", outLen " << mCall.GetTransactionLength() << ", elapsed "
-                       << elapsed << ", slept " << slept << ", waitIO " << waited
-                       << " task: " << mCall.GetLastTaskId() << " pctx10: " << mCall.GetPercentDone();
+    DebugPrint(kShowsCalls) << "EndRC.. " << mNumber << ", outLen " << mCall.GetTransactionLength()
+                            << ", elapsed " << elapsed << ", slept " << slept << ", waitIO " << waited
+                            << " task: " << mCall.GetLastTaskId() << " pctx10: " << mCall.GetPercentDone();
   }
 
 private:
-  static constexpr int kCalls = 43;  // the level that shows each of them
   static inline std::atomic<std::uint32_t> sLastNumber{0};
-  std::uint32_t const mNumber = gDebugger.HasBit(kCalls) ? ++sLastNumber : 0;
+  std::uint32_t const mNumber = gDebugger.HasBit(kShowsCalls) ? ++sLastNumber : 0;
   RCConnection& mConnection;
   RCTransaction& mCall;
   bool const mIsListed;

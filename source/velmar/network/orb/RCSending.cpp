@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "RCNetworkStack.h"
+#include "network/orb/DebugLevels.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/RCMessages.h"
 #include "network/orb/RCSenders.h"
@@ -113,7 +114,6 @@ Error RCConnection::Lose(ORBFailure failure) {
 
 namespace {
 
-constexpr int kCalls = 43;  // the level that shows each of them
 constexpr std::size_t kMostName = 32;
 
 // How the blocks of the back channel begin.
@@ -161,7 +161,7 @@ Error RCTransaction::Send() {
     mLength = 0;
     return kErrorHostLost;
   }
-  if (gDebugger.IsPrintable(kCalls)) LogCall("SendRC", *this, -1);
+  if (gDebugger.IsPrintable(kShowsCalls)) LogCall("SendRC", *this, -1);
   if (mHeader.opcode < 0) return mConnection->SendPush(std::move(mOwned), mLength);
   auto const call = std::make_shared<RCCall>();
   call->connection = mConnection;
@@ -180,7 +180,7 @@ Error RCTransaction::Send() {
   mLength = call->result == 0 ? call->length : 0;
   // Here, and not on the other thread: what came along is known when the call returns.
   if (call->result == 0) mConnection->ProcessBackChannel(*call->news);
-  if (gDebugger.IsPrintable(kCalls)) LogCall("RplyRC", *this, call->result.GetCode());
+  if (gDebugger.IsPrintable(kShowsCalls)) LogCall("RplyRC", *this, call->result.GetCode());
   return call->result;
 }
 
@@ -310,7 +310,7 @@ Error RCConnection::PushBackChannelMsgs(bool force) {
   if (!force && mBackChannel.Count() == 0) return kNotNow;
   std::unique_ptr<OctetSeq> const block = PackBackChannel();
   std::uint32_t const length = block->length();
-  if (gDebugger.IsPrintable(kCalls)) LogPush(*this, block->get_buffer(), length);
+  if (gDebugger.IsPrintable(kShowsCalls)) LogPush(*this, block->get_buffer(), length);
   return SendPush(std::unique_ptr<unsigned char[]>(block->get_buffer(true)), length);
 }
 

@@ -5,7 +5,9 @@
 #include <utility>
 
 #include "RCNetworkStack.h"
+#include "network/orb/DebugLevels.h"
 #include "support/Debug.h"
+#include "support/Digits.h"
 
 namespace Velmar {
 
@@ -273,12 +275,11 @@ static unistring GetSystemName(int executableType) {
     case 18:
       return u"Linux64";
   }
-  return unistring::FromASCII(std::to_string(executableType));
+  return ToDigits(executableType);
 }
 
 void RCNetworkStack::DumpConnectionInfo() const {
   constexpr int kDump = 2;
-  constexpr int kCalls = 43;
   if (!gDebugger.IsPrintable(kDump)) return;
   std::string const rule(80, '-');
   DebugPrint(kDump) << "-- Connections: " << rule;
@@ -299,7 +300,7 @@ void RCNetworkStack::DumpConnectionInfo() const {
             connection.GetRemoteMACAddress()})
         line << "\t" << unistring(text.substr(0, text.find(u'\r')));
     }
-    if (gDebugger.HasBit(kCalls)) connection.DumpTransactionList();
+    if (gDebugger.HasBit(kShowsCalls)) connection.DumpTransactionList();
   });
   DebugPrint(kDump) << rule << "----------------";
 }

@@ -164,9 +164,7 @@ CRC DBAuthFile::ComputeCRC() const {
 }
 
 DBError DBAuthFile::DoCommitProcessing(InteractiveErrorHandler* handler) {
-  DBError const error = Validate(handler);
-  if (error == 0) SetMemberData(KCount, ComputeCRC().GetBytes(), CRC::kSize);
-  return error;
+  return ValidateAndSeal(*this, handler);
 }
 
 // --- Those of a file ---------------------------------------------------------------------------------------

@@ -162,7 +162,7 @@ ePasswordStrength EARPaswordStrength(unistring const& password) {
 }
 
 unistring EARPaswordQualityDescription(unistring const& password) {
-  return DBResource::GetResourceString(kMessageTexts, 1489 + EARPaswordStrength(password), 1);
+  return GetMessageText(1489 + EARPaswordStrength(password));
 }
 
 }  // namespace Velmar

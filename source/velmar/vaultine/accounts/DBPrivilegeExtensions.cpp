@@ -4,6 +4,7 @@
 #include "DBLogger.h"
 #include "DBPrivileges.h"
 #include "support/Digest.h"
+#include "support/Digits.h"
 #include "support/Unicode.h"
 #include "vaultine/accounts/AccountTexts.h"
 #include "vaultine/accounts/Tampering.h"
@@ -152,9 +153,7 @@ CRC DBPrivilegeExtensions::ComputeCRC() const {
 }
 
 DBError DBPrivilegeExtensions::DoCommitProcessing(InteractiveErrorHandler* handler) {
-  DBError const error = Validate(handler);
-  if (error == 0) SetMemberData(KCount, ComputeCRC().GetBytes(), CRC::kSize);
-  return error;
+  return ValidateAndSeal(*this, handler);
 }
 
 bool DBPrivilegeExtensions::DoRecover(Task& task, RecoverInfo& info) {
@@ -170,7 +169,7 @@ bool DBPrivilegeExtensions::DoRecover(Task& task, RecoverInfo& info) {
   }
   for (HBKey<255> const& set : damaged) {
     list.Delete(set);
-    info.Log(69, kDamagedEntry, unistring::FromASCII(std::to_string(set.GetSerialKeyValue())));
+    info.Log(69, kDamagedEntry, ToDigits(set.GetSerialKeyValue()));
   }
   return repaired || !damaged.empty();
 }

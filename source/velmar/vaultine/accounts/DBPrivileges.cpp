@@ -434,9 +434,7 @@ DBError DBPrivileges::Validate(InteractiveErrorHandler*) {
 }
 
 DBError DBPrivileges::DoCommitProcessing(InteractiveErrorHandler* handler) {
-  DBError const error = Validate(handler);
-  if (error == 0) SetMemberData(KCount, ComputeCRC().GetBytes(), CRC::kSize);
-  return error;
+  return ValidateAndSeal(*this, handler);
 }
 
 void DBPrivileges::SetBuiltInRights() {

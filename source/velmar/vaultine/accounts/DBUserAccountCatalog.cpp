@@ -5,6 +5,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBUserAccount.h"
+#include "support/Digits.h"
 #include "vaultine/accounts/AccountTexts.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/accounts/Tampering.h"
@@ -184,7 +185,7 @@ DBUserAccountCatalog::DocumentFlags DBUserAccountCatalog::GetDocumentFlags() con
 }
 
 void DBUserAccountCatalog::SetDocumentFlags(DocumentFlags flags) {
-  SetMemberData(KDefaults, unistring::FromASCII(std::to_string(static_cast<std::uint32_t>(flags))));
+  SetMemberData(KDefaults, ToDigits(static_cast<std::uint32_t>(flags)));
 }
 
 // --- Logins ------------------------------------------------------------------------------------------------

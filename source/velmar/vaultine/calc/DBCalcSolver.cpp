@@ -10,6 +10,7 @@
 #include "DBFileUser.h"
 #include "DBFunction.h"
 #include "DBTableProxy.h"
+#include "support/Digits.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/calc/DBOccurrence.h"
@@ -636,7 +637,7 @@ void DBCalcSolver::ReadScoped(DBDataArg& value, unistring const& name) {
 // The third repetition of $x is kept as $x\3.
 unistring DBCalcSolver::MakeVariableKey(unistring const& name, DBDataArg const& repetition) const {
   std::int64_t const number = repetition.IsEmpty() ? 1 : repetition.GetNumber().AsLongLong();
-  return number == 1 ? name : unistring(name + u"\\" + unistring::FromASCII(std::to_string(number)));
+  return number == 1 ? name : unistring(name + u"\\" + ToDigits(number));
 }
 
 void DBCalcSolver::AssignScoped(unistring const& name, DBDataArg const& value, DBDataArg const& repetition) {

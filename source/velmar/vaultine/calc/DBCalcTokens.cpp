@@ -30,8 +30,6 @@ enum Placeholder : std::uint32_t {
   kHiddenFunction = 102
 };
 
-unistring GetPlaceholder(Placeholder id) { return DBResource::GetResourceString(kMessageTexts, id, 1); }
-
 // The next token; false at the end. Without a node when its bytes are damaged.
 bool ReadToken(SwapIStream& stream, std::uint16_t& opcode, DBCalc::Ptr& node) {
   node.reset();
@@ -274,7 +272,7 @@ unistring DBCalcScan::ShowToken(std::uint16_t opcode, DBCalc const* node) const 
           node ? mFunctions.Find(node->Get<HBSerialKey<5>>()) : nullptr;
       if (function) return function->name;
       bool const mayKnow = mNames && mNames->GetFileUser().HasGlobalAccess();
-      return GetPlaceholder(mayKnow ? kUnknownName : kHiddenFunction);
+      return GetMessageText(mayKnow ? kUnknownName : kHiddenFunction);
     }
     case DBCalc::kDBPluginOp:
       if (ExternalFunction function; node && FindExternalFunction(node->Get<DBPluginOpcode>(), function))
@@ -287,7 +285,7 @@ unistring DBCalcScan::ShowToken(std::uint16_t opcode, DBCalc const* node) const 
       text = DBFunctionTable::Get().GetName(opcode);
       break;
   }
-  return text.empty() ? GetPlaceholder(kUnknownName) : text;
+  return text.empty() ? GetMessageText(kUnknownName) : text;
 }
 
 unistring DBCalcScan::GetQualifiedFieldName(DBFieldSpec const& field, std::uint8_t format) const {
@@ -301,9 +299,9 @@ unistring DBCalcScan::GetQualifiedFieldName(DBFieldSpec const& field, std::uint8
   if (format & DBCalc::kWithTable) {
     DBTableAlias const alias(*mNames, table);
     if (!mNames->HasAccessToMember(table)) {
-      text = GetPlaceholder(kHidden);
+      text = GetMessageText(kHidden);
     } else if (!alias.Exists()) {
-      text = GetPlaceholder(kTableGone);
+      text = GetMessageText(kTableGone);
     } else {
       append(alias.GetName(), format & DBCalc::kBracketedTable, false);
     }
@@ -311,8 +309,8 @@ unistring DBCalcScan::GetQualifiedFieldName(DBFieldSpec const& field, std::uint8
   }
   DBField const member(mNames->DBSchemaCatalog::GetFieldCatalog(table), field.GetFieldKey());
   unistring const name = member.GetName();
-  if (name.empty()) return unistring(text + GetPlaceholder(kFieldGone));
-  if (member.GetAccessLevel() == DBField::kNoAccess) return unistring(text + GetPlaceholder(kHidden));
+  if (name.empty()) return unistring(text + GetMessageText(kFieldGone));
+  if (member.GetAccessLevel() == DBField::kNoAccess) return unistring(text + GetMessageText(kHidden));
   append(name, format & DBCalc::kBracketedField, true);
   return text;
 }

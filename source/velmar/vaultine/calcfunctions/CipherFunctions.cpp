@@ -35,7 +35,6 @@ constexpr int kNoKey = 2;
 constexpr int kCipherFailed = 65535;
 constexpr std::size_t kSalt = 4;
 constexpr std::size_t kHeader = 32;
-constexpr std::size_t kPiece = 65536;
 constexpr std::size_t kLongestName = 65535;
 constexpr std::string_view kMark = "JD12";
 

@@ -5,6 +5,7 @@
 
 #include <cstring>
 
+#include "support/Freer.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/calcfunctions/MessageDigest.h"
 #include "vaultine/calcfunctions/ValueBytes.h"
@@ -15,18 +16,10 @@ namespace {
 
 constexpr int kNoDigest = 4;
 constexpr int kBadKey = 5;
-constexpr std::size_t kPiece = 65536;
 
-template <auto function>
-struct Free {
-  template <class T>
-  void operator()(T* object) const noexcept {
-    function(object);
-  }
-};
-using Key = std::unique_ptr<EVP_PKEY, Free<EVP_PKEY_free>>;
-using KeyContext = std::unique_ptr<EVP_PKEY_CTX, Free<EVP_PKEY_CTX_free>>;
-using Memory = std::unique_ptr<BIO, Free<BIO_free>>;
+using Key = std::unique_ptr<EVP_PKEY, Freer<EVP_PKEY_free>>;
+using KeyContext = std::unique_ptr<EVP_PKEY_CTX, Freer<EVP_PKEY_CTX_free>>;
+using Memory = std::unique_ptr<BIO, Freer<BIO_free>>;
 
 DBError Digest(DBArguments const& a, MessageDigest& digest, std::string& result) {
   ByteBuffer bytes;

@@ -68,7 +68,7 @@ DBError HexEncode(DBArguments const& a) {
   ByteBuffer bytes;
   if (DBError const error = GetBytes(a, 0, bytes); error != 0) return error;
   Text& text = BeginText(a, bytes.GetSize() * 2);
-  return ForEachPiece(bytes, 65536, [&](std::string_view piece) {
+  return ForEachPiece(bytes, kPiece, [&](std::string_view piece) {
     text.Append(CRC::ConvertDataToBase16String(piece.data(), piece.size()));
   });
 }

@@ -16,7 +16,7 @@ namespace {
 constexpr int kWrongArguments = 65535;
 
 [[noreturn]] void Refuse(std::uint64_t message) {
-  throw Json::RuntimeError(DBResource::GetResourceString(kMessageTexts, message, 1).ToUTF8());
+  throw Json::RuntimeError(GetMessageText(message).ToUTF8());
 }
 constexpr std::uint64_t kBadIndex = 1330;
 constexpr std::uint64_t kTooDeep = 1331;

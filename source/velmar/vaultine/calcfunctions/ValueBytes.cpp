@@ -128,9 +128,9 @@ DBError DecodeHex(std::u16string_view text, ByteBuffer& bytes) {
 }
 
 void AppendBase64(ByteBuffer const& bytes, DBError& error, Text& text) {
-  constexpr std::size_t kPiece = 3 * 16384;  // whole groups of letters
+  constexpr std::size_t kGroups = 3 * 16384;  // whole groups of letters
   std::string letters;
-  error = ForEachPiece(bytes, kPiece, [&](std::string_view piece) {
+  error = ForEachPiece(bytes, kGroups, [&](std::string_view piece) {
     static_cast<void>(ConversionUtils::ConvertToBase64(piece, letters));  // never fails
     text.Append(unistring::FromASCII(letters));
   });

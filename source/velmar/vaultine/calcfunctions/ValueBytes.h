@@ -18,6 +18,8 @@ DBError GetBytes(DBArguments const& a, std::uint32_t index, ByteBuffer& bytes,
 DBError GetBytes(DBArguments const& a, std::uint32_t index, std::string& bytes,
                  char16_t lineEnding = kLinesAsTheyAre);
 
+constexpr std::size_t kPiece = 65536;  // that is read at once, where no other size is needed
+
 // Calls `use` with all bytes, one piece after the other. 65535: they can't be read.
 template <class Use>
 DBError ForEachPiece(ByteBuffer const& bytes, std::size_t most, Use&& use) {

@@ -366,7 +366,7 @@ DBError DBCatalogMember::CleanNameForConversion(unistring& name, bool strip) {
     Unicode::StripTrailingSpaces(name);
   }
   if (!IsValidNameLength(name)) Unicode::TruncateGraphemes(name, kMaxNameLength);
-  if (name.empty()) name = DBResource::GetResourceString(kMessageTexts, 161, 1);
+  if (name.empty()) name = GetMessageText(161);
   return error;
 }
 

@@ -5,6 +5,7 @@
 #include "DBLogger.h"
 #include "DBMemberOrdering.h"
 #include "DBResource.h"
+#include "support/Digits.h"
 #include "support/Task.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/frame/ResourceKeys.h"
@@ -19,16 +20,16 @@ namespace {
 
 unistring KeyToDecimal(HBAbstractKey const& key) {
   bool const isOneSubKey = key.SubKeyCount() == 1;
-  if (key.IsValidSerialKey()) return unistring::FromASCII(std::to_string(key.GetSerialKeyValue()));
+  if (key.IsValidSerialKey()) return ToDigits(key.GetSerialKeyValue());
   if (isOneSubKey && key.Length() == 3) {
     HBInt16Key number;
     static_cast<HBKey<3>&>(number) = key;
-    return unistring::FromASCII(std::to_string(number.GetValue()));
+    return ToDigits(number.GetValue());
   }
   if (isOneSubKey && key.Length() == 5) {
     HBInt32Key number;
     static_cast<HBKey<5>&>(number) = key;
-    return unistring::FromASCII(std::to_string(number.GetValue()));
+    return ToDigits(number.GetValue());
   }
   return key.KeyToText();
 }
@@ -38,7 +39,7 @@ unistring KeyToDecimal(HBAbstractKey const& key) {
 // --- Catalogs ----------------------------------------------------------------------------------------------
 
 bool DBCatalog::Recover(Task& task, std::uint32_t name, RecoverInfo& info) {
-  return Recover(task, name == 0 ? unistring() : DBResource::GetResourceString(kMessageTexts, name, 1), info);
+  return Recover(task, name == 0 ? unistring() : GetMessageText(name), info);
 }
 
 bool DBCatalog::Recover(Task& task, unistring const& name, RecoverInfo& info) {
@@ -227,11 +228,9 @@ bool DBCatalogMember::DoRecover(Task&, RecoverInfo& info) {
     // Names of accounts are for those who may see them.
     constexpr std::uint32_t kHidden = 55;
     bool const isHidden = catalog == KUserAccounts || catalog == KAuthFiles;
-    info.Log(
-        53, 0,
-        std::vector<unistring>{
-            GetCatalogName(), isHidden ? DBResource::GetResourceString(kMessageTexts, kHidden, 1) : GetName(),
-            KeyToDecimal(GetKey())});
+    info.Log(53, 0,
+             std::vector<unistring>{GetCatalogName(), isHidden ? GetMessageText(kHidden) : GetName(),
+                                    KeyToDecimal(GetKey())});
   }
   bool repaired = RecoverModCount(info);
   if (HasMemberFlags(kMFolderBegin | kMFolderEnd)) {
@@ -258,7 +257,7 @@ bool DBCatalogMember::RecoverName(RecoverInfo& info, M_DBNameList const& names) 
   unistring name = GetName();
   if (!name.empty() && names.IsNameUnique(name, GetKey())) return false;
   if (name.empty()) {
-    name = DBResource::GetResourceString(kMessageTexts, kRecovered, 1);
+    name = GetMessageText(kRecovered);
   } else {
     info.Log(62, 0, name);
   }

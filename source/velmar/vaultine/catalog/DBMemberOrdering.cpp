@@ -9,6 +9,7 @@
 
 #include "DBResource.h"
 #include "support/Collation.h"
+#include "support/Digits.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/storage/BigEndian.h"
@@ -240,13 +241,10 @@ bool M_DBCrcIndex::GetFirstKeyByCRC(CRC const& crc, HBAbstractKey& key) const {
 
 // --- Unique names ------------------------------------------------------------------------------------------
 
-void DBUniqueName::RequestNewName(unistring& name) {
-  name = DBResource::GetResourceString(kMessageTexts, 105, 1);
-}
+void DBUniqueName::RequestNewName(unistring& name) { name = GetMessageText(105); }
 
 void DBUniqueName::MakeName(unistring& name, bool resourceSeparator, bool truncate) {
-  unistring separator =
-      resourceSeparator ? DBResource::GetResourceString(kMessageTexts, 103, 1) : unistring();
+  unistring separator = resourceSeparator ? GetMessageText(103) : unistring();
   if (separator.empty()) separator = u" ";
   std::size_t room = name.size();
   if (truncate && room > mMaxLength) {
@@ -268,11 +266,11 @@ void DBUniqueName::MakeName(unistring& name, bool resourceSeparator, bool trunca
     }
     if (numbers && attempt < 100) {
       name.resize(number);
-      name += unistring::FromASCII(std::to_string(current ? current + 1 : 2));
+      name += ToDigits(current ? current + 1 : 2);
     } else if (numbers) {
       if (name.size() > mMaxLength / 2u) {
         name.TruncateTo(room / 2);
-        name += unistring::FromASCII(std::to_string(current ? current + 1 : 2));
+        name += ToDigits(current ? current + 1 : 2);
       }
       attempt = 0;
     }

@@ -20,8 +20,6 @@ Error LoadNamedFile(DBArguments const& a, DBBinaryData& content, UniversalPath& 
 
 namespace {
 
-unistring GetName(std::uint64_t number) { return DBResource::GetResourceString(kMessageTexts, number, 1); }
-
 // The first name is what formulas say, and the heading of a list; the second one stands in lists.
 unistring GetAttributeName(std::int16_t attribute, std::uint32_t variant) {
   return DBResource::GetResourceString(157, static_cast<std::uint64_t>(attribute), variant);
@@ -52,8 +50,8 @@ struct AttributeTable {
   }
   static bool StorageType(Facts& f, DBData& answer) {
     bool const isStored = f.mContainer && !f.mIsReference;
-    return f.SetText(answer,
-                     isStored ? f.mContainer->GetStorageType() : GetName(f.mIsReference ? 1298 : 1299));
+    return f.SetText(
+        answer, isStored ? f.mContainer->GetStorageType() : GetMessageText(f.mIsReference ? 1298 : 1299));
   }
   static bool Digest(Facts& f, DBData& answer) {
     unistring digest;
@@ -118,8 +116,8 @@ struct AttributeTable {
     Image2D const* const photo = f.GetPhoto();
     if (!photo) return false;
     int const turned = photo->GetIntrinsicOrientation();
-    unistring text = GetName(static_cast<std::uint64_t>(turned >= 2 ? 1299 + turned : 1300));
-    if (turned >= 2 && turned != photo->GetPhotoOrientation()) text += u", " + GetName(1310);
+    unistring text = GetMessageText(static_cast<std::uint64_t>(turned >= 2 ? 1299 + turned : 1300));
+    if (turned >= 2 && turned != photo->GetPhotoOrientation()) text += u", " + GetMessageText(1310);
     return f.SetText(answer, text);
   }
   static bool Created(Facts& f, DBData& answer) {
@@ -328,8 +326,8 @@ unistring ContainerAttributes::GetLine(std::int16_t attribute) {
     text = answer.GetAsText().AsUnistring();
   }
   if (isKnown && attribute == kTrack) {
-    text += u" " + GetName(1308);
-    if (GetSound()->isCompilation) text += u" (" + GetName(1309) + u")";
+    text += u" " + GetMessageText(1308);
+    if (GetSound()->isCompilation) text += u" (" + GetMessageText(1309) + u")";
   }
   return GetAttributeName(attribute, 2) + (text.empty() ? u":" : u": ") + text;
 }

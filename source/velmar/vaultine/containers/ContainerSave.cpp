@@ -14,6 +14,7 @@
 #include "DBTaskKind.h"
 #include "support/CipherStreams.h"
 #include "support/Debug.h"
+#include "support/Digits.h"
 #include "support/File.h"
 #include "support/Random.h"
 #include "vaultine/containers/ContainerStore.h"
@@ -337,9 +338,7 @@ Error ContainerSave::WriteStreams(DBBinaryData& value, std::vector<LibraryEntry:
 
 // Who comes second gets another name. Nobody's file is ever replaced: it may belong to a copy of the database.
 std::vector<unistring> ContainerSave::MakeNames(DBBinaryData& value, QuadChar type, CRC const& crc) const {
-  auto const number = [](HBSerialKey<5> const& key) {
-    return unistring::FromASCII(std::to_string(key.GetValue()));
-  };
+  auto const number = [](HBSerialKey<5> const& key) { return ToDigits(key.GetValue()); };
   unistring const unique = unistring::FromASCII(UUniqueID::GenerateAsHex(false));
   if (mPlace->IsSecure()) {
     unistring const own = u"_" + number(mTable);

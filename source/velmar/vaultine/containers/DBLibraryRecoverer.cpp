@@ -8,13 +8,12 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/Digits.h"
 #include "vaultine/containers/LibraryEntry.h"
 
 namespace Velmar {
 
 namespace {
-
-unistring ToText(std::int64_t number) { return unistring::FromASCII(std::to_string(number)); }
 
 unistring GetTableName(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   return table == KUnknown ? unistring() : fileUser.GetTableCatalog().GetMemberName(table);
@@ -36,7 +35,7 @@ public:
       if (mMoved.size() >= kAtOnce) Commit();
     }
     Commit();
-    if (mCount != 0) mInfo.Log(115, 0, std::vector{ToText(mCount), ToText(mSize)});
+    if (mCount != 0) mInfo.Log(115, 0, std::vector{ToDigits(mCount), ToDigits(mSize)});
     return mFirstError;
   }
 
@@ -133,13 +132,13 @@ bool DBLibraryRecoverer::ApplyReferenceCountDeltas(DBLibraryMemberChecker* check
   if (recovered.changes.empty() && recovered.stranded.empty()) return false;
   unistring const name = GetTableName(mFileUser, mTable);
   unistring const number =
-      ToText(mTable == KUnknown ? 0 : static_cast<std::int64_t>(mTable.GetSerialKeyValue()));
+      ToDigits(mTable == KUnknown ? 0 : static_cast<std::int64_t>(mTable.GetSerialKeyValue()));
   mTable == KUnknown ? mInfo.Log(103, 0) : mInfo.Log(104, 0, number);
   for (std::int64_t const change : recovered.changes)
-    mInfo.Log(105, 0, std::vector{name, number, ToText(change)});
+    mInfo.Log(105, 0, std::vector{name, number, ToDigits(change)});
   for (HBSerialKey<5> const& entry : recovered.stranded) mInfo.GetStranded().push_back({mTable, entry});
   if (!recovered.stranded.empty())
-    mInfo.Log(106, 0, ToText(static_cast<std::int64_t>(recovered.stranded.size())));
+    mInfo.Log(106, 0, ToDigits(static_cast<std::int64_t>(recovered.stranded.size())));
   return !recovered.changes.empty();
 }
 

@@ -31,7 +31,7 @@
 #include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/records/DBCursors.h"
 #include "vaultine/remote/Hosts.h"
-#include "vaultine/sessions/DBFiles.h"
+#include "vaultine/sessions/DBSessions.h"
 #include "vaultine/sql/Sql.h"
 #include "vaultine/storage/HBEngine.h"
 
@@ -101,7 +101,7 @@ bool VaultineController::StartServices() {
   DBCalcScan::Setup();
   InstallFormulas();
   InstallPlugIns();
-  InstallFiles();
+  InstallSessions();
   InstallIndexes();
   InstallCursors();
   InstallContainers();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "support/Digits.h"
 #include "vaultine/extsources/DBExternalTable.h"
 #include "vaultine/extsources/DBOdbcSource.h"
 #include "vaultine/values/DBRecordValues.h"
@@ -224,12 +225,10 @@ DBError DBExternalChanges::RunForRowId(DBExternalTable& table, Statement const& 
 
 namespace {
 
-unistring GetNumber(std::int64_t number) { return unistring::FromASCII(std::to_string(number)); }
-
 unistring GetVariableType(ODBCQuery const& columns, DBSQLColumn const& column) {
   int index = 0;
   while (index < columns.GetNumberOfColumns() && columns.GetColumnName(index) != column.name) ++index;
-  unistring const size = GetNumber(columns.GetColumnWidth(index));
+  unistring const size = ToDigits(columns.GetColumnWidth(index));
   switch (column.sqlType) {
     case -7:
     case -6:
@@ -240,7 +239,7 @@ unistring GetVariableType(ODBCQuery const& columns, DBSQLColumn const& column) {
       return u"bigint";
     case 2:
     case 3:
-      return u"decimal(" + size + u"," + GetNumber(columns.GetColumnScale(index)) + u")";
+      return u"decimal(" + size + u"," + ToDigits(columns.GetColumnScale(index)) + u")";
     case 6:
     case 7:
     case 8:
@@ -285,7 +284,7 @@ DBError DBExternalChanges::InsertWithVariables(DBExternalTable& table, DBRecordV
     }
     if (isKey) {
       if (constant.empty()) constant = column.defaultValue.value_or(u"NULL");
-      unistring const variable = u"@c" + GetNumber(index);
+      unistring const variable = u"@c" + ToDigits(index);
       append(declared, variable + u" " + GetVariableType(table.GetDescription(), column));
       append(assigned, variable + u"=" + constant);
       append(key, variable);

@@ -26,7 +26,7 @@ unistring CleanName(unistring name) {
   Unicode::StripLeadingSpaces(name);
   Unicode::StripTrailingSpaces(name);
   Unicode::TruncateGraphemes(name, kLongest);
-  return name.empty() ? DBResource::GetResourceString(kMessageTexts, 161, 1) : name;
+  return name.empty() ? GetMessageText(161) : name;
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DBField.h"
+#include "support/Digits.h"
 
 namespace Velmar {
 
@@ -114,7 +115,7 @@ unistring ShortenNumber(unistring const& text, std::ptrdiff_t mostDigits) {
                text.begin() + static_cast<std::ptrdiff_t>(last) + 1, std::back_inserter(digits), IsDigit);
   auto const exponent = static_cast<std::ptrdiff_t>(point - first) - (first < point);
   return unistring((text.starts_with(u'-') ? u"-" : u"") + digits.substr(0, 1) + u"." + digits.substr(1) +
-                   u"E" + unistring::FromASCII(std::to_string(exponent)));
+                   u"E" + ToDigits(exponent));
 }
 
 bool IsDateTimeText(unistring const& text) {

@@ -1,4 +1,5 @@
 #include "DBMetaTree.h"
+#include "support/Digits.h"
 #include "support/Unicode.h"
 #include "vaultine/extsources/DBSQLDialect.h"
 #include "vaultine/find/DBTimeRegex.h"
@@ -257,11 +258,9 @@ bool DBSQLDialect::GetUpperBound(DBFinder const& finder, DBSQLColumn const& colu
 
 namespace {
 
-unistring GetNumber(std::int32_t number) { return unistring::FromASCII(std::to_string(number)); }
-
 unistring GetBetween(std::int32_t from, std::int32_t to) {
-  return from == to ? unistring(u"= " + GetNumber(to))
-                    : unistring(u"BETWEEN " + GetNumber(from) + u" AND " + GetNumber(to));
+  return from == to ? unistring(u"= " + ToDigits(to))
+                    : unistring(u"BETWEEN " + ToDigits(from) + u" AND " + ToDigits(to));
 }
 
 }  // namespace
@@ -305,8 +304,8 @@ unistring DBSQLDialect::GetPartCondition(DBTimeRange const& range, int part,
   std::int32_t const from = DBTimeRange::Get(range.low, part);
   std::int32_t const to = DBTimeRange::Get(range.high, part);
   bool const isBraced = range.IsBraced(part);
-  unistring const test = isBraced && range.HasOpenBound(part, false)  ? unistring(u"<= " + GetNumber(to))
-                         : isBraced && range.HasOpenBound(part, true) ? unistring(u">= " + GetNumber(from))
+  unistring const test = isBraced && range.HasOpenBound(part, false)  ? unistring(u"<= " + ToDigits(to))
+                         : isBraced && range.HasOpenBound(part, true) ? unistring(u">= " + ToDigits(from))
                                                                       : GetBetween(from, to);
   return unistring(u"(" + operand + u" " + test + u")");
 }

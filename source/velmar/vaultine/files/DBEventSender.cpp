@@ -12,7 +12,7 @@ namespace Velmar {
 std::unique_ptr<EngineEventMsg> DBEventSender::NewEngineEventMsg(std::int32_t event,
                                                                  DBAuthenticationInfo const& login) {
   if (login.GetUserNameW() == DBAuthenticationInfo::kPredefined)
-    return std::make_unique<EngineEventMsg>(event, DBResource::GetResourceString(kMessageTexts, 119, 1));
+    return std::make_unique<EngineEventMsg>(event, GetMessageText(119));
   return std::make_unique<EngineEventMsg>(event, login.GetUserNameW(), login.GetOAuthGroupName());
 }
 

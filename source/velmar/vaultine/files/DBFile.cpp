@@ -9,6 +9,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/RowKey.h"
 #include "vaultine/valuelists/DBValueListCache.h"
 #include "vaultine/values/DBContainerUses.h"
 
@@ -154,9 +155,8 @@ void DBFile::ShowRecordLocks(HBAbstractKey const* record) {
   for (auto const& entry : tables) {
     HBSerialKey<5> const& table = entry.first;
     auto const move = [&](DBLockUser const& user, std::uint64_t number, DBLockType type) {
-      HBKey<30> path;
-      path.Concat(table, KItems, HBSerialKey<9>(number));
-      DBLockMgr::Get().Adopt(type, user, DBLock::MakePath(GetSerialNumber(), path, GetSerialNumber()));
+      DBLockMgr::Get().Adopt(type, user,
+                             DBLock::MakePath(GetSerialNumber(), RowKey(table, number), GetSerialNumber()));
     };
     if (record) {
       entry.second->Show(row.GetSerialKeyValue(), move);

@@ -10,6 +10,7 @@
 #include "DBKeys.h"
 #include "HBPosition.h"
 #include "support/Digest.h"
+#include "support/Digits.h"
 #include "support/Directory.h"
 #include "vaultine/files/DocumentThumbnails.h"
 
@@ -122,8 +123,7 @@ Error DBFileThumbnails::GetCacheItem(UniversalPath const& file, ThumbnailSize si
 // --- Their addresses ---------------------------------------------------------------------------------------
 
 unistring DocumentThumbnailUrl::Build(unistring const& host, bool secure, int port, unistring const& path) {
-  return (secure ? u"https://" : u"http://") + host + u":" + unistring::FromASCII(std::to_string(port)) +
-         u"/" + path;
+  return (secure ? u"https://" : u"http://") + host + u":" + ToDigits(port) + u"/" + path;
 }
 
 unistring DocumentThumbnailUrl::GetWebServiceUrl(unistring const& file, QuadChar const& type,

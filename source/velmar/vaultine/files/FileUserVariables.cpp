@@ -5,6 +5,7 @@
 #include "DBTableProxy.h"
 #include "HBPosition.h"
 #include "support/Streams.h"
+#include "vaultine/files/HibernationPath.h"
 
 namespace Velmar {
 
@@ -16,14 +17,9 @@ namespace {
 
 constexpr std::size_t kLongestKey = 32;
 
-HBKey<30> PathOf(HBAbstractKey const& key) {
-  HBKey<30> path;
-  path.Concat(KHibernation, KItems, key);
-  return path;
-}
-
 // The data of a picture go along: no record has them.
-DBError SaveVariable(DBData& value, DBFileUser const& fileUser, HBPosition& values, HBKey<30> const& path) {
+DBError SaveVariable(DBData& value, DBFileUser const& fileUser, HBPosition& values,
+                     HBAbstractKey const& path) {
   if (value.GetNativeType() != kDataContainer || value.GetBinaryData().GetCount() == 0)
     return value.Save(fileUser, values, path, value.GetNativeType(), KUnknown, nullptr);
   HBPosition place;
@@ -33,7 +29,7 @@ DBError SaveVariable(DBData& value, DBFileUser const& fileUser, HBPosition& valu
 
 // All of it at once: what was saved goes then.
 DBError LoadVariable(DBData& value, DBFileUser const& fileUser, HBPosition const& values,
-                     HBKey<30> const& path, DBDataType type) {
+                     HBAbstractKey const& path, DBDataType type) {
   DBBinaryData picture;
   HBPosition place;
   if (type == kDataContainer && place.GetAnchor(values, path) && picture.Load(place) == 0 &&
@@ -52,12 +48,6 @@ bool IsContainer(DBTableProxy& table, HBAbstractKey const& value) {
   return DBField(table.GetFieldCatalog(), field).GetDataType() == kDataContainer;
 }
 
-HBKey<30> PathOf(HBAbstractKey const& kind, HBAbstractKey const& table) {
-  HBKey<30> path;
-  path.Concat(KHibernation, kind, table);
-  return path;
-}
-
 void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& root) {
   HBSerialKey<5> const& key = table.GetTableKey();
   HBKey<15> globals(key);
@@ -65,7 +55,7 @@ void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& ro
   HBPosition values;
   HBPosition pictures;
   if (!values.GetAnchor(root, globals)) return;
-  root.CopyFrom(root, globals, PathOf(KGlobal, key), 0, nullptr);
+  root.CopyFrom(root, globals, HibernationPath(KGlobal, key), 0, nullptr);
   for (HBKey<255> value; values.GetNext(value) != HBPosition::kNoNode;) {
     DBTempDataPtr data;
     if (!IsContainer(table, value) ||
@@ -73,7 +63,7 @@ void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& ro
       continue;
     if (data->GetBinaryData().GetCount() == 0) continue;
     HBPosition place;
-    pictures.SetAnchor(root, PathOf(KLibrary, key));
+    pictures.SetAnchor(root, HibernationPath(KLibrary, key));
     place.SetAnchor(pictures, value);
     static_cast<void>(data->GetBinaryData().SaveToPosition(place, true));
   }
@@ -87,8 +77,8 @@ void RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition&
   HBPosition pictures;
   HBPosition stored;
   if (table.GetGlobalRowPos(values) != 0) return;
-  root.CopyFrom(root, PathOf(KGlobal, key), globals, 0, nullptr);
-  bool const hasPictures = pictures.GetAnchor(root, PathOf(KLibrary, key));
+  root.CopyFrom(root, HibernationPath(KGlobal, key), globals, 0, nullptr);
+  bool const hasPictures = pictures.GetAnchor(root, HibernationPath(KLibrary, key));
   for (HBKey<255> value; hasPictures && pictures.GetNext(value) != HBPosition::kNoNode;) {
     DBTempDataPtr data;
     HBPosition place;
@@ -114,7 +104,7 @@ void DBFileUser::SaveForHibernation(SwapOStream& out) {
       mTempFile->GetNextTempKey(key);
       DBData copy = *value;
       DBDataType const type = copy.GetNativeType();
-      if (SaveVariable(copy, *this, values, PathOf(key)) != 0) continue;
+      if (SaveVariable(copy, *this, values, HibernationPath(KItems, key)) != 0) continue;
       out.Put(name).Put(static_cast<std::uint8_t>(type)).PutKey(key.GetKeyString());
     }
     out.Put(unistring());
@@ -138,7 +128,7 @@ DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
       unsigned char bytes[kLongestKey];
       if (!in.GetKey(bytes, sizeof bytes) || in.HasFailed()) return 0;  // what there is
       DBData value;
-      if (LoadVariable(value, *this, values, PathOf(HBKey<31>(bytes)), type) == 0)
+      if (LoadVariable(value, *this, values, HibernationPath(KItems, HBKey<31>(bytes)), type) == 0)
         map->SetVariableValue(name, value, false);
     }
   }

@@ -1,5 +1,7 @@
 #include "DBFindParser.h"
 
+#include "DBData.h"
+
 namespace Velmar {
 
 namespace {
@@ -8,7 +10,15 @@ constexpr char16_t kEllipsis = u'…';
 
 bool IsTypedSpace(char16_t c) noexcept { return c == u' ' || c == 0x3000; }
 
+Text& MakeText(DBData& criterion) {
+  criterion.GetAsText();
+  return *criterion.operator->();
+}
+
 }  // namespace
+
+DBFindParser::DBFindParser(DBData& criterion, DBDataType type, bool keepsBackslashes)
+    : DBFindParser(MakeText(criterion), criterion.GetLocale(), type, keepsBackslashes) {}
 
 // --- Characters --------------------------------------------------------------------------------------------
 

@@ -1,4 +1,5 @@
 #include "vaultine/find/DBFindPattern.h"
+#include "support/Characters.h"
 
 #include <algorithm>
 
@@ -15,10 +16,6 @@ std::size_t CountSigns(std::u16string_view text) noexcept {
   }));
 }
 
-bool BeginsCharacter(std::u16string_view text, std::size_t at) noexcept {
-  return at == 0 || at >= text.size() || Unicode::IsComplexGraphemeBreak(text[at - 1], text[at]);
-}
-
 }  // namespace
 
 // --- Literals ----------------------------------------------------------------------------------------------
@@ -32,7 +29,7 @@ DBFindPattern::Literal::Literal(DBFindOperand const& operand, Locale const& loca
 
 std::uint32_t DBFindPattern::Literal::Match(TextBuffer const& tested, std::uint32_t at) const {
   std::u16string_view const whole = tested.View();
-  if (at >= whole.size() || !BeginsCharacter(whole, at)) return kNone;
+  if (at >= whole.size() || !IsBetweenCharacters(whole, at)) return kNone;
   if (!hasWeight) {
     std::uint32_t const size = tested.IsMatchFoldingAll(text, at);
     return size != 0 ? size : kNone;

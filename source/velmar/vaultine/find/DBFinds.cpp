@@ -4,7 +4,7 @@
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBRequestValidator.h"
 #include "vaultine/records/DBCascader.h"
-#include "vaultine/sessions/DBFiles.h"
+#include "vaultine/sessions/DBSessions.h"
 
 namespace Velmar {
 

@@ -25,11 +25,6 @@ bool IsRomanOnlyText(std::u16string_view text) noexcept {
                      [](char16_t c) { return c < 0x1100 || (c >= 0xFF01 && c <= 0xFF5E); });
 }
 
-Text& PrepareText(DBData& value) {
-  value.GetAsText();
-  return *value.operator->();
-}
-
 void AddLiteral(DBFinder& finder, std::u16string_view text, bool isQuoted) {
   if (text.empty()) return;
   finder.GetRegexTypes().push_back(kRegexLiteral);
@@ -43,9 +38,7 @@ std::u16string_view GetFirstLine(std::u16string_view text) noexcept {
 }  // namespace
 
 DBPredicateBuilder::DBPredicateBuilder(DBData& value, DBField const& field, DBFieldSpec const& spec)
-    : DBFindParser(PrepareText(value), value.GetLocale(), field.GetDataType(), true),
-      mField(field),
-      mSpec(spec) {}
+    : DBFindParser(value, field.GetDataType(), true), mField(field), mSpec(spec) {}
 
 DBError DBPredicateBuilder::BuildFinders(DBFindRow& request) {
   mRequest = &request;

@@ -7,11 +7,6 @@ namespace Velmar {
 
 namespace {
 
-Text& PrepareText(DBData& value) {
-  value.GetAsText();
-  return *value.operator->();
-}
-
 bool IsDateOrTime(DBDataType type) noexcept {
   return type == kDataDate || type == kDataTime || type == kDataTimeStamp;
 }
@@ -19,9 +14,7 @@ bool IsDateOrTime(DBDataType type) noexcept {
 }  // namespace
 
 DBRequestValidator::DBRequestValidator(DBData& value, DBDataType type, bool isStrict, bool allowsOthers)
-    : DBFindParser(PrepareText(value), value.GetLocale(), type, false),
-      mIsStrict(isStrict),
-      mAllowsOthers(allowsOthers) {}
+    : DBFindParser(value, type, false), mIsStrict(isStrict), mAllowsOthers(allowsOthers) {}
 
 DBError DBRequestValidator::Validate() {
   if (!IsDateOrTime(GetDataType())) return ParsePredicate();
@@ -42,7 +35,7 @@ DBError DBRequestValidator::Process(Text& token, std::uint32_t position, Opcode 
 }
 
 DBRequestTranslator::DBRequestTranslator(DBData& value, DBDataType type, Locale const& to)
-    : DBFindParser(PrepareText(value), value.GetLocale(), type, false), mTo(to) {}
+    : DBFindParser(value, type, false), mTo(to) {}
 
 void DBRequestTranslator::Translate() {
   if (!IsDateOrTime(GetDataType())) {

@@ -112,15 +112,14 @@ DBFontManager& DBFontManager::Init() {
 }
 
 void DBFontManager::InitDefaults() {
-  auto const get = [](std::uint64_t id) { return DBResource::GetResourceString(kMessageTexts, id, 1); };
   unistring const usual(u"Arial");
-  if (unistring const name = get(1506); !name.empty()) mDocumentFont = GetFontByName(name, true);
+  if (unistring const name = GetMessageText(1506); !name.empty()) mDocumentFont = GetFontByName(name, true);
   if (!mDocumentFont) mDocumentFont = GetFontByName(usual, true);
-  mDocumentFontSize = static_cast<std::int16_t>(get(1507).StringToNum());
+  mDocumentFontSize = static_cast<std::int16_t>(GetMessageText(1507).StringToNum());
   unistring const chrome = GetSmallCaptionFontName();
   mChromeFont = GetFontByName(chrome.empty() ? usual : chrome, true);
   if (!mChromeFont) mChromeFont = mDocumentFont;
-  mChromeFontSize = static_cast<std::int16_t>(get(1505).StringToNum());
+  mChromeFontSize = static_cast<std::int16_t>(GetMessageText(1505).StringToNum());
 }
 
 void DBFontManager::EnsureMenuListIsBuilt(bool wait) {

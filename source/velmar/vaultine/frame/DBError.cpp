@@ -6,6 +6,7 @@
 #include <string>
 
 #include "DBResource.h"
+#include "support/Digits.h"
 #include "support/Unicode.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/storage/HBEngine.h"
@@ -22,8 +23,6 @@ struct CodeText {
 };
 
 constexpr char16_t kNotStarted[] = u"The engine has not started.";  // the other texts come with it
-
-unistring MessageFor(std::uint64_t id) { return DBResource::GetResourceString(kMessageTexts, id, 1); }
 
 template <std::size_t n>
 std::uint16_t FindId(CodeText const (&table)[n], int code, std::uint16_t otherwise) noexcept {
@@ -86,7 +85,7 @@ unistring DBError::GetErrorString(bool* found) const {
     default: {
       std::uint16_t const id = FindId(kErrorTexts, code, 0);
       known = id != 0;
-      if (known) text = MessageFor(id);
+      if (known) text = GetMessageText(id);
     }
   }
   if (found) *found = known;
@@ -104,21 +103,21 @@ unistring DBError::GetFileName() const {
 unistring DBError::GetFileErrorCode() const {
   DBFileError const* const detail = FileErrorOf(*this);
   if (!detail) return u"?";
-  return unistring::FromASCII(std::to_string(static_cast<std::uint32_t>(detail->GetFileError().GetCode())));
+  return ToDigits(static_cast<std::uint32_t>(detail->GetFileError().GetCode()));
 }
 
 unistring DBError::GetFileOpenErrorMessage() const {
   DBFileError const* const detail = FileErrorOf(*this);
   int const code = detail ? detail->GetFileError().GetCode() : 0;
-  return Unicode::ParamText(MessageFor(1209),
-                            {GetFileName(), MessageFor(FindId(kOpenReasons, code, 1212)), {}, {}});
+  return Unicode::ParamText(GetMessageText(1209),
+                            {GetFileName(), GetMessageText(FindId(kOpenReasons, code, 1212)), {}, {}});
 }
 
 unistring DBError::GetPlugInErrorString() const {
   if (GetCode() < 1552 || GetCode() > 1559) return {};
   unistring text = ErrorString(*this).GetText();
   if (text.empty())
-    text = unistring(unistring::FromASCII("[" + std::to_string(GetCode()) + "] ") + MessageFor(1049));
+    text = unistring(unistring::FromASCII("[" + std::to_string(GetCode()) + "] ") + GetMessageText(1049));
   return text;
 }
 

@@ -2,6 +2,7 @@
 
 #include "DBResource.h"
 #include "support/DateTime.h"
+#include "support/Digits.h"
 #include "support/File.h"
 #include "vaultine/frame/ResourceKeys.h"
 
@@ -11,8 +12,6 @@ namespace {
 
 constexpr std::uint32_t kHeaderText = 98;  // "@" stands between its columns
 constexpr std::int64_t kPracticallyEmpty = 5;
-
-unistring Number(std::int64_t number) { return unistring::FromASCII(std::to_string(number)); }
 
 }  // namespace
 
@@ -44,7 +43,7 @@ void DBLogger::LogString(unistring const& text, int code) {
   }
   if (HasOption(kWithTime)) WritePart(DateTime::NowAsUnistringLog());
   if (HasOption(kWithFileName)) WritePart(mFileName);
-  if (HasOption(kWithCode)) WritePart(Number(code));
+  if (HasOption(kWithCode)) WritePart(ToDigits(code));
   Write(text);
   WriteLineEnding();
 }
@@ -54,21 +53,21 @@ void DBLogger::Log(unsigned category, std::size_t id, int code, std::vector<unis
 }
 
 void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t number) {
-  Log(category, id, code, Number(number));
+  Log(category, id, code, ToDigits(number));
 }
 
 void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second) {
-  Log(category, std::size_t{id}, code, std::vector{Number(first), Number(second)});
+  Log(category, std::size_t{id}, code, std::vector{ToDigits(first), ToDigits(second)});
 }
 
 void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second,
                    std::int64_t third) {
-  Log(category, std::size_t{id}, code, std::vector{Number(first), Number(second), Number(third)});
+  Log(category, std::size_t{id}, code, std::vector{ToDigits(first), ToDigits(second), ToDigits(third)});
 }
 
 void DBLogger::Log(unsigned category, unsigned id, int code, std::int64_t first, std::int64_t second,
                    unistring const& text) {
-  Log(category, std::size_t{id}, code, std::vector{Number(first), Number(second), text});
+  Log(category, std::size_t{id}, code, std::vector{ToDigits(first), ToDigits(second), text});
 }
 
 RecoverInfo::RecoverInfo(UniversalPath const& log)

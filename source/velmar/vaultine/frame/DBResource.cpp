@@ -9,6 +9,7 @@
 
 #include "HBFile.h"
 #include "HBPosition.h"
+#include "support/Digits.h"
 #include "support/Directory.h"
 #include "vaultine/frame/ResourceKeys.h"
 
@@ -291,7 +292,7 @@ void DBResource::GetAllCalcFunctStrings(std::vector<Row>& rows, bool sort) {
 
 void DBResource::SetParamText(unistring& text, unistring const& parameter, std::int16_t number) {
   unistring place(u"\x7F");
-  place += unistring::FromASCII(std::to_string(number));
+  place += ToDigits(number);
   text.ReplaceAll(place, parameter);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "HBKey.h"
+#include "DBResource.h"
 
 namespace Velmar {
 
@@ -10,6 +10,10 @@ namespace Velmar {
 // So text 119 of category 129, in its variant 1, lies under 80 01 · 05 · 78 · 01.
 inline constexpr std::uint32_t kMessageTexts = 129;
 inline constexpr std::uint32_t kLogTexts = 151;  // of verifications and recoveries
+
+inline unistring GetMessageText(std::uint64_t number) {
+  return DBResource::GetResourceString(kMessageTexts, number, 1);
+}
 
 inline HBKey<10> MakeTextListKey(std::uint32_t category) {
   HBKey<10> key;

@@ -15,8 +15,7 @@ DBLockMgr* DBLockMgr::sLockMgr = nullptr;
 std::atomic<std::uint32_t> DBLockMgr::sNextTransactionId{0};
 
 DBLockMgr::DBLockMgr() {
-  unistring const host = DBResource::GetResourceString(kMessageTexts, 120, 1),
-                  guest = DBResource::GetResourceString(kMessageTexts, 119, 1);
+  unistring const host = GetMessageText(120), guest = GetMessageText(119);
   DBLockError::sHostName = host.empty() ? u"Admin" : host;
   DBLockError::sGuestName = guest.empty() ? u"Guest" : guest;
   sLockMgr = this;

@@ -1,6 +1,7 @@
 #include "ODBCQuery.h"
 
 #include "support/Clock.h"
+#include "support/Digits.h"
 #include "support/Unicode.h"
 #include "vaultine/odbc/ODBCBatch.h"
 #include "vaultine/odbc/ODBCColumn.h"
@@ -130,8 +131,7 @@ DBError ODBCQuery::Execute(std::function<DBError(bool&)> const& operation) {
 
 DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) {
   if (mConnection->IsRemoteConnection())
-    return AskHost({ODBCRequest::kExecute,
-                    {statement, maxRows > 0 ? unistring::FromASCII(std::to_string(maxRows)) : unistring()}});
+    return AskHost({ODBCRequest::kExecute, {statement, maxRows > 0 ? ToDigits(maxRows) : unistring()}});
   return Execute([&](bool& hasRun) -> DBError {
     if (maxRows > 0)
       SQLSetStmtAttrW(mHandle, SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(std::uintptr_t(maxRows)), 0);

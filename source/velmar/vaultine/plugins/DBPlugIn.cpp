@@ -7,13 +7,12 @@
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "support/Directory.h"
+#include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/plugins/FaultGuard.h"
 
 namespace Velmar {
 
 namespace {
-
-constexpr int kPrint = 10;
 
 // Those that were added, in the order of their names. Never freed: threads that end late may still ask.
 struct Registry {
@@ -113,8 +112,8 @@ DBPlugIn* DBPlugIn::AddPlugIn(UniversalPath const& path, int flags, DBError* err
     // The same file stays where it is.
     bool const movesFile = !((*same)->mPath == path);
     if (!(flags & kReplace) || !RemovePlugIn(*same, movesFile)) {
-      DebugPrint(kPrint) << "AddPlugin found duplicate, id " << GetName(added->mId) << " for "
-                         << path.GetCommandLineFormat();
+      DebugPrint(kShowsPlugIns) << "AddPlugin found duplicate, id " << GetName(added->mId) << " for "
+                                << path.GetCommandLineFormat();
       result = DBError(DBFileError(kErrorCannotLoadPlugIn, Error(kErrorCannotLoadPlugIn), path,
                                    unistring(u"Plug-in with duplicate id already loaded")));
       return nullptr;
@@ -145,7 +144,8 @@ bool DBPlugIn::RemovePlugIn(UniversalPath const& path) {
   for (auto const& plugIn : GetList()) {
     if (!isRemoved && plugIn->mPath == path) isRemoved = RemovePlugIn(plugIn, false);
   }
-  DebugPrint(kPrint) << "RemovePlugin result " << int{isRemoved} << " for " << path.GetCommandLineFormat();
+  DebugPrint(kShowsPlugIns) << "RemovePlugin result " << int{isRemoved} << " for "
+                            << path.GetCommandLineFormat();
   return isRemoved;
 }
 
@@ -153,7 +153,7 @@ bool DBPlugIn::RemovePlugIn(UniversalPath const& path) {
 void DBPlugIn::ShutdownAll() {
   for (auto const& plugIn : GetList()) {
     if (plugIn->SetStatus(kDisabled) == 0) continue;
-    DebugPrint(kPrint)
+    DebugPrint(kShowsPlugIns)
         << "Can't disable plugin during shutdown, probably we are executing code inside the plugin";
     static auto* const kept = new List;
     kept->push_back(plugIn);
@@ -237,11 +237,11 @@ DBError DBPlugIn::Enable(int flags) {
         MakeCall(kInit, 0, static_cast<std::uint8_t>(ApplicationInfo::GetApplicationType()),
                  reinterpret_cast<std::intptr_t>(version.c_str()));
     mStatus = result >= kLeastAccepted && result <= kMostAccepted ? kEnabled : kRefused;
-    DebugPrint(kPrint) << "PlugInSetEnabled mStatus " << GetStatus() << ", results " << result
-                       << ", initializing plugin " << mPath.GetCommandLineFormat();
+    DebugPrint(kShowsPlugIns) << "PlugInSetEnabled mStatus " << GetStatus() << ", results " << result
+                              << ", initializing plugin " << mPath.GetCommandLineFormat();
   } else if (error == 0) {
     mStatus = kEnabled;
-    DebugPrint(kPrint) << "PlugInSetEnabled enabled " << mPath.GetCommandLineFormat();
+    DebugPrint(kShowsPlugIns) << "PlugInSetEnabled enabled " << mPath.GetCommandLineFormat();
   }
   if (GetStatus() != kEnabled && !Unload()) mStatus = former;
   return error;
@@ -252,8 +252,9 @@ DBError DBPlugIn::Disable() {
   if (!PrepareUnloadPlugin()) return kErrorNotAvailable;
   FinishUnloadPlugin();
   mStatus = kDisabled;
-  DebugPrint(kPrint) << (mWantsInit ? "PlugInSetEnabled shut down plugin " : "PlugInSetEnabled disabled ")
-                     << mPath.GetCommandLineFormat();
+  DebugPrint(kShowsPlugIns) << (mWantsInit ? "PlugInSetEnabled shut down plugin "
+                                           : "PlugInSetEnabled disabled ")
+                            << mPath.GetCommandLineFormat();
   if (mWantsInit) MakeCall(kShutdown);
   Unload();
   return 0;

@@ -7,6 +7,7 @@
 #include "support/Debug.h"
 #include "support/Directory.h"
 #include "support/File.h"
+#include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/plugins/PlugInSignature.h"
 
 namespace Velmar {
@@ -24,7 +25,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kPrint = 10;
 constexpr std::u16string_view kBundleExt = u"qnplugin";
 constexpr std::u16string_view kExtToMatch = u"qnx64";
 
@@ -119,14 +119,14 @@ DBError DBPlugIn::LoadCode(int flags) {
   void* const library = ::dlopen(MakeFreshName(path).c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) {
     int const number = errno;
-    DebugPrint(kPrint) << "PlugInLoadCode LoadLibrary error " << number << " for " << path << ": "
-                       << ::dlerror();
+    DebugPrint(kShowsPlugIns) << "PlugInLoadCode LoadLibrary error " << number << " for " << path << ": "
+                              << ::dlerror();
     return MakeError(kErrorCannotLoadPlugIn,
                      "Could not load plug-in code, GetLastError: " + std::to_string(number));
   }
   void* const entry = ::dlsym(library, "QNExternCallProc");
   if (!entry) {
-    DebugPrint(kPrint) << "PluginLoadCode no QNExternCallProc, error " << errno << " for " << path;
+    DebugPrint(kShowsPlugIns) << "PluginLoadCode no QNExternCallProc, error " << errno << " for " << path;
     ::dlclose(library);
     return MakeError(kErrorCannotLoadPlugIn, "Plug-in entry point not found");
   }
@@ -134,7 +134,7 @@ DBError DBPlugIn::LoadCode(int flags) {
   mCall.library = library;
   mCall.loadedMark = 0;
   mCall.entry = reinterpret_cast<void (*)(DBPlugInCallBlock*)>(entry);
-  DebugPrint(kPrint) << "PluginLoadCode instance ID " << library << " for " << path;
+  DebugPrint(kShowsPlugIns) << "PluginLoadCode instance ID " << library << " for " << path;
   return 0;
 }
 
@@ -146,7 +146,7 @@ bool DBPlugIn::Unload() {
     return false;
   }
   if (mCall.library) {
-    DebugPrint(kPrint) << "PluginUnload of " << mPath.GetCommandLineFormat();
+    DebugPrint(kShowsPlugIns) << "PluginUnload of " << mPath.GetCommandLineFormat();
     ::dlclose(mCall.library);
     ForgetFunctions(mId, std::exchange(mWasEnabled, false));
     mCall.loadedMark = -1;
@@ -162,14 +162,14 @@ bool DBPlugIn::Unload() {
 DBError DBPlugIn::Load(int flags) {
   DBError error = LoadCode(flags);
   if (error != 0) {
-    DebugPrint(kPrint) << "DBPlugIn::LoadCode() failed.";
-    DebugPrint(kPrint) << "DBPlugIn::Load() failed. ";
+    DebugPrint(kShowsPlugIns) << "DBPlugIn::LoadCode() failed.";
+    DebugPrint(kShowsPlugIns) << "DBPlugIn::Load() failed. ";
     return error;
   }
   error = ReadStrings();
   if (error != 0) {
     Unload();
-    DebugPrint(kPrint) << "DBPlugin::Load(): failed and the plugin is unloaded.";
+    DebugPrint(kShowsPlugIns) << "DBPlugin::Load(): failed and the plugin is unloaded.";
   }
   return error;
 }
@@ -179,14 +179,14 @@ DBError DBPlugIn::ReadStrings() {
   unistring name;
   LoadStringW(kOptionsString, options);
   if (!AreOptionsValid(options)) {
-    DebugPrint(kPrint) << "PluginLoad options check failed for " << mPath.GetCommandLineFormat();
+    DebugPrint(kShowsPlugIns) << "PluginLoad options check failed for " << mPath.GetCommandLineFormat();
     return MakeError(kErrorCannotLoadPlugIn, "Invalid plug-in options");
   }
   std::uint32_t id = 0;
   for (int i = 3; i >= 0; --i) id = id << 8 | (options[static_cast<std::size_t>(i)] & 0xFF);
   if (!(mId == QuadChar(id))) mId = QuadChar(id);  // who looks it up meanwhile reads it without a lock
   if (!LoadStringW(kNameString, name)) {
-    DebugPrint(kPrint) << "PluginLoad kQNXT_NameStr check failed for " << mPath.GetCommandLineFormat();
+    DebugPrint(kShowsPlugIns) << "PluginLoad kQNXT_NameStr check failed for " << mPath.GetCommandLineFormat();
     return MakeError(kErrorCannotLoadPlugIn, "Missing plug-in name");
   }
   mPreferencesType = static_cast<DocPrefType>(options[4] - u'1');

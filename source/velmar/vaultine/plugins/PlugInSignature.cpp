@@ -1,4 +1,5 @@
 #include "vaultine/plugins/PlugInSignature.h"
+#include "support/Freer.h"
 
 #include <openssl/cms.h>
 #include <openssl/err.h>
@@ -11,15 +12,8 @@ namespace Velmar {
 
 namespace {
 
-template <auto function>
-struct Free {
-  template <class T>
-  void operator()(T* object) const noexcept {
-    function(object);
-  }
-};
-using File = std::unique_ptr<BIO, Free<BIO_free>>;
-using Message = std::unique_ptr<CMS_ContentInfo, Free<CMS_ContentInfo_free>>;
+using File = std::unique_ptr<BIO, Freer<BIO_free>>;
+using Message = std::unique_ptr<CMS_ContentInfo, Freer<CMS_ContentInfo_free>>;
 struct FreeStack {
   void operator()(STACK_OF(X509) * certificates) const noexcept { sk_X509_free(certificates); }
 };
@@ -40,8 +34,8 @@ std::string GetName(X509* certificate) {
 
 // 0, or why the certificate isn't trusted. One for a web server or for mail is no word on code.
 int VerifySigner(X509* signer, STACK_OF(X509) * others) {
-  std::unique_ptr<X509_STORE, Free<X509_STORE_free>> const roots(X509_STORE_new());
-  std::unique_ptr<X509_STORE_CTX, Free<X509_STORE_CTX_free>> const context(X509_STORE_CTX_new());
+  std::unique_ptr<X509_STORE, Freer<X509_STORE_free>> const roots(X509_STORE_new());
+  std::unique_ptr<X509_STORE_CTX, Freer<X509_STORE_CTX_free>> const context(X509_STORE_CTX_new());
   if (!roots || !context || X509_STORE_set_default_paths(roots.get()) != 1 ||
       X509_STORE_CTX_init(context.get(), roots.get(), signer, others) != 1)
     return X509_V_ERR_UNSPECIFIED;

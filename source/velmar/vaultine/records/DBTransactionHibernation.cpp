@@ -14,6 +14,7 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/files/DBRowLocks.h"
+#include "vaultine/files/HibernationPath.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/TransactionRecords.h"
@@ -35,12 +36,6 @@ namespace {
 
 constexpr HBKey<2> KDigest(0xDC);
 constexpr HBKey<2> KIncarnationID(0xFD);
-
-HBKey<40> PathOf(HBAbstractKey const& key) {
-  HBKey<40> path;
-  path.Concat(KHibernation, KItems, key);
-  return path;
-}
 
 // Another host may have it by now.
 std::shared_ptr<DBFileUser> FindFileUser(DBSession const& session, unistring const& path,
@@ -114,7 +109,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   HBKey<10> key;
   fileUser.GetTempFile()->GetNextTempKey(key);
   HBPosition files;
-  files.SetAnchor(fileUser.GetTempFile(), PathOf(key));
+  files.SetAnchor(fileUser.GetTempFile(), HibernationPath(KItems, key));
   HBSerialKey<5> number(0);
   DBFileUser const* last = nullptr;
   HBPosition saved;
@@ -181,7 +176,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
   in.GetKey(key, sizeof key);
   in.Get<std::uint32_t>();  // others may have this number by now
   HBPosition files;
-  if (!in.HasFailed()) files.GetAnchor(fileUser.GetTempFile(), PathOf(HBKey<40>(key)));
+  if (!in.HasFailed()) files.GetAnchor(fileUser.GetTempFile(), HibernationPath(KItems, HBKey<40>(key)));
   DBError error;
   HBKey<255> number;
   while (files.GetNext(number) != HBPosition::kNoNode) {

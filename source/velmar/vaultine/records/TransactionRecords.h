@@ -22,6 +22,7 @@
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBHeldCalculator.h"
+#include "vaultine/schema/RowKey.h"
 #include "vaultine/values/DBRowValues.h"
 
 // What a transaction holds: its files, their tables, and the records of each. For the parts of DBTransaction alone.
@@ -30,12 +31,6 @@ namespace Velmar {
 
 constexpr int kErrorLocksLost = 307;  // of a transaction, with its host
 constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
-
-inline HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
-  HBKey<30> path;
-  path.Concat(table, KItems, HBSerialKey<9>(row));
-  return path;
-}
 
 // Of values that are too long for memory.
 inline void DeleteCopies(DBTableProxy& proxy, DBHeldRow const& held) {

@@ -1,6 +1,7 @@
 #include "DBPermittedListManager.h"
 
 #include "DBResource.h"
+#include "support/Digits.h"
 #include "support/Directory.h"
 
 namespace Velmar {
@@ -53,14 +54,14 @@ unistring DBPermittedListManager::GetErrorMessage(std::pair<std::string const, s
 }
 
 unistring DBPermittedListManager::GetKey(RCNetAddress const& address) {
-  return address.GetAddressString() + u":" + unistring::FromASCII(std::to_string(address.GetPort()));
+  return address.GetAddressString() + u":" + ToDigits(address.GetPort());
 }
 
 DBPermittedListManager::Permission::Permission(RCNetAddress const& address, int error)
     : mKey(GetKey(address)), mIsGiven(error != 0) {
   if (!mIsGiven) return;
   mWasThere = TheManager().GetValue(mKey, mFormer);
-  TheManager().SetValue(mKey, unistring::FromASCII(std::to_string(error)));
+  TheManager().SetValue(mKey, ToDigits(error));
 }
 
 DBPermittedListManager::Permission::~Permission() {

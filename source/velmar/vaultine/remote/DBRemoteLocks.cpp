@@ -25,7 +25,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kWaits = 8001;  // the answer of a host that will tell later how it ended
-constexpr std::uint32_t kMostNames = 1024;
 
 // --- Those who wait for a host's word ----------------------------------------------------------------------
 

@@ -14,6 +14,9 @@ class NetHostInternalFileUser;
 class NetHostSession;
 class RCTransaction;
 
+constexpr std::uint16_t kCallVersion = 7;   // of the calls with which a guest begins
+constexpr std::uint32_t kMostNames = 1024;  // letters, of those who have what a guest wants
+
 // Which files a host shares, and who uses them. Any thread may ask; it holds its mutex for a look alone.
 class GuestIndex {
 public:

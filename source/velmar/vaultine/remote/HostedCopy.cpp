@@ -9,6 +9,7 @@
 #include "support/LockOrder.h"
 #include "support/Thread.h"
 #include "vaultine/btree/FileLock.h"
+#include "vaultine/schema/RowKey.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -120,11 +121,6 @@ Where Locate(HBAbstractKey const& path) {
 HBKey<30> PathOf(HBSerialKey<5> const& table, HBAbstractKey const& second) {
   HBKey<30> path;
   path.Concat(table, second);
-  return path;
-}
-HBKey<30> PathOf(HBSerialKey<5> const& table, std::uint64_t row) {
-  HBKey<30> path;
-  path.Concat(table, KItems, HBSerialKey<9>(row));
   return path;
 }
 
@@ -739,7 +735,7 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
   }
   HBPosition root(&mFile, KNull);
   if (areAll) root.Delete(PathOf(table, KItems));
-  for (std::uint64_t const row : rows) root.Delete(PathOf(table, row));
+  for (std::uint64_t const row : rows) root.Delete(RowKey(table, row));
   std::lock_guard const lock(mMutex);
   mMovingRows.erase(moving);
   mChanged.notify_all();

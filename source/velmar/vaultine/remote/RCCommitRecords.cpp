@@ -42,7 +42,6 @@ DBError RCCreateRecord::Call(std::uint32_t transaction, HBSerialKey<5> const& ta
 }
 
 bool RCCreateRecord::Perform() {
-  constexpr std::uint32_t kMostNames = 1024;
   auto const transaction = Pop<std::uint32_t>();
   auto const count = Pop<std::uint32_t>();
   HBKey<10> table(KNull);

@@ -16,7 +16,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint16_t kVersion = 7;
 constexpr std::uint16_t kUsesSessionManager = 1;
 
 }  // namespace
@@ -27,7 +26,7 @@ DBError RCConnectToServer::Call(DBAuthenticationInfo const& credentials, unistri
   Push(sessionName);
   Push(keyword);
   Push(credentials.GetUseSessionMgrID() ? kUsesSessionManager : std::uint16_t{0});
-  Push(kVersion);
+  Push(kCallVersion);
   if (Send() != 0 || GetTransactionLength() < 2) return kErrorHostLost;
   DBError error = Pop<std::uint16_t>();
   Pop<std::uint16_t>();

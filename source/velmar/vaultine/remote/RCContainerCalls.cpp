@@ -8,6 +8,7 @@
 #include "vaultine/containers/StoredContainer.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/remote/RCContainerRequests.h"
 
 namespace Velmar {
 
@@ -150,8 +151,6 @@ void RCUploadBinaryData::PushResult() {
 
 namespace {
 
-constexpr int kMore = 16;
-
 // Of what the host stores itself for the entry: no path or name that comes from outside is ever opened.
 Error OpenStored(StoredContainer& stored, std::uint32_t baseFolder, unistring folder, unistring const& name,
                  ByteBuffer& data) {
@@ -197,7 +196,7 @@ Error RCDownloadFile::Call(DBHostContainers::Stream const& stream, std::uint64_t
   if (Error const error = Send(); error != 0) return error;
   auto const result = Pop<std::int16_t>();
   if (HasFailed()) return kErrorHostLost;
-  if (result != 0 && result != kMore) return int{result};
+  if (result != 0 && result != kMoreFollows) return int{result};
   auto const length = Pop<std::uint32_t>();
   auto const* const bytes = length <= ContentAvailable() ? PopPtr(length) : nullptr;
   if (!bytes || length > most) return kErrorHostLost;
@@ -228,8 +227,8 @@ bool RCDownloadFile::Perform() {
     ResetPerformPush();
     if (error == 0) error = PushPart(data, offset, most);
   }
-  if (error != kMore) guest->GetContainers().EndReading(entry);
-  if (error != 0 && error != kMore) ResetPerformPush();
+  if (error != kMoreFollows) guest->GetContainers().EndReading(entry);
+  if (error != 0 && error != kMoreFollows) ResetPerformPush();
   Push(static_cast<std::int16_t>(error.GetCode()));
   return true;
 }
@@ -241,7 +240,7 @@ Error RCDownloadFile::PushPart(ByteBuffer const& data, std::uint64_t offset, std
   if (!to) return kErrorOutOfMemory;
   if (Error const error = data.Get(offset, length, to); error != 0) return error;
   Push(length);
-  return offset + length < data.GetSize() ? Error(kMore) : Error();
+  return offset + length < data.GetSize() ? Error(kMoreFollows) : Error();
 }
 
 }  // namespace Velmar

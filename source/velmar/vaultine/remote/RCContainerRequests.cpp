@@ -10,6 +10,7 @@
 #include "DBTableProxy.h"
 #include "NetHostInternalFileUser.h"
 #include "RCConnection.h"
+#include "support/Digits.h"
 #include "vaultine/containers/LibraryEntry.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
@@ -40,7 +41,6 @@ bool RCContainerRequest::FindValue(HBAbstractKey const& table, HBAbstractKey con
 
 namespace {
 
-constexpr int kMore = 16;
 constexpr std::uint32_t kMostOfThumbnail = 1048550;  // with a number that belongs to it
 
 }  // namespace
@@ -51,7 +51,7 @@ Error RCDownloadThumbnail::Call(Entry const& entry, CoordSize const& size, ByteB
   constexpr std::uint8_t kAlways = 8;
   std::string whole;
   std::uint64_t total = 0;
-  for (int result = kMore; result == kMore;) {
+  for (int result = kMoreFollows; result == kMoreFollows;) {
     ResetCallPush();
     Push(std::uint64_t{0});
     Push(std::uint64_t{0});
@@ -65,14 +65,14 @@ Error RCDownloadThumbnail::Call(Entry const& entry, CoordSize const& size, ByteB
     if (Error const error = Send(); error != 0) return error;
     result = Pop<std::int16_t>();
     if (HasFailed()) return kErrorHostLost;
-    if (result != 0 && result != kMore) return result;
+    if (result != 0 && result != kMoreFollows) return result;
     auto const all = Pop<std::uint64_t>();
     Pop<std::uint32_t>();  // its size, which the caller has found out
     Pop<std::uint32_t>();
     auto const length = Pop<std::uint32_t>();
     unsigned char const* const part = length <= ContentAvailable() ? PopPtr(length) : nullptr;
     if (whole.empty()) total = all;
-    if (!part || all != total || whole.size() + length > total || (length == 0 && result == kMore))
+    if (!part || all != total || whole.size() + length > total || (length == 0 && result == kMoreFollows))
       return kErrorBadReply;
     whole.append(reinterpret_cast<char const*>(part), length);
     isEncrypted = Pop<std::uint32_t>() != 0;
@@ -113,9 +113,9 @@ bool RCDownloadThumbnail::Perform() {
     Push(static_cast<std::uint32_t>(size.height.AsInt()));
     Push(static_cast<std::uint32_t>(size.width.AsInt()));
     Push(data.GetSize());
-    if (error == 0 && offset + length < data.GetSize()) error = kMore;
+    if (error == 0 && offset + length < data.GetSize()) error = kMoreFollows;
   }
-  if (error != 0 && error != kMore) ResetPerformPush();
+  if (error != 0 && error != kMoreFollows) ResetPerformPush();
   Push(static_cast<std::int16_t>(error.GetCode()));
   return true;
 }
@@ -145,7 +145,7 @@ Error RCGetContainerURL::Call(Entry const& entry, unistring const& hint, int typ
   unistring text = hint;
   if (type != 0) {
     text += DBContainerCalls::sRequestTypeSeparator;
-    text += unistring::FromASCII(std::to_string(type));
+    text += ToDigits(type);
   }
   Push(entry);
   Push(text);

@@ -5,6 +5,8 @@
 
 namespace Velmar {
 
+constexpr int kMoreFollows = 16;  // the result of a call that brings a part, and not the last one
+
 // What a guest has done with a container that stays with the host.
 class RCContainerRequest : public RCTransaction {
 public:

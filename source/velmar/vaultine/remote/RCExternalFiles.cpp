@@ -7,6 +7,7 @@
 #include "DBTaskKind.h"
 #include "QNFileTransferWebServicesClient.h"
 #include "RCConnection.h"
+#include "support/ApplicationInfo.h"
 #include "support/Directory.h"
 #include "support/File.h"
 #include "support/Task.h"
@@ -20,7 +21,6 @@ namespace {
 
 // Below the container: what was sent, as a name and the types of its streams.
 constexpr HBKey<2> KPathString(0x82);
-constexpr int kServer = 3;
 
 bool UploadProgress(std::int64_t count, void* task) {
   return !task || static_cast<Task*>(task)->ContinueIncrement(count);
@@ -55,7 +55,7 @@ Error RCUploadBinaryData::UploadExternalFiles(DBBinaryData& value, std::vector<Q
   int port = 0;
   bool isEncrypted = false;
   RCConnection const& connection = GetConnection();
-  if (connection.GetRemoteApplicationType() != kServer ||
+  if (connection.GetRemoteApplicationType() != ApplicationInfo::kServer ||
       !connection.GetRemoteWebServiceSettings(port, isEncrypted))
     return kErrorNotAvailable;
   std::vector<UniversalPath> files;

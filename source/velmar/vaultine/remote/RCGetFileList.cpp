@@ -19,7 +19,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint16_t kVersion = 7;
 constexpr std::uint16_t kShowsHidden = 1;
 constexpr char16_t kHiddenMark = 0xE007;  // behind the keyword of older applications
 constexpr HBKey<3> KDocument(3, 2, 0x18, 0x18);
@@ -121,7 +120,7 @@ void RCGetFileList::PushRequest() {
   PushCredentials(*this, mCredentials);
   Push(mKeyword);
   Push(mFlags);
-  Push(kVersion);
+  Push(kCallVersion);
 }
 
 void RCGetFileList::PopResult() {

@@ -8,6 +8,7 @@
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
 #include "RCConnection.h"
+#include "support/Digits.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostLogin.h"
 
@@ -20,7 +21,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint16_t kVersion = 7;
 constexpr std::uint16_t kProtocol = 8;
 constexpr std::uint32_t kMostName = 200;
 constexpr int kFirstBehind = GuestEnvironment::kSystemVersion;  // the others stand behind the credentials
@@ -38,9 +38,9 @@ struct RCLogin::Request {
 
 PasswordHash RCLogin::MakeHash(std::uint32_t fileNumber) const {
   PasswordHash hash(DBPassword::kHashSize);
-  static_cast<void>(PasswordHash::ComputePasswordHash(
-      unistring::FromASCII(std::to_string(fileNumber)), GetConnection().GetConnectionKey().GetBytes(),
-      DBPassword::kSaltSize, DBPassword::GetPepper(), 1, hash));
+  static_cast<void>(
+      PasswordHash::ComputePasswordHash(ToDigits(fileNumber), GetConnection().GetConnectionKey().GetBytes(),
+                                        DBPassword::kSaltSize, DBPassword::GetPepper(), 1, hash));
   return hash;
 }
 
@@ -88,7 +88,7 @@ void RCLogin::PushRequest(Request const& request, PasswordHash const& hash) {
   if (request.newPassword) PushEncrypt(hash, request.newPassword->Get());
   Push(std::uint8_t{request.newPassword.has_value()});
   pushValues(0, kFirstBehind);
-  Push(kVersion);
+  Push(kCallVersion);
   std::vector<char> const& more = credentials.GetNTAuthentication();
   PushEncrypt(hash, more.data(), static_cast<std::uint16_t>(more.size()));
   PushEncrypt(hash, credentials.GetPrivilegeExtension());
@@ -157,7 +157,7 @@ void RCLogin::PopRequest(Request& request, PasswordHash const& hash) {
     request.newPassword.emplace(password);
     password.SecureClear();
   }
-  if (version >= kVersion) Pop<std::uint16_t>();
+  if (version >= kCallVersion) Pop<std::uint16_t>();
 }
 
 // What anybody could build opens nothing.

@@ -15,7 +15,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint16_t kVersion = 7;
 constexpr int kErrorKindNotAllowed = 8513;
 constexpr std::uint32_t kHiddenFromApplications = 0x06;  // as flags of a file
 
@@ -33,7 +32,7 @@ DBError RCOpen::Call(UniversalPath const& path, unistring const& keyword, File& 
   Push(keyword);
   Push(name);
   Push(folder);
-  Push(kVersion);
+  Push(kCallVersion);
   if (Error const error = Send(); error != 0) return error;
   if (GetTransactionLength() < 2) return kErrorHostLost;
   DBError const error = Pop<std::uint16_t>();

@@ -9,6 +9,7 @@
 #include "DBFileUser.h"
 #include "DBTaskKind.h"
 #include "RCConnection.h"
+#include "support/Digits.h"
 #include "support/Scsu.h"
 #include "support/Task.h"
 #include "vaultine/locks/DBLockError.h"
@@ -33,20 +34,18 @@ bool IsTooLong(unistring const& text) {
 
 // --- What goes with an error -------------------------------------------------------------------------------
 
-unistring FromNumber(std::int64_t number) { return unistring::FromASCII(std::to_string(number)); }
-
 // The kind of the detail and its parts, with a carriage return behind each but the last one, which is a message.
 unistring DescribeDetail(DBError const& error) {
   if (DBLockError detail(0); detail.Retrieve(error)) {
     DBLock const& lock = detail.GetLock();
     if (!lock.GetPath()) return {};
     return u"DBLockError\r" + lock.GetPath()->GetKey().KeyToText() + kSeparator +
-           FromNumber(lock.GetPath()->GetHostFileId()) + kSeparator + FromNumber(lock.Type()) + kSeparator +
+           ToDigits(lock.GetPath()->GetHostFileId()) + kSeparator + ToDigits(lock.Type()) + kSeparator +
            detail.GetUserNameList();
   }
   ExtendedError const* const detail = ExtendedError::GetPtr(error);
   if (auto const* const file = dynamic_cast<DBFileError const*>(detail))
-    return u"DBFileError\r" + FromNumber(file->GetFileError().GetCode()) + kSeparator +
+    return u"DBFileError\r" + ToDigits(file->GetFileError().GetCode()) + kSeparator +
            file->GetPath().GetUserEntryFormat() + kSeparator + file->GetMiscString();
   if (auto const* const text = dynamic_cast<ErrorString const*>(detail))
     return u"ErrorString\r" + text->GetText();

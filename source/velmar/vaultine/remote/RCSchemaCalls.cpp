@@ -17,7 +17,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kFieldInUse = 303;
-constexpr std::uint32_t kMostNames = 1024;
 
 // The names of those who have what somebody wants.
 unistring GetHolders(DBError const& error, bool& isSelfConflict) {

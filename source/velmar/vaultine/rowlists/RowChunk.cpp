@@ -11,8 +11,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kBitBytes = RowChunk::kWords * 8;
-
 // How many places lie before one. Without branches, since nobody can foretell where a search ends.
 std::uint32_t LowerBound(std::uint16_t const* places, std::uint32_t size, std::uint32_t place) noexcept {
   std::uint16_t const* from = places;

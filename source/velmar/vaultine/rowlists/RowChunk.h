@@ -16,6 +16,7 @@ public:
   static constexpr std::uint32_t kBlocks = 16;
   static constexpr std::uint32_t kRows = kBlocks * DBBitmap::kRows;  // 63,488: a place has 16 bits
   static constexpr std::uint32_t kWords = kRows / 64;
+  static constexpr std::uint32_t kBitBytes = kWords * 8;
   static constexpr std::uint64_t kNone = ~0ull;  // the number behind all chunks
   enum Operation { kAnd, kOr, kDiff };
 

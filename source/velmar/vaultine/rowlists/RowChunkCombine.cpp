@@ -7,8 +7,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kBitBytes = RowChunk::kWords * 8;
-
 template <class Function>
 void CombineWords(std::uint64_t* to, std::uint64_t const* a, std::uint64_t const* b,
                   Function function) noexcept {

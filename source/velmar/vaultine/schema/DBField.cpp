@@ -465,8 +465,7 @@ bool DBField::SummaryDef::SetSubTotalFunction(unsigned function, std::uint8_t& t
 }
 
 unistring DBField::SummaryDef::GetSubTotalFunctionName(unsigned function) {
-  return function < std::size(kSubTotals) ? DBResource::GetResourceString(kMessageTexts, 825 + function, 1)
-                                          : unistring();
+  return function < std::size(kSubTotals) ? GetMessageText(825 + function) : unistring();
 }
 
 // --- Formulas ----------------------------------------------------------------------------------------------

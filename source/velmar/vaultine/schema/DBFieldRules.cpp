@@ -3,6 +3,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBResource.h"
+#include "support/Digits.h"
 #include "vaultine/catalog/DBObjectTags.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -326,8 +327,7 @@ unistring FunctionName(int opcode) { return DBResource::GetResourceString(kFunct
 void SetRounding(DBField& field, int scale, unistring const& constant) {
   HBSerialKey<5> const context = field.GetTableAliasCatalog().GetFirstTableAliasKey(field.GetBaseTableKey());
   unistring const entered = DBFormulaContext::Get().GetFieldReference(context, field.GetKey());
-  unistring formula =
-      FunctionName(53) + u"(" + entered + u";" + unistring::FromASCII(std::to_string(scale)) + u")";
+  unistring formula = FunctionName(53) + u"(" + entered + u";" + ToDigits(scale) + u")";
   if (!constant.empty())
     formula = FunctionName(75) + u"(" + FunctionName(78) + u"(" + entered + u");" + constant + u";" +
               formula + u")";

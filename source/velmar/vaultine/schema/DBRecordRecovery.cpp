@@ -7,6 +7,7 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "HBStreams.h"
+#include "support/Digits.h"
 #include "support/Task.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -240,8 +241,8 @@ DBError DBFieldCatalog::RebuildAllIndexes(RecoverInfo& info) {
     for (unsigned kind = 0; kind < after.size(); ++kind) {
       if (before[kind] == 0 || after[kind] == 0) continue;
       info.Log(kFirstCount + kind, 0,
-               std::vector<unistring>{field.GetName(), unistring::FromASCII(std::to_string(after[kind])),
-                                      unistring::FromASCII(std::to_string(after[kind] - before[kind]))});
+               std::vector<unistring>{field.GetName(), ToDigits(after[kind]),
+                                      ToDigits(after[kind] - before[kind])});
     }
   }
   return error;

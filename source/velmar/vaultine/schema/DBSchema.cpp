@@ -192,8 +192,7 @@ DBError DBSchema::CreateDefaultTable(HBSerialKey<5>* key) {
   Unicode::StripTrailingSpaces(name);
   if (name.size() > DBCatalogMember::kMaxNameLength) name.TruncateTo(DBCatalogMember::kMaxNameLength);
   DBError const refused = table.ValidateName(name);
-  table.DBCatalogCommon::SetMemberData(
-      KName, refused == 0 || refused == 8200 ? name : DBResource::GetResourceString(kMessageTexts, 99, 1));
+  table.DBCatalogCommon::SetMemberData(KName, refused == 0 || refused == 8200 ? name : GetMessageText(99));
   HBSerialKey<5> const created(table.GetKey());
   DBError const error = table.Commit(true, nullptr);
   if (key) *key = created;

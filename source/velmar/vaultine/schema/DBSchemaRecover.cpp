@@ -52,9 +52,9 @@ void DBSchema::RecoverCatalogs(Task& task, RecoverInfo& info) {
     catalog.RecoverLists(task, info);
   };
   // Tables that come back get an occurrence, whose name must be free.
-  begin(*mAliases, DBResource::GetResourceString(kMessageTexts, kTables, 1));
-  begin(*mTables, DBResource::GetResourceString(kMessageTexts, kTables, 1));
-  begin(*mRelations, DBResource::GetResourceString(kMessageTexts, kRelations, 1));
+  begin(*mAliases, GetMessageText(kTables));
+  begin(*mTables, GetMessageText(kTables));
+  begin(*mRelations, GetMessageText(kRelations));
   DBCatalog::DBMemberIterator tables(*mTables, DBCatalog::kByKey);
   tables.SetIgnorePrivileges(true);
   while (tables.Next()) {

@@ -11,6 +11,7 @@
 #include "DeferredJob.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
+#include "support/Digits.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/sessions/DBSideThread.h"
@@ -460,7 +461,7 @@ namespace {
 unistring FolderName(std::uint32_t sessionId) {
   std::uint64_t const number =
       std::uint64_t{sessionId} * 10 + static_cast<std::uint64_t>(ApplicationInfo::GetApplicationType());
-  return u"S" + unistring::FromASCII(std::to_string(number));
+  return u"S" + ToDigits(number);
 }
 
 }  // namespace
@@ -474,8 +475,7 @@ Directory const& DBSession::GetTempSessionDirectory() const {
   unistring const name = FolderName(mSessionId);
   for (int suffix = 0; suffix <= 999; ++suffix) {
     mTempFolder = Directory::GetTemporaryDirectory();
-    mTempFolder.SetToChild(
-        suffix == 0 ? name : unistring(name + u"." + unistring::FromASCII(std::to_string(suffix))));
+    mTempFolder.SetToChild(suffix == 0 ? name : unistring(name + u"." + ToDigits(suffix)));
     if (mTempFolder.Create() == 0) break;
   }
   return mTempFolder;

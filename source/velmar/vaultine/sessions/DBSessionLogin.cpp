@@ -9,14 +9,13 @@
 #include "support/ApplicationInfo.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
+#include "vaultine/sessions/LoginAttempts.h"
 
 namespace Velmar {
 
 namespace {
 
 constexpr std::uint32_t kDelay = 667;  // milliseconds
-constexpr int kMostAttempts = 5;
-constexpr int kServer = 3;  // as type of the application
 constexpr int kVerifiedHost = 3;
 
 bool IsWrongGuess(DBError const& error) {
@@ -89,7 +88,8 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   DBError error;
   // A host's own. Anybody can make such credentials, so elsewhere they open nothing.
   if (type == DBAuthenticationInfo::kDefaultAdministrator) {
-    if (ApplicationInfo::GetApplicationType() != kServer && !fileUser.GetSession().IsOfHost())
+    if (ApplicationInfo::GetApplicationType() != ApplicationInfo::kServer &&
+        !fileUser.GetSession().IsOfHost())
       return kErrorWrongAccount;
     account = KIndex;
     return 0;

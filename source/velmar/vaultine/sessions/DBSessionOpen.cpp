@@ -21,6 +21,7 @@
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/sessions/DBFileView.h"
 #include "vaultine/sessions/DamagedFileLogThread.h"
+#include "vaultine/sessions/LoginAttempts.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/values/DBContainerStore.h"
 
@@ -268,7 +269,6 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.list.Release();
       opening.session.Release();
     }
-    constexpr int kMostAttempts = 5;
     Error result = path.IsHosted() ? SignIn(path.GetPathElement(1), kMostAttempts) : DBError();
     if (result == 0) result = OpenFile(*file, readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
     if (path.IsHosted()) {

@@ -4,6 +4,7 @@
 #include "DBPrivileges.h"
 #include "DBSession.h"
 #include "support/Debug.h"
+#include "vaultine/sessions/LoginAttempts.h"
 
 namespace Velmar {
 
@@ -12,7 +13,6 @@ namespace {
 constexpr char16_t const* kReauthenticate = u"qnreauthenticate";  // with the minutes behind it
 constexpr std::uint64_t kMostMinutes = 7 * 24 * 60;
 constexpr double kTenSeconds = 1.0 / 6;
-constexpr int kMostAttempts = 5;
 
 // Another machine may still answer.
 bool IsReconnectable(DBError const& error) {

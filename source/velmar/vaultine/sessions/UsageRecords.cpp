@@ -5,6 +5,7 @@
 #include "DBFileUser.h"
 #include "HBStreams.h"
 #include "support/ApplicationInfo.h"
+#include "support/Digits.h"
 
 namespace Velmar {
 
@@ -165,7 +166,7 @@ void NoteUsage(DBFileUser const& fileUser) {
   });
   Update<EngineRecord>(fileUser, [&](EngineRecord& record) {
     record.builds.Add(build);
-    record.recentBuilds.Add(unistring::FromASCII(std::to_string(build)));
+    record.recentBuilds.Add(ToDigits(build));
   });
 }
 

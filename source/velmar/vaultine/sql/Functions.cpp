@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "support/Text.h"
+#include "vaultine/calc/DBBuiltins.h"
 
 namespace VQL {
 
@@ -15,7 +16,7 @@ enum : int { kTooLong = 2 };
 
 using Operands = Value const*;
 constexpr std::uint32_t kPastEnd = TextBuffer::kPastEnd;
-constexpr std::int64_t kLongestText = 500'000'000;
+constexpr std::int64_t kLongestText = DBArguments::kLongestText;
 
 // --- Texts -------------------------------------------------------------------------------------------------
 

@@ -130,10 +130,7 @@ int RowQuery::CompareOrder(Value const* a, Value const* b) const {
 }
 
 int RowQuery::CompareColumns(Value const* a, Value const* b) const {
-  for (std::size_t i = 0; i < mColumns.size(); ++i) {
-    if (int const sign = Value::Compare(a[i], b[i]); sign != 0) return sign;
-  }
-  return 0;
+  return Value::Compare(a, b, mColumns.size());
 }
 
 // Rows that differ in something come in the order of their columns, where nothing else decides.

@@ -170,10 +170,7 @@ Value SelectGroups::GetResult(Aggregate const& aggregate, Total const& total) {
 }
 
 int SelectGroups::CompareKeys(Value const* a, Value const* b) const {
-  for (std::size_t i = 0; i < mColumns.size(); ++i) {
-    if (int const sign = Value::Compare(a[i], b[i]); sign != 0) return sign;
-  }
-  return 0;
+  return Value::Compare(a, b, mColumns.size());
 }
 
 bool SelectGroups::ShowNext(std::vector<std::unique_ptr<TableInfo>> const& tables) {

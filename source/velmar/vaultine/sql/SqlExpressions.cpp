@@ -4,6 +4,7 @@
 #include <cctype>
 
 #include "DBFileUser.h"
+#include "support/Digits.h"
 #include "support/Thread.h"
 #include "vaultine/sql/Functions.h"
 
@@ -366,7 +367,7 @@ Expression& SqlExpressions::MakeFunction(ExprNode const& node, ExprType type) {
   if (invalid < 0) return function;
   unistring const name = GetFunctionName(*node.token);
   if (isTrim || name == u"EXTRACT") Fail(*node.token, kIncompatible);
-  Fail(*node.token, kArgumentType, {unistring::FromASCII(std::to_string(invalid + 1)), name});
+  Fail(*node.token, kArgumentType, {ToDigits(invalid + 1), name});
 }
 
 Expression& SqlExpressions::MakeAggregate(ExprNode const& node) {

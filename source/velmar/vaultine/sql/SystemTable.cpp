@@ -5,6 +5,7 @@
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "support/Digits.h"
 
 namespace VQL {
 
@@ -15,8 +16,6 @@ constexpr char16_t kFields[] = u"Quenlar_Fields";
 
 Value FromNumber(std::uint64_t number) { return Value(FixPt(number)); }
 Value FromText(std::u16string_view text) { return Value(text); }
-unistring ToDigits(std::uint64_t number) { return unistring::FromASCII(std::to_string(number)); }
-
 // As it would be defined: "global varchar(100)[3]".
 unistring GetTypeText(DBField const& field) {
   static constexpr char16_t const* kTypes[] = {u"",     u"varchar",   u"decimal", u"date",

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "DBResource.h"
+#include "support/Digits.h"
 
 namespace VQL {
 
@@ -255,8 +256,6 @@ constexpr ErrorText kErrorTexts[] = {
     {20603, "Lost communications with host/guest"},
 };
 
-unistring FromNumber(int number) { return unistring::FromASCII(std::to_string(number)); }
-
 unistring Fill(int message, std::vector<unistring> const& parameters) {
   unistring text = NonLocalizedStrings(message);
   DBResource::SetParamText(text, parameters);
@@ -283,14 +282,14 @@ bool VQLError::Retrieve(Error const& error) {
 }
 
 unistring VQLError::GetFormattedString() const {
-  unistring number = FromNumber(std::max(mMessage, 0));
+  unistring number = ToDigits(std::max(mMessage, 0));
   if (number.size() < 4) number.insert(0, 4 - number.size(), u'0');
-  return unistring(u"VQL") + number + u"/" + Fill(0, {FromNumber(mPlace.line), FromNumber(mPlace.column)}) +
+  return unistring(u"VQL") + number + u"/" + Fill(0, {ToDigits(mPlace.line), ToDigits(mPlace.column)}) +
          u": " + GetText();
 }
 
 unistring ErrorToString(int code) {
-  unistring text = u" (" + FromNumber(code) + u"): ";
+  unistring text = u" (" + ToDigits(code) + u"): ";
   auto const* const found = std::find_if(std::begin(kErrorTexts), std::end(kErrorTexts),
                                          [code](auto& row) { return row.code == code; });
   if (found != std::end(kErrorTexts)) return text + unistring::FromASCII(found->text);

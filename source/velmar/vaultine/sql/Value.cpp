@@ -332,6 +332,12 @@ int Value::Compare(Value const& a, Value const& b) noexcept {
   return (a.mTime > b.mTime) - (a.mTime < b.mTime);
 }
 
+int Value::Compare(Value const* a, Value const* b, std::size_t count) noexcept {
+  int sign = 0;
+  for (std::size_t i = 0; i < count && sign == 0; ++i) sign = Compare(a[i], b[i]);
+  return sign;
+}
+
 std::size_t Value::GetHash() const {
   constexpr auto kFactor = 0x9E3779B97F4A7C15u;
   auto const mix = [](std::uint64_t bits) {

@@ -89,6 +89,8 @@ public:
 
   // -1, 0 or 1, for two values of one kind; NULL comes before all others. Texts by their code units.
   static int Compare(Value const& a, Value const& b) noexcept;
+  static int Compare(Value const* a, Value const* b,
+                     std::size_t count) noexcept;  // rows: the first that differ decide
   friend bool operator==(Value const& a, Value const& b) noexcept { return Compare(a, b) == 0; }
   std::size_t GetHash() const;
 

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "HBFile.h"
+#include "support/Digits.h"
 #include "support/Directory.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBFileHeader.h"
@@ -17,8 +18,8 @@ UniversalPath JournalPath(File const& file) {
 }
 
 UniversalPath SparePath(HBFile const& file) {
-  return Directory::GetTemporaryDirectory().MakeUniversalPath(
-      unistring::FromASCII(std::to_string(file.GetFileIdentifier())) + u".flushing");
+  return Directory::GetTemporaryDirectory().MakeUniversalPath(ToDigits(file.GetFileIdentifier()) +
+                                                              u".flushing");
 }
 
 namespace {
@@ -33,7 +34,7 @@ std::uint64_t GetOwner(File const& journal, bool isInUse = false) {
 
 Error RenameFor(std::uint64_t owner, UniversalPath const& path) {
   UniversalPath aside = path;
-  aside.SetName(unistring::FromASCII(std::to_string(owner)) + u".flush");
+  aside.SetName(ToDigits(owner) + u".flush");
   return File(path).Rename(aside);
 }
 

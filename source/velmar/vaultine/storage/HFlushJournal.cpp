@@ -8,6 +8,7 @@
 
 #include "HBFile.h"
 #include "support/Debug.h"
+#include "support/Digits.h"
 #include "support/Thread.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/CheckSum.h"
@@ -60,7 +61,7 @@ void HFlushJournal::StayBesideDatabase() {
   // The log leads to the old place until it has the next changes.
   if (path.GetPath() != wanted.GetPath()) {
     UniversalPath kept = path;
-    kept.SetName(unistring::FromASCII(std::to_string(mDatabase.GetFileIdentifier())) + u"-kept.flush");
+    kept.SetName(ToDigits(mDatabase.GetFileIdentifier()) + u"-kept.flush");
     static_cast<void>(kept.Delete());
     std::error_code error;
     std::filesystem::create_hard_link(path.StdioPath(), kept.StdioPath(), error);

@@ -7,6 +7,7 @@
 
 #include "HBTranLogManagerMain.h"
 #include "support/Debug.h"
+#include "support/Digits.h"
 #include "support/LockOrder.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
@@ -111,7 +112,7 @@ Error TLLog::ClaimFolder() {
   mFolderClaim.reset();
   for (int number = 1; number <= kMostProcesses; ++number) {
     Directory folder = mFolder;
-    if (number > 1) folder.SetToChild(unistring::FromASCII(std::to_string(number)));
+    if (number > 1) folder.SetToChild(ToDigits(number));
     if (mFolderClaim && !folder.Exists()) break;
     if (Error const error = folder.CreateIfNotExists(); error != 0) return error;
     auto claim = std::make_unique<File>(folder.MakeUniversalPath(TLOldLogs::kClaimName));

@@ -11,6 +11,7 @@
 
 #include "support/DateTime.h"
 #include "support/Debug.h"
+#include "support/Digits.h"
 #include "support/Random.h"
 #include "support/Thread.h"
 #include "vaultine/storage/EngineEvents.h"
@@ -208,7 +209,7 @@ Error TLOldLogs::KeepAside(Directory const& from, Directory const& folder) {
   }
   Directory kept;
   for (int number = 1; !isEmpty && (!kept.IsSet() || kept.Exists()); ++number) {
-    kept = ChildOf(ArchiveOf(folder), unistring::FromASCII(std::to_string(number)));
+    kept = ChildOf(ArchiveOf(folder), ToDigits(number));
   }
   if (!isEmpty) {
     if (Error const error = kept.CreateAll(); error != 0) return error;

@@ -327,7 +327,7 @@ UniversalPath DBBinaryData::GetFileName(bool asItIs) {
   if (GetFNAM(path) != 0 || path.GetName().empty()) {
     QuadChar const type = GetMasterType();
     bool const isKnown = !(type == QuadChar()) && !(type == QuadChar::kType_FILE);
-    unistring name = DBResource::GetResourceString(kMessageTexts, 110, 1);
+    unistring name = GetMessageText(110);
     name += GetCount() == 0 ? u".txt" : isKnown ? type.GetFileExtension() : u".dat";
     path.Clear();
     path.SetType(kType_File);

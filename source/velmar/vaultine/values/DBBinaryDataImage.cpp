@@ -4,6 +4,7 @@
 
 #include "DBBinaryData.h"
 #include "DBResource.h"
+#include "support/Digits.h"
 #include "support/Image2D.h"
 #include "support/MediaMetadata.h"
 #include "support/Streams.h"
@@ -249,11 +250,9 @@ unistring DBBinaryData::ConvertToText() {
   DBContainerPlace place;
   if (!GetPlace(place)) {
     if (GetIndex(QuadChar::kType_snd) >= 0) return u"?";
-    return GetIndex(QuadChar::kType_EMBO) >= 0 ? DBResource::GetResourceString(kMessageTexts, 1289, 1) : text;
+    return GetIndex(QuadChar::kType_EMBO) >= 0 ? GetMessageText(1289) : text;
   }
-  auto const number = [](double value) {
-    return unistring::FromASCII(std::to_string(static_cast<std::int64_t>(value)));
-  };
+  auto const number = [](double value) { return ToDigits(static_cast<std::int64_t>(value)); };
   text = u"remote:" + text;
   CoordSize const size = GetImageDimensions(kInPixels);
   if (!size.IsEmpty()) text += u"\rsize:" + number(size.width) + u"," + number(size.height);

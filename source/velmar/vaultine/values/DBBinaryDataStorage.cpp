@@ -90,7 +90,7 @@ void DBBinaryData::GetTotalSize(std::int64_t& embedded, std::int64_t& external, 
 
 unistring DBBinaryData::GetStorageType() {
   constexpr std::uint64_t kTexts[] = {0, 1297, 1296, 1295};
-  return DBResource::GetResourceString(kMessageTexts, kTexts[GetRCType()], 1);
+  return GetMessageText(kTexts[GetRCType()]);
 }
 
 bool DBBinaryData::IsExportable() {

@@ -1,4 +1,4 @@
-#include "vaultine/sessions/DBFiles.h"
+#include "vaultine/sessions/DBSessions.h"
 
 #include "DBBaseDirectory.h"
 #include "DBField.h"
@@ -110,7 +110,7 @@ public:
 
 void InstallRequestTranslator(RequestTranslator translator) noexcept { sTranslator = translator; }
 
-void InstallFiles() {
+void InstallSessions() {
   static LockSessions sessions;
   static ValueContext values;
   DBLockSessions::Install(&sessions);

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "support/Unicode.h"
+
+namespace Velmar {
+
+// Whether a character, which may have several units, begins or ends at this place of the text.
+inline bool IsBetweenCharacters(std::u16string_view text, std::size_t at) noexcept {
+  return at == 0 || at >= text.size() || Unicode::IsComplexGraphemeBreak(text[at - 1], text[at]);
+}
+
+}  // namespace Velmar
