@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "../fuzz/DamagedFile.h"
+#include "../support/Bytes.h"
 #include "../support/FileFaults.h"
 #include "TreeFile.h"
 #include "support/ApplicationInfo.h"
@@ -27,11 +28,6 @@ TEST(HBFileDamageTest, EndsTheUseOfDamagedFiles) {
     ++files;
   }
   EXPECT_GT(files, 0);
-}
-
-std::string ReadFile(UniversalPath const& path) {
-  std::ifstream stream(path.StdioPath(), std::ios::binary);
-  return {std::istreambuf_iterator<char>(stream), {}};
 }
 
 TEST(HBFileDamageTest, RefusesWhatItCannotOpen) {

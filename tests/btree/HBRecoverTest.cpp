@@ -3,15 +3,11 @@
 #include <fstream>
 #include <random>
 
+#include "../support/Bytes.h"
 #include "TreeFile.h"
 
 namespace Velmar {
 namespace {
-
-std::string ReadFile(UniversalPath const& path) {
-  std::ifstream stream(path.StdioPath(), std::ios::binary);
-  return {std::istreambuf_iterator<char>(stream), {}};
-}
 
 void WriteFile(UniversalPath const& path, std::string const& bytes) {
   std::ofstream(path.StdioPath(), std::ios::binary) << bytes;

@@ -13,18 +13,10 @@ class DBContainerTransferTest : public Album {
 protected:
   void SetStorage(char16_t const* name, std::uint32_t options) {
     constexpr std::uint32_t kStorage = DBField::kRemoteContainer | DBField::kOpenContainer;
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(catalog.Open(), 0);
-    HBSerialKey<7> key;
-    ASSERT_TRUE(catalog.GetKeyByName(name, key, true));
-    DBField field(catalog, key);
-    ASSERT_EQ(field.Open(), 0);
-    field.SetOptions((field.GetOptions() & ~kStorage) | options);
-    field.SetMemberData(KBaseDirectories, "\0\0\0\0", 4);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
+    ChangeField(name, [&](DBField& field) {
+      field.SetOptions((field.GetOptions() & ~kStorage) | options);
+      field.SetMemberData(KBaseDirectories, "\0\0\0\0", 4);
+    });
   }
   Result Transfer(HBSerialKey<9> const& row, char16_t const* name,
                   DBBaseDirectoryCatalog::RemoteContainerCopyMode mode = DBBaseDirectoryCatalog::kNoCopy) {

@@ -21,17 +21,7 @@ using Files = std::vector<std::string>;
 class DBContainersTest : public Album {
 protected:
   void SetType(char16_t const* name, DBDataType type) {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(catalog.Open(), 0);
-    HBSerialKey<7> key;
-    ASSERT_TRUE(catalog.GetKeyByName(name, key, true));
-    DBField field(catalog, key);
-    ASSERT_EQ(field.Open(), 0);
-    field.SetDataType(type);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
+    ChangeField(name, [type](DBField& field) { field.SetDataType(type); });
   }
   // A value that has its data from a file.
   static DBData MakeValue(UniversalPath const& path) {

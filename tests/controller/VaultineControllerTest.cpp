@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include "../support/Sanitized.h"
 #include "../support/TestFolder.h"
 #include "DBFile.h"
 #include "DBRecordCursor.h"
@@ -94,14 +95,6 @@ TEST(VaultineController, WhatOutlivesItIsHarmless) {
   EXPECT_EQ(session.CloseFileUser(file), 0);
 }
 
-// The sanitizers need memory of their own. Clang and GCC tell of them in different ways.
-#if defined __has_feature
-#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-#define VELMAR_SANITIZED
-#endif
-#elif defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
-#define VELMAR_SANITIZED
-#endif
 #ifndef VELMAR_SANITIZED
 TEST(VaultineController, StartsNothingWithoutMemoryForTheCache) {
   VaultineController controller;

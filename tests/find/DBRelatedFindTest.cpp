@@ -12,6 +12,7 @@
 #include "DBQuickFind.h"
 #include "DBRelatedSet.h"
 #include "DBRequestSet.h"
+#include "JoinProgram.h"
 #include "RelatedTables.h"
 #include "support/Task.h"
 
@@ -426,36 +427,13 @@ TEST_F(DBRelatedFindTest, ProgramsJoinInTwoHalves) {
   DBQueryProgramRunner runner(*file);
   EXPECT_EQ(runner.Execute(&session), -1);
   auto const join = [&](Table const& from, Table const& to, Rows const& given) {
-    HBSerialKey<7> key;
-    EXPECT_TRUE(file->GetTableAliasCatalog().GetNextRelation(from.alias, to.alias, key));
-    DBRelation const relation(file->GetRelationCatalog(), key);
-    bool const fromLeft = relation.GetDirection(from.alias);
-    runner.SetRemoteConnection(file.get());
-    DBProgramPosition& program = runner.GetProgram();
-    HBKey<15> source, projected, predicates, found;
-    program.GetNextUploadDataKey(source);
-    program.GetNextDownloadDataKey(projected);
-    EXPECT_EQ(program.CreateProjection(*file, from.alias, source, projected, relation, !fromLeft), 0);
-    program.GetNextUploadDataKey(predicates);
-    program.GetNextDownloadDataKey(found);
-    HBPosition data;
-    program.GetDataPosition(data, predicates);
-    EXPECT_EQ(DBQueryProgram::WriteJoinPredicates(data, relation, fromLeft), 0);
-    HBPosition instruction;
-    HBSerialKey<5> number;
-    program.CreateNextInstruction(DBQueryProgram::kJoinProjectionOp, instruction, number);
-    EXPECT_EQ(number.GetValue(), 2u);
-    instruction.PutSwapped(KFileId, file->GetSerialNumber());
-    instruction.Put(KTableKey, to.alias);
-    instruction.Put(KSrc, projected);
-    instruction.Put(KJoinPreds, predicates);
-    instruction.Put(KDest, found);
+    JoinProgram join(runner, *file, from.alias, to.alias, DBQueryProgram::kJoinProjectionOp);
     {
-      DBRidList rows(program.GetRoot(), source);
+      DBRidList rows(join.program.GetRoot(), join.source);
       for (std::uint64_t const row : given) rows.Add(HBSerialKey<9>(row));
     }
     EXPECT_EQ(runner.Execute(&session), 0);
-    DBRidList rows(program.GetRoot(), found);
+    DBRidList rows(join.program.GetRoot(), join.found);
     return ToRows(rows);
   };
   EXPECT_EQ(join(customers, sales, {1, 4}), (Rows{1, 2, 4}));

@@ -10,6 +10,7 @@
 #include "DBQueryProgramRunner.h"
 #include "DBSortSpec.h"
 #include "DBValueListIter.h"
+#include "JoinProgram.h"
 #include "RelatedRecords.h"
 #include "vaultine/locks/DBLockError.h"
 
@@ -141,10 +142,6 @@ TEST_F(DBRelatedRecordsTest, LookupsFindTheNearestValue) {
 TEST_F(DBRelatedRecordsTest, ProgramsFindTheNearestValue) {
   for (char16_t const* const what : {u"Cup", u"Pen", u"Top"})
     Add(prices, {{u"What", what}, {u"Price", u"1"}});
-  HBSerialKey<7> key;
-  ASSERT_TRUE(file->GetTableAliasCatalog().GetNextRelation(items.alias, prices.alias, key));
-  DBRelation const relation(file->GetRelationCatalog(), key);
-  bool const fromLeft = relation.GetDirection(items.alias);
   DBQueryProgramRunner runner(*file);
   struct {
     char16_t const* what;
@@ -155,31 +152,13 @@ TEST_F(DBRelatedRecordsTest, ProgramsFindTheNearestValue) {
       {u"Ink", KFalse, 0, 1}, {u"Ink", KTrue, 0, 2}, {u"Zip", KFalse, 0, 3}, {u"Zip", KTrue, 401, 0}};
   for (auto const& [what, higher, error, row] : cases) {
     std::uint64_t const item = Add(items, {{u"What", what}});
-    runner.SetRemoteConnection(file.get());
-    DBProgramPosition& program = runner.GetProgram();
-    HBKey<15> source, projected, predicates, found;
-    program.GetNextUploadDataKey(source);
-    program.GetNextDownloadDataKey(projected);
-    EXPECT_EQ(program.CreateProjection(*file, items.alias, source, projected, relation, !fromLeft), 0);
-    program.GetNextUploadDataKey(predicates);
-    program.GetNextDownloadDataKey(found);
-    HBPosition data;
-    program.GetDataPosition(data, predicates);
-    EXPECT_EQ(DBQueryProgram::WriteJoinPredicates(data, relation, fromLeft), 0);
-    HBPosition instruction;
-    HBSerialKey<5> number;
-    program.CreateNextInstruction(DBQueryProgram::kLookupRowOp, instruction, number);
-    instruction.PutSwapped(KFileId, file->GetSerialNumber());
-    instruction.Put(KTableKey, prices.alias);
-    instruction.Put(KSrc, projected);
-    instruction.Put(KJoinPreds, predicates);
-    instruction.Put(KDest, found);
-    instruction.Put(KLookupHigher, higher);
-    DBRidList(program.GetRoot(), source).Add(HBSerialKey<9>(item));
+    JoinProgram join(runner, *file, items.alias, prices.alias, DBQueryProgram::kLookupRowOp);
+    join.instruction.Put(KLookupHigher, higher);
+    DBRidList(join.program.GetRoot(), join.source).Add(HBSerialKey<9>(item));
     EXPECT_EQ(runner.Execute(&session), error);
-    found.Append(KBegin);
+    join.found.Append(KBegin);
     HBSerialKey<9> nearest(0);
-    program.GetRoot().Get(found, nearest, 10);
+    join.program.GetRoot().Get(join.found, nearest, 10);
     EXPECT_EQ(nearest.GetValue(), row);
   }
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "Check.h"
 #include "DBData.h"
 #include "DBMaskRegex.h"
 #include "DBMetaTree.h"
@@ -16,10 +17,6 @@ using namespace Velmar;
 namespace {
 
 Locale::Type const kLanguages[] = {Locale::kEnglish, Locale::kGerman, Locale::kJapanese, Locale::kExact};
-
-void Check(bool condition) {
-  if (!condition) __builtin_trap();
-}
 
 // What a criterion becomes is the same criterion.
 void Validate(unistring const& text, DBDataType type, Locale const& locale) {

@@ -3,6 +3,7 @@
 //   ninja -C build-fuzz FormulaFuzz
 #include <string_view>
 
+#include "Check.h"
 #include "DBCalcParse.h"
 #include "DBCalcSolver.h"
 #include "vaultine/calc/DBProgram.h"
@@ -12,10 +13,6 @@ using namespace Velmar;
 namespace {
 
 Locale const kEnglish(Locale::kEnglish);
-
-void Check(bool condition) {
-  if (!condition) __builtin_trap();
-}
 
 std::string WritePolish(DBCalc const& tree) {
   BufferSwapOStream stream;

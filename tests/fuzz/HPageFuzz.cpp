@@ -2,15 +2,12 @@
 //   cmake -B build-fuzz -DCMAKE_CXX_COMPILER=clang++ -DVELMAR_FUZZ=ON && ninja -C build-fuzz HPageFuzz
 #include <algorithm>
 
+#include "Check.h"
 #include "vaultine/storage/HPageSplit.h"
 
 using namespace Velmar;
 
 namespace {
-
-void Check(bool condition) {
-  if (!condition) __builtin_trap();
-}
 
 void ReadEverything(HPage const& page) {
   HBKey<255> key(KNull);

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "../files/Accounts.h"
+#include "../support/Bytes.h"
 #include "DBCalc.h"
 #include "DBDamagedFile.h"
 #include "DBFileReference.h"
@@ -15,11 +16,6 @@
 
 namespace Velmar {
 namespace {
-
-std::string ReadFile(UniversalPath const& path) {
-  std::ifstream stream(path.StdioPath(), std::ios::binary);
-  return {std::istreambuf_iterator<char>(stream), {}};
-}
 
 class DBRecoverTest : public Shop {
 protected:

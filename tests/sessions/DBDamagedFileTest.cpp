@@ -1,6 +1,7 @@
 #include <fstream>
 
 #include "../files/Engine.h"
+#include "../support/Bytes.h"
 #include "DBDamagedFile.h"
 #include "DBFileUser.h"
 #include "DBLogger.h"
@@ -8,11 +9,6 @@
 
 namespace Velmar {
 namespace {
-
-std::string ReadFile(UniversalPath const& path) {
-  std::ifstream stream(path.StdioPath(), std::ios::binary);
-  return {std::istreambuf_iterator<char>(stream), {}};
-}
 
 TEST(DBDamagedFileTest, MakesANewFileOfADamagedOne) {
   Engine engine;

@@ -9,6 +9,7 @@
 
 #include "../files/Accounts.h"
 #include "../files/Meanwhile.h"
+#include "../support/Sanitized.h"
 #include "DBAuthFile.h"
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
@@ -21,14 +22,6 @@
 #include "VQLParserDriver.h"
 #include "support/Task.h"
 #include "vaultine/sql/ResultRows.h"
-
-#if defined __has_feature
-#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-#define VELMAR_SANITIZED
-#endif
-#elif defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
-#define VELMAR_SANITIZED
-#endif
 
 namespace VQL {
 namespace {

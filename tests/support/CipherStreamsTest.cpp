@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "Bytes.h"
 #include "support/Digest.h"
 
 namespace Velmar {
@@ -9,12 +10,6 @@ namespace Velmar {
 namespace {
 
 constexpr char kKey[] = "0123456789abcdef0123456789abcdef";
-
-std::string Counting(std::size_t size) {
-  std::string bytes(size, '\0');
-  for (std::size_t i = 0; i < size; ++i) bytes[i] = static_cast<char>(i * 7 + i / 251);
-  return bytes;
-}
 
 std::string ReadAll(SwapIStream* stream) {
   ByteBuffer buffer;

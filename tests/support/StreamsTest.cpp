@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "../storage/Hex.h"
+#include "Bytes.h"
 #include "support/BlobProxy.h"
 #include "support/ByteBuffer.h"
 #include "support/File.h"
@@ -25,12 +26,6 @@ std::shared_ptr<File> MakeFile(std::string const& bytes) {
   std::uint32_t count = 0;
   EXPECT_EQ(file->Write(bytes.data(), static_cast<std::uint32_t>(bytes.size()), 0, count), 0);
   return file;
-}
-
-std::string Counting(std::size_t size) {
-  std::string bytes(size, '\0');
-  for (std::size_t i = 0; i < size; ++i) bytes[i] = static_cast<char>(i * 7 + i / 251);
-  return bytes;
 }
 
 TEST(Streams, StoredFormsKeepTheirBytes) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "../support/Bytes.h"
 #include "../support/TestFolder.h"
 #include "support/CipherStreams.h"
 #include "support/Directory.h"
@@ -18,12 +19,6 @@ namespace {
 
 UniversalPath Picture(char const* name) {
   return UniversalPath(unistring::FromUTF8(std::string(TEST_DATA "/pictures/") + name));
-}
-
-std::string Counting(std::size_t size) {
-  std::string bytes(size, '\0');
-  for (std::size_t i = 0; i < size; ++i) bytes[i] = static_cast<char>(i * 7 + i / 251);
-  return bytes;
 }
 
 void Write(UniversalPath const& path, std::string const& bytes) {
