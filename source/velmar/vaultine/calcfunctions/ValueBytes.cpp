@@ -23,7 +23,7 @@ private:
 constexpr std::array<std::int8_t, 128> kBase64Values = [] {
   std::array<std::int8_t, 128> values{};
   values.fill(-1);
-  constexpr std::string_view kLetters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  constexpr std::string_view kLetters = ConversionUtils::kBase64Letters;
   for (std::size_t i = 0; i < kLetters.size(); ++i)
     values[static_cast<unsigned char>(kLetters[i])] = static_cast<std::int8_t>(i);
   return values;

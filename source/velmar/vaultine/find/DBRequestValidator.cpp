@@ -2,16 +2,9 @@
 
 #include "DBData.h"
 #include "vaultine/find/DBTimeCriteriaParser.h"
+#include "vaultine/values/DateTypes.h"
 
 namespace Velmar {
-
-namespace {
-
-bool IsDateOrTime(DBDataType type) noexcept {
-  return type == kDataDate || type == kDataTime || type == kDataTimeStamp;
-}
-
-}  // namespace
 
 DBRequestValidator::DBRequestValidator(DBData& value, DBDataType type, bool isStrict, bool allowsOthers)
     : DBFindParser(value, type, false), mIsStrict(isStrict), mAllowsOthers(allowsOthers) {}

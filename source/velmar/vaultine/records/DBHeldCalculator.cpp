@@ -5,6 +5,7 @@
 #include "DBEvalErrors.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "vaultine/values/DateTypes.h"
 
 namespace Velmar {
 
@@ -77,8 +78,7 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     formula->SetHasMoreReps(stale.allRepetitions && repetition < last);
     DBError error = formula->Solve(value, cursor, spec, field);
     value.ConvertData(type);
-    if ((type == kDataDate || type == kDataTime || type == kDataTimeStamp) && !value.IsEmpty())
-      static_cast<void>(value.Validate(type, false, true));
+    if (IsDateOrTime(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
     HBKey<10> key;
     spec.GetFieldRepetitionKey(key);
     if (DBError const stored = cursor.StoreValue(held, value, key, type); error == 0) error = stored;

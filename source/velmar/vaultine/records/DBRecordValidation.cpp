@@ -11,14 +11,9 @@
 #include "support/TextIterator.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/values/DBRowValues.h"
+#include "vaultine/values/DateTypes.h"
 
 namespace Velmar {
-
-namespace {
-
-bool IsDateType(DBDataType type) { return type == kDataDate || type == kDataTime || type == kDataTimeStamp; }
-
-}  // namespace
 
 DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, DBField const& field,
                                      DBFieldSpec const& spec, InteractiveErrorHandler* handler,
@@ -28,7 +23,7 @@ DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, 
   std::uint32_t const options = definition.validation;
   // What the engine enters by itself only gets the usual form.
   if (!validate && !(options & DBField::kStrictType)) {
-    if (IsDateType(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
+    if (IsDateOrTime(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
     return 0;
   }
   DBError error;
@@ -41,7 +36,7 @@ DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, 
       checked = type == kDataTimeStamp ? kDataTimeStamp : kDataDate;
     } else if (options & DBField::kMustBeTime) {
       checked = kDataTime;
-    } else if (IsDateType(type)) {
+    } else if (IsDateOrTime(type)) {
       checked = type;
       isStrict = false;
     }

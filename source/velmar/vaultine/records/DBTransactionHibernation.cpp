@@ -19,6 +19,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/RowKey.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
@@ -35,7 +36,6 @@ namespace Velmar {
 namespace {
 
 constexpr HBKey<2> KDigest(0xDC);
-constexpr HBKey<2> KIncarnationID(0xFD);
 
 // Another host may have it by now.
 std::shared_ptr<DBFileUser> FindFileUser(DBSession const& session, unistring const& path,

@@ -12,12 +12,12 @@
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/schema/RowKey.h"
 #include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 
 namespace {
-constexpr HBKey<2> KIncarnationID(0xFD);
 
 // Plain letters need no look at how they are compressed, and most values have nothing else.
 bool IsPlain(std::string_view bytes) noexcept {

@@ -4,6 +4,8 @@
 
 namespace Velmar {
 
+constexpr HBKey<2> KIncarnationID(0xFD);  // below a record or a saved file: see DBFile::GetIncarnationID
+
 // Where a file has a record.
 inline HBKey<30> RowKey(HBAbstractKey const& table, std::uint64_t row) {
   HBKey<30> path;

@@ -9,6 +9,7 @@
 #include "support/Encoding.h"
 #include "support/KeyStorage.h"
 #include "support/Random.h"
+#include "vaultine/schema/RowKey.h"
 #include "vaultine/sessions/Hibernation.h"
 #include "vaultine/storage/HBPad.h"
 
@@ -30,7 +31,6 @@ constexpr char16_t const* kName = u"VIZIVUZO_Hibernate_17";
 constexpr char16_t const* kPlainMark = u"1beef";
 constexpr char16_t const* kEncryptedFolder = u"Hibernated";
 constexpr char16_t const* kNoFolder = u"\xE000";
-constexpr HBKey<2> KIncarnationID(0xFD);
 constexpr int kDocuments = 6;
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
