@@ -9,4 +9,10 @@ inline bool IsBetweenCharacters(std::u16string_view text, std::size_t at) noexce
   return at == 0 || at >= text.size() || Unicode::IsComplexGraphemeBreak(text[at - 1], text[at]);
 }
 
+inline bool IsLetter(char16_t c) noexcept {
+  Unicode::Category const category = Unicode::GetCategory(c);
+  return (category >= Unicode::kUpperCase && category <= Unicode::kTitleCase) ||
+         category == Unicode::kModifierLetter || category == Unicode::kOtherLetter;
+}
+
 }  // namespace Velmar

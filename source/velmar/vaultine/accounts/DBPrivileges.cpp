@@ -6,6 +6,7 @@
 #include "support/Digest.h"
 #include "vaultine/accounts/AccountTexts.h"
 #include "vaultine/accounts/Tampering.h"
+#include "vaultine/catalog/MemberChange.h"
 #include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
@@ -147,12 +148,7 @@ unistring DBPrivileges::GetDescription() const {
 }
 
 DBError DBPrivileges::ValidateName(unistring const& name) const {
-  DBError error = NameHasLeadingTrailingSpaces(name);
-  if (DBError const basic = BasicValidateName(name); basic != 0) error = basic;
-  if (error != 0 && error != kErrorNotFormulaName) return error;
-  return static_cast<DBPrivilegesCatalog&>(GetParentCatalog()).IsNameUnique(name, GetKey())
-             ? error
-             : DBError(kErrorNameInUse);
+  return CheckMemberName(*this, static_cast<DBPrivilegesCatalog&>(GetParentCatalog()), name);
 }
 
 // --- Options of the file -----------------------------------------------------------------------------------

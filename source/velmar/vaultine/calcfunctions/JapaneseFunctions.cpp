@@ -50,9 +50,7 @@ DBError ConvertPairs(DBArguments const& a) {
 
 DBError KanaHankaku(DBArguments const& a) {
   return Convert(a, [](char16_t c, char16_t, unistring& out) {
-    char16_t units[2];
-    int const count = Unicode::GetAsKanaHankaku(c, units);
-    out += count > 0 ? unistring(units, static_cast<std::size_t>(count)) : unistring(1, c);
+    AppendHalfWidth(out, c);
     return false;
   });
 }

@@ -10,6 +10,12 @@
 
 namespace Velmar {
 
+void AppendHalfWidth(unistring& out, char16_t c) {
+  char16_t units[2];
+  int const count = Unicode::GetAsKanaHankaku(c, units);
+  out += count > 0 ? unistring(units, static_cast<std::size_t>(count)) : unistring(1, c);
+}
+
 namespace {
 
 // The dictionary, for one text at a time.
@@ -85,11 +91,7 @@ unistring Change(unistring text, Convert&& convert) {
 
 unistring AsHalfWidth(unistring const& katakana) {
   unistring out;
-  for (char16_t const c : katakana) {
-    char16_t units[2];
-    int const count = Unicode::GetAsKanaHankaku(c, units);
-    out += count > 0 ? unistring(units, static_cast<std::size_t>(count)) : unistring(1, c);
-  }
+  for (char16_t const c : katakana) AppendHalfWidth(out, c);
   return out;
 }
 

@@ -9,6 +9,9 @@ namespace Velmar {
 // Empty on a system without MeCab and its dictionary, which are loaded when a reading is first asked for.
 unistring GetJapaneseReading(std::u16string_view text, int kind);
 
+// With one sign of katakana in half width, which may take two units; others stay.
+void AppendHalfWidth(unistring& out, char16_t c);
+
 // Of katakana of half width.
 unistring Romanise(std::u16string_view kana);
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "DBCatalogMember.h"
+#include "DBMemberOrdering.h"
 
 namespace Velmar {
 
@@ -38,6 +39,12 @@ bool ChangesOnly(DBCatalogMember const& stored, DBCatalogMember const& edited,
   Nodes before;
   Nodes after;
   return ReadNodes(stored, values, before) && ReadNodes(edited, values, after) && before == after;
+}
+
+DBError CheckMemberName(DBCatalogMember const& member, M_DBNameList const& names, unistring const& name) {
+  if (DBError const error = DBCatalogMember::BasicValidateName(name); error != 0) return error;
+  return names.IsNameUnique(name, member.GetKey()) ? DBCatalogMember::NameHasLeadingTrailingSpaces(name)
+                                                   : DBError(kErrorNameInUse);
 }
 
 }  // namespace Velmar

@@ -19,6 +19,7 @@
 #include "vaultine/find/DBFindPattern.h"
 #include "vaultine/find/DBRowWalk.h"
 #include "vaultine/find/DBTimeRegex.h"
+#include "vaultine/index/KeyBytes.h"
 
 namespace Velmar {
 
@@ -29,20 +30,10 @@ Locale GetTextLocale(DBField const& field, DBFileUser const& fileUser) {
                                           : fileUser.GetLocale();
 }
 
-HBKey<255> MakeKey(std::string_view bytes) noexcept {
-  HBKey<255> key(KNull);
-  key.Append(reinterpret_cast<unsigned char const*>(bytes.data()), static_cast<int>(bytes.size()));
-  return key;
-}
-
-// A whole number as we write it.
-bool ReadWhole(std::string_view bytes, std::int64_t& number) noexcept {
-  if (bytes.empty() || bytes.size() > 15 || (bytes[0] == '0' && bytes.size() > 1)) return false;
-  for (char const digit : bytes) {
-    if (digit < '0' || digit > '9') return false;
-    number = number * 10 + (digit - '0');
-  }
-  return true;
+// A whole number that is compared as its key would be.
+bool ReadShort(std::string_view bytes, std::int64_t& number) noexcept {
+  constexpr std::size_t kMostDigits = 15;
+  return bytes.size() <= kMostDigits && DBData::ReadWhole(bytes, number);
 }
 
 // What a test has said about the last values, by their stored bytes: most fields repeat theirs.
@@ -326,7 +317,7 @@ DBError DBFinderByRows::FindKeys(DBAbstractRidList& result, DBAbstractRidList& r
   auto const passes = [&] {
     std::string_view bytes;
     std::int64_t number = 0;
-    if (range.isKnown && mValues.GetBytes(bytes) && ReadWhole(bytes, number))
+    if (range.isKnown && mValues.GetBytes(bytes) && ReadShort(bytes, number))
       return range.low <= number && number <= range.high;
     return AnyKey(test);
   };
@@ -334,7 +325,7 @@ DBError DBFinderByRows::FindKeys(DBAbstractRidList& result, DBAbstractRidList& r
   DBTempRidList possible(mFileUser);
   KeepPossible(possible, rows, task, [&](std::string_view bytes) {
     std::int64_t number = 0;
-    return !ReadWhole(bytes, number) || (range.low <= number && number <= range.high);
+    return !ReadShort(bytes, number) || (range.low <= number && number <= range.high);
   });
   return Scan(result, possible, task, passes);
 }
@@ -412,7 +403,7 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
       auto const matches = [&](std::string_view key) {
         DateTime value;
         int part = 0;
-        return DBDateTimeKey::Get(MakeKey(key), value) == DateTime::kAsTyped &&
+        return DBDateTimeKey::Get(KeyOf<255>(key), value) == DateTime::kAsTyped &&
                pattern.Test(value, type, part) == 0;
       };
       return ScanValues(result, base, task, [&] { return AnyKey(matches); });
@@ -462,7 +453,7 @@ DBError DBFinderByRows::FindDuplicates(DBAbstractRidList& result, DBAbstractRidL
     HBSerialKey<9> const row(mCursor.GetRowKey());
     AnyKey([&](std::string_view bytes) {
       if (!IsValueKey(bytes)) return false;
-      HBKey<255> const key = MakeKey(bytes);
+      HBKey<255> const key = KeyOf<255>(bytes);
       if (MayBeCut(bytes)) {
         DBRidList(longOnes, key, false).Add(row);
         return false;

@@ -20,6 +20,7 @@
 #include "vaultine/find/DBRowWalk.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/index/DBIndexRows.h"
+#include "vaultine/index/KeyBytes.h"
 
 namespace Velmar {
 
@@ -36,12 +37,6 @@ bool IsBelow(DBJoinPred::Type type) noexcept {
 }
 
 }  // namespace
-
-HBKey<220> DBJoin::MakeKey(std::string_view bytes) noexcept {
-  HBKey<220> key(KNull);
-  key.Append(reinterpret_cast<unsigned char const*>(bytes.data()), static_cast<int>(bytes.size()));
-  return key;
-}
 
 bool DBJoin::IsMatchable(std::string_view key) noexcept {
   return !key.empty() && key != DBFinderByRows::GetBytes(DBMetaTree::KNullEntry) &&
@@ -339,7 +334,7 @@ bool DBJoin::FindByIndex(DBAbstractRidList& result, FewMatch& match) {
   result.Clear();
   DBAbstractRidList& all = mFileUser.GetTableProxy(mStep.to).GetMasterRecList();
   for (std::string const& key : match.values.keys) {
-    if (match.entries.Find(MakeKey(key))) {
+    if (match.entries.Find(KeyOf<220>(key))) {
       if (!match.entries.HasAllRows()) return false;
       for (std::uint64_t const found : match.entries.GetRows()) {
         if (HBSerialKey<9> const related(found); all.IsSet(related)) result.Add(related);
@@ -644,7 +639,7 @@ DBError DBJoin::LookupProjected(DBFileUser& fileUser, std::vector<DBJoinPred> co
     if (DBError const failure = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue); failure != 0)
       return failure == kErrorNoIndex ? DBError(kErrorNoMatch) : failure;
     HBKey<255> key(KNull);
-    for (std::string const& one : given[i].keys) key = std::max<HBKey<255>>(key, MakeKey(one));
+    for (std::string const& one : given[i].keys) key = std::max<HBKey<255>>(key, KeyOf<220>(one));
     for (unistring const& text : given[i].longTexts) {
       HBKey<220> cut;
       DBMetaTree::MakeIndexKey(cut, TextBuffer(text), wanted);
@@ -671,7 +666,7 @@ bool DBJoin::FindRangeInSource(DBAbstractRidList& found, std::vector<Given> cons
     DBDataType const type = DBField(table.GetFieldCatalog(), predicate.wanted).GetDataType();
     if (IsEquality(predicate.type) || given[i].keys.empty() || type == kDataText) continue;
     auto const [least, greatest] = std::minmax_element(given[i].keys.begin(), given[i].keys.end());
-    HBKey<220> const key = MakeKey(IsBelow(predicate.type) ? *greatest : *least);
+    HBKey<220> const key = KeyOf<220>(IsBelow(predicate.type) ? *greatest : *least);
     DBTempDataPtr end;
     if (IsNumberType(type)) {
       FixPt number;
@@ -744,7 +739,7 @@ DBError DBJoin::FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base
   DBTempRidList found(mFileUser);
   DBError error;
   for (std::string const& key : keys) {
-    if (error == 0) error = AddMatches(found, base, predicate, MakeKey(key), nullptr, task);
+    if (error == 0) error = AddMatches(found, base, predicate, KeyOf<220>(key), nullptr, task);
   }
   for (unistring const& text : given.longTexts) {
     if (error == 0) error = AddMatches(found, base, predicate, text, task);

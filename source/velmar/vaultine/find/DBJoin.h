@@ -52,7 +52,6 @@ public:
 
   // Whether an index entry stands for a value by which rows can be related.
   static bool IsMatchable(std::string_view key) noexcept;
-  static HBKey<220> MakeKey(std::string_view key) noexcept;
 
 private:
   using Predicate = DBRelationWay::Predicate;

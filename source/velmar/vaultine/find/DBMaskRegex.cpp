@@ -4,16 +4,11 @@
 #include <tuple>
 
 #include "DBCalcFormula.h"
+#include "support/Characters.h"
 
 namespace Velmar {
 
 namespace {
-
-bool IsLetter(char16_t c) noexcept {
-  Unicode::Category const category = Unicode::GetCategory(c);
-  return (category >= Unicode::kUpperCase && category <= Unicode::kTitleCase) ||
-         category == Unicode::kModifierLetter || category == Unicode::kOtherLetter;
-}
 
 bool IsEscapable(char16_t c) noexcept {
   return std::u16string_view(u"#.?@[]\\{}|«»…↑↓").find(c) != std::u16string_view::npos;

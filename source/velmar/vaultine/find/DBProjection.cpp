@@ -15,6 +15,7 @@
 #include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBRowWalk.h"
+#include "vaultine/index/KeyBytes.h"
 
 namespace Velmar {
 
@@ -90,9 +91,9 @@ public:
           keys.SetAnchor(mRows, path);
         }
         if (texts.empty()) {
-          keys.Put(DBJoin::MakeKey(key), nullptr, 0);
+          keys.Put(KeyOf<220>(key), nullptr, 0);
         } else {
-          keys.Put(DBJoin::MakeKey(key), texts);
+          keys.Put(KeyOf<220>(key), texts);
         }
       }
     }

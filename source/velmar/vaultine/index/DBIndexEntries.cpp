@@ -6,6 +6,7 @@
 #include "DBRidList.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HPosAhead.h"
+#include "vaultine/index/KeyBytes.h"
 
 namespace Velmar {
 
@@ -81,11 +82,7 @@ void DBIndexEntries::FindEach(std::span<std::string const> keys) {
   Forget();
   mIsDone = true;
   if (!mIndex.IsValid(true)) return;
-  auto const keyAt = [&](std::size_t i) {
-    HBKey<225> key(KNull);
-    key.Append(reinterpret_cast<unsigned char const*>(keys[i].data()), static_cast<int>(keys[i].size()));
-    return key;
-  };
+  auto const keyAt = [&](std::size_t i) { return KeyOf<225>(keys[i]); };
   FileShare const share(mIndex.GetFilePtr());
   HPosAhead walker(mIndex.GetSlot());
   walker.FindEach(keys.size(), keyAt, [&](HSlotPos) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "DBPlugIn.h"
+#include "support/Characters.h"
 #include "support/Debug.h"
 #include "support/Directory.h"
 #include "support/File.h"
@@ -43,11 +44,7 @@ std::string MakeFreshName(std::string const& path) {
   return path.substr(0, name) + detours + path.substr(name);
 }
 
-bool IsLetterOrNumber(char16_t c) {
-  Unicode::Category const category = Unicode::GetCategory(c);
-  return (category >= Unicode::kUpperCase && category <= Unicode::kTitleCase) || Unicode::IsNumber(c) ||
-         category == Unicode::kModifierLetter || category == Unicode::kOtherLetter;
-}
+bool IsLetterOrNumber(char16_t c) { return IsLetter(c) || Unicode::IsNumber(c); }
 
 bool AreOptionsValid(unistring const& options) {
   constexpr std::size_t kLeast = 11;

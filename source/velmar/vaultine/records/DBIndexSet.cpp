@@ -9,6 +9,7 @@
 #include "DBTableProxy.h"
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexKeys.h"
+#include "vaultine/index/KeyBytes.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/values/DBRecordValues.h"
 
@@ -20,12 +21,6 @@ HBKey<30> SetKey(DBTableProxy const& proxy) {
   HBKey<30> path;
   path.Concat(proxy.GetTableKey(), KList);
   return path;
-}
-
-HBKey<225> KeyOf(std::string_view bytes) {
-  HBKey<225> key(KNull);
-  key.Append(reinterpret_cast<unsigned char const*>(bytes.data()), static_cast<int>(bytes.size()));
-  return key;
 }
 
 bool SetBeyond(DBRow& row, bool forward) {
@@ -273,7 +268,7 @@ HBKey<255> DBIndexSet::GetEntryKey(DBRow const& row) const {
                    GetTableProxy().GetFileUser().GetLocale());
   keys.Read(*values);
   keys.Any([&](std::string_view bytes) {
-    HBKey<225> const entry = KeyOf(bytes);
+    HBKey<225> const entry = KeyOf<225>(bytes);
     bool const isThere = DBAbstractRidList::IsSet(entries, entry, row.GetKey());
     if (isThere) key = entry;
     return isThere;

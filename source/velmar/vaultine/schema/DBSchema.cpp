@@ -9,6 +9,7 @@
 #include "DBTableProxy.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
+#include "vaultine/catalog/MemberChange.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockBlock.h"
@@ -235,8 +236,7 @@ DBFieldCatalog& DBSchemaCatalog::GetFieldCatalog(HBAbstractKey const& table) con
 
 // Spaces at an end are a warning alone, so that everything else is looked for first.
 DBError DBSchemaMember::CheckName(unistring const& name, M_DBNameList const& names) const {
-  if (DBError const error = BasicValidateName(name); error != 0) return error;
-  return names.IsNameUnique(name, GetKey()) ? NameHasLeadingTrailingSpaces(name) : DBError(kErrorNameInUse);
+  return CheckMemberName(*this, names, name);
 }
 
 DBError DBSchemaMember::CheckNameAgain(M_DBNameList const& names) const {

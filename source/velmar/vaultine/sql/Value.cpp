@@ -14,18 +14,6 @@ namespace {
 
 bool IsPlain(char c) noexcept { return c >= ' ' && c < 0x7F; }
 
-// Digits that are stored as a number always is.
-bool ReadWhole(std::string_view bytes, std::int64_t& number) noexcept {
-  constexpr std::size_t kMostDigits = 17;
-  if (bytes.size() > kMostDigits || (bytes[0] == '0' && bytes.size() > 1)) return false;
-  number = 0;
-  for (char const digit : bytes) {
-    if (digit < '0' || digit > '9') return false;
-    number = number * 10 + (digit - '0');
-  }
-  return true;
-}
-
 }  // namespace
 
 Locale GetSqlLocale() noexcept { return Locale(Locale::FixedInternationals(Locale::kExact)); }
@@ -83,7 +71,7 @@ bool Value::SetStored(std::string_view bytes, DBDataType type) {
     return isPlain;
   }
   std::int64_t number = 0;
-  if (type != kDataNumber || !ReadWhole(bytes, number)) return false;
+  if (type != kDataNumber || !DBData::ReadWhole(bytes, number)) return false;
   if (IsShared()) Drop();
   mNumber = FixPt(number);
   mType = type;
@@ -112,7 +100,7 @@ bool Value::CompareStored(std::string_view bytes, int& order) const noexcept {
   bool const isNegative = bytes[0] == '-';
   if (isNegative) bytes.remove_prefix(1);
   std::int64_t number = 0;
-  if (mType != kDataNumber || bytes.empty() || !ReadWhole(bytes, number)) return false;
+  if (mType != kDataNumber || !DBData::ReadWhole(bytes, number)) return false;
   order = -mNumber.Compare(FixPt(isNegative ? -number : number));
   return true;
 }

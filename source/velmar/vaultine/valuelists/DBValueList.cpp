@@ -82,12 +82,7 @@ DBError DBValueList::SetName(unistring const& name) {
 }
 
 DBError DBValueList::ValidateName(unistring const& name) const {
-  DBError error = NameHasLeadingTrailingSpaces(name);
-  if (DBError const basic = BasicValidateName(name); basic != 0) error = basic;
-  if (error != 0 && error != kErrorNotFormulaName) return error;
-  return static_cast<DBValueListCatalog&>(GetParentCatalog()).IsNameUnique(name, GetKey())
-             ? error
-             : DBError(kErrorNameInUse);
+  return CheckMemberName(*this, static_cast<DBValueListCatalog&>(GetParentCatalog()), name);
 }
 
 // --- Definition --------------------------------------------------------------------------------------------
