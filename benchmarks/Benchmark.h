@@ -21,6 +21,12 @@ inline void Check(bool condition, char const* what) {
   std::_Exit(1);
 }
 
+inline double Median(std::vector<double> values) {
+  auto const middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+  std::nth_element(values.begin(), middle, values.end());
+  return *middle;
+}
+
 // The last line is for programs to read: how many times as long the peer took.
 inline void PrintRow(char const* row, char const* peer, double ourNanoseconds, double theirNanoseconds,
                      double ratio) {
@@ -71,9 +77,5 @@ void CompareWithPeer(char const* row, char const* peer, int operations, Ours our
     theirTimes.push_back(measure(theirs, theirPasses) / operations);
     ratios.push_back(theirTimes.back() / ourTimes.back());
   }
-  auto const median = [](std::vector<double>& values) {
-    std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
-    return values[values.size() / 2];
-  };
-  PrintRow(row, peer, median(ourTimes), median(theirTimes), median(ratios));
+  PrintRow(row, peer, Median(ourTimes), Median(theirTimes), Median(ratios));
 }

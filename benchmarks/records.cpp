@@ -265,12 +265,6 @@ void Measure(Store& store, std::vector<int> const& ordered, std::vector<int> con
   time(count / 2, [&] { store.DeleteHalf(); });
 }
 
-double Median(std::vector<double> values) {
-  std::nth_element(values.begin(), values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2),
-                   values.end());
-  return values[values.size() / 2];
-}
-
 }  // namespace
 
 int main() {

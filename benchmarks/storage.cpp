@@ -373,11 +373,6 @@ Times MeasureAll(std::filesystem::path const& folder, Data const& data) {
   return times;
 }
 
-double Median(std::vector<double> values) {
-  std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
-  return values[values.size() / 2];
-}
-
 }  // namespace
 
 int main(int argc, char** argv) {
