@@ -89,6 +89,45 @@ TEST_F(HostTest, WhoIsRefusedKeepsHisRecords) {
   AddFields({{u"Colour", kDataText}});  // nothing is left that would keep others off
 }
 
+// What one host has stored he can't take back when the next one refuses.
+TEST_F(HostTest, FilesOfHostsGetAllOrNothingOfWhatRulesRefuse) {
+  AddFields({{u"Code", kDataText, 0, DBField::kUnique}});
+  std::shared_ptr<DBFileUser> shared[] = {file, nullptr}, remote[2];
+  ASSERT_EQ(file->Copy(engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(session.OpenFileUser(shared[1], engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(shared[1]->SetShareable(true), 0);
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  DBTransaction changes;
+  DBField const code = FieldOf(DBRecordCursor(*file, orders), u"Code");
+  auto const putCode = [&](DBRecordCursor& order,
+                           unistring const& text) {  // whether it is there already or not
+    DBData value;
+    EXPECT_EQ(value.SetAsText(text, file->GetLocale()), 0);
+    EXPECT_EQ(order.PutData(changes, value, DBFieldSpec(orders, code.GetKey()), FieldOf(order, u"Code"),
+                            nullptr, false),
+              0);
+  };
+  std::vector<DBRecordCursor> made;
+  for (int i : {0, 1}) {
+    path.SetName(i == 0 ? u"Shop" : u"Stock");
+    ASSERT_EQ(hers.OpenFileUser(remote[i], path), 0);
+    DBRecordCursor first(*remote[i], orders, HBSerialKey<9>(1));
+    putCode(first, u"taken");
+    ASSERT_EQ(changes.Commit(), 0);
+    made.emplace_back(*remote[i], orders);
+  }
+  for (DBRecordCursor& order : made) ASSERT_EQ(order.Create(changes), 0);
+  for (int taken : {0, 1}) {
+    for (int i : {0, 1}) putCode(made[static_cast<std::size_t>(i)], i == taken ? u"taken" : u"free");
+    EXPECT_EQ(changes.Commit(), 504);
+    EXPECT_EQ(changes.GetRowCount(), 2);
+    for (auto const& each : shared) EXPECT_EQ(GetOrders(*each).size(), 2u);
+  }
+  putCode(made[1], u"free");
+  EXPECT_EQ(changes.Commit(), 0);
+  for (auto const& each : shared) EXPECT_EQ(GetOrders(*each).size(), 3u);
+}
+
 // The folder of temporary files may be full. Then he loses the file, and nobody looks at it any more.
 TEST_F(HostTest, ACopyMayBreak) {
   DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));

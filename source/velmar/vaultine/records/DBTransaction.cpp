@@ -354,6 +354,9 @@ void DBTransaction::ReleaseTables() {
   for (TableUse& use : mTables) {
     std::shared_ptr<DBFileUser> const fileUser = use.fileUser.lock();
     if (!fileUser || !fileUser->GetMainFile()) continue;
+    if (std::any_of(mFiles.begin(), mFiles.end(),
+                    [&](auto const& file) { return file->isRefused && file->fileUser == fileUser; }))
+      continue;
     bool const isRemote = fileUser->IsRemote();
     if (fileUser->IsOpen() && !isRemote) ReturnRowIds(use);
     use.hasKeys = false;

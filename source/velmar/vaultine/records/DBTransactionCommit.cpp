@@ -49,7 +49,10 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   for (auto const& file : mFiles) file->fileUser->FollowSchema();  // its rules hold for what is committed now
   // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
   DBError error = handler ? DBError() : File::LockOutCopiesOfAll(*this);
-  DBUniqueValues uniqueValues(*this, true);  // until the end of the commit nobody else brings the same
+  // Until the end of the commit nobody else brings the same. One host can't take back what it has stored when another one refuses.
+  auto const isAtHost = [](auto const& file) { return file->fileUser->IsRemote() && file->ChangesFile(); };
+  bool const hasHosts = std::count_if(mFiles.begin(), mFiles.end(), isAtHost) > 1;
+  DBUniqueValues uniqueValues(*this, true, hasHosts);
   if (error == 0)
     error = ValidateRecords(handler, validateAll, dropFailed, uniqueValues, task ? &*task : nullptr);
   if (error == 0 && mRowCount != 0) {
@@ -87,25 +90,31 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
       for (auto const& file : mFiles) {
         if (!isLocked || (error != 0 && !isStored) || file->fileUser->IsRemote() != isRemote) continue;
         DBError const failure = Store(*file);
+        file->isRefused = failure != 0 && isRemote;
         isStored = isStored || (failure == 0 && file->ChangesFile());
         if (error == 0) error = failure;
         if (task) task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
       }
     }
-    bool const isRefused = isLocked && !isStored;
+    bool const isRefused =
+        std::any_of(mFiles.begin(), mFiles.end(), [](auto const& file) { return file->isRefused; });
     isLocked = isLocked && isStored;
     for (auto const& file : mFiles) UnlockIndexes(*file);
-    for (auto const& file : mFiles) isLocked ? Release(*file) : UnlockAfterFailure(*file);
+    for (auto const& file : mFiles) isLocked && !file->isRefused ? Release(*file) : UnlockAfterFailure(*file);
     if (isLocked) {
       for (auto const& file : mFiles) {
-        if (!file->ChangesFile()) continue;
+        if (!file->ChangesFile() || file->isRefused) continue;
         if (DBError const failure = HardenChanges(*file->fileUser->GetMainFile()); error == 0)
           error = failure;
       }
       mUndo.clear();
-      Reset();
-      return error;
+      if (!isRefused) {
+        Reset();
+        return error;
+      }
+      File::KeepRefused(*this);
     }
+    for (auto const& file : mFiles) file->isRefused = false;
     // A host has no word for why it refuses. So what it looks at is looked at here, too.
     if (isRefused && error == kErrorTableInUse) {
       std::int64_t const dropped = mAbortedRows;
@@ -130,6 +139,19 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   if (error != 0 && dropFailed) Abort();
   if (mRowCount == 0) Reset();
   return error;
+}
+
+// What others have stored is done. The rest stays held, so that it can be tried again when its host wants it, or is back.
+void DBTransaction::File::KeepRefused(DBTransaction& transaction) {
+  auto const isStored = [&](auto const& file) {
+    if (file->isRefused) return false;
+    for (auto const& [key, table] : file->tables)
+      transaction.mRowCount -= static_cast<std::int64_t>(table.GetCount());
+    return true;
+  };
+  transaction.mLastProxy = nullptr;
+  transaction.ReleaseTables();
+  std::erase_if(transaction.mFiles, isStored);
 }
 
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,

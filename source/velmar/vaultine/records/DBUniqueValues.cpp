@@ -42,6 +42,10 @@ DBUniqueValues::~DBUniqueValues() {
   }
 }
 
+bool DBUniqueValues::IsLeftToHost(DBRecordCursor const& cursor) const {
+  return !mLooksForHosts && cursor.GetTableProxy().GetFileUser().IsRemote();
+}
+
 DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field, Index*& index) {
   DBTableProxy& proxy = cursor.GetTableProxy();
   HBSerialKey<5> const key(field.GetKey());
@@ -50,8 +54,9 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   if (!isNew && index->IsCurrent()) return 0;
   DBFileUser& fileUser = proxy.GetFileUser();
   HBSerialKey<5> const& table = proxy.GetTableKey();
-  // From here on nobody drops the index.
-  if (isNew && mLocks && !IsTempTableKey(table) && field.HasValidationOptions(DBField::kUnique)) {
+  // From here on nobody drops the index. A host locks its own when it stores the records.
+  if (isNew && mLocks && !fileUser.IsRemote() && !IsTempTableKey(table) &&
+      field.HasValidationOptions(DBField::kUnique)) {
     HBKey<15> path;
     path.Concat(table, KIndex, key);
     // Two who write are refused at once; these are to wait for each other.
@@ -85,7 +90,7 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
 
 DBError DBUniqueValues::Lock(DBRecordCursor const& cursor, std::vector<HBSerialKey<5>> const& fields,
                              DBHeldRows const& rows) {
-  if (mLocks && cursor.GetTableProxy().GetFileUser().IsRemote()) return 0;  // its host looks at them
+  if (IsLeftToHost(cursor)) return 0;
   for (HBSerialKey<5> const& key : fields) {
     DBField const field(cursor.GetTableProxy().GetFieldCatalog(), key);
     if (!field.HasValidationOptions(DBField::kUnique) || field.HasOptions(DBField::kGlobal)) continue;
@@ -160,7 +165,7 @@ bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& fie
 DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value) {
   constexpr int kAttempts = 10;
   HBKey<255> key;
-  if (value.IsEmpty() || (mLocks && cursor.GetTableProxy().GetFileUser().IsRemote())) return 0;
+  if (value.IsEmpty() || IsLeftToHost(cursor)) return 0;
   DBMetaTree::MakeIndexKey(key, value, field);
   if (key == DBMetaTree::KNullEntry) return 0;
   Index* index = nullptr;

@@ -22,8 +22,9 @@ class DBHeldRows;
 // stored its own.
 class DBUniqueValues {
 public:
-  explicit DBUniqueValues(DBTransaction const& transaction, bool locks) noexcept
-      : mTransaction(transaction), mLocks(locks) {}
+  // What hosts have to look at is left to them, unless somebody looks for them.
+  explicit DBUniqueValues(DBTransaction const& transaction, bool locks, bool looksForHosts = false) noexcept
+      : mTransaction(transaction), mLocks(locks), mLooksForHosts(looksForHosts || !locks) {}
   ~DBUniqueValues();
   DBUniqueValues(DBUniqueValues const&) = delete;
   DBUniqueValues& operator=(DBUniqueValues const&) = delete;
@@ -54,6 +55,7 @@ private:
     bool IsCurrent() const noexcept { return lock || drops == DBIndexTree::GetDropCount(); }
     std::unordered_multimap<std::string, std::uint64_t> checked;  // rows of this transaction, by their keys
   };
+  bool IsLeftToHost(DBRecordCursor const& cursor) const;
   DBError Find(DBRecordCursor const& cursor, DBField const& field, Index*& index);
   bool HasAnother(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key,
                   DBData const& value, Index& index) const;
@@ -63,6 +65,7 @@ private:
 
   DBTransaction const& mTransaction;
   bool const mLocks;
+  bool const mLooksForHosts;
   std::map<std::pair<DBTableProxy*, HBSerialKey<5>>, Index> mIndexes;
   std::set<std::pair<DBTableProxy const*, std::uint64_t>> mDropped;
 };

@@ -198,6 +198,7 @@ struct DBTransaction::Memory {
 struct DBTransaction::File {
   std::shared_ptr<DBFileUser> fileUser;
   std::map<HBSerialKey<5>, Table> tables;
+  bool isRefused = false;  // by its host, while others have stored their part of the commit
 
   // Commits, and whoever copies the file or has paused it, keep each other off.
   DBError LockOutCopies(DBTransaction& transaction, std::uint32_t timeout);
@@ -215,6 +216,7 @@ struct DBTransaction::File {
     return std::any_of(tables.begin(), tables.end(),
                        [](auto const& each) { return !each.second.proxy->HasOwnRecords(); });
   }
+  static void KeepRefused(DBTransaction& transaction);
   void Prepare(DBTransaction& transaction);
   DBError Write();  // by whoever has the file and the lists of its tables
   DBError WriteTable(HBSerialKey<5> const& key, Table& table);
