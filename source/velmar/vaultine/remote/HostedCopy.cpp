@@ -242,11 +242,11 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
       return moving != mMoving.end() && moving->second.by == std::this_thread::get_id();
     };
     if (isMine()) return false;  // it is being written
+    if (!mThere.contains(place)) AssertMayAsk();
     mChanged.wait(lock, [&] { return mThere.contains(place) || (MayBegin() && !mMoving.contains(place)); });
     if (auto const found = mThere.find(place); found != mThere.end()) return found->second > before;
     mMoving[place] = {std::this_thread::get_id()};
   }
-  AssertMayAsk();
   OwnWork const work;
   HBPosition::NodeState state = isContainer ? HBPosition::kBranchNode : HBPosition::kNoNode;
   Error error;
@@ -365,6 +365,7 @@ HBSupplier::Found HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_
   {
     std::unique_lock lock(mMutex);
     if (IsMine(table)) return kNothing;  // it is being written
+    if (mTables[table].held.FindEnd(row) == 0) AssertMayAsk();
     mChanged.wait(lock, [&] { return MayBegin() && !IsMoving(table, row, row); });
     if (mTables[table].held.FindEnd(row) != 0) return CountArrivals() != before ? kElsewhere : kNothing;
     ahead = CountAhead(table, row);
@@ -442,6 +443,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
   {
     std::unique_lock lock(mMutex);
     std::uint64_t const end = std::max(last, rows.back());
+    AssertMayAsk();
     mChanged.wait(lock, [&] { return MayBegin() && !IsMoving(table, rows.front(), end); });
     mMovingRows.push_front({table, rows.front(), end, std::this_thread::get_id()});
     moving = mMovingRows.begin();
@@ -449,7 +451,6 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     if (known.news != news) last = 0;
     std::erase_if(rows, [&](std::uint64_t row) { return known.held.FindEnd(row) != 0; });
   }
-  AssertMayAsk();
   OwnWork const work;
   Error error;
   if (!rows.empty()) {
