@@ -21,7 +21,7 @@ public:
   }
 
   // Sessions put, replace, copy and delete pictures until it is over.
-  void Work(std::atomic<bool>& isOver, std::function<void()> const& whenBusy) {
+  void Work(std::atomic<bool>& isOver, std::function<void(DBFileUser&)> const& whenBusy) {
     InstallContainers();
     InstallIndexes();
     InstallCursors();
@@ -41,7 +41,7 @@ public:
       });
     }
     while (commits < 30) ::usleep(100);
-    whenBusy();
+    whenBusy(*first);
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(session.CloseFileUser(first), 0);
   }
@@ -160,7 +160,7 @@ TEST(DBContainersThreadsTest, SessionsDoNotLosePicturesOfEachOther) {
   Busy(folder.GetPath()).Make();
   {
     std::atomic<bool> isOver{false};
-    Busy(folder.GetPath()).Work(isOver, [&] {
+    Busy(folder.GetPath()).Work(isOver, [&](DBFileUser&) {
       ::usleep(300000);
       isOver = true;
     });
@@ -212,18 +212,31 @@ TEST(DBContainersCrashTest, FilesOfLostRecordsGoWithTheNextOpening) {
   ASSERT_EQ(inProcess(&Busy::CheckNextOpening), 0);
 }
 
+// Some are killed while the file is paused again and again, as for copies.
 TEST(DBContainersCrashTest, NothingIsLeftWithoutARecordOrMissing) {
-  for (useconds_t after : {0, 1000, 5000, 20000, 50000}) {
-    SCOPED_TRACE(after);
+  struct {
+    useconds_t after;
+    int pauses;
+  } const kills[] = {{0, 0}, {1000, 0}, {5000, 0}, {20000, 0}, {50000, 0}, {1000, 10}, {1000, 30}};
+  for (auto const& kill : kills) {
+    SCOPED_TRACE(kill.after);
+    SCOPED_TRACE(kill.pauses);
     TestFolder const folder;
     ASSERT_EQ(WaitForProcess(StartProcess([&] {
                 Busy(folder.GetPath()).Make();
                 return testing::Test::HasFailure();
               })),
               0);
-    RunAndKill(after, [&](std::function<void()> const& ready) {
+    RunAndKill(kill.after, [&](std::function<void()> const& ready) {
       std::atomic<bool> isOver{false};
-      Busy(folder.GetPath()).Work(isOver, ready);
+      Busy(folder.GetPath()).Work(isOver, [&](DBFileUser& file) {
+        for (int i = 0; i < kill.pauses; ++i) {
+          static_cast<void>(file.Resume());
+          ::usleep(1000);
+          EXPECT_EQ(file.Pause(kDBLockR, 60), 0);
+        }
+        ready();
+      });
     });
     ASSERT_EQ(WaitForProcess(StartProcess([&] {
                 Busy(folder.GetPath()).Check();

@@ -88,49 +88,47 @@ bool OutsideList::Use::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& en
   std::lock_guard const lock(mList.mMutex);
   // A copy of the database has the number that it had then.
   std::uint32_t const copies = mList.mFile.GetContainerUses()->copies;
-  if (!mList.mNumber || mList.mCopies != copies || mList.mCount >= kMostLines) {
-    mList.mCopies = copies;
-    mList.mIsNumberDue = true;
-  }
-  if (mList.mIsNumberDue) mList.Begin();
+  if (mList.mCopies != copies || mList.mCount >= kMostLines) mList.Begin(copies);
   if (!mList.mFile.IsOpen()) return false;  // others have closed it, and it may lack the number
   mLines.push_back(line);
-  return mList.Append(std::to_string(*mList.mNumber) + " " + line);
+  std::string lines;
+  for (std::uint64_t const number : mList.mNumbers) lines += std::to_string(number) + " " + line;
+  return mList.Append(lines);
 }
 
-// The database gets a new number, and comes to the disk with all that the list was for. As long as it can't, what is listed
-// has the number that the disk has: after a kill nobody would know it by another one.
-void OutsideList::Begin() {
-  std::uint64_t former = 0;
+// The database gets a new number, and comes to the disk with all that the list was for. When that fails the disk may have
+// either, since others write the file, too: so from then on each file is listed with both.
+void OutsideList::Begin(std::uint32_t copies) {
+  if (mNumbers.empty()) {
+    std::uint64_t former = 0;
+    HBPosition(&mFile, KNull).GetSwapped(GetNumberPath(), former);
+    mNumbers.push_back(former);
+  }
+  if (mFile.IsFilePaused()) return;
   std::uint64_t next = 0;
   while (next == 0 && Random::Bytes(&next, sizeof next)) {
   }
+  // Before anybody can bring it to the disk.
+  std::string const open = GetOpenLines(next);
+  if (!open.empty() && !Append(open)) return;
   {
     HBWholeChange const change(&mFile);  // nobody pauses it meanwhile
-    HBPosition root(&mFile, KNull);
-    root.GetSwapped(GetNumberPath(), former);
-    mNumber = former;
     if (mFile.IsFilePaused()) return;
-    root.PutSwapped(GetNumberPath(), next);
+    HBPosition(&mFile, KNull).PutSwapped(GetNumberPath(), next);
   }
-  mNumber = next;
-  // Whichever number the disk has after a kill, these are listed with it.
-  std::string const open = GetOpenLines();
-  static_cast<void>(Append(open));
-  if (mFile.Flush() != 0 || !mFile.IsOpen()) {
-    HBPosition(&mFile, KNull).PutSwapped(GetNumberPath(), former);
-    mNumber = former;
-    return;
-  }
-  Store(mForeign + open);
+  mNumbers.push_back(next);
+  mCopies = copies;
   mCount = 0;
-  mIsNumberDue = false;
+  if (mFile.Flush() != 0 || !mFile.IsOpen()) return;
+  mNumbers = {next};
+  Store(mForeign + open);
 }
 
-std::string OutsideList::GetOpenLines() const {
+// Of entries that may not be complete.
+std::string OutsideList::GetOpenLines(std::uint64_t number) const {
   std::string lines;
   for (Use const* const use : mUses) {
-    for (std::string const& line : use->mLines) lines += std::to_string(*mNumber) + " " + line;
+    for (std::string const& line : use->mLines) lines += std::to_string(number) + " " + line;
   }
   return lines;
 }
@@ -164,10 +162,13 @@ void OutsideList::FindOwner(std::vector<Replaced> const& replaced) {
   HBPosition root(&mFile, KNull);
   root.GetSwapped(GetOwnerPath(true), known);
   std::uint64_t file = own;
+  std::string taken;
   for (auto each = replaced.rbegin(); each != replaced.rend(); ++each) {
     if (file != known && each->second == file) {
       file = each->first;
-    } else if (each->first != own) {  // of a database that may come back to this place
+      taken.insert(0, MakeLine(*each));
+    } else if (each->first != own &&
+               each->second != known) {  // of a database that may come back to this place
       mForeign.insert(0, MakeLine(*each));
     }
   }
@@ -176,7 +177,8 @@ void OutsideList::FindOwner(std::vector<Replaced> const& replaced) {
   if (file == own) return;
   root.PutSwapped(GetOwnerPath(false), mOwner);
   root.PutSwapped(GetOwnerPath(true), own);
-  if (!mFile.IsFilePaused()) static_cast<void>(mFile.Flush());  // the lines go
+  // The lines go once the disk has what they say: a file that is paused, or has no room, comes there later or never.
+  if (mFile.Flush() != 0 || !mFile.IsOpen()) mForeign.insert(0, taken);
 }
 
 void OutsideList::Settle(HasEntry const& hasEntry) {
@@ -212,6 +214,7 @@ void OutsideList::Settle(HasEntry const& hasEntry) {
     file.isUsed = file.isUsed || hasEntry(HBSerialKey<5>(table), HBSerialKey<5>(entry), name);
     file.lines += line + "\n";
   }
+  if (!mFile.IsOpen()) return;  // meanwhile, and what isn't found may be there
   for (auto const& [place, file] : files) {
     if (file.isUsed || ExternalFile::GetIdentity(place.first) != place.second) continue;
     if (file.isOwn) {
@@ -251,8 +254,9 @@ void OutsideList::BeforeFlush() {
 
 void OutsideList::OnClosed() {
   std::lock_guard const lock(mMutex);
-  if (mNumber && mUses.empty()) Store(mForeign);
-  mNumber.reset();
+  if (!mNumbers.empty() && mUses.empty()) Store(mForeign);
+  mNumbers.clear();
+  mCopies.reset();
 }
 
 }  // namespace Velmar

@@ -65,18 +65,17 @@ public:
 
 private:
   void FindOwner(std::vector<std::pair<std::uint64_t, std::uint64_t>> const& replaced);
-  void Begin();
+  void Begin(std::uint32_t copies);
   bool Append(std::string const& lines);
   void Store(std::string const& lines);
-  std::string GetOpenLines() const;  // of entries that may not be complete
+  std::string GetOpenLines(std::uint64_t number) const;
 
   DBFile& mFile;
   std::string const mPath;
   std::mutex mMutex;
   std::set<Use*> mUses;
-  std::optional<std::uint64_t> mNumber;  // none before the first line
-  bool mIsNumberDue = false;             // a new one
-  std::uint32_t mCopies = 0;             // of the database, when it got this number
+  std::vector<std::uint64_t> mNumbers;  // that the disk may have, the newest last; none before the first line
+  std::optional<std::uint32_t> mCopies;  // of the database, when it got the newest
   std::size_t mCount = 0;
   std::string mForeign;  // lines of other databases
   std::uint64_t mOwner = 0;
