@@ -328,6 +328,7 @@ protected:
 TEST_P(HPageChanges, KeepThePageEqualToAModel) {
   HPage page;
   int inPlace = 0;
+  int siblingsInPlace = 0;
   page.SetNodeAreaSize(kNodeArea);
   page.FormatEmpty();
   page.SetPreviousPage(7);
@@ -348,6 +349,20 @@ TEST_P(HPageChanges, KeepThePageEqualToAModel) {
         page.AppendListTo(nodes, {level, index});
         ASSERT_TRUE(list.empty() || list == nodes) << "after change " << i;
         inPlace += !list.empty();
+
+        HSlotPos next{level, index};
+        std::string_view const trees = page.GetTreesInPlace(next, i);
+        std::string siblings;
+        for (HSlotPos at{level, index}; at.index < next.index; ++at.index) {
+          HNode const node = page.GetNode(at);
+          siblings += node.GetBytes(node.Size());
+          if (!node.HasChildren()) continue;
+          siblings += static_cast<char>(HNode::kBegin);
+          page.AppendListTo(siblings, at);
+          siblings += static_cast<char>(HNode::kEnd);
+        }
+        ASSERT_TRUE(trees == siblings && trees.size() <= static_cast<std::size_t>(i)) << "after change " << i;
+        siblingsInPlace += !trees.empty();
       }
     }
 
@@ -368,6 +383,7 @@ TEST_P(HPageChanges, KeepThePageEqualToAModel) {
     ASSERT_TRUE(leaves.empty());
   }
   EXPECT_GT(inPlace, 100);
+  EXPECT_GT(siblingsInPlace, 0);
 }
 
 // A page that outgrew its block is shared out between two, each of which can be read by itself; put together

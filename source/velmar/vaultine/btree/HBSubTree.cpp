@@ -19,9 +19,14 @@ bool HPosInfo::CopyNodesTo(unsigned char* buffer, std::uint32_t& used, std::uint
   if (more && mSlot.state == HBAMSlot::kAfterNode) more = StepToSibling(true);
   mSlot.state = HBAMSlot::kOnNode;
   while (more) {
-    HNode const node = GetNode();
     // Lists that were deleted meanwhile end here.
     bool const isLost = mSlot.current.level < mSlot.anchorLevel + depth;
+    if (!isLost && used < capacity) {
+      std::string_view const trees = GetPage().GetTreesInPlace(mSlot.current, capacity - used);
+      std::memcpy(buffer + used, trees.data(), trees.size());
+      used += static_cast<std::uint32_t>(trees.size());
+    }
+    HNode const node = GetNode();
     std::uint32_t const size = isLost ? 1 : node.Size();
     if (used > capacity || size > capacity - used) {
       GetPage().GetKeyOfSlot(mSlot.current, mSlot.currentKey, mSlot.anchorLevel);
@@ -40,13 +45,6 @@ bool HPosInfo::CopyNodesTo(unsigned char* buffer, std::uint32_t& used, std::uint
         return true;
       }
       mSlot.current = GetPage().GetParent(mSlot.current);
-      more = StepToSibling(true);
-    } else if (std::string_view const list = GetPage().GetListInPlace(mSlot.current);
-               !list.empty() && list.size() + 2 <= capacity - used) {
-      buffer[used++] = HNode::kBegin;
-      std::memcpy(buffer + used, list.data(), list.size());
-      used += static_cast<std::uint32_t>(list.size());
-      buffer[used++] = HNode::kEnd;
       more = StepToSibling(true);
     } else if (HPage::Range const children = GetPage().GetChildRange(mSlot.current); !children.IsEmpty()) {
       ++depth;

@@ -440,6 +440,9 @@ public:
   void AppendListTo(std::string& nodes, HSlotPos parent) const;
   // What that appends, where it lies, when it lies in this order and the list is surely whole; else nothing.
   std::string_view GetListInPlace(HSlotPos parent) const noexcept;
+  // The same for nodes of one list, from a position on, with all that lies below them: as many as follow each other and take no
+  // more than so many bytes. The position moves behind them.
+  std::string_view GetTreesInPlace(HSlotPos& pos, std::size_t most) const noexcept;
   void InsertTree(HSlotPos parent, std::uint32_t index, std::string_view nodes) {
     InsertTrees(parent, index, nodes, nodes.size());
   }

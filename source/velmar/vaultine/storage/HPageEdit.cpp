@@ -158,17 +158,27 @@ void HPage::AppendListTo(std::string& nodes, HSlotPos parent) const {
 std::string_view HPage::GetListInPlace(HSlotPos parent) const noexcept {
   // Others may have parts of their lists in the pages beside this one.
   bool const isAmongOthers = parent.index != 0 && parent.index + 1u < CountOf(parent.level);
-  if (parent.level < mOrderedFrom || !isAmongOthers || !GetNode(parent).HasChildren()) return {};
-  std::uint32_t const begin = GetOffset(parent) + GetNode(parent).Size();
-  int depth = 1;
-  for (std::uint32_t at = begin; at < mEnd;) {
-    HNode const node(Area() + at);
-    if (at == begin && !node.IsBegin()) break;
-    if (node.IsEnd() && --depth == 0) return HNode(Area() + begin + 1).GetBytes(at - begin - 1);
-    if (node.HasChildren()) ++depth;
-    at += node.Size();
+  Range const children = GetChildRange(parent);
+  if (parent.level < mOrderedFrom || !isAmongOthers || children.IsEmpty()) return {};
+  HSlot const* const slots = &mSlots[mStart[parent.level + 1]];
+  HNode const begin(Area() + slots[children.first].offset);
+  HNode const end(Area() + slots[children.end - 1].offset);
+  if (!begin.IsBegin() || !end.IsEnd()) return {};
+  return HNode(begin.Bytes() + 1).GetBytes(static_cast<std::size_t>(end.Bytes() - begin.Bytes() - 1));
+}
+
+std::string_view HPage::GetTreesInPlace(HSlotPos& pos, std::size_t most) const noexcept {
+  if (pos.level < mOrderedFrom || pos.index == 0) return {};
+  HSlot const* const slots = &mSlots[mStart[pos.level]];
+  std::uint32_t const begin = slots[pos.index].offset;
+  std::uint32_t end = begin;
+  for (std::uint32_t const last = CountOf(pos.level) - 1; pos.index < last; ++pos.index) {
+    if (slots[pos.index].offset != end || HNode(Area() + end).IsMarker()) break;
+    std::uint32_t const next = EndOfTree(pos.level, pos.index);
+    if (next - begin > most) break;
+    end = next;
   }
-  return {};
+  return HNode(Area() + begin).GetBytes(end - begin);
 }
 
 std::size_t HPage::InsertTrees(HSlotPos parent, std::uint32_t index, std::string_view nodes,
