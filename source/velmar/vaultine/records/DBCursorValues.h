@@ -17,8 +17,17 @@ struct DBRecordCursor::StoredRow {
     return own || (working && working->isWhole) ? own : cursor.GetStored().Find(key);
   }
 
+  // Whoever goes from one record of a guest's copy to the next reads many at once. False: this one has to be read by itself.
+  bool TakeNext(DBRecordCursor const& cursor);
+  void ReadNext(DBRecordCursor const& cursor);  // behind the one that was read
+
   std::string nodes;
   DBRowValues values;
+  std::vector<unsigned char> next;  // in the form of pages, from the record on that was read or taken last
+  std::uint32_t nextAt = 0;
+  std::uint32_t nextEnd = 0;
+  std::uint32_t nextStamp = 0;  // the file's, when they were read
+  std::uint64_t lastRow = 0;
   std::vector<std::shared_ptr<DBRelatedSet>> awaited;  // those of its related sets that take long
   std::uint64_t nextAtHost = 0;                        // behind those that BringRows has brought
   std::size_t broughtCount = 0;

@@ -179,7 +179,11 @@ bool DBRecordCursor::ReadStored() const {
     if (!mRows.GetAnchor(mProxy->GetRecordFile(), records)) return false;
   }
   mStored->nodes.clear();
-  bool exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
+  bool exists = mStored->TakeNext(*this);
+  if (!exists) {
+    exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
+    if (exists) mStored->ReadNext(*this);
+  }
   if (!exists && mProxy->IsForeignTable()) {
     LoadWithNext(*mProxy, *mRowSet, mRow.GetKey());
     exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);

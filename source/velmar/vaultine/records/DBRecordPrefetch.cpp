@@ -10,6 +10,7 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DeferredJob.h"
+#include "HBSubTree.h"
 #include "HBSupplier.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -105,6 +106,42 @@ DBError DBRecordCursor::BringRows() const {
   }
   supplier->SupplyRows(path, rows);
   return 0;
+}
+
+// As they were at a moment after which the file's stamp has not moved: so nothing newer has come for any of them.
+bool DBRecordCursor::StoredRow::TakeNext(DBRecordCursor const& cursor) {
+  if (nextEnd == 0 || cursor.mFileUser->GetMainFile()->GetRecordStamp() != nextStamp) return false;
+  HSubKey const wanted(cursor.mRow.GetKey().GetKeyString() + 1);
+  while (std::uint32_t const size = HNode::SizeOfWholeTree(&next[nextAt], nextEnd - nextAt)) {
+    HNode const node(&next[nextAt]);
+    int const order = node.Compare(wanted);
+    if (order > 0) return false;
+    if (order == 0) {
+      std::uint32_t const head = node.Size() + 1;  // with the begin of its list
+      if (node.HasChildren()) nodes = HNode(node.Bytes() + head).GetBytes(size - head - 1);
+      lastRow = cursor.mRow.GetKey().GetValue();
+      return true;
+    }
+    nextAt += size;
+  }
+  return false;
+}
+
+void DBRecordCursor::StoredRow::ReadNext(DBRecordCursor const& cursor) {
+  constexpr std::uint64_t kNear = 4;
+  constexpr std::uint32_t kMost = 8 << 10;
+  constexpr std::size_t kRoomToCompare = 8;
+  std::uint64_t const row = cursor.mRow.GetKey().GetValue();
+  std::uint64_t const former = std::exchange(lastRow, row);
+  DBFile const& file = *cursor.mFileUser->GetMainFile();
+  nextAt = nextEnd = 0;
+  if (former == 0 || row <= former || row - former > kNear || !file.GetSupplier() ||
+      cursor.mProxy->HasOwnRecords())
+    return;
+  nextStamp = file.GetRecordStamp();
+  next.resize(kMost + kRoomToCompare);
+  std::int16_t depth = 0;
+  static_cast<void>(SerializeSubTree(next.data(), nextEnd, kMost, depth, cursor.mRows));
 }
 
 }  // namespace Velmar

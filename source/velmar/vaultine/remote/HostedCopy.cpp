@@ -348,12 +348,16 @@ std::string RemoveRows(std::string_view trees, std::set<std::uint64_t> const& ro
 // The longer somebody goes from one record to the next, the more come along. Who jumps about gets each by itself.
 std::uint32_t HostedCopy::CountAhead(HBSerialKey<5> const& table, std::uint64_t row) {
   constexpr std::uint32_t kFirst = 25;
+  constexpr std::uint32_t kFewPieces = 4;
+  constexpr std::uint32_t kManyPieces = 64;
   Table& known = mTables[table];
   if (known.ahead == 0 || (known.next == row && known.ahead == 1)) {
     known.ahead = kFirst;
   } else {
     known.ahead = known.next == row ? std::min(2 * known.ahead, kMostAtOnce) : 1;
   }
+  known.pieces = known.ahead == kMostAtOnce ? std::clamp(2 * known.pieces, kFewPieces, kManyPieces) : 0;
+  known.left = known.pieces;
   return known.ahead;
 }
 
@@ -400,31 +404,41 @@ bool HostedCopy::BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::
   HBSerialKey<9> next;
   while (come.asked.size() < count && following.NextRid(next)) come.asked.push_back(next.GetValue());
   if (come.asked.empty()) return false;
-  if (!BringRows(table, come.asked.back(), news, come)) return false;
   // Who changes the list holds it while he takes the mutex.
-  std::uint64_t const after = following.NextRid(next) ? next.GetValue() : 0;
-  std::lock_guard const lock(mMutex);
-  mTables[table].next = after;
-  return true;
+  come.after = following.NextRid(next) ? next.GetValue() : 0;
+  return BringRows(table, come.asked.back(), news, come);
 }
 
-// Whoever goes through many records finds the next ones there: they come while he looks at these.
+// Whoever goes through many records finds the next ones there: they come while he looks at these, several pieces at a time.
 void HostedCopy::ReadAhead(HBSerialKey<5> const& table) {
-  constexpr int kTimes = 4;
-  if (mAhead.Start())
+  if (!mAhead.Start()) return;
+  for (unsigned i = 0; i < kPiecesAtOnce; ++i) {
     mAhead.Post([this, table] {
-      for (int i = 0; i < kTimes; ++i) {
-        std::uint64_t next = 0;
-        std::uint64_t news = 0;
-        {
-          std::lock_guard const lock(mMutex);
-          next = mTables[table].next;
-          news = mTables[table].news;
-        }
-        Arrival come;
-        if (next == 0 || !BringFrom(table, next, kMostAtOnce, news, come)) return;
+      while (BringNext(table)) {
       }
     });
+  }
+}
+
+// False when there is no more to come. Records that are as large as that are not read far ahead.
+bool HostedCopy::BringNext(HBSerialKey<5> const& table) {
+  Arrival come;
+  std::uint64_t news = 0;
+  {
+    std::lock_guard const lock(mMutex);
+    Table const& known = mTables[table];
+    if (known.left != 0) come.ahead = known.next;
+    news = known.news;
+  }
+  return come.ahead != 0 && BringFrom(table, come.ahead, kMostAtOnce, news, come) && !come.nodes.place;
+}
+
+void HostedCopy::EndReadingAhead() {
+  {
+    std::lock_guard const lock(mMutex);
+    for (auto& [table, known] : mTables) known.left = 0;
+  }
+  mAhead.End(true);
 }
 
 bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows, std::uint64_t last,
@@ -445,11 +459,14 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     std::uint64_t const end = std::max(last, rows.back());
     AssertMayAsk();
     mChanged.wait(lock, [&] { return MayBegin() && !IsMoving(table, rows.front(), end); });
+    Table& known = mTables[table];
+    if (come.ahead != 0 && (known.left == 0 || known.next != come.ahead)) return true;  // others have begun
+    if (come.ahead != 0) --known.left;
     mMovingRows.push_front({table, rows.front(), end, std::this_thread::get_id()});
     moving = mMovingRows.begin();
-    Table const& known = mTables[table];
     if (known.news != news) last = 0;
     std::erase_if(rows, [&](std::uint64_t row) { return known.held.FindEnd(row) != 0; });
+    if (come.after && (come.ahead != 0 || !rows.empty())) known.next = *come.after;
   }
   OwnWork const work;
   Error error;
@@ -737,6 +754,7 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
   HBPosition root(&mFile, KNull);
   if (areAll) root.Delete(PathOf(table, KItems));
   for (std::uint64_t const row : rows) root.Delete(RowKey(table, row));
+  mFile.TouchRecordStamp();  // before a newer one can come, for those who have read some ahead
   std::lock_guard const lock(mMutex);
   mMovingRows.erase(moving);
   mChanged.notify_all();

@@ -67,7 +67,7 @@ public:
   bool ShouldAsk(HBAbstractKey const& path) override;
   std::size_t CountMissing(HBAbstractKey const& path, std::span<std::uint64_t const> rows) override;
 
-  void EndReadingAhead() { mAhead.End(true); }  // before the file closes
+  void EndReadingAhead();  // before the file closes
 
   // Whoever edits what catalogs keep has the copy for himself: others bring nothing and forget nothing meanwhile. Edits may
   // lie within each other.
@@ -119,6 +119,8 @@ private:
     std::vector<std::uint64_t> come;  // these are newer than that
     std::uint64_t next = 0;           // whoever asks for this row walks on
     std::uint32_t ahead = 0;          // so many came along with the last one
+    std::uint32_t pieces = 0;         // of the most at once, so many were to come ahead of him,
+    std::uint32_t left = 0;           // and so many of these have not begun
   };
   class OwnWork;
 
@@ -129,11 +131,14 @@ private:
   std::uint32_t CountAhead(HBSerialKey<5> const& table, std::uint64_t row);
   struct Arrival {
     std::vector<std::uint64_t> asked;
+    std::uint64_t ahead = 0;             // nobody has asked yet, and from this row on nothing is under way
+    std::optional<std::uint64_t> after;  // the row behind them, for whoever walks on
     HBLooseNodes nodes;
   };
   bool BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::uint32_t count, std::uint64_t news,
                  Arrival& come);
   void ReadAhead(HBSerialKey<5> const& table);
+  bool BringNext(HBSerialKey<5> const& table);
   bool BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows, std::uint64_t last,
                  std::uint64_t news);
   bool BringRows(HBSerialKey<5> const& table, std::uint64_t last, std::uint64_t news, Arrival& come);
@@ -168,7 +173,8 @@ private:
   std::atomic<std::thread::id> mEditor;
   int mEdits = 0;
   int mWaitingEditors = 0;  // others let them go first
-  WorkerPool mAhead{u"ReadAhead", 1};
+  static constexpr unsigned kPiecesAtOnce = 3;
+  WorkerPool mAhead{u"ReadAhead", kPiecesAtOnce};
 };
 
 }  // namespace Velmar
