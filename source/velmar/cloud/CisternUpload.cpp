@@ -11,7 +11,6 @@ namespace Velmar {
 namespace {
 
 constexpr std::uint64_t kPart = Cistern::sMaxFileSizeForSinglePart;
-constexpr int kDeepest = 100;
 
 std::string ToText(CRC const& digest) { return digest.ConvertToBase16String().ToUTF8(); }
 
@@ -114,7 +113,7 @@ Error Cistern::UploadFileList(std::vector<UniversalPath> const& files, Universal
 
 Error Cistern::UploadFolder(UniversalPath const& folder, UniversalPath const& base, FolderType type) {
   std::vector<UniversalPath> files;
-  Error const error = Directory(folder).ProcessFiles(BuildUniversalPathListFunctor(files), kDeepest);
+  Error const error = Directory(folder).ProcessFiles(BuildUniversalPathListFunctor(files));
   return error == 0 ? UploadFileList(files, base, type) : error;
 }
 
@@ -124,7 +123,7 @@ Error Cistern::SyncToCloud(Directory const& folder, void (*)(float)) {
   containerFolder.SetToChild(unistring::FromASCII(sRCFolder));
   Error error = folder.ProcessFiles(BuildPathListExtensionFunctor(databases, u"jkd12"), 1);
   if (error == 0 && containerFolder.Exists())
-    error = containerFolder.ProcessFiles(BuildUniversalPathListFunctor(containers), kDeepest);
+    error = containerFolder.ProcessFiles(BuildUniversalPathListFunctor(containers));
   if (error == 0) error = UploadFileList(databases, folder.GetPath(), kDatabaseFolder);
   if (error == 0) error = UploadFileList(containers, folder.GetPath(), kDatabaseFolder);
   // Only what has been sent; what came meanwhile keeps its folder.

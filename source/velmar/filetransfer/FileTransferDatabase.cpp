@@ -12,7 +12,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kDeepest = 100;
 constexpr std::size_t kMostThreads = 5;
 constexpr int kKeyBits = 2048;
 
@@ -111,7 +110,7 @@ Error QNFileTransferWebServicesClient::UploadContainerFiles(UniversalPath const&
                                                             std::string const& folderUri, std::uint32_t flags,
                                                             Progress progress, void* context) {
   std::vector<UniversalPath> files;
-  Error error = Directory(folder).ProcessFiles(BuildUniversalPathListFunctor(files), kDeepest);
+  Error error = Directory(folder).ProcessFiles(BuildUniversalPathListFunctor(files));
   if (error != 0 || files.empty()) return error;  // an upload that lacks files must not end well
   auto const placeOf = [&](UniversalPath file) {
     file.SetName({});

@@ -82,19 +82,16 @@ Error QNFileTransferWebServicesClient::UploadFiles(std::vector<UniversalPath> co
 Error QNFileTransferWebServicesClient::UploadFolder(Directory const& folder, unistring const& remoteFolder,
                                                     std::uint32_t flags, CompressionType, Progress progress,
                                                     void* context, std::vector<unistring>*) {
-  constexpr int kDeepest = 100;
   if (!folder.Exists()) return kErrorBadReply;
   Directory parent = folder;
   parent.SetToParent();
-  return folder.ProcessFiles(
-      [&](UniversalPath const& file) {
-        UniversalPath place = file;
-        place.SetName({});
-        place.SetRelativeTo(parent.GetPath());
-        return Upload(AsFolder(PathToUri(remoteFolder)) + place.GetAsRelativeURL(), file, flags, progress,
-                      context);
-      },
-      kDeepest);
+  return folder.ProcessFiles([&](UniversalPath const& file) {
+    UniversalPath place = file;
+    place.SetName({});
+    place.SetRelativeTo(parent.GetPath());
+    return Upload(AsFolder(PathToUri(remoteFolder)) + place.GetAsRelativeURL(), file, flags, progress,
+                  context);
+  });
 }
 
 Error QNFileTransferWebServicesClient::DownloadFiles(std::vector<unistring> const& remotePaths,

@@ -46,7 +46,6 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBBaseDirectoryEntry>(*this, key);
   }
-  DBError MayStore(DBCatalogMember const* member, bool deleting) override;  // 207: only with full access
   bool ValidateMemberKey(HBAbstractKey const& key) const override {
     return key.Length() <= 5 && key.IsValid();
   }

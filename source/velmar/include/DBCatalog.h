@@ -27,6 +27,7 @@ public:
     kPrefersAutoCommit = 0x08,  // for its users
     kNeedMemberNameUnique = 0x10,
     kIgnoreAllowsCatalogModFlag = 0x20,
+    kNeedsFullAccess = 0x40,  // to change it: all others get 207
   };
   enum OrderingID : std::uint8_t { kByKey = 1, kByName = 2, kByType = 3, kByCustomOrder = 4 };
 
@@ -56,7 +57,7 @@ public:
   virtual DBError Validate(InteractiveErrorHandler*) { return 0; }
   // Whether the file user may put this member in place as it is now, or delete it; or the catalog's own data,
   // without a member. Asked for every change, wherever it comes from. 207: no.
-  virtual DBError MayStore(DBCatalogMember const* /*member*/, bool /*deleting*/) { return 0; }
+  virtual DBError MayStore(DBCatalogMember const* member, bool deleting);
 
   virtual std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) = 0;
   bool MemberExists(HBAbstractKey const& key) const;

@@ -86,7 +86,6 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBFileReference>(*this, key);
   }
-  DBError MayStore(DBCatalogMember const* member, bool deleting) override;  // 207: only with full access
 
   // The first one by key, or null.
   std::unique_ptr<DBFileReference> Find(unistring const& name);

@@ -62,7 +62,6 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBFunction>(*this, key);
   }
-  DBError MayStore(DBCatalogMember const* member, bool deleting) override;  // 207: only with full access
   void StripAllCalculationText();
   void ClearCachedData() override;
   void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;

@@ -44,7 +44,6 @@ public:
                                              DBRidList& rows, DBError* error = nullptr);
   ~DBResultSet() override;
 
-  HBSerialKey<5> GetSetKey() const;
   void SetPersistence(bool persists) noexcept { mPersists = persists; }
   bool IsMasterSet() const override { return mHasAll; }
   DBAbstractRidList& GetRowIdList() const override;

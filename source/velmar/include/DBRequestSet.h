@@ -15,7 +15,6 @@ public:
   static std::shared_ptr<DBRequestSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                               HBSerialKey<5> const& key = KNull, DBError* status = nullptr);
   ~DBRequestSet() override;
-  HBSerialKey<5> GetSetKey() const;
   void SetPersistence(bool persists) noexcept { mPersists = persists; }
   std::shared_ptr<DBRequestSet> GetRequestSetPtr() {
     return std::static_pointer_cast<DBRequestSet>(shared_from_this());

@@ -38,6 +38,7 @@ public:
   HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }
   DBTableProxy& GetTableProxy() const noexcept { return mProxy; }
   HBKey<30> const& GetKeyPath() const noexcept { return mKeyPath; }
+  HBSerialKey<5> GetSetKey() const;  // the last one of its path
   // 100: the file is closed; 106: no such table.
   DBError const& GetStatus() const noexcept { return mStatus; }
   void SetStatus(DBError const& status) { mStatus = status; }

@@ -18,8 +18,7 @@ public:
 
 protected:
   DBSecurityCatalog(DBFileUser& fileUser, HBAbstractKey const& path, std::uint32_t options)
-      : DBCatalog(fileUser, path, path, options) {}
-  DBError MayStore(DBCatalogMember const* member, bool deleting) override;  // 207: only with full access
+      : DBCatalog(fileUser, path, path, options | kNeedsFullAccess) {}
   bool UpdateCatalog(DBCatalogMember& member, bool deleting) override;
   bool DoPostMemberRecover(Task& task, RecoverInfo& info) override;
 

@@ -36,8 +36,9 @@ public:
   Error DeleteAll();  // with what is in it; never for an unset or empty path
 
   std::vector<Entry> EnumerateContents(std::function<bool(Entry const&)> const& filter = {}) const;
+  static constexpr int kDeepest = 100;
   // Calls for every file down to so many levels, 1 being this folder alone; the first error ends the walk.
-  Error ProcessFiles(std::function<Error(UniversalPath const&)> const& process, int depth) const;
+  Error ProcessFiles(std::function<Error(UniversalPath const&)> const& process, int depth = kDeepest) const;
 
   // The user's own: files there are trusted when they are read back.
   static Directory GetTemporaryDirectory();

@@ -45,10 +45,6 @@ void DBSecurityCatalog::SetAccessMode(AccessMode mode) {
   if (GetFileUser().HasGlobalAccess()) DBCatalog::SetAccessMode(mode);
 }
 
-DBError DBSecurityCatalog::MayStore(DBCatalogMember const*, bool) {
-  return GetFileUser().HasGlobalAccess() ? 0 : kErrorNeedsFullAccess;
-}
-
 bool DBSecurityCatalog::Seal() {
   std::vector<HBKey<255>> keys;
   DBCatalogList members = GetList(KList);

@@ -221,17 +221,13 @@ bool DBFunction::DoRecover(Task& task, RecoverInfo& info) {
 // --- The catalog -------------------------------------------------------------------------------------------
 
 DBFunctionCatalog::DBFunctionCatalog(DBFileUser& fileUser, Locale const& locale)
-    : DBCatalog(fileUser, KGlobalFunctions, KGlobalFunctions, kPreloadAllMembers | kNeedMemberNameUnique),
+    : DBCatalog(fileUser, KGlobalFunctions, KGlobalFunctions,
+                kPreloadAllMembers | kNeedMemberNameUnique | kNeedsFullAccess),  // access formulas call them
       M_DBNameList(static_cast<DBCatalog&>(*this)),
       M_DBCustomList(static_cast<DBCatalog&>(*this)),
       mLocale(locale) {}
 
 DBFunctionCatalog::~DBFunctionCatalog() { delete mIdleSolver.load(); }
-
-// Access formulas call them.
-DBError DBFunctionCatalog::MayStore(DBCatalogMember const*, bool) {
-  return GetFileUser().HasGlobalAccess() ? 0 : kErrorNeedsFullAccess;
-}
 
 void DBFunctionCatalog::StripAllCalculationText() {
   DBMemberTypedIterator<DBFunction> functions(*this, kByKey);

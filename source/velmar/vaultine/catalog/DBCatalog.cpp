@@ -42,6 +42,10 @@ DBCatalog::DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractK
   fileUser.AddCatalog(*this);
 }
 
+DBError DBCatalog::MayStore(DBCatalogMember const*, bool) {
+  return (mOptions & kNeedsFullAccess) && !mFileUser.HasGlobalAccess() ? kErrorNeedsFullAccess : 0;
+}
+
 DBCatalog::~DBCatalog() {
   mFileUser.RemoveCatalog(*this);
   std::lock_guard const lock(mMembersMutex);

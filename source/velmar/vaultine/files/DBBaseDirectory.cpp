@@ -114,13 +114,10 @@ DBError DBBaseDirectoryEntry::CompleteDuplicate(DBBaseDirectoryEntry const& sour
 
 // --- Those of a file ---------------------------------------------------------------------------------------
 
-DBBaseDirectoryCatalog::DBBaseDirectoryCatalog(DBFileUser& fileUser)
-    : DBCatalog(fileUser, KBaseDirectories, KBaseDirectories, kLocksAllMembers | kPreloadAllMembers) {}
-
 // They say where everybody's containers are written.
-DBError DBBaseDirectoryCatalog::MayStore(DBCatalogMember const*, bool) {
-  return GetFileUser().HasGlobalAccess() ? 0 : kErrorNeedsFullAccess;
-}
+DBBaseDirectoryCatalog::DBBaseDirectoryCatalog(DBFileUser& fileUser)
+    : DBCatalog(fileUser, KBaseDirectories, KBaseDirectories,
+                kLocksAllMembers | kPreloadAllMembers | kNeedsFullAccess) {}
 
 // Numbers begin at 0 and never come again.
 DBError DBBaseDirectoryCatalog::GenerateMemberKey(HBAbstractKey& key) {

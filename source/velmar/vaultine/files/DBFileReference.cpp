@@ -294,15 +294,12 @@ bool DBFileReference::DoRecover(Task& task, RecoverInfo& info) {
 
 // --- Catalog -----------------------------------------------------------------------------------------------
 
+// They say which files and sources are read with the credentials of whoever opens this one.
 DBFileRefCatalog::DBFileRefCatalog(DBFileUser& fileUser)
-    : DBCatalog(fileUser, KFileReferences, KFileReferences, kPreloadAllMembers | kNeedMemberNameUnique),
+    : DBCatalog(fileUser, KFileReferences, KFileReferences,
+                kPreloadAllMembers | kNeedMemberNameUnique | kNeedsFullAccess),
       M_DBNameList(static_cast<DBCatalog&>(*this)),
       M_DBCustomList(static_cast<DBCatalog&>(*this)) {}
-
-// They say which files and sources are read with the credentials of whoever opens this one.
-DBError DBFileRefCatalog::MayStore(DBCatalogMember const*, bool) {
-  return GetFileUser().HasGlobalAccess() ? 0 : kErrorNeedsFullAccess;
-}
 
 namespace {
 

@@ -322,7 +322,7 @@ unistring DBFileUser::GetDocumentsListing(DBCursor const* cursor, std::int16_t r
       !path.SetUserEntryFormat(unistring(kType_File) + u":" + folder->GetAsText().AsUnistring()))
     return {};
   std::vector<UniversalPath> files;
-  static_cast<void>(Directory(path).ProcessFiles(BuildUniversalPathListFunctor(files), 100));
+  static_cast<void>(Directory(path).ProcessFiles(BuildUniversalPathListFunctor(files)));
   unistring listing;
   for (UniversalPath const& file : files) {
     unistring const entry = file.GetUserEntryFormat();

@@ -59,12 +59,6 @@ DBRequestSet::~DBRequestSet() {
   if (GetStatus() == 0 && !mPersists) HBPosition(GetFileUser().GetTempFile(), KNull).Delete(GetKeyPath());
 }
 
-HBSerialKey<5> DBRequestSet::GetSetKey() const {
-  HBKey<30> key;
-  GetKeyPath().ExtractLast(key);
-  return HBSerialKey<5>(key);
-}
-
 std::unique_ptr<DBCursor> DBRequestSet::MakeCursor() {
   return std::make_unique<DBRequestCursor>(GetRequestSetPtr());
 }

@@ -124,12 +124,6 @@ DBResultSet::~DBResultSet() {
   if (!mPersists) HBPosition(GetFileUser().GetTempFile(), KNull).Delete(GetKeyPath());
 }
 
-HBSerialKey<5> DBResultSet::GetSetKey() const {
-  HBKey<30> key;
-  GetKeyPath().ExtractLast(key);
-  return HBSerialKey<5>(key);
-}
-
 DBAbstractRidList& DBResultSet::GetRowIdList() const {
   return mHasAll ? DBRecordSet::GetRowIdList() : *mRows;
 }

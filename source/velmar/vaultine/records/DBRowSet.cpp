@@ -97,6 +97,12 @@ void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
   ResetCursorOffsets(before);
 }
 
+HBSerialKey<5> DBRowSet::GetSetKey() const {
+  HBKey<30> key;
+  mKeyPath.ExtractLast(key);
+  return HBSerialKey<5>(key);
+}
+
 bool DBRowSet::HasAnyRowData() {
   std::unique_ptr<DBCursor> const cursor = MakeCursor();
   while (cursor->GetNext()) {
