@@ -76,6 +76,24 @@ TEST_F(DBContainersTest, OnePictureIsOneEntryWhoeverHasIt) {
   static_cast<void>(second);
 }
 
+TEST_F(DBContainersTest, WhatSomebodyHasDeletedIsNotCopied) {
+  HBSerialKey<9> const row = AddPicture(u"Inside", Noise(5000, 1));
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBRecordCursor const source(*file, orders, row);
+  EXPECT_EQ(GetPicture(source, u"Inside").size(), 5000u);
+  {
+    DBSession other;
+    std::shared_ptr<DBFileUser> user;
+    ASSERT_EQ(other.OpenFileUser(user, engine.GetPath()), 0);
+    DBTransaction transaction;
+    ASSERT_EQ(DBRecordCursor(*user, orders, row).Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  DBTransaction transaction;
+  DBRecordCursor copy(*file, orders);
+  EXPECT_EQ(copy.Create(transaction, &source), kErrorNoRecord);
+}
+
 TEST_F(DBContainersTest, EachFieldKeepsItWhereItWantsIt) {
   std::string const photo = Noise(1500000, 1);
   HBSerialKey<9> const row = AddPicture(u"Inside", photo);

@@ -357,14 +357,16 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
     mIsSetUp = true;
   }
   DBFieldCatalog& fields = mProxy->GetFieldCatalog();
-  if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source);
-      record && IsSameBaseTable(*record))
-    CopyValues(*record);
-
   DBError error;
-  if (IsAutoEntryEnabled() && fields.Test(DBFieldCatalog::kHasCreationList)) {
+  if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source);
+      record && IsSameBaseTable(*record)) {
+    CopyValues(*record);
+    if (held.IsEmpty()) error = record->SetupRow();  // somebody may have deleted it meanwhile
+  }
+
+  if (error == 0 && IsAutoEntryEnabled() && fields.Test(DBFieldCatalog::kHasCreationList)) {
     error = GetDependencies().Eval(transaction, KCreation, DBDependents::kOnCreate, 1);
-  } else if (fields.Test(DBFieldCatalog::kHasCreationPureList)) {
+  } else if (error == 0 && fields.Test(DBFieldCatalog::kHasCreationPureList)) {
     error = GetDependencies().Eval(transaction, KCreationPure, DBDependents::kOnCreate, 1);
   }
   if (error != 0) {
