@@ -1,5 +1,7 @@
 #include "../extsources/ExternalTables.h"
+#include "../files/Accounts.h"
 #include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "vaultine/remote/Hosts.h"
@@ -86,6 +88,52 @@ TEST_F(ExternalTablesOfGuestsTest, AreThoseOfTheHost) {
   ASSERT_FALSE(own.empty());
   EXPECT_EQ(sources.size(), own.size());
   EXPECT_EQ(sources.front().name, own.front().name);
+}
+
+// For the host, who reads them later, their rows have other numbers.
+TEST_F(ExternalTablesOfGuestsTest, AreRelatedWhereTheyAreUsed) {
+  DBSchema schema(*remote);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+  DBTable table(schema.GetTableCatalog(), KUnknown);
+  ASSERT_EQ(table.Create(), 0);
+  ASSERT_EQ(table.SetName(u"wishes"), 0);
+  ASSERT_EQ(table.Commit(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(table.GetKey());
+  ASSERT_EQ(fields.Open(), 0);
+  DBField thing(fields, KUnknown);
+  ASSERT_EQ(thing.Create(), 0);
+  ASSERT_EQ(thing.SetName(u"thing"), 0);
+  thing.SetFieldType(DBField::kDataField);
+  thing.SetDataType(kDataNumber);
+  ASSERT_EQ(thing.Commit(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  HBSerialKey<5> const wishes = schema.GetTableAliasCatalog().GetFirstTableAliasKey(table.GetKey());
+  HBSerialKey<5> const id(remote->GetTableProxy(goods).GetFieldCatalog().GetKeyByName(u"id"));
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(relation.Create(), 0);
+  ASSERT_EQ(relation.SetTables(wishes, goods), 0);
+  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, HBSerialKey<5>(thing.GetKey()), id));
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+
+  AddAccount(*file, u"Ann", u"rose", DBPrivileges::KDataEntry());
+  DBSession session(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> hers;
+  ASSERT_EQ(session.OpenFileUser(hers, remote->GetUniversalPath()), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*hers, goods, HBSerialKey<9>(7)), u"name"), "thing 7");
+  server.Run("INSERT INTO shop.goods VALUES (0, 'first')");
+  DBTransaction changes;
+  DBRecordCursor wish(*hers, wishes);
+  ASSERT_EQ(wish.Create(changes), 0);
+  for (char16_t const* const wanted : {u"2000", u"7", u"3000"}) {
+    ASSERT_EQ(Put(changes, wish, u"thing", wanted), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    DBRecordCursor related(DBRelatedSet::Create(wish, goods));
+    ASSERT_TRUE(related.GetNext());
+    EXPECT_EQ(Get(related, u"name"), "thing " + unistring(wanted).ToUTF8());
+    EXPECT_FALSE(related.GetNext());
+  }
 }
 
 TEST_F(ExternalTablesOfGuestsTest, ServeTheirGuestAlone) {

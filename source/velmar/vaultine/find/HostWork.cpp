@@ -12,9 +12,10 @@
 
 namespace Velmar {
 
+// For him rows of external sources have other numbers.
 bool HostWork::MayAsk(DBTableProxy const& table) {
   DBFileUser const& owner = table.GetFileUser();
-  if (!sIsWanted || !owner.IsRemote() || !IsBaseTableKey(table.GetTableKey())) return false;
+  if (!sIsWanted || !owner.IsRemote() || table.HasOwnRecords()) return false;
   DBFileUser::AllAccess const why = owner.GetAllAccess();
   return why == DBFileUser::kNotAll || why == DBFileUser::kFullAccessSet;
 }
