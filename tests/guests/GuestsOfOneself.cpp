@@ -62,8 +62,11 @@ private:
         if (applications.Commit() != 0) return false;
       }
     }
-    if (!DBSharing::Get().HasBegun(file) && DBSharing::Get().Begin(*owner) != 0)
+    if (DBSharing::Get().HasBegun(file)) return true;
+    if (DBError const error = DBSharing::Get().Begin(*owner); error != 0) {
+      std::fprintf(stderr, "can't share the file: %d\n", error.GetCode());
       std::abort();  // nothing would be tried
+    }
     return true;
   }
 } const sGuestsOfOneself;

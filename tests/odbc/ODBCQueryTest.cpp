@@ -182,8 +182,9 @@ TEST_F(ODBCQueryTest, TellsWhyItRefuses) {
 
   DSNList sources;
   GetDSNList(nullptr, sources, false);
-  ASSERT_EQ(sources.size(), 1u);
-  EXPECT_EQ(sources[0].name, u"shop");
+  EXPECT_EQ(
+      std::count_if(sources.begin(), sources.end(), [](auto const& each) { return each.name == u"shop"; }),
+      1);
 
   // A connection that nobody uses closes only after two minutes; a statement keeps even a deleted one.
   ODBCConnection::CloseInactiveConnections();

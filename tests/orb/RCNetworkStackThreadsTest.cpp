@@ -1,5 +1,6 @@
 #include <netinet/in.h>
 
+#include "../peers/BadNetwork.h"
 #include "../support/TestFolder.h"
 #include "TestPeers.h"
 #include "network/orb/ORBConfig.h"
@@ -39,6 +40,18 @@ TEST(RCNetworkStackThreadsTest, IsAGuestWhereSomebodyElseListens) {
   EXPECT_EQ(stack.Uninitialize(), 0);
   EXPECT_EQ(stack.Initialize(nullptr, true), kErrorNoORB);
   EXPECT_EQ(stack.Initialize(true), kErrorNoORB);  // for good
+}
+
+TEST(RCNetworkStackThreadsTest, TakesAnotherPortWhereAnyWillDo) {
+  int former = 0;
+  {
+    TestNetwork const network(false);
+    former = RCNetworkStack::GetListeningPort();
+  }
+  BadNetwork const other(1, "127.0.0.1", former);
+  RCNetworkStack stack{{}};
+  EXPECT_EQ(stack.Initialize(false), 0);
+  EXPECT_NE(RCNetworkStack::GetListeningPort(), former);
 }
 
 // Both ends of the connection are here, and have one number.

@@ -11,6 +11,7 @@
 #include "../peers/WebPeers.h"
 #include "../support/Killed.h"
 #include "../support/TestFolder.h"
+#include "../support/WaitFor.h"
 #include "RCNetworkStack.h"
 #include "network/orb/QNSSLContext.h"
 #include "support/Locks.h"
@@ -261,15 +262,5 @@ public:
     return Read() == 1;
   }
 };
-
-// Nothing here takes long on a machine that has time; on others it may.
-template <class IsSo>
-bool WaitFor(IsSo const& isSo, int seconds = 90) {
-  for (auto const end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds); !isSo();) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(2));
-  }
-  return true;
-}
 
 }  // namespace Velmar

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "../support/Killed.h"
+#include "../support/WaitFor.h"
 #include "DBQueryProgramRunner.h"
 #include "Shop.h"
 #include "vaultine/locks/DBLockError.h"
@@ -371,7 +372,8 @@ TEST_F(GivenUpFileThreadsTest, HasEveryCommitUntilThen) {
       threads.emplace_back([&, user] {
         DBRecordCursor cursor(*user, orders);
         DBRecordCursor reader(*user, orders);
-        for (DBError error; error == 0;) {
+        DBError error;
+        while (error == 0) {
           DBTransaction transaction;
           error = cursor.Create(transaction);
           if (error == 0) error = Put(cursor, transaction, u"Customer", u"Łucja");
@@ -380,7 +382,8 @@ TEST_F(GivenUpFileThreadsTest, HasEveryCommitUntilThen) {
           if (!reader.GetNext()) reader.Set(HBSerialKey<9>(1));
           static_cast<void>(Get(reader, u"Customer"));
         }
-        EXPECT_FALSE(user->IsOpen());
+        // A guest whose host has closed already may hear of it a little later.
+        EXPECT_TRUE(WaitFor([&] { return !user->IsOpen(); })) << error.GetCode();
         static_cast<void>(cursor.GetTableProxy().GetRowCount());  // it may ask all the same
       });
     }

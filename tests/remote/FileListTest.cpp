@@ -2,7 +2,6 @@
 #include "RCFileList.h"
 #include "SharedShop.h"
 #include "support/ApplicationInfo.h"
-#include "support/Directory.h"
 
 namespace Velmar {
 namespace {
@@ -13,8 +12,6 @@ protected:
   void SetUp() override {
     ApplicationInfo::SetApplicationType(ApplicationInfo::kServer);
     SharedShop::SetUp();
-    Directory::SetDirectory(
-        2, Directory(engine.GetPath()));  // where the hosts are noted whose certificates are accepted
     DBUserAccountCatalog::SetRequiresLoginForFileList(true);
     ASSERT_EQ(session.CreateFileUser(addresses, engine.GetPath("Addresses.jkd12")), 0);
     AddAccount(*addresses, u"Ann", u"rose", DBPrivileges::KDataEntry());

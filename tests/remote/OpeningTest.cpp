@@ -4,7 +4,6 @@
 #include "DBFileReference.h"
 #include "DBPermittedListManager.h"
 #include "SharedShop.h"
-#include "support/Directory.h"
 #include "vaultine/remote/RCOpen.h"
 
 namespace Velmar {
@@ -100,10 +99,6 @@ protected:
     listening = RCNetworkStack::kListensEncrypted;
   }
   ~EncryptedShop() override { certificates.Use(); }
-  void SetUp() override {
-    SharedShop::SetUp();
-    Directory::SetDirectory(2, Directory(engine.GetPath()));  // where the permitted hosts are noted
-  }
 
 private:
   TestCertificates const& certificates = TestCertificates::Get();

@@ -1,5 +1,6 @@
 #include "../peers/BadNetwork.h"
 #include "../records/Window.h"
+#include "../support/WaitFor.h"
 #include "SharedShop.h"
 #include "vaultine/locks/DBLockError.h"
 
@@ -61,8 +62,8 @@ TEST_F(ReconnectTest, NothingIsReadOfWhatHasNotCome) {
 class LaptopTest : public ReconnectTest {
 protected:
   void SetUp() override {
-    ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);  // where a user has one saved state
     ReconnectTest::SetUp();
+    ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);  // where a user has one saved state
     remote.reset();
     AddOrder(u"Cleo", u"1", u"1");
     unistring settings;
@@ -90,8 +91,7 @@ protected:
   // Until the host has noticed that she is gone.
   void WaitUntilFree(std::uint64_t row) {
     DBTransaction mine;
-    for (Tick const start = Tick::CurrentTick(); OpenHere(row, mine) != 0 && start.DiffCurrentSecs() < 60;)
-      Thread::Sleep(10);
+    ASSERT_TRUE(WaitFor([&] { return OpenHere(row, mine) == 0; }));
   }
   void ExpectHerWork() {
     DBTransaction mine;
@@ -154,8 +154,7 @@ TEST_F(LaptopTest, AsksForAPasswordThatHasChangedMeanwhile) {
 // It knows neither her login nor the numbers that it has given out.
 TEST_F(LaptopTest, FindsItsHostThatHasBegunAnew) {
   LoseHost();
-  WaitUntilFree(2);
-  ASSERT_EQ(file->SetShareable(false), 0);
+  ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));  // her locks go before her login does
   Reopen();
   ASSERT_EQ(file->SetShareable(true), 0);
   ASSERT_EQ(laptop->ReconnectFile(*remote), 0);

@@ -6,6 +6,7 @@
 #include "DBPrivileges.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
+#include "support/Directory.h"
 #include "support/Task.h"
 #include "vaultine/remote/Hosts.h"
 
@@ -18,6 +19,9 @@ protected:
   using File::file;
 
   void SetUp() override {
+    // Where the hosts are noted whose certificates are accepted. The process asks once where that is.
+    static TestFolder const notes;
+    Directory::SetDirectory(2, Directory(notes.Get("")));
     InstallHosts();
     RCNetworkStack::SetListeningPort(0);
     RCNetworkStack::SetListening(listening);

@@ -79,6 +79,7 @@ TEST(ThreadsTest, KnowsTheCurrentThread) {
     ~AsksAtTheEnd() { EXPECT_EQ(Thread::CurrentThread(), thread); }
     Thread* thread = nullptr;
   };
+  int const before = Counted::sLiving;
   std::thread([] {
     static thread_local AsksAtTheEnd asks;
     ExternalThread const named(unistring::FromASCII("Visitor"));
@@ -86,7 +87,7 @@ TEST(ThreadsTest, KnowsTheCurrentThread) {
     Thread::Storage::Get<Counted>();
     asks.thread = Thread::CurrentThread();
   }).join();
-  EXPECT_EQ(Counted::sLiving, 0);
+  EXPECT_EQ(Counted::sLiving, before);
 }
 
 TEST(ThreadsTest, KeepsItsOwnStorage) {

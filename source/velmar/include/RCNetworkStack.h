@@ -115,8 +115,12 @@ public:
   static unsigned int GetRemoteServerPort() noexcept { return sServerPort; }
 
   // --- As a host -----------------------------------------------------------------------------------------------------------------
-  // Before Initialize. 0 lets the system choose one; GetListeningPort tells which.
-  static void SetListeningPort(std::uint16_t port) noexcept { sListeningPort = port; }
+  // Before Initialize. 0 lets the system choose one; GetListeningPort tells which. The next host of this process takes it
+  // again, where it is still free.
+  static void SetListeningPort(std::uint16_t port) noexcept {
+    sListeningPort = port;
+    sTakesAnyPort = port == 0;
+  }
   static std::uint16_t GetListeningPort() noexcept { return sListeningPort; }
   // A host listens for encrypted connections alone when it has a certificate that somebody has signed for it, and else for plain
   // ones alone. Before Initialize.
@@ -234,6 +238,7 @@ private:
 
   static std::atomic<unsigned int> sServerPort;
   static std::atomic<std::uint16_t> sListeningPort;
+  static std::atomic<bool> sTakesAnyPort;
   static std::atomic<Listening> sListening;
   static std::atomic<bool> sGatherStatistics;
   static std::atomic<bool> sGatherTopCalls;

@@ -114,7 +114,10 @@ void AddEndpoint(std::vector<std::string>& arguments) {
 Error RCNetworkStack::ConstructORB(CORBA::ORB*& orb, bool clientOnly, unistringSecure const& keyPassphrase) {
   orb = nullptr;
   DebugPrint(kShowsSetup) << "RCNetworkStack::ConstructORB() starts, client only = " << int{clientOnly};
-  if (!clientOnly && PlatformIsPortAlreadyInUse()) return kErrorPortInUse;
+  if (!clientOnly && PlatformIsPortAlreadyInUse()) {
+    if (!sTakesAnyPort) return kErrorPortInUse;
+    sListeningPort = 0;
+  }
   QNSSLContext const* context = nullptr;
   static_cast<void>(QNSSLContext::SetUp(OpenSSL::GetDefaultPemDirectory(ApplicationInfo::GetApplicationType(),
                                                                         ApplicationInfo::GetVersionString()),

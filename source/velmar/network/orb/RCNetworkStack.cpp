@@ -22,6 +22,7 @@ namespace Velmar {
 
 std::atomic<unsigned int> RCNetworkStack::sServerPort{5003};
 std::atomic<std::uint16_t> RCNetworkStack::sListeningPort{5003};
+std::atomic<bool> RCNetworkStack::sTakesAnyPort{false};
 std::atomic<RCNetworkStack::Listening> RCNetworkStack::sListening{kListensByCertificate};
 std::atomic<bool> RCNetworkStack::sGatherStatistics{false};
 std::atomic<bool> RCNetworkStack::sGatherTopCalls{false};
