@@ -2,6 +2,7 @@
 
 #include "../files/Accounts.h"
 #include "../records/Shop.h"
+#include "DBPermittedListManager.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "RCConnection.h"
@@ -12,6 +13,16 @@
 
 namespace Velmar {
 
+// The hosts whose certificates somebody has accepted are noted here. The engine asks once for the place.
+struct PermittedHosts {
+  PermittedHosts() {
+    Directory::SetDirectory(2, Directory(folder.Get("")));
+    DBPermittedListManager::TheManager();
+    Directory::SetDirectory(2, {});
+  }
+  TestFolder const folder;
+};
+
 // A shop shares its orders. Its guests live in the same process, and come over the network all the same.
 template <class File>
 class Shared : public File {
@@ -19,9 +30,7 @@ protected:
   using File::file;
 
   void SetUp() override {
-    // Where the hosts are noted whose certificates are accepted. The process asks once where that is.
-    static TestFolder const notes;
-    Directory::SetDirectory(2, Directory(notes.Get("")));
+    static PermittedHosts const permitted;
     InstallHosts();
     RCNetworkStack::SetListeningPort(0);
     RCNetworkStack::SetListening(listening);
