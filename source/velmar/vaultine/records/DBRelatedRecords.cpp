@@ -220,35 +220,43 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     DBField wanted(proxy.GetFieldCatalog(), predicate.GetRelatedField(fromLeft));
     if (given.Read(static_cast<DBRecordCursor const&>(*source)) != 0 || given.IsEmpty()) return kErrorNoMatch;
     Entry const sought = MakeEntry(given.GetValue(), wanted);
-    HBPosition index;
-    std::uint64_t const drops = DBIndexTree::GetDropCount();
-    error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
-    if (error != 0) return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
     DBJoinPred::Type const type =
         fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType();
-    DBIndexRange range;
-    range.SetRangeEnds(type);
-    range.SetBeginKey(sought.key);
-    range.SetEndKey(sought.key);
-    DBTempRidList apart(owner);  // where the index doesn't tell
-    proxy.GetHeldRows(apart);
-    if (DBRidList alike(false); !sought.text.empty() && alike.Initialize(index, sought.key, false))
-      apart.OrRids(alike);
-    apart.AndRids(candidates);
-    DBTempRidList stored(owner);
-    stored.DiffRids(candidates, apart);
-    DBRecordCursor record(*mAliasFileUser, table);
-    std::vector<Entry> const entries = MakeEntries(record, apart, wanted);
     DBTempRidList matching(owner);
-    error = range.Find(index, matching, stored, task);
-    if (error != 0) return error;
-    if (drops != DBIndexTree::GetDropCount()) return FindLookupRow(table, repetition, lookup, row);
-    matching.AndRids(stored);
-    for (Entry const& entry : entries) {
-      if (Satisfies(type, Compare(entry, sought, wanted))) matching.Add(entry.row);
+    // Where others change the index all the time, the records themselves tell at last.
+    for (int readings = 1;; ++readings) {
+      bool const readsRows = readings > DBIndexTree::kMostReadings;
+      HBPosition index;
+      std::uint64_t const drops = DBIndexTree::GetDropCount();
+      auto const isLost = [&] { return !readsRows && drops != DBIndexTree::GetDropCount(); };
+      error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
+      if (error != 0) return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
+      DBIndexRange range;
+      range.SetRangeEnds(type);
+      range.SetBeginKey(sought.key);
+      range.SetEndKey(sought.key);
+      DBTempRidList apart(owner);  // where the index doesn't tell
+      proxy.GetHeldRows(apart);
+      if (DBRidList alike(false); !sought.text.empty() && alike.Initialize(index, sought.key, false))
+        apart.OrRids(alike);
+      apart.AndRids(candidates);
+      if (readsRows) apart.Copy(candidates);
+      DBTempRidList stored(owner);
+      stored.DiffRids(candidates, apart);
+      DBRecordCursor record(*mAliasFileUser, table);
+      std::vector<Entry> const entries = MakeEntries(record, apart, wanted);
+      matching.Clear();
+      error = range.Find(index, matching, stored, task);
+      if (error != 0) return error;
+      if (isLost()) continue;
+      matching.AndRids(stored);
+      for (Entry const& entry : entries) {
+        if (Satisfies(type, Compare(entry, sought, wanted))) matching.Add(entry.row);
+      }
+      if (!matching.IsClear()) break;
+      error = FindNearest(index, sought, lookup == kLookupHigher, stored, entries, record, wanted, row);
+      if (!isLost()) return error;
     }
-    if (matching.IsClear())
-      return FindNearest(index, sought, lookup == kLookupHigher, stored, entries, record, wanted, row);
     candidates.Copy(matching);
   }
   return kErrorNoMatch;

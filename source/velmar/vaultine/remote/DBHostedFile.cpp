@@ -80,6 +80,7 @@ DBError DBHostedFile::Bind(DBSession& session) {
   mRemoteSerial = file.number;
   mRandomSeed = file.randomSeed;
   mIncarnation = file.incarnation;
+  mTakesRecordsWithCommits = (file.options & RCOpen::kTakesRecordsWithCommits) != 0;
   mCopy.BeginWith(file.edits);
   return 0;
 }
@@ -280,9 +281,12 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
   mHolds.Translate(fileUser, records);
   constexpr int kAttempts = 3;
   for (int attempt = 1; attempt <= kAttempts; ++attempt) {
-    Error error = RCUploadListToHostTempLocation(fileUser).Call(records);
+    RCCommitRecords commit(fileUser);
+    Error error;
+    if (!mTakesRecordsWithCommits || !commit.Bring(records))
+      error = RCUploadListToHostTempLocation(fileUser).Call(records);
     if (GetSchemaVersion() != definitions) break;  // rules have come with the answer
-    if (error == 0) error = RCCommitRecords(fileUser).Call(transaction, held, checksAll);
+    if (error == 0) error = commit.Call(transaction, held, checksAll);
     if (error == 0) {
       FollowOwn(held);
       return 0;

@@ -111,10 +111,11 @@ private:
   std::int32_t mRemoteSerial = 0;
   std::uint32_t mRandomSeed = 0;
   std::uint64_t mIncarnation = 0;
-  int mFollowers = 0;               // threads that tell it news; under the mutex of all hosted files
-  std::mutex mMutex;                // of what follows
-  std::set<std::uint32_t> mLogins;  // sessions of this process
-  bool mWasLeft = false;            // by all of them, and so nobody has told of news since
+  bool mTakesRecordsWithCommits = false;  // the host
+  int mFollowers = 0;                     // threads that tell it news; under the mutex of all hosted files
+  std::mutex mMutex;                      // of what follows
+  std::set<std::uint32_t> mLogins;        // sessions of this process
+  bool mWasLeft = false;                  // by all of them, and so nobody has told of news since
   std::multiset<std::uint32_t> mReading;
   std::condition_variable mHasRead;
   // Of the thread that edits.

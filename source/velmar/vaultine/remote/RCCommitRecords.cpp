@@ -115,10 +115,27 @@ void RCUploadListToHostTempLocation::PerformOperation() {
 Error RCCommitRecords::Call(std::uint32_t transaction, HBPosition const& held, bool checksAll) {
   mTransaction = transaction;
   mFlags = checksAll ? kCompleteBeforeReturning : kCompleteBeforeReturning | kLetsPass;
+  if (!mRecords.empty()) mFlags |= kBringsRecords;
   return Exchange(&held, nullptr);
 }
 
+bool RCCommitRecords::Bring(HBPosition const& records) {
+  std::uint32_t size = 0;
+  std::int16_t depth = 0;
+  HBPosition walk(records);
+  walk.GetBegin();
+  mRecords.resize(kMostBrought);
+  bool const areAll =
+      SerializeSubTree(reinterpret_cast<unsigned char*>(mRecords.data()), size, kMostBrought, depth, walk);
+  mRecords.resize(areAll && records.IsAssociated() && records.GetFilePtr()->IsOpen() ? size : 0);
+  return !mRecords.empty();
+}
+
 void RCCommitRecords::PushRequest() {
+  if (!mRecords.empty()) {
+    Push(mRecords.data(), static_cast<std::uint32_t>(mRecords.size()));
+    Push(static_cast<std::uint32_t>(mRecords.size()));
+  }
   Push(mFlags);
   Push(mTransaction);
 }
@@ -126,6 +143,20 @@ void RCCommitRecords::PushRequest() {
 void RCCommitRecords::PopRequest() {
   Pop(mTransaction);
   Pop(mFlags);
+  if ((mFlags & kBringsRecords) == 0) return;
+  mRecords.resize(std::min(Pop<std::uint32_t>(), kMostBrought));
+  Pop(mRecords.data(), static_cast<std::uint32_t>(mRecords.size()));
+}
+
+// They come from outside. Null: that are no records.
+std::shared_ptr<HBPosition> RCCommitRecords::TakeBrought() const {
+  auto records = std::make_shared<HBTempPosition>();
+  HBKey<255> list(KNull);
+  bool failed = false;
+  bool const isWhole =
+      DeserializeSubTree(reinterpret_cast<unsigned char const*>(mRecords.data()), 0,
+                         static_cast<std::uint32_t>(mRecords.size()), list, *records, failed);
+  return isWhole && !failed ? records : nullptr;
 }
 
 namespace {
@@ -184,12 +215,14 @@ void RCCommitRecords::PerformOperation() {
   DBError error = kErrorFileClosed;
   if (guest) {
     NetGuestFile::Turn const turn(*guest);
-    std::shared_ptr<HBPosition> const records = std::exchange(guest->records, nullptr);
+    std::shared_ptr<HBPosition> records = std::exchange(guest->records, nullptr);
+    if (mFlags & kBringsRecords) records = TakeBrought();
     GuestContainers::Holds holds;  // until all is written
     DBTransaction transaction(false, mTransaction);
     if (turn)
       error = guest->GetNews().HasDefinitions() ? DBError(kErrorTableInUse)
                                                 : DBError();  // he looks at them first
+    if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
     if (error == 0) error = AdoptTables(*guest, transaction, *held, records.get(), holds);
     // What he has sent lies in a temporary file, whose folder may be full.
     if (error == 0 && !(held->GetFilePtr()->IsOpen() && (!records || records->GetFilePtr()->IsOpen())))

@@ -38,9 +38,12 @@ private:
 // room for a reason when it is refused: the reply is empty then.
 class RCCommitRecords final : public RCUploadDownload {
 public:
-  explicit RCCommitRecords(DBFileUser const& fileUser) : RCUploadDownload(fileUser, 70, 1048623) {}
+  explicit RCCommitRecords(DBFileUser const& fileUser)
+      : RCUploadDownload(fileUser, 70, 1048627 + kMostBrought) {}
   using RCUploadDownload::RCUploadDownload;
 
+  // The records themselves, which else go there before; see RCOpen::kTakesRecordsWithCommits. False when they are many.
+  bool Bring(HBPosition const& records);
   Error Call(std::uint32_t transaction, HBPosition const& held, bool checksAll);
 
 private:
@@ -48,10 +51,15 @@ private:
   void PopRequest() override;
   void PerformOperation() override;
 
+  static constexpr std::uint32_t kMostBrought = 32 << 10;
+  std::shared_ptr<HBPosition> TakeBrought() const;
+
   enum Flags : std::uint8_t {
     kCompleteBeforeReturning = 0x01,
     kLetsPass = 0x02,  // what the guest's user has let pass, or was not asked for
+    kBringsRecords = 0x10,
   };
+  std::string mRecords;  // as SerializeSubTree has them
   std::uint32_t mTransaction = 0;
   std::uint8_t mFlags = kCompleteBeforeReturning;
 };

@@ -11,6 +11,8 @@ class NetHostInternalFileUser;
 // secrets of his login, which comes next.
 class RCOpen final : public RCTransaction {
 public:
+  // Beside those that guests keep: small commits bring their records along.
+  static constexpr std::uint32_t kTakesRecordsWithCommits = 0x1000000;
   struct File {
     std::uint64_t incarnation = 0;  // another one each time that the host opens it; asked with 0 any will do
     std::uint32_t options = 0;      // DBFile::HostOptions
