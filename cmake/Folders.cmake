@@ -31,6 +31,12 @@ if(VELMAR_CCACHE AND NOT DEFINED CMAKE_CXX_COMPILER_LAUNCHER)
   add_compile_options("$<$<CXX_COMPILER_ID:Clang>:SHELL:-Xclang -fno-pch-timestamp>")
 endif()
 
+# Links the tests' programs, each of which holds most of the engine, in a fifth of the time.
+find_program(VELMAR_MOLD mold)
+if(VELMAR_MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
 find_package(ICU 70 REQUIRED COMPONENTS uc i18n)
 find_package(Boost 1.74 REQUIRED)
 find_package(OpenSSL 3 REQUIRED)

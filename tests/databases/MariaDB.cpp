@@ -48,10 +48,7 @@ MariaDB::MariaDB() {
   std::string folder = (std::filesystem::temp_directory_path() / "server.XXXXXX").string();
   mFolder = mkdtemp(folder.data());
   std::filesystem::permissions(mFolder, std::filesystem::perms::all);
-  std::string const install =
-      AsOrdinaryUser() + "mariadb-install-db --no-defaults --datadir=" + folder + "/data --tmpdir=" + folder +
-      " --auth-root-authentication-method=normal --skip-test-db --skip-name-resolve >" + folder +
-      "/install.log 2>&1";
+  std::string const install = AsOrdinaryUser() + "tar -x -C " + folder + " <'" EMPTY_SERVER "'";
   EXPECT_EQ(std::system(install.c_str()), 0) << "see " << folder;
   Start();
   Run("CREATE USER anna IDENTIFIED BY 'secret'; GRANT ALL ON shop.* TO anna");

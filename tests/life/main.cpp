@@ -6,6 +6,7 @@
 //   MORE="closes all files" life  with some action more often than all others
 //   LOCAL=1 life              without guests
 //   GUESTS=1 SEED=1000 life   only lives that have some
+//   LENGTH=180 life           shorter ones, of so many steps
 // When something differs it looks for fewer steps that still do it, and prints them.
 #include <chrono>
 #include <cstdio>
@@ -28,7 +29,7 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr unsigned kStepsOfALife = 500;
+constexpr int kStepsOfALife = 500;
 constexpr unsigned kSecondsOfAStep = 120;  // then somebody stands still
 
 struct Step {
@@ -123,11 +124,11 @@ bool Try(unsigned seed, Steps const& steps, std::string const& log, bool again =
   return true;
 }
 
-Steps ReadSteps(char const* text) {
+Steps ReadSteps(char const* text, int length) {
   Steps steps;
   std::istringstream in(text ? text : "");
   for (unsigned step = 0; in >> step; in.ignore()) steps.push_back(step);
-  for (unsigned step = 0; !text && step < kStepsOfALife; ++step) steps.push_back(step);
+  for (int i = 0; !text && i < length; ++i) steps.push_back(static_cast<unsigned>(i));
   return steps;
 }
 
@@ -158,7 +159,7 @@ int main(int argc, char** argv) {
   Clock::time_point const end = Clock::now() + std::chrono::seconds(ask("SECONDS", 10));
   for (unsigned seed = static_cast<unsigned>(ask("SEED", 1));; ++seed) {
     if (std::getenv("GUESTS") && Life::CountGuests(seed) == 0) continue;
-    Steps steps = ReadSteps(wanted);
+    Steps steps = ReadSteps(wanted, ask("LENGTH", kStepsOfALife));
     HaveGoods(seed);  // from a server that outlives the process
     if (Try(seed, steps, log)) {
       if (!wanted && Clock::now() < end) continue;
