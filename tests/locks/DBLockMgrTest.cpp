@@ -206,7 +206,7 @@ TEST_F(DBLockMgrTest, AnswersUsersWithoutAPlaceForLocks) {
   DBLockUser const guest(1, 1, &connection);
   EXPECT_EQ(Lock(guest, Record(7), kDBLockW), 20603);
   connection.connected = false;
-  EXPECT_EQ(Lock(guest, Record(7), kDBLockW), 8002);
+  EXPECT_EQ(Lock(guest, Record(7), kDBLockW), 20603);
   locks.SetQuitting();
   EXPECT_EQ(Lock(anna, Record(8), kDBLockW), 8002);
 

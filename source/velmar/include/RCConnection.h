@@ -22,6 +22,10 @@
 class OctetSeq;         // the ORB's bytes
 class _objref_RCJKD12;  // and its name of an object
 
+namespace omni {
+class giopConnection;
+}
+
 namespace Velmar {
 
 class HBPosition;
@@ -42,6 +46,10 @@ struct RCStatsItem {
 // The lines on which somebody waits for answers. The ORB opens new ones as it needs them.
 class RCLines {
 public:
+  RCLines() = default;
+  ~RCLines();
+  RCLines(RCLines const&) = delete;
+  RCLines& operator=(RCLines const&) = delete;
   // No line is opened without encryption from now on, nor to another host than this one.
   void Encrypt(unistring const& host) {
     mHost = host;
@@ -51,6 +59,9 @@ public:
   unistring const& GetHost() const noexcept { return mHost; }
   void Cut();  // also those that come later
   bool IsCut() const noexcept { return mIsCut; }
+  // Whether the last one that was in use has ended: its peer is gone, or had let go of it.
+  void KeepLast() noexcept { mKeepsLast = true; }
+  bool HasEnded();
   // For who only tries to connect: once cut, lines that others have opened stay as they are.
   void SpareOthers() noexcept { mSparesOthers = true; }
 
@@ -58,6 +69,8 @@ private:
   friend class RCTransport;
   std::mutex mMutex;
   std::vector<RCTransport*> mInUse;
+  bool mKeepsLast = false;
+  omni::giopConnection* mLast = nullptr;
   std::atomic<bool> mIsCut{false};
   bool mSparesOthers = false;
   bool mIsEncrypted = false;

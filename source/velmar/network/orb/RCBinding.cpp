@@ -230,6 +230,7 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
     result = connection;
     connection->mPeer = peer;
     connection->mGotFromBindCall = true;
+    connection->mLines.KeepLast();
     connection->mRequestedAddress = connection->mRemoteAddress = asked;
     connection->mResolvedAddress = address;
     if (isEncrypted) {

@@ -204,8 +204,20 @@ bool RCConnectionList::TickleAConnection() {
   RCNetworkStack::Patience const& patience = RCNetworkStack::GetPatience();
   std::uint32_t longest = patience.silence;
   RCConnectionPtr chosen;
+  // Its answer may take half a minute, and the engine has other things to do.
+  auto const ask = [](RCConnectionPtr const& connection) {
+    connection->mIsTickled = true;
+    RCSenders::Get().Run([connection] {
+      static_cast<void>(connection->HandleTimeout());
+      connection->mIsTickled = false;
+    });
+  };
   for (RCConnectionPtr const& connection : GetAllInUse()) {
     if (connection->IsReconnecting() || connection->mIsTickled) continue;
+    if (connection->GotFromBindCall() && connection->mLines.HasEnded()) {  // he may have been killed
+      ask(connection);
+      continue;
+    }
     std::uint32_t silence = Tick(connection->GetLastHeardFrom()).DiffCurrentmSecs();
     if (silence < kJustNow || connection->PushBackChannelMsgs(false) == 0) continue;
     if (silence > kOneDay) silence = 0;
@@ -214,12 +226,7 @@ bool RCConnectionList::TickleAConnection() {
     chosen = connection;
   }
   if (!chosen) return false;
-  // Its answer may take half a minute, and the engine has other things to do.
-  chosen->mIsTickled = true;
-  RCSenders::Get().Run([chosen] {
-    static_cast<void>(chosen->HandleTimeout());
-    chosen->mIsTickled = false;
-  });
+  ask(chosen);
   return true;
 }
 

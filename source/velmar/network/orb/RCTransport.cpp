@@ -3,6 +3,12 @@
 #include <algorithm>
 #include <string_view>
 
+#include <poll.h>
+
+#include <omniORB4/CORBA.h>
+
+#include <SocketCollection.h>
+
 #include "SSLThreadStorage.h"
 #include "network/orb/ORBInternals.h"
 
@@ -24,14 +30,37 @@ RCTransport::~RCTransport() {
   {
     std::lock_guard const lock(mLines.mMutex);
     std::erase(mLines.mInUse, this);
+    if (mLines.mKeepsLast && !mLines.mIsCut) Take(mLines.mLast, mLine);
   }
   Take(mLine, nullptr);
+}
+
+RCLines::~RCLines() {
+  if (mLast) RCTransport::Take(mLast, nullptr);
 }
 
 void RCLines::Cut() {
   std::lock_guard const lock(mMutex);
   mIsCut = true;
   for (RCTransport* const transport : mInUse) transport->Cut();
+  if (mLast) RCTransport::Take(mLast, nullptr);
+}
+
+namespace {
+
+// The ORB looks at a line only when it is in use.
+struct Socket : omni::SocketHolder {
+  static int Of(omni::SocketHolder& holder) noexcept { return holder.*&Socket::pd_socket; }
+};
+
+}  // namespace
+
+bool RCLines::HasEnded() {
+  std::lock_guard const lock(mMutex);
+  auto* const holder = dynamic_cast<omni::SocketHolder*>(mLast);
+  if (!holder) return false;
+  pollfd line{Socket::Of(*holder), POLLRDHUP, 0};
+  return ::poll(&line, 1, 0) > 0;
 }
 
 void RCTransport::Take(omni::giopConnection*& held, omni::giopConnection* line) {

@@ -37,6 +37,7 @@ public:
   static bool Note(omni::giopConnection* line, char const* peer, bool isNew);  // false: it must not be used
 
 private:
+  friend class RCLines;
   static void Take(omni::giopConnection*& held, omni::giopConnection* line);
 
   RCLines& mLines;

@@ -88,6 +88,7 @@ void PutTreesInOrder(HBPosition& position, std::string_view trees) {
     std::uint32_t const head = node.Size() + 1;  // with the begin of its list
     if (one <= head || !writer.Put(key, trees.substr(head, one - head - 1))) {
       writer.Pause();
+      FileLock const whole(position.GetFilePtr());  // nobody reads it while some of its values are missing
       position.PutTrees(trees.substr(0, one));
     }
     trees.remove_prefix(one);

@@ -119,7 +119,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     return kErrorFunctionUnavailable;
   }
   Locale const locale = GetLocale();
-  DBError closed = IsOpen() ? 0 : kErrorFileClosed;
+  DBError closed = IsOpen() ? DBError() : WhyClosed();
   auto const text = [&](unistring const& result) { return value.SetAsText(result, locale); };
   auto const number = [&](std::int64_t result) {
     value.SetAsNumber(FixPt(result));

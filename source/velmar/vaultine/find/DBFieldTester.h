@@ -6,6 +6,11 @@
 
 namespace Velmar {
 
+// Other records can't be read either.
+inline bool IsFileClosed(DBError const& error) noexcept {
+  return error == kErrorFileClosed || error == kErrorHostLost;
+}
+
 // Reads one field of the records where a reader goes, with all its repetitions, or only one when it has that.
 class DBFieldTester {
 public:

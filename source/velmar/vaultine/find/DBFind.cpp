@@ -331,8 +331,12 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
     if (error == 0) error = FindAll(found, base, task);
   }
   task.End();
-  // A disk that fails has closed it, and all lists read as empty.
+  // A disk that fails has closed it, and all lists read as empty. So do the places of a host who is gone.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
+  for (auto const& finder : mFinders) {
+    DBFileUser const& owner = mFileUser.GetTableProxy(finder->GetFieldSpec().GetTableKey()).GetFileUser();
+    if (error == 0 && !owner.IsOpen()) error = owner.WhyClosed();
+  }
   result.Take(found);
   return error == 0 && !mIsLocal && result.IsClear() ? DBError(kErrorNoMatch) : error;
 }

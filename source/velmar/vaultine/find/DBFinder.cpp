@@ -82,7 +82,7 @@ DBError DBFinder::Find(DBFileUser& fileUser, DBAbstractRidList& result, DBAbstra
                        Task& task) const {
   DBTableProxy& table = fileUser.GetTableProxy(mField.GetTableKey());
   DBFileUser& owner = table.GetFileUser();
-  if (!owner.IsOpen()) return DBFileError(100, owner.GetUniversalPath(), unistring());
+  if (!owner.IsOpen()) return DBFileError(owner.WhyClosed().GetCode(), owner.GetUniversalPath(), unistring());
   DBField field(table.GetFieldCatalog(), mField.GetFieldKey());
   bool const isOfRows = mKind == kRowIdMatch || mKind == kNotRowIdMatch || mKind == kRowIdRange;
   bool const readsRows = mKind == kMatch || isOfRows ||

@@ -168,7 +168,7 @@ DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows,
     DBRowWalk walk(mReader, rows);
     for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
       bool const passes = test();
-      if (mValues.GetError() == kErrorFileClosed) error = mValues.GetError();
+      if (IsFileClosed(mValues.GetError())) error = mValues.GetError();
       if (passes && mValues.GetError() == 0) found.Add(HBSerialKey<9>(row));
       if (!task.Continue(++done)) error = task.GetError();
     }

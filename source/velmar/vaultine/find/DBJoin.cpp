@@ -244,7 +244,8 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
   DBRowWalk walk(reader, rows);
   DBError error;
   for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
-    if (projection.Read(given, isExternal ? &mTexts : nullptr) == kErrorFileClosed) return kErrorFileClosed;
+    if (DBError const read = projection.Read(given, isExternal ? &mTexts : nullptr); IsFileClosed(read))
+      return read;
     if (given.keys.size() >= kMostKeys) error = FindKeys(result, given.keys, mStep.predicates[0], task);
     if (!task.Continue()) error = task.GetError();
   }

@@ -301,7 +301,8 @@ DBError AddCriteria(DBFindRow& row, DBRequestCursor const& request) {
   for (DBFieldSpec spec; error == 0 && criteria.GetNext(spec);) {
     DBFieldCatalog& fields = fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog();
     DBFileUser const& owner = fields.GetFileUser();
-    if (!owner.IsOpen()) return DBFileError(kErrorFileClosed, owner.GetUniversalPath(), unistring());
+    if (!owner.IsOpen())
+      return DBFileError(owner.WhyClosed().GetCode(), owner.GetUniversalPath(), unistring());
     DBField const field(fields, spec.GetFieldKey());
     if (!field.Exists()) return kErrorBadCriterion;
     if (field.GetAccessLevel() == DBField::kNoAccess) continue;

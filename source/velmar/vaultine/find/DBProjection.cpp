@@ -74,7 +74,7 @@ public:
         AddKeys(value, one->info, one->keys);
         return false;
       });
-      if (one->values.GetError() == kErrorFileClosed) return kErrorFileClosed;
+      if (IsFileClosed(one->values.GetError())) return one->values.GetError();
       isComplete = isComplete && !one->keys.empty();
     }
     if (!isComplete) {

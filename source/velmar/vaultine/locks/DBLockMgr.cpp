@@ -79,7 +79,8 @@ DBError DBLockMgr::Lock(DBLockType type, DBLockUser const& user, DBLockPathPtr c
   if (type == kDBLockNone) return {};
   if (user.IsLocal()) return LocalLock(type, kDBLockNone, user, path, args, timeout);
   if (!user.GetConnection()) return {};
-  if (mQuitting || user.IsLost()) return kErrorLockCancelled;
+  if (mQuitting) return kErrorLockCancelled;
+  if (user.IsLost()) return kErrorHostLost;
   DBError const error = DBLockRemote::Get().Lock(type, user, path, timeout, args);
   // With the answer came what others have changed; the caller is about to read it.
   if (type >= kDBLockR && IsBaseTable(path->GetKey())) {

@@ -422,7 +422,7 @@ bool DBRelatedSet::Defer(DBCursor const* parent, std::string const& version, Pro
 void DBRelatedSet::TakeDeferredRows() {
   std::shared_ptr<RowSetThread> const setup = std::move(mSetup);
   RowSetThread::Job& work = setup->GetJob();
-  if (work.error == 0 && !GetFileUser().IsOpen()) work.error = kErrorFileClosed;
+  if (work.error == 0 && !GetFileUser().IsOpen()) work.error = GetFileUser().WhyClosed();
   SetStatus(work.error);
   if (work.error != 0) {
     mRows->Clear();

@@ -409,7 +409,7 @@ DBError DBTransaction::File::LockOutCopiesOfAll(DBTransaction& transaction) {
 DBError DBTransaction::LockForCommit(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   if (fileUser.IsRemote()) return 0;  // its host does
-  if (!fileUser.IsOpen()) return kErrorFileClosed;
+  if (!fileUser.IsOpen()) return fileUser.WhyClosed();
   DBLockUser const user(fileUser, mLockId);
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;

@@ -73,6 +73,7 @@ DBError DBHostedFile::Bind(DBSession& session) {
   file.incarnation = mIncarnation;
   if (error == 0) error = RCOpen(connection).Call(mHostedPath, mKeyword, file);
   if (error != 0) return error;
+  RCConnectionPtr const former = mConnection;  // which may end with the last who counts on it
   SetReadOnlyAtHost(file.isReadOnly);
   SetFlags((GetFlags() & ~kAllHostOptions) | (file.options & kAllHostOptions));
   std::lock_guard const lock(sHostedMutex);

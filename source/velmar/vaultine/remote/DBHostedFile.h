@@ -21,9 +21,8 @@ public:
   DBHostedFile(UniversalPath const& path, DBSession& session, unistring const& keyword,
                QNCertVerifyCallBackInfo* certificateCheck);
   ~DBHostedFile() override;
-  static void Install();  // from then on sessions open hosted paths
-  static void
-  FollowConnections();  // now and then: who reads only what is here hears, too, that his host is gone
+  static void Install();            // from then on sessions open hosted paths
+  static void FollowConnections();  // who reads only what is here hears, too, that his host is gone
 
   Error Open(Permission permission) override;
   Error Close() override;

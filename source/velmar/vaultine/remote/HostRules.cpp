@@ -5,6 +5,7 @@
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "SpoofUser.h"
+#include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCODBC.h"
 
@@ -76,6 +77,7 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> HostRules::GetSessions() {
 
 void HostRules::Disconnected(RCConnection& peer) {
   QNODBC::DropODBCConnections(peer);
+  DBHostedFile::FollowConnections();
   if (std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false))
     host->GetIndex().RemoveAll(peer);
 }

@@ -589,7 +589,7 @@ void DBField::FindAccess(FieldDefinition& definition) const {
 
 DBError DBField::GetAccessError(DBError const& error) const {
   DBFileUser& fileUser = GetFileUser();
-  if (!fileUser.IsOpen()) return kErrorFileClosed;
+  if (!fileUser.IsOpen()) return fileUser.WhyClosed();
   if (fileUser.GetTableProxy(GetBaseTableKey()).GetTableKey() == KUnknown) return kErrorNoTable;
   if (!Exists()) return kErrorNoField;
   return GetAccessLevel() == kNoAccess ? DBError(kErrorNoReadAccess) : error;

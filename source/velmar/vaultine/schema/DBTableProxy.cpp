@@ -347,7 +347,7 @@ bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows) {
 // --- Global values -----------------------------------------------------------------------------------------
 
 DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
-  if (!mFileUser.IsOpen()) return kErrorFileClosed;
+  if (!mFileUser.IsOpen()) return mFileUser.WhyClosed();
   if (mTable == KUnknown) return kErrorNoTable;
   std::lock_guard const lock(mLoadMutex);
   if (!mGlobalRow.IsAssociated() || !mGlobalRow.IsValid(false)) {

@@ -26,7 +26,7 @@ void Statement::UseFile(DBFileUser& fileUser) {
 
 DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   if (Thread::OutOfStack()) return kErrorTooDeep;
-  if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return kErrorFileClosed;
+  if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return mFileUser.WhyClosed();
   for (UsedFile const& used : mFiles) {
     used.fileUser->FollowSchema();  // it may have been read a while ago
     if (used.fileUser->GetAccessVersion() != used.schemaVersion)

@@ -96,7 +96,7 @@ DBError FindFile(DBExpressionEnv const* env, Text const& name, std::shared_ptr<D
   } else if (!own.GetSession().FindFileUser(fileUser, name.AsUnistring(), &own)) {
     return kErrorFileClosed;
   }
-  return fileUser->IsOpen() ? DBError() : DBError(kErrorFileClosed);
+  return fileUser->IsOpen() ? DBError() : fileUser->WhyClosed();
 }
 
 std::shared_ptr<Parameters> MakeParameters(DBDataVect const& values) {

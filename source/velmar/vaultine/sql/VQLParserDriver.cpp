@@ -23,7 +23,7 @@ VQLParserDriver::~VQLParserDriver() = default;
 
 DBError VQLParserDriver::ParseQuery(bool parseOnly) {
   mQuery.reset();
-  if (!mFileUser.IsOpen()) return kErrorFileClosed;
+  if (!mFileUser.IsOpen()) return mFileUser.WhyClosed();
   try {
     return Read(parseOnly);
   } catch (std::bad_alloc const&) {

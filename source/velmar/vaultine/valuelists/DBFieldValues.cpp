@@ -53,9 +53,17 @@ DBFieldValues::DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec
 }
 
 DBError DBFieldValues::CheckField(DBField const& field) const {
-  if (!field.Exists()) return kErrorNoField;
-  if (field.GetDataType() < kDataText || field.GetDataType() > kDataTimeStamp) return kErrorWrongFieldType;
-  return field.GetAccessLevel() < DBField::kReadOnly ? DBError(kErrorNoReadAccess) : DBError();
+  DBError error;
+  if (!field.Exists()) {
+    error = kErrorNoField;
+  } else if (field.GetDataType() < kDataText || field.GetDataType() > kDataTimeStamp) {
+    error = kErrorWrongFieldType;
+  } else if (field.GetAccessLevel() < DBField::kReadOnly) {
+    error = kErrorNoReadAccess;
+  }
+  // Of a file that has been closed meanwhile nothing of that is known.
+  DBFileUser const& owner = field.GetFileUser();
+  return owner.IsOpen() ? error : owner.WhyClosed();
 }
 
 DBError DBFieldValues::OpenIndex() {

@@ -167,7 +167,8 @@ DBError DBValueList::ResolveExternalValueList(DBValueList const& list, std::shar
     DBFileUser& here = from ? *from : list.GetFileUser();
     if (DBError const error = here.GetReferencedFileUser(next.externalFile, fileUser); error != 0)
       return error;
-    if (!fileUser || !fileUser->IsOpen()) return kErrorFileClosed;
+    if (!fileUser) return kErrorFileClosed;
+    if (!fileUser->IsOpen()) return fileUser->WhyClosed();
     key = next.externalList;
     if (!visited.emplace(fileUser->GetSerialNumber(), key).second) return kErrorListRefersToItself;
     DBValueList const found(*fileUser, key);
