@@ -52,6 +52,42 @@ TEST_F(GuestNewsThreadsTest, NewRecordsHaveWhatFieldsEnterByNow) {
   EXPECT_EQ(entered, std::string(kEdits, '1'));
 }
 
+// All records go from the copy and come again while they are read from page to page.
+TEST_F(GuestNewsThreadsTest, NobodySortsHalfRecords) {
+  constexpr int kOrders = 1000;
+  constexpr int kChanges = 60;
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  for (int i = 0; i < kOrders; ++i) {
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Customer", u"Somebody with a name"), 0);
+    ASSERT_EQ(Put(order, transaction, u"Quantity", unistring::FromASCII(std::to_string(kOrders - i))), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  std::atomic<bool> isDone{false};
+  std::jthread const others([&] {
+    for (int i = 0; i < kChanges; ++i) {
+      DBTransaction changes;
+      DBRecordCursor each(*file, orders);
+      while (each.GetNext())
+        EXPECT_EQ(Put(each, changes, u"Price", unistring::FromASCII(std::to_string(i))), 0);
+      EXPECT_EQ(changes.Commit(), 0);
+    }
+    isDone = true;
+  });
+  auto const set = DBRecordSet::Create(*remote, orders);
+  DBSortSpec byQuantity;
+  byQuantity.Add({DBSortSpec::Entry::kAscending,
+                  DBFieldSpec(orders, FieldOf(DBRecordCursor(*remote, orders), u"Quantity").GetKey())});
+  while (!isDone) {
+    remote->GetHost()->TakeNews();
+    ASSERT_EQ(set->Sort(byQuantity), 0);
+    DBRecordCursor first(set);
+    ASSERT_TRUE(first.GetNext());
+    ASSERT_EQ(first.GetRowKey().GetValue(), kOrders + 2u);
+  }
+}
+
 // As for sessions of one process: else it would lack what the edit gives to all records.
 TEST_F(GuestNewsTest, NobodyChangesATableWhileAGuestMakesARecord) {
   auto const addCalculation = [&] {

@@ -752,7 +752,13 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
     moving = mMovingRows.begin();
   }
   HBPosition root(&mFile, KNull);
-  if (areAll) root.Delete(PathOf(table, KItems));
+  if (areAll) {  // the way to them stays, for whoever is reading them
+    OnlyLooking const looking;
+    FileLock const alone(&mFile);
+    bool const exists = root.NodeExists(PathOf(table, KItems));
+    root.Delete(PathOf(table, KItems));
+    if (exists) HBPosition().SetAnchor(root, PathOf(table, KItems));
+  }
   for (std::uint64_t const row : rows) root.Delete(RowKey(table, row));
   mFile.TouchRecordStamp();  // before a newer one can come, for those who have read some ahead
   std::lock_guard const lock(mMutex);
@@ -767,6 +773,8 @@ void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& ne
   if (news.truncated || news.allChanged) {
     ForgetRows(table, {});
     if (Error const error = RefreshList(table, all); error != 0) return mHost.Lost(error);
+    if (HasList(table) && mFile.GetMasterRecList(table).IsClear())
+      HBPosition(&mFile, KNull).Delete(PathOf(table, KItems));
   } else {
     std::set<std::uint64_t> all;
     for (DBRowRanges const* const ranges : {&news.created, &news.changed, &news.deleted, &news.others})
