@@ -136,6 +136,38 @@ TEST_F(ExternalTablesOfGuestsTest, AreRelatedWhereTheyAreUsed) {
   }
 }
 
+// The file knows by which name the database knows each account, and guests are not told.
+TEST_F(ExternalTablesOfGuestsTest, AreReadInTheNameOfTheAccount) {
+  AddAccount(*file, u"Ann", u"rose", DBPrivileges::KDataEntry());
+  DBFileReference shop(*remote, reference);
+  ASSERT_EQ(shop.Open(), 0);
+  bool isInvalid = false;
+  ASSERT_EQ(shop.SetOdbcAuthProperties({u"If ( Get ( AccountName ) = \"Ann\" ; \"anna\" ; \"root\" )",
+                                        u"If ( Get ( AccountName ) = \"Ann\" ; \"secret\" ; \"\" )",
+                                        {}},
+                                       isInvalid),
+            0);
+  ASSERT_EQ(shop.Commit(), 0);
+  auto const countAnnas = [&] {
+    return server.Ask("SELECT COUNT(*) FROM information_schema.processlist WHERE user = 'anna'");
+  };
+  DBAuthenticationInfo const ann(u"Ann", u"rose");
+  for (UniversalPath const& place : {file->GetUniversalPath(), remote->GetUniversalPath()}) {
+    SCOPED_TRACE(place.GetUserEntryFormat().ToUTF8());
+    for (bool const comesLater : {false, true}) {
+      DBSession hers;
+      std::shared_ptr<DBFileUser> open;
+      ASSERT_EQ(
+          hers.OpenFileUser(open, place, nullptr, comesLater ? DBAuthenticationInfo(u"Admin", u"") : ann), 0);
+      EXPECT_EQ(Get(DBRecordCursor(*open, goods, HBSerialKey<9>(7)), u"name"), "thing 7");
+      EXPECT_EQ(countAnnas(), comesLater ? "0" : "1");
+      ASSERT_EQ(comesLater ? open->Relogin(ann, false, 1) : DBError(), 0);
+      EXPECT_EQ(Get(DBRecordCursor(*open, goods, HBSerialKey<9>(7)), u"name"), "thing 7");
+      EXPECT_EQ(countAnnas(), "1");
+    }
+  }
+}
+
 TEST_F(ExternalTablesOfGuestsTest, ServeTheirGuestAlone) {
   int const before = CountClients();
   auto* const connection = new ODBCConnection;

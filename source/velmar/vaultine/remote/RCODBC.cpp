@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 
+#include "DBFileReference.h"
 #include "DBFileUser.h"
 #include "DBPassword.h"
 #include "HBStreams.h"
@@ -230,6 +231,17 @@ DBError RCODBCConnect::Call(unistring const& dataSource, DBAuthenticationInfo co
   return HasFailed() ? DBError(kErrorHostLost) : error;
 }
 
+// Who may not know the credentials that his file has for a source can't send any. There they are those for his account.
+static DBAuthenticationInfo FindCredentials(NetGuestFile& guest, unistring const& dataSource) {
+  NetGuestFile::Turn const turn(guest);
+  DBAuthenticationInfo credentials;
+  if (!turn) return credentials;
+  DBFileRefCatalog& references = guest.GetFileUser().GetFileRefCatalog();
+  auto const reference = references.Find(UniversalPath(kType_Odbc, {}, dataSource));
+  if (reference) reference->GetOdbcAuthentication(credentials);
+  return credentials;
+}
+
 DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& number) {
   unistring dataSource = Pop<unistring>();
   PasswordHash const hash = MakeHash(dataSource);
@@ -240,11 +252,12 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
   bool const autoCommit = Pop<std::uint8_t>() != 0;
   Pop<std::uint32_t>();
   std::uint8_t const signOn = Pop<std::uint8_t>();
-  DBAuthenticationInfo const credentials(name, password);
+  DBAuthenticationInfo credentials(name, password);
   password.SecureClear();
-  if (HasFailed() || signOn != kNoSignOn || !FindGuest(*this) ||
-      !RestrictConnection(dataSource, isConnectionString))
+  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+  if (HasFailed() || signOn != kNoSignOn || !guest || !RestrictConnection(dataSource, isConnectionString))
     return kErrorWrongAccount;
+  if (name.empty() && !isConnectionString) credentials = FindCredentials(*guest, dataSource);
   auto* const made = new ODBCConnection;
   ConnectionPtr const connection(made);
   ODBCConnection::DeleteODBCConnection(made);  // from here on it is the pointer's

@@ -300,6 +300,14 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
     made.Append(KAccess);
     own.Delete(made);
   }
+  // An external database may know the two by other names.
+  std::vector<RefCountedObjPtr<DBDataSource>> sources;
+  {
+    std::lock_guard const lock(mReferencesMutex);
+    for (auto const& [key, source] : mDataSources) sources.push_back(source);
+  }
+  for (auto const& source : sources) static_cast<void>(source->Reconnect());  // the next reading tells
+  for (DBTableProxy* const table : GetTableProxyList()) table->DropLoadedRecords();
   return 0;
 }
 
