@@ -111,10 +111,8 @@ TEST_F(GuestNewsTest, WhoSaysNothingHearsAtOnceWhatOthersHaveDone) {
   DBFile& copy = *remote->GetMainFile();
   ASSERT_EQ(GetOrders(*remote).size(), 2u);
   for (int i = 0; i < 5; ++i) {
-    std::uint32_t const records = copy.GetRecordStamp();
     AddOrder(u"Cid", u"1", u"1");
-    WaitUntil([&] { return copy.GetRecordStamp() != records; });
-    EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+    WaitUntil([&] { return GetOrders(*remote) == GetOrders(*file); });
     std::uint32_t const definitions = copy.GetSchemaVersion();
     AddFields({{unistring::FromASCII("Note" + std::to_string(i)).c_str(), kDataText}});
     WaitUntil([&] { return copy.GetSchemaVersion() != definitions; });
