@@ -441,7 +441,12 @@ bool HBPosition::ReadTree(HBAbstractKey const& key, std::string& nodes, std::siz
     HBKey<255> path(mSlot.anchorKey);
     path.Append(key);
     found = supplier->SupplyTree(path, before, nodes);
-    if (found == HBSupplier::kHere) return true;
+    if (found != HBSupplier::kHere) continue;
+    // It may be gone from the file again. Whoever goes on from here does so where it stands, or would.
+    mSlot.current = {};
+    mSlot.currentKey = key;
+    mSlot.state = HBAMSlot::kOnNode;
+    return true;
   }
   return false;
 }
