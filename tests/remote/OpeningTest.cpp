@@ -28,14 +28,14 @@ TEST_F(OpeningTest, AFileIsTheSameByEveryNameOfItsHost) {
 // As files refer to each other when they lie in one folder.
 TEST_F(OpeningTest, WhatLiesBesideTheFileIsAtItsHost) {
   std::shared_ptr<DBFileUser> stock;
-  ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock 1.2.jkd12")), 0);
   ASSERT_TRUE(stock->EnableQnappWithFullAccess());
   ASSERT_EQ(stock->SetShareable(true), 0);
   ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *stock), 0);
   DBFileReference reference(*file, KUnknown);
   ASSERT_EQ(reference.Create(), 0);
   ASSERT_EQ(reference.SetName(u"Stock"), 0);
-  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:stock"));
+  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:stock 1.2"));
   ASSERT_EQ(reference.Commit(), 0);
   DBSession hers(DBAuthenticationInfo(u"Admin", u"")), others(DBAuthenticationInfo(u"Admin", u""));
   hers.SetAutoOpenMode(DBSession::kAutoOpenHostedOrRelative);

@@ -71,7 +71,7 @@ DBError FindHostNearby(DBSession& session, unistring const& keyword, UniversalPa
     if (error == kErrorCancelled) return error;
     std::vector<UniversalPath> const shared = list.files.GetPaths();
     if (error != 0 || std::none_of(shared.begin(), shared.end(), [&](UniversalPath const& each) {
-          return each.GetBasename().CaseInsensitiveEqual(path.GetBasename());
+          return each.GetName().CaseInsensitiveEqual(path.GetBasename());
         }))
       continue;
     unistring const name = path.GetName();

@@ -133,7 +133,9 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   for (UniversalPath& path : paths) {
     if (path.GetType() == kType_FileMac || path.GetType() == kType_FileWin) continue;
     if (!MakeAbsolute(path, parent)) continue;
-    if (path.GetExtension().empty()) {
+    // Hosts list their files without it, and names may have dots.
+    unistring const own = path.GetExtension();
+    if (path.IsHosted() ? !own.CaseInsensitiveEqual(extension) : own.empty()) {
       candidates.push_back(path);
       candidates.back().SetName(path.GetName() + u"." + extension);
     }
