@@ -6,6 +6,7 @@
 #include <random>
 
 #include "DBKeys.h"
+#include "HBSupplier.h"
 #include "TreeFile.h"
 #include "TreeModel.h"
 #include "vaultine/storage/HPage.h"
@@ -28,6 +29,47 @@ std::string Serialize(HBPosition position, std::uint32_t capacity, Between const
     between();
   }
   return bytes;
+}
+
+// Each node that is missing, for whoever reads it whole. None of them comes into the file.
+class Gives final : public HBSupplier {
+public:
+  bool Supply(HBAbstractKey const&, std::uint64_t) override { return false; }
+  Found SupplyTree(HBAbstractKey const&, std::uint64_t, std::string& nodes) override {
+    nodes = "given";
+    return kHere;
+  }
+  void SupplyBelow(HBAbstractKey const&) override {}
+  void SupplyRows(HBAbstractKey const&, std::uint64_t, std::size_t) override {}
+  void SupplyRows(HBAbstractKey const&, std::span<std::uint64_t const>) override {}
+  bool ShouldAsk(HBAbstractKey const&) override { return false; }
+  std::size_t CountMissing(HBAbstractKey const&, std::span<std::uint64_t const>) override { return 0; }
+};
+
+// Not in the midst of the one before it, where the last piece has ended.
+TEST(HBSubTreeTest, GoesOnBehindANodeThatWasGiven) {
+  TreeFile file;
+  HBPosition rows;
+  rows.SetAnchorToRoot(file.Get());
+  for (char const* const key : {"01.01", "01.02", "01.03", "03"}) rows.Put(Key(key), "value", 5);
+  unsigned char bytes[100];
+  std::uint32_t used = 0;
+  std::int16_t depth = 0;
+  ASSERT_TRUE(rows.NodeExists(Key("01")));
+  ASSERT_FALSE(SerializeSubTree(bytes, used, 12, depth, rows));
+  ASSERT_EQ(depth, 2);
+  Gives gives;
+  file->SetSupplier(&gives);
+  std::string nodes;
+  EXPECT_TRUE(rows.ReadTree(Key("02"), nodes, 100));
+  EXPECT_EQ(nodes, "given");
+  file->SetSupplier(nullptr);
+  used = 0;
+  depth = 0;
+  EXPECT_TRUE(SerializeSubTree(bytes, used, sizeof bytes, depth, rows));
+  HBKey<255> key;
+  HNode(bytes).GetKey(key);
+  EXPECT_EQ(key.KeyToText(), u"03");
 }
 
 TEST(HBSubTreeTest, TravelsInPieces) {
