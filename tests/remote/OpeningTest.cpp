@@ -35,7 +35,7 @@ TEST_F(OpeningTest, WhatLiesBesideTheFileIsAtItsHost) {
   DBFileReference reference(*file, KUnknown);
   ASSERT_EQ(reference.Create(), 0);
   ASSERT_EQ(reference.SetName(u"Stock"), 0);
-  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:stock 1.2"));
+  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:Stock 1.2"));
   ASSERT_EQ(reference.Commit(), 0);
   DBSession hers(DBAuthenticationInfo(u"Admin", u"")), others(DBAuthenticationInfo(u"Admin", u""));
   hers.SetAutoOpenMode(DBSession::kAutoOpenHostedOrRelative);
@@ -46,6 +46,20 @@ TEST_F(OpeningTest, WhatLiesBesideTheFileIsAtItsHost) {
     ASSERT_EQ(remote[i]->GetReferencedFileUser(reference.GetKey(), beside[i]), 0) << i;
     EXPECT_TRUE(beside[i]->IsRemote());
     EXPECT_EQ(beside[i]->GetMainFile()->GetIncarnationID(), stock->GetMainFile()->GetIncarnationID());
+  }
+}
+
+TEST_F(OpeningTest, FilesWithLikeNamesStayApart) {
+  std::shared_ptr<DBFileUser> small, remote[2];
+  ASSERT_EQ(session.CreateFileUser(small, engine.GetPath("shop.jkd12")), 0);
+  ASSERT_TRUE(small->EnableQnappWithFullAccess());
+  ASSERT_EQ(small->SetShareable(true), 0);
+  DBSession others(DBAuthenticationInfo(u"Admin", u""));
+  for (int i : {0, 1}) {
+    path.SetName(i == 0 ? u"Shop" : u"shop");
+    ASSERT_EQ(others.OpenFileUser(remote[i], path), 0);
+    EXPECT_EQ(remote[i]->GetMainFile()->GetIncarnationID(),
+              (i == 0 ? file : small)->GetMainFile()->GetIncarnationID());
   }
 }
 

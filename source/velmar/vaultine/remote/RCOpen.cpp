@@ -69,7 +69,7 @@ bool RCOpen::Perform() {
   return true;
 }
 
-// Guests leave the usual extension out. With another one it has to be just that file.
+// Guests leave the usual extension out. With another one it has to be just that file. Two names may differ in their capitals alone.
 DBError RCOpen::Find(UniversalPath const& path, std::uint64_t incarnation, unistring const& keyword,
                      std::shared_ptr<NetHostInternalFileUser>& found) const {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
@@ -82,7 +82,11 @@ DBError RCOpen::Find(UniversalPath const& path, std::uint64_t incarnation, unist
     UniversalPath const own = file->GetUniversalPath();
     bool const isWanted = own.GetBasename().CaseInsensitiveEqual(wanted) &&
                           (isBaseName || own.GetName().CaseInsensitiveEqual(name));
-    if (isWanted && file->IsOpen() && !file->IsMarkedExclusive() && !found) found = file;
+    if (!isWanted || !file->IsOpen() || file->IsMarkedExclusive()) continue;
+    bool const isJustThat = incarnation != 0 ? file->GetMainFile()->GetIncarnationID() == incarnation
+                                             : own.GetBasename() == wanted;
+    if (!found || isJustThat) found = file;
+    if (isJustThat) break;
   }
   if (!found) {
     int const reason = host->GetFileLastError(name);

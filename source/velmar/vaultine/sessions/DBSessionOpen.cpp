@@ -90,9 +90,10 @@ bool IsSameHosted(UniversalPath const& wanted, UniversalPath const& open) {
     if (path.GetExtension().empty()) path.SetExtension(HBEngine::sEngine->GetDefaultExtension());
     return path.GetName();
   };
-  return wanted.IsHosted() &&
-         (wanted.GetPathElement(1) == u"*" || wanted.GetPath().CaseInsensitiveEqual(open.GetPath())) &&
-         getName(wanted).CaseInsensitiveEqual(getName(open));
+  if (!wanted.IsHosted()) return false;
+  return wanted.GetPathElement(1) == u"*"
+             ? getName(wanted).CaseInsensitiveEqual(getName(open))
+             : wanted.GetPath().CaseInsensitiveEqual(open.GetPath()) && getName(wanted) == getName(open);
 }
 
 // From where relative paths count when no file asks for another one.
