@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "../peers/WebPeers.h"
+#include "../support/Killed.h"
 #include "../support/OpenSSLProgram.h"
 #include "support/ApplicationInfo.h"
 #include "support/Certificate.h"
@@ -165,6 +166,32 @@ TEST_F(OpenSSLTest, ChecksFilesBeforeServersUseThem) {
   EXPECT_EQ(digest.size(), 20);
   EXPECT_TRUE(OpenSSL::IsRootCertificate(pool[0]) && !OpenSSL::IsRootCertificate(pool[1]));
   EXPECT_TRUE(OpenSSL::IsEmptySubjectName(nullptr) && !OpenSSL::IsForSSLServer(nullptr));
+}
+
+// Each of them can use the key that is there in the end, also after all have ended.
+TEST(NewInstallationTest, ProcessesThatBeginTogetherMakeOneKey) {
+  for (int round = 0; round < 4; ++round) {
+    TestFolder const folder;
+    auto const canUseKey = [&] {
+      Directory::SetDirectory(2, Directory(folder.Get("shared/")));
+      std::string password = OpenSSL::GetDefaultCertificatePassword();
+      QNCertificateStore store(Directory(folder.Get("store/")), {},
+                               unistringSecure(unistring::FromUTF8(password)));
+      std::string pem;
+      if (!store.Init() || !store.RegenerateDefaultPEMFiles() ||
+          ReadWholeFile(store.GetSecurityCertFilePath(), pem) != 0)
+        return false;
+      BIO* const memory = BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size()));
+      EVP_PKEY* const key = PEM_read_bio_PrivateKey(memory, nullptr, nullptr, password.data());
+      BIO_free(memory);
+      EVP_PKEY_free(key);
+      return key != nullptr;
+    };
+    std::vector<pid_t> processes;
+    for (int i = 0; i < 4; ++i) processes.push_back(StartProcess(canUseKey));
+    for (pid_t const process : processes) EXPECT_EQ(WaitForProcess(process), 1);
+    EXPECT_EQ(WaitForProcess(StartProcess(canUseKey)), 1);
+  }
 }
 
 TEST_F(OpenSSLTest, FoldersFollowTheKindOfApplication) {

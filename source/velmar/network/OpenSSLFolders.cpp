@@ -3,6 +3,7 @@
 
 #include "OpenSSL.h"
 #include "support/Debug.h"
+#include "support/FileTurn.h"
 #include "support/KeyStorage.h"
 #include "support/Random.h"
 #include "support/WholeFile.h"
@@ -21,14 +22,19 @@ unistring ReadPassword() {
   static_assert(kLetters.size() == 64);
   KeyStorageProvider& secrets = *KeyStorageProvider::GetInstance();
   unistring password;
-  if (secrets.GetValue(unistring(kPasswordName), password, false) && !password.empty()) return password;
+  auto const isThere = [&] {
+    return secrets.GetValue(unistring(kPasswordName), password, false) && !password.empty();
+  };
+  if (isThere()) return password;
+  // Whoever else makes one at the same time would lock his keys with what nobody knows afterwards.
+  Directory shared = Directory::GetDirectory(kShared);
+  static_cast<void>(shared.CreateIfNotExists());
+  FileTurn const turn(shared.MakeUniversalPath(u"password.lock"));
+  if (isThere()) return password;
   unsigned char bytes[16];
   if (!Random_Bytes(bytes, sizeof bytes)) return {};
   for (unsigned char const byte : bytes) password += static_cast<char16_t>(kLetters[byte % 64]);
-  if (secrets.SetValue(unistring(kPasswordName), password, false)) {
-    // Another process may have made one at the same time: the last one written counts for both.
-    static_cast<void>(secrets.GetValue(unistring(kPasswordName), password, false));
-  }
+  static_cast<void>(secrets.SetValue(unistring(kPasswordName), password, false));
   return password;
 }
 

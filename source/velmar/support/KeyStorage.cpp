@@ -4,14 +4,12 @@
 #include <openssl/evp.h>
 
 #include <algorithm>
-#include <chrono>
-#include <thread>
 
 #include "support/Cipher.h"
 #include "support/Digest.h"
 #include "support/Digits.h"
 #include "support/Directory.h"
-#include "support/File.h"
+#include "support/FileTurn.h"
 #include "support/Random.h"
 #include "support/Unicode.h"
 #include "support/WholeFile.h"
@@ -92,16 +90,6 @@ PasswordHash Derive(PasswordHash const& secret, std::string_view label, int salt
 void Wipe(std::map<std::string, std::string>& values) {
   for (auto& [key, value] : values) SecureClear(value);
   values.clear();
-}
-
-// While one process has a file open for writing, the others wait for it.
-Error OpenInTurn(File& file, File::Permission permission) {
-  Error error = file.Open(permission);
-  for (int i = 0; i < 1000 && error == kErrorPermission && !file.IsReadOnly(); ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    error = file.Open(permission);
-  }
-  return error;
 }
 
 std::mutex sMutex;  // for the supplied keys
@@ -253,13 +241,8 @@ bool KeyValueStore::Change(std::function<bool(Values&)> const& change, bool need
   // The store's file is replaced by each change, so the lock is on one beside it.
   UniversalPath beside = mPath;
   beside.SetName(mPath.GetName() + u".lock");
-  File lockFile(beside);
-  Error const created = lockFile.Create();
-  if ((created != 0 && created != kErrorExistsAlready) ||
-      OpenInTurn(lockFile, File::kPermissionExclusive) != 0) {
-    return false;
-  }
-  if (!Reload()) return false;
+  FileTurn const turn(beside);
+  if (turn.GetError() != 0 || !Reload()) return false;
   std::lock_guard const lock(mMutex);
   Values values;
   bool const done = (Decrypt(values) || !needsOld) && change(values) && Replace(values);

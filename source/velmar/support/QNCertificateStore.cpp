@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "support/Certificate.h"
+#include "support/FileTurn.h"
 #include "support/Freer.h"
 #include "support/Machine.h"
 #include "support/MemoryBIO.h"
@@ -135,6 +136,8 @@ UniversalPath QNCertificateStore::GetDefaultRootPemFile() {
 }
 
 bool QNCertificateStore::RegenerateDefaultPEMFiles() {
+  // Processes that start together in a new installation have one key.
+  FileTurn const turn(mFolder.MakeUniversalPath(u"new.lock"));
   for (std::u16string_view const name : {RootCACertName, ServerCertName, CertifiedRootName}) {
     UniversalPath const path = mFolder.MakeUniversalPath(unistring(name));
     std::string pem;
@@ -164,6 +167,7 @@ bool QNCertificateStore::RegenerateDefaultPEMFiles() {
 }
 
 bool QNCertificateStore::AppendWithMachineRootCA(UniversalPath const& file) {
+  FileTurn const turn(mFolder.MakeUniversalPath(u"new.lock"));
   std::vector<Certificate> const roots = ReadMachineRoots();
   return !roots.empty() && AddCertificates(file, roots);
 }

@@ -8,6 +8,7 @@
 #include "HBTranLogManagerMain.h"
 #include "support/Debug.h"
 #include "support/Digits.h"
+#include "support/FileTurn.h"
 #include "support/LockOrder.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
@@ -47,20 +48,6 @@ Directory GetPrefFolder() {
   return usual;
 }
 
-// Processes that start together would bring their old logs to the same place, or take those on their way there for
-// needless.
-Error WaitForTurn(File& turn) {
-  constexpr int kMostWait = 10000;  // milliseconds
-  constexpr int kPause = 5;
-  Error error = turn.Create();
-  if (error != 0 && error != kErrorExistsAlready) return error;
-  for (int waited = 0;; waited += kPause) {
-    error = turn.Open(File::kPermissionReadWrite);
-    if (error != kErrorPermission || waited >= kMostWait) return error;
-    Thread::Sleep(kPause);
-  }
-}
-
 void SendFailure(Error const& error) {
   std::int32_t system = 0;
   std::int64_t detail = 0;
@@ -82,12 +69,14 @@ Error TLLog::Startup() {
   mWaits = HBTranLogManagerMain::instance().GetPrefSyncWrite() != 0;
   mFolder = GetPrefFolder();
   Error error = mFolder.CreateIfNotExists();
-  File turn(mFolder.MakeUniversalPath(u"start.lock"));
-  if (error == 0) error = WaitForTurn(turn);
-  if (error == 0) error = ClaimFolder();
-  if (error == 0) TLOldLogs::DropNeedless(mFolder);
-  if (error == 0) error = OpenRing();
-  static_cast<void>(turn.Close());
+  if (error == 0) {
+    // Processes that start together would bring their old logs to the same place, or take those on their way there for needless.
+    FileTurn const turn(mFolder.MakeUniversalPath(u"start.lock"));
+    error = turn.GetError();
+    if (error == 0) error = ClaimFolder();
+    if (error == 0) TLOldLogs::DropNeedless(mFolder);
+    if (error == 0) error = OpenRing();
+  }
   if (error != 0) {
     DebugPrint(2) << "The transaction log could not be started in " << mFolder.GetPath().GetUserEntryFormat()
                   << ", error " << error.GetCode();
