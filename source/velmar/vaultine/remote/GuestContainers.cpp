@@ -259,7 +259,7 @@ bool GuestContainers::MayPut(DBFileUser& fileUser, Key const& table, HBAbstractK
 
 DBError GuestContainers::CheckPut(Key const& table, HBAbstractKey const& field) {
   NetGuestFile::Turn const turn(mGuest);
-  if (!turn) return kErrorFileClosed;
+  if (!turn || !mGuest.GetFileUser().IsOpen()) return kErrorFileClosed;
   return MayPut(mGuest.GetFileUser(), table, field) ? DBError() : DBError(kErrorNoWriteAccess);
 }
 
@@ -268,7 +268,7 @@ DBError GuestContainers::Save(DBBinaryData& value, Key const& table, HBAbstractK
   constexpr std::int64_t kShort = 1 << 20;
   DBFileUser& fileUser = mGuest.GetFileUser();
   std::optional<NetGuestFile::Turn> turn(std::in_place, mGuest);
-  if (!*turn) return kErrorFileClosed;
+  if (!*turn || !fileUser.IsOpen()) return kErrorFileClosed;
   if (!MayPut(fileUser, table, field)) return kErrorNoWriteAccess;
   std::int64_t size = 0;
   for (std::int32_t i = 0; i < value.GetCount(); ++i) size += value.GetSize(i);
