@@ -244,6 +244,30 @@ TEST_F(HostedCopyTest, FollowsWhatTheHostTells) {
 }
 
 // Whoever has read a part of an index begins again.
+// The list of records tells of a new one a moment later than the host.
+using HostedListThreadsTest = HostedCopyTest;
+TEST_F(HostedListThreadsTest, NobodyTakesANewRecordForMissing) {
+  HBKey<10> items;
+  items.Concat(kTable, KItems);
+  for (std::uint32_t const row : {1u, 2u, 9u}) Put(row, row);
+  EXPECT_EQ(Get(2), 2u);
+  Put(5, 5);
+  DBRidList& list = host->GetMasterRecList(kTable);
+  list.Grab();
+  std::thread news([&] {
+    DBNotifyLists both;
+    both.Add(2, 2, kChanged);
+    both.Add(5, 5, kCreated);
+    host->copy.FollowRows(kTable, both);
+  });
+  std::uint64_t const changed[] = {2};
+  while (host->copy.CountMissing(items, changed) == 0) std::this_thread::yield();
+  host->copy.SupplyRows(items, 1, SIZE_MAX);
+  list.Release();
+  news.join();
+  EXPECT_EQ(Get(5), 5u);
+}
+
 TEST_F(HostedCopyTest, AnIndexThatGoesCountsAsDropped) {
   Put(1, 1);
   HBKey<15> index;

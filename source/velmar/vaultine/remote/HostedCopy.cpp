@@ -464,7 +464,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     if (come.ahead != 0) --known.left;
     mMovingRows.push_front({table, rows.front(), end, std::this_thread::get_id()});
     moving = mMovingRows.begin();
-    if (known.news != news) last = 0;
+    if (known.news != news || known.following != 0) last = 0;
     std::erase_if(rows, [&](std::uint64_t row) { return known.held.FindEnd(row) != 0; });
     if (come.after && (come.ahead != 0 || !rows.empty())) known.next = *come.after;
   }
@@ -766,10 +766,33 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
   mChanged.notify_all();
 }
 
+// From the moment when records leave the copy until the list is right. Whoever goes by the list meanwhile doesn't know which others there
+// are between his records.
+class HostedCopy::Following {
+public:
+  Following(HostedCopy& copy, HBSerialKey<5> const& table) : mCopy(copy), mTable(table) {
+    std::lock_guard const lock(mCopy.mMutex);
+    ++mCopy.mTables[mTable].following;
+  }
+  ~Following() {
+    std::lock_guard const lock(mCopy.mMutex);
+    Table& known = mCopy.mTables[mTable];
+    --known.following;
+    ++known.news;
+  }
+  Following(Following const&) = delete;
+  Following& operator=(Following const&) = delete;
+
+private:
+  HostedCopy& mCopy;
+  HBSerialKey<5> const mTable;
+};
+
 // All sessions of this process hear of it as of each other. A record leaves before the list tells of it: so nobody takes one that
 // is still to come for missing.
 void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news) {
   DBNotifyLists all = news;
+  Following const following(*this, table);
   if (news.truncated || news.allChanged) {
     ForgetRows(table, {});
     if (Error const error = RefreshList(table, all); error != 0) return mHost.Lost(error);
@@ -796,6 +819,7 @@ void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& ne
 
 void HostedCopy::FollowOwn(HBSerialKey<5> const& table, Rows const& rows) {
   if (rows.all.empty()) return;
+  Following const following(*this, table);
   ForgetRows(table, rows.all);
   ChangeList(table, rows);
   ForgetIndexes(table);

@@ -113,6 +113,7 @@ private:
   struct Table {
     HeldRows held;
     std::uint64_t news = 0;           // how often the host has told something
+    int following = 0;                // threads that do: the list doesn't have all yet that they tell of
     bool isKeptBack = false;          // by the host, but for what its guests here have made themselves
     HeldRows gone;                    // of which he has said that they are deleted
     bool isRefreshed = false;         // its list is compared with his, and
@@ -123,6 +124,7 @@ private:
     std::uint32_t left = 0;           // and so many of these have not begun
   };
   class OwnWork;
+  class Following;
 
   bool BringPlace(Place const& place, std::uint64_t before, bool isContainer = false);
   bool Put(Place const& place, HBPosition const* now, bool isContainer);
