@@ -221,8 +221,9 @@ void Measure(Comparison const& both) {
       "100000_records_in_order", kRecords,
       [](Guest& guest) {
         std::int64_t bytes = 0;
-        for (DBRecordCursor record = guest.table->Begin(); record.GetNext();)
-          bytes += guest.table->Read(record);
+        DBRecordCursor record = guest.table->Begin();
+        record.BeginIteration();
+        while (record.GetNext()) bytes += guest.table->Read(record);
         return bytes;
       },
       [](PostgreSQL::Client& client) { return client.Run("SELECT * FROM people ORDER BY id"); });

@@ -84,6 +84,33 @@ TEST_F(GuestReadingTest, SortedRecordsComeTogether) {
   }
 }
 
+// Whoever goes from one record to the next reads many at a time, and still sees each as it is by now.
+TEST_F(GuestReadingTest, WhatOthersChangeInFrontOfHimIsNew) {
+  DBFile const& copy = *remote->GetMainFile();
+  DBRecordCursor order(*remote, orders);
+  int seen = 0;
+  while (order.GetNext()) {
+    std::uint64_t const row = order.GetRowKey().GetValue();
+    bool const isChanged = row % 50 == 3 && row > 50;
+    ASSERT_EQ(Get(order, u"Customer"), isChanged  ? "new"
+                                       : row == 1 ? "Ann"
+                                       : row == 2 ? "Ben"
+                                                  : "C" + std::to_string(row));
+    ASSERT_TRUE(row % 50 != 4 || row < 50) << "is deleted";
+    ++seen;
+    if (row % 50 != 1 || row == 1) continue;
+    std::uint32_t const stamp = copy.GetRecordStamp();
+    DBTransaction transaction;
+    DBRecordCursor next(*file, orders, HBSerialKey<9>(row + 2));
+    ASSERT_EQ(Put(next, transaction, u"Customer", u"new"), 0);
+    next.Set(HBSerialKey<9>(row + 3));
+    ASSERT_EQ(next.Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    while (copy.GetRecordStamp() == stamp) remote->GetHost()->TakeNews();
+  }
+  EXPECT_EQ(seen, kOrders - kOrders / 50 + 1);
+}
+
 // He hears a while later, or when he asks, what others have done; his own changes don't wait for that.
 TEST_F(GuestReadingTest, ChangesKnowWhatOthersHaveJustDone) {
   DBExpressionEnv const env(remote.get(), KUnknown);

@@ -159,14 +159,14 @@ bool Task::Ask() {
   if (!mHandler->IsTerminated()) {
     std::uint64_t const now = CoarseMilliseconds();
     if (now == mLastAsked) return true;
-    mLastAsked = now;
+    bool const isFirst = std::exchange(mLastAsked, now) == 0;
     if (now >= mNextUpdate) {
       mNextUpdate = now + TaskHandler::kUpdateInterval;
       mHandler->CallUpdateFunctions(*this);
     }
     // What the user cannot cancel goes on whatever he says, such as a commit that has begun to write.
     bool const goesOn = mHandler->Continue(*this) || mMode == kNotCancellable;
-    Thread::Sleep(0);
+    if (!isFirst) Thread::Sleep(0);  // what takes but a moment keeps its turn
     if (goesOn && !mHandler->IsTerminated()) return true;
   }
   mStopped = true;

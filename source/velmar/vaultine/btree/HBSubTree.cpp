@@ -77,21 +77,24 @@ bool HBPosition::SerializeNode(unsigned char* buffer, std::uint32_t* used, std::
 }
 
 void PutTreesInOrder(HBPosition& position, std::string_view trees) {
-  HBRowWriter writer(position);
+  constexpr int kPagesInOneGo = 8;  // then others may have the file
   while (!trees.empty() && position.IsValid(true)) {
-    trees.remove_prefix(writer.PutTrees(trees));
-    if (trees.empty()) return;
-    HNode const node(reinterpret_cast<unsigned char const*>(trees.data()));
-    std::uint32_t const one = HNode::SizeOfTree(node.Bytes(), trees.size());
-    HBKey<255> key;
-    node.GetKey(key);
-    std::uint32_t const head = node.Size() + 1;  // with the begin of its list
-    if (one <= head || !writer.Put(key, trees.substr(head, one - head - 1))) {
-      writer.Pause();
-      FileLock const whole(position.GetFilePtr());  // nobody reads it while some of its values are missing
-      position.PutTrees(trees.substr(0, one));
+    HBRowWriter writer(position);
+    for (int pages = 0; pages < kPagesInOneGo && !trees.empty() && position.IsValid(true); ++pages) {
+      trees.remove_prefix(writer.PutTrees(trees));
+      if (trees.empty()) return;
+      HNode const node(reinterpret_cast<unsigned char const*>(trees.data()));
+      std::uint32_t const one = HNode::SizeOfTree(node.Bytes(), trees.size());
+      HBKey<255> key;
+      node.GetKey(key);
+      std::uint32_t const head = node.Size() + 1;  // with the begin of its list
+      if (one <= head || !writer.Put(key, trees.substr(head, one - head - 1))) {
+        writer.Pause();
+        FileLock const whole(position.GetFilePtr());  // nobody reads it while some of its values are missing
+        position.PutTrees(trees.substr(0, one));
+      }
+      trees.remove_prefix(one);
     }
-    trees.remove_prefix(one);
   }
 }
 

@@ -23,10 +23,11 @@ struct DBRecordCursor::StoredRow {
 
   std::string nodes;
   DBRowValues values;
-  std::vector<unsigned char> next;  // in the form of pages, from the record on that was read or taken last
-  std::uint32_t nextAt = 0;
+  std::vector<unsigned char> next;  // in the form of pages
+  std::uint32_t nextAt = 0;         // the record that was read or taken last
+  std::uint32_t takenSize = 0;
   std::uint32_t nextEnd = 0;
-  std::uint32_t nextStamp = 0;  // the file's, when they were read
+  std::uint64_t arrivals = 0;  // in the copy, when they were read
   std::uint64_t lastRow = 0;
   std::vector<std::shared_ptr<DBRelatedSet>> awaited;  // those of its related sets that take long
   std::uint64_t nextAtHost = 0;                        // behind those that BringRows has brought

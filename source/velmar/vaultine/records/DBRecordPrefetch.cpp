@@ -108,10 +108,14 @@ DBError DBRecordCursor::BringRows() const {
   return 0;
 }
 
-// As they were at a moment after which the file's stamp has not moved: so nothing newer has come for any of them.
+// As they were at a moment since which nothing has come to the copy or left it.
 bool DBRecordCursor::StoredRow::TakeNext(DBRecordCursor const& cursor) {
-  if (nextEnd == 0 || cursor.mFileUser->GetMainFile()->GetRecordStamp() != nextStamp) return false;
+  if (nextEnd == 0) return false;
+  HBSupplier const* const supplier = cursor.mFileUser->GetMainFile()->GetSupplier();
+  if (!supplier || supplier->CountArrivals() != arrivals) return false;
   HSubKey const wanted(cursor.mRow.GetKey().GetKeyString() + 1);
+  std::uint64_t const row = cursor.mRow.GetKey().GetValue();
+  if (row > lastRow) nextAt += std::exchange(takenSize, 0);
   while (std::uint32_t const size = HNode::SizeOfWholeTree(&next[nextAt], nextEnd - nextAt)) {
     HNode const node(&next[nextAt]);
     int const order = node.Compare(wanted);
@@ -119,7 +123,8 @@ bool DBRecordCursor::StoredRow::TakeNext(DBRecordCursor const& cursor) {
     if (order == 0) {
       std::uint32_t const head = node.Size() + 1;  // with the begin of its list
       if (node.HasChildren()) nodes = HNode(node.Bytes() + head).GetBytes(size - head - 1);
-      lastRow = cursor.mRow.GetKey().GetValue();
+      lastRow = row;
+      takenSize = size;
       return true;
     }
     nextAt += size;
@@ -133,12 +138,11 @@ void DBRecordCursor::StoredRow::ReadNext(DBRecordCursor const& cursor) {
   constexpr std::size_t kRoomToCompare = 8;
   std::uint64_t const row = cursor.mRow.GetKey().GetValue();
   std::uint64_t const former = std::exchange(lastRow, row);
-  DBFile const& file = *cursor.mFileUser->GetMainFile();
-  nextAt = nextEnd = 0;
-  if (former == 0 || row <= former || row - former > kNear || !file.GetSupplier() ||
-      cursor.mProxy->HasOwnRecords())
+  HBSupplier const* const supplier = cursor.mFileUser->GetMainFile()->GetSupplier();
+  nextAt = nextEnd = takenSize = 0;
+  if (former == 0 || row <= former || row - former > kNear || !supplier || cursor.mProxy->HasOwnRecords())
     return;
-  nextStamp = file.GetRecordStamp();
+  arrivals = supplier->CountArrivals();
   next.resize(kMost + kRoomToCompare);
   std::int16_t depth = 0;
   static_cast<void>(SerializeSubTree(next.data(), nextEnd, kMost, depth, cursor.mRows));

@@ -356,7 +356,7 @@ std::uint32_t HostedCopy::CountAhead(HBSerialKey<5> const& table, std::uint64_t 
   } else {
     known.ahead = known.next == row ? std::min(2 * known.ahead, kMostAtOnce) : 1;
   }
-  known.pieces = known.ahead == kMostAtOnce ? std::clamp(2 * known.pieces, kFewPieces, kManyPieces) : 0;
+  known.pieces = known.ahead == kMostAtOnce ? std::clamp(4 * known.pieces, kFewPieces, kManyPieces) : 0;
   known.left = known.pieces;
   return known.ahead;
 }
@@ -760,7 +760,7 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
     if (exists) HBPosition().SetAnchor(root, PathOf(table, KItems));
   }
   for (std::uint64_t const row : rows) root.Delete(RowKey(table, row));
-  mFile.TouchRecordStamp();  // before a newer one can come, for those who have read some ahead
+  CountArrival();  // before a newer one can come, for those who have read some ahead
   std::lock_guard const lock(mMutex);
   mMovingRows.erase(moving);
   mChanged.notify_all();
