@@ -760,8 +760,8 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
     if (exists) HBPosition().SetAnchor(root, PathOf(table, KItems));
   }
   for (std::uint64_t const row : rows) root.Delete(RowKey(table, row));
-  CountArrival();  // before a newer one can come, for those who have read some ahead
   std::lock_guard const lock(mMutex);
+  CountArrival();  // before a newer one can come, for those who have read some ahead
   mMovingRows.erase(moving);
   mChanged.notify_all();
 }
