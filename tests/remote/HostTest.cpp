@@ -65,6 +65,25 @@ TEST_F(HostTest, LongRecordsLeaveTheOthersInPlace) {
   for (int time = 0; time < 2; ++time) EXPECT_TRUE(GetOrders(*remote) == all) << time;
 }
 
+// Short records go there along with their commit, long ones before it.
+TEST_F(HostTest, CommitsOfAnyLengthArrive) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  for (std::size_t const length : {10u, 15'000u, 40'000u, 700'000u, 3u}) {
+    DBTransaction transaction;
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(2));
+    ASSERT_EQ(Put(order, transaction, u"Customer", unistring(length, u'x')), 0);
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Customer", unistring(length, u'y')), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_TRUE(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(2)), u"Customer") ==
+                std::string(length, 'x'));
+    EXPECT_TRUE(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Customer") ==
+                std::string(length, 'y'));
+  }
+}
+
 // The host looks at what must be unique, even when nobody did so here; the records stay his until he has corrected them.
 TEST_F(HostTest, WhoIsRefusedKeepsHisRecords) {
   AddFields({{u"Code", kDataText, DBField::kIndexed, DBField::kUnique}});

@@ -9,7 +9,7 @@
 
 namespace Velmar {
 
-// Two calls: the records as they are to be, and what has happened to which.
+// The records as they are to be, and what has happened to which.
 DBError DBTransaction::StoreAtHost(File& file) {
   if (!file.ChangesFile()) return 0;
   DBFileUser& fileUser = *file.fileUser;
