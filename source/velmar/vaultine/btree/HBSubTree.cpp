@@ -23,8 +23,8 @@ bool HPosInfo::CopyNodesTo(unsigned char* buffer, std::uint32_t& used, std::uint
     bool const isLost = mSlot.current.level < mSlot.anchorLevel + depth;
     if (!isLost && used < capacity) {
       std::string_view const trees = GetPage().GetTreesInPlace(mSlot.current, capacity - used);
-      std::memcpy(buffer + used, trees.data(), trees.size());
-      used += static_cast<std::uint32_t>(trees.size());
+      used += static_cast<std::uint32_t>(
+          trees.copy(reinterpret_cast<char*>(buffer + used), trees.size()));  // there may be none
     }
     HNode const node = GetNode();
     std::uint32_t const size = isLost ? 1 : node.Size();
