@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "SharedShop.h"
+#include "VQL.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -104,6 +105,20 @@ TEST_F(GuestNewsTest, NobodyChangesATableWhileAGuestMakesARecord) {
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(addCalculation(), 0);
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Twice"), "8");
+}
+
+// He has locked the table that he deletes, and reads its list of records once more.
+TEST_F(GuestNewsTest, GuestsMakeAndDeleteTables) {
+  DBSession owners{DBAuthenticationInfo(u"Admin", u"")};
+  std::shared_ptr<DBFileUser> owner;
+  ASSERT_EQ(owners.OpenFileUser(owner, path), 0);
+  DBExpressionEnv const env(owner.get(), KUnknown);
+  for (char16_t const* const statement : {u"CREATE TABLE Short (Number INT)", u"DROP TABLE Short"}) {
+    DBRowVect rows;
+    EXPECT_EQ(VQL::ExecuteFileSQL(&env, Text(unistring(statement)), Text(), DBDataVect(), rows), 0);
+  }
+  EXPECT_EQ(owner->GetMainFile()->GetLossReason(), 0);
+  EXPECT_EQ(GetOrders(*owner).size(), 2u);
 }
 
 // Nothing here wakes now and then to look for news: whoever changes something makes the host tell it.

@@ -62,7 +62,9 @@ int DBExpressionEnv::Evaluate(Text const& formula, DBData& result) const {
     value.SetToNaN();
   }
   result = value.GetData(mFileUser);
-  return error.GetCode();
+  // Without its host nobody knows what a name means.
+  bool const isLost = error != 0 && mFileUser && mFileUser->IsRemote() && !mFileUser->IsOpen();
+  return isLost ? mFileUser->WhyClosed().GetCode() : error.GetCode();
 }
 
 }  // namespace Velmar

@@ -471,7 +471,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
   OwnWork const work;
   Error error;
   if (!rows.empty()) {
-    error = mHost.DownloadRows(PathOf(table, KItems), rows, come.nodes);
+    error = AskPatiently([&] { return mHost.DownloadRows(PathOf(table, KItems), rows, come.nodes); });
     DebugPrint(43) << "HostedCopy " << table.KeyToText() << " " << rows.size() << " rows from "
                    << rows.front() << " error " << error.GetCode();
   }
@@ -867,7 +867,7 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
   OwnWork const work;
   HBTempPosition now;
   HBPosition::NodeState state = HBPosition::kNoNode;
-  Error const error = mHost.Download(place, now, state);
+  Error const error = AskPatiently([&] { return mHost.Download(place, now, state); });
   if (error == 0) {
     DBRidList fresh(now, place);
     DBTempRidList gone;

@@ -5,6 +5,7 @@
 #include "HBSubTree.h"
 #include "NetHostInternalFileUser.h"
 #include "vaultine/accounts/SecretNodes.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
@@ -128,12 +129,15 @@ std::shared_ptr<HBPosition> RCDownloadWithLock::PrepareTransfer() {
   }
   DBLock lock(DBLockUser(GetSessionId(), 0, &GetConnection(), true),
               DBLock::MakePath(static_cast<std::int32_t>(GetFileId()), mKey, 0), kDBLockR);
-  if (DBError const error = lock.Lock(0); error != 0) {
+  DBError const error = lock.Lock(0);
+  // Whoever deletes a table has locked it for another transaction, and looks at it once more.
+  DBLockError conflict(error.GetCode());
+  if (error != 0 && !(conflict.Retrieve(error) && conflict.IsSelfConflict())) {
     mResult = static_cast<std::uint16_t>(error.GetCode());
     return nullptr;
   }
   std::shared_ptr<HBPosition> prepared = RCDownloadFromHost::PrepareTransfer();
-  static_cast<void>(lock.Unlock(0));
+  if (error == 0) static_cast<void>(lock.Unlock(0));
   if (!prepared) mResult = kErrorFileClosed;
   return prepared;
 }

@@ -58,7 +58,8 @@ DBTableProxy::~DBTableProxy() {
 
 // A table may have been deleted since its proxy was made.
 DBError DBTableProxy::GetStatus() const {
-  if (mTable == KUnknown) return mFileUser.IsOpen() ? 106 : 100;
+  auto const missing = [&] { return mFileUser.IsOpen() ? DBError(kErrorNoTable) : mFileUser.WhyClosed(); };
+  if (mTable == KUnknown) return missing();
   if (!IsBaseTableKey(mTable) || !mFileUser.IsOpen()) return 0;
   if (mSource) {
     DBError const error = mSource->Connect();
@@ -67,7 +68,7 @@ DBError DBTableProxy::GetStatus() const {
   // Odd while somebody changes it.
   std::uint32_t const version = mFileUser.GetMainFile()->GetSchemaVersion() & ~1u;
   if (mKnownVersion.load(std::memory_order_relaxed) == version) return 0;
-  if (!mFileUser.GetTableCatalog().TableExists(mTable)) return kErrorNoTable;
+  if (!mFileUser.GetTableCatalog().TableExists(mTable)) return missing();
   mKnownVersion.store(version, std::memory_order_relaxed);
   return 0;
 }
