@@ -130,9 +130,12 @@ std::shared_ptr<HBPosition> RCDownloadWithLock::PrepareTransfer() {
   DBLock lock(DBLockUser(GetSessionId(), 0, &GetConnection(), true),
               DBLock::MakePath(static_cast<std::int32_t>(GetFileId()), mKey, 0), kDBLockR);
   DBError const error = lock.Lock(0);
-  // Whoever deletes a table has locked it for another transaction, and looks at it once more.
+  // Whoever deletes a table has locked all of it for another transaction, and looks at its list of records once more.
+  HBKey<255> part(KNull);
+  if (mKey.SubKeyCount() == 2 && IsBaseTableKey(mKey)) mKey.Extract(part, 2);
   DBLockError conflict(error.GetCode());
-  if (error != 0 && !(conflict.Retrieve(error) && conflict.IsSelfConflict())) {
+  bool const isOwn = part == KMasterList && conflict.Retrieve(error) && conflict.IsSelfConflict();
+  if (error != 0 && !isOwn) {
     mResult = static_cast<std::uint16_t>(error.GetCode());
     return nullptr;
   }
