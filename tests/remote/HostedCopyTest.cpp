@@ -43,7 +43,7 @@ private:
     HBTempPosition sent;
     HBPosition const root(&mOriginal, KNull);
     state = HBPosition(root).Get(place);
-    sent.CopyFrom(root, place, kValue, 0, nullptr);
+    if (lost == 0) sent.CopyFrom(root, place, kValue, 0, nullptr);
     if (beforeAnswer) beforeAnswer();
     HBPosition(to).CopyFrom(sent, kValue, place, 0, nullptr);
     return lost;
@@ -266,6 +266,18 @@ TEST_F(HostedListThreadsTest, NobodyTakesANewRecordForMissing) {
   list.Release();
   news.join();
   EXPECT_EQ(Get(5), 5u);
+}
+
+// While somebody edits it there, or nobody here is logged in.
+TEST_F(HostedCopyTest, DefinitionsThatCannotBeReadNowComeLater) {
+  HBPosition(&original, KNull).PutSwapped(KFileReferences, std::uint32_t{7});
+  for (int const reason : {kErrorLockConflict, kErrorAccessDenied}) {
+    EXPECT_TRUE(HBPosition(&*host, KNull).NodeExists(KFileReferences));
+    host->lost = reason;
+    host->copy.FollowSchema();
+    host->lost = 0;
+    EXPECT_TRUE(HBPosition(&*host, KNull).NodeExists(KFileReferences)) << reason;
+  }
 }
 
 TEST_F(HostedCopyTest, AnIndexThatGoesCountsAsDropped) {

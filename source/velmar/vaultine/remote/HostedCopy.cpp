@@ -656,10 +656,11 @@ Error HostedCopy::RefreshPlaces() {
         others.emplace_back(std::piecewise_construct, std::tuple(place), std::tuple()).second;
     HBPosition::NodeState state = HBPosition::kNoNode;
     Error const error = mHost.Download(place, now, state);
-    if (error == kErrorLockConflict) {  // whoever wants it waits until it has changed
+    if (error == kErrorLockConflict || error == kErrorAccessDenied) {
+      // Whoever wants it waits until it has changed, or asks once somebody is logged in again.
       std::lock_guard const lock(mMutex);
       mThere.erase(place);
-    } else if (error != 0 && error != kErrorAccessDenied) {
+    } else if (error != 0) {
       return error;
     } else if (ReadPlace(HBPosition(&mFile, KNull), place) == ReadPlace(now, place)) {
       others.pop_back();
