@@ -14,7 +14,9 @@ struct FakeNetwork {
   FakeNetwork() {
     Ondrel::sLibraryName = FAKE_DISCOVERY;
     Ondrel::sServiceSocket = nullptr;
+    sWasThere = true;
   }
+  static inline bool sWasThere = false;  // the engine keeps the library that it has loaded
   template <class Function>
   static Function* Find(char const* name) {
     static void* const library = dlopen(FAKE_DISCOVERY, RTLD_NOW);

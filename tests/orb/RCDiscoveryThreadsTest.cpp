@@ -14,6 +14,7 @@ unistring Text(HostInfo const& host) {
 }
 
 TEST(RCDiscoveryThreadsTest, DoesWithoutTheService) {
+  if (FakeNetwork::sWasThere) GTEST_SKIP() << "another test has loaded it";
   Ondrel::sLibraryName = "no-such-library.so";
   TestNetwork network(false);
   std::vector<HostInfo> hosts{HostInfo(u"forgotten")};
