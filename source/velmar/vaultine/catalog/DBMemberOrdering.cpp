@@ -128,16 +128,23 @@ bool M_DBNameList::Update(DBCatalogMember& member, bool deleting) {
 
 bool M_DBNameList::GetKeyByName(unistring const& name, HBAbstractKey& key, bool anyAccess,
                                 bool skipFolderHeaders) const {
+  HBKey<255> const nameKey = NameKey(name);
+  bool isFound = false;
+  mCatalog.ReadInOnePiece([&] { isFound = FindName(nameKey, key, anyAccess, skipFolderHeaders); });
+  return isFound;
+}
+
+bool M_DBNameList::FindName(HBAbstractKey const& nameKey, HBAbstractKey& key, bool anyAccess,
+                            bool skipFolderHeaders) const {
   key = KUnknown;
   DBCatalogList list = GetOrderedList();
-  HBKey<255> const nameKey = NameKey(name);
   HBKey<255> entry(nameKey);
   HBKey<7> member;
   // Members with equal names stand one after the other.
   bool more = list.Get(nameKey, member);
   list.GoTo(nameKey);
   while (more || list.GetNext(entry, member)) {
-    if (!more && !(entry == WithMember(nameKey, member))) break;
+    if (!more && !(entry == WithMember(HBKey<255>(nameKey), member))) break;
     more = false;
     if (skipFolderHeaders && (mCatalog.GetFolderState(member) & DBCatalogMember::kMFolderBegin)) continue;
     if (!anyAccess && !mCatalog.HasAccessToMember(member)) continue;
