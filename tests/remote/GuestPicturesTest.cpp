@@ -56,6 +56,25 @@ TEST_F(GuestPicturesTest, WhoGoesLeavesNothingThatNoRecordHas) {
   EXPECT_EQ(Look(*file, u"Open", 2), "none");
 }
 
+// As the rows of an SQL statement do, which somebody still has.
+TEST_F(GuestPicturesTest, ValuesKeepThemBeyondTheCommitButNoLongerThanTheyLive) {
+  Guest guest;
+  Open(guest);
+  ASSERT_EQ(Change(*guest.file, u"Inside", "former"), 0);
+  DBData value;
+  DBTransaction transaction;
+  ASSERT_EQ(GetValue(DBRecordCursor(*guest.file, orders, HBSerialKey<9>(1)), u"Inside", value), 0);
+  DBRecordCursor second(*guest.file, orders, HBSerialKey<9>(2));
+  ASSERT_EQ(PutValue(second, transaction, u"Inside", value), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  for (std::uint64_t const row : {1, 2}) ASSERT_EQ(Change(*file, u"Inside", "", row), 0);
+  EXPECT_EQ(GetCounts(), "0");
+  EXPECT_EQ(Content(value), "former");
+  value.Clear(kDataText);
+  guest.session.ProcessNotifications();
+  EXPECT_EQ(GetCounts(), "");
+}
+
 // The first pieces of a film, and then its sender is gone.
 class BrokenUpload final : public RCUploadDownload {
 public:

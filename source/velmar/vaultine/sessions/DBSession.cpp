@@ -18,6 +18,7 @@
 #include "vaultine/sessions/Hibernation.h"
 #include "vaultine/sessions/UsageRecords.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 
@@ -424,6 +425,10 @@ void DBSession::ProcessNotifications() {
   TakeNews();
   mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false);
   ProcessRecordNotifications();
+  // A value may have outlived the transaction after which its host would have heard that nobody here has its container.
+  for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
+    if (fileUser->GetHost()) DBContainerStore::Get().Sweep(*fileUser);
+  }
   PurgeTempFile(false);
 }
 
