@@ -34,6 +34,8 @@ public:
 
   HostedCopy copy;
   std::atomic<int> calls{0};
+  std::size_t many = 1000;  // so many rows fill an answer
+  std::atomic<std::size_t> mostRows{0};
   std::function<void()> beforeAnswer;  // while a place is on its way
   Error lost;
 
@@ -50,11 +52,11 @@ private:
   }
   Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
                      HBLooseNodes& come) override {
-    constexpr std::size_t kMany = 1000;
     ++calls;
+    if (rows.size() > mostRows) mostRows = rows.size();
     HBPosition nodes;
     if (!nodes.GetAnchor(&mOriginal, records)) return lost;
-    if (rows.size() >= kMany) come.place = std::make_unique<HBTempPosition>();
+    if (rows.size() >= many) come.place = std::make_unique<HBTempPosition>();
     for (std::uint64_t const row : rows) {
       HBSerialKey<9> const key(row);
       if (come.place) come.place->CopyFrom(nodes, key, 0, nullptr);
@@ -196,6 +198,13 @@ TEST_F(HostedCopyTest, RecordsComeWithTheirNeighbours) {
   for (std::uint32_t row = 1; row <= 5000; ++row) ASSERT_EQ(Get(row), row);
   EXPECT_LT(host->calls - calls, 12);
   EXPECT_EQ(Get(5001), 0u);
+}
+
+TEST_F(HostedCopyTest, FewLongRecordsComeAtOnce) {
+  host->many = 10;
+  for (std::uint32_t row = 1; row <= 500; ++row) Put(row, row);
+  for (std::uint32_t row = 1; row <= 500; ++row) ASSERT_EQ(Get(row), row);
+  EXPECT_LE(host->mostRows, 25u);
 }
 
 TEST_F(HostedCopyTest, WhoReadsFromPageToPageFindsAll) {

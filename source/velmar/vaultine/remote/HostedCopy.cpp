@@ -379,7 +379,12 @@ HBSupplier::Found HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_
   if (!all.IsSet(HBSerialKey<9>(row))) return kNothing;  // a new one of somebody here
   Arrival come;
   if (!BringFrom(table, row, ahead, news, come)) return kNothing;
-  if (ahead == kMostAtOnce) ReadAhead(table);
+  if (come.nodes.place) {  // they are long: half as many are enough the next time
+    std::lock_guard const lock(mMutex);
+    mTables[table].ahead = std::max(ahead / 4, 2u);
+  } else if (ahead == kMostAtOnce) {
+    ReadAhead(table);
+  }
   if (std::optional<std::string_view> const found = FindRow(come.nodes.trees, row)) {
     if (!nodes) return kElsewhere;
     *nodes += *found;
