@@ -213,7 +213,8 @@ TEST_F(LostHostsTest, EveryDoorSaysSo) {
         ++board.answered;
         while (!isBusy && board.isDone == 0) ::usleep(100);
         std::string now = usual;
-        while (now == usual && now[0] != '#') now = door.open(*worker.file);
+        // Somebody edits fields meanwhile, and a slow machine takes long for that.
+        while (now == usual || now == Show(kErrorTableInUse)) now = door.open(*worker.file);
         for (int i = 0; i < 3; ++i) {
           worker.Expect(now == "#20603", (door.name + (" answers " + now + ", not " + usual)).c_str());
           now = door.open(*worker.file);

@@ -10,6 +10,7 @@ namespace Velmar {
 class SleepingSession : public DBSession {
 public:
   using DBSession::DBSession;
+  ~SleepingSession() override { EndDeferredJobs(); }
   DBTransaction* changes = nullptr;
   DBError restored = -1;
   DBAuthenticationInfo typed;  // what its user answers when he is asked

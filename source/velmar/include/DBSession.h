@@ -321,6 +321,8 @@ protected:
   bool IsExplicitOpen() const noexcept { return mIsExplicitOpen; }
   static void LoginDelay();  // what a wrong password costs
   void SetOfEngine() noexcept { mIsOfEngine = true; }
+  // For the destructor of whoever overrides something here: jobs call it on their threads until they have ended.
+  void EndDeferredJobs();
 
 public:
   // For tests: leads a session that would use an open file of this process to the same file by way of its host.
@@ -369,7 +371,6 @@ private:
   DBError FindFailure(DeferredJob const& job);
   void DeferredJobFinished(std::unique_ptr<DeferredJob> job);
   void DrainDeferredJobs(DBFileUser const& fileUser);
-  void EndDeferredJobs();
 
   DBAuthenticationInfo mCredentials;
   unistring mName;
