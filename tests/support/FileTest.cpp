@@ -1,10 +1,13 @@
 #include "support/File.h"
 
 #include <gtest/gtest.h>
+#include <spawn.h>
 #include <sys/stat.h>
 #include <sys/time.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <set>
 #include <thread>
@@ -297,6 +300,27 @@ TEST(DirectoryTest, FoldersAreMadeWalkedAndDeleted) {
   EXPECT_EQ(Directory(root.Get("a/")).DeleteAll(), 0);
   EXPECT_FALSE(folder.Exists());
   EXPECT_TRUE(root.Get("top.txt").Exists());
+}
+
+// A process that is just starting has all files of its parent for a moment.
+TEST_F(FileTest, OpensAgainWhileOthersStartProcesses) {
+  File file(folder.Get("File"));
+  ASSERT_EQ(file.Create(0600), 0);
+  std::atomic<bool> isDone{false};
+  std::thread starter([&] {
+    char name[] = "true";
+    char* const arguments[] = {name, nullptr};
+    for (pid_t child = 0; !isDone && ::posix_spawnp(&child, name, nullptr, nullptr, arguments, environ) == 0;)
+      ::waitpid(child, nullptr, 0);
+  });
+  int refused = 0;
+  for (int i = 0; i < 3000; ++i) {
+    refused += file.Open(File::kPermissionReadWrite) != 0;
+    static_cast<void>(file.Close());
+  }
+  isDone = true;
+  starter.join();
+  EXPECT_LT(refused, 30);  // a machine that is very busy starts one in more time than anybody waits
 }
 
 }  // namespace Velmar

@@ -137,6 +137,23 @@ Error File::Failure(int number, std::int64_t offset) const {
 
 // --- Opening and closing -----------------------------------------------------------------------------------
 
+namespace {
+
+// A process that somebody starts has all files of its parent until it has become another program, also those that are
+// closed here meanwhile: so a lock that is gone a moment later refuses nobody.
+bool IsLockedByOthers(int descriptor, bool writes) {
+  constexpr int kMostAttempts = 20;
+  constexpr std::chrono::milliseconds kPause(5);
+  for (int i = 0; ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0; ++i) {
+    if (errno != EWOULDBLOCK) return false;  // a file system without locks goes on without
+    if (i == kMostAttempts) return true;
+    std::this_thread::sleep_for(kPause);
+  }
+  return false;
+}
+
+}  // namespace
+
 Error File::Create(unsigned mode, bool) {
   int const descriptor = ::open(mPath.StdioPath().c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode);
   if (descriptor < 0) {
@@ -160,11 +177,7 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   if (descriptor < 0) return ErrorFor(errno);
   struct stat info;
   bool refused = ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
-  // A file system without locks goes on without.
-  if (!refused && permission != kPermissionProbe &&
-      ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
-    refused = errno == EWOULDBLOCK;
-  }
+  if (!refused && permission != kPermissionProbe) refused = IsLockedByOthers(descriptor, writes);
   if (refused) {
     ::close(descriptor);
     return kErrorPermission;
