@@ -7,34 +7,6 @@ namespace Velmar {
 // The database and the engine find the same records: beside each external table stands one of the file with the same values.
 class DBExternalFindTest : public ExternalTables {
 protected:
-  struct Column {
-    char16_t const* name;
-    DBDataType type;
-  };
-  // A table of the file itself.
-  HBSerialKey<5> MakeOwn(char16_t const* name, std::vector<Column> const& columns) {
-    DBSchema schema(*file);
-    EXPECT_EQ(schema.Open(), 0);
-    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    EXPECT_EQ(table.Create(), 0);
-    EXPECT_EQ(table.SetName(name), 0);
-    EXPECT_EQ(table.Commit(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(table.GetKey());
-    EXPECT_EQ(fields.Open(), 0);
-    for (Column const& column : columns) {
-      DBField field(fields, KUnknown);
-      EXPECT_EQ(field.Create(), 0);
-      EXPECT_EQ(field.SetName(column.name), 0);
-      field.SetFieldType(DBField::kDataField);
-      field.SetDataType(column.type);
-      EXPECT_EQ(field.Commit(), 0);
-    }
-    EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
-    HBSerialKey<5> const occurrence(schema.GetTableAliasCatalog().GetFirstTableAliasKey(table.GetKey()));
-    EXPECT_EQ(schema.Commit(), 0);
-    return occurrence;
-  }
   void Copy(HBSerialKey<5> const& from, HBSerialKey<5> const& to, std::vector<Column> const& columns) {
     DBTransaction changes;
     for (DBRecordCursor source(*file, from); source.GetNext();) {
@@ -44,21 +16,6 @@ protected:
         EXPECT_EQ(Put(changes, copy, column.name, unistring::FromUTF8(Get(source, column.name))), 0);
     }
     ASSERT_EQ(changes.Commit(), 0);
-  }
-  void Relate(HBSerialKey<5> const& from, HBSerialKey<5> const& to, char16_t const* field = u"v",
-              DBJoinPred::Type type = DBJoinPred::kJoinEqual) {
-    DBSchema schema(*file);
-    EXPECT_EQ(schema.Open(), 0);
-    EXPECT_EQ(schema.GetRelationCatalog().Open(), 0);
-    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-    EXPECT_EQ(relation.Create(), 0);
-    EXPECT_EQ(relation.SetTables(from, to), 0);
-    auto const fieldOf = [&](HBSerialKey<5> const& table) {
-      return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(field));
-    };
-    relation.AddJoinPredicate(DBJoinPred(type, fieldOf(from), fieldOf(to)));
-    EXPECT_EQ(relation.Commit(), 0);
-    EXPECT_EQ(schema.Commit(), 0);
   }
   template <class Set>
   std::string GetIds(Set const& set) const {
@@ -164,7 +121,7 @@ TEST_F(DBExternalFindTest, FindsTheSameTexts) {
     for (int i = 0; i < 60; ++i) add(pick(kWords) + (i % 3 == 0 ? u"\r" : u" ") + pick(kWords));
     server.Run(statement);
     HBSerialKey<5> const there = Import(unistring::FromUTF8(name).c_str());
-    HBSerialKey<5> const here = MakeOwn(unistring::FromUTF8("own" + name).c_str(), columns);
+    HBSerialKey<5> const here = MakeOwn(*file, unistring::FromUTF8("own" + name).c_str(), columns);
     Copy(there, here, columns);
     std::vector<unistring> criteria = {u"=", u"*", u"!", u"==", u"\"\"", u"@", u"#"};
     char16_t const* const kForms[] = {u"%",   u"==%", u"=%", u"*%", u"%*",    u"*%*",    u"\"%\"",
@@ -177,9 +134,9 @@ TEST_F(DBExternalFindTest, FindsTheSameTexts) {
       }
     }
     // Over a relationship, and in SQL.
-    HBSerialKey<5> const asking = MakeOwn(unistring::FromUTF8("ask" + name).c_str(), columns);
-    Relate(asking, here);
-    Relate(asking, there);
+    HBSerialKey<5> const asking = MakeOwn(*file, unistring::FromUTF8("ask" + name).c_str(), columns);
+    Relate(*file, asking, u"v", here, u"v");
+    Relate(*file, asking, u"v", there, u"v");
     DBTransaction changes;
     DBRecordCursor asks(*file, asking);
     ASSERT_EQ(asks.Create(changes), 0);
@@ -220,7 +177,7 @@ TEST_F(DBExternalFindTest, FindsTheSameNumbersAndDates) {
       "INSERT INTO t(id) VALUES(1000); INSERT INTO t(id, f, hour) VALUES(1001, 3.14159265, '-10:00'), (1002, "
       "-0.1, '400:00')");
   HBSerialKey<5> const there = Import(u"t");
-  HBSerialKey<5> const here = MakeOwn(u"own", columns);
+  HBSerialKey<5> const here = MakeOwn(*file, u"own", columns);
   Copy(there, here, columns);
   struct {
     char16_t const* field;
@@ -262,7 +219,7 @@ TEST_F(DBExternalFindTest, GivesTheSameRangesAndLists) {
       "'été', 'b'), 9 - seq % 4 FROM "
       "seq_1_to_300; INSERT INTO t(id) VALUES(1000)");
   HBSerialKey<5> const there = Import(u"t");
-  HBSerialKey<5> const here = MakeOwn(u"own", columns);
+  HBSerialKey<5> const here = MakeOwn(*file, u"own", columns);
   Copy(there, here, columns);
   struct {
     char16_t const* field;
@@ -276,8 +233,8 @@ TEST_F(DBExternalFindTest, GivesTheSameRangesAndLists) {
         bool const isThere = table == there;
         unistring const name = unistring(given.field) +
                                unistring::FromASCII(std::to_string(type) + (isThere ? "there" : "here"));
-        HBSerialKey<5> const asking = MakeOwn(name.c_str(), columns);
-        Relate(asking, table, given.field, type);
+        HBSerialKey<5> const asking = MakeOwn(*file, name.c_str(), columns);
+        Relate(*file, asking, given.field, table, given.field, type);
         DBTransaction changes;
         DBRecordCursor asks(*file, asking);
         ASSERT_EQ(asks.Create(changes), 0);
@@ -330,8 +287,8 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
   server.Run(
       "USE shop; CREATE TABLE parts (id INT PRIMARY KEY, v INT, price INT, note LONGTEXT); "
       "INSERT INTO parts SELECT seq, 7, 1, 'x' FROM seq_1_to_3000");
-  HBSerialKey<5> const asking = MakeOwn(u"asking", {{u"v", kDataNumber}}), parts = Import(u"parts");
-  Relate(asking, parts, u"v", DBJoinPred::kJoinCartesian);
+  HBSerialKey<5> const asking = MakeOwn(*file, u"asking", {{u"v", kDataNumber}}), parts = Import(u"parts");
+  Relate(*file, asking, u"v", parts, u"v", DBJoinPred::kJoinCartesian);
   DBTransaction changes;
   DBRecordCursor asks(*file, asking);
   ASSERT_EQ(asks.Create(changes), 0);

@@ -188,31 +188,13 @@ TEST_F(DBOdbcSourceTest, AsksForValuesByTheWay) {
   auto const fieldOf = [&](char16_t const* name) {
     return HBSerialKey<5>(file->GetTableProxy(items).GetFieldCatalog().GetKeyByName(name));
   };
+  HBSerialKey<5> const orders = MakeOwn(*file, u"Orders", {{u"Item", kDataText}});
+  Relate(*file, orders, u"Item", items, u"id");
+  // By two fields, of which one must be smaller.
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
   ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
   ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  DBTable table(schema.GetTableCatalog(), KUnknown);
-  ASSERT_EQ(table.Create(), 0);
-  ASSERT_EQ(table.SetName(u"Orders"), 0);
-  ASSERT_EQ(table.Commit(), 0);
-  DBFieldCatalog& fields = schema.GetFieldCatalog(table.GetKey());
-  ASSERT_EQ(fields.Open(), 0);
-  DBField item(fields, KUnknown);
-  ASSERT_EQ(item.Create(), 0);
-  ASSERT_EQ(item.SetName(u"Item"), 0);
-  item.SetFieldType(DBField::kDataField);
-  item.SetDataType(kDataText);
-  ASSERT_EQ(item.Commit(), 0);
-  HBSerialKey<5> const orders(schema.GetTableAliasCatalog().GetFirstTableAliasKey(table.GetKey()));
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(orders, items), 0);
-  relation.AddJoinPredicate(
-      DBJoinPred(DBJoinPred::kJoinEqual, HBSerialKey<5>(item.GetKey()), fieldOf(u"id")));
-  ASSERT_EQ(relation.Commit(), 0);
-  // By two fields, of which one must be smaller.
   DBTableAlias twin(schema.GetTableAliasCatalog(), KUnknown);
   ASSERT_EQ(twin.Create(HBSerialKey<5>(file->GetTableProxy(items).GetTableKey()), reference), 0);
   ASSERT_EQ(twin.SetName(u"twin"), 0);

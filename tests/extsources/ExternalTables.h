@@ -102,6 +102,51 @@ protected:
     return HBSerialKey<5>(occurrence.GetKey());
   }
 
+  struct Column {
+    char16_t const* name;
+    DBDataType type;
+  };
+  // A table of the file itself.
+  static HBSerialKey<5> MakeOwn(DBFileUser& file, char16_t const* name, std::vector<Column> const& columns) {
+    DBSchema schema(file);
+    EXPECT_EQ(schema.Open(), 0);
+    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    EXPECT_EQ(table.Create(), 0);
+    EXPECT_EQ(table.SetName(name), 0);
+    EXPECT_EQ(table.Commit(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(table.GetKey());
+    EXPECT_EQ(fields.Open(), 0);
+    for (Column const& column : columns) {
+      DBField field(fields, KUnknown);
+      EXPECT_EQ(field.Create(), 0);
+      EXPECT_EQ(field.SetName(column.name), 0);
+      field.SetFieldType(DBField::kDataField);
+      field.SetDataType(column.type);
+      EXPECT_EQ(field.Commit(), 0);
+    }
+    EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+    HBSerialKey<5> const occurrence(schema.GetTableAliasCatalog().GetFirstTableAliasKey(table.GetKey()));
+    EXPECT_EQ(schema.Commit(), 0);
+    return occurrence;
+  }
+  static void Relate(DBFileUser& file, HBSerialKey<5> const& from, char16_t const* own,
+                     HBSerialKey<5> const& to, char16_t const* other,
+                     DBJoinPred::Type type = DBJoinPred::kJoinEqual) {
+    DBSchema schema(file);
+    EXPECT_EQ(schema.Open(), 0);
+    EXPECT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    EXPECT_EQ(relation.Create(), 0);
+    EXPECT_EQ(relation.SetTables(from, to), 0);
+    auto const fieldOf = [&](HBSerialKey<5> const& table, char16_t const* name) {
+      return HBSerialKey<5>(file.GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
+    };
+    relation.AddJoinPredicate(DBJoinPred(type, fieldOf(from, own), fieldOf(to, other)));
+    EXPECT_EQ(relation.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+  }
+
   std::string Get(DBRecordCursor const& cursor, char16_t const* name) const {
     DBFieldCatalog& fields = cursor.GetTableProxy().GetFieldCatalog();
     HBSerialKey<7> key;

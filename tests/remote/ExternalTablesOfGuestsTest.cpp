@@ -92,30 +92,8 @@ TEST_F(ExternalTablesOfGuestsTest, AreThoseOfTheHost) {
 
 // For the host, who reads them later, their rows have other numbers.
 TEST_F(ExternalTablesOfGuestsTest, AreRelatedWhereTheyAreUsed) {
-  DBSchema schema(*remote);
-  ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
-  DBTable table(schema.GetTableCatalog(), KUnknown);
-  ASSERT_EQ(table.Create(), 0);
-  ASSERT_EQ(table.SetName(u"wishes"), 0);
-  ASSERT_EQ(table.Commit(), 0);
-  DBFieldCatalog& fields = schema.GetFieldCatalog(table.GetKey());
-  ASSERT_EQ(fields.Open(), 0);
-  DBField thing(fields, KUnknown);
-  ASSERT_EQ(thing.Create(), 0);
-  ASSERT_EQ(thing.SetName(u"thing"), 0);
-  thing.SetFieldType(DBField::kDataField);
-  thing.SetDataType(kDataNumber);
-  ASSERT_EQ(thing.Commit(), 0);
-  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  HBSerialKey<5> const wishes = schema.GetTableAliasCatalog().GetFirstTableAliasKey(table.GetKey());
-  HBSerialKey<5> const id(remote->GetTableProxy(goods).GetFieldCatalog().GetKeyByName(u"id"));
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(wishes, goods), 0);
-  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, HBSerialKey<5>(thing.GetKey()), id));
-  ASSERT_EQ(relation.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
+  HBSerialKey<5> const wishes = MakeOwn(*remote, u"wishes", {{u"thing", kDataNumber}});
+  Relate(*remote, wishes, u"thing", goods, u"id");
 
   AddAccount(*file, u"Ann", u"rose", DBPrivileges::KDataEntry());
   DBSession session(DBAuthenticationInfo(u"Ann", u"rose"));

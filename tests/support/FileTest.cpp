@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "FileFaults.h"
+#include "Killed.h"
 #include "TestFolder.h"
 #include "support/DateTime.h"
 #include "support/Directory.h"
@@ -320,7 +321,12 @@ TEST_F(FileTest, OpensAgainWhileOthersStartProcesses) {
   }
   isDone = true;
   starter.join();
-  EXPECT_LT(refused, 30);  // a machine that is very busy starts one in more time than anybody waits
+  EXPECT_EQ(refused, 0);
+
+  ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(WaitForProcess(StartProcess([&] { return file.Close().GetCode(); })), 0);
+  EXPECT_EQ(File(file.GetPath()).Open(File::kPermissionReadWrite),
+            kErrorPermission);  // it is still in use here
 }
 
 }  // namespace Velmar

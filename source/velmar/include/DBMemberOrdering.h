@@ -48,8 +48,7 @@ protected:
   explicit M_DBNameList(DBCatalog& catalog) : DBMemberOrdering(catalog) {}
 
 private:
-  bool FindName(HBAbstractKey const& nameKey, HBAbstractKey& key, bool anyAccess,
-                bool skipFolderHeaders) const;
+  bool FindName(HBKey<255> const& nameKey, HBAbstractKey& key, bool anyAccess, bool skipFolderHeaders) const;
 };
 
 // In the order that users give them: 1, 2, 3 and so on.

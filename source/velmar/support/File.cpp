@@ -137,23 +137,6 @@ Error File::Failure(int number, std::int64_t offset) const {
 
 // --- Opening and closing -----------------------------------------------------------------------------------
 
-namespace {
-
-// A process that somebody starts has all files of its parent until it has become another program, also those that are
-// closed here meanwhile: so a lock that is gone a moment later refuses nobody.
-bool IsLockedByOthers(int descriptor, bool writes) {
-  constexpr int kMostAttempts = 20;
-  constexpr std::chrono::milliseconds kPause(5);
-  for (int i = 0; ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0; ++i) {
-    if (errno != EWOULDBLOCK) return false;  // a file system without locks goes on without
-    if (i == kMostAttempts) return true;
-    std::this_thread::sleep_for(kPause);
-  }
-  return false;
-}
-
-}  // namespace
-
 Error File::Create(unsigned mode, bool) {
   int const descriptor = ::open(mPath.StdioPath().c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode);
   if (descriptor < 0) {
@@ -177,7 +160,11 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   if (descriptor < 0) return ErrorFor(errno);
   struct stat info;
   bool refused = ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
-  if (!refused && permission != kPermissionProbe) refused = IsLockedByOthers(descriptor, writes);
+  // A file system without locks goes on without.
+  if (!refused && permission != kPermissionProbe &&
+      ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
+    refused = errno == EWOULDBLOCK;
+  }
   if (refused) {
     ::close(descriptor);
     return kErrorPermission;
@@ -185,6 +172,7 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   mPosition = 0;
   mWritable = writes;
   mFlushFailure = 0;
+  mOpenedBy = ::getpid();
   mDescriptor.store(descriptor, std::memory_order_release);
   return 0;
 }
@@ -199,6 +187,9 @@ Error File::CloseDescriptor() {
     Watched const watched(FileWatcher::kClose, descriptor, 0, size);
     number = watched.failure;
   }
+  // A process that this one is just starting has the file, too, and would keep the lock for a moment more. But it gives back none
+  // that its parent still needs.
+  if (mOpenedBy == ::getpid()) ::flock(descriptor, LOCK_UN);
   if (::close(descriptor) != 0 && errno != EINTR && number == 0) number = errno;
   return number ? Failure(number, 0) : Error();
 }

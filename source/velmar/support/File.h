@@ -122,6 +122,7 @@ private:
   UniversalPath mPath;
   Kind mKind = kKindLocal;
   std::atomic<int> mDescriptor{-1};
+  int mOpenedBy = 0;                             // the process, to whom the lock belongs
   mutable std::atomic<std::uint32_t> mCalls{0};  // under way
   std::mutex mFlushing;
   std::atomic<int> mFlushFailure{0};

@@ -134,7 +134,7 @@ bool M_DBNameList::GetKeyByName(unistring const& name, HBAbstractKey& key, bool 
   return isFound;
 }
 
-bool M_DBNameList::FindName(HBAbstractKey const& nameKey, HBAbstractKey& key, bool anyAccess,
+bool M_DBNameList::FindName(HBKey<255> const& nameKey, HBAbstractKey& key, bool anyAccess,
                             bool skipFolderHeaders) const {
   key = KUnknown;
   DBCatalogList list = GetOrderedList();
@@ -144,7 +144,7 @@ bool M_DBNameList::FindName(HBAbstractKey const& nameKey, HBAbstractKey& key, bo
   bool more = list.Get(nameKey, member);
   list.GoTo(nameKey);
   while (more || list.GetNext(entry, member)) {
-    if (!more && !(entry == WithMember(HBKey<255>(nameKey), member))) break;
+    if (!more && !(entry == WithMember(nameKey, member))) break;
     more = false;
     if (skipFolderHeaders && (mCatalog.GetFolderState(member) & DBCatalogMember::kMFolderBegin)) continue;
     if (!anyAccess && !mCatalog.HasAccessToMember(member)) continue;
