@@ -3,6 +3,7 @@
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCDownload.h"
+#include "vaultine/remote/RCOpen.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -92,6 +93,52 @@ TEST_F(ForgingGuestTest, GetsWhatHisFieldsShow) {
   HNode::AppendTo(wanted, HSubKey(HBSerialKey<5>(2).GetKeyString() + 1), {});
   HBLooseNodes got;
   EXPECT_EQ(Make<RCDownloadList>().Call(items, wanted, got), 9);
+}
+
+// Asks for a node, and sends others along as if they belonged below it.
+class AskingWithData final : public RCUploadDownload {
+public:
+  AskingWithData(RCConnectionPtr const& connection, std::int8_t opcode, std::uint32_t session,
+                 std::int32_t file, HBAbstractKey const& key)
+      : RCUploadDownload(connection, opcode, 1048876, session, file), mKey(key) {}
+  Error Call(HBPosition const& sent) {
+    HBTempPosition back;
+    return Exchange(&sent, &back);
+  }
+
+private:
+  void PushRequest() override { Push(mKey); }
+  void PopResult() override {
+    if (GetOpCode() == 90) Pop<std::uint16_t>();
+    Pop<std::uint8_t>();
+    Pop<std::uint16_t>();
+  }
+  HBKey<255> const mKey;
+};
+
+// Not even somebody who has a password, and could otherwise make the file one that nobody can open any more.
+TEST_F(ForgingGuestTest, WritesNothingWithQuestions) {
+  RCConnectionPtr const connection = Connect();
+  RCOpen::File opened;
+  ASSERT_EQ(RCOpen(connection).Call(path, u"qnapp", opened), 0);
+  HBTempPosition sent;
+  std::uint32_t const creation = file->GetMainFile()->InternalCreation();
+  sent.PutSwapped(KModified, creation + 1);
+  static_cast<void>(AskingWithData(connection, 90, 5, opened.number, KStatus).Call(sent));
+  HBKey<5> place;
+  place.Concat(KStatus, KModified);
+  std::uint32_t now = 0;
+  HBPosition(file->GetMainFile(), KNull).GetSwapped(place, now);
+  EXPECT_EQ(now, creation);
+
+  HBKey<30> record;
+  record.Concat(orders, KItems, HBSerialKey<9>(1));
+  HBTempPosition name;
+  name.Put(KeyOf(u"Customer"), unistring(u"Eve"));
+  static_cast<void>(AskingWithData(RCConnectionPtr(remote->GetHost()->GetConnection()), 15,
+                                   eve.GetSessionID(), opened.number, record)
+                        .Call(name));
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Customer"), "Ann");
 }
 
 // Only what is his own, or what he may see.

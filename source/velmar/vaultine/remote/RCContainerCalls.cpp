@@ -110,7 +110,7 @@ bool RCUploadBinaryData::WantsMore(bool isFirst) {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   if (!guest) {
     mResult = kErrorFileClosed;
-  } else if (mTransfer->GetFilePtr()->GetFreeSpaceOnVol() < DBSession::GetMinDiskSpaceForWrites()) {
+  } else if (!HasRoom()) {
     mResult = kErrorDiskFull;
   } else {
     mResult = isFirst ? guest->GetContainers().CheckPut(HBSerialKey<5>(mTable), mField) : DBError();

@@ -23,7 +23,8 @@ protected:
   void PushRequest() override { Push(mKey); }
   void PopResult() override;
   void PopRequest() override { Pop(mKey); }
-  std::shared_ptr<HBPosition> PrepareTransfer() override;
+  std::shared_ptr<HBPosition> PrepareTransfer() override;  // the node itself
+  bool TakesData() const noexcept override { return false; }
   void PerformOperation() override;
   void PushResult() override;
   void SetState(HBPosition::NodeState state) noexcept { mState = state; }

@@ -19,6 +19,7 @@ private:
   void PushRequest() override;
   void PopResult() override;
   void PopRequest() override;
+  bool TakesData() const noexcept override { return false; }
   void PerformOperation() override;
   void PushResult() override;
   DBError List(HBPosition& entries);

@@ -30,6 +30,7 @@ public:
 private:
   void PushRequest() override { Push(mSystemOnly); }
   void PopRequest() override { Pop(mSystemOnly); }
+  bool TakesData() const noexcept override { return false; }
   void PerformOperation() override;
   std::uint16_t mSystemOnly = 0;
 };

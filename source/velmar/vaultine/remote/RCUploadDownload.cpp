@@ -1,5 +1,6 @@
 #include "vaultine/remote/RCUploadDownload.h"
 
+#include "DBSession.h"
 #include "HBFile.h"
 #include "RCConnection.h"
 #include "vaultine/storage/HPage.h"
@@ -168,8 +169,13 @@ bool RCUploadDownload::FindKept(std::uint64_t number, bool isUpload) {
 
 std::shared_ptr<HBPosition> RCUploadDownload::PrepareTransfer() { return std::make_shared<HBTempPosition>(); }
 
+bool RCUploadDownload::HasRoom() const {
+  return mTransfer->GetFilePtr()->GetFreeSpaceOnVol() >= DBSession::GetMinDiskSpaceForWrites();
+}
+
 // False: more is to come, or it can't be taken, and then there is no place any more.
 bool RCUploadDownload::TakeUpload(Trailer& trailer) {
+  if (trailer.size != 0 && !TakesData()) return false;
   if (trailer.transfer != 0) {
     FindKept(trailer.transfer, true);
   } else if (TakeNodes(trailer)) {

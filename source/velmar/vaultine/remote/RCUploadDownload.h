@@ -35,7 +35,11 @@ protected:
   // travels back, or nothing.
   virtual void PopRequest() {}
   virtual std::shared_ptr<HBPosition> PrepareTransfer();
-  virtual bool WantsMore(bool /*isFirst*/) { return true; }  // after a piece; else its result tells why
+  // A call that only answers is refused when it brings anything: its position is no place for that, and who sends it may be anybody.
+  virtual bool TakesData() const noexcept { return true; }
+  // After a piece; else its result tells why.
+  virtual bool WantsMore(bool /*isFirst*/) { return HasRoom(); }
+  bool HasRoom() const;  // on the disk, for another piece
   virtual void PerformOperation() {}
   virtual void PushResult() {}
   std::shared_ptr<HBPosition> mTransfer;
