@@ -3,6 +3,7 @@
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCDownload.h"
+#include "vaultine/remote/RCDownloadFromTemp.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/storage/HPage.h"
 
@@ -139,6 +140,60 @@ TEST_F(ForgingGuestTest, WritesNothingWithQuestions) {
                                    eve.GetSessionID(), opened.number, record)
                         .Call(name));
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Customer"), "Ann");
+}
+
+HBKey<255> MakeLongKey(HBAbstractKey const& below) {
+  std::string const bytes(200, 'a');
+  HBKey<255> key(bytes.data(), 200);
+  key.Append(below);
+  return key;
+}
+
+// What a host hears when it asks him for his variables.
+class OddVariables final : public RCDownloadFromHost {
+public:
+  using RCDownloadFromHost::RCDownloadFromHost;
+  static inline std::atomic<int> asked{0};
+
+private:
+  std::shared_ptr<HBPosition> PrepareTransfer() override {
+    ++asked;
+    auto sent = std::make_shared<HBTempPosition>();
+    sent->Put(MakeLongKey(KName), unistring(u"$$Who"));
+    SetState(HBPosition::kBranchNode);
+    return sent;
+  }
+};
+
+TEST_F(ForgingGuestTest, NamesInAnyLength) {
+  HBKey<255> place(orders);
+  place.Append(KItems, MakeLongKey(KNull));
+  HBTempPosition got;
+  HBPosition::NodeState state = HBPosition::kNoNode;
+  EXPECT_EQ(Make<RCDownloadFromHost>().Call(place, got, KIndex, state), 0);
+  EXPECT_EQ(state, HBPosition::kNoNode);
+
+  DBPrivileges set(*file, remote->GetPrivileges()->GetKey());
+  ASSERT_EQ(set.Open(), 0);
+  DBAccess access(*remote, orders);
+  access.SetRowAccessLevel(DBAccess::kEdit, DBAccess::kLimitedRows);
+  set.SetTableAccess(orders, access);
+  ASSERT_EQ(
+      set.SetCalculation(orders, DBAccess::kEdit, file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                         Text(unistring(u"Customer = $$Who")), Locale()),
+      0);
+  ASSERT_EQ(set.Commit(), 0);
+  eve.ProcessNotifications();
+  DBData who;
+  static_cast<void>(who.SetAsText(unistring(u"Ann"), Locale()));
+  remote->GetGlobalVars().SetVariableValue(u"$$Who", who, true);
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"4"), 0);
+  RCNetworkStack::Get().Register<OddVariables>(93, "Odd variables");
+  EXPECT_NE(changes.Commit(), 0);
+  EXPECT_GT(OddVariables::asked, 0);
+  RCNetworkStack::Get().Register<RCDownloadFromTemp>(93, "Download From Temp File");
 }
 
 // Only what is his own, or what he may see.

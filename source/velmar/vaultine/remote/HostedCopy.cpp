@@ -75,8 +75,9 @@ struct Where {
   std::uint64_t row = 0;
 };
 
+// Empty when they are longer than any that a sound host has.
 HBKey<30> TakeFirst(HBAbstractKey const& path, int count) {
-  HBKey<30> first(KNull);
+  HBKey<255> first(KNull);
   HBKey<255> part;
   for (int i = 1; i <= count; ++i) {
     path.Extract(part, i);
@@ -105,6 +106,7 @@ Where Locate(HBAbstractKey const& path) {
                                : (first == KAccess ? 3 : 1);
   where.place = TakeFirst(path, std::min(size, depth));
   if (isTable) where.table = HBSerialKey<5>(first);
+  if (where.place.IsEmpty()) return where;
   if (depth >= size) {
     where.kind = areRecords ? Where::kRecord : Where::kPlace;
   } else {

@@ -70,10 +70,11 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   if (!MayGuestRead(*this, mKey)) return std::make_shared<HBPosition>();
   if (guest) guest->GetNews().Follow(mKey);
   if (guest && mKey.SubKeyCount() == 3) {
-    HBKey<30> row(KNull);
     HBKey<255> records(mKey);
-    mKey.Extract(row, 3);
+    HBKey<255> last;  // of any length
+    mKey.Extract(last, 3);
     records.TruncateLast();
+    HBKey<30> const row(last);
     NoteRead(*guest, records, {&row, 1});
   }
   mOwner = file;
