@@ -357,6 +357,11 @@ TEST_F(HostTest, GuessesAreCountedByWhereTheyComeFrom) {
   EXPECT_TRUE(own.IsAtBadAttemptLimit({u"Ann", u"rose"}, u"::1"));
   own.FlushBadAttempts(true);
   EXPECT_FALSE(own.IsAtBadAttemptLimit({u"Ann", u"rose"}, u"::1"));
+  for (char16_t const* const kind : {u"a", u"b", u"c", u"d", u"e"}) {  // that the file doesn't know
+    other = DBAuthenticationInfo(u"Ann", kind);
+    other.SetPrivilegeExtension(kind);
+    EXPECT_EQ(own.IncrementBadAttemptCount(other, u"::1"), *kind == u'e');
+  }
 }
 
 // A guest who is cut off has no locks any more, and others go on.

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "DBFileUser.h"
@@ -18,7 +19,7 @@ public:
   virtual std::uint32_t CalcGuestCount() const;  // and the host itself
 
   // Five different wrong passwords lock an account for the kind of client and the address that they came from, until five minutes
-  // have passed without another one. Any thread may call these.
+  // have passed without another one. All kinds that the file doesn't know count as one. Any thread may call these.
   bool IsAtBadAttemptLimit(DBAuthenticationInfo const& login, unistring const& from);
   bool IncrementBadAttemptCount(DBAuthenticationInfo const& login,
                                 unistring const& from);  // true: that was the fifth
@@ -39,13 +40,13 @@ private:
     Tick time;
   };
   using BadAttempts = std::vector<BadAttempt>;
-  static unistring MakeBadAttemptID(DBAuthenticationInfo const& login, unistring const& from);
+  std::string MakeBadAttemptID(DBAuthenticationInfo const& login, unistring const& from);
   static void Flush(BadAttempts& attempts);
-  void Print(char const* what, BadAttempts const& attempts, unistring const& id) const;
+  void Print(char const* what, BadAttempts const& attempts, DBAuthenticationInfo const& login) const;
 
   std::mutex mQuestionsMutex;
   std::mutex mBadAttemptsMutex;
-  std::map<unistring, BadAttempts> mBadAttempts;
+  std::map<std::string, BadAttempts> mBadAttempts;
 };
 
 }  // namespace Velmar

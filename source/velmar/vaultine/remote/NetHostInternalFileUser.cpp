@@ -6,6 +6,7 @@
 #include "DBUserAccount.h"
 #include "support/Debug.h"
 #include "support/Random.h"
+#include "support/Unicode.h"
 #include "vaultine/remote/GuestIndex.h"
 
 namespace Velmar {
@@ -38,11 +39,20 @@ NetHostInternalFileUser::Question::Question(NetHostInternalFileUser& file) : mLo
 
 // --- Failed logins -----------------------------------------------------------------------------------------
 
-unistring NetHostInternalFileUser::MakeBadAttemptID(DBAuthenticationInfo const& login,
-                                                    unistring const& from) {
-  unistring id = login.GetUserNameW() + kPart + login.GetPrivilegeExtension() + kPart + from;
-  id.Lowercase();
-  return id;
+// Whoever could name the kind of client as he likes would have five guesses with each name. A digest, since names come in any length.
+std::string NetHostInternalFileUser::MakeBadAttemptID(DBAuthenticationInfo const& login,
+                                                      unistring const& from) {
+  HBSerialKey<7> kind;
+  {
+    Question const question(*this);
+    kind = GetPrivilegeExtensionsCatalog().GetKeyByName(login.GetPrivilegeExtension());
+  }
+  unistring name = login.GetUserNameW();
+  std::transform(name.begin(), name.end(), name.begin(), Unicode::FoldCase);  // as accounts are found
+  SHA256Context context;
+  context.Update(name + kPart + kind.KeyToText() + kPart + from);
+  SHA256 const id = context.Get();
+  return std::string(reinterpret_cast<char const*>(id.GetBytes()), SHA256::kSize);
 }
 
 // A full list stays whole: the account is locked until nobody has tried for as long as the window.
@@ -55,18 +65,19 @@ void NetHostInternalFileUser::Flush(BadAttempts& attempts) {
 }
 
 void NetHostInternalFileUser::Print(char const* what, BadAttempts const& attempts,
-                                    unistring const& id) const {
+                                    DBAuthenticationInfo const& login) const {
   if (gDebugger.IsPrintable(57))
-    DebugStreamMsg() << what << ": " << attempts.size() << " bad attempts for acct " << id << " on "
-                     << GetDisplayName();
+    DebugStreamMsg() << what << ": " << attempts.size() << " bad attempts for acct " << login.GetUserNameW()
+                     << " on " << GetDisplayName();
 }
 
 bool NetHostInternalFileUser::IsAtBadAttemptLimit(DBAuthenticationInfo const& login, unistring const& from) {
+  std::string const id = MakeBadAttemptID(login, from);
   std::lock_guard const lock(mBadAttemptsMutex);
-  auto const found = mBadAttempts.find(MakeBadAttemptID(login, from));
+  auto const found = mBadAttempts.find(id);
   if (found == mBadAttempts.end()) return false;
   Flush(found->second);
-  Print("IsAtBadAttemptLimit", found->second, found->first);
+  Print("IsAtBadAttemptLimit", found->second, login);
   bool const isLocked = found->second.size() >= kMostAttempts;
   if (found->second.empty()) mBadAttempts.erase(found);
   return isLocked;
@@ -76,15 +87,15 @@ bool NetHostInternalFileUser::IsAtBadAttemptLimit(DBAuthenticationInfo const& lo
 bool NetHostInternalFileUser::IncrementBadAttemptCount(DBAuthenticationInfo const& login,
                                                        unistring const& from) {
   SHA256 const password = Mark(login.GetPassword());
+  std::string const id = MakeBadAttemptID(login, from);
   std::lock_guard const lock(mBadAttemptsMutex);
-  auto const place = mBadAttempts.try_emplace(MakeBadAttemptID(login, from)).first;
-  BadAttempts& attempts = place->second;
+  BadAttempts& attempts = mBadAttempts[id];
   Flush(attempts);
   bool const isKnown = std::any_of(attempts.begin(), attempts.end(),
                                    [&](BadAttempt const& attempt) { return attempt.password == password; });
   if (isKnown || attempts.size() >= kMostAttempts) return false;
   attempts.push_back({password, Tick::CurrentTick()});
-  Print("IncrementBadAttemptCount", attempts, place->first);
+  Print("IncrementBadAttemptCount", attempts, login);
   return attempts.size() >= kMostAttempts;
 }
 
