@@ -64,6 +64,8 @@ public:
   // Waits for the reply, which takes the place of the request. 20603: the connection is lost, or was given up meanwhile by
   // anybody (RCConnection::Disconnect). Calls with a negative opcode have no reply, and are not waited for.
   Error Send();
+  // Without waiting, whatever the opcode: who has something to tell to many can't stand still for one who is asleep.
+  Error SendOn();
   // Gives the connection up when the answer takes longer.
   void SetPatience(std::int64_t milliseconds) noexcept { mPatience = milliseconds; }
 

@@ -162,7 +162,7 @@ Error RCTransaction::Send() {
     return kErrorHostLost;
   }
   if (gDebugger.IsPrintable(kShowsCalls)) LogCall("SendRC", *this, -1);
-  if (mHeader.opcode < 0) return mConnection->SendPush(std::move(mOwned), mLength);
+  if (mHeader.opcode < 0) return SendOn();
   auto const call = std::make_shared<RCCall>();
   call->connection = mConnection;
   call->bytes = std::move(mOwned);
@@ -182,6 +182,11 @@ Error RCTransaction::Send() {
   if (call->result == 0) mConnection->ProcessBackChannel(*call->news);
   if (gDebugger.IsPrintable(kShowsCalls)) LogCall("RplyRC", *this, call->result.GetCode());
   return call->result;
+}
+
+Error RCTransaction::SendOn() {
+  if (!mConnection || !mConnection->IsConnected() || !mOwned || mHasFailed) return kErrorHostLost;
+  return mConnection->SendPush(std::move(mOwned), mLength);
 }
 
 bool RCTransaction::WaitFor(std::shared_ptr<RCCall> const& call) {

@@ -382,7 +382,7 @@ public:
     if (HBAbstractKey const* const count = continuation.GetModCount(); error == 0 && count) Push(*count);
     Push(static_cast<std::uint16_t>(error.GetCode()));
     Push(continuation.GetClientLockBlock());
-    static_cast<void>(Send());
+    static_cast<void>(SendOn());  // the same thread tells all of them
   }
 
   bool Perform() override {
