@@ -1,7 +1,10 @@
+#include <fcntl.h>
 #include <netinet/in.h>
+#include <sys/resource.h>
 
 #include "../peers/BadNetwork.h"
 #include "../support/TestFolder.h"
+#include "../support/WaitFor.h"
 #include "TestPeers.h"
 #include "network/orb/ORBConfig.h"
 #include "support/Directory.h"
@@ -140,6 +143,40 @@ TEST(ORBConfigTest, HasOptionsOverWhichAFileGoes) {
   ORBConfig missing(u"no-such-file.txt");
   EXPECT_EQ(show(missing), "");
   Directory::SetDirectory(1, former);
+}
+
+// Lines that nobody says anything on cost a stranger nothing.
+TEST(RCNetworkStackThreadsTest, StrangersLeaveRoomForFiles) {
+  TestProcess const host([](TestProcess::Numbers const& test) {
+    rlimit const few{100, 100};
+    setrlimit(RLIMIT_NOFILE, &few);
+    TestNetwork network(false);
+    test.Tell(RCNetworkStack::GetListeningPort());
+    test.Read();
+    int files = 0;
+    // Lines that were refused are closed a moment later.
+    static_cast<void>(WaitFor([&] {
+      while (open("/dev/null", O_RDONLY) >= 0) ++files;
+      return files > 10;
+    }));
+    test.Tell(files);
+  });
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(static_cast<std::uint16_t>(host.Read()));
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  std::vector<int> lines;
+  for (int i = 0; i < 200; ++i) {
+    lines.push_back(socket(AF_INET, SOCK_STREAM, 0));
+    ASSERT_EQ(connect(lines.back(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+  }
+  timeval const patience{20, 0};
+  char byte;
+  setsockopt(lines.back(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+  EXPECT_EQ(recv(lines.back(), &byte, 1, 0), 0) << "the last one is refused";
+  host.Tell(0);
+  EXPECT_GT(host.Read(), 10);
+  for (int const line : lines) close(line);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "ORBThread.h"
 
+#include <sys/resource.h>
+
 #include <set>
 #include <utility>
 
@@ -24,6 +26,16 @@ void RunThread(omni::omniInterceptors::createThread_T::info_T& info) {
 void ServeConnection(omni::omniInterceptors::assignUpcallThread_T::info_T& info) {
   info.run();
   RCServedGuests::CheckAll();
+}
+
+// Anybody can open lines, as many as he likes. The process needs files besides; the system gives out the lowest free number.
+CORBA::Boolean KeepRoomForFiles(omni::omniInterceptors::serverAcceptConnection_T::info_T& info) {
+  rlimit most{};
+  int const line = RCTransport::GetSocket(info.strand.connection);
+  info.reject = ::getrlimit(RLIMIT_NOFILE, &most) == 0 && line >= 0 &&
+                static_cast<rlim_t>(line) > most.rlim_cur / 4 * 3;
+  info.why = "too many others are connected";
+  return true;
 }
 
 CORBA::Boolean NotePeer(omni::omniInterceptors::serverReceiveRequest_T::info_T& info) {
@@ -57,6 +69,7 @@ void ORBConfig::InitializeThreadTracking() {
   };
   add(interceptors.createThread, &RunThread);
   add(interceptors.assignUpcallThread, &ServeConnection);
+  add(interceptors.serverAcceptConnection, &KeepRoomForFiles);
   add(interceptors.serverReceiveRequest, &NotePeer);
   add(interceptors.clientOpenConnection, &NoteNewLine);
   add(interceptors.clientSendRequest, &NoteLine);

@@ -55,12 +55,15 @@ struct Socket : omni::SocketHolder {
 
 }  // namespace
 
+int RCTransport::GetSocket(omni::giopConnection* line) noexcept {
+  auto* const holder = dynamic_cast<omni::SocketHolder*>(line);
+  return holder ? Socket::Of(*holder) : -1;
+}
+
 bool RCLines::HasEnded() {
   std::lock_guard const lock(mMutex);
-  auto* const holder = dynamic_cast<omni::SocketHolder*>(mLast);
-  if (!holder) return false;
-  pollfd line{Socket::Of(*holder), POLLRDHUP, 0};
-  return ::poll(&line, 1, 0) > 0;
+  pollfd line{RCTransport::GetSocket(mLast), POLLRDHUP, 0};
+  return line.fd >= 0 && ::poll(&line, 1, 0) > 0;
 }
 
 void RCTransport::Take(omni::giopConnection*& held, omni::giopConnection* line) {

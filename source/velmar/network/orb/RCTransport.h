@@ -35,6 +35,7 @@ public:
 
   // The ORB's interceptors call it, on the thread of the call. The address is as "giop:ssl:HOST:PORT".
   static bool Note(omni::giopConnection* line, char const* peer, bool isNew);  // false: it must not be used
+  static int GetSocket(omni::giopConnection* line) noexcept;                   // -1: it has none
 
 private:
   friend class RCLines;
