@@ -10,6 +10,7 @@
 #include "support/ApplicationInfo.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/remote/DBHostedFile.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
@@ -383,6 +384,20 @@ TEST_F(HostTest, WhoIsLostLosesHisLocks) {
     Thread::Sleep(10);
   EXPECT_EQ(same.OpenRow(mine), 0);
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 3 x 7 = 21");
+}
+
+// The host has put him out, and his process goes on without knowing it.
+TEST_F(HostTest, WhoIsPutOutWaitsForNoLock) {
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
+  DBRecordCursor order(*remote, orders);
+  ASSERT_TRUE(order.GetNext());
+  GuestIndex& index = DBSession::GetNetHostSession(false)->GetIndex();
+  for (GuestIndex::Guest const& guest : index.GetGuests(file->GetSerialNumber()))
+    index.Remove(guest->GetId());
+  DBTransaction changes;
+  EXPECT_NE(order.OpenRow(changes), 0);
 }
 
 // A file with guests doesn't close behind their backs. They are asked to leave, and lose it when they don't.

@@ -185,6 +185,7 @@ public:
     Push(static_cast<std::uint16_t>(type));
     if (Send() != 0) return kErrorHostLost;
     waiter.Take(*this);
+    if (HasFailed()) return kErrorHostLost;  // refused: nobody will ever say more
     bool const hasToWait = !waiter.IsDone();
     std::int32_t const file = path->GetHostFileId();
     if (!hasToWait) DBHostedFile::FollowEdits(GetConnection(), file, PopEdits(*this));
