@@ -149,13 +149,14 @@ void RCCommitRecords::PopRequest() {
 }
 
 // They come from outside. Null: that are no records.
-std::shared_ptr<HBPosition> RCCommitRecords::TakeBrought() const {
+std::shared_ptr<HBPosition> RCCommitRecords::TakeBrought() {
   auto records = std::make_shared<HBTempPosition>();
   HBKey<255> list(KNull);
   bool failed = false;
-  bool const isWhole =
-      DeserializeSubTree(reinterpret_cast<unsigned char const*>(mRecords.data()), 0,
-                         static_cast<std::uint32_t>(mRecords.size()), list, *records, failed);
+  auto const size = static_cast<std::uint32_t>(mRecords.size());
+  mRecords.append(8, '\0');  // keys are compared so many bytes at a time
+  bool const isWhole = DeserializeSubTree(reinterpret_cast<unsigned char const*>(mRecords.data()), 0, size,
+                                          list, *records, failed);
   return isWhole && !failed ? records : nullptr;
 }
 

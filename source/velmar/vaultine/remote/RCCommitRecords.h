@@ -52,7 +52,7 @@ private:
   void PerformOperation() override;
 
   static constexpr std::uint32_t kMostBrought = 32 << 10;
-  std::shared_ptr<HBPosition> TakeBrought() const;
+  std::shared_ptr<HBPosition> TakeBrought();
 
   enum Flags : std::uint8_t {
     kCompleteBeforeReturning = 0x01,
