@@ -100,11 +100,11 @@ TEST_F(ForgingGuestTest, GetsWhatHisFieldsShow) {
 class AskingWithData final : public RCUploadDownload {
 public:
   AskingWithData(RCConnectionPtr const& connection, std::int8_t opcode, std::uint32_t session,
-                 std::int32_t file, HBAbstractKey const& key)
-      : RCUploadDownload(connection, opcode, 1048876, session, file), mKey(key) {}
-  Error Call(HBPosition const& sent) {
+                 std::int32_t file, HBAbstractKey const& key, std::uint32_t room = 1048876)
+      : RCUploadDownload(connection, opcode, room, session, file), mKey(key) {}
+  Error Call(HBPosition const* sent) {
     HBTempPosition back;
-    return Exchange(&sent, &back);
+    return Exchange(sent, &back);
   }
 
 private:
@@ -125,7 +125,7 @@ TEST_F(ForgingGuestTest, WritesNothingWithQuestions) {
   HBTempPosition sent;
   std::uint32_t const creation = file->GetMainFile()->InternalCreation();
   sent.PutSwapped(KModified, creation + 1);
-  static_cast<void>(AskingWithData(connection, 90, 5, opened.number, KStatus).Call(sent));
+  static_cast<void>(AskingWithData(connection, 90, 5, opened.number, KStatus).Call(&sent));
   HBKey<5> place;
   place.Concat(KStatus, KModified);
   std::uint32_t now = 0;
@@ -138,8 +138,19 @@ TEST_F(ForgingGuestTest, WritesNothingWithQuestions) {
   name.Put(KeyOf(u"Customer"), unistring(u"Eve"));
   static_cast<void>(AskingWithData(RCConnectionPtr(remote->GetHost()->GetConnection()), 15,
                                    eve.GetSessionID(), opened.number, record)
-                        .Call(name));
+                        .Call(&name));
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Customer"), "Ann");
+}
+
+// How long the answer may be is the guest's word, too.
+TEST_F(ForgingGuestTest, GetsNoMoreThanHasRoom) {
+  AddOrder(unistring(300'000, u'x'), u"1", u"1");
+  HBKey<30> record;
+  record.Concat(orders, KItems, HBSerialKey<9>(3));
+  RCConnectionPtr const host(remote->GetHost()->GetConnection());
+  AskingWithData call(host, 15, eve.GetSessionID(), remote->GetHost()->GetFileId(), record, 200);
+  EXPECT_NE(call.Call(nullptr), 0);
+  EXPECT_EQ(Look(*remote, u"Inside"), "seen");
 }
 
 HBKey<255> MakeLongKey(HBAbstractKey const& below) {

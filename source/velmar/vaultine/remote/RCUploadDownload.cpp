@@ -200,8 +200,12 @@ bool RCUploadDownload::TakeNodes(Trailer const& trailer) {
   return true;
 }
 
-// False: the next reply goes on.
+// False: the next reply goes on. Whoever leaves no room for a whole piece gets none: no sound guest does that.
 bool RCUploadDownload::PutReply(Trailer& trailer, std::int16_t& depth) {
+  if (mTransfer && StackSpaceAvailable() < kMostData) {
+    SetFailed();
+    return true;
+  }
   if (mTransfer) return SerializeSubTree(GetBuffer(), trailer.size, kMostData, depth, *mTransfer);
   if (mNodesBack.empty()) return true;
   PushList(mNodesBack);
