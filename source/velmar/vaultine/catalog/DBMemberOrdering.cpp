@@ -47,7 +47,7 @@ HBKey<255> NameKey(unistring name) {
 }
 
 HBKey<255> WithMember(HBKey<255> key, HBAbstractKey const& member) {
-  key.ConjoinData(member.GetKeyString() + 1);
+  if (member.IsValid()) key.ConjoinData(member.GetKeyString() + 1);  // a host may have sent any
   return key;
 }
 
