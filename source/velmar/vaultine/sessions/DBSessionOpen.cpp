@@ -96,6 +96,9 @@ bool IsSameHosted(UniversalPath const& wanted, UniversalPath const& open) {
              : wanted.GetPath().CaseInsensitiveEqual(open.GetPath()) && getName(wanted) == getName(open);
 }
 
+// Those who have it can only look at what has come, until they reconnect it. Whoever opens it now gets a copy of his own.
+bool IsLost(DBFile const& file) { return !file.IsLocal() && !file.IsOpen(); }
+
 // From where relative paths count when no file asks for another one.
 UniversalPath InWorkingFolder() {
   std::error_code error;
@@ -152,13 +155,14 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   }
   DBFile* found = nullptr;
   sDBFileList.ForEach([&](DBFile* file) {
+    if (found && IsLost(*file)) return true;
     bool const isWanted =
         file->IsLocal() ? std::find(wanted.begin(), wanted.end(), file->GetOpenedIdentifier()) != wanted.end()
                         : std::any_of(paths.begin(), paths.end(), [&](UniversalPath const& path) {
                             return IsSameHosted(path, file->GetPath());
                           });
     if (isWanted && !file->IsAboutToClose()) found = file;
-    return !found;
+    return !found || IsLost(*found);
   });
   return found;
 }
@@ -168,7 +172,7 @@ DBFile* DBSession::FindSameFile(DBFile const& hosted) {
   DBFile* found = nullptr;
   sDBFileList.ForEach([&](DBFile* file) {
     if (file->GetHost() && file->GetConnection() == hosted.GetConnection() && !file->IsAboutToClose() &&
-        file->GetRemoteSerialNumber() == hosted.GetRemoteSerialNumber())
+        !IsLost(*file) && file->GetRemoteSerialNumber() == hosted.GetRemoteSerialNumber())
       found = file;
     return !found;
   });
@@ -219,7 +223,7 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
   if (!mIsValid) return kErrorTooManyGuests;
   Opening opening(*this);
   std::vector<UniversalPath> candidates = paths;
-  if (DBFile* const open = InternalFindFile(candidates, parent))
+  if (DBFile* const open = InternalFindFile(candidates, parent); open && !IsLost(*open))
     return UseOpenFile(fileUser, *open, parent, credentials, flags, opening);
   if (candidates.empty())
     return paths.empty() ? DBError(kErrorFileClosed)
