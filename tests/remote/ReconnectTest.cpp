@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "../peers/BadNetwork.h"
 #include "../records/Window.h"
 #include "../support/WaitFor.h"
@@ -42,6 +44,35 @@ TEST_F(ReconnectTest, GoesToWhomStandsBy) {
   EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
   EXPECT_EQ(GetOrders(*remote).size(), 3u);
   EXPECT_EQ(MakeNetAddressFromPath(remote->GetUniversalPath()), address);
+}
+
+using ReconnectThreadsTest = ReconnectTest;
+
+// Whatever way each of them goes: one opens it anew while another still has what was lost, and both may call for it at once.
+TEST_F(ReconnectThreadsTest, AllSessionsOfAProcessGetTheirFileAgain) {
+  int const port = way->GetPort();
+  DBAuthenticationInfo const ann(u"Ann", u"rose");
+  DBSession his(ann);
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(his.OpenFileUser(other, path), 0);
+  for (int i = 0; i < 3; ++i) {
+    LoseHost();
+    AddOrder(u"Cleo", u"1", u"100");
+    way.emplace(address.GetPort(), "127.0.0.1", port);
+    DBSession third(ann);
+    std::shared_ptr<DBFileUser> anew;
+    EXPECT_EQ(third.OpenFileUser(anew, path), 0);
+    std::thread both([&] { EXPECT_EQ(his.ReconnectFile(*other), 0); });
+    EXPECT_EQ(hers.ReconnectFile(*remote), 0);
+    both.join();
+    for (auto const& each : {remote, other, anew}) {
+      ASSERT_TRUE(each && each->IsOpen()) << i;
+      EXPECT_EQ(GetOrders(*each), GetOrders(*file)) << i;
+    }
+    AddOrder(u"Dora", u"1", u"1");
+    remote->GetHost()->TakeNews();
+    for (auto const& each : {remote, other, anew}) EXPECT_EQ(GetOrders(*each), GetOrders(*file)) << i;
+  }
 }
 
 TEST_F(ReconnectTest, NothingIsReadOfWhatHasNotCome) {

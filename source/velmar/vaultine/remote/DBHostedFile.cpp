@@ -138,9 +138,15 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
     std::lock_guard const lock(mMutex);
     isKnown = mLogins.contains(fileUser.GetSessionID());
   }
-  DBError const error =
-      RCLogin(fileUser).Call(fileUser, mRandomSeed + InternalCreation(), credentials,
-                             isKnown ? RCLogin::kReplace : RCLogin::kNew, newPassword, account);
+  auto const login = [&] {
+    return RCLogin(fileUser).Call(fileUser, mRandomSeed + InternalCreation(), credentials,
+                                  isKnown ? RCLogin::kReplace : RCLogin::kNew, newPassword, account);
+  };
+  DBError error = login();
+  if (error == kErrorSingleUser && !isKnown) {
+    EndFormerLogin(fileUser.GetSessionID());
+    error = login();
+  }
   if (error != 0 && credentials.GetIsOAuth()) credentials.ClearOAuthInfo();
   if (error != 0) return error;
   bool isFirst = false;  // after others, whom nobody has followed
@@ -155,6 +161,21 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
   DBError const compared(mCopy.CompareWithHost());
   mCopy.EndEdit();
   return compared;
+}
+
+// The host still knows the session by one that has broken off, or by a copy that was lost. Its locks go with it.
+void DBHostedFile::EndFormerLogin(std::uint32_t session) {
+  {
+    std::lock_guard const lock(sHostedMutex);
+    for (DBHostedFile* const other : sHosted) {
+      if (other == this || other->mRemoteSerial != mRemoteSerial ||
+          other->mConnection.get() != mConnection.get())
+        continue;
+      std::lock_guard const others(other->mMutex);
+      other->mLogins.erase(session);
+    }
+  }
+  RCLogout::Call(mConnection, session, mRemoteSerial);
 }
 
 void DBHostedFile::Logout(DBFileUser const& fileUser) {
@@ -194,8 +215,10 @@ DBError DBHostedFile::LoginAll() {
   {
     std::lock_guard const lock(mMutex);
     mLogins.clear();
+    mWasLeft = false;  // the copy is compared once all are back
   }
   for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUsers()) {
+    if (fileUser->AuthStatus() == 1) continue;  // does so himself at this moment
     DBAuthenticationInfo credentials = fileUser->GetAuthenticationInfo();
     credentials.SetNewPassword(fileUser->GetUpdatedPassword());
     HBKey<255> account(KNull);
@@ -210,10 +233,15 @@ DBError DBHostedFile::LoginAll() {
 // A new connection; then all who use the file are logged in again, and what the host has otherwise by now goes from the copy. Its
 // records may be in other pages of the host's file, but never under other keys.
 DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
+  AskForNews();  // who has read only what is here hasn't noticed that the host is gone
   if (mConnection.get()->IsConnected() && GetLossReason() == 0) return 0;
+  mCopy.BeginEdit();
+  if (mConnection.get()->IsConnected() && GetLossReason() == 0) {  // another session was faster
+    mCopy.EndEdit();
+    return 0;
+  }
   UniversalPath const former = mHostedPath;
   if (!standby.empty()) MakePathFromNetAddress(mHostedPath, RCNetAddress(standby), former.GetName());
-  mCopy.BeginEdit();
   SetLossReason(kErrorHostLost);
   SetSupplier(nullptr);  // the copy as it is
   DBError error;
@@ -238,6 +266,8 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     TouchRights();
     TouchRecordStamp();
   } else {
+    for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUsers())
+      Logout(*fileUser);  // till the next attempt
     mHostedPath = former;
     mIncarnation = incarnation;  // of which the copy is
   }

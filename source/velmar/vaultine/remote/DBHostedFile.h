@@ -80,6 +80,7 @@ private:
   DBError Note(DBError const& error);
   void AskForNews();
   DBError LoginAll();
+  void EndFormerLogin(std::uint32_t session);
   // A session that has logged in, for a call that is made for all of them: it doesn't log out meanwhile.
   class Reader {
   public:
