@@ -124,6 +124,22 @@ TEST_F(DBTransactionTest, KeepsOthersFromItsRecordsAndTellsThemAfterwards) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
 }
 
+// Its session reads it in other transactions, too. What these deleted would come back with the commit.
+TEST_F(DBTransactionTest, NewRecordsBelongToOneTransaction) {
+  DBTransaction mine;
+  DBTransaction other;
+  DBRecordCursor made(*file, orders);
+  ASSERT_EQ(made.Create(mine), 0);
+  ASSERT_EQ(Put(made, mine, u"Quantity", u"3"), 0);
+  DBRecordCursor same(*file, orders, made.GetRowKey());
+  EXPECT_EQ(Get(same, u"Quantity"), "3");
+  EXPECT_EQ(Put(same, other, u"Quantity", u"4"), 301);
+  EXPECT_EQ(same.Delete(other), 301);
+  ASSERT_EQ(mine.Commit(), 0);
+  EXPECT_EQ(Get(same, u"Quantity"), "3");
+  EXPECT_EQ(same.Delete(other), 0);
+}
+
 // Who changes records without locking them must reckon with others, but what they delete stays deleted.
 TEST_F(DBTransactionTest, ChangesWithoutLocksBringNoRecordBack) {
   ASSERT_EQ(file->SetShareable(true), 0);

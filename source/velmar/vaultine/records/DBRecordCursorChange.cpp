@@ -164,6 +164,10 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
     return !RowExists() ? kErrorNoRecord : mayDo() ? DBError() : DBError(kErrorNoRecordAccess);
   }
   std::uint64_t const row = mRow.GetKey().GetValue();
+  // A new one of another transaction of his, which has no lock, since nobody else knows it.
+  if (mProxy->IsHeld(row) &&
+      !mFileUser->GetMainFile()->GetMasterRecList(mProxy->GetTableKey()).IsSet(mRow.GetKey()))
+    return kErrorRecordInUse;
   DBRowLocks& locks = mProxy->GetRowLocks();
   DBLockUser const user(*mFileUser, transaction.GetLockId());
   auto const path = [&] { return DBLock::MakePath(*mFileUser, GetKeyPath()); };
