@@ -13,6 +13,7 @@
 #include "HBStreams.h"
 #include "HBSupplier.h"
 #include "SharedShop.h"
+#include "VQL.h"
 #include "support/Thread.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -228,6 +229,36 @@ TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
                 Find(*users.local, requests))
           << ToText(requests);
     }
+  }
+}
+
+// Neither all records nor an index comes for a few of them.
+TEST_F(GuestFindsTest, StatementsAreTheSame) {
+  for (Login const& login : kLogins) {
+    Users users(*this, login);
+    auto const ask = [](std::shared_ptr<DBFileUser> const& fileUser, char16_t const* condition) {
+      DBExpressionEnv const env(fileUser.get(), KUnknown);
+      unistring const statement = u"SELECT Number, Total FROM Orders WHERE " + unistring(condition);
+      DBData answer;
+      EXPECT_EQ(VQL::ExecuteFileSQLTextResult(&env, Text(statement + u" ORDER BY Number"), Text(), {}, answer,
+                                              u',', u';'),
+                0);
+      return answer.GetAsText().AsUnistring().ToUTF8();
+    };
+    for (char16_t const* const condition :
+         {u"Customer = 'Ann'", u"Customer IN ('Zoë', 'Ben', 'nobody')", u"Quantity = 5 AND Customer <> 'Ann'",
+          u"Quantity >= 6", u"Total BETWEEN 20 AND 90", u"Number = 7.5"})
+      EXPECT_EQ(ask(users.guest, condition), ask(users.local, condition)) << unistring(condition).ToUTF8();
+    DBTransaction changes;
+    DBRecordCursor order(*users.guest, orders);
+    while (order.GetNext() && Put(order, changes, u"Quantity", u"7.5") != 0) {  // she doesn't see each
+    }
+    EXPECT_NE(ask(users.guest, u"Quantity = 7.5"), "");
+    EXPECT_EQ(ask(users.local, u"Quantity = 7.5"), "");
+    HBKey<15> index;
+    index.Concat(orders, KIndex, KeyOf(*file, u"Customer"));
+    EXPECT_TRUE(users.guest->GetMainFile()->GetSupplier()->ShouldAsk(index));
+    EXPECT_FALSE(HasAllRecords(*users.guest));
   }
 }
 

@@ -7,6 +7,10 @@
 #include "DBIndexTree.h"
 #include "DBMetaTree.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
+#include "support/Task.h"
+#include "vaultine/find/DBHostFinder.h"
+#include "vaultine/find/HostWork.h"
 
 namespace VQL {
 
@@ -50,7 +54,10 @@ double RowSource::Estimate(TableInfo const& table, Criterion const& criterion, d
   if (isRange) return rows / (criterion.low && criterion.high ? 10 : 3);
   std::int64_t total = 0;
   std::int64_t unique = 0;
-  if (missing == 0) GetIndex(table, column).GetCounts(DBIndexTree::kByValue, total, unique);
+  // A guest would need the whole index to know its counts.
+  bool const isAtHost =
+      Velmar::HostWork::MayAsk(table.GetProxy()) && Velmar::HostWork::ShouldAsk(table.GetProxy(), column.key);
+  if (missing == 0 && !isAtHost) GetIndex(table, column).GetCounts(DBIndexTree::kByValue, total, unique);
   double const each = unique > 0 ? static_cast<double>(total) / static_cast<double>(unique) : 10;
   return values * std::min(each, rows);
 }
@@ -305,8 +312,49 @@ int RowSource::SearchValuesInSource(DBTempRidList& found) {
 
 int RowSource::Search() {
   if (mTable.GetProxy().IsForeignTable()) return SearchInSource();
+  if (std::optional<int> const error = SearchAtHost()) return *error;
   int const error = SearchOnce();
   return error == 0 && mWalk == kList && HasLostIndex() ? Search() : error;
+}
+
+// What a guest would need a whole index for. Nothing: it is to be found here.
+std::optional<int> RowSource::SearchAtHost() {
+  constexpr std::size_t kMostValues = 20;
+  DBTableProxy& proxy = mTable.GetProxy();
+  if (!Velmar::HostWork::MayAsk(proxy) || mCriterion.values.size() > kMostValues) return std::nullopt;
+  bool const isRange = mCriterion.values.empty();
+  Velmar::Task task(Velmar::kFinding, Velmar::Task::kCancellable, 0, 0);
+  DBTempRidList rows(proxy.GetFileUser());
+  auto const ask = [&](HBAbstractKey const& low, HBAbstractKey const& high) {
+    Velmar::DBFinder finder(DBFieldSpec(proxy.GetTableKey(), mCriterion.column->key), low, high);
+    finder.SetScope(Velmar::kFindValue);
+    finder.SetOptions(Velmar::DBFinder::kIncludeBegin | Velmar::DBFinder::kIncludeEnd);
+    std::vector<Velmar::DBFinder*> finders{&finder};
+    Velmar::DBHostFinder host(proxy.GetFileUser(), proxy.GetTableKey());
+    DBTempRidList found(proxy.GetFileUser());
+    if (!host.Take(finders) || host.Find(found, proxy.GetMasterRecList(), task) != 0) return false;
+    rows.OrRids(found);
+    return true;
+  };
+  HBKey<255> low = DBMetaTree::KNullEntry;
+  HBKey<255> high = DBMetaTree::KInvalidEntry;
+  Value value;
+  for (Expression* const expression : mCriterion.values) {
+    if (int const error = expression->Solve(value); error != 0) return error;
+    if (value.IsNull()) continue;
+    if (!MakeKey(value, low, false) || !ask(low, low)) return std::nullopt;
+  }
+  for (auto const& [end, key] : {std::pair{mCriterion.low, &low}, std::pair{mCriterion.high, &high}}) {
+    if (!isRange || !end) continue;
+    if (int const error = end->Solve(value); error != 0) return error;
+    if (value.IsNull()) return 0;  // nothing compares with it
+    if (!MakeKey(value, *key, true)) return std::nullopt;
+  }
+  if (isRange && !ask(low, high)) return std::nullopt;
+  proxy.GetHeldRows(rows);
+  DBRidListIter next(rows);
+  for (HBSerialKey<9> row; next.NextRid(row);) mRows.push_back(row.GetValue());
+  return 0;
 }
 
 int RowSource::SearchOnce() {

@@ -82,6 +82,7 @@ private:
   bool OpenIndex();
   bool HasLostIndex();
   int Search();
+  std::optional<int> SearchAtHost();
   int SearchOnce();
   int SearchRowIds();
   int SearchInSource();
