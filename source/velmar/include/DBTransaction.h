@@ -49,6 +49,8 @@ public:
   // again or given up. The handler is asked about each value that fails, and those that it lets pass are
   // committed. With `dropFailed` the records that fail are given up, and the others committed. 1: the user
   // has stopped it.
+  // Several hosts can't be made to agree. When one is lost while they store their parts, the others have theirs, and GetRowCount
+  // tells that only its own records are still held: they can be committed once its file is reconnected, see RelockRecords.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,
                  bool dropFailed = false);
   void Abort();

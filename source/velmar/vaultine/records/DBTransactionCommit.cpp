@@ -77,6 +77,12 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     for (auto const& file : mFiles) {
       if (error == 0) error = LockIndexes(*file);
     }
+    // A host that has gone unnoticed shows before another one has stored its part.
+    for (auto const& file : mFiles) {
+      if (error != 0 || !hasHosts || !isAtHost(file)) continue;
+      file->fileUser->GetHost()->TakeNews();
+      if (!file->fileUser->IsOpen()) error = file->fileUser->WhyClosed();
+    }
     // Those that can refuse come first: hosts, then external sources. From there on nothing keeps the files from being written.
     bool isLocked = error == 0;
     bool isStored = false;
