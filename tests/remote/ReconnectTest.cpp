@@ -213,6 +213,32 @@ TEST_F(LaptopTest, GoesOnInAnotherProcess) {
   ExpectHerWork();
 }
 
+// A copy of the file is open, too. Its records must not go there.
+TEST_F(LaptopTest, GivesEachFileItsOwnRecords) {
+  std::shared_ptr<DBFileUser> copy;
+  std::shared_ptr<DBFileUser> remoteCopy;
+  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  ASSERT_EQ(session.OpenFileUser(copy, engine.GetPath("Copy.jkd12")), 0);
+  ASSERT_EQ(copy->SetShareable(true), 0);
+  UniversalPath copyPath;
+  MakePathFromNetAddress(copyPath, MakeNetAddressFromPath(path), u"Copy");
+  ASSERT_EQ(laptop->OpenFileUser(remoteCopy, copyPath), 0);
+  remoteCopy->SetStandbySettings(remote->GetStandbySettings());
+  {
+    DBRecordCursor made(*remoteCopy, orders);
+    ASSERT_EQ(made.Create(laptop->work), 0);
+    ASSERT_EQ(Put(made, laptop->work, u"Customer", u"Emil"), 0);
+  }
+  remoteCopy.reset();
+  Hibernate(true);
+  WaitUntilFree(2);
+  ASSERT_EQ(laptop->RestoreFromHibernation(), 0);
+  EXPECT_EQ(laptop->restored, 0);
+  EXPECT_EQ(laptop->work.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).back(), "4 Dora  x  = ");
+  EXPECT_EQ(GetOrders(*copy).back(), "5 Emil  x  = ");
+}
+
 TEST_F(LaptopTest, HearsWhoHasARecordByNow) {
   Hibernate(true);
   WaitUntilFree(2);

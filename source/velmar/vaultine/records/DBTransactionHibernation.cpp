@@ -37,15 +37,20 @@ namespace {
 
 constexpr HBKey<2> KDigest(0xDC);
 
-// Another host may have it by now.
+// Another host may have it by now. Copies, and files that were made together, only have other names.
 std::shared_ptr<DBFileUser> FindFileUser(DBSession const& session, unistring const& path,
                                          std::uint32_t created) {
-  std::shared_ptr<DBFileUser> found;
+  std::vector<std::shared_ptr<DBFileUser>> alike;
+  UniversalPath former;
+  bool const hasName = former.SetUserEntryFormat(path);
   for (std::shared_ptr<DBFileUser> const& fileUser : session.GetFileUserListCopy()) {
-    if (fileUser->GetUniversalPath().GetUserEntryFormat() == path) return fileUser;
-    if (fileUser->IsRemote() && fileUser->GetMainFile()->InternalCreation() == created) found = fileUser;
+    UniversalPath const now = fileUser->GetUniversalPath();
+    if (now.GetUserEntryFormat() == path) return fileUser;
+    if (fileUser->IsRemote() && fileUser->GetMainFile()->InternalCreation() == created && hasName &&
+        now.GetName() == former.GetName())
+      alike.push_back(fileUser);
   }
-  return found;
+  return alike.size() == 1 ? alike.front() : nullptr;
 }
 
 std::uint16_t GetTypes(DBTableProxy& table, HBAbstractKey const& value) {
