@@ -4,6 +4,7 @@
 #include "DBAuthFile.h"
 #include "DBExpressionEnv.h"
 #include "DBFind.h"
+#include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "DBRequestSet.h"
 #include "DBValueListIter.h"
@@ -184,6 +185,61 @@ TEST_F(DBFileReferenceTest, TablesOfTheOtherFileWorkAsTheirOwn) {
   EXPECT_EQ(found->Find(requests), 0);
   EXPECT_EQ(found->GetRowCount(), 1);
   EXPECT_TRUE(found->GetRowIdList().IsSet(HBSerialKey<9>(3)));
+}
+
+// Each file keeps them as its language writes them.
+TEST_F(DBFileReferenceTest, NumbersAndDatesAreRelatedWhateverTheLanguage) {
+  InstallFinds();
+  HBSerialKey<5> const own = orders;
+  ASSERT_EQ(session.CreateFileUser(people, engine.GetPath("Preise.jkd12"), Locale::kGerman), 0);
+  Authorize();
+  std::swap(file, people);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    ASSERT_EQ(table.Create(), 0);
+    ASSERT_EQ(table.SetName(u"Preise"), 0);
+    ASSERT_EQ(table.Commit(), 0);
+    orders = customers = HBSerialKey<5>(table.GetKey());
+    AddFields(schema, {{u"Price", kDataNumber}, {u"Day", kDataDate}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::swap(file, people);
+  orders = own;
+  DBFileReference changed(*file, reference);
+  ASSERT_EQ(changed.Open(), 0);
+  ASSERT_TRUE(changed.Set(UniversalPath(u"Preise.jkd12")));
+  ASSERT_EQ(changed.Commit(), 0);
+  occurrence = Occur(*file, u"Prices", customers, reference);
+  HBSerialKey<5> const here = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  auto const keyOf = [&](HBSerialKey<5> const& table, char16_t const* name) {
+    return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
+  };
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(relation.Create(), 0);
+  ASSERT_EQ(relation.SetTables(here, occurrence), 0);
+  for (char16_t const* const name : {u"Price", u"Day"})
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, keyOf(here, name), keyOf(occurrence, name)));
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+
+  DBTransaction changes;
+  for (auto const& [table, price, day] :
+       {std::tuple(here, u"19.5", u"12/31/2024"), {occurrence, u"19,5", u"31.12.2024"}}) {
+    orders = table;
+    DBRecordCursor record(*file, table);
+    ASSERT_EQ(record.Create(changes), 0);
+    ASSERT_EQ(Put(record, changes, u"Price", price), 0);
+    ASSERT_EQ(Put(record, changes, u"Day", day), 0);
+  }
+  ASSERT_EQ(changes.Commit(), 0);
+  for (auto const& [from, to] : {std::pair(here, occurrence), {occurrence, here}})
+    EXPECT_EQ(DBRelatedSet::Create(DBRecordCursor(*file, from, HBSerialKey<9>(1)), to)->GetRowCount(), 1u);
 }
 
 // Both files know of the relationship that one of them has.

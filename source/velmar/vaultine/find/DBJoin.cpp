@@ -43,11 +43,12 @@ bool DBJoin::IsMatchable(std::string_view key) noexcept {
          static_cast<unsigned char>(key[0]) < 0xFE;
 }
 
-// Makes what records are looked for by out of the values of one match field.
+// Makes what records are looked for by out of the values of one match field. The file that they come from may write numbers and dates
+// otherwise.
 class DBJoin::MatchKeys {
 public:
-  explicit MatchKeys(DBField const& wanted)
-      : mWanted(wanted), mKeys(wanted, 1 << DBIndexTree::kByValue, wanted.GetFileUser().GetLocale()) {}
+  MatchKeys(DBField const& wanted, DBFileUser const& given)
+      : mWanted(wanted), mKeys(wanted, 1 << DBIndexTree::kByValue, given.GetLocale()) {}
 
   void Clear() noexcept { mKeys.Clear(); }
   void Add(DBData const& value, Given& given) {
@@ -89,7 +90,7 @@ public:
       : mWanted(join.mFileUser.GetTableProxy(join.mStep.to).GetFieldCatalog(), predicate.wanted),
         mRead(join.mFileUser.GetTableProxy(field.GetTableKey()).GetFieldCatalog(), field.GetFieldKey()),
         mValues(cursor, reader, field, mRead, repetition),
-        mKeys(mWanted) {}
+        mKeys(mWanted, mRead.GetFileUser()) {}
 
   // Adds what the row has where the reader is.
   DBError Read(Given& given, std::vector<unistring>* texts = nullptr) {
@@ -191,7 +192,7 @@ DBError DBJoin::FindOfRequest(DBAbstractRidList& result, DBCursor const& request
     Given& values = all.emplace_back();
     DBField const given(mFileUser.GetTableProxy(mStep.from).GetFieldCatalog(), predicate.given);
     DBField const wanted(mFileUser.GetTableProxy(mStep.to).GetFieldCatalog(), predicate.wanted);
-    MatchKeys matchKeys(wanted);
+    MatchKeys matchKeys(wanted, mFileUser);
     std::int16_t const last = mRepetition != 0 ? mRepetition : given.GetMaxRepetitions();
     for (std::int16_t repetition = mRepetition != 0 ? mRepetition : std::int16_t{1}; repetition <= last;
          ++repetition) {
@@ -264,7 +265,7 @@ struct DBJoin::FewMatch {
         given(join.mFileUser.GetTableProxy(join.mStep.from).GetFieldCatalog(), predicate.given),
         wantedSpec(join.mStep.to, predicate.wanted),
         givenSpec(join.mStep.from, predicate.given),
-        matchKeys(wanted),
+        matchKeys(wanted, given.GetFileUser()),
         index(Open(wanted)),
         entries(index) {}
   static HBPosition Open(DBField& field) {
