@@ -320,20 +320,32 @@ TEST_F(GuestFindsTest, OwnFilesAreRelatedToSharedOnes) {
   ASSERT_EQ(shop.Commit(), 0);
   DBSchema schema(*desk);
   ASSERT_EQ(schema.Open(), 0);
-  Table const notes = AddTable(schema, u"Notes", {{u"Who", kDataText}, {u"Mark", kDataNumber}});
+  Table const notes =
+      AddTable(schema, u"Notes", {{u"Who", kDataText}, {u"Mark", kDataNumber}, {u"NotWho", kDataText}});
+  DBFieldCatalog& fields = schema.GetFieldCatalog(notes.base);
+  DBField other(fields, FieldKey(fields, u"NotWho"));  // whose index has other keys for the same names
+  ASSERT_EQ(other.Open(), 0);
+  other.SetIndexLanguage(Locale::kSwedish);
+  ASSERT_EQ(other.Commit(), 0);
   ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
-  DBTableAlias there(schema.GetTableAliasCatalog(), KUnknown);
-  ASSERT_EQ(there.Create(orders, HBSerialKey<5>(shop.GetKey())), 0);
-  ASSERT_EQ(there.SetName(u"Orders"), 0);
-  ASSERT_EQ(there.Commit(), 0);
   ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(notes.alias, HBSerialKey<5>(there.GetKey())), 0);
-  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual,
-                                       FieldKey(schema.GetFieldCatalog(notes.base), u"Who"),
-                                       KeyOf(*file, u"Customer")));
-  ASSERT_EQ(relation.Commit(), 0);
+  std::vector<HBSerialKey<5>> there;
+  for (char16_t const* const name : {u"Orders", u"Orders by two fields"}) {
+    DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
+    ASSERT_EQ(alias.Create(orders, HBSerialKey<5>(shop.GetKey())), 0);
+    ASSERT_EQ(alias.SetName(name), 0);
+    ASSERT_EQ(alias.Commit(), 0);
+    there.emplace_back(alias.GetKey());
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(notes.alias, there.back()), 0);
+    relation.AddJoinPredicate(
+        DBJoinPred(DBJoinPred::kJoinEqual, FieldKey(fields, u"Who"), KeyOf(*file, u"Customer")));
+    if (there.size() > 1)
+      relation.AddJoinPredicate(
+          DBJoinPred(DBJoinPred::kJoinNotEqual, FieldKey(fields, u"NotWho"), KeyOf(*file, u"Customer")));
+    ASSERT_EQ(relation.Commit(), 0);
+  }
   ASSERT_EQ(schema.Commit(), 0);
   {
     DBTransaction transaction;
@@ -344,7 +356,9 @@ TEST_F(GuestFindsTest, OwnFilesAreRelatedToSharedOnes) {
     }
     ASSERT_EQ(transaction.Commit(), 0);
   }
-  auto const find = [&](int quantity, int mark) {
+  auto const find = [&](int i) {
+    int const quantity = i % 8;
+    int const mark = i / 8 % 3 - 1;
     DBFind find(*desk, notes.alias);
     auto request = std::make_unique<DBFindRow>(find, false);
     auto const add = [&](HBSerialKey<5> const& table, HBAbstractKey const& field, int value) {
@@ -352,7 +366,7 @@ TEST_F(GuestFindsTest, OwnFilesAreRelatedToSharedOnes) {
       finder->SetBeginKey(DBFixPtKey(FixPt(value), false));
       request->OnlyAdd(std::move(finder));
     };
-    add(HBSerialKey<5>(there.GetKey()), KeyOf(*file, u"Quantity"), quantity);
+    add(there[static_cast<std::size_t>(i / 24)], KeyOf(*file, u"Quantity"), quantity);
     if (mark >= 0)
       add(notes.alias, FieldKey(desk->GetTableProxy(notes.base).GetFieldCatalog(), u"Mark"), mark);
     find.Add(std::move(request));
@@ -362,11 +376,11 @@ TEST_F(GuestFindsTest, OwnFilesAreRelatedToSharedOnes) {
     return ToRows(found);
   };
   std::vector<Rows> found;
-  for (int i = 0; i < 24; ++i) found.push_back(find(i % 8, i / 8 - 1));
+  for (int i = 0; i < 48; ++i) found.push_back(find(i));
   EXPECT_GT(found[3].size(), 5u);
   EXPECT_FALSE(HasAllRecords(*users.guest));
-  for (int i = 0; i < 24; ++i) {
-    EXPECT_EQ(InCopy([&] { return find(i % 8, i / 8 - 1); }), found[static_cast<std::size_t>(i)]) << i;
+  for (int i = 0; i < 48; ++i) {
+    EXPECT_EQ(InCopy([&] { return find(i); }), found[static_cast<std::size_t>(i)]) << i;
   }
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
+#include <set>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -30,20 +31,20 @@ bool DBJoin::IsAllSeen() const {
   return seesAllRows(mStep.from) && seesAllRows(mStep.to) && !IsHidden();
 }
 
-// A key is made for one field of the other side, and of all repetitions.
+// Keys are made of all repetitions, and those of a field for one field of the other side.
+bool DBJoin::CanProject() const {
+  std::set<HBSerialKey<5>> given;
+  return !mStep.predicates.empty() && mRepetition == 0 &&
+         std::all_of(mStep.predicates.begin(), mStep.predicates.end(),
+                     [&](Predicate const& predicate) { return given.insert(predicate.given).second; });
+}
+
 bool DBJoin::CanHostFind() const {
   DBTableProxy& to = mFileUser.GetTableProxy(mStep.to);
-  if (!HostWork::MayAsk(to) || mStep.predicates.empty() || mRepetition != 0 ||
-      (mIsUnrestricted && !IsAllSeen()))
-    return false;
-  std::vector<HBSerialKey<5>> given;
-  for (Predicate const& predicate : mStep.predicates) {
-    if (!HostWork::KnowsValues(DBField(to.GetFieldCatalog(), predicate.wanted)) ||
-        std::find(given.begin(), given.end(), predicate.given) != given.end())
-      return false;
-    given.push_back(predicate.given);
-  }
-  return true;
+  return HostWork::MayAsk(to) && CanProject() && (!mIsUnrestricted || IsAllSeen()) &&
+         std::all_of(mStep.predicates.begin(), mStep.predicates.end(), [&](Predicate const& predicate) {
+           return HostWork::KnowsValues(DBField(to.GetFieldCatalog(), predicate.wanted));
+         });
 }
 
 bool DBJoin::ShouldAskHost() const {
@@ -169,8 +170,8 @@ bool DBJoin::ShouldAskForValues(DBAbstractRidList& rows) const {
   constexpr std::int64_t kFew = 10;
   DBTableProxy& from = mFileUser.GetTableProxy(mStep.from);
   return HostWork::MayAsk(from) && &from.GetFileUser() != &mFileUser.GetTableProxy(mStep.to).GetFileUser() &&
-         !mIsUnrestricted && !mStep.predicates.empty() && mRepetition == 0 && !from.HasHeldRows() &&
-         rows.GetCount() > kFew && HostWork::ShouldAsk(from, KUnknown) &&
+         !mIsUnrestricted && CanProject() && !from.HasHeldRows() && rows.GetCount() > kFew &&
+         HostWork::ShouldAsk(from, KUnknown) &&
          std::all_of(mStep.predicates.begin(), mStep.predicates.end(), [&](Predicate const& predicate) {
            return HostWork::KnowsValues(DBField(from.GetFieldCatalog(), predicate.given));
          });

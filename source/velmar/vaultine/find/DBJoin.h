@@ -79,6 +79,7 @@ private:
   bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
   bool IsHidden() const;
   bool IsAllSeen() const;
+  bool CanProject() const;
   bool CanHostFind() const;
   bool ShouldAskHost() const;
   bool HasHostGivenRows() const;
