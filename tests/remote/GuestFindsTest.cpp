@@ -384,6 +384,16 @@ TEST_F(GuestFindsTest, OwnFilesAreRelatedToSharedOnes) {
   }
 }
 
+// An index comes as a whole. One that was built for words has no values yet, and a list of them would be empty.
+TEST_F(GuestFindsTest, EachKindOfAnIndexComes) {
+  Users users(*this, kLogins[0]);
+  DBField field = FieldOf(DBRecordCursor(*users.guest, orders), u"Customer");
+  for (auto const kind : {DBIndexTree::kByWord, DBIndexTree::kByValue, DBIndexTree::kByWord}) {
+    HBPosition index;
+    EXPECT_EQ(DBIndexTree::Open(index, field, kind), 0);
+  }
+}
+
 TEST_F(GuestFindsTest, RelatedRecordsAreTheSame) {
   for (Login const& login : kLogins) {
     Users users(*this, login);

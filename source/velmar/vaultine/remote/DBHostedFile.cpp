@@ -378,7 +378,9 @@ DBError DBHostedFile::NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5>
 
 DBError DBHostedFile::BuildIndex(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                  HBSerialKey<5> const& field, std::uint32_t options) {
-  return Note(RCBuildIndex(fileUser).Call(table, field, options));
+  DBError const error = Note(RCBuildIndex(fileUser).Call(table, field, options));
+  if (error == 0) mCopy.ForgetIndex(table, field);
+  return error;
 }
 
 DBError DBHostedFile::Upload(DBFileUser const& fileUser, HBAbstractKey const& key) {

@@ -711,6 +711,12 @@ void HostedCopy::Forget(Place const& place) {
   mChanged.notify_all();
 }
 
+void HostedCopy::ForgetIndex(HBSerialKey<5> const& table, HBSerialKey<5> const& field) {
+  Place place = PathOf(table, KIndex);
+  place.Append(field);
+  Forget(place);
+}
+
 // Changes of any record may have changed them.
 void HostedCopy::ForgetIndexes(HBSerialKey<5> const& table) {
   Place const indexes = PathOf(table, KIndex);

@@ -91,6 +91,8 @@ public:
     std::vector<std::uint64_t> deleted;
   };
   void FollowOwn(HBSerialKey<5> const& table, Rows const& rows);
+  // The host has built a kind of it since it came.
+  void ForgetIndex(HBSerialKey<5> const& table, HBSerialKey<5> const& field);
 
   // After the connection was lost: what the host has otherwise by now goes, or all records.
   Error CompareWithHost(bool keepsRecords = true);
