@@ -3,8 +3,11 @@
 #include "../peers/BadNetwork.h"
 #include "../records/Window.h"
 #include "../support/WaitFor.h"
+#include "DBRecordSet.h"
+#include "DBTaskKind.h"
 #include "SharedShop.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/valuelists/DBFieldValues.h"
 
 namespace Velmar {
 namespace {
@@ -254,8 +257,19 @@ TEST_F(LaptopTest, HearsWhoHasARecordByNow) {
 TEST_F(ReconnectTest, NobodyTakesWhatIsLostForEmpty) {
   AddOrder(u"Cleo", u"1", u"100");
   remote->GetHost()->TakeNews();
+  DBFieldSpec const customer(orders, FieldOf(DBRecordCursor(*remote, orders), u"Customer").GetKey());
+  DBFieldValuesSpec list;
+  list.primary = customer;
+  DBFieldValues values(*remote, list);
+  auto const all = DBResultSet::Create(*remote, orders);
   way.reset();
   remote->GetMainFile()->GetConnection()->Disconnect();
+  RefCountedObjPtr<DBValueListData> customers;
+  Task task(kFinding, Task::kCancellable, 0, 0);
+  EXPECT_EQ(values.Generate(customers, task, nullptr), 20603);
+  DBSortSpec byCustomer;
+  byCustomer.Add(DBSortSpec::Entry(DBSortSpec::Entry::kAscending, customer));
+  EXPECT_EQ(all->Sort(byCustomer), 20603);
   DBRecordCursor order(*remote, orders, HBSerialKey<9>(3));
   for (char16_t const* const field : {u"Customer", u"Total"}) EXPECT_EQ(Get(order, field), "#20603");
   DBTransaction changes;

@@ -176,6 +176,10 @@ DBError DBRowSet::Resort() {
   }
   // A disk that fails has closed it, and everything in it reads as empty.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
+  for (DBSortSpec::Entry const& entry : mSortSpec.GetEntries()) {  // and what a lost host had
+    DBFileUser const& owner = mFileUser.GetTableProxy(entry.GetFieldSpec().GetTableKey()).GetFileUser();
+    if (error == 0 && owner.GetMainFile() && !owner.IsOpen()) error = owner.WhyClosed();
+  }
   if (error == 0) {
     mSortTree = std::move(sorted);
     mSortedRows = std::move(rows);

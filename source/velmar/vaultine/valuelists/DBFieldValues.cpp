@@ -66,6 +66,12 @@ DBError DBFieldValues::CheckField(DBField const& field) const {
   return owner.IsOpen() ? error : owner.WhyClosed();
 }
 
+// What can't be read any more is missing in what was found.
+DBError DBFieldValues::CheckWhole(DBError const& error) const {
+  DBFileUser const& owner = mPrimary->GetFileUser();
+  return error != 0 || owner.IsOpen() ? error : owner.WhyClosed();
+}
+
 DBError DBFieldValues::OpenIndex() {
   if (mStatus == 0 && !mChanges && IsBaseTableKey(mProxy->GetTableKey()))
     mChanges = &mProxy->GetFileUser().GetMainFile()->GetTableChanges(mProxy->GetTableKey());
@@ -307,7 +313,7 @@ DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Tas
   for (std::size_t i = 0; i < answer.values.size() && visit(answer.values[i]); ++i) continue;
   more = more || answer.hasMore;
   data->Finish();
-  return error != 0 ? error : DBError(task.GetError());
+  return CheckWhole(error != 0 ? error : DBError(task.GetError()));
 }
 
 DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
@@ -337,7 +343,7 @@ DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
   HBKey<255> key;
   DBMetaTree::MakeIndexKey(key, value, *mPrimary, !mSpec.byWord);
   bool goesOn = true;
-  if (key == DBMetaTree::KInvalidEntry || mIndex.Get(key) == HBPosition::kNoNode) return 0;
+  if (key == DBMetaTree::KInvalidEntry || mIndex.Get(key) == HBPosition::kNoNode) return CheckWhole(0);
   VisitEntry(
       key,
       [&](Value& known) {
@@ -430,7 +436,7 @@ DBError DBFieldValues::Generate(RefCountedObjPtr<DBValueListData>& data, Task& t
       mSpec.sortsBySecondary ? DBValueListData::kBySecondary : DBValueListData::kByPrimary);
   for (Value const& value : values) data->Append(value);
   data->Finish();
-  return error;
+  return CheckWhole(error);
 }
 
 }  // namespace Velmar

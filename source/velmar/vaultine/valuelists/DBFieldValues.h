@@ -74,6 +74,7 @@ private:
   bool AskHost(HBAbstractKey const& beginning, std::uint32_t most, HostAnswer& answer, DBError& error) const;
   HBKey<255> MakeBeginning(std::u16string_view typed) const;
   DBError CheckField(DBField const& field) const;
+  DBError CheckWhole(DBError const& error) const;
   DBError OpenIndex();
   void VisitEntry(HBAbstractKey const& key, Visitor const& visit, bool& goesOn);
   bool ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& key, unistring& text);
