@@ -1,4 +1,5 @@
 #include "../support/TestFolder.h"
+#include "../support/WaitFor.h"
 #include "DBContainerTransfer.h"
 #include "DeferredJob.h"
 #include "GuestPictures.h"
@@ -60,10 +61,14 @@ TEST_F(DistantPicturesTest, ComeFromAnyPlaceOnAndOnce) {
   for (char16_t const* const field : {u"Inside", u"Secure", u"Open"}) {
     std::string const film = Noise(kSize, ++seed);
     ASSERT_EQ(Change(*file, field, film), 0);
-    DBBinaryData value = Get(field);
+    DBBinaryData value;
+    std::int32_t stream = -1;
+    ASSERT_TRUE(WaitFor([&] {  // until the guest has heard of it
+      value = Get(field);
+      return (stream = value.GetIndex(QuadChar::kType_JPEG)) >= 0;
+    }));
     char part[100];
     CountMoved();
-    std::int32_t const stream = value.GetIndex(QuadChar::kType_JPEG);
     for (std::uint32_t const at : {3000000u, 3000100u, 2999990u}) {
       ASSERT_EQ(value.GetData(stream, at, sizeof part, part), 0);
       EXPECT_EQ(std::string_view(part, sizeof part), std::string_view(film).substr(at, sizeof part));
