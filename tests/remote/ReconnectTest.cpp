@@ -78,6 +78,33 @@ TEST_F(ReconnectThreadsTest, AllSessionsOfAProcessGetTheirFileAgain) {
   }
 }
 
+// She has looked there before, and there was none.
+TEST_F(ReconnectTest, TheFirstRecordsOfATableAreThere) {
+  HBSerialKey<5> notes;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    ASSERT_EQ(table.Create(), 0);
+    ASSERT_EQ(table.SetName(u"Notes"), 0);
+    ASSERT_EQ(table.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+    notes = HBSerialKey<5>(table.GetKey());
+  }
+  ASSERT_TRUE(WaitFor([&] { return remote->FollowSchema(), remote->GetTableCatalog().TableExists(notes); }));
+  EXPECT_FALSE(DBRecordCursor(*remote, notes).GetNext());
+  unistring settings;
+  DBFileUser::EncodeStandbySettings({address.GetAddressPortString(true)}, settings);
+  remote->SetStandbySettings(settings);
+  LoseHost();
+  DBTransaction changes;
+  ASSERT_EQ(DBRecordCursor(*file, notes).Create(changes), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_TRUE(DBRecordCursor(*remote, notes).GetNext());
+}
+
 TEST_F(ReconnectTest, NothingIsReadOfWhatHasNotCome) {
   AddOrder(u"Cleo", u"1", u"100");
   remote->GetHost()->TakeNews();

@@ -921,6 +921,9 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
   std::vector<HBSerialKey<5>> tables;
   {
     std::lock_guard const lock(mMutex);
+    for (auto const& [place, arrival] : mThere) {  // there may be no more of a table than its list
+      if (IsRecordList(place)) mTables.try_emplace(HBSerialKey<5>(TakeFirst(place, 1)));
+    }
     for (auto& [table, known] : mTables) {
       tables.push_back(table);
       if (!keepsRecords) known.gone.Clear();
