@@ -5,6 +5,7 @@
 #include "DBLibraryRecoverer.h"
 #include "DBLogger.h"
 #include "DBRowData.h"
+#include "DeferredJob.h"
 #include "HBEncryptionHandler.h"
 #include "HBEncryptionInfo.h"
 #include "HBLogFile.h"
@@ -189,6 +190,35 @@ TEST_F(DBContainersTest, LostFilesComeBackWithTheirContent) {
     EXPECT_EQ(GetCounts(), "");
     EXPECT_EQ(GetFiles(), Files());
   }
+}
+
+// A kill may part an entry from its file. Then another one has the same bytes under the same name.
+TEST_F(DBContainersTest, WhoGoesWithoutHisFileTakesNobodyElses) {
+  static std::vector<std::unique_ptr<DeferredJob>> jobs;
+  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
+    jobs.push_back(std::move(job));
+    return true;
+  });
+  Delete(AddPicture(u"Open", "photo"));
+  std::filesystem::remove(GetFolder() + "/" + GetFiles().at(0));
+  Reopen();
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  DBData value;
+  value.Clear(kDataContainer);
+  DBBinaryData& container = value.GetBinaryData(true);
+  UniversalPath name;
+  name.SetName(u"photo.jpg");
+  ASSERT_EQ(container.GenerateFNAM(name, kType_Image), 0);
+  ASSERT_EQ(container.Add(QuadChar::kType_JPEG, 5, "photo"), 0);
+  ASSERT_EQ(container.AddSignature(), 0);
+  ASSERT_EQ(PutValue(cursor, transaction, u"Open", value), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBSession::SetJobQueue(nullptr);
+  for (auto& job : std::exchange(jobs, {})) DBSession::PerformDeferredJob(std::move(job));
+  EXPECT_EQ(GetCounts(), "1");
+  EXPECT_EQ(GetPicture(cursor, u"Open"), "photo");
 }
 
 TEST_F(DBContainersTest, ACopyLeavesTheOriginalsFilesAlone) {

@@ -393,7 +393,7 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
     if (mBase.size() + made.place.folder.size() + made.place.name.size() > kLongestPath)
       return kErrorCannotStoreFile;
     if (!mOutside->Add(mTable, mKey, made.identity, made.path, mRepairs)) return kErrorCannotStoreFile;
-    if (!file->SetName(made.place.name.ToUTF8())) continue;
+    if (!ContainerStore::Begin(mFileUser).SetName(*file, {mTable, mKey}, made.path)) continue;
     mFiles.push_back(made);
     // With a log the database is on the disk before its next flush, for which large ones would take too long.
     if (HBEngine::sEngine->TransactSupport() || data.GetSize() > kLarge) {

@@ -40,6 +40,11 @@ OutsideList& ContainerStore::Begin(DBFileUser const& fileUser) {
       return std::any_of(files.begin(), files.end(),
                          [&](StoredContainer::File const& each) { return each.name.ToUTF8() == name; });
     });
+    for (DBContainerUses::Entry const& entry : LibraryEntry::GetLoose(&file)) {
+      for (StoredContainer::File const& each :
+           StoredContainer(file.GetContainerUses(), entry, fileUser).GetFiles())
+        list->KeepName(entry, each.GetPath());
+    }
     LibraryEntry::SkipReserved(&file);
     uses.companion = std::move(list);
     uses.hasCompanion = true;

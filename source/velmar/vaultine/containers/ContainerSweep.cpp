@@ -14,7 +14,7 @@ ContainerSweep::ContainerSweep(DBFileUser const& fileUser)
 
 bool ContainerSweep::Run(bool leavesOutside) {
   // A kill may have left files alone, whose entries never came to the disk.
-  std::uint64_t const owner = ContainerStore::Begin(mFileUser).GetOwner();
+  OutsideList& list = ContainerStore::Begin(mFileUser);
   std::vector<Entry> const entries = Take();
   if (entries.empty()) return false;
   // Those that a copy of the database names are the original's, whose folders it reads until they are carried over.
@@ -26,7 +26,7 @@ bool ContainerSweep::Run(bool leavesOutside) {
     if (!Claim(entry)) continue;
     auto const stored = std::make_shared<StoredContainer>(mUses, entry, mFileUser);
     Going next{entry, stored, stored->GetFiles()};
-    if (stored->GetOwner() != owner) next.files.clear();
+    if (stored->GetOwner() != list.GetOwner()) next.files.clear();
     if (leavesOutside && !next.files.empty()) {
       isLeft = true;
       Spare(entry, true);
@@ -45,8 +45,14 @@ bool ContainerSweep::Run(bool leavesOutside) {
       continue;
     }
     bool haveGone = true;
-    for (StoredContainer::File const& file : each.files) haveGone = DeleteOutside(each, file) && haveGone;
-    if (haveGone) Delete(each.entry);
+    for (StoredContainer::File const& file : each.files) {
+      list.KeepName(each.entry, file.GetPath());
+      haveGone = DeleteOutside(each, file) && haveGone;
+    }
+    if (haveGone) {
+      Delete(each.entry);
+      for (StoredContainer::File const& file : each.files) list.ReleaseName(file.GetPath());
+    }
     Spare(each.entry, false);
   }
   return isLeft;

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <map>
 #include <sstream>
 
 #include "DBFile.h"
@@ -224,6 +223,22 @@ void OutsideList::Settle(HasEntry const& hasEntry) {
     }
   }
   Store(mForeign);
+}
+
+void OutsideList::KeepName(DBContainerUses::Entry const& entry, std::string const& path) {
+  std::lock_guard const lock(mKeptMutex);
+  mKept[path] = entry;
+}
+
+void OutsideList::ReleaseName(std::string const& path) {
+  std::lock_guard const lock(mKeptMutex);
+  mKept.erase(path);
+}
+
+bool OutsideList::SetName(ExternalFile& file, DBContainerUses::Entry const& entry, std::string const& path) {
+  std::lock_guard const lock(mKeptMutex);
+  auto const kept = mKept.find(path);
+  return (kept == mKept.end() || kept->second == entry) && file.SetName(path.substr(path.rfind('/') + 1));
 }
 
 void OutsideList::SyncLater(std::unique_ptr<ExternalFile> file) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -53,6 +54,13 @@ public:
       std::function<bool(HBSerialKey<5> const& table, HBSerialKey<5> const& entry, std::string const& name)>;
   void Settle(HasEntry const& hasEntry);
 
+  // An entry that goes takes the file of that name along, whoever has written it, if it has the same content. A kill can part
+  // the two, so the name is nobody else's until the entry has gone, too.
+  void KeepName(DBContainerUses::Entry const& entry, std::string const& path);
+  void ReleaseName(std::string const& path);
+  bool SetName(ExternalFile& file, DBContainerUses::Entry const& entry,
+               std::string const& path);  // false when it isn't free
+
   // A copy of the database names files that belong to the original: so each entry tells whose they are.
   std::uint64_t GetOwner() const noexcept { return mOwner; }
   // Before a file takes the place of another one, and is the same database.
@@ -79,6 +87,8 @@ private:
   std::size_t mCount = 0;
   std::string mForeign;  // lines of other databases
   std::uint64_t mOwner = 0;
+  std::mutex mKeptMutex;
+  std::map<std::string, DBContainerUses::Entry> mKept;  // by path
   std::mutex mNewFilesMutex;
   std::vector<std::unique_ptr<ExternalFile>> mNewFiles;
 };

@@ -217,6 +217,12 @@ bool StoredContainer::VerifyAtHost(bool checkData, Error& error) {
 
 // --- Outside -----------------------------------------------------------------------------------------------
 
+std::string StoredContainer::File::GetPath() const {
+  UniversalPath path;
+  return DiskCache::ValidateAndConcatenatePaths(base, folder, name, path) == 0 ? path.StdioPath()
+                                                                               : std::string();
+}
+
 Error StoredContainer::OpenOutside(File const& place, ByteBuffer& data) const {
   if (mBase.empty()) return kErrorBadPath;
   return mIsInCistern ? Download(place, data) : OpenFile(place, data);

@@ -41,6 +41,8 @@ public:
     unistring name;
     CRC digest;
     bool isSecure = false;
+
+    std::string GetPath() const;  // empty for one that leads out of its folder
   };
   std::vector<File> GetFiles() const;                            // outside
   Error OpenOutside(File const& place, ByteBuffer& data) const;  // one of these, as it lies there
