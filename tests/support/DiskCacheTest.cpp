@@ -53,6 +53,11 @@ TEST_F(DiskCacheTest, KeepsFilesAndFindsThemAgain) {
   EXPECT_FALSE(item);
   EXPECT_EQ(DiskCache::CheckObjectFileData(base, u"a/b", u"picture", kDigest), kErrorDamaged);
 
+  // Others may write there, too.
+  ASSERT_EQ(ReplaceWholeFile(folder.Get("a/b/picture"), "picture"), 0);
+  ASSERT_EQ(cache.GetObject(base, u"a/b", u"picture", {}, item), 0);
+  EXPECT_EQ(Content(item), "picture");
+
   EXPECT_EQ(cache.RemoveObject(base, u"a/b", u"picture"), 0);
   std::uint64_t size = 0;
   EXPECT_EQ(DiskCache::GetObjectFileSize(base, u"a/b", u"picture", size), kErrorDoesNotExist);

@@ -72,6 +72,10 @@ ByteBuffer CacheItem::GetData() const {
   return data;
 }
 
+bool CacheItem::IsOutdated() const {
+  return mFile && mFile->GetFileIdentifier() != File(mFile->GetPath()).GetFileIdentifier();
+}
+
 // --- What was used last ------------------------------------------------------------------------------------
 
 template <class T>
@@ -178,7 +182,8 @@ Error DiskCache::GetObject(unistring const& folder, unistring const& path, unist
   {
     std::lock_guard const lock(mMutex);
     item = FindInMemory(key);
-    if (!item) {
+    if (!item || item->IsOutdated()) {
+      item.reset();
       std::shared_ptr<File> file;
       if (OpenFileBelow(folder, path, name, file) != 0) return kErrorDamaged;
       item = new CacheItem(folder, path, name, std::move(file));

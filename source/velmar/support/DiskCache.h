@@ -41,6 +41,7 @@ public:
   bool IsDecrypted() const noexcept { return mIsDecrypted; }
   bool IsFile() const noexcept { return static_cast<bool>(mFile); }  // it takes no memory
   ByteBuffer GetData() const;
+  bool IsOutdated() const;  // its file has gone, or another one has taken its place
 
 private:
   unistring const mFolder;
