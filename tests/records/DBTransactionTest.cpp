@@ -92,6 +92,8 @@ TEST_F(DBTransactionTest, NeedsSpaceOnTheDisk) {
             809);  // too long to stay in memory
   ASSERT_TRUE(cursor.GetNext());
   EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"9"), 809);
+  DBTransaction another;
+  EXPECT_EQ(DBRecordCursor(*file, orders).Create(another), 809);
   DBSession::SetMinDiskSpaceForWrites(usual);
   EXPECT_EQ(transaction.GetRowCount(), 1);
   transaction.Abort();

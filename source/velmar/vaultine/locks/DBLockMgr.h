@@ -106,6 +106,7 @@ public:
 
   // Bytes that must be free on a file's volume for locks that allow changes.
   static std::atomic<std::uint64_t> sMinDiskSpaceForWrites;
+  std::uint64_t GetFreeSpace(std::int32_t fileId);  // as it was a moment ago
   static void SendLowDiskEvent(HBFile const& file, std::uint64_t freeBytes);
 
 private:
@@ -118,7 +119,6 @@ private:
   DBError CompleteLocalLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
                             DBLockArgs const* args, bool isBlocking);
   static void ReadModCount(HBFile& file, HBAbstractKey const& key, HBAbstractKey& count);
-  std::uint64_t GetFreeSpace(std::int32_t fileId);
 
   static DBLockMgr* sLockMgr;
 

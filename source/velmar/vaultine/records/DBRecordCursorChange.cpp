@@ -242,6 +242,9 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
   if (DBError const error = GetCreateAccess(source); error != 0) return error;
   // Nobody else knows the record before the commit: only the table as a whole must stay as it is.
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
+  if (!mProxy->HasOwnRecords()) {
+    if (DBError const error = transaction.CheckFreeSpace(*mFileUser->GetMainFile()); error != 0) return error;
+  }
   // A transaction that makes many records takes their ids in blocks. Those of a host take a call each.
   std::uint32_t const mostAtOnce = mFileUser->IsRemote() ? 1024 : 64;
   DBTransaction::TableUse& use = transaction.FindUse(*mProxy);

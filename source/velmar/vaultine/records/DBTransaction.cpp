@@ -403,7 +403,7 @@ DBError DBTransaction::CheckFreeSpace(DBFile& file) {
   constexpr std::uint32_t kRecordsAtOnce = 64;
   std::uint64_t const least = DBSession::GetMinDiskSpaceForWrites();
   if (mFreeSpace >= least && ++mSpaceChecks % kRecordsAtOnce != 0) return 0;
-  mFreeSpace = file.GetFreeSpaceOnVol();
+  mFreeSpace = DBLockMgr::Get().GetFreeSpace(file.GetSerialNumber());
   if (mFreeSpace >= least) return 0;
   DBLockMgr::SendLowDiskEvent(file, mFreeSpace);
   return kErrorDiskFull;

@@ -3,6 +3,7 @@
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
+#include "DBSession.h"
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
@@ -76,6 +77,11 @@ DBError RCCreateRecord::Reserve(std::uint32_t transaction, HBAbstractKey const& 
       (fileUser.HasGlobalAccess() ||
        DBAccess(fileUser, HBSerialKey<5>(table)).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows);
   if (!mayCreate) return kErrorNoRecordAccess;
+  if (std::uint64_t const free = DBLockMgr::Get().GetFreeSpace(fileUser.GetMainFile()->GetSerialNumber());
+      free < DBSession::GetMinDiskSpaceForWrites()) {
+    DBLockMgr::SendLowDiskEvent(*fileUser.GetMainFile(), free);
+    return kErrorDiskFull;
+  }
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   DBLockUser const user(fileUser, transaction);
   if (DBError const error = LockRecords(proxy, user); error != 0) return error;
