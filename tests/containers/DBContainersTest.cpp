@@ -435,6 +435,10 @@ TEST_F(DBContainersTest, WhatIsTooLargeIsRefusedWhole) {
   EXPECT_EQ(PutPicture(cursor, transaction, u"Inside", Noise(2000000, 1)), kErrorDiskFull);
   EXPECT_EQ(PutPicture(cursor, transaction, u"Open", Noise(2000000, 1)), 0);
   EXPECT_EQ(reserved, std::uint64_t{1} << 62);
+  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+  DBSession::SetMinDiskSpaceForWrites(std::uint64_t{1} << 62);  // which others need for their records
+  EXPECT_EQ(PutPicture(cursor, transaction, u"Open", Noise(2000000, 2)), kErrorDiskFull);
+  DBSession::SetMinDiskSpaceForWrites(usual);
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetCounts(), "1");
 }

@@ -66,16 +66,19 @@ struct Placeholder final : DBStoredContainer {
 // same. What is short is no matter, since each commit leaves more than that free.
 class Room {
 public:
-  Room(DBFile& file, std::uint64_t size) : mUses(*file.GetContainerUses()) {
+  // What goes beside it may take its disk's room, too: then a film that doesn't fit would keep others from their records.
+  Room(DBFile& file, std::uint64_t inside, std::uint64_t outside) : mUses(*file.GetContainerUses()) {
     constexpr std::uint64_t kShort = 1 << 20;
-    if (size <= kShort) return;
-    std::uint64_t const needed = size / 3 * 4;
-    std::uint64_t const others = mUses.reserved.fetch_add(mSize = needed);
+    if (inside > kShort) mSize = inside / 3 * 4;
+    if (mSize == 0 && outside <= kShort) return;
+    std::uint64_t const others = mUses.reserved.fetch_add(mSize);
     file.WriterGrab();
     std::uint64_t const inFile = std::uint64_t{file.GetFreeList().Count()} * file.GetPageSize();
     file.WriterRelease();
     std::uint64_t const free = file.GetFreeSpaceOnVol();
-    mIsThere = free + inFile >= others + needed + DBSession::GetMinDiskSpaceForWrites();
+    std::uint64_t const least = DBSession::GetMinDiskSpaceForWrites();
+    mIsThere = (mSize == 0 || free + inFile >= others + mSize + least) &&
+               (outside <= kShort || free >= outside + least);
     if (!mIsThere) DBLockMgr::SendLowDiskEvent(file, free);
   }
   ~Room() { mUses.reserved -= mSize; }
@@ -268,7 +271,8 @@ void ContainerSave::DeleteDamaged(StoredContainer const& entry) {
 // --- A new one ---------------------------------------------------------------------------------------------
 
 Error ContainerSave::MakeEntry(DBBinaryData& value) {
-  Room const room(mFile, mSizeInside);
+  bool const sharesDisk = mPlace && ExternalFile::IsOnDiskOf(mFile.GetPath().StdioPath(), mBase.ToUTF8());
+  Room const room(mFile, mSizeInside, sharesDisk ? mSize - mSizeInside : 0);
   if (!room.IsThere()) return kErrorDiskFull;
   if (mPlace) mOutside.emplace(ContainerStore::Begin(mFileUser));
   if (mPlace && mPlace->IsSecure()) {

@@ -96,4 +96,10 @@ std::uint64_t ExternalFile::GetIdentity(std::string const& path) {
   return MakeIdentity(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW);
 }
 
+bool ExternalFile::IsOnDiskOf(std::string const& file, std::string const& folder) {
+  struct stat its;
+  struct stat that;
+  return ::stat(folder.c_str(), &its) != 0 || ::stat(file.c_str(), &that) != 0 || its.st_dev == that.st_dev;
+}
+
 }  // namespace Velmar

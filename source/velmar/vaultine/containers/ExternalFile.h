@@ -30,6 +30,7 @@ public:
 
   // Names come again. The identity tells whether it is still the same file; 0: there is none.
   static std::uint64_t GetIdentity(std::string const& path);
+  static bool IsOnDiskOf(std::string const& file, std::string const& folder);  // or will be, when it is made
 
 private:
   int mFolder = -1;
