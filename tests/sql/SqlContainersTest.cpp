@@ -92,6 +92,15 @@ TEST_F(SqlContainersTest, BytesBecomeFilesAndStreams) {
   }
 }
 
+TEST_F(SqlContainersTest, TextsHaveNoBytesToPut) {
+  DBData text;
+  ASSERT_EQ(text.SetAsText(u"abc", file->GetLocale()), 0);
+  ASSERT_EQ(Ask("INSERT INTO album (n, photo) VALUES (1, X'0102' AS 'a.mp3')"), "");
+  EXPECT_EQ(Ask("UPDATE album SET n = 2, photo = PUTAS(?, 'MP3 ')", {text}), "");
+  EXPECT_EQ(Ask("UPDATE album SET n = 3, photo = ? AS 'b.mp3'", {text}), "");
+  EXPECT_EQ(Ask("SELECT n, photo FROM album"), "3,a.mp3");
+}
+
 TEST_F(SqlContainersTest, PicturesGoInAndOut) {
   DBData const picture = Parameter("alpha.png");
   ASSERT_EQ(Ask("INSERT INTO album (n, title, photo) VALUES (1, 'A', ?)", {picture}), "");

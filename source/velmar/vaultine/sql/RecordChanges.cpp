@@ -154,6 +154,7 @@ bool UpdateStatement::Write(TableInfo& table, Value const* values) {
   for (std::size_t i = 0; i < former.size(); ++i)
     static_cast<void>(cursor.GetData(former[i], getSpec(i), *mTargets[i].column->field));
   for (std::size_t i = 0; i < mTargets.size(); ++i) {
+    if (mTargets[i].takesBytes && !values[i].IsNull() && !values[i].IsContainer()) continue;
     DBError const error = Put(table, mTargets[i], values[i]);
     if (error == 0) continue;
     NoteFailure(error);

@@ -14,6 +14,7 @@ class SQLCursors;
 struct TargetField {
   TableInfo::Column* column;
   std::int16_t repetition = 1;
+  bool takesBytes = false;  // PUTAS and AS: a text has none, and leaves what is there as it is
 };
 
 // A value for a container, as PUTAS and AS write it: its bytes become a stream of that type, or a file of that name.
