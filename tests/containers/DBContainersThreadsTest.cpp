@@ -1,10 +1,12 @@
 #include <atomic>
+#include <functional>
 #include <random>
 #include <set>
 #include <thread>
 
 #include "../support/Killed.h"
 #include "Album.h"
+#include "DeferredJob.h"
 
 namespace Velmar {
 
@@ -197,6 +199,33 @@ TEST_F(PicturesThreadsTest, WhoReadsAlwaysSeesOne) {
   }
   isOver = true;
   for (std::thread& reader : readers) reader.join();
+}
+
+// Whoever sweeps knows only of what was there when he began.
+TEST_F(PicturesThreadsTest, WhatIsDeletedDuringASweepGoesWithTheNextOne) {
+  static std::vector<std::unique_ptr<DeferredJob>> jobs;
+  static std::function<void()> meanwhile;
+  HBSerialKey<9> const first = AddPicture(u"Open", "first");
+  HBSerialKey<9> const second = AddPicture(u"Open", "second");
+  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
+    jobs.push_back(std::move(job));
+    return true;
+  });
+  meanwhile = [&] { std::thread([&] { Delete(second); }).join(); };
+  DBContainerCalls::SetRCDeleteFromCisternCall(
+      [](DBBinaryData&, UniversalPath const&, UniversalPath const&, std::uint64_t, bool) {
+        if (auto const call = std::exchange(meanwhile, nullptr)) call();
+        return Error();
+      });
+  Delete(first);
+  while (!jobs.empty()) {
+    std::unique_ptr<DeferredJob> job = std::move(jobs.back());
+    jobs.pop_back();
+    DBSession::PerformDeferredJob(std::move(job));
+  }
+  DBContainerCalls::SetRCDeleteFromCisternCall(nullptr);
+  DBSession::SetJobQueue(nullptr);
+  EXPECT_EQ(GetFiles(), std::vector<std::string>());
 }
 
 TEST(DBContainersCrashTest, FilesOfLostRecordsGoWithTheNextOpening) {

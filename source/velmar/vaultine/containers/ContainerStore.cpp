@@ -1,6 +1,7 @@
 #include "vaultine/containers/ContainerStore.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 
 #include "DBFieldCatalog.h"
@@ -270,13 +271,18 @@ class SweepJob final : public DeferredJob {
 public:
   SweepJob(DBFileUser const& fileUser, ContainerStore& store)
       : DeferredJob(fileUser, KUnknown), mStore(store) {}
-  void Perform(DBFileUser& fileUser) override { mStore.SweepAll(fileUser); }
+  void Perform(DBFileUser& fileUser) override {
+    mHasBegun = true;
+    mStore.SweepAll(fileUser);
+  }
+  // One that is at work may have missed what was released since.
   bool operator==(DeferredJob const& other) const override {
-    return dynamic_cast<SweepJob const*>(&other) && DeferredJob::operator==(other);
+    return !mHasBegun && dynamic_cast<SweepJob const*>(&other) && DeferredJob::operator==(other);
   }
 
 private:
   ContainerStore& mStore;
+  std::atomic<bool> mHasBegun{false};
 };
 
 }  // namespace
