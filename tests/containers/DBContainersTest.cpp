@@ -221,6 +221,21 @@ TEST_F(DBContainersTest, WhoGoesWithoutHisFileTakesNobodyElses) {
   EXPECT_EQ(GetPicture(cursor, u"Open"), "photo");
 }
 
+TEST_F(DBContainersTest, WhoClosesTheFileTakesTheLastPicturesAlong) {
+  static std::vector<std::unique_ptr<DeferredJob>> jobs;
+  HBSerialKey<9> const row = AddPicture(u"Open", "photo");
+  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
+    jobs.push_back(std::move(job));
+    return true;
+  });
+  Delete(row);
+  EXPECT_EQ(GetFiles().size(), 1u);
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_EQ(GetFiles(), Files());
+  DBSession::SetJobQueue(nullptr);
+  jobs.clear();
+}
+
 TEST_F(DBContainersTest, ACopyLeavesTheOriginalsFilesAlone) {
   std::string const photo = Noise(5000, 1);
   HBSerialKey<9> const row = AddPicture(u"Open", photo);

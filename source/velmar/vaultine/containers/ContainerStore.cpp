@@ -294,6 +294,18 @@ void ContainerStore::Sweep(DBFileUser const& fileUser) {
   if (ContainerSweep(fileUser).Run(true) && !SweepLater(fileUser)) SweepAll(fileUser);
 }
 
+void ContainerStore::SweepLast(DBFileUser const& fileUser) {
+  constexpr std::size_t kMany = 100;
+  DBFile* const file = fileUser.GetMainFile();
+  if (!IsOurs(file)) return;
+  {
+    DBContainerUses& uses = *file->GetContainerUses();
+    std::lock_guard const lock(uses.mutex);
+    if (uses.released.empty() || uses.released.size() > kMany) return;
+  }
+  SweepAll(fileUser);
+}
+
 void ContainerStore::SweepAll(DBFileUser const& fileUser) {
   if (IsOurs(fileUser.GetMainFile()) && fileUser.IsOpen()) ContainerSweep(fileUser).Run(false);
 }

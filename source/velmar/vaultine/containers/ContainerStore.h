@@ -20,6 +20,7 @@ public:
                              HBAbstractKey const& key, std::int32_t delta) override;
   Error Fetch(DBBinaryData& value, QuadChar type) override;
   void Sweep(DBFileUser const& fileUser) override;
+  void SweepLast(DBFileUser const& fileUser) override;
   void ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const& table) override;
   void CountGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table) override;
   bool HoldGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table, Globals& held) override;

@@ -80,6 +80,8 @@ public:
   virtual Error Fetch(DBBinaryData& /*value*/, QuadChar /*type*/) { return kErrorMissing; }
   // Deletes the entries that no record has and nobody holds.
   virtual void Sweep(DBFileUser const& /*fileUser*/) {}
+  // The same by the last one who has the file. Of many he leaves the files outside to the next opening.
+  virtual void SweepLast(DBFileUser const& /*fileUser*/) {}
   // All records of a table have gone at once. What its global values have stays.
   virtual void ReleaseAll(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/) {}
   // The values that a table has only once go from the temporary file into the database, in the midst of that change.
