@@ -89,8 +89,34 @@ TEST_F(DBOdbcSourceTest, FindsTheKeyOfATable) {
   EXPECT_EQ(cursor.GetUniqueId(id), 0);
   EXPECT_EQ(id, u"!2$");
   EXPECT_EQ(cursor.SetUniqueId(u"!3$"), kErrorNoRecord);
-  for (char16_t const* const wrong : {u"!1!z", u"!1", u"#1", u"!1!", u"!1 OR 1=1!x"})
+  for (char16_t const* const wrong : {u"!1!z", u"!1", u"#1", u"!1!", u"!1 OR 1=1!x", u"!a!x", u"!2-1!x"})
     EXPECT_EQ(Source().GetRowKeyForUniqueId(base, wrong, row), kErrorNoRecord) << unistring(wrong).ToUTF8();
+  ASSERT_EQ(Source().GetRowKeyForUniqueId(base, u"!01!X", row), 0);  // the database takes it for the first
+  EXPECT_EQ(row.GetValue(), 1u);
+  EXPECT_EQ(GetAll(two, u"v"), "1 2 3 ");
+}
+
+// Whatever their keys are made of.
+TEST_F(DBOdbcSourceTest, TellsAllRowsApart) {
+  server.Run(
+      "USE shop; CREATE TABLE places(country VARCHAR(9), region VARCHAR(9), town VARCHAR(9), v INT, PRIMARY "
+      "KEY(country, region, town)); INSERT INTO places VALUES('DE', '', '', 1), ('DE', 'Hessen', '', 2), "
+      "('FR', '', '', 3), ('a', '!b', '', 4), ('a!', 'b', '', 5);");
+  HBSerialKey<5> const places = Import(u"places");
+  DBTransaction changes;
+  int count = 0;
+  for (DBRecordCursor place(*file, places); place.GetNext(); ++count) {
+    std::string const value = Get(place, u"v");
+    EXPECT_EQ(Put(changes, place, u"v", unistring::FromASCII(value + "0")), 0);
+    unistring id;
+    EXPECT_EQ(place.GetUniqueId(id), 0);
+    HBSerialKey<9> row;
+    EXPECT_EQ(Source().GetRowKeyForUniqueId(file->GetTableProxy(places).GetTableKey(), id, row), 0) << value;
+    EXPECT_TRUE(row == place.GetRowKey() || value >= "4");  // those two have one name
+  }
+  EXPECT_EQ(count, 5);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(country, v ORDER BY v) FROM places"), "DE10,DE20,FR30,a40,a!50");
 }
 
 TEST_F(DBOdbcSourceTest, FollowsTheColumnsOfATable) {

@@ -246,9 +246,9 @@ DBError DBExternalTable::FindRows(unistring const& condition, long long most,
   DBError error;
   rows.clear();
   while (error == 0 && query.NextRow()) {
-    unistring const id = MakeId(ReadKey(query));
-    HBSerialKey<9> row(FindRow(id));
-    if (row.GetValue() == 0) row = numbering.Next(id);
+    unistring const packed = PackKey(ReadKey(query));
+    HBSerialKey<9> row(FindRow(packed));
+    if (row.GetValue() == 0) row = numbering.Next(packed);
     rows.push_back(row.GetValue());
     if (!isChanging || !proxy.IsHeld(row.GetValue())) {
       if (isWhole) {

@@ -19,43 +19,77 @@ using QNODBC::ODBCQuery;
 
 namespace {
 
+// --- Keys as they are kept: behind each value a mark and what it was, so that no text can pass for two -----------------
+
+enum : char16_t { kMark = 1, kText = 2, kNull = 3 };  // a mark stands twice where it belongs to a text
+
+DBRowKeyValues UnpackKey(unistring const& packed) {
+  DBRowKeyValues values;
+  unistring text;
+  for (std::size_t i = 0; i < packed.size(); ++i) {
+    if (packed[i] == kMark && packed[++i] != kMark) {
+      values.emplace_back(packed[i] == kNull ? std::nullopt : std::optional(std::exchange(text, {})));
+    } else {
+      text += packed[i];
+    }
+  }
+  return values;
+}
+
 // --- Unique ids: * for NULL, $ for an empty text, ! before any other, in which these three stand twice ---------------------
 
 bool IsMark(char16_t c) { return c == u'!' || c == u'$' || c == u'*'; }
 
-bool ReadId(unistring const& id, DBRowKeyValues& values) {
-  values.clear();
-  for (std::size_t i = 0; i < id.size();) {
-    char16_t const mark = id[i++];
-    if (!IsMark(mark)) return false;
-    values.emplace_back();
-    if (mark == u'*') continue;
-    unistring& value = values.back().emplace();
-    if (mark == u'$') continue;
-    for (; i < id.size(); ++i) {
-      if (IsMark(id[i])) {
-        if (i + 1 >= id.size() || id[i + 1] != id[i]) break;
-        ++i;
-      }
-      value += id[i];
-    }
-    if (value.empty()) return false;
+unistring MakeId(DBRowKeyValues const& values) {
+  unistring id;
+  for (auto const& value : values) {
+    id += !value ? u'*' : value->empty() ? u'$' : u'!';
+    if (!value) continue;
+    for (char16_t const c : *value) id.append(IsMark(c) ? 2 : 1, c);
   }
-  return true;
+  return id;
 }
 
-// Short plain ids stand for themselves: rows that lie together then do so here, too.
-HBKey<50> GetIdKey(unistring const& id) {
+// Two marks may also be the end of a text and a value behind it. So there can be several ways to read as many values as there are
+// columns. Those with longer texts come first, until `isRight` answers true.
+template <typename Test>
+bool ReadId(std::u16string_view id, std::size_t columns, DBRowKeyValues& values, int& attempts,
+            Test const& isRight) {
+  if (values.size() == columns) return id.empty() && isRight(values);
+  if (id.empty() || !IsMark(id[0]) || attempts-- <= 0) return false;
+  std::size_t const place = values.size();
+  auto const readRest = [&](std::size_t begin, std::optional<unistring> const& value) {
+    values.resize(place);
+    values.push_back(value);
+    return ReadId(id.substr(begin), columns, values, attempts, isRight);
+  };
+  if (id[0] != u'!') return readRest(1, id[0] == u'$' ? std::optional(unistring()) : std::nullopt);
+  std::vector<std::pair<std::size_t, std::size_t>> ends;  // in the id, and in the text
+  unistring text;
+  for (std::size_t i = 1;; ++i) {
+    bool const isMark = i == id.size() || IsMark(id[i]);
+    if (isMark && !text.empty()) ends.emplace_back(i, text.size());
+    if (isMark && (i + 1 >= id.size() || id[i + 1] != id[i])) break;
+    i += isMark;
+    text += id[i];
+  }
+  return std::any_of(ends.rbegin(), ends.rend(), [&](auto const& end) {
+    return readRest(end.first, unistring(text.substr(0, end.second)));
+  });
+}
+
+// Short plain ones stand for themselves: rows that lie together then do so here, too.
+HBKey<50> GetIndexKey(unistring const& packed) {
   constexpr std::size_t kLongest = 48;
   unsigned char bytes[kLongest];
   std::size_t length = 0;
-  while (length < id.size() && length < kLongest && id[length] < 0x80) {
-    bytes[length] = static_cast<unsigned char>(id[length]);
+  while (length < packed.size() && length < kLongest && packed[length] < 0x80) {
+    bytes[length] = static_cast<unsigned char>(packed[length]);
     ++length;
   }
-  if (length == id.size()) return HBKey<50>(bytes, static_cast<std::int32_t>(length));
+  if (length == packed.size()) return HBKey<50>(bytes, static_cast<std::int32_t>(length));
   CRCContext context;
-  context.Update(id);
+  context.Update(packed);
   bytes[0] = 0xFF;
   std::memcpy(bytes + 1, context.Get().GetBytes(), CRC::kSize);
   return HBKey<50>(bytes, 1 + CRC::kSize);
@@ -65,14 +99,16 @@ HBKey<50> GetIdKey(unistring const& id) {
 
 // --- Numbers and keys --------------------------------------------------------------------------------------
 
-unistring DBExternalTable::MakeId(DBRowKeyValues const& values) {
-  unistring id;
+unistring DBExternalTable::PackKey(DBRowKeyValues const& values) {
+  unistring packed;
   for (auto const& value : values) {
-    id += !value ? u'*' : value->empty() ? u'$' : u'!';
-    if (!value) continue;
-    for (char16_t const c : *value) id.append(IsMark(c) ? 2 : 1, c);
+    if (value) {
+      for (char16_t const c : *value) packed.append(c == kMark ? 2 : 1, c);
+    }
+    packed += kMark;
+    packed += value ? kText : kNull;
   }
-  return id;
+  return packed;
 }
 
 void DBExternalTable::ResetRows() {
@@ -86,25 +122,27 @@ void DBExternalTable::ResetRows() {
 }
 
 bool DBExternalTable::GetKeyOf(HBSerialKey<9> const& row, DBRowKeyValues& values) {
-  unistring id;
-  return mKeys.Get(row, id) != HBPosition::kNoNode && ReadId(id, values) && values.size() == mKey.size();
+  unistring packed;
+  if (mKeys.Get(row, packed) == HBPosition::kNoNode) return false;
+  values = UnpackKey(packed);
+  return values.size() == mKey.size();
 }
 
-std::uint64_t DBExternalTable::FindRow(unistring const& id) {
+std::uint64_t DBExternalTable::FindRow(unistring const& packed) {
   std::uint64_t row = 0;
-  return mRows.GetSwapped(GetIdKey(id), row) ? row : 0;
+  return mRows.GetSwapped(GetIndexKey(packed), row) ? row : 0;
 }
 
-void DBExternalTable::Bind(HBSerialKey<9> const& row, unistring const& id) {
-  mKeys.Put(row, id);
-  mRows.PutSwapped(GetIdKey(id), row.GetValue());
+void DBExternalTable::Bind(HBSerialKey<9> const& row, unistring const& packed) {
+  mKeys.Put(row, packed);
+  mRows.PutSwapped(GetIndexKey(packed), row.GetValue());
 }
 
 void DBExternalTable::Forget(HBSerialKey<9> const& row) {
-  unistring id;
-  if (mKeys.Get(row, id) == HBPosition::kNoNode) return;
+  unistring packed;
+  if (mKeys.Get(row, packed) == HBPosition::kNoNode) return;
   mKeys.Delete(row);
-  if (FindRow(id) == row.GetValue()) mRows.Delete(GetIdKey(id));
+  if (FindRow(packed) == row.GetValue()) mRows.Delete(GetIndexKey(packed));
 }
 
 // Statements name the columns of the key first.
@@ -224,7 +262,7 @@ DBError DBExternalTable::FindVanished(std::vector<std::uint64_t>& rows) {
     if (taken == 0) return kErrorKeyTooLong;
     ODBCQuery query(mSource.GetConnection());
     if (DBError const error = query.ExecuteDirect(statement); error != 0) return error;
-    while (query.NextRow()) std::erase(rows, FindRow(MakeId(ReadKey(query))));
+    while (query.NextRow()) std::erase(rows, FindRow(PackKey(ReadKey(query))));
     if (query.GetFetchError() != 0) return query.GetFetchError();
     next += taken;
   }
@@ -234,12 +272,12 @@ DBError DBExternalTable::FindVanished(std::vector<std::uint64_t>& rows) {
 // --- Numbers get keys --------------------------------------------------------------------------------------
 
 // A row that nobody has read yet gets one of the counted numbers, or a new one when others have added more since the count.
-HBSerialKey<9> DBExternalTable::Numbering::Next(unistring const& id) {
+HBSerialKey<9> DBExternalTable::Numbering::Next(unistring const& packed) {
   HBSerialKey<9> row;
   bool const isCounted = mUnbound.NextRid(row);
   if (!isCounted) row = mTable.TakeRows(1);
   (isCounted ? mUsed : mMade).push_back(row.GetValue());
-  mTable.Bind(row, id);
+  mTable.Bind(row, packed);
   return row;
 }
 
@@ -321,9 +359,9 @@ DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wante
   while (error == 0 && query.NextRow()) {
     ++count;
     mLastKey = ReadKey(query);
-    unistring const id = MakeId(mLastKey);
-    if (FindRow(id) != 0) continue;
-    HBSerialKey<9> const row = numbering.Next(id);
+    unistring const packed = PackKey(mLastKey);
+    if (FindRow(packed) != 0) continue;
+    HBSerialKey<9> const row = numbering.Next(packed);
     if (isWhole) error = StoreRecord(records, row, query);
   }
   if (error == 0) error = query.GetFetchError();
@@ -401,7 +439,7 @@ DBError DBExternalTable::LoadBatch(std::vector<std::uint64_t> const& rows,
   while (query.NextRow()) {
     DBRowKeyValues const key = ReadKey(query);
     bool const isNext = next < begin + taken && keys[next] == key;
-    std::uint64_t const row = isNext ? rows[next] : FindRow(MakeId(key));
+    std::uint64_t const row = isNext ? rows[next] : FindRow(PackKey(key));
     auto const place = std::lower_bound(asked.begin(), asked.end(), row);
     if (place == asked.end() || *place != row) continue;  // equal for the source, but another one here
     auto const at = static_cast<std::size_t>(place - asked.begin());
@@ -486,12 +524,12 @@ HBSerialKey<9> DBExternalTable::TakeRows(std::uint32_t count) {
 }
 
 void DBExternalTable::NoteSaved(HBSerialKey<9> const& row, DBRowKeyValues const& key) {
-  unistring const id = MakeId(key);
-  std::uint64_t const known = FindRow(id);
+  unistring const packed = PackKey(key);
+  std::uint64_t const known = FindRow(packed);
   GetRecords().Delete(row);
   Forget(row);
   if (known == 0 || known == row.GetValue()) {
-    Bind(row, id);
+    Bind(row, packed);
     return;
   }
   // Somebody had deleted a row with this key, and nobody here has noticed: it is there again.
@@ -514,19 +552,24 @@ void DBExternalTable::NoteDeleted(HBSerialKey<9> const& row) {
 DBError DBExternalTable::RowExists(HBSerialKey<9> const& row, bool& exists) {
   exists = false;
   DBRowKeyValues values;
-  return GetKeyOf(row, values) ? KeyExists(values, exists) : DBError(kErrorNoRecord);
+  DBRowKeyValues written;
+  DBError const error = GetKeyOf(row, values) ? FindKeyOf(values, written) : DBError(kErrorNoRecord);
+  exists = error == 0 && !written.empty();
+  return error;
 }
 
-DBError DBExternalTable::KeyExists(DBRowKeyValues const& values, bool& exists) {
-  unistring const condition = mSource.GetDialect().GetRowCondition(mKey, values);
-  if (condition.empty()) return kErrorNoRecord;
+// As the source writes it, which may take another one for the same. Empty: it has none.
+DBError DBExternalTable::FindKeyOf(DBRowKeyValues const& values, DBRowKeyValues& written) {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  unistring const condition = dialect.GetRowCondition(mKey, values);
+  if (condition.empty()) return 0;
   ODBCQuery query(mSource.GetConnection());
-  if (DBError const error = query.ExecuteDirect(u"SELECT COUNT(*) FROM " + mName + u" WHERE " + condition);
+  if (DBError const error = query.ExecuteDirect(u"SELECT " + dialect.QuoteNames(mKey) + u" FROM " + mName +
+                                                u" WHERE " + condition);
       error != 0)
     return error;
-  if (!query.NextRow()) return query.GetFetchError() != 0 ? query.GetFetchError() : DBError(kErrorNoRecord);
-  exists = query.GetColumnUnistringData(0).StringToNum() != 0;
-  return 0;
+  if (query.NextRow()) written = ReadKey(query);
+  return query.GetFetchError();
 }
 
 DBError DBExternalTable::GetUniqueId(HBSerialKey<9> const& row, unistring& id) {
@@ -541,17 +584,25 @@ DBError DBExternalTable::GetUniqueId(HBSerialKey<9> const& row, unistring& id) {
 
 // The texts come from anywhere: each must be a value of its column.
 DBError DBExternalTable::FindUniqueId(unistring const& id, HBSerialKey<9>& row) {
+  DBError error;
+  DBRowKeyValues written;
+  auto const isRight = [&](DBRowKeyValues const& values) {
+    if (FindRow(PackKey(values)) != 0) {
+      written = values;
+    } else {
+      error = FindKeyOf(values, written);
+    }
+    return error != 0 || !written.empty();
+  };
+  int attempts = 100;
   DBRowKeyValues values;
-  if (!ReadId(id, values) || values.size() != mKey.size()) return kErrorNoRecord;
-  if (std::uint64_t const known = FindRow(id); known != 0) {
-    row = HBSerialKey<9>(known);
-    return 0;
-  }
-  bool exists = false;
-  if (DBError const error = KeyExists(values, exists); error != 0) return error;
-  if (!exists) return kErrorNoRecord;
+  if (!ReadId(id, mKey.size(), values, attempts, isRight)) return kErrorNoRecord;
+  if (error != 0) return error;
+  unistring const packed = PackKey(written);
+  row = HBSerialKey<9>(FindRow(packed));
+  if (row.GetValue() != 0) return 0;
   Numbering numbering(*this);
-  row = numbering.Next(id);
+  row = numbering.Next(packed);
   return numbering.Finish(nullptr);
 }
 

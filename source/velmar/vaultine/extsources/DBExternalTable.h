@@ -19,7 +19,7 @@ class DBTableProxy;
 //
 // There are as many numbers as the source counts rows, and nobody reads these for that. Numbers get the keys of rows in the order
 // of the keys, when somebody asks for the first record that has none. What is known of them lies in the temporary file:
-//   05 / R   the key of row R, as a unique id      01 / I   the row with this unique id, or with its digest
+//   05 / R   the key of row R, packed      01 / K   the row with this packed key, or with its digest
 // The source's mutex is held wherever it is used.
 class DBExternalTable {
 public:
@@ -101,7 +101,7 @@ private:
   class Numbering {
   public:
     explicit Numbering(DBExternalTable& table) : mTable(table), mUnbound(table.mUnbound) {}
-    HBSerialKey<9> Next(unistring const& id);
+    HBSerialKey<9> Next(unistring const& packed);
     DBError Finish(DBAbstractRidList* wanted);  // takes those out that have a key now
 
   private:
@@ -112,8 +112,8 @@ private:
   };
   std::int64_t CountKnown(DBRidList& all);
   DBError NumberTheRest();
-  std::uint64_t FindRow(unistring const& id);
-  void Bind(HBSerialKey<9> const& row, unistring const& id);
+  std::uint64_t FindRow(unistring const& packed);
+  void Bind(HBSerialKey<9> const& row, unistring const& packed);
   void Forget(HBSerialKey<9> const& row);
   DBError BindRows(DBAbstractRidList& wanted, Task& task);
   DBError ReadKeyPage(std::size_t depth, DBAbstractRidList& wanted, std::int64_t& count);
@@ -125,8 +125,8 @@ private:
   DBError StoreRecord(HBPosition& records, HBSerialKey<9> const& row, QNODBC::ODBCQuery& query);
   void ResetRows();
   HBPosition GetRecords() const;
-  DBError KeyExists(DBRowKeyValues const& values, bool& exists);
-  static unistring MakeId(DBRowKeyValues const& values);
+  DBError FindKeyOf(DBRowKeyValues const& values, DBRowKeyValues& written);
+  static unistring PackKey(DBRowKeyValues const& values);
   DBSQLColumn const* FindColumn(HBSerialKey<5> const& field) const;
   DBError FindRows(unistring const& condition, DBAbstractRidList& found);  // adds them
   DBError FindRows(unistring const& condition, long long most, std::vector<std::uint64_t>& rows);

@@ -94,11 +94,27 @@ unistring Double(unistring const& text, char16_t c) {
   return doubled;
 }
 
-// Whether a text can't end its literal, nor a number become more than that.
+// Whether a text is a number and nothing else: no sum of several, and no name of a column.
 bool IsNumberText(unistring const& text) {
-  return !text.empty() && std::all_of(text.begin(), text.end(), [](char16_t c) {
-    return IsDigit(c) || c == u'.' || c == u'-' || c == u'+' || c == u'e' || c == u'E';
-  }) && text.find(u"--") == unistring::npos;
+  auto at = text.begin();
+  auto const skipSign = [&] { at += at != text.end() && (*at == u'-' || *at == u'+'); };
+  auto const skipDigits = [&] {
+    auto const begin = at;
+    at = std::find_if_not(at, text.end(), IsDigit);
+    return at != begin;
+  };
+  skipSign();
+  bool isNumber = skipDigits();
+  if (at != text.end() && *at == u'.') {
+    ++at;
+    isNumber = skipDigits() || isNumber;
+  }
+  if (isNumber && at != text.end() && (*at == u'e' || *at == u'E')) {
+    ++at;
+    skipSign();
+    isNumber = skipDigits();
+  }
+  return isNumber && at == text.end();
 }
 
 // Systems cut constants of more digits, and take them for other numbers. Only binary numbers are that long.
