@@ -101,7 +101,9 @@ TEST_F(DBOdbcSourceTest, TellsAllRowsApart) {
   server.Run(
       "USE shop; CREATE TABLE places(country VARCHAR(9), region VARCHAR(9), town VARCHAR(9), v INT, PRIMARY "
       "KEY(country, region, town)); INSERT INTO places VALUES('DE', '', '', 1), ('DE', 'Hessen', '', 2), "
-      "('FR', '', '', 3), ('a', '!b', '', 4), ('a!', 'b', '', 5);");
+      "('FR', '', '', 3), ('a', '!b', '', 4), ('a!', 'b', '', 5);"
+      "CREATE TABLE ranked(kind ENUM('z', 'a'), parts SET('y', 'b'), n INT, PRIMARY KEY(kind, parts, n)); "
+      "INSERT INTO ranked SELECT seq % 2 + 1, seq % 4, seq FROM seq_1_to_5000");
   HBSerialKey<5> const places = Import(u"places");
   DBTransaction changes;
   int count = 0;
@@ -117,6 +119,9 @@ TEST_F(DBOdbcSourceTest, TellsAllRowsApart) {
   EXPECT_EQ(count, 5);
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(country, v ORDER BY v) FROM places"), "DE10,DE20,FR30,a40,a!50");
+  std::set<std::string> numbers;
+  for (DBRecordCursor each(*file, Import(u"ranked")); each.GetNext();) numbers.insert(Get(each, u"n"));
+  EXPECT_EQ(numbers.size(), 5000u);
 }
 
 TEST_F(DBOdbcSourceTest, FollowsTheColumnsOfATable) {

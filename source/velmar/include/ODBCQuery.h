@@ -75,6 +75,7 @@ public:
   bool GetColumnIsDatetimeOffset(int index) const;
   bool GetColumnIsDatetime2(int index) const;
   bool GetColumnIsEnumeration(int index) const;
+  bool GetColumnIsRanked(int index) const;  // its texts are sorted by numbers that the system gives them
   bool GetColumnHasDefaultValue(int index) const;
   void GetColumnDefaultValueAsUnistring(int index, unistring& text, bool& isNull) const;
 

@@ -339,12 +339,7 @@ DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wante
     DBSQLColumn const& next = mKey[depth - 1];
     statement += u" WHERE ";
     if (!same.empty()) statement += dialect.GetRowCondition(same, mLastKey) + u" AND ";
-    statement += dialect.QuoteName(next.name);
-    if (!mLastKey[depth - 1]) {
-      statement += u" IS NOT NULL";
-    } else {
-      statement += u">" + dialect.GetConstant(*mLastKey[depth - 1], next.naturalType, next.flags);
-    }
+    statement += dialect.GetFollowingCondition(next, mLastKey[depth - 1], mName);
   }
   statement += u" ORDER BY ";
   for (DBSQLColumn const& column : mKey) {

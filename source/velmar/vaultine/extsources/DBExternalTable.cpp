@@ -82,6 +82,7 @@ DBSQLColumn DBExternalTable::GetColumn(int index) const {
   set(mDescription.GetColumnIsDatetimeOffset(index), DBSQLColumn::kDatetimeOffset);
   set(mDescription.GetColumnIsDatetime2(index), DBSQLColumn::kDatetime2);
   set(mDescription.GetColumnIsEnumeration(index), DBSQLColumn::kEnumeration);
+  set(mDescription.GetColumnIsRanked(index), DBSQLColumn::kRanked);
   if (mDescription.GetColumnHasDefaultValue(index)) {
     bool isNull = false;
     mDescription.GetColumnDefaultValueAsUnistring(index, column.defaultValue.emplace(), isNull);

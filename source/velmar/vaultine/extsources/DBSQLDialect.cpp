@@ -282,6 +282,18 @@ unistring DBSQLDialect::GetRowCondition(std::vector<DBSQLColumn> const& key, DBR
   return negate ? unistring(u"NOT (" + condition + u")") : condition;
 }
 
+// The number of a ranked text is that of any row that has it. Where others have deleted the last one, all may follow.
+unistring DBSQLDialect::GetFollowingCondition(DBSQLColumn const& column,
+                                              std::optional<unistring> const& value,
+                                              unistring const& table) const {
+  unistring const name = QuoteName(column.name);
+  if (!value) return unistring(name + u" IS NOT NULL");
+  if (!column.Has(DBSQLColumn::kRanked))
+    return unistring(name + u">" + GetConstant(*value, column.naturalType, column.flags));
+  return unistring(name + u"+0>COALESCE((SELECT " + name + u"+0 FROM " + table + u" WHERE " +
+                   GetRowCondition({column}, {value}) + u" LIMIT 1),0)");
+}
+
 std::size_t DBSQLDialect::AppendRowsCondition(std::vector<DBSQLColumn> const& key,
                                               std::vector<DBRowKeyValues> const& rows, std::size_t begin,
                                               unistring& statement) const {

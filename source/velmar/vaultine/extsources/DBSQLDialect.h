@@ -29,6 +29,7 @@ struct DBSQLColumn {
     kDatetime2 = 0x400,
     kEnumeration = 0x800,   // one text of a few
     kAnyLanguage = 0x1000,  // its texts are to be compared by all languages, rather than as the column does
+    kRanked = 0x2000,       // sorted by the numbers of its texts, but compared by the texts
     kStoredFlags = 0x7E5,
   };
 
@@ -118,6 +119,9 @@ public:
   // Rows by their keys. Empty when a value can't be one of its column.
   unistring GetRowCondition(std::vector<DBSQLColumn> const& key, DBRowKeyValues const& values,
                             bool negate = false) const;
+  // Rows whose value of a column lies behind this one, in the order that the system gives them.
+  unistring GetFollowingCondition(DBSQLColumn const& column, std::optional<unistring> const& value,
+                                  unistring const& table) const;
   // Appends a condition for as many of these rows, from `begin` on, as let the statement stay within the system's length, and
   // answers how many. 0: not even one does.
   std::size_t AppendRowsCondition(std::vector<DBSQLColumn> const& key,

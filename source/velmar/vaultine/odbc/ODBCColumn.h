@@ -21,6 +21,7 @@ public:
     kDatetime2 = 0x80,
     kFixedWidth = 0x100,   // padded with blanks, which its values don't have
     kEnumeration = 0x200,  // one text of a few
+    kRanked = 0x400,       // texts that the system sorts by numbers of its own
   };
   // Digits are a text of ASCII, which drivers needn't convert.
   enum Form : std::uint8_t { kText, kDigits, kBytes, kDate, kTime, kTimeStamp, kTimeOfTimeStamp };

@@ -381,6 +381,7 @@ bool ODBCQuery::GetColumnIsDatetimeOffset(int index) const {
 }
 bool ODBCQuery::GetColumnIsDatetime2(int index) const { return GetFlag(index, ODBCColumn::kDatetime2); }
 bool ODBCQuery::GetColumnIsEnumeration(int index) const { return GetFlag(index, ODBCColumn::kEnumeration); }
+bool ODBCQuery::GetColumnIsRanked(int index) const { return GetFlag(index, ODBCColumn::kRanked); }
 
 bool ODBCQuery::GetColumnHasDefaultValue(int index) const {
   ODBCColumn const* const column = FindColumn(index);

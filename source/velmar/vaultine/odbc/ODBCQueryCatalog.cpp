@@ -245,6 +245,7 @@ void ODBCQuery::FixupMySQLTypes(unistring const& catalog, unistring const& table
     if (!isNull) column.defaultValue = byDefault;
     unistring const type = description.GetColumnUnistringData(kType);
     if (type.find(u"binary") != unistring::npos) column.sqlType = SQL_BINARY;
+    if (type.starts_with(u"enum(") || type.starts_with(u"set(")) column.flags |= ODBCColumn::kRanked;
     if (type.starts_with(u"enum(")) {
       column.flags |= ODBCColumn::kEnumeration;
       // One that takes no NULL begins with its first text.
