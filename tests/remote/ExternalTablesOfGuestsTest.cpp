@@ -2,6 +2,7 @@
 #include "../files/Accounts.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
+#include "ODBCQuery.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "vaultine/remote/Hosts.h"
@@ -144,6 +145,31 @@ TEST_F(ExternalTablesOfGuestsTest, AreReadInTheNameOfTheAccount) {
       EXPECT_EQ(countAnnas(), "1");
     }
   }
+}
+
+// What the host has stored is done by then. The rest isn't lost.
+TEST_F(ExternalTablesOfGuestsTest, StayHeldWhileTheirDatabaseRefuses) {
+  HBSerialKey<5> const wishes = MakeOwn(*remote, u"wishes", {{u"thing", kDataNumber}});
+  DBTransaction changes;
+  DBRecordCursor wish(*remote, wishes);
+  ASSERT_EQ(wish.Create(changes), 0);
+  EXPECT_EQ(Put(changes, wish, u"thing", u"7"), 0);
+  DBRecordCursor thing(*remote, goods, HBSerialKey<9>(7));
+  EXPECT_EQ(Put(changes, thing, u"name", u"wished"), 0);
+  // Statements go on there, and commits wait in vain.
+  server.Run("SET GLOBAL lock_wait_timeout = 1");
+  auto* const backup = new ODBCConnection;
+  EXPECT_EQ(Connect(*backup, u"shop", false), 0);
+  EXPECT_EQ(QNODBC::ODBCQuery(*backup).ExecuteDirect(u"BACKUP STAGE START"), 0);
+  EXPECT_EQ(QNODBC::ODBCQuery(*backup).ExecuteDirect(u"BACKUP STAGE BLOCK_COMMIT"), 0);
+  EXPECT_EQ(changes.Commit(), kErrorExternalDatabase);
+  EXPECT_EQ(changes.GetRowCount(), 1);
+  EXPECT_EQ(Get(thing, u"name"), "wished");
+  ODBCConnection::DeleteODBCConnection(backup);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT name FROM goods WHERE id = 7"), "wished");
+  EXPECT_EQ(DBRecordSet::Create(*remote, wishes)->GetRowCount(), 1);
+  server.Run("SET GLOBAL lock_wait_timeout = 86400");
 }
 
 TEST_F(ExternalTablesOfGuestsTest, ServeTheirGuestAlone) {

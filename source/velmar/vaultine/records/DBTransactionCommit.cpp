@@ -102,11 +102,13 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
         if (task) task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
       }
     }
-    bool const isRefused =
-        std::any_of(mFiles.begin(), mFiles.end(), [](auto const& file) { return file->isRefused; });
+    bool const isRefused = std::any_of(mFiles.begin(), mFiles.end(), [](auto const& file) {
+      return std::any_of(file->tables.begin(), file->tables.end(),
+                         [&](auto const& each) { return file->IsRefused(each.second); });
+    });
     isLocked = isLocked && isStored;
     for (auto const& file : mFiles) UnlockIndexes(*file);
-    for (auto const& file : mFiles) isLocked && !file->isRefused ? Release(*file) : UnlockAfterFailure(*file);
+    for (auto const& file : mFiles) isLocked ? Release(*file) : UnlockAfterFailure(*file);
     if (isLocked) {
       for (auto const& file : mFiles) {
         if (!file->ChangesFile() || file->isRefused) continue;
@@ -120,7 +122,10 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
       }
       File::KeepRefused(*this);
     }
-    for (auto const& file : mFiles) file->isRefused = false;
+    for (auto const& file : mFiles) {
+      file->isRefused = false;
+      for (auto& [key, table] : file->tables) table.isRefused = false;
+    }
     // A host has no word for why it refuses. So what it looks at is looked at here, too.
     if (isRefused && error == kErrorTableInUse) {
       std::int64_t const dropped = mAbortedRows;
@@ -147,17 +152,18 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   return error;
 }
 
-// What others have stored is done. The rest stays held, so that it can be tried again when its host wants it, or is back.
+// What others have stored is done. The rest stays held, so that it can be tried again when its host or source wants it, or is back.
 void DBTransaction::File::KeepRefused(DBTransaction& transaction) {
-  auto const isStored = [&](auto const& file) {
-    if (file->isRefused) return false;
-    for (auto const& [key, table] : file->tables)
-      transaction.mRowCount -= static_cast<std::int64_t>(table.GetCount());
-    return true;
-  };
   transaction.mLastProxy = nullptr;
   transaction.ReleaseTables();
-  std::erase_if(transaction.mFiles, isStored);
+  for (auto const& file : transaction.mFiles) {
+    std::erase_if(file->tables, [&](auto const& each) {
+      if (file->IsRefused(each.second)) return false;
+      transaction.mRowCount -= static_cast<std::int64_t>(each.second.GetCount());
+      return true;
+    });
+  }
+  std::erase_if(transaction.mFiles, [](auto const& file) { return file->tables.empty(); });
 }
 
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,
@@ -224,6 +230,11 @@ DBError DBTransaction::EndInSources(bool rollback) {
   for (DBDataSource* const source : sources) {
     DBError const ended = source->FinishTransaction(mId, rollback || error != 0);
     if (error == 0) error = ended;
+    for (auto const& file : mFiles) {
+      for (auto& [key, table] : file->tables) {
+        if (table.proxy->GetForeignDataSource() == source) table.isRefused = error != 0;
+      }
+    }
   }
   return error;
 }

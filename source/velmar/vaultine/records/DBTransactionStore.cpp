@@ -261,6 +261,7 @@ void DBTransaction::TellOthers(File& file) {
 
 void DBTransaction::Release(File& file) {
   for (auto& [key, table] : file.tables) {
+    if (file.IsRefused(table)) continue;
     for (DBHeldRow const& held : table) DeleteCopies(*table.proxy, held);
     table.proxy->TouchChangeCount();
     table.proxy->TouchDirtyCount();

@@ -125,6 +125,7 @@ struct DBTransaction::Table : DBHeldRows {
   WrittenRows written;
   std::list<FoundSetGap> gaps;
   std::vector<std::shared_ptr<DBRowSet>> openSets;  // room for them
+  bool isRefused = false;  // by its external source, which has nothing of this commit
 
   // Before the rows go from the sets.
   template <class AddRows>
@@ -212,6 +213,9 @@ struct DBTransaction::File {
                           bool dropFailed, DBUniqueValues& uniqueValues);
   DBError CheckLongValues() const;
   bool CanBeWrittenByOthers() const;
+  bool IsRefused(Table const& table) const {
+    return table.proxy->IsForeignTable() ? table.isRefused : isRefused;
+  }
   bool ChangesFile() const {  // rather than what lies elsewhere
     return std::any_of(tables.begin(), tables.end(),
                        [](auto const& each) { return !each.second.proxy->HasOwnRecords(); });
