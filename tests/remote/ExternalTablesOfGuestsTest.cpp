@@ -147,6 +147,20 @@ TEST_F(ExternalTablesOfGuestsTest, AreReadInTheNameOfTheAccount) {
   }
 }
 
+// Several references may lead to one database, with other accounts.
+TEST_F(ExternalTablesOfGuestsTest, AreReadAsTheirReferenceSays) {
+  DBFileReference second(file->GetFileRefCatalog(), KUnknown);
+  ASSERT_EQ(second.Create(), 0);
+  ASSERT_EQ(second.SetName(u"Anna's"), 0);
+  second.SetDsn(u"shop");
+  bool isInvalid = false;
+  ASSERT_EQ(second.SetOdbcAuthProperties({u"\"anna\"", u"\"secret\"", {}}, isInvalid), 0);
+  ASSERT_EQ(second.Commit(), 0);
+  guest.ProcessNotifications();
+  ASSERT_EQ(remote->GetForeignDataSource(second.GetKey(), true)->Connect(), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM information_schema.processlist WHERE user = 'anna'"), "1");
+}
+
 // What the host has stored is done by then. The rest isn't lost.
 TEST_F(ExternalTablesOfGuestsTest, StayHeldWhileTheirDatabaseRefuses) {
   HBSerialKey<5> const wishes = MakeOwn(*remote, u"wishes", {{u"thing", kDataNumber}});

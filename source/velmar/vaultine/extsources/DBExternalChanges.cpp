@@ -35,7 +35,7 @@ DBError DBExternalChanges::Connect() {
   if (mConnection) return 0;
   mConnection.reset(new ODBCConnection);
   DBError const error = mConnection->Connect(&mSource.GetFileUser(), mSource.GetSourceName(),
-                                             mSource.GetAuthenticationInfo(), false, false);
+                                             mSource.GetCredentials(), false, false);
   if (error != 0) {
     mConnection.reset();
   } else {

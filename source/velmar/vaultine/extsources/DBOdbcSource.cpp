@@ -9,6 +9,7 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "support/ApplicationInfo.h"
+#include "support/Digits.h"
 #include "support/Task.h"
 #include "vaultine/extsources/DBDataSources.h"
 
@@ -34,10 +35,19 @@ void DBOdbcSource::GetSpecificAuthInfo(DBFileReference const& reference, DBAuthe
   reference.GetOdbcAuthentication(credentials);
 }
 
+// A guest doesn't know those that his file has. Its host does, and several references may lead to one data source with different
+// ones: in place of a password he says which reference he means.
+DBAuthenticationInfo DBOdbcSource::GetCredentials() const {
+  DBAuthenticationInfo credentials = GetAuthenticationInfo();
+  if (GetFileUser().IsRemote() && credentials.GetUserNameW().empty())
+    credentials.SetNewPassword(ToDigits(GetFileRefKey().GetValue()));
+  return credentials;
+}
+
 DBError DBOdbcSource::OnConnect() {
   LockMutex const lock(mMutex);
   mConnection.reset(new ODBCConnection);
-  DBError error = mConnection->Connect(&GetFileUser(), GetSourceName(), GetAuthenticationInfo(), false, true);
+  DBError error = mConnection->Connect(&GetFileUser(), GetSourceName(), GetCredentials(), false, true);
   bool const isKnown = mConnection->IsOracle() || mConnection->IsMSSQLServer() || mConnection->IsMySQL();
   if (error == 0 && !isKnown) error = kErrorOtherSystem;
   if (error != 0) {

@@ -18,6 +18,7 @@ public:
 
   QNODBC::ODBCConnection& GetConnection() const noexcept { return *mConnection; }
   DBSQLDialect const& GetDialect() const noexcept { return mDialect; }
+  DBAuthenticationInfo GetCredentials() const;  // for a connection
 
   DBError Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& finders,
                DBAbstractRidList& found) override;

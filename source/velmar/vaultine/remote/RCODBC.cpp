@@ -231,13 +231,18 @@ DBError RCODBCConnect::Call(unistring const& dataSource, DBAuthenticationInfo co
   return HasFailed() ? DBError(kErrorHostLost) : error;
 }
 
-// Who may not know the credentials that his file has for a source can't send any. There they are those for his account.
-static DBAuthenticationInfo FindCredentials(NetGuestFile& guest, unistring const& dataSource) {
+// Who may not know the credentials that his file has for a source can't send any. There they are those for his account. Older
+// guests don't say which reference they mean.
+static DBAuthenticationInfo FindCredentials(NetGuestFile& guest, unistring const& dataSource,
+                                            unistring const& wanted) {
   NetGuestFile::Turn const turn(guest);
   DBAuthenticationInfo credentials;
   if (!turn) return credentials;
   DBFileRefCatalog& references = guest.GetFileUser().GetFileRefCatalog();
-  auto const reference = references.Find(UniversalPath(kType_Odbc, {}, dataSource));
+  auto reference = std::make_unique<DBFileReference>(
+      references, HBSerialKey<7>(static_cast<std::uint64_t>(wanted.StringToNum())));
+  if (!reference->Exists() || !reference->IsOdbcReference() || reference->GetDsn() != dataSource)
+    reference = references.Find(UniversalPath(kType_Odbc, {}, dataSource));
   if (reference) reference->GetOdbcAuthentication(credentials);
   return credentials;
 }
@@ -253,11 +258,11 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
   Pop<std::uint32_t>();
   std::uint8_t const signOn = Pop<std::uint8_t>();
   DBAuthenticationInfo credentials(name, password);
-  password.SecureClear();
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   if (HasFailed() || signOn != kNoSignOn || !guest || !RestrictConnection(dataSource, isConnectionString))
     return kErrorWrongAccount;
-  if (name.empty() && !isConnectionString) credentials = FindCredentials(*guest, dataSource);
+  if (name.empty() && !isConnectionString) credentials = FindCredentials(*guest, dataSource, password);
+  password.SecureClear();
   auto* const made = new ODBCConnection;
   ConnectionPtr const connection(made);
   ODBCConnection::DeleteODBCConnection(made);  // from here on it is the pointer's
