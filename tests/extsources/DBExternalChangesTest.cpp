@@ -243,6 +243,20 @@ TEST_F(DBExternalChangesTest, SaysWhatTheDatabaseRefuses) {
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "21,33");
 }
 
+// A database may choose the key of a record itself, when it saves that.
+TEST_F(DBExternalChangesTest, ShowsRecordsWhoseKeysTriggersMake) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id VARCHAR(36) PRIMARY KEY, v VARCHAR(9)); INSERT INTO t VALUES('1', 'a'), "
+      "('2', 'b'); CREATE TRIGGER made BEFORE INSERT ON t FOR EACH ROW SET NEW.id = CONCAT('id of ', NEW.v)");
+  HBSerialKey<5> const table = Import(u"t");
+  DBTransaction changes;
+  DBRecordCursor made(*file, table);
+  ASSERT_EQ(made.Create(changes), 0);
+  EXPECT_EQ(Put(changes, made, u"v", u"c"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetAll(table, u"v"), "a b c ");
+}
+
 TEST_F(DBExternalChangesTest, DeletesRecordsThatNobodyHasRead) {
   server.Run(
       "USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t SELECT seq, seq FROM "

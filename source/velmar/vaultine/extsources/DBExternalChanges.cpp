@@ -57,7 +57,8 @@ DBError DBExternalChanges::End(bool rollback) {
     if (each.key) {
       each.table->NoteSaved(each.row, *each.key);
     } else {
-      each.table->NoteDeleted(each.row);  // one that is there after all comes with the next count
+      each.table->NoteDeleted(each.row);
+      if (!each.isDeleted) each.table->NoteUnseen();
     }
   }
   return 0;
@@ -71,7 +72,7 @@ void DBExternalChanges::GiveUp() {
 }
 
 DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites) {
-  Saved saved{&table, change.row, {}};
+  Saved saved{&table, change.row, !change.after};
   if (table.HasRepeatedKey()) return kErrorNoRowKey;
   DBError error;
   if (!change.before) {

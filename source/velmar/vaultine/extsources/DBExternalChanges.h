@@ -42,7 +42,8 @@ private:
   struct Saved {
     DBExternalTable* table;
     HBSerialKey<9> row;
-    std::optional<DBRowKeyValues> key;  // none: it is deleted, or nobody can tell which one it is
+    bool isDeleted;
+    std::optional<DBRowKeyValues> key = {};  // none: nobody can tell which one it is
   };
   DBError AppendValue(DBSQLColumn const& column, DBData const& value, Statement& statement);
   DBError Run(Statement const& statement);

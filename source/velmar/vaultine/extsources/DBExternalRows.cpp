@@ -542,6 +542,14 @@ void DBExternalTable::NoteDeleted(HBSerialKey<9> const& row) {
   mSource.GetFileUser().GetTableProxy(mTable).ForgetRows(gone);
 }
 
+void DBExternalTable::NoteUnseen() {
+  HBSerialKey<9> const row = TakeRows(1);
+  mUnbound.Add(row);
+  DBTempRidList made(mSource.GetFileUser());
+  made.Add(row);
+  mSource.GetFileUser().GetTableProxy(mTable).ExtendRecordSets(made);
+}
+
 // --- Unique ids --------------------------------------------------------------------------------------------
 
 DBError DBExternalTable::RowExists(HBSerialKey<9> const& row, bool& exists) {

@@ -76,6 +76,7 @@ public:
   // The source has saved a record under this key, or has it no more; it is read again when somebody asks.
   void NoteSaved(HBSerialKey<9> const& row, DBRowKeyValues const& key);
   void NoteDeleted(HBSerialKey<9> const& row);
+  void NoteUnseen();  // one more record that the source has saved, under a key that it has chosen itself
   void NoteTexts() { mTextForms.clear(); }  // of another kind than before
 
   // A key that people have named tells rows apart no more: a change of one would be one of several, so nothing is written.
