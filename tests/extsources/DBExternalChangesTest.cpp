@@ -331,13 +331,14 @@ TEST_F(DBExternalChangesTest, LeavesColumnsWithoutText) {
   EXPECT_EQ(server.Ask("SELECT CONCAT_WS('/', id, a, b, c, n) FROM t"), "1///two/2\n2//x/one/7");
 }
 
-// Texts and numbers at their ends, and names that only their case tells apart.
+// Texts and numbers at their ends, names that only their case tells apart, and one that is a word of SQL.
 TEST_F(DBExternalChangesTest, KeepsWhatIsUnusual) {
   server.Run(
       "USE shop; CREATE TABLE Twin(id INT PRIMARY KEY, upper INT); CREATE TABLE twin(lower INT, code INT "
       "PRIMARY KEY); "
       "INSERT INTO Twin VALUES(1, 10); INSERT INTO twin VALUES(20, 2);"
-      "CREATE TABLE t(id FLOAT PRIMARY KEY, d DOUBLE, n INT NOT NULL UNIQUE); INSERT INTO t VALUES(0.1, 1, "
+      "CREATE TABLE t(id FLOAT PRIMARY KEY, `range` DOUBLE, n INT NOT NULL UNIQUE); INSERT INTO t "
+      "VALUES(0.1, 1, "
       "1), (3.14159, 2, 2)");
   EXPECT_EQ(GetAll(Import(u"Twin"), u"upper"), "10 ");
   EXPECT_EQ(GetAll(Import(u"Lowered", ODBCTableIdentity(reference, u"shop", {}, u"twin")), u"lower"), "20 ");
@@ -346,9 +347,9 @@ TEST_F(DBExternalChangesTest, KeepsWhatIsUnusual) {
   DBTransaction changes;
   DBRecordCursor row(*file, table, HBSerialKey<9>(1));
   for (std::string const number : {"1e100", "-1.25e300", "2.2e-308", "12345678901234567000"}) {
-    EXPECT_EQ(Put(changes, row, u"d", unistring::FromASCII(number)), 0);
+    EXPECT_EQ(Put(changes, row, u"range", unistring::FromASCII(number)), 0);
     EXPECT_EQ(changes.Commit(), 0);
-    EXPECT_EQ(server.Ask("SELECT d = " + number + " FROM t WHERE n = 1"), "1") << number;
+    EXPECT_EQ(server.Ask("SELECT t.range = " + number + " FROM t WHERE n = 1"), "1") << number;
   }
 }
 
