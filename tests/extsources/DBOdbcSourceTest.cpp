@@ -353,6 +353,13 @@ TEST_F(DBOdbcSourceTest, LosesNoRowsToNewerOnes) {
     EXPECT_EQ(counts.size(), 2u);
     EXPECT_EQ(proxy.GetRowCount(), isFoundFirst ? 4000u : 3010u);
   }
+  // One with another key is another one.
+  server.Run("USE shop; UPDATE crowd SET id = id + 9000 WHERE id > 3998");
+  Source().SyncAllTables(nullptr);
+  std::map<std::string, int> counts;
+  for (DBRecordCursor each(*file, table); each.GetNext();) ++counts[Get(each, u"v")];
+  EXPECT_EQ(counts["old"], 3000);
+  EXPECT_EQ(proxy.GetRowCount(), 4000u);
 }
 
 TEST_F(DBOdbcSourceTest, AsksWhereCredentialsAreRefused) {

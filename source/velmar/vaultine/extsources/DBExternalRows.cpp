@@ -220,6 +220,9 @@ DBError DBExternalTable::SyncMasterList(DBRidList& all) {
     all.AddRange(first, count - known);
     mUnbound.AddRange(first, count - known);
   }
+  DBRidListIter newest(all);
+  newest.GetEnd();
+  mLastCounted = newest.PrevRid(row) ? row.GetValue() : 0;
   return 0;
 }
 
@@ -408,13 +411,15 @@ DBError DBExternalTable::LoadRows(DBAbstractRidList& rows, bool force) {
   if (error == kErrorCancelled) isFetching = false;
   // Only a query that has come to its end says that a row is not there.
   if (error != 0 || missing.IsClear()) return error;
+  bool hasCounted = false;  // any that others may have put another one in place of
   for (DBRidListIter all(missing); all.NextRid(row);) {
+    hasCounted = hasCounted || (row.GetValue() <= mLastCounted && mKeys.NodeExists(row));
     Forget(row);
     records.Delete(row);
   }
   mUnbound.PruneRids(missing);
   proxy.ForgetRows(missing);
-  return 0;
+  return hasCounted ? NumberTheRest() : DBError();
 }
 
 DBError DBExternalTable::LoadBatch(std::vector<std::uint64_t> const& rows,

@@ -157,6 +157,7 @@ private:
   std::map<HBSerialKey<5>, TextForm> mTextForms;  // of fields, until the source is counted again
   DBRowKeyValues mLastKey;                        // up to which rows have numbers; empty: none has
   static constexpr long long kPage = 1000;        // rows that are read at once
+  std::uint64_t mLastCounted = 0;                 // the highest number when the list of all rows was made
   bool mHasRepeatedKey = false;
   bool mIsReset = false;  // the list of all rows has other ones
 };
