@@ -106,14 +106,16 @@ TEST_F(ODBCHostTest, RefusesWhatCouldLoadLibraries) {
   };
   for (auto const& test : kCases) {
     unistring source(test.asked);
-    bool const isAllowed = RestrictConnection(source, true);
+    bool hasAccount = false;
+    bool const isAllowed = RestrictConnection(source, true, hasAccount);
     EXPECT_EQ(isAllowed ? source : unistring(u"refused"), test.allowed ? test.allowed : u"refused")
         << unistring(test.asked).ToUTF8();
   }
   unistring name(u"shop");
-  EXPECT_TRUE(RestrictConnection(name, false));
+  bool hasAccount = false;
+  EXPECT_TRUE(RestrictConnection(name, false, hasAccount));
   name = u"shop;PLUGIN_DIR=/tmp";
-  EXPECT_FALSE(RestrictConnection(name, false));
+  EXPECT_FALSE(RestrictConnection(name, false, hasAccount));
 }
 
 }  // namespace QNODBC

@@ -159,6 +159,19 @@ TEST_F(ExternalTablesOfGuestsTest, AreReadAsTheirReferenceSays) {
   guest.ProcessNotifications();
   ASSERT_EQ(remote->GetForeignDataSource(second.GetKey(), true)->Connect(), 0);
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM information_schema.processlist WHERE user = 'anna'"), "1");
+
+  // Into others, of which the file knows nothing, the host lets nobody as itself.
+  QNODBC::AddDataSource("payroll", "Driver=" ANSWERS_MYSQL);
+  AddAccount(*file, u"Ann", u"rose", DBPrivileges::KReadOnly());
+  DBSession session(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> hers;
+  ASSERT_EQ(session.OpenFileUser(hers, remote->GetUniversalPath()), 0);
+  for (char16_t const* const source : {u"payroll", u"DSN=payroll", u"DSN=shop;UID="}) {
+    auto* const refused = new ODBCConnection;
+    bool const isString = unistring(source).starts_with(u"DSN");
+    EXPECT_EQ(refused->Connect(hers.get(), source, {}, isString, true), 212) << unistring(source).ToUTF8();
+    ODBCConnection::DeleteODBCConnection(refused);
+  }
 }
 
 // What the host has stored is done by then. The rest isn't lost.

@@ -122,11 +122,12 @@ bool IsDataSource(unistring const& name) {
 
 }  // namespace
 
-bool RestrictConnection(unistring& source, bool isConnectionString) {
+bool RestrictConnection(unistring& source, bool isConnectionString, bool& hasAccount) {
   if (!isConnectionString) return IsDataSource(source);
   std::vector<Setting> settings;
   if (!ReadSettings(source, settings)) return false;
   source.clear();
+  hasAccount = false;
   for (Setting const& setting : settings) {
     constexpr char16_t const* kKeys[] = {u"DRIVER", u"DSN", u"SERVER", u"PORT", u"DATABASE", u"UID", u"PWD"};
     auto const key = std::find_if(std::begin(kKeys), std::end(kKeys), [&](char16_t const* known) {
@@ -135,6 +136,7 @@ bool RestrictConnection(unistring& source, bool isConnectionString) {
     if (key == std::end(kKeys)) return false;
     if (key == kKeys && !IsRegisteredDriver(setting.value)) return false;
     if (key == kKeys + 1 && !IsDataSource(setting.value)) return false;
+    hasAccount = hasAccount || (key == kKeys + 5 && !setting.value.empty());
     source += unistring(*key) + (setting.isQuoted ? u"={" : u"=") + setting.value +
               (setting.isQuoted ? u"};" : u";");
   }

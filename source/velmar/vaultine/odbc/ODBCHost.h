@@ -70,6 +70,6 @@ public:
 
 // What a guest asks to be connected with: a data source that this machine has, or a string that names one or a registered driver,
 // and beside it a server, a port, a database and an account. False for all else: drivers load libraries that other keys name.
-bool RestrictConnection(unistring& source, bool isConnectionString);
+bool RestrictConnection(unistring& source, bool isConnectionString, bool& hasAccount);
 
 }  // namespace QNODBC

@@ -232,19 +232,19 @@ DBError RCODBCConnect::Call(unistring const& dataSource, DBAuthenticationInfo co
 }
 
 // Who may not know the credentials that his file has for a source can't send any. There they are those for his account. Older
-// guests don't say which reference they mean.
-static DBAuthenticationInfo FindCredentials(NetGuestFile& guest, unistring const& dataSource,
-                                            unistring const& wanted) {
+// guests don't say which reference they mean. False: the file has none, and the host would connect as itself. Only who has full
+// access may let it do that.
+static bool FindCredentials(NetGuestFile& guest, unistring const& dataSource, unistring const& wanted,
+                            DBAuthenticationInfo& credentials) {
   NetGuestFile::Turn const turn(guest);
-  DBAuthenticationInfo credentials;
-  if (!turn) return credentials;
+  if (!turn) return false;
   DBFileRefCatalog& references = guest.GetFileUser().GetFileRefCatalog();
   auto reference = std::make_unique<DBFileReference>(
       references, HBSerialKey<7>(static_cast<std::uint64_t>(wanted.StringToNum())));
   if (!reference->Exists() || !reference->IsOdbcReference() || reference->GetDsn() != dataSource)
     reference = references.Find(UniversalPath(kType_Odbc, {}, dataSource));
   if (reference) reference->GetOdbcAuthentication(credentials);
-  return credentials;
+  return reference || guest.GetFileUser().HasGlobalAccess();
 }
 
 DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& number) {
@@ -259,9 +259,11 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
   std::uint8_t const signOn = Pop<std::uint8_t>();
   DBAuthenticationInfo credentials(name, password);
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-  if (HasFailed() || signOn != kNoSignOn || !guest || !RestrictConnection(dataSource, isConnectionString))
+  bool hasAccount = !name.empty();
+  if (HasFailed() || signOn != kNoSignOn || !guest ||
+      !RestrictConnection(dataSource, isConnectionString, hasAccount))
     return kErrorWrongAccount;
-  if (name.empty() && !isConnectionString) credentials = FindCredentials(*guest, dataSource, password);
+  if (!hasAccount && !FindCredentials(*guest, dataSource, password, credentials)) return kErrorWrongAccount;
   password.SecureClear();
   auto* const made = new ODBCConnection;
   ConnectionPtr const connection(made);
