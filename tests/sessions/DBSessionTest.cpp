@@ -8,6 +8,7 @@
 #include "../files/Accounts.h"
 #include "../files/Engine.h"
 #include "../guests/NotForGuests.h"
+#include "../support/FileFaults.h"
 #include "DBExpressionEnv.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
@@ -16,6 +17,8 @@
 #include "support/Debug.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -71,6 +74,16 @@ TEST_F(DBSessionTest, EachRefusalSaysWhy) {
   EXPECT_EQ(Describe(session.CreateFileUser(made, engine.GetPath())),
             "800 20406 Shop.jkd12");  // never replaced
   EXPECT_FALSE(made);
+}
+
+TEST_F(DBSessionTest, ADiskThatFailsIsNoWrongPassword) {
+  NOT_FOR_GUESTS("The disk is their host's.");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(HBEngine::sEngine->GetCacheMgr()->FlushFile(file->GetMainFile(), kFlushInvalidate), 0);
+  FileFaults faults;
+  faults.Fail(FileFaults::kRead, 1, EIO);
+  std::shared_ptr<DBFileUser> opened;
+  EXPECT_EQ(DBSession().OpenFileUser(opened, engine.GetPath()), kErrorFileClosed);
 }
 
 TEST_F(DBSessionTest, OtherVersionsAreRefused) {
