@@ -320,6 +320,23 @@ TEST_F(DBRecordCursorTest, WalksItsSet) {
   EXPECT_EQ(Get(cursor, u"Number"), "#101");
 }
 
+TEST_F(DBRecordCursorTest, RecordsThatOutliveTheirSessionAreClosed) {
+  AddOrder(u"Ada", u"1", u"1");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  auto leaving = std::make_unique<DBSession>();
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(leaving->OpenFileUser(theirs, engine.GetPath()), 0);
+  auto const found = DBResultSet::Create(*theirs, orders);
+  DBRecordCursor cursor(found);
+  ASSERT_TRUE(cursor.GetNext());
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(orders, HBSerialKey<5>(2))});
+  leaving.reset();
+  static_cast<void>(found->Sort(order));
+  DBTransaction transaction;
+  EXPECT_EQ(cursor.Delete(transaction), kErrorFileClosed);
+}
+
 TEST_F(DBRecordCursorTest, CopiesARecord) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});
   AddOrder(u"Ann", u"3", u"7");

@@ -398,6 +398,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
 
 // Whether other records go with those of the table.
 bool DBRecordCursor::HasCascades() const {
+  if (!mFileUser->IsOpen()) return false;
   std::vector<std::shared_ptr<DBFileUser>> const files = mFileUser->GetSession().GetFileUserListCopy();
   std::uint64_t version = 1;
   for (auto const& file : files) {

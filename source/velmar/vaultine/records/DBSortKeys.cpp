@@ -58,7 +58,8 @@ DBSortKeys::DBSortKeys(DBSortKeys const& other)
       mHasChanges(other.mHasChanges) {}
 
 void DBSortKeys::LookForChanges() {
-  mHasChanges = mRows.GetFileUser().GetSession().GetTransactionList().GetCount() > 0;
+  DBFileUser const& fileUser = mRows.GetFileUser();
+  mHasChanges = fileUser.IsOpen() && fileUser.GetSession().GetTransactionList().GetCount() > 0;
 }
 
 bool DBSortKeys::MayReadFile() const {
