@@ -365,6 +365,10 @@ TEST_F(DBTransactionTest, EmptiesTables) {
   DBLockUser const user(*file, 7);
   ASSERT_EQ(DBLockMgr::Get().Lock(kDBLockW, user, DBLock::MakePath(*file, orders), 0, nullptr), 0);
   EXPECT_EQ(DBQueryProgramRunner(*file).DeleteTable(orders, true, 7), 0);
+  HBKey<15> stored(orders);  // where those who come after a kill look
+  stored.Append(KMasterList);
+  HBPosition const root(file->GetMainFile(), KNull);
+  EXPECT_FALSE(DBAbstractRidList::IsSet(root, stored, HBSerialKey<9>(1)));
   EXPECT_EQ(GetOrders(*file), Orders());
   other.ProcessNotifications();
   EXPECT_EQ(GetOrders(*theirs), Orders());

@@ -9,6 +9,7 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
@@ -201,7 +202,9 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     return error;
   }
   mFileUser.GetTableProxy(table).DeleteAllRows();
-  return locks.Unlock(user, place, kDBLockX, kRecordsDeleted, DBMesgAddr(mFileUser.GetSessionID(), nullptr));
+  error = locks.Unlock(user, place, kDBLockX, kRecordsDeleted, DBMesgAddr(mFileUser.GetSessionID(), nullptr));
+  DBError const kept = HardenChanges(*mFileUser.GetMainFile());
+  return error != 0 ? error : kept;
 }
 
 }  // namespace Velmar

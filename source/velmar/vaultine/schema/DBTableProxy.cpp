@@ -608,16 +608,30 @@ void DBTableProxy::DeleteAllRows() {
   HBPosition table;
   if (!file || mTable == KUnknown || !table.GetAnchor(file, mTable)) return;
   if (!IsTempTableKey(mTable) && !mFileUser.HasGlobalAccess()) return;
-  HBPosition indexes;
-  HBKey<255> index;
-  std::vector<HBKey<30>> names;
-  for (bool more = indexes.GetAnchor(table, KIndex); more && indexes.GetNext(index) != HBPosition::kNoNode;)
-    names.emplace_back(index);
-  for (HBKey<30> const& name : names) EmptyIndex(indexes, name);
+  bool const isTemporary = IsTempTableKey(mTable);
+  // A deleted table takes its list along, and who deletes it has the file already.
+  bool const keepsList = !isTemporary && mFileUser.GetTableCatalog().TableExists(mTable);
+  DBRidList* const list = keepsList ? &mFileUser.GetMainFile()->GetMasterRecList(mTable) : nullptr;
+  if (list) list->Grab();
+  {
+    // The file has the records with their list, or neither.
+    HBWholeChange const change(isTemporary ? nullptr : file);
+    HBPosition indexes;
+    HBKey<255> index;
+    std::vector<HBKey<30>> names;
+    for (bool more = indexes.GetAnchor(table, KIndex); more && indexes.GetNext(index) != HBPosition::kNoNode;)
+      names.emplace_back(index);
+    for (HBKey<30> const& name : names) EmptyIndex(indexes, name);
+    table.Delete(KItems);
+    if (isTemporary) table.Delete(KLibrary);
+    if (list) {
+      list->Clear();
+      list->Flush(false);
+    }
+    if (!isTemporary) mFileUser.GetMainFile()->TouchRecordStamp();
+  }
+  if (list) list->Release();
   PruneRecordSets(KAll);
-  table.Delete(KItems);
-  if (IsTempTableKey(mTable)) table.Delete(KLibrary);
-  if (IsBaseTableKey(mTable)) mFileUser.GetMainFile()->TouchRecordStamp();
   FlushSummaries(nullptr, nullptr);
   if (DBTableChanges* const changes = FindChanges(mFileUser, mTable)) {
     DBNotifyLists all;
