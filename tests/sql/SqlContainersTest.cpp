@@ -7,6 +7,7 @@
 #include "support/Task.h"
 #include "support/WholeFile.h"
 #include "vaultine/containers/DBContainers.h"
+#include "vaultine/sql/ResultRows.h"
 
 namespace VQL {
 
@@ -116,6 +117,14 @@ TEST_F(SqlContainersTest, PicturesGoInAndOut) {
   EXPECT_EQ(Show("SELECT GETAS(photo, DEFAULT) AS p FROM album WHERE n = 1").substr(0, 10), "main:PNG =");
   EXPECT_EQ(Ask("SELECT photo FROM album UNION ALL SELECT photo FROM album WHERE n = 1"),
             "alpha.png|other.png|alpha.png|camera.jpg|alpha.png");
+
+  // Also when the result leaves memory.
+  std::size_t const usual = std::exchange(ResultRows::sMostMemory, 100);
+  EXPECT_EQ(Ask("SELECT n, photo FROM album"), "1,alpha.png|2,other.png|3,alpha.png|4,camera.jpg");
+  EXPECT_EQ(Ask("SELECT photo, n FROM album ORDER BY n DESC"),
+            "camera.jpg,4|alpha.png,3|other.png,2|alpha.png,1");
+  EXPECT_EQ(Ask("SELECT photo, COUNT(*) FROM album WHERE n <> 2 GROUP BY photo"), "alpha.png,2|camera.jpg,1");
+  ResultRows::sMostMemory = usual;
 }
 
 TEST_F(SqlContainersTest, TellsWhatIsWrong) {

@@ -27,7 +27,7 @@ int StoredRows::Add(Value const* row) {
     mPlaces.push_back({mCount, mBytes.GetSize()});
   }
   mRow.clear();
-  for (std::size_t i = 0; i < mColumns; ++i) row[i].AppendTo(mRow);
+  for (std::size_t i = 0; i < mColumns; ++i) row[i].AppendTo(mRow, mContainers);
   mBytes.Append(mRow);
   ++mCount;
   return 0;
@@ -62,7 +62,7 @@ Value const* StoredRows::Load(std::size_t number) {
   std::size_t const rows = (isLast ? mCount : mPlaces[number + 1].firstRow) - mPlaces[number].firstRow;
   block.values.resize(rows * mColumns);
   std::string_view rest(bytes);
-  for (Value& value : block.values) rest.remove_prefix(value.ReadFrom(rest));
+  for (Value& value : block.values) rest.remove_prefix(value.ReadFrom(rest, mContainers));
   block.number = number;
   return block.values.data();
 }

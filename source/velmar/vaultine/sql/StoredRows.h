@@ -39,6 +39,7 @@ private:
   std::size_t const mColumns;
   std::size_t mCount = 0;
   DBTempBytes mBytes;
+  std::vector<Value> mContainers;  // which know where their content lies
   std::string mRow;
   std::vector<Place> mPlaces;
   Block mBlocks[2];  // those that were asked for last

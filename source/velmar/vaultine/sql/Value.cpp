@@ -176,7 +176,7 @@ void Value::Set(DBData const& data, DBDataType type) {
 // --- In a file ---------------------------------------------------------------------------------------------
 
 // Its type, and then a whole number, a time, or the length of what follows.
-void Value::AppendTo(std::string& bytes) const {
+void Value::AppendTo(std::string& bytes, std::vector<Value>& containers) const {
   constexpr char kOtherNumber = 0x40;
   bytes += static_cast<char>(mType);
   if (IsNull()) return;
@@ -187,6 +187,9 @@ void Value::AppendTo(std::string& bytes) const {
     std::u16string_view const text = GetText();
     append(static_cast<std::int64_t>(text.size()));
     bytes.append(reinterpret_cast<char const*>(text.data()), 2 * text.size());
+  } else if (IsContainer()) {
+    append(static_cast<std::int64_t>(containers.size()));
+    containers.push_back(*this);
   } else if (!IsNumeric(mType)) {
     append(mTime);
   } else if (std::int64_t const whole = mNumber.AsLongLong(); mNumber == FixPt(whole)) {
@@ -199,7 +202,7 @@ void Value::AppendTo(std::string& bytes) const {
   }
 }
 
-std::size_t Value::ReadFrom(std::string_view bytes) {
+std::size_t Value::ReadFrom(std::string_view bytes, std::vector<Value> const& containers) {
   constexpr unsigned char kOtherNumber = 0x40;
   auto const first = static_cast<unsigned char>(bytes[0]);
   auto const type = static_cast<DBDataType>(first & ~kOtherNumber);
@@ -218,6 +221,10 @@ std::size_t Value::ReadFrom(std::string_view bytes) {
     auto const length = static_cast<std::size_t>(number);
     std::memcpy(MakeText(length), bytes.data() + kHead, 2 * length);
     return kHead + 2 * length;
+  }
+  if (type == kDataContainer) {
+    *this = containers[static_cast<std::size_t>(number)];
+    return kHead;
   }
   if (IsNumeric(type)) {
     mNumber = FixPt(number);

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "DBData.h"
 #include "HBKey.h"
@@ -74,9 +75,10 @@ public:
   // How such a value compares with this one, which is of the field's type: -1, 0 or 1. False where SetStored is.
   bool CompareStored(std::string_view bytes, int& order) const noexcept;
 
-  // For a temporary file. A number loses its guard digits there.
-  void AppendTo(std::string& bytes) const;
-  std::size_t ReadFrom(std::string_view bytes);  // how many are its own
+  // For a temporary file. A number loses its guard digits there, and of a container it has the place among those that stay.
+  void AppendTo(std::string& bytes, std::vector<Value>& containers) const;
+  std::size_t ReadFrom(std::string_view bytes,
+                       std::vector<Value> const& containers);  // how many are its own
   std::size_t GetMemory() const noexcept {
     return sizeof *this + (mType == kDataText ? sizeof(Characters) + 2 * GetCharacters().length : 0);
   }
