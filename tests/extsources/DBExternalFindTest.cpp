@@ -282,6 +282,15 @@ TEST_F(DBExternalFindTest, GivesTheSameRangesAndLists) {
   }
 }
 
+// The file may have the table again, and the database has never lost it.
+TEST_F(DBExternalFindTest, DropsOnlyWhatTheFileHas) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t VALUES(1)");
+  Import(u"t");
+  EXPECT_EQ(Ask(u"DROP TABLE t"), "");
+  Import(u"t");
+  EXPECT_EQ(Ask(u"SELECT id FROM t"), "1");
+}
+
 // Some records have been read, and the others can't be.
 TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
   server.Run(

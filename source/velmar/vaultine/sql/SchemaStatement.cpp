@@ -137,10 +137,10 @@ DBError DropTable(DBFileUser& fileUser, HBSerialKey<5> const& table) {
     if (error != 0) break;
     error = DBRelation(schema.GetRelationCatalog(), key).Delete();
   }
-  bool const isLocal = !alias.IsExternalTable();
+  bool const isHere = !alias.IsExternalTable() || alias.IsForeignTable(true);
   HBSerialKey<5> const base = alias.GetBaseTableKey();
   if (error == 0) error = alias.Delete();
-  if (error == 0 && isLocal && aliases.GetAllLocalTableAliases(base).empty())
+  if (error == 0 && isHere && aliases.GetAllLocalTableAliases(base).empty())
     error = DBTable(schema.GetTableCatalog(), base).Delete();
   return Finish(schema, error);
 }
