@@ -383,6 +383,33 @@ TEST_F(DBFileReferenceTest, FilesCloseInAnyOrder) {
   EXPECT_EQ(session.GetFileUserListCopy().size(), 0u);
 }
 
+TEST_F(DBFileReferenceTest, OpensFilesWhereTheApplicationAsksPeople) {
+  struct AskingSession : DBSession {
+    bool PerformFunctionOnRenderThreadIfNeeded(bool, std::function<void()> const& function,
+                                               std::function<bool()> const&, bool) override {
+      if (std::exchange(isThere, true)) return false;
+      function();
+      isThere = false;
+      ++count;
+      return true;
+    }
+    bool isThere = false;
+    int count = 0;
+  };
+  Authorize();
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  AskingSession asking;
+  asking.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  std::shared_ptr<DBFileUser> found;
+  ASSERT_EQ(asking.OpenFileUser(file, engine.GetPath()), 0);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(GetReferenced(found), 0);
+  EXPECT_TRUE(found);
+  EXPECT_EQ(asking.count, 1);
+  found.reset();
+  EXPECT_EQ(asking.CloseFileUser(file), 0);
+}
+
 TEST_F(DBFileReferenceTest, SaysWhyAFileCannotBeUsed) {
   std::shared_ptr<DBFileUser> found;
   DBTableAlias const alias(file->GetTableAliasCatalog(), occurrence);

@@ -44,6 +44,12 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
       if (!known.fileUser && !retry && IsLoginRefused(known.error)) refused = known.error;
     }
   }
+  // People may be asked there.
+  DBError there;
+  if (mayOpen && refused == 0 && mHasSession && mSession.PerformFunctionOnRenderThreadIfNeeded(false, [&] {
+        there = GetReferencedFileUser(key, fileUser, open, retry);
+      }))
+    return there;
   Reference result;
   result.error = FindReferencedFile(key, result.fileUser, mayOpen && refused == 0);
   if (result.error != 0 && refused != 0) result.error = refused;
