@@ -82,7 +82,7 @@ TEST_F(SqlContainersTest, BytesBecomeFilesAndStreams) {
       {"INSERT INTO album (n, photo) SELECT 1, X'03' FROM album WHERE n = 0", "FILE=03"},
       {"UPDATE album SET n = 1, photo = PUTAS(X'0102', 'ABCD')", "ABCD=0102"},
       {"UPDATE album SET n = 1, photo = X'05' AS 'b.txt'", "FILE=05 FNAM=16"},
-      {"UPDATE album SET n = 1, photo = X'05'", "VQLC=05"},
+      {"UPDATE album SET n = 1, photo = X'05'", "FILE=05"},
   };
   for (auto const& c : cases) {
     SCOPED_TRACE(c.statement);

@@ -32,9 +32,10 @@ int ContainerExpr::Solve(Value& result) {
   return error != 0 ? error : Build(result, mType, mFileName).GetCode();
 }
 
-DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {
+DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value value) {
   TableInfo::Column const& column = *target.column;
   if (value.IsNull() && column.field->HasValidationOptions(DBField::kNotEmpty)) return kErrorMustNotBeEmpty;
+  if (DBError const error = ContainerExpr::Build(value, {}, {}); error != 0) return error;
   value.Get(mData);
   return table.GetCursor().PutData(*GetEnv().transaction, mData,
                                    DBFieldSpec(table.GetKey(), column.key, target.repetition), *column.field,
@@ -58,11 +59,6 @@ void InsertStatement::AddRow(std::vector<Expression*> values) {
     if (constant && constant->IsDefault()) value = nullptr;
   }
   mRows.push_back(std::move(values));
-}
-
-DBError InsertStatement::PutNew(std::size_t target, Value& value) {
-  DBError const error = ContainerExpr::Build(value, {}, {});
-  return error != 0 ? error : Put(*mTable, mTargets[target], value);
 }
 
 DBError InsertStatement::AddRecord(auto&& write) {
@@ -92,7 +88,7 @@ DBError InsertStatement::Run() {
         for (std::size_t i = 0; i < row.size(); ++i) {
           if (!row[i]) continue;
           if (int const code = row[i]->Solve(value); code != 0) return code;
-          if (DBError const refused = PutNew(i, value); refused != 0) return refused;
+          if (DBError const refused = Put(*mTable, mTargets[i], value); refused != 0) return refused;
         }
         return 0;
       });
@@ -106,8 +102,7 @@ DBError InsertStatement::Run() {
   for (std::size_t row = 0; row < rows.GetCount() && task.Continue(); ++row) {
     DBError const error = AddRecord([&]() -> DBError {
       for (std::size_t i = 0; i < mTargets.size(); ++i) {
-        Value value = rows[row][i];
-        if (DBError const refused = PutNew(i, value); refused != 0) return refused;
+        if (DBError const refused = Put(*mTable, mTargets[i], rows[row][i]); refused != 0) return refused;
       }
       return 0;
     });

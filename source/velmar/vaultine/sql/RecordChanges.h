@@ -48,7 +48,7 @@ protected:
   RecordChange(DBFileUser& fileUser, Query::QueryType type) : Statement(fileUser, type) {
     GetEnv().writes = true;
   }
-  DBError Put(TableInfo& table, TargetField const& target, Value const& value);
+  DBError Put(TableInfo& table, TargetField const& target, Value value);
   void NoteFailure(DBError const& error) { mRowError = error; }
   DBError Finish();  // the result, when all was tried
 
@@ -72,7 +72,6 @@ protected:
 private:
   // `write` puts the values; a record that can't be made at all ends the statement.
   DBError AddRecord(auto&& write);
-  DBError PutNew(std::size_t target, Value& value);
 
   std::unique_ptr<TableInfo> mTable;
   std::vector<std::vector<Expression*>> mRows;  // null: what a new record gets by itself
