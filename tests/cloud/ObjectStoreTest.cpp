@@ -144,12 +144,26 @@ TEST_F(OddStoreTest, OnlyWholeRepliesCount) {
   EXPECT_EQ(Get("a", {0, 3}), "");
 }
 
+// An empty object would take the place of somebody's file, and what is still there would count as deleted.
+TEST_F(OddStoreTest, WhoIsSentElsewhereHasDoneNothing) {
+  ObjectStore::Upload upload{"a", "1", {}, {}};
+  for (int const status : {200, 302, 307}) {
+    answer = [&](WebRequest const&) { return WebReply{status, "", "Location: https://hotel.test/\r\n"}; };
+    EXPECT_EQ(store.Head("a", {}, object), 1631);
+    EXPECT_EQ(store.Send(upload, "bytes"), 1631);
+  }
+  EXPECT_EQ(store.Delete("a"), 1631);
+  answer = [](WebRequest const&) { return WebReply{200, "<html>Sign in to this hotel</html>"}; };
+  EXPECT_EQ(store.Delete("a"), 1631);
+  EXPECT_EQ(store.SetTags("a", {{"b", "c"}}), 1631);
+}
+
 TEST_F(OddStoreTest, TheStoresTimeCounts) {
   std::time_t now = std::time(nullptr) + 7200;
   answer = [&](WebRequest const& request) {
     std::tm time{};
     strptime(request.headers.at("x-amz-date").c_str(), "%Y%m%dT%H%M%SZ", &time);
-    return WebReply{std::abs(timegm(&time) - now) < 900 ? 200 : 403, "", Date(now)};
+    return WebReply{std::abs(timegm(&time) - now) < 900 ? 200 : 403, "", Date(now) + "ETag: \"1\"\r\n"};
   };
   EXPECT_EQ(store.Head("a", {}, object), 0);
   now -= 7200;

@@ -230,11 +230,12 @@ bool ObjectStore::Attempt(Request const& request, Error& error, std::string& rep
   error = mWeb.Perform(request.verb, (mAccess.useHttps ? "https://" : "http://") + GetHost() + '/' +
                                          Encode(request.key, "/") + (query.empty() ? "" : '?' + query));
   reply = request.receive ? refusal : mWeb.GetBody();
-  // Some requests begin with 200 long before they fail, and a reply may be another's or lack its end.
-  if (error == 0 && (!element || IsWhole(reply, element))) return true;
+  long const status = mWeb.GetStatus();
+  // Some requests begin with 200 long before they fail, and a reply may be another's or lack its end. Who is sent elsewhere
+  // has done nothing yet.
+  if (error == 0 && status < 300 && (element ? IsWhole(reply, element) : reply.empty())) return true;
   if (error == 0) error = Error(1631);
   mFailure = {Value(reply, "Code"), Value(reply, "Message")};
-  long const status = mWeb.GetStatus();
   if (status == 403 && SetClock(mWeb.GetHeader("Date"))) return false;
   return hasBegun || (status >= 300 && status < 500 && status != 429 && mFailure.name != "InternalError" &&
                       mFailure.name != "SlowDown");
@@ -246,10 +247,9 @@ Error ObjectStore::Head(std::string const& key, Key const& secret, Object& objec
     if (mWeb.GetStatus() == 404) mFailure.name = "NoSuchKey";  // a HEAD has no body that could say it
     return error;
   }
-  std::string const size = mWeb.GetHeader("Content-Length");
-  if (size.empty()) return Error(1631);  // it would look like an empty object
-  object = {key, mWeb.GetHeader("ETag"), std::strtoull(size.c_str(), nullptr, 10),
-            ToSeconds(mWeb.GetHeader("Last-Modified"))};
+  std::string const size = mWeb.GetHeader("Content-Length"), etag = mWeb.GetHeader("ETag");
+  if (size.empty() || etag.empty()) return Error(1631);  // it would look like an empty object, or is no object's
+  object = {key, etag, std::strtoull(size.c_str(), nullptr, 10), ToSeconds(mWeb.GetHeader("Last-Modified"))};
   return error;
 }
 
@@ -330,7 +330,9 @@ Error ObjectStore::Send(Upload& upload, std::string_view bytes) {
                {{"partNumber", std::to_string(upload.etags.size() + 1)}, {"uploadId", upload.id}},
                HeadersOf(upload.secret),
                bytes});
-  if (error == 0) upload.etags.push_back(mWeb.GetHeader("ETag"));
+  std::string const etag = mWeb.GetHeader("ETag");
+  if (error == 0 && etag.empty()) return Error(1631);  // whoever answered has kept nothing
+  if (error == 0) upload.etags.push_back(etag);
   return error;
 }
 

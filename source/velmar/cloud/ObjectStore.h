@@ -78,7 +78,7 @@ private:
     std::string_view body = {};
     Receiver receive = {};
   };
-  // A reply in XML has an element by which it is known, and is whole.
+  // A reply in XML has an element by which it is known, and is whole. All others but the bytes of objects are empty.
   Error Perform(Request const& request, std::string* reply = nullptr, char const* element = nullptr);
   bool Attempt(Request const& request, Error& error, std::string& reply,
                char const* element);  // false to try again
