@@ -126,6 +126,14 @@ TEST_F(QNURLTest, OptionsSayWhatIsSent) {
   EXPECT_EQ(last.verb + last.target + last.body, "POST/ax=1");
 }
 
+// A picture in base 64, say.
+TEST_F(QNURLTest, FormsHaveLongValues) {
+  std::string const text(9 << 20, '+');
+  ASSERT_EQ(ReplaceWholeFile(folder.Get("file"), text), 0);
+  EXPECT_EQ(Fetch("--data-urlencode n@" + folder.Get("file")), 0);
+  EXPECT_EQ(last.body.size(), 2 + 3 * text.size());
+}
+
 TEST_F(QNURLTest, HostsHaveNamesInOtherScripts) {
   WebTransfer::TestWith({}, server.GetPort());
   for (auto const& [url, host] : {std::pair{u"http://bücher.example/ä", "xn--bcher-kva.example"},

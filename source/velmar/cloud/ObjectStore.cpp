@@ -9,6 +9,8 @@
 #include <ctime>
 #include <thread>
 
+#include "support/Encoding.h"
+
 namespace Velmar {
 
 namespace {
@@ -38,25 +40,11 @@ std::string Hmac(std::string_view key, std::string_view text) {
   return {reinterpret_cast<char*>(digest), sizeof digest};
 }
 
-std::string Encode(std::string_view text, std::string_view kept = {}) {
-  std::string out;
-  for (char const c : text) {
-    if (std::isalnum(static_cast<unsigned char>(c)) ||
-        std::string_view("-._~").find(c) != std::string_view::npos || kept.find(c) != kept.npos) {
-      out += c;
-    } else {
-      char code[4];
-      std::snprintf(code, sizeof code, "%%%02X", static_cast<unsigned char>(c));
-      out += code;
-    }
-  }
-  return out;
-}
-
 std::string Join(ObjectStore::Tags const& query) {  // in the order of names, as the signature wants it
   std::string text;
   for (auto const& [name, value] : query)
-    text += (text.empty() ? "" : "&") + Encode(name) + '=' + Encode(value);
+    text += (text.empty() ? "" : "&") + ConversionUtils::ConvertToURL(name) + '=' +
+            ConversionUtils::ConvertToURL(value);
   return text;
 }
 
@@ -144,7 +132,7 @@ ObjectStore::Tags ObjectStore::HeadersOf(Key const& secret, std::string const& p
 }
 
 std::string ObjectStore::CopySource(std::string const& key) const {
-  return '/' + mAccess.bucket + '/' + Encode(key, "/");
+  return '/' + mAccess.bucket + '/' + ConversionUtils::ConvertToURL(key, "/");
 }
 
 // The signature as a header has it: credential, names of the signed headers, and the digest over all of it.
@@ -156,8 +144,8 @@ std::string ObjectStore::Sign(std::string const& verb, std::string const& key, T
     names += (names.empty() ? "" : ";") + name;
   }
   std::string const day = time.substr(0, 8), scope = day + '/' + mAccess.region + "/s3/aws4_request";
-  std::string const asked = verb + "\n/" + Encode(key, "/") + '\n' + Join(query) + '\n' + lines + '\n' +
-                            names + '\n' + std::string(kUnsigned);
+  std::string const asked = verb + "\n/" + ConversionUtils::ConvertToURL(key, "/") + '\n' + Join(query) +
+                            '\n' + lines + '\n' + names + '\n' + std::string(kUnsigned);
   std::string const text = "AWS4-HMAC-SHA256\n" + time + '\n' + scope + '\n' + Hex(Sha256(asked));
   std::string signing = "AWS4" + mAccess.secret;
   for (std::string const& step : {day, mAccess.region, std::string("s3"), std::string("aws4_request")})
@@ -179,8 +167,8 @@ std::string ObjectStore::Presign(std::string const& key, int seconds, Key const&
              {"X-Amz-SignedHeaders", names}};
   if (!mAccess.sessionToken.empty()) query["X-Amz-Security-Token"] = mAccess.sessionToken;
   std::string const signature = Sign("GET", key, query, headers, time);
-  return (mAccess.useHttps ? "https://" : "http://") + GetHost() + '/' + Encode(key, "/") + '?' +
-         Join(query) + "&X-Amz-Signature=" + signature;
+  return (mAccess.useHttps ? "https://" : "http://") + GetHost() + '/' +
+         ConversionUtils::ConvertToURL(key, "/") + '?' + Join(query) + "&X-Amz-Signature=" + signature;
 }
 
 Error ObjectStore::Perform(Request const& request, std::string* reply, char const* element) {
@@ -228,7 +216,8 @@ bool ObjectStore::Attempt(Request const& request, Error& error, std::string& rep
   }
   std::string const query = Join(request.query);
   error = mWeb.Perform(request.verb, (mAccess.useHttps ? "https://" : "http://") + GetHost() + '/' +
-                                         Encode(request.key, "/") + (query.empty() ? "" : '?' + query));
+                                         ConversionUtils::ConvertToURL(request.key, "/") +
+                                         (query.empty() ? "" : '?' + query));
   reply = request.receive ? refusal : mWeb.GetBody();
   long const status = mWeb.GetStatus();
   // Some requests begin with 200 long before they fail, and a reply may be another's or lack its end. Who is sent elsewhere
@@ -248,7 +237,7 @@ Error ObjectStore::Head(std::string const& key, Key const& secret, Object& objec
     return error;
   }
   std::string const size = mWeb.GetHeader("Content-Length"), etag = mWeb.GetHeader("ETag");
-  if (size.empty() || etag.empty()) return Error(1631);  // it would look like an empty object, or is no object's
+  if (size.empty() || etag.empty()) return Error(1631);  // no object's, or it would look like an empty one
   object = {key, etag, std::strtoull(size.c_str(), nullptr, 10), ToSeconds(mWeb.GetHeader("Last-Modified"))};
   return error;
 }

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "network/TransferOptions.h"
+#include "support/Encoding.h"
 
 namespace Velmar {
 
@@ -55,9 +56,7 @@ void QNURLRequest::AppendablePostData(std::string const& argument, Opt option) {
     content = argument.substr(mark == argument.npos ? 0 : mark + 1);
     if (mark != argument.npos && argument[mark] == '@') content = read(content);
     if (mark != argument.npos && mark > 0) name = argument.substr(0, mark) + '=';
-    char* const encoded = curl_easy_escape(nullptr, content.data(), static_cast<int>(content.size()));
-    content = encoded && !content.empty() ? encoded : "";
-    curl_free(encoded);
+    content = ConversionUtils::ConvertToURL(content);  // libcurl's own gives nothing for more than 8 MB
   } else if (option != kDataRaw && argument.size() >= 3 && argument[0] == '@') {
     content = read(argument.substr(1));
     if (option == kData) std::erase_if(content, [](char c) { return c == '\r' || c == '\n'; });

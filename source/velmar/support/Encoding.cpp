@@ -60,4 +60,20 @@ Error ConversionUtils::ConvertFromBase64(std::string_view text, std::string& byt
   return good ? 0 : kErrorEncoding;
 }
 
+std::string ConversionUtils::ConvertToURL(std::string_view bytes, std::string_view kept) {
+  constexpr char kHex[] = "0123456789ABCDEF";
+  std::string url;
+  for (char const c : bytes) {
+    auto const byte = static_cast<unsigned char>(c);
+    bool const isPlain = (byte >= '0' && byte <= '9') || ((byte | 32) >= 'a' && (byte | 32) <= 'z') ||
+                         std::string_view("-._~").find(c) != std::string_view::npos ||
+                         kept.find(c) != kept.npos;
+    if (isPlain)
+      url += c;
+    else
+      url += {'%', kHex[byte >> 4], kHex[byte & 15]};
+  }
+  return url;
+}
+
 }  // namespace Velmar

@@ -15,6 +15,8 @@ struct VELMAR_EXPORT ConversionUtils {
   static Error ConvertToBase64(std::string_view bytes, std::string& text, bool = true);
   // Reads tokens too, which have "-" and "_" and no "=". No bytes after an error.
   static Error ConvertFromBase64(std::string_view text, std::string& bytes);
+  // Percent-encoded, but for letters, digits, "-._~" and what is kept.
+  static std::string ConvertToURL(std::string_view bytes, std::string_view kept = {});
 };
 
 }  // namespace Velmar

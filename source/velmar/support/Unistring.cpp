@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "support/Encoding.h"
 #include "support/Encodings.h"
 #include "support/Unicode.h"
 
@@ -173,22 +174,7 @@ unistring unistring::FromASCII(std::string_view text) {
   return out;
 }
 
-std::string unistring::ConvertToUTF8URL() const {
-  constexpr char kHex[] = "0123456789ABCDEF";
-  std::string url;
-  for (unsigned char const byte : ToUTF8()) {
-    bool const plain = (byte >= '0' && byte <= '9') || ((byte | 32) >= 'a' && (byte | 32) <= 'z') ||
-                       byte == '-' || byte == '.' || byte == '_' || byte == '~';
-    if (plain) {
-      url += static_cast<char>(byte);
-    } else {
-      url += '%';
-      url += kHex[byte >> 4];
-      url += kHex[byte & 15];
-    }
-  }
-  return url;
-}
+std::string unistring::ConvertToUTF8URL() const { return ConversionUtils::ConvertToURL(ToUTF8()); }
 
 bool unistring::ConvertFromUTF8URL(std::string_view url) {
   std::string bytes;
