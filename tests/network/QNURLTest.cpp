@@ -89,6 +89,16 @@ TEST_F(QNURLTest, RequestsEncodeWhatMayNotStandInThem) {
   EXPECT_FALSE(QNURLRequest(unistring(u"gopher://h"), 1, true).InsertFromURLSupportedProtocol());
 }
 
+TEST_F(QNURLTest, FilesMayHaveAnyName) {
+  ASSERT_EQ(ReplaceWholeFile(folder.Get("a b#1?%20 ü"), "content"), 0);
+  for (char const* const name : {"a%20b%231%3F%2520%20%C3%BC", "a b%231%3f%2520 ü"}) {
+    receiver = {};
+    QNURLRequest request(unistring::FromUTF8("file://" + folder.GetPath() + '/' + name), 10, true);
+    EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &receiver, true), 0) << name;
+    EXPECT_EQ(receiver.body, "content");
+  }
+}
+
 TEST_F(QNURLTest, OptionsSayWhatIsSent) {
   UniversalPath const file = folder.Get("file");
   ASSERT_EQ(ReplaceWholeFile(file, "a b\r\n"), 0);

@@ -55,6 +55,7 @@ public:
   Error AddedExtendedErrorIfNeeded(Error const& error) const;
 
   // Used by the connection. Settings that libcurl refuses are left out.
+  std::string const& GetURLOfTransfer() const noexcept { return mFileURL.empty() ? mURL : mFileURL; }
   void ApplyCURLOptions(void* curlHandle);
   void FinalizeCURLOptions();  // closes all files
   void AppendHeaderDataIfNeeded(void const* data, std::size_t size, std::size_t count);
@@ -70,6 +71,7 @@ private:
 
   unistring mAdjustedURL;
   std::string mURL;             // for a post with a NUL in it, and the body behind that
+  std::string mFileURL;         // of a file whose name is decoded there: libcurl decodes it itself
   std::size_t mPostOffset = 0;  // 0 without a body
   std::int32_t mTimeOut;
   std::shared_ptr<TransferOptions> mOptions;

@@ -8,7 +8,7 @@ namespace Velmar {
 void QNURLProtocol_http::StartLoading(bool synchronous, bool) {
   if (!synchronous) return;
   mIsCancelled = mHasReceived = false;
-  std::string const url = mRequest->GetURLAsCStr();
+  std::string const url = mRequest->GetURLOfTransfer().c_str();
   std::vector<URLProxyResolver::Proxy> proxies;
   if (!mRequest->HasProxy()) proxies = URLProxyResolver::ResolveToList(url);
   Error error;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "network/TransferOptions.h"
+#include "support/Encoding.h"
 #include "support/Text.h"
 
 namespace Velmar {
@@ -40,6 +41,12 @@ bool MayStand(std::string const& url, std::size_t at) {
   return (url[at] == '&' && next != ' ' && next != '\t') || (url[at] == '#' && (next < '0' || next > '9'));
 }
 
+// A byte as it may stand in a URL; what is encoded already stays.
+std::string Encode(std::string const& url, std::size_t at) {
+  bool const stays = MayStand(url, at) || (url[at] == '%' && DecodeHex(url, at) >= 0);
+  return stays ? std::string(1, url[at]) : ConversionUtils::ConvertToURL({&url[at], 1});
+}
+
 }  // namespace
 
 QNURLRequest::QNURLRequest(Text const& url, int timeOutSeconds, bool encode) : mTimeOut(timeOutSeconds) {
@@ -64,16 +71,14 @@ void QNURLRequest::SetURL(std::u16string_view url, bool encode) {
       mPostOffset = mURL.size();
       continue;
     }
-    int const decoded = encode && bytes[i] == '%' ? DecodeHex(bytes, i) : -1;
-    if (decoded > 0 && isFile) {  // a NUL would end the name there
+    int const decoded = encode && isFile && bytes[i] == '%' ? DecodeHex(bytes, i) : -1;
+    if (encode && isFile) mFileURL += Encode(bytes, i);
+    if (decoded > 0) {  // a NUL would end the name there
+      mFileURL.append(bytes, i + 1, 2);
       mURL += static_cast<char>(decoded);
       i += 2;
-    } else if (!encode || isFile || decoded >= 0 || MayStand(bytes, i)) {
-      mURL += bytes[i];
     } else {
-      auto const byte = static_cast<unsigned char>(bytes[i]);
-      mURL += {'%', static_cast<char>(Unicode::NybbleToHex(byte >> 4)),
-               static_cast<char>(Unicode::NybbleToHex(byte & 15))};
+      mURL += encode && !isFile ? Encode(bytes, i) : std::string(1, bytes[i]);
     }
   }
   if (encode) {
