@@ -184,6 +184,12 @@ TEST_F(QNURLTest, RedirectionsEnd) {
   EXPECT_EQ(Fetch("-L --max-time 20", "/302"), kErrorTransferFailed);
 }
 
+TEST_F(QNURLTest, ASignInIsRemembered) {
+  headers = "Location: /b\r\nSet-Cookie: session=1\r\n";
+  EXPECT_EQ(Fetch("-L -b none", "/302"), 0);
+  EXPECT_EQ(last.headers["cookie"], "session=1");
+}
+
 TEST_F(QNURLTest, SecretsStayWithTheirHost) {
   std::string const port = ':' + std::to_string(server.GetPort());
   for (auto const& [place, options, cookie] : {std::tuple{"/b", "-L", "a=1"},

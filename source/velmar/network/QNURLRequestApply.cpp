@@ -211,8 +211,9 @@ void QNURLRequest::ApplyCURLOptions(void* curlHandle) {
   }
   if (options.showsError) set(CURLOPT_ERRORBUFFER, options.errorText);
 
-  if (!options.cookieFile.empty()) {  // CURLOPT_COOKIEFILE leaks where a handle is reset
-    std::ifstream file(options.cookieFile);
+  if (options.cookieFile) {       // CURLOPT_COOKIEFILE leaks where a handle is reset
+    set(CURLOPT_COOKIELIST, "");  // what comes is kept, also without that file: redirections want it
+    std::ifstream file(*options.cookieFile);
     for (std::string line; std::getline(file, line);) set(CURLOPT_COOKIELIST, line.c_str());
     if (options.numbers[CURLOPT_COOKIESESSION] != 0)
       set(CURLOPT_COOKIELIST, "SESS");  // forgets those without an end

@@ -215,7 +215,7 @@ auto QNURLRequest::TransferOptions::Find(std::string_view name) -> Option const*
        [](Request request, To to, bool, Text text) {
          std::string const cookie = text.substr(text.starts_with('@') ? 1 : 0);
          to.texts.erase(CURLOPT_COOKIE);
-         to.cookieFile.clear();
+         to.cookieFile.reset();
          if (cookie.find('=') != cookie.npos)
            to.texts[CURLOPT_COOKIE] = LineOf(cookie);
          else

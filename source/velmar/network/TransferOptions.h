@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,7 +45,8 @@ struct QNURLRequest::TransferOptions {
   long clearChannel = 0, keepAliveTime = 0;
   bool isCompressed = true, clearsChannel = false, showsError = false, tracesTime = false, tracesHex = false;
   bool returnsContainer = false, returnsNoData = false;
-  std::string outputName, cookieFile;
+  std::string outputName;
+  std::optional<std::string> cookieFile;
   char errorText[CURL_ERROR_SIZE] = "";
   FilePtr headerFile, traceFile, uploadFile;
   curl_off_t uploadSize = 0;
