@@ -23,7 +23,7 @@ namespace {
 constexpr HBKey<2> KPathString(0x82);
 
 bool UploadProgress(std::int64_t count, void* task) {
-  return !task || static_cast<Task*>(task)->ContinueIncrement(count);
+  return !task || static_cast<Task*>(task)->Continue(count);
 }
 
 unistring ToUpper(unistring text) {
