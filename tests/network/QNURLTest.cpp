@@ -291,6 +291,7 @@ TEST(TextDataReceiverTest, FindsOutWhatATextIs) {
     char16_t const* text;
   } const cases[] = {
       {u"http://h/a", "Content-Type: text/plain; charset=ISO-8859-1\r\n", "\xFC", 0, u"ü"},
+      {u"http://h/a", "Content-Type: text/csv; charset=ISO-8859-1; header=present\r\n", "\xFC", 0, u"ü"},
       {u"http://h/a", "Content-Type: text/plain\r\n", "\xC3\xBC", 0, u"ü"},
       {u"http://h/a", "", "\xC3\xBC", 0, u"ü"},
       {u"http://h/a.html", "", "<meta charset=\"windows-1252\"><p>\x80", 0,
@@ -317,6 +318,18 @@ TEST(TextDataReceiverTest, FindsOutWhatATextIs) {
   forced.ConnectionDidReceiveData(nullptr, data.data(), data.size());
   Text text;
   EXPECT_EQ(forced.GetText(text, true), 0);
+}
+
+TEST(TextDataReceiverTest, RedirectionsSpeakForThemselves) {
+  TextDataReceiver receiver(u"http://h/a");
+  for (std::string line : {"HTTP/1.1 302 Found\r\n", "Content-Type: text/html; charset=ISO-8859-1\r\n",
+                           "HTTP/1.1 200 OK\r\n", "Content-Type: text/plain\r\n"})
+    receiver.ConnectionDidReceiveResponse(nullptr, line.data(), line.size());
+  std::string data = "\xC3\xBC";
+  receiver.ConnectionDidReceiveData(nullptr, data.data(), data.size());
+  Text text;
+  EXPECT_EQ(receiver.GetText(text, false), 0);
+  EXPECT_EQ(text.AsUnistring(), u"ü");
 }
 
 TEST(QNURLParserTest, TakesURLsApart) {

@@ -39,19 +39,23 @@ void MimeEncodingReceiver::ConnectionDidReceiveResponse(QNURLConnection*, void* 
   constexpr std::string_view kContentType = "content-type:";
   if (!mIsHTTP) return;
   std::string const line = LowerCase({static_cast<char const*>(bytes), size});
+  if (line.starts_with("http/"))
+    Reset();  // what a redirection said of its page doesn't hold for the next one
   std::size_t begin = line.find(kContentType);
   if (begin == line.npos) return;
   begin = line.find_first_not_of(' ', begin + kContentType.size());
   std::size_t const end = std::min(line.find(';', begin), line.find('\r', begin));
   if (begin == line.npos || end == line.npos) return;
   QuadChar const type = QuadChar::GetTypeFromMime(unistring::FromUTF8(line.substr(begin, end - begin)));
-  if (type == QuadChar::kType_FILE) return;
-  mMimeType = type;
-  mKnowsMimeType = true;
-  std::size_t const charset = line.find(kCharset, end), stop = line.find('\r', charset);
-  if (!type.IsPlainTextType() || charset == line.npos || stop == line.npos) return;
+  bool const isKnown = type != QuadChar::kType_FILE;  // "text/csv" isn't, say
+  if (isKnown) {
+    mMimeType = type;
+    mKnowsMimeType = true;
+  }
+  std::size_t const charset = line.find(kCharset, end), stop = line.find_first_of(";\r", charset);
+  if ((isKnown && !type.IsPlainTextType()) || charset == line.npos || stop == line.npos) return;
   std::string name = line.substr(charset + kCharset.size(), stop - charset - kCharset.size());
-  std::erase(name, '"');
+  std::erase_if(name, [](char c) { return c == '"' || c == ' '; });
   if (SetEncoding(name, mEncoding)) mKnowsCharset = true;
 }
 
