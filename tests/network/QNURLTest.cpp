@@ -219,6 +219,22 @@ TEST_F(QNURLTest, AFileThatIsCutEndsItsUpload) {
   EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &cutter, true), kErrorCancelled);
 }
 
+// A log, say.
+TEST_F(QNURLTest, AFileThatGrowsIsSentAsItWas) {
+  struct Writer : IQNURLConnectionDelegate {
+    void ConnectionReceiveDataProgress(QNURLConnection*, double, double) override {
+      std::filesystem::resize_file(file, std::filesystem::file_size(file) + 100000);
+    }
+    std::string file;
+  } writer;
+  writer.file = folder.Get("file").StdioPath();
+  ASSERT_EQ(ReplaceWholeFile(folder.Get("file"), std::string(3000000, 'a')), 0);
+  QNURLRequest request(unistring::FromASCII(server.GetUrl()), 10, true);
+  request.SetCURLOptions("--max-time 5 --expect100-timeout 0.01 -T " + writer.file);
+  EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &writer, true), 0);
+  EXPECT_EQ(last.body.size(), 3000000u);
+}
+
 TEST_F(QNURLTest, EndsAreToldOnce) {
   struct {
     char const *path, *options;

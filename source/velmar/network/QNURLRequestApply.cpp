@@ -40,12 +40,14 @@ curl_mime* MakeForm(CURL* handle, std::vector<Options::FormPart> const& form) {
   return mime;
 }
 
-// The server waits for all that was announced, also when somebody has cut the file.
+// The server waits for all that was announced, also when somebody has cut the file, and takes for another request what was
+// added to it meanwhile.
 std::size_t ReadUpload(char* to, std::size_t size, std::size_t count, void* from) {
   auto const& options = *static_cast<Options const*>(from);
   std::FILE* const file = options.uploadFile.get();
-  std::size_t const read = std::fread(to, size, count, file);
-  return read == 0 && ftello(file) < options.uploadSize ? std::size_t{CURL_READFUNC_ABORT} : read;
+  curl_off_t const left = std::max<curl_off_t>(options.uploadSize - ftello(file), 0);
+  std::size_t const read = std::fread(to, 1, std::min(size * count, static_cast<std::size_t>(left)), file);
+  return read == 0 && left != 0 ? std::size_t{CURL_READFUNC_ABORT} : read;
 }
 
 int SeekUpload(void* file, curl_off_t offset, int origin) {
