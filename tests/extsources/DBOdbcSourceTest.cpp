@@ -362,6 +362,16 @@ TEST_F(DBOdbcSourceTest, LosesNoRowsToNewerOnes) {
   EXPECT_EQ(proxy.GetRowCount(), 4000u);
 }
 
+TEST_F(DBOdbcSourceTest, GoesWhereItsReferenceLeadsByNow) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t VALUES(7)");
+  HBSerialKey<5> const table = Import(u"t");
+  EXPECT_EQ(GetAll(table, u"id"), "7 ");
+  SetReference(u"\"root\"", u"\"\"", u"nowhere");
+  EXPECT_EQ(GetAll(table, u"id"), "");
+  SetReference(u"\"root\"", u"\"\"");
+  EXPECT_EQ(GetAll(table, u"id"), "7 ");
+}
+
 TEST_F(DBOdbcSourceTest, AsksWhereCredentialsAreRefused) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY)");
   SetReference(u"\"anna\"", u"\"wrong\"");

@@ -395,6 +395,7 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
     SafeDelete(copies, path);
   }
   if (path.Contains(KPrivilegeExtensions)) ResetShareable();
+  if (IsOpen() && (path.IsEmpty() || path.Contains(KFileReferences))) RefreshForeignDataSourceList();
   OnCatalogChange(path, KNull);
   return true;
 }
