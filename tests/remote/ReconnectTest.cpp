@@ -30,6 +30,12 @@ protected:
     DBRecordCursor order(*remote, orders);
     EXPECT_NE(order.Create(changes), 0);
   }
+  void SetPassword(unistring const& name, unistring const& password) {
+    DBUserAccount account(*file, name);
+    ASSERT_EQ(account.Open(), 0);
+    ASSERT_EQ(account.SetPassword(password, false), 0);
+    ASSERT_EQ(account.Commit(), 0);
+  }
   std::optional<BadNetwork> way;
   DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
   std::shared_ptr<DBFileUser> remote;
@@ -76,6 +82,46 @@ TEST_F(ReconnectThreadsTest, AllSessionsOfAProcessGetTheirFileAgain) {
     remote->GetHost()->TakeNews();
     for (auto const& each : {remote, other, anew}) EXPECT_EQ(GetOrders(*each), GetOrders(*file)) << i;
   }
+}
+
+// Whoever has got another one meanwhile is asked for it, and still has what he has entered.
+TEST_F(ReconnectTest, ANewPasswordKeepsNobodyElseFromTheFile) {
+  int const port = way->GetPort();
+  AddGuest(u"Ben", u"pine", DBPrivileges::KDataEntry());
+  Window his;
+  std::shared_ptr<DBFileUser> other;
+  DBAuthenticationInfo asks;
+  asks.SetForceAuthenticate(true);
+  his.typed = {u"Ben", u"pine"};
+  ASSERT_EQ(his.OpenFileUser(other, path, nullptr, asks), 0);
+  DBRecordCursor order(*other, orders);
+  ASSERT_EQ(order.Create(his.work), 0);
+  ASSERT_EQ(Put(order, his.work, u"Customer", u"Cleo"), 0);
+  LoseHost();
+  SetPassword(u"Ben", u"oak");
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+  EXPECT_EQ(Get(DBRecordCursor(*other, orders, HBSerialKey<9>(1)), u"Customer"), "#20603");
+  his.typed = {};
+  std::shared_ptr<DBFileUser> again;
+  EXPECT_EQ(his.OpenFileUser(again, path), 212);
+  EXPECT_EQ(his.ReconnectFile(*other), 212);
+  his.typed = {u"Ben", u"oak"};
+  ASSERT_EQ(his.ReconnectFile(*other), 0);
+  ASSERT_EQ(his.work.RelockRecords(), 0);
+  EXPECT_EQ(his.work.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).back(), "3 Cleo  x  = ");
+}
+
+TEST_F(ReconnectTest, WhoWasPutOutComesBackAsHisSessionsUser) {
+  remote->DisconnectFromNotify();
+  AddOrder(u"Cleo", u"1", u"100");
+  std::shared_ptr<DBFileUser> found;
+  EXPECT_FALSE(hers.FindFileUser(found, u"Shop", nullptr));
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+  EXPECT_TRUE(hers.FindFileUser(found, u"Shop", nullptr));
 }
 
 // She has looked there before, and there was none.
@@ -199,12 +245,7 @@ TEST_F(LaptopTest, FindsItsHostAgain) {
 
 TEST_F(LaptopTest, AsksForAPasswordThatHasChangedMeanwhile) {
   LoseHost();
-  HBSerialKey<7> key;
-  ASSERT_TRUE(file->GetUserAccountCatalog().GetKeyByName(u"Ann", key));
-  DBUserAccount account(*file, key);
-  ASSERT_EQ(account.Open(), 0);
-  ASSERT_EQ(account.SetPassword(u"lily", false), 0);
-  ASSERT_EQ(account.Commit(), 0);
+  SetPassword(u"Ann", u"lily");
   EXPECT_EQ(laptop->ReconnectFile(*remote), 212);
   laptop->typed = {u"Ann", u"lily"};
   ASSERT_EQ(laptop->ReconnectFile(*remote), 0);

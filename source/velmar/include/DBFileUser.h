@@ -87,6 +87,7 @@ public:
   // An error of the disk closes the file too.
   bool IsOpen() const noexcept { return mIsOpen && mFile && mFile->IsOpen(); }
   DBError WhyClosed() const {
+    if (mIsShutOut) return kErrorHostLost;
     int const reason = mIsOpen && mFile ? mFile->GetLossReason() : 0;
     return reason != 0 ? reason : kErrorFileClosed;
   }
@@ -269,6 +270,13 @@ public:
   // What the file's host tells of those who stand by for him, for DBSession::ReconnectFile.
   unistring const& GetStandbySettings() const noexcept { return mStandbySettings; }
   void SetStandbySettings(unistring const& settings) { mStandbySettings = settings; }
+  // A lost host may let others of this process in again, and not this one, whose password has changed. Then the file is
+  // lost for him alone, until DBSession::ReconnectFile.
+  void SetShutOut(bool isShutOut) noexcept {
+    if (isShutOut ? !mIsOpen : !mIsShutOut) return;  // it was closed otherwise
+    mIsShutOut = isShutOut;
+    mIsOpen = !isShutOut;
+  }
   static void ParseStandbySettings(unistring const& text, std::vector<unistring>& fields);
   static void EncodeStandbySettings(std::vector<unistring> const& fields, unistring& text);
   unistring GetStandbyAddress() const;  // of the first one
@@ -429,8 +437,9 @@ private:
   std::atomic<bool> mIsOpen{true};
   std::atomic<bool> mIsValid{true};
   std::atomic<bool> mInitiatedSharing{false};  // the last one of a process who has the file ends it
-  std::shared_ptr<DBError> mCloseResult;       // for the session that closes it
-  bool mIsDestroyed = false;                   // its session has done its last work on it
+  std::atomic<bool> mIsShutOut{false};
+  std::shared_ptr<DBError> mCloseResult;  // for the session that closes it
+  bool mIsDestroyed = false;              // its session has done its last work on it
 
   Mutex mCatalogsMutex;
   std::vector<DBCatalog*> mCatalogs;

@@ -148,6 +148,7 @@ DBFileUser::~DBFileUser() {
 
 void DBFileUser::EndUse() {
   mIsOpen = false;
+  mIsShutOut = false;
   if (mHasSession) mSession.RemoveFileUser(*this);
 }
 

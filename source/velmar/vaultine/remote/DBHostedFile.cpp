@@ -1,5 +1,6 @@
 #include "vaultine/remote/DBHostedFile.h"
 
+#include <algorithm>
 #include <condition_variable>
 
 #include "DBFileUser.h"
@@ -211,21 +212,61 @@ DBHostedFile::Reader::~Reader() {
   mFile.mHasRead.notify_all();
 }
 
-DBError DBHostedFile::LoginAll() {
+DBError DBHostedFile::LoginAgain(DBFileUser& fileUser) {
+  DBAuthenticationInfo credentials = fileUser.GetAuthenticationInfo();
+  credentials.SetNewPassword(fileUser.GetUpdatedPassword());
+  HBKey<255> account(KNull);
+  DBError error = Login(fileUser, credentials, nullptr, account);
+  if (error == 0 && !(account == fileUser.GetUserAccountKey())) {
+    Logout(fileUser);
+    error = kErrorWrongAccount;
+  }
+  fileUser.SetShutOut(error != 0);
+  return error;
+}
+
+// Somebody's new password is his own affair: it keeps nobody else from the file. A host takes his time with each refusal, and so
+// those who have the same one aren't tried.
+DBError DBHostedFile::LoginAll(DBSession const& caller) {
   {
     std::lock_guard const lock(mMutex);
     mLogins.clear();
     mWasLeft = false;  // the copy is compared once all are back
   }
-  for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUsers()) {
+  std::vector<std::shared_ptr<DBFileUser>> users = GetFileUsers();
+  auto const isCaller = [&](auto const& fileUser) {
+    return fileUser->GetSessionID() == caller.GetSessionID();
+  };
+  std::partition(users.begin(), users.end(), isCaller);
+  std::vector<DBFileUser const*> refused;
+  for (std::shared_ptr<DBFileUser> const& fileUser : users) {
     if (fileUser->AuthStatus() == 1) continue;  // does so himself at this moment
-    DBAuthenticationInfo credentials = fileUser->GetAuthenticationInfo();
-    credentials.SetNewPassword(fileUser->GetUpdatedPassword());
-    HBKey<255> account(KNull);
-    if (DBError const error = Login(*fileUser, credentials, nullptr, account); error != 0) return error;
-    if (account == fileUser->GetUserAccountKey()) continue;
-    Logout(*fileUser);
-    return kErrorWrongAccount;
+    bool const isRefused = std::any_of(refused.begin(), refused.end(), [&](DBFileUser const* other) {
+      return other->GetUserNameW().CaseInsensitiveEqual(fileUser->GetUserNameW()) &&
+             other->GetUpdatedPassword() == fileUser->GetUpdatedPassword();
+    });
+    if (isRefused) {
+      fileUser->SetShutOut(true);
+    } else if (DBError const error = LoginAgain(*fileUser); error != 0) {
+      if (isCaller(fileUser)) return error;
+      refused.push_back(fileUser.get());
+    }
+  }
+  return 0;
+}
+
+// Others have the file again already.
+DBError DBHostedFile::LoginLater(DBSession const& session) {
+  std::uint32_t const id = session.GetSessionID();
+  {
+    std::lock_guard const lock(mMutex);
+    if (mLogins.contains(id)) return 0;
+  }
+  for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUsers()) {
+    if (fileUser->GetSessionID() != id) continue;
+    if (DBError const error = LoginAgain(*fileUser); error != 0) return error;
+    mHolds.Renew(*this, !mHasBegunAnew, id);
+    TouchRights();
   }
   return 0;
 }
@@ -234,11 +275,11 @@ DBError DBHostedFile::LoginAll() {
 // records may be in other pages of the host's file, but never under other keys.
 DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   AskForNews();  // who has read only what is here hasn't noticed that the host is gone
-  if (mConnection.get()->IsConnected() && GetLossReason() == 0) return 0;
+  if (mConnection.get()->IsConnected() && GetLossReason() == 0) return LoginLater(session);
   mCopy.BeginEdit();
   if (mConnection.get()->IsConnected() && GetLossReason() == 0) {  // another session was faster
     mCopy.EndEdit();
-    return 0;
+    return LoginLater(session);
   }
   UniversalPath const former = mHostedPath;
   if (!standby.empty()) MakePathFromNetAddress(mHostedPath, RCNetAddress(standby), former.GetName());
@@ -254,8 +295,9 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   }
   if (failure != 0) error = DBError(DBFileError(kErrorCannotOpenFile, failure, mHostedPath, unistring()));
   if (error == 0) error = FindSameFile();
-  if (error == 0) error = LoginAll();
+  if (error == 0) error = LoginAll(session);
   if (error == 0) mHolds.Renew(*this, mIncarnation == incarnation);
+  mHasBegunAnew |= error == 0 && mIncarnation != incarnation;
   // What it has committed last may be lost, and then the counts of changes tell nothing.
   if (error == 0) error = DBError(mCopy.CompareWithHost(mIncarnation == incarnation));
   SetSupplier(&mCopy);

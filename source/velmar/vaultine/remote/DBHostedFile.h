@@ -79,7 +79,9 @@ private:
   DBError FindSameFile();
   DBError Note(DBError const& error);
   void AskForNews();
-  DBError LoginAll();
+  DBError LoginAll(DBSession const& caller);
+  DBError LoginAgain(DBFileUser& fileUser);
+  DBError LoginLater(DBSession const& session);
   void EndFormerLogin(std::uint32_t session);
   // A session that has logged in, for a call that is made for all of them: it doesn't log out meanwhile.
   class Reader {
@@ -113,6 +115,7 @@ private:
   std::uint32_t mRandomSeed = 0;
   std::uint64_t mIncarnation = 0;
   bool mTakesRecordsWithCommits = false;  // the host
+  bool mHasBegunAnew = false;             // since the file was opened here
   int mFollowers = 0;                     // threads that tell it news; under the mutex of all hosted files
   std::mutex mMutex;                      // of what follows
   std::set<std::uint32_t> mLogins;        // sessions of this process

@@ -45,7 +45,7 @@ void HostedHolds::Clear() {
 }
 
 // What the host doesn't take any more makes him refuse the commit.
-void HostedHolds::Renew(DBHostedFile& hosted, bool isSameOpening) {
+void HostedHolds::Renew(DBHostedFile& hosted, bool isSameOpening, std::uint32_t onlySession) {
   DBFile const& file = hosted;
   RCConnectionPtr const connection(file.GetConnection());
   std::vector<std::pair<Entry, Hold>> holds;
@@ -55,6 +55,7 @@ void HostedHolds::Renew(DBHostedFile& hosted, bool isSameOpening) {
   }
   for (auto const& [entry, hold] : holds) {
     for (auto const& [session, count] : hold.sessions) {
+      if (onlySession != 0 && session != onlySession) continue;
       auto const keep = [&, session = session, &entry = entry](std::int32_t more) {
         return RCAdjustReferenceCount(connection, session, file.GetRemoteSerialNumber())
             .Call(LibraryEntry::GetLoosePath(entry.first, Translate(entry)), more);

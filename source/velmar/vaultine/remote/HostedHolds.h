@@ -31,8 +31,9 @@ public:
   void Add(Entry const& entry, std::uint32_t session, Sent sent);
   // The call that tells the host so.
   std::function<void()> Release(DBHostedFile& file, Entry const& entry);
-  // After a reconnection. A host who has opened the file anew may have lost the last entries, and have others under their keys.
-  void Renew(DBHostedFile& file, bool isSameOpening);
+  // After a reconnection, of all sessions or of one that comes later. A host who has opened the file anew may have lost the last
+  // entries, and have others under their keys.
+  void Renew(DBHostedFile& file, bool isSameOpening, std::uint32_t onlySession = 0);
   void Clear();
 
   // The key that an entry has at the host by now; and the same for all that records are about to refer to.

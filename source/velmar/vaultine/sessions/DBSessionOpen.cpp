@@ -368,6 +368,17 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
                                Opening& opening) {
   if (std::shared_ptr<DBFileUser> const mine = file.GetFileUserBySession(this)) {
     if (!mine->GetPrivileges()) return kErrorCancelled;  // it is just logging in
+    if (mine->IsRemote() && !mine->IsOpen()) {           // its host has let in the others alone
+      opening.list.Release();
+      opening.session.Release();
+      if (credentials.GetType() != DBAuthenticationInfo::kNone) {
+        mine->mCredentials = credentials;
+        mine->SetUpdatedPassword(credentials.GetPassword());
+      }
+      DBError const error = ReconnectFile(*mine);
+      if (error == 0) fileUser = mine;
+      return error;
+    }
     if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
     fileUser = mine;
     bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone &&

@@ -40,6 +40,7 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
   DBError error = reconnect();
   // Whoever has got another password meanwhile is asked for it, and still has what he has entered.
   DBAuthenticationInfo const former = fileUser.mCredentials;
+  unistringSecure const formerPassword(fileUser.GetUpdatedPassword());
   for (int attempts = 0; attempts < kMostAttempts; ++attempts) {
     if (error != kErrorWrongAccount && error != kErrorWrongPassword) break;
     LoginFlags flags;
@@ -51,13 +52,16 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
       break;
     credentials.SetPrivilegeExtension(former.GetPrivilegeExtension());
     fileUser.mCredentials = credentials;
+    fileUser.SetUpdatedPassword(credentials.GetPassword());
     error = reconnect();
   }
   if (error == 0) {
+    fileUser.mIsShutOut = false;
     fileUser.mIsOpen = true;
-    if (!(fileUser.mCredentials == former)) fileUser.SetUpdatedPassword(fileUser.mCredentials.GetPassword());
+    mFileUsers.Add(fileUser.shared_from_this());  // his host may have put him out
   } else {
     fileUser.mCredentials = former;
+    fileUser.SetUpdatedPassword(formerPassword.Get());
   }
   return error;
 }
