@@ -3,6 +3,7 @@
 #include "DBAuthFile.h"
 #include "DBFileReference.h"
 #include "DBPermittedListManager.h"
+#include "NetHostSession.h"
 #include "SharedShop.h"
 #include "vaultine/remote/RCOpen.h"
 
@@ -89,6 +90,9 @@ TEST_F(OpeningTest, GuestsHearWhatTheirHostCanDo) {
   notShared.SetName(u"Stock");
   RCOpen::File opened;
   EXPECT_EQ(RCOpen(Connect()).Call(notShared, {}, opened), 212);
+  DBSession::GetNetHostSession(false)->SetFileLastError(u"Stock",
+                                                        16);  // as if it were a file of hers to be verified
+  EXPECT_EQ(hers.OpenFileUser(remote, notShared, nullptr, {}, HBFile::kOpenRetryOnVerify), 802);
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   EXPECT_FALSE(remote->IsReadOnly());
   remote.reset();

@@ -16,6 +16,7 @@ namespace Velmar {
 namespace {
 
 constexpr int kErrorKindNotAllowed = 8513;
+constexpr int kErrorInHostsWords = 20604;
 constexpr std::uint32_t kHiddenFromApplications = 0x06;  // as flags of a file
 
 }  // namespace
@@ -41,6 +42,7 @@ DBError RCOpen::Call(UniversalPath const& path, unistring const& keyword, File& 
   file.isReadOnly = Pop<std::uint8_t>() != 0;
   Pop(file.number);
   Pop(file.protocol);
+  if (error == kErrorInHostsWords) return ErrorString(kErrorInHostsWords, file.hostName);
   if (error != 0) return error;
   Pop(file.encryption);
   Pop(file.sharedId);

@@ -282,7 +282,8 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Grab();
       opening.list.Grab();
     }
-    if (result == kErrorRetry && (flags & HBFile::kOpenRetryOnVerify)) {
+    bool const mayTryAgain = !path.IsHosted();  // a host's answer is his last word
+    if (mayTryAgain && result == kErrorRetry && (flags & HBFile::kOpenRetryOnVerify)) {
       // Checking every page takes long: others go on meanwhile.
       file->SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
       static_cast<void>(NoteOpening(path.GetName(), kBeingVerified));
@@ -292,7 +293,8 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Grab();
       opening.list.Grab();
     }
-    if (result == kErrorPermission && !readOnly) result = OpenFile(*file, File::kPermissionRead);
+    if (mayTryAgain && result == kErrorPermission && !readOnly)
+      result = OpenFile(*file, File::kPermissionRead);
     file->SetOpeningFlags(flags);
     if (result == 0) return 0;
     if (result == kErrorTooManyGuests || result == kErrorUnverifiedReply || result == kErrorWrongHost ||
@@ -303,6 +305,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       case kErrorCancelled:
       case 212:
       case 214:
+      case 20604:  // its host says why
         error = result;
         break;
       case 213:
