@@ -122,6 +122,30 @@ TEST_F(DBHibernationTest, WhoHasAnotherPasswordByNowIsAskedForIt) {
   EXPECT_TRUE(GetOnlyFile(after));
 }
 
+// A process may be killed before it has listed what it saves, and an application end before it has finished.
+TEST_F(DBHibernationTest, WhatIsHalfSavedDoesNotStay) {
+  auto const countFiles = [] {
+    return Directory::GetTemporaryDirectory()
+        .EnumerateContents([](Directory::Entry const& entry) { return !entry.isFolder; })
+        .size();
+  };
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    EXPECT_EQ(countFiles(), 2u);
+    UniversalPath const state =
+        Directory::GetTemporaryDirectory().MakeUniversalPath(u"VIZIVUZO_Hibernate_17");
+    ASSERT_EQ(::truncate(state.StdioPath().c_str(), 0), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    EXPECT_EQ(countFiles(), 2u);
+    ASSERT_EQ(before.CreateHibernationFile(), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  EXPECT_EQ(countFiles(), 0u);
+}
+
 // A server may be out of reach, and a disk not be there yet.
 TEST_F(DBHibernationTest, WhatCannotBeOpenedYetIsThereForTheNextAttempt) {
   {

@@ -29,7 +29,6 @@ class RCConnectionPtr;
 class DeferredJob;
 class QNCertVerifyCallBackInfo;
 class RCNetAddress;
-class unifileostream;
 struct RCFileListResults;
 
 // One client of the engine: a login or a window of work. The application makes it, opens files through it and
@@ -357,7 +356,7 @@ private:
   DBError UILogin(DBFileUser& fileUser, DBAuthenticationInfo credentials, LoginFlags flags, DBError error,
                   HBAbstractKey& account, int attempts);
   DBError EngineOnOpenFileUser(DBFileUser& fileUser);
-  DBError SaveFileUser(DBFileUser& fileUser, unifileostream& out);
+  DBError SaveFileUser(DBFileUser& fileUser, unistring& lines);
   DBError RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& restored);
   DBError FillFromSavedTempFile(DBFile const& file, HBFile& tempFile);
   void CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates);

@@ -72,6 +72,7 @@ DBSession::~DBSession() {
     fileUser->mHasSession = false;
   }
   DBPlugIn::SendSessionShutdown(mSessionId);
+  if (WritingHibernationFile()) DeleteHibernationState(true);  // the application has not finished it
   bool const goesOn = mHibernation && mHibernation->isSaved && HasHibernationState();  // in another process
   if (!goesOn) DeleteTempSessionDirectory();
 }

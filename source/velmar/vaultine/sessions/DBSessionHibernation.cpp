@@ -1,11 +1,13 @@
 #include <algorithm>
 #include <set>
+#include <sstream>
 
 #include "DBSession.h"
 #include "DBTaskKind.h"
 #include "DBUserAccount.h"
 #include "HBEncryptionInfo.h"
 #include "HBStreams.h"
+#include "support/Digits.h"
 #include "support/Encoding.h"
 #include "support/KeyStorage.h"
 #include "support/Random.h"
@@ -30,6 +32,7 @@ namespace {
 constexpr char16_t const* kName = u"VIZIVUZO_Hibernate_17";
 constexpr char16_t const* kPlainMark = u"1beef";
 constexpr char16_t const* kEncryptedFolder = u"Hibernated";
+constexpr char16_t const* kSavedName = u"saved_";  // behind what all temporary files begin with
 constexpr char16_t const* kNoFolder = u"\xE000";
 constexpr int kDocuments = 6;
 constexpr std::int64_t kSecondsAMinute = 60;
@@ -61,9 +64,10 @@ struct Line {
     if (!isEncrypted) file->SetCryptPad(std::make_unique<HBPad>(static_cast<std::uint32_t>(padSeed)));
     return file;
   }
-  void Write(unifileostream& out) const {
-    for (std::uint64_t const number : {isEncrypted, padSeed, serial}) out.Hex(number) << unistring(u" ");
-    (out << folder << unistring(u" ") << name).EndLine();
+  unistring GetText() const {
+    std::ostringstream numbers;
+    numbers << std::hex << isEncrypted << ' ' << padSeed << ' ' << serial << ' ';
+    return unistring::FromASCII(numbers.str()) + folder + u" " + name + u"\n";
   }
   bool Read(std::u16string_view text) {
     if (!unifileistream::GetHexField(text, isEncrypted) || !unifileistream::GetHexField(text, padSeed) ||
@@ -125,6 +129,15 @@ struct Record {
     return true;
   }
 };
+
+// Those of a process that was killed while it saved stand in no list. Encrypted ones go from the caches by themselves.
+void DeleteUnlisted() {
+  unistring const begin = unistring(kTempFilePrefix) + kSavedName;
+  Directory const folder = Directory::GetTemporaryDirectory();
+  for (Directory::Entry const& entry : folder.EnumerateContents(
+           [&](Directory::Entry const& found) { return !found.isFolder && found.name.starts_with(begin); }))
+    static_cast<void>(File(folder.MakeUniversalPath(entry.name)).Delete());
+}
 
 // Who is away for good leaves nothing that could be read.
 Error CreateEncrypted(HBFile& file, unistring const& name, char type) {
@@ -197,6 +210,7 @@ void DBSession::DeleteHibernationState(bool deleteTempFiles) {
     for (int number = 0; in.IsGood() && in.GetLine(text); ++number) {
       if (Line line; number >= 2 && line.Read(text)) line.Delete();
     }
+    DeleteUnlisted();
   }
   static_cast<void>(File(path).Delete());
 }
@@ -229,18 +243,20 @@ DBError DBSession::SaveForHibernation() {
   }
   DBError error;
   {
-    unifileostream out(GetStatePath().StdioPath(), Unicode::kUTF16);
-    (out << CurrentTime()).EndLine();
-    (out << (mTempFolder.IsSet() ? mTempFolder.GetPath().GetCommandLineFormat() : unistring(kNoFolder)))
-        .EndLine();
+    unistring lines = ToDigits(CurrentTime()) + u"\n";
+    lines += mTempFolder.IsSet() ? mTempFolder.GetPath().GetCommandLineFormat() : unistring(kNoFolder);
+    lines += u"\n";
     std::vector<std::shared_ptr<DBFileUser>> open = mFileUsers.GetCopy();
     std::sort(open.begin(), open.end(),
               [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
     for (std::shared_ptr<DBFileUser> const& fileUser : open) {
       if (!fileUser->IsOpen() || !fileUser->GetPrivileges()) continue;
-      if (error == 0) error = SaveFileUser(*fileUser, out);
+      if (error == 0) error = SaveFileUser(*fileUser, lines);
       static_cast<void>(fileUser->GetMainFile()->PrepareForHibernation());
     }
+    // All at once: a process that is killed before has saved nothing.
+    unifileostream out(GetStatePath().StdioPath(), Unicode::kUTF16);
+    out << lines;
     if (!out.Close() && error == 0) error = kErrorDiskFull;
   }
   if (mHibernation) mHibernation->isSaved = error == 0;
@@ -250,7 +266,7 @@ DBError DBSession::SaveForHibernation() {
   return error;
 }
 
-DBError DBSession::SaveFileUser(DBFileUser& fileUser, unifileostream& out) {
+DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   DBFile& file = *fileUser.GetMainFile();
   DBAuthenticationInfo const& credentials = fileUser.GetAuthenticationInfo();
   UniversalPath path = file.GetPath();
@@ -289,7 +305,7 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unifileostream& out) {
   line.padSeed = line.isEncrypted ? 0 : Tick::CurrentmSec();
   line.serial = static_cast<std::uint32_t>(tempFile.GetSerialNumber());
   if (line.isEncrypted) line.folder = kEncryptedFolder;
-  line.name = unistring(kTempFilePrefix) + unistring::FromASCII(UUniqueID::GenerateAsHex(false));
+  line.name = unistring(kTempFilePrefix) + kSavedName + unistring::FromASCII(UUniqueID::GenerateAsHex(false));
   std::unique_ptr<HBFile> const saved = line.MakeFile();
   Error error = line.isEncrypted
                     ? CreateEncrypted(*saved, line.name,
@@ -302,7 +318,7 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unifileostream& out) {
     error = saved->Close();
   }
   state.Delete(KHibernation);
-  if (error == 0) line.Write(out);
+  if (error == 0) lines += line.GetText();
   return error != 0 ? DBError(error) : isWhole ? DBError() : DBError(kErrorDiskFull);
 }
 
