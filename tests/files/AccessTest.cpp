@@ -446,7 +446,9 @@ TEST_F(AccessTest, SomebodyKeepsFullAccess) {
   AddAccount(*file, u"Other", u"x", DBPrivileges::KFullAccess());
   ChangeAdmin(admin, 0, disable);
   EXPECT_EQ(DBUserAccount(*file, u"Other").Delete(), 207);  // he has no account any more
+  file->TimeLastAuthenticated() = DateTime();
   ASSERT_EQ(file->Relogin({u"Other", u"x"}, false, 1), 0);
+  EXPECT_EQ(file->TimeLastAuthenticated().year, DateTime::Now().year) << "or he is asked again at once";
   EXPECT_EQ(DBUserAccount(*file, u"Other").Delete(), 9);
 }
 

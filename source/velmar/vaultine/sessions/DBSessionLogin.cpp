@@ -291,6 +291,7 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
     if (IsWrongGuess(error)) DBSession::LoginDelay();
   }
   if (error != 0) return error;
+  mTimeLastAuthenticated = DateTime::Now();
   bool const isOther = !(account == GetUserAccountKey());
   SetPrivileges(account, IsLocal() && mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator);
   NotifyCatalogChange(KNull, false);
