@@ -47,6 +47,8 @@ TEST(DBAuthenticationInfoTest, PacksWhatIdentityServicesGive) {
   info.ClearOAuthInfo();
   EXPECT_TRUE(GetPacked(info).empty());
   EXPECT_FALSE(info.GetOAuthInfo(credentials));
+  info.SetToPredefined(DBAuthenticationInfo::kOAuth);
+  EXPECT_EQ(info.GetType(), DBAuthenticationInfo::kOAuth);
 }
 
 }  // namespace

@@ -34,11 +34,13 @@ public:
   DBAuthenticationInfo(DBAuthenticationInfo const&) = default;
   DBAuthenticationInfo& operator=(DBAuthenticationInfo const& other);
   ~DBAuthenticationInfo() { WipeNTAuthentication(); }
-  explicit DBAuthenticationInfo(AuthTypes type) { SetToPredefined(type); }
+  explicit DBAuthenticationInfo(AuthTypes type) {
+    if (type != kOAuth) SetToPredefined(type);  // there is nothing yet to sign in with
+  }
   static DBAuthenticationInfo const& EmptyInfo();
 
   AuthTypes GetType() const noexcept;
-  void SetToPredefined(AuthTypes type);
+  void SetToPredefined(AuthTypes type);  // kOAuth: whoever is signed in with the identity service
   void SetToUserNamePassword(unistring const& name, unistring const& password, bool reset);
   void Clear() noexcept;
 

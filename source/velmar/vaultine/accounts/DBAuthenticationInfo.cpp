@@ -160,6 +160,8 @@ void DBAuthenticationInfo::SetToPredefined(AuthTypes type) {
   } else if (type == kDefaultAdministrator) {
     mPrivilegeExtension = kPredefined;
     mName = GetAccountText(121, u"[Full Access]");
+  } else if (type == kOAuth) {
+    SetOAuthInfo({});
   }
 }
 
