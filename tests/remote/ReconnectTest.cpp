@@ -338,6 +338,8 @@ TEST_F(ReconnectTest, NobodyTakesWhatIsLostForEmpty) {
   DBSortSpec byCustomer;
   byCustomer.Add(DBSortSpec::Entry(DBSortSpec::Entry::kAscending, customer));
   EXPECT_EQ(all->Sort(byCustomer), 20603);
+  std::shared_ptr<DBFileUser> found;
+  EXPECT_FALSE(hers.FindFileUser(found, u"Shop", nullptr));
   DBRecordCursor order(*remote, orders, HBSerialKey<9>(3));
   for (char16_t const* const field : {u"Customer", u"Total"}) EXPECT_EQ(Get(order, field), "#20603");
   DBTransaction changes;

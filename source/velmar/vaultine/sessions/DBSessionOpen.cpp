@@ -200,7 +200,8 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring co
   unistring const wanted = path.GetBasename();
   fileUser.reset();
   for (std::shared_ptr<DBFileUser> const& candidate : mFileUsers.GetCopy()) {
-    if (!fileUser && candidate->GetUniversalPath().GetBasename().CaseInsensitiveEqual(wanted))
+    bool const isLost = candidate->IsRemote() && !candidate->IsOpen();
+    if (!fileUser && !isLost && candidate->GetUniversalPath().GetBasename().CaseInsensitiveEqual(wanted))
       fileUser = candidate;
   }
   if (fileUser && parent && parent != fileUser.get()) {
