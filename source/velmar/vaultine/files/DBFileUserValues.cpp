@@ -14,6 +14,7 @@
 #include "support/Machine.h"
 #include "support/Random.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/files/PlatformNumber.h"
 
 namespace Velmar {
 
@@ -26,25 +27,6 @@ constexpr int kLast = 1124;
 constexpr int kNoFunction = 1114;
 
 unistring FromNarrow(std::string const& text) { return unistring::FromUTF8(text); }
-
-// What GetExecutableType says, as formulas know it.
-int PlatformNumber(int executableType) {
-  switch (executableType) {
-    case 0:
-    case 16:
-      return 1;
-    case 1:
-    case 17:
-      return -2;
-    case 2:
-    case 18:
-      return 5;
-    case 3:
-      return 3;
-    default:
-      return 0;
-  }
-}
 
 // Random enough to be the only one, and larger than any number that people use.
 FixPt UniqueNumber() {

@@ -6,6 +6,7 @@
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "support/ApplicationInfo.h"
+#include "vaultine/files/PlatformNumber.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
@@ -82,6 +83,9 @@ DBError NetGuestFile::FileUser::GetValue(std::uint16_t selector, DBCursor const*
       return text(Locale::GetNonLocalizedLanguage(connection.GetRemoteSystemLanguage()));
     case 1014:  // multiUserState
       value.SetAsNumber(FixPt(2));
+      return 0;
+    case 1016:  // systemPlatform
+      value.SetAsNumber(FixPt(PlatformNumber(connection.GetRemoteExecutableType())));
       return 0;
     case 1029: {  // currentTime
       DateTime time;
