@@ -550,6 +550,52 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
   EXPECT_EQ(Items(), "1,nail,70|2,saw,3");
 }
 
+// Others move amounts from record to record, and put records in the place of others: whoever adds them up has all of them, however
+// long it takes.
+TEST_F(VQLQueryThreadsTest, AnswersAreOfOneMoment) {
+  constexpr int kRows = 1800;
+  std::string rows;
+  for (int i = 0; i < kRows; ++i) {
+    std::string const id = std::to_string(i);
+    rows += (i == 0 ? "(" : ", (") + id + (i % 4 < 2 ? ", 'x', " : ", 'y', ") + std::to_string(i % 2) + ")";
+  }
+  ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<int> commits{0};
+  Meanwhile const others(engine, [&, i = 0](DBFileUser& user) mutable {
+    i = (i + 2 * 397) % kRows;
+    std::string const id = std::to_string(i);
+    std::string const next = std::to_string(i + 1);
+    DBTransaction changes;
+    Task work(0, Task::kCancellable, 0, 0);
+    auto const run = [&](std::string const& sql) {
+      VQLParserDriver driver(unistring::FromUTF8(sql), user);
+      EXPECT_EQ(driver.ParseQuery(), 0);
+      EXPECT_EQ(driver.TakeQuery()->Execute(changes, work), 0);
+    };
+    run("UPDATE stock SET amount = 1 - amount WHERE id = " + id + " OR id = " + next);
+    if (i % 3 == 0) {
+      run("INSERT INTO stock SELECT id, name, amount FROM stock WHERE id = " + id);
+      run("DELETE FROM stock WHERE ROWID = (SELECT MIN(ROWID) FROM stock WHERE id = " + id + ")");
+    }
+    EXPECT_EQ(changes.Commit(), 0);
+    ++commits;
+  });
+  for (auto const& [sql, answer] :
+       {std::pair("SELECT SUM(amount), COUNT(*) FROM stock", "900,1800"),
+        std::pair("SELECT name, SUM(amount) FROM stock GROUP BY name", "x,450|y,450"),
+        std::pair("SELECT COUNT(*) FROM stock WHERE amount = 1", "900"),
+        std::pair("SELECT COUNT(*) FROM stock WHERE amount > 0 AND id >= 0", "900"),
+        std::pair("SELECT amount FROM stock ORDER BY amount DESC OFFSET 899 ROWS FETCH FIRST 2 ROWS ONLY",
+                  "1|0"),
+        std::pair("SELECT COUNT(*) FROM stock a JOIN stock b ON b.id = a.id AND b.amount = a.amount", "1800"),
+        std::pair("SELECT COUNT(*) FROM stock WHERE 900 = (SELECT SUM(amount) FROM stock)", "1800"),
+        std::pair("SELECT SUM(a.amount * b.amount) FROM stock a, stock b WHERE b.id < 20", "9000")}) {
+    for (int i = 0; i < 25; ++i) EXPECT_EQ(Ask(sql), answer) << sql;
+  }
+  EXPECT_GT(commits, 100);
+}
+
 // An index that goes while it is read hides no record.
 TEST_F(VQLQueryThreadsTest, IndexesGoWhileTheyAreRead) {
   std::string rows = "(0, 'x', 0)";

@@ -51,12 +51,8 @@ bool DBRowReader::Prepare() {
   std::vector<HBKey<10>> columns;
   for (Field& field : mFields) {
     DBField::FieldDefinition const& definition = field.field->GetFieldDefinition();
-    bool const isStored =
-        (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
-        !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
-        definition.dataType != kDataContainer;
     field.column = -1;
-    if (!isStored || (!seesAll && field.field->GetAccessLevel() < DBField::kReadOnly)) continue;
+    if (!IsStored(definition) || (!seesAll && field.field->GetAccessLevel() < DBField::kReadOnly)) continue;
     field.column = static_cast<std::int32_t>(columns.size());
     field.type = static_cast<DBDataType>(definition.dataType);
     columns.emplace_back(field.key);

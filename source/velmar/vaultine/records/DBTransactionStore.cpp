@@ -120,6 +120,7 @@ DBError DBTransaction::Store(File& file) {
   FilePart part;
   part.file = file.fileUser->GetMainFile();
   part.write = [&] {
+    file.KeepFormerRows();
     DBError const error = file.Write();
     part.file->TouchRecordStamp();
     TellOthers(file);
@@ -140,6 +141,29 @@ DBError DBTransaction::Store(File& file) {
     WriteParts({&part});
   }
   return part.error;
+}
+
+// For those who read the tables as they were before this commit.
+void DBTransaction::File::KeepFormerRows() const {
+  for (auto const& [key, table] : tables) {
+    if (table.proxy->HasOwnRecords() || !table.proxy->GetFacts().GetReaders()->HasAny()) continue;
+    std::vector<std::uint64_t> rows;
+    WrittenRows made;
+    for (DBHeldRow const& held : table) {
+      if (held.state == kNew) {
+        made.Add(held);
+      } else if (held.state == kDeleted || !held.IsEmpty()) {
+        rows.push_back(held.row);
+      }
+    }
+    HBKey<15> path;
+    path.Concat(key, KItems);
+    HBPosition const records(fileUser->GetMainFile(), path);
+    table.proxy->GetFacts().GetReaders()->ForEach([&](DBFormerRows& reader) {
+      for (WrittenRows::Range const& range : made.ranges) reader.KeepNew(range.first, range.last);
+      if (!rows.empty()) reader.Keep(records, rows);
+    });
+  }
 }
 
 // Others wait while a commit has the file. So new records are brought into their form before, unless they are too many.

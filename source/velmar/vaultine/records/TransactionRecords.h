@@ -222,6 +222,7 @@ struct DBTransaction::File {
   }
   static void KeepRefused(DBTransaction& transaction);
   void Prepare(DBTransaction& transaction);
+  void KeepFormerRows() const;
   DBError Write();  // by whoever has the file and the lists of its tables
   DBError WriteTable(HBSerialKey<5> const& key, Table& table);
 };

@@ -9,6 +9,7 @@
 
 #include "HBPosition.h"
 #include "vaultine/schema/DBCommitLine.h"
+#include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
@@ -105,6 +106,9 @@ public:
 
   DBCommitLine& GetCommitLine() noexcept { return mCommitLine; }
 
+  // They may outlive the file.
+  std::shared_ptr<DBTableReaders> const& GetReaders() const noexcept { return mReaders; }
+
 private:
   // Not under the mutex, which those take who have the file.
   void ReadRowIds(HBFile* file, HBAbstractKey const& table) {
@@ -130,6 +134,7 @@ private:
   Fields mReleasedFields;
   Fields mTextFields;  // containers from now on, whose records still have the texts
   DBCommitLine mCommitLine;
+  std::shared_ptr<DBTableReaders> const mReaders = std::make_shared<DBTableReaders>();
 };
 
 }  // namespace Velmar

@@ -7,6 +7,7 @@
 #include "DBRowSet.h"
 #include "DBTable.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/values/DBContainerStore.h"
 #include "vaultine/values/DBRowValues.h"
@@ -612,6 +613,7 @@ void DBTableProxy::DeleteAllRows() {
   // A deleted table takes its list along, and who deletes it has the file already.
   bool const keepsList = !isTemporary && mFileUser.GetTableCatalog().TableExists(mTable);
   DBRidList* const list = keepsList ? &mFileUser.GetMainFile()->GetMasterRecList(mTable) : nullptr;
+  if (IsBaseTableKey(mTable)) GetFacts().GetReaders()->ForEach([](DBFormerRows& reader) { reader.Lose(); });
   if (list) list->Grab();
   {
     // The file has the records with their list, or neither.

@@ -97,7 +97,7 @@ DBError InsertStatement::Run() {
     return Finish();
   }
   if (DBFile const* const file = GetEnv().fileUser->GetMainFile()) TakeNews(*file);
-  if (DBError const error(mSource->Run()); error != 0) return error;
+  if (DBError const error(RunAtOnce(*mSource)); error != 0) return error;
   ResultRows const& rows = mSource->GetRows();
   for (std::size_t row = 0; row < rows.GetCount() && task.Continue(); ++row) {
     DBError const error = AddRecord([&]() -> DBError {

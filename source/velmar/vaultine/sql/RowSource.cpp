@@ -74,6 +74,7 @@ void RowSource::BeginRun(std::uint64_t run) {
   mRun = run;
   mRowsByValue.clear();
   mHasValues = false;
+  mExtraRows = 0;
   mIndexState = kUnknown;
   mLosses = 0;
   mHasAll = false;  // while its user has new records, he sees a list of his own
@@ -93,14 +94,17 @@ void RowSource::BeginAll() {
     mLast = mAll.GetLastRid(last) ? last.GetValue() : 0;
   }
   mAll.GetBegin();
+  mAhead = 0;
   mTable.ExpectAllRows();
 }
 
+void RowSource::SortRows() {
+  std::sort(mRows.begin(), mRows.end());
+  mRows.erase(std::unique(mRows.begin(), mRows.end()), mRows.end());
+}
+
 void RowSource::BeginList() {
-  if (mRows.size() > 1) {
-    std::sort(mRows.begin(), mRows.end());
-    mRows.erase(std::unique(mRows.begin(), mRows.end()), mRows.end());
-  }
+  if (mRows.size() > 1) SortRows();
   mWalk = kList;
   mAt = 0;
   mNext = 0;
@@ -126,7 +130,7 @@ int RowSource::Begin(std::uint64_t run) {
   }
   mRows.clear();
   mWalk = kList;
-  int const error = mGathersValues                                         ? SearchValues()
+  int const error = GathersValues() || PrefersValues()                     ? SearchValues()
                     : mCriterion.column->kind == TableInfo::Column::kRowId ? SearchRowIds()
                                                                            : Search();
   if (error == 0 && mWalk == kList) BeginList();
@@ -140,10 +144,19 @@ bool RowSource::Next() {
     mNext = mAt + 1;
     return FindMore();
   }
-  HBSerialKey<9> row;
-  if (!mAll.NextRid(row)) return false;
-  mAt = row.GetValue();
-  return mAt <= mLast;
+  return GoToNext();
+}
+
+// Of all that were there when the statement began: others may have deleted some since.
+bool RowSource::GoToNext() {
+  if (mAhead == 0) {
+    HBSerialKey<9> row;
+    mAhead = mAll.NextRid(row) && row.GetValue() <= mLast ? row.GetValue() : DBFormerRows::kNoRow;
+  }
+  std::uint64_t const gone = HasFormerRows() ? mTable.GetFormerRows()->FindNext(mAt) : DBFormerRows::kNoRow;
+  mAt = gone < mAhead ? gone : mAhead;
+  if (mAt == mAhead) mAhead = 0;
+  return mAt != DBFormerRows::kNoRow;
 }
 
 // Goes on through a long table of which a few rows are kept: only those that may be among them are read.
@@ -157,6 +170,8 @@ bool RowSource::FindMore() {
     mMayFind = false;
     mWalk = kAll;
     mNext = 0;
+    mAt = first - 1;
+    mAhead = 0;
     mAll.GotoRid(HBSerialKey<9>(first - 1));
     mTable.ExpectAllRows();
     return Next();
@@ -164,6 +179,10 @@ bool RowSource::FindMore() {
   // The caller looks from row to row whether he is to go on, so there has to be one.
   if (mRows.empty() && mNext != 0) mRows.push_back(mNext - 1);
   while (!mRows.empty() && mRows.back() > mLast) mRows.pop_back();
+  if (HasFormerRows()) {
+    mTable.GetFormerRows()->AddTo(mRows, first, mNext != 0 ? mNext - 1 : DBFormerRows::kNoRow);
+    SortRows();
+  }
   mWalk = kList;
   mEnd = mRows.size();
   mAt = 1;
@@ -187,8 +206,10 @@ int RowSource::SearchRowIds() {
     value.ConvertTo(kDataNumber);
     if (value.IsNull() || !value.GetNumber().IsWholeNumber()) continue;
     std::int64_t const row = value.GetNumber().AsLongLong();
-    if (row > 0 && all.IsSet(HBSerialKey<9>(static_cast<std::uint64_t>(row))))
-      mRows.push_back(static_cast<std::uint64_t>(row));
+    auto const number = static_cast<std::uint64_t>(row);
+    if (row > 0 &&
+        (all.IsSet(HBSerialKey<9>(number)) || (HasFormerRows() && mTable.GetFormerRows()->Find(number))))
+      mRows.push_back(number);
   }
   return 0;
 }
@@ -201,6 +222,14 @@ void RowSource::GatherValues() {
       mRowsByValue[value].push_back(mTable.GetRow());
   }
   mWalk = kList;
+}
+
+// An index has what others have changed since as it is now: so all that was changed is looked at in each search. Of many searches
+// that may take longer than to gather all values once.
+bool RowSource::PrefersValues() {
+  if (!HasFormerRows() || mCriterion.values.size() != 1 || !mCriterion.column->field) return false;
+  mExtraRows += mTable.GetFormerRows()->GetCount();
+  return mExtraRows > GetRowCount();
 }
 
 bool RowSource::IsSameKind(Value const& value) const noexcept {
@@ -314,7 +343,10 @@ int RowSource::Search() {
   if (mTable.GetProxy().IsForeignTable()) return SearchInSource();
   if (std::optional<int> const error = SearchAtHost()) return *error;
   int const error = SearchOnce();
-  return error == 0 && mWalk == kList && HasLostIndex() ? Search() : error;
+  if (error == 0 && mWalk == kList && HasLostIndex()) return Search();
+  // Those that others have changed since are not in the index as they were.
+  if (error == 0 && mWalk == kList && HasFormerRows()) mTable.GetFormerRows()->AddTo(mRows);
+  return error;
 }
 
 // What a guest would need a whole index for. Nothing: it is to be found here.
@@ -422,9 +454,10 @@ bool RowSource::SearchesBy(TableInfo const& outside) const noexcept {
 
 bool RowSource::BeginSearches(std::uint64_t run) {
   BeginRun(run);
-  if (mGathersValues) {
+  mSearches.reset();
+  if (GathersValues()) {
     GatherValues();
-  } else if (!OpenIndex() || !mHeldRows.empty()) {
+  } else if (!OpenIndex() || !mHeldRows.empty() || HasFormerRows()) {
     return false;
   }
   mSearches = std::make_unique<Searches>(mTable);
@@ -437,7 +470,7 @@ int RowSource::AddSearch() {
   Searches& all = *mSearches;
   Searches::Search& search = all.searches.emplace_back();
   if (value.IsNull()) return 0;
-  if (mGathersValues) {
+  if (GathersValues()) {
     search.first = static_cast<std::uint32_t>(all.found.size());
     if (!IsSameKind(value) || all.found.size() > Searches::kMostFound) {
       search.first = Searches::kNone;
@@ -457,9 +490,9 @@ int RowSource::AddSearch() {
 }
 
 void RowSource::RunSearches() {
-  if (!mGathersValues) {
+  if (!GathersValues()) {
     SearchIndex(*mSearches);
-    if (HasLostIndex()) {
+    if (HasLostIndex() || HasFormerRows()) {
       for (Searches::Search& search : mSearches->searches) search.first = Searches::kNone;
       mSearches->found.clear();
     }

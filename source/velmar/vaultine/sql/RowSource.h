@@ -78,7 +78,13 @@ private:
   void BeginRun(std::uint64_t run);
   void BeginAll();
   void BeginList();
+  void SortRows();
   bool FindMore();
+  bool GoToNext();
+  bool HasFormerRows() const noexcept {
+    DBFormerRows const* const former = mTable.GetFormerRows();
+    return former && former->HasAny();
+  }
   bool OpenIndex();
   bool HasLostIndex();
   int Search();
@@ -90,6 +96,8 @@ private:
   int SearchValuesInSource(DBTempRidList& found);
   int SearchValues();
   void GatherValues();
+  bool GathersValues() const noexcept { return mGathersValues || mHasValues; }
+  bool PrefersValues();
   bool IsSameKind(Value const& value) const noexcept;
   bool MakeKey(Value value, HBAbstractKey& key, bool isRange);
   void SearchIndex(Searches& all);
@@ -124,6 +132,8 @@ private:
   std::unordered_map<Value, std::vector<std::uint64_t>, Hash> mRowsByValue;
   bool mHasValues = false;
   std::unique_ptr<Searches> mSearches;
+  std::uint64_t mAhead = 0;    // of all: the next one of those that are still there; 0: not known yet
+  std::size_t mExtraRows = 0;  // that searches had to look at since others have changed them
 };
 
 }  // namespace VQL

@@ -332,8 +332,11 @@ bool SelectQuery::CountsAllRows() const {
 
 int SelectQuery::GatherGroups() {
   SelectGroups groups(mEnv, mGroupBy, mAggregates);
-  if (CountsAllRows()) {
-    groups.AddCount(static_cast<std::int64_t>(mTables[0]->GetProxy().GetRowCount()));
+  bool const countsAll = CountsAllRows();
+  std::size_t const count = countsAll ? mTables[0]->GetProxy().GetRowCount() : 0;
+  if (DBFormerRows const* const former = countsAll ? mTables[0]->GetFormerRows() : nullptr;
+      countsAll && !(former && former->HasAny())) {
+    groups.AddCount(static_cast<std::int64_t>(count));
   } else {
     auto const addRow = [&groups] { return groups.AddRow(); };
     if (int const error = RunLevels(mPlan, 0, addRow); error != 0) return error;

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/btree/FileLock.h"
 #include "vaultine/sql/Messages.h"
 #include "vaultine/sql/SelectQuery.h"
 
@@ -51,6 +53,48 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   }
 }
 
+// While it lasts, the tables of all queries stay for them as they were at its begin. No commit may be under way then: it
+// has its file alone.
+class Statement::Moment {
+public:
+  explicit Moment(std::vector<std::unique_ptr<RowQuery>> const& queries) {
+    for (std::unique_ptr<RowQuery> const& query : queries) {
+      auto* const select = dynamic_cast<SelectQuery*>(query.get());
+      if (!select) continue;
+      for (std::unique_ptr<TableInfo> const& table : select->GetTables()) {
+        if (table->CanStay())
+          mTables.emplace_back(table->GetProxy().GetFileUser().GetMainFile(), table.get());
+      }
+    }
+    std::sort(mTables.begin(), mTables.end());
+    for (std::size_t i = 0; i < mTables.size();) {
+      DBFile const* const file = mTables[i].first;
+      FileShare const share(file);
+      for (; i < mTables.size() && mTables[i].first == file; ++i) mTables[i].second->BeginStay();
+    }
+  }
+  ~Moment() { End(); }
+  bool End() noexcept {
+    bool isWhole = true;
+    for (auto const& [file, table] : std::exchange(mTables, {})) isWhole = table->EndStay() && isWhole;
+    return isWhole;
+  }
+
+private:
+  std::vector<std::pair<DBFile const*, TableInfo*>> mTables;
+};
+
+// When so much has changed meanwhile that it couldn't be kept, it runs again; in the end it takes the tables as they are.
+int Statement::RunAtOnce(RowQuery& query) {
+  constexpr int kMostRuns = 2;
+  for (int run = 0; run < kMostRuns; ++run, ++mEnv.run) {
+    Moment moment(mQueries);
+    int const error = query.Run();
+    if (error != 0 || moment.End()) return error;
+  }
+  return query.Run();
+}
+
 // Whoever finds no record asks its host nothing, and would leave out those that have been committed a moment ago.
 void Statement::TakeNews(DBFile const& file) {
   if (DBHost* const host = file.GetHost()) host->TakeNews();
@@ -66,7 +110,7 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCurs
   DBError error;
   for (int run = 1;; ++run, ++mEnv.run) {
     std::uint32_t const stamp = file->GetRecordStamp();
-    error = DBError(query.Run());
+    error = DBError(RunAtOnce(query));
     bool isNew = false;
     if (error == 0 && run == kMostRuns) {
       error = KeepHeld(query, column);
@@ -119,7 +163,7 @@ DBError SelectStatement::Run() {
   RowQuery& query = *GetResult();
   if (mLocksRows && !mTable) return kErrorNoRecordsBehind;
   DBError const error =
-      mLocksRows ? HoldRows(static_cast<SelectQuery&>(query), GetRowIdColumn()) : DBError(query.Run());
+      mLocksRows ? HoldRows(static_cast<SelectQuery&>(query), GetRowIdColumn()) : DBError(RunAtOnce(query));
   if (error == 0) mResultSize = static_cast<std::int64_t>(query.GetRows().GetCount());
   return error;
 }

@@ -51,6 +51,8 @@ public:
 
 protected:
   virtual DBError Run() = 0;
+  // Runs a query with all that lie in it, on the tables as they are at one moment.
+  int RunAtOnce(RowQuery& query);
   // Runs one whose rows are records, with their numbers in this column, and holds them all: nobody can change any
   // more what was found. After an error it holds none.
   static void TakeNews(Velmar::DBFile const& file);  // before records are changed by what a query finds
@@ -73,6 +75,7 @@ private:
     std::shared_ptr<DBFileUser> fileUser;
     std::uint32_t schemaVersion;
   };
+  class Moment;
   std::vector<UsedFile> mFiles;
   Query::QueryType mType;
   QueryEnv mEnv;

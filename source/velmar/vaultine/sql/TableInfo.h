@@ -8,6 +8,7 @@
 
 #include "DBRecordCursor.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/sql/ResultRows.h"
 #include "vaultine/sql/SystemTable.h"
 #include "vaultine/sql/Value.h"
@@ -65,6 +66,13 @@ public:
     if (mReader) mReader->ExpectAll();
   }
 
+  // Between these the table stays as it was at the begin, whatever others commit: for a statement that reads nothing of it but what
+  // simply lies in the records. All tables of a file begin while somebody shares it. The end tells whether that was so.
+  bool CanStay() const;
+  void BeginStay();
+  bool EndStay() noexcept;
+  DBFormerRows const* GetFormerRows() const noexcept { return mReaders ? mFormerRows.get() : nullptr; }
+
   // Nobody wants rows any more whose column comes behind this value. Null: all of them.
   void SkipBehind(Column const* column, Value const& last, bool isDescending) {
     mSkipped = {column, last, isDescending};
@@ -101,9 +109,12 @@ private:
   Column& AddField(HBSerialKey<5> const& field);
   std::unique_ptr<DBRowReader> MakeReader(std::size_t columns);
   bool IsAtHand(Column const& column) const noexcept {
-    return column.place >= 0 && (mIsWhole || static_cast<std::size_t>(column.place) < mWithEachRow);
+    return column.place >= 0 &&
+           (mIsWhole || mFormer || static_cast<std::size_t>(column.place) < mWithEachRow);
   }
   int ReadExpected(Column const& column, Value& value);
+  int ReadFormer(Column const& column, Value& value);
+  void FindFormer();
   int NoteError(DBError const& error);
 
   unistring const mName;
@@ -130,6 +141,9 @@ private:
   std::vector<GroupValue> const* mGroup = nullptr;
   DBError mLoss;
   DBData mData;
+  std::unique_ptr<DBFormerRows> mFormerRows;
+  std::shared_ptr<DBTableReaders> mReaders;    // he is one of them while it stays
+  DBFormerRows::Row const* mFormer = nullptr;  // the row, when others have changed it since
 };
 
 // Rows of a table with their expected values, to come back to them in any order.
