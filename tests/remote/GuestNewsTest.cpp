@@ -2,6 +2,7 @@
 #include <functional>
 #include <thread>
 
+#include "../support/WaitFor.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Thread.h"
@@ -51,6 +52,35 @@ TEST_F(GuestNewsThreadsTest, NewRecordsHaveWhatFieldsEnterByNow) {
   }
   isDone = true;
   EXPECT_EQ(entered, std::string(kEdits, '1'));
+}
+
+std::thread::id sAsker;
+std::atomic<bool> sIsTold{false};
+std::atomic<bool> sHasRead{false};
+RCConnection::BackChannelCallback sFollow = nullptr;
+
+// What the host had said before, another thread has yet to follow.
+TEST_F(GuestNewsThreadsTest, WhoAsksSeesWhatWasCommittedBefore) {
+  ASSERT_EQ(GetOrders(*remote).size(), 2u);
+  sAsker = std::this_thread::get_id();
+  sFollow = RCConnection::GetBackChannelCallback();
+  RCConnection::SetBackChannelCallback(
+      [](RCConnection& host, std::int32_t code, unsigned char const* data, std::uint16_t length) {
+        if (std::this_thread::get_id() != sAsker && !sIsTold.exchange(true)) {
+          for (int i = 0; i < 300 && !sHasRead; ++i) Thread::Sleep(1);
+        }
+        sFollow(host, code, data, length);
+      });
+  for (auto const& ask : {std::function([&] { hers.ProcessNotifications(); }),  // or changes something by SQL
+                          std::function([&] { remote->GetHost()->TakeNews(); })}) {
+    sIsTold = sHasRead = false;
+    AddOrder(u"Cid", u"1", u"1");
+    EXPECT_TRUE(WaitFor([] { return sIsTold.load(); }));
+    ask();
+    EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+    sHasRead = true;
+  }
+  RCConnection::SetBackChannelCallback(sFollow);
 }
 
 // All records go from the copy and come again while they are read from page to page.

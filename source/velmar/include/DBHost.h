@@ -67,9 +67,9 @@ public:
   virtual void NoteEdited(DBFileUser const& fileUser, HBAbstractKey const& path) = 0;
   virtual Error EndEdit(Error const& error) = 0;  // with one nothing goes there
 
-  // What he tells comes a quarter of a second late, or with his next answer. For tests, which don't wait for it.
+  // For who can't wait a quarter of a second for it: all that was committed there before is here then. It costs a short call.
   virtual void TakeNews() = 0;
-  static inline bool sIsAskedForNews = false;
+  static inline bool sIsAskedForNews = false;  // with nearly every reading, for tests
 
 protected:
   ~DBHost() = default;

@@ -198,7 +198,7 @@ public:
   static void RemoveZombieDatabase(unistring const& baseName);
   static void DumpDBFiles();
 
-  // The application calls it now and then, on the thread that works with the session.
+  // The application calls it now and then, on the thread that works with the session. What was committed before is seen then.
   virtual void ProcessNotifications();
   bool ProcessRecordNotifications();  // those alone; false when some are left for the next call
   void ProcessMessages();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -186,6 +187,16 @@ public:
   }
   std::uint8_t GetHostCPUUsage() const noexcept { return mPeerCPUUsage; }  // percent
 
+  // What it says of its files has numbers. The threads of a guest hear it side by side, and one may have an answer before another
+  // has followed what was said earlier: whoever needs that waits for its number.
+  std::uint32_t NumberNews() noexcept { return ++mNewsTold; }  // at the host, from 1 on
+  std::uint32_t CountNews() const noexcept { return mNewsTold; }
+  void NoteFollowed(std::uint32_t number);  // at the guest
+  bool HasFollowed(std::uint32_t last) const noexcept {
+    return static_cast<std::int32_t>(last - mNewsFollowed.load()) <= 0;
+  }
+  bool WaitUntilFollowed(std::uint32_t last, std::uint32_t milliseconds);
+
   // --- Storage positions that a host keeps for a guest between two calls -------------------------------------------------
   // They have numbers. One that is given back stays until the calls that use it have ended.
   std::uint64_t StorePositionAllocation(std::shared_ptr<HBPosition> position);  // 0 for none
@@ -304,6 +315,12 @@ private:
   std::mutex mStatsMutex;  // taken after that of the calls
   std::unordered_map<std::uint32_t, std::unique_ptr<Recorder>> mSessionStats;
   Recorder mTotals;
+
+  std::atomic<std::uint32_t> mNewsTold{0};
+  std::atomic<std::uint32_t> mNewsFollowed{0};  // all up to this one
+  std::set<std::uint32_t> mNewsAhead;           // and these behind it
+  std::mutex mNewsMutex;
+  std::condition_variable mNewsChanged;
 
   static inline std::atomic<WebServicesSettings> sWebServicesSettings{nullptr};
   static inline std::atomic<BackChannelCallback> sBackChannelCallback{nullptr};

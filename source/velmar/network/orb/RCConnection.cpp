@@ -1,5 +1,6 @@
 #include "RCConnection.h"
 
+#include <chrono>
 #include <utility>
 
 #include "HBPosition.h"
@@ -160,6 +161,24 @@ unistring RCConnection::GetConnectionAttributes() const {
     text += value;
   }
   return text;
+}
+
+// --- News ----------------------------------------------------------------------------------------------------------------
+
+void RCConnection::NoteFollowed(std::uint32_t number) {
+  {
+    std::lock_guard const lock(mNewsMutex);
+    mNewsAhead.insert(number);
+    while (mNewsAhead.erase(mNewsFollowed + 1) != 0) ++mNewsFollowed;
+  }
+  mNewsChanged.notify_all();
+}
+
+bool RCConnection::WaitUntilFollowed(std::uint32_t last, std::uint32_t milliseconds) {
+  if (HasFollowed(last)) return true;
+  std::unique_lock lock(mNewsMutex);
+  return mNewsChanged.wait_for(lock, std::chrono::milliseconds(milliseconds),
+                               [&] { return HasFollowed(last); });
 }
 
 // --- What is kept for the peer -------------------------------------------------------------------------------------------

@@ -40,6 +40,8 @@ std::mutex sHostedMutex;
 std::condition_variable sFollowed;
 std::vector<DBHostedFile*> sHosted;
 
+thread_local int tFollowing = 0;  // this thread does what it has been told to
+
 }  // namespace
 
 // --- Opening -----------------------------------------------------------------------------------------------
@@ -509,33 +511,45 @@ Error DBHostedFile::CompareCounts(HBPosition const& counts, HBPosition& differen
 
 // --- What the host tells -----------------------------------------------------------------------------------
 
+// The answer may overtake news that other threads of this process are hearing, or will be in a moment.
 void DBHostedFile::TakeNews() {
+  constexpr std::uint32_t kPause = 10;
+  constexpr int kMostPauses = 500;  // then somebody edits definitions all that time
   // Tests ask with nearly every reading, and their host is in the same process.
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  if (!sIsAskedForNews || !host || host->GetIndex().HasNews(mRemoteSerial)) AskForNews();
+  if (sIsAskedForNews && host && !host->GetIndex().HasNews(mRemoteSerial, *mConnection)) return;
+  for (int i = 0; i < kMostPauses; ++i) {
+    std::uint32_t const last = AskForNews();
+    if (last == 0 || tFollowing != 0 || HostedCopy::IsAtOwnWork()) return;  // others may wait for this thread
+    if (mConnection->WaitUntilFollowed(last, kPause)) return;
+  }
 }
 
-void DBHostedFile::AskForNews() {
+std::uint32_t DBHostedFile::AskForNews() {
   static thread_local bool isAsking = false;
-  if (isAsking || !mConnection.get() || GetLossReason() != 0) return;
+  if (isAsking || !mConnection.get() || GetLossReason() != 0) return 0;
   {
     std::lock_guard const lock(mMutex);
-    if (mLogins.empty()) return;
+    if (mLogins.empty()) return 0;
   }
   isAsking = true;
+  std::uint32_t last = 0;
   Reader const reader(*this);
-  if (!HearNews(mConnection, reader.GetSession(), mRemoteSerial))
+  if (!HearNews(mConnection, reader.GetSession(), mRemoteSerial, &last))
     Lost(kErrorHostLost);  // or he has closed the file
   isAsking = false;
+  return last;
 }
 
-bool DBHostedFile::HearNews(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file) {
+bool DBHostedFile::HearNews(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file,
+                            std::uint32_t* last) {
   RCTransaction call(host, 84, 24, session, file);
   call.Push(file);
   Error const error = call.Send();
   bool const isOpen = call.Pop<std::uint32_t>() != 0;  // there
   if (error != 0 || call.HasFailed() || !isOpen) return false;
   FollowEdits(*host, file, PopEdits(call));
+  if (last && call.ContentAvailable() >= sizeof *last) *last = call.Pop<std::uint32_t>();
   return true;
 }
 
@@ -559,8 +573,13 @@ void DBHostedFile::Follow(RCConnection& connection, std::int32_t, unsigned char 
                           std::uint16_t length) {
   auto const message = std::make_shared<DBMesg>(std::max<std::uint32_t>(length, 800));
   if (!message->SetAndUnmarshall(&connection, bytes, length)) return;
+  constexpr std::uint16_t kItemsWithNumber = 3;  // hosts that give none have two
+  std::shared_ptr<void> followed;                // when the last copy lets go of it
+  if (std::uint32_t number = 0; message->GetItemCount() == kItemsWithNumber && message->Pop(number))
+    followed.reset(static_cast<void*>(nullptr),
+                   [host = RCConnectionPtr(&connection), number](void*) { host->NoteFollowed(number); });
   TellCopies(connection, message->GetFileId(),
-             [message](DBHostedFile& hosted) { hosted.FollowMessage(*message); });
+             [message, followed](DBHostedFile& hosted) { hosted.FollowMessage(*message); });
 }
 
 void DBHostedFile::FollowEdits(RCConnection& host, std::int32_t file, std::uint32_t edits) {
@@ -583,7 +602,9 @@ void DBHostedFile::TellCopies(RCConnection const& host, std::int32_t number,
   }
   for (DBHostedFile* const hosted : copies) {
     HostedCopy::AfterOwnWork([hosted, tell] {
+      ++tFollowing;
       tell(*hosted);
+      --tFollowing;
       std::lock_guard const lock(sHostedMutex);
       if (--hosted->mFollowers == 0) sFollowed.notify_all();
     });

@@ -34,7 +34,8 @@ public:
   // What an answer of the host relies on is here when this returns; see HostEdits.h.
   static void FollowEdits(RCConnection& host, std::int32_t file, std::uint32_t edits);
   // A call to the host only for what comes along with its answer.
-  static bool HearNews(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file);
+  static bool HearNews(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file,
+                       std::uint32_t* last = nullptr);  // the number of all that he has told so far
   // What a host says without being asked.
   static void Follow(RCConnection& connection, std::int32_t code, unsigned char const* bytes,
                      std::uint16_t length);
@@ -78,7 +79,7 @@ private:
   DBError Bind(DBSession& session);
   DBError FindSameFile();
   DBError Note(DBError const& error);
-  void AskForNews();
+  std::uint32_t AskForNews();  // the number of the last, or 0
   DBError LoginAll(DBSession const& caller);
   DBError LoginAgain(DBFileUser& fileUser);
   DBError LoginLater(DBSession const& session);

@@ -204,11 +204,15 @@ void GuestIndex::RemoveFormer(NetGuestId const& id) {
   for (NetGuestId const& other : former) Remove(other, true);
 }
 
-bool GuestIndex::HasNews(std::int32_t file) const {
+bool GuestIndex::HasNews(std::int32_t file, RCConnection const& ofGuest) const {
   std::vector<Guest> const guests = GetGuests(file);
-  return guests.empty() || std::any_of(guests.begin(), guests.end(), [](Guest const& guest) {
-           return guest->GetNews().HasAny() || guest->GetConnection().HasBackChannelMsgs() ||
-                  guest->GetSession().GetNotificationQueue().CountMessages() > 0;
+  return guests.empty() || std::any_of(guests.begin(), guests.end(), [&](Guest const& guest) {
+           RCConnection& connection = guest->GetConnection();
+           return guest->GetNews().HasAny() || connection.HasBackChannelMsgs() ||
+                  guest->GetSession().GetNotificationQueue().CountMessages() > 0 ||
+                  // At last: what was taken meanwhile has a number by now.
+                  (connection.GetConnectionId() == ofGuest.GetConnectionId() &&
+                   !ofGuest.HasFollowed(connection.CountNews()));
          });
 }
 

@@ -46,7 +46,8 @@ public:
   // A guest who comes back over another connection: the host may not know yet that the former one is gone, and would refuse him
   // his own locks.
   void RemoveFormer(NetGuestId const& id);
-  bool HasNews(std::int32_t file) const;  // for any of them, or none is there any more
+  // For any of them, or none is there any more; or one who has this connection has not followed all yet.
+  bool HasNews(std::int32_t file, RCConnection const& ofGuest) const;
   bool WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const;
 
   // Connections and sessions that have said who they are, with a file or before they open one.

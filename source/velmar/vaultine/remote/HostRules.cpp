@@ -50,7 +50,7 @@ void HostRules::PerformAs(RCTransaction const& call, std::function<void()> const
   perform();
 }
 
-void HostRules::AddNews(RCConnection& connection) {
+void HostRules::TellNews(RCConnection& connection) {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   if (!host) return;
   for (RefCountedObjPtr<NetGuestFile> const& guest : host->GetIndex().GetGuests(connection)) {
@@ -61,6 +61,7 @@ void HostRules::AddNews(RCConnection& connection) {
       message.AttnCode() = code | DBNotifications::kHostFileId;
       message.Push(guest->GetId().file);
       message.Push(key);
+      message.Push(connection.NumberNews());
       DBNotifications::SendMesg(message, true);
     });
   }

@@ -9,7 +9,8 @@ class HostRules final : public RCCallRules {
 public:
   bool MayPerform(RCTransaction const& call) override;
   void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override;
-  void AddNews(RCConnection& guest) override;
+  void AddNews(RCConnection& guest) override { TellNews(guest); }
+  static void TellNews(RCConnection& guest);  // what is new for him goes with the next answer
   std::vector<std::pair<std::uint32_t, std::uint32_t>> GetSessions() override;
   void Disconnected(RCConnection& peer) override;
 };

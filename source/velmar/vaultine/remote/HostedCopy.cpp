@@ -187,6 +187,8 @@ void HostedCopy::AfterOwnWork(std::function<void()> follow) {
   tWaiting.news.push_back(std::move(follow));
 }
 
+bool HostedCopy::IsAtOwnWork() noexcept { return tWaiting.depth != 0; }
+
 // --- What somebody misses ----------------------------------------------------------------------------------
 
 bool HostedCopy::Supply(HBAbstractKey const& path, std::uint64_t before) {

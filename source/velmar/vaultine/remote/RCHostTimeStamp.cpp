@@ -5,6 +5,7 @@
 #include "RCConnection.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostEdits.h"
+#include "vaultine/remote/HostRules.h"
 
 namespace Velmar {
 
@@ -66,7 +67,9 @@ std::uint32_t RCGetCalcGuestCount::Call(DBFileUser const& fileUser) {
 }
 bool RCGetCalcGuestCount::Perform() {
   auto const file = PopFile(*this);
+  HostRules::TellNews(GetConnection());
   ResetPerformPush();
+  Push(GetConnection().CountNews());
   PushEdits(*this, file ? file->GetMainFile() : nullptr);
   Push(file && file->IsOpen() ? file->CalcGuestCount() : 0);
   return true;

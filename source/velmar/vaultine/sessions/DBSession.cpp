@@ -417,14 +417,14 @@ void DBSession::ProcessFunctions(TaskHandler::FunctionType type) {
 // --- Notifications -----------------------------------------------------------------------------------------
 
 void DBSession::TakeNews() {
-  if (!DBHost::sIsAskedForNews) return;
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
     if (DBHost* const host = fileUser->GetHost()) host->TakeNews();
   }
 }
 
+// A host works for its guests once a second and with each of their calls, and follows other hosts as they tell.
 void DBSession::ProcessNotifications() {
-  TakeNews();
+  if (!mIsOfEngine || DBHost::sIsAskedForNews) TakeNews();
   mNotifications->ProcessNotifications(DBNotifications::kSchema | DBNotifications::kCatalogs, false);
   ProcessRecordNotifications();
   // A value may have outlived the transaction after which its host would have heard that nobody here has its container.
@@ -455,7 +455,7 @@ bool DBSession::ProcessRecordNotifications() {
 }
 
 void DBSession::ProcessMessages() {
-  TakeNews();
+  if (DBHost::sIsAskedForNews) TakeNews();
   mNotifications->ProcessNotifications(DBNotifications::kMessages, false);
   while (std::unique_ptr<Msg> const message{mSubjects.TryGetMsg()})
     static_cast<SubjectMsg&>(*message).GetSubject().Notify();

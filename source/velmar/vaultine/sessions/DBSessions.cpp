@@ -54,7 +54,11 @@ public:
     DBNotifications::SendMesg(copy, true);
   }
   void ProcessNotifications(std::uint32_t sessionId) override {
-    if (DBSession* const session = DBSession::GetSessionFromID(sessionId)) session->ProcessNotifications();
+    DBSession* const session = DBSession::GetSessionFromID(sessionId);
+    if (!session) return;
+    session->GetNotificationQueue().ProcessNotifications(
+        DBNotifications::kSchema | DBNotifications::kCatalogs, false);
+    session->ProcessRecordNotifications();
   }
   void ShowRecordLocks(DBLockPathObj const* record) override {
     if (!HBEngine::sEngine) return;
