@@ -1,6 +1,8 @@
 #include "DBQueryProgram.h"
 #include "GuestPictures.h"
+#include "vaultine/locks/DBLock.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
+#include "vaultine/remote/RCCommitRecords.h"
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
@@ -140,6 +142,41 @@ TEST_F(ForgingGuestTest, WritesNothingWithQuestions) {
                                    eve.GetSessionID(), opened.number, record)
                         .Call(&name));
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Customer"), "Ann");
+}
+
+// Somebody else's new record lies under the number that he was given for it, whenever he commits it.
+TEST_F(ForgingGuestTest, CreatesNoRecordsInPlaceOfOthers) {
+  Guest ann;
+  Open(ann);
+  auto const create = [&](std::uint64_t row) {
+    HBKey<30> path;
+    path.Concat(orders, KItems, HBSerialKey<9>(row));
+    HBTempPosition held;
+    HBTempPosition records;
+    HBPosition record;
+    std::uint8_t const state = DBTransaction::kNew;
+    held.Put(path, &state, 1);
+    record.PutAnchor(records, path);
+    record.Put(KeyOf(u"Customer"), unistring(u"Eve"));
+    RCCommitRecords call(*remote);
+    EXPECT_TRUE(call.Bring(records));
+    return call.Call(7, held, false);
+  };
+  for (DBFileUser* const owner : {file.get(), ann.file.get()}) {
+    DBTransaction changes;
+    DBRecordCursor order(*owner, orders);
+    ASSERT_EQ(order.Create(changes), 0);
+    ASSERT_EQ(Put(order, changes, u"Customer", u"Cem"), 0);
+    std::uint64_t const row = order.GetRowKey().GetValue();
+    EXPECT_NE(create(row), 0);
+    HBKey<30> path;
+    path.Concat(orders, KItems, order.GetRowKey());
+    DBLock lock(DBLockUser(*remote, 7), DBLock::MakePath(*remote, path), kDBLockW);
+    EXPECT_EQ(lock.Lock(0), kErrorLockConflict);
+    EXPECT_NE(create(row), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(row)), u"Customer"), "Cem");
+  }
 }
 
 // How long the answer may be is the guest's word, too.

@@ -149,8 +149,22 @@ protected:
     RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
     if (file != static_cast<std::int32_t>(GetFileId()) || !guest || type >= kDBLockTypes)
       return kErrorFileClosed;
-    if (MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key)) return 0;
-    return key.SubKeyCount() == 3 ? kErrorNoRecordAccess : kErrorAccessDenied;
+    if (!MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key))
+      return key.SubKeyCount() == 3 ? kErrorNoRecordAccess : kErrorAccessDenied;
+    return type >= kDBLockW && IsOthersNewRecord(guest->GetId(), key) ? kErrorLockConflict : 0;
+  }
+  static bool IsOthersNewRecord(NetGuestId const& id, HBAbstractKey const& key) {
+    HBKey<255> table;
+    HBKey<255> part;
+    HBKey<255> row;
+    if (key.SubKeyCount() != 3) return false;
+    key.Extract(table, 1);
+    key.Extract(part, 2);
+    key.Extract(row, 3);
+    std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+    return host && part == KItems && table.IsValidSerialKey() && IsBaseTableKey(table) &&
+           row.IsValidSerialKey() &&
+           host->GetIndex().IsGivenToOther(id, HBSerialKey<5>(table), HBSerialKey<9>(row).GetValue());
   }
   void PushResult(DBError const& error) {
     if (error != 0 && error != kWaits) {
@@ -364,7 +378,10 @@ public:
     bool const anyTransaction = Pop<std::uint8_t>() != 0;
     auto const transaction = Pop<std::uint32_t>();
     auto const file = Pop<std::int32_t>();
-    if (IsAllowed(file)) DBLockMgr::Get().LocalKillAllLocks(GetUser(transaction), file, anyTransaction);
+    if (RefCountedObjPtr<NetGuestFile> const guest = IsAllowed(file) ? FindGuest(*this) : nullptr) {
+      DBLockMgr::Get().LocalKillAllLocks(GetUser(transaction), file, anyTransaction);
+      anyTransaction ? guest->GetGivenRows().Clear() : guest->GetGivenRows().Drop(transaction);
+    }
     ResetPerformPush();
     return true;
   }

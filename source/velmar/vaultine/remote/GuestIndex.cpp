@@ -216,6 +216,13 @@ bool GuestIndex::HasNews(std::int32_t file, RCConnection const& ofGuest) const {
          });
 }
 
+bool GuestIndex::IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& table, std::uint64_t row) const {
+  std::lock_guard const lock(mMutex);
+  return std::any_of(mGuests.begin(), mGuests.end(), [&](auto const& each) {
+    return each.first.file == id.file && each.first != id && each.second->GetGivenRows().Have(table, row);
+  });
+}
+
 bool GuestIndex::WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const {
   std::unique_lock lock(mMutex);
   return mLeft.wait_for(lock, std::chrono::milliseconds(milliseconds), [&] {

@@ -48,6 +48,8 @@ public:
   void RemoveFormer(NetGuestId const& id);
   // For any of them, or none is there any more; or one who has this connection has not followed all yet.
   bool HasNews(std::int32_t file, RCConnection const& ofGuest) const;
+  // Whether another login will create a record under this number.
+  bool IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& table, std::uint64_t row) const;
   bool WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const;
 
   // Connections and sessions that have said who they are, with a file or before they open one.

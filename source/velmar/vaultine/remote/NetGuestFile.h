@@ -9,6 +9,7 @@
 #include "DBFileUser.h"
 #include "support/RefCounted.h"
 #include "vaultine/frame/DBMesgAddr.h"
+#include "vaultine/remote/GivenRows.h"
 #include "vaultine/remote/GuestContainers.h"
 #include "vaultine/remote/GuestNews.h"
 #include "vaultine/remote/GuestRights.h"
@@ -83,6 +84,7 @@ public:
   void ShareNews(NetGuestFile const& other) noexcept { mNews = other.mNews; }
   HiddenTables& GetHiddenTables() noexcept { return mHiddenTables; }
   GuestContainers& GetContainers() noexcept { return mContainers; }
+  GivenRows& GetGivenRows() noexcept { return mGivenRows; }
   GuestEnvironment const& GetEnvironment() const noexcept { return mEnvironment; }
 
   // A session does one thing at a time. Whoever changes something for the guest, or runs something of his, waits for his turn;
@@ -117,6 +119,7 @@ private:
   std::shared_ptr<GuestNews> mNews;
   HiddenTables mHiddenTables{*this};
   GuestContainers mContainers{*this};
+  GivenRows mGivenRows;
 };
 
 }  // namespace Velmar

@@ -87,7 +87,10 @@ DBError RCCreateRecord::Reserve(std::uint32_t transaction, HBAbstractKey const& 
   if (DBError const error = LockRecords(proxy, user); error != 0) return error;
   // A lock that was granted while he went would stay for ever.
   if (!FindGuest(*this)) DBLockMgr::Get().LocalKillAllLocks(user, guest->GetId().file, true);
-  first = HBSerialKey<9>(proxy.GetFacts().TakeRowIds(fileUser.GetMainFile(), HBSerialKey<5>(table), count));
+  HBSerialKey<5> const key(table);
+  std::uint64_t const number = proxy.GetFacts().TakeRowIds(fileUser.GetMainFile(), key, count);
+  guest->GetGivenRows().Add(transaction, key, number, count);
+  first = HBSerialKey<9>(number);
   return 0;
 }
 
@@ -168,6 +171,16 @@ std::shared_ptr<HBPosition> RCCommitRecords::TakeBrought() {
 
 namespace {
 
+// Under a number that he has been given. Who has come back has those of his former login, and has locked them.
+bool MayCreate(NetGuestFile& guest, DBRecordCursor const& cursor, std::uint32_t transaction) {
+  if (guest.GetGivenRows().Have(cursor.GetBaseTableKey(), cursor.GetRowKey().GetValue())) return true;
+  DBFileUser const& fileUser = guest.GetFileUser();
+  HBKey<30> path;
+  path.Concat(cursor.GetBaseTableKey(), KItems, cursor.GetRowKey());
+  return DBLockMgr::Get().FindLock(DBLockUser(fileUser, transaction), DBLock::MakePath(fileUser, path),
+                                   kDBLockW) == kDBLockW;
+}
+
 // The records of one table, each with its state or with the fields that have changed.
 DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
                   HBPosition const& values, GuestContainers::Holds& holds) {
@@ -187,6 +200,8 @@ DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCurso
     bool const isModified = node == HBPosition::kBranchNode;
     auto const what = isModified ? DBTransaction::kModified : DBTransaction::RowState(state[0]);
     cursor.Set(HBSerialKey<9>(row));
+    if (what == DBTransaction::kNew && !MayCreate(guest, cursor, transaction.GetLockId()))
+      return kErrorRecordInUse;
     if (what != DBTransaction::kDeleted)
       error = guest.GetContainers().TakeReferences(cursor, values, isModified ? &fields : nullptr, holds);
     if (error == 0) error = transaction.AdoptRow(cursor, what, values, std::move(fields));
@@ -240,6 +255,7 @@ void RCCommitRecords::PerformOperation() {
   // With its records go the tables, of which only the guest has known until when he needs them.
   if (error == 0) {
     NetGuestId const& id = guest->GetId();
+    guest->GetGivenRows().Drop(mTransaction);
     return DBLockMgr::Get().LocalKillAllLocks({id.session, mTransaction, id.connection, true}, id.file,
                                               false);
   }
