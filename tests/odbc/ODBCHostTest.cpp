@@ -53,6 +53,23 @@ protected:
   ODBCConnection* connection = new ODBCConnection;
 };
 
+TEST_F(ODBCHostTest, KnowsWhatOnlyReads) {
+  auto const onlyReads = [&](char16_t const* statement) {
+    ODBCRequest request{ODBCRequest::kExecute};
+    request.texts[0] = statement;
+    return request.OnlyReads(*connection);
+  };
+  for (char16_t const* const statement : {u"SELECT id FROM t WHERE name = 'it''s; DELETE' AND `update` > -1",
+                                          u" (select 1) ORDER BY \"into\"", u"SELECT 'C:\\\\'"})
+    EXPECT_TRUE(onlyReads(statement)) << unistring(statement).ToUTF8();
+  for (char16_t const* const statement :
+       {u"", u"DELETE FROM t", u"SELECT 1; DELETE FROM t", u"SELECT 1 DELETE FROM t",
+        u"SELECT 1 delete\u00A0t", u"SELECT * INTO u FROM t", u"WITH a AS (DELETE FROM t) SELECT 1",
+        u"SELECT 1 /*!; DELETE FROM t */", u"SELECT '\\'; DELETE FROM t -- '",
+        u"SELECT 1 # '\n; DELETE FROM t", u"SELECT 'open", u"CALL p()"})
+    EXPECT_FALSE(onlyReads(statement)) << unistring(statement).ToUTF8();
+}
+
 TEST_F(ODBCHostTest, SendsResults) {
   server.Run(
       "USE shop; CREATE TABLE t(id INT PRIMARY KEY, name VARCHAR(20), price DECIMAL(20,4), day DATE, time "

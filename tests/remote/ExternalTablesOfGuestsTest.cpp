@@ -199,6 +199,29 @@ TEST_F(ExternalTablesOfGuestsTest, StayHeldWhileTheirDatabaseRefuses) {
   server.Run("SET GLOBAL lock_wait_timeout = 86400");
 }
 
+// The file lends its credentials to everybody who has it open. His own process may ask with any statement.
+TEST_F(ExternalTablesOfGuestsTest, ChangeForThoseWhoMayChangeThem) {
+  AddAccount(*file, u"Eve", u"pear", DBPrivileges::KReadOnly());
+  DBSession session(DBAuthenticationInfo(u"Eve", u"pear"));
+  std::shared_ptr<DBFileUser> hers;
+  ASSERT_EQ(session.OpenFileUser(hers, remote->GetUniversalPath()), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*hers, goods, HBSerialKey<9>(7)), u"name"), "thing 7");
+  for (auto const& [by, result] : {std::pair(hers, 201), {remote, 0}}) {
+    auto* const connection = new ODBCConnection;
+    ASSERT_EQ(connection->Connect(by.get(), u"shop", {}, false, true), 0);
+    QNODBC::ODBCQuery query(*connection);
+    EXPECT_EQ(query.ExecuteDirect(u"SELECT name FROM goods"), 0);
+    EXPECT_EQ(query.ExecuteDirect(u"DELETE FROM goods WHERE id = 7"), result);
+    EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM shop.goods WHERE id = 7"), result == 0 ? "0" : "1");
+    ODBCConnection::DeleteODBCConnection(connection);
+  }
+  auto* const left = new ODBCConnection;
+  ASSERT_EQ(left->Connect(hers.get(), u"shop", {}, false, true), 0);
+  EXPECT_EQ(session.CloseFileUser(hers), 0);
+  EXPECT_NE(QNODBC::ODBCQuery(*left).ExecuteDirect(u"SELECT name FROM goods"), 0) << "after the logout";
+  ODBCConnection::DeleteODBCConnection(left);
+}
+
 TEST_F(ExternalTablesOfGuestsTest, ServeTheirGuestAlone) {
   int const before = CountClients();
   auto* const connection = new ODBCConnection;

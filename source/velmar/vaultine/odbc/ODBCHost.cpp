@@ -30,6 +30,52 @@ bool ODBCRequest::Read(std::uint32_t& connection, SwapIStream& stream) {
   return !stream.HasFailed();
 }
 
+namespace {
+
+// A text, or a name in quotes. Only some databases take a backslash for a letter like others: elsewhere it may change what a quote
+// means.
+bool SkipQuoted(unistring const& text, std::size_t& at, bool areLetters) {
+  char16_t const end = text[at] == u'[' ? u']' : text[at];
+  std::size_t backslashes = 0;
+  while (++at < text.size()) {
+    if (text[at] == end) return areLetters || backslashes % 2 == 0;
+    backslashes = text[at] == u'\\' ? backslashes + 1 : 0;
+  }
+  return false;
+}
+
+}  // namespace
+
+// SQL Server takes several statements with nothing between them.
+bool ODBCRequest::OnlyReads(ODBCConnection const& connection) const {
+  static unistring const kOthers =
+      u" ALTER BACKUP BEGIN BULK CALL CREATE DBCC DECLARE DELETE DENY DROP EXEC EXECUTE GRANT INSERT INTO "
+      u"KILL "
+      u"MERGE OPENDATASOURCE OPENQUERY OPENROWSET RECONFIGURE RESTORE REVOKE SET SHUTDOWN TRUNCATE UPDATE "
+      u"UPDATETEXT USE WRITETEXT ";
+  if (operation != kExecute && operation != kPrepareAndExecute) return true;
+  constexpr auto isWord = [](char16_t c) {
+    return (c >= u'0' && c <= u'9') || (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_';
+  };
+  unistring const& text = texts[0];
+  bool isFirst = true;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    char16_t const c = text[at];
+    bool const isComment =
+        (c == u'-' || c == u'/') && at + 1 < text.size() && (text[at + 1] == c || text[at + 1] == u'*');
+    if (isComment || c == u';' || c == u'#' || c == u'$') return false;
+    if (c == u'\'' || c == u'"' || c == u'`' || c == u'[') {
+      if (!SkipQuoted(text, at, connection.IsOracle() || connection.IsMSSQLServer())) return false;
+    } else if (isWord(c)) {
+      unistring word(1, Unicode::ToUpper(c));
+      for (; at + 1 < text.size() && isWord(text[at + 1]); ++at) word += Unicode::ToUpper(text[at + 1]);
+      if (isFirst ? word != u"SELECT" : kOthers.find(u" " + word + u" ") != unistring::npos) return false;
+      isFirst = false;
+    }
+  }
+  return !isFirst;
+}
+
 DBError ODBCRequest::Run(ODBCConnection& connection, HBPosition& batch) const {
   ODBCQuery query(connection);
   auto const run = [&]() -> DBError {

@@ -37,6 +37,8 @@ struct ODBCRequest {
 
   void Write(std::uint32_t connection, Velmar::SwapOStream& stream) const;
   bool Read(std::uint32_t& connection, Velmar::SwapIStream& stream);
+  // False for all that might change something there, and for what can be read in several ways.
+  bool OnlyReads(ODBCConnection const& connection) const;
   // On the host: what the statement answers lies below `batch` then. 5: there is no such operation.
   DBError Run(ODBCConnection& connection, Velmar::HBPosition& batch) const;
 };

@@ -10,6 +10,7 @@
 #include "RCTransaction.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/remote/RCODBC.h"
 
 namespace Velmar {
 
@@ -139,6 +140,7 @@ bool GuestIndex::Remove(NetGuestId const& id, bool isLost) {
 void GuestIndex::End(Guest guest, bool isLost) {
   NetGuestId const id = guest->GetId();
   guest->Detach();
+  QNODBC::DropODBCConnections(id);
   bool isLast = false;
   {
     std::lock_guard const lock(mMutex);

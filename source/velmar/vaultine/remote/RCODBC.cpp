@@ -6,11 +6,14 @@
 #include "DBFileReference.h"
 #include "DBFileUser.h"
 #include "DBPassword.h"
+#include "DBTable.h"
 #include "HBStreams.h"
+#include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "support/ApplicationInfo.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/GuestRights.h"
 
 namespace QNODBC {
 
@@ -28,34 +31,38 @@ public:
     static auto* const connections = new HostedConnections;
     return *connections;
   }
-  std::uint32_t Add(RCConnection const& guest, ConnectionPtr connection) {
+  struct Hosted {
+    ConnectionPtr connection;
+    NetGuestId login;
+    unistring source;  // when the file has lent its credentials for it
+  };
+  std::uint32_t Add(Hosted hosted) {
     std::lock_guard const lock(mMutex);
-    mConnections[mNext] = {&guest, std::move(connection)};
+    mConnections[mNext] = std::move(hosted);
     return mNext++;
   }
-  // Numbers can be guessed, and the line over which a call comes can't. Null: he has no such one.
-  ConnectionPtr Find(std::uint32_t number, RCConnection const& guest) const {
+  // Numbers can be guessed, and the line over which a call comes can't. Without a connection: he has no such one.
+  Hosted Find(std::uint32_t number, RCConnection const& guest) const {
     std::lock_guard const lock(mMutex);
     auto const found = mConnections.find(number);
-    return found != mConnections.end() && found->second.guest == &guest ? found->second.connection : nullptr;
+    return found != mConnections.end() && found->second.login.connection == &guest ? found->second : Hosted();
   }
   void Remove(std::uint32_t number) {
     Drop([number](auto const& each) { return each.first == number; });
   }
   void RemoveAll(RCConnection const& guest) {
-    Drop([&guest](auto const& each) { return each.second.guest == &guest; });
+    Drop([&guest](auto const& each) { return each.second.login.connection == &guest; });
+  }
+  void RemoveAll(NetGuestId const& login) {
+    Drop([&login](auto const& each) { return each.second.login == login; });
   }
   bool HasAny(RCConnection const& guest) const {
     std::lock_guard const lock(mMutex);
     return std::any_of(mConnections.begin(), mConnections.end(),
-                       [&guest](auto const& each) { return each.second.guest == &guest; });
+                       [&guest](auto const& each) { return each.second.login.connection == &guest; });
   }
 
 private:
-  struct Hosted {
-    RCConnection const* guest = nullptr;
-    ConnectionPtr connection;
-  };
   // They close outside of the lock, which may take long.
   template <class Test>
   void Drop(Test const& test) {
@@ -159,6 +166,7 @@ void InstallODBCHosts() {
   ODBCHosts::sInstalled = &hosts;
 }
 void DropODBCConnections(RCConnection const& guest) { HostedConnections::Get().RemoveAll(guest); }
+void DropODBCConnections(NetGuestId const& login) { HostedConnections::Get().RemoveAll(login); }
 bool HasODBCConnections(RCConnection const& guest) { return HostedConnections::Get().HasAny(guest); }
 
 // --- 20: data sources --------------------------------------------------------------------------------------------------
@@ -263,7 +271,8 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
   if (HasFailed() || signOn != kNoSignOn || !guest ||
       !RestrictConnection(dataSource, isConnectionString, hasAccount))
     return kErrorWrongAccount;
-  if (!hasAccount && !FindCredentials(*guest, dataSource, password, credentials)) return kErrorWrongAccount;
+  bool const areLent = !hasAccount;
+  if (areLent && !FindCredentials(*guest, dataSource, password, credentials)) return kErrorWrongAccount;
   password.SecureClear();
   auto* const made = new ODBCConnection;
   ConnectionPtr const connection(made);
@@ -273,7 +282,7 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
       error != 0)
     return error;
   description = connection->GetDescription();
-  number = HostedConnections::Get().Add(GetConnection(), connection);
+  number = HostedConnections::Get().Add({connection, guest->GetId(), areLent ? dataSource : unistring()});
   // He may have gone meanwhile, and nobody would ever close it.
   if (!FindGuest(*this)) HostedConnections::Get().Remove(number);
   return 0;
@@ -309,7 +318,7 @@ bool RCODBCCommand::Perform() {
   constexpr int kErrorNoSuchCommand = 4;
   auto const number = Pop<std::uint32_t>();
   auto const command = Pop<std::uint16_t>();
-  ConnectionPtr const connection = HostedConnections::Get().Find(number, GetConnection());
+  ConnectionPtr const connection = HostedConnections::Get().Find(number, GetConnection()).connection;
   DBError error = kErrorNotPossible;
   if (connection && !HasFailed()) {
     switch (command) {
@@ -346,14 +355,41 @@ DBError RCODBCQuery::Call(std::uint32_t connection, ODBCRequest const& request, 
   return error != 0 ? DBError(error) : mError;
 }
 
+// With the file's credentials he may do there what his account may do here: who can't change any of the source's tables only reads.
+static bool MayChange(NetGuestId const& login, unistring const& dataSource) {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  RefCountedObjPtr<NetGuestFile> const guest = host ? host->GetIndex().Find(login) : nullptr;
+  if (!guest) return false;
+  NetGuestFile::Turn const turn(*guest);
+  if (!turn) return false;
+  DBFileUser& fileUser = guest->GetFileUser();
+  if (fileUser.HasGlobalAccess()) return true;
+  auto const reference = fileUser.GetFileRefCatalog().Find(UniversalPath(kType_Odbc, {}, dataSource));
+  DBMemberTypedIterator<DBTable> tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (DBTable const* const table = reference ? tables.GetNext() : nullptr) {
+    if (table->GetFileRefKey() == reference->GetKey() &&
+        MayChangeRecords(fileUser, HBSerialKey<5>(table->GetKey())))
+      return true;
+  }
+  return false;
+}
+
 void RCODBCQuery::PerformOperation() {
   ODBCRequest request;
   std::uint32_t number = 0;
   HBCharIStream sent(*mTransfer, KBegin);
   bool const isComplete = request.Read(number, sent);
-  ConnectionPtr const connection = HostedConnections::Get().Find(number, GetConnection());
+  HostedConnections::Hosted const hosted = HostedConnections::Get().Find(number, GetConnection());
   auto const batch = std::make_shared<HBTempPosition>();
-  mError = isComplete && connection ? request.Run(*connection, *batch) : DBError(kErrorNotPossible);
+  if (!isComplete || !hosted.connection) {
+    mError = kErrorNotPossible;
+  } else if (!hosted.source.empty() && !request.OnlyReads(*hosted.connection) &&
+             !MayChange(hosted.login, hosted.source)) {
+    mError = kErrorNoWriteAccess;
+  } else {
+    mError = request.Run(*hosted.connection, *batch);
+  }
   mTransfer = nullptr;
   if (mError == 0) mTransfer = batch;
 }

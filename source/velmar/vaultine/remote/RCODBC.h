@@ -2,6 +2,7 @@
 
 #include "RCTransaction.h"
 #include "vaultine/odbc/ODBCHost.h"
+#include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/remote/RCUploadDownload.h"
 
 // A guest's external tables lie where his file does: its host has the drivers and the data sources, and connects for him.
@@ -16,8 +17,9 @@ using Velmar::RCTransaction;
 using Velmar::RCUploadDownload;
 
 void InstallODBCHosts();
-// A guest has gone. What he had connected closes once the last call on it has ended.
+// A guest has gone, or one of his logins has ended. What he had connected closes once the last call on it has ended.
 void DropODBCConnections(RCConnection const& guest);
+void DropODBCConnections(Velmar::NetGuestId const& login);
 bool HasODBCConnections(RCConnection const& guest);
 
 // 20: the data sources of the host, for those who have a file open there.
