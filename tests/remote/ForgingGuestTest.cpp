@@ -1,3 +1,4 @@
+#include "DBNotifications.h"
 #include "DBQueryProgram.h"
 #include "GuestPictures.h"
 #include "vaultine/locks/DBLock.h"
@@ -359,6 +360,30 @@ TEST_F(ForgingGuestTest, PutsNoOthersIntoGlobalValues) {
   EXPECT_EQ(GetCounts(), "1 1 1");
   EXPECT_EQ(put(1, false, false), 0);
   EXPECT_EQ(GetCounts(), "2 1 1");
+}
+
+// And a host of whom somebody has a file: he says that another one of this process has to be closed.
+TEST_F(ForgingGuestTest, HostsCloseNoFilesButTheirs) {
+  RCConnection& host = *remote->GetHost()->GetConnection();
+  auto const close = [&](DBSession& of, DBFileUser const& fileUser) {
+    DBMesg message(DBMesg::kUsualCapacity);
+    message.SendTo().Set(of.GetSessionID(), nullptr);
+    message.AttnCode() = DBNotifications::kFirstDisconnection;
+    message.Push(fileUser.GetSerialNumber());
+    message.Push(unistring());
+    message.Push(unistring());
+    message.Push(std::int32_t{0});
+    message.Marshall();
+    std::unique_ptr<unsigned char[]> bytes;
+    auto const size = static_cast<std::uint16_t>(message.TakeData(bytes));
+    RCConnection::GetBackChannelCallback()(host, DBNotifications::kFirstDisconnection, bytes.get(), size);
+    of.ProcessNotifications();
+    of.ProcessMessages();
+  };
+  close(session, *file);
+  EXPECT_TRUE(file->IsOpen());
+  close(eve, *remote);
+  EXPECT_FALSE(remote->IsOpen());
 }
 
 }  // namespace

@@ -87,6 +87,16 @@ void DBNotifications::LocalSendMesg(DBMesg& message) {
 // --- Receiving ---------------------------------------------------------------------------------------------
 
 void DBNotifications::InsertMesg(DBMesg& message) {
+  // With this process's own numbers a host could close files that are none of his.
+  RCConnection const* const from = message.ReplyTo().GetConnection();
+  if (std::int32_t const file = message.GetFileId();
+      from && file != 0 && !(message.AttnCode() & kHostFileId)) {
+    bool isOfHost = false;
+    mSession.VisitFileUser(file, [&](DBFileUser const& fileUser) {
+      isOfHost = fileUser.GetMainFile() && fileUser.GetMainFile()->GetConnection() == from;
+    });
+    if (!isOfHost) return;
+  }
   if (message.AttnCode() & kHostFileId) {
     // Those of this process have one number for all. Nobody may take another file for the one that is meant.
     std::int32_t const file = message.GetFileId();
