@@ -8,6 +8,7 @@
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
 #include "vaultine/remote/RCOpen.h"
+#include "vaultine/remote/RCUpload.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -384,6 +385,33 @@ TEST_F(ForgingGuestTest, HostsCloseNoFilesButTheirs) {
   EXPECT_TRUE(file->IsOpen());
   close(eve, *remote);
   EXPECT_FALSE(remote->IsOpen());
+}
+
+// With those that he may change he sends the others, too.
+TEST_F(ForgingGuestTest, ChangesNoGlobalValuesOfOtherFields) {
+  AddFields({{u"Rate", kDataText, DBField::kGlobal}, {u"Motto", kDataText, DBField::kGlobal}});
+  DBPrivileges set(*file, remote->GetPrivileges()->GetKey());
+  ASSERT_EQ(set.Open(), 0);
+  set.SetFieldAccess(orders, KeyOf(u"Rate"), DBAccessLevel::kReadOnly);
+  ASSERT_EQ(set.Commit(), 0);
+  eve.ProcessNotifications();
+  HBKey<15> path(orders);
+  path.Append(KGlobal);
+  HBPosition stored(file->GetMainFile(), path);
+  stored.Put(KeyOf(u"Rate"), unistring(u"7"));
+  auto const read = [&](char16_t const* field) {
+    unistring value;
+    HBPosition(file->GetMainFile(), path).Get(KeyOf(field), value);
+    return value.ToUTF8();
+  };
+  HBTempPosition values;
+  values.Put(KeyOf(u"Rate"), unistring(u"1"));
+  values.Put(KeyOf(u"Motto"), unistring(u"Mine"));
+  EXPECT_EQ(RCUploadToHost(*remote).Call(values, KNull, path, RCUploadToHost::kFile), 0);
+  EXPECT_EQ(read(u"Rate"), "7");
+  EXPECT_EQ(read(u"Motto"), "Mine");
+  static_cast<void>(RCUploadToHost(*remote).Call(values, KLibrary, path, RCUploadToHost::kFile));  // nothing
+  EXPECT_EQ(read(u"Rate"), "7");
 }
 
 }  // namespace

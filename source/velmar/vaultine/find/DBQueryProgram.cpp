@@ -193,6 +193,32 @@ DBError DBQueryProgram::GenerateMemberKey(DBFileUser& fileUser, HBPosition& inst
   return error;
 }
 
+// A guest sends all that a table has only once, also the values of fields that he may not change: these stay as the file has them.
+static bool RestoreGlobals(DBFileUser const& fileUser, HBAbstractKey const& table, HBPosition& sent) {
+  if (fileUser.HasGlobalAccess()) return true;
+  HBKey<255> path(table);
+  path.Append(KGlobal);
+  HBPosition stored;
+  static_cast<void>(stored.GetAnchor(fileUser.GetMainFile(), path));
+  std::vector<HBKey<255>> others;
+  auto const find = [&](HBPosition values) {
+    HBSerialKey<5> field;
+    for (HBKey<255> key; values.GetNext(key) != HBPosition::kNoNode;) {
+      DBFieldSpec::StripRepetition(key, field);
+      if (key < KModCount && fileUser.GetFieldAccess(HBSerialKey<5>(table), field) != DBField::kReadWrite)
+        others.push_back(key);
+    }
+  };
+  find(sent);
+  if (stored.IsAssociated()) find(stored);
+  for (HBKey<255> const& key : others) {
+    sent.Delete(key);
+    if (stored.IsAssociated() && stored.NodeExists(key) && !sent.CopyFrom(stored, key, 0, nullptr))
+      return false;
+  }
+  return true;
+}
+
 DBError DBQueryProgram::UploadMultiple(DBFileUser& fileUser, HBPosition& instruction) {
   HBKey<255> const source = ReadProgramKey(instruction, KSrc);
   HBKey<255> const destination = ReadProgramKey(instruction, KDest);
@@ -214,7 +240,7 @@ DBError DBQueryProgram::UploadMultiple(DBFileUser& fileUser, HBPosition& instruc
   };
   if (hasSent) forEach(sent, check);
   if (hasDeleted && isAllowed) forEach(deleted, check);
-  if (!isAllowed) return kErrorAccessDenied;
+  if (!isAllowed || (hasDeleted && !fileUser.HasGlobalAccess())) return kErrorAccessDenied;
   HBPosition target(fileUser.GetMainFile(), destination);
   bool isWhole = true;
   auto const write = [&](HBAbstractKey const& key) {
@@ -223,6 +249,9 @@ DBError DBQueryProgram::UploadMultiple(DBFileUser& fileUser, HBPosition& instruc
     HBPosition below;
     if (SecretNodes::MayLieBelow(path) && below.GetAnchor(sent, key))
       SecretNodes::Restore(below, path, HBPosition(fileUser.GetMainFile(), KNull));
+    if (key == KGlobal && IsBaseTableKey(destination) && below.GetAnchor(sent, key) &&
+        !RestoreGlobals(fileUser, destination, below))
+      return isWhole = false;
     // The guest's own copy of what a table has only once counts for its pictures, as that of a local user does.
     if (key == KGlobal && IsBaseTableKey(destination) &&
         HBPosition(fileUser.GetTempFile(), destination).CopyFrom(sent, key, 0, nullptr))
