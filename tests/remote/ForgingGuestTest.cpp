@@ -110,6 +110,7 @@ public:
     HBTempPosition back;
     return Exchange(sent, &back);
   }
+  std::function<void()> afterFirst;
 
 private:
   void PushRequest() override { Push(mKey); }
@@ -117,9 +118,27 @@ private:
     if (GetOpCode() == 90) Pop<std::uint16_t>();
     Pop<std::uint8_t>();
     Pop<std::uint16_t>();
+    if (afterFirst && CountPieces() == 1) afterFirst();
   }
   HBKey<255> const mKey;
 };
+
+// The next piece of a long answer is asked for after a logout.
+TEST_F(ForgingGuestTest, HearsNoMoreAfterHisLogout) {
+  AddOrder(unistring(3'000'000, u'x'), u"1", u"1");
+  HBKey<30> record;
+  record.Concat(orders, KItems, HBSerialKey<9>(3));
+  for (bool const leaves : {false, true}) {
+    AskingWithData call(RCConnectionPtr(remote->GetHost()->GetConnection()), 90, eve.GetSessionID(),
+                        remote->GetHost()->GetFileId(), record);
+    call.afterFirst = [&] {
+      if (leaves) {
+        EXPECT_EQ(eve.CloseFileUser(remote), 0);
+      }
+    };
+    EXPECT_EQ(call.Call(nullptr) != 0, leaves);
+  }
+}
 
 // Not even somebody who has a password, and could otherwise make the file one that nobody can open any more.
 TEST_F(ForgingGuestTest, WritesNothingWithQuestions) {

@@ -74,6 +74,7 @@ public:
   void Tell(std::uint32_t code, unistring const& text1, unistring const& text2, std::int32_t value) const;
 
   NetGuestId const& GetId() const noexcept { return mId; }
+  std::uint64_t GetNumber() const noexcept { return mNumber; }  // no other login of this process has it
   RCConnection& GetConnection() const noexcept { return *mId.connection; }
   bool IsActive() const noexcept { return mIsActive; }
   unistring const& GetUserName() const noexcept { return mName; }
@@ -109,6 +110,8 @@ private:
   class FileUser;
 
   NetGuestId const mId;
+  static inline std::atomic<std::uint64_t> sLastNumber{0};
+  std::uint64_t const mNumber = ++sLastNumber;
   RCConnectionPtr const mConnection;
   unistring const mName;
   GuestEnvironment const mEnvironment;

@@ -3,6 +3,7 @@
 #include "DBSession.h"
 #include "HBFile.h"
 #include "RCConnection.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -130,7 +131,14 @@ Error RCUploadDownload::ReceiveAll(Trailer& trailer, HBPosition* to) {
 
 // --- At the other end --------------------------------------------------------------------------------------
 
-// The connection knows it by a number, which could come from anybody, with any call, and twice at once.
+// 0 for who has none.
+static std::uint64_t GetLoginNumber(RCTransaction const& call) {
+  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(call);
+  return guest ? guest->GetNumber() : 0;
+}
+
+// The connection knows it by a number, which could come from anybody, with any call, twice at once, and after the end of the login
+// that began it.
 struct RCUploadDownload::Kept final : HBPosition {
   bool IsFor(RCOpHeader const& header, bool uploads) const noexcept {
     return opcode == header.opcode && session == header.session && file == header.file && isUpload == uploads;
@@ -141,6 +149,7 @@ struct RCUploadDownload::Kept final : HBPosition {
   std::int8_t opcode = 0;
   std::uint32_t session = 0;
   std::uint32_t file = 0;
+  std::uint64_t login = 0;
   bool isUpload = false;
   std::atomic<bool> isInUse{false};
 };
@@ -154,13 +163,16 @@ void RCUploadDownload::Keep(Trailer& trailer, bool isUpload) {
   kept->opcode = GetOpCode();
   kept->session = GetSessionId();
   kept->file = GetFileId();
+  kept->login = GetLoginNumber(*this);
   kept->isUpload = isUpload;
   trailer.transfer = GetConnection().StorePositionAllocation(kept);
 }
 
 bool RCUploadDownload::FindKept(std::uint64_t number, bool isUpload) {
   auto const kept = std::dynamic_pointer_cast<Kept>(GetConnection().GetStoredPosition(number));
-  if (!kept || !kept->IsFor(GetHeader(), isUpload) || kept->isInUse.exchange(true)) return false;
+  if (!kept || !kept->IsFor(GetHeader(), isUpload) || kept->login != GetLoginNumber(*this) ||
+      kept->isInUse.exchange(true))
+    return false;
   mKept = kept;
   mOwner = kept->owner.lock();
   if (!kept->hasOwner || mOwner) mTransfer = kept->position;
@@ -233,6 +245,7 @@ bool RCUploadDownload::Perform() {
     }
   } else if (isValid) {
     isValid = FindKept(trailer.transfer, false);
+    if (!isValid) SetFailed();  // else what has come until then would pass for all
     depth = trailer.state;
   }
   std::uint64_t const former = hasMore ? 0 : std::exchange(trailer.transfer, 0);
