@@ -140,6 +140,16 @@ TEST_F(ForgingGuestTest, HearsNoMoreAfterHisLogout) {
   }
 }
 
+TEST_F(ForgingGuestTest, BeginsNoTransfersWithoutEnd) {
+  RCConnectionPtr const connection = Connect();
+  auto position = std::make_shared<HBPosition>();
+  std::weak_ptr<HBPosition> const first = position;
+  std::uint64_t number = connection->StorePositionAllocation(std::move(position));
+  for (int i = 0; i < 1000; ++i) number = connection->StorePositionAllocation(std::make_shared<HBPosition>());
+  EXPECT_TRUE(first.expired());
+  EXPECT_TRUE(connection->GetStoredPosition(number));
+}
+
 // Not even somebody who has a password, and could otherwise make the file one that nobody can open any more.
 TEST_F(ForgingGuestTest, WritesNothingWithQuestions) {
   RCConnectionPtr const connection = Connect();

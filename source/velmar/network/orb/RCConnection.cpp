@@ -183,11 +183,18 @@ bool RCConnection::WaitUntilFollowed(std::uint32_t last, std::uint32_t milliseco
 
 // --- What is kept for the peer -------------------------------------------------------------------------------------------
 
+// Whoever begins transfers and never goes on with them would fill the memory. No process has as many threads that wait for one.
 std::uint64_t RCConnection::StorePositionAllocation(std::shared_ptr<HBPosition> position) {
+  constexpr std::size_t kMost = 1000;
   if (!position) return 0;
+  std::shared_ptr<HBPosition> oldest;  // goes when the mutex is free again
   std::lock_guard const lock(mMutex);
   if (!IsConnected()) return 0;
   mPositions.emplace(++mLastPosition, std::move(position));
+  if (mPositions.size() > kMost) {
+    oldest = std::move(mPositions.begin()->second);
+    mPositions.erase(mPositions.begin());
+  }
   return mLastPosition;
 }
 

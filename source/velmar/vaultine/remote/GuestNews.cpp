@@ -5,6 +5,7 @@
 #include "DBFile.h"
 #include "DBKeys.h"
 #include "DBNotifications.h"
+#include "HBPosition.h"
 
 namespace Velmar {
 
@@ -16,6 +17,12 @@ void GuestNews::Follow(HBAbstractKey const& place) {
   place.Extract(table, 1);
   if (place.SubKeyCount() < 2 || !IsBaseTableKey(table) || table == KUnknown) return;
   HBSerialKey<5> const key(table);
+  {
+    std::lock_guard const lock(mMutex);
+    if (mTables.contains(key)) return;
+  }
+  // What is kept for tables that anybody has made up would fill the memory.
+  if (!HBPosition(&mFile, KNull).NodeExists(key)) return;
   std::lock_guard const lock(mMutex);
   std::unique_ptr<DBTableChanges::Reader>& reader = mTables[key];
   if (!reader) reader = std::make_unique<DBTableChanges::Reader>(mFile.GetTableChanges(key), kNobody);
@@ -24,6 +31,7 @@ void GuestNews::Follow(HBAbstractKey const& place) {
 void GuestNews::NoteRead(HBSerialKey<5> const& table, std::span<HBKey<30> const> rows) {
   constexpr std::size_t kMost = 4096;
   std::lock_guard const lock(mMutex);
+  if (!mTables.contains(table)) return;
   Read& read = mRead[table];
   for (HBKey<30> const& row : rows) {
     if (row.IsValidSerialKey()) read.rows.push_back(HBSerialKey<9>(row).GetValue());
