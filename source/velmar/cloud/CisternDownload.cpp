@@ -9,7 +9,7 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint64_t kPart = Cistern::sMaxFileSizeForSinglePart;
+constexpr std::uint64_t kDownloadPart = Cistern::sMaxFileSizeForSinglePart;
 
 // What the store lists may not lead out of the folder.
 bool StaysBelow(UniversalPath const& path) {
@@ -48,8 +48,8 @@ Error Cistern::Download(UniversalPath const& local, UniversalPath const& remote,
   bool const isOpen = error == 0;
   ChunkBufferInfo chunk;
   std::int64_t written = 0;
-  for (std::uint64_t at = 0; at < object.size && error == 0; at += kPart) {
-    std::uint64_t const last = std::min(at + kPart, object.size) - 1;
+  for (std::uint64_t at = 0; at < object.size && error == 0; at += kDownloadPart) {
+    std::uint64_t const last = std::min(at + kDownloadPart, object.size) - 1;
     std::uint64_t arrived = 0;
     std::string part;  // only of what must be encrypted again
     Error const sent = store->Get(key, {at, last}, object.etag, customer, [&](std::string_view bytes) {

@@ -31,7 +31,7 @@ bool IsEncoded(std::string const& name) {
   return names.contains(name);
 }
 
-std::string Encode(std::string const& name, std::string const& value) {
+std::string EncodeTag(std::string const& name, std::string const& value) {
   std::string encoded = value;
   if (IsEncoded(name)) static_cast<void>(ConversionUtils::ConvertToBase64(value, encoded));
   return encoded;
@@ -60,7 +60,7 @@ Error Cistern::SetAWSTagsFromTagInfo(TagInfo const& info, TagInfo& tags) const {
     for (std::string const& name : names) {
       auto const found = tags.find(name);
       if (found == tags.end()) continue;
-      joined += (joined.empty() ? "" : " ") + name + ':' + Encode(name, found->second);
+      joined += (joined.empty() ? "" : " ") + name + ':' + EncodeTag(name, found->second);
       tags.erase(found);
     }
     if (!joined.empty()) tags[group] = joined;
@@ -92,7 +92,7 @@ Error Cistern::GetTagInfoFromAWSTags(TagInfo const& tags, TagInfo& info) const {
 }
 
 Error Cistern::SetAWSTagging(TagInfo const& tags, TagInfo& stored) {
-  for (auto const& [name, value] : tags) stored[name] = Encode(name, value);
+  for (auto const& [name, value] : tags) stored[name] = EncodeTag(name, value);
   return 0;
 }
 

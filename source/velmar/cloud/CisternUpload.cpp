@@ -10,9 +10,9 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint64_t kPart = Cistern::sMaxFileSizeForSinglePart;
+constexpr std::uint64_t kUploadPart = Cistern::sMaxFileSizeForSinglePart;
 
-std::string ToText(CRC const& digest) { return digest.ConvertToBase16String().ToUTF8(); }
+std::string HexOf(CRC const& digest) { return digest.ConvertToBase16String().ToUTF8(); }
 
 }  // namespace
 
@@ -49,7 +49,7 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
   std::string part, stored;
   std::uint64_t at = 0;
   do {  // an empty object has a part, too
-    part.resize(static_cast<std::size_t>(std::min(size - at, kPart)));
+    part.resize(static_cast<std::size_t>(std::min(size - at, kUploadPart)));
     std::uint32_t count = static_cast<std::uint32_t>(part.size());
     Error error;
     if (buffer)
@@ -77,8 +77,8 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
   if (store->Finish(upload) != 0) return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
   DebugPrint(65) << "Cistern::UploadFileMultiPart() Successfully uploaded file to Cistern " << key;
   if (isContainer) {
-    clearTextMD5 = ToText(clear.Get());
-    rawMD5 = !digest.empty() ? digest : isEncrypted ? ToText(raw.Get()) : clearTextMD5;
+    clearTextMD5 = HexOf(clear.Get());
+    rawMD5 = !digest.empty() ? digest : isEncrypted ? HexOf(raw.Get()) : clearTextMD5;
   }
   return 0;
 }

@@ -71,7 +71,7 @@ KeyPtr ReadKeyFile(std::string const& name) {
   return key;
 }
 
-bool WriteKey(EVP_PKEY* key, int part, std::string const& passphrase, std::string& pem) {
+bool WriteKeyText(EVP_PKEY* key, int part, std::string const& passphrase, std::string& pem) {
   std::unique_ptr<OSSL_ENCODER_CTX, Freer<OSSL_ENCODER_CTX_free>> const encoder(
       OSSL_ENCODER_CTX_new_for_pkey(key, part, "PEM", "type-specific", nullptr));
   unsigned char* bytes = nullptr;
@@ -247,8 +247,8 @@ bool OpenSSL::GenerateKeypairs(std::string& publicKey, std::string& privateKey, 
                                int bits) {
   QuietErrors const quiet;
   KeyPtr const key(bits > 0 ? EVP_RSA_gen(static_cast<unsigned>(bits)) : nullptr);
-  return key && WriteKey(key.get(), EVP_PKEY_PUBLIC_KEY, {}, publicKey) &&
-         WriteKey(key.get(), EVP_PKEY_KEYPAIR, passphrase, privateKey);
+  return key && WriteKeyText(key.get(), EVP_PKEY_PUBLIC_KEY, {}, publicKey) &&
+         WriteKeyText(key.get(), EVP_PKEY_KEYPAIR, passphrase, privateKey);
 }
 
 bool OpenSSL::EncryptData(unistring& text, unsigned char const* key, std::string const& vector) {

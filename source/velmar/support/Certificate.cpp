@@ -16,7 +16,7 @@ namespace Velmar {
 
 namespace {
 
-std::mutex sMutex;
+std::mutex sRevokedMutex;
 std::vector<unistring> sDefaultFingerprints;
 
 unistring TextOf(ASN1_STRING const* value) {
@@ -152,13 +152,13 @@ bool Certificate::isQN11DefaultCertificate() const {
   unsigned int size = 0;
   if (!mCertificate || X509_digest(mCertificate.get(), EVP_sha256(), digest, &size) != 1) return false;
   unistring const fingerprint = CRC::ConvertDataToBase16String(digest, size);
-  std::lock_guard const lock(sMutex);
+  std::lock_guard const lock(sRevokedMutex);
   return std::any_of(sDefaultFingerprints.begin(), sDefaultFingerprints.end(),
                      [&](unistring const& known) { return known.CaseInsensitiveEqual(fingerprint); });
 }
 
 void Certificate::SetDefaultFingerprints(std::vector<unistring> fingerprints) {
-  std::lock_guard const lock(sMutex);
+  std::lock_guard const lock(sRevokedMutex);
   sDefaultFingerprints = std::move(fingerprints);
 }
 

@@ -20,7 +20,7 @@ EVP_CIPHER const* GetCipher(int type) {
 }
 
 // What was chained stays so between the pieces.
-bool Run(evp_cipher_ctx_st* context, void const* in, void* out, std::size_t length) {
+bool RunCipher(evp_cipher_ctx_st* context, void const* in, void* out, std::size_t length) {
   for (std::size_t done = 0; done < length;) {
     int written = 0;
     std::size_t const part = std::min(length - done, kMostAtOnce);
@@ -43,7 +43,7 @@ Error RunAES(bool encrypts, int type, void const* in, void* out, std::size_t len
   QN_EVP_CIPHER_CTX const context;
   bool const done = EVP_CipherInit_ex2(context, cipher, static_cast<unsigned char const*>(key), vector,
                                        encrypts, nullptr) == 1 &&
-                    EVP_CIPHER_CTX_set_padding(context, 0) == 1 && Run(context, in, out, length);
+                    EVP_CIPHER_CTX_set_padding(context, 0) == 1 && RunCipher(context, in, out, length);
   return done ? 0 : kErrorNotPossible;
 }
 
@@ -73,7 +73,7 @@ Error Encrypt_ObscureBytes(void* bytes, std::size_t count, void const* salt, std
   SHA256 key = keyed.Get();
   QN_EVP_CIPHER_CTX const context;
   bool const done = EVP_CipherInit_ex2(context, cipher, key.GetBytes(), start, 1, nullptr) == 1 &&
-                    Run(context, bytes, bytes, count);
+                    RunCipher(context, bytes, bytes, count);
   key.Clear();
   return done ? 0 : kErrorNotPossible;
 }

@@ -15,7 +15,7 @@ namespace Velmar {
 namespace {
 
 constexpr std::size_t kBlock = 16;
-constexpr std::size_t kWindow = 256 << 10;
+constexpr std::size_t kConvertedAtOnce = 256 << 10;
 
 using Vector = unsigned char[kBlock];
 
@@ -75,7 +75,8 @@ protected:
     std::uint64_t const next = GetNext();
     if (next >= mSize) return traits_type::eof();
     std::uint64_t const begin = next / kBlock * kBlock;
-    std::size_t const size = static_cast<std::size_t>(std::min<std::uint64_t>(mSize - begin, kWindow));
+    std::size_t const size =
+        static_cast<std::size_t>(std::min<std::uint64_t>(mSize - begin, kConvertedAtOnce));
     ShowNothing(next);
     if (!Convert(begin, size)) return traits_type::eof();
     Show(begin, mBytes.data(), size, next);
@@ -109,7 +110,8 @@ private:
       std::memset(mVector, 0, kBlock);
     }
     while (mNext < offset) {
-      if (!Add(static_cast<std::size_t>(std::min<std::uint64_t>(offset - mNext, kWindow)))) return false;
+      if (!Add(static_cast<std::size_t>(std::min<std::uint64_t>(offset - mNext, kConvertedAtOnce))))
+        return false;
     }
     return Add(size);
   }

@@ -83,7 +83,7 @@ UNormalizer2 const* GetComposer() noexcept {
 }
 
 std::array<std::atomic<CollationTable const*>, 128> sTables;
-std::mutex sMutex;
+std::mutex sTablesMutex;
 
 std::uint32_t Little32(unsigned char const* p) noexcept {
   return p[0] | p[1] << 8 | p[2] << 16 | static_cast<std::uint32_t>(p[3]) << 24;
@@ -140,7 +140,7 @@ CollationTable const* LoadTable(int type) {
   for (std::uint32_t i = 0; i < Little32(file); ++i) {
     if (first[9 * i] == type) entry = first + 9 * i;
   }
-  std::lock_guard const lock(sMutex);
+  std::lock_guard const lock(sTablesMutex);
   std::atomic<CollationTable const*>& english = sTables[Locale::kEnglish];
   std::atomic<CollationTable const*>& wanted = sTables[static_cast<std::size_t>(type)];
   if (!english) english = ReadTable(Locale::kEnglish, first + 1, nullptr);

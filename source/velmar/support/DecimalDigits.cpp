@@ -7,7 +7,10 @@ namespace Velmar {
 
 namespace {
 
-int FloorDivide(int a, int b) noexcept { return a >= 0 ? a / b : -((b - 1 - a) / b); }
+// The limb that has a place; those right of the point are negative.
+int LimbOf(int place) noexcept {
+  return place >= 0 ? place / kLimbDigits : -((kLimbDigits - 1 - place) / kLimbDigits);
+}
 
 }  // namespace
 
@@ -244,13 +247,13 @@ void DecimalDigits::DivideBy(std::uint64_t divisor, int limbsWanted) noexcept {
 }
 
 void DecimalDigits::ShiftDigits(int digits) noexcept {
-  int const places = FloorDivide(digits, kLimbDigits);
+  int const places = LimbOf(digits);
   exponent += places;
   if (int const rest = digits - places * kLimbDigits; rest != 0) MultiplyBy(kPower10[rest]);
 }
 
 bool DecimalDigits::RoundAt(int position, Rounding rounding) noexcept {
-  int const place = FloorDivide(position, kLimbDigits);
+  int const place = LimbOf(position);
   int const digits = position - place * kLimbDigits;  // of the limb at `place`, cut
   int const index = place - exponent;
   if (count == 0 || index < 0 || (index == 0 && digits == 0)) return false;
@@ -322,7 +325,7 @@ bool DigitReader::Start(std::uint64_t digit) noexcept {
   }
   mStarted = true;
   int const position = static_cast<int>(mPosition);
-  mHighest = mPlace = FloorDivide(position, kLimbDigits);
+  mHighest = mPlace = LimbOf(position);
   mRoom = position - mPlace * kLimbDigits + 1;
   return true;
 }

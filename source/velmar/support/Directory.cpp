@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 constexpr std::int64_t kDaysTo1970 = 719163;  // from 1 January of year 1, which is day 1
 
-int ErrorFor(std::error_code const& error) noexcept {
+int ErrorForCode(std::error_code const& error) noexcept {
   if (!error) return 0;
   if (error == std::errc::file_exists) return kErrorExistsAlready;
   if (error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory)
@@ -73,7 +73,7 @@ Directory FolderFrom(std::string const& path) {
   return Directory(UniversalPath(unistring::FromUTF8(path + "/")));
 }
 
-std::mutex sMutex;
+std::mutex sFoldersMutex;
 std::map<int, Directory>& SetFolders() {
   static auto* const folders = new std::map<int, Directory>;
   return *folders;
@@ -96,7 +96,7 @@ Error Directory::Create() {
   if (!mSet) return kErrorDoesNotExist;
   return ::mkdir(mPath.StdioPath().c_str(), 0777) == 0
              ? Error()
-             : Error(ErrorFor(std::error_code(errno, std::generic_category())));
+             : Error(ErrorForCode(std::error_code(errno, std::generic_category())));
 }
 
 Error Directory::CreateIfNotExists() { return Exists() ? Error() : CreateAll(); }
@@ -105,14 +105,14 @@ Error Directory::CreateAll() {
   if (!mSet) return kErrorDoesNotExist;
   std::error_code error;
   fs::create_directories(mPath.StdioPath(), error);
-  return Exists() ? 0 : error ? ErrorFor(error) : kErrorExistsAlready;
+  return Exists() ? 0 : error ? ErrorForCode(error) : kErrorExistsAlready;
 }
 
 Error Directory::Delete() {
   if (!mSet) return kErrorDoesNotExist;
   return ::rmdir(mPath.StdioPath().c_str()) == 0
              ? Error()
-             : Error(ErrorFor(std::error_code(errno, std::generic_category())));
+             : Error(ErrorForCode(std::error_code(errno, std::generic_category())));
 }
 
 Error Directory::DeleteAll() {
@@ -126,7 +126,7 @@ Error Directory::DeleteAll() {
   if (!Exists()) return kErrorDoesNotExist;
   std::error_code error;
   fs::remove_all(mPath.StdioPath(), error);
-  return ErrorFor(error);
+  return ErrorForCode(error);
 }
 
 std::vector<Directory::Entry> Directory::EnumerateContents(
@@ -164,7 +164,7 @@ Error Walk(Directory const& folder, std::function<Error(UniversalPath const&)> c
       result = Walk(child, process, depth - 1);
     }
   }
-  return result != 0 ? result : ErrorFor(error);
+  return result != 0 ? result : ErrorForCode(error);
 }
 
 }  // namespace
@@ -185,7 +185,7 @@ Directory Directory::GetTemporaryDirectory() {
 
 Directory Directory::GetDirectory(int number) {
   {
-    std::lock_guard lock(sMutex);
+    std::lock_guard lock(sFoldersMutex);
     auto const set = SetFolders().find(number);
     if (set != SetFolders().end()) return set->second;
   }
@@ -214,7 +214,7 @@ Directory Directory::GetDirectory(int number) {
 }
 
 void Directory::SetDirectory(int number, Directory const& folder) {
-  std::lock_guard lock(sMutex);
+  std::lock_guard lock(sFoldersMutex);
   if (folder.IsSet()) {
     SetFolders()[number] = folder;
   } else {

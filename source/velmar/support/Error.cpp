@@ -15,12 +15,12 @@ struct Place {
 };
 constexpr std::uint32_t kMostHandles = 65535;
 Place sPlaces[kMostHandles + 1];
-std::mutex sMutex;
+std::mutex sPlacesMutex;
 std::uint16_t sFirstFree = 0;
 std::uint32_t sUsedOnce = 0;  // handles up to here have been given out before
 
 std::uint16_t TakeHandle(ExtendedError* detail) noexcept {
-  std::lock_guard lock(sMutex);
+  std::lock_guard lock(sPlacesMutex);
   std::uint16_t handle = sFirstFree;
   if (handle) {
     sFirstFree = sPlaces[handle].nextFree;
@@ -66,7 +66,7 @@ void Error::Drop() noexcept {
   if (place.holders.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
   ExtendedError* const detail = place.detail;
   {
-    std::lock_guard lock(sMutex);
+    std::lock_guard lock(sPlacesMutex);
     place.detail = nullptr;
     place.nextFree = sFirstFree;
     sFirstFree = handle;

@@ -28,9 +28,9 @@ enum Tag : std::uint16_t {
 // In the directory of the place the tags count anew.
 enum PlaceTag : std::uint16_t { kLatitudeLetter = 1, kLatitude = 2, kLongitudeLetter = 3, kLongitude = 4 };
 
-class Reader {
+class ExifReader {
 public:
-  explicit Reader(std::string_view bytes) : mBytes(bytes), mIsBigEndian(bytes.substr(0, 2) == "MM") {}
+  explicit ExifReader(std::string_view bytes) : mBytes(bytes), mIsBigEndian(bytes.substr(0, 2) == "MM") {}
 
   std::uint32_t Number(std::size_t at, int size) const {
     if (at > mBytes.size() || mBytes.size() - at < static_cast<std::size_t>(size)) return 0;
@@ -93,7 +93,7 @@ private:
 };
 
 // "2024:05:07 13:04:05"
-DateTime ReadTime(unistring const& text) {
+DateTime ReadExifTime(unistring const& text) {
   int parts[6] = {};
   std::size_t at = 0;
   for (int i = 0; i < 6; ++i) {
@@ -108,9 +108,9 @@ DateTime ReadTime(unistring const& text) {
   return time.IsValidTimeStamp() ? time : DateTime();
 }
 
-std::optional<double> ReadDegrees(Reader const& reader, std::size_t directory, std::uint16_t tag,
+std::optional<double> ReadDegrees(ExifReader const& reader, std::size_t directory, std::uint16_t tag,
                                   std::uint16_t letterTag, char16_t negative) {
-  Reader::Entry const entry = reader.Find(directory, tag);
+  ExifReader::Entry const entry = reader.Find(directory, tag);
   if (entry.at == 0 || entry.count != 3) return {};
   double const degrees = reader.GetFraction(directory, tag, 0) + reader.GetFraction(directory, tag, 1) / 60 +
                          reader.GetFraction(directory, tag, 2) / 3600;
@@ -129,8 +129,8 @@ std::optional<double> ReadDegrees(unistring const& text) {
 
 void Exif::AddPropertyList(ByteBuffer const& list) {
   ForEachProperty(list, [&](std::string_view key, unistring const& text, bool) {
-    if (key == "created") created = ReadTime(text);
-    if (key == "modified") modified = ReadTime(text);
+    if (key == "created") created = ReadExifTime(text);
+    if (key == "modified") modified = ReadExifTime(text);
     if (key == "latitude") latitude = ReadDegrees(text);
     if (key == "longitude") longitude = ReadDegrees(text);
     if (key == "make") make = text;
@@ -140,7 +140,7 @@ void Exif::AddPropertyList(ByteBuffer const& list) {
 
 Exif Exif::Read(std::string_view bytes) {
   Exif exif;
-  Reader const reader(bytes);
+  ExifReader const reader(bytes);
   if ((bytes.substr(0, 2) != "MM" && bytes.substr(0, 2) != "II") || reader.Number(2, 2) != 42) return exif;
   std::size_t const main = reader.Number(4, 4);
   std::size_t const camera = reader.GetNumber(main, kCameraDirectory);
@@ -151,8 +151,8 @@ Exif Exif::Read(std::string_view bytes) {
   }
   exif.make = reader.GetText(main, kMake);
   exif.model = reader.GetText(main, kModel);
-  exif.modified = ReadTime(reader.GetText(main, kModified));
-  exif.created = ReadTime(reader.GetText(camera, kCreated));
+  exif.modified = ReadExifTime(reader.GetText(main, kModified));
+  exif.created = ReadExifTime(reader.GetText(camera, kCreated));
   exif.latitude = ReadDegrees(reader, place, kLatitude, kLatitudeLetter, u'S');
   exif.longitude = ReadDegrees(reader, place, kLongitude, kLongitudeLetter, u'W');
   std::uint32_t const unit = reader.GetNumber(main, kResolutionUnit);

@@ -43,7 +43,7 @@ unsigned char const* GetPackedCollation() noexcept { return velmarCollationTable
 
 namespace {
 
-CharacterTables sTables;
+CharacterTables sCharacterTables;
 
 struct UnpackTables {
   UnpackTables() {
@@ -51,10 +51,11 @@ struct UnpackTables {
     auto const data = std::make_unique<unsigned char[]>(kCount * 10);
     auto const size = static_cast<std::size_t>(velmarCharacterTablesEnd - velmarCharacterTables);
     Unpack(velmarCharacterTables, size, data.get(), kCount * 10);
-    std::memcpy(sTables.category, data.get(), kCount);
-    std::memcpy(sTables.digit, data.get() + kCount, kCount);
+    std::memcpy(sCharacterTables.category, data.get(), kCount);
+    std::memcpy(sCharacterTables.digit, data.get() + kCount, kCount);
     unsigned char const* halves = data.get() + 2 * kCount;
-    for (char16_t* const values : {sTables.fold, sTables.foldAll, sTables.lower, sTables.upper}) {
+    for (char16_t* const values :
+         {sCharacterTables.fold, sCharacterTables.foldAll, sCharacterTables.lower, sCharacterTables.upper}) {
       for (std::size_t c = 0; c < kCount; ++c) {
         values[c] = static_cast<char16_t>(c + JoinHalves(halves, kCount, c));
       }
@@ -67,11 +68,11 @@ struct UnpackTables {
 
 }  // namespace
 
-constinit CharacterTables const& gCharacterTables = sTables;
+constinit CharacterTables const& gCharacterTables = sCharacterTables;
 
 namespace Unicode {
-constinit std::uint8_t const (*const gCategoryTable)[256] = sTables.category;
-constinit char16_t const* const gFoldTable = sTables.fold;
+constinit std::uint8_t const (*const gCategoryTable)[256] = sCharacterTables.category;
+constinit char16_t const* const gFoldTable = sCharacterTables.fold;
 }  // namespace Unicode
 
 }  // namespace Velmar

@@ -92,7 +92,7 @@ void Wipe(std::map<std::string, std::string>& values) {
   values.clear();
 }
 
-std::mutex sMutex;  // for the supplied keys
+std::mutex sSuppliedKeysMutex;  // for the supplied keys
 PasswordHash sUserKey;
 PasswordHash sCryptKey;
 
@@ -112,13 +112,13 @@ bool ReadUserKey(File& file, PasswordHash& key) {
 // --- The user's key ----------------------------------------------------------------------------------------
 
 void UserKey::Set(PasswordHash const& key) {
-  std::lock_guard const lock(sMutex);
+  std::lock_guard const lock(sSuppliedKeysMutex);
   sUserKey = key;
 }
 
 Error UserKey::Get(PasswordHash& key) {
   {
-    std::lock_guard const lock(sMutex);
+    std::lock_guard const lock(sSuppliedKeysMutex);
     if (sUserKey.GetSize() != 0) {
       key = sUserKey;
       return key.GetSize() == kKeySize ? 0 : kErrorWrongKey;
@@ -340,14 +340,14 @@ bool KeyStorageProvider::GetValue(unistring const& key, unistring& value, bool) 
 bool KeyStorageProvider::DeleteKey(unistring const& key, bool) { return Open(u"keys.vkv").DeleteKey(key); }
 
 void KeyStorageProvider::SetCryptKey(PasswordHash const& key) {
-  std::lock_guard const lock(sMutex);
+  std::lock_guard const lock(sSuppliedKeysMutex);
   sCryptKey = key;
 }
 
 bool KeyStorageProvider::CryptData(int cryptType, int saltType, std::string_view in, std::string& out) {
   PasswordHash key;
   {
-    std::lock_guard const lock(sMutex);
+    std::lock_guard const lock(sSuppliedKeysMutex);
     if (sCryptKey.GetSize() == 0) return false;
     key = Derive(sCryptKey, {}, saltType);
   }

@@ -7,7 +7,7 @@ namespace Velmar {
 namespace {
 
 // clang-format off
-constexpr LanguageRow kRows[] = {
+constexpr LanguageRow kLanguageRows[] = {
     {2, u"Exact", u".\0;-:", 2, 31, 1, u"", u"",
      {{u"Sun", u"Mon", u"Tue", u"Wed", u"Thu", u"Fri", u"Sat"},
       {u"Sunday", u"Monday", u"Tuesday", u"Wednesday", u"Thursday", u"Friday", u"Saturday"},
@@ -188,7 +188,7 @@ constexpr struct {
 
 }  // namespace
 
-std::span<LanguageRow const> GetLanguageTable() noexcept { return kRows; }
+std::span<LanguageRow const> GetLanguageTable() noexcept { return kLanguageRows; }
 
 Locale::Type GetTypeFromLanguageCode(std::string_view code) noexcept {
   auto found = std::find_if(std::begin(kCodes), std::end(kCodes), [&](auto& c) { return c.code == code; });

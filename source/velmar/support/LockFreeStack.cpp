@@ -29,7 +29,7 @@ struct alignas(kUnit) Slab {
   unsigned sizeClass;
 };
 
-struct Place : LockFreeStackItem {};
+struct FreePlace : LockFreeStackItem {};
 
 // Up to 8 KiB there is a class for each number of units, above it one for each power of two.
 constexpr std::size_t kSmallClasses = 128;
@@ -64,7 +64,7 @@ void* MakeSlab(unsigned sizeClass) {
   }
   auto* const places = static_cast<unsigned char*>(memory) + sizeof(Slab);
   LockFreeLane& lane = sFree[sizeClass][LockFreeLane::OfThisThread()];
-  for (std::size_t i = count - 1; i > 0; --i) lane.Push(*new (places + i * size) Place);
+  for (std::size_t i = count - 1; i > 0; --i) lane.Push(*new (places + i * size) FreePlace);
   return places;
 }
 
@@ -80,7 +80,7 @@ void LockFreeStackItem::operator delete(void* item) noexcept {
   if (!item) return;
   auto const* const slab =
       reinterpret_cast<Slab const*>(reinterpret_cast<std::uintptr_t>(item) & ~(kSlabSize - 1));
-  sFree[slab->sizeClass][LockFreeLane::OfThisThread()].Push(*new (item) Place);
+  sFree[slab->sizeClass][LockFreeLane::OfThisThread()].Push(*new (item) FreePlace);
 }
 
 }  // namespace Velmar

@@ -25,7 +25,7 @@ namespace {
 constexpr int kKeyBits = 2048;
 constexpr long kSecondsValid = 60L * 60 * 24 * 365 * 20;
 
-std::mutex sMutex;
+std::mutex sRootFileMutex;
 UniversalPath sDefaultRootPemFile;
 
 using Memory = std::unique_ptr<BIO, Freer<BIO_free>>;
@@ -125,13 +125,13 @@ QNCertificateStore::QNCertificateStore(Directory const& folder, Directory const&
 
 bool QNCertificateStore::Init() {
   if (mFolder.CreateIfNotExists() != 0) return false;
-  std::lock_guard const lock(sMutex);
+  std::lock_guard const lock(sRootFileMutex);
   sDefaultRootPemFile = mFolder.MakeUniversalPath(unistring(CertifiedRootName));
   return true;
 }
 
 UniversalPath QNCertificateStore::GetDefaultRootPemFile() {
-  std::lock_guard const lock(sMutex);
+  std::lock_guard const lock(sRootFileMutex);
   return sDefaultRootPemFile;
 }
 

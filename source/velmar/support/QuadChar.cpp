@@ -29,7 +29,7 @@ struct Row {
 };
 
 // Stored values depend on it: rows come to it, and none ever changes.
-constexpr Row kRows[] = {
+constexpr Row kTypeRows[] = {
     {QuadChar::kType_FILE, QuadChar::kType_file, kFile, 0, 0, u".dat", u"application/octet-stream"},
     {QuadChar::kType_ZLIB, QuadChar::kType_zlib, kFile, 0, 0, u".gz", u""},
     {QuadChar::kType_FLDR, QuadChar::kType_fldr, kFile, 0, 0, u"", u""},
@@ -108,10 +108,10 @@ constexpr Row kUnknownRow{QuadChar::kType_Unknown, QuadChar::kType_None, kOther,
 constexpr Row kNoneRow{QuadChar::kType_None, QuadChar::kType_None, kDescription, -1, 0, u"", u""};
 constexpr int kPriorityOfNone = 255;
 
-Row const& Find(QuadChar type) noexcept {
-  auto const row = std::find_if(std::begin(kRows), std::end(kRows),
+Row const& FindTypeRow(QuadChar type) noexcept {
+  auto const row = std::find_if(std::begin(kTypeRows), std::end(kTypeRows),
                                 [&](Row const& candidate) { return type == QuadChar(candidate.type); });
-  if (row != std::end(kRows)) return *row;
+  if (row != std::end(kTypeRows)) return *row;
   return type == QuadChar() ? kNoneRow : kUnknownRow;
 }
 
@@ -134,7 +134,7 @@ QuadChar FindExtension(std::u16string_view extension, bool withTexts) noexcept {
   if (extension.empty() || extension.size() > 8) return {};
   char16_t dotted[9] = {u'.'};
   std::copy(extension.begin(), extension.end(), dotted + 1);
-  for (Row const& row : kRows) {
+  for (Row const& row : kTypeRows) {
     bool const counts = row.kind >= kImage || (withTexts && row.kind == kText);
     if (counts && Contains(row.extensions, {dotted, extension.size() + 1})) return row.type;
   }
@@ -149,42 +149,46 @@ unistring QuadChar::GetQuadAsText() const {
   return text;
 }
 
-QuadChar QuadChar::GetRemoteQuad() const noexcept { return Find(*this).remote; }
+QuadChar QuadChar::GetRemoteQuad() const noexcept { return FindTypeRow(*this).remote; }
 
 QuadChar QuadChar::GetEmbeddedQuad() const noexcept {
   if (mValue == 0) return {};
-  auto const row =
-      std::find_if(std::begin(kRows), std::end(kRows), [&](Row const& row) { return row.remote == mValue; });
-  return row == std::end(kRows) ? QuadChar() : QuadChar(row->type);
+  auto const row = std::find_if(std::begin(kTypeRows), std::end(kTypeRows),
+                                [&](Row const& row) { return row.remote == mValue; });
+  return row == std::end(kTypeRows) ? QuadChar() : QuadChar(row->type);
 }
 
 bool QuadChar::IsReservedType() const noexcept {
-  return (Find(*this).traits & kReserved) != 0 || IsRemoteType();
+  return (FindTypeRow(*this).traits & kReserved) != 0 || IsRemoteType();
 }
 bool QuadChar::IsExcludedFromCRC() const noexcept { return *this == kType_ENCR || IsRemoteType(); }
 int QuadChar::GetPriority() const noexcept {
   if (mValue == 0) return kPriorityOfNone;
-  return IsRemoteType() ? -1 : Find(*this).priority;
+  return IsRemoteType() ? -1 : FindTypeRow(*this).priority;
 }
 
-bool QuadChar::IsImageType() const noexcept { return Find(*this).kind == kImage; }
-bool QuadChar::IsAudioType() const noexcept { return Find(*this).kind == kAudio; }
-bool QuadChar::IsVideoType() const noexcept { return Find(*this).kind == kVideo; }
+bool QuadChar::IsImageType() const noexcept { return FindTypeRow(*this).kind == kImage; }
+bool QuadChar::IsAudioType() const noexcept { return FindTypeRow(*this).kind == kAudio; }
+bool QuadChar::IsVideoType() const noexcept { return FindTypeRow(*this).kind == kVideo; }
 bool QuadChar::IsInteractiveType() const noexcept {
   return IsAudioType() || IsVideoType() || *this == kType_PDF;
 }
-bool QuadChar::IsFileType() const noexcept { return Find(*this).kind == kFile; }
-bool QuadChar::IsPlainTextType() const noexcept { return Find(*this).kind == kText; }
+bool QuadChar::IsFileType() const noexcept { return FindTypeRow(*this).kind == kFile; }
+bool QuadChar::IsPlainTextType() const noexcept { return FindTypeRow(*this).kind == kText; }
 bool QuadChar::IsExportableType() const noexcept {
-  Class const kind = Find(*this).kind;
+  Class const kind = FindTypeRow(*this).kind;
   return kind != kDescription && kind != kObject && !IsRemoteType();
 }
-bool QuadChar::IsNativelySupportedImageType() const noexcept { return (Find(*this).traits & kNative) != 0; }
-bool QuadChar::IsImageTypeSupportedOnMac() const noexcept { return (Find(*this).traits & kMac) != 0; }
-bool QuadChar::IsImageTypeSupportedOnWindows() const noexcept { return (Find(*this).traits & kWindows) != 0; }
+bool QuadChar::IsNativelySupportedImageType() const noexcept {
+  return (FindTypeRow(*this).traits & kNative) != 0;
+}
+bool QuadChar::IsImageTypeSupportedOnMac() const noexcept { return (FindTypeRow(*this).traits & kMac) != 0; }
+bool QuadChar::IsImageTypeSupportedOnWindows() const noexcept {
+  return (FindTypeRow(*this).traits & kWindows) != 0;
+}
 
 std::u16string_view QuadChar::GetFileExtension() const noexcept {
-  std::u16string_view const extensions = Find(*this).extensions;
+  std::u16string_view const extensions = FindTypeRow(*this).extensions;
   return extensions.substr(0, extensions.find(u' '));
 }
 
@@ -202,15 +206,15 @@ QuadChar QuadChar::GetTypeFromMime(std::u16string_view type) noexcept {
   while (!type.empty() && type.front() == ' ') type.remove_prefix(1);
   while (!type.empty() && type.back() == ' ') type.remove_suffix(1);
   if (type.empty()) return kType_FILE;
-  auto const row = std::find_if(std::begin(kRows), std::end(kRows),
+  auto const row = std::find_if(std::begin(kTypeRows), std::end(kTypeRows),
                                 [&](Row const& row) { return Contains(row.mimeTypes, type); });
-  return row == std::end(kRows) ? QuadChar(kType_FILE) : QuadChar(row->type);
+  return row == std::end(kTypeRows) ? QuadChar(kType_FILE) : QuadChar(row->type);
 }
 
 std::u16string_view QuadChar::GetMimeType() const noexcept {
-  auto const row =
-      std::find_if(std::begin(kRows), std::end(kRows), [this](Row const& row) { return *this == row.type; });
-  if (row == std::end(kRows) || row->mimeTypes.empty()) return u"application/octet-stream";
+  auto const row = std::find_if(std::begin(kTypeRows), std::end(kTypeRows),
+                                [this](Row const& row) { return *this == row.type; });
+  if (row == std::end(kTypeRows) || row->mimeTypes.empty()) return u"application/octet-stream";
   return row->mimeTypes.substr(0, row->mimeTypes.find(u' '));
 }
 

@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::size_t kMostBytes = 256 << 20;  // of the picture
 constexpr rlim_t kMostSeconds = 10;
-constexpr rlim_t kMostMemory = rlim_t{1} << 30;
+constexpr rlim_t kRendererMemory = rlim_t{1} << 30;
 
 struct Descriptor {
   ~Descriptor() {
@@ -85,7 +85,7 @@ bool RenderPDF(std::string_view bytes, std::uint32_t size, std::string& png) {
   ::close(std::exchange(out.number, -1));
   if (failure != 0) return false;
   rlimit const seconds{kMostSeconds, kMostSeconds};
-  rlimit const memory{kMostMemory, kMostMemory};
+  rlimit const memory{kRendererMemory, kRendererMemory};
   ::prlimit(child, RLIMIT_CPU, &seconds, nullptr);
   ::prlimit(child, RLIMIT_AS, &memory, nullptr);
 

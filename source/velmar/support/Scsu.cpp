@@ -70,7 +70,7 @@ constexpr bool IsPlain(char16_t c) noexcept {
   return (c >= 0x20 && c < 0x80) || c == 0 || c == u'\t' || c == u'\n' || c == u'\r';
 }
 
-constexpr std::size_t kBuffered = 2048;
+constexpr std::size_t kCompressedAtOnce = 2048;
 
 // Converts units until `convert` refuses one, by an answer other than 0; how many were done. Mostly it refuses none, and
 // compilers make vectors of the first loop: for that all numbers have one size.
@@ -200,11 +200,11 @@ std::size_t SCSUCompress::WriteRun(std::u16string_view text, char*& to) noexcept
 }
 
 void SCSUCompress::Put(std::u16string_view text, std::string& bytes) {
-  char buffer[kBuffered];
+  char buffer[kCompressedAtOnce];
   unsigned char byte;
   while (NextByte(byte)) bytes += static_cast<char>(byte);
   for (std::size_t i = 0; i < text.size();) {
-    std::size_t const end = std::min(text.size(), i + kBuffered / 4);
+    std::size_t const end = std::min(text.size(), i + kCompressedAtOnce / 4);
     char* const to = PutSome(text, i, end, buffer);
     bytes.append(buffer, static_cast<std::size_t>(to - buffer));
     i = end;
@@ -227,8 +227,8 @@ char* SCSUCompress::PutSome(std::u16string_view text, std::size_t i, std::size_t
 std::string SCSUCompressFromUnistring(std::u16string_view text, bool* longUnits) {
   SCSUCompress compress;
   std::string bytes;
-  if (text.size() <= kBuffered / 4) {
-    char buffer[kBuffered];
+  if (text.size() <= kCompressedAtOnce / 4) {
+    char buffer[kCompressedAtOnce];
     bytes.assign(buffer, compress.Put(text, buffer));
   } else {
     bytes.reserve(text.size());

@@ -36,7 +36,7 @@ unistring GetText(FcPattern const* pattern, char const* object, int i = 0) {
              : unistring();
 }
 
-int GetNumber(FcPattern const* pattern, char const* object) {
+int GetProperty(FcPattern const* pattern, char const* object) {
   int number = 0;
   static_cast<void>(FcPatternGetInteger(pattern, object, 0, &number));
   return number;
@@ -44,11 +44,12 @@ int GetNumber(FcPattern const* pattern, char const* object) {
 
 // How far a font is from the plain one of its family.
 int Plainness(FcPattern const* pattern) {
-  return std::abs(GetNumber(pattern, FC_WEIGHT) - FC_WEIGHT_REGULAR) +
-         std::abs(GetNumber(pattern, FC_SLANT)) + std::abs(GetNumber(pattern, FC_WIDTH) - FC_WIDTH_NORMAL);
+  return std::abs(GetProperty(pattern, FC_WEIGHT) - FC_WEIGHT_REGULAR) +
+         std::abs(GetProperty(pattern, FC_SLANT)) +
+         std::abs(GetProperty(pattern, FC_WIDTH) - FC_WIDTH_NORMAL);
 }
 
-Pattern Match(unistring const& name) {
+Pattern MatchFont(unistring const& name) {
   Pattern const wanted(FcPatternCreate());
   FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<FcChar8 const*>(name.ToUTF8().c_str()));
   FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
@@ -120,7 +121,7 @@ SystemFontID SystemFontManager::GetFontByName(unistring const& name, bool substi
     SystemFontID const found = Find(name, codeSet);
     if (found || !substitute) return found;
   }
-  Pattern const match = Match(name);
+  Pattern const match = MatchFont(name);
   if (!match) return {};
   std::lock_guard const lock(mMutex);
   SystemFontID const found = Find(GetText(match.get(), FC_POSTSCRIPT_NAME), SystemFontID::kAnyCodeSet);
@@ -144,7 +145,7 @@ SystemFontID::CodeSet SystemFontManager::GetCodeSet(SystemFontID font) const {
 }
 
 unistring SystemFontManager::GetSmallCaptionFontName() {
-  Pattern const match = Match(u"system-ui");
+  Pattern const match = MatchFont(u"system-ui");
   unistring const name = match ? GetText(match.get(), FC_FAMILY) : unistring();
   return name.empty() ? unistring(u"Arial") : name;
 }

@@ -11,7 +11,7 @@ namespace Velmar {
 
 namespace {
 
-std::string FromEnvironment(std::string name) {
+std::string GetProxySetting(std::string name) {
   char const* value = std::getenv(name.c_str());
   // HTTP_PROXY is a header of the client's where a web server runs this program.
   if (!value && name != "http_proxy") {
@@ -51,10 +51,10 @@ std::string GetHostOfURL(std::string_view url) {
 
 std::vector<URLProxyResolver::Proxy> URLProxyResolver::ResolveToList(std::string_view url) {
   std::string const protocol = LowerCase(url.substr(0, url.find(':')));
-  std::string setting = FromEnvironment(protocol + "_proxy");
-  if (setting.empty()) setting = FromEnvironment("all_proxy");
+  std::string setting = GetProxySetting(protocol + "_proxy");
+  if (setting.empty()) setting = GetProxySetting("all_proxy");
   if (setting.empty() || protocol == "file" ||
-      GoesWithout(LowerCase(GetHostOfURL(url)), FromEnvironment("no_proxy")))
+      GoesWithout(LowerCase(GetHostOfURL(url)), GetProxySetting("no_proxy")))
     return {};
 
   Proxy proxy;

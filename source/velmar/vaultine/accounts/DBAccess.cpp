@@ -17,7 +17,7 @@ namespace Velmar {
 namespace {
 
 constexpr HBKey<2> KLevels(0x02);
-constexpr int kSelectors = 4;
+constexpr int kSelectorCount = 4;
 
 HBKey<30> CreatedRowPath(HBSerialKey<5> const& table, HBSerialKey<9> const& row) noexcept {
   HBKey<30> path;
@@ -78,7 +78,7 @@ void DBAccess::Load(HBPosition& node, DBFileUser const& fileUser) {
     levels[0] = 0;
     levels[1] = 1;
   }
-  for (int i = 0; i < kSelectors; ++i) {
+  for (int i = 0; i < kSelectorCount; ++i) {
     auto level = static_cast<RowLevel>(levels[0] >> (6 - 2 * i) & 3);
     mFormulas[i].reset();
     if (level == kLimitedRows) {
@@ -107,14 +107,14 @@ void DBAccess::UpdateCRC(CRCContext& context) const {
   unsigned char const levels[] = {mRows[kCreate], mRows[kView], mRows[kEdit], mRows[kDelete],
                                   static_cast<unsigned char>(mFields)};
   context.Update(levels, sizeof levels);
-  for (int i = 0; i < kSelectors; ++i) {
+  for (int i = 0; i < kSelectorCount; ++i) {
     if (mRows[i] == kLimitedRows && mFormulas[i]) mFormulas[i]->Get().UpdateCRC(context);
   }
 }
 
 bool operator==(DBAccess const& a, DBAccess const& b) noexcept {
   if (a.mFields != b.mFields || a.mRows != b.mRows) return false;
-  for (int i = 0; i < kSelectors; ++i) {
+  for (int i = 0; i < kSelectorCount; ++i) {
     if (a.mRows[i] != DBAccess::kLimitedRows || a.mFormulas[i] == b.mFormulas[i]) continue;
     if (!a.mFormulas[i] || !b.mFormulas[i] || !(a.mFormulas[i]->Get() == b.mFormulas[i]->Get())) return false;
   }

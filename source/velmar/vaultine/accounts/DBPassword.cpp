@@ -25,7 +25,7 @@ namespace {
 constexpr std::uint8_t kFormat = 1;
 constexpr std::uint32_t kShortest = 31;
 constexpr std::uint32_t kLongest = 62;
-constexpr int kNoRandomness = -1;
+constexpr int kNoSalt = -1;
 
 std::uint32_t RecordLength(unsigned char const* record) noexcept { return kShortest + (record[12] & 31u); }
 unsigned char CheckByte(unsigned char const* record, std::uint32_t i) noexcept {
@@ -56,7 +56,7 @@ PasswordHash const& DBPassword::GetCallDigest() noexcept { return CallDigest(); 
 DBError DBPassword::Set(unistring const& password) {
   std::array<unsigned char, kSaltSize> salt;
   PasswordHash hash(kHashSize);
-  if (!Random_Bytes(salt.data(), salt.size())) return kNoRandomness;
+  if (!Random_Bytes(salt.data(), salt.size())) return kNoSalt;
   if (Error const error =
           PasswordHash::ComputePasswordHash(password, salt.data(), salt.size(), Pepper(), 1, hash);
       error != 0)

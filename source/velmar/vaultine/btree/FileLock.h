@@ -57,4 +57,16 @@ private:
   HFileLock::Cell* mCell = nullptr;
 };
 
+// While a file is verified or recovered its pages may be damaged without closing it.
+class RecoverMark {
+public:
+  explicit RecoverMark(HBFile& file) : mFile(file) { mFile.SetInRecoverCode(true); }
+  ~RecoverMark() { mFile.SetInRecoverCode(false); }
+  RecoverMark(RecoverMark const&) = delete;
+  RecoverMark& operator=(RecoverMark const&) = delete;
+
+private:
+  HBFile& mFile;
+};
+
 }  // namespace Velmar

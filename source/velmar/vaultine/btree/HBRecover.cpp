@@ -60,17 +60,6 @@ private:
   HBKey<255> mBadKey{KNull};   // where a damaged page belonged, as far as it tells
 };
 
-class RecoverMark {
-public:
-  explicit RecoverMark(HBFile& file) : mFile(file) { mFile.SetInRecoverCode(true); }
-  ~RecoverMark() { mFile.SetInRecoverCode(false); }
-  RecoverMark(RecoverMark const&) = delete;
-  RecoverMark& operator=(RecoverMark const&) = delete;
-
-private:
-  HBFile& mFile;
-};
-
 // A key as one sub-key that stands in the same order: each of its sub-keys ends with two zeros, and a zero within it is
 // followed by FF. Of very long keys the end is left out, which puts their pages at worst into a less handy order.
 HBKey<255> MakeOrderKey(HBAbstractKey const& key) {

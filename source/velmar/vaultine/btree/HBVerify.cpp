@@ -54,16 +54,6 @@ private:
   std::uint64_t mHighestSCN = 0;
 };
 
-// While a file is verified its pages may be damaged without closing it.
-class RecoverMark {
-public:
-  explicit RecoverMark(HBFile& file) : mFile(file) { mFile.SetInRecoverCode(true); }
-  ~RecoverMark() { mFile.SetInRecoverCode(false); }
-
-private:
-  HBFile& mFile;
-};
-
 // Others go on with the file between two pages. What was counted before a change and what is counted after it
 // don't fit each other, so the first change that is met makes the walk begin anew, with the file for itself.
 Error Verifier::Run() {

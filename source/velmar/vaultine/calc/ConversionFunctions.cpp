@@ -121,7 +121,7 @@ DBError SerialIncrement(DBArguments const& a) {
   return a.SetText(text);
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kConversionFunctions[] = {
     {48, "GetAsText", kOneArg, GetAsText},
     {62, "GetAsBoolean", kOneArg, GetAsBoolean},
     {104, "GetAsNumber", kOneArg, GetAsNumber},
@@ -137,6 +137,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gConversionFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gConversionFunctions = kConversionFunctions;
 
 }  // namespace Velmar

@@ -282,8 +282,8 @@ constexpr char const* kSteps[] = {
 constexpr struct {
   std::uint16_t base;
   std::uint32_t resource;
-} kGroups[] = {{4100, 145}, {3800, 144}, {3500, 143}, {3200, 142}, {2900, 141},
-               {2300, 140}, {2000, 139}, {1000, 131}, {0, 130}};
+} kFunctionGroups[] = {{4100, 145}, {3800, 144}, {3500, 143}, {3200, 142}, {2900, 141},
+                       {2300, 140}, {2000, 139}, {1000, 131}, {0, 130}};
 
 }  // namespace
 
@@ -354,7 +354,7 @@ char const* DBOpcodes::GetTokenName(std::uint16_t opcode) noexcept {
 }
 
 void DBOpcodes::GetResource(std::uint16_t opcode, std::uint32_t& resource, std::uint32_t& index) noexcept {
-  auto const group = std::find_if(std::begin(kGroups), std::end(kGroups),
+  auto const group = std::find_if(std::begin(kFunctionGroups), std::end(kFunctionGroups),
                                   [&](auto const& candidate) { return opcode >= candidate.base; });
   resource = group->resource;
   index = opcode - group->base;

@@ -15,7 +15,7 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint16_t kGroups[] = {2000, 2300, 2900, 3200, 3500, 3800, 4100};
+constexpr std::uint16_t kOpcodeGroups[] = {2000, 2300, 2900, 3200, 3500, 3800, 4100};
 constexpr unsigned char kFirstEscape = 0xF8;
 
 void PutCount(SwapOStream& stream, std::size_t count) { stream.Put(static_cast<std::uint16_t>(count)); }
@@ -29,10 +29,10 @@ bool HasReversedArguments(std::uint16_t opcode) {
 }  // namespace
 
 void DBCalc::WriteOpcode(SwapOStream& stream, std::uint16_t opcode) {
-  for (int i = static_cast<int>(std::size(kGroups)) - 1; i >= 0; --i) {
-    if (opcode < kGroups[i] || opcode > kGroups[i] + 255) continue;
+  for (int i = static_cast<int>(std::size(kOpcodeGroups)) - 1; i >= 0; --i) {
+    if (opcode < kOpcodeGroups[i] || opcode > kOpcodeGroups[i] + 255) continue;
     stream.Put(static_cast<std::uint8_t>(kFirstEscape + i))
-        .Put(static_cast<std::uint8_t>(opcode - kGroups[i]));
+        .Put(static_cast<std::uint8_t>(opcode - kOpcodeGroups[i]));
     return;
   }
   if (opcode >= kFirstSelector) stream.Put(static_cast<std::uint8_t>(kGetOp));
@@ -44,7 +44,7 @@ std::uint16_t DBCalc::ReadOpcode(SwapIStream& stream) {
   if (stream.HasFailed()) return kDBEofOp;
   return byte < kFirstEscape || byte == 0xFF
              ? byte
-             : static_cast<std::uint16_t>(kGroups[byte - kFirstEscape] + stream.GetByte());
+             : static_cast<std::uint16_t>(kOpcodeGroups[byte - kFirstEscape] + stream.GetByte());
 }
 
 // --- Writing -----------------------------------------------------------------------------------------------

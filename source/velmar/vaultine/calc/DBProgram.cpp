@@ -101,7 +101,7 @@ std::uint32_t GetWidth(DBCalc const* operand) {
 }
 
 template <class T>
-std::uint32_t Add(std::vector<T>& list, T const& item) {
+std::uint32_t AppendTo(std::vector<T>& list, T const& item) {
   list.push_back(item);
   return static_cast<std::uint32_t>(list.size() - 1);
 }
@@ -287,7 +287,7 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
   switch (opcode) {
     case DBCalc::kDBFieldOp:
     case DBCalc::kDBFieldRefOp:
-      Emit(kField, task.target, 0, Add(mFields, node.Get<DBCalc::FieldReference>().field)).flags =
+      Emit(kField, task.target, 0, AppendTo(mFields, node.Get<DBCalc::FieldReference>().field)).flags =
           task.isReference ? kIsReference
           : task.isOperand ? kIsOperand
                            : 0;
@@ -302,7 +302,7 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
       }
       return true;
     case DBCalc::kDBScopedVarOp:
-      Emit(kScoped, task.target, 0, Add(mNames, node.Get<unistring>()));
+      Emit(kScoped, task.target, 0, AppendTo(mNames, node.Get<unistring>()));
       return true;
     case DBCalc::kGetOp:
       Emit(kGet, task.target, 0, node.Get<std::uint16_t>());
@@ -405,10 +405,10 @@ bool DBProgram::CompileStep(Task& task, std::vector<Task>& tasks) {
       if (task.done == 0) task.a = task.ReserveLast(std::max(size, 1u));
       if (task.done < size) return go(size - 1 - task.done, task.a + size - 1 - task.done);
       if (opcode == DBCalc::kDBPluginOp) {
-        Emit(kExternal, task.target, task.a, Add(mExternals, node.Get<DBPluginOpcode>()), size);
+        Emit(kExternal, task.target, task.a, AppendTo(mExternals, node.Get<DBPluginOpcode>()), size);
       } else {
         Emit(opcode == DBCalc::kDBTailCallOp ? kCallLast : kCall, task.target, task.a,
-             Add(mFunctions, DBCallee{node.Get<HBSerialKey<5>>()}), size);
+             AppendTo(mFunctions, DBCallee{node.Get<HBSerialKey<5>>()}), size);
       }
       return true;
     case DBCalc::kDBListOp: {  // its items are arguments of the function around it
@@ -569,7 +569,7 @@ bool DBProgram::CompileAssignment(Task& task, std::vector<Task>& tasks) {
   }
   bool const isScoped = target && target->GetOpcode() == DBCalc::kDBScopedVarOp;
   Emit(assigns ? kAssignScoped : kScopedRepetition, task.target, task.a,
-       Add(mNames, isScoped ? target->Get<unistring>() : unistring()));
+       AppendTo(mNames, isScoped ? target->Get<unistring>() : unistring()));
   return true;
 }
 

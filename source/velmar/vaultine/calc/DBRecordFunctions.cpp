@@ -9,7 +9,7 @@ DBError Solve(DBArguments const& a) {
   return DBRecordFunctions::sSolver ? DBRecordFunctions::sSolver(opcode, a) : DBError(kErrorNotPossible);
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kRecordFunctions[] = {
     {127, "Average", kVarArgs, Solve<127>, {1, 0}},  {128, "Count", kVarArgs, Solve<128>, {1, 0}},
     {129, "Max", kVarArgs, Solve<129>, {1, 0}},      {130, "Min", kVarArgs, Solve<130>, {1, 0}},
     {131, "StDev", kVarArgs, Solve<131>, {1, 0}},    {132, "StDevP", kVarArgs, Solve<132>, {1, 0}},
@@ -22,6 +22,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gRecordFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gRecordFunctions = kRecordFunctions;
 
 }  // namespace Velmar

@@ -109,7 +109,7 @@ DBError Seconds(DBArguments const& a) {
   return GetPartOfTime(a, [](DateTime const& time) { return time.GetSeconds(); });
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kDateFunctions[] = {
     {112, "Date", kThreeArgs, Date},
     {113, "Day", kOneArg, Day},
     {114, "DayName", kOneArg, DayName},
@@ -131,6 +131,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gDateFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gDateFunctions = kDateFunctions;
 
 }  // namespace Velmar

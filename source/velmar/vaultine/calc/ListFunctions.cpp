@@ -15,11 +15,9 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kPastEnd = TextBuffer::kPastEnd;
-
 DBError KeepValues(DBArguments const& a, std::uint32_t begin, std::uint32_t end) {
   Text& text = a.EditText();
-  text.Delete(end, kPastEnd);
+  text.Delete(end, TextBuffer::kPastEnd);
   text.Delete(0, begin);
   return text.Append(u'\r');
 }
@@ -41,7 +39,7 @@ DBError GetValue(DBArguments const& a) {
   std::uint32_t const begin = values.GetValueBegin();
   std::uint32_t const end = values.GetValueEnd();
   Text& text = a.EditText();
-  text.Delete(end, kPastEnd);
+  text.Delete(end, TextBuffer::kPastEnd);
   return text.Delete(0, begin);
 }
 
@@ -60,21 +58,21 @@ DBError MiddleValues(DBArguments const& a, std::int64_t start, std::int64_t coun
                                                                                 : KeepValues(a, begin, end);
 }
 
-std::int64_t AsCount(std::int64_t count) { return count < 0 ? kPastEnd : count; }
+std::int64_t CountOf(std::int64_t count) { return count < 0 ? TextBuffer::kPastEnd : count; }
 
 DBError LeftValues(DBArguments const& a) {
-  std::int64_t const count = AsCount(a.GetInteger(1));
+  std::int64_t const count = CountOf(a.GetInteger(1));
   return count == 0 ? a.SetText(u"") : MiddleValues(a, 1, count);
 }
 
 DBError MiddleValues(DBArguments const& a) {
   std::int64_t const start = std::max<std::int64_t>(a.GetInteger(1), 1);
-  std::int64_t const count = AsCount(a.GetInteger(2));
+  std::int64_t const count = CountOf(a.GetInteger(2));
   return count == 0 ? a.SetText(u"") : MiddleValues(a, start, count);
 }
 
 DBError RightValues(DBArguments const& a) {
-  std::int64_t count = AsCount(a.GetInteger(1));
+  std::int64_t count = CountOf(a.GetInteger(1));
   TextIterator values(a.GetText(0), a.GetLocale(0));
   values.GetEnd();
   if (count == 0 || !values.GetPrevValue()) return a.SetText(u"");
@@ -166,7 +164,7 @@ DBError SortOrUniqueValues(DBArguments const& a, bool unique) {
 DBError SortValues(DBArguments const& a) { return SortOrUniqueValues(a, false); }
 DBError UniqueValues(DBArguments const& a) { return SortOrUniqueValues(a, true); }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kListFunctions[] = {
     {63, "GetValue", kTwoArgs, GetValue},
     {93, "LeftValues", kTwoArgs, LeftValues},
     {94, "MiddleValues", kThreeArgs, [](DBArguments const& a) { return MiddleValues(a); }},
@@ -179,6 +177,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gListFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gListFunctions = kListFunctions;
 
 }  // namespace Velmar

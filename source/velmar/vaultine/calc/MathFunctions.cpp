@@ -298,7 +298,7 @@ DBError CeilNumber(FixPt& number, FixPt const&) {
   return ChangeNumber(number, [](FixPt& n) { n.Ceiling(true); });
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kMathFunctions[] = {
     {37, kSign, kTwoArgs, Add},
     {38, kSign, kTwoArgs, Subtract},
     {39, kSign, kTwoArgs, Multiply},
@@ -338,6 +338,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gMathFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gMathFunctions = kMathFunctions;
 
 }  // namespace Velmar

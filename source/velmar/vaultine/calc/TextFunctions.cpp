@@ -285,7 +285,7 @@ DBError Filter(DBArguments const& a) {
   return 0;
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kTextFunctions[] = {
     {80, kSign, kTwoArgs, Concat},
     {81, "Exact", kTwoArgs, Exact},
     {82, "Length", kOneArg, Length},
@@ -310,6 +310,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gTextFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gTextFunctions = kTextFunctions;
 
 }  // namespace Velmar

@@ -202,7 +202,7 @@ DBError CryptDecryptBase64(DBArguments const& a) {
   return error == 0 ? DecryptInto(a, input) : error;
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kCipherFunctions[] = {
     {3508, "CryptEncrypt", kTwoArgs, Guarded<CryptEncrypt>},
     {3509, "CryptDecrypt", kTwoArgs, Guarded<CryptDecrypt>},
     {3510, "CryptEncryptBase64", kTwoArgs, Guarded<CryptEncryptBase64>},
@@ -211,6 +211,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gCipherFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gCipherFunctions = kCipherFunctions;
 
 }  // namespace Velmar

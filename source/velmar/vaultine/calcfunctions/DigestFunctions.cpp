@@ -145,7 +145,7 @@ DBError CryptVerifySignature(DBArguments const& a) {
   return 0;
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kDigestFunctions[] = {
     {3505, "CryptDigest", kTwoArgs, Guarded<CryptDigest>},
     {3801, "CryptAuthCode", kThreeArgs, Guarded<CryptAuthCode>},
     {4100, "CryptGenerateSignature", kFourArgs, Guarded<CryptGenerateSignature>},
@@ -154,6 +154,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gDigestFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gDigestFunctions = kDigestFunctions;
 
 }  // namespace Velmar

@@ -116,7 +116,7 @@ DBError TextDecode(DBArguments const& a) {
                               : SetDecodedText(a, bytes, encoding, DecodedLines::kAsReturns);
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kEncodingFunctions[] = {
     {2303, "Base64Decode", kVarArgs, Base64Decode, {1, 2}},
     {2308, "HexDecode", kVarArgs, Guarded<HexDecode>, {1, 2}},
     {3207, "Base64Encode", kOneArg, Base64Encode},
@@ -128,6 +128,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gEncodingFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gEncodingFunctions = kEncodingFunctions;
 
 }  // namespace Velmar

@@ -147,7 +147,7 @@ DBError Furigana(DBArguments const& a) {
   return a.SetText(GetJapaneseReading(a.GetText(0), kind));
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kJapaneseFunctions[] = {
     {232, "YearName", kTwoArgs, YearName},
     {233, "LunarDate", kOneArg, NoOtherCalendar},
     {234, "SolarDate", kTwoArgs, NoOtherCalendar},
@@ -164,6 +164,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gJapaneseFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gJapaneseFunctions = kJapaneseFunctions;
 
 }  // namespace Velmar

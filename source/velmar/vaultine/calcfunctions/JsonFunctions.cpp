@@ -277,7 +277,7 @@ DBError JsonSetElement(DBArguments const& a) {
   });
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kJsonFunctions[] = {
     {2307, "JsonSetElement", kVarArgs, Guarded<JsonSetElement>, {2, 0}},
     {3209, "JsonFormatElements", kOneArg, Guarded<JsonFormatElements>},
     {3501, "JsonGetElement", kTwoArgs, Guarded<JsonGetElement>},
@@ -288,6 +288,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gJsonFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gJsonFunctions = kJsonFunctions;
 
 }  // namespace Velmar

@@ -38,13 +38,13 @@ DBError ConvertToQNPath(DBArguments const& a) {
   return error == 0 ? a.SetText(path.GetUserEntryFormat()) : error;
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kPathFunctions[] = {
     {4102, "ConvertFromQNPath", kTwoArgs, Guarded<ConvertFromQNPath>},
     {4103, "ConvertToQNPath", kTwoArgs, Guarded<ConvertToQNPath>},
 };
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gPathFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gPathFunctions = kPathFunctions;
 
 }  // namespace Velmar

@@ -190,7 +190,7 @@ DBError GetAVPlayerAttribute(DBArguments const& a) {
   return error;
 }
 
-constexpr DBFunctionInfo kFunctions[] = {
+constexpr DBFunctionInfo kStyleFunctions[] = {
     {108, "GetAsSVG", kOneArg, GetAsSVG},
     {109, "GetAsCSS", kOneArg, GetAsCSS},
     {162, "TextFont", kVarArgs, TextFont, {2, 3}},
@@ -210,6 +210,6 @@ constexpr DBFunctionInfo kFunctions[] = {
 
 }  // namespace
 
-std::span<DBFunctionInfo const> const gStyleFunctions = kFunctions;
+std::span<DBFunctionInfo const> const gStyleFunctions = kStyleFunctions;
 
 }  // namespace Velmar

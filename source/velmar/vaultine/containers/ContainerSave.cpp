@@ -35,20 +35,20 @@ constexpr std::size_t kLongestName = 50;
 constexpr std::size_t kKeySize = 32;
 
 // Only one thread saves a content at a time: the others wait, and find it then.
-class OnlyOne {
+class OnlySaver {
 public:
-  OnlyOne(DBContainerUses& uses, CRC const& crc) : mUses(uses) {
+  OnlySaver(DBContainerUses& uses, CRC const& crc) : mUses(uses) {
     std::copy_n(crc.GetBytes(), CRC::kSize, mDigest.begin());
     std::unique_lock lock(mUses.mutex);
     mUses.changed.wait(lock, [&] { return mUses.saving.insert(mDigest).second; });
   }
-  ~OnlyOne() {
+  ~OnlySaver() {
     std::lock_guard const lock(mUses.mutex);
     mUses.saving.erase(mDigest);
     mUses.changed.notify_all();
   }
-  OnlyOne(OnlyOne const&) = delete;
-  OnlyOne& operator=(OnlyOne const&) = delete;
+  OnlySaver(OnlySaver const&) = delete;
+  OnlySaver& operator=(OnlySaver const&) = delete;
 
 private:
   DBContainerUses& mUses;
@@ -126,7 +126,7 @@ Error ContainerSave::Run(DBBinaryData& value, HBAbstractKey const& field, DBCurs
 
   constexpr std::uint64_t kLong = 16 << 20;
   if (mSize > kLong) mTask->Begin(moved.GetFileName().GetName());
-  OnlyOne const one(*mUses, mCRC);
+  OnlySaver const one(*mUses, mCRC);
   if (Error error; Share(moved, error)) return error;
   return MakeEntry(moved);
 }

@@ -26,19 +26,19 @@ constexpr double kQuality = 0.8;
 constexpr Coord kUsualSide = 128;  // where nobody says what he wants
 
 // Somebody else may be making the same one: then it is there when he has done it.
-class OnlyOne {
+class OnlyMaker {
 public:
-  explicit OnlyOne(unistring const& name) : mName(name) {
+  explicit OnlyMaker(unistring const& name) : mName(name) {
     std::unique_lock lock(sMutex);
     sChanged.wait(lock, [this] { return sMade.insert(mName).second; });
   }
-  ~OnlyOne() {
+  ~OnlyMaker() {
     std::lock_guard const lock(sMutex);
     sMade.erase(mName);
     sChanged.notify_all();
   }
-  OnlyOne(OnlyOne const&) = delete;
-  OnlyOne& operator=(OnlyOne const&) = delete;
+  OnlyMaker(OnlyMaker const&) = delete;
+  OnlyMaker& operator=(OnlyMaker const&) = delete;
 
 private:
   static inline std::mutex sMutex;
@@ -239,7 +239,7 @@ Error GetOnHost(DBBinaryData& value, Thumbnail const& thumbnail, DBFileUser cons
   bool const isProtected = IsProtected(value);
   bool const encrypts = isProtected && !wantPlain;
   Place const place = GetHostPlace(value, fileUser);
-  std::optional<OnlyOne> one;
+  std::optional<OnlyMaker> one;
   if (fileUser) one.emplace(place.folder + place.path + thumbnail.GetName(false));
   auto const find = [&](bool isEncrypted) {
     status = isEncrypted ? DBBinaryData::kEncryptedThumbnail : DBBinaryData::kPlainThumbnail;

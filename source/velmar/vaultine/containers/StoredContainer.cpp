@@ -22,7 +22,7 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kWindow = 64 << 10;
+constexpr std::uint32_t kReadWindow = 64 << 10;
 constexpr std::uint64_t kLongestTable = 2 + 8 * 0xFFFF;
 
 }  // namespace
@@ -232,7 +232,7 @@ Error StoredContainer::OpenFile(File const& place, ByteBuffer& data) const {
   std::shared_ptr<Velmar::File> source;
   Error const error = OpenFileBelow(place.base, place.folder, place.name, source);
   if (error != 0) return error == kErrorBadPath ? error : Error(kErrorMissing);
-  return data.Reset(new FileBackedIStream(std::move(source), kWindow));
+  return data.Reset(new FileBackedIStream(std::move(source), kReadWindow));
 }
 
 // All of it, since the store has no files that could stay open.

@@ -114,7 +114,7 @@ DBError DBQueryProgram::SimpleFind(DBSession& session, HBPosition& instruction) 
 }
 
 // Of a table whose records are all hidden from him, a login hears only what he needs to enter values that are valid.
-static bool MayAskForValues(DBTableProxy const& table, DBField const& field) {
+static bool MayHearOfValues(DBTableProxy const& table, DBField const& field) {
   DBFileUser const& owner = table.GetFileUser();
   DBAccess const access(owner, table.GetTableKey());
   if (owner.HasGlobalAccess() || access.GetRowAccessLevel(DBAccess::kView) != DBAccess::kNoRows) return true;
@@ -134,7 +134,7 @@ DBError DBQueryProgram::ExistsInIndex(DBSession& session, HBPosition& instructio
   if (fileUser.GetFieldAccess(operands.table, key) < DBField::kReadOnly) return kErrorAccessDenied;
   DBTableProxy& table = fileUser.GetTableProxy(operands.table);
   DBField field(table.GetFieldCatalog(), key);
-  if (!MayAskForValues(table, field)) return kErrorAccessDenied;
+  if (!MayHearOfValues(table, field)) return kErrorAccessDenied;
   HBPosition index;
   if (DBError const error = DBIndexTree::Open(index, field, DBIndexTree::kByValue); error != 0) return error;
   DBTempRidList excepted(fileUser);

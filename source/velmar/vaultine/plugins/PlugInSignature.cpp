@@ -12,7 +12,7 @@ namespace Velmar {
 
 namespace {
 
-using File = std::unique_ptr<BIO, Freer<BIO_free>>;
+using OpenedFile = std::unique_ptr<BIO, Freer<BIO_free>>;
 using Message = std::unique_ptr<CMS_ContentInfo, Freer<CMS_ContentInfo_free>>;
 struct FreeStack {
   void operator()(STACK_OF(X509) * certificates) const noexcept { sk_X509_free(certificates); }
@@ -22,11 +22,11 @@ struct FreeAll {
 };
 
 Message ReadMessage(std::string const& path) {
-  File const file(BIO_new_file(path.c_str(), "rb"));
+  OpenedFile const file(BIO_new_file(path.c_str(), "rb"));
   return Message(file ? d2i_CMS_bio(file.get(), nullptr) : nullptr);
 }
 
-std::string GetName(X509* certificate) {
+std::string GetNameOf(X509* certificate) {
   char name[256] = {};
   X509_NAME_get_text_by_NID(X509_get_subject_name(certificate), NID_commonName, name, sizeof name);
   return name;
@@ -48,13 +48,13 @@ int VerifySigner(X509* signer, STACK_OF(X509) * others) {
 PlugInSignature PlugInSignature::Check(std::string const& library) {
   std::string const path = library + ".p7s";
   PlugInSignature result;
-  if (!File(BIO_new_file(path.c_str(), "rb"))) {
+  if (!OpenedFile(BIO_new_file(path.c_str(), "rb"))) {
     ERR_clear_error();
     return result;
   }
   result.verdict = kInvalid;
   Message const message = ReadMessage(path);
-  File const content(BIO_new_file(library.c_str(), "rb"));
+  OpenedFile const content(BIO_new_file(library.c_str(), "rb"));
   bool const isSound = message && content && CMS_is_detached(message.get()) == 1 &&
                        CMS_verify(message.get(), nullptr, nullptr, content.get(), nullptr,
                                   CMS_BINARY | CMS_NO_SIGNER_CERT_VERIFY) == 1;
@@ -63,7 +63,7 @@ PlugInSignature PlugInSignature::Check(std::string const& library) {
     std::unique_ptr<STACK_OF(X509), FreeStack> const signers(CMS_get0_signers(message.get()));
     std::unique_ptr<STACK_OF(X509), FreeAll> const others(CMS_get1_certs(message.get()));
     if (X509* const signer = signers ? sk_X509_value(signers.get(), 0) : nullptr) {
-      result.signer = GetName(signer);
+      result.signer = GetNameOf(signer);
       result.reason = static_cast<unsigned long>(VerifySigner(signer, others.get()));
       if (result.reason == X509_V_OK && !result.signer.empty()) result.verdict = kGood;
     }

@@ -17,7 +17,7 @@ namespace Velmar {
 
 namespace {
 
-HBKey<30> SetKey(DBTableProxy const& proxy) {
+HBKey<30> IndexSetKey(DBTableProxy const& proxy) {
   HBKey<30> path;
   path.Concat(proxy.GetTableKey(), KList);
   return path;
@@ -86,7 +86,7 @@ private:
 
 DBIndexSet::DBIndexSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
                        HBSerialKey<5> const& field)
-    : DBRecordSet(fileUser, table, proxy, SetKey(proxy), kUniqueKey),
+    : DBRecordSet(fileUser, table, proxy, IndexSetKey(proxy), kUniqueKey),
       mField(field),
       mEntry(std::make_unique<Entry>()) {}
 

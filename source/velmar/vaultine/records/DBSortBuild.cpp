@@ -22,7 +22,7 @@ namespace Velmar {
 namespace {
 
 constexpr std::size_t kMostMemory = 192 << 20;
-constexpr std::uint32_t kRowsAtOnce = 1024;
+constexpr std::uint32_t kRowsInBatch = 1024;
 
 // The first bytes of a row's keys as numbers: mostly they decide. A key ends with two zeros there, and a zero within it comes
 // with FF, so that they compare as the keys do.
@@ -224,7 +224,7 @@ public:
       : mTree(tree), mIterator(rows), mCount(rows.GetCount()), mTask(task) {}
 
   DBError Build() {
-    bool const inParallel = mTree.mKeys->MayRunInParallel() && mCount > std::int64_t{4 * kRowsAtOnce};
+    bool const inParallel = mTree.mKeys->MayRunInParallel() && mCount > std::int64_t{4 * kRowsInBatch};
     auto const threads = static_cast<std::size_t>(inParallel ? std::max(1, Machine::GetProcessorCount()) : 1);
     for (std::size_t i = 0; i < threads; ++i) mParcels.push_back(std::make_unique<Parcel>(*mTree.mKeys));
     WorkerPool workers(u"Sorter", static_cast<unsigned>(threads));
@@ -275,7 +275,7 @@ private:
       rows.clear();
       {
         std::lock_guard const lock(mMutex);
-        for (HBSerialKey<9> row; rows.size() < kRowsAtOnce && !mHasAll;) {
+        for (HBSerialKey<9> row; rows.size() < kRowsInBatch && !mHasAll;) {
           if (mIterator.NextRid(row)) {
             rows.push_back(row.GetValue());
           } else {

@@ -20,7 +20,7 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kMostWait = 10;  // seconds: two commits may wait for each other
+constexpr std::uint32_t kMostWaitForValue = 10;  // seconds: two commits may wait for each other
 
 // Keys of texts end here, and those of longer ones may be the same.
 constexpr std::uint32_t kCutLength = 200;
@@ -61,7 +61,7 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
     path.Concat(table, KIndex, key);
     // Two who write are refused at once; these are to wait for each other.
     DBLock lock(DBLockUser(fileUser, mTransaction.GetLockId()), DBLock::MakePath(fileUser, path), kDBLockX);
-    if (DBError const error = lock.Lock(kMostWait); error != 0) {
+    if (DBError const error = lock.Lock(kMostWaitForValue); error != 0) {
       mIndexes.erase(found);
       return error;
     }
@@ -75,7 +75,7 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   DBError error = open();
   for (auto const start = std::chrono::steady_clock::now();
        error == kErrorSchemaInUse &&
-       std::chrono::steady_clock::now() - start < std::chrono::seconds(kMostWait);) {
+       std::chrono::steady_clock::now() - start < std::chrono::seconds(kMostWaitForValue);) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));  // another session is building it
     error = open();
   }

@@ -14,7 +14,7 @@ constexpr HBKey<2> kOfFile(0x7E);
 constexpr HBKey<2> kOfScripts(0x7F);
 constexpr HBKey<2> kValue(0x01);
 
-HBKey<255> PathOf(HBAbstractKey const& variable, HBAbstractKey const& part) {
+HBKey<255> VariablePath(HBAbstractKey const& variable, HBAbstractKey const& part) {
   HBKey<255> path;
   path.Concat(variable, part);
   return path;
@@ -33,11 +33,11 @@ void RCDownloadFromTemp::Call(bool areGlobal, DBFileUser const& fileUser, DBVarM
     unistring name;
     std::uint16_t type = kDataText;
     HBPosition nodes(each);
-    nodes.Get(PathOf(variable, KName), name);
-    nodes.GetSwapped(PathOf(variable, KType), type);
+    nodes.Get(VariablePath(variable, KName), name);
+    nodes.GetSwapped(VariablePath(variable, KType), type);
     DBData value;
-    DBError const error = value.Load(fileUser, nodes, PathOf(variable, kValue), static_cast<DBDataType>(type),
-                                     DBData::kAllParts, KUnknown);
+    DBError const error = value.Load(fileUser, nodes, VariablePath(variable, kValue),
+                                     static_cast<DBDataType>(type), DBData::kAllParts, KUnknown);
     if (error == 0 && value.FullyLoadFromStream() == 0) variables.SetVariableValue(name, value, false);
   }
 }
@@ -58,9 +58,9 @@ std::shared_ptr<HBPosition> RCDownloadFromTemp::PrepareTransfer() {
     DBDataType const type = copy.GetNativeType();
     if (type == kDataContainer) continue;
     key.IncrementSerialKey(1);
-    sent->Put(PathOf(key, KName), name);
-    sent->PutSwapped(PathOf(key, KType), static_cast<std::uint16_t>(type));
-    static_cast<void>(copy.Save(*fileUser, *sent, PathOf(key, kValue), type, KUnknown, nullptr));
+    sent->Put(VariablePath(key, KName), name);
+    sent->PutSwapped(VariablePath(key, KType), static_cast<std::uint16_t>(type));
+    static_cast<void>(copy.Save(*fileUser, *sent, VariablePath(key, kValue), type, KUnknown, nullptr));
   }
   SetState(HBPosition::kBranchNode);
   return sent;

@@ -12,13 +12,13 @@ namespace {
 constexpr unsigned kItemNames = 149;
 
 // How an event of the storage engine reads in the log.
-struct Line {
+struct LogLine {
   std::int32_t event;
   unsigned text;
   int code;
   int numbers;
 };
-constexpr Line kLines[] = {
+constexpr LogLine kLines[] = {
     {60, 14, 8430, 2}, {61, 15, 8431, 2}, {62, 16, 8432, 1}, {63, 17, 8433, 2}, {64, 18, 8434, 2},
     {65, 19, 8435, 1}, {66, 20, 8436, 2}, {67, 21, 8437, 2}, {68, 22, 8438, 2}, {69, 23, 8439, 1},
     {70, 24, 8440, 1}, {71, 25, 8441, 2}, {72, 26, 8442, 2}, {73, 27, 8443, 1}, {74, 28, 8444, 2},
@@ -104,7 +104,7 @@ void DamagedFileLogThread::Write(Msg const& message) {
   if (code == 92) Log(32, static_cast<int>(one), two, three);
   if (code == 94) Log(34, static_cast<int>(one), one);
   if (code == 97) Log(37, 0, one << 32 | two);
-  for (Line const& line : kLines) {
+  for (LogLine const& line : kLines) {
     if (line.event != code) continue;
     if (line.numbers == 0) Log(line.text, line.code, unistring());
     if (line.numbers == 1) Log(line.text, line.code, one);

@@ -59,43 +59,43 @@ constexpr Row kOperators[] = {{EQUALS, kEqual},
                               {CURRENT_DATE, kCurrentDate},
                               {CURRENT_TIME, kCurrentTime},
                               {CURRENT_TIMESTAMP, kCurrentTimestamp}};
-constexpr Row kFunctions[] = {{CHR, kChr},
-                              {CURRENT_DATE, kCurrentDate},
-                              {CURRENT_TIME, kCurrentTime},
-                              {CURRENT_TIMESTAMP, kCurrentTimestamp},
-                              {CURRENT_USER, kCurrentUser},
-                              {DATE, kCurrentDate},
-                              {DATEVAL, kDateVal},
-                              {DAY, kDay},
-                              {DAYNAME, kDayName},
-                              {DAYOFWEEK, kDayOfWeek},
-                              {HOUR, kHour},
-                              {INT, kInt},
-                              {LEFT, kLeft},
-                              {LENGTH, kLength},
-                              {LOWER, kLower},
-                              {LTRIM, kLTrim},
-                              {MAX_, kMax},
-                              {MIN_, kMin},
-                              {MINUTE, kMinute},
-                              {MONTH, kMonth},
-                              {MONTHNAME, kMonthName},
-                              {NUMVAL, kNumVal},
-                              {PART, kPart},
-                              {RIGHT, kRight},
-                              {ROUND, kRound},
-                              {RTRIM, kRTrim},
-                              {SECOND, kSecond},
-                              {SPACE, kSpace},
-                              {STRVAL, kStrVal},
-                              {SUBSTRING, kSubstring},
-                              {TIME, kCurrentTime},
-                              {TIMESTAMP, kCurrentTimestamp},
-                              {TIMESTAMPVAL, kTimestampVal},
-                              {TIMEVAL, kTimeVal},
-                              {TODAY, kCurrentDate},
-                              {UPPER, kUpper},
-                              {YEAR, kYear}};
+constexpr Row kFunctionWords[] = {{CHR, kChr},
+                                  {CURRENT_DATE, kCurrentDate},
+                                  {CURRENT_TIME, kCurrentTime},
+                                  {CURRENT_TIMESTAMP, kCurrentTimestamp},
+                                  {CURRENT_USER, kCurrentUser},
+                                  {DATE, kCurrentDate},
+                                  {DATEVAL, kDateVal},
+                                  {DAY, kDay},
+                                  {DAYNAME, kDayName},
+                                  {DAYOFWEEK, kDayOfWeek},
+                                  {HOUR, kHour},
+                                  {INT, kInt},
+                                  {LEFT, kLeft},
+                                  {LENGTH, kLength},
+                                  {LOWER, kLower},
+                                  {LTRIM, kLTrim},
+                                  {MAX_, kMax},
+                                  {MIN_, kMin},
+                                  {MINUTE, kMinute},
+                                  {MONTH, kMonth},
+                                  {MONTHNAME, kMonthName},
+                                  {NUMVAL, kNumVal},
+                                  {PART, kPart},
+                                  {RIGHT, kRight},
+                                  {ROUND, kRound},
+                                  {RTRIM, kRTrim},
+                                  {SECOND, kSecond},
+                                  {SPACE, kSpace},
+                                  {STRVAL, kStrVal},
+                                  {SUBSTRING, kSubstring},
+                                  {TIME, kCurrentTime},
+                                  {TIMESTAMP, kCurrentTimestamp},
+                                  {TIMESTAMPVAL, kTimestampVal},
+                                  {TIMEVAL, kTimeVal},
+                                  {TODAY, kCurrentDate},
+                                  {UPPER, kUpper},
+                                  {YEAR, kYear}};
 constexpr Row kAggregates[] = {{AVG, kAggAvg},     {SUM, kAggSum},     {MIN_, kAggMin}, {MAX_, kAggMax},
                                {COUNT, kAggCount}, {EVERY, kAggEvery}, {SOME, kAggSome}};
 
@@ -384,7 +384,7 @@ private:
       case IDENTIFIER:
         return Make(ExprNode::kCall, At(word), ReadAll(node, 1));
       case EXTRACT:
-        return Make(Find(kFunctions, GetType(GetChild(node, 1))), At(word), ReadAll(node, 2));
+        return Make(Find(kFunctionWords, GetType(GetChild(node, 1))), At(word), ReadAll(node, 2));
       case TRIM: {
         unsigned const side = GetType(GetChild(node, 1));
         std::vector<ExprNode*> operands = ReadAll(node, 2);
@@ -395,7 +395,7 @@ private:
                     At(word), std::move(operands));
       }
       default:
-        return Make(Find(kFunctions, GetType(word)), At(word), ReadAll(node, 1));
+        return Make(Find(kFunctionWords, GetType(word)), At(word), ReadAll(node, 1));
     }
   }
   ExprNode* ReadCase(Node& node) {

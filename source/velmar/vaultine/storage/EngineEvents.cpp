@@ -8,7 +8,7 @@ namespace Velmar {
 
 namespace {
 
-std::mutex sMutex;
+std::mutex sQueueMutex;
 std::weak_ptr<MsgQ> sQueue;
 bool sAccepts = false;
 
@@ -25,17 +25,17 @@ void Fill(EngineEventMsg& message, HBFile const& file, std::uint32_t one, std::u
 }  // namespace
 
 void EngineEventSender::SetEngineEventQ(std::weak_ptr<MsgQ> queue) {
-  std::lock_guard lock(sMutex);
+  std::lock_guard lock(sQueueMutex);
   if (sAccepts) sQueue = std::move(queue);
 }
 
 std::shared_ptr<MsgQ> EngineEventSender::GetEngineEventQ() {
-  std::lock_guard lock(sMutex);
+  std::lock_guard lock(sQueueMutex);
   return sQueue.lock();
 }
 
 void EngineEventSender::Accept(bool accept) {
-  std::lock_guard lock(sMutex);
+  std::lock_guard lock(sQueueMutex);
   sAccepts = accept;
   sQueue.reset();
 }

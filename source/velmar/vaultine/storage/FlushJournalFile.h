@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "support/File.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -49,11 +50,6 @@ constexpr std::uint32_t kCommitted = 2;
 UniversalPath JournalPath(File const& file);  // the usual place
 // Where a flush finds room for its journal when the disk of the database is full.
 UniversalPath SparePath(HBFile const& file);
-
-inline bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
-  std::uint32_t count = 0;
-  return file.Read(buffer, size, offset, count) == 0 && count == size;
-}
 
 inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
   return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");

@@ -21,7 +21,6 @@ using namespace HBFileHeader;
 
 namespace {
 
-constexpr std::uint32_t kBlock = HPage::kBlockSize;
 constexpr std::int32_t kTrailer = HBEncryptionHandler::kTrailerSize;
 constexpr std::size_t kFlagAt = kEncryptionAt + 314;
 
@@ -87,39 +86,42 @@ struct Form {
 // The free bytes of a page are counted without the trailer.
 Error ConvertPage(unsigned char* block, std::uint32_t page, Form const& from, Form const& to) {
   if (from.type != HBEncryptionInfo::kPlain) {
-    Error const error = HBEncryptionHandler::DecryptPage(from.type, block, kBlock, page, from.info);
+    Error const error =
+        HBEncryptionHandler::DecryptPage(from.type, block, HPage::kBlockSize, page, from.info);
     if (error != 0) return error;
   }
-  std::int32_t const area = static_cast<std::int32_t>(kBlock - HPage::kHeaderSize) - from.GetTrailer();
+  std::int32_t const area =
+      static_cast<std::int32_t>(HPage::kBlockSize - HPage::kHeaderSize) - from.GetTrailer();
   std::int32_t const free = GetBig16(block + 14);
   if (free > area) return kErrorDamaged;
   std::int32_t const stillFree = free + from.GetTrailer() - to.GetTrailer();
   if (stillFree < 0) return kErrorPageTooFull;
   PutBig16(block + 14, static_cast<std::uint16_t>(stillFree));
   unsigned char* const end = block + HPage::kHeaderSize + (area - free);
-  std::memset(end, 0, block + kBlock - end);
+  std::memset(end, 0, block + HPage::kBlockSize - end);
   return to.type == HBEncryptionInfo::kPlain
              ? Error(0)
-             : HBEncryptionHandler::EncryptPage(to.type, block, kBlock, page, to.info);
+             : HBEncryptionHandler::EncryptPage(to.type, block, HPage::kBlockSize, page, to.info);
 }
 
 Error ConvertPages(File const& from, File& to, Form const& oldForm, Form const& newForm) {
-  alignas(64) unsigned char block[kBlock];
+  alignas(64) unsigned char block[HPage::kBlockSize];
   for (std::uint32_t page = 1;; ++page) {
     std::uint32_t count = 0;
-    Error error = from.Read(block, kBlock, std::int64_t{kBlock} * page, count);
+    Error error = from.Read(block, HPage::kBlockSize, std::int64_t{HPage::kBlockSize} * page, count);
     if (error == kErrorEndOfFile && count == 0) return 0;
     if (error == 0) error = ConvertPage(block, page, oldForm, newForm);
-    if (error == 0) error = to.Write(block, kBlock, std::int64_t{kBlock} * page, count);
+    if (error == 0) error = to.Write(block, HPage::kBlockSize, std::int64_t{HPage::kBlockSize} * page, count);
     if (error != 0) return error;
   }
 }
 
 Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& newForm, bool flag) {
-  unsigned char header[kBlock];
+  unsigned char header[HPage::kBlockSize];
   std::uint32_t count = 0;
-  if (Error const error = from.Read(header, kBlock, 0, count); error != 0) return error;
-  if (std::memcmp(header + 15, "HBAM", 4) != 0 || GetBig32(header + 20) != kBlock) return kErrorNotADatabase;
+  if (Error const error = from.Read(header, HPage::kBlockSize, 0, count); error != 0) return error;
+  if (std::memcmp(header + 15, "HBAM", 4) != 0 || GetBig32(header + 20) != HPage::kBlockSize)
+    return kErrorNotADatabase;
   if (header[kCleanCloseAt] != kClean) return kErrorRetry;  // pages may wait beside the file
   if (Error const error = ConvertPages(from, to, oldForm, newForm); error != 0) return error;
   EncryptionInfoRec record;
@@ -127,7 +129,7 @@ Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& n
   std::memcpy(header + kEncryptionAt, record.bytes, sizeof record.bytes);
   if (newForm.type != HBEncryptionInfo::kPlain) header[kFlagAt] = flag;
   header[kFormatAt] = newForm.type == HBEncryptionInfo::kPlain ? '7' : 'e';
-  return to.Write(header, kBlock, 0, count);
+  return to.Write(header, HPage::kBlockSize, 0, count);
 }
 
 // A copy of a plain file in which each page has room for the trailer.
@@ -161,7 +163,8 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
                                               char sourceType, char newType, unistring const* newPassPhrase,
                                               unistring const* newHint, unistring const* newSharedID,
                                               bool flag, int blockSize, std::int64_t headerSize) {
-  if (blockSize != static_cast<int>(kBlock) || headerSize != kBlock) return kErrorOutOfRange;
+  if (blockSize != static_cast<int>(HPage::kBlockSize) || headerSize != HPage::kBlockSize)
+    return kErrorOutOfRange;
   Form from{sourceType, sourceInfo};
   Form to;
   if (sourceType != HBEncryptionInfo::kPlain && !sourceInfo.HasKeys()) return kErrorKeyMissing;
@@ -207,7 +210,8 @@ Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
     if (Error const error = file.Open(File::kPermissionRead); error != 0) return error;
     unsigned char block[HPage::kHeaderSize];
     std::uint32_t count = 0;
-    for (std::int64_t at = kBlock; !isFull && file.Read(block, sizeof block, at, count) == 0; at += kBlock)
+    for (std::int64_t at = HPage::kBlockSize; !isFull && file.Read(block, sizeof block, at, count) == 0;
+         at += HPage::kBlockSize)
       isFull = GetBig16(block + 14) < kTrailer;
   }
   if (!isFull) return 0;
@@ -222,9 +226,9 @@ Error HBEncryptionHandler::EncryptMultiPart(unsigned char* data, std::uint64_t l
                                             int& remainder) {
   remainder = 0;
   if (!info) return -1;
-  if (blockSize != static_cast<int>(kBlock) || (headerLength != 0 && headerLength != blockSize))
+  if (blockSize != static_cast<int>(HPage::kBlockSize) || (headerLength != 0 && headerLength != blockSize))
     return kErrorOutOfRange;
-  if (length < kBlock) {
+  if (length < HPage::kBlockSize) {
     remainder = static_cast<int>(length);
     return 0;
   }
@@ -238,7 +242,7 @@ Error HBEncryptionHandler::EncryptMultiPart(unsigned char* data, std::uint64_t l
   Form const plain;
   Form const encrypted{info->GetEncryptionType(), *info};
   std::uint64_t at = static_cast<std::uint64_t>(headerLength);
-  for (; at + kBlock <= length; at += kBlock) {
+  for (; at + HPage::kBlockSize <= length; at += HPage::kBlockSize) {
     Error const error = ConvertPage(data + at, 0, plain, encrypted);
     if (error != 0) return error == kErrorPageTooFull ? Error(-1) : error;
   }

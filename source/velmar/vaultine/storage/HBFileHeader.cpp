@@ -45,11 +45,6 @@ constexpr std::array<unsigned char, 40> kSecondBlock = {
 constexpr std::uint32_t kContainerHeaderAt = 3072;
 constexpr std::uint32_t kContainerHeaderSize = 1024;
 
-bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
-  std::uint32_t count = 0;
-  return const_cast<File&>(file).Read(buffer, size, offset, count) == 0 && count == size;
-}
-
 bool IsEmpty(unsigned char const* bytes, std::size_t size) {
   return std::all_of(bytes, bytes + size, [](unsigned char byte) { return byte == 0; });
 }

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+
+#include "support/File.h"
 
 // Places in the header of a database file, which HBFileHeader.cpp describes.
 namespace Velmar::HBFileHeader {
@@ -14,3 +17,12 @@ constexpr std::size_t kOpeningAt = 2058;
 constexpr unsigned char kClean = 0xAC;
 
 }  // namespace Velmar::HBFileHeader
+
+namespace Velmar {
+
+inline bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
+  std::uint32_t count = 0;
+  return file.Read(buffer, size, offset, count) == 0 && count == size;
+}
+
+}  // namespace Velmar

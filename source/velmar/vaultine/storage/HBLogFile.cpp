@@ -24,7 +24,7 @@ namespace Velmar {
 // A file that grew to 9 pages at change 5 adds: 00 00 00 00 00 00 00 05  00 00 00 09  00 00  00 04.
 
 namespace {
-constexpr std::uint32_t kHeaderSize = 176;
+constexpr std::uint32_t kLogHeaderSize = 176;
 constexpr std::uint32_t kWriteSize = 65536;
 constexpr std::uint16_t kVersion = 1;
 }  // namespace
@@ -129,7 +129,7 @@ Error HBLogFile::Open(Permission permission) {
 }
 
 Error HBLogFile::UpdateHeaderToFile() {
-  unsigned char bytes[kHeaderSize] = {};
+  unsigned char bytes[kLogHeaderSize] = {};
   std::memcpy(bytes, mHeader.uuid, sizeof mHeader.uuid);
   PutBig64(bytes + 128, mHeader.endMSN);
   PutBig64(bytes + 136, mHeader.startMSN);
@@ -139,18 +139,18 @@ Error HBLogFile::UpdateHeaderToFile() {
   PutBig64(bytes + 160, mHeader.endUTC);
   PutBig16(bytes + 168, mHeader.version);
   std::uint32_t written = 0;
-  Error const error = Write(bytes, kHeaderSize, 0, written);
+  Error const error = Write(bytes, kLogHeaderSize, 0, written);
   if (error != 0) return error;
   mWritePosition = std::max<std::int64_t>(mWritePosition, written);
-  return written == kHeaderSize ? 0 : -1;
+  return written == kLogHeaderSize ? 0 : -1;
 }
 
 Error HBLogFile::ReadHeaderFromFile() {
-  unsigned char bytes[kHeaderSize];
+  unsigned char bytes[kLogHeaderSize];
   std::uint32_t count = 0;
-  Error const error = Read(bytes, kHeaderSize, 0, count);
+  Error const error = Read(bytes, kLogHeaderSize, 0, count);
   if (error != 0 && error != kErrorEndOfFile) return error;
-  if (count != kHeaderSize || GetBig16(bytes + 168) != kVersion) return kErrorNotADatabase;
+  if (count != kLogHeaderSize || GetBig16(bytes + 168) != kVersion) return kErrorNotADatabase;
   std::memcpy(mHeader.uuid, bytes, sizeof mHeader.uuid);
   mHeader.endMSN = GetBig64(bytes + 128);
   mHeader.startMSN = GetBig64(bytes + 136);
@@ -214,7 +214,7 @@ Error HBLogFile::Close(bool databaseClosed) {
 
 std::unique_ptr<HBLogRecord> HBLogFile::GetNextLogRecord() {
   if (mNextRecord >= mHeader.recordCount) return nullptr;
-  if (mNextRecord == 0) mReadPosition = kHeaderSize;
+  if (mNextRecord == 0) mReadPosition = kLogHeaderSize;
   unsigned char bytes[HBLogRecord::kHeadSize + HBLogRecord::kMostPayload];
   std::uint32_t count = 0;
   Error const error = Read(bytes, sizeof bytes, mReadPosition, count);
@@ -269,7 +269,7 @@ void HBLogFile::Dump() {
                    << mHeader.recordCount;
   }
   std::int64_t eof = 0;
-  if (GetEOF(eof) == 0 && eof != mReadPosition && (count != 0 || eof != kHeaderSize)) {
+  if (GetEOF(eof) == 0 && eof != mReadPosition && (count != 0 || eof != kLogHeaderSize)) {
     DebugPrint(10) << "*** Ending position " << mReadPosition << " doesn't match log size " << eof;
   }
   DebugPrint(10) << "=== End of redo log " << path;

@@ -22,8 +22,6 @@ using namespace HBFileHeader;
 
 namespace {
 
-constexpr std::uint32_t kBlock = HPage::kBlockSize;
-
 struct Mirror {
   HBFile* file;
   bool isCopying;
@@ -31,7 +29,7 @@ struct Mirror {
 };
 
 // The mutex comes after the storage lock of a file, and is held while a mirror is written.
-Mutex sMutex;
+Mutex sMirrorsMutex;
 std::map<HBFile const*, Mirror> sMirrors;
 std::atomic<bool> sIsActive{false};
 
@@ -42,17 +40,17 @@ Error WriteToMirror(HBFile const& source, HBFile& mirror, unsigned char const* b
       source.IsEncrypted() && mirror.IsEncrypted() &&
       source.GetEncryptionInfo().GetEncryptionSalt() != mirror.GetEncryptionInfo().GetEncryptionSalt();
   for (std::uint32_t i = 0; i < count; ++i) {
-    unsigned char block[kBlock];
-    std::memcpy(block, blocks + std::size_t{i} * kBlock, kBlock);
+    unsigned char block[HPage::kBlockSize];
+    std::memcpy(block, blocks + std::size_t{i} * HPage::kBlockSize, HPage::kBlockSize);
     std::uint32_t const page = firstPage + i;
     if (hasOwnKeys && source.DecryptBlock(block, page) == 0) {
       HBEncryptionInfo const& info = mirror.GetEncryptionInfo();
       Error const error =
-          HBEncryptionHandler::EncryptPage(info.GetEncryptionType(), block, kBlock, page, info);
+          HBEncryptionHandler::EncryptPage(info.GetEncryptionType(), block, HPage::kBlockSize, page, info);
       if (error != 0) return error;
     }
     std::uint32_t written = 0;
-    Error const error = mirror.File::Write(block, kBlock, mirror.GetPageOffset(page), written);
+    Error const error = mirror.File::Write(block, HPage::kBlockSize, mirror.GetPageOffset(page), written);
     if (error != 0) return error;
   }
   return 0;
@@ -77,17 +75,17 @@ public:
 
   Error operator()(void* buffer, std::uint32_t length, std::int64_t offset) override {
     static_cast<void>(MirrorTransformer::operator()(buffer, length, offset));
-    if (length % kBlock != 0 || offset % kBlock != 0) return 0;
+    if (length % HPage::kBlockSize != 0 || offset % HPage::kBlockSize != 0) return 0;
     auto* block = static_cast<unsigned char*>(buffer);
-    std::uint32_t page = static_cast<std::uint32_t>(offset / kBlock);
-    for (unsigned char const* const end = block + length; block < end; block += kBlock, ++page) {
+    std::uint32_t page = static_cast<std::uint32_t>(offset / HPage::kBlockSize);
+    for (unsigned char const* const end = block + length; block < end; block += HPage::kBlockSize, ++page) {
       if (page == 0) {
         EncryptionInfoRec record;
         mMirror.ToDiskFormat(&record);
         std::memcpy(block + kEncryptionAt, record.bytes, sizeof record.bytes);
       } else if (mSource.DecryptBlock(block, page) == 0) {
-        Error const error =
-            HBEncryptionHandler::EncryptPage(mMirror.GetEncryptionType(), block, kBlock, page, mMirror);
+        Error const error = HBEncryptionHandler::EncryptPage(mMirror.GetEncryptionType(), block,
+                                                             HPage::kBlockSize, page, mMirror);
         if (error != 0) return error;
       }
     }
@@ -106,7 +104,7 @@ Error CopyBytes(HBFile& source, HBFile& mirror, bool transform) {
   bool const transforms = transform && source.IsEncrypted() && mirror.IsEncrypted();
   File file(mirror.GetPath());
   Error error = file.Open(File::kPermissionExclusive);
-  if (error == 0) error = source.CopyData(file, 256 * kBlock, transforms ? &encrypted : &plain);
+  if (error == 0) error = source.CopyData(file, 256 * HPage::kBlockSize, transforms ? &encrypted : &plain);
   error.Set(file.Close());
   return error;
 }
@@ -118,11 +116,11 @@ Error CopyCachedPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
   HFrame* const frame = cache.PinPage(404, &source, page, kPinNoFreeCheck | kPinAllowEOF);
   Error error = frame ? 0 : kErrorDamaged;
   if (frame) {
-    alignas(64) unsigned char block[kBlock];
-    MutexHolder const lock(sMutex);
+    alignas(64) unsigned char block[HPage::kBlockSize];
+    MutexHolder const lock(sMirrorsMutex);
     mirror.PageToBlock(frame->GetPage(), page, block);
     std::uint32_t written = 0;
-    error = mirror.File::Write(block, kBlock, mirror.GetPageOffset(page), written);
+    error = mirror.File::Write(block, HPage::kBlockSize, mirror.GetPageOffset(page), written);
   }
   cache.UnpinPage(405, frame);
   return error;
@@ -130,11 +128,11 @@ Error CopyCachedPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
 
 // No flush will bring the rest of what was changed since the pause.
 Error CopyStoredPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
-  unsigned char block[kBlock];
+  unsigned char block[HPage::kBlockSize];
   std::uint32_t count = 0;
-  Error const error = source.Read(block, kBlock, source.GetPageOffset(page), count);
-  if (error != 0 || count != kBlock) return error == kErrorEndOfFile ? Error(0) : error;
-  MutexHolder const lock(sMutex);
+  Error const error = source.Read(block, HPage::kBlockSize, source.GetPageOffset(page), count);
+  if (error != 0 || count != HPage::kBlockSize) return error == kErrorEndOfFile ? Error(0) : error;
+  MutexHolder const lock(sMirrorsMutex);
   return WriteToMirror(source, mirror, block, page, 1);
 }
 
@@ -152,7 +150,7 @@ Error CopyPages(HBFile& source, HBFile& mirror, BitList const& pages) {
   int count = 0;
   for (std::uint32_t page = pages.First(); page != BitList::kNone; page = pages.Next(page)) {
     std::uint32_t end = 0;
-    if (Error const error = source.GetPagedEOF(end, kBlock); error != 0) return error;
+    if (Error const error = source.GetPagedEOF(end, HPage::kBlockSize); error != 0) return error;
     if (page >= end) break;
     if (Error const error = CopyPage(source, mirror, page); error != 0) return error;
     if (++count % 25 == 0) Thread::Sleep(0);
@@ -168,25 +166,25 @@ Error HBEngine::AddMirrorFile(HBFile* source, HBFile* mirror) {
   if (!mirror->IsOpen()) return kErrorFileNotOpen;
   if (mirror->IsReadOnly()) return -1;
   if (Error const error = mCache->FlushFile(mirror, kFlushInvalidate); error != 0) return error;
-  MutexHolder const lock(sMutex);
+  MutexHolder const lock(sMirrorsMutex);
   return sMirrors.try_emplace(source, Mirror{mirror, sIsActive, {}}).second ? 0 : -1;
 }
 
 HBFile* HBEngine::FindMirrorFile(HBFile const* source) {
   if (!sIsActive) return nullptr;
-  MutexHolder const lock(sMutex);
+  MutexHolder const lock(sMirrorsMutex);
   auto const found = sMirrors.find(source);
   return found == sMirrors.end() ? nullptr : found->second.file;
 }
 
 void HBEngine::BeginMirroring() {
-  MutexHolder const lock(sMutex);
+  MutexHolder const lock(sMirrorsMutex);
   for (auto& [source, mirror] : sMirrors) mirror.isCopying = true;
   sIsActive = true;
 }
 
 void HBEngine::ClearMirrorFiles() {
-  MutexHolder const lock(sMutex);
+  MutexHolder const lock(sMirrorsMutex);
   sIsActive = false;
   sMirrors.clear();
 }
@@ -208,7 +206,7 @@ Error HBEngine::BackupMirroredFile(HBFile* source, bool transform) {
   if (error == 0) {
     BitList pages;
     {
-      MutexHolder const lock(sMutex);
+      MutexHolder const lock(sMirrorsMutex);
       Mirror& entry = sMirrors.at(source);
       entry.isCopying = false;
       pages = std::move(entry.pages);
@@ -240,9 +238,9 @@ void CompleteMirror(HBFile& source, HBFile& mirror, bool isLast) {
       },
       [&](Error error) {
         std::uint32_t pages = 0;
-        if (error == 0) error = source.GetPagedEOF(pages, kBlock);
-        MutexHolder const lock(sMutex);
-        if (error == 0 && mirror.IsOpen()) error = mirror.SetEOF(std::int64_t{pages} * kBlock);
+        if (error == 0) error = source.GetPagedEOF(pages, HPage::kBlockSize);
+        MutexHolder const lock(sMirrorsMutex);
+        if (error == 0 && mirror.IsOpen()) error = mirror.SetEOF(std::int64_t{pages} * HPage::kBlockSize);
         if (error != 0) mirror.ForceClose(error);
         if (isLast) sMirrors.erase(&source);
       });
@@ -257,7 +255,7 @@ void CompleteMirror(HBFile& source, HBFile& mirror, bool isLast) {
 void CompleteMirrors(bool areLast) {
   std::map<HBFile const*, HBFile*> pairs;
   {
-    MutexHolder const lock(sMutex);
+    MutexHolder const lock(sMirrorsMutex);
     for (auto const& [source, mirror] : sMirrors) pairs.emplace(source, mirror.file);
   }
   for (auto const& [source, mirror] : pairs) CompleteMirror(const_cast<HBFile&>(*source), *mirror, areLast);
@@ -275,7 +273,7 @@ void HBEngine::EndMirroring() {
 void HBEngine::MirrorPages(HBFile const& source, unsigned char const* blocks, std::uint32_t firstPage,
                            std::uint32_t count) {
   if (!sIsActive) return;
-  MutexHolder const lock(sMutex);
+  MutexHolder const lock(sMirrorsMutex);
   auto const found = sMirrors.find(&source);
   if (found == sMirrors.end()) return;
   Mirror& mirror = found->second;
@@ -290,10 +288,10 @@ void HBEngine::MirrorPages(HBFile const& source, unsigned char const* blocks, st
 
 void HBEngine::MirrorLength(HBFile const& source, std::uint32_t pages) {
   if (!sIsActive) return;
-  MutexHolder const lock(sMutex);
+  MutexHolder const lock(sMirrorsMutex);
   auto const found = sMirrors.find(&source);
   if (found == sMirrors.end() || found->second.isCopying || !found->second.file->IsOpen()) return;
-  if (Error const error = found->second.file->SetEOF(std::int64_t{pages} * kBlock); error != 0)
+  if (Error const error = found->second.file->SetEOF(std::int64_t{pages} * HPage::kBlockSize); error != 0)
     found->second.file->ForceClose(error);
 }
 

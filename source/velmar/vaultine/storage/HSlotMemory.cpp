@@ -32,7 +32,7 @@ struct alignas(64) Chunk {
   std::size_t used = 0;
 };
 
-MutexWord sMutex;
+MutexWord sChunksMutex;
 Chunk* sChunks[std::size(kSizes)];  // with room
 // Without blocks, for whatever size is asked for next: a file is closed, and another one filled.
 constexpr std::size_t kMostEmpty = 8;
@@ -82,7 +82,7 @@ void* HSlotMemory::Take(std::size_t& size) {
   std::size_t const kind = KindOf(size);
   if (kind == std::size(kSizes)) return ::operator new(size);
   size = kSizes[kind];
-  std::lock_guard const lock(sMutex);
+  std::lock_guard const lock(sChunksMutex);
   Chunk& chunk = sChunks[kind] ? *sChunks[kind] : MakeChunk(kind);
   void* block = chunk.free;
   if (block) {
@@ -102,7 +102,7 @@ void HSlotMemory::Give(void* block, std::size_t size) noexcept {
     return;
   }
   assert(size == kSizes[kind]);  // else a full chunk would seem to have room, and stay out of its list
-  std::lock_guard const lock(sMutex);
+  std::lock_guard const lock(sChunksMutex);
   auto& chunk = *reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(kChunk - 1));
   if (!chunk.HasRoom(size)) Enter(chunk, kind);
   chunk.free = new (block) Block{chunk.free};

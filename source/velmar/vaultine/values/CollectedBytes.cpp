@@ -8,7 +8,7 @@ namespace Velmar {
 namespace {
 
 constexpr std::size_t kMostInMemory = 1 << 20;
-constexpr std::uint32_t kWindow = 64 << 10;
+constexpr std::uint32_t kReadAtOnce = 64 << 10;
 
 }  // namespace
 
@@ -40,7 +40,7 @@ Error CollectedBytes::MoveTo(ByteBuffer& buffer) {
   }
   if (Error const error = Write(); error != 0) return error;
   mSize = 0;
-  return buffer.Reset(new FileBackedIStream(std::exchange(mFile, nullptr), kWindow));
+  return buffer.Reset(new FileBackedIStream(std::exchange(mFile, nullptr), kReadAtOnce));
 }
 
 }  // namespace Velmar

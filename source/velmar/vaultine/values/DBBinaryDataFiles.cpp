@@ -30,7 +30,7 @@ namespace {
 // Some packed streams begin with 8 bytes of something else. FORK holds what only other systems have beside a file.
 
 constexpr std::uint32_t kUnit = 1 << 20;
-constexpr std::uint32_t kWindow = 64 << 10;
+constexpr std::uint32_t kFileWindow = 64 << 10;
 constexpr std::uint64_t kDrawingHead = 512;
 
 using Sink = std::function<Error(void const* bytes, std::uint32_t size)>;
@@ -147,7 +147,7 @@ Error DBBinaryData::AddStreamFromFile(QuadChar const& type, UniversalPath const&
   if (!file->Exists()) return kErrorDoesNotExist;
   if (Error const error = file->Open(File::kPermissionRead); error != 0) return error;
   ByteBuffer data;
-  if (Error const error = data.Reset(new FileBackedIStream(std::move(file), kWindow)); error != 0)
+  if (Error const error = data.Reset(new FileBackedIStream(std::move(file), kFileWindow)); error != 0)
     return error;
   if (!(type == QuadChar::kType_ZLIB) && !(type == QuadChar::kType_PICT)) {
     Add(type) = std::move(data);

@@ -26,7 +26,7 @@ namespace {
 
 constexpr double kThumbnailQuality = 0.8;
 
-std::uint16_t GetNumber(std::string const& bytes, std::size_t at) noexcept {
+std::uint16_t GetShort(std::string const& bytes, std::size_t at) noexcept {
   return static_cast<std::uint16_t>(static_cast<unsigned char>(bytes[at]) << 8 |
                                     static_cast<unsigned char>(bytes[at + 1]));
 }
@@ -145,22 +145,22 @@ Error DBBinaryData::GenerateFallbackImage(QuadChar const& type, Image2D const* i
 
 bool DBBinaryData::GetDPI(std::uint32_t& horizontal, std::uint32_t& vertical) {
   std::string const bytes = ReadStart(QuadChar::kType_DPI, 4);
-  if (bytes.empty() || GetNumber(bytes, 0) == 0 || GetNumber(bytes, 2) == 0) return false;
-  horizontal = GetNumber(bytes, 0);
-  vertical = GetNumber(bytes, 2);
+  if (bytes.empty() || GetShort(bytes, 0) == 0 || GetShort(bytes, 2) == 0) return false;
+  horizontal = GetShort(bytes, 0);
+  vertical = GetShort(bytes, 2);
   return true;
 }
 
 int DBBinaryData::GetOrientation() {
   std::string const bytes = ReadStart(QuadChar::kType_ROT8, 2);
-  return bytes.empty() ? 0 : static_cast<std::int16_t>(GetNumber(bytes, 0));
+  return bytes.empty() ? 0 : static_cast<std::int16_t>(GetShort(bytes, 0));
 }
 
 CoordSize DBBinaryData::GetImageDimensions(DPIAdjustmentType adjust) {
   std::string const bytes = ReadStart(QuadChar::kType_SIZE, 4);
   if (bytes.empty()) return {};
-  double width = GetNumber(bytes, 0);
-  double height = GetNumber(bytes, 2);
+  double width = GetShort(bytes, 0);
+  double height = GetShort(bytes, 2);
   if (Image2D::IsSideways(GetOrientation())) std::swap(width, height);
   std::uint32_t horizontal = 0;
   std::uint32_t vertical = 0;

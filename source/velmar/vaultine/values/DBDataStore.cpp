@@ -236,7 +236,8 @@ DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DB
 
 namespace {
 
-constexpr std::uint32_t kMostInMemory = 512 << 10;  // units of a text that goes through memory to its record
+constexpr std::uint32_t kMostTextInMemory = 512
+                                            << 10;  // units of a text that goes through memory to its record
 
 void BeginBranch(std::string& nodes, HBAbstractKey const& key) {
   std::size_t const begin = nodes.size();
@@ -358,7 +359,7 @@ char const* FindOnlyPiece(std::string_view tree, std::uint32_t& size, std::uint3
 
 bool DBData::SaveTree(HBAbstractKey const& key, std::string& tree) {
   Text& text = GetTextObj();
-  if (mNative == kDataContainer || text.GetLength() > kMostInMemory || FullyLoadFromStream() != 0)
+  if (mNative == kDataContainer || text.GetLength() > kMostTextInMemory || FullyLoadFromStream() != 0)
     return false;
   int const styles = text.HasNonDefaultStyle();
   if (styles == 0 && text.GetLength() <= kShortText && !text.IsEmpty()) {
