@@ -10,14 +10,14 @@
 namespace Velmar {
 namespace {
 
-constexpr int kValues = 30000;
+constexpr int kCompactedValues = 30000;
 
 // Every tenth value, spread over the whole file, and none of the others.
 void FillAndDeleteNineTenths(HBFile* file) {
   HBPosition root(file, KNull);
   std::string const value(100, 'v');
-  for (int i = 1; i <= kValues; ++i) root.Put(HBSerialKey<9>(i), value.data(), 100);
-  for (int i = 1; i <= kValues; ++i) {
+  for (int i = 1; i <= kCompactedValues; ++i) root.Put(HBSerialKey<9>(i), value.data(), 100);
+  for (int i = 1; i <= kCompactedValues; ++i) {
     if (i % 10 != 0) root.Delete(HBSerialKey<9>(i));
   }
 }
@@ -31,7 +31,7 @@ std::uint32_t CountPages(HBFile& file) {
 void ExpectTenth(HBFile* file) {
   EXPECT_EQ(file->Verify(nullptr), 0);
   HBPosition root(file, KNull);
-  for (int i = 1; i <= kValues; ++i) {
+  for (int i = 1; i <= kCompactedValues; ++i) {
     ASSERT_EQ(root.Get(HBSerialKey<9>(i)) == HBPosition::kLeafNode, i % 10 == 0) << i;
   }
 }
@@ -61,7 +61,8 @@ TEST(HBCompactTest, KnowsFreePagesThatNobodyHasListed) {
     ExpectTenth(file.Get());
     HBPosition root(file.Get(), KNull);
     std::string const value(100, 'n');
-    for (int i = 1; i <= kValues; ++i) root.Put(HBSerialKey<9>(kValues + i), value.data(), 100);
+    for (int i = 1; i <= kCompactedValues; ++i)
+      root.Put(HBSerialKey<9>(kCompactedValues + i), value.data(), 100);
     ExpectTenth(file.Get());
   }
 }
@@ -120,7 +121,7 @@ TEST(HBCompactThreadsTest, OthersWorkMeanwhile) {
   FillAndDeleteNineTenths(file.Get());
   std::thread writer([&] {
     HBPosition root(file.Get(), KNull);
-    for (int i = 1; i <= 5000; ++i) root.Put(HBSerialKey<9>(kValues + i), "new", 3);
+    for (int i = 1; i <= 5000; ++i) root.Put(HBSerialKey<9>(kCompactedValues + i), "new", 3);
   });
   std::uint32_t freed = 0;
   EXPECT_EQ(file->MergeBlocks(freed), 0);
@@ -128,7 +129,7 @@ TEST(HBCompactThreadsTest, OthersWorkMeanwhile) {
   ExpectTenth(file.Get());
   HBPosition root(file.Get(), KNull);
   for (int i = 1; i <= 5000; ++i) {
-    ASSERT_EQ(root.Get(HBSerialKey<9>(kValues + i)), HBPosition::kLeafNode);
+    ASSERT_EQ(root.Get(HBSerialKey<9>(kCompactedValues + i)), HBPosition::kLeafNode);
   }
 }
 

@@ -21,11 +21,11 @@ namespace {
 constexpr std::uint32_t kFlushEvery = 400;
 
 HBKey<255> KeyOf(std::uint32_t step) { return HBKey<255>(HBInt32Key(step * 2654435761u)); }
-std::string ValueOf(std::uint32_t step) {
+std::string ValueOfStep(std::uint32_t step) {
   return std::string(step % 37 == 0 ? 990 : step % 200, static_cast<char>(step)) + std::to_string(step);
 }
 void TakeStep(HBPosition& at, std::uint32_t step) {
-  std::string const value = ValueOf(step);
+  std::string const value = ValueOfStep(step);
   at.Put(KeyOf(step), value.data(), static_cast<std::uint32_t>(value.size()));
   if (step % 3 == 0) at.Delete(KeyOf(step / 2));
 }
@@ -62,9 +62,9 @@ std::string Check(HBFile& file, std::uint32_t flushed) {
     bool const isThere = root.Get(KeyOf(step), value, size, sizeof value) != HBPosition::kNoNode;
     char const* const fault = !isThere
                                   ? (deleted == 0 || deleted > flushed + kFlushEvery ? " is lost" : nullptr)
-                              : deleted != 0 && deleted <= flushed        ? " is back"
-                              : std::string(value, size) != ValueOf(step) ? " is damaged"
-                                                                          : nullptr;
+                              : deleted != 0 && deleted <= flushed            ? " is back"
+                              : std::string(value, size) != ValueOfStep(step) ? " is damaged"
+                                                                              : nullptr;
     if (fault) return "step " + std::to_string(step) + " of " + std::to_string(flushed) + fault;
   }
   return "";

@@ -9,6 +9,7 @@
 #include "../fuzz/DamagedFile.h"
 #include "../support/Bytes.h"
 #include "../support/FileFaults.h"
+#include "../support/Places.h"
 #include "TreeFile.h"
 #include "support/ApplicationInfo.h"
 
@@ -19,7 +20,7 @@ namespace {
 TEST(HBFileDamageTest, EndsTheUseOfDamagedFiles) {
   TreeFile engine;
   int files = 0;
-  for (auto const& entry : std::filesystem::directory_iterator(TEST_DATA "/damaged")) {
+  for (auto const& entry : std::filesystem::directory_iterator(std::string(kTestData) + "/damaged")) {
     SCOPED_TRACE(entry.path().filename().string());
     std::ifstream stream(entry.path(), std::ios::binary);
     std::string const bytes{std::istreambuf_iterator<char>(stream), {}};

@@ -1,3 +1,4 @@
+#include "../support/Places.h"
 #include "Album.h"
 #include "DBExpressionEnv.h"
 
@@ -17,7 +18,9 @@ protected:
   }
   DBData LoadPicture(std::string const& name) const {
     std::string bytes;
-    EXPECT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(TEST_DATA "/pictures/" + name)), bytes), 0);
+    EXPECT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(std::string(kTestData) + "/pictures/" + name)),
+                            bytes),
+              0);
     return Load(name, bytes);
   }
   HBSerialKey<9> Store(DBData value, char16_t const* field = u"Inside") {
@@ -152,7 +155,8 @@ TEST_F(ContainerFunctionsTest, KnowWhatCameWithAPicture) {
 }
 
 TEST_F(ContainerFunctionsTest, FollowATextThatNamesAFile) {
-  std::filesystem::copy(TEST_DATA "/pictures/alpha.png", engine.GetPath("alpha.png").StdioPath());
+  std::filesystem::copy(std::string(kTestData) + "/pictures/alpha.png",
+                        engine.GetPath("alpha.png").StdioPath());
   AddOrder(u"image:alpha.png\rsize:640,480\rsize:0,20", u"1", u"1");
   DBRecordCursor cursor(*file, orders);
   ASSERT_TRUE(cursor.GetNext());

@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "../support/Places.h"
 #include "Album.h"
 #include "DeferredJob.h"
 #include "support/CipherStreams.h"
@@ -12,7 +13,9 @@ namespace {
 
 std::string Picture(std::string const& name) {
   std::string bytes;
-  EXPECT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(TEST_DATA "/pictures/" + name)), bytes), 0);
+  EXPECT_EQ(
+      ReadWholeFile(UniversalPath(unistring::FromUTF8(std::string(kTestData) + "/pictures/" + name)), bytes),
+      0);
   return bytes;
 }
 

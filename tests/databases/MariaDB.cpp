@@ -1,4 +1,5 @@
 #include "MariaDB.h"
+#include "../support/Places.h"
 
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -48,11 +49,13 @@ MariaDB::MariaDB() {
   std::string folder = (std::filesystem::temp_directory_path() / "server.XXXXXX").string();
   mFolder = mkdtemp(folder.data());
   std::filesystem::permissions(mFolder, std::filesystem::perms::all);
-  std::string const install = AsOrdinaryUser() + "tar -x -C " + folder + " <'" EMPTY_SERVER "'";
+  std::string const install =
+      AsOrdinaryUser() + "tar -x -C " + folder + std::string(" <'") + kEmptyServer + "'";
   EXPECT_EQ(std::system(install.c_str()), 0) << "see " << folder;
   Start();
   Run("CREATE USER anna IDENTIFIED BY 'secret'; GRANT ALL ON shop.* TO anna");
-  AddDataSource("shop", "Driver=" ANSWERS_MYSQL "\nDATABASE=shop\nSOCKET=" + folder + "/socket");
+  AddDataSource("shop",
+                std::string("Driver=") + kAnswersMySQL + "\nDATABASE=shop\nSOCKET=" + folder + "/socket");
 }
 
 void MariaDB::Start() {

@@ -1,3 +1,4 @@
+#include "../support/Places.h"
 #include "ExternalTables.h"
 #include "ScriptedSystem.h"
 #include "vaultine/values/DBRecordValues.h"
@@ -396,7 +397,7 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
         R"(SELECT "id","code" FROM "ORA" WHERE ROWID='AAB''x')",
         R"(DELETE FROM "ORA" WHERE "id"=7 AND "code"='X')"}},
   };
-  QNODBC::AddDataSource("scripted", "Driver=" SCRIPTED_DRIVER);
+  QNODBC::AddDataSource("scripted", std::string("Driver=") + kScriptedDriver);
   SetReference(u"\"anna\"", u"\"\"", u"scripted");
   for (auto const& test : kCases) {
     ScriptedSystem system(u"scripted", test.system, test.version);

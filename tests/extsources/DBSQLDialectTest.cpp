@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "../support/Places.h"
 #include "DBMetaTree.h"
 #include "MariaDB.h"
 #include "ODBCQuery.h"
@@ -18,7 +19,7 @@ using QNODBC::ODBCQuery;
 namespace {
 
 DBSQLDialect Connect(char16_t const* name, char16_t const* version, char16_t const* quote = u"\"") {
-  AddDataSource("scripted", "Driver=" SCRIPTED_DRIVER);
+  AddDataSource("scripted", std::string("Driver=") + kScriptedDriver);
   ScriptedSystem system(u"scripted", name, version);
   system.texts[29] = quote;
   auto* const connection = new ODBCConnection;

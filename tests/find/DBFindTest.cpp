@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "../records/Shop.h"
+#include "../support/Places.h"
 #include "DBMetaTree.h"
 #include "DBQuery.h"
 #include "DBRequestSet.h"
@@ -161,7 +162,7 @@ TEST_F(DBFindTest, TellsWhetherAValueExists) {
 
 // An index and the rows themselves give the same records, and they are the right ones.
 TEST_F(DBFindTest, FindsWhatPeopleAskFor) {
-  std::ifstream lines(TEST_DATA "/find_criteria.txt");
+  std::ifstream lines(std::string(kTestData) + "/find_criteria.txt");
   ASSERT_TRUE(lines);
   std::map<std::string, DBDataType> const types = {{"text", kDataText},
                                                    {"number", kDataNumber},

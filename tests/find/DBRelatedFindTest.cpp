@@ -19,7 +19,7 @@
 namespace Velmar {
 namespace {
 
-using Rows = std::set<std::uint64_t>;
+using RowSet = std::set<std::uint64_t>;
 using Criteria = std::vector<std::pair<char16_t const*, char16_t const*>>;
 
 class DBRelatedFindTest : public RelatedTables {
@@ -72,13 +72,13 @@ protected:
     ASSERT_EQ(request.SetOmitState(transaction, omits), 0);
     ASSERT_EQ(transaction.Commit(), 0);
   }
-  static Rows ToRows(DBAbstractRidList& list) {
-    Rows rows;
+  static RowSet ToRows(DBAbstractRidList& list) {
+    RowSet rows;
     DBRidListIter iterator(list);
     for (HBSerialKey<9> row; iterator.NextRid(row);) rows.insert(row.GetValue());
     return rows;
   }
-  Rows Find(Table const& table, Criteria const& criteria, int expected = 0) {
+  RowSet Find(Table const& table, Criteria const& criteria, int expected = 0) {
     auto const requests = DBRequestSet::Create(*file, table.alias);
     AddRequest(requests, criteria);
     auto const found = DBResultSet::Create(*file, table.alias);
@@ -104,19 +104,19 @@ protected:
 
 TEST_F(DBRelatedFindTest, FindsByWhatRelatedRecordsHave) {
   AddSales();
-  EXPECT_EQ(Find(customers, {{u"City", u"Oslo"}, {u"Sales::Sum", u">100"}}), (Rows{1, 2, 4}));
-  EXPECT_EQ(Find(customers, {{u"Items::What", u"apple"}}), (Rows{1, 3, 4}));
-  EXPECT_EQ(Find(items, {{u"Customers::City", u"Bergen"}}), (Rows{4}));
+  EXPECT_EQ(Find(customers, {{u"City", u"Oslo"}, {u"Sales::Sum", u">100"}}), (RowSet{1, 2, 4}));
+  EXPECT_EQ(Find(customers, {{u"Items::What", u"apple"}}), (RowSet{1, 3, 4}));
+  EXPECT_EQ(Find(items, {{u"Customers::City", u"Bergen"}}), (RowSet{4}));
   // One order must satisfy both: Ann has paid one and bought pears with another.
-  EXPECT_EQ(Find(customers, {{u"Sales::Paid", u"yes"}, {u"Items::What", u"pear"}}), (Rows{2}));
-  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">1000"}}, 401), Rows{});
+  EXPECT_EQ(Find(customers, {{u"Sales::Paid", u"yes"}, {u"Items::What", u"pear"}}), (RowSet{2}));
+  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">1000"}}, 401), RowSet{});
 
   auto const requests = DBRequestSet::Create(*file, customers.alias);
   AddRequest(requests, {{u"City", u"Oslo"}, {u"Sales::Sum", u">100"}});
   AddRequest(requests, {{u"Sales::Paid", u"no"}}, true);
   auto const found = DBResultSet::Create(*file, customers.alias);
   EXPECT_EQ(found->Find(requests), 0);
-  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{2, 4}));
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{2, 4}));
 }
 
 TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
@@ -128,19 +128,19 @@ TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
   AddRequest(requests, {{u"City", u"Oslo"}});
   AddRequest(requests, {{u"Name", u"Ann"}}, true);
   EXPECT_EQ(found->Find(requests), 0);
-  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{2, 4}));
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{2, 4}));
   AddRequest(requests, {{u"Limit", u"50"}});
   EXPECT_EQ(found->Find(requests), 0);
-  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{1, 2, 4}));
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{1, 2, 4}));
 
   auto const narrower = DBRequestSet::Create(*file, customers.alias);
   AddRequest(narrower, {{u"Limit", u"="}}, true);
   EXPECT_EQ(found->Constrain(narrower), 0);
-  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{1, 2}));
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{1, 2}));
   auto const more = DBRequestSet::Create(*file, customers.alias);
   AddRequest(more, {{u"City", u"Bergen"}});
   EXPECT_EQ(found->Extend(more), 0);
-  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{1, 2, 3}));
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{1, 2, 3}));
   auto const none = DBRequestSet::Create(*file, customers.alias);
   AddRequest(none, {{u"City", u"Rome"}});
   EXPECT_EQ(found->Extend(none), 401);
@@ -159,7 +159,7 @@ TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
   auto const copy = DBRequestSet::Create(*file, customers.alias);
   copy->Copy(*requests);
   EXPECT_EQ(found->Find(copy), 0);
-  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{1, 2, 4}));
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{1, 2, 4}));
 }
 
 // A found set takes requests that were made for another occurrence of its table.
@@ -179,7 +179,7 @@ TEST_F(DBRelatedFindTest, RequestsOfAnotherOccurrence) {
   AddRequest(requests, {{u"City", u"Oslo"}, {u"Sales::Sum", u">200"}});
   auto const found = DBResultSet::Create(*file, others);
   EXPECT_EQ(found->Find(requests), 0);
-  EXPECT_EQ(ToRows(found->GetRowIdList()), (Rows{2, 4}));
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{2, 4}));
 }
 
 TEST_F(DBRelatedFindTest, QuickFindsLookForEachWordEverywhere) {
@@ -198,20 +198,20 @@ TEST_F(DBRelatedFindTest, QuickFindsLookForEachWordEverywhere) {
     EXPECT_EQ(error, found->GetRowCount() == 0 ? 401 : 0);
     return ToRows(found->GetRowIdList());
   };
-  EXPECT_EQ(quick(u"oslo"), (Rows{1, 2, 4, 5}));
-  EXPECT_EQ(quick(u" oslo  500 "), (Rows{2}));
-  EXPECT_EQ(quick(u"*oslo*"), (Rows{5}));
-  EXPECT_EQ(quick(u"a<b"), (Rows{5}));
-  EXPECT_EQ(quick(u"\"new york\""), (Rows{5}));
-  EXPECT_EQ(quick(u"\"new york"), (Rows{5}));
-  EXPECT_EQ(quick(u"\""), Rows{});
-  EXPECT_EQ(quick(u"oslo rome"), Rows{});
+  EXPECT_EQ(quick(u"oslo"), (RowSet{1, 2, 4, 5}));
+  EXPECT_EQ(quick(u" oslo  500 "), (RowSet{2}));
+  EXPECT_EQ(quick(u"*oslo*"), (RowSet{5}));
+  EXPECT_EQ(quick(u"a<b"), (RowSet{5}));
+  EXPECT_EQ(quick(u"\"new york\""), (RowSet{5}));
+  EXPECT_EQ(quick(u"\"new york"), (RowSet{5}));
+  EXPECT_EQ(quick(u"\""), RowSet{});
+  EXPECT_EQ(quick(u"oslo rome"), RowSet{});
 }
 
 // What this user has changed counts, though no index has it yet.
 TEST_F(DBRelatedFindTest, FindsWhatIsNotCommittedYet) {
   AddSales();
-  EXPECT_EQ(Find(customers, {{u"City", u"Bergen"}}), (Rows{3}));
+  EXPECT_EQ(Find(customers, {{u"City", u"Bergen"}}), (RowSet{3}));
   DBTransaction transaction;
   DBRecordCursor cursor(*file, customers.base, HBSerialKey<9>(1));
   ASSERT_EQ(PutIn(customers, cursor, transaction, {{u"City", u"Bergen"}}), 0);
@@ -219,8 +219,8 @@ TEST_F(DBRelatedFindTest, FindsWhatIsNotCommittedYet) {
   ASSERT_EQ(PutIn(customers, cursor, transaction, {{u"Name", u"Bob"}}), 0);
   ASSERT_EQ(cursor.Create(transaction), 0);
   ASSERT_EQ(PutIn(customers, cursor, transaction, {{u"City", u"Bergen"}}), 0);
-  EXPECT_EQ(Find(customers, {{u"City", u"Bergen"}}), (Rows{1, 3, 5}));
-  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"300"}}), (Rows{2, 3}));
+  EXPECT_EQ(Find(customers, {{u"City", u"Bergen"}}), (RowSet{1, 3, 5}));
+  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"300"}}), (RowSet{2, 3}));
 }
 
 TEST_F(DBRelatedFindTest, RelatedSetsFollowWhatTheyDependOn) {
@@ -229,13 +229,13 @@ TEST_F(DBRelatedFindTest, RelatedSetsFollowWhatTheyDependOn) {
   DBError error;
   auto const set = DBRelatedSet::Create(customer, sales.alias, 0, &error);
   ASSERT_EQ(error, 0);
-  EXPECT_EQ(ToRows(set->GetRowIdList()), (Rows{1, 2}));
-  EXPECT_EQ(ToRows(DBRelatedSet::Create(customer, items.alias)->GetRowIdList()), (Rows{1, 2}));
+  EXPECT_EQ(ToRows(set->GetRowIdList()), (RowSet{1, 2}));
+  EXPECT_EQ(ToRows(DBRelatedSet::Create(customer, items.alias)->GetRowIdList()), (RowSet{1, 2}));
   EXPECT_EQ(DBRelatedSet::Create(customer, sales.alias), set);
   AddRecords(sales, {u"Who"}, {{{u"Ann"}}});
-  EXPECT_EQ(ToRows(DBRelatedSet::Create(customer, sales.alias)->GetRowIdList()), (Rows{1, 2, 5}));
+  EXPECT_EQ(ToRows(DBRelatedSet::Create(customer, sales.alias)->GetRowIdList()), (RowSet{1, 2, 5}));
   customer.Set(HBSerialKey<9>(4));
-  EXPECT_EQ(ToRows(DBRelatedSet::Create(customer, sales.alias)->GetRowIdList()), (Rows{4}));
+  EXPECT_EQ(ToRows(DBRelatedSet::Create(customer, sales.alias)->GetRowIdList()), (RowSet{4}));
   DBRelatedSet::Create(customer, orders, 0, &error);
   EXPECT_EQ(error, 103);
 }
@@ -288,8 +288,8 @@ TEST_F(DBRelatedFindTest, RequestsHaveRelatedRecords) {
     EXPECT_EQ(request.GetRelated(table.alias, records), 0);
     return ToRows(records->GetRowSet()->GetRowIdList());
   };
-  EXPECT_EQ(related(sales), (Rows{1, 2}));
-  EXPECT_EQ(related(items), (Rows{1, 2}));
+  EXPECT_EQ(related(sales), (RowSet{1, 2}));
+  EXPECT_EQ(related(items), (RowSet{1, 2}));
   std::uint64_t const before = request.GetModCount();
   {
     DBTransaction transaction;
@@ -300,9 +300,9 @@ TEST_F(DBRelatedFindTest, RequestsHaveRelatedRecords) {
     static_cast<void>(value.SetAsText(u"Bob", file->GetLocale()));
     ASSERT_EQ(request.PutData(transaction, value, name, field), 0);
     EXPECT_GT(request.GetModCount(), before);
-    EXPECT_EQ(related(sales), (Rows{3}));
+    EXPECT_EQ(related(sales), (RowSet{3}));
   }
-  EXPECT_EQ(related(sales), (Rows{1, 2}));
+  EXPECT_EQ(related(sales), (RowSet{1, 2}));
   EXPECT_FALSE(DBRelatedSet::Create(request, sales.alias)->CanCreateRelated());
 }
 
@@ -328,7 +328,7 @@ TEST_F(DBRelatedFindTest, JoinsAreThoseOfNestedLoops) {
       ASSERT_EQ(schema.Commit(), 0);
       AddRecords(customers, {u"Name", u"Limit"}, left);
       AddRecords(sales, {u"Who", u"Sum"}, right);
-      Rows expected;
+      RowSet expected;
       for (std::size_t l = 0; l < left.size(); ++l) {
         for (Record const& other : right) {
           unistring const& a = left[l].values[1];
@@ -352,10 +352,10 @@ TEST_F(DBRelatedFindTest, JoinsAreThoseOfNestedLoops) {
 TEST_F(DBRelatedFindTest, SetsLeadToSets) {
   AddSales();
   auto const from = DBResultSet::Create(*file, customers.alias, KNull, false);
-  Rows expected;
+  RowSet expected;
   for (std::uint64_t const row : {1, 4}) {
     from->GetRowIdList().Add(HBSerialKey<9>(row));
-    Rows const related =
+    RowSet const related =
         ToRows(DBRelatedSet::Create(DBRecordCursor(*file, customers.alias, HBSerialKey<9>(row)), items.alias)
                    ->GetRowIdList());
     expected.insert(related.begin(), related.end());
@@ -402,9 +402,9 @@ TEST_F(DBRelatedFindTest, SeveralMatchFieldsLeadToWhatHasThemAll) {
     }
     ASSERT_EQ(transaction.Commit(), 0);
   }
-  Rows all;
+  RowSet all;
   for (std::uint64_t row = 1; row <= kRows; ++row) {
-    Rows expected;
+    RowSet expected;
     auto const& [kind, colours] = values[0][row - 1];
     for (std::uint64_t other = 1; other <= kRows; ++other) {
       auto const& [itsKind, itsColours] = values[1][other - 1];
@@ -426,7 +426,7 @@ TEST_F(DBRelatedFindTest, ProgramsJoinInTwoHalves) {
   AddSales();
   DBQueryProgramRunner runner(*file);
   EXPECT_EQ(runner.Execute(&session), -1);
-  auto const join = [&](Table const& from, Table const& to, Rows const& given) {
+  auto const join = [&](Table const& from, Table const& to, RowSet const& given) {
     JoinProgram join(runner, *file, from.alias, to.alias, DBQueryProgram::kJoinProjectionOp);
     {
       DBRidList rows(join.program.GetRoot(), join.source);
@@ -436,10 +436,10 @@ TEST_F(DBRelatedFindTest, ProgramsJoinInTwoHalves) {
     DBRidList rows(join.program.GetRoot(), join.found);
     return ToRows(rows);
   };
-  EXPECT_EQ(join(customers, sales, {1, 4}), (Rows{1, 2, 4}));
-  EXPECT_EQ(join(sales, customers, {4}), (Rows{3, 4}));
-  EXPECT_EQ(join(sales, items, {1, 4}), (Rows{1, 4}));
-  EXPECT_EQ(join(sales, customers, {}), Rows{});
+  EXPECT_EQ(join(customers, sales, {1, 4}), (RowSet{1, 2, 4}));
+  EXPECT_EQ(join(sales, customers, {4}), (RowSet{3, 4}));
+  EXPECT_EQ(join(sales, items, {1, 4}), (RowSet{1, 4}));
+  EXPECT_EQ(join(sales, customers, {}), RowSet{});
 
   // What fails ends the program, and what came before it stays.
   DBProgramPosition& program = runner.GetProgram();
@@ -466,14 +466,14 @@ TEST_F(DBRelatedFindTest, CanBeCancelled) {
   Find(customers, {{u"City", u"a...z"}}, 1);
   Find(customers, {{u"City", u"O*l"}}, 1);
   Find(customers, {{u"Sales::Sum", u">100"}}, 1);
-  EXPECT_EQ(Find(customers, {{u"City", u"=Oslo"}, {u"Sales::Sum", u"=20"}}, 1), Rows{});  // both count
+  EXPECT_EQ(Find(customers, {{u"City", u"=Oslo"}, {u"Sales::Sum", u"=20"}}, 1), RowSet{});  // both count
   auto const others = DBRequestSet::Create(*file, customers.alias);
   AddRequest(others, {{u"City", u"=Oslo"}}, true);
   auto const found = DBResultSet::Create(*file, customers.alias);
   EXPECT_EQ(found->Find(others), 1);
   EXPECT_EQ(found->GetRowCount(), 0);  // least of all those that were to be omitted
   Thread::CurrentThread()->SetTaskHandler(nullptr);
-  EXPECT_EQ(Find(customers, {{u"City", u"O*l*"}}), (Rows{1, 2, 4}));
+  EXPECT_EQ(Find(customers, {{u"City", u"O*l*"}}), (RowSet{1, 2, 4}));
 }
 
 // What a user may not see he neither finds, nor does it lead him to anything else.
@@ -504,12 +504,12 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
   std::shared_ptr<DBFileUser> reader;
   ASSERT_EQ(other.OpenFileUser(reader, engine.GetPath(), nullptr, {u"Eve", u"x"}), 0);
 
-  EXPECT_EQ(Find(sales, {{u"Who", u"!"}}), (Rows{1, 2}));
+  EXPECT_EQ(Find(sales, {{u"Who", u"!"}}), (RowSet{1, 2}));
   std::swap(file, reader);
-  EXPECT_EQ(Find(sales, {{u"Who", u"!"}}, 401), Rows{});
-  EXPECT_EQ(Find(sales, {{u"Who", u"ann"}}), (Rows{1}));
-  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"<100"}}, 401), Rows{});
-  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">100"}}), (Rows{1, 2, 3, 4}));
+  EXPECT_EQ(Find(sales, {{u"Who", u"!"}}, 401), RowSet{});
+  EXPECT_EQ(Find(sales, {{u"Who", u"ann"}}), (RowSet{1}));
+  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"<100"}}, 401), RowSet{});
+  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">100"}}), (RowSet{1, 2, 3, 4}));
   // Not even how many there are where he sees none at all.
   DBRecordCursor const ann(*file, customers.alias, HBSerialKey<9>(1));
   EXPECT_EQ(DBRelatedSet::Create(ann, sales.alias)->GetRowCount(), 1);

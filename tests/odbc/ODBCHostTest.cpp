@@ -55,7 +55,8 @@ protected:
 
 TEST_F(ODBCHostTest, KnowsWhatOnlyReads) {
   auto const onlyReads = [&](char16_t const* statement) {
-    ODBCRequest request{ODBCRequest::kExecute};
+    ODBCRequest request;
+    request.operation = ODBCRequest::kExecute;
     request.texts[0] = statement;
     return request.OnlyReads(*connection);
   };

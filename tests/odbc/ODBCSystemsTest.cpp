@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "../support/Places.h"
 #include "MariaDB.h"
 #include "ODBCQuery.h"
 #include "ScriptedSystem.h"
@@ -11,7 +12,7 @@ using namespace Velmar;
 // Systems that no test can have, as their drivers speak.
 class ODBCSystemsTest : public testing::Test {
 protected:
-  static void SetUpTestSuite() { AddDataSource("scripted", "Driver=" SCRIPTED_DRIVER); }
+  static void SetUpTestSuite() { AddDataSource("scripted", std::string("Driver=") + kScriptedDriver); }
   void SetUp() override { ODBCConnection::sFirstWait = 1; }
   void TearDown() override { ODBCConnection::DeleteODBCConnection(connection); }
   DBError Connect(bool autoCommit = true) {

@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "../support/Places.h"
 #include "network/orb/Ondrel.h"
 
 namespace Velmar {
@@ -12,14 +13,14 @@ namespace Velmar {
 // The service of a network that exists only in this process.
 struct FakeNetwork {
   FakeNetwork() {
-    Ondrel::sLibraryName = FAKE_DISCOVERY;
+    Ondrel::sLibraryName = kFakeDiscovery;
     Ondrel::sServiceSocket = nullptr;
     sWasThere = true;
   }
   static inline bool sWasThere = false;  // the engine keeps the library that it has loaded
   template <class Function>
   static Function* Find(char const* name) {
-    static void* const library = dlopen(FAKE_DISCOVERY, RTLD_NOW);
+    static void* const library = dlopen(kFakeDiscovery, RTLD_NOW);
     return reinterpret_cast<Function*>(dlsym(library, name));
   }
   void Add(char const* name, char const* target, int port = 5003, std::string const& text = "\5ver=1",

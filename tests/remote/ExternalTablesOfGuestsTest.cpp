@@ -1,5 +1,6 @@
 #include "../extsources/ExternalTables.h"
 #include "../files/Accounts.h"
+#include "../support/Places.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "ODBCQuery.h"
@@ -161,7 +162,7 @@ TEST_F(ExternalTablesOfGuestsTest, AreReadAsTheirReferenceSays) {
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM information_schema.processlist WHERE user = 'anna'"), "1");
 
   // Into others, of which the file knows nothing, the host lets nobody as itself.
-  QNODBC::AddDataSource("payroll", "Driver=" ANSWERS_MYSQL);
+  QNODBC::AddDataSource("payroll", std::string("Driver=") + kAnswersMySQL);
   AddAccount(*file, u"Ann", u"rose", DBPrivileges::KReadOnly());
   DBSession session(DBAuthenticationInfo(u"Ann", u"rose"));
   std::shared_ptr<DBFileUser> hers;

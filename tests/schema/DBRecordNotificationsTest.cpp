@@ -16,7 +16,7 @@ void Commit(DBTableChanges& changes, std::uint32_t session, std::uint64_t first,
   changes.Add(session, lists);
 }
 
-std::string Text(DBRowRanges const& rows) {
+std::string RowsAsText(DBRowRanges const& rows) {
   std::string text;
   rows.ForEachRange([&](std::uint64_t first, std::uint64_t last) {
     text += (text.empty() ? "" : ",") + std::to_string(first);
@@ -30,8 +30,8 @@ std::string Read(DBTableChanges::Reader& reader) {
   DBNotifyLists news;
   reader.Read(news);
   EXPECT_FALSE(reader.HasNews());
-  return (news.truncated ? "*" : "") + Text(news.created) + " / " +
-         (news.allChanged ? "*" : Text(news.changed)) + " / " + Text(news.deleted);
+  return (news.truncated ? "*" : "") + RowsAsText(news.created) + " / " +
+         (news.allChanged ? "*" : RowsAsText(news.changed)) + " / " + RowsAsText(news.deleted);
 }
 
 TEST(DBRecordNotificationsTest, EachFollowerHearsOnceOfWhatOthersDo) {

@@ -1,5 +1,6 @@
 #include <cstdio>
 
+#include "../support/Places.h"
 #include "DBFieldCatalog.h"
 #include "DBTransaction.h"
 #include "SqlFile.h"
@@ -22,7 +23,9 @@ protected:
   }
   static DBData Parameter(std::string const& name) {
     std::string bytes;
-    EXPECT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(TEST_DATA "/pictures/" + name)), bytes), 0);
+    EXPECT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(std::string(kTestData) + "/pictures/" + name)),
+                            bytes),
+              0);
     DBData value;
     value.Clear(kDataContainer);
     EXPECT_EQ(value.GetBinaryData(true).LoadFromByteBuffer(ByteBuffer(bytes.data(), bytes.size()),

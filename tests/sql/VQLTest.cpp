@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "../support/Places.h"
 #include "SqlFile.h"
 #include "vaultine/sql/ResultRows.h"
 
@@ -22,7 +23,7 @@ INSTANTIATE_TEST_SUITE_P(, StatementsTest, ::testing::Values(ResultRows::sMostMe
 
 // A statement, and below it "= " and its result, or "! " and how the text of its error begins.
 TEST_P(StatementsTest, HaveTheirResults) {
-  std::ifstream cases(TEST_DATA "/sql_statements.txt");
+  std::ifstream cases(std::string(kTestData) + "/sql_statements.txt");
   std::string statement;
   int count = 0;
   for (std::string line; std::getline(cases, line);) {

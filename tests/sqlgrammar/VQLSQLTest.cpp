@@ -3,6 +3,7 @@
 #include <fstream>
 
 // Last, since they make macros of the grammar's words.
+#include "../support/Places.h"
 #include "VQLSQLLexer.h"
 #include "VQLSQLParser.h"
 
@@ -59,7 +60,7 @@ std::string Parse(std::string const& sql) {
 }  // namespace
 
 TEST(VQLSQLTest, StatementsHaveTheirTrees) {
-  std::ifstream cases(TEST_DATA "/sql_trees.txt");
+  std::ifstream cases(std::string(kTestData) + "/sql_trees.txt");
   std::string statement;
   int count = 0;
   for (std::string line; std::getline(cases, line);) {

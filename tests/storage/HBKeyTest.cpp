@@ -10,7 +10,7 @@ namespace {
 HBKey<255> Key(std::string_view hex) {
   return HBKey<255>(reinterpret_cast<unsigned char const*>(Bytes(hex).data()));
 }
-std::string Hex(HBAbstractKey const& key) { return Velmar::Hex(key.GetKeyString(), key.Length() + 1); }
+std::string HexOf(HBAbstractKey const& key) { return Hex(key.GetKeyString(), key.Length() + 1); }
 
 TEST(HBKey, SortsBySubKeysNotByEncodedBytes) {
   // Ascending. 00 01 and 00 FF are the begin and the end of a list.
@@ -67,7 +67,7 @@ TEST(HBKey, SerialNumbersKeepTheirOrderAsBytes) {
     SCOPED_TRACE(c.number);
     HBKey<10> key(KNull);
     key.SetSerialKeyValue(c.number);
-    EXPECT_EQ(Hex(key), c.key);
+    EXPECT_EQ(HexOf(key), c.key);
     EXPECT_EQ(key.GetSerialKeyValue(), c.number);
     EXPECT_LT(previous.Compare(key), 0);
     EXPECT_EQ(key.IsValidSerialKey(), key.Length() <= 9);
@@ -85,18 +85,18 @@ TEST(HBKey, SerialNumbersCountAcrossLengths) {
   }
   HBKey<2> empty(KNull);
   empty.IncrementSerialKey(1);
-  EXPECT_EQ(Hex(empty), "02 01 01");
+  EXPECT_EQ(HexOf(empty), "02 01 01");
   empty.Clear();
   empty.DecrementSerialKey(1);
-  EXPECT_EQ(Hex(empty), "02 01 00");
+  EXPECT_EQ(HexOf(empty), "02 01 00");
 }
 
 TEST(HBKey, CutsASerialNumberOutOfALongerSubKey) {
   HBSerialKey<5> number;
   HBAbstractKey::TruncateSerialKey(Key("05 04 80 AC 41 42"), number);
-  EXPECT_EQ(Hex(number), "03 02 80 AC");
+  EXPECT_EQ(HexOf(number), "03 02 80 AC");
   HBAbstractKey::TruncateSerialKey(Key("02 01 80"), number);  // promises more than there is
-  EXPECT_EQ(Hex(number), "02 01 80");
+  EXPECT_EQ(HexOf(number), "02 01 80");
   EXPECT_FALSE(number.IsValidSerialKey());
   EXPECT_FALSE(Key("04 01 05 01 06").IsValidSerialKey());
 }
@@ -111,12 +111,12 @@ TEST(HBKey, TakesKeysApart) {
   } const cases[] = {{0, "00"}, {1, "02 01 41"}, {2, "03 02 42 43"}, {3, "02 00 01"}, {4, "00"}};
   for (auto const& c : cases) {
     key.Extract(part, c.i);
-    EXPECT_EQ(Hex(part), c.expected) << c.i;
+    EXPECT_EQ(HexOf(part), c.expected) << c.i;
   }
   key.ExtractLast(part);
-  EXPECT_EQ(Hex(part), "02 00 01");
+  EXPECT_EQ(HexOf(part), "02 00 01");
   key.TruncateLast();
-  EXPECT_EQ(Hex(key), "05 01 41 02 42 43");
+  EXPECT_EQ(HexOf(key), "05 01 41 02 42 43");
   EXPECT_TRUE(key.Contains(Key("02 01 41")));
   EXPECT_TRUE(key.Contains(KNull));
   EXPECT_FALSE(key.Contains(Key("03 02 41 02")));
@@ -130,13 +130,13 @@ TEST(HBKey, BuildsKeys) {
   HBKey<255> key(KNull);
   key.Append(reinterpret_cast<unsigned char const*>("AB"), 2);
   key += HBKey<2>(0x43);
-  EXPECT_EQ(Hex(key), "05 02 41 42 01 43");
+  EXPECT_EQ(HexOf(key), "05 02 41 42 01 43");
   key.Prepend(HBKey<2>(0x40));
-  EXPECT_EQ(Hex(key), "07 01 40 02 41 42 01 43");
+  EXPECT_EQ(HexOf(key), "07 01 40 02 41 42 01 43");
   key.ConjoinData(reinterpret_cast<unsigned char const*>("\2XY"));
-  EXPECT_EQ(Hex(key), "09 01 40 02 41 42 03 43 58 59");
+  EXPECT_EQ(HexOf(key), "09 01 40 02 41 42 03 43 58 59");
   key.CombineSubKeys();
-  EXPECT_EQ(Hex(key), "09 08 40 02 41 42 03 43 58 59");
+  EXPECT_EQ(HexOf(key), "09 08 40 02 41 42 03 43 58 59");
   key.Concat(key, HBKey<2>(1), HBKey<2>(2));
   EXPECT_EQ(key.SubKeyCount(), 3);
 
@@ -149,22 +149,22 @@ TEST(HBKey, BuildsKeys) {
   key.Prepend(HBKey<2>(1));
   key.ConjoinData(reinterpret_cast<unsigned char const*>("\2XY"));
   EXPECT_EQ(key, whole);
-  EXPECT_EQ(Hex(HBSerialKey<3>(~std::uint64_t{0})), "03 02 BF FF");
+  EXPECT_EQ(HexOf(HBSerialKey<3>(~std::uint64_t{0})), "03 02 BF FF");
 
   // Inverted keys sort the other way, the longer one first.
   HBKey<255> shorter = Key("02 01 41"), longer = Key("03 02 41 42");
   shorter.Invert();
   longer.Invert();
-  EXPECT_EQ(Hex(shorter), "04 03 BE FF FF");
+  EXPECT_EQ(HexOf(shorter), "04 03 BE FF FF");
   EXPECT_LT(longer.Compare(shorter), 0);
 
   HBKey<255> raw = Key("03 02 FF FF");
   raw.IncrementRawKey();
-  EXPECT_EQ(Hex(raw), "04 03 01 00 00");
+  EXPECT_EQ(HexOf(raw), "04 03 01 00 00");
 
   HBKey<255> between;
   EXPECT_FALSE(between.Interpolate(Key("03 02 41 10"), Key("03 02 41 20")));
-  EXPECT_EQ(Hex(between), "03 02 41 18");
+  EXPECT_EQ(HexOf(between), "03 02 41 18");
   EXPECT_TRUE(between.Interpolate(Key("02 01 41"), Key("02 01 41")));
 }
 
@@ -218,7 +218,7 @@ TEST(HBKey, TextForm) {
     HBKey<255> key;
     ASSERT_EQ(key.TextToKey(c.text, c.capacity), c.key != nullptr);
     if (c.key) {
-      EXPECT_EQ(Hex(key), c.key);
+      EXPECT_EQ(HexOf(key), c.key);
     }
   }
   HBKey<255> longest;
@@ -238,11 +238,11 @@ TEST(HBKey, TextsSortAsTheirLanguageHasIt) {
 
 TEST(HBKey, FixedWidthNumbers) {
   HBInt16Key shortKey(0xFFFF);
-  EXPECT_EQ(Hex(shortKey), "03 02 FF FF");
+  EXPECT_EQ(HexOf(shortKey), "03 02 FF FF");
   shortKey.Increment(2);
   EXPECT_EQ(shortKey.GetValue(), 1);
   HBInt32Key longKey(0x01020304);
-  EXPECT_EQ(Hex(longKey), "05 04 01 02 03 04");
+  EXPECT_EQ(HexOf(longKey), "05 04 01 02 03 04");
   longKey.Decrement(5);
   EXPECT_EQ(longKey.GetValue(), 0x010202FFu);
 }

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <random>
 
+#include "Places.h"
 #include "support/Unicode.h"
 
 using namespace Velmar;
@@ -51,7 +52,7 @@ unistring ReadText(std::string_view text) {
 }
 
 TEST(CollationTest, MakesTheKeysThatFilesHold) {
-  std::ifstream file(TEST_DATA "/collation_keys.txt");
+  std::ifstream file(std::string(kTestData) + "/collation_keys.txt");
   int rows = 0;
   for (std::string line; std::getline(file, line);) {
     if (line.empty() || line[0] == '#') continue;

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "Places.h"
 #include "support/FixPt.h"
 #include "support/TextIterator.h"
 
@@ -30,7 +31,7 @@ std::vector<std::string> SplitLine(std::string const& line) {
 }
 
 TEST(DateTimeTest, ReadsAndWritesTheTextsOfEachLanguage) {
-  std::ifstream file(TEST_DATA "/DateTimeTexts.txt");
+  std::ifstream file(std::string(kTestData) + "/DateTimeTexts.txt");
   int count = 0;
   for (std::string line; std::getline(file, line);) {
     if (line.empty() || line[0] == '#') continue;

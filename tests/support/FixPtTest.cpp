@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "Places.h"
 #include "support/Locale.h"
 #include "support/Streams.h"
 #include "support/TextIterator.h"
@@ -44,7 +45,7 @@ FixPt Parse(std::string const& text) {
 std::string Print(FixPt const& number) { return Narrow(number.AsUnistring(FixPt::Separators())); }
 
 std::vector<std::vector<std::string>> ReadTable(std::string const& name) {
-  std::ifstream file(std::string(TEST_DATA) + "/" + name);
+  std::ifstream file(std::string(kTestData) + "/" + name);
   std::vector<std::vector<std::string>> rows;
   for (std::string line; std::getline(file, line);) {
     if (line.empty() || line[0] == '#') continue;

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <random>
 
+#include "Places.h"
 #include "TestFolder.h"
 #include "support/ImageFormats.h"
 #include "support/Streams.h"
@@ -16,7 +17,7 @@ namespace Velmar {
 namespace {
 
 UniversalPath Picture(std::string const& name) {
-  return UniversalPath(unistring::FromUTF8(TEST_DATA "/pictures/" + name));
+  return UniversalPath(unistring::FromUTF8(std::string(kTestData) + "/pictures/" + name));
 }
 
 std::string Content(std::string const& name) {

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "Places.h"
 #include "support/WholeFile.h"
 
 namespace Velmar {
@@ -17,7 +18,9 @@ std::string Number(std::size_t value) {
 
 std::string Picture() {
   std::string bytes;
-  EXPECT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(TEST_DATA "/pictures/alpha.png")), bytes), 0);
+  EXPECT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(std::string(kTestData) + "/pictures/alpha.png")),
+                          bytes),
+            0);
   return bytes;
 }
 

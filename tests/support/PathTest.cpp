@@ -10,7 +10,7 @@ namespace Velmar {
 
 namespace {
 
-std::string Bytes(ByteBuffer const& buffer) {
+std::string BytesOf(ByteBuffer const& buffer) {
   std::string bytes(buffer.GetSize(), 0);
   EXPECT_EQ(buffer.Get(0, bytes.size(), bytes.data()), 0);
   return bytes;
@@ -142,7 +142,7 @@ TEST(Path, ListsAreStoredInTheirOwnBytes) {
                                            UniversalPath(u"odbc", u"", u"x\\y")};
   ByteBuffer buffer;
   ASSERT_EQ(UniversalPathListToByteBuffer(list, buffer), 0);
-  std::string const bytes = Bytes(buffer);
+  std::string const bytes = BytesOf(buffer);
   EXPECT_EQ(bytes, std::string("\0\0\0\2\4file\3/a/\3b.x\4odbc\0\3x\\y", 27));
   std::vector<UniversalPath> read;
   EXPECT_TRUE(ByteBufferToUniversalPathList(buffer, read));

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "../support/Places.h"
 #include "support/Unistring.h"
 
 namespace Velmar {
@@ -14,7 +15,7 @@ namespace Velmar {
 // return.
 inline std::vector<std::vector<unistring>> ReadCases(std::string const& name, std::size_t fieldCount) {
   std::vector<std::vector<unistring>> cases;
-  std::ifstream file(TEST_DATA "/" + name);
+  std::ifstream file(std::string(kTestData) + "/" + name);
   for (std::string line; std::getline(file, line);) {
     if (line.empty() || line[0] == '#') continue;
     std::vector<unistring> fields;

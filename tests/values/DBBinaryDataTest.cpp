@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "../support/Bytes.h"
+#include "../support/Places.h"
 #include "../support/TestFolder.h"
 #include "support/CipherStreams.h"
 #include "support/Directory.h"
@@ -18,7 +19,7 @@ namespace Velmar {
 namespace {
 
 UniversalPath Picture(char const* name) {
-  return UniversalPath(unistring::FromUTF8(std::string(TEST_DATA "/pictures/") + name));
+  return UniversalPath(unistring::FromUTF8(std::string(kTestData) + "/pictures/" + name));
 }
 
 void Write(UniversalPath const& path, std::string const& bytes) {

@@ -1,4 +1,3 @@
-#define OPENSSL_SUPPRESS_DEPRECATED  // public keys in the older of their two forms
 #include <openssl/evp.h>
 #include <openssl/pem.h>
 #include <openssl/rsa.h>

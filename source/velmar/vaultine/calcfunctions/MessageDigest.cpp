@@ -1,4 +1,3 @@
-#define OPENSSL_SUPPRESS_DEPRECATED  // DES, without a provider that may not be installed
 #include "vaultine/calcfunctions/MessageDigest.h"
 
 #include <openssl/des.h>
