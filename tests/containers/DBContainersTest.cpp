@@ -255,6 +255,44 @@ TEST_F(DBContainersTest, ACopyLeavesTheOriginalsFilesAlone) {
   EXPECT_EQ(GetFiles().size(), 1u);
 }
 
+// A second database keeps its files there, too. When one of the first has been lost the second may save the same under its name.
+TEST_F(DBContainersTest, WhatAnotherDatabaseSavesInTheFolderIsItsOwn) {
+  namespace fs = std::filesystem;
+  std::string const place = engine.GetPath().StdioPath();
+  auto const change = [&](char const* from, char const* to) {
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    fs::rename(place, place + from);
+    fs::rename(place + to, place);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  };
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  fs::copy_file(place, place + ".second");
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  for (char16_t const* const name : {u"Open", u"Secure"}) {
+    SCOPED_TRACE(unistring(name).ToUTF8());
+    std::string const photo = Noise(5000, *name);
+    HBSerialKey<9> const first = AddPicture(name, photo);
+    fs::remove(GetFolder() + "/" + GetFiles().at(0));
+    change(".first", ".second");
+    HBSerialKey<9> const second = AddPicture(name, photo);
+    Files const its = GetFiles();
+    ASSERT_EQ(its.size(), 1u);
+    change(".second", ".first");
+    HBSerialKey<9> const again = AddPicture(name, photo);
+    EXPECT_EQ(GetFiles().size(), 2u);
+    Delete(first);
+    Delete(again);
+    EXPECT_EQ(GetCounts(), "");
+    EXPECT_EQ(GetFiles(), its);
+    change(".first", ".second");
+    EXPECT_TRUE(GetPicture(DBRecordCursor(*file, orders, second), name) == photo);
+    Delete(second);
+    EXPECT_EQ(GetCounts(), "");
+    EXPECT_EQ(GetFiles(), Files());
+    change(".second", ".first");
+  }
+}
+
 TEST_F(DBContainersTest, AnEncryptedDatabaseKeepsItsFiles) {
   std::string const photo = Noise(5000, 1);
   HBSerialKey<9> const row = AddPicture(u"Open", photo);

@@ -199,6 +199,16 @@ unistring ContainerSave::SolvePath(DBField const& field, DBCursor const* cursor)
 
 // --- An entry that is there already ------------------------------------------------------------------------
 
+namespace {
+
+bool HasOthersFile(StoredContainer const& entry) {
+  std::vector<StoredContainer::File> const files = entry.GetFiles();
+  return std::any_of(files.begin(), files.end(),
+                     [&](StoredContainer::File const& file) { return entry.IsOthers(file); });
+}
+
+}  // namespace
+
 // In a copy of the database some have files that belong to the original, and go with its records.
 bool ContainerSave::Share(DBBinaryData& value, Error& error) {
   std::uint64_t const owner = ContainerStore::Begin(mFileUser).GetOwner();
@@ -207,7 +217,8 @@ bool ContainerSave::Share(DBBinaryData& value, Error& error) {
     auto* const entry = dynamic_cast<StoredContainer*>(mStored.get());
     if (!entry || (mPlace && entry->GetOwner() != owner)) continue;
     mKey = key;
-    if (mPlace && DBBinaryData(&mFileUser, mTable, mKey).VerifyRemoteContainer(true) != 0)
+    if (mPlace &&
+        (HasOthersFile(*entry) || DBBinaryData(&mFileUser, mTable, mKey).VerifyRemoteContainer(true) != 0))
       error = Repair(value, *entry);
     return true;
   }
@@ -262,7 +273,9 @@ void ContainerSave::DeleteDamaged(StoredContainer const& entry) {
     bool const isNew = std::any_of(mFiles.begin(), mFiles.end(),
                                    [&](NewFile const& file) { return file.place.name == old.name; });
     UniversalPath path;
-    if (isNew || DiskCache::ValidateAndConcatenatePaths(old.base, old.folder, old.name, path) != 0) continue;
+    if (isNew || entry.IsOthers(old) ||
+        DiskCache::ValidateAndConcatenatePaths(old.base, old.folder, old.name, path) != 0)
+      continue;
     static_cast<void>(gSharedCacheManager ? gSharedCacheManager->RemoveObject(old.base, old.folder, old.name)
                                           : path.Delete());  // it may be missing
   }
@@ -391,6 +404,7 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
   auto file = std::make_unique<ExternalFile>(mBase.ToUTF8(), where);
   if (Error const error = file->Write(bytes, reference.digest, *mTask); error != 0) return error;
   made.identity = file->GetIdentity();
+  file->SetOwner(ContainerStore::Begin(mFileUser).GetOwner());
   for (unistring const& name : MakeNames(value, type, crc)) {
     made.place.name = prefix + name;
     made.path = where + made.place.name.ToUTF8();

@@ -118,7 +118,7 @@ bool ContainerSweep::DeleteOutside(Going const& going, StoredContainer::File con
   if (DiskCache::ValidateAndConcatenatePaths(place.base, place.folder, place.name, path) != 0) return true;
   if (!DeleteFromCistern(going, place, path)) return false;
   if (!going.stored->IsInCistern()) {
-    if (!path.Exists() || !IsOurs(place)) return true;
+    if (!path.Exists() || going.stored->IsOthers(place) || !IsOurs(place)) return true;
     if ((gSharedCacheManager ? gSharedCacheManager->RemoveObject(place.base, place.folder, place.name)
                              : path.Delete()) != 0)
       return false;

@@ -2,9 +2,11 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 
 #include "support/FileBelow.h"
@@ -27,6 +29,8 @@ std::uint64_t MakeIdentity(int folder, char const* path, int flags) {
   }
   return hash == 0 ? 1 : hash;
 }
+
+constexpr char const* kOwnerAttribute = "user.velmar.owner";  // in decimal digits
 
 std::string GetLink(int file) { return "/proc/self/fd/" + std::to_string(file); }
 
@@ -90,6 +94,18 @@ std::uint64_t ExternalFile::GetIdentity() const { return MakeIdentity(mFile, "",
 bool ExternalFile::SetName(std::string const& name) {
   if (!mOwnName.empty()) return ::linkat(mFolder, mOwnName.c_str(), mFolder, name.c_str(), 0) == 0;
   return ::linkat(AT_FDCWD, GetLink(mFile).c_str(), mFolder, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+}
+
+void ExternalFile::SetOwner(std::uint64_t owner) {
+  std::string const digits = std::to_string(owner);
+  static_cast<void>(::fsetxattr(mFile, kOwnerAttribute, digits.data(), digits.size(), 0));
+}
+
+std::uint64_t ExternalFile::GetOwner(std::string const& path) {
+  char digits[24] = {};
+  return ::getxattr(path.c_str(), kOwnerAttribute, digits, sizeof digits - 1) > 0
+             ? std::strtoull(digits, nullptr, 10)
+             : 0;
 }
 
 std::uint64_t ExternalFile::GetIdentity(std::string const& path) {

@@ -27,6 +27,9 @@ public:
   Error Sync();
   std::uint64_t GetIdentity() const;      // of the file, whatever its name
   bool SetName(std::string const& name);  // false when there is one of this name
+  // Several databases may write into one folder. Where a file system doesn't keep it, and in copies that lack it, it is 0.
+  void SetOwner(std::uint64_t owner);
+  static std::uint64_t GetOwner(std::string const& path);
 
   // Names come again. The identity tells whether it is still the same file; 0: there is none.
   static std::uint64_t GetIdentity(std::string const& path);

@@ -54,7 +54,7 @@ public:
       std::function<bool(HBSerialKey<5> const& table, HBSerialKey<5> const& entry, std::string const& name)>;
   void Settle(HasEntry const& hasEntry);
 
-  // An entry that goes takes the file of that name along, whoever has written it, if it has the same content. A kill can part
+  // An entry that goes takes the file of that name along, whichever entry has written it, if it has the same content. A kill can part
   // the two, so the name is nobody else's until the entry has gone, too.
   void KeepName(DBContainerUses::Entry const& entry, std::string const& path);
   void ReleaseName(std::string const& path);

@@ -13,6 +13,7 @@
 #include "support/CipherStreams.h"
 #include "support/File.h"
 #include "support/FileBelow.h"
+#include "vaultine/containers/ExternalFile.h"
 #include "vaultine/containers/StoredStream.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/values/CollectedBytes.h"
@@ -221,6 +222,11 @@ std::string StoredContainer::File::GetPath() const {
   UniversalPath path;
   return DiskCache::ValidateAndConcatenatePaths(base, folder, name, path) == 0 ? path.StdioPath()
                                                                                : std::string();
+}
+
+bool StoredContainer::IsOthers(File const& place) const {
+  std::uint64_t const owner = ExternalFile::GetOwner(place.GetPath());
+  return owner != 0 && owner != mOwner;
 }
 
 Error StoredContainer::OpenOutside(File const& place, ByteBuffer& data) const {

@@ -47,6 +47,8 @@ public:
   std::vector<File> GetFiles() const;                            // outside
   Error OpenOutside(File const& place, ByteBuffer& data) const;  // one of these, as it lies there
   std::uint64_t GetOwner() const noexcept { return mOwner; }
+  // Whether the file was lost, and another database has one of that name there now.
+  bool IsOthers(File const& place) const;
   unistring const& GetBase() const noexcept { return mBase; }
 
 private:
