@@ -11,7 +11,8 @@
 namespace Velmar {
 namespace {
 
-// Three weeks after its last change a file goes with its pass phrase, and a folder with its last one.
+// Three weeks after its last change a file goes with its pass phrase, and a folder with its last one. When they are too large together
+// the oldest go sooner, but for those that somebody has open.
 TEST(HBCacheFiles, OldOnesGoWithTheFirstNewOne) {
   TreeFile const engine;
   TestFolder const folder;
@@ -19,10 +20,11 @@ TEST(HBCacheFiles, OldOnesGoWithTheFirstNewOne) {
     Directory::SetDirectory(number, Directory(UniversalPath(unistring::FromUTF8(folder.GetPath() + "/"))));
   std::filesystem::path const caches = folder.GetPath() + "/Quenlar/DBCache";
   ASSERT_TRUE(HBFile::GetCachesDirectory().Exists());
-  auto const make = [&](char const* name, int days) {
+  auto const make = [&](char const* name, int days, std::uintmax_t size = 5) {
     std::filesystem::path const path = caches / name;
     std::filesystem::create_directories(path.parent_path());
     std::ofstream(path) << "pages";
+    std::filesystem::resize_file(path, size);
     std::filesystem::last_write_time(
         path, std::filesystem::file_time_type::clock::now() - std::chrono::hours(24 * days));
   };
@@ -32,6 +34,11 @@ TEST(HBCacheFiles, OldOnesGoWithTheFirstNewOne) {
   make("notes.txt", 40);
   make("host/JKV_old.fch", 23);
   make("other/JKV_young.fch", 1);
+  make("other/JKV_killed.fch.flush", 23);
+  make("large/JKV_large.fch", 21, std::uintmax_t{2} << 30);
+  make("other/JKV_open.fch", 21);
+  File open(UniversalPath(unistring::FromUTF8((caches / "other/JKV_open.fch").string())));
+  ASSERT_EQ(open.Open(File::kPermissionReadWrite), 0);
   for (char16_t const* const name : {u"JKV_old", u"JKV_young"})
     ASSERT_EQ(PasswordKeychain::AddOrUpdateEARPassword(4, name, unistringSecure(u"secret")), 0);
 
@@ -44,7 +51,7 @@ TEST(HBCacheFiles, OldOnesGoWithTheFirstNewOne) {
   for (auto const& entry : std::filesystem::recursive_directory_iterator(caches))
     left.insert(std::filesystem::relative(entry.path(), caches));
   EXPECT_EQ(left, (std::set<std::string>{"JKV_young.fch", "notes.txt", "new", "new/JKV_new.fch", "other",
-                                         "other/JKV_young.fch"}));
+                                         "other/JKV_open.fch", "other/JKV_young.fch"}));
   unistringSecure passPhrase;
   EXPECT_NE(PasswordKeychain::LookupEARPassword(4, u"JKV_old", passPhrase), 0);
   EXPECT_EQ(PasswordKeychain::LookupEARPassword(4, u"JKV_young", passPhrase), 0);

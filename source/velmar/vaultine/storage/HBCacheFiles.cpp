@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <atomic>
+#include <filesystem>
 
 #include "HBFile.h"
 #include "support/Clock.h"
@@ -8,19 +10,23 @@
 namespace Velmar {
 
 // Databases that the engine keeps for itself in a folder of the user's, such as what it has read of files on other machines.
-// Their pass phrases are in the user's keychain. What nobody has changed for three weeks goes, with its pass phrase.
+// Their pass phrases are in the user's keychain. What nobody has changed for three weeks goes, with its pass phrase, and before that
+// what together takes too much room.
 
 namespace {
 
 constexpr int kCachesFolder = 9;
 constexpr std::int64_t kMostDays = 21;
+constexpr std::uintmax_t kMostSize = std::uintmax_t{2} << 30;
 
 std::atomic<bool> sCleanUp{true};
 Mutex sFolderMutex;
 Directory sFolder;
 
+// With the journals that killed processes have left beside them.
 bool IsCacheFile(Directory::Entry const& entry) {
-  return !entry.isFolder && entry.extension.CaseInsensitiveEqual(HBFile::kCacheFileExtension);
+  return !entry.isFolder && (entry.extension.CaseInsensitiveEqual(HBFile::kCacheFileExtension) ||
+                             entry.name.ends_with(u".fch.flush"));
 }
 
 // Today, counted as folders count it.
@@ -29,14 +35,48 @@ std::int64_t GetToday() {
   return CurrentTime() / 86400 + kDaysTo1970;
 }
 
+void Delete(UniversalPath const& path) {
+  if (File(path).Delete() == 0)
+    static_cast<void>(PasswordKeychain::DeletePassword(PasswordKeychain::kCacheFileKeys, path.GetBasename()));
+}
+
 void DeleteOldFiles(Directory const& folder) {
   std::int64_t const today = GetToday();
   for (Directory::Entry const& entry : folder.EnumerateContents(IsCacheFile)) {
     if (entry.changed + kMostDays >= today) continue;
-    UniversalPath const path = folder.MakeUniversalPath(entry.name);
-    if (File(path).Delete() == 0)
-      static_cast<void>(
-          PasswordKeychain::DeletePassword(PasswordKeychain::kCacheFileKeys, path.GetBasename()));
+    Delete(folder.MakeUniversalPath(entry.name));
+  }
+}
+
+// What was changed last stays, and what another process has open.
+void KeepRoom(Directory const& caches) {
+  struct Copy {
+    std::filesystem::file_time_type changed;
+    std::uintmax_t size = 0;
+    UniversalPath path;
+  };
+  std::vector<Copy> copies;
+  std::uintmax_t size = 0;
+  static_cast<void>(caches.ProcessFiles(
+      [&](UniversalPath const& path) {
+        if (!path.GetName().starts_with(HBFile::kCachePrefixFile)) return Error();
+        std::error_code gone;
+        std::string const name = path.StdioPath();
+        Copy const copy{std::filesystem::last_write_time(name, gone), std::filesystem::file_size(name, gone),
+                        path};
+        if (gone) return Error();
+        copies.push_back(copy);
+        size += copy.size;
+        return Error();
+      },
+      2));
+  std::sort(copies.begin(), copies.end(), [](Copy const& a, Copy const& b) { return a.changed < b.changed; });
+  for (Copy const& copy : copies) {
+    if (size <= kMostSize) return;
+    File file(copy.path);
+    if (file.Open(File::kPermissionReadWrite) != 0) continue;
+    Delete(copy.path);
+    size -= copy.size;
   }
 }
 
@@ -73,6 +113,7 @@ void HBFile::SetupCacheFile(unistring const& name, unistring const& subfolder) {
   if (sCleanUp.exchange(false)) {
     Directory const caches = GetCachesDirectory();
     DeleteOldFiles(caches);
+    KeepRoom(caches);
     for (Directory::Entry const& entry :
          caches.EnumerateContents([](Directory::Entry const& found) { return found.isFolder; })) {
       Directory folder = caches;
