@@ -13,6 +13,10 @@
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
+#include "support/ApplicationInfo.h"
+#include "support/Digest.h"
+#include "support/Digits.h"
+#include "support/Directory.h"
 #include "support/Thread.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
@@ -99,6 +103,13 @@ Error DBHostedFile::Open(Permission) {
   SetHost(this);
   SetPath(mHostedPath);  // the temporary one has no name any more
   SetIncarnationID(mIncarnation);
+  {
+    std::lock_guard const lock(sHostedMutex);
+    auto const same = std::find_if(sHosted.begin(), sHosted.end(), [&](DBHostedFile* other) {
+      return other->mRemoteSerial == mRemoteSerial && other->mConnection.get() == mConnection.get();
+    });
+    mKept = same != sHosted.end() ? (*same)->mKept : std::make_shared<KeptRecords>();
+  }
   SetSupplier(&mCopy);
   // What an opening reads of it while others wait for the list of all files.
   static_cast<void>(HBPosition(this, KNull).NodeExists(KStatus));
@@ -145,11 +156,13 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
     return RCLogin(fileUser).Call(fileUser, mRandomSeed + InternalCreation(), credentials,
                                   isKnown ? RCLogin::kReplace : RCLogin::kNew, newPassword, account);
   };
+  mKept->BeginLogin();
   DBError error = login();
   if (error == kErrorSingleUser && !isKnown) {
     EndFormerLogin(fileUser.GetSessionID());
     error = login();
   }
+  mKept->EndLogin(error == 0 ? GetPlaceToKeep(credentials, account) : KeptRecords::Place());
   if (error != 0 && credentials.GetIsOAuth()) credentials.ClearOAuthInfo();
   if (error != 0) return error;
   bool isFirst = false;  // after others, whom nobody has followed
@@ -164,6 +177,30 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
   DBError const compared(mCopy.CompareWithHost());
   mCopy.EndEdit();
   return compared;
+}
+
+// Where one person works with the application.
+bool DBHostedFile::DoesSupportCacheTempFile() const {
+  int const application = ApplicationInfo::GetApplicationType();
+  return application == 0 || application == 1 || application == ApplicationInfo::kLightClient;
+}
+
+// Others than hosts of the cloud are near enough to tell everything again.
+KeptRecords::Place DBHostedFile::GetPlaceToKeep(DBAuthenticationInfo const& credentials,
+                                                HBAbstractKey const& account) {
+  if (!DoesSupportCacheTempFile() || mConnection->GetCloudVersion() == 0) return {};
+  auto const digest = [](std::initializer_list<unistring> parts) {
+    CRCContext context;
+    for (unistring const& part : parts) {
+      context.Update(part);
+      context.Update(u":");
+    }
+    return context.Get().ConvertToBase16String();
+  };
+  return {digest({mConnection->GetRemotePersistentID(), mConnection->GetRemoteAddress().GetAddressString()}),
+          unistring(kCachePrefixFile) +
+              digest({Directory::GetDirectory(0).GetPath().GetPath(), mHostedPath.GetBasename(),
+                      ToDigits(mIncarnation), credentials.GetUserNameW(), account.KeyToText()})};
 }
 
 // The host still knows the session by one that has broken off, or by a copy that was lost. Its locks go with it.
@@ -497,11 +534,17 @@ Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, H
 
 Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
                                  HBLooseNodes& come) {
-  std::string wanted;
-  for (std::uint64_t const row : rows)
-    HNode::AppendTo(wanted, HSubKey(HBSerialKey<9>(row).GetKeyString() + 1), {});
-  Reader const reader(*this);
-  return RCDownloadList(mConnection, reader.GetSession(), mRemoteSerial).Call(records, wanted, come);
+  auto const download = [&](KeptRecords::Rows const& missing, HBLooseNodes& arrived) {
+    std::string wanted;
+    for (std::uint64_t const row : missing)
+      HNode::AppendTo(wanted, HSubKey(HBSerialKey<9>(row).GetKeyString() + 1), {});
+    Reader const reader(*this);
+    return RCDownloadList(mConnection, reader.GetSession(), mRemoteSerial).Call(records, wanted, arrived);
+  };
+  auto const compare = [&](HBPosition const& counts, HBPosition& different) {
+    return CompareCounts(counts, different);
+  };
+  return mKept->Read(records, rows, mCopy.GetSeenEdits(), {download, compare}, come);
 }
 
 Error DBHostedFile::CompareCounts(HBPosition const& counts, HBPosition& different) {

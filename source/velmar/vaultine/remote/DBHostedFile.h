@@ -9,6 +9,7 @@
 #include "vaultine/frame/DBMesgAddr.h"
 #include "vaultine/remote/HostedCopy.h"
 #include "vaultine/remote/HostedHolds.h"
+#include "vaultine/remote/KeptRecords.h"
 
 namespace Velmar {
 
@@ -76,6 +77,8 @@ private:
     if (error != kErrorAccessDenied) SetLossReason(error.GetCode());
   }
 
+  bool DoesSupportCacheTempFile() const;
+  KeptRecords::Place GetPlaceToKeep(DBAuthenticationInfo const& credentials, HBAbstractKey const& account);
   DBError Bind(DBSession& session);
   DBError FindSameFile();
   DBError Note(DBError const& error);
@@ -113,6 +116,8 @@ private:
   HostedHolds mHolds;
   RCConnectionPtr mConnection;
   std::int32_t mRemoteSerial = 0;
+  std::shared_ptr<KeptRecords>
+      mKept;  // one for all copies that this process has of the file, by several names of its host
   std::uint32_t mRandomSeed = 0;
   std::uint64_t mIncarnation = 0;
   bool mTakesRecordsWithCommits = false;  // the host

@@ -80,6 +80,7 @@ public:
   // All but records and their lists comes anew; false: it has seen so many edits already.
   bool FollowSchema(std::optional<std::uint32_t> edits = std::nullopt);
   void BeginWith(std::uint32_t edits) noexcept { mSeenEdits = edits; }
+  std::uint32_t GetSeenEdits() const noexcept { return mSeenEdits; }
   bool HasEdits(std::uint32_t edits) const noexcept {
     return static_cast<std::int32_t>(edits - mSeenEdits.load()) <= 0;
   }

@@ -6,6 +6,7 @@
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/remote/RCDownload.h"
 
 namespace Velmar {
 
@@ -14,6 +15,16 @@ namespace {
 constexpr unsigned char kGone = 0;
 constexpr unsigned char kChanged = 1;
 
+// What he may not read is otherwise for him than he has it.
+void TellGone(HBPosition nodes, HBKey<255> const& prefix, HBPosition& different) {
+  HBKey<255> key;
+  for (nodes.GetBegin(); nodes.GetNext(key) != HBPosition::kNoNode;) {
+    HBKey<255> path(prefix);
+    path.Append(key);
+    different.Put(path, &kGone, 1);
+  }
+}
+
 void Compare(RCTransaction const& call, NetGuestFile& guest, HBPosition const& file, HBPosition const& counts,
              HBKey<255> const& prefix, HBPosition& different) {
   HBPosition nodes(counts);
@@ -21,10 +32,11 @@ void Compare(RCTransaction const& call, NetGuestFile& guest, HBPosition const& f
   unsigned char sent[16];
   unsigned char own[16];
   std::uint32_t size = 0;
+  std::vector<HBKey<30>> same;
   for (nodes.GetBegin();;) {
     std::memset(sent, 0, sizeof sent);
     HBPosition::NodeState const state = nodes.GetNext(key, sent, size, sizeof sent);
-    if (state == HBPosition::kNoNode) return;
+    if (state == HBPosition::kNoNode) break;
     HBKey<255> path(prefix);
     path.Append(key);
     if (state == HBPosition::kBranchNode) {
@@ -32,8 +44,12 @@ void Compare(RCTransaction const& call, NetGuestFile& guest, HBPosition const& f
       guest.GetNews().Follow(path);
       bool const isPartOfTable =
           path.SubKeyCount() > 1;  // not all parts of one are for everybody who may see its records
-      if ((!isPartOfTable || MayGuestRead(call, path)) && below.GetAnchor(nodes, key))
+      if (!below.GetAnchor(nodes, key)) continue;
+      if (!isPartOfTable || MayGuestRead(call, path)) {
         Compare(call, guest, file, below, path, different);
+      } else {
+        TellGone(below, path, different);
+      }
       continue;
     }
     if (prefix.IsEmpty()) continue;
@@ -44,9 +60,13 @@ void Compare(RCTransaction const& call, NetGuestFile& guest, HBPosition const& f
     std::uint32_t ownSize = 0;
     std::memset(own, 0, sizeof own);
     if (exists) root.Get(place, own, ownSize, sizeof own);
-    if (!exists || std::memcmp(own, sent, sizeof own) != 0)
+    if (!exists || std::memcmp(own, sent, sizeof own) != 0) {
       different.Put(path, exists ? &kChanged : &kGone, 1);
+    } else if (key.Length() < 30) {
+      same.emplace_back(key);
+    }
   }
+  if (prefix.SubKeyCount() == 2) NoteRead(guest, prefix, same);
 }
 
 }  // namespace

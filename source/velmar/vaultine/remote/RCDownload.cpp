@@ -39,9 +39,6 @@ void RCDownloadFromHost::PopResult() {
   mValue = std::move(value);
 }
 
-namespace {
-
-// Whoever may see all pictures is asked no more about them.
 void NoteRead(NetGuestFile& guest, HBAbstractKey const& records, std::span<HBKey<30> const> rows) {
   HBKey<255> table(KNull);
   HBKey<255> part(KNull);
@@ -51,6 +48,8 @@ void NoteRead(NetGuestFile& guest, HBAbstractKey const& records, std::span<HBKey
       !guest.GetFileUser().HasGlobalAccess())
     guest.GetNews().NoteRead(HBSerialKey<5>(table), rows);
 }
+
+namespace {
 
 // What has changed in the list of a table's records may still be in memory alone.
 void FlushList(DBFile& file, HBAbstractKey const& path) {

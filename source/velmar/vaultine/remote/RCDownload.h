@@ -1,11 +1,17 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <vector>
 
 #include "vaultine/remote/RCUploadDownload.h"
 
 namespace Velmar {
+
+class NetGuestFile;
+
+// A guest has such records, and so he may soon want their pictures. Whoever may see all is asked no more about them.
+void NoteRead(NetGuestFile& guest, HBAbstractKey const& records, std::span<HBKey<30> const> rows);
 
 // 15: a node of a shared file, with all that lies below it. What the guest may not know is missing.
 class RCDownloadFromHost : public RCUploadDownload {
