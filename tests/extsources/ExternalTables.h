@@ -63,10 +63,11 @@ protected:
     ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0);
     SetReference(u"\"root\"", u"\"\"");
   }
-  void SetReference(char16_t const* user, char16_t const* password, char16_t const* source = u"shop") {
+  void SetReference(char16_t const* user, char16_t const* password, char16_t const* source = u"shop",
+                    char16_t const* name = u"Shop") {
     DBFileReference member(file->GetFileRefCatalog(), reference);
     ASSERT_EQ(member.Exists() ? member.Open() : member.Create(), 0);
-    ASSERT_EQ(member.SetName(u"Shop"), 0);
+    ASSERT_EQ(member.SetName(name), 0);
     member.SetDsn(source);
     bool isInvalid = false;
     ASSERT_EQ(member.SetOdbcAuthProperties({user, password, {}}, isInvalid), 0);

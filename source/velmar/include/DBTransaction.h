@@ -47,10 +47,12 @@ public:
   // HBFile::Flush makes sure of it.
   // Checks every record first. After an error all of them stay held, unchanged in the file: it can be tried
   // again or given up. The handler is asked about each value that fails, and those that it lets pass are
-  // committed. With `dropFailed` the records that fail are given up, and the others committed. 1: the user
-  // has stopped it.
-  // Several hosts can't be made to agree. When one is lost while they store their parts, the others have theirs, and GetRowCount
-  // tells that only its own records are still held: they can be committed once its file is reconnected, see RelockRecords.
+  // committed. With `dropFailed` the records that fail are given up, and the others committed, or all given up after an error.
+  // 1: the user has stopped it.
+  // Several hosts, external databases and files can't be made to agree. When one of them refuses its part, or is lost, after
+  // another one has stored its own, the rest is stored, too. GetRowCount tells that only the refused records are still held: they
+  // can be committed later, those of a lost host once its file is reconnected, see RelockRecords.
+  // An error after which none is held: all was stored, but the disk has failed since, and may have lost it.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,
                  bool dropFailed = false);
   void Abort();
@@ -88,8 +90,8 @@ public:
   DBError Remove(DBRecordCursor const& cursor) { return RemoveRow(cursor); }
   DBError RemoveRow(DBRecordCursor const& cursor);  // gives up the changes of one record
 
-  // When the host of a file was lost and is reconnected: takes the locks of its records again. 307: somebody has one of them,
-  // or has changed it. Then it has none, and can only be given up.
+  // When the host of a file was lost and is reconnected: takes the locks of its records again. What he had stored before he could
+  // answer is held no longer. 307: somebody has one of them, or has changed it. Then it has none, and can only be given up.
   DBError RelockRecords();
   bool IsInvalid() const noexcept { return mIsInvalid; }
 
@@ -117,6 +119,8 @@ private:
   struct File;
   struct Memory;
   struct Former;
+  struct Terms;
+  struct Refusal;
 
   // A table in which it works: the lock on its records as a whole, and ids for new records that were taken
   // from the table and not used yet. What is left of them goes back.
@@ -137,7 +141,8 @@ private:
                         DBFieldSpec const* field);
   TableUse& FindUse(DBTableProxy& proxy);
   DBError LockTable(DBTableProxy& proxy);  // 302: somebody has it for himself
-  void ReleaseTables();
+  enum Released { kOfAll, kOfStored };     // files
+  void ReleaseTables(Released which);
   void ReturnRowIds(TableUse& use);
   DBError CheckFreeSpace(DBFile& file);  // measured for many records at once
 
@@ -169,22 +174,32 @@ private:
   DBError KeepNumbers(Table const& table);
   void NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row);
 
-  DBError ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,
-                          DBUniqueValues& uniqueValues, Task* task);
+  // The steps of a commit.
+  Refusal TryCommit(Terms& terms);
+  DBError CheckRecords(Terms& terms, DBUniqueValues& uniqueValues);
+  DBError WriteToSources(Terms const& terms);
+  DBError LockPlaces();
+  Refusal StoreInPlaces(Terms const& terms);
+  DBError LetGo();
+  bool MayTryAgain(Terms& terms, DBError& error);
+
+  DBError ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues);
   DBError ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
-                      DBUniqueValues& uniqueValues, InteractiveErrorHandler* handler);
+                      DBUniqueValues& uniqueValues, Terms& terms);
   void Finish(File& file);
   void Calculate();
-  DBError WriteToSources(InteractiveErrorHandler* handler, bool eachAlone);
-  DBError EndInSources(bool rollback);
+  DBError WriteToSources(Terms const& terms, bool overwrites);
+  void RollBackSources();
+  bool HasSeveralHosts() const;
   DBError LockForCommit(File& file);
   void UnlockAfterFailure(File& file);
   DBError LockIndexes(File& file);
   static void UnlockIndexes(File& file);
   DBError Store(File& file);
-  DBError StoreAtHost(File& file);
+  DBError StoreAtHost(File& file, Terms const& terms);
   void TellOthers(File& file);
-  void Release(File& file);
+  static void Release(Table& table);
+  void DropStored();
 
   std::uint32_t mId;
   std::uint32_t mLockId;

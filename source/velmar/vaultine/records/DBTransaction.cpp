@@ -294,7 +294,7 @@ void DBTransaction::Reset() {
   if (std::exchange(mReleasesContainers, false) || mMemory->values.HasKept()) {
     for (auto const& file : mFiles) sweptFiles.push_back(file->fileUser);
   }
-  ReleaseTables();
+  ReleaseTables(kOfAll);
   if (DBSession* const session = mSessionId ? DBSession::GetSessionFromID(mSessionId) : nullptr)
     session->GetTransactionList().AtomicRemoveItem(this);
   mSessionId = 0;
@@ -349,13 +349,14 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
   return 0;
 }
 
-void DBTransaction::ReleaseTables() {
+void DBTransaction::ReleaseTables(Released which) {
   std::set<DBFileUser const*> hosted;
   for (TableUse& use : mTables) {
     std::shared_ptr<DBFileUser> const fileUser = use.fileUser.lock();
     if (!fileUser || !fileUser->GetMainFile()) continue;
-    if (std::any_of(mFiles.begin(), mFiles.end(),
-                    [&](auto const& file) { return file->isRefused && file->fileUser == fileUser; }))
+    if (which == kOfStored && std::any_of(mFiles.begin(), mFiles.end(), [&](auto const& file) {
+          return file->fileUser == fileUser && file->IsHeld();
+        }))
       continue;
     bool const isRemote = fileUser->IsRemote();
     if (fileUser->IsOpen() && !isRemote) ReturnRowIds(use);

@@ -23,8 +23,6 @@ constexpr std::uint32_t kMostWait =
 
 }  // namespace
 
-// Everything that can fail comes first: the checks, and the locks of all files. Then each file gets its
-// changes in one piece, so that what reaches the disk has all of them or none.
 DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
   mAbortedRows = 0;
   if (mRowCount == 0) {
@@ -42,134 +40,166 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   std::optional<Task> task;
   if (mRowCount > kFewRows) task.emplace(kCommittingRecords, Task::kCancellable, 0, 2 * mRowCount);
   if (task) task->Begin();
-  bool const allowedDirtyWrites = mAllowsDirtyWrites;
-  mMemory->checksAll = validateAll;
-  if (!std::exchange(mMemory->isSecondTry, false)) mMemory->hasLetPass = false;
-  Calculate();
-  for (auto const& file : mFiles) file->fileUser->FollowSchema();  // its rules hold for what is committed now
-  // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
-  DBError error = handler ? DBError() : File::LockOutCopiesOfAll(*this);
-  // Until the end of the commit nobody else brings the same. One host can't take back what it has stored when another one refuses.
-  auto const isAtHost = [](auto const& file) { return file->fileUser->IsRemote() && file->ChangesFile(); };
-  bool const hasHosts = std::count_if(mFiles.begin(), mFiles.end(), isAtHost) > 1;
-  DBUniqueValues uniqueValues(*this, true, hasHosts);
-  if (error == 0)
-    error = ValidateRecords(handler, validateAll, dropFailed, uniqueValues, task ? &*task : nullptr);
-  if (error == 0 && mRowCount != 0) {
-    for (auto const& file : mFiles) Finish(*file);
-    Calculate();
-    for (auto const& file : mFiles) {
-      if (error == 0) error = file->ValidateEntered(*this, handler, validateAll, dropFailed, uniqueValues);
-      if (error == 0) error = file->CheckLongValues();
+  Terms terms{handler, validateAll, dropFailed, task ? &*task : nullptr};
+  Refusal refusal = TryCommit(terms);
+  while (refusal.isByHost && MayTryAgain(terms, refusal.error)) refusal = TryCommit(terms);
+  if (refusal.error != 0 && dropFailed && mRowCount != 0) Abort();
+  if (mRowCount == 0) {
+    mUndo.clear();
+    Reset();
+  }
+  return refusal.error;
+}
+
+// The steps. Each requires that those before it have succeeded, and all that can be refused here comes before the first byte changes.
+// Whichever fails, what is not stored is held at the end as it was before.
+DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
+  // Until the end nobody else brings the same.
+  DBUniqueValues uniqueValues(*this, true, HasSeveralHosts());
+  Refusal refusal{CheckRecords(terms, uniqueValues)};
+  if (refusal.error == 0 && mRowCount != 0) {
+    refusal.error = WriteToSources(terms);
+    if (refusal.error == 0) refusal.error = LockPlaces();
+    if (refusal.error == 0) refusal = StoreInPlaces(terms);
+  }
+  if (refusal.error != 0) RollBackSources();
+  DBError const failure = LetGo();
+  return refusal.error != 0 ? refusal : Refusal{failure};
+}
+
+// A host has no word for why it refuses. So what it looks at is looked at here, too, by the rules that have come along with its
+// answer. Whether there is a reason to ask it again; else the error may say more by now.
+bool DBTransaction::MayTryAgain(Terms& terms, DBError& error) {
+  if (error != kErrorTableInUse) return false;
+  std::int64_t const dropped = mAbortedRows;
+  bool const hadLetPass = terms.hasLetPass;
+  bool hasOtherRules = false;
+  for (auto const& file : mFiles) hasOtherRules = file->fileUser->FollowSchema() || hasOtherRules;
+  DBUniqueValues uniqueValues(*this, false);
+  if (DBError const found = ValidateRecords(terms, uniqueValues); found != 0) {
+    error = found;
+    return false;
+  }
+  return hasOtherRules || mAbortedRows != dropped || terms.hasLetPass != hadLetPass;
+}
+
+bool DBTransaction::HasSeveralHosts() const {
+  return std::count_if(mFiles.begin(), mFiles.end(), [](auto const& file) { return file->IsAtHost(); }) > 1;
+}
+
+// --- Places ------------------------------------------------------------------------------------------------
+
+// Each host, each external source and each file of this process is a place, and gets its part of a commit as a whole.
+
+// Takes all that a commit needs of other users here; when it fails, LetGo gives that back. Requires that nobody is asked any more:
+// a person may take long to answer.
+DBError DBTransaction::LockPlaces() {
+  DBError error = File::LockOutCopiesOfAll(*this);
+  for (auto const& file : mFiles) {
+    if (error == 0) error = LockForCommit(*file);
+  }
+  for (auto const& file : mFiles) {
+    if (error == 0) error = LockIndexes(*file);
+  }
+  if (error != 0 || !HasSeveralHosts()) return error;
+  // One that has gone unnoticed shows before another one has stored its part.
+  for (auto const& file : mFiles) {
+    if (!file->IsAtHost()) continue;
+    file->fileUser->GetHost()->TakeNews();
+    if (!file->fileUser->IsOpen()) return file->fileUser->WhyClosed();
+  }
+  return 0;
+}
+
+// Requires all locks, and that nothing here has a reason to refuse. Hosts and sources may have one nevertheless, and so they come
+// first; a file of this process refuses only when its disk has failed.
+// As long as no place has stored its part, the first that refuses ends it, and nothing has changed anywhere. What was stored can't
+// be taken back: from then on all others get their parts, and only what a place refuses stays held.
+DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
+  Refusal refusal;
+  bool isBegun = false;
+  auto const give = [&](File& file, DBDataSource const* source, auto const& store) {
+    if (refusal.error != 0 && !isBegun) return;
+    DBError const error = store();
+    if (error == 0) {
+      isBegun = file.NoteStored(source) || isBegun;
+    } else if (refusal.error == 0) {
+      refusal = {error, !source && file.fileUser->IsRemote()};
     }
-    // A source may let us wait for others, who would wait for our locks here. And nobody waits there for the answer of a person.
-    if (error == 0) error = WriteToSources(handler, dropFailed);
-    if (error == kErrorChangedMeanwhile && handler && !mAllowsDirtyWrites) {
-      static_cast<void>(EndInSources(true));
-      handler->Process(error);
-      mAllowsDirtyWrites = error == 0;
-      if (error == 0) error = WriteToSources(handler, dropFailed);
-    }
-    if (error == 0) error = File::LockOutCopiesOfAll(*this);
-    for (auto const& file : mFiles) {
-      if (error == 0) error = LockForCommit(*file);
-    }
-    for (auto const& file : mFiles) {
-      if (error == 0) error = LockIndexes(*file);
-    }
-    // A host that has gone unnoticed shows before another one has stored its part.
-    for (auto const& file : mFiles) {
-      if (error != 0 || !hasHosts || !isAtHost(file)) continue;
-      file->fileUser->GetHost()->TakeNews();
-      if (!file->fileUser->IsOpen()) error = file->fileUser->WhyClosed();
-    }
-    // Those that can refuse come first: hosts, then external sources. From there on nothing keeps the files from being written.
-    bool isLocked = error == 0;
-    bool isStored = false;
-    for (bool const isRemote : {true, false}) {
-      if (!isRemote) {
-        DBError const refused = EndInSources(error != 0 && !isStored);
-        isStored = isStored || (isLocked && error == 0 && refused == 0);
-        if (error == 0) error = refused;
-        mAllowsDirtyWrites = allowedDirtyWrites;
-      }
-      for (auto const& file : mFiles) {
-        if (!isLocked || (error != 0 && !isStored) || file->fileUser->IsRemote() != isRemote) continue;
-        DBError const failure = Store(*file);
-        file->isRefused = failure != 0 && isRemote;
-        isStored = isStored || (failure == 0 && file->ChangesFile());
-        if (error == 0) error = failure;
-        if (task) task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
-      }
-    }
-    bool const isRefused = std::any_of(mFiles.begin(), mFiles.end(), [](auto const& file) {
-      return std::any_of(file->tables.begin(), file->tables.end(),
-                         [&](auto const& each) { return file->IsRefused(each.second); });
-    });
-    isLocked = isLocked && isStored;
-    for (auto const& file : mFiles) UnlockIndexes(*file);
-    for (auto const& file : mFiles) isLocked ? Release(*file) : UnlockAfterFailure(*file);
-    if (isLocked) {
-      for (auto const& file : mFiles) {
-        if (!file->ChangesFile() || file->isRefused) continue;
-        if (DBError const failure = HardenChanges(*file->fileUser->GetMainFile()); error == 0)
-          error = failure;
-      }
-      mUndo.clear();
-      if (!isRefused) {
-        Reset();
-        return error;
-      }
-      File::KeepRefused(*this);
-    }
-    for (auto const& file : mFiles) {
-      file->isRefused = false;
-      for (auto& [key, table] : file->tables) table.isRefused = false;
-    }
-    // A host has no word for why it refuses. So what it looks at is looked at here, too.
-    if (isRefused && error == kErrorTableInUse) {
-      std::int64_t const dropped = mAbortedRows;
-      bool const hadLetPass = mMemory->hasLetPass;
-      bool hasOtherRules = false;  // they have come along with its answer
-      for (auto const& file : mFiles) hasOtherRules = file->fileUser->FollowSchema() || hasOtherRules;
-      DBUniqueValues values(*this, false);
-      DBError const found = ValidateRecords(handler, validateAll, dropFailed, values, nullptr);
-      if (found != 0) error = found;
-      if (std::int64_t const all = mAbortedRows;
-          found == 0 && (all != dropped || hasOtherRules || mMemory->hasLetPass != hadLetPass)) {
-        mAllowsDirtyWrites = allowedDirtyWrites;
-        mMemory->isSecondTry = true;
-        error = Commit(handler, validateAll, dropFailed);
-        mAbortedRows += all;
-        return error;
-      }
+    if (terms.task) terms.task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
+  };
+  for (auto const& file : mFiles) {
+    if (file->fileUser->IsRemote()) give(*file, nullptr, [&] { return StoreAtHost(*file, terms); });
+  }
+  for (auto const& file : mFiles) {
+    for (DBDataSource* const source : file->GetSources())
+      give(*file, source, [&] { return source->FinishTransaction(mId, false); });
+  }
+  for (auto const& file : mFiles) {
+    if (!file->fileUser->IsRemote()) give(*file, nullptr, [&] { return Store(*file); });
+  }
+  return refusal;
+}
+
+// What is stored leaves the transaction. The rest is held as it was before the commit, and can be tried again when its place wants
+// it, or is back. Answers why something that is stored may be lost nevertheless.
+DBError DBTransaction::LetGo() {
+  bool isAnyStored = false;
+  bool isAnyHeld = false;
+  for (auto const& file : mFiles) {
+    UnlockIndexes(*file);
+    for (auto& [key, table] : file->tables) {
+      (table.isStored ? isAnyStored : isAnyHeld) = true;
+      if (table.isStored) Release(table);
     }
   }
-  mAllowsDirtyWrites = allowedDirtyWrites;
-  for (auto const& file : mFiles) file->AllowCopies(*this);
-  if (error != 0 && dropFailed) Abort();
-  if (mRowCount == 0) Reset();
+  DBError error;
+  for (auto const& file : mFiles) {
+    if (isAnyStored && file->ChangesFile() && !file->fileUser->IsRemote() && !file->IsHeld())
+      error.Set(HardenChanges(*file->fileUser->GetMainFile()));
+  }
+  if (!isAnyHeld) {
+    mRowCount = 0;
+    return error;
+  }
+  if (isAnyStored) DropStored();
+  for (auto const& file : mFiles) {
+    UnlockAfterFailure(*file);
+    file->AllowCopies(*this);
+  }
   return error;
 }
 
-// What others have stored is done. The rest stays held, so that it can be tried again when its host or source wants it, or is back.
-void DBTransaction::File::KeepRefused(DBTransaction& transaction) {
-  transaction.mLastProxy = nullptr;
-  transaction.ReleaseTables();
-  for (auto const& file : transaction.mFiles) {
+void DBTransaction::DropStored() {
+  mUndo.clear();
+  mLastProxy = nullptr;
+  ReleaseTables(kOfStored);
+  for (auto const& file : mFiles) {
     std::erase_if(file->tables, [&](auto const& each) {
-      if (file->IsRefused(each.second)) return false;
-      transaction.mRowCount -= static_cast<std::int64_t>(each.second.GetCount());
-      return true;
+      if (each.second.isStored) mRowCount -= static_cast<std::int64_t>(each.second.GetCount());
+      return each.second.isStored;
     });
   }
-  std::erase_if(transaction.mFiles, [](auto const& file) { return file->tables.empty(); });
+  std::erase_if(mFiles, [](auto const& file) { return file->tables.empty(); });
+}
+
+// --- External sources --------------------------------------------------------------------------------------
+
+// They have the changes then, and nobody sees them before they are finished there. A source may let us wait for others, who would
+// wait for our locks here: so it comes before these. And nobody waits there for the answer of a person.
+DBError DBTransaction::WriteToSources(Terms const& terms) {
+  DBError error = WriteToSources(terms, mAllowsDirtyWrites);
+  if (error != kErrorChangedMeanwhile || !terms.handler || mAllowsDirtyWrites) return error;
+  RollBackSources();
+  terms.handler->Process(error);
+  return error != 0 ? error : WriteToSources(terms, true);
 }
 
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,
 // as it does of the engine's own checks; a source that can't be reached refuses none.
-DBError DBTransaction::WriteToSources(InteractiveErrorHandler* handler, bool eachAlone) {
-  std::uint32_t const flags = (mAllowsDirtyWrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
+DBError DBTransaction::WriteToSources(Terms const& terms, bool overwrites) {
+  bool const eachAlone = terms.dropFailed;
+  std::uint32_t const flags = (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
                               (eachAlone ? std::uint32_t{DBDataSource::kEachAlone} : 0);
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
@@ -182,7 +212,7 @@ DBError DBTransaction::WriteToSources(InteractiveErrorHandler* handler, bool eac
         DBError const refused = to.ValidateRow(mId, name, change, flags);
         if (!eachAlone || refused == kErrorConnectionLost || refused == kErrorHostLost) return refused;
         DBError answer = refused;
-        if (refused != 0 && handler) handler->Process(answer);
+        if (refused != 0 && terms.handler) terms.handler->Process(answer);
         bool const mayOverwrite = refused == kErrorChangedMeanwhile && answer == 0;
         bool const isSaved =
             refused == 0 ||
@@ -216,25 +246,41 @@ DBError DBTransaction::WriteToSources(InteractiveErrorHandler* handler, bool eac
   return 0;
 }
 
-// There is no way to make several sources agree: the first that refuses ends it.
-DBError DBTransaction::EndInSources(bool rollback) {
-  DBError error;
-  std::vector<DBDataSource*> sources;
+void DBTransaction::RollBackSources() {
   for (auto const& file : mFiles) {
-    for (auto& [key, table] : file->tables) {
-      if (DBDataSource* const source = table.proxy->GetForeignDataSource();
-          source && std::find(sources.begin(), sources.end(), source) == sources.end())
-        sources.push_back(source);
-    }
+    for (DBDataSource* const source : file->GetSources())
+      static_cast<void>(
+          source->FinishTransaction(mId, true));  // what it doesn't know by now it can't save either
   }
-  for (DBDataSource* const source : sources) {
-    DBError const ended = source->FinishTransaction(mId, rollback || error != 0);
-    if (error == 0) error = ended;
-    for (auto const& file : mFiles) {
-      for (auto& [key, table] : file->tables) {
-        if (table.proxy->GetForeignDataSource() == source) table.isRefused = error != 0;
-      }
-    }
+}
+
+// Those that have records of the transaction, each once.
+std::vector<DBDataSource*> DBTransaction::File::GetSources() const {
+  std::vector<DBDataSource*> sources;
+  for (auto const& [key, table] : tables) {
+    DBDataSource* const source = table.proxy->GetForeignDataSource();
+    if (source && std::find(sources.begin(), sources.end(), source) == sources.end())
+      sources.push_back(source);
+  }
+  return sources;
+}
+
+// --- Checks ------------------------------------------------------------------------------------------------
+
+// Of all records, by the rules that hold now. What is calculated or entered with a commit is there then. When it fails nothing is
+// given up but what its caller wants to drop.
+DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) {
+  Calculate();
+  for (auto const& file : mFiles) file->fileUser->FollowSchema();
+  // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
+  DBError error = terms.handler ? DBError() : File::LockOutCopiesOfAll(*this);
+  if (error == 0) error = ValidateRecords(terms, uniqueValues);
+  if (error != 0 || mRowCount == 0) return error;
+  for (auto const& file : mFiles) Finish(*file);
+  Calculate();
+  for (auto const& file : mFiles) {
+    if (error == 0) error = file->ValidateEntered(*this, terms, uniqueValues);
+    if (error == 0) error = file->CheckLongValues();
   }
   return error;
 }
@@ -246,8 +292,6 @@ void DBTransaction::Calculate() {
     }
   }
 }
-
-// --- Checks ------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -270,13 +314,12 @@ std::vector<HBSerialKey<5>> GetRequiredFields(DBTableProxy& proxy, bool all) {
 
 }  // namespace
 
-DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed,
-                                       DBUniqueValues& uniqueValues, Task* task) {
+DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues) {
   for (auto const& file : mFiles) {
     if (!file->fileUser->IsOpen()) return file->fileUser->WhyClosed();
     for (auto& [key, table] : file->tables) {
-      std::vector<HBSerialKey<5>> const fields = GetRequiredFields(*table.proxy, validateAll);
-      DBError const error = file->Validate(*this, table, fields, handler, dropFailed, uniqueValues, task);
+      std::vector<HBSerialKey<5>> const fields = GetRequiredFields(*table.proxy, terms.validateAll);
+      DBError const error = file->Validate(*this, table, fields, terms, uniqueValues, terms.task);
       if (error != 0) return error;
     }
   }
@@ -284,8 +327,7 @@ DBError DBTransaction::ValidateRecords(InteractiveErrorHandler* handler, bool va
 }
 
 DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
-                                      std::vector<HBSerialKey<5>> const& fields,
-                                      InteractiveErrorHandler* handler, bool dropFailed,
+                                      std::vector<HBSerialKey<5>> const& fields, Terms& terms,
                                       DBUniqueValues& uniqueValues, Task* task) {
   if (fields.empty()) return 0;
   DBRecordCursor cursor(*fileUser, table.proxy->GetTableKey());
@@ -297,9 +339,9 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
       if (held.state == kDeleted) continue;
       cursor.Set(HBSerialKey<9>(held.row));
-      DBError const error = transaction.ValidateRow(cursor, fields, uniqueValues, handler);
+      DBError const error = transaction.ValidateRow(cursor, fields, uniqueValues, terms);
       if (error == 0) continue;
-      if (!dropFailed) return error;
+      if (!terms.dropFailed) return error;
       failed.push_back(&held);
       uniqueValues.Drop(*table.proxy, held.row);
     }
@@ -313,17 +355,16 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
 }
 
 // Numbers that new records have got only now.
-DBError DBTransaction::File::ValidateEntered(DBTransaction& transaction, InteractiveErrorHandler* handler,
-                                             bool validateAll, bool dropFailed,
+DBError DBTransaction::File::ValidateEntered(DBTransaction& transaction, Terms& terms,
                                              DBUniqueValues& uniqueValues) {
   for (auto& [key, table] : tables) {
     DBFieldCatalog& catalog = table.proxy->GetFieldCatalog();
     if (table.made == 0 || !catalog.Test(DBFieldCatalog::kHasModificationList)) continue;
-    std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, validateAll);
+    std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, terms.validateAll);
     std::erase_if(fields, [&](HBSerialKey<5> const& field) {
       return !DBField(catalog, field).HasOptions(DBField::kEnterSerialOnCommit);
     });
-    DBError const error = Validate(transaction, table, fields, handler, dropFailed, uniqueValues, nullptr);
+    DBError const error = Validate(transaction, table, fields, terms, uniqueValues, nullptr);
     if (error != 0) return error;
   }
   return 0;
@@ -331,18 +372,15 @@ DBError DBTransaction::File::ValidateEntered(DBTransaction& transaction, Interac
 
 // With a handler all errors of the record are found first. It clears those that its user lets pass.
 DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
-                                   DBUniqueValues& uniqueValues, InteractiveErrorHandler* handler) {
+                                   DBUniqueValues& uniqueValues, Terms& terms) {
   std::vector<std::pair<DBFieldSpec, DBError>> found;
   DBError error = cursor.ValidateRow(GetModifiedFields(cursor), IsNew(cursor), fields, uniqueValues,
-                                     handler ? &found : nullptr);
+                                     terms.handler ? &found : nullptr);
   for (auto& [field, failure] : found) {
     if (error != 0) break;
-    bool const isDirtyWrite = failure == kErrorChangedMeanwhile;
-    if (isDirtyWrite && mAllowsDirtyWrites) continue;
-    ProcessFieldError(cursor.GetRecordFileUser(), field, handler, failure);
+    ProcessFieldError(cursor.GetRecordFileUser(), field, terms.handler, failure);
     error = failure;
-    mMemory->hasLetPass = mMemory->hasLetPass || error == 0;
-    mAllowsDirtyWrites = mAllowsDirtyWrites || (isDirtyWrite && error == 0);
+    terms.hasLetPass = terms.hasLetPass || error == 0;
   }
   return error;
 }
@@ -354,7 +392,8 @@ DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHa
   DBRecordCursor own(cursor);
   own.SetAccessFlags(kAsEngine);
   DBUniqueValues uniqueValues(*this, false);
-  return ValidateRow(own, fields, uniqueValues, handler);
+  Terms terms{handler};
+  return ValidateRow(own, fields, uniqueValues, terms);
 }
 
 // What is entered when a record is changed.

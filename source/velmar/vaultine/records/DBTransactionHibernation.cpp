@@ -214,7 +214,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
   if (error == 0 && mRowCount != count) error = kErrorMissing;
   if (error == 0) return 0;
   mIsInvalid = true;
-  ReleaseTables();
+  ReleaseTables(kOfAll);
   return DBLockError::WithCode(error, kErrorLocksLost);
 }
 

@@ -9,20 +9,40 @@
 
 namespace Velmar {
 
+// As it is to be, whole: under `record`, from what `stored` has of its table.
+void DBTransaction::Table::PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row) const {
+  constexpr std::size_t kMost = 1 << 20;  // of one value
+  HBKey<30> const path = RowKey(proxy->GetTableKey(), row.row);
+  if (row.state == kModified) {
+    std::string tree;
+    if (stored.ReadTree(HBSerialKey<9>(row.row), tree, kMost)) record.PutTrees(tree);
+  }
+  for (DBRowValues::Value const value : row) {
+    HBKey<10> const field = value.GetKey();
+    HBKey<255> source;
+    source.Concat(path, field);
+    if (value.GetKind() == DBRowValues::kInFile) {
+      record.CopyFrom(HBPosition(proxy->GetFileUser().GetTempFile(), KNull), source, field, 0, nullptr);
+    } else if (value.GetKind() == DBRowValues::kDeleted) {
+      record.Delete(field);
+    } else {
+      record.PutTrees(value.GetTree());
+    }
+  }
+}
+
 // The records as they are to be, and what has happened to which.
-DBError DBTransaction::StoreAtHost(File& file) {
+DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   if (!file.ChangesFile()) return 0;
   DBFileUser& fileUser = *file.fileUser;
   HBTempPosition records(fileUser.GetTempFile());
   HBTempPosition held(fileUser.GetTempFile());
-  HBPosition const own(fileUser.GetTempFile(), KNull);
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
     HBKey<15> items;
     items.Concat(key, KItems);
     HBPosition stored;
     stored.GetAnchor(fileUser.GetMainFile(), items);
-    std::string tree;
     for (DBHeldRow const& row : table) {
       HBKey<30> const path = RowKey(key, row.row);
       if (row.state == kDeleted || row.state == kNew) {
@@ -36,29 +56,14 @@ DBError DBTransaction::StoreAtHost(File& file) {
       if (row.state == kDeleted) continue;
       HBPosition record;
       record.PutAnchor(records, path);
-      if (row.state == kModified) {
-        tree.clear();
-        if (stored.ReadTree(HBSerialKey<9>(row.row), tree, 1 << 20)) record.PutTrees(tree);
-      }
-      for (DBRowValues::Value const value : row) {
-        HBKey<10> const field = value.GetKey();
-        HBKey<255> source;
-        source.Concat(path, field);
-        if (value.GetKind() == DBRowValues::kInFile) {
-          record.CopyFrom(own, source, field, 0, nullptr);
-        } else if (value.GetKind() == DBRowValues::kDeleted) {
-          record.Delete(field);
-        } else {
-          record.PutTrees(value.GetTree());
-        }
-      }
+      table.PutWhole(record, stored, row);
     }
   }
   // What was read from a file that is closed by now is not all.
   if (!fileUser.IsOpen()) return fileUser.WhyClosed();
   if (!fileUser.GetTempFile()->IsOpen()) return kErrorReadWrite;
-  DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held,
-                                                   mMemory->checksAll && !mMemory->hasLetPass);
+  DBError const error =
+      fileUser.GetHost()->Commit(fileUser, mLockId, records, held, terms.validateAll && !terms.hasLetPass);
   for (TableUse& use : mTables) {
     if (error == 0 && use.fileUser.lock().get() == &fileUser)
       use.isLocked = false;  // he has released all that it had there
@@ -66,23 +71,53 @@ DBError DBTransaction::StoreAtHost(File& file) {
   return error;
 }
 
-// Of a record as its file has it; 0: it has none. How often it has changed tells less: a file may have lost its last changes, or be
+namespace {
+
+// Of a record as it lies there; 0: there is none. How often it has changed tells less: a file may have lost its last changes, or be
 // another copy.
-static std::uint64_t GetVersion(DBTableProxy& proxy, std::uint64_t row) {
+std::uint64_t GetVersion(HBPosition& records, std::uint64_t row) {
   constexpr std::size_t kMost = 64 << 10;  // of one value
-  HBKey<15> records;
-  records.Concat(proxy.GetTableKey(), KItems);
-  HBPosition position;
   std::string nodes;
-  if (!position.GetAnchor(proxy.GetFileUser().GetMainFile(), records) ||
-      !position.ReadTree(HBSerialKey<9>(row), nodes, kMost))
-    return 0;
+  if (!records.ReadTree(HBSerialKey<9>(row), nodes, kMost)) return 0;
   CRCContext digest;
   digest.Update(nodes.data(), nodes.size());
   CRC const version = digest.Get();
   std::uint64_t first = 0;
   std::memcpy(&first, version.GetBytes(), sizeof first);
   return first | 1;
+}
+
+std::uint64_t GetVersion(DBTableProxy& proxy, std::uint64_t row) {
+  HBKey<15> records;
+  records.Concat(proxy.GetTableKey(), KItems);
+  HBPosition position;
+  return position.GetAnchor(proxy.GetFileUser().GetMainFile(), records) ? GetVersion(position, row) : 0;
+}
+
+}  // namespace
+
+bool DBTransaction::File::IsInPlace() const {
+  for (auto const& [key, table] : tables) {
+    if (table.proxy->HasOwnRecords()) continue;
+    for (DBHeldRow const& row : table) {
+      if (row.state != kNotHeld && !table.IsInPlace(row)) return false;
+    }
+  }
+  return true;
+}
+
+// Whether the file has it as it is to be.
+bool DBTransaction::Table::IsInPlace(DBHeldRow const& row) const {
+  if (row.state == kDeleted) return GetVersion(*proxy, row.row) == 0;
+  HBKey<15> items;
+  items.Concat(proxy->GetTableKey(), KItems);
+  HBPosition stored;
+  if (!stored.GetAnchor(proxy->GetFileUser().GetMainFile(), items)) return false;
+  HBTempPosition wanted(proxy->GetFileUser().GetTempFile());
+  HBPosition record;
+  record.PutAnchor(wanted, HBSerialKey<9>(row.row));
+  PutWhole(record, stored, row);
+  return GetVersion(wanted, row.row) == GetVersion(stored, row.row);
 }
 
 std::uint64_t DBTransaction::GetLockedVersion(DBTableProxy& table, std::uint64_t row) const {
@@ -117,9 +152,10 @@ DBError DBTransaction::KeepNumbers(Table const& table) {
 }
 
 // With the lock comes what others have committed; so the record is read after it. A host that is lost again meanwhile says
-// nothing about the records.
+// nothing about the records. One that was lost while it answered a commit may have stored its part.
 DBError DBTransaction::RelockRecords() {
   DBError error;
+  std::vector<File*> stored;
   for (auto const& file : mFiles) {
     DBFileUser& fileUser = *file->fileUser;
     if (!fileUser.IsRemote()) continue;
@@ -129,6 +165,7 @@ DBError DBTransaction::RelockRecords() {
       return LockPatiently(fileUser, ownName,
                            [&] { return DBLockMgr::Get().Lock(type, user, path, 0, nullptr); });
     };
+    bool isChanged = false;
     for (auto& [key, table] : file->tables) {
       if (table.proxy->HasOwnRecords() || error != 0) continue;
       error = take(kDBLockIW, RecordsPath(*table.proxy));
@@ -138,12 +175,24 @@ DBError DBTransaction::RelockRecords() {
         if (error == 0) error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)));
         if (error != 0) break;
         std::uint64_t const before = row.state == kNew ? 0 : GetLockedVersion(*table.proxy, row.row);
-        if (GetVersion(*table.proxy, row.row) != before) error = kErrorLocksLost;
+        isChanged = isChanged || GetVersion(*table.proxy, row.row) != before;
+      }
+    }
+    if (isChanged && error == 0) {
+      if (file->IsInPlace()) {
+        stored.push_back(file.get());
+      } else {
+        error = kErrorLocksLost;
       }
     }
     if (user.IsLost() || !fileUser.IsOpen()) return kErrorHostLost;
   }
-  if (error == 0) return 0;
+  if (error == 0) {
+    for (File* const file : stored) file->NoteStored(nullptr);
+    if (!stored.empty()) error = LetGo();
+    if (mRowCount == 0) Reset();
+    return error;
+  }
   mIsInvalid = true;
   for (auto const& file : mFiles) {
     if (file->fileUser->IsRemote())

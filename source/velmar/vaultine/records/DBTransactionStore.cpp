@@ -116,7 +116,6 @@ bool DBTransaction::File::CanBeWrittenByOthers() const {
 }
 
 DBError DBTransaction::Store(File& file) {
-  if (file.fileUser->IsRemote()) return StoreAtHost(file);
   FilePart part;
   part.file = file.fileUser->GetMainFile();
   part.write = [&] {
@@ -283,13 +282,10 @@ void DBTransaction::TellOthers(File& file) {
   if (hasListeners) DBSharing::Get().Announce();
 }
 
-void DBTransaction::Release(File& file) {
-  for (auto& [key, table] : file.tables) {
-    if (file.IsRefused(table)) continue;
-    for (DBHeldRow const& held : table) DeleteCopies(*table.proxy, held);
-    table.proxy->TouchChangeCount();
-    table.proxy->TouchDirtyCount();
-  }
+void DBTransaction::Release(Table& table) {
+  for (DBHeldRow const& held : table) DeleteCopies(*table.proxy, held);
+  table.proxy->TouchChangeCount();
+  table.proxy->TouchDirtyCount();
 }
 
 }  // namespace Velmar

@@ -125,7 +125,7 @@ struct DBTransaction::Table : DBHeldRows {
   WrittenRows written;
   std::list<FoundSetGap> gaps;
   std::vector<std::shared_ptr<DBRowSet>> openSets;  // room for them
-  bool isRefused = false;  // by its external source, which has nothing of this commit
+  bool isStored = false;                            // by the commit that is going on, which then lets it go
 
   // Before the rows go from the sets.
   template <class AddRows>
@@ -153,6 +153,9 @@ struct DBTransaction::Table : DBHeldRows {
       if (set && set->GetChoice() == gap.choice && !set->IsMasterSet()) set->AddRow(DBRow(row), DBRow(KEnd));
     }
   }
+
+  void PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row) const;
+  bool IsInPlace(DBHeldRow const& row) const;
 
   // Tells the follower of all its records: before and after the commit.
   template <class Tell>
@@ -190,16 +193,26 @@ struct DBTransaction::Memory {
   DBRowMemory values;
   // Of records at hosts, as they were when they were locked.
   std::map<std::pair<DBTableProxy const*, std::uint64_t>, std::uint64_t> versions;
-  // What hosts look at again: all that fields ask for, unless the user of this commit has let something pass.
-  bool checksAll = true;
-  bool hasLetPass = false;
-  bool isSecondTry = false;
+};
+
+// What the caller of a commit wants, and what his user has said since.
+struct DBTransaction::Terms {
+  InteractiveErrorHandler* handler = nullptr;
+  bool validateAll = true;
+  bool dropFailed = false;
+  Task* task = nullptr;
+  bool hasLetPass = false;  // something that fields ask for, and so hosts must not ask for it either
+};
+
+// Why a commit has not stored everything: the first reason.
+struct DBTransaction::Refusal {
+  DBError error;
+  bool isByHost = false;
 };
 
 struct DBTransaction::File {
   std::shared_ptr<DBFileUser> fileUser;
   std::map<HBSerialKey<5>, Table> tables;
-  bool isRefused = false;  // by its host, while others have stored their part of the commit
 
   // Commits, and whoever copies the file or has paused it, keep each other off.
   DBError LockOutCopies(DBTransaction& transaction, std::uint32_t timeout);
@@ -207,20 +220,31 @@ struct DBTransaction::File {
   static DBError LockOutCopiesOfAll(DBTransaction& transaction);
 
   DBError Validate(DBTransaction& transaction, Table& table, std::vector<HBSerialKey<5>> const& fields,
-                   InteractiveErrorHandler* handler, bool dropFailed, DBUniqueValues& uniqueValues,
-                   Task* task);
-  DBError ValidateEntered(DBTransaction& transaction, InteractiveErrorHandler* handler, bool validateAll,
-                          bool dropFailed, DBUniqueValues& uniqueValues);
+                   Terms& terms, DBUniqueValues& uniqueValues, Task* task);
+  DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
   DBError CheckLongValues() const;
   bool CanBeWrittenByOthers() const;
-  bool IsRefused(Table const& table) const {
-    return table.proxy->IsForeignTable() ? table.isRefused : isRefused;
-  }
   bool ChangesFile() const {  // rather than what lies elsewhere
     return std::any_of(tables.begin(), tables.end(),
                        [](auto const& each) { return !each.second.proxy->HasOwnRecords(); });
   }
-  static void KeepRefused(DBTransaction& transaction);
+  bool IsAtHost() const { return fileUser->IsRemote() && ChangesFile(); }
+  std::vector<DBDataSource*> GetSources() const;
+  // What it has itself, or what a source of its user has. Whether there was anything.
+  bool NoteStored(DBDataSource const* source) {
+    bool isAny = false;
+    for (auto& [key, table] : tables) {
+      if (table.proxy->GetForeignDataSource() == source) isAny = table.isStored = true;
+    }
+    return isAny;
+  }
+  // Whether a commit has left out what the file was to get.
+  bool IsHeld() const {
+    return std::any_of(tables.begin(), tables.end(), [](auto const& each) {
+      return !each.second.isStored && !each.second.proxy->IsForeignTable();
+    });
+  }
+  bool IsInPlace() const;  // all that the file is to get
   void Prepare(DBTransaction& transaction);
   void KeepFormerRows() const;
   DBError Write();  // by whoever has the file and the lists of its tables

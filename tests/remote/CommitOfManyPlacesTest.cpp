@@ -1,0 +1,298 @@
+#include <array>
+#include <functional>
+
+#include "../extsources/ExternalTables.h"
+#include "../support/Places.h"
+#include "DBPrivilegeExtensions.h"
+#include "RCNetworkStack.h"
+#include "ScriptedSystem.h"
+#include "vaultine/remote/Hosts.h"
+
+namespace Velmar {
+namespace {
+
+// Stands between a file and its host, so that something happens just when he is to store his part of a commit.
+class Meddler final : public DBHost {
+public:
+  explicit Meddler(DBFile& file) : mFile(file), mHost(*file.GetHost()) { (file.*Access::kSetHost)(this); }
+  ~Meddler() { (mFile.*Access::kSetHost)(&mHost); }
+  Meddler(Meddler const&) = delete;
+  Meddler& operator=(Meddler const&) = delete;
+
+  std::function<void()> before = [] {};
+  std::function<void()> after = [] {};
+  DBError refusal;  // in place of a commit
+
+  DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
+                 HBPosition const& held, bool checksAll) override {
+    before();
+    DBError const error =
+        refusal != 0 ? refusal : mHost.Commit(fileUser, transaction, records, held, checksAll);
+    after();
+    return mFile.GetLossReason() != 0 ? mFile.GetLossReason() : error;
+  }
+
+  RCConnection* GetConnection() const noexcept override { return mHost.GetConnection(); }
+  std::int32_t GetFileId() const noexcept override { return mHost.GetFileId(); }
+  DBHostIdentity GetIdentity() const override { return mHost.GetIdentity(); }
+  DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, unistring const* newPassword,
+                HBAbstractKey& account) override {
+    return mHost.Login(fileUser, credentials, newPassword, account);
+  }
+  void Logout(DBFileUser const& fileUser) override { mHost.Logout(fileUser); }
+  DBError Reconnect(DBSession& session, unistring const& standby) override {
+    return mHost.Reconnect(session, standby);
+  }
+  void NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const& row) override {
+    mHost.NoteChanged(table, row);
+  }
+  DBError ReserveRows(DBFileUser const& fileUser, std::uint32_t transaction, HBSerialKey<5> const& table,
+                      std::uint32_t count, HBSerialKey<9>& first) override {
+    return mHost.ReserveRows(fileUser, transaction, table, count, first);
+  }
+  DBError Run(DBFileUser const& fileUser, HBPosition& program) override {
+    return mHost.Run(fileUser, program);
+  }
+  DBError NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                          HBSerialKey<5> const& field, unistring& value, std::int32_t step,
+                          std::uint32_t flags) override {
+    return mHost.NextSerialValue(fileUser, table, field, value, step, flags);
+  }
+  DBError BuildIndex(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+                     std::uint32_t options) override {
+    return mHost.BuildIndex(fileUser, table, field, options);
+  }
+  DBError Upload(DBFileUser const& fileUser, HBAbstractKey const& key) override {
+    return mHost.Upload(fileUser, key);
+  }
+  void BeginEdit() override { mHost.BeginEdit(); }
+  void NoteEdited(DBFileUser const& fileUser, HBAbstractKey const& path) override {
+    mHost.NoteEdited(fileUser, path);
+  }
+  Error EndEdit(Error const& error) override { return mHost.EndEdit(error); }
+  void TakeNews() override { mHost.TakeNews(); }
+
+private:
+  struct Access : DBFile {
+    static constexpr auto kSetHost = &Access::SetHost;
+  };
+  DBFile& mFile;
+  DBHost& mHost;
+};
+
+// One transaction with a record for each of two hosts, two external databases and two files of this process.
+class CommitOfManyPlacesTest : public ExternalTables {
+protected:
+  static constexpr std::size_t kPlaces = 6;  // hosts, databases, files
+  ScriptedSystem::Answer const kInserted{.columns = {{u"id", 4}}, .rows = {{u"7"}}};
+  using Counts = std::array<int, kPlaces>;
+
+  void SetUp() override {
+    InstallHosts();
+    RCNetworkStack::SetListeningPort(0);
+    RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+    ExternalTables::SetUp();
+    for (std::size_t i : {0, 1}) {
+      char const* const name = i == 0 ? "North" : "South";
+      ASSERT_EQ(others.CreateFileUser(shared[i], engine.GetPath(std::string(name) + ".jkd12")), 0);
+      tables[i] = MakeOwn(*shared[i], u"things", {{u"n", kDataNumber}});
+      DBPrivilegeExtensions applications(*shared[i], DBPrivilegeExtensions::kApp);
+      ASSERT_EQ(applications.Open(), 0);
+      applications.AddAllPrivilegeSets();
+      ASSERT_EQ(applications.Commit(), 0);
+      ASSERT_EQ(shared[i]->SetShareable(true), 0);
+      RCNetAddress address(u"127.0.0.2");  // the ORB takes its usual address for a way around the network
+      address.SetPort(RCNetworkStack::GetListeningPort());
+      UniversalPath path;
+      MakePathFromNetAddress(path, address, shared[i]->GetMainFile()->GetPath().GetName());
+      ASSERT_EQ(session.OpenFileUser(users[i], path), 0);
+      hosts[i].emplace(*users[i]->GetMainFile());
+
+      char16_t const* const source = i == 0 ? u"first" : u"second";
+      QNODBC::AddDataSource(unistring(source).ToUTF8(), std::string("Driver=") + kScriptedDriver);
+      databases[i].emplace(source, u"Microsoft SQL Server", u"15");
+      users[2 + i] = file;
+      tables[2 + i] = ImportFrom(*databases[i], source);
+    }
+    users[4] = file;
+    ASSERT_EQ(session.CreateFileUser(users[5], engine.GetPath("Notes.jkd12")), 0);
+    for (std::size_t i : {4, 5}) tables[i] = MakeOwn(*users[i], u"things", {{u"n", kDataNumber}});
+  }
+  void TearDown() override {
+    for (auto& host : hosts) host.reset();
+  }
+  HBSerialKey<5> ImportFrom(ScriptedSystem& system, char16_t const* source) {
+    system.texts[29] = u"\"";  // around names
+    ScriptedSystem::Answer columns;
+    columns.columns.resize(13);
+    columns.rows = {{u"", u"", u"", u"id", u"4", u"int identity", u"10", u"", u"0", u"", u"0", u"", u"NULL"},
+                    {u"", u"", u"", u"n", u"4", u"int", u"10", u"", u"0", u"", u"1", u"", u"NULL"}};
+    system.SetAnswer(u"Columns(", columns);
+    ScriptedSystem::Answer keys;
+    keys.columns.resize(6);
+    keys.rows = {{u"", u"", u"", u"id", u"1", u""}};
+    system.SetAnswer(u"PrimaryKeys(", keys);
+    system.SetAnswer(u"SELECT COUNT", {.columns = {{u"n", 4}}, .rows = {{u"0"}}});
+    system.SetAnswer(u"INSERT", kInserted);
+    reference = KUnknown;
+    SetReference(u"\"anna\"", u"\"\"", source, source);
+    EXPECT_EQ(Source().Connect(), 0);
+    return Import(source, ODBCTableIdentity(reference, {}, {}, source));
+  }
+
+  void Fill(DBTransaction& changes, std::size_t first) const {
+    for (std::size_t i = first; i < kPlaces; ++i) {
+      DBRecordCursor thing(*users[i], tables[i]);
+      ASSERT_EQ(thing.Create(changes), 0) << i;
+      ASSERT_EQ(Put(changes, thing, u"n", u"1"), 0) << i;
+    }
+  }
+  void RefuseCommits(std::size_t database, bool refuses) {
+    databases[database]->SetAnswer(
+        u"commit", refuses ? ScriptedSystem::Answer{.columns = {}, .rows = {}, .state = "40001", .number = 1}
+                           : ScriptedSystem::Answer{});
+    isRefusing[database] = refuses;
+  }
+  // How many records each place has by now.
+  Counts Count() {
+    for (std::size_t i : {0, 1}) {
+      for (std::string const& call : databases[i]->TakeCalls()) {
+        if (call.starts_with("INSERT")) ++written[i];
+        if (call == "commit" && !isRefusing[i]) saved[i] += written[i];
+        if (call == "commit" || call == "rollback") written[i] = 0;
+      }
+    }
+    Counts counts{0, 0, saved[0], saved[1], 0, 0};
+    for (std::size_t i : {0, 1, 4, 5}) {
+      DBFileUser& where = i < 2 ? *shared[i] : *users[i];
+      HBSerialKey<5> const& base = where.GetTableProxy(tables[i]).GetTableKey();
+      counts[i] = static_cast<int>(where.GetMainFile()->GetMasterRecList(base).GetCount());
+    }
+    return counts;
+  }
+
+  DBSession others;
+  std::array<std::shared_ptr<DBFileUser>, 2> shared;
+  std::array<std::optional<Meddler>, 2> hosts;
+  std::array<std::optional<ScriptedSystem>, 2> databases;
+  std::array<bool, 2> isRefusing{};
+  std::array<int, 2> written{};
+  std::array<int, 2> saved{};
+  std::array<std::shared_ptr<DBFileUser>, kPlaces> users;
+  std::array<HBSerialKey<5>, kPlaces> tables{KUnknown, KUnknown, KUnknown, KUnknown, KUnknown, KUnknown};
+};
+
+// Until one has stored its part, nothing has happened anywhere. From then on only those who refuse wait for the next commit.
+TEST_F(CommitOfManyPlacesTest, EachOfThemMayRefuse) {
+  Counts expected{};
+  for (std::size_t refusing = 1; refusing < 16; ++refusing) {
+    auto const refuses = [&](std::size_t place) { return (refusing >> place & 1) != 0; };
+    // With hosts and without them.
+    for (std::size_t const first : {0, 2}) {
+      if (first == 2 && (refusing & 3) != 0) continue;
+      SCOPED_TRACE(testing::Message() << refusing << " from " << first);
+      DBTransaction changes;
+      Fill(changes, first);
+      for (std::size_t i : {0, 1}) {
+        hosts[i]->refusal = refuses(i) ? kErrorHostLost : 0;
+        RefuseCommits(i, refuses(2 + i));
+      }
+      EXPECT_NE(changes.Commit(), 0);
+      Counts stored = Count();
+      for (std::size_t i = 0; i < kPlaces; ++i) stored[i] -= expected[i];
+      if (stored != Counts{}) {
+        for (std::size_t i = first; i < kPlaces; ++i) EXPECT_EQ(stored[i], !refuses(i)) << i;
+      }
+      EXPECT_EQ(changes.GetRowCount(), std::count(stored.begin() + first, stored.end(), 0));
+      for (std::size_t i : {0, 1}) {
+        hosts[i]->refusal = 0;
+        RefuseCommits(i, false);
+      }
+      EXPECT_EQ(changes.Commit(), 0);
+      EXPECT_TRUE(changes.IsEmpty());
+      for (std::size_t i = first; i < kPlaces; ++i) ++expected[i];
+      EXPECT_EQ(Count(), expected);
+    }
+  }
+}
+
+// What a database refuses at once keeps the others from storing anything.
+TEST_F(CommitOfManyPlacesTest, AStatementMayBeRefused) {
+  Counts expected{};
+  for (auto& database : databases) {
+    DBTransaction changes;
+    Fill(changes, 0);
+    database->SetAnswer(u"INSERT", {.columns = {}, .rows = {}, .state = "23000", .number = 1});
+    EXPECT_NE(changes.Commit(), 0);
+    EXPECT_EQ(changes.GetRowCount(), 6);
+    EXPECT_EQ(Count(), expected);
+    database->SetAnswer(u"INSERT", kInserted);
+    EXPECT_EQ(changes.Commit(), 0);
+    for (int& count : expected) ++count;
+    EXPECT_EQ(Count(), expected);
+  }
+}
+
+// Its disk has failed while the hosts were storing their parts.
+TEST_F(CommitOfManyPlacesTest, AFileMayBeGoneByThen) {
+  for (std::size_t const first : {0, 4}) {
+    SCOPED_TRACE(first);
+    Counts expected = Count();
+    ASSERT_EQ(users[5]->GetMainFile()->Flush(), 0);
+    DBTransaction changes;
+    Fill(changes, first);
+    auto const close = [&] { users[5]->GetMainFile()->ForceClose(kErrorReadWrite); };
+    if (first == 0) hosts[0]->before = close;
+    if (first == 4) close();
+    EXPECT_EQ(changes.Commit(), first == 0 ? kErrorReadWrite : kErrorFileClosed);
+    hosts[0]->before = [] {};
+    if (first == 0) {
+      EXPECT_EQ(changes.GetRowCount(), 1);
+      for (std::size_t i = 0; i < 5; ++i) ++expected[i];
+    } else {
+      EXPECT_EQ(changes.GetRowCount(), 2);
+    }
+    EXPECT_NE(changes.Commit(), 0);
+    changes.Abort();
+    static_cast<void>(session.CloseFileUser(users[5]));
+    ASSERT_EQ(session.OpenFileUser(users[5], engine.GetPath("Notes.jkd12")), 0);
+    EXPECT_EQ(Count(), expected);
+  }
+}
+
+// The line is cut when a host has stored his part, or just before that.
+TEST_F(CommitOfManyPlacesTest, WhatALostHostHasStoredIsDone) {
+  auto const cut = [] { RCNetworkStack::Get().GetConnectionList().DisconnectAll(); };
+  auto const nothing = [] {};
+  for (bool const isStored : {false, true}) {
+    std::vector<DBRecordCursor> things;
+    for (std::size_t const i : {0, 1, 5}) things.emplace_back(*users[i], tables[i]);
+    for (char16_t const* const value : {u"1", u"2", u""}) {
+      SCOPED_TRACE(testing::Message() << isStored << " " << unistring(value).ToUTF8());
+      DBTransaction changes;
+      for (DBRecordCursor& thing : things) {
+        if (unistring(value) == u"1") {
+          ASSERT_EQ(thing.Create(changes), 0);
+        }
+        ASSERT_EQ(*value ? Put(changes, thing, u"n", value) : thing.Delete(changes), 0);
+      }
+      for (auto& host : hosts) (isStored ? host->after : host->before) = cut;
+      EXPECT_EQ(changes.Commit(), kErrorHostLost);
+      EXPECT_EQ(changes.GetRowCount(), 3);
+      for (auto& host : hosts) host->before = host->after = nothing;
+      for (std::size_t i : {0, 1}) ASSERT_EQ(session.ReconnectFile(*users[i]), 0);
+      EXPECT_EQ(changes.RelockRecords(), 0);
+      EXPECT_EQ(changes.GetRowCount(), isStored ? 2 : 3);
+      EXPECT_EQ(changes.Commit(), 0);
+      for (std::size_t i : {0, 1, 5}) {
+        std::string found;
+        for (DBRecordCursor all(i < 2 ? *shared[i] : *users[i], tables[i]); all.GetNext();)
+          found += Get(all, u"n");
+        EXPECT_EQ(found, unistring(value).ToUTF8()) << i;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
