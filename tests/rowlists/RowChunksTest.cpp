@@ -95,6 +95,43 @@ TEST(RowChunksTest, ListsLargerThanTheirMemory) {
   }
 }
 
+// A table gets and loses one record after the other, and each time its list is written.
+TEST(RowChunksTest, SingleChangesAmongNeighbours) {
+  TreeFile file;
+  std::mt19937 random(3);
+  HBPosition node(file.Get(), HBKey<2>(5));
+  // From lists with hardly any gap to lists of scattered rows.
+  for (std::uint32_t const gaps : {2000u, 20u, 3u, 1u}) {
+    constexpr std::uint64_t kRange = 2 * DBBitmap::kRows + 100;
+    Rows rows;
+    RowChunks list;
+    node.DeleteBelow();
+    list.SetNode(node);
+    for (std::uint64_t row = 0; row < kRange; ++row) {
+      if (random() % gaps != 0 || row % 50 == 0) rows.insert(row);
+    }
+    std::vector<std::uint64_t> const first(rows.begin(), rows.end());
+    list.Add(first);
+    for (int change = 0; change < 4000; ++change) {
+      std::uint64_t const row = random() % kRange;
+      RowChunk& chunk = list.Get(0);
+      if (rows.erase(row) != 0) {
+        ASSERT_TRUE(chunk.Clear(static_cast<std::uint32_t>(row)));
+      } else {
+        ASSERT_TRUE(chunk.Set(static_cast<std::uint32_t>(row)));
+        ASSERT_FALSE(chunk.Set(static_cast<std::uint32_t>(row)));
+        rows.insert(row);
+      }
+      ASSERT_EQ(chunk.GetCount(), rows.size());
+      list.Write();
+      if (change % 500 != 0) continue;
+      ASSERT_EQ(ReadForwards(list), rows) << gaps;
+      list.Drop();
+      ASSERT_EQ(ReadForwards(list), rows) << gaps;
+    }
+  }
+}
+
 // Rows come in any order, few or many, near or far; and who outgrows his memory gets a node then.
 TEST(RowChunksTest, ManyRowsAtOnce) {
   TreeFile file;

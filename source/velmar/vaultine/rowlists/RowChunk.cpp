@@ -26,7 +26,9 @@ std::uint32_t LowerBound(std::uint16_t const* places, std::uint32_t size, std::u
 
 // --- Bits --------------------------------------------------------------------------------------------------
 
-void RowChunk::Bits::SetRun(std::uint32_t first, std::uint32_t last) noexcept {
+namespace {
+
+void SetRunIn(std::uint64_t* words, std::uint32_t first, std::uint32_t last) noexcept {
   std::uint64_t const begin = ~0ull << first % 64;
   std::uint64_t const end = ~0ull >> (63 - last % 64);
   if (first / 64 == last / 64) {
@@ -36,6 +38,12 @@ void RowChunk::Bits::SetRun(std::uint32_t first, std::uint32_t last) noexcept {
   words[first / 64] |= begin;
   std::fill(words + first / 64 + 1, words + last / 64, ~0ull);
   words[last / 64] |= end;
+}
+
+}  // namespace
+
+void RowChunk::Bits::SetRun(std::uint32_t first, std::uint32_t last) noexcept {
+  SetRunIn(words, first, last);
 }
 
 // Sums the bits of each byte over 31 words, which is just what a byte can hold: compilers make that parallel,
@@ -113,14 +121,43 @@ void RowChunk::GetBits(Bits& bits) const noexcept {
   }
 }
 
+void RowChunk::GetBlock(std::uint32_t block, std::uint64_t* words) const noexcept {
+  constexpr std::uint32_t kWordsOfBlock = DBBitmap::kRows / 64;
+  if (mForm == kBits) {
+    std::memcpy(words, Words() + block * kWordsOfBlock, kWordsOfBlock * 8);
+    return;
+  }
+  std::memset(words, 0, kWordsOfBlock * 8);
+  std::uint32_t const first = block * DBBitmap::kRows;
+  std::uint32_t const last = first + DBBitmap::kRows - 1;
+  if (mForm == kPlaces) {
+    for (std::uint32_t i = LowerBound(Places(), mSize, first); i < mSize && Places()[i] <= last; ++i)
+      words[(Places()[i] - first) / 64] |= 1ull << (Places()[i] - first) % 64;
+    return;
+  }
+  Run const* run = FindRun(first);
+  if (!run || run->last < first) run = run ? run + 1 : Runs();
+  for (; run != Runs() + mSize && run->first <= last; ++run)
+    SetRunIn(words, std::max<std::uint32_t>(run->first, first) - first,
+             std::min<std::uint32_t>(run->last, last) - first);
+}
+
+void RowChunk::Shrink() {
+  if (mForm == kRuns || mChanges < kManyChanges) return;
+  Bits bits;
+  GetBits(bits);
+  Take(bits);
+}
+
 void RowChunk::Take(Bits const& bits) {
+  mChanges = 0;
   std::uint32_t const count = bits.Count();
   Bits begins;  // of runs
   begins.words[0] = bits.words[0] & ~(bits.words[0] << 1);
   for (std::uint32_t i = 1; i < kWords; ++i)
     begins.words[i] = bits.words[i] & ~(bits.words[i] << 1 | bits.words[i - 1] >> 63);
   std::uint32_t const runs = begins.Count();
-  if (runs > kMostRuns || 2 * runs > count) {
+  if (!AreRunsSmall(runs, count)) {
     Reserve(kBitBytes);
     std::memcpy(mData.get(), bits.words, kBitBytes);
     TakeWords(count);
@@ -173,14 +210,61 @@ void RowChunk::Unfold() {
 
 // --- Changing ----------------------------------------------------------------------------------------------
 
+// The place is not there yet.
+bool RowChunk::SetInRuns(std::uint32_t place) {
+  std::uint16_t const here = static_cast<std::uint16_t>(place);
+  Run const* const before = FindRun(place);
+  std::uint32_t const at = before ? static_cast<std::uint32_t>(before - Runs()) + 1 : 0;  // of the next one
+  bool const endsBefore = at > 0 && Runs()[at - 1].last + 1u == place;
+  bool const beginsBehind = at < mSize && Runs()[at].first == place + 1;
+  if (endsBefore && beginsBehind) {
+    Runs()[at - 1].last = Runs()[at].last;
+    std::copy(Runs() + at + 1, Runs() + mSize, Runs() + at);
+    --mSize;
+  } else if (endsBefore) {
+    Runs()[at - 1].last = here;
+  } else if (beginsBehind) {
+    Runs()[at].first = here;
+  } else {
+    if (!AreRunsSmall(mSize + 1u, mCount + 1)) return false;
+    Grow((mSize + 1u) * sizeof(Run));
+    std::copy_backward(Runs() + at, Runs() + mSize, Runs() + mSize + 1);
+    Runs()[at] = {here, here};
+    ++mSize;
+  }
+  return true;
+}
+
+// The place is there.
+bool RowChunk::ClearInRuns(std::uint32_t place) {
+  Run* const run = const_cast<Run*>(FindRun(place));
+  bool const isFirst = run->first == place;
+  bool const isLast = run->last == place;
+  if (!AreRunsSmall(mSize + 1u - isFirst - isLast, mCount - 1)) return false;
+  if (isFirst && isLast) {
+    std::copy(run + 1, Runs() + mSize, run);
+    --mSize;
+  } else if (isFirst) {
+    ++run->first;
+  } else if (isLast) {
+    --run->last;
+  } else {
+    std::ptrdiff_t const at = run - Runs();
+    Grow((mSize + 1u) * sizeof(Run));
+    std::copy_backward(Runs() + at, Runs() + mSize, Runs() + mSize + 1);
+    Runs()[at].last = static_cast<std::uint16_t>(place - 1);
+    Runs()[at + 1].first = static_cast<std::uint16_t>(place + 1);
+    ++mSize;
+  }
+  return true;
+}
+
 bool RowChunk::Set(std::uint32_t place) {
   if (mForm == kRuns) {
-    Run* const run = const_cast<Run*>(FindRun(place));
-    if (run && run->last >= place) return false;
-    if (run && run->last + 1u == place && (run + 1 == Runs() + mSize || run[1].first > place + 1)) {
-      run->last = static_cast<std::uint16_t>(place);
+    if (TestPlace(place)) return false;
+    if (SetInRuns(place)) {
       ++mCount;
-      changedBlocks |= 1u << place / DBBitmap::kRows;
+      NoteChange(place);
       return true;
     }
     Unfold();
@@ -209,14 +293,16 @@ bool RowChunk::Set(std::uint32_t place) {
     word |= 1ull << place % 64;
   }
   ++mCount;
-  changedBlocks |= 1u << place / DBBitmap::kRows;
+  NoteChange(place);
   return true;
 }
 
 bool RowChunk::Clear(std::uint32_t place) {
   if (!Test(place)) return false;
-  if (mForm == kRuns) Unfold();
-  if (mForm == kPlaces) {
+  if (mForm == kRuns && !ClearInRuns(place)) Unfold();
+  if (mForm == kRuns) {
+    if (mCount == 1) mForm = kPlaces;
+  } else if (mForm == kPlaces) {
     std::uint32_t const at = LowerBound(Places(), mSize, place);
     std::memmove(Places() + at, Places() + at + 1, (mSize - at - 1u) * 2u);
     --mSize;
@@ -224,7 +310,7 @@ bool RowChunk::Clear(std::uint32_t place) {
     Words()[place / 64] &= ~(1ull << place % 64);
   }
   --mCount;
-  changedBlocks |= 1u << place / DBBitmap::kRows;
+  NoteChange(place);
   return true;
 }
 

@@ -58,7 +58,9 @@ public:
   std::uint32_t GetPlacesFrom(std::uint32_t place, std::uint16_t* out, std::uint32_t most) const noexcept;
   std::uint32_t GetPlacesBefore(std::uint32_t place, std::uint16_t* out, std::uint32_t most) const noexcept;
   void GetBits(Bits& bits) const noexcept;
-  bool IsInRuns() const noexcept { return mForm == kRuns; }
+  void GetBlock(std::uint32_t block, std::uint64_t* words) const noexcept;  // a bit for each of its rows
+  // After single changes, which may have left it in a large form. Looking for a smaller one takes as long as many of them.
+  void Shrink();
 
   // A bit for each block that differs from what is stored.
   std::uint32_t changedBlocks = 0;
@@ -72,6 +74,11 @@ private:
   };
   static constexpr std::uint32_t kMostPlaces = 2000;  // beyond them bits are faster, and not much larger
   static constexpr std::uint32_t kMostRuns = 1000;
+  static constexpr std::uint8_t kManyChanges = 64;
+  // Runs that are mostly single rows take more room than these.
+  static bool AreRunsSmall(std::uint32_t runs, std::uint32_t count) noexcept {
+    return runs <= kMostRuns && 2 * runs <= count;
+  }
 
   std::uint16_t* Places() const noexcept { return reinterpret_cast<std::uint16_t*>(mData.get()); }
   std::uint64_t* Words() const noexcept { return reinterpret_cast<std::uint64_t*>(mData.get()); }
@@ -82,7 +89,13 @@ private:
   Run const* FindRun(std::uint32_t place) const noexcept;
   bool TestPlace(std::uint32_t place) const noexcept;
   static void Sort(std::span<std::uint16_t> places) noexcept;  // at most kMostPlaces
-  void Unfold();                                               // from runs to what can be changed row by row
+  bool SetInRuns(std::uint32_t place);  // false, and nothing done, when other forms are smaller then
+  bool ClearInRuns(std::uint32_t place);
+  void Unfold();  // from runs to what can be changed row by row
+  void NoteChange(std::uint32_t place) noexcept {
+    changedBlocks |= 1u << place / DBBitmap::kRows;
+    if (mChanges < kManyChanges) ++mChanges;
+  }
   void TakeWords(std::uint32_t count);
   void Unite(RowChunk const& a, RowChunk const& b);
   void CombineRuns(Operation operation, RowChunk const& a, RowChunk const& b);
@@ -97,6 +110,7 @@ private:
   std::uint32_t mCount = 0;
   std::uint16_t mSize = 0;  // of the places or runs
   Form mForm = kPlaces;
+  std::uint8_t mChanges = 0;  // since the last look for a small form
 };
 
 }  // namespace Velmar

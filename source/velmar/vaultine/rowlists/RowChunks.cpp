@@ -254,16 +254,16 @@ void RowChunks::Write() {
   if (mIsNew) mPosition->DeleteBelow();
   for (RowChunk& chunk : mChunks) {
     if (chunk.changedBlocks == 0) continue;
-    RowChunk::Bits bits;
-    chunk.GetBits(bits);
     for (std::uint32_t block = 0; block < RowChunk::kBlocks; ++block) {
       if (!(chunk.changedBlocks >> block & 1)) continue;
+      std::uint64_t rows[DBBitmap::kRows / 64];
+      chunk.GetBlock(block, rows);
       DBBitmap stored;
-      stored.Take(chunk.GetFirstRow() + block * DBBitmap::kRows, bits.words + block * (DBBitmap::kRows / 64));
+      stored.Take(chunk.GetFirstRow() + block * DBBitmap::kRows, rows);
       stored.Store(*mPosition, mIsNew);
     }
     chunk.changedBlocks = 0;
-    if (!chunk.IsInRuns()) chunk.Take(bits);  // single changes may have left it in a large form
+    chunk.Shrink();
   }
   mIsNew = false;
 }
