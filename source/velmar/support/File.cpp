@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <climits>
 #include <cstdlib>
 #include <memory>
 #include <thread>
@@ -332,16 +333,28 @@ Error File::Rename(UniversalPath const& path) {
   return 0;
 }
 
-// An open file is found where it is now, whatever was done to its name since.
+// An open file is found where it is now, whatever was done to its name since. The system knows the place, and marks that of a
+// deleted one; each commit that is logged asks for it.
 UniversalPath File::GetResolvedPath() const {
   Call const call(*this);
-  std::unique_ptr<char, decltype(&std::free)> name(nullptr, &std::free);
-  if (call.descriptor >= 0)
-    name.reset(::realpath(("/proc/self/fd/" + std::to_string(call.descriptor)).c_str(), nullptr));
-  if (!name) name.reset(::realpath(mPath.StdioPath().c_str(), nullptr));
-  if (!name) return mPath;
+  std::string name;
+  if (call.descriptor >= 0) {
+    constexpr std::string_view kDeleted = " (deleted)";
+    char place[PATH_MAX];
+    ssize_t const size =
+        ::readlink(("/proc/self/fd/" + std::to_string(call.descriptor)).c_str(), place, sizeof place);
+    if (size > 0 && size < ssize_t{sizeof place} && place[0] == '/')
+      name.assign(place, static_cast<std::size_t>(size));
+    if (name.ends_with(kDeleted) && ::access(name.c_str(), F_OK) != 0) name.clear();
+  }
+  if (name.empty()) {
+    std::unique_ptr<char, decltype(&std::free)> const found(::realpath(mPath.StdioPath().c_str(), nullptr),
+                                                            &std::free);
+    if (!found) return mPath;
+    name = found.get();
+  }
   UniversalPath path = mPath;
-  path.SetCommandLineFormat(unistring::FromUTF8(name.get()));
+  path.SetCommandLineFormat(unistring::FromUTF8(name));
   return path;
 }
 
