@@ -24,6 +24,8 @@
 #include "DBValueListIter.h"
 #include "VQL.h"
 #include "VaultineController.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 
 using namespace Velmar;
 using Key = HBSerialKey<5>;  // of a table or a field
@@ -63,6 +65,17 @@ private:
 void Try(DBError const& error) {
   if (error != 0) throw Failure(error);
 }
+
+// Shows people how far something is that takes long.
+class Progress : public TaskHandler {
+public:
+  Progress() { Thread::CurrentThread()->SetTaskHandler(this); }
+  ~Progress() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+  bool Continue(Task& task) override {
+    if (task.ShowsProgress()) std::cerr << task.PercentDone() / 100 << " %\r";
+    return true;  // false would stop it
+  }
+};
 
 // A record whose fields are asked for by name.
 class Record : public DBRecordCursor {
@@ -286,7 +299,10 @@ public:
   }
 
   // What is committed before the copy is finished is in it.
-  void BackUp(unistring const& copy) { Try(mFile->Copy(UniversalPath(copy))); }
+  void BackUp(unistring const& copy) {
+    Progress const progress;
+    Try(mFile->Copy(UniversalPath(copy)));
+  }
 
 private:
   DBFieldSpec FieldOf(Key const& table, unistring const& name) const {

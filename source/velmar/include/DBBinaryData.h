@@ -130,8 +130,8 @@ public:
                             std::uint32_t bufferSize, std::uint32_t& written);
   Error GeStreamSize(std::uint32_t& size);  // of the master stream
 
-  // Make the value anew, by what the file's name says; `asFile` keeps it as any file. What the engine can't decode it
-  // keeps as a file, too.
+  // Make the value anew, of a file or of a program's own bytes, ByteBuffer(data, length), by what the file's name says. `asFile` keeps
+  // it as any file, and so is kept what the engine can't decode.
   Error LoadFromFile(UniversalPath const& path, bool asFile = false) {
     return LoadFromBytes(path, {}, nullptr, asFile);
   }

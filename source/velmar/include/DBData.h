@@ -65,7 +65,7 @@ public:
   void SetIsFindRequest(bool on) noexcept { mIsFindRequest = on; }
   Text* operator->();  // to edit the text
 
-  // Asking.
+  // Asking. The text of a value that came as one stays as it was typed, "5/7" beside "2024-05-07": the other forms tell what it means.
   Text const& GetAsText() const {
     if (!mTextIsCurrent) MakeText();
     return GetTextObj();

@@ -35,6 +35,7 @@ class VELMAR_EXPORT M_DBNameList : public DBMemberOrdering {
 public:
   HBKey<2> GetOrderedListKey() const override { return KNameList; }
   bool Update(DBCatalogMember& member, bool deleting) override;
+  // False, or an empty key, also for members that the login may not see, unless `anyAccess` is set.
   bool GetKeyByName(unistring const& name, HBAbstractKey& key, bool anyAccess = false,
                     bool skipFolderHeaders = false) const;
   HBSerialKey<7> GetKeyByName(unistring const& name) const {

@@ -64,7 +64,8 @@ private:
   DBFileUser const* mFileUser = nullptr;  // none while it is only looked at
 };
 
-// What the accounts that use it may do. Changes need it open, and do nothing otherwise.
+// What the accounts that use it may do. Changes need it open, and do nothing otherwise. A new set allows nothing:
+// tables are opened by SetDefaultTableAccess and SetTableAccess, value lists by DBValueListCatalog::SetDefaultPrivileges.
 class VELMAR_EXPORT DBPrivileges : public DBCatalogMember {
 public:
   // The engine heeds these options; applications have the others.

@@ -87,8 +87,8 @@ public:
   // Opens the first of the paths that leads to a database and logs in. Relative paths are looked for beside
   // the parent's file, whose login is tried too. 13: the session has the file open already, under another
   // account; it is given all the same. 803: another program has it, or a session of this one that has not called
-  // DBFileUser::SetShareable; neither is waited for. Other errors name the file in a DBFileError. The flags are HBFile's
-  // opening flags.
+  // DBFileUser::SetShareable; neither is waited for. What another program shares is opened by its network path, also on the same
+  // machine: "qnnet:/127.0.0.1/Orders". Other errors name the file in a DBFileError. The flags are HBFile's opening flags.
   virtual DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
                                DBFileUser const* parent = nullptr,
                                DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(),
@@ -99,7 +99,9 @@ public:
                        std::uint32_t flags = 0, QNCertVerifyCallBackInfo* certificateCheck = nullptr) {
     return OpenFileUser(fileUser, std::vector{path}, parent, credentials, flags, certificateCheck);
   }
-  // A new file, logged in as its administrator: "Admin", as whom everybody opens it until he has a password.
+  // A new file, logged in as its administrator: "Admin", as whom everybody opens it until he has a password. What is typed into it is read,
+  // and numbers and dates become texts, as is usual in its language: the system's, or the one given here. 800: the DBFileError that comes
+  // with it tells why, by 20405 that its folder isn't there, by 20402 that there is such a file already.
   DBError CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
                          Locale::Type locale = Locale::kSystem);
 
@@ -262,7 +264,7 @@ public:
   virtual bool GetCacheNaNSummaries() const { return mSummaries.cacheNaNSummaries; }
   virtual void SetCacheNaNSummaries(bool cache) { mSummaries.cacheNaNSummaries = cache; }
 
-  // Bytes that must be free where files are written to.
+  // Bytes that must be free where files are written to, else changes are refused with 809: 50 MB if nobody sets it.
   static std::uint64_t GetMinDiskSpaceForWrites() noexcept;
   static void SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept;
 

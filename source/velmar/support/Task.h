@@ -30,7 +30,8 @@ struct VELMAR_EXPORT TaskData {
 };
 
 // Who watches over the long operations of a thread: shows their progress, or stops them. The operations call
-// the virtual functions on their own thread; the others may be called from any.
+// the virtual functions on their own thread; the others may be called from any. A thread has its handler by
+// Thread::CurrentThread()->SetTaskHandler(&handler).
 class VELMAR_EXPORT TaskHandler {
 public:
   static constexpr std::uint32_t kUpdateInterval = 50;  // milliseconds; no polling wait is longer
