@@ -43,21 +43,20 @@ bool HFlushJournal::IsReady() {
 UniversalPath HFlushJournal::FollowDatabase() {
   std::lock_guard lock(mMutex);
   if (!mFile) return mDatabase.GetResolvedPath();
-  StayBesideDatabase();
-  UniversalPath place = mFile->GetResolvedPath();
+  UniversalPath place = StayBesideDatabase();
   place.SetName(place.GetBasename());
   return place;
 }
 
-void HFlushJournal::StayBesideDatabase() {
+UniversalPath HFlushJournal::StayBesideDatabase() {
   UniversalPath const wanted = JournalPath(mDatabase);
   UniversalPath const path = mFile->GetResolvedPath();
   if (path == wanted ||
       File(mDatabase.GetResolvedPath()).GetFileIdentifier() != mDatabase.GetFileIdentifier())
-    return;
+    return path;
   MakeWay(wanted, mDatabase.GetFileIdentifier());
   File moved(path);
-  if (moved.Open(File::kPermissionProbe) != 0) return;
+  if (moved.Open(File::kPermissionProbe) != 0) return path;
   // The log leads to the old place until it has the next changes.
   if (path.GetPath() != wanted.GetPath()) {
     UniversalPath kept = path;
@@ -68,6 +67,7 @@ void HFlushJournal::StayBesideDatabase() {
     if (!error) mKept.push_back(kept);
   }
   if (moved.Rename(wanted) == 0) static_cast<void>(moved.Flush(true));
+  return mFile->GetResolvedPath();
 }
 
 void HFlushJournal::DeleteKept() {

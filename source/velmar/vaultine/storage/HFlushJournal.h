@@ -110,7 +110,7 @@ private:
   using Images = std::unordered_map<std::uint32_t, Image>;  // by page
 
   bool IsReady();
-  void StayBesideDatabase();
+  UniversalPath StayBesideDatabase();  // where it lies then
   void DeleteKept();
   bool Renew();
   bool MayGoWithout() const noexcept { return !mIsDiskFull && mOpening == 0; }

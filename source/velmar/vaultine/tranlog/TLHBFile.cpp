@@ -1,6 +1,7 @@
 #include "vaultine/tranlog/TLHBFile.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "support/Random.h"
 #include "vaultine/storage/HBEngine.h"
@@ -46,6 +47,9 @@ std::string CopyPage(HBFile& file, HFrame const& frame) {
   unsigned char block[HPage::kBlockSize];
   file.PageToBlock(frame.GetPage(), frame.GetPageNumber(), block);
   std::size_t size = HPage::kBlockSize;
+  constexpr unsigned char kZeros[64] = {};  // most of a page that is new
+  while (size > 0 && std::memcmp(block + size - sizeof kZeros, kZeros, sizeof kZeros) == 0)
+    size -= sizeof kZeros;
   while (size > 0 && block[size - 1] == 0) --size;
   return {reinterpret_cast<char const*>(block), size};
 }
@@ -56,6 +60,7 @@ bool TLHBFile::IsLogging() const noexcept { return !mLog.IsDisabled(); }
 
 void TLHBFile::BeginOpening(HFlushJournal& journal) {
   mJournal = &journal;
+  mIdentifier = mFile.GetFileIdentifier();
   HBLoggedOpening opening;
   {
     // No flush is under way, and the file has all of the last one.
@@ -182,7 +187,7 @@ bool TLHBFile::CopyPages() {
   std::string identity;
   TLPut(identity, mOpening.load());
   TLPut(identity, mFlushNumber);
-  TLPut(identity, mFile.GetFileIdentifier());
+  TLPut(identity, mIdentifier);
   TLPut(identity, length);
   if (mHasNews) TLPut(identity, mGroupCount);
   mGroup.push_back(MakeImage(0, mFile.GetSCN(), std::move(identity)));
