@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "LockSessions.h"
+#include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockError.h"
 
 namespace Velmar {
@@ -263,6 +264,53 @@ TEST_F(DBLockMgrTest, KeepsOneLockAmongVeryMany) {
   EXPECT_EQ(Lock(ben, Record(14), kDBLockW), 8003);
   locks.KillAllLocks(anna, 1, true);
   ExpectNothingLeft(File());
+}
+
+// Whoever wants all of the room, whatever he fills it with: others still find some.
+TEST_F(DBLockMgrTest, LeavesRoomForOtherGuests) {
+  struct Limit {
+    ~Limit() { DBGuestLockCount::sMostLocks = former; }
+    std::uint64_t const former = DBGuestLockCount::sMostLocks.exchange(300);
+  } const limit;
+  struct alignas(64) Line : RCConnection {
+  } lines[3];
+  auto const fill = [&](Line& line) {
+    std::uint32_t count = 0;
+    for (DBLockUser const first(1, 1, &line, true); DBGuestLockCount::HasRoom(first) && count < 1000;
+         ++count) {
+      DBLockUser const guest(1 + count % 2, count % 7, &line, true);
+      DBLockType const type = count % 3 == 0 ? kDBLockN : kDBLockW;
+      EXPECT_EQ(locks.LocalLock(type, kDBLockNone, guest, Record(1000 * (&line - lines) + count), nullptr, 0),
+                0);
+    }
+    return count;
+  };
+  EXPECT_EQ(fill(lines[0]), 200u);
+  EXPECT_EQ(fill(lines[1]), 67u);
+  EXPECT_EQ(fill(lines[2]), 22u);
+  EXPECT_FALSE(DBGuestLockCount::HasRoom({1, 9, &lines[0], true}));
+  locks.LocalKillAllLocks({1, 0, &lines[0], true}, 1, true);
+  EXPECT_TRUE(DBGuestLockCount::HasRoom({1, 9, &lines[0], true}));
+  locks.KillAllLocks();
+
+  // Nothing is forgotten, whichever way a lock goes.
+  DBGuestLockCount::sMostLocks = 1;
+  DBLockUser const guest(1, 1, &lines[0], true);
+  EXPECT_EQ(Lock(ben, Record(7), kDBLockR), 0);
+  EXPECT_EQ(locks.LocalLock(kDBLockX, kDBLockNone, guest, Record(7), nullptr, 0), 8003);
+  EXPECT_EQ(locks.LocalLock(kDBLockW, kDBLockNone, guest, Table(), nullptr, 0), 0);
+  EXPECT_FALSE(DBGuestLockCount::HasRoom(guest));
+  EXPECT_EQ(locks.LocalUnlock(guest, Table(), kDBLockW, nullptr), 0);
+  EXPECT_TRUE(DBGuestLockCount::HasRoom(guest));
+
+  // Whole tables cost everybody more than memory.
+  DBGuestLockCount::sMostLocks = 1 << 30;
+  std::uint64_t table = 0;
+  while (DBGuestLockCount::HasRoom(guest) && table < 100'000) {
+    DBLockUser const each(1, static_cast<std::uint32_t>(table / 50), &lines[0], true);
+    EXPECT_EQ(locks.LocalLock(kDBLockIR, kDBLockNone, each, Table(++table), nullptr, 0), 0);
+  }
+  EXPECT_LT(table, 100'000u);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 
+#include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBRecordLockCount.h"
 
 namespace Velmar {
@@ -16,6 +17,7 @@ void DBLocksPerUser::AddIntent(DBLockPathPtr const& path, int level, DBLockType 
     }
   }
   intents.push_back({path, 1, static_cast<std::uint8_t>(level), type, isOwn});
+  DBGuestLockCount::Add(user, DBGuestLockCount::kTables);
 }
 
 void DBLocksPerUser::Release(Intent& intent, std::uint32_t count) {
@@ -24,6 +26,7 @@ void DBLocksPerUser::Release(Intent& intent, std::uint32_t count) {
   if (intent.count != 0) return;
   if (&intent != &intents.back()) intent = std::move(intents.back());
   intents.pop_back();
+  DBGuestLockCount::Remove(user, DBGuestLockCount::kTables);
 }
 
 void DBLocksPerUser::RemoveIntent(DBLockPathObj const& path, int level, DBLockType type,
@@ -63,11 +66,13 @@ DBLocksPerUser& DBLocksPerUserTable::Share::FindOrAdd(DBLockUser const& user) {
     mSpareUsers.pop_back();
   }
   users.back()->user = user;
+  DBGuestLockCount::Add(user, DBGuestLockCount::kTables);
   return *users.back();
 }
 
 void DBLocksPerUserTable::Share::RemoveIfIdle(DBLocksPerUser& user) {
   if (user.locks || !user.intents.empty()) return;
+  DBGuestLockCount::Remove(user.user, DBGuestLockCount::kTables);
   user.user.Clear();
   auto const at =
       std::find_if(users.begin(), users.end(), [&](auto const& entry) { return entry.get() == &user; });
@@ -88,6 +93,7 @@ DBInternalLock* DBLocksPerUserTable::Share::NewLock(DBLocksPerUser& user, DBLock
   }
   lock->path = path;
   DBRecordLockCount::Add(*path);
+  DBGuestLockCount::Add(user.user, DBGuestLockCount::kLocks);
   lock->user = &user;
   lock->refCount = 1;
   lock->status = kDBLockInvalid;
@@ -100,6 +106,7 @@ DBInternalLock* DBLocksPerUserTable::Share::NewLock(DBLocksPerUser& user, DBLock
 
 void DBLocksPerUserTable::Share::FreeLock(DBInternalLock* lock) noexcept {
   DBRecordLockCount::Remove(*lock->path);
+  DBGuestLockCount::Remove(lock->user->user, DBGuestLockCount::kLocks);
   (lock->previousOfUser ? lock->previousOfUser->nextOfUser : lock->user->locks) = lock->nextOfUser;
   if (lock->nextOfUser) lock->nextOfUser->previousOfUser = lock->previousOfUser;
   if (mSpareLockCount == kMaxSpares) {
