@@ -6,6 +6,7 @@
 #include "DBQueryProgram.h"
 #include "DBRidList.h"
 #include "DBSession.h"
+#include "DBTable.h"
 #include "DBTableProxy.h"
 
 namespace Velmar {
@@ -36,6 +37,8 @@ struct DBQueryProgram::Operands {
     if (name.Length() > 5) return;
     table = name;
     fileUser = session.GetFileUserRefFromID(file);
+    // A proxy of one that a guest has made up would stay.
+    if (fileUser && IsTempTableKey(table) && !fileUser->GetTableCatalog().TableExists(table)) return;
     error = fileUser ? fileUser->GetTableProxy(table).GetStatus() : DBError(kErrorFileClosed);
   }
 

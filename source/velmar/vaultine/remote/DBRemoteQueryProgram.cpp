@@ -106,7 +106,7 @@ void FollowTables(NetGuestFile& guest, HBPosition const& program) {
     if (!instruction.GetAnchor(instructions, key)) continue;
     table = KNull;
     instruction.Get(KTableKey, table, 6);
-    if (!table.IsValidSerialKey()) continue;
+    if (!table.IsValidSerialKey() || IsTempTableKey(table)) continue;
     HBKey<15> records(guest.GetFileUser().GetTableProxy(table).GetTableKey());
     records.Append(KItems);
     guest.GetNews().Follow(records);

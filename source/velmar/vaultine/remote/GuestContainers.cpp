@@ -106,6 +106,8 @@ bool GuestContainers::MayHave(Entry const& entry, bool hasTurn) {
   }
   std::optional<NetGuestFile::Turn> turn;
   if (!hasTurn && !turn.emplace(mGuest)) return false;
+  if (!fileUser.GetTableCatalog().TableExists(entry.first))
+    return false;  // else it would be kept for any that he makes up
   if (known.rights != rights) known = Judge(fileUser, entry.first);
   known.rights = rights;
   if (known.visible == Table::kSome && !(entry.second == KUnknown)) Search(fileUser, entry, known);

@@ -51,13 +51,16 @@ void NoteRead(NetGuestFile& guest, HBAbstractKey const& records, std::span<HBKey
 
 namespace {
 
-// What has changed in the list of a table's records may still be in memory alone.
+// What has changed in the list of a table's records may still be in memory alone. For one that a guest has made up there would be a
+// list from now on.
 void FlushList(DBFile& file, HBAbstractKey const& path) {
   HBKey<255> table;
   HBKey<255> part(KNull);
   path.Extract(table, 1);
   if (path.SubKeyCount() > 1) path.Extract(part, 2);
-  if (IsBaseTableKey(table) && part == KMasterList) file.GetMasterRecList(HBSerialKey<5>(table)).Flush(false);
+  if (IsBaseTableKey(table) && !(table == KUnknown) && part == KMasterList &&
+      HBPosition(&file, KNull).NodeExists(table))
+    file.GetMasterRecList(HBSerialKey<5>(table)).Flush(false);
 }
 
 }  // namespace
