@@ -11,6 +11,7 @@
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "support/Thread.h"
+#include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
@@ -147,8 +148,9 @@ protected:
   }
   DBError CheckRight(std::int32_t file, std::uint16_t type, HBAbstractKey const& key) const {
     RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-    if (file != static_cast<std::int32_t>(GetFileId()) || !guest || type >= kDBLockTypes)
-      return kErrorFileClosed;
+    bool const isLock = type >= kDBLockIR && type < kDBLockTypes && type != kDBLockN;
+    if (file != static_cast<std::int32_t>(GetFileId()) || !guest || !isLock) return kErrorFileClosed;
+    if (!DBGuestLockCount::HasRoom(GetUser(0))) return kErrorOutOfMemory;
     if (!MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key))
       return key.SubKeyCount() == 3 ? kErrorNoRecordAccess : kErrorAccessDenied;
     return type >= kDBLockW && IsOthersNewRecord(guest->GetId(), key) ? kErrorLockConflict : 0;
@@ -228,9 +230,13 @@ public:
     DBLockArgs args(file, wantsCount ? &count : nullptr);
     DBError error = CheckRight(file, type, key);
     if (error == 0) {
-      error = DBLockMgr::Get().LocalLockNonBlocking(static_cast<DBLockType>(type), kDBLockNone,
-                                                    GetUser(transaction), DBLock::MakePath(file, key, 0),
-                                                    &args, timeout, waiter);
+      auto const wanted = static_cast<DBLockType>(type);
+      DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
+      RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+      bool const isShort = IsGuestReading(wanted) && guest && !guest->GetFileUser().HasGlobalAccess();
+      error = DBLockMgr::Get().LocalLockNonBlocking(wanted, kDBLockNone, GetUser(transaction), path, &args,
+                                                    isShort ? 0 : timeout, waiter);
+      if (error == 0 && isShort) guest->NoteReading(wanted, GetUser(transaction), path);
       DropIfGone(file, transaction);
     }
     ResetPerformPush();
@@ -276,7 +282,8 @@ public:
     Pop(key);
     auto const timeout = Pop<std::uint32_t>();
     auto const waiter = Pop<std::uint64_t>();
-    DBError error = from < kDBLockTypes ? CheckRight(file, to, key) : DBError(kErrorFileClosed);
+    bool const isUpgrade = from < kDBLockTypes && !IsGuestReading(static_cast<DBLockType>(to));
+    DBError error = isUpgrade ? CheckRight(file, to, key) : DBError(kErrorFileClosed);
     if (error == 0) {
       error = DBLockMgr::Get().LocalUpgradeNonBlocking(static_cast<DBLockType>(from),
                                                        static_cast<DBLockType>(to), GetUser(transaction),
@@ -350,11 +357,17 @@ public:
     Pop(key);
     auto const session = Pop<std::uint32_t>();
     auto const mask = Pop<std::uint32_t>();
+    DBLockPathPtr const path = DBLock::MakePath(file, key, clientFile);
     DBError error = kErrorFileClosed;
-    if (IsAllowed(file))
-      error =
-          DBLockMgr::Get().LocalRequestNotification(GetUser(0), DBLock::MakePath(file, key, clientFile),
-                                                    DBLockArgs(DBMesgAddr(session, &GetConnection()), mask));
+    if (!IsAllowed(file)) {
+    } else if (DBLockMgr::Get().FindLock(GetUser(0), path, kDBLockN) != kDBLockNone) {
+      error = 0;  // he hears of each change once, however often he asks
+    } else if (!DBGuestLockCount::HasRoom(GetUser(0))) {
+      error = kErrorOutOfMemory;
+    } else {
+      error = DBLockMgr::Get().LocalRequestNotification(
+          GetUser(0), path, DBLockArgs(DBMesgAddr(session, &GetConnection()), mask));
+    }
     ResetPerformPush();
     Push(static_cast<std::uint16_t>(error.GetCode()));
     return true;

@@ -114,6 +114,10 @@ DBError StoreMember(DBFileUser& fileUser, DBCatalog& catalog, EditedNode const& 
 
 }  // namespace
 
+bool GuestEdits::IsPlace(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  return FindCatalog(fileUser, path) != nullptr;
+}
+
 bool GuestEdits::AreAll(DBFileUser const& fileUser, HBPosition const& program) {
   bool hasAny = false;
   return ForEachNode(

@@ -5,12 +5,15 @@
 namespace Velmar {
 
 class DBFileUser;
+class HBAbstractKey;
 class HBPosition;
 
 // What guests without full access may change of the catalogs: accounts, extended privileges and value lists, as far as their rights
 // go. A guest sends such members as he wants to have them. The host makes the same edits anew, as a local user with these rights.
 class GuestEdits {
 public:
+  static bool IsPlace(DBFileUser const& fileUser,
+                      HBAbstractKey const& path);  // of a member, or of a catalog's lists
   // Whether a program has such edits and nothing else.
   static bool AreAll(DBFileUser const& fileUser, HBPosition const& program);
   static DBError Store(DBFileUser& fileUser, HBPosition const& program);

@@ -1,5 +1,7 @@
 #include "vaultine/remote/GuestIndex.h"
 
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <chrono>
 
@@ -104,6 +106,19 @@ bool GuestIndex::HasLogin(RCConnection const& connection, std::uint32_t session)
   return std::any_of(mGuests.begin(), mGuests.end(), [&](auto const& guest) {
     return guest.first.connection == &connection && guest.first.session == session;
   });
+}
+
+// Two thirds of what the others have left, as with their locks: so there is always room for somebody else.
+bool GuestIndex::HasRoom(RCConnection const& connection) const {
+  rlimit files{};
+  if (::getrlimit(RLIMIT_NOFILE, &files) != 0) return true;
+  std::size_t const most = files.rlim_cur / 4 * 3;
+  std::lock_guard const lock(mMutex);
+  auto const own =
+      static_cast<std::size_t>(std::count_if(mGuests.begin(), mGuests.end(), [&](auto const& guest) {
+        return guest.first.connection == &connection;
+      }));
+  return mGuests.size() < most && own < 2 * (most - mGuests.size());
 }
 
 DBError GuestIndex::Add(Guest const& guest) {

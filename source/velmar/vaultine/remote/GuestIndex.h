@@ -37,6 +37,8 @@ public:
   std::vector<Guest> GetGuests(std::int32_t file) const;
   std::uint32_t CountGuests(std::int32_t file) const;
   bool HasLogin(RCConnection const& connection, std::uint32_t session) const;  // to any file
+  // For one more login over this line. Each has a temporary file.
+  bool HasRoom(RCConnection const& connection) const;
   DBError Add(Guest const& guest);  // 803: the session has the file already
   // Ends a login; false when there is none. What calls under way still use of it goes with them.
   bool Remove(NetGuestId const& id, bool isLost = false);

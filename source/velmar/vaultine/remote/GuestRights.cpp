@@ -11,6 +11,7 @@
 #include "NetHostSession.h"
 #include "RCTransaction.h"
 #include "vaultine/accounts/SecretNodes.h"
+#include "vaultine/remote/GuestEdits.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
@@ -63,17 +64,25 @@ bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   return false;
 }
 
-// Of a table it may have records, and the values in indexes that are to stay the only ones.
 bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key) {
-  if (fileUser.HasGlobalAccess() || type < kDBLockR) return true;
-  HBKey<255> table(KNull);
-  HBKey<255> second(KNull);
+  if (fileUser.HasGlobalAccess()) return true;
+  HBKey<255> first(KNull);
+  HBKey<255> part(KNull);
   if (key.IsEmpty()) return false;
-  key.Extract(table, 1);
-  if (type == kDBLockR || !table.IsValidSerialKey() || !IsBaseTableKey(table) || table == KUnknown)
+  int const depth = key.SubKeyCount();
+  key.Extract(first, 1);
+  if (!first.IsValidSerialKey() || !IsBaseTableKey(first) || first == KUnknown)
+    return GuestEdits::IsPlace(fileUser, key);
+  if (depth > 1) key.Extract(part, 2);
+  HBSerialKey<5> const table(first);
+  if (part == KGlobal) return depth == 2 && fileUser.MayEditRecords(table);
+  // Who reads many records as one keeps commits out meanwhile.
+  if (part == KItems && IsGuestReading(type) &&
+      DBAccess(fileUser, table).GetRowAccessLevel(DBAccess::kView) != DBAccess::kNoRows)
     return true;
-  if (key.SubKeyCount() > 2) key.Extract(second, 2);
-  return (second == KItems || second == KIndex) && MayChangeRecords(fileUser, HBSerialKey<5>(table));
+  // The values in indexes are those that are to stay the only ones. The whole list is for who changes definitions.
+  bool const isOne = depth > 2 || type == kDBLockIW || type == kDBLockIX;
+  return isOne && (part == KItems || part == KIndex) && MayChangeRecords(fileUser, table);
 }
 
 void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstractRidList& rows) {

@@ -24,6 +24,7 @@ void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstrac
 // Whether a login may change records of a table in any way.
 bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table);
 // Whether it may have such a lock at such a place. Others would wait for it, or be refused.
+constexpr bool IsGuestReading(DBLockType type) noexcept { return type == kDBLockR || type == kDBLockIR; }
 bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key);
 
 // Tables of which a login may see no records and needs none: no rule, entry or stored formula reads them when it changes

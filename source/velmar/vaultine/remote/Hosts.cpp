@@ -98,8 +98,10 @@ void TickHosts() {
   if (!host) return;
   host->ProcessNotifications();
   for (GuestIndex::File const& file : host->GetIndex().GetFiles()) {
-    for (GuestIndex::Guest const& guest : host->GetIndex().GetGuests(file->GetSerialNumber()))
+    for (GuestIndex::Guest const& guest : host->GetIndex().GetGuests(file->GetSerialNumber())) {
       guest->GetContainers().EndIdleReading();
+      guest->EndLongReading();
+    }
   }
 }
 

@@ -1,5 +1,7 @@
 #include "vaultine/remote/NetGuestFile.h"
 
+#include <algorithm>
+
 #include "DBNotifications.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
@@ -201,6 +203,25 @@ void NetGuestFile::Tell(std::uint32_t code, unistring const& text1, unistring co
   message.Push(value);
   DBNotifications::SendMesg(message, true);
   RCNetworkStack::Announce();
+}
+
+void NetGuestFile::NoteReading(DBLockType type, DBLockUser const& user, DBLockPathPtr const& records) {
+  std::lock_guard const lock(mReadingMutex);
+  mReading.push_back({type, user, records, Tick::CurrentTick()});
+}
+
+void NetGuestFile::EndLongReading(std::uint32_t seconds) {
+  std::vector<Reading> ended;
+  {
+    std::lock_guard const lock(mReadingMutex);
+    auto const first = std::find_if(mReading.begin(), mReading.end(), [&](Reading const& reading) {
+      return reading.since.DiffCurrentSecs() < seconds;
+    });
+    std::move(mReading.begin(), first, std::back_inserter(ended));
+    mReading.erase(mReading.begin(), first);
+  }
+  for (Reading const& reading : ended)  // most have been given back
+    static_cast<void>(DBLockMgr::Get().LocalUnlock(reading.user, reading.records, reading.type, nullptr));
 }
 
 bool NetGuestFile::IsAtWork() {

@@ -5,10 +5,12 @@
 #include <compare>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "DBFileUser.h"
 #include "support/RefCounted.h"
 #include "vaultine/frame/DBMesgAddr.h"
+#include "vaultine/locks/DBLock.h"
 #include "vaultine/remote/GivenRows.h"
 #include "vaultine/remote/GuestContainers.h"
 #include "vaultine/remote/GuestNews.h"
@@ -100,6 +102,10 @@ public:
     bool const mHasBegun;
   };
 
+  // While he reads records as one, nobody commits any: that ends when it has lasted too long.
+  void NoteReading(DBLockType type, DBLockUser const& user, DBLockPathPtr const& records);
+  void EndLongReading(std::uint32_t seconds = 10);  // is called once a second
+
   bool IsAtWork();  // somebody has his turn at this moment
 
   std::shared_ptr<HBPosition> records;  // that he has sent for his next commit
@@ -123,6 +129,14 @@ private:
   HiddenTables mHiddenTables{*this};
   GuestContainers mContainers{*this};
   GivenRows mGivenRows;
+  struct Reading {
+    DBLockType type;
+    DBLockUser user;
+    DBLockPathPtr records;
+    Tick since;
+  };
+  std::mutex mReadingMutex;
+  std::vector<Reading> mReading;
 };
 
 }  // namespace Velmar

@@ -9,6 +9,7 @@
 #include "DBTransaction.h"
 #include "NetHostInternalFileUser.h"
 #include "support/Debug.h"
+#include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/GuestIndex.h"
@@ -84,6 +85,7 @@ DBError RCCreateRecord::Reserve(std::uint32_t transaction, HBAbstractKey const& 
   }
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   DBLockUser const user(fileUser, transaction);
+  if (!DBGuestLockCount::HasRoom(user)) return kErrorOutOfMemory;
   if (DBError const error = LockRecords(proxy, user); error != 0) return error;
   // A lock that was granted while he went would stay for ever.
   if (!FindGuest(*this)) DBLockMgr::Get().LocalKillAllLocks(user, guest->GetId().file, true);

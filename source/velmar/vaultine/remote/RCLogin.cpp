@@ -131,12 +131,19 @@ bool RCLogin::Perform() {
   return true;
 }
 
+// It stays as long as the login, and he may send any.
+void RCLogin::PopShort(unistring& text, std::size_t most) {
+  Pop(text);
+  if (text.size() > most) text = unistring(text.substr(0, most));
+}
+
 void RCLogin::PopRequest(Request& request, PasswordHash const& hash) {
   auto const popValues = [&](int first, int end) {
-    for (int i = end; i-- > first;) Pop(request.environment.values[i]);
+    for (int i = end; i-- > first;)
+      PopShort(request.environment.values[i], GuestEnvironment::kKinds[i].mostBytes);
   };
   request.mode = static_cast<Mode>(Pop<std::uint8_t>());
-  Pop(request.sessionName);
+  PopShort(request.sessionName, kMostName);
   popValues(kFirstBehind, GuestEnvironment::kValues);
   unistring name, password, extension;
   PopEncrypt(hash, name);
@@ -187,6 +194,7 @@ DBError RCLogin::Open(NetHostInternalFileUser& file, Request& request, HBAbstrac
     error = guest->Relogin(request.credentials, newPassword);
   } else {
     index.RemoveFormer(id);
+    if (!index.HasRoom(GetConnection())) return kErrorTooManyGuests;
     guest = new NetGuestFile(id, request.sessionName, request.environment);
     error = guest->Login(file, request.credentials, newPassword);
     if (error == 0) error = index.Add(guest);

@@ -29,6 +29,7 @@ private:
   struct Request;
   void PushRequest(Request const& request, PasswordHash const& hash);
   void PopRequest(Request& request, PasswordHash const& hash);
+  void PopShort(unistring& text, std::size_t most);
   DBError Login(NetHostInternalFileUser& file, Request& request, HBAbstractKey& account) const;
   DBError Open(NetHostInternalFileUser& file, Request& request, HBAbstractKey& account) const;
   PasswordHash MakeHash(std::uint32_t fileNumber) const;

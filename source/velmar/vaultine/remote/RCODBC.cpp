@@ -56,6 +56,12 @@ public:
   void RemoveAll(NetGuestId const& login) {
     Drop([&login](auto const& each) { return each.second.login == login; });
   }
+  std::size_t Count(NetGuestId const& login) const {
+    std::lock_guard const lock(mMutex);
+    return static_cast<std::size_t>(
+        std::count_if(mConnections.begin(), mConnections.end(),
+                      [&](auto const& each) { return each.second.login == login; }));
+  }
   bool HasAny(RCConnection const& guest) const {
     std::lock_guard const lock(mMutex);
     return std::any_of(mConnections.begin(), mConnections.end(),
@@ -200,6 +206,7 @@ void RCGetDSNList::PerformOperation() {
 namespace {
 
 constexpr std::uint32_t kFormatVersion = 7;
+constexpr std::size_t kMostConnections = 100;  // of a login, which needs one or two for each source
 
 // How far a single sign-on of Windows has come. Only hosts there take part in one, and so no guest of this machine begins it.
 constexpr std::uint8_t kNoSignOn = 0;
@@ -271,6 +278,7 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
   if (HasFailed() || signOn != kNoSignOn || !guest ||
       !RestrictConnection(dataSource, isConnectionString, hasAccount))
     return kErrorWrongAccount;
+  if (HostedConnections::Get().Count(guest->GetId()) >= kMostConnections) return kErrorNoConnection;
   bool const areLent = !hasAccount;
   if (areLent && !FindCredentials(*guest, dataSource, password, credentials)) return kErrorWrongAccount;
   password.SecureClear();

@@ -31,8 +31,11 @@ bool IsTable(DBFileUser const& fileUser, HBAbstractKey const& table) {
 }
 
 // Whoever says what the next one is edits the field. Others enter it into records.
-bool MayTakeNumbers(DBFileUser& fileUser, HBAbstractKey const& table, std::uint32_t flags) {
-  if (fileUser.HasGlobalAccess() || flags == RCSerialize::kRead) return true;
+bool MayTakeNumbers(DBFileUser& fileUser, HBAbstractKey const& table, HBAbstractKey const& field,
+                    std::uint32_t flags) {
+  if (fileUser.HasGlobalAccess()) return true;
+  if (flags == RCSerialize::kRead)
+    return fileUser.GetFieldAccess(HBSerialKey<5>(table), HBSerialKey<5>(field)) != DBField::kNoAccess;
   if (flags & RCSerialize::kStore) return false;
   return !fileUser.IsReadOnly() && MayChangeRecords(fileUser, HBSerialKey<5>(table));
 }
@@ -76,7 +79,7 @@ bool RCHostSerialize::Perform() {
   if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this)) {
     DBFileUser& fileUser = guest->GetFileUser();
     error = !IsTable(fileUser, table) || !field.IsValidSerialKey() ? DBError(kErrorNoField)
-            : !MayTakeNumbers(fileUser, table, flags)
+            : !MayTakeNumbers(fileUser, table, field, flags)
                 ? DBError(kErrorAccessDenied)
                 : RCSerialize::NextSerialValue(fileUser, table, field, value, step, flags);
   }

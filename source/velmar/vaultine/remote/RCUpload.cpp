@@ -4,6 +4,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/NetGuestFile.h"
 
 namespace Velmar {
@@ -65,7 +66,8 @@ Error RCUploadToHost::Store() {
 }
 
 void RCUploadToHost::PerformOperation() {
-  if (Store() != 0) SetFailed();  // there is no room for a reason
+  // What is kept for his commit grows with each call. There is no room for a reason.
+  if ((mPlace == kTemporary && !HasRoom()) || Store() != 0) SetFailed();
 }
 
 Error RCUploadWithLock::Call(HBPosition const& source, HBAbstractKey const& key, HBAbstractKey const& to) {
@@ -74,6 +76,12 @@ Error RCUploadWithLock::Call(HBPosition const& source, HBAbstractKey const& key,
 }
 
 void RCUploadWithLock::PerformOperation() {
+  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+  if (!guest || !MayGuestLock(guest->GetFileUser(), kDBLockX, mTo)) {
+    mTransfer = nullptr;
+    mResult = kErrorAccessDenied;
+    return;
+  }
   DBLock lock(DBLockUser(GetSessionId(), 0, &GetConnection(), true),
               DBLock::MakePath(static_cast<std::int32_t>(GetFileId()), mTo, 0), kDBLockX);
   DBError const error = lock.Lock(0);
