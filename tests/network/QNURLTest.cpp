@@ -108,6 +108,7 @@ TEST_F(QNURLTest, OptionsSayWhatIsSent) {
       {"", "GET", ""},
       {"-X DELETE", "DELETE", ""},
       {"-d a=1 --data b=2", "POST", "a=1&b=2"},
+      {"-d \"\"", "POST", ""},
       {"-d @" + file, "POST", "a b"},
       {"--data-binary @" + file, "POST", "a b\r\n"},
       {"--data-raw @" + file, "POST", "@" + file},

@@ -123,7 +123,7 @@ TEST_F(WebServiceRequestorTest, MovesFiles) {
   // The file is shorter than it was said to be; none is there.
   EXPECT_EQ(requestor.SendFile(Requestor::kPut, "/a", {}, source, 3, 60, false, headers, reply, nullptr,
                                nullptr, kNone, kNone),
-            kErrorCancelled);
+            kErrorEndOfFile);
   EXPECT_EQ(requestor.SendFile(Requestor::kPut, "/a", {}, made, 0, 1, false, headers, reply, nullptr, nullptr,
                                kNone, kNone),
             kErrorDoesNotExist);

@@ -224,9 +224,9 @@ void QNURLRequest::ApplyCURLOptions(void* curlHandle) {
   // Of several bodies the last one counts.
   options.mime.reset(options.form.empty() ? nullptr : MakeForm(curlHandle, options.form));
   if (options.mime) set(CURLOPT_MIMEPOST, options.mime.get());
-  if (!options.postData.empty()) {
-    set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(options.postData.size()));
-    set(CURLOPT_POSTFIELDS, options.postData.data());
+  if (options.postData) {
+    set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(options.postData->size()));
+    set(CURLOPT_POSTFIELDS, options.postData->c_str());
   }
   if (std::FILE* const file = options.uploadFile.get()) {
     fseeko(file, 0, SEEK_END);

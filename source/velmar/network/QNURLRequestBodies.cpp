@@ -63,8 +63,9 @@ void QNURLRequest::AppendablePostData(std::string const& argument, Opt option) {
   } else {
     content = argument;
   }
-  if (!mOptions->postData.empty()) mOptions->postData += '&';
-  mOptions->postData += name + content;
+  std::string& all = mOptions->postData ? *mOptions->postData : mOptions->postData.emplace();
+  if (!all.empty()) all += '&';
+  all += name + content;
 }
 
 void QNURLRequest::AppendFormData(std::string const& argument, bool isLiteral) {

@@ -36,7 +36,7 @@ struct QNURLRequest::TransferOptions {
   std::map<CURLoption, curl_off_t> numbers{{CURLOPT_TCP_KEEPALIVE, 1}};
   std::map<CURLoption, std::string> texts;  // an empty one takes back what the connection sets
   std::map<CURLoption, List> lists;
-  std::string postData;
+  std::optional<std::string> postData;  // an empty one is sent, too
   std::vector<FormPart> form;
   Unicode::Encoding encoding = Unicode::kUTF8;  // of arguments, and of names of files
   // Of several such switches the strongest counts.

@@ -163,15 +163,15 @@ Error WebServiceRequestor::SendFile(RequestMethod method, std::string const& pat
                                     std::uint32_t timeout) {
   if (!Begin()) return kErrorBadReply;
   File source(file);
-  Error const error = source.Open(openShared ? File::kPermissionProbe : File::kPermissionRead);
-  if (error != 0) return error;
+  Error failure = source.Open(openShared ? File::kPermissionProbe : File::kPermissionRead);
+  if (failure != 0) return failure;
   auto const size = static_cast<std::uint64_t>(std::max<std::int64_t>(end - start, 0));
   WebTransfer& web = mConversation->web;
   web.SetBody(size, [&](std::uint64_t offset, char* out, std::size_t room) -> std::size_t {
     auto const wanted = static_cast<std::uint32_t>(std::min<std::uint64_t>(room, size - offset));
     std::uint32_t count = 0;
     if (wanted == 0) return 0;
-    Error const failure = source.Read(out, wanted, start + static_cast<std::int64_t>(offset), count);
+    failure = source.Read(out, wanted, start + static_cast<std::int64_t>(offset), count);
     return failure == 0 ? count : std::size_t{CURL_READFUNC_ABORT};
   });
   if (method == kPost) {
@@ -186,7 +186,8 @@ Error WebServiceRequestor::SendFile(RequestMethod method, std::string const& pat
       return progress(static_cast<std::int64_t>(sent), context) ? 0 : 1;
     };
   }
-  return Send(request, headers, replyHeaders);
+  Error const error = Send(request, headers, replyHeaders);
+  return failure != 0 ? failure : error;  // to libcurl it looks as if somebody had cancelled
 }
 
 Error WebServiceRequestor::GetFile(std::string const& path, Headers const& headers,
