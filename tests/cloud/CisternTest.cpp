@@ -146,6 +146,34 @@ TEST_F(CisternTest, LargeEncryptedContainersComeBackAsTheyWere) {
   EXPECT_EQ(Cistern::GetCisternURLAndHeaders(u"a;b", address, headers), 20698);
 }
 
+// Here credentials last for two requests.
+TEST_F(CisternTest, TransfersOutliveTheirCredentials) {
+  int lent = 0;
+  int used = 0;
+  WebServer strict(
+      [&](WebRequest const& request) -> WebReply {
+        auto const token = request.headers.find("x-amz-security-token");
+        if (token != request.headers.end() && (token->second != std::to_string(lent) || ++used > 2))
+          return {400, request.verb == "HEAD" ? "" : "<Error><Code>ExpiredToken</Code></Error>"};
+        WebReply reply = cloud(request);
+        if (request.target.ends_with("/drivetoken")) {
+          used = 0;
+          reply.body.replace(reply.body.find(R"("t")"), 3, '"' + std::to_string(++lent) + '"');
+        }
+        return reply;
+      },
+      shown);
+  WebTransfer::TestWith(authority.certificate, strict.GetPort());
+  ASSERT_EQ(Put(u"a.jkd12", "content"), 0);
+  EXPECT_EQ(drive->CopyFileMultipart(Path(u"a.jkd12"), Path(u"b.jkd12"), {}, false, Cistern::kDatabaseFolder,
+                                     Cistern::kDatabaseFolder, 7),
+            0);
+  EXPECT_EQ(drive->DownloadDatabaseFile(folder.Get("b"), Path(u"b.jkd12"), false), 0);
+  EXPECT_EQ(Read("b"), "content");
+  EXPECT_GT(lent, 3);
+  EXPECT_FALSE(drive->IsExpired());
+}
+
 TEST_F(CisternTest, DownloadsOfOneObjectDontMeet) {
   unistring const name = unistring(80, u'東') + u".jkd12";  // as long as names can be
   ASSERT_EQ(Put(name.c_str(), "content"), 0);

@@ -153,6 +153,23 @@ TEST_F(IdentityTest, OneRenewalServesAllWhoAsk) {
     EXPECT_EQ(identity.CheckTokenExpiration(token), kErrorWrongAccount) << token;
 }
 
+TEST_F(IdentityTest, OnlyARefusalSignsOut) {
+  Observer observer(identity);
+  std::string const tokens = TestCloud::MakeToken(std::time(nullptr) - 1) + "\nagain\n10.0.0.1";
+  for (auto const& [reply, isSignedOut] : {std::pair{WebReply{503}, false},
+                                           {WebReply{200, R"({"errcode":"Expired"})"}, true},
+                                           {WebReply{400}, true},
+                                           {WebReply{401}, true}}) {
+    identity.DeserializeTokenInfo(tokens);
+    replies["/refreshtoken"] = reply;
+    int const calls = observer.calls;
+    EXPECT_EQ(identity.GetToken(false), u"");
+    EXPECT_EQ(observer.calls - calls, isSignedOut) << reply.status;
+    replies.erase("/refreshtoken");
+    EXPECT_EQ(identity.GetToken(false).empty(), isSignedOut) << reply.status;
+  }
+}
+
 TEST_F(IdentityTest, SignsInWithTheCodeOfAPage) {
   Observer observer(identity);
   std::string url;

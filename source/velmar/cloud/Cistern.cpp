@@ -45,7 +45,7 @@ Cistern::Cistern(std::string const& driveID, std::string const& second, std::str
       mUseHTTPS(useHTTPS),
       mVerify(verify),
       mRootPath(rootPath),
-      mCreated(static_cast<std::uint64_t>(CurrentTime())) {}
+      mLent(static_cast<std::uint64_t>(CurrentTime())) {}
 
 Cistern::~Cistern() { SecureClear(mSigningKey); }
 
@@ -56,10 +56,17 @@ Error Cistern::GetBase64EncodedSignature(std::string const& text, std::string co
   return ConversionUtils::ConvertToBase64(bytes, signature);
 }
 
-// The cloud lends a key to the store for a request that this machine has signed.
 Error Cistern::Connect() {
   std::lock_guard const lock(mMutex);
   if (mAccess) return 0;
+  auto access = std::make_unique<Access>();
+  Error const error = Borrow(*access);
+  if (error == 0) mAccess = std::move(access);
+  return error;
+}
+
+// The cloud lends a key to the store for a request that this machine has signed.
+Error Cistern::Borrow(Access& access) const {
   Json::Value content, body;
   content["DurationSeconds"] = CloudFactory::sAccessTokenTimeoutSecs;
   content["Resource_ID"] = mDriveID;
@@ -82,19 +89,18 @@ Error Cistern::Connect() {
     DebugPrint(65) << "Cistern::Connect() cannot verify the return JSON ";
     return kErrorUnverifiedReply;
   }
-  auto access = std::make_unique<Access>();
-  access->store = {TextOf(answer.data, "region"),       TextOf(answer.data, "bucketName"),
-                   TextOf(answer.data, "accessKeyId"),  TextOf(answer.data, "secretAccessKey"),
-                   TextOf(answer.data, "sessionToken"), mUseHTTPS};
-  access->root = TextOf(answer.data, "path");
-  mAccess = std::move(access);
+  access.store = {TextOf(answer.data, "region"),       TextOf(answer.data, "bucketName"),
+                  TextOf(answer.data, "accessKeyId"),  TextOf(answer.data, "secretAccessKey"),
+                  TextOf(answer.data, "sessionToken"), mUseHTTPS};
+  access.root = TextOf(answer.data, "path");
   return 0;
 }
 
 Cistern::Loan::Loan(Cistern& cistern) : mCistern(cistern) {
   std::lock_guard const lock(cistern.mMutex);
   if (cistern.mIdle.empty()) {
-    mStore = std::make_unique<ObjectStore>(cistern.mAccess->store);
+    mStore = std::make_unique<ObjectStore>(
+        cistern.mAccess->store, [&cistern](ObjectStore::Access& expired) { return Renew(cistern, expired); });
   } else {
     mStore = std::move(cistern.mIdle.back());
     cistern.mIdle.pop_back();
@@ -106,12 +112,32 @@ Cistern::Loan::~Loan() {
   mCistern.mIdle.push_back(std::move(mStore));
 }
 
+// Another thread may have borrowed anew already.
+bool Cistern::Loan::Renew(Cistern& cistern, ObjectStore::Access& expired) {
+  auto const takeNew = [&] {
+    std::lock_guard const lock(cistern.mMutex);
+    std::string const former = std::exchange(expired, cistern.mAccess->store).sessionToken;
+    return expired.sessionToken != former;
+  };
+  if (takeNew()) return true;
+  auto const now = static_cast<std::uint64_t>(CurrentTime());
+  Access access;
+  if (cistern.Borrow(access) != 0) return false;  // what the store has said is the reason
+  {
+    std::lock_guard const lock(cistern.mMutex);
+    cistern.mAccess->store = access.store;
+  }
+  cistern.mLent = now;
+  cistern.mIsTokenExpired = false;
+  return takeNew();
+}
+
 bool Cistern::IsExpired() const {
   return mIsTokenExpired || GetRemainingSecondsBeforeExpiration() < CloudFactory::sGraceTimeSecs;
 }
 
 double Cistern::GetRemainingSecondsBeforeExpiration() const {
-  double const age = static_cast<double>(static_cast<std::uint64_t>(CurrentTime()) - mCreated);
+  double const age = static_cast<double>(static_cast<std::uint64_t>(CurrentTime()) - mLent);
   return std::max(0.0, CloudFactory::sAccessTokenTimeoutSecs - age);
 }
 

@@ -26,6 +26,8 @@ public:
   ObjectStore& operator*() const noexcept { return *mStore; }
 
 private:
+  static bool Renew(Cistern& cistern, ObjectStore::Access& expired);
+
   Cistern& mCistern;
   std::unique_ptr<ObjectStore> mStore;
 };

@@ -172,17 +172,28 @@ std::string ObjectStore::Presign(std::string const& key, int seconds, Key const&
 }
 
 Error ObjectStore::Perform(Request const& request, std::string* reply, char const* element) {
-  Error error;
   std::string body;
   // Over plain HTTP a customer's key would travel in the clear.
   bool const hasSecret = std::any_of(request.headers.begin(), request.headers.end(),
                                      [](auto const& h) { return h.first.ends_with("customer-key"); });
   if (hasSecret && !mAccess.useHttps) return Error(-1);
-  for (int attempt = 0; !Attempt(request, error, body, element) && attempt + 1 < kAttempts; ++attempt) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(25 << attempt));
-  }
+  Error error = Try(request, body, element);
+  if (error != 0 && MayBeExpired(request) && mRenew && mRenew(mAccess)) error = Try(request, body, element);
   if (reply) *reply = std::move(body);
   return error;
+}
+
+Error ObjectStore::Try(Request const& request, std::string& reply, char const* element) {
+  Error error;
+  for (int attempt = 0; !Attempt(request, error, reply, element) && attempt + 1 < kAttempts; ++attempt) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(25 << attempt));
+  }
+  return error;
+}
+
+// The reply to a HEAD has no words for it.
+bool ObjectStore::MayBeExpired(Request const& request) const {
+  return mFailure.name == "ExpiredToken" || (request.verb == "HEAD" && mWeb.GetStatus() == 400);
 }
 
 bool ObjectStore::Attempt(Request const& request, Error& error, std::string& reply, char const* element) {

@@ -42,7 +42,9 @@ public:
   using Receiver = std::function<bool(std::string_view)>;
   using Tags = std::map<std::string, std::string>;
 
-  explicit ObjectStore(Access access) : mAccess(std::move(access)) {}
+  // Credentials last for less than long transfers. The function puts others in their place, or answers false.
+  explicit ObjectStore(Access access, std::function<bool(Access&)> renew = {})
+      : mAccess(std::move(access)), mRenew(std::move(renew)) {}
   Failure const& GetFailure() const noexcept { return mFailure; }  // of the last request that failed
 
   Error Head(std::string const& key, Key const& secret, Object& object);
@@ -80,14 +82,17 @@ private:
   };
   // A reply in XML has an element by which it is known, and is whole. All others but the bytes of objects are empty.
   Error Perform(Request const& request, std::string* reply = nullptr, char const* element = nullptr);
+  Error Try(Request const& request, std::string& reply, char const* element);
   bool Attempt(Request const& request, Error& error, std::string& reply,
                char const* element);  // false to try again
+  bool MayBeExpired(Request const& request) const;
   std::string GetHost() const;
   std::string Sign(std::string const& verb, std::string const& key, Tags const& query, Tags const& headers,
                    std::string const& time) const;
   std::string CopySource(std::string const& key) const;
 
   Access mAccess;
+  std::function<bool(Access&)> mRenew;
   Failure mFailure;
   WebTransfer mWeb;
 };

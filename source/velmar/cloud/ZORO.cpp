@@ -21,16 +21,21 @@ ZORO& ZORO::GetInstance() {
 unistring ZORO::GetToken(bool forceRenewal) {
   std::string refreshToken;
   {
+    std::uint32_t const failures = mFailures;
     std::lock_guard const renewal(mRenewal);
     {
       std::lock_guard const lock(mMutex);
       if (!forceRenewal && !mToken.empty() && !mClientSourceIP.empty() && CheckTokenExpiration(mToken) == 0)
         return Wide(mToken);
-      if (mRefreshToken.empty()) return {};
+      // All who have waited for a service that doesn't answer would wait for it again, one after the other.
+      if (mRefreshToken.empty() || mFailures != failures) return {};
       refreshToken = mRefreshToken;
     }
     unistring token;
-    if (GetNewTokenFromRefreshToken(Wide(refreshToken), token) == 0) return token;
+    bool isRefused = false;
+    if (Renew(refreshToken, token, isRefused) == 0) return token;
+    ++mFailures;
+    if (!isRefused) return {};  // the network may be there again for the next one
     std::lock_guard const lock(mMutex);
     if (mRefreshToken != refreshToken) return {};  // somebody else has signed in meanwhile
     SecureClear(mToken);
@@ -123,13 +128,26 @@ Error ZORO::GetTokenExpiration(std::string const& token, std::uint64_t& seconds)
 }
 
 Error ZORO::GetNewTokenFromRefreshToken(unistring const& refreshToken, unistring& token) {
+  bool isRefused = false;
+  return Renew(refreshToken.ToUTF8(), token, isRefused);
+}
+
+// Whether a web server has understood what it was asked for, and doesn't want to.
+static bool IsRefusal(Error const& error) {
+  ExtendedError const* const detail = ExtendedError::GetPtr(error);
+  return error == kErrorLoginRefused || (error == kErrorTransferFailed && detail &&
+                                         (detail->GetValue() == 400 || detail->GetValue() == 403));
+}
+
+Error ZORO::Renew(std::string const& refreshToken, unistring& token, bool& isRefused) {
   token.SecureClear();
   if (refreshToken.empty()) return kErrorWrongAccount;
   unistring const before = GetRefreshToken();
   Json::Value body;
-  body["refreshToken"] = refreshToken.ToUTF8();
+  body["refreshToken"] = refreshToken;
   CloudAnswer const answer =
       AskCloudService({WebServiceRequestor::kPost, std::string(kAuthentication) + "refreshtoken", body});
+  isRefused = answer.error == 0 || IsRefusal(answer.error);
   if (answer.error != 0) return answer.error;
   std::string const renewed = TextOf(answer.data, "jwt"), address = TextOf(answer.data, "Source_IP");
   if (!answer.IsGood() || renewed.empty()) {

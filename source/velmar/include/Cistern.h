@@ -246,6 +246,7 @@ private:
 
   std::string GetRootFolder(FolderType type) const;
   // Connects, since keys begin with what the cloud says then.
+  Error Borrow(Access& access) const;
   Error GetKey(UniversalPath const& path, FolderType type, std::string& key);
   Error GetFolderKey(UniversalPath const& folder, FolderType type, std::string& key);
   Error Fail(Loan& store, char const* what, std::string const& key, int code);
@@ -265,7 +266,7 @@ private:
   std::string mDriveID, mSecond, mThird, mSigningKey;
   bool mUseHTTPS, mVerify;
   UniversalPath mRootPath;
-  std::uint64_t mCreated;  // seconds since 1970
+  std::atomic<std::uint64_t> mLent;  // when the credentials were asked for, in seconds since 1970
   std::atomic<bool> mIsTokenExpired = false;
   std::atomic<std::int64_t> mFreeBytes = 0;  // 0: not known
 

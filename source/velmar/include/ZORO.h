@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -24,7 +25,8 @@ public:
   static ZORO& GetInstance();  // the user of this process; ZOROMgr has those of a server
 
   // The access token, renewed when it has expired or when told to. Empty when there is none, or none any more: when the
-  // service refuses to renew it, the identity is lost. Callers at the same time wait for one renewal.
+  // service refuses to renew it, the identity is lost. Empty also while the service can't be reached; then the identity stays.
+  // Callers at the same time wait for one renewal.
   unistring GetToken(bool forceRenewal);
   bool HaveSecurityToken() const;
   void SetToken(unistring const& token);
@@ -112,14 +114,16 @@ private:
   friend class ZOROMgr;
   ZORO() = default;
   std::string GetTokenAsItIs() const;
+  Error Renew(std::string const& refreshToken, unistring& token, bool& isRefused);
   std::string Sign(std::string const& text) const;
 
   mutable std::mutex mMutex;  // of all members; nothing is waited for under it
   std::string mClientID, mClientSecret;
   std::string mCode;  // the last one that was exchanged
   std::string mToken, mRefreshToken, mClientSourceIP;
-  std::recursive_mutex mRenewal;  // held while a token is renewed; taken before the other
-  Tick mLastUsed;                 // guarded by ZOROMgr
+  std::recursive_mutex mRenewal;             // held while a token is renewed; taken before the other
+  std::atomic<std::uint32_t> mFailures = 0;  // of renewals
+  Tick mLastUsed;                            // guarded by ZOROMgr
 };
 
 }  // namespace Velmar
