@@ -1,9 +1,11 @@
+#include "../find/RelatedRecords.h"
 #include "DBExpressionEnv.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "DBVarMap.h"
 #include "HearingSession.h"
 #include "SharedShop.h"
+#include "VQL.h"
 #include "support/Thread.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/RCUpload.h"
@@ -200,6 +202,84 @@ TEST_F(GuestRightsTest, OnlyHostsSayWhereAFileIs) {
     EXPECT_EQ(heard, expected);
   }
   EXPECT_EQ(local->GetStandbyAddress(), u"");
+}
+
+// Customers have orders, and these have items, which accounts may delete with them or not, and never see.
+class HiddenRelatedTest : public Shared<RelatedRecords> {
+protected:
+  void AddClerk(char16_t const* name, DBAccess::RowLevel mayDeleteOrders) {
+    DBPrivileges set(*file, KUnknown);
+    ASSERT_EQ(set.Create(), 0);
+    ASSERT_EQ(set.SetName(name), 0);
+    DBAccess access;
+    access.SetRowAccessLevel(DBAccess::kDelete, mayDeleteOrders);
+    for (Table const& table : {sales, items}) set.SetTableAccess(table.base, access);
+    for (DBAccess::Selector const right : {DBAccess::kView, DBAccess::kEdit, DBAccess::kDelete})
+      access.SetRowAccessLevel(right, DBAccess::kAllRows);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+    set.SetTableAccess(customers.base, access);
+    ASSERT_EQ(set.Commit(), 0);
+    AddGuest(name, u"pear", set.GetKey());
+  }
+  void AddOrderOfAnn() {
+    Add(customers, {{u"Name", u"Ann"}});
+    std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}});
+    Add(items, {{u"Sale", unistring::FromUTF8(Read(sales, sale, u"Id"))}});
+  }
+  // Along with another change of the same transaction, which is stored in any case.
+  DBError DeleteByCursor(DBFileUser& fileUser, std::uint64_t row, std::uint64_t changed) {
+    DBTransaction transaction;
+    DBRecordCursor customer(fileUser, customers.base, HBSerialKey<9>(changed));
+    EXPECT_EQ(PutIn(customers, customer, transaction, {{u"City", u"Łódź"}}), 0);
+    customer.Set(HBSerialKey<9>(row));
+    DBError const error = customer.Delete(transaction);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Read(customers, changed, u"City"), "Łódź");
+    Change(*file, customers, changed, {{u"City", u""}});
+    return error;
+  }
+  static DBError DeleteBySQL(DBFileUser& fileUser, char16_t const* name) {
+    DBExpressionEnv const env(&fileUser, KUnknown);
+    DBData answer;
+    return VQL::ExecuteFileSQLTextResult(
+        &env, Text(u"DELETE FROM Customers WHERE Name = '" + unistring(name) + u"'"), Text(), {}, answer,
+        u',', u';');
+  }
+};
+
+// They go along, or their customer stays, as at the host: nothing is left without an owner.
+TEST_F(HiddenRelatedTest, RecordsGoWithThoseTheyBelongTo) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  SetOption(sales, items, DBRelation::kCascadeDeletes);
+  AddClerk(u"Front", DBAccess::kNoRows);
+  AddClerk(u"Back", DBAccess::kAllRows);
+  std::uint64_t const other = Add(customers, {{u"Name", u"Ben"}});
+  Add(sales, {{u"Who", u"Ben"}});
+  for (char16_t const* const name : {u"Front", u"Back"}) {
+    int const expected = name[0] == u'F' ? 200 : 0;
+    for (UniversalPath const& place : {engine.GetPath(), path}) {
+      DBSession session;
+      std::shared_ptr<DBFileUser> clerk;
+      ASSERT_EQ(session.OpenFileUser(clerk, place, nullptr, {name, u"pear"}), 0);
+      for (bool const isStatement : {false, true}) {
+        SCOPED_TRACE(unistring(name).ToUTF8() + (clerk->IsRemote() ? " as guest" : "") +
+                     (isStatement ? " by SQL" : ""));
+        AddOrderOfAnn();
+        std::uint64_t const zoe = Add(customers, {{u"Name", u"Zoe"}});  // without orders
+        session.ProcessNotifications();
+        EXPECT_EQ(isStatement ? DeleteBySQL(*clerk, u"Zoe") : DeleteByCursor(*clerk, zoe, other), 0);
+        EXPECT_EQ(isStatement ? DeleteBySQL(*clerk, u"Ann") : DeleteByCursor(*clerk, zoe - 1, other),
+                  expected);
+        int const left = expected == 0 ? 0 : 1;
+        EXPECT_EQ(Count(customers), 1 + left);
+        EXPECT_EQ(Count(sales), 1 + left);
+        EXPECT_EQ(Count(items), left);
+        if (left != 0) {
+          EXPECT_EQ(Delete(customers, zoe - 1), 0);
+        }
+      }
+    }
+  }
 }
 
 }  // namespace

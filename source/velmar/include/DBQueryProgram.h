@@ -90,6 +90,7 @@ public:
     kLookupRowOp = 17,
     kExistsInIndexOp = 18,
     kCreateValueListExOp = 19,
+    kDeletedWithOp = 20,
     kUploadMultipleOp = 40,
     kNodeExistsOp = 41,
     kGetKeyOp = 42,
@@ -161,6 +162,7 @@ private:
   DBError JoinProjection(DBSession& session, HBPosition& instruction);
   DBError UploadMultiple(DBFileUser& fileUser, HBPosition& instruction);
   DBError LookupValue(DBSession& session, HBPosition& instruction);
+  DBError FindDeletedWith(DBSession& session, HBPosition& instruction);
   std::vector<DBJoinPred> ReadJoinPredicates(HBAbstractKey const& list);
   // Lists of rows among its nodes. False: it is damaged, as somebody has sent it.
   static bool ReadRows(HBPosition const& from, HBAbstractKey const& key, DBAbstractRidList& rows);

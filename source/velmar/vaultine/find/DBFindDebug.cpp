@@ -80,6 +80,7 @@ char const* GetOperationName(std::uint8_t opcode) {
       {DBQueryProgram::kLookupRowOp, "kLookupRowOp"},
       {DBQueryProgram::kExistsInIndexOp, "kExistsInIndexOp"},
       {DBQueryProgram::kCreateValueListExOp, "kCreateValueListExOp"},
+      {DBQueryProgram::kDeletedWithOp, "kDeletedWithOp"},
       {DBQueryProgram::kUploadMultipleOp, "kUploadMultipleOp"},
       {DBQueryProgram::kNodeExistsOp, "kNodeExistsOp"},
       {DBQueryProgram::kGetKeyOp, "kGetKeyOp"},

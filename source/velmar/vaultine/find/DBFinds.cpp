@@ -10,7 +10,7 @@ namespace Velmar {
 
 void InstallFinds() {
   DBRelatedSet::Install(DBJoin::FindRelated);
-  DBCascader::Install(DBJoin::FindAll);
+  DBCascader::Install(DBJoin::FindDeletedWith);
   InstallValuesOfHosts();
   InstallOrdersOfHosts();
   InstallRequestTranslator([](DBData& criteria, DBDataType type, Locale const& to) {

@@ -163,6 +163,47 @@ DBError DBJoin::FindWithHost(DBAbstractRidList& result, DBAbstractRidList& rows,
   return error;
 }
 
+// --- Records that are deleted with others ------------------------------------------------------------------
+
+// Records that are hidden from a guest don't come here, and would stay behind when he deletes what they belong to.
+DBError DBJoin::FindDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                                DBAbstractRidList& rows, DBAbstractRidList& result) {
+  if (DBError const error = FindAll(fileUser, from, to, rows, result); error != 0) return error;
+  DBTableProxy& table = fileUser.GetTableProxy(to);
+  DBFileUser& owner = table.GetFileUser();
+  std::shared_ptr<DBRelationWay const> const way = DBRelationWay::Find(fileUser, from, to);
+  if (!owner.IsRemote() || !way) return 0;
+  DBJoin const join(fileUser, way->GetSteps()[0]);
+  if (join.IsAllSeen()) return 0;
+  if (&fileUser != &owner || &fileUser.GetTableProxy(from).GetFileUser() != &owner) {
+    // One host knows the relationship, and another one these records.
+    DBAccess const access(owner, table.GetTableKey());
+    return access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kNoRows ? DBError(kErrorNoRecordAccess)
+                                                                          : DBError();
+  }
+
+  DBQueryProgramRunner runner(owner);
+  DBProgramPosition& program = runner.BeginForHost();
+  HBKey<15> given;
+  HBKey<15> answer;
+  program.GetNextUploadDataKey(given);
+  program.GetNextDownloadDataKey(answer);
+  DBRidList(program.GetRoot(), given).Copy(rows);
+  program.AddInstruction(DBQueryProgram::kDeletedWithOp, fileUser, to, given, answer).Put(KOperand1, from);
+  if (DBError const error = runner.Execute(nullptr); error != 0) return error;
+  DBRidList found(program.GetRoot(), answer);
+  DBTempRidList hidden(fileUser);
+  hidden.AndRids(found, table.GetMasterRecList());
+  if (!join.IsHidden()) {  // what he sees he may have changed
+    DBTempRidList seen(fileUser);
+    seen.Copy(hidden);
+    seen.FilterByAccess(fileUser, to);
+    hidden.PruneRids(seen);
+  }
+  result.OrRids(hidden);
+  return 0;
+}
+
 // --- From a host's file to another one ---------------------------------------------------------------------
 
 // The values of match fields are less than the records that they stand in.

@@ -40,6 +40,9 @@ public:
   static bool LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to);
   static DBError FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                          DBAbstractRidList& rows, DBAbstractRidList& result);
+  // The same for records that go with given ones. 200: nobody says which, and the user may see none of them.
+  static DBError FindDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                                 DBAbstractRidList& rows, DBAbstractRidList& result);
   // All rows of a table that are related to projected ones, as far as the user may see them; see
   // DBQueryProgram. 102: a match field is missing; 9: he may not read one.
   static DBError FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,

@@ -8,10 +8,14 @@
 #include "DBFileUser.h"
 #include "DBFilterCalc.h"
 #include "DBQueryProgramRunner.h"
+#include "DBRecordCursor.h"
+#include "DBRidList.h"
 #include "DBSessionInfo.h"
+#include "DBTableAlias.h"
 #include "HBStreams.h"
 #include "support/BloomFilter.h"
 #include "vaultine/accounts/SecretNodes.h"
+#include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBProgramOperands.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/values/DBContainerStore.h"
@@ -54,6 +58,8 @@ DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
       return JoinProjection(session, instruction);
     case kLookupRowOp:
       return LookupValue(session, instruction);
+    case kDeletedWithOp:
+      return FindDeletedWith(session, instruction);
     case kAndRidlistOp:
     case kOrRidlistOp:
     case kDiffRidlistOp:
@@ -338,6 +344,32 @@ DBError DBQueryProgram::LookupValue(DBSession& session, HBPosition& instruction)
   path.Append(KBegin);
   Put(path, row);
   return 0;
+}
+
+// The records that go with given ones, by a relationship of the file. Whoever may delete those hears of all, also of what is hidden
+// from him: his deletion would tell him, too.
+DBError DBQueryProgram::FindDeletedWith(DBSession& session, HBPosition& instruction) {
+  Operands const operands(session, instruction, KOperand1);
+  if (operands.error != 0) return operands.error;
+  DBFileUser& fileUser = *operands.fileUser;
+  HBSerialKey<5> const from(operands.list);
+  HBKey<7> key(KNull);
+  DBTempRidList rows(fileUser);
+  if (!DBTableAlias(fileUser.GetTableAliasCatalog(), from).GetLink(operands.table, key) ||
+      !ReadRows(*this, operands.source, rows))
+    return kRefused;
+  DBRelation const relation(fileUser.GetRelationCatalog(), key);
+  if (!relation.GetOption(DBRelation::kCascadeDeletes, relation.GetDirection(from))) return kRefused;
+  DBRecordCursor deleted(fileUser, from);
+  DBRidListIter iterator(rows);
+  for (HBSerialKey<9> row; iterator.NextRid(row);) {
+    deleted.Set(row);
+    if (!deleted.IsDeleteable()) return kErrorNoRecordAccess;
+  }
+  DBTempRidList related(fileUser);
+  DBError const error = DBJoin::FindAll(fileUser, from, operands.table, rows, related);
+  WriteRows(operands.destination, related);
+  return error;
 }
 
 // --- Relationships in programs -----------------------------------------------------------------------------
