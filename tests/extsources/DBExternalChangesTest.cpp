@@ -256,6 +256,15 @@ TEST_F(DBExternalChangesTest, ShowsRecordsWhoseKeysTriggersMake) {
   EXPECT_EQ(Put(changes, made, u"v", u"c"), 0);
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(GetAll(table, u"v"), "a b c ");
+
+  server.Run(
+      "USE shop; CREATE TRIGGER changed BEFORE UPDATE ON t FOR EACH ROW SET NEW.id = CONCAT(OLD.id, '!')");
+  DBRecordCursor second(*file, table, HBSerialKey<9>(2));
+  EXPECT_EQ(Put(changes, second, u"v", u"B"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT id FROM t WHERE v = 'B'"), "2!");
+  EXPECT_FALSE(second.RowExists());  // nobody can tell which one it is now
+  EXPECT_EQ(GetAll(table, u"v"), "a c B ");
 }
 
 TEST_F(DBExternalChangesTest, DeletesRecordsThatNobodyHasRead) {

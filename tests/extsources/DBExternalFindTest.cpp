@@ -282,10 +282,11 @@ TEST_F(DBExternalFindTest, GivesTheSameRangesAndLists) {
   }
 }
 
-// The file may have the table again, and the database has never lost it.
+// The file may have the table again, and the database has never lost it. Neither gets it a column.
 TEST_F(DBExternalFindTest, DropsOnlyWhatTheFileHas) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t VALUES(1)");
   Import(u"t");
+  EXPECT_EQ(Ask(u"ALTER TABLE t ADD name VARCHAR"), "#8306");
   EXPECT_EQ(Ask(u"DROP TABLE t"), "");
   Import(u"t");
   EXPECT_EQ(Ask(u"SELECT id FROM t"), "1");

@@ -363,8 +363,10 @@ DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& 
     return overwrites ? Insert(table, *change.after, saved) : DBError(kErrorChangedMeanwhile);
   }
   if (!overwrites && IsChanged(table, *change.before)) return kErrorChangedMeanwhile;
-  if (!changesKey) saved.key = key;
-  if (!changesRow) return 0;
+  if (!changesRow) {
+    saved.key = key;
+    return 0;
+  }
   if (DBError const error = CheckIsOne(table); error != 0) return error;
 
   unistring const where = u" WHERE " + condition;
@@ -375,8 +377,11 @@ DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& 
     DBError const error = RunWithOutput(table, {update.text + output + where, update.parameters});
     if (!table.refusesOutput) return error != 0 ? error : ReadKey(table, saved);
   }
-  DBError const error = Run({update.text + where, update.parameters});
-  return error != 0 || !changesKey ? error : SelectKey(table, newKey, saved);
+  if (DBError const error = Run({update.text + where, update.parameters}); error != 0) return error;
+  // In MySQL triggers and columns with the time of the change make other keys, and a view may have lost the row.
+  if (changesKey || dialect.IsMySQL()) return SelectKey(table, newKey, saved);
+  saved.key = key;
+  return 0;
 }
 
 DBError DBExternalChanges::DeleteOne(DBExternalTable& table, unistring const& condition, bool overwrites) {

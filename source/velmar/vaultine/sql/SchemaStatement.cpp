@@ -114,7 +114,11 @@ DBError SchemaStatement::CreateTable() {
 DBError SchemaStatement::AlterTable() {
   FieldDescription const& wanted = mFields[0];
   return Edit([&](DBFieldCatalog& fields) -> DBError {
-    if (mChange == StatementNode::kAddColumn) return CreateField(fields, wanted);
+    if (mChange == StatementNode::kAddColumn) {
+      // A field of the file's own has no column there that could take its values.
+      return mFileUser.GetTableProxy(mTable).IsForeignTable() ? DBError(kErrorExternalTable)
+                                                              : CreateField(fields, wanted);
+    }
     if (wanted.key == KUnknown) return kErrorNoField;
     DBField field(fields, wanted.key);
     if (mChange == StatementNode::kDropColumn) return field.Delete();
