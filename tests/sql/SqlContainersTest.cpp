@@ -102,7 +102,9 @@ TEST_F(SqlContainersTest, TextsHaveNoBytesToPut) {
   ASSERT_EQ(Ask("INSERT INTO album (n, photo) VALUES (1, X'0102' AS 'a.mp3')"), "");
   EXPECT_EQ(Ask("UPDATE album SET n = 2, photo = PUTAS(?, 'MP3 ')", {text}), "");
   EXPECT_EQ(Ask("UPDATE album SET n = 3, photo = ? AS 'b.mp3'", {text}), "");
-  EXPECT_EQ(Ask("SELECT n, photo FROM album"), "3,a.mp3");
+  EXPECT_EQ(Ask("INSERT INTO album (n, photo) VALUES (4, PUTAS(?, 'MP3 ')), (5, ? AS 'b.mp3')", {text, text}),
+            "");
+  EXPECT_EQ(Ask("SELECT n, photo FROM album ORDER BY n"), "3,a.mp3|4,|5,");
 }
 
 TEST_F(SqlContainersTest, PicturesGoInAndOut) {

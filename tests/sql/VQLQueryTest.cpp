@@ -217,6 +217,19 @@ TEST_F(VQLQueryTest, RunsSeeWhatThereIs) {
   EXPECT_EQ(count(), 5);
 }
 
+// For others they are in use, also for another transaction of the same session.
+TEST_F(VQLQueryTest, NewRecordsChangeWithTheirTransaction) {
+  EXPECT_EQ(Run("INSERT INTO items VALUES (4, 'axe', 1), (5, 'file', 2)"), "");
+  for (char const* const sql : {"UPDATE items SET amount = 0 WHERE id = 4", "DELETE FROM items WHERE id = 5"}) {
+    Ask(sql);
+    EXPECT_EQ(lastError, 301) << sql;
+  }
+  EXPECT_EQ(Run("UPDATE items SET amount = amount + 1 WHERE id > 2"), "");
+  EXPECT_EQ(Run("DELETE FROM items WHERE amount = 3"), "");  // one was there before
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Items(), "1,nail,70|3,rope,13|4,axe,2");
+}
+
 // Many rows of one table are searched for together, with and without an index, and also while some are changed.
 TEST_F(VQLQueryTest, JoinsOfManyRowsFindEachMatch) {
   constexpr int kRows = 1000;

@@ -11,7 +11,7 @@ namespace VQL {
 
 DBError ContainerExpr::Build(Value& value, QuadChar type, unistring const& fileName) {
   bool const isPlain = type == QuadChar() && fileName.empty();
-  if (!value.IsContainer()) return 0;
+  if (!value.IsContainer() || value.GetContainer().GetCount() == 0) return 0;
   DBBinaryData& source = value.GetContainer();
   bool const isLiteral = source.GetIndex(QuadChar::kType_VQLConst) >= 0;
   if (isPlain && !isLiteral) return 0;
@@ -28,13 +28,15 @@ DBError ContainerExpr::Build(Value& value, QuadChar type, unistring const& fileN
 }
 
 int ContainerExpr::Solve(Value& result) {
-  int const error = mValue.Solve(result);
-  return error != 0 ? error : Build(result, mType, mFileName).GetCode();
+  if (int const error = mValue.Solve(result); error != 0) return error;
+  if (!result.IsNull() && !result.IsContainer()) result.SetContainer(DBBinaryData());
+  return Build(result, mType, mFileName).GetCode();
 }
 
 DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value value) {
   TableInfo::Column const& column = *target.column;
   if (value.IsNull() && column.field->HasValidationOptions(DBField::kNotEmpty)) return kErrorMustNotBeEmpty;
+  if (value.IsContainer() && value.GetContainer().GetCount() == 0) return 0;
   if (DBError const error = ContainerExpr::Build(value, {}, {}); error != 0) return error;
   value.Get(mData);
   return table.GetCursor().PutData(*GetEnv().transaction, mData,
@@ -149,7 +151,6 @@ bool UpdateStatement::Write(TableInfo& table, Value const* values) {
   for (std::size_t i = 0; i < former.size(); ++i)
     static_cast<void>(cursor.GetData(former[i], getSpec(i), *mTargets[i].column->field));
   for (std::size_t i = 0; i < mTargets.size(); ++i) {
-    if (mTargets[i].takesBytes && !values[i].IsNull() && !values[i].IsContainer()) continue;
     DBError const error = Put(table, mTargets[i], values[i]);
     if (error == 0) continue;
     NoteFailure(error);

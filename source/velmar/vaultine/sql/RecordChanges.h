@@ -14,11 +14,11 @@ class SQLCursors;
 struct TargetField {
   TableInfo::Column* column;
   std::int16_t repetition = 1;
-  bool takesBytes = false;  // PUTAS and AS: a text has none, and leaves what is there as it is
 };
 
-// A value for a container, as PUTAS and AS write it: its bytes become a stream of that type, or a file of that name.
-// Without either bytes of a statement become a file, and all else stays as it is.
+// A value for a container, as PUTAS and AS write it: its bytes become a stream of that type, or a file of that name. A text has
+// none: it gives a container without streams, which leaves the field as it is. Without a type or name bytes of a statement become
+// a file, and all else stays as it is.
 class ContainerExpr final : public Expression {
 public:
   ContainerExpr(Expression& value, QuadChar type, unistring fileName)

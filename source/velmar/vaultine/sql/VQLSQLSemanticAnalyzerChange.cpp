@@ -158,7 +158,6 @@ std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeUpdate(StatementNode cons
     }
     if (!IsAssignable(*target.column, *values.back())) Fail(*assignment.column, kWrongType);
     values.back() = &MakeStored(*assignment.value, *target.column, *values.back());
-    target.takesBytes = assignment.value->stream != nullptr;
     statement->AddTarget(target);
     if (!aggregates.empty()) values.back() = nullptr;
   }
