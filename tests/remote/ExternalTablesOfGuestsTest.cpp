@@ -223,6 +223,39 @@ TEST_F(ExternalTablesOfGuestsTest, ChangeForThoseWhoMayChangeThem) {
   ODBCConnection::DeleteODBCConnection(left);
 }
 
+// Several references may lead to one database, and somebody may change the tables of one of them.
+TEST_F(ExternalTablesOfGuestsTest, ChangeByEachReference) {
+  server.Run("CREATE TABLE shop.wares(id INT PRIMARY KEY)");
+  DBFileReference second(file->GetFileRefCatalog(), KUnknown);
+  ASSERT_EQ(second.Create(), 0);
+  ASSERT_EQ(second.SetName(u"Again"), 0);
+  second.SetDsn(u"shop");
+  bool isInvalid = false;
+  ASSERT_EQ(second.SetOdbcAuthProperties({u"\"root\"", u"\"\"", {}}, isInvalid), 0);
+  ASSERT_EQ(second.Commit(), 0);
+  reference = second.GetKey();
+  HBSerialKey<5> const wares = file->GetTableProxy(Import(u"wares")).GetTableKey();
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Wares"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
+  set.SetTableAccess(wares, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Max", u"pear", set.GetKey());
+  DBPrivilegeExtensions applications(*file, DBPrivilegeExtensions::kApp);
+  ASSERT_EQ(applications.Open(), 0);
+  applications.AddAllPrivilegeSets();
+  ASSERT_EQ(applications.Commit(), 0);
+  DBSession session(DBAuthenticationInfo(u"Max", u"pear"));
+  std::shared_ptr<DBFileUser> his;
+  ASSERT_EQ(session.OpenFileUser(his, remote->GetUniversalPath()), 0);
+  auto* const connection = new ODBCConnection;
+  ASSERT_EQ(connection->Connect(his.get(), u"shop", {}, false, true), 0);
+  EXPECT_EQ(QNODBC::ODBCQuery(*connection).ExecuteDirect(u"INSERT INTO wares VALUES (1)"), 0);
+  ODBCConnection::DeleteODBCConnection(connection);
+}
+
 TEST_F(ExternalTablesOfGuestsTest, ServeTheirGuestAlone) {
   int const before = CountClients();
   auto* const connection = new ODBCConnection;

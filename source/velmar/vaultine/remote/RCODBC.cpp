@@ -372,11 +372,12 @@ static bool MayChange(NetGuestId const& login, unistring const& dataSource) {
   if (!turn) return false;
   DBFileUser& fileUser = guest->GetFileUser();
   if (fileUser.HasGlobalAccess()) return true;
-  auto const reference = fileUser.GetFileRefCatalog().Find(UniversalPath(kType_Odbc, {}, dataSource));
   DBMemberTypedIterator<DBTable> tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
   tables.SetIgnorePrivileges(true);
-  while (DBTable const* const table = reference ? tables.GetNext() : nullptr) {
-    if (table->GetFileRefKey() == reference->GetKey() &&
+  while (DBTable const* const table = tables.GetNext()) {
+    // Several references may lead to one source.
+    DBFileReference const reference(fileUser.GetFileRefCatalog(), table->GetFileRefKey());
+    if (reference.IsOdbcReference() && reference.GetDsn() == dataSource &&
         MayChangeRecords(fileUser, HBSerialKey<5>(table->GetKey())))
       return true;
   }
