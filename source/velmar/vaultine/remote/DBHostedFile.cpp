@@ -561,10 +561,12 @@ void DBHostedFile::TakeNews() {
   // Tests ask with nearly every reading, and their host is in the same process.
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   if (sIsAskedForNews && host && !host->GetIndex().HasNews(mRemoteSerial, *mConnection)) return;
+  std::uint32_t wanted = 0;  // what comes later may never end
   for (int i = 0; i < kMostPauses; ++i) {
     std::uint32_t const last = AskForNews();
     if (last == 0 || tFollowing != 0 || HostedCopy::IsAtOwnWork()) return;  // others may wait for this thread
-    if (mConnection->WaitUntilFollowed(last, kPause)) return;
+    if (i == 0) wanted = last;
+    if (mConnection->WaitUntilFollowed(wanted, kPause)) return;
   }
 }
 
