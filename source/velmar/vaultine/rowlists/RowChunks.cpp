@@ -1,6 +1,7 @@
 #include "vaultine/rowlists/RowChunks.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <functional>
 #include <utility>
@@ -94,7 +95,27 @@ void RowChunks::Read(std::size_t& at, std::uint64_t number, std::uint32_t most) 
   read.emplace_back(number);
   RowChunk::Bits bits;
   std::memset(bits.words, 0, sizeof bits.words);
-  bool hasRows = false, isFull = false, isDamaged = false;
+  // Of few rows the places are taken, since it takes long to look through all bits for the smallest form.
+  constexpr std::uint32_t kFew = 16;
+  std::uint16_t places[kFew];
+  std::uint32_t count = 0;
+  auto const add = [&](std::uint32_t place, std::uint32_t word) {
+    bits.words[place / 64] |= std::uint64_t{word} << place % 64;
+    for (; word && count <= kFew; word &= word - 1, ++count) {
+      if (count < kFew)
+        places[count] =
+            static_cast<std::uint16_t>(place + static_cast<std::uint32_t>(std::countr_zero(word)));
+    }
+  };
+  auto const finish = [&] {
+    if (count > kFew) {
+      read.back().Take(bits);
+    } else if (count > 0) {
+      read.back().Append({places, count});
+      read.back().changedBlocks = 0;
+    }
+  };
+  bool isFull = false, isDamaged = false;
   if (mPosition) {
     StoredRows stored(*mPosition, read.back().GetFirstRow());
     for (; stored; stored.Next()) {
@@ -103,18 +124,16 @@ void RowChunks::Read(std::size_t& at, std::uint64_t number, std::uint32_t most) 
         if (next >= end) break;
         isFull = read.size() == most;
         if (isFull) break;
-        if (hasRows) read.back().Take(bits);
+        finish();
         read.back().isKnownBehind = true;
         read.emplace_back(next);
         std::memset(bits.words, 0, sizeof bits.words);
+        count = 0;
       }
-      hasRows = true;
       std::uint32_t const place = static_cast<std::uint32_t>(row - read.back().GetFirstRow());
-      if (stored.GetLength() == 0) bits.words[place / 64] |= 1ull << place % 64;
-      for (std::uint32_t i = 0; i < stored.GetLength(); i += 4) {
-        std::uint32_t const to = place + i * 8;
-        bits.words[to / 64] |= std::uint64_t{GetBig32(stored.GetBytes() + i)} << to % 64;
-      }
+      if (stored.GetLength() == 0) add(place, 1);
+      for (std::uint32_t i = 0; i < stored.GetLength(); i += 4)
+        add(place + i * 8, GetBig32(stored.GetBytes() + i));
     }
     isDamaged = stored.IsDamaged();
   }
@@ -128,8 +147,8 @@ void RowChunks::Read(std::size_t& at, std::uint64_t number, std::uint32_t most) 
     at = 0;
     read.resize(1);
     read[0].isKnownBehind = true;
-  } else if (hasRows) {
-    read.back().Take(bits);
+  } else {
+    finish();
   }
   mChunks.insert(mChunks.begin() + static_cast<std::ptrdiff_t>(at), std::make_move_iterator(read.begin()),
                  std::make_move_iterator(read.end()));
@@ -249,6 +268,12 @@ void RowChunks::Add(std::span<std::uint64_t const> rows) {
 
 // --- Writing -----------------------------------------------------------------------------------------------
 
+static bool HasRows(RowChunk const& chunk, std::uint32_t block) noexcept {
+  std::uint32_t const first = block * DBBitmap::kRows;
+  std::uint16_t next = 0;
+  return chunk.GetPlacesFrom(first, &next, 1) != 0 && next < first + DBBitmap::kRows;
+}
+
 void RowChunks::Write() {
   if (!GetNode()) return;
   if (mIsNew) mPosition->DeleteBelow();
@@ -256,6 +281,7 @@ void RowChunks::Write() {
     if (chunk.changedBlocks == 0) continue;
     for (std::uint32_t block = 0; block < RowChunk::kBlocks; ++block) {
       if (!(chunk.changedBlocks >> block & 1)) continue;
+      if (mIsNew && !HasRows(chunk, block)) continue;
       std::uint64_t rows[DBBitmap::kRows / 64];
       chunk.GetBlock(block, rows);
       DBBitmap stored;
