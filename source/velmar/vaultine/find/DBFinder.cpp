@@ -96,6 +96,12 @@ DBError DBFinder::Find(DBFileUser& fileUser, DBAbstractRidList& result, DBAbstra
     takesOthers ? result.Copy(base) : result.Clear();
     return 0;
   }
+  // So few are read before an index has told which of them may match. A guest may not have them yet.
+  constexpr std::int64_t kFewRows = 20;
+  if (HasOptions(kIsOptional) && !owner.IsRemote() && base.GetCount() <= kFewRows) {
+    result.Copy(base);
+    return 0;
+  }
   HBPosition index;
   for (int i = 0; i < DBIndexTree::kMostReadings && !readsRows; ++i) {
     std::uint64_t const drops = DBIndexTree::GetDropCount();

@@ -228,7 +228,9 @@ void DBFinderByRows::KeepPossible(DBAbstractRidList& possible, DBAbstractRidList
 
 DBError DBFinderByRows::ScanValues(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
                                    std::function<bool()> const& test) {
+  constexpr std::int64_t kFew = 20;  // are read sooner than it is known what tells of their bytes
   constexpr std::int64_t kMany = 20000;
+  if (rows.GetCount() <= kFew) return Scan(result, rows, task, test);
   PlainTexts const texts(mFinder, mField);
   DBTempRidList possible(mFileUser);
   if (texts.CanTell()) {
