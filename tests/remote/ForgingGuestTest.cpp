@@ -392,6 +392,32 @@ TEST_F(ForgingGuestTest, PutsNoOthersIntoGlobalValues) {
   EXPECT_EQ(GetCounts(), "2 1 1");
 }
 
+// Names of records, as if a find had left them there for the host to fill in.
+TEST_F(ForgingGuestTest, GetsNoRecordsAlongThatHeMayNotRead) {
+  auto const ask = [&] {
+    HBTempPosition root;
+    DBProgramPosition program;
+    program.SetRootPosition(root, KIndex);
+    HBKey<15> answer;
+    program.GetNextDownloadDataKey(answer);
+    HBPosition instruction =
+        program.AddInstruction(DBQueryProgram::kQueryVersionOp, *remote, orders, KNull, KNull);
+    instruction.PutSwapped(KSrc, std::uint16_t{70});
+    instruction.Put(KFirstRecords, answer);
+    answer.Append(HBSerialKey<9>(1));
+    program.GetRoot().Put(answer, nullptr, 0);
+    EXPECT_EQ(DBRemoteQueryProgram(*remote).Call(program.GetRoot()), 0);
+    return program.GetRoot().Get(answer);
+  };
+  EXPECT_EQ(ask(), HBPosition::kBranchNode);
+  DBPrivileges set(*file, remote->GetPrivileges()->GetKey());
+  ASSERT_EQ(set.Open(), 0);
+  set.SetTableAccess(orders, DBAccess());
+  ASSERT_EQ(set.Commit(), 0);
+  eve.ProcessNotifications();
+  EXPECT_NE(ask(), HBPosition::kBranchNode);
+}
+
 // And a host of whom somebody has a file: he says that another one of this process has to be closed.
 TEST_F(ForgingGuestTest, HostsCloseNoFilesButTheirs) {
   RCConnection& host = *remote->GetHost()->GetConnection();

@@ -232,6 +232,49 @@ TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
   }
 }
 
+// Whoever looks at the first records that he has found has asked once.
+TEST_F(GuestFindsTest, FirstRecordsComeWithTheAnswer) {
+  Users users(*this, kLogins[0]);
+  RCConnection& host = *users.guest->GetHost()->GetConnection();
+  auto const countCalls = [&] {
+    std::vector<RCStatsItem> items;
+    host.GetAndResetStatsInfo(items, true);
+    host.SetStatsGathering(true);
+    std::uint64_t calls = 0;
+    for (RCStatsItem const& item : items) {
+      if (item.sessionId == 0) calls += item.counts[RCStatsItem::kCompleted];
+    }
+    return calls;
+  };
+  auto const priceOf = [&](DBFileUser& fileUser, std::uint64_t row) {
+    return Get(DBRecordCursor(fileUser, orders, HBSerialKey<9>(row)), u"Price");
+  };
+  auto const find = [&](int price) {
+    return Find(*users.guest, {{{{u"Price", u"==" + unistring::FromASCII(std::to_string(price))}}}});
+  };
+  Rows rows = find(0);  // definitions come
+  countCalls();
+  for (int price = 1; price < 50; ++price) {
+    Rows const found = find(price);
+    for (std::uint64_t const row : found) {
+      EXPECT_EQ(priceOf(*users.guest, row), std::to_string(price));
+      rows.push_back(row);
+    }
+    EXPECT_EQ(countCalls(), 1u);
+  }
+  ASSERT_GT(rows.size(), 100u);
+  host.SetStatsGathering(false);
+
+  DBTransaction changes;
+  for (std::uint64_t const row : rows) {
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(row));
+    ASSERT_EQ(Put(order, changes, u"Price", u"60"), 0);
+  }
+  ASSERT_EQ(changes.Commit(), 0);
+  users.guest->GetHost()->TakeNews();
+  for (std::uint64_t const row : rows) EXPECT_EQ(priceOf(*users.guest, row), "60");
+}
+
 // Neither all records nor an index comes for a few of them.
 TEST_F(GuestFindsTest, StatementsAreTheSame) {
   for (Login const& login : kLogins) {

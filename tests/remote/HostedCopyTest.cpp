@@ -328,6 +328,54 @@ TEST_F(HostedCopyTest, NewsOvertakeAnAnswer) {
   EXPECT_EQ(value, 2u);
 }
 
+// Records that come with the answer to something else are there for all, but not in the place of newer ones.
+TEST_F(HostedCopyTest, TakesWhatComesAlong) {
+  for (std::uint32_t row = 1; row <= 40; ++row) Put(row, row);
+  EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), 40);
+  EXPECT_EQ(Get(1), 1u);  // and those behind it
+  HBKey<15> items;
+  items.Concat(kTable, KItems);
+  auto const read = [&](std::vector<std::uint64_t> const& rows) {
+    auto come = std::make_unique<HBTempPosition>();
+    for (std::uint64_t const row : rows)
+      come->CopyFrom(HBPosition(&original, items), HBSerialKey<9>(row), 0, nullptr);
+    return come;
+  };
+  std::uint64_t news = host->copy.CountNews(kTable);
+  int calls = host->calls;
+  host->copy.TakeRows(kTable, news, *read({30, 32}));
+  EXPECT_EQ(Get(30), 30u);
+  EXPECT_EQ(Get(32), 32u);
+  EXPECT_EQ(host->calls, calls);
+  Put(32, 132);
+  Tell(32, kChanged);
+  EXPECT_EQ(Get(32), 132u);
+
+  // Somebody is told of a change before the answer is here that was written before it.
+  auto const late = read({34, 36});
+  news = host->copy.CountNews(kTable);
+  Put(36, 136);
+  Tell(36, kChanged);
+  host->copy.TakeRows(kTable, news, *late);
+  EXPECT_EQ(Get(36), 136u);
+
+  // What he has got since then is newer, too, even when he hasn't been told.
+  auto const old = read({38, 40});
+  news = host->copy.CountNews(kTable);
+  Put(38, 138);
+  EXPECT_EQ(Get(38), 138u);
+  calls = host->calls;
+  host->copy.TakeRows(kTable, news, *old);
+  EXPECT_EQ(Get(38), 138u);
+  EXPECT_EQ(Get(40), 40u);
+  EXPECT_EQ(host->calls, calls);
+
+  // Of one that isn't in the list there will be news.
+  Put(41, 41);
+  host->copy.TakeRows(kTable, news, *read({41}));
+  EXPECT_EQ(Get(41), 0u);
+}
+
 // As fast as it comes: he gets it as it was when he asked, and doesn't keep it.
 TEST_F(HostedCopyTest, OthersChangeARecordAllTheTime) {
   constexpr std::uint32_t kOften = 1000;

@@ -49,6 +49,7 @@ inline constexpr HBKey<2> KPrefixKey(0x13);
 inline constexpr HBKey<2> KRowLimit(0x14);
 inline constexpr HBKey<2> KFilter(0x25);
 inline constexpr HBKey<2> KSortsByOther(0x26);
+inline constexpr HBKey<2> KFirstRecords(0x27);  // where the first ones that are found are to come along
 
 inline constexpr HBKey<2> KFalse(0x00);
 inline constexpr HBKey<2> KTrue(0x01);
@@ -167,6 +168,7 @@ private:
   // Lists of rows among its nodes. False: it is damaged, as somebody has sent it.
   static bool ReadRows(HBPosition const& from, HBAbstractKey const& key, DBAbstractRidList& rows);
   void WriteRows(HBAbstractKey const& key, DBAbstractRidList& rows);
+  void NameFirstRows(HBAbstractKey const& key, DBAbstractRidList& rows);
 
   std::size_t mRoomForCopies = 64 << 20;  // bytes
 };

@@ -77,7 +77,7 @@ DBError DBHostFinder::FindHere(DBAbstractRidList& result, DBAbstractRidList& bas
 
 DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const {
   DBTempRidList found(mFileUser);
-  if (DBError const error = Ask(found, base); error != 0) return error;
+  if (DBError const error = Ask(found, base, true); error != 0) return error;
   found.AndRids(base);
   if (DBTempRidList held(mFileUser); mProxy.GetHeldRows(held)) {
     found.PruneRids(held);
@@ -90,15 +90,17 @@ DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
   return 0;
 }
 
-DBError DBHostFinder::Ask(DBAbstractRidList& result, DBAbstractRidList& base) const {
+DBError DBHostFinder::Ask(DBAbstractRidList& result, DBAbstractRidList& base, bool takesRecords) const {
   DBFileUser& owner = mProxy.GetFileUser();
   DBQueryProgramRunner runner(owner);
   DBProgramPosition& program = runner.BeginForHost();
   DBAbstractRidList& all = mProxy.GetMasterRecList();
   bool const isPart = &base != &all && base.GetCount() != all.GetCount();
   HBKey<15> answer;
+  HBKey<15> records(KNull);
   program.GetNextDownloadDataKey(answer);
-  AddTo(program, answer, isPart ? &base : nullptr);
+  if (takesRecords) program.GetNextDownloadDataKey(records);
+  AddTo(program, answer, isPart ? &base : nullptr, records);
   if (DBError const error = runner.Execute(nullptr); error != 0) return error;
   DBRidList found(program.GetRoot(), answer);
   result.Copy(found);
@@ -116,7 +118,8 @@ void DBHostFinder::FilterByAccess(DBFileUser& fileUser, HBSerialKey<5> const& ta
       !HostWork::ShouldAsk(proxy, KUnknown) || rows.GetCount() <= kFew || !HostWork::KnowsGlobals(owner))
     return rows.FilterByAccess(fileUser, table);
   DBTempRidList admitted(fileUser);
-  if (DBHostFinder(fileUser, table).Ask(admitted, rows) != 0) return rows.FilterByAccess(fileUser, table);
+  if (DBHostFinder(fileUser, table).Ask(admitted, rows, false) != 0)
+    return rows.FilterByAccess(fileUser, table);
   admitted.AndRids(rows);
   if (DBTempRidList held(fileUser); proxy.GetHeldRows(held)) {
     admitted.PruneRids(held);
@@ -127,12 +130,13 @@ void DBHostFinder::FilterByAccess(DBFileUser& fileUser, HBSerialKey<5> const& ta
   rows.Take(admitted);
 }
 
-void DBHostFinder::AddTo(DBProgramPosition& program, HBAbstractKey const& answer,
-                         DBAbstractRidList* base) const {
+void DBHostFinder::AddTo(DBProgramPosition& program, HBAbstractKey const& answer, DBAbstractRidList* base,
+                         HBAbstractKey const& firstRecords) const {
   HBKey<15> criteria;
   program.GetNextUploadDataKey(criteria);
   HBPosition instruction = program.AddInstruction(DBQueryProgram::kSimpleFindOp, mProxy.GetFileUser(),
                                                   mProxy.GetTableKey(), criteria, answer);
+  if (!firstRecords.IsEmpty()) instruction.Put(KFirstRecords, firstRecords);
   HBPosition data;
   program.GetDataPosition(data, criteria);
   HBSerialKey<5> next(1);

@@ -24,14 +24,16 @@ public:
   // Leaves those rows of a table that the user may see. Where a formula decides about each, its host looks at them.
   static void FilterByAccess(DBFileUser& fileUser, HBSerialKey<5> const& table, DBAbstractRidList& rows);
   // The instruction for it. The rows are answered at a node of the program; with `base` only those of the table's part.
-  void AddTo(DBProgramPosition& program, HBAbstractKey const& answer, DBAbstractRidList* base) const;
+  void AddTo(DBProgramPosition& program, HBAbstractKey const& answer, DBAbstractRidList* base,
+             HBAbstractKey const& firstRecords = KNull) const;
 
 private:
   static bool IsCut(DBFinder const& finder) noexcept;
   bool MayTake(DBFinder const& finder) const;
   bool ShouldTake(DBFinder const& finder) const;
   DBError FindHere(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const;
-  DBError Ask(DBAbstractRidList& result, DBAbstractRidList& base) const;
+  // The first records may come along with the answer.
+  DBError Ask(DBAbstractRidList& result, DBAbstractRidList& base, bool takesRecords) const;
 
   DBFileUser& mFileUser;
   DBTableProxy& mProxy;

@@ -53,6 +53,16 @@ void DBQueryProgram::WriteRows(HBAbstractKey const& key, DBAbstractRidList& rows
   stored.Copy(rows);
 }
 
+// A host of guests puts their records in the place of these names.
+void DBQueryProgram::NameFirstRows(HBAbstractKey const& key, DBAbstractRidList& rows) {
+  constexpr int kMost = 25;
+  HBPosition names;
+  names.SetAnchor(*this, key);
+  DBRidListIter each(rows);
+  HBSerialKey<9> row;
+  for (int i = 0; i < kMost && each.NextRid(row); ++i) names.Put(row, nullptr, 0);
+}
+
 // --- Lists of rows -----------------------------------------------------------------------------------------
 
 DBError DBQueryProgram::CombineRidLists(HBPosition& instruction, std::uint8_t opcode) {
@@ -110,6 +120,8 @@ DBError DBQueryProgram::SimpleFind(DBSession& session, HBPosition& instruction) 
   DBTempRidList found(fileUser);
   DBError const error = find.Find(found, operands.list.IsEmpty() ? all : base, task);
   WriteRows(operands.destination, found);
+  HBKey<255> const records = ReadProgramKey(instruction, KFirstRecords);
+  if (!records.IsEmpty()) NameFirstRows(records, found);
   return error;
 }
 

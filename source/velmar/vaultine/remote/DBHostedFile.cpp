@@ -448,7 +448,15 @@ DBError DBHostedFile::Run(DBFileUser const& fileUser, HBPosition& program) {
     std::lock_guard const lock(mMutex);
     if (!mLogins.contains(fileUser.GetSessionID())) return kErrorNotPossible;
   }
-  return Note(DBRemoteQueryProgram(fileUser).Call(program));
+  std::vector<RecordsAlong> const along = FindRecordsAlong(program);
+  std::vector<std::uint64_t> news;
+  for (RecordsAlong const& records : along) news.push_back(mCopy.CountNews(records.table));
+  DBError const error = Note(DBRemoteQueryProgram(fileUser).Call(program));
+  for (std::size_t i = 0; i < along.size() && error == 0; ++i) {
+    HBPosition come;
+    if (come.GetAnchor(program, along[i].place)) mCopy.TakeRows(along[i].table, news[i], come);
+  }
+  return error;
 }
 
 DBError DBHostedFile::NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5> const& table,

@@ -15,6 +15,7 @@
 #include "vaultine/remote/GuestEdits.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/remote/RCDownload.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
@@ -53,6 +54,29 @@ private:
 };
 
 }  // namespace
+
+std::vector<RecordsAlong> FindRecordsAlong(HBPosition const& program) {
+  std::vector<RecordsAlong> all;
+  HBPosition instructions;
+  HBPosition instruction;
+  HBKey<255> key;
+  HBKey<255> place;
+  HBKey<255> table;
+  if (!instructions.GetAnchor(program, KInstructions)) return all;
+  while (instructions.GetNext(key) != HBPosition::kNoNode) {
+    place = KNull;
+    table = KNull;
+    if (!instruction.GetAnchor(instructions, key) ||
+        instruction.Get(KFirstRecords, place, 15) == HBPosition::kNoNode)
+      continue;
+    instruction.Get(KTableKey, table, 6);
+    bool const isKnown =
+        table.IsValidSerialKey() && IsBaseTableKey(table) && !IsTempTableKey(table) && !(table == KUnknown);
+    if (isKnown && place.IsValid() && !place.IsEmpty())
+      all.push_back({HBSerialKey<5>(table), HBKey<15>(place)});
+  }
+  return all;
+}
 
 DBError DBRemoteQueryProgram::Call(HBPosition& program) {
   std::optional<WaitingUser> user;
@@ -210,6 +234,10 @@ void DBRemoteQueryProgram::PerformOperation() {
     DBQueryProgram::ShowProgram(*program, nullptr, false);
     if (turn) error = RunForGuest(*guest, *program);
     DBQueryProgram::ShowProgram(*program, nullptr, true);
+  }
+  for (auto const& [table, place] : FindRecordsAlong(*program)) {
+    HBPosition named;
+    if (named.GetAnchor(*program, place)) PutNamedRecords(*this, table, named);
   }
   auto answers = std::make_unique<HBPosition>();
   answers->SetAnchor(*program, KDownload);

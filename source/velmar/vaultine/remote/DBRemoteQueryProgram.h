@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "vaultine/remote/RCUploadDownload.h"
 
 namespace Velmar {
@@ -21,6 +23,13 @@ private:
 
   DBFileUser const* mFileUser = nullptr;  // where it is called
 };
+
+// Records that the answer to a program brings along for the guest's copy: those of a table come below a node of the program.
+struct RecordsAlong {
+  HBSerialKey<5> table;
+  HBKey<15> place;
+};
+std::vector<RecordsAlong> FindRecordsAlong(HBPosition const& program);
 
 // At the host, in the guest's turn.
 DBError RunForGuest(NetGuestFile& guest, HBPosition const& program);

@@ -515,6 +515,51 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
   return error == 0;
 }
 
+void HostedCopy::TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPosition const& come) {
+  if (!HasList(table)) return;
+  DBRidList& all = mFile.GetMasterRecList(table);
+  std::vector<std::uint64_t> rows;
+  HBPosition from(come);
+  HBKey<255> row;
+  std::string trees;
+  for (HBPosition::NodeState state; (state = from.GetNext(row)) != HBPosition::kNoNode;) {
+    // News of a record that isn't in the list are on their way.
+    if (state != HBPosition::kBranchNode || !row.IsValidSerialKey() || !all.IsSet(HBSerialKey<9>(row)))
+      return;
+    rows.push_back(row.GetSerialKeyValue());
+    HNode::OpenList(trees, HSubKey(row.GetKeyString() + 1));
+    from.ReadTree(row, trees, SIZE_MAX);
+    HNode::CloseList(trees);
+  }
+  if (rows.empty()) return;
+  std::set<std::uint64_t> known;
+  std::list<MovingRows>::iterator moving;
+  {
+    std::lock_guard const lock(mMutex);
+    Table const& there = mTables[table];
+    if (there.news != news || there.following != 0 || !MayBegin() ||
+        IsMoving(table, rows.front(), rows.back()))
+      return;
+    for (std::uint64_t const each : rows) {
+      if (there.held.FindEnd(each) != 0) known.insert(each);
+    }
+    if (known.size() == rows.size()) return;
+    mMovingRows.push_front({table, rows.front(), rows.back(), std::this_thread::get_id(), true});
+    moving = mMovingRows.begin();
+  }
+  {
+    OnlyLooking const looking;
+    HBPosition records;
+    records.SetAnchor(HBPosition(&mFile, KNull), PathOf(table, KItems));
+    PutTreesInOrder(records, known.empty() ? trees : RemoveRows(trees, known));
+  }
+  std::lock_guard const lock(mMutex);
+  for (std::uint64_t const each : rows) mTables[table].held.Add(each, each);
+  mMovingRows.erase(moving);
+  CountArrival();
+  mChanged.notify_all();
+}
+
 void HostedCopy::PutRows(HBPosition& records, HBLooseNodes const& come,
                          std::set<std::uint64_t> const& outdated) {
   if (come.place) {

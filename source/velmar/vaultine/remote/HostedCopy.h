@@ -96,6 +96,11 @@ public:
   // The host has built a kind of it since it came.
   void ForgetIndex(HBSerialKey<5> const& table, HBSerialKey<5> const& field);
 
+  // Records below a place that have come with the answer to another question. They stay if nothing was told of their table since its
+  // news were counted, which was before the question.
+  std::uint64_t CountNews(HBSerialKey<5> const& table);
+  void TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPosition const& come);
+
   // After the connection was lost: what the host has otherwise by now goes, or all records.
   Error CompareWithHost(bool keepsRecords = true);
 
@@ -159,7 +164,6 @@ private:
   void Forget(Place const& place);
   void ForgetIndexes(HBSerialKey<5> const& table);
   void ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows);
-  std::uint64_t CountNews(HBSerialKey<5> const& table);
   bool HasList(HBSerialKey<5> const& table);
   void ChangeList(HBSerialKey<5> const& table, Rows const& rows);
   Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences);

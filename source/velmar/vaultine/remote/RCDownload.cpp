@@ -178,6 +178,19 @@ namespace {
 class WantedNodes {
 public:
   WantedNodes(HBPosition const& from, std::vector<HBKey<30>> const& wanted) : mFrom(from), mWanted(wanted) {}
+  // Up to the first long one.
+  std::string CopyShort() {
+    constexpr std::size_t kMost = 8 << 10;
+    std::string nodes;
+    while (mNext != mWanted.end() && nodes.size() < kMost) {
+      if (mFrom.Get(*mNext) == HBPosition::kNoNode) {
+        ++mNext;
+      } else if (!CopyMany(nodes)) {
+        break;
+      }
+    }
+    return nodes;
+  }
   // As nodes in their form on the disk, or below a place when they are many.
   std::shared_ptr<HBPosition> Copy(std::string& nodes) {
     while (mNext != mWanted.end()) {
@@ -236,6 +249,24 @@ private:
 };
 
 }  // namespace
+
+void PutNamedRecords(RCTransaction const& call, HBSerialKey<5> const& table, HBPosition& place) {
+  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(call);
+  HBKey<15> records;
+  records.Concat(table, KItems);
+  std::vector<HBKey<30>> wanted;
+  HBKey<255> row;
+  for (place.GetBegin(); place.GetNext(row) != HBPosition::kNoNode;) {
+    if (row.Length() < 30) wanted.emplace_back(row);
+  }
+  place.DeleteBelow();
+  HBPosition nodes;
+  if (!guest || wanted.empty() || !MayGuestRead(call, records) ||
+      !nodes.GetAnchor(guest->GetFileUser().GetMainFile(), records))
+    return;
+  NoteRead(*guest, records, wanted);
+  PutTreesInOrder(place, WantedNodes(nodes, wanted).CopyShort());
+}
 
 void RCDownloadList::PerformOperation() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);

@@ -13,6 +13,10 @@ class NetGuestFile;
 // A guest has such records, and so he may soon want their pictures. Whoever may see all is asked no more about them.
 void NoteRead(NetGuestFile& guest, HBAbstractKey const& records, std::span<HBKey<30> const> rows);
 
+// Names of a table's records stand at a place, for an answer that brings these along. They give way to those records that are short;
+// nothing stays there when the login doesn't get all of them.
+void PutNamedRecords(RCTransaction const& call, HBSerialKey<5> const& table, HBPosition& place);
+
 // 15: a node of a shared file, with all that lies below it. What the guest may not know is missing.
 class RCDownloadFromHost : public RCUploadDownload {
 public:
