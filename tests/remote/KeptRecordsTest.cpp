@@ -208,6 +208,16 @@ TEST_F(KeptRecordsTest, AFullDiskKeepsNobodyFromHisFile) {
 
 // Of other hosts, and where an application serves many, nothing stays.
 TEST_F(KeptRecordsTest, OnlyOfTheCloudAndForOnePerson) {
+  whileOpen = [&](DBFileUser& remote) {
+    std::string kinds;
+    for (int kind = 0; kind < 8; ++kind) {
+      ApplicationInfo::SetApplicationType(kind);
+      if (remote.GetMainFile()->DoesSupportCacheTempFile()) kinds += std::to_string(kind);
+      EXPECT_FALSE(file->GetMainFile()->DoesSupportCacheTempFile()) << kind;
+    }
+    EXPECT_EQ(kinds, "015");
+    ApplicationInfo::SetApplicationType(ApplicationInfo::kOtherTool);
+  };
   ApplicationInfo::SetApplicationType(ApplicationInfo::kOtherTool);
   EXPECT_GE(Open(), kOrders);
   EXPECT_GE(Open(), kOrders);

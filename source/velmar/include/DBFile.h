@@ -195,6 +195,8 @@ public:
     return !mHost && (GetHBType() == kCurrentFormat || GetHBType() == kOlderLayout);
   }
   DBHost* GetHost() const noexcept { return mHost; }  // of a file that another process shares
+  // Whether what has been read of it may stay on this machine for its next opening: where one person works with the application.
+  bool DoesSupportCacheTempFile() const;
   RCConnection* GetConnection() const noexcept { return mHost ? mHost->GetConnection() : nullptr; }
   std::int32_t GetRemoteSerialNumber() const noexcept { return mHost ? mHost->GetFileId() : 0; }
   // A file whose host can't be reached is closed for all who use it, and tells why. What it has stays, and is compared with

@@ -5,6 +5,7 @@
 #include "DBKeys.h"
 #include "DBRidList.h"
 #include "DBSession.h"
+#include "support/ApplicationInfo.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -45,6 +46,13 @@ Error DBFile::Open(Permission permission) {
   mIncarnationId = DateTime::NowAsMicroSecSinceEpoch();
   if (error == 0) mIdentifier = GetFileIdentifier();
   return error;
+}
+
+bool DBFile::DoesSupportCacheTempFile() const {
+  int const application = ApplicationInfo::GetApplicationType();
+  bool const isForOnePerson =
+      application == 0 || application == 1 || application == ApplicationInfo::kLightClient;
+  return isForOnePerson && mHost && mIncarnationId != 0;
 }
 
 Error DBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo const* info) {

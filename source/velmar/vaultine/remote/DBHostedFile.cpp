@@ -13,7 +13,6 @@
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
-#include "support/ApplicationInfo.h"
 #include "support/Digest.h"
 #include "support/Digits.h"
 #include "support/Directory.h"
@@ -177,12 +176,6 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
   DBError const compared(mCopy.CompareWithHost());
   mCopy.EndEdit();
   return compared;
-}
-
-// Where one person works with the application.
-bool DBHostedFile::DoesSupportCacheTempFile() const {
-  int const application = ApplicationInfo::GetApplicationType();
-  return application == 0 || application == 1 || application == ApplicationInfo::kLightClient;
 }
 
 // Others than hosts of the cloud are near enough to tell everything again.

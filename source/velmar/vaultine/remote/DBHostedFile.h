@@ -77,7 +77,6 @@ private:
     if (error != kErrorAccessDenied) SetLossReason(error.GetCode());
   }
 
-  bool DoesSupportCacheTempFile() const;
   KeptRecords::Place GetPlaceToKeep(DBAuthenticationInfo const& credentials, HBAbstractKey const& account);
   DBError Bind(DBSession& session);
   DBError FindSameFile();
