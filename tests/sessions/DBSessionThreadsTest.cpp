@@ -114,5 +114,29 @@ TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
   EXPECT_FALSE(isClosed);
 }
 
+// Whoever closes a file looks whether others still share it.
+TEST_F(DBSessionThreadsTest, WhoLooksAtOthersKeepsNobodyFromClosing) {
+  NOT_FOR_GUESTS("both close it in one process");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession his;
+  DBSession hers;
+  std::shared_ptr<DBFileUser> first;
+  std::shared_ptr<DBFileUser> second;
+  ASSERT_EQ(his.OpenFileUser(first, engine.GetPath()), 0);
+  ASSERT_EQ(hers.OpenFileUser(second, engine.GetPath()), 0);
+  struct Sharing final : DBSharing {
+    bool HasBegun(DBFile const&) const override {
+      if (auto const act = std::exchange(whileHeLooks, nullptr)) std::thread(act).join();
+      return false;
+    }
+    mutable std::function<void()> whileHeLooks;
+  } sharing;
+  sharing.whileHeLooks = [&] { EXPECT_EQ(hers.CloseFileUser(second), 0); };
+  DBSharing::Install(&sharing);
+  EXPECT_EQ(his.CloseFileUser(first), 0);
+  DBSharing::Install(nullptr);
+  EXPECT_FALSE(sharing.whileHeLooks);
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -221,6 +222,8 @@ public:
   void RemoveFileUser(DBFileUser& fileUser);
   int CountFileUsers() const;
   std::vector<std::shared_ptr<DBFileUser>> GetFileUsers() const;
+  // Whether a test, which waits for nothing, holds for one of them. A pointer to him would keep his session from closing the file.
+  bool HasFileUser(std::function<bool(DBFileUser& fileUser)> const& test) const;
   std::shared_ptr<DBFileUser> GetFileUserBySession(DBSession const* session) const;
   std::shared_ptr<DBFileUser> FindFileUser(std::uint32_t createStamp) const;  // null: it has gone
 

@@ -198,6 +198,13 @@ std::vector<std::shared_ptr<DBFileUser>> DBFile::GetFileUsers() const {
   return living;
 }
 
+// One who is going has his place until he takes this mutex himself.
+bool DBFile::HasFileUser(std::function<bool(DBFileUser& fileUser)> const& test) const {
+  LockMutex const lock(mFileUsersMutex);
+  return std::any_of(mFileUsers.begin(), mFileUsers.end(),
+                     [&](auto const& entry) { return !entry.second.expired() && test(*entry.first); });
+}
+
 std::shared_ptr<DBFileUser> DBFile::FindFileUser(std::uint32_t createStamp) const {
   LockMutex const lock(mFileUsersMutex);
   for (auto const& [address, fileUser] : mFileUsers) {

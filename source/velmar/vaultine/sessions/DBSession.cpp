@@ -240,22 +240,17 @@ void DBSession::CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates)
 namespace {
 
 // Besides the host's own file user, and those that guests have at it.
-std::shared_ptr<DBFileUser> FindOtherHere(DBFileUser const& fileUser) {
-  for (std::shared_ptr<DBFileUser> const& other : fileUser.GetMainFile()->GetFileUsers()) {
-    if (other.get() != &fileUser && !other->GetGuest() && !other->GetSession().IsOfHost() && other->IsValid())
-      return other;
-  }
-  return nullptr;
+bool IsOtherHere(DBFileUser const& fileUser, DBFileUser const& other) {
+  return &other != &fileUser && other.IsValid() && !other.GetGuest() && !other.GetSession().IsOfHost();
 }
 
 // Whoever has begun to share a file may have gone while guests were there: then it is the next one's who has it here.
 bool EndsSharing(DBFileUser const& fileUser) {
   if (fileUser.InitiatedSharing()) return true;
   if (fileUser.GetGuest() || fileUser.GetSession().IsOfHost() || !fileUser.IsLocal()) return false;
-  std::vector<std::shared_ptr<DBFileUser>> const users = fileUser.GetMainFile()->GetFileUsers();
-  return DBSharing::Get().HasBegun(*fileUser.GetMainFile()) &&
-         std::none_of(users.begin(), users.end(),
-                      [](auto const& other) { return other->InitiatedSharing(); });
+  DBFile const& file = *fileUser.GetMainFile();
+  return DBSharing::Get().HasBegun(file) &&
+         !file.HasFileUser([](DBFileUser const& other) { return other.InitiatedSharing(); });
 }
 
 }  // namespace
@@ -269,13 +264,12 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
     fileUser.SetIsValid(false);
   }
   // Where other sessions keep the file it stays shared as long as they have it.
-  if (EndsSharing(fileUser)) {
-    if (std::shared_ptr<DBFileUser> const other = FindOtherHere(fileUser)) {
-      other->mInitiatedSharing = true;
-    } else if (DBError const error = fileUser.SetShareable(false);
-               error != 0 && error != kErrorInUse && fileUser.InitiatedSharing()) {
-      return error;
-    }
+  auto const handsOver = [&](DBFileUser& other) {
+    return IsOtherHere(fileUser, other) && (other.mInitiatedSharing = true);
+  };
+  if (EndsSharing(fileUser) && !fileUser.GetMainFile()->HasFileUser(handsOver)) {
+    DBError const error = fileUser.SetShareable(false);
+    if (error != 0 && error != kErrorInUse && fileUser.InitiatedSharing()) return error;
   }
   if (fileUser.IsExclusive()) {
     // Who has the file alone leaves its global values for the next one.
