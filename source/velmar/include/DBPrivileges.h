@@ -46,6 +46,8 @@ public:
                              HBSerialKey<9> const& row);
   static void AddCreatedRows(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                              DBAbstractRidList& rows);
+  static void ForgetCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                               HBSerialKey<9> const& row);
 
   // As it is stored; see DBAccess.cpp.
   static HBKey<2> GetFormulaKey(Selector selector) noexcept;
@@ -66,6 +68,17 @@ private:
 
 // What the accounts that use it may do. Changes need it open, and do nothing otherwise. A new set allows nothing:
 // tables are opened by SetDefaultTableAccess and SetTableAccess, value lists by DBValueListCatalog::SetDefaultPrivileges.
+//
+// What a set hides of a shared file stays at the host. It comes to a guest's process, where a program made for that could read it, as
+// far as the engine there reads it for its user:
+//   - of all records, hidden ones among them: fields that relate records or sort related ones, that the rules of the set read, and that
+//     checks of his entries compare with other records
+//   - of records that he sees: also fields of which something that he sees is calculated, and those that his changes calculate, enter
+//     or check
+//   - all records of a table whose rule for viewing asks for more than the record itself and its user: for related records, global
+//     values, variables or the time. Its answer may be another one at any moment
+//   - all fields, where such a formula names fields while it runs, as with Evaluate, GetField and functions of plug-ins
+// Definitions, the numbers of records and how often each was changed are no secrets. The logins of one process share what it gets.
 class VELMAR_EXPORT DBPrivileges : public DBCatalogMember {
 public:
   // The engine heeds these options; applications have the others.

@@ -161,6 +161,11 @@ void DBAccess::AddCreatedRows(DBFileUser const& fileUser, HBSerialKey<5> const& 
   while (created.GetNext(row) != HBPosition::kNoNode) rows.Add(row);
 }
 
+void DBAccess::ForgetCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                                HBSerialKey<9> const& row) {
+  HBPosition(fileUser.GetTempFile(), KNull).Delete(CreatedRowPath(table, row));
+}
+
 bool DBAccess::WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor) {
   if (!fileUser.GetTempFile() || !cursor.GetRowSet()) return false;
   HBSerialKey<5> const& table = cursor.GetRowSet()->GetTableProxy().GetTableKey();

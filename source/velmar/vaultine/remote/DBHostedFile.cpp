@@ -6,8 +6,11 @@
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBNotifications.h"
+#include "DBPrivileges.h"
 #include "DBQueryProgram.h"
+#include "DBRidList.h"
 #include "DBSession.h"
+#include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "HBSubTree.h"
 #include "NetHostSession.h"
@@ -88,6 +91,7 @@ DBError DBHostedFile::Bind(DBSession& session) {
   mRandomSeed = file.randomSeed;
   mIncarnation = file.incarnation;
   mTakesRecordsWithCommits = (file.options & RCOpen::kTakesRecordsWithCommits) != 0;
+  mTellsOfRights = (file.options & RCOpen::kTellsOfRights) != 0;
   mCopy.BeginWith(file.edits);
   return 0;
 }
@@ -165,12 +169,15 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
   if (error != 0 && credentials.GetIsOAuth()) credentials.ClearOAuthInfo();
   if (error != 0) return error;
   bool isFirst = false;  // after others, whom nobody has followed
+  bool isOnly = false;
   {
     std::lock_guard const lock(mMutex);
+    isOnly = mLogins.empty();
     mLogins.insert(fileUser.GetSessionID());
     isFirst = std::exchange(mWasLeft, false);
   }
-  mCopy.FollowRights();
+  if (!mTellsOfRights) mCopy.FollowRights();
+  if (!isFirst && !isOnly && mTellsOfRights) TakeNews();  // other threads may be hearing of it
   if (!isFirst) return 0;
   mCopy.BeginEdit();
   DBError const compared(mCopy.CompareWithHost());
@@ -244,6 +251,18 @@ DBHostedFile::Reader::~Reader() {
   mFile.mHasRead.notify_all();
 }
 
+// The host doesn't know what a former login has created, and gives no more of it than of others' records.
+static void ForgetCreatedRows(DBFileUser& fileUser) {
+  for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
+    DBTempRidList created(fileUser);
+    DBAccess::AddCreatedRows(fileUser, table->GetTableKey(), created);
+    DBRidListIter rows(created);
+    for (HBSerialKey<9> row; rows.NextRid(row);) {
+      if (!table->IsHeld(row.GetValue())) DBAccess::ForgetCreatedRow(fileUser, table->GetTableKey(), row);
+    }
+  }
+}
+
 DBError DBHostedFile::LoginAgain(DBFileUser& fileUser) {
   DBAuthenticationInfo credentials = fileUser.GetAuthenticationInfo();
   credentials.SetNewPassword(fileUser.GetUpdatedPassword());
@@ -253,6 +272,7 @@ DBError DBHostedFile::LoginAgain(DBFileUser& fileUser) {
     Logout(fileUser);
     error = kErrorWrongAccount;
   }
+  if (error == 0) ForgetCreatedRows(fileUser);
   fileUser.SetShutOut(error != 0);
   return error;
 }

@@ -120,6 +120,7 @@ private:
   std::uint32_t mRandomSeed = 0;
   std::uint64_t mIncarnation = 0;
   bool mTakesRecordsWithCommits = false;  // the host
+  bool mTellsOfRights = false;            // the same
   bool mHasBegunAnew = false;             // since the file was opened here
   int mFollowers = 0;                     // threads that tell it news; under the mutex of all hosted files
   std::mutex mMutex;                      // of what follows

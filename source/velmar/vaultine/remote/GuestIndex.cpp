@@ -71,6 +71,16 @@ std::vector<GuestIndex::File> GuestIndex::GetFiles() const {
   return files;
 }
 
+std::uint32_t GuestIndex::CountEdits() {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  std::uint32_t edits = 0;
+  if (!host) return 0;
+  GuestIndex const& index = host->GetIndex();
+  std::lock_guard const lock(index.mMutex);
+  for (auto const& [serial, file] : index.mFiles) edits += file->GetMainFile()->GetSettledSchemaVersion() + 1;
+  return edits;
+}
+
 // --- Guests ------------------------------------------------------------------------------------------------
 
 GuestIndex::Guest GuestIndex::Find(NetGuestId const& id) const {
@@ -127,9 +137,18 @@ DBError GuestIndex::Add(Guest const& guest) {
   {
     std::lock_guard const lock(mMutex);
     bool const isNew = !IsKnown(*id.connection, id.session);
+    bool isOnly = true;
+    bool isSetKnown = false;
+    bool isUserKnown = false;
     for (auto const& [other, known] : mGuests) {
-      if (other.connection == id.connection && other.file == id.file) guest->ShareNews(*known);
+      if (other.connection != id.connection || other.file != id.file) continue;
+      guest->ShareNews(*known);
+      isOnly = false;
+      bool const isSameSet = NetGuestFile::HaveSamePrivileges(*known, *guest);
+      isSetKnown = isSetKnown || isSameSet;
+      isUserKnown = isUserKnown || (isSameSet && NetGuestFile::AreSameUser(*known, *guest));
     }
+    if (!isOnly && !isUserKnown) guest->GetNews().NoteOtherUser(!isSetKnown);
     if (!mGuests.emplace(id, guest).second) return kErrorSingleUser;
     guest->Activate();
     isFirst = isNew && !id.connection->keepsSessions;

@@ -30,6 +30,7 @@ public:
   void EndSharing(std::int32_t file);   // unless it has guests
   File FindFile(std::int32_t file) const;
   std::vector<File> GetFiles() const;
+  static std::uint32_t CountEdits();  // of the definitions of all files; for equality only
 
   // --- Guests ------------------------------------------------------------------------------------------------------------
   Guest Find(NetGuestId const& id) const;

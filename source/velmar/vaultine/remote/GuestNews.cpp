@@ -6,11 +6,19 @@
 #include "DBKeys.h"
 #include "DBNotifications.h"
 #include "HBPosition.h"
+#include "vaultine/remote/GuestIndex.h"
 
 namespace Velmar {
 
 GuestNews::GuestNews(DBFile& file)
-    : mFile(file), mSeenSchema(file.GetSettledSchemaVersion()), mSeenRights(file.GetRightsVersion()) {}
+    : mFile(file),
+      mSeenEdits(GuestIndex::CountEdits()),
+      mSeenSchema(file.GetSettledSchemaVersion()),
+      mSeenRights(file.GetRightsVersion()) {}
+
+bool GuestNews::HasMoreToRead() const {
+  return mHasLess && (mAreRightsOther || mSeenEdits != GuestIndex::CountEdits());
+}
 
 void GuestNews::Follow(HBAbstractKey const& place) {
   HBKey<255> table(KNull);
@@ -50,15 +58,34 @@ std::vector<std::uint64_t> GuestNews::GetRead(HBSerialKey<5> const& table, std::
   return {read.rows.begin() + static_cast<std::ptrdiff_t>(first), read.rows.end()};
 }
 
+void GuestNews::NoteHiddenRecords(HBSerialKey<5> const& table) {
+  NoteKeptBack();
+  std::lock_guard const lock(mMutex);
+  mHiding.insert(table);
+}
+
+void GuestNews::NoteOtherUser(bool hasOtherRights) noexcept {
+  (hasOtherRights ? mAreRightsOther : mIsUserOther) = true;
+}
+
 void GuestNews::Take(Tell const& tell) {
+  bool const hasMore = HasMoreToRead();
+  if (hasMore) {
+    mSeenEdits = GuestIndex::CountEdits();
+    mAreRightsOther = false;
+  }
+  bool const isOther = mIsUserOther.exchange(false);
   std::lock_guard const lock(mMutex);
   std::uint32_t const schema =
       mFile.GetSchemaVersion() & ~1u;  // an edit that is under way is told when it has ended
   std::uint32_t const rights = mFile.GetRightsVersion();
-  if (schema != mSeenSchema || rights != mSeenRights) {
+  if (schema != mSeenSchema || rights != mSeenRights || hasMore) {
     mSeenSchema = schema;
     mSeenRights = rights;
     tell(DBNotifications::kAllCatalogs, KNull);
+  }
+  if (isOther) {
+    for (HBSerialKey<5> const& table : mHiding) tell(DBNotifications::kTableData, table);
   }
   for (auto const& [table, changes] : mTables) {
     if (changes->HasNews()) TakeTable(*changes, table, tell);
@@ -66,6 +93,7 @@ void GuestNews::Take(Tell const& tell) {
 }
 
 bool GuestNews::HasAny() {
+  if (HasMoreToRead() || mIsUserOther) return true;
   std::lock_guard const lock(mMutex);
   return mFile.GetSchemaVersion() != mSeenSchema || mFile.GetRightsVersion() != mSeenRights ||
          std::any_of(mTables.begin(), mTables.end(),

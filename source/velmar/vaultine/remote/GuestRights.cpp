@@ -13,6 +13,7 @@
 #include "vaultine/accounts/SecretNodes.h"
 #include "vaultine/remote/GuestEdits.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/NeededFields.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
 
@@ -42,7 +43,8 @@ void ForEachChild(HBPosition nodes, Visit&& visit) {
   for (nodes.GetBegin(); nodes.GetNext(key) != HBPosition::kNoNode;) visit(key);
 }
 
-// Of the process that calls, to the file that it names.
+}  // namespace
+
 std::vector<GuestIndex::Guest> GetLogins(RCTransaction const& call) {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   if (!host) return {};
@@ -50,10 +52,10 @@ std::vector<GuestIndex::Guest> GetLogins(RCTransaction const& call) {
   std::erase_if(guests, [&](GuestIndex::Guest const& guest) {
     return guest->GetId().file != static_cast<std::int32_t>(call.GetFileId());
   });
+  std::stable_partition(guests.begin(), guests.end(),
+                        [](GuestIndex::Guest const& guest) { return !guest->IsAtWork(); });
   return guests;
 }
-
-}  // namespace
 
 bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   if (fileUser.HasGlobalAccess()) return true;
@@ -96,40 +98,66 @@ void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstrac
 
 bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place) {
   if (place.IsEmpty() || SecretNodes::IsOne(place)) return false;
-  std::vector<GuestIndex::Guest> guests = GetLogins(call);
+  std::vector<GuestIndex::Guest> const guests = GetLogins(call);
   if (guests.empty()) {
     HBKey<15> accounts(KUserAccounts);
     accounts.Append(KIndex);  // without their members
     return place.Contains(KStatus) || place.Contains(accounts);
   }
-  // One for whom the host is at work may have to be waited for, and mostly another one's rights will do.
-  std::stable_partition(guests.begin(), guests.end(),
-                        [](GuestIndex::Guest const& guest) { return !guest->IsAtWork(); });
   HBSerialKey<5> const table = FindTableOfRecords(place);
-  return std::any_of(guests.begin(), guests.end(), [&](GuestIndex::Guest const& guest) {
-    return (table == KUnknown || !guest->GetHiddenTables().Have(table)) &&
+  bool const mayRead = std::any_of(guests.begin(), guests.end(), [&](GuestIndex::Guest const& guest) {
+    return (table == KUnknown || !guest->GetHiddenData().HasTable(table)) &&
            guest->GetContainers().MayRead(place);
   });
+  if (!mayRead) guests.front()->GetNews().NoteKeptBack();
+  return mayRead;
 }
 
-bool HiddenTables::Have(HBSerialKey<5> const& table) {
+// Most accounts see all there is, and nobody has to wait until that is found out.
+static bool SeesEverything(DBFileUser const& fileUser) {
+  if (fileUser.HasGlobalAccess()) return true;
+  DBPrivileges const* const privileges = fileUser.GetPrivileges();
+  if (!privileges || !privileges->AllTableAccessDefaulted()) return false;
+  DBAccess const access = privileges->GetDefaultTableAccess();
+  return access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows &&
+         access.GetDefaultFieldAccess() >= DBAccessLevel::kReadOnly;
+}
+
+// Formulas of the host's other files may read this one.
+void HiddenData::Renew() {
   DBFileUser& fileUser = mGuest.GetFileUser();
-  if (fileUser.HasGlobalAccess()) return false;
-  std::lock_guard const lock(mMutex);
-  std::uint32_t const version = fileUser.GetAccessVersion() + fileUser.GetMainFile()->GetSchemaVersion();
-  if (!mAreKnown || mVersion != version) {
+  std::uint32_t const version =
+      fileUser.GetAccessVersion() + fileUser.GetMainFile()->GetSchemaVersion() + GuestIndex::CountEdits();
+  if (mAreKnown && mVersion == version) return;
+  mTables.clear();
+  mNeeds = nullptr;
+  if (!SeesEverything(fileUser)) {
     NetGuestFile::Turn const turn(mGuest);
+    fileUser.FollowSchema();
     Find(fileUser);
-    mVersion = version;
-    mAreKnown = true;
+    mNeeds = std::make_shared<NeededFields const>(fileUser);
   }
+  mVersion = version;
+  mAreKnown = true;
+}
+
+bool HiddenData::HasTable(HBSerialKey<5> const& table) {
+  if (mGuest.GetFileUser().HasGlobalAccess()) return false;
+  std::lock_guard const lock(mMutex);
+  Renew();
   return mTables.contains(table);
+}
+
+std::shared_ptr<NeededFields const> HiddenData::GetNeeds() {
+  if (mGuest.GetFileUser().HasGlobalAccess()) return nullptr;
+  std::lock_guard const lock(mMutex);
+  Renew();
+  return mNeeds;
 }
 
 // --- Which tables ------------------------------------------------------------------------------------------
 
-void HiddenTables::Find(DBFileUser& fileUser) {
-  mTables.clear();
+void HiddenData::Find(DBFileUser& fileUser) {
   std::vector<HBSerialKey<5>> changeable;
   DBMemberTypedIterator<DBTable> tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
   tables.SetIgnorePrivileges(true);
@@ -146,7 +174,7 @@ void HiddenTables::Find(DBFileUser& fileUser) {
 }
 
 // The table's fields tell which occurrences they reach, and from where.
-void HiddenTables::ShowWhatChangesRead(DBFileUser& fileUser, HBSerialKey<5> const& table) {
+void HiddenData::ShowWhatChangesRead(DBFileUser& fileUser, HBSerialKey<5> const& table) {
   DBFieldCatalog& fields = fileUser.GetTableProxy(table).GetFieldCatalog();
   HBPosition dependencies;
   HBKey<15> path;
@@ -175,7 +203,7 @@ void HiddenTables::ShowWhatChangesRead(DBFileUser& fileUser, HBSerialKey<5> cons
 }
 
 // Formulas of the privilege set decide which records there are for him.
-void HiddenTables::ShowWhatRulesRead(DBFileUser& fileUser) {
+void HiddenData::ShowWhatRulesRead(DBFileUser& fileUser) {
   DBPrivileges const* const privileges = fileUser.GetPrivileges();
   if (!privileges) return;
   std::vector<HBSerialKey<5>> const hidden(mTables.begin(), mTables.end());
@@ -195,7 +223,7 @@ void HiddenTables::ShowWhatRulesRead(DBFileUser& fileUser) {
   }
 }
 
-void HiddenTables::ShowWay(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to) {
+void HiddenData::ShowWay(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to) {
   DBTableAliasCatalog& occurrences = fileUser.GetTableAliasCatalog();
   if (to == KUnknown) return;
   mTables.erase(occurrences.GetBaseTableKey(to));

@@ -1,21 +1,29 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <set>
+#include <vector>
 
 #include "HBKey.h"
+#include "support/RefCounted.h"
 #include "vaultine/locks/DBLockType.h"
 
 namespace Velmar {
 
 class DBAbstractRidList;
 class DBFileUser;
+class NeededFields;
 class NetGuestFile;
 class RCTransaction;
 
+// Of the process that calls, to the file that it names. They share one copy of the file, so it gets what any of them may have. Those
+// for whom the host is at work come last: whoever asks for their rights may have to wait.
+std::vector<RefCountedObjPtr<NetGuestFile>> GetLogins(RCTransaction const& call);
+
 // What a call may read of its file. Secrets (SecretNodes) are never among it, nor are the records of tables of which its sender
-// may see none. Without a login it is what those read who open a file and log in. The logins of a process share one copy of the
-// file, so it gets what any of them may have.
+// may see none. Without a login it is what those read who open a file and log in. Of records, indexes and global values something
+// may have to stay all the same: see KeptBack.
 bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place);
 
 // Of a table of which they may see no records, those that they have made themselves.
@@ -27,14 +35,16 @@ bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table);
 constexpr bool IsGuestReading(DBLockType type) noexcept { return type == kDBLockR || type == kDBLockIR; }
 bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key);
 
-// Tables of which a login may see no records and needs none: no rule, entry or stored formula reads them when it changes
-// something. Any thread may ask.
-class HiddenTables {
+// What stays at the host since a login may not see it, and needs it for nothing. Any thread may ask.
+class HiddenData {
 public:
-  explicit HiddenTables(NetGuestFile& guest) : mGuest(guest) {}
-  bool Have(HBSerialKey<5> const& table);
+  explicit HiddenData(NetGuestFile& guest) : mGuest(guest) {}
+  // Tables of which it may see no records, and no rule, entry or stored formula reads any when it changes something.
+  bool HasTable(HBSerialKey<5> const& table);
+  std::shared_ptr<NeededFields const> GetNeeds();  // null: it sees everything
 
 private:
+  void Renew();  // under the mutex
   void Find(DBFileUser& fileUser);
   void ShowWhatChangesRead(DBFileUser& fileUser, HBSerialKey<5> const& table);
   void ShowWhatRulesRead(DBFileUser& fileUser);
@@ -45,6 +55,7 @@ private:
   std::uint32_t mVersion = 0;  // of rights and definitions when it was found out
   bool mAreKnown = false;
   std::set<HBSerialKey<5>> mTables;
+  std::shared_ptr<NeededFields const> mNeeds;
 };
 
 }  // namespace Velmar

@@ -9,6 +9,7 @@
 #include "support/LockOrder.h"
 #include "support/Thread.h"
 #include "vaultine/btree/FileLock.h"
+#include "vaultine/remote/RCDownload.h"
 #include "vaultine/schema/RowKey.h"
 #include "vaultine/storage/HPage.h"
 
@@ -396,10 +397,7 @@ HBSupplier::Found HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_
   }
   bool const wasAsked = std::binary_search(come.asked.begin(), come.asked.end(), row);
   if (!wasAsked || (come.nodes.place && come.nodes.place->NodeExists(HBSerialKey<9>(row)))) return kElsewhere;
-  {
-    std::lock_guard const lock(mMutex);
-    if (mTables[table].isKeptBack) return kNothing;
-  }
+  if (come.isKeptBack) return kNothing;
   // News of several calls may overtake each other: one that is gone may have come into the list again.
   all.Remove(HBSerialKey<9>(row));
   return kNothing;
@@ -486,7 +484,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
   }
   std::unique_lock lock(mMutex);
   if (error == kErrorAccessDenied) {  // so much as he gives is all that there is for us
-    mTables[table].isKeptBack = true;
+    mTables[table].isKeptBack = come.isKeptBack = true;
     error = 0;
   }
   // What has changed while it came is missing still.
@@ -522,7 +520,10 @@ void HostedCopy::TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPos
   HBPosition from(come);
   HBKey<255> row;
   std::string trees;
+  bool isKeptBack = false;  // in part
   for (HBPosition::NodeState state; (state = from.GetNext(row)) != HBPosition::kNoNode;) {
+    isKeptBack = isKeptBack || row == KKeptBack;
+    if (row == KKeptBack) continue;
     // News of a record that isn't in the list are on their way.
     if (state != HBPosition::kBranchNode || !row.IsValidSerialKey() || !all.IsSet(HBSerialKey<9>(row)))
       return;
@@ -536,7 +537,7 @@ void HostedCopy::TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPos
   std::list<MovingRows>::iterator moving;
   {
     std::lock_guard const lock(mMutex);
-    Table const& there = mTables[table];
+    Table& there = mTables[table];
     if (there.news != news || there.following != 0 || !MayBegin() ||
         IsMoving(table, rows.front(), rows.back()))
       return;
@@ -544,6 +545,7 @@ void HostedCopy::TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPos
       if (there.held.FindEnd(each) != 0) known.insert(each);
     }
     if (known.size() == rows.size()) return;
+    there.isKeptBack = there.isKeptBack || isKeptBack;
     mMovingRows.push_front({table, rows.front(), rows.back(), std::this_thread::get_id(), true});
     moving = mMovingRows.begin();
   }

@@ -144,6 +144,7 @@ private:
     std::vector<std::uint64_t> asked;
     std::uint64_t ahead = 0;             // nobody has asked yet, and from this row on nothing is under way
     std::optional<std::uint64_t> after;  // the row behind them, for whoever walks on
+    bool isKeptBack = false;             // in part at least
     HBLooseNodes nodes;
   };
   bool BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::uint32_t count, std::uint64_t news,

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DBNotifications.h"
+#include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
 #include "RCConnection.h"
@@ -180,7 +181,9 @@ DBError NetGuestFile::Relogin(DBAuthenticationInfo const& credentials, unistring
   Turn const turn(*this);
   if (!turn) return kErrorFileClosed;
   if (newPassword) mSession->SetAnswer(credentials, *newPassword);
-  return mFileUser->Relogin(credentials, newPassword != nullptr, 1);
+  DBError const error = mFileUser->Relogin(credentials, newPassword != nullptr, 1);
+  if (error == 0) mNews->NoteOtherUser(true);
+  return error;
 }
 
 void NetGuestFile::Detach() {
@@ -227,6 +230,18 @@ void NetGuestFile::EndLongReading(std::uint32_t seconds) {
 bool NetGuestFile::IsAtWork() {
   std::unique_lock const turn(mTurn, std::try_to_lock);
   return !turn;
+}
+
+bool NetGuestFile::HaveSamePrivileges(NetGuestFile const& a, NetGuestFile const& b) {
+  DBPrivileges const* const set = a.mFileUser->GetPrivileges();
+  DBPrivileges const* const other = b.mFileUser->GetPrivileges();
+  return set && other && set->GetKey() == other->GetKey();
+}
+
+// Several people may share an account that a service or a group gives them, and rules may ask for their names.
+bool NetGuestFile::AreSameUser(NetGuestFile const& a, NetGuestFile const& b) {
+  return a.mFileUser->GetUserAccountKey() == b.mFileUser->GetUserAccountKey() &&
+         a.mFileUser->GetUserNameW() == b.mFileUser->GetUserNameW();
 }
 
 // What others have changed is known when his turn begins.

@@ -85,7 +85,7 @@ public:
   GuestNews& GetNews() const noexcept { return *mNews; }
   // The logins of a process share one copy of the file, which follows what any of them has read.
   void ShareNews(NetGuestFile const& other) noexcept { mNews = other.mNews; }
-  HiddenTables& GetHiddenTables() noexcept { return mHiddenTables; }
+  HiddenData& GetHiddenData() noexcept { return mHiddenData; }
   GuestContainers& GetContainers() noexcept { return mContainers; }
   GivenRows& GetGivenRows() noexcept { return mGivenRows; }
   GuestEnvironment const& GetEnvironment() const noexcept { return mEnvironment; }
@@ -107,6 +107,9 @@ public:
   void EndLongReading(std::uint32_t seconds = 10);  // is called once a second
 
   bool IsAtWork();  // somebody has his turn at this moment
+  // Of two logins to one file. Users who have the same set may see different records.
+  static bool HaveSamePrivileges(NetGuestFile const& a, NetGuestFile const& b);
+  static bool AreSameUser(NetGuestFile const& a, NetGuestFile const& b);
 
   std::shared_ptr<HBPosition> records;  // that he has sent for his next commit
   std::atomic<bool> hasEnough{false};   // of the program that runs for him
@@ -126,7 +129,7 @@ private:
   std::unique_ptr<Session> const mSession;
   std::shared_ptr<DBFileUser> mFileUser;  // goes before its session
   std::shared_ptr<GuestNews> mNews;
-  HiddenTables mHiddenTables{*this};
+  HiddenData mHiddenData{*this};
   GuestContainers mContainers{*this};
   GivenRows mGivenRows;
   struct Reading {

@@ -5,6 +5,7 @@
 #include "DBKeys.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
+#include "vaultine/remote/KeptBack.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/remote/RCDownload.h"
 
@@ -25,6 +26,15 @@ void TellGone(HBPosition nodes, HBKey<255> const& prefix, HBPosition& different)
   }
 }
 
+// Not all parts of a table are for everybody who may see its records. Beside their list, what is there says something of values.
+bool MayCompare(RCTransaction const& call, HBAbstractKey const& path) {
+  HBKey<255> part;
+  path.Extract(part, 2);
+  bool const areRecords = path.SubKeyCount() == 2 && part == KItems;
+  return MayGuestRead(call, path) &&
+         (areRecords || KeptBack::IsHarmless(path) || KeptBack(call, path).IsNothing());
+}
+
 void Compare(RCTransaction const& call, NetGuestFile& guest, HBPosition const& file, HBPosition const& counts,
              HBKey<255> const& prefix, HBPosition& different) {
   HBPosition nodes(counts);
@@ -42,10 +52,8 @@ void Compare(RCTransaction const& call, NetGuestFile& guest, HBPosition const& f
     if (state == HBPosition::kBranchNode) {
       HBPosition below;
       guest.GetNews().Follow(path);
-      bool const isPartOfTable =
-          path.SubKeyCount() > 1;  // not all parts of one are for everybody who may see its records
       if (!below.GetAnchor(nodes, key)) continue;
-      if (!isPartOfTable || MayGuestRead(call, path)) {
+      if (path.SubKeyCount() == 1 || MayCompare(call, path)) {
         Compare(call, guest, file, below, path, different);
       } else {
         TellGone(below, path, different);

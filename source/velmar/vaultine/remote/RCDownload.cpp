@@ -9,6 +9,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
+#include "vaultine/remote/KeptBack.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/storage/HPage.h"
 
@@ -81,6 +82,13 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   }
   mOwner = file;
   FlushList(*file->GetMainFile(), mKey);
+  if (KeptBack kept(*this, mKey); !kept.IsNothing() && !KeptBack::IsHarmless(mKey)) {
+    kept.Note();
+    std::shared_ptr<HBPosition> const left = kept.Copy(mKey);
+    if (!file->GetMainFile()->IsOpen()) return nullptr;
+    mState = left ? HBPosition::kBranchNode : HBPosition::kNoNode;
+    return left ? left : std::make_shared<HBPosition>();
+  }
   HBPosition root(file->GetMainFile(), KNull);
   unsigned char value[4096];
   BlobProxy blob(value, sizeof value);
@@ -177,7 +185,8 @@ namespace {
 // no commit makes one look gone.
 class WantedNodes {
 public:
-  WantedNodes(HBPosition const& from, std::vector<HBKey<30>> const& wanted) : mFrom(from), mWanted(wanted) {}
+  WantedNodes(HBPosition const& from, std::vector<HBKey<30>> const& wanted, KeptBack& kept)
+      : mFrom(from), mWanted(wanted), mKept(kept) {}
   // Up to the first long one.
   std::string CopyShort() {
     constexpr std::size_t kMost = 8 << 10;
@@ -189,6 +198,7 @@ public:
         break;
       }
     }
+    mKept.TakeFrom(nodes);
     return nodes;
   }
   // As nodes in their form on the disk, or below a place when they are many.
@@ -198,18 +208,24 @@ public:
         ++mNext;
       } else if (!CopyMany(nodes)) {
         PutAside(nodes);
-        mAside->CopyFrom(mFrom, *mNext++, 0, nullptr);
+        mAside->CopyFrom(mFrom, *mNext, 0, nullptr);
+        mKept.TakeFrom(*mAside, *mNext++);
       } else if (nodes.size() >= RCUploadDownload::kMostData) {
         PutAside(nodes);
       }
     }
-    if (mAside) PutAside(nodes);
+    if (mAside) {
+      PutAside(nodes);
+    } else {
+      mKept.TakeFrom(nodes);
+    }
     return mAside;
   }
 
 private:
   void PutAside(std::string& nodes) {
     if (!mAside) mAside = std::make_shared<HBTempPosition>();
+    mKept.TakeFrom(nodes);
     PutTreesInOrder(*mAside, nodes);
     nodes.clear();
   }
@@ -242,6 +258,7 @@ private:
 
   HBPosition mFrom;
   std::vector<HBKey<30>> const& mWanted;
+  KeptBack& mKept;
   std::vector<HBKey<30>>::const_iterator mNext = mWanted.begin();
   std::shared_ptr<HBPosition> mAside;
   std::uint32_t mSize = 0;
@@ -261,11 +278,15 @@ void PutNamedRecords(RCTransaction const& call, HBSerialKey<5> const& table, HBP
   }
   place.DeleteBelow();
   HBPosition nodes;
+  KeptBack kept(call, records);
   if (!guest || wanted.empty() || !MayGuestRead(call, records) ||
       !nodes.GetAnchor(guest->GetFileUser().GetMainFile(), records))
     return;
   NoteRead(*guest, records, wanted);
-  PutTreesInOrder(place, WantedNodes(nodes, wanted).CopyShort());
+  PutTreesInOrder(place, WantedNodes(nodes, wanted, kept).CopyShort());
+  if (!kept.HasTaken()) return;
+  kept.Note();
+  place.Put(KKeptBack, nullptr, 0);
 }
 
 void RCDownloadList::PerformOperation() {
@@ -275,14 +296,19 @@ void RCDownloadList::PerformOperation() {
     mResult = kErrorFileClosed;
     return;
   }
+  HBKey<255> table(KNull);
+  HBKey<255> part(KNull);
+  if (!mParent.IsEmpty()) mParent.Extract(table, 1);
+  if (mParent.SubKeyCount() == 2) mParent.Extract(part, 2);
+  bool const areRecords = part == KItems && table.IsValidSerialKey() && IsBaseTableKey(table);
+  if (!areRecords && !KeptBack::IsHarmless(mParent) && !KeptBack(*this, mParent).IsNothing()) {
+    mResult = kErrorAccessDenied;
+    return;
+  }
   if (!MayGuestRead(*this, mParent)) {  // but for those that he has made
     mResult = kErrorAccessDenied;
     DBTempRidList own;
-    HBKey<255> table(KNull);
-    HBKey<255> part(KNull);
-    mParent.Extract(table, 1);
-    if (mParent.SubKeyCount() == 2) mParent.Extract(part, 2);
-    if (part == KItems && table.IsValidSerialKey() && IsBaseTableKey(table)) AddOwnRows(*this, table, own);
+    if (areRecords) AddOwnRows(*this, table, own);
     std::erase_if(wanted, [&](HBKey<30> const& key) {
       return !key.IsValidSerialKey() || !own.IsSet(HBSerialKey<9>(key));
     });
@@ -291,8 +317,13 @@ void RCDownloadList::PerformOperation() {
   guest->GetNews().Follow(mParent);
   NoteRead(*guest, mParent, wanted);
   HBPosition nodes;
+  KeptBack kept(*this, areRecords ? mParent : HBKey<255>(KNull));
   if (nodes.GetAnchor(guest->GetFileUser().GetMainFile(), mParent))
-    mTransfer = WantedNodes(nodes, wanted).Copy(mNodesBack);
+    mTransfer = WantedNodes(nodes, wanted, kept).Copy(mNodesBack);
+  if (kept.HasTaken()) {
+    kept.Note();
+    mResult = kErrorAccessDenied;  // he asks again when he may have more
+  }
   if (!guest->GetFileUser().GetMainFile()->IsOpen())
     mResult = kErrorFileClosed;  // and what is not here may be there
 }

@@ -14,7 +14,8 @@ class NetGuestFile;
 void NoteRead(NetGuestFile& guest, HBAbstractKey const& records, std::span<HBKey<30> const> rows);
 
 // Names of a table's records stand at a place, for an answer that brings these along. They give way to those records that are short;
-// nothing stays there when the login doesn't get all of them.
+// nothing stays there when the login gets none of the table's. Beside them is this node when something had to stay at the host.
+inline constexpr HBKey<2> KKeptBack(0xFF);
 void PutNamedRecords(RCTransaction const& call, HBSerialKey<5> const& table, HBPosition& place);
 
 // 15: a node of a shared file, with all that lies below it. What the guest may not know is missing.

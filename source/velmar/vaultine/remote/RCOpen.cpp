@@ -114,7 +114,7 @@ RCOpen::File RCOpen::Describe(NetHostInternalFileUser& fileUser) {
   file.number = main.GetSerialNumber();
   file.isReadOnly = fileUser.IsReadOnly();
   file.randomSeed = main.GetRndSeed();
-  file.options = DBFile::kHasHostOptions | kTakesRecordsWithCommits;
+  file.options = DBFile::kHasHostOptions | kTakesRecordsWithCommits | kTellsOfRights;
   NetHostInternalFileUser::Question const question(fileUser);
   auto const& host = static_cast<NetHostSession const&>(fileUser.GetSession());
   if (!host.IsInsecureFullAccessAllowed(&main)) file.options |= DBFile::kForbidsInsecureAccess;

@@ -13,6 +13,8 @@ class RCOpen final : public RCTransaction {
 public:
   // Beside those that guests keep: small commits bring their records along.
   static constexpr std::uint32_t kTakesRecordsWithCommits = 0x1000000;
+  // When another login of the same process may see more of what it has read, it hears of that with its answer.
+  static constexpr std::uint32_t kTellsOfRights = 0x2000000;
   struct File {
     std::uint64_t incarnation = 0;  // another one each time that the host opens it; asked with 0 any will do
     std::uint32_t options = 0;      // DBFile::HostOptions

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <map>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "HBKey.h"
+
+namespace Velmar {
+
+class DBCalc;
+class DBCalcFormula;
+class DBField;
+class DBFieldSpec;
+class DBFileUser;
+class DBSortSpec;
+
+// Which fields the engine reads for a login: those that it may see, and those that something reads which it may use: rules,
+// relationships, calculations, and what its changes enter and check. It holds as long as rights and definitions stay, and any
+// thread may ask it.
+class NeededFields {
+public:
+  explicit NeededFields(DBFileUser& fileUser);  // whoever has his turn
+
+  // Of a record that the login may see, or of one that is hidden from it.
+  bool Has(HBSerialKey<5> const& table, HBSerialKey<5> const& field, bool isSeen) const;
+  bool HasAll(HBSerialKey<5> const& table) const { return mWholeTables.contains(table); }
+  // Whether some records of a table may be hidden, and their own values decide about that. A rule that reads anything else may
+  // give another answer at any time, and all of them count as seen.
+  bool HidesRecords(HBSerialKey<5> const& table) const { return mJudgedTables.contains(table); }
+
+private:
+  // From which records a field is read: those that the login sees, or all of them, as the engine does for itself.
+  enum Reach : std::uint8_t { kNone, kSeen, kAll };
+  using Place = std::pair<HBSerialKey<5>, HBSerialKey<5>>;  // table and field
+
+  void AddVisible();
+  void AddRules();
+  void AddRelationships(DBFileUser& fileUser);
+  void AddChanges(HBSerialKey<5> const& table);
+  void AddOtherFiles();
+  void AddOrder(DBFileUser& fileUser, DBSortSpec const& order);
+  void AddList(HBAbstractKey const& valueList);
+  void Add(HBSerialKey<5> const& table, HBSerialKey<5> const& field, Reach reach);
+  void Add(DBFileUser& fileUser, DBFieldSpec const& field, Reach reach);
+  void Follow(Place const& place, Reach reach);
+  void Read(DBCalcFormula const* formula, HBSerialKey<5> const& own, Reach reach);
+  void Read(DBCalc const& formula, HBSerialKey<5> const& context, HBSerialKey<5> const& own, Reach reach);
+  bool IsSteady(DBCalcFormula const* formula, int depth = 0) const;
+  void Finish();
+  std::vector<HBSerialKey<5>> GetTables() const;
+
+  DBFileUser& mFileUser;
+  std::map<Place, Reach> mFields;
+  std::vector<Place> mOpen;  // to be followed
+  std::set<HBSerialKey<5>> mFunctions;
+  Reach mAnything = kNone;  // a formula names fields while it runs
+  std::set<HBSerialKey<5>> mWholeTables;
+  std::set<HBSerialKey<5>> mJudgedTables;
+};
+
+}  // namespace Velmar

@@ -1,0 +1,420 @@
+#include <functional>
+
+#include "../find/RelatedTables.h"
+#include "DBAuthFile.h"
+#include "DBExpressionEnv.h"
+#include "DBFileReference.h"
+#include "DBIndexTree.h"
+#include "DBQueryProgram.h"
+#include "DBVarMap.h"
+#include "HBSupplier.h"
+#include "SharedShop.h"
+#include "VQL.h"
+#include "vaultine/find/HostWork.h"
+#include "vaultine/index/DBIndexEntries.h"
+#include "vaultine/remote/DBRemoteQueryProgram.h"
+#include "vaultine/remote/RCCompareModCounts.h"
+#include "vaultine/remote/RCDownload.h"
+#include "vaultine/storage/HPage.h"
+
+namespace Velmar {
+namespace {
+
+// Eve sees the orders of her own customers, and neither what they cost nor what others have noted about them. What she gets is
+// calculated of that all the same.
+class KeptBackTest : public Shared<RelatedTables> {
+protected:
+  static constexpr char16_t const* kFields[] = {u"Number", u"Customer", u"Quantity", u"Price",
+                                                u"Total",  u"Cost",     u"Margin",   u"Profit",
+                                                u"Memo",   u"Secret",   u"Hint",     u"Code"};
+
+  void SetUp() override {
+    Shared::SetUp();
+    AddFields({{u"Cost", kDataNumber},
+               {u"Margin", kDataNumber, DBField::kUnstored, 0, u"Price - Cost"},
+               {u"Profit", kDataNumber, 0, 0, u"Quantity * ( Price - Cost )"},
+               {u"Memo", kDataText},
+               {u"Secret", kDataText},
+               {u"Hint", kDataText, DBField::kGlobal},
+               {u"Code", kDataText, 0, DBField::kUnique}});
+    for (int i = 0; i < 40; ++i) {
+      std::string const number = std::to_string(i);
+      bool const isHers = i % 2 == 0;
+      AddOrder(isHers ? u"Eve" : u"Max", unistring::FromASCII(number), u"9");
+      EXPECT_EQ(Change(*file, 3 + static_cast<std::uint64_t>(i),
+                       {{u"Cost", unistring::FromASCII(std::to_string(i % 7))},
+                        {u"Memo", unistring::FromASCII((isHers ? "open" : "hidden") + number)},
+                        {u"Secret", unistring::FromASCII("secret" + number)},
+                        {u"Code", unistring::FromASCII("code" + number)}}),
+                0);
+    }
+    EXPECT_EQ(Change(*file, 1, {{u"Hint", u"secrethint"}}), 0);
+    DBPrivileges set(*file, KUnknown);
+    ASSERT_EQ(set.Create(), 0);
+    ASSERT_EQ(set.SetName(u"Clerks"), 0);
+    clerks = set.GetKey();
+    DBAccess access;
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+    for (auto const selector : {DBAccess::kEdit, DBAccess::kCreate})
+      access.SetRowAccessLevel(selector, DBAccess::kAllRows);
+    access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+    set.SetTableAccess(orders, access);
+    SetRule(set, u"Customer = Get ( AccountName )");
+    for (char16_t const* const field : {u"Cost", u"Secret", u"Hint", u"Code"})
+      set.SetFieldAccess(orders, KeyOf(field), DBAccessLevel::kNone);
+    ASSERT_EQ(set.Commit(), 0);
+    AddGuest(u"Eve", u"pear", clerks);
+    AddGuest(u"Max", u"plum", clerks);
+    ASSERT_EQ(eve.OpenFileUser(remote, path), 0);
+    ASSERT_EQ(eve.OpenFileUser(local, engine.GetPath()), 0);
+  }
+  ~KeptBackTest() override { HostWork::sIsWanted = true; }
+
+  void SetRule(DBPrivileges& set, char16_t const* formula) {
+    ASSERT_EQ(set.SetCalculation(orders, DBAccess::kView,
+                                 file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                                 Text(unistring(formula)), Locale()),
+              0);
+  }
+  void EditSet(std::function<void(DBPrivileges&)> const& edit) {
+    DBPrivileges set(*file, clerks);
+    ASSERT_EQ(set.Open(), 0);
+    edit(set);
+    ASSERT_EQ(set.Commit(), 0);
+    Follow();
+  }
+  void Follow() {
+    remote->GetHost()->TakeNews();
+    eve.ProcessNotifications();
+  }
+  HBSerialKey<5> KeyOf(char16_t const* field) const {
+    return HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), field).GetKey());
+  }
+  using Values = std::vector<std::pair<char16_t const*, unistring>>;
+  DBError Change(DBFileUser& by, std::uint64_t row, Values const& values) const {
+    DBTransaction transaction;
+    DBRecordCursor order(by, orders, HBSerialKey<9>(row));
+    for (auto const& [field, text] : values) {
+      if (DBError const error = Put(order, transaction, field, text); error != 0) return error;
+    }
+    return transaction.Commit();
+  }
+  // All that somebody sees of the orders.
+  std::vector<std::string> Look(DBFileUser& by) const {
+    std::vector<std::string> seen;
+    DBRecordCursor order(by, orders);
+    while (order.GetNext()) {
+      std::string line;
+      for (char16_t const* const field : kFields) line += Get(order, field) + " ";
+      seen.push_back(line);
+    }
+    return seen;
+  }
+  static std::string Ask(std::shared_ptr<DBFileUser> const& by, char16_t const* statement) {
+    DBExpressionEnv const env(by.get(), KUnknown);
+    DBData answer;
+    DBError const error =
+        VQL::ExecuteFileSQLTextResult(&env, Text(unistring(statement)), Text(), {}, answer, u',', u';');
+    return std::to_string(error.GetCode()) + " " + answer.GetAsText().AsUnistring().ToUTF8();
+  }
+  void ExpectSame(char const* when) {
+    Follow();
+    EXPECT_EQ(Look(*remote), Look(*local)) << when;
+    for (char16_t const* const statement :
+         {u"SELECT COUNT(*), SUM(Profit), SUM(Margin), MAX(Memo) FROM Orders",
+          u"SELECT Number FROM Orders WHERE Memo LIKE '%1%' ORDER BY Memo", u"SELECT Secret FROM Orders",
+          u"SELECT Number FROM Orders WHERE Memo = 'hidden1'", u"SELECT Number FROM Orders WHERE Margin = 5"})
+      EXPECT_EQ(Ask(remote, statement), Ask(local, statement)) << when << unistring(statement).ToUTF8();
+  }
+  // The nodes of the table that her process has.
+  std::string Dump() const {
+    HBSupplier::OnlyLooking const looking;
+    std::string nodes;
+    HBPosition(remote->GetMainFile(), KNull).ReadTree(orders, nodes, 64 << 20);
+    return nodes;
+  }
+  template <class Call>
+  Call Make() const {
+    return Call(RCConnectionPtr(remote->GetHost()->GetConnection()), eve.GetSessionID(),
+                remote->GetHost()->GetFileId());
+  }
+  std::string Download(HBAbstractKey const& place, HBTempPosition& got) const {
+    HBPosition::NodeState state = HBPosition::kNoNode;
+    std::string tree;
+    EXPECT_EQ(Make<RCDownloadFromHost>().Call(place, got, place, state), 0);
+    got.ReadTree(place, tree, 64 << 20);
+    return tree;
+  }
+
+  HBSerialKey<7> clerks;
+  DBSession eve{DBAuthenticationInfo(u"Eve", u"pear")};
+  std::shared_ptr<DBFileUser> remote;
+  std::shared_ptr<DBFileUser> local;
+};
+
+bool Has(std::string const& nodes, char const* text) { return nodes.find(text) != std::string::npos; }
+
+TEST_F(KeptBackTest, WhatIsHiddenNeverComes) {
+  for (bool const asksHost : {true, false}) {
+    HostWork::sIsWanted = asksHost;
+    ExpectSame(asksHost ? "at the host: " : "in the copy: ");
+  }
+  std::string const copy = Dump();
+  EXPECT_TRUE(Has(copy, "open2"));
+  EXPECT_FALSE(Has(copy, "hidden"));
+  EXPECT_FALSE(Has(copy, "secret"));
+
+  HBKey<30> const ofTable(orders);
+  auto const place = [&](auto const&... parts) {
+    HBKey<30> path(orders);
+    (path.Append(parts), ...);
+    return path;
+  };
+  for (HBKey<30> const& wanted :
+       {place(KItems), place(KItems, HBSerialKey<9>(3)), place(KItems, HBSerialKey<9>(4)),
+        place(KItems, HBSerialKey<9>(4), KeyOf(u"Memo")), place(KItems, HBSerialKey<9>(3), KeyOf(u"Secret")),
+        place(KGlobal), place(KGlobal, KeyOf(u"Hint")), place(KStatistics), place(KIndex), ofTable}) {
+    HBTempPosition got;
+    std::string tree = Download(wanted, got);
+    // Over the same line, by a session that hasn't logged in.
+    HBTempPosition other;
+    HBPosition::NodeState state = HBPosition::kNoNode;
+    static_cast<void>(RCDownloadWithLock(RCConnectionPtr(remote->GetHost()->GetConnection()),
+                                         eve.GetSessionID() + 1000, remote->GetHost()->GetFileId())
+                          .Call(wanted, other, wanted, state));
+    other.ReadTree(wanted, tree, 64 << 20);
+    EXPECT_FALSE(Has(tree, "hidden") || Has(tree, "secret")) << wanted.KeyToText().ToUTF8();
+  }
+  // Nor with the answer to another question.
+  HBTempPosition root;
+  DBProgramPosition program;
+  program.SetRootPosition(root, KIndex);
+  HBKey<15> answer;
+  program.GetNextDownloadDataKey(answer);
+  HBPosition instruction =
+      program.AddInstruction(DBQueryProgram::kQueryVersionOp, *remote, orders, KNull, KNull);
+  instruction.PutSwapped(KSrc, std::uint16_t{70});
+  instruction.Put(KFirstRecords, answer);
+  HBPosition named;
+  named.SetAnchor(program.GetRoot(), answer);
+  for (std::uint64_t const row : {3, 4}) named.Put(HBSerialKey<9>(row), nullptr, 0);
+  EXPECT_EQ(DBRemoteQueryProgram(*remote).Call(program.GetRoot()), 0);
+  std::string along;
+  program.GetRoot().ReadTree(answer, along, 64 << 20);
+  EXPECT_TRUE(Has(along, "open0"));
+  EXPECT_FALSE(Has(along, "hidden") || Has(along, "secret"));
+
+  // The same whether values are many or long.
+  for (std::size_t const length : {0, 400'000}) {
+    ASSERT_EQ(Change(*file, 4, {{u"Memo", u"hidden" + unistring(length, u'x')}}), 0);
+    ASSERT_EQ(Change(*file, 3, {{u"Secret", u"secret" + unistring(length, u'x')}, {u"Memo", u"open"}}), 0);
+    std::string wanted;
+    for (std::uint64_t const row : {3, 4})
+      HNode::AppendTo(wanted, HSubKey(HBSerialKey<9>(row).GetKeyString() + 1), {});
+    HBLooseNodes got;
+    EXPECT_EQ(Make<RCDownloadList>().Call(place(KItems), wanted, got), 9);
+    if (got.place) {
+      for (std::uint64_t const row : {3, 4}) got.place->ReadTree(HBSerialKey<9>(row), got.trees, 64 << 20);
+    }
+    EXPECT_TRUE(Has(got.trees, "open"));
+    EXPECT_FALSE(Has(got.trees, "hidden") || Has(got.trees, "secret")) << length;
+  }
+}
+
+// An index has the values of all records.
+TEST_F(KeptBackTest, IndexesComeWithoutWhatIsHidden) {
+  auto const getRows = [&](char16_t const* name) {
+    DBField field = FieldOf(DBRecordCursor(*file, orders), name);
+    HBPosition list;
+    EXPECT_EQ(DBIndexTree::Open(list, field, DBIndexTree::kByValue), 0);
+    HBKey<30> place(orders);
+    place.Append(KIndex, field.GetKey());
+    HBTempPosition got;
+    Download(place, got);
+    place.Append(HBKey<2>(int{DBIndexTree::kByValue}));
+    std::vector<std::uint64_t> rows;
+    if (!list.GetAnchor(HBPosition(got), place)) return rows;
+    for (DBIndexEntries entries(list); entries.Next();) entries.AppendRowsTo(rows);
+    std::sort(rows.begin(), rows.end());
+    return rows;
+  };
+  std::vector<std::uint64_t> hers;
+  DBRecordCursor order(*local, orders);
+  while (order.GetNext()) {
+    if (order.IsReadable()) hers.push_back(order.GetRowKey().GetValue());
+  }
+  ASSERT_EQ(hers.size(), 20u);
+  EXPECT_EQ(getRows(u"Memo"), hers);
+  EXPECT_EQ(getRows(u"Secret"), std::vector<std::uint64_t>());
+  EXPECT_EQ(getRows(u"Code").size(), 40u) << "what she enters there must be the only one";
+
+  // Neither does a comparison tell whether there are values.
+  std::vector<std::string> answers;
+  for (char16_t const* const field : {u"Memo", u"Day"}) {
+    HBTempPosition asked;
+    HBTempPosition different;
+    HBKey<40> value(orders);
+    value.Append(KItems, HBSerialKey<9>(4));
+    value.Append(KeyOf(field));
+    asked.Put(value, nullptr, 0);
+    EXPECT_EQ(Make<RCCompareModCounts>().Call(asked, different), 0);
+    char answer[2] = {};
+    std::uint32_t size = 0;
+    different.Get(value, answer, size, 1);
+    answers.emplace_back(answer, size);
+  }
+  EXPECT_EQ(answers[0], answers[1]);
+}
+
+TEST_F(KeptBackTest, ChangesLeaveWhatIsNotSeen) {
+  std::vector<std::string> const before = Look(*remote);
+  ASSERT_EQ(Change(*remote, 3, {{u"Quantity", u"10"}, {u"Memo", u"openly"}}), 0);
+  DBRecordCursor const order(*file, orders, HBSerialKey<9>(3));
+  EXPECT_EQ(Get(order, u"Secret"), "secret0");
+  EXPECT_EQ(Get(order, u"Code"), "code0");
+  EXPECT_EQ(Get(order, u"Profit"), "90");
+  ASSERT_EQ(Change(*remote, 7, {{u"Quantity", u"2"}}), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(7)), u"Profit"), "10") << "it costs 4";
+  ExpectSame("after changes: ");
+
+  // She finishes what she has created, and hands an order on.
+  DBTransaction transaction;
+  DBRecordCursor created(*remote, orders);
+  ASSERT_EQ(created.Create(transaction), 0);
+  ASSERT_EQ(Put(created, transaction, u"Customer", u"Ann"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(created, u"Customer"), "Ann");
+  ASSERT_EQ(Change(*remote, 5, {{u"Customer", u"Max"}}), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(5)), u"Memo"), "#200");
+  ASSERT_EQ(Change(*file, 5, {{u"Memo", u"hidden"}}), 0);
+  ASSERT_EQ(Change(*file, 4, {{u"Customer", u"Eve"}}), 0);
+  Follow();
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(5)), u"Memo"), "#200");
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(4)), u"Memo"), "hidden1");
+}
+
+// A host knows nothing of what somebody has created before he lost his connection.
+TEST_F(KeptBackTest, NobodySeesHalfARecordAfterAReconnection) {
+  HostWork::sIsWanted = false;
+  DBTransaction transaction;
+  DBRecordCursor created(*remote, orders);
+  auto const create = [&](char16_t const* memo) {
+    ASSERT_EQ(created.Create(transaction), 0);
+    ASSERT_EQ(Put(created, transaction, u"Customer", u"Ann"), 0);
+    ASSERT_EQ(Put(created, transaction, u"Memo", memo), 0);
+  };
+  create(u"stored");
+  HBSerialKey<9> const stored = created.GetRowKey();
+  ASSERT_EQ(transaction.Commit(), 0);
+  create(u"new");
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  ASSERT_EQ(eve.ReconnectFile(*remote), 0);
+  EXPECT_EQ(Get(created, u"Memo"), "new");
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, stored), u"Memo"), "#200");
+  ASSERT_EQ(transaction.RelockRecords(), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, created.GetRowKey()), u"Memo"), "new");
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, created.GetRowKey()), u"Memo"), "new");
+}
+
+// Who may see more gets more, whoever has read the same records before: the logins of a process share them.
+TEST_F(KeptBackTest, OthersOfTheSameProcessSeeWhatTheyMay) {
+  HostWork::sIsWanted = false;
+  ExpectSame("alone: ");
+  for (auto const& [name, password] : {std::pair(u"Max", u"plum"), {u"Ann", u"rose"}}) {
+    DBSession others(DBAuthenticationInfo(name, password));
+    std::shared_ptr<DBFileUser> here;
+    std::shared_ptr<DBFileUser> there;
+    ASSERT_EQ(others.OpenFileUser(there, path), 0);
+    ASSERT_EQ(others.OpenFileUser(here, engine.GetPath()), 0);
+    EXPECT_EQ(Look(*there), Look(*here));
+    EXPECT_EQ(Ask(there, u"SELECT Number, Hint FROM Orders WHERE Memo = 'hidden1'"),
+              Ask(here, u"SELECT Number, Hint FROM Orders WHERE Memo = 'hidden1'"));
+    ExpectSame("beside others: ");
+  }
+}
+
+TEST_F(KeptBackTest, NewRightsAndRulesHoldAtOnce) {
+  HostWork::sIsWanted = false;
+  ExpectSame("at first: ");
+  EditSet([&](DBPrivileges& set) { set.SetFieldAccess(orders, KeyOf(u"Secret"), DBAccessLevel::kReadOnly); });
+  ExpectSame("with another field: ");
+  EditSet([&](DBPrivileges& set) { SetRule(set, u"Quantity > 5"); });
+  ExpectSame("with other records: ");
+  AddFields({{u"Whisper", kDataText, DBField::kUnstored, 0, u"Upper ( Code )"}});
+  Follow();
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(20)), u"Whisper"), "CODE17");
+  EditSet([&](DBPrivileges& set) { SetRule(set, u"Customer = $$Who"); });
+  for (char16_t const* const who : {u"Max", u"Eve", u"Max"}) {
+    DBData value;
+    static_cast<void>(value.SetAsText(unistring(who), Locale()));
+    for (DBFileUser* const user : {remote.get(), local.get()}) {
+      user->GetGlobalVars().SetVariableValue(u"$$Who", value, true);
+      user->GetMainFile()->TouchRecordStamp();  // a cursor asks again when records may have changed
+    }
+    ExpectSame("with a rule that asks for a variable: ");
+  }
+}
+
+// Another file of the host is related to the orders, of which she doesn't see all.
+TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
+  HostWork::sIsWanted = false;
+  ExpectSame("before: ");
+  std::shared_ptr<DBFileUser> desk;
+  ASSERT_EQ(session.CreateFileUser(desk, engine.GetPath("Desk.jkd12")), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *desk), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, *file), 0);
+  DBFileReference shop(*desk, KUnknown);
+  ASSERT_EQ(shop.Create(), 0);
+  ASSERT_EQ(shop.SetName(u"Shop"), 0);
+  UniversalPath beside;
+  ASSERT_TRUE(beside.SetUserEntryFormat(u"file:" + engine.GetPath().GetName()));
+  ASSERT_TRUE(shop.Set({beside}));
+  ASSERT_EQ(shop.Commit(), 0);
+  DBSchema schema(*desk);
+  ASSERT_EQ(schema.Open(), 0);
+  Table const notes = AddTable(schema, u"Notes", {{u"Who", kDataText}});
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(alias.Create(orders, HBSerialKey<5>(shop.GetKey())), 0);
+  ASSERT_EQ(alias.SetName(u"There"), 0);
+  ASSERT_EQ(alias.Commit(), 0);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(relation.Create(), 0);
+  ASSERT_EQ(relation.SetTables(notes.alias, HBSerialKey<5>(alias.GetKey())), 0);
+  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual,
+                                       FieldKey(schema.GetFieldCatalog(notes.base), u"Who"), KeyOf(u"Memo")));
+  relation.SetOption(DBRelation::kCascadeDeletes, true, true);
+  ASSERT_EQ(relation.Commit(), 0);
+  AddTo(schema, notes, {{u"Known", kDataText, DBField::kUnstored, 0, u"There::Quantity & There::Secret"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  DBTransaction transaction;
+  DBRecordCursor note(*desk, notes.base);
+  for (char16_t const* const who : {u"open2", u"hidden1"}) {
+    ASSERT_EQ(note.Create(transaction), 0);
+    ASSERT_EQ(PutIn(notes, note, transaction, {{u"Who", who}}), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  AddAccount(*desk, u"Eve", u"pear", DBPrivileges::KDataEntry());
+  DBPrivilegeExtensions applications(*desk, DBPrivilegeExtensions::kApp);
+  ASSERT_EQ(applications.Open(), 0);
+  applications.AddAllPrivilegeSets();
+  ASSERT_EQ(applications.Commit(), 0);
+  ASSERT_EQ(desk->SetShareable(true), 0);
+  UniversalPath there;
+  MakePathFromNetAddress(there, address, u"Desk");
+  for (UniversalPath const& place : {engine.GetPath("Desk.jkd12"), there}) {
+    std::shared_ptr<DBFileUser> hers;
+    ASSERT_EQ(eve.OpenFileUser(hers, place), 0);
+    DBRecordCursor of(*hers, notes.base, HBSerialKey<9>(1));
+    EXPECT_EQ(Get(of, u"Known"), "2?");
+    of.Set(HBSerialKey<9>(2));
+    EXPECT_EQ(Get(of, u"Known"), "");
+    DBTransaction removal;
+    EXPECT_EQ(of.Delete(removal), 200) << "would leave an order of somebody else without its note";
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
