@@ -1,3 +1,4 @@
+#include <functional>
 #include <random>
 
 #include "ExternalTables.h"
@@ -304,21 +305,44 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
   ASSERT_EQ(asks.Create(changes), 0);
   ASSERT_EQ(Put(changes, asks, u"v", u"7"), 0);
   ASSERT_EQ(changes.Commit(), 0);
-  auto const addUp = [&] {
+  auto const show = [](DBError const& error, std::string const& answer) {
+    return error != 0 ? "#" + std::to_string(error.GetCode()) : answer;
+  };
+  auto const evaluate = [&](char16_t const* formula) {
     DBExpressionEnv env(file.get(), asking);
     env.SetCursors(&asks, nullptr);
-    DBData sum;
-    Error const error = env.Evaluate(Text(unistring(u"Sum ( parts::price )")), sum);
-    return error != 0 ? "#" + std::to_string(error.GetCode()) : sum.GetAsText().AsUnistring().ToUTF8();
+    DBData result;
+    Error const error = env.Evaluate(Text(unistring(formula)), result);
+    return show(error, result.GetAsText().AsUnistring().ToUTF8());
   };
+  DBFieldSpec const price(parts, file->GetTableProxy(parts).GetFieldCatalog().GetKeyByName(u"price"));
+  struct {
+    std::function<std::string()> ask;
+    std::string whole;
+  } const questions[] = {
+      {[&] { return evaluate(u"Sum ( parts::price )"); }, "3000"},
+      {[&] { return evaluate(u"Last ( parts::price )"); }, "1"},
+      {[&] { return Ask(u"SELECT SUM(price) FROM parts"); }, "3000"},
+      {[&] { return Ask(u"SELECT COUNT(*) FROM asking a JOIN parts p ON p.v = a.v"); }, "3000"},
+      {[&] { return Find(parts, u"price", u"1").substr(0, 6); }, "1 2 3 "},
+      {[&] {
+         DBSortSpec order;
+         order.Add({DBSortSpec::Entry::kDescending, price});
+         return show(DBResultSet::Create(*file, parts)->Sort(order), "sorted");
+       },
+       "sorted"},
+      {[&] {
+         DBValueListIterPtr values;
+         values.Setup(*file, price, file->GetLocale());
+         std::uint32_t const count = values->GetSavedCount();
+         return show(values->GetStatus(), std::to_string(count));
+       },
+       "1"}};
   EXPECT_EQ(Get(DBRecordCursor(*file, parts, HBSerialKey<9>(1)), u"price"), "1");
   server.Run("ALTER TABLE shop.parts RENAME COLUMN price TO cost");
-  EXPECT_EQ(addUp(), "#1408");
-  EXPECT_EQ(Ask(u"SELECT SUM(price) FROM parts"), "#1408");
-  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM asking a JOIN parts p ON p.v = a.v"), "#1408");
+  for (auto const& question : questions) EXPECT_EQ(question.ask(), "#1408") << "not " << question.whole;
   server.Run("ALTER TABLE shop.parts RENAME COLUMN cost TO price");
-  EXPECT_EQ(addUp(), "3000");
-  EXPECT_EQ(Ask(u"SELECT SUM(price) FROM parts"), "3000");
+  for (auto const& question : questions) EXPECT_EQ(question.ask(), question.whole);
 }
 
 }  // namespace Velmar

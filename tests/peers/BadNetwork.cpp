@@ -60,7 +60,8 @@ void BadNetwork::Cut() {
 void BadNetwork::Serve(int client) {
   int const server = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in const address = Local(mTarget);
-  bool const isThere = connect(server, reinterpret_cast<sockaddr const*>(&address), sizeof address) == 0;
+  bool isThere = (last == 0 || bytes < last) &&
+                 connect(server, reinterpret_cast<sockaddr const*>(&address), sizeof address) == 0;
   Hurry(client);
   Hurry(server);
   {
@@ -68,15 +69,20 @@ void BadNetwork::Serve(int client) {
     mOpen.insert({client, server});
   }
   pollfd ends[2] = {{client, POLLIN, 0}, {server, POLLIN, 0}};
-  for (char bytes[65536]; isThere && !mEnds && poll(ends, 2, 50) >= 0;) {
+  for (char piece[65536]; isThere && !mEnds && poll(ends, 2, 50) >= 0;) {
     if (standsStill || (!ends[0].revents && !ends[1].revents)) {
       if (standsStill) std::this_thread::sleep_for(std::chrono::milliseconds(5));
       continue;
     }
     int const from = ends[0].revents ? 0 : 1;
-    auto const count = read(ends[from].fd, bytes, sizeof bytes);
+    auto const count = read(ends[from].fd, piece, sizeof piece);
     if (delay > 0) std::this_thread::sleep_for(std::chrono::milliseconds(delay));
-    if (count <= 0 || send(ends[1 - from].fd, bytes, static_cast<std::size_t>(count), MSG_NOSIGNAL) != count)
+    if (count > 0) bytes += count;
+    if (last != 0 && bytes >= last) {
+      Cut();
+      break;
+    }
+    if (count <= 0 || send(ends[1 - from].fd, piece, static_cast<std::size_t>(count), MSG_NOSIGNAL) != count)
       break;
   }
   std::lock_guard const lock(mMutex);

@@ -220,7 +220,8 @@ TEST_F(VQLQueryTest, RunsSeeWhatThereIs) {
 // For others they are in use, also for another transaction of the same session.
 TEST_F(VQLQueryTest, NewRecordsChangeWithTheirTransaction) {
   EXPECT_EQ(Run("INSERT INTO items VALUES (4, 'axe', 1), (5, 'file', 2)"), "");
-  for (char const* const sql : {"UPDATE items SET amount = 0 WHERE id = 4", "DELETE FROM items WHERE id = 5"}) {
+  for (char const* const sql :
+       {"UPDATE items SET amount = 0 WHERE id = 4", "DELETE FROM items WHERE id = 5"}) {
     Ask(sql);
     EXPECT_EQ(lastError, 301) << sql;
   }
@@ -355,6 +356,20 @@ TEST_F(VQLQueryTest, ResultsHaveTheirMost) {
     EXPECT_EQ(query->Execute(transaction, task), error) << unistring(statement).ToUTF8();
   }
   ResultRows::sMostMemory = usual;
+}
+
+// Its rows lie in the temporary file, which a full disk closes. They are not NULL then.
+TEST_F(VQLQueryTest, ALargeResultThatIsLostHasNoValues) {
+  std::size_t const usual = ResultRows::sMostMemory;
+  ResultRows::sMostMemory = 100;
+  VQLParserDriver driver(u"SELECT a.id, a.name FROM items a, items b, items c, items d", *file);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> const query = driver.TakeQuery();
+  ASSERT_EQ(query->Execute(transaction, task), 0);
+  ResultRows::sMostMemory = usual;
+  file->GetTempFile()->ForceClose(kErrorReadWrite);
+  DBData value;
+  EXPECT_EQ(query->GetData(1, 0, value), kErrorReadWrite);
 }
 
 // Whoever wants a few rows of many gets those that stand first when all are sorted.

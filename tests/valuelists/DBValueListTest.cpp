@@ -164,6 +164,18 @@ TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
   EXPECT_EQ(Read(Open(both, false, theirs.get())), Texts{"Ann 4"});
   EXPECT_EQ(Read(Open(both)), Texts{"Ann 3"});
 
+  HBSerialKey<5> const related = Make(u"Related", [&](DBValueList& list) {
+    list.SetType(DBValueList::kFieldValues);
+    list.SetPrimaryFieldSpec({twins.GetKey(), SpecOf(u"Quantity").GetFieldKey()});
+    list.SetOptions(DBValueList::kOnlyRelated);
+    list.SetStartTable(sales);
+  });
+  other.ProcessNotifications();
+  for (auto const& [user, quantity] : {std::pair(theirs.get(), "4"), {file.get(), "3"}}) {
+    DBRecordCursor const order(*user, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(Read({DBValueList(*user, related), order, kDataText, user->GetLocale()}), Texts{quantity});
+  }
+
   HBSerialKey<5> const typed = MakeTyped(u"Typed", u"red");
   DBValueList edited(*file, typed);
   ASSERT_EQ(edited.Open(), 0);

@@ -62,7 +62,8 @@ public:
   DBDataType GetColumnType(unsigned column) const;
   // What GETAS asks for: a type, or kType_main for the stream that stands for the value. The value has all of them.
   QuadChar GetColumnStream(unsigned column) const;
-  void GetData(std::int64_t row, unsigned column, DBData& value) const;
+  // Large results lie in the temporary file of their user: an error says why they can't be read any more.
+  DBError GetData(std::int64_t row, unsigned column, DBData& value) const;
 
 private:
   friend class SQLCursorEntry;

@@ -49,6 +49,7 @@ DBData const* DBExpressionEnv::GetSelfData(DBError& error) const {
 }
 
 int DBExpressionEnv::Evaluate(Text const& formula, DBData& result) const {
+  bool const wasOpen = mFileUser && mFileUser->IsOpen();
   DBCalcParse parser(mFileUser ? mFileUser->GetLocale() : Locale(),
                      mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr);
   DBCalc::Ptr tree;
@@ -62,8 +63,8 @@ int DBExpressionEnv::Evaluate(Text const& formula, DBData& result) const {
     value.SetToNaN();
   }
   result = value.GetData(mFileUser);
-  // Without its host nobody knows what a name means.
-  bool const isLost = error != 0 && mFileUser && mFileUser->IsRemote() && !mFileUser->IsOpen();
+  // Without its host nobody knows what a name means. And who loses it on the way may have taken what was missing for empty.
+  bool const isLost = mFileUser && !mFileUser->IsOpen() && (wasOpen || (error != 0 && mFileUser->IsRemote()));
   return isLost ? mFileUser->WhyClosed().GetCode() : error.GetCode();
 }
 

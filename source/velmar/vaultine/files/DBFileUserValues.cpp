@@ -112,7 +112,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
   };
   auto const numberOfOpenFile = [&](std::int64_t otherwise, auto const& result) {
     number(closed != 0 ? otherwise : result());
-    return closed;
+    return closed != 0 || IsOpen() ? closed : WhyClosed();  // its host may have gone meanwhile
   };
   DBRowSet const* const rows = cursor ? cursor->GetRowSet() : nullptr;
   if (IsRemote() && closed == 0 && DBSharing::Get().GetHostValue(*this, selector, value)) return 0;
@@ -136,7 +136,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
         return size;
       });
     case 1007:  // foundCount
-      return number(rows ? rows->GetRowCount() : 0);
+      return numberOfOpenFile(0, [&] { return rows ? rows->GetRowCount() : 0; });
     case 1008:  // hostName
       return text(DBSharing::Get().GetHostName());
     case 1012:  // systemLanguage
@@ -152,8 +152,10 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
       static_cast<void>(text({}));
       return kErrorFunctionUnavailable;
     case 1019:  // totalRecordCount
-      return number(
-          cursor ? static_cast<std::int64_t>(GetTableProxy(cursor->GetTableAliasKey()).GetRowCount()) : 0);
+      return numberOfOpenFile(0, [&] {
+        return cursor ? static_cast<std::int64_t>(GetTableProxy(cursor->GetTableAliasKey()).GetRowCount())
+                      : 0;
+      });
     case 1020:  // recordNumber
       return number(rows ? cursor->GetRowOffset() : 0);
     case 1027:  // sortState

@@ -333,10 +333,12 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   task.End();
   // A disk that fails has closed it, and all lists read as empty. So do the places of a host who is gone.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
-  for (auto const& finder : mFinders) {
-    DBFileUser const& owner = mFileUser.GetTableProxy(finder->GetFieldSpec().GetTableKey()).GetFileUser();
+  auto const checkOwner = [&](HBSerialKey<5> const& table) {
+    DBFileUser const& owner = mFileUser.GetTableProxy(table).GetFileUser();
     if (error == 0 && !owner.IsOpen()) error = owner.WhyClosed();
-  }
+  };
+  checkOwner(mTable);
+  for (auto const& finder : mFinders) checkOwner(finder->GetFieldSpec().GetTableKey());
   result.Take(found);
   return error == 0 && !mIsLocal && result.IsClear() ? DBError(kErrorNoMatch) : error;
 }

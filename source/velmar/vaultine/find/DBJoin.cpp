@@ -139,6 +139,10 @@ DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& t
     result.AndRids(mFileUser.GetTableProxy(mStep.to).GetMasterRecList());
   }
   if (error == 0 && !mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
+  // What is lost on the way is missing in what was found.
+  for (HBSerialKey<5> const& table : {mStep.from, mStep.to}) {
+    if (error == 0) error = GetLoss(mFileUser.GetTableProxy(table));
+  }
   return error;
 }
 

@@ -13,6 +13,7 @@
 #include "support/Task.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBUniqueValues.h"
 
 namespace Velmar {
@@ -39,6 +40,8 @@ DBError DBQuery::FullJoin(DBCursor const& cursor, std::shared_ptr<DBResultSet> c
     if (error == 0) error = DBJoin(fileUser, step).Find(related, rows, task);
     rows.Take(related);
   }
+  // To what nobody can read any more nothing was related.
+  if (error == 0) error = GetLoss(fileUser);
   result->ExcludeAll();
   if (error == 0) result->GetRowIdList().Take(rows);
   return error;

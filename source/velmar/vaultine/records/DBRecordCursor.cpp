@@ -11,6 +11,7 @@
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBHeldCalculator.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
 
 namespace Velmar {
@@ -469,8 +470,9 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
       std::unique_ptr<DBCursor> related;
       if (DBError const error = GetRelated(spec.GetTableKey(), related); error != 0) return error;
       related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
-      return related->GetNext() ? related->GetData(value, spec, field, parts, options)
-                                : DBError(kErrorNoRecord);
+      if (related->GetNext()) return related->GetData(value, spec, field, parts, options);
+      DBError const loss = GetLoss(related->GetTableProxy());
+      return loss != 0 ? loss : DBError(kErrorNoRecord);
     }
     return DBRecordCursor(*mAliasFileUser, spec.GetTableKey()).GetData(value, spec, field, parts);
   }
@@ -515,8 +517,8 @@ DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec
   DBFieldSpec const own(mProxy->GetTableKey(), spec.GetFieldKey(), spec.GetRepetition());
   DBError const error = formula->Solve(value, *this, own, field);
   value.ConvertData(field.GetDataType());
-  return error == kErrorOutOfMemory || error == kErrorTooDeep ? error
-                                                              : DBError();  // of the others the value tells
+  // Of the others the value tells.
+  return error == kErrorOutOfMemory || error == kErrorTooDeep ? error : GetLoss(*mProxy, error);
 }
 
 }  // namespace Velmar

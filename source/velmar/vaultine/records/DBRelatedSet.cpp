@@ -16,6 +16,7 @@
 #include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/records/DBPortalFilter.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
 #include "vaultine/records/RowSetThread.h"
 #include "vaultine/schema/DBRelationWay.h"
@@ -187,6 +188,8 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
                     : mWay   ? sFinder(*this, parent, *mRows)
                              : DBError(kErrorNoRelationship);
     if (error == 0 && mFilter) error = ApplyClientOnlyFilterCalc(parent);
+    if (error == 0) error = GetLoss(GetTableProxy());
+    if (error == 0) error = GetLoss(GetFileUser());
     SetStatus(error);
     // What was found by half must not pass for the whole.
     if (error != 0) {

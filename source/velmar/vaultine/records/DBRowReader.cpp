@@ -12,12 +12,17 @@
 
 namespace Velmar {
 
-DBError GetLoss(DBTableProxy const& table, DBError const& error) {
-  DBFileUser const& fileUser = table.GetFileUser();
+DBError GetLoss(DBFileUser const& fileUser) {
   if (fileUser.GetMainFile() && !fileUser.IsOpen()) return fileUser.WhyClosed();
+  return fileUser.GetTempFile() && !fileUser.GetTempFile()->IsOpen() ? DBError(kErrorReadWrite) : DBError();
+}
+
+DBError GetLoss(DBTableProxy const& table, DBError const& error) {
+  if (DBError const loss = GetLoss(table.GetFileUser()); loss != 0) return loss;
   int const code = error.GetCode();
   bool const isOfSource = code == kErrorNoDataSource || (code >= kErrorNoOdbc && code <= kErrorKeyTooLong);
-  return isOfSource || code == kErrorCancelled ? error : DBError();
+  bool const isOfOtherFile = code == kErrorHostLost || code == kErrorReadWrite;
+  return isOfSource || isOfOtherFile || code == kErrorCancelled ? error : DBError();
 }
 
 std::size_t DBRowReader::AddField(DBField const& field) {

@@ -168,7 +168,12 @@ DBError DBRowSet::Resort() {
   rows->Copy(GetRowIdList());
   std::shared_ptr<DBSortTree> sorted = TakeSortedRows(*rows, mSortVersion);
   DBError error;
-  if (!sorted) {
+  if (mProxy.IsForeignTable()) {  // what its source doesn't give has no place in the order
+    DBTempRidList wanted(mFileUser);
+    wanted.Copy(*rows);
+    error = mProxy.LoadRecords(wanted);
+  }
+  if (!sorted && error == 0) {
     sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
     bool const isSorted = DBSortTree::sAskHost && mProxy.GetFileUser().IsRemote() &&
                           DBSortTree::sAskHost(*this, *rows, mSortSpec, *sorted, error);

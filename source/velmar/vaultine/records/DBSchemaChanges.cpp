@@ -14,6 +14,7 @@
 #include "vaultine/records/DBCursors.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBPortalFilter.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/RecordFunctions.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -272,16 +273,23 @@ private:
 
 class RecordReader : public DBRecordReader {
 public:
-  RecordReader(DBFileUser& fileUser, HBSerialKey<5> const& table) : mCursor(fileUser, table) {
-    mCursor.SetAccessFlags(DBCursor::kInFile);
+  RecordReader(DBFileUser& fileUser, HBSerialKey<5> const& table, bool inFile) : mCursor(fileUser, table) {
+    if (inFile) mCursor.SetAccessFlags(DBCursor::kInFile);
   }
   DBError Get(HBSerialKey<9> const& row, DBFieldSpec const& spec, DBField const& field,
               DBData& value) override {
     mCursor.Set(row);
-    return mCursor.IsReadable() ? mCursor.GetData(value, spec, field, 0) : DBError(kErrorNoRecordAccess);
+    DBError const error =
+        mCursor.IsReadable() ? mCursor.GetData(value, spec, field, 0) : DBError(kErrorNoRecordAccess);
+    if (error != 0 && mLoss == 0) mLoss = Velmar::GetLoss(mCursor.GetTableProxy(), error);
+    return error;
+  }
+  DBError GetLoss() const override {
+    return mLoss != 0 ? mLoss : Velmar::GetLoss(mCursor.GetAliasFileUser());
   }
 
 private:
+  DBError mLoss;
   DBRecordCursor mCursor;
 };
 
@@ -308,8 +316,9 @@ public:
     DBTableProxy& proxy = fileUser.GetTableProxy(table);  // the file that has the table decides
     return DBAccessFilter::Make(proxy.GetFileUser(), proxy.GetTableKey());
   }
-  std::unique_ptr<DBRecordReader> MakeReader(DBFileUser& fileUser, HBSerialKey<5> const& table) override {
-    return std::make_unique<RecordReader>(fileUser, table);
+  std::unique_ptr<DBRecordReader> MakeReader(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                                             bool inFile) override {
+    return std::make_unique<RecordReader>(fileUser, table, inFile);
   }
   DBError GetRelatedRows(DBCursor const& from, DBFileUser& fileUser, HBSerialKey<5> const& start,
                          HBSerialKey<5> const& table, std::vector<HBSerialKey<9>>& rows) override {

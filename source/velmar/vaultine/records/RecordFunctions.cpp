@@ -305,13 +305,16 @@ DBError Npv(DBArguments const& a) {
 
 // --- Of one record among many ------------------------------------------------------------------------------
 
-// The last repetition that has a value; false when none has.
-bool ReadLastValue(DBCursor const& cursor, DBFieldSpec spec, DBField const& field, DBData& value) {
-  for (std::int32_t repetition = field.GetMaxRepetitions(); repetition > 0; --repetition) {
+// The last repetition that has a value.
+DBError ReadLastValue(DBCursor const& cursor, DBFieldSpec spec, DBField const& field, DBData& value,
+                      bool& found) {
+  for (std::int32_t repetition = field.GetMaxRepetitions(); repetition > 0 && !found; --repetition) {
     spec.SetRepetition(static_cast<std::int16_t>(repetition));
-    if (cursor.GetData(value, spec, field) == 0 && !value.IsEmpty()) return true;
+    DBError const error = cursor.GetData(value, spec, field);
+    if (DBError const loss = GetLoss(cursor.GetTableProxy(), error); loss != 0) return loss;
+    found = error == 0 && !value.IsEmpty();
   }
-  return false;
+  return 0;
 }
 
 DBError Last(DBArguments const& a) {
@@ -319,16 +322,19 @@ DBError Last(DBArguments const& a) {
   if (reference.error != 0) return reference.error;
   DBTempDataPtr value;
   bool found = false;
+  DBError error;
   if (reference.isOwn) {
-    found = ReadLastValue(*reference.cursor, reference.spec, *reference.field, *value);
+    error = ReadLastValue(*reference.cursor, reference.spec, *reference.field, *value, found);
   } else {
     std::unique_ptr<DBCursor> related;
-    if (DBError const error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related); error != 0)
-      return error;
+    error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related);
+    if (error != 0) return error;
     related->GetEnd();
-    while (!found && related->GetPrev())
-      found = ReadLastValue(*related, reference.spec, *reference.field, *value);
+    while (error == 0 && !found && related->GetPrev())
+      error = ReadLastValue(*related, reference.spec, *reference.field, *value, found);
+    if (error == 0) error = GetLoss(related->GetTableProxy());
   }
+  if (error != 0) return error;
   if (!found) value->Clear(reference.field->GetDataType());
   return SetResult(a, *value, found);
 }
@@ -344,7 +350,10 @@ DBError GetNthRecord(DBArguments const& a) {
     return error;
   }
   std::int64_t const number = a.GetInteger(1);
-  if (number < 1 || !record->Get(number)) return kErrorOutOfRange;
+  if (number < 1 || !record->Get(number)) {
+    DBError const loss = GetLoss(record->GetTableProxy());
+    return loss != 0 ? loss : DBError(kErrorOutOfRange);
+  }
   DBTempDataPtr value;
   DBError const error = record->GetData(*value, reference.spec, *reference.field);
   return error != 0 ? error : SetResult(a, *value, !value->IsEmpty());

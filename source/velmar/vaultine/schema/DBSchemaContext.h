@@ -62,6 +62,8 @@ public:
   virtual ~DBRecordReader() = default;
   virtual DBError Get(HBSerialKey<9> const& row, DBFieldSpec const& spec, DBField const& field,
                       DBData& value) = 0;
+  // Of the errors so far, the first that says nothing about a record: its host, its source or the disk has failed.
+  virtual DBError GetLoss() const = 0;
 };
 
 // And of records.
@@ -83,8 +85,9 @@ public:
                                                         HBSerialKey<5> const& /*table*/) {
     return nullptr;
   }
+  // Of the records as they lie in the file, or as the user's own transactions make them.
   virtual std::unique_ptr<DBRecordReader> MakeReader(DBFileUser& /*fileUser*/,
-                                                     HBSerialKey<5> const& /*table*/) {
+                                                     HBSerialKey<5> const& /*table*/, bool /*inFile*/) {
     return nullptr;
   }
   // The records of an occurrence that are related to that of a cursor, by way of another occurrence unless

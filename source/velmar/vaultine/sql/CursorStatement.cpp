@@ -91,8 +91,7 @@ DBError SQLCursorEntry::Fetch(SQLFetchType type, std::uint32_t count) {
 DBError SQLCursorEntry::GetData(unsigned column, DBData& value) const {
   if (!mIsOpen) return kErrorCursorNotOpen;
   if (mRow < 1 || mRow > mQuery->GetResultSize()) return kErrorNoRecord;
-  mQuery->GetData(mRow, column, value);
-  return 0;
+  return mQuery->GetData(mRow, column, value);
 }
 
 HBSerialKey<9> SQLCursorEntry::GetRowKey() const {

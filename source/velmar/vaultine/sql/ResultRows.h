@@ -20,6 +20,7 @@ public:
   Value const* operator[](std::size_t row) const {
     return row < mStoredCount ? GetStored(row) : mValues.data() + (row - mStoredCount) * mColumns;
   }
+  bool IsLost(Value const* row) const noexcept { return mStored && row == mNulls.data(); }
   Value* Add() {  // whose values are NULL
     mValues.resize(mValues.size() + mColumns);
     return mValues.data() + mColumns * mCount++;

@@ -31,6 +31,7 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return mFileUser.WhyClosed();
   for (UsedFile const& used : mFiles) {
     used.fileUser->FollowSchema();  // it may have been read a while ago
+    if (!used.fileUser->IsOpen()) return used.fileUser->WhyClosed();
     if (used.fileUser->GetAccessVersion() != used.schemaVersion)
       return VQLError(VQLError::kMeaning, {}, kSchemaChanged);
   }
@@ -47,7 +48,8 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
       }
       mIsPrepared = true;
     }
-    return Run();
+    DBError const error = Run();
+    return error != 0 ? error : Velmar::GetLoss(mFileUser);  // rows that lay there were read as NULL
   } catch (std::bad_alloc const&) {
     return kErrorOutOfMemory;
   }

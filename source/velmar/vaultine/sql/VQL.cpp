@@ -116,20 +116,20 @@ DBError ReadResult(auto&& read) {
   }
 }
 
-unistring GetResultText(Query const& query, unistring const& fieldSeparator, unistring const& rowSeparator) {
-  unistring text;
+DBError GetResultText(Query const& query, unistring const& fieldSeparator, unistring const& rowSeparator,
+                      unistring& text) {
   DBData value;
   std::int64_t const rows = query.GetColumnCount() == 0 ? 0 : query.GetResultSize();
   for (std::int64_t row = 1; row <= rows; ++row) {
     if (row > 1) text += rowSeparator;
     for (unsigned column = 0; column < query.GetColumnCount(); ++column) {
       if (column > 0) text += fieldSeparator;
-      query.GetData(row, column, value);
+      if (DBError const error = query.GetData(row, column, value); error != 0) return error;
       text += value.GetAsText().View();
     }
     CheckMemory(text.size() * 3 * sizeof(char16_t));  // it grows, and is copied in the end
   }
-  return text;
+  return 0;
 }
 
 void SetError(DBError const& error, Locale const& locale, DBData& value) {
@@ -144,7 +144,9 @@ DBError ExecuteSQLToText(DBFileUser& fileUser, unistring const& sql, DBDataVect 
   DBError error = ParseAndExecute(fileUser, sql, MakeParameters(parameters), selectsOnly, query);
   if (error == 0) {
     error = ReadResult([&]() -> DBError {
-      unistring const text = GetResultText(*query, fieldSeparator, rowSeparator);
+      unistring text;
+      if (DBError const lost = GetResultText(*query, fieldSeparator, rowSeparator, text); lost != 0)
+        return lost;
       // Its numbers and times are written as in statements, whatever the file's language.
       Locale const locale = fileUser.GetLocale().WithFormatsOf(GetSqlLocale());
       return text.empty() ? DBError() : result.SetAsText(text, locale);
@@ -195,7 +197,7 @@ DBError ExecuteFileSQL(DBExpressionEnv const* env, Text const& sql, Text const& 
       for (std::int64_t row = 1; row <= count; ++row) {
         DBDataVect& values = rows.Add();
         for (unsigned column = 0; column < query->GetColumnCount(); ++column) {
-          query->GetData(row, column, value);
+          if (DBError const lost = query->GetData(row, column, value); lost != 0) return lost;
           values.PushBack(value);
           memory += sizeof value + value.GetAsText().GetLength() * sizeof(char16_t);
         }

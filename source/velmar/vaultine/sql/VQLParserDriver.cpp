@@ -25,7 +25,9 @@ DBError VQLParserDriver::ParseQuery(bool parseOnly) {
   mQuery.reset();
   if (!mFileUser.IsOpen()) return mFileUser.WhyClosed();
   try {
-    return Read(parseOnly);
+    DBError const error = Read(parseOnly);
+    // Without its host nobody knows what a name means.
+    return error != 0 && !mFileUser.IsOpen() ? mFileUser.WhyClosed() : error;
   } catch (std::bad_alloc const&) {
     return kErrorOutOfMemory;
   }

@@ -1,5 +1,6 @@
 #include "VQLQuery.h"
 
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/sql/Statement.h"
 
 namespace VQL {
@@ -31,8 +32,11 @@ DBDataType Query::GetColumnType(unsigned column) const {
 QuadChar Query::GetColumnStream(unsigned column) const {
   return mStatement->GetResult()->GetColumns().at(column).stream;
 }
-void Query::GetData(std::int64_t row, unsigned column, DBData& value) const {
-  mStatement->GetResult()->GetRows()[static_cast<std::size_t>(row) - 1][column].Get(value);
+DBError Query::GetData(std::int64_t row, unsigned column, DBData& value) const {
+  ResultRows const& rows = mStatement->GetResult()->GetRows();
+  Value const* const values = rows[static_cast<std::size_t>(row) - 1];
+  values[column].Get(value);
+  return rows.IsLost(values) ? Velmar::GetLoss(mStatement->GetFileUser()) : DBError();
 }
 
 }  // namespace VQL

@@ -40,7 +40,8 @@ DBFieldValues::DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec
       mPrimaryOrder(OrderOf(*mPrimary, Locale::kNone)),
       mShownOrder(OrderOf(*mPrimary, spec.language)),
       mSecondaryOrder(mShownOrder),
-      mReader(DBRecordContext::Get().MakeReader(fileUser, spec.primary.GetTableKey())) {
+      // Others may get the list, too, but not that of the records that are related to one.
+      mReader(DBRecordContext::Get().MakeReader(fileUser, spec.primary.GetTableKey(), !spec.onlyRelated)) {
   mIsResorted =
       mPrimaryOrder->GetType() == kDataText && mShownOrder->GetLanguage() != mPrimaryOrder->GetLanguage();
   mStatus = mProxy->GetStatus();
@@ -68,8 +69,11 @@ DBError DBFieldValues::CheckField(DBField const& field) const {
 
 // What can't be read any more is missing in what was found.
 DBError DBFieldValues::CheckWhole(DBError const& error) const {
-  DBFileUser const& owner = mPrimary->GetFileUser();
-  return error != 0 || owner.IsOpen() ? error : owner.WhyClosed();
+  if (error != 0) return error;
+  for (DBField const* const field : {mPrimary.get(), mSecondary.get()}) {
+    if (field && !field->GetFileUser().IsOpen()) return field->GetFileUser().WhyClosed();
+  }
+  return mReader->GetLoss();
 }
 
 DBError DBFieldValues::OpenIndex() {
@@ -351,7 +355,7 @@ DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
         return !found;
       },
       goesOn);
-  return 0;
+  return found ? DBError() : CheckWhole(0);
 }
 
 // --- All of them -------------------------------------------------------------------------------------------

@@ -1,0 +1,296 @@
+#include "../peers/BadNetwork.h"
+#include "../support/FileFaults.h"
+#include "DBExpressionEnv.h"
+#include "DBQuery.h"
+#include "DBRelatedSet.h"
+#include "DBRelation.h"
+#include "DBRequestSet.h"
+#include "DBValueList.h"
+#include "DBValueListIter.h"
+#include "SharedShop.h"
+#include "VQL.h"
+#include "vaultine/find/DBFinds.h"
+#include "vaultine/sql/Sql.h"
+
+namespace Velmar {
+namespace {
+
+using Key = HBSerialKey<5>;
+
+std::string Show(DBError const& error, DBData const& answer = {}) {
+  return error == 0 ? answer.GetAsText().AsUnistring().ToUTF8() : "#" + std::to_string(error.GetCode());
+}
+Key TableOf(DBFileUser const& file, char16_t const* name) {
+  return Key(file.GetTableAliasCatalog().GetKeyByName(name));
+}
+DBFieldSpec SpecOf(DBFileUser& file, char16_t const* table, char16_t const* name) {
+  Key const key = TableOf(file, table);
+  return DBFieldSpec(key, file.GetTableProxy(key).GetFieldCatalog().GetKeyByName(name));
+}
+
+std::string Query(DBFileUser& file, char16_t const* statement) {
+  DBExpressionEnv const formulas(&file, KUnknown);
+  DBData answer;
+  DBError const error =
+      VQL::ExecuteFileSQLTextResult(&formulas, Text(unistring(statement)), Text(), {}, answer, u'\t', u'\n');
+  return Show(error, answer);
+}
+std::string Evaluate(DBFileUser& file, char16_t const* formula) {
+  Key const table = TableOf(file, u"Customers");
+  DBRecordCursor customer(file, table, HBSerialKey<9>(3));
+  DBExpressionEnv formulas(&file, table);
+  formulas.SetCursors(&customer, nullptr);
+  DBData answer;
+  return Show(formulas.Evaluate(Text(unistring(formula)), answer), answer);
+}
+std::string ReadOrders(DBFileUser& file, DBRecordCursor order) {
+  std::string quantities;
+  while (order.GetNext()) {
+    DBData value;
+    DBFieldSpec const spec = SpecOf(file, u"Orders", u"Quantity");
+    if (DBError const error = order.GetData(value, spec, DBField(file, spec)); error != 0) return Show(error);
+    quantities += Show(0, value) + " ";
+  }
+  DBFileUser const& owner = order.GetRecordFileUser();
+  return owner.IsOpen() ? quantities : Show(owner.WhyClosed());
+}
+std::string Sort(DBFileUser& file, char16_t const* field) {
+  auto const set = DBResultSet::Create(file, TableOf(file, u"Orders"));
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, SpecOf(file, u"Orders", field)});
+  DBError const error = set->Sort(order);
+  return error == 0 ? ReadOrders(file, DBRecordCursor(set)) : Show(error);
+}
+std::string Find(DBFileUser& file, char16_t const* table, char16_t const* name, char16_t const* typed,
+                 bool omits = false) {
+  Key const orders = TableOf(file, u"Orders");
+  auto const requests = DBRequestSet::Create(file, orders);
+  DBTransaction asked;
+  DBRequestCursor request(requests);
+  DBError error = request.Create(asked);
+  DBFieldSpec const spec = SpecOf(file, table, name);
+  DBData value;
+  static_cast<void>(value.SetAsText(unistring(typed), file.GetLocale()));
+  if (error == 0) error = request.PutData(asked, value, spec, DBField(file, spec));
+  if (error == 0 && omits) error = request.SetOmitState(asked, true);
+  auto const found = DBResultSet::Create(file, orders);
+  if (error == 0) error = found->Find(requests);
+  return error == 0 ? std::to_string(found->GetRowIdList().GetCount()) : Show(error);
+}
+std::string ListValues(DBFileUser& file, char16_t const* name, char16_t const* typed = nullptr) {
+  DBValueList const list(file, file.GetValueListCatalog().GetKeyByName(name));
+  DBValueListIterPtr const values(list, DBRecordCursor(file, TableOf(file, u"Customers"), HBSerialKey<9>(3)),
+                                  kDataText, file.GetLocale(), typed != nullptr);
+  std::string texts;
+  if (typed) values->FindSubset(Text(unistring(typed)), 5);
+  for (DBData value; typed ? values->GetNextFullFromSubset(value) : values->GetNextFull(value);)
+    texts += Show(0, value) + " ";
+  return values->GetStatus() == 0 ? texts : Show(values->GetStatus());
+}
+std::string CountRelated(DBFileUser& file) {
+  DBError error;
+  auto const set = DBRelatedSet::Create(DBRecordCursor(file, TableOf(file, u"Customers"), HBSerialKey<9>(3)),
+                                        TableOf(file, u"Orders"), 0, &error);
+  return error == 0 ? std::to_string(set->GetRowCount()) : Show(error);
+}
+std::string Join(DBFileUser& file) {
+  auto const set = DBResultSet::Create(file, TableOf(file, u"Orders"));
+  DBError const error = DBQuery::FullJoin(DBRecordCursor(file, TableOf(file, u"Customers")), set);
+  return error == 0 ? std::to_string(set->GetRowCount()) : Show(error);
+}
+std::string Summarize(DBFileUser& file) {
+  auto const set = DBResultSet::Create(file, TableOf(file, u"Orders"));
+  DBRecordCursor order(set);
+  if (!order.GetNext()) return file.IsOpen() ? "" : Show(file.WhyClosed());
+  DBFieldSpec const spec = SpecOf(file, u"Orders", u"Ordered");
+  DBData value;
+  return Show(order.GetData(value, spec, DBField(file, spec)), value);
+}
+
+struct Question {
+  char const* name;
+  std::string (*ask)(DBFileUser& file);
+};
+#define STATEMENT(text)                                          \
+  {                                                              \
+    text, [](DBFileUser& file) { return Query(file, u"" text); } \
+  }
+#define FORMULA(text)                                               \
+  {                                                                 \
+    text, [](DBFileUser& file) { return Evaluate(file, u"" text); } \
+  }
+Question const kQuestions[] = {
+    {"all records",
+     [](DBFileUser& file) { return ReadOrders(file, DBRecordCursor(file, TableOf(file, u"Orders"))); }},
+    {"an order", [](DBFileUser& file) { return Sort(file, u"Quantity"); }},
+    {"a find", [](DBFileUser& file) { return Find(file, u"Orders", u"Quantity", u">5"); }},
+    {"a find by formula", [](DBFileUser& file) { return Find(file, u"Orders", u"Half", u">3"); }},
+    {"a find by related records", [](DBFileUser& file) { return Find(file, u"Customers", u"Name", u"C3"); }},
+    {"what is omitted", [](DBFileUser& file) { return Find(file, u"Orders", u"Quantity", u">5", true); }},
+    {"values", [](DBFileUser& file) { return ListValues(file, u"Quantities"); }},
+    {"values in the order of others", [](DBFileUser& file) { return ListValues(file, u"By customers"); }},
+    {"values of related records", [](DBFileUser& file) { return ListValues(file, u"Related"); }},
+    {"values that begin with a text", [](DBFileUser& file) { return ListValues(file, u"Quantities", u"1"); }},
+    {"related records", CountRelated},
+    {"records that are related to any", Join},
+    {"a summary", Summarize},
+    FORMULA("Sum(Orders::Quantity)"),
+    FORMULA("List(Orders::Quantity)"),
+    FORMULA("Last(Orders::Quantity)"),
+    FORMULA("GetNthRecord(Orders::Quantity; 20)"),
+    FORMULA("Lookup(Orders::Quantity; 7)"),
+    FORMULA("IsEmpty(Orders::Quantity)"),
+    FORMULA("Turnover"),
+    FORMULA("Get(totalRecordCount)"),
+    FORMULA("ExecuteSQL(\"SELECT SUM(Quantity) FROM Orders\"; \"\"; \"\")"),
+    STATEMENT("SELECT COUNT(*) FROM Orders"),
+    STATEMENT("SELECT Quantity FROM Orders WHERE Quantity > 5 ORDER BY Quantity"),
+    STATEMENT("SELECT Customer, COUNT(*), SUM(Half) FROM Orders GROUP BY Customer"),
+    STATEMENT(
+        "SELECT Name FROM Customers WHERE Name NOT IN (SELECT Customer FROM Orders WHERE Quantity = 12)"),
+    STATEMENT("SELECT COUNT(*) FROM Customers LEFT JOIN Orders ON Name = Customer"),
+};
+
+// Whatever somebody asks, and whenever what he asks goes away: he gets the whole answer or hears why there is none.
+class WholeAnswersTest : public Shared<Shop> {
+protected:
+  static constexpr int kOrders = 3000, kCustomers = 10;
+  void SetUp() override {
+    InstallFinds();
+    VQL::InstallSql();
+    Shared::SetUp();
+    ASSERT_EQ(Query(*file, u"DROP TABLE Orders"), "");
+    for (char16_t const* const statement :
+         {u"CREATE TABLE Orders (Customer VARCHAR, Quantity INT, Note VARCHAR)",
+          u"CREATE TABLE Customers (Name VARCHAR)"})
+      ASSERT_EQ(Query(*file, statement), "");
+    DBTransaction changes;
+    orders = TableOf(*file, u"Orders");
+    for (int i = 0; i < kOrders; ++i) {
+      DBRecordCursor order(*file, orders);
+      ASSERT_EQ(order.Create(changes), 0);
+      ASSERT_EQ(Put(order, changes, u"Customer", unistring::FromASCII("C" + std::to_string(i % kCustomers))),
+                0);
+      ASSERT_EQ(Put(order, changes, u"Quantity", unistring::FromASCII(std::to_string(i % 13))), 0);
+    }
+    orders = TableOf(*file, u"Customers");
+    for (int i = 0; i < kCustomers; ++i) {
+      DBRecordCursor customer(*file, orders);
+      ASSERT_EQ(customer.Create(changes), 0);
+      ASSERT_EQ(Put(customer, changes, u"Name", unistring::FromASCII("C" + std::to_string(i))), 0);
+    }
+    ASSERT_EQ(changes.Commit(), 0);
+    Relate(*file);
+    orders = Key(file->GetTableCatalog().GetKeyByName(u"Orders"));
+    AddFields({{u"Half", kDataNumber, DBField::kUnstored, 0, u"Quantity / 2"}});
+    AddSummary();
+    orders = Key(file->GetTableCatalog().GetKeyByName(u"Customers"));
+    AddFields({{u"Turnover", kDataNumber, DBField::kUnstored, 0, u"Sum(Orders::Quantity)"}});
+    for (auto const& [name, options, hasOther] : {std::tuple(u"Quantities", 0, false),
+                                                  {u"By customers", int{DBValueList::kSortBySecondary}, true},
+                                                  {u"Related", int{DBValueList::kOnlyRelated}, false}}) {
+      DBValueList list(*file, KUnknown);
+      ASSERT_EQ(list.Create(), 0);
+      ASSERT_EQ(list.SetName(name), 0);
+      list.SetType(DBValueList::kFieldValues);
+      list.SetPrimaryFieldSpec(SpecOf(*file, u"Orders", u"Quantity"));
+      if (hasOther) list.SetSecondaryFieldSpec(SpecOf(*file, u"Orders", u"Customer"));
+      list.SetOptions(static_cast<std::uint16_t>(options));
+      if (options & DBValueList::kOnlyRelated) list.SetStartTable(TableOf(*file, u"Customers"));
+      ASSERT_EQ(list.Commit(), 0);
+    }
+  }
+  void AddSummary() {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, KUnknown);
+    ASSERT_EQ(field.Create(), 0);
+    ASSERT_EQ(field.SetName(u"Ordered"), 0);
+    field.SetFieldType(DBField::kSummary);
+    field.SetDataType(kDataNumber);
+    DBField::SummaryDef total;
+    total.field = {KUnknown, fields.GetKeyByName(u"Quantity")};
+    field.SetSummaryDef(total);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  void Relate(DBFileUser& in) {
+    DBSchema schema(in);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(TableOf(in, u"Customers"), TableOf(in, u"Orders")), 0);
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual,
+                                         Key(SpecOf(in, u"Customers", u"Name").GetFieldKey()),
+                                         Key(SpecOf(in, u"Orders", u"Customer").GetFieldKey())));
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+};
+
+TEST_F(WholeAnswersTest, OrTheHostIsLost) {
+  constexpr int kMoments = 3;
+  for (Question const& question : kQuestions) {
+    std::string whole;
+    for (long moment = 0, bytes = 0; moment <= kMoments; ++moment) {
+      BadNetwork way(address.GetPort());
+      RCNetAddress around(u"127.0.0.1");
+      around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
+      MakePathFromNetAddress(path, around, u"Shop");
+      DBSession hers;
+      std::shared_ptr<DBFileUser> remote;
+      ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+      ASSERT_FALSE(TableOf(*remote, u"Orders").IsEmpty());
+      long const before = way.bytes;
+      if (moment > 0) way.last = before + 1 + bytes * (moment - 1) / kMoments;
+      std::string const answer = question.ask(*remote);
+      if (moment == 0) {
+        whole = answer;
+        bytes = way.bytes - before;
+        EXPECT_NE(answer.substr(0, 1), "#") << question.name;
+      } else if (answer != whole) {
+        EXPECT_EQ(answer, "#20603") << question.name << ", " << moment;
+      }
+      way.last = 1;  // nobody says farewell to a host that is gone
+    }
+  }
+}
+
+TEST_F(WholeAnswersTest, OrTheDiskFails) {
+  UniversalPath const place = file->GetUniversalPath();
+  ASSERT_EQ(file->SetShareable(false), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  for (Question const& question : kQuestions) {
+    std::string whole;
+    for (int const reading : {0, 1, 5, 15}) {
+      DBSession own;
+      std::shared_ptr<DBFileUser> mine;
+      ASSERT_EQ(own.OpenFileUser(mine, place), 0);
+      FileFaults faults;
+      if (reading > 0) faults.Fail(FileFaults::kRead, reading, EIO, true);
+      std::string const answer = question.ask(*mine);
+      if (reading == 0) whole = answer;
+      EXPECT_TRUE(answer == whole || answer[0] == '#') << question.name << ", " << reading << ": " << answer;
+    }
+  }
+}
+
+// The disk was full, say: then all lists that lie there read as empty.
+TEST_F(WholeAnswersTest, OrTheTemporaryFileIsLost) {
+  UniversalPath const place = file->GetUniversalPath();
+  for (Question const& question : kQuestions) {
+    DBSession own;
+    std::shared_ptr<DBFileUser> mine;
+    ASSERT_EQ(own.OpenFileUser(mine, place), 0);
+    std::string const whole = question.ask(*mine);
+    mine->GetTempFile()->ForceClose(kErrorReadWrite);
+    std::string const answer = question.ask(*mine);
+    EXPECT_TRUE(answer == whole || answer[0] == '#') << question.name << ": " << answer;
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
