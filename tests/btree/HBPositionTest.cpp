@@ -170,7 +170,7 @@ TEST_F(HBPositionTest, StoresKeysAsValues) {
     HBKey<7> key;
     unsigned char behind = 0x55;
   } shorter;
-  root.Get(Key("03"), shorter.key, 8);
+  root.Get(Key("03"), shorter.key);
   EXPECT_EQ(shorter.key.Length(), 7u);
   EXPECT_EQ(shorter.behind, 0x55);
 }

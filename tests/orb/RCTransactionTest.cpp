@@ -47,7 +47,7 @@ TEST(RCTransactionTest, TakesValuesFromItsEnd) {
   EXPECT_EQ(Hex(call.GetBuffer(), call.GetTransactionLength()),
             "01 01 FF FE 01 02 03 04 FF FF FF FF FF FF FF FB");
   call.Push(HBKey<10>(KNull));
-  call.Push(HBKey<10>(1, 2, 3, 4));
+  call.Push(HBKey<10>(3, 2, 3, 4));
   call.Push(unistring(u"Gr\u00FC\u00DFe"));
   call.Push(Text(u"plain"));
   call.PushEncrypt(hash, u"password");
@@ -67,7 +67,7 @@ TEST(RCTransactionTest, TakesValuesFromItsEnd) {
   EXPECT_EQ(call.Pop<unistring>(), u"Gr\u00FC\u00DFe");
   HBKey<10> key;
   call.Pop(key);
-  EXPECT_EQ(key, HBKey<10>(1, 2, 3, 4));
+  EXPECT_EQ(key, HBKey<10>(3, 2, 3, 4));
   call.Pop(key);
   EXPECT_EQ(key.Length(), 0);
   EXPECT_EQ(call.Pop<std::int64_t>(), -5);
@@ -120,6 +120,11 @@ TEST(RCTransactionTest, FailsWhereSomethingIsMissingOrHasNoRoom) {
     EXPECT_EQ(count, 0);
   });
   fails("key", "abc\4", 20, [](RCTransaction& call) {
+    HBKey<10> key;
+    call.Pop(key);
+    EXPECT_EQ(key.Length(), 0);
+  });
+  fails("key with another length inside", "\5ab\3", 20, [](RCTransaction& call) {
     HBKey<10> key;
     call.Pop(key);
     EXPECT_EQ(key.Length(), 0);

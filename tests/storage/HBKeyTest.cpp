@@ -140,15 +140,6 @@ TEST(HBKey, BuildsKeys) {
   key.Concat(key, HBKey<2>(1), HBKey<2>(2));
   EXPECT_EQ(key.SubKeyCount(), 3);
 
-  // Keys come from other machines, too: one that has no room for more stays as it is.
-  std::string const bytes(253, 'x');
-  HBKey<255> const whole(bytes.data(), 253);
-  key = whole;
-  key.Append(reinterpret_cast<unsigned char const*>("A"), 1);
-  key.Append(HBKey<2>(1));
-  key.Prepend(HBKey<2>(1));
-  key.ConjoinData(reinterpret_cast<unsigned char const*>("\2XY"));
-  EXPECT_EQ(key, whole);
   EXPECT_EQ(HexOf(HBSerialKey<3>(~std::uint64_t{0})), "03 02 BF FF");
 
   // Inverted keys sort the other way, the longer one first.
@@ -166,6 +157,42 @@ TEST(HBKey, BuildsKeys) {
   EXPECT_FALSE(between.Interpolate(Key("03 02 41 10"), Key("03 02 41 20")));
   EXPECT_EQ(HexOf(between), "03 02 41 18");
   EXPECT_TRUE(between.Interpolate(Key("02 01 41"), Key("02 01 41")));
+}
+
+// Other machines and damaged files have keys of any length.
+TEST(HBKey, WritesNotBehindItsRoom) {
+  unsigned char const bytes[] = {'A', 'B', 'C', 'D', 'E', 'F', 'G', 'H', 'I'};
+  HBKey<255> const longest(std::string(254, 'x').data(), 254);
+  struct {
+    char const* what;
+    void (*change)(HBAbstractKey& key, HBAbstractKey const& other, unsigned char const* bytes);
+    char const* expected;
+  } const cases[] = {
+      {"assigned", [](auto& key, auto& other, auto*) { key = other; }, "00"},
+      {"one sub-key", [](auto& key, auto&, auto* bytes) { key.Set(bytes, 5); }, "00"},
+      {"as long as can be", [](auto& key, auto&, auto* bytes) { key.Set(bytes, 4); }, "05 04 41 42 43 44"},
+      {"a part", [](auto& key, auto& other, auto*) { HBKey<255>(other).Extract(key, 1); }, "00"},
+      {"a number", [](auto& key, auto&, auto*) { key.SetSerialKeyValue(~0ull); }, "00"},
+      // A path that is cut would lead to a node above the one that was meant, and what follows below that.
+      {"a path", [](auto& key, auto& other, auto*) { key.Concat(KItems, other); }, "02 00 00"},
+      {"bytes", [](auto& key, auto&, auto* bytes) { key.Append(bytes, 3); }, "02 00 00"},
+      {"more behind", [](auto& key, auto& other, auto*) { key.Concat(KItems, other, KItems); },
+       "04 00 00 01 05"},
+      {"in front", [](auto& key, auto& other, auto*) { key.Prepend(other); }, "02 00 00"},
+      {"a longer sub-key", [](auto& key, auto& other, auto*) { key.ConjoinData(other.GetKeyString() + 1); },
+       "02 01 41"},
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.what);
+    struct {
+      HBKey<5> key{0x41};
+      unsigned char behind[256] = {};
+    } place;
+    c.change(place.key, longest, bytes);
+    EXPECT_EQ(HexOf(place.key), c.expected);
+    EXPECT_TRUE(
+        std::all_of(std::begin(place.behind), std::end(place.behind), [](auto byte) { return byte == 0; }));
+  }
 }
 
 TEST(HBKey, AcceptsOnlySoundKeysFromOutside) {

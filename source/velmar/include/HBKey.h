@@ -22,25 +22,35 @@ class HBKey;
 // files: the length of what follows, then each sub-key as its length and its bytes. A sub-key without bytes
 // is followed by a marker and stands for the begin (01) or the end (FF) of a list of nodes.
 //
-// Operations take keys by this type, which has no size of its own: it is always the front of an HBKey<N>.
-// Whoever lengthens a key must have chosen one that is large enough; no key is longer than 255 bytes.
+// Operations take keys by this type: it is always the front of an HBKey<N>, and knows how much room that has.
+// Keys come from other machines and damaged files, too, in any length. What has no room leaves a key empty, and a
+// path that would get too long becomes KNowhere, so that it never names a node above the one that was meant.
 class VELMAR_EXPORT HBAbstractKey {
 public:
   HBAbstractKey(HBAbstractKey const&) = delete;
   HBAbstractKey& operator=(HBAbstractKey const& other) noexcept { return *this = other.GetKeyString(); }
   HBAbstractKey& operator=(unsigned char const* raw) noexcept {
-    Copy(GetKeyString(), raw, raw[0] + 1u);
+    if (raw[0] > mRoom) {
+      Clear();
+    } else {
+      Copy(GetKeyString(), raw, raw[0] + 1u);
+    }
     return *this;
   }
 
-  unsigned char* GetKeyString() noexcept { return reinterpret_cast<unsigned char*>(this); }
-  unsigned char const* GetKeyString() const noexcept { return reinterpret_cast<unsigned char const*>(this); }
+  // Whoever writes there himself has room for so many bytes behind the length.
+  std::uint32_t GetRoom() const noexcept { return mRoom; }
+  unsigned char* GetKeyString() noexcept { return reinterpret_cast<unsigned char*>(this) + 1; }
+  unsigned char const* GetKeyString() const noexcept {
+    return reinterpret_cast<unsigned char const*>(this) + 1;
+  }
   std::uint32_t Length() const noexcept { return GetKeyString()[0]; }
   bool IsEmpty() const noexcept { return Length() == 0; }
   unsigned char operator[](int i) const noexcept { return GetKeyString()[i]; }
   void Clear() noexcept { GetKeyString()[0] = 0; }
   void Set(unsigned char const* bytes, std::int32_t count) noexcept {  // one sub-key
     unsigned char* const raw = GetKeyString();
+    if (static_cast<std::uint32_t>(count) >= mRoom) return Clear();
     Copy(raw + 2, bytes, static_cast<std::uint32_t>(count));
     raw[0] = static_cast<unsigned char>(count + 1);
     raw[1] = static_cast<unsigned char>(count);
@@ -70,7 +80,6 @@ public:
   bool Contains(HBAbstractKey const& other) const noexcept;     // begins with all sub-keys of the other
   bool SubContains(HBAbstractKey const& other) const noexcept;  // its one sub-key holds the other's bytes
 
-  // What would make a key longer than 255 bytes leaves it as it is.
   void Append(unsigned char const* bytes, int count) noexcept;  // as one more sub-key
   void Append(HBAbstractKey const& key) noexcept;
   void Append(HBAbstractKey const& key1, HBAbstractKey const& key2) noexcept;
@@ -84,7 +93,8 @@ public:
     if (&first != this) *this = first;
     (Append(more), ...);
   }
-  void ConjoinData(unsigned char const* subKey) noexcept;  // lengthens the last sub-key by the other's bytes
+  // Lengthens the last sub-key by the other's bytes, or leaves it as it is when they have no room.
+  void ConjoinData(unsigned char const* subKey) noexcept;
   void Conjoin(HBAbstractKey const& key) noexcept;
   void CombineSubKeys() noexcept;  // the whole key becomes one sub-key, inner lengths included
   void Invert() noexcept;          // the last sub-key then sorts in reverse
@@ -122,7 +132,7 @@ public:
   bool TextToKey(Text const& text, int capacity);
 
 protected:
-  constexpr HBAbstractKey() noexcept = default;
+  constexpr explicit HBAbstractKey(unsigned char room) noexcept : mRoom(room) {}
   ~HBAbstractKey() = default;
 
 #if defined __GNUC__ && !defined __clang__
@@ -174,41 +184,58 @@ protected:
 #if defined __GNUC__ && !defined __clang__
 #pragma GCC diagnostic pop
 #endif
+
+private:
+  void LeadNowhere() noexcept;
+
+  unsigned char mRoom;  // behind the length, which follows
 };
 
 // A key with room for N bytes behind its length. Without an argument it holds no defined value; a key that is
-// too long for it, which only a damaged file can have in its place, leaves it empty.
+// too long for it leaves it empty.
 template <int N>
 class HBKey : public HBAbstractKey {
+  static_assert(N >= 2 && N <= 255);
+
 public:
-  HBKey() noexcept = default;
+  HBKey() noexcept : HBAbstractKey(N) {}
   // One sub-key of one byte. A template, because a literal 0 would pass for a null pointer too.
   template <std::integral T>
-  constexpr explicit HBKey(T byte) noexcept : mBytes{2, 1, static_cast<unsigned char>(byte)} {}
+  constexpr explicit HBKey(T byte) noexcept
+      : HBAbstractKey(N), mBytes{2, 1, static_cast<unsigned char>(byte)} {}
   constexpr HBKey(unsigned char b0, unsigned char b1, unsigned char b2, unsigned char b3) noexcept
-      : mBytes{b0, b1, b2} {
+      : HBAbstractKey(N), mBytes{b0, b1, b2} {
     if constexpr (N >= 3) mBytes[3] = b3;
   }
-  HBKey(void const* bytes, std::int32_t count) noexcept {
+  HBKey(void const* bytes, std::int32_t count) noexcept : HBAbstractKey(N) {
     Set(static_cast<unsigned char const*>(bytes), count);
   }
-  HBKey(HBKey const& other) noexcept { *this = other; }
-  HBKey(HBAbstractKey const& other) noexcept { Take(other.GetKeyString()); }
-  explicit HBKey(unsigned char const* raw) noexcept { Take(raw); }
+  HBKey(HBKey const& other) noexcept : HBAbstractKey(N) { *this = other; }
+  HBKey(HBAbstractKey const& other) noexcept : HBAbstractKey(N) { *this = other; }
+  explicit HBKey(unsigned char const* raw) noexcept : HBAbstractKey(N) { Take(raw); }
   HBKey& operator=(HBKey const& other) noexcept {
     if constexpr (N > 7) return Take(other.mBytes);
-    std::memcpy(mBytes, other.mBytes, sizeof mBytes);
+    constexpr int kFirst = N < 7 ? -1 : 0;
+    std::memcpy(this->GetKeyString() + kFirst, other.GetKeyString() + kFirst, sizeof(std::uint64_t));
     return *this;
   }
-  HBKey& operator=(HBAbstractKey const& other) noexcept { return Take(other.GetKeyString()); }
+  HBKey& operator=(HBAbstractKey const& other) noexcept {
+    if constexpr (N > 6) return Take(other.GetKeyString());
+    std::uint64_t word;
+    std::memcpy(&word, other.GetKeyString() - 1, sizeof word);
+    word = (word >> 8 & 0xFF) > N ? N : (word & ~std::uint64_t{0xFF}) | N;
+    std::memcpy(this->GetKeyString() - 1, &word, sizeof word);
+    return *this;
+  }
   HBKey& operator=(unsigned char const* raw) noexcept { return Take(raw); }
 
   static constexpr int GetByteCount() noexcept { return N; }
 
+  // The length and what follows it.
   std::uint64_t GetFirstBytes() const noexcept {
     std::uint64_t bytes;
-    std::memcpy(&bytes, mBytes, sizeof bytes);
-    return bytes;
+    std::memcpy(&bytes, N < 7 ? this->GetKeyString() - 1 : mBytes, sizeof bytes);
+    return N < 7 ? bytes >> 8 : bytes;
   }
 
 private:
@@ -222,8 +249,9 @@ private:
     return *this;
   }
 
-  // Short ones are copied and compared in one step, whatever stands behind their ends.
-  unsigned char mBytes[std::max<std::size_t>(N + 1, sizeof(std::uint64_t))];
+  // Short ones are copied and compared in one step, whatever stands behind their ends. So all have at least eight bytes with
+  // the room in front.
+  unsigned char mBytes[std::max(N + 1, 7)];
 };
 
 template <int N, int M>
@@ -242,6 +270,8 @@ inline constexpr HBKey<2> KModCount(0xFC);  // how often the node above was chan
 // The begin and the end of a list of nodes: no key of their own, but a marker behind an empty sub-key.
 inline constexpr HBKey<2> KBeginH(0, 0x01, 0, 0);
 inline constexpr HBKey<2> KEndH(0, 0xFF, 0, 0);
+// No node is there or below.
+inline constexpr HBKey<2> KNowhere(2, 0, 0, 0);
 
 // A key of one sub-key that holds a number, so that the order of the keys is that of the numbers: the leading
 // one-bits of the first byte tell how many bytes follow, and each length begins where the last one ended.
@@ -260,8 +290,8 @@ public:
         std::uint32_t const count = 1u + (value >= kFirst[2]) + (value >= kFirst[3]) + (value >= kFirst[4]);
         std::uint32_t const bytes = __builtin_bswap32(
             static_cast<std::uint32_t>(value - kFirst[count] + kMarks[count]) << (32 - 8 * count));
-        std::uint64_t const key = std::uint64_t{bytes} << 16 | count << 8 | (count + 1);
-        std::memcpy(this->GetKeyString(), &key, sizeof key);
+        std::uint64_t const key = std::uint64_t{bytes} << 24 | count << 16 | (count + 1) << 8 | N;
+        std::memcpy(this->GetKeyString() - 1, &key, sizeof key);
         return *this;
       }
     }

@@ -113,8 +113,9 @@ public:
   NodeState Get(HBAbstractKey const& key);
   // Appends the value to the blob. With nodeOnly a long value is left alone.
   NodeState Get(HBAbstractKey const& key, BlobProxy& value, bool nodeOnly = false);
-  // A key that was stored as a value, cut to the bytes that `valueKey` has, with the first one for its length. 0: 256.
-  NodeState Get(HBAbstractKey const& key, HBAbstractKey& valueKey, std::uint16_t maxLen);
+  // A key that was stored as a value, cut to the room of `valueKey`, and to `maxLen` with the byte for its length if that
+  // isn't 0. A damaged file may have anything in its place.
+  NodeState Get(HBAbstractKey const& key, HBAbstractKey& valueKey, std::uint16_t maxLen = 0);
   NodeState Get(HBAbstractKey const& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen);
   NodeState Get(HBAbstractKey const& key, unistring& text);
   NodeState Get(HBAbstractKey const& key, TextBuffer& text);
@@ -150,10 +151,10 @@ public:
   NodeState GetPrev(HBAbstractKey& key, BlobProxy& value) { return Step(key, value, false); }
   NodeState GetNext(HBAbstractKey& key);
   NodeState GetPrev(HBAbstractKey& key);
-  NodeState GetNext(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen) {
+  NodeState GetNext(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen = 0) {
     return Step(key, valueKey, maxLen, true);
   }
-  NodeState GetPrev(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen) {
+  NodeState GetPrev(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen = 0) {
     return Step(key, valueKey, maxLen, false);
   }
   NodeState GetNext(HBAbstractKey& key, void* buffer, std::uint32_t& size, std::uint32_t maxLen) {

@@ -112,10 +112,7 @@ public:
   void Push(void const* bytes, std::uint32_t count);
   void Pop(void* bytes, std::uint32_t count);
   void Push(HBAbstractKey const& key);
-  template <int N>
-  void Pop(HBKey<N>& key) {
-    PopKey(key, N);
-  }
+  void Pop(HBAbstractKey& key);  // empty when it is none, or too long
   // A longer text is cut at about so many bytes; 0 for no limit.
   void Push(unistring const& text, std::uint32_t most = 0);
   void Pop(unistring& text);
@@ -164,7 +161,6 @@ public:
 
 private:
   bool WaitFor(std::shared_ptr<RCCall> const& call);
-  void PopKey(HBAbstractKey& key, std::uint32_t room);
   void EncryptChars(unsigned char* bytes, std::uint32_t count, PasswordHash const& hash);
 
   RCOpHeader mHeader;

@@ -121,16 +121,16 @@ void RCTransaction::Push(HBAbstractKey const& key) {
   Push(static_cast<std::uint8_t>(key.Length()));
 }
 
-void RCTransaction::PopKey(HBAbstractKey& key, std::uint32_t room) {
+void RCTransaction::Pop(HBAbstractKey& key) {
   std::uint32_t const length = Pop<std::uint8_t>();
   key.Clear();
-  unsigned char const* const bytes = PopPtr(length);
-  if (!bytes || length > room) {
-    mHasFailed = true;
-    return;
+  if (unsigned char const* const bytes = PopPtr(length); bytes && length <= key.GetRoom()) {
+    key.GetKeyString()[0] = static_cast<unsigned char>(length);
+    std::memcpy(key.GetKeyString() + 1, bytes, length);
+    if (key.IsValid()) return;
+    key.Clear();
   }
-  key.GetKeyString()[0] = static_cast<unsigned char>(length);
-  std::memcpy(key.GetKeyString() + 1, bytes, length);
+  mHasFailed = true;
 }
 
 // A text is compressed, and its length in bytes stands behind it. What is too long ends between two pieces.

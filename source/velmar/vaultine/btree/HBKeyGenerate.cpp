@@ -41,7 +41,7 @@ void HBAbstractKey::RegenerateSerialKey(HBPosition& position, HBPosition& counte
   while (position.NodeExists(*this)) IncrementSerialKey(1);
   position.PutNode(*this);
   HBKey<10> counter(KNull);
-  if (counterPosition.Get(KSerNum, counter, 10) == HBPosition::kNoNode || counter < *this)
+  if (counterPosition.Get(KSerNum, counter) == HBPosition::kNoNode || counter < *this)
     counterPosition.Put(KSerNum, *this);
 }
 

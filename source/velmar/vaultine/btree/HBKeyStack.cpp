@@ -76,7 +76,7 @@ bool HBKeyQueue::Front(HBAbstractKey& key) {
   }
   HBKey<40> entry(mRootKey);
   entry.Append(mFrontKey);
-  mPosition.Get(entry, key, 255);
+  mPosition.Get(entry, key);
   return true;
 }
 
@@ -160,7 +160,7 @@ void HBQueue::DropFront() {
 
 bool HBQueue::Front(HBAbstractKey& key) {
   if (mCount == 0) return false;
-  mPosition.Get(Entry(mFrontKey), key, 255);
+  mPosition.Get(Entry(mFrontKey), key);
   return true;
 }
 

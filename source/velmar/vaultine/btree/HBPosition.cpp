@@ -18,6 +18,13 @@ HBPosition::NodeState StateOf(HPosInfo const& walker) {
   return walker.IsLeaf() ? HBPosition::kLeafNode : HBPosition::kBranchNode;
 }
 
+// For one that was stored as a value.
+PStringProxy RoomIn(HBAbstractKey& key, std::uint32_t most) {
+  key.Clear();
+  std::uint32_t const room = key.GetRoom() + 1;
+  return {key.GetKeyString(), 0, most ? std::min(most, room) : room};
+}
+
 // Looks for a node under the key, and again as long as something comes from where the rest of the file's tree is.
 template <class Search>
 void SearchSupplied(HBAMSlot const& slot, HBAbstractKey const& key, Search const& finds) {
@@ -297,8 +304,7 @@ HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, BlobProxy& value
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, HBAbstractKey& valueKey,
                                       std::uint16_t maxLen) {
-  PStringProxy value(valueKey.GetKeyString(), 0, std::min<std::uint32_t>(maxLen ? maxLen : 256, 256));
-  valueKey.Clear();
+  PStringProxy value = RoomIn(valueKey, maxLen);
   return Get(key, value);
 }
 
@@ -507,8 +513,7 @@ HBPosition::NodeState HBPosition::GetPrev(HBAbstractKey& key) {
 
 HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, HBAbstractKey& valueKey, std::uint16_t maxLen,
                                        bool forward) {
-  valueKey.Clear();
-  PStringProxy value(valueKey.GetKeyString(), 0, std::min<std::uint32_t>(maxLen ? maxLen : 256, 256));
+  PStringProxy value = RoomIn(valueKey, maxLen);
   return Step(key, value, forward);
 }
 

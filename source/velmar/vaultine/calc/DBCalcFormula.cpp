@@ -33,7 +33,7 @@ bool Read(HBPosition const& position, HBAbstractKey const& key, HBAbstractKey co
     HBPosition formula;
     if (!formula.GetAnchor(position, key)) return false;
     HBKey<5> table(KUnknown);
-    formula.Get(KAlias, table, 6);
+    formula.Get(KAlias, table);
     context = table;
     return ReadWhole(formula, form, bytes);
   });

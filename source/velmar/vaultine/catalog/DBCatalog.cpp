@@ -345,14 +345,14 @@ DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
   if (GetDataPos(data)) {
     if (key.IsEmpty()) {
       HBSerialKey<7> last;
-      data.Get(KSerNum, last, 8);
+      data.Get(KSerNum, last);
       key = HBSerialKey<7>(last.IsEmpty() ? 1 : last.GetValue() + 1);
       data.Put(KSerNum, key);
     } else if (MemberExists(key)) {
       error = -1;
     } else {
       HBSerialKey<7> last;
-      if (data.Get(KSerNum, last, 8) == HBPosition::kNoNode || last < key) data.Put(KSerNum, key);
+      if (data.Get(KSerNum, last) == HBPosition::kNoNode || last < key) data.Put(KSerNum, key);
     }
   }
   if (wasOpen) return error;

@@ -183,7 +183,7 @@ void DBCatalogCommon::IncrementModCount() {
   HBPosition position;
   if (!GetDataPos(position)) return;
   HBSerialKey<9> count;
-  position.Get(KModCount, count, 10);
+  position.Get(KModCount, count);
   position.Put(KModCount, HBSerialKey<9>(count.IsEmpty() ? 1 : count.GetValue() + 1));
 }
 

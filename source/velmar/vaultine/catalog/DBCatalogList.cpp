@@ -20,7 +20,7 @@ void DBCatalogList::PutMark(HBPosition& edited, HBAbstractKey const& key) { edit
 
 bool DBCatalogList::IsMark(HBPosition& edited, HBAbstractKey const& key) {
   Value value(KNull);
-  return edited.Get(key) == HBPosition::kLeafNode && edited.Get(key, value, 8) != HBPosition::kNoNode &&
+  return edited.Get(key) == HBPosition::kLeafNode && edited.Get(key, value) != HBPosition::kNoNode &&
          IsMarkValue(value);
 }
 
@@ -42,9 +42,9 @@ DBCatalogList DBCatalogList::GetBelow(HBAbstractKey const& key) const {
 bool DBCatalogList::Get(HBAbstractKey const& key, HBAbstractKey& value) {
   Value found(KNull);
   HBPosition& edited = mEdited.position;
-  bool exists = mEdited.exists && edited.Get(key, found, 8) != HBPosition::kNoNode;
+  bool exists = mEdited.exists && edited.Get(key, found) != HBPosition::kNoNode;
   if (exists && IsMarkValue(found)) return false;
-  if (!exists) exists = mStored.exists && mStored.position.Get(key, found, 8) != HBPosition::kNoNode;
+  if (!exists) exists = mStored.exists && mStored.position.Get(key, found) != HBPosition::kNoNode;
   if (exists) value = found;
   return exists;
 }
@@ -112,7 +112,7 @@ void DBCatalogList::GoTo(HBAbstractKey const& key) {
 // An empty key is the end.
 bool DBCatalogList::Side::Read() {
   if (std::exchange(isRead, true)) return !key.IsEmpty();
-  if (!exists || position.GetNext(key, value, 8) == HBPosition::kNoNode) key = KNull;
+  if (!exists || position.GetNext(key, value) == HBPosition::kNoNode) key = KNull;
   return !key.IsEmpty();
 }
 
@@ -170,7 +170,7 @@ void DBCatalogList::Store(HBPosition const& target, HBPosition const& edited, HB
   list.SetAnchor(target, path);
   HBKey<255> key;
   Value value(KNull);
-  for (HBPosition::NodeState state; (state = changes.GetNext(key, value, 8)) != HBPosition::kNoNode;) {
+  for (HBPosition::NodeState state; (state = changes.GetNext(key, value)) != HBPosition::kNoNode;) {
     if (state == HBPosition::kBranchNode) {
       Store(list, changes, key);
       HBPosition below;
@@ -193,7 +193,7 @@ bool DBCatalogList::HasKept(HBPosition const& edited, HBAbstractKey const& key) 
   HBKey<255> child;
   Value value(KNull);
   if (!list.GetAnchor(edited, key)) return false;
-  while (list.GetNext(child, value, 8) != HBPosition::kNoNode) {
+  while (list.GetNext(child, value) != HBPosition::kNoNode) {
     if (IsMarkValue(value, kKept)) return true;
   }
   return false;
@@ -212,7 +212,7 @@ bool DBCatalogList::Replace(HBPosition const& target, HBPosition const& edited, 
   for (HBKey<255> const& lost : gone) to.Delete(lost);
   bool copied = true;
   Value value(KNull);
-  for (from.GetBegin(); copied && from.GetNext(child, value, 8) != HBPosition::kNoNode;) {
+  for (from.GetBegin(); copied && from.GetNext(child, value) != HBPosition::kNoNode;) {
     if (IsMarkValue(value, kKept)) continue;
     copied = HasKept(from, child) ? Replace(to, from, child) : to.CopyFrom(from, child, 0, nullptr);
   }

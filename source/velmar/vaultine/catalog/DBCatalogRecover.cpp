@@ -211,7 +211,7 @@ bool DBCatalogCommon::RecoverModCount(RecoverInfo& info) {
   HBPosition position;
   HBKey<255> count(KNull);
   if (!GetDataPos(position)) return false;
-  HBPosition::NodeState const state = position.Get(KModCount, count, 250);
+  HBPosition::NodeState const state = position.Get(KModCount, count);
   if (state == HBPosition::kNoNode ||
       (state == HBPosition::kLeafNode && (count.IsEmpty() || count.IsValidSerialKey())))
     return false;

@@ -47,7 +47,7 @@ HBKey<255> NameKey(unistring name) {
 }
 
 HBKey<255> WithMember(HBKey<255> key, HBAbstractKey const& member) {
-  if (member.IsValid()) key.ConjoinData(member.GetKeyString() + 1);  // a host may have sent any
+  if (member.IsValid()) key.Conjoin(member);  // a host may have sent any
   return key;
 }
 

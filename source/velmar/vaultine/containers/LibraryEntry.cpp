@@ -51,7 +51,7 @@ HBKey<255> ReservedPath() {
 
 std::uint64_t GetNumber(HBPosition& node, HBAbstractKey const& key) {
   Key number;
-  node.Get(key, number, 6);
+  node.Get(key, number);
   return number.IsEmpty() ? 0 : number.GetValue();
 }
 
@@ -273,7 +273,7 @@ LibraryEntry::Recovered LibraryEntry::Rebuild(HBFile* file, Key const& table,
   for (HBKey<2> const& list : {KGlobal, KList, KGlyphList}) index.Delete(list);
   index.PutSwapped(KCount, std::uint32_t{0});
   Key last;
-  index.Get(KSerNum, last, 6);
+  index.Get(KSerNum, last);
   // Records may still name what was lost, and must not get what comes next.
   for (Key const& key :
        {entries.empty() ? Key() : entries.back(), found.empty() ? Key() : found.rbegin()->first}) {

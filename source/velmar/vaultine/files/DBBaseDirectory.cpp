@@ -124,7 +124,7 @@ DBError DBBaseDirectoryCatalog::GenerateMemberKey(HBAbstractKey& key) {
   HBPosition data;
   if (!IsOpen() || !GetDataPos(data)) return kKeyInUse;
   HBKey<5> last;
-  bool const hasLast = data.Get(KSerNum, last, 6) != HBPosition::kNoNode && last.Length() == 5;
+  bool const hasLast = data.Get(KSerNum, last) != HBPosition::kNoNode && last.Length() == 5;
   if (key.IsEmpty() || key == KUnknown) {
     key = HBInt32Key(hasLast ? GetBig32(last.GetKeyString() + 2) + 1 : 0);
   } else if (MemberExists(key)) {

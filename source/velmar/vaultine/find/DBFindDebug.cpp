@@ -139,7 +139,7 @@ void DBQueryProgram::ShowProgram(HBPosition const& program, RCConnection const* 
     std::shared_ptr<DBFileUser> const fileUser = hasFile ? FindFileUser(fileId, connection) : nullptr;
     HBKey<255> tableKey(KNull), fieldKey(KNull);
     std::unique_ptr<DBTable> table;
-    if (instruction.Get(KTableKey, tableKey, 6) != HBPosition::kNoNode && fileUser)
+    if (instruction.Get(KTableKey, tableKey) != HBPosition::kNoNode && fileUser)
       table = std::make_unique<DBTable>(fileUser->GetTableCatalog(),
                                         fileUser->GetTableProxy(tableKey).GetTableKey());
     if (connection || !results) {
@@ -149,7 +149,7 @@ void DBQueryProgram::ShowProgram(HBPosition const& program, RCConnection const* 
       if (!tableKey.IsEmpty())
         DebugPrint(kLevel) << "  Table Key: " << tableKey.KeyToText() << " Name: \""
                            << (table ? table->GetName() : unistring()) << "\"";
-      if (instruction.Get(KFieldKey, fieldKey, 6) != HBPosition::kNoNode && table)
+      if (instruction.Get(KFieldKey, fieldKey) != HBPosition::kNoNode && table)
         DebugPrint(kLevel) << "  Field Key: " << fieldKey.KeyToText() << " Name: \""
                            << DBField(fileUser->GetTableProxy(tableKey).GetFieldCatalog(), fieldKey).GetName()
                            << "\"";
@@ -160,9 +160,9 @@ void DBQueryProgram::ShowProgram(HBPosition const& program, RCConnection const* 
                        << " Operation: " << GetOperationName(opcode);
     if (opcode != kSimpleFindOp || !table) continue;
     HBKey<255> source(KNull), found(KNull);
-    instruction.Get(KSrc, source, 255);
+    instruction.Get(KSrc, source);
     ShowFinders(program, source, *table);
-    if (!results || instruction.Get(KDest, found, 255) == HBPosition::kNoNode) continue;
+    if (!results || instruction.Get(KDest, found) == HBPosition::kNoNode) continue;
     DBTempRidList rows;
     ReadRows(program, found, rows);
     DebugPrint(kLevel) << "  Number of records found: " << rows.GetCount() << " at key " << found.KeyToText();
@@ -180,7 +180,7 @@ void DBQueryProgram::GetTarget(HBPosition const& program, RCTransaction& call) {
   if (instruction.GetSwapped(KFileId, file)) call.SetTargetFile(file);
   HBKey<255> target(KNull);
   HBKey<255> field = ReadProgramKey(instruction, KFieldKey);
-  if (instruction.Get(KTableKey, target, 6) == HBPosition::kNoNode) return;
+  if (instruction.Get(KTableKey, target) == HBPosition::kNoNode) return;
   std::uint8_t opcode = kNoQueryOp;
   instruction.GetSwapped(KOpcode, opcode);
   HBPosition list;

@@ -461,7 +461,7 @@ DBError DBFinderByRows::FindDuplicates(DBAbstractRidList& result, DBAbstractRidL
         return false;
       }
       HBKey<10> first = KNull;
-      if (seen.Get(key, first, 10) == HBPosition::kNoNode) {
+      if (seen.Get(key, first) == HBPosition::kNoNode) {
         seen.Put(key, row);
         return false;
       }

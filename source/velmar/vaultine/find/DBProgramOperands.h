@@ -16,7 +16,7 @@ inline constexpr int kRefused = -1;  // an instruction makes no sense
 // A parameter of an instruction that is a key; without it the empty one.
 inline HBKey<255> ReadProgramKey(HBPosition& instruction, HBAbstractKey const& name) {
   HBKey<255> key(KNull);
-  instruction.Get(name, key, 255);
+  instruction.Get(name, key);
   return key.IsValid() ? key : HBKey<255>(KNull);
 }
 

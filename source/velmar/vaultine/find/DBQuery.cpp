@@ -89,7 +89,7 @@ static bool AskHost(DBField const& field, HBAbstractKey const& entry, HBPosition
   if (runner.Execute(nullptr) != 0) return false;
   HBKey<5> told(KNull);
   answer.Append(KBegin);
-  program.GetRoot().Get(answer, told, 5);
+  program.GetRoot().Get(answer, told);
   exists = told == KTrue;
   return told == KTrue || told == KFalse;
 }

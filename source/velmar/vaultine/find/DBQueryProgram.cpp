@@ -154,7 +154,7 @@ DBError DBQueryProgram::ReadNode(DBFileUser& fileUser, HBPosition& instruction, 
   HBPosition root(fileUser.GetMainFile(), KNull);
   if (opcode == kNodeExistsOp) {
     Put(answer, root.NodeExists(source) ? KTrue : KFalse);
-  } else if (HBKey<255> key(KNull); root.Get(source, key, 255) != HBPosition::kNoNode) {
+  } else if (HBKey<255> key(KNull); root.Get(source, key) != HBPosition::kNoNode) {
     Put(answer, key.IsValid() ? key : HBKey<255>(KNull));
   }
   return 0;

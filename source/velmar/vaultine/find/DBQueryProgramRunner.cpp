@@ -126,8 +126,8 @@ DBError DBQueryProgramRunner::AskHostForKey(HBAbstractKey const& catalogKey, HBA
     return DBError(detail);
   }
   if (error != 0) return error;
-  done = answers.Get(member, memberKey, 10) != HBPosition::kNoNode &&
-         answers.Get(count, modCount, 10) != HBPosition::kNoNode;
+  done = answers.Get(member, memberKey) != HBPosition::kNoNode &&
+         answers.Get(count, modCount) != HBPosition::kNoNode;
   return 0;
 }
 
@@ -147,7 +147,7 @@ DBError DBQueryProgramRunner::GenerateMemberKey(HBAbstractKey const& catalogKey,
   if (error != 0) return error;
   HBPosition stored(file, counts);
   HBSerialKey<9> last;
-  stored.Get(KSerNum, last, 10);
+  stored.Get(KSerNum, last);
   HBKey<255> member(catalogKey);
   member.Append(KItems, memberKey);
   if (memberKey.IsEmpty()) {
@@ -160,7 +160,7 @@ DBError DBQueryProgramRunner::GenerateMemberKey(HBAbstractKey const& catalogKey,
   }
   if (error == 0) {
     HBSerialKey<9> count;
-    stored.Get(KModCount, count, 10);
+    stored.Get(KModCount, count);
     modCount = HBSerialKey<9>(count.IsEmpty() ? 1 : count.GetValue() + 1);
     stored.Put(KModCount, modCount);
     done = true;

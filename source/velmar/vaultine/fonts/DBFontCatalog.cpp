@@ -181,7 +181,7 @@ DBError DBFontCatalog::GenerateMemberKey(HBAbstractKey& key) {
   HBPosition data;
   if (!IsOpen() || !GetDataPos(data)) return -1;
   HBInt16Key last;
-  bool const hasLast = data.Get(KSerNum, last, 4) != HBPosition::kNoNode && last.Length() == 3;
+  bool const hasLast = data.Get(KSerNum, last) != HBPosition::kNoNode && last.Length() == 3;
   if (key.IsEmpty()) {
     std::uint32_t const next = hasLast ? last.GetValue() + 1u : 0;
     if (next >= DBFontEntry::kNoFont) return -1;

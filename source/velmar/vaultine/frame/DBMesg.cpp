@@ -159,11 +159,12 @@ unsigned char const* DBMesg::PopBuffer(std::uint16_t& length) noexcept {
   return data;
 }
 
-bool DBMesg::PopKey(HBAbstractKey& key, int room) {
+bool DBMesg::Pop(HBAbstractKey& key) {
   std::uint16_t length = 0;
   unsigned char const* const data = PopBuffer(length);
   StepBack();
-  if (length == 0 || data[0] + 1 != length || data[0] > room || !HBAbstractKey::IsValid(data)) return false;
+  if (length == 0 || data[0] + 1 != length || data[0] > key.GetRoom() || !HBAbstractKey::IsValid(data))
+    return false;
   key = data;
   return true;
 }

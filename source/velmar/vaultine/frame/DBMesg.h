@@ -60,10 +60,7 @@ public:
   bool Pop(std::int32_t& value) { return PopNumber(value); }
   bool Pop(std::uint32_t& value) { return PopNumber(value); }
   // A key has two places: reading it also passes the item below it.
-  template <int N>
-  bool Pop(HBKey<N>& key) {
-    return PopKey(key, N);
-  }
+  bool Pop(HBAbstractKey& key);
   bool Pop(unistring& text);
   unsigned char const* PopBuffer(std::uint16_t& length) noexcept;
   bool PrevData(std::uint16_t& index) noexcept;
@@ -87,7 +84,6 @@ private:
     value = static_cast<T>(number);
     return true;
   }
-  bool PopKey(HBAbstractKey& key, int room);
   bool UnMarshall() noexcept;
   std::uint16_t ItemLength(std::uint16_t offset) const noexcept;
   void StepBack() noexcept;

@@ -134,7 +134,7 @@ DBHistogram::Buckets DBHistogram::ReadBuckets() const {
       HBInt32Key distinct;
       node.Get(KMin, bucket.least, 255);
       node.Get(KMax, bucket.greatest, 255);
-      if (node.Get(KUnique, distinct, 6) != HBPosition::kNoNode)
+      if (node.Get(KUnique, distinct) != HBPosition::kNoNode)
         bucket.distinct = std::max<double>(distinct.GetValue(), 1);
       buckets.push_back(bucket);
     }

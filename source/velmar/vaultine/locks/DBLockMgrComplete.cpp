@@ -41,7 +41,7 @@ void DBLockMgr::ReadModCount(HBFile& file, HBAbstractKey const& key, HBAbstractK
   HBKey<DBLockPathObj::kMaxKeyLength + 2> countKey;
   countKey.Concat(key, KModCount);
   count.Clear();
-  PStringProxy value(count.GetKeyString(), 0, 256);
+  PStringProxy value(count.GetKeyString(), 0, count.GetRoom() + 1);
   if (root.Get(countKey, value) != HBPosition::kNoNode) return;  // without bytes it is KNull already
   if (root.Get(key) != HBPosition::kNoNode) {
     count = KBegin;
@@ -55,7 +55,7 @@ void DBLockMgr::ReadModCount(HBFile& file, HBAbstractKey const& key, HBAbstractK
   if (items != KItems || !table.IsValidSerialKey() || !row.IsValidSerialKey()) return;
   HBPosition rows;
   HBSerialKey<9> last;
-  bool const hasLast = rows.GetAnchor(&file, table) && rows.Get(KSerNum, last, 10) == HBPosition::kLeafNode;
+  bool const hasLast = rows.GetAnchor(&file, table) && rows.Get(KSerNum, last) == HBPosition::kLeafNode;
   if (!hasLast || row.GetSerialKeyValue() > (last.Length() < 2 ? 0 : last.GetValue())) count = KEnd;
 }
 

@@ -146,7 +146,7 @@ HBKey<10> DBRecordCursor::CountStoredChanges() const {
   HBKey<30> path(record);
   path.Append(KModCount);
   HBKey<10> count(KNull);
-  if (root.Get(path, count, 10) == HBPosition::kNoNode && root.NodeExists(record)) count = KBegin;
+  if (root.Get(path, count) == HBPosition::kNoNode && root.NodeExists(record)) count = KBegin;
   return count;
 }
 

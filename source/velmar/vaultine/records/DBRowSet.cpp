@@ -35,7 +35,7 @@ void AppendNextKey(HBFile* file, HBKey<30>& path) {
   HBPosition sets;
   sets.SetAnchor(file, path);
   HBSerialKey<5> last = KBegin;
-  sets.Get(KSerNum, last, 6);
+  sets.Get(KSerNum, last);
   do last.IncrementSerialKey(1);
   while (sets.NodeExists(last));
   sets.Put(KSerNum, last);
@@ -115,7 +115,7 @@ HBSerialKey<9> DBRowSet::GetDefaultRowKey() const {
   HBSerialKey<9> row;
   HBPosition position;
   bool const isThere = position.GetAnchor(mFileUser.GetTempFile(), mKeyPath) &&
-                       position.Get(kDefaultRow, row, 10) != HBPosition::kNoNode;
+                       position.Get(kDefaultRow, row) != HBPosition::kNoNode;
   return isThere ? row : HBSerialKey<9>(KUnknown);
 }
 

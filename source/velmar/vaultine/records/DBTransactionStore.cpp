@@ -28,7 +28,7 @@ bool StoreRow(HBRowWriter& writer, HBPosition const& rows, DBHeldRow const& held
   } else {
     record.SetAnchor(rows, row);
     HBSerialKey<9> changes(0);
-    record.Get(KModCount, changes, 10);
+    record.Get(KModCount, changes);
     changes.IncrementSerialKey(1);
     record.Put(KModCount, changes);
   }

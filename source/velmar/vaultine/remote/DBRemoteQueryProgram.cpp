@@ -90,7 +90,7 @@ DBError DBRemoteQueryProgram::Call(HBPosition& program) {
   if (exchanged != 0) return kErrorHostLost;
   DBQueryProgram::ShowProgram(program, &GetConnection(), true);
   HBKey<4> error(KNull);  // two bytes
-  answers.Get(KBegin, error, 4);
+  answers.Get(KBegin, error);
   return error.Length() == 3 ? error[2] << 8 | error[3] : 0;
 }
 
@@ -129,7 +129,7 @@ void FollowTables(NetGuestFile& guest, HBPosition const& program) {
   while (instructions.GetNext(key) != HBPosition::kNoNode) {
     if (!instruction.GetAnchor(instructions, key)) continue;
     table = KNull;
-    instruction.Get(KTableKey, table, 6);
+    instruction.Get(KTableKey, table);
     if (!table.IsValidSerialKey() || IsTempTableKey(table)) continue;
     HBKey<15> records(guest.GetFileUser().GetTableProxy(table).GetTableKey());
     records.Append(KItems);
@@ -153,7 +153,7 @@ Edited FindEdited(HBPosition const& program) {
     edited.hasCatalogs = edited.hasCatalogs || isEdit;
     edited.hasOthers = edited.hasOthers || !isEdit;
     if (opcode != DBQueryProgram::kUploadMultipleOp) continue;
-    instruction.Get(KDest, destination, 255);
+    instruction.Get(KDest, destination);
     if (!destination.IsValid() || destination.IsEmpty()) continue;
     destination.Extract(first, 1);
     if (first == KAccess) edited.hasAccounts = true;

@@ -366,8 +366,8 @@ DBError GuestContainers::TakeReferences(HBPosition const& program, Holds& holds)
     HBKey<255> source(KNull);
     HBKey<255> destination(KNull);
     HBPosition values;
-    instruction.Get(KSrc, source, 255);
-    instruction.Get(KDest, destination, 255);
+    instruction.Get(KSrc, source);
+    instruction.Get(KDest, destination);
     if (!source.IsValid() || !destination.IsValid() || destination.SubKeyCount() != 1 ||
         !IsKey(destination) || !IsBaseTableKey(destination))
       continue;

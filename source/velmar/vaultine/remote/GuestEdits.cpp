@@ -34,12 +34,12 @@ bool ForEachNode(HBPosition const& program, std::function<bool(EditedNode const&
         opcode != DBQueryProgram::kUploadMultipleOp)
       return false;
     HBKey<255> destination(KNull);
-    instruction.Get(KDest, destination, 255);
+    instruction.Get(KDest, destination);
     if (!destination.IsValid()) return false;
     for (HBKey<2> const& list : {KSrc, KDelList}) {
       HBKey<255> nodes(KNull);
       HBPosition sent;
-      instruction.Get(list, nodes, 255);
+      instruction.Get(list, nodes);
       if (!nodes.IsValid() || nodes.IsEmpty() || !sent.GetAnchor(program, nodes)) continue;
       HBPosition walk(sent);
       for (HBKey<255> key; walk.GetNext(key) != HBPosition::kNoNode;) {
@@ -77,7 +77,7 @@ DBError TakeNumber(DBFileUser const& fileUser, DBCatalog& catalog, EditedNode co
   HBKey<255> path(KIndex);
   path.Append(KSerNum);
   HBSerialKey<7> wanted;
-  HBPosition(node.sent).Get(path, wanted, 8);
+  HBPosition(node.sent).Get(path, wanted);
   HBSerialKey<7> const last = catalog.GetLastMemberKey();
   std::uint64_t const next = last.IsValidSerialKey() ? last.GetValue() + 1 : 1;
   if (!wanted.IsValidSerialKey() || wanted.GetValue() < next) return 0;

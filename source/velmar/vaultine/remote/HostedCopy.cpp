@@ -76,9 +76,8 @@ struct Where {
   std::uint64_t row = 0;
 };
 
-// Empty when they are longer than any that a sound host has.
 HBKey<30> TakeFirst(HBAbstractKey const& path, int count) {
-  HBKey<255> first(KNull);
+  HBKey<30> first(KNull);
   HBKey<255> part;
   for (int i = 1; i <= count; ++i) {
     path.Extract(part, i);
@@ -106,8 +105,8 @@ Where Locate(HBAbstractKey const& path) {
                    : isTable   ? 2 + (areRecords || second == KIndex)
                                : (first == KAccess ? 3 : 1);
   where.place = TakeFirst(path, std::min(size, depth));
+  if (where.place == KNowhere) return {};  // longer than any that a sound host has
   if (isTable) where.table = HBSerialKey<5>(first);
-  if (where.place.IsEmpty()) return where;
   if (depth >= size) {
     where.kind = areRecords ? Where::kRecord : Where::kPlace;
   } else {
@@ -1007,7 +1006,7 @@ Error HostedCopy::CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& dif
     HBKey<255> path(row);
     path.Append(KModCount);
     HBKey<10> count(KNull);
-    reader.Get(path, count, 10);
+    reader.Get(path, count);
     wanted.Put(row, count);
   }
   if (isEmpty) return 0;

@@ -74,10 +74,9 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   if (guest) guest->GetNews().Follow(mKey);
   if (guest && mKey.SubKeyCount() == 3) {
     HBKey<255> records(mKey);
-    HBKey<255> last;  // of any length
-    mKey.Extract(last, 3);
+    HBKey<30> row;
+    mKey.Extract(row, 3);
     records.TruncateLast();
-    HBKey<30> const row(last);
     NoteRead(*guest, records, {&row, 1});
   }
   mOwner = file;

@@ -14,8 +14,8 @@ constexpr HBKey<2> kOfFile(0x7E);
 constexpr HBKey<2> kOfScripts(0x7F);
 constexpr HBKey<2> kValue(0x01);
 
-HBKey<255> VariablePath(HBAbstractKey const& variable, HBAbstractKey const& part) {
-  HBKey<255> path;
+HBKey<30> VariablePath(HBAbstractKey const& variable, HBAbstractKey const& part) {
+  HBKey<30> path;
   path.Concat(variable, part);
   return path;
 }

@@ -42,7 +42,7 @@ void RCUploadToHost::PopRequest() {
 Error RCUploadToHost::Store() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   std::shared_ptr<HBPosition> const sent = std::exchange(mTransfer, nullptr);
-  if (!guest || HasFailed() || !mTo.IsValid() || mTo.IsEmpty()) return kErrorFileClosed;
+  if (!guest || HasFailed() || mTo.IsEmpty()) return kErrorFileClosed;
   NetGuestFile::Turn const turn(*guest);
   if (!turn) return kErrorFileClosed;
   HBTempPosition aside;

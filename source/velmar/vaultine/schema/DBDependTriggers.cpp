@@ -227,7 +227,7 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
     bool const isStored = wasStored && former.GetAnchor(stored, key);
     bool const isOutdated =
         isStored &&
-        (former.Get(KDependencyVersion, version, 4) == HBPosition::kNoNode || version.Length() != 3 ||
+        (former.Get(KDependencyVersion, version) == HBPosition::kNoNode || version.Length() != 3 ||
          static_cast<std::uint32_t>(version[2] << 8 | version[3]) < kCurrentVersion);
     areCurrent = areCurrent && !isOutdated && (isStored || touched.contains(tableKey));
     if (!isStored || isOutdated || tables.NodeExists(key)) {

@@ -296,7 +296,7 @@ std::uint32_t DBFieldCatalog::GetDependencyListVersion(DBFileUser const& fileUse
   HBPosition position;
   HBKey<3> version(KNull);
   if (!position.GetAnchor(fileUser.GetMainFile(), path) ||
-      position.Get(KDependencyVersion, version, 4) == HBPosition::kNoNode)
+      position.Get(KDependencyVersion, version) == HBPosition::kNoNode)
     return 0;
   return version.Length() == 3 ? version[2] << 8 | version[3] : 0;
 }

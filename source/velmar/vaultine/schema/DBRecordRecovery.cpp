@@ -47,8 +47,7 @@ public:
       mHasRepaired = true;
 
     HBKey<15> known(KNull);
-    bool const isCounted =
-        mTable.Get(KSerNum, known, 15) == HBPosition::kLeafNode && DBBitmap::IsRowKey(known);
+    bool const isCounted = mTable.Get(KSerNum, known) == HBPosition::kLeafNode && DBBitmap::IsRowKey(known);
     if (!last.IsEmpty() && !(isCounted && !(known < last))) {
       mTable.Put(KSerNum, last);
       mInfo.Log(101, 8478);

@@ -118,7 +118,7 @@ bool DBTableAlias::DoRecover(Task& task, RecoverInfo& info) {
   std::vector<HBKey<255>> damaged;
   HBKey<255> neighbour;
   HBKey<7> relation;
-  while (links.GetNext(neighbour, relation, 8) != HBPosition::kNoNode) {
+  while (links.GetNext(neighbour, relation) != HBPosition::kNoNode) {
     if (!IsOccurrence(GetTableAliasCatalog(), neighbour) || relation.IsEmpty() ||
         !GetRelationCatalog().MemberExists(relation))
       damaged.push_back(neighbour);

@@ -133,7 +133,7 @@ DBError DBTableCatalog::GenerateMemberKey(HBAbstractKey& key) {
   HBPosition data;
   if (!key.IsEmpty() || !IsOpen() || !GetDataPos(data)) return 0;
   HBSerialKey<7> last;
-  data.Get(KSerNum, last, 8);
+  data.Get(KSerNum, last);
   std::uint64_t const start =
       last.IsValidSerialKey() && ValidateMemberKey(last) ? last.GetValue() : kLastTable;
   std::uint64_t value = start;

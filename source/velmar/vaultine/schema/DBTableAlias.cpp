@@ -167,7 +167,7 @@ std::vector<std::pair<HBSerialKey<5>, HBSerialKey<7>>> DBTableAlias::GetLinks() 
   HBKey<255> neighbour;
   HBKey<7> relation;
   if (!GetDataPos(list, KRelations, false)) return links;
-  while (list.GetNext(neighbour, relation, 8) != HBPosition::kNoNode) {
+  while (list.GetNext(neighbour, relation) != HBPosition::kNoNode) {
     if (neighbour.Length() <= 5) links.emplace_back(neighbour, relation);
   }
   return links;
@@ -175,7 +175,7 @@ std::vector<std::pair<HBSerialKey<5>, HBSerialKey<7>>> DBTableAlias::GetLinks() 
 
 bool DBTableAlias::GetLink(HBAbstractKey const& neighbour, HBAbstractKey& relation) const {
   HBPosition list;
-  return GetDataPos(list, KRelations, false) && list.Get(neighbour, relation, 8) != HBPosition::kNoNode;
+  return GetDataPos(list, KRelations, false) && list.Get(neighbour, relation) != HBPosition::kNoNode;
 }
 
 void DBTableAlias::AddLink(HBAbstractKey const& neighbour, HBAbstractKey const& relation) {
@@ -243,7 +243,7 @@ DBError DBTableAliasCatalog::GenerateMemberKey(HBAbstractKey& key) {
   HBPosition data;
   if (!IsOpen() || !GetDataPos(data)) return 0;
   HBSerialKey<7> last;
-  data.Get(KSerNum, last, 8);
+  data.Get(KSerNum, last);
   std::uint64_t const stored = last.IsEmpty() ? kFirstAlias : last.GetValue();
   std::uint64_t const start = key.IsEmpty() ? stored : HBSerialKey<7>(key).GetValue() - 1;
   std::uint64_t value = start;

@@ -114,7 +114,7 @@ private:
   void ReadRowIds(HBFile* file, HBAbstractKey const& table) {
     HBSerialKey<9> last;
     HBPosition node;
-    if (node.GetAnchor(file, table)) node.Get(KSerNum, last, 10);
+    if (node.GetAnchor(file, table)) node.Get(KSerNum, last);
     std::lock_guard const lock(mMutex);
     if (mHasRowIds) return;  // and others may have been taken
     mLastRow = mStoredRow = mRowBefore = last.GetValue();

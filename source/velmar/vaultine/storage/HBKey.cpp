@@ -12,8 +12,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kMostBytes = 255;  // behind the length
-
 // Steps through the sub-keys of a key. One without bytes is followed by its marker.
 struct SubKeys {
   explicit SubKeys(unsigned char const* raw) noexcept : at(raw + 1), end(raw + 1 + raw[0]) {}
@@ -88,10 +86,7 @@ int HBAbstractKey::SubKeyCount() const noexcept {
 void HBAbstractKey::ExtractKey(HBAbstractKey& out, std::uint32_t at) const noexcept {
   unsigned char const* const raw = GetKeyString();
   std::uint32_t const size = at <= Length() ? (raw[at] ? raw[at] + 1u : 2u) : 256;
-  if (at + size > Length() + 1) {
-    out.Clear();
-    return;
-  }
+  if (at + size > Length() + 1 || size > out.mRoom) return out.Clear();
   unsigned char* const to = out.GetKeyString();
   std::memmove(to + 1, raw + at, size);
   to[0] = static_cast<unsigned char>(size);
@@ -143,21 +138,24 @@ bool HBAbstractKey::SubContains(HBAbstractKey const& other) const noexcept {
 
 // --- Building keys -----------------------------------------------------------------------------------------
 
+void HBAbstractKey::LeadNowhere() noexcept { *this = KNowhere; }
+
 void HBAbstractKey::Append(unsigned char const* bytes, int count) noexcept {
   unsigned char* const raw = GetKeyString();
   std::uint32_t const length = raw[0];
-  if (length + 1 + static_cast<std::uint32_t>(count) > kMostBytes) return;
-  std::memmove(raw + length + 2, bytes, count);
-  raw[length + 1] = static_cast<unsigned char>(count);
-  raw[0] = static_cast<unsigned char>(length + 1 + count);
+  std::uint32_t const size = static_cast<std::uint32_t>(count);
+  if (size >= mRoom || length + 1 + size > mRoom) return LeadNowhere();
+  Copy(raw + length + 2, bytes, size);
+  raw[length + 1] = static_cast<unsigned char>(size);
+  raw[0] = static_cast<unsigned char>(length + 1 + size);
 }
 
 void HBAbstractKey::Append(HBAbstractKey const& key) noexcept {
   unsigned char* const raw = GetKeyString();
   std::uint32_t const length = raw[0];
   std::uint32_t const added = key.Length();
-  if (length + added > kMostBytes) return;
-  std::memmove(raw + length + 1, key.GetKeyString() + 1, added);
+  if (length + added > mRoom) return LeadNowhere();
+  Copy(raw + length + 1, key.GetKeyString() + 1, added);
   raw[0] = static_cast<unsigned char>(length + added);
 }
 
@@ -170,7 +168,7 @@ void HBAbstractKey::Prepend(HBAbstractKey const& key) noexcept {
   unsigned char* const raw = GetKeyString();
   std::uint32_t const length = raw[0];
   std::uint32_t const added = key.Length();
-  if (length + added > kMostBytes) return;
+  if (length + added > mRoom) return LeadNowhere();
   std::memmove(raw + added + 1, raw + 1, length);
   std::memcpy(raw + 1, key.GetKeyString() + 1, added);
   raw[0] = static_cast<unsigned char>(length + added);
@@ -178,7 +176,7 @@ void HBAbstractKey::Prepend(HBAbstractKey const& key) noexcept {
 
 void HBAbstractKey::ConjoinData(unsigned char const* subKey) noexcept {
   unsigned char* const raw = GetKeyString();
-  if (std::uint32_t{raw[0]} + subKey[0] > kMostBytes) return;
+  if (std::uint32_t{raw[0]} + subKey[0] > mRoom) return;
   unsigned char const* last = raw + 1;
   for (SubKeys at(raw); at.More(); at.Next()) last = at.at;
   std::memmove(raw + raw[0] + 1, subKey + 1, subKey[0]);
@@ -206,9 +204,7 @@ void HBAbstractKey::Invert() noexcept {
   if (!last) return;
   for (unsigned char* byte = last + 1; byte <= raw + raw[0]; ++byte)
     *byte = static_cast<unsigned char>(~*byte);
-  raw[raw[0] + 1] = raw[raw[0] + 2] = 0xFF;
-  *last = static_cast<unsigned char>(*last + 2);
-  raw[0] = static_cast<unsigned char>(raw[0] + 2);
+  for (int i = 0; i < 2 && raw[0] < mRoom; ++i, ++*last) raw[++raw[0]] = 0xFF;
 }
 
 void HBAbstractKey::IncrementRawKey() noexcept {
@@ -217,6 +213,7 @@ void HBAbstractKey::IncrementRawKey() noexcept {
   for (std::uint32_t i = raw[0]; i >= 2; --i) {
     if (++raw[i] != 0) return;
   }
+  if (raw[0] == mRoom) return Clear();
   std::memmove(raw + 3, raw + 2, raw[0] - 1u);
   raw[2] = 1;
   ++raw[0];
@@ -230,6 +227,7 @@ bool HBAbstractKey::Interpolate(HBAbstractKey const& low, HBAbstractKey const& h
   std::uint32_t const lengthLow = a[0] ? a[1] : 0;
   std::uint32_t const lengthHigh = b[0] ? b[1] : 0;
   for (std::uint32_t i = 0; i < lengthHigh; ++i) {
+    if (i + 2 > mRoom) break;
     bool const inLow = i < lengthLow;
     if (inLow && a[i + 2] == b[i + 2]) {
       raw[i + 2] = a[i + 2];
@@ -250,7 +248,7 @@ bool HBAbstractKey::IsValid(unsigned char const* raw) noexcept {
 }
 
 bool HBAbstractKey::CopyValid(HBAbstractKey const& source, std::uint32_t maxLen) noexcept {
-  bool const valid = source.Length() <= maxLen && source.IsValid();
+  bool const valid = source.Length() <= std::min<std::uint32_t>(maxLen, mRoom) && source.IsValid();
   *this = valid ? source.GetKeyString() : KBegin.GetKeyString();
   return valid;
 }
@@ -269,6 +267,7 @@ std::uint64_t HBAbstractKey::GetSerialKeyValue() const noexcept {
 void HBAbstractKey::SetSerialKeyValue(std::uint64_t value) noexcept {
   std::uint32_t count = 1;
   while (count < 9 && value >= kOffsets[count + 1]) ++count;
+  if (count >= mRoom) return Clear();
   unsigned char* const raw = GetKeyString();
   std::uint64_t rest = value - kOffsets[count];
   for (std::uint32_t i = count; i >= 1; --i) {
@@ -334,13 +333,13 @@ void FinishTextKey(HBAbstractKey& key, unsigned char written) noexcept {
 }  // namespace
 
 void HBAbstractKey::SetTextKeyValue(unistring const& text, Locale::Type type, unsigned char capacity) {
-  unsigned char size = static_cast<unsigned char>(capacity - 2);
+  unsigned char size = static_cast<unsigned char>(std::min<int>(capacity, mRoom + 1) - 2);
   Locale::FixedInternationals(type).MakeKey(text, GetKeyString() + 2, size, false, 0);
   FinishTextKey(*this, size);
 }
 
 void HBAbstractKey::SetTextKeyValue(Text const& text, Locale::Type type, unsigned char capacity) {
-  unsigned char size = static_cast<unsigned char>(capacity - 2);
+  unsigned char size = static_cast<unsigned char>(std::min<int>(capacity, mRoom + 1) - 2);
   Locale::FixedInternationals(type).MakeKey(GetKeyString() + 2, size, text, 0, 0xFFFFFFFF, false, 0);
   FinishTextKey(*this, size);
 }
@@ -373,12 +372,13 @@ unistring HBAbstractKey::KeyToText() const {
 bool HBAbstractKey::TextToKey(unistring const& text, int capacity) noexcept {
   unsigned char* const raw = GetKeyString();
   raw[0] = 0;
+  capacity = std::min(capacity, mRoom + 1);
   int at = 1;  // where the next sub-key's length goes
   for (std::size_t begin = 0; begin < text.size();) {
     std::size_t const end = std::min(text.find_first_of(u".\uE000", begin), text.size());
     std::size_t const digits = end - begin;
     int const bytes = static_cast<int>((digits + 1) / 2);
-    if (digits == 0 || digits > 440 || at + bytes >= capacity || at + bytes > 255) return false;
+    if (digits == 0 || digits > 440 || at + bytes >= capacity) return false;
     std::memset(raw + at + 1, 0, bytes);
     for (std::size_t i = 0; i < digits; ++i) {
       int const value = Unicode::DecodeHexNybble(text[end - 1 - i]);

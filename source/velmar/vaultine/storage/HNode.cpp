@@ -38,15 +38,10 @@ std::uint32_t HNode::CheckedSize(std::uint32_t room) const noexcept {
 }
 
 void HNode::AppendKeyTo(HBAbstractKey& key) const noexcept {
-  std::uint32_t const length = KeyLength();
-  unsigned char* const raw = key.GetKeyString();
-  if (length == 0) {
-    if (raw[0] >= 254) return;
-    raw[raw[0] + 1] = 0;
-    raw[raw[0] + 2] = EmptyKeyMarker();
-    raw[0] = static_cast<unsigned char>(raw[0] + 2);
-  } else if (raw[0] < 254) {
-    key.Append(KeyBytes(), static_cast<int>(std::min<std::uint32_t>(length, 254u - raw[0])));
+  if (std::uint32_t const length = KeyLength()) {
+    key.Append(KeyBytes(), static_cast<int>(length));
+  } else {
+    key.Append(HBKey<2>(2, 0, EmptyKeyMarker(), 0));
   }
 }
 
