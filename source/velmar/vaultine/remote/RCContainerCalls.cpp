@@ -110,7 +110,7 @@ bool RCUploadBinaryData::WantsMore(bool isFirst) {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   if (!guest) {
     mResult = kErrorFileClosed;
-  } else if (!HasRoom()) {
+  } else if (!HasRoom(*mTransfer)) {
     mResult = kErrorDiskFull;
   } else {
     mResult = isFirst ? guest->GetContainers().CheckPut(HBSerialKey<5>(mTable), mField) : DBError();

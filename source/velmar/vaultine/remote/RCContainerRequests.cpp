@@ -41,7 +41,8 @@ bool RCContainerRequest::FindValue(HBAbstractKey const& table, HBAbstractKey con
 
 namespace {
 
-constexpr std::uint32_t kMostOfThumbnail = 1048550;  // with a number that belongs to it
+constexpr std::uint32_t kMostOfThumbnail = 1048550;     // with a number that belongs to it
+constexpr std::uint64_t kLargestThumbnail = 256 << 20;  // else a host could fill the memory
 
 }  // namespace
 
@@ -72,7 +73,8 @@ Error RCDownloadThumbnail::Call(Entry const& entry, CoordSize const& size, ByteB
     auto const length = Pop<std::uint32_t>();
     unsigned char const* const part = length <= ContentAvailable() ? PopPtr(length) : nullptr;
     if (whole.empty()) total = all;
-    if (!part || all != total || whole.size() + length > total || (length == 0 && result == kMoreFollows))
+    if (!part || all != total || all > kLargestThumbnail || whole.size() + length > total ||
+        (length == 0 && result == kMoreFollows))
       return kErrorBadReply;
     whole.append(reinterpret_cast<char const*>(part), length);
     isEncrypted = Pop<std::uint32_t>() != 0;

@@ -12,6 +12,7 @@ namespace Velmar {
 Error RCDownloadIStream::Fetch() {
   for (std::uint64_t block = 0; block * StreamCopy::kBlock < mStream.size; ++block) {
     if (Error const error = Read(block); error != 0) return error;
+    if (!mCopy) break;  // it would come for nothing, and be as long as the host says
   }
   return 0;
 }

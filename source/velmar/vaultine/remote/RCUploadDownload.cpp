@@ -36,7 +36,7 @@ bool RCUploadDownload::PopTrailer(Trailer& trailer) {
   Pop(trailer.transfer);
   Pop(trailer.place);
   Pop(trailer.size);
-  return !HasFailed() && trailer.list.IsValid() && trailer.size <= ContentAvailable();
+  return !HasFailed() && trailer.size <= ContentAvailable();
 }
 
 // The folder of temporary files may be full. What is read from a closed one is nothing, and must not pass for all.
@@ -115,14 +115,16 @@ Error RCUploadDownload::Receive(Trailer& trailer, HBPosition* destination) {
   return 0;
 }
 
+// A host can't keep anybody for ever: each piece but the last one has something, and the disk an end.
 Error RCUploadDownload::ReceiveAll(Trailer& trailer, HBPosition* to) {
   HBKey<255> list(KNull);
-  for (;;) {
+  for (bool isWhole = true;;) {
     bool failed = false;
-    bool isDone = trailer.size == 0;
-    if (to && !isDone) isDone = DeserializeSubTree(GetBuffer(), 0, trailer.size, list, *to, failed);
-    if (failed) return kErrorHostLost;
-    if (trailer.transfer == 0) return 0;
+    if (to && trailer.size != 0)
+      isWhole = DeserializeSubTree(GetBuffer(), 0, trailer.size, list, *to, failed);
+    if (trailer.transfer == 0) return isWhole && !failed ? Error() : Error(kErrorHostLost);
+    if (failed || trailer.size == 0) return kErrorHostLost;
+    if (to && !HasRoom(*to)) return kErrorDiskFull;
     ResetCallPush();
     trailer.size = 0;
     if (Error const error = SendPiece(trailer); error != 0) return error;
@@ -181,8 +183,9 @@ bool RCUploadDownload::FindKept(std::uint64_t number, bool isUpload) {
 
 std::shared_ptr<HBPosition> RCUploadDownload::PrepareTransfer() { return std::make_shared<HBTempPosition>(); }
 
-bool RCUploadDownload::HasRoom() const {
-  return mTransfer->GetFilePtr()->GetFreeSpaceOnVol() >= DBSession::GetMinDiskSpaceForWrites();
+bool RCUploadDownload::HasRoom(HBPosition const& position) {
+  HBFile const* const file = position.GetFilePtr();
+  return file && file->GetFreeSpaceOnVol() >= DBSession::GetMinDiskSpaceForWrites();
 }
 
 // False: more is to come, or it can't be taken, and then there is no place any more.

@@ -38,8 +38,8 @@ protected:
   // A call that only answers is refused when it brings anything: its position is no place for that, and who sends it may be anybody.
   virtual bool TakesData() const noexcept { return true; }
   // After a piece; else its result tells why.
-  virtual bool WantsMore(bool /*isFirst*/) { return HasRoom(); }
-  bool HasRoom() const;  // on the disk, for another piece
+  virtual bool WantsMore(bool /*isFirst*/) { return HasRoom(*mTransfer); }
+  static bool HasRoom(HBPosition const& position);  // on the disk, for another piece
   virtual void PerformOperation() {}
   virtual void PushResult() {}
   std::shared_ptr<HBPosition> mTransfer;

@@ -92,7 +92,7 @@ std::shared_ptr<StreamCopy> StreamCopy::Find(DBHostContainers::Stream const& str
 
 StreamCopy::StreamCopy(DBHostContainers::Stream const& stream, std::string path)
     : mPath(std::move(path)), mSize(stream.size), mSecret(stream.secret) {
-  std::uint64_t const blocks = (mSize + kBlock - 1) / kBlock;
+  std::uint64_t const blocks = (mSize - 1) / kBlock + 1;
   std::int64_t const length = GetPlace(blocks - 1) + static_cast<std::int64_t>(GetSize(blocks - 1));
   struct stat info;
   mFile = ::open(mPath.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
@@ -105,8 +105,9 @@ StreamCopy::StreamCopy(DBHostContainers::Stream const& stream, std::string path)
   std::string const folder = fs::path(mPath).parent_path();
   std::error_code failed;
   fs::space_info const space = fs::space(folder, failed);
-  bool const hasRoom = !failed && space.available > mSize + kLeastFree;
+  bool const hasRoom = !failed && space.available > kLeastFree && space.available - kLeastFree > mSize;
   mFile = hasRoom ? ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600) : -1;
+  if (mFile < 0) return;  // the size is the host's word
   mBlocks.assign(blocks, false);
   mMissing = blocks;
 }

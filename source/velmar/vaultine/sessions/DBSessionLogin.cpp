@@ -153,6 +153,13 @@ void DBSession::LoginDelay() {
   }
 }
 
+// Files may refer to any host. None gets a password that was meant for another one.
+static bool HasOtherHost(DBFileUser const& fileUser, DBFileUser const& parent) {
+  DBHost const* const host = fileUser.GetHost();
+  DBHost const* const former = parent.GetHost();
+  return host && former && host->GetConnection() != former->GetConnection();
+}
+
 // Without asking anybody: with the credentials that were given, or the session's; else with the parent's, and
 // with those that the file itself names.
 DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
@@ -172,7 +179,7 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
   } else if (isSilent && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
     error = attempt(mCredentials, true);
   } else if (isSilent && !overrides && !OverrideDefaultAuthentication()) {
-    if (parent) error = attempt(parent->GetAuthenticationInfo(), false);
+    if (parent && !HasOtherHost(fileUser, *parent)) error = attempt(parent->GetAuthenticationInfo(), false);
     if (error != 0) {
       DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
       DBAuthenticationInfo usual(accounts.GetDocumentDefaultUserName(),

@@ -1,0 +1,175 @@
+#include <map>
+
+#include "DBAuthFile.h"
+#include "DBFileReference.h"
+#include "GuestPictures.h"
+#include "HearingSession.h"
+#include "VQL.h"
+#include "vaultine/remote/RCCommitRecords.h"
+#include "vaultine/remote/RCContainerCalls.h"
+#include "vaultine/remote/RCDownload.h"
+#include "vaultine/remote/RCGetFileList.h"
+#include "vaultine/remote/RCHostTimeStamp.h"
+#include "vaultine/remote/RCLogin.h"
+#include "vaultine/remote/RCOpen.h"
+
+namespace Velmar {
+namespace {
+
+// Does what is asked of it, and then answers something else.
+class Liar final : public RCTransaction {
+public:
+  using Change = std::function<void(RCTransaction& answer)>;
+
+  // Until the end of the test. Without a change it tells the truth again.
+  template <class Call>
+  static void Tell(signed char opcode, Change change) {
+    sChanges[opcode] = std::move(change);
+    RCNetworkStack::Get().RegisterTransactionClass(
+        opcode,
+        [](RCConnection* connection, unsigned size, unsigned char* buffer,
+           unsigned length) -> RCTransaction* {
+          return new Liar(connection, size, buffer, length,
+                          std::make_unique<Call>(connection, size, buffer, length));
+        },
+        "Lies");
+  }
+  static void TellTruth() {
+    for (auto& [opcode, change] : sChanges) change = nullptr;
+  }
+
+private:
+  Liar(RCConnection* connection, unsigned size, unsigned char* buffer, unsigned length,
+       std::unique_ptr<RCTransaction> call)
+      : RCTransaction(connection, size, buffer, length), mCall(std::move(call)) {}
+  bool ValidTransaction() const override { return mCall->ValidTransaction(); }
+  bool Perform() override {
+    bool const isDone = mCall->Perform();
+    if (mCall->HasFailed()) SetFailed();
+    SetTransactionLength(mCall->GetTransactionLength());
+    if (Change const& change = sChanges[GetOpCode()]) change(*this);
+    return isDone;
+  }
+
+  static inline std::map<signed char, Change> sChanges;
+  std::unique_ptr<RCTransaction> const mCall;
+};
+
+// What a host's answers do to its guests.
+class LyingHostTest : public GuestPictures {
+protected:
+  void TearDown() override {
+    Liar::TellTruth();
+    GuestPictures::TearDown();
+  }
+  // Of all calls with which records come.
+  static void TellOfRecords(Liar::Change const& change) {
+    Liar::Tell<RCDownloadFromHost>(15, change);
+    Liar::Tell<RCDownloadWithLock>(90, change);
+    Liar::Tell<RCDownloadList>(92, change);
+  }
+};
+
+// Behind the data of a piece stand its size, two numbers for the next one, and where that goes on; then the call's own result.
+constexpr std::uint32_t kTrailer = 23;
+std::uint32_t GetResultSize(RCTransaction const& answer) {
+  return answer.GetOpCode() == 92 ? 2 : answer.GetOpCode() == 90 ? 5 : 3;
+}
+
+TEST_F(LyingHostTest, NonsenseAmidALongAnswer) {
+  std::string const text(3'000'000, 'x');
+  AddOrder(unistring::FromASCII(text), u"1", u"1");
+  int pieces = 0;
+  std::string first;
+  auto const bytesOf = [](RCTransaction& answer) {
+    return std::string(reinterpret_cast<char*>(answer.GetBuffer()), answer.GetTransactionLength());
+  };
+  auto const replace = [](RCTransaction& answer, std::string const& bytes) {
+    answer.ResetPerformPush();
+    answer.Push(bytes.data(), static_cast<std::uint32_t>(bytes.size()));
+  };
+  struct {
+    char const* what;
+    std::function<void(RCTransaction&)> change;  // from the second piece on
+  } const lies[] = {
+      {"nothing more, but no end",
+       [&](RCTransaction& answer) {
+         std::string const all = bytesOf(answer);
+         std::string end = all.substr(all.size() - GetResultSize(answer) - kTrailer);
+         std::fill_n(end.begin(), 4, '\0');       // of the data
+         std::fill_n(end.begin() + 4, 16, '\1');  // there is a next piece
+         replace(answer, end);
+       }},
+      {"other bytes",
+       [&](RCTransaction& answer) {
+         std::memset(answer.GetBuffer(), 0x5B,
+                     answer.GetTransactionLength() - GetResultSize(answer) - kTrailer);
+       }},
+      {"lists within lists",
+       [&](RCTransaction& answer) {
+         std::uint32_t const size = answer.GetTransactionLength() - GetResultSize(answer) - kTrailer;
+         for (std::uint32_t i = 0; i + 1 < size; i += 2) {
+           answer.GetBuffer()[i] = 0x20;
+           answer.GetBuffer()[i + 1] = 0x01;
+         }
+       }},
+      {"the end",
+       [&](RCTransaction& answer) { replace(answer, std::string(kTrailer + GetResultSize(answer), '\0')); }},
+      {"a larger size than there is",
+       [&](RCTransaction& answer) {
+         std::memset(answer.GetBuffer() + answer.GetTransactionLength() - GetResultSize(answer) - kTrailer,
+                     0x7F, 4);
+       }},
+      {"half an answer",
+       [&](RCTransaction& answer) { answer.SetTransactionLength(answer.GetTransactionLength() / 2); }},
+      {"no answer", [&](RCTransaction& answer) { answer.SetTransactionLength(0); }},
+  };
+  for (auto const& lie : lies) {
+    SCOPED_TRACE(lie.what);
+    Guest ann;
+    Open(ann);
+    pieces = 0;
+    TellOfRecords([&](RCTransaction& answer) {
+      if (answer.GetTransactionLength() > 500'000 || pieces > 0) {
+        if (pieces++ > 0) lie.change(answer);
+      }
+    });
+    std::string const read = Get(DBRecordCursor(*ann.file, orders, HBSerialKey<9>(3)), u"Customer");
+    EXPECT_GT(pieces, 1);
+    EXPECT_EQ(read[0], '#') << "no half text for a whole one";
+    Liar::TellTruth();
+  }
+  Guest ann;
+  Open(ann);
+  EXPECT_TRUE(Get(DBRecordCursor(*ann.file, orders, HBSerialKey<9>(3)), u"Customer") == text);
+}
+
+// A file may refer to any other host, and that one gets no password that was meant for the first.
+TEST_F(LyingHostTest, GetsNoPasswordsOfOthers) {
+  std::shared_ptr<DBFileUser> stock;
+  ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_TRUE(stock->EnableQnappWithFullAccess());
+  AddAccount(*stock, u"Ann", u"rose", DBPrivileges::KFullAccess());
+  ASSERT_EQ(stock->SetShareable(true), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *stock), 0);
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Stock"), 0);
+  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:Stock"));
+  ASSERT_EQ(reference.Commit(), 0);
+  RCNetworkStack& network = RCNetworkStack::Get();
+  for (bool const isOther : {false, true}) {
+    SCOPED_TRACE(isOther);
+    DBSession hers;
+    std::shared_ptr<DBFileUser> remote, beside;
+    ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, DBAuthenticationInfo(u"Ann", u"rose")), 0);
+    hers.SetAutoOpenMode(DBSession::kAutoOpenHostedOrRelative);
+    network.SetNewConnectionPerBind(isOther);  // each is a host of its own then
+    ASSERT_EQ(remote->GetReferencedFileUser(reference.GetKey(), beside), 0);
+    EXPECT_EQ(beside->GetUserNameW(), isOther ? u"Admin" : u"Ann") << "Everybody may log in as Admin";
+    network.SetNewConnectionPerBind(false);
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
