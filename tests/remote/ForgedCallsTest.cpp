@@ -31,7 +31,7 @@ constexpr Form kForms[] = {{13, "NB1K"},     {14, "NB1K"},      {15, "NK"},     
                            {86, "N"},        {87, "K4"},        {88, "NKKT88"}, {89, "N4"},
                            {90, "NK"},       {91, "NB1K"},      {92, "NK1"},    {93, "NK"},
                            {95, "KKTTT484"}, {96, "8844KK184"}, {97, "KK1"},    {98, "KKT"},
-                           {99, "TKK2K"},    {81, ""}};  // at last
+                           {99, "TKK2K"},    {100, "N41"},      {81, ""}};  // at last
 
 // Draws what such a call says: mostly what there is in the file, in any place, and now and then anything.
 class Forger {

@@ -52,6 +52,42 @@ protected:
     if (error == 0) error = driver.TakeQuery()->Execute(transaction, task);
     return error == 0 ? "" : ErrorToString(error).ToUTF8();
   }
+  // An unstored one.
+  void AddCalculation(char16_t const* table, char16_t const* name, char16_t const* formula) {
+    HBSerialKey<7> alias = KUnknown;
+    ASSERT_TRUE(file->GetTableAliasCatalog().GetKeyByName(table, alias));
+    DBSchema schema(*file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableAliasCatalog().GetBaseTableKey(alias));
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, KUnknown);
+    ASSERT_EQ(field.Create(), 0);
+    ASSERT_EQ(field.SetName(name), 0);
+    field.SetFieldType(DBField::kCalculation);
+    field.SetDataType(kDataNumber);
+    field.SetOptions(DBField::kUnstored);
+    ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, HBSerialKey<5>(alias), Text(unistring(formula))),
+              0);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  // Of somebody, with the password x, who may read the records for which a formula is true.
+  void AddLimitedAccount(char16_t const* name, char16_t const* table, char16_t const* formula) {
+    HBSerialKey<7> alias = KUnknown;
+    ASSERT_TRUE(file->GetTableAliasCatalog().GetKeyByName(table, alias));
+    HBSerialKey<5> const key = file->GetTableAliasCatalog().GetBaseTableKey(alias);
+    DBPrivileges set(*file, KUnknown);
+    ASSERT_EQ(set.Create(), 0);
+    ASSERT_EQ(set.SetName(name), 0);
+    DBAccess access;
+    access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+    set.SetTableAccess(key, access);
+    ASSERT_EQ(
+        set.SetCalculation(key, DBAccess::kView, HBSerialKey<5>(alias), Text(unistring(formula)), Locale()),
+        0);
+    ASSERT_EQ(set.Commit(), 0);
+    AddAccount(*file, name, u"x", set.GetKey());
+  }
   std::string Items() { return Ask("SELECT id, name, amount FROM items ORDER BY id"); }
 
   SQLCursors cursors;
@@ -579,7 +615,7 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
 }
 
 // Others move amounts from record to record, and put records in the place of others: whoever adds them up has all of them, however
-// long it takes.
+// long it takes, and so has somebody who sees only some.
 TEST_F(VQLQueryThreadsTest, AnswersAreOfOneMoment) {
   constexpr int kRows = 1800;
   std::string rows;
@@ -588,6 +624,8 @@ TEST_F(VQLQueryThreadsTest, AnswersAreOfOneMoment) {
     rows += (i == 0 ? "(" : ", (") + id + (i % 4 < 2 ? ", 'x', " : ", 'y', ") + std::to_string(i % 2) + ")";
   }
   ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  AddCalculation(u"stock", u"twice", u"amount * 2");
+  AddLimitedAccount(u"Kim", u"stock", u"amount > 0");
   ASSERT_EQ(file->SetShareable(true), 0);
   std::atomic<int> commits{0};
   Meanwhile const others(engine, [&, i = 0](DBFileUser& user) mutable {
@@ -603,12 +641,23 @@ TEST_F(VQLQueryThreadsTest, AnswersAreOfOneMoment) {
     };
     run("UPDATE stock SET amount = 1 - amount WHERE id = " + id + " OR id = " + next);
     if (i % 3 == 0) {
-      run("INSERT INTO stock SELECT id, name, amount FROM stock WHERE id = " + id);
+      run("INSERT INTO stock (id, name, amount) SELECT id, name, amount FROM stock WHERE id = " + id);
       run("DELETE FROM stock WHERE ROWID = (SELECT MIN(ROWID) FROM stock WHERE id = " + id + ")");
     }
     EXPECT_EQ(changes.Commit(), 0);
     ++commits;
   });
+  // Guests hear by themselves of what others do, as elsewhere than in these tests.
+  struct Silence {
+    ~Silence() { DBHost::sIsAskedForNews = asks; }
+    bool const asks = std::exchange(DBHost::sIsAskedForNews, false);
+  } const silence;
+  DBSession second;
+  DBSession limited;
+  std::shared_ptr<DBFileUser> other;
+  std::shared_ptr<DBFileUser> kim;
+  ASSERT_EQ(second.OpenFileUser(other, engine.GetPath()), 0);
+  ASSERT_EQ(limited.OpenFileUser(kim, engine.GetPath(), nullptr, {u"Kim", u"x"}), 0);
   for (auto const& [sql, answer] :
        {std::pair("SELECT SUM(amount), COUNT(*) FROM stock", "900,1800"),
         std::pair("SELECT name, SUM(amount) FROM stock GROUP BY name", "x,450|y,450"),
@@ -618,9 +667,16 @@ TEST_F(VQLQueryThreadsTest, AnswersAreOfOneMoment) {
                   "1|0"),
         std::pair("SELECT COUNT(*) FROM stock a JOIN stock b ON b.id = a.id AND b.amount = a.amount", "1800"),
         std::pair("SELECT COUNT(*) FROM stock WHERE 900 = (SELECT SUM(amount) FROM stock)", "1800"),
-        std::pair("SELECT SUM(a.amount * b.amount) FROM stock a, stock b WHERE b.id < 20", "9000")}) {
-    for (int i = 0; i < 25; ++i) EXPECT_EQ(Ask(sql), answer) << sql;
+        std::pair("SELECT SUM(a.amount * b.amount) FROM stock a, stock b WHERE b.id < 20", "9000"),
+        std::pair("SELECT SUM(twice) FROM stock", "1800"),
+        std::pair("DELETE FROM items WHERE 900 <> (SELECT SUM(amount) FROM stock)", "")}) {
+    for (int i = 0; i < 25; ++i) {
+      EXPECT_EQ(Ask(*file, sql), answer) << sql;
+      EXPECT_EQ(Ask(*other, sql), answer) << sql << ", another session";
+    }
   }
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "3");
+  for (int i = 0; i < 25; ++i) EXPECT_EQ(Ask(*kim, "SELECT SUM(amount), COUNT(*) FROM stock"), "900,900");
   EXPECT_GT(commits, 0);
 }
 

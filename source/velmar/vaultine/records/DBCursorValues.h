@@ -6,6 +6,7 @@
 
 namespace Velmar {
 
+class DBFormerRows;
 class DBRelatedSet;
 
 // A record as it lies in the file.
@@ -18,11 +19,13 @@ struct DBRecordCursor::StoredRow {
   }
 
   // Whoever goes from one record of a guest's copy to the next reads many at once. False: this one has to be read by itself.
+  bool Read(DBRecordCursor const& cursor);  // as it lies in the file. Whether it is there
   bool TakeNext(DBRecordCursor const& cursor);
   void ReadNext(DBRecordCursor const& cursor);  // behind the one that was read
 
   std::string nodes;
   DBRowValues values;
+  std::shared_ptr<DBFormerRows const> former;
   std::vector<unsigned char> next;  // in the form of pages
   std::uint32_t nextAt = 0;         // the record that was read or taken last
   std::uint32_t takenSize = 0;
@@ -45,6 +48,12 @@ public:
   bool Has(HBAbstractKey const& key) const override;
   bool GetNext(HBKey<15>& key) const override { return Step(key, true); }
   bool GetPrev(HBKey<15>& key) const override { return Step(key, false); }
+
+  // From now on a cursor reads what others have changed as it was before. Null: as it is.
+  static void SetFormerRows(DBRecordCursor& cursor, std::shared_ptr<DBFormerRows const> rows);
+  static DBFormerRows const* GetFormerRows(DBRecordCursor const& cursor) noexcept {
+    return cursor.mStored ? cursor.mStored->former.get() : nullptr;
+  }
 
 private:
   bool Step(HBKey<15>& key, bool forward) const;

@@ -13,6 +13,7 @@
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
+#include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
 
@@ -50,6 +51,9 @@ void DBRecordCursor::CopyPlace(DBRecordCursor const& other) {
   mTable = other.mTable;
   mRow = other.mRow;
   mFlags = other.mFlags;
+  if (DBFormerRows const* const former = DBCursorValues::GetFormerRows(*this);
+      former != DBCursorValues::GetFormerRows(other))
+    DBCursorValues::SetFormerRows(*this, other.mStored ? other.mStored->former : nullptr);
   mRightsVersion = other.mRightsVersion;
   mEntersData = other.mEntersData;
   mEnteredFields = other.mEnteredFields;
@@ -169,31 +173,55 @@ void LoadWithNext(DBTableProxy& proxy, DBRowSet const& set, HBSerialKey<9> const
 
 }  // namespace
 
-// In one search, and in one hold of the file: no commit comes in between.
+// Whoever changes a record leaves what it was before he does so, and it is looked for behind the record itself.
 bool DBRecordCursor::ReadStored() const {
-  constexpr std::size_t kMostInMemory = 1 << 20;  // of one value; what is longer is read where it lies
   if (!mStored) mStored = std::make_unique<StoredRow>();
-  if (!mRows.IsValid(true)) {
-    HBKey<15> records;
-    records.Concat(mProxy->GetTableKey(), KItems);
-    LoadWithNext(*mProxy, *mRowSet, mRow.GetKey());  // who finds none asks why
-    if (!mRows.GetAnchor(mProxy->GetRecordFile(), records)) return false;
+  DBFormerRows const* const rows = mWorking ? nullptr : mStored->former.get();
+  DBFormerRows::Row const* former = rows ? rows->Find(mRow.GetKey().GetValue()) : nullptr;
+  bool exists = !former && mStored->Read(*this);
+  if (rows && !former) {
+    rows->Follow(!exists);
+    former = rows->Find(mRow.GetKey().GetValue());
   }
-  mStored->nodes.clear();
-  bool exists = mStored->TakeNext(*this);
-  if (!exists) {
-    exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
-    if (exists) mStored->ReadNext(*this);
-  }
-  if (!exists && mProxy->IsForeignTable()) {
-    LoadWithNext(*mProxy, *mRowSet, mRow.GetKey());
-    exists = mRows.ReadTree(mRow.GetKey(), mStored->nodes, kMostInMemory);
-  } else if (exists && mProxy->IsForeignTable()) {
-    // Whoever has stopped the reading of others goes on with what is there.
-    mProxy->GetForeignDataSource()->EnableDataFetch(mProxy->GetTableKey(), true);
+  if (former) {
+    exists = former->exists;
+    mStored->nodes = former->nodes;
   }
   mStored->values.LookAt(mStored->nodes);
   return mIsRead = exists;
+}
+
+// In one search, and in one hold of the file: no commit comes in between.
+bool DBRecordCursor::StoredRow::Read(DBRecordCursor const& cursor) {
+  constexpr std::size_t kMostInMemory = 1 << 20;  // of one value; what is longer is read where it lies
+  DBTableProxy& table = *cursor.mProxy;
+  HBSerialKey<9> const& row = cursor.mRow.GetKey();
+  nodes.clear();
+  if (!cursor.mRows.IsValid(true)) {
+    HBKey<15> records;
+    records.Concat(table.GetTableKey(), KItems);
+    LoadWithNext(table, *cursor.mRowSet, row);  // who finds none asks why
+    if (!cursor.mRows.GetAnchor(table.GetRecordFile(), records)) return false;
+  }
+  bool exists = TakeNext(cursor);
+  if (!exists) {
+    exists = cursor.mRows.ReadTree(row, nodes, kMostInMemory);
+    if (exists) ReadNext(cursor);
+  }
+  if (!exists && table.IsForeignTable()) {
+    LoadWithNext(table, *cursor.mRowSet, row);
+    exists = cursor.mRows.ReadTree(row, nodes, kMostInMemory);
+  } else if (exists && table.IsForeignTable()) {
+    // Whoever has stopped the reading of others goes on with what is there.
+    table.GetForeignDataSource()->EnableDataFetch(table.GetTableKey(), true);
+  }
+  return exists;
+}
+
+void DBCursorValues::SetFormerRows(DBRecordCursor& cursor, std::shared_ptr<DBFormerRows const> rows) {
+  if (!cursor.mStored) cursor.mStored = std::make_unique<DBRecordCursor::StoredRow>();
+  cursor.ResetState();
+  cursor.mStored->former = std::move(rows);
 }
 
 DBRowValues const& DBRecordCursor::GetStored() const {
@@ -267,8 +295,12 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
     // Somebody has put another one into the record since it was read. One that the record still has then is really lost.
     HBSerialKey<5> const former = std::exchange(mLostEntry, entry);
     if (DBHost* const host = mFileUser->GetHost()) host->NoteChanged(mProxy->GetTableKey(), mRow.GetKey());
+    std::shared_ptr<DBFormerRows const> rows;  // have no picture that nobody needs any more
+    if (mStored) rows.swap(mStored->former);
     ResetState();
     DBError const newer = LoadValue(value, key, type, parts);
+    if (rows) ResetState();
+    if (rows) rows.swap(mStored->former);
     mLostEntry = former;
     return newer;
   }
@@ -293,7 +325,13 @@ bool DBRecordCursor::IsEmpty() const {
 }
 
 bool DBRecordCursor::RowExists() const {
-  return mRow.IsKnownKey() && mProxy->GetMasterRecList().IsSet(mRow.GetKey());
+  if (!mRow.IsKnownKey()) return false;
+  bool const isThere = mProxy->GetMasterRecList().IsSet(mRow.GetKey());
+  DBFormerRows const* const rows = DBCursorValues::GetFormerRows(*this);
+  if (!rows) return isThere;
+  if (!isThere) rows->Follow(true);
+  DBFormerRows::Row const* const former = rows->Find(mRow.GetKey().GetValue());
+  return former ? former->exists : isThere;
 }
 
 std::uint64_t DBRecordCursor::GetModCount() const {

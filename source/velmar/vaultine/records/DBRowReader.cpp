@@ -9,6 +9,8 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "vaultine/records/DBAccessFilter.h"
+#include "vaultine/records/DBCursorValues.h"
+#include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
 
@@ -70,12 +72,20 @@ bool DBRowReader::Prepare() {
 void DBRowReader::SetRow(std::uint64_t row) {
   mCursor.Set(HBSerialKey<9>(row));
   DBFile const* const file = mCursor.GetRecordFileUser().GetMainFile();
+  DBFormerRows const* const former = DBCursorValues::GetFormerRows(mCursor);
+  bool const isSameMoment = former && former->GetMoment() == mFormerMoment;
   bool const isCurrent = mIsPrepared && file &&
-                         (mMoment == Moment::kRead || file->GetRecordStamp() == mFileStamp) &&
+                         (mMoment == Moment::kRead || isSameMoment || file->GetRecordStamp() == mFileStamp) &&
                          mSchemaVersion == mCursor.GetRecordFileUser().GetAccessVersion();
   ++mAt;
   bool const isNext = isCurrent && mAt < mReader.GetRows().size() && mReader.GetRows()[mAt] == row;
-  mIsAtHand = (isNext || (isCurrent && FindRow(row)) || Read(row, isCurrent)) && !IsHeld(row);
+  mIsAtHand = isNext || (isCurrent && FindRow(row));
+  if (!mIsAtHand) {
+    mFormerMoment = former ? former->GetMoment() : 0;
+    mIsAtHand = Read(row, isCurrent);
+    if (former) former->Follow();
+  }
+  mIsAtHand = mIsAtHand && !IsHeld(row) && !(former && former->Find(row));
 }
 
 bool DBRowReader::FindRow(std::uint64_t row) {
@@ -157,9 +167,10 @@ void DBRowReader::ReadAtOnce() {
   mMoment = Moment::kRead;
   mReader.Read(mExpected.first(std::min(size, kPiece)));
   if (size <= kPiece) return;
-  for (std::size_t at = kPiece; at < size && file.GetRecordStamp() == mFileStamp; at += kPiece)
+  bool const hasFormer = DBCursorValues::GetFormerRows(mCursor) != nullptr;
+  for (std::size_t at = kPiece; at < size && (hasFormer || file.GetRecordStamp() == mFileStamp); at += kPiece)
     mReader.ReadMore(mExpected.subspan(at, std::min(size - at, kPiece)));
-  if (file.GetRecordStamp() != mFileStamp) mReader.Read(mExpected);
+  if (!hasFormer && file.GetRecordStamp() != mFileStamp) mReader.Read(mExpected);
 }
 
 // What the session's own transactions make of a record is not in its page.

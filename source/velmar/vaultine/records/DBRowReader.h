@@ -88,6 +88,7 @@ private:
   bool mReadsPages = false;
   std::uint32_t mSchemaVersion = 0;
   std::uint32_t mFileStamp = 0;
+  std::uint32_t mFormerMoment = 0;
   std::uint32_t mTableStamp = 0;
   bool mHasHeld = false;
   DBData mSupplied;

@@ -1,5 +1,6 @@
 #include "vaultine/records/DBSummary.h"
 
+#include <algorithm>
 #include <deque>
 #include <optional>
 
@@ -13,7 +14,10 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBSums.h"
+#include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/DBMoment.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
 
@@ -114,8 +118,10 @@ private:
 
 class DBSummary::Computation {
 public:
-  Computation(DBRecordCursor const& cursor, DBFieldSpec const& spec, SummaryDef const& summary)
-      : mSummary(summary),
+  Computation(DBRecordCursor const& cursor, DBFieldSpec const& spec, SummaryDef const& summary,
+              int attempt = 0)
+      : mAttempt(attempt),
+        mSummary(summary),
         mTarget(cursor),
         mRow(cursor),
         mSpec(FindField(summary.field, spec)),
@@ -129,6 +135,9 @@ public:
     mWeight.emplace(CatalogOf(cursor, mWeightSpec), mWeightSpec.GetFieldKey());
     mWeightColumn = mReader.AddField(*mWeight);
   }
+
+  // False: others have changed records meanwhile, and what it comes to is half of a commit.
+  bool WasOneMoment() { return mMoment.End(); }
 
   // Whether the values can change only with the records of this table.
   bool IsSteady() const {
@@ -233,15 +242,27 @@ private:
     mRow.BeginIteration();
     while (mRow.GetNext()) rows.push_back(mRow.GetRowKey().GetValue());
     mRow.EndIteration();
+    DBFormerRows const* const former = DBCursorValues::GetFormerRows(mRow);
+    DBRowSet const& set = *mRow.GetRowSet();
+    if (former && set.IsMasterSet() &&
+        set.GetRowOrder() == DBRowSet::kUnsorted) {  // some may have gone since
+      former->Follow(true);
+      former->AddTo(rows);
+      std::sort(rows.begin(), rows.end());
+      rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
+    }
     return rows;
   }
 
-  // Through all records of the set, or those that stand at some places. What simply lies in them is read at one moment, so that
-  // nobody's commit counts by half.
+  // Through all records of the set, or those that stand at some places, as they are at one moment: nobody's commit counts by half.
   template <class Visit>
   DBError Walk(Visit&& visit, Places const& places = {}) {
     constexpr std::size_t kFewRows = 200;
     if (!mTarget.GetRecordFileUser().GetSession().GetSummariesEnabled()) return kErrorCancelled;
+    if (!std::exchange(mHasBegun, true)) {
+      mMoment.Add(mRow);
+      mMoment.Begin(mAttempt);
+    }
     std::vector<std::uint64_t> const rows = ListRows(places);
     std::optional<Task> task;
     if (rows.size() > kFewRows)
@@ -287,9 +308,12 @@ private:
     }
   }
 
+  int const mAttempt;
+  bool mHasBegun = false;
   SummaryDef const& mSummary;
   DBRecordCursor const& mTarget;
   DBRecordCursor mRow;
+  DBMoment mMoment;
   DBFieldSpec const mSpec;
   DBField const mField;
   DBFieldSpec const mWeightSpec;
@@ -304,6 +328,15 @@ private:
 
 DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,
                            DBField const& field, std::uint16_t level) {
+  for (int attempt = 0;; ++attempt) {
+    bool isOver = false;
+    DBError const error = Compute(value, cursor, spec, field, level, attempt, isOver);
+    if (!isOver) return error;
+  }
+}
+
+DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,
+                           DBField const& field, std::uint16_t level, int attempt, bool& isOver) {
   value.Clear(kDataNumber);
   if (Thread::OutOfStack()) return kErrorTooDeep;  // summaries of summaries
   DBRowSet& set = *cursor.GetRowSet();
@@ -312,7 +345,7 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
   if (!cursor.IsValidRowKey() || spec.GetRepetition() < 1 ||
       spec.GetRepetition() > field.GetMaxRepetitions() || !field.GetSummaryDef(summary))
     return 0;
-  Computation computation(cursor, spec, summary);
+  Computation computation(cursor, spec, summary, attempt);
   Version const version{cursor.GetTableProxy().GetDataVersion(), set.mRowChanges,
                         cursor.GetRecordFileUser().GetAccessVersion()};
   if (!set.mSummaries) set.mSummaries = std::make_shared<DBSummary>();
@@ -394,6 +427,11 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
     if (!computes) return 0;
     error = computation.AddGroup(level, totals);
     if (error == 0) error = totals.GetNumber(number);
+  }
+  isOver = !computation.WasOneMoment() && attempt < DBMoment::kAttempts;
+  if (isOver) {
+    known->mRunning.erase(name);
+    return 0;
   }
   if (error == kErrorCancelled) {
     bool const wasEnabled = session.GetSummariesEnabled();

@@ -25,6 +25,9 @@ public:
 private:
   class Totals;
   class Computation;
+  // `isOver`: others have changed records meanwhile, and it has to be tried again.
+  static DBError Compute(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,
+                         DBField const& field, std::uint16_t level, int attempt, bool& isOver);
 
   struct Version {
     std::uint64_t data = 0;

@@ -26,6 +26,7 @@
 #include "vaultine/remote/HostBinding.h"
 #include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/HostLogin.h"
+#include "vaultine/remote/HostedMoment.h"
 #include "vaultine/remote/RCCommitRecords.h"
 #include "vaultine/remote/RCCompareModCounts.h"
 #include "vaultine/remote/RCDownload.h"
@@ -63,6 +64,7 @@ DBHostedFile::DBHostedFile(UniversalPath const& path, DBSession& session, unistr
 DBHostedFile::~DBHostedFile() { static_cast<void>(DBHostedFile::Close()); }
 
 void DBHostedFile::Install() {
+  DBHostMoment::sBegin = &BeginMoment;
   DBFile::sMakeHosted = [](UniversalPath const& path, DBSession& session, unistring const& keyword,
                            QNCertVerifyCallBackInfo* certificateCheck) -> std::unique_ptr<DBFile> {
     return std::make_unique<DBHostedFile>(path, session, keyword, certificateCheck);
@@ -589,6 +591,25 @@ void DBHostedFile::TakeNews() {
     if (i == 0) wanted = last;
     if (mConnection->WaitUntilFollowed(wanted, kPause)) return;
   }
+}
+
+// After the host has begun to keep what changes, the copy hears of all that was before.
+std::unique_ptr<DBHostMoment> DBHostedFile::BeginMoment(DBFileUser const& fileUser,
+                                                        std::vector<DBHostMoment::Table> tables, bool keeps) {
+  auto& file = static_cast<DBHostedFile&>(*fileUser.GetMainFile());
+  std::uint32_t const session = fileUser.GetSessionID();
+  if (keeps) {
+    std::lock_guard const lock(file.mMutex);
+    keeps = file.mLogins.contains(session);
+  }
+  if (keeps) {
+    auto kept = std::make_unique<KeptMoment>(file.mConnection, session, file.mRemoteSerial, file.mCopy);
+    if (kept->Begin(tables)) {
+      file.TakeNews();
+      return kept;
+    }
+  }
+  return std::make_unique<HostedMoment>(file, file.mCopy, tables);
 }
 
 std::uint32_t DBHostedFile::AskForNews() {

@@ -10,6 +10,7 @@
 #include "vaultine/remote/HostedCopy.h"
 #include "vaultine/remote/HostedHolds.h"
 #include "vaultine/remote/KeptRecords.h"
+#include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
 
@@ -31,6 +32,9 @@ public:
   GetReader();  // a session that has logged in: the one that has opened the file may not be so far
   HostedHolds& GetHolds() noexcept { return mHolds; }
   HostedHolds const& GetHolds() const noexcept { return mHolds; }
+
+  static std::unique_ptr<DBHostMoment> BeginMoment(DBFileUser const& fileUser,
+                                                   std::vector<DBHostMoment::Table> tables, bool keeps);
 
   // What an answer of the host relies on is here when this returns; see HostEdits.h.
   static void FollowEdits(RCConnection& host, std::int32_t file, std::uint32_t edits);

@@ -276,6 +276,7 @@ bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer
     if (!isOutdated) {
       if (now) mThere[place] = CountArrivals() + 1;  // whoever looks for it waits for the file
       mMoving.erase(place);
+      ++mChanges;
       CountArrival();
       mChanged.notify_all();
     }
@@ -490,6 +491,8 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
   bool const stays = error == 0 && !moving->isAllOutdated;
   if (error == 0 && !rows.empty()) {
     moving->isWritten = true;
+    ++mComings;
+    ++mChanges;
     lock.unlock();
     // To ask for the list of records now could mean to wait for somebody who waits for these.
     OnlyLooking const looking;
@@ -547,6 +550,8 @@ void HostedCopy::TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPos
     there.isKeptBack = there.isKeptBack || isKeptBack;
     mMovingRows.push_front({table, rows.front(), rows.back(), std::this_thread::get_id(), true});
     moving = mMovingRows.begin();
+    ++mComings;
+    ++mChanges;
   }
   {
     OnlyLooking const looking;
@@ -795,6 +800,7 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
                   [&] { return MayBegin() && !IsMoving(table, areAll ? 0 : rows.front(), last, true); });
     Table& known = mTables[table];
     ++known.news;
+    ++mChanges;
     for (MovingRows& coming : mMovingRows) {
       if (!(coming.table == table)) continue;
       coming.isAllOutdated = coming.isAllOutdated || areAll;
@@ -841,6 +847,7 @@ public:
     Table& known = mCopy.mTables[mTable];
     --known.following;
     ++known.news;
+    ++mCopy.mChanges;
   }
   Following(Following const&) = delete;
   Following& operator=(Following const&) = delete;

@@ -69,6 +69,14 @@ public:
 
   void EndReadingAhead();  // before the file closes
 
+  // For who reads what belongs together. Of a table's records, how often they have changed here.
+  std::uint64_t CountNews(HBSerialKey<5> const& table);
+  std::uint64_t CountComings() const noexcept { return mComings; }  // of records, told before they are here
+  std::uint64_t CountChanges() const noexcept { return mChanges; }  // of all that is here
+  // Whether somebody has asked the host for news since then.
+  bool IsSettled(std::uint64_t changes) const noexcept { return mSettled == changes; }
+  void Settle(std::uint64_t changes) noexcept { mSettled = changes; }
+
   // Whoever edits what catalogs keep has the copy for himself: others bring nothing and forget nothing meanwhile. Edits may
   // lie within each other.
   void BeginEdit();
@@ -98,7 +106,6 @@ public:
 
   // Records below a place that have come with the answer to another question. They stay if nothing was told of their table since its
   // news were counted, which was before the question.
-  std::uint64_t CountNews(HBSerialKey<5> const& table);
   void TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPosition const& come);
 
   // After the connection was lost: what the host has otherwise by now goes, or all records.
@@ -180,6 +187,9 @@ private:
   std::map<Place, Moving> mMoving;
   std::list<MovingRows> mMovingRows;
   std::map<HBSerialKey<5>, Table> mTables;
+  std::atomic<std::uint64_t> mComings{0};
+  std::atomic<std::uint64_t> mChanges{0};
+  std::atomic<std::uint64_t> mSettled{0};
   std::atomic<std::uint32_t> mSeenEdits{0};  // of the host's: of all of them the definitions are here
   std::atomic<std::thread::id> mEditor;
   int mEdits = 0;

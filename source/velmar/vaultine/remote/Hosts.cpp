@@ -21,6 +21,7 @@
 #include "vaultine/remote/RCContainerRequests.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
+#include "vaultine/remote/RCFormerRows.h"
 #include "vaultine/remote/RCGetFileList.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
 #include "vaultine/remote/RCLogin.h"
@@ -76,6 +77,7 @@ void InstallHosts() {
   network.Register<RCVerifyContainer>(97, "Verify Container");
   network.Register<RCGetContainerURL>(98, "Get Container URL");
   network.Register<RCTransferContainer>(99, "Transfer Container");
+  network.Register<RCFormerRows>(100, "Former Rows");
   InstallRemoteLocks();
   QNODBC::InstallODBCHosts();
   // The application adds its own class for it.

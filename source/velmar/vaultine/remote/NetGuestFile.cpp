@@ -193,6 +193,7 @@ void NetGuestFile::Detach() {
   }
   DBLockMgr::Get().LocalKillAllLocks({mId.session, 0, mId.connection, true}, mId.file, true);
   mContainers.Clear();
+  mMoments.Clear();
 }
 
 void NetGuestFile::Tell(std::uint32_t code, unistring const& text1, unistring const& text2,

@@ -13,6 +13,7 @@
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/remote/GivenRows.h"
 #include "vaultine/remote/GuestContainers.h"
+#include "vaultine/remote/GuestMoments.h"
 #include "vaultine/remote/GuestNews.h"
 #include "vaultine/remote/GuestRights.h"
 
@@ -88,6 +89,7 @@ public:
   HiddenData& GetHiddenData() noexcept { return mHiddenData; }
   GuestContainers& GetContainers() noexcept { return mContainers; }
   GivenRows& GetGivenRows() noexcept { return mGivenRows; }
+  GuestMoments& GetMoments() noexcept { return mMoments; }
   GuestEnvironment const& GetEnvironment() const noexcept { return mEnvironment; }
 
   // A session does one thing at a time. Whoever changes something for the guest, or runs something of his, waits for his turn;
@@ -140,6 +142,7 @@ private:
   };
   std::mutex mReadingMutex;
   std::vector<Reading> mReading;
+  GuestMoments mMoments;
 };
 
 }  // namespace Velmar

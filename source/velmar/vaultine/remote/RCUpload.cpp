@@ -67,7 +67,7 @@ Error RCUploadToHost::Store() {
 
 void RCUploadToHost::PerformOperation() {
   // What is kept for his commit grows with each call. There is no room for a reason.
-  if ((mPlace == kTemporary && !HasRoom()) || Store() != 0) SetFailed();
+  if ((mPlace == kTemporary && mTransfer && !HasRoom(*mTransfer)) || Store() != 0) SetFailed();
 }
 
 Error RCUploadWithLock::Call(HBPosition const& source, HBAbstractKey const& key, HBAbstractKey const& to) {

@@ -4,12 +4,20 @@
 #include <iterator>
 #include <new>
 
+#include "vaultine/btree/HBRowReader.h"
+#include "vaultine/storage/HPage.h"
+
 namespace Velmar {
 
-void DBFormerRows::Begin(std::vector<HBKey<10>> columns) {
+void DBFormerRows::Begin(std::vector<HBKey<10>> columns, std::size_t mostMemory) {
+  std::sort(columns.begin(), columns.end());  // as the nodes of a record are
   mColumns = std::move(columns);
+  ++mMoment;
   mRows.clear();
   mNew.clear();
+  mLately.clear();
+  mMadeLately.clear();
+  mMostMemory = mostMemory;
   mMemory = 0;
   mHasAny = false;
   mIsWhole = true;
@@ -21,7 +29,7 @@ void DBFormerRows::Change(Action&& action) noexcept {
   if (!IsWhole()) return;
   try {
     action();
-    if (mMemory > sMostMemory) Lose();
+    if (mMemory > mMostMemory) Lose();
   } catch (std::bad_alloc const&) {
     Lose();
   }
@@ -31,30 +39,72 @@ void DBFormerRows::Change(Action&& action) noexcept {
 void DBFormerRows::Keep(HBPosition const& records, std::span<std::uint64_t const> rows) noexcept {
   constexpr std::size_t kPiece = 1000;
   Change([&] {
+    HBPosition whole(records);
     HBRowReader reader(records, mColumns);
-    for (; !rows.empty() && mMemory <= sMostMemory; rows = rows.subspan(std::min(rows.size(), kPiece))) {
-      reader.Read(rows.first(std::min(rows.size(), kPiece)));
-      std::lock_guard const lock(mMutex);
+    for (; !rows.empty() && mMemory <= mMostMemory; rows = rows.subspan(std::min(rows.size(), kPiece))) {
+      std::span<std::uint64_t const> const piece = rows.first(std::min(rows.size(), kPiece));
+      if (mColumns.empty()) {
+        for (std::uint64_t const row : piece) KeepWhole(whole, row);
+        continue;
+      }
+      reader.Read(piece);
       for (std::size_t i = 0; i < reader.GetRows().size(); ++i) {
-        std::uint64_t const number = reader.GetRows()[i];
-        if (mRows.contains(number) || IsNew(number)) continue;
-        Row row{true};
-        mMemory += sizeof row + 8 * sizeof(void*) + mColumns.size() * sizeof(Value);
+        std::string nodes;
+        bool isShort = true;
         for (std::size_t column = 0; column < mColumns.size(); ++column) {
           HBRowReader::Value const value = reader.Get(i, column);
-          if (value.state == HBRowReader::kBranch) Lose();  // it is read where it lies
-          row.values.push_back({value.state, std::string(value.bytes)});
-          mMemory += value.bytes.size();
+          isShort = isShort && value.state != HBRowReader::kBranch;
+          if (value.state == HBRowReader::kValue)
+            HNode::AppendTo(nodes, HSubKey(mColumns[column].GetKeyString() + 1), value.bytes);
         }
-        mRows.emplace(number, std::move(row));
+        if (isShort) {
+          Add(reader.GetRows()[i], std::move(nodes));
+        } else {
+          KeepWhole(whole, reader.GetRows()[i]);
+        }
       }
     }
   });
 }
 
+void DBFormerRows::Keep(std::uint64_t row, std::string nodes) noexcept {
+  Change([&] { Add(row, std::move(nodes)); });
+}
+
+void DBFormerRows::KeepWhole(HBPosition& records, std::uint64_t row) {
+  constexpr std::size_t kMostOfValue = 1 << 20;  // what is longer is read where it lies
+  if (IsKnown(row)) return;
+  std::string nodes;
+  if (!records.ReadTree(HBSerialKey<9>(row), nodes, kMostOfValue)) return;
+  auto const* const bytes = reinterpret_cast<unsigned char const*>(nodes.data());
+  for (std::size_t at = 0; at < nodes.size(); at += HNode::SizeOfTree(bytes + at, nodes.size() - at)) {
+    if (HNode::IsNote(bytes + at, nodes.size() - at)) Lose();
+  }
+  Add(row, std::move(nodes));
+}
+
+void DBFormerRows::Add(std::uint64_t row, std::string nodes) {
+  std::lock_guard const lock(mMutex);
+  if (IsNew(row)) return;
+  std::size_t const size = nodes.size();
+  if (!mRows.try_emplace(row, Row{true, std::move(nodes)}).second) return;
+  mLately.push_back(row);
+  mMemory += sizeof(Row) + 8 * sizeof(void*) + size;
+}
+
+bool DBFormerRows::IsKnown(std::uint64_t row) const {
+  std::lock_guard const lock(mMutex);
+  return mRows.contains(row) || IsNew(row);
+}
+
 void DBFormerRows::KeepNew(std::uint64_t first, std::uint64_t last) noexcept {
   Change([&] {
     std::lock_guard const lock(mMutex);
+    if (!mMadeLately.empty() && mMadeLately.back().second + 1 == first) {
+      mMadeLately.back().second = last;
+    } else {
+      mMadeLately.emplace_back(first, last);
+    }
     auto const next = mNew.upper_bound(first);
     if (next != mNew.begin() && std::prev(next)->second + 1 == first) {
       std::prev(next)->second = last;
@@ -68,6 +118,19 @@ void DBFormerRows::KeepNew(std::uint64_t first, std::uint64_t last) noexcept {
 bool DBFormerRows::IsNew(std::uint64_t row) const {
   auto const next = mNew.upper_bound(row);
   return next != mNew.begin() && std::prev(next)->second >= row;
+}
+
+DBFormerRows::News DBFormerRows::Take() {
+  News news;
+  std::lock_guard const lock(mMutex);
+  for (std::uint64_t const row : mLately) {
+    std::string& nodes = mRows.find(row)->second.nodes;
+    mMemory -= nodes.size();
+    news.rows.emplace_back(row, std::exchange(nodes, {}));
+  }
+  mLately.clear();
+  news.made.swap(mMadeLately);
+  return news;
 }
 
 DBFormerRows::Row const* DBFormerRows::Find(std::uint64_t row) const {

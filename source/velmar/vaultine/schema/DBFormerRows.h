@@ -3,39 +3,63 @@
 #include <atomic>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "DBRidList.h"
 #include "HBPosition.h"
 #include "support/Export.h"
-#include "vaultine/btree/HBRowReader.h"
 
 namespace Velmar {
 
+class DBFileUser;
+class DBFormerRows;
+
+// A guest's copy has some records as they were a moment ago and others as they are. Who reads many of them hears in the end whether they
+// belonged together, and mostly that costs nothing. With `keeps` the host keeps for him what others change from now on.
+class VELMAR_EXPORT DBHostMoment {
+public:
+  struct Table {
+    HBSerialKey<5> key;
+    std::vector<HBKey<10>> const* fields;  // that he reads; none: all of them
+    DBFormerRows* rows;
+  };
+  static inline std::unique_ptr<DBHostMoment> (*sBegin)(DBFileUser const& fileUser, std::vector<Table> tables,
+                                                        bool keeps) = nullptr;  // by whoever knows hosts
+
+  virtual ~DBHostMoment() = default;
+  // Brings what others have changed since, so that it is known of all that has come to the copy before. With `isNewer` he has something
+  // that may be newer than the copy: an answer of the host, or a record that has gone.
+  virtual void Follow(bool isNewer) = 0;
+  virtual bool End() = 0;  // whether all that was read in between was of one moment
+  virtual bool IsKept() const noexcept { return false; }  // by the host: else there is nothing to follow
+};
+
 // Records of a table as they were at one moment, for somebody who reads it for a while. Whoever commits first leaves here what he is
-// about to change, of the fields that are read: so nobody waits for the other. A record that isn't here is as it was then.
+// about to change: so nobody waits for the other. A record that isn't here is as it was then.
 class VELMAR_EXPORT DBFormerRows {
 public:
-  struct Value {
-    HBRowReader::State state;
-    std::string bytes;
-  };
   struct Row {
     bool exists = false;  // false: it was made since then
-    std::vector<Value> values{};
+    std::string nodes{};  // of its values, as HBPosition::ReadTree has them
   };
   static constexpr std::uint64_t kNoRow = ~std::uint64_t{0};
   static inline std::size_t sMostMemory = 64 << 20;  // tests give them less
 
-  void Begin(std::vector<HBKey<10>> columns);  // while nobody leaves anything here
+  // While nobody leaves anything here. Of many records few values take a fraction of the time; none: whole records.
+  void Begin(std::vector<HBKey<10>> columns, std::size_t mostMemory = sMostMemory);
   // By whoever has the file: these are about to change or to go, or were just made. Their numbers ascend.
   void Keep(HBPosition const& records, std::span<std::uint64_t const> rows) noexcept;
+  void Keep(std::uint64_t row, std::string nodes) noexcept;
   void KeepNew(std::uint64_t first, std::uint64_t last) noexcept;
   void Lose() noexcept { mIsWhole = false; }
 
-  // For the one who reads. He looks here after he has looked into the table.
+  // For the one who reads. He looks here after he has looked into the table. What he has read there is good as long as the moment lasts.
+  std::uint32_t GetMoment() const noexcept { return mMoment; }
   bool HasAny() const noexcept { return mHasAny.load(std::memory_order_acquire); }
   bool IsWhole() const noexcept { return mIsWhole.load(std::memory_order_acquire); }
   std::size_t GetCount() const {
@@ -47,18 +71,49 @@ public:
   // Adds those that were there, from one number to another.
   void AddTo(std::vector<std::uint64_t>& rows, std::uint64_t first = 0, std::uint64_t last = kNoRow) const;
 
+  // In a guest's copy nobody leaves anything here. So whoever has read something there follows his host before he looks here. The list of
+  // all records tells of changes as they come, and this is the one that he had.
+  void BeginAtHost(DBHostMoment& host, DBFileUser const& fileUser, DBAbstractRidList& all) {
+    mHost = &host;
+    if (!host.IsKept()) return;
+    if (!mAll) mAll = std::make_unique<DBTempRidList>(fileUser);
+    mAll->Copy(all);
+  }
+  void EndAtHost() noexcept { mHost = nullptr; }
+  bool IsAtHost() const noexcept { return mHost && mHost->IsKept(); }
+  void Follow(bool isNewer = false) const {
+    if (mHost) mHost->Follow(isNewer);
+  }
+  DBAbstractRidList* GetList() const noexcept { return IsAtHost() ? mAll.get() : nullptr; }
+
+  // For a host, who hands them on: what has come since the last time. He keeps the numbers alone.
+  struct News {
+    std::vector<std::pair<std::uint64_t, std::string>> rows{};
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> made{};  // from one to another
+  };
+  News Take();
+
 private:
   template <class Action>
   void Change(Action&& action) noexcept;
+  bool IsKnown(std::uint64_t row) const;
   bool IsNew(std::uint64_t row) const;
+  void KeepWhole(HBPosition& records, std::uint64_t row);
+  void Add(std::uint64_t row, std::string nodes);
 
   std::vector<HBKey<10>> mColumns;
+  std::uint32_t mMoment = 0;
+  std::size_t mMostMemory = 0;
   mutable std::mutex mMutex;
   std::map<std::uint64_t, Row> mRows;
   std::map<std::uint64_t, std::uint64_t> mNew;  // made since then: the last one of each run by its first
+  std::vector<std::uint64_t> mLately;           // since somebody has taken them
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> mMadeLately;
   std::size_t mMemory = 0;
   std::atomic<bool> mHasAny{false};
   std::atomic<bool> mIsWhole{true};
+  DBHostMoment* mHost = nullptr;
+  std::unique_ptr<DBTempRidList> mAll;  // stays: whoever has walked it still looks at it
 };
 
 // Who reads a table like this.

@@ -89,7 +89,7 @@ void RowSource::BeginAll() {
   if (isFirst) mCount = GetRowCount();
   if (mTable.IsSystemTable()) return;
   if (isFirst) {
-    mAll.Associate(mTable.GetProxy().GetMasterRecList());
+    mAll.Associate(mTable.GetAllRows());
     HBSerialKey<9> last;
     mLast = mAll.GetLastRid(last) ? last.GetValue() : 0;
   }
@@ -179,6 +179,7 @@ bool RowSource::FindMore() {
   // The caller looks from row to row whether he is to go on, so there has to be one.
   if (mRows.empty() && mNext != 0) mRows.push_back(mNext - 1);
   while (!mRows.empty() && mRows.back() > mLast) mRows.pop_back();
+  if (IsKeptByHost()) mTable.GetFormerRows()->Follow(true);
   if (HasFormerRows()) {
     mTable.GetFormerRows()->AddTo(mRows, first, mNext != 0 ? mNext - 1 : DBFormerRows::kNoRow);
     SortRows();
@@ -199,7 +200,7 @@ bool RowSource::Enter() {
 // --- Searching ---------------------------------------------------------------------------------------------
 
 int RowSource::SearchRowIds() {
-  DBRidList& all = mTable.GetProxy().GetMasterRecList();
+  DBAbstractRidList& all = mTable.GetAllRows();
   for (Expression* const expression : mCriterion.values) {
     Value value;
     if (int const error = expression->Solve(value); error != 0) return error;
@@ -227,8 +228,10 @@ void RowSource::GatherValues() {
 // An index has what others have changed since as it is now: so all that was changed is looked at in each search. Of many searches
 // that may take longer than to gather all values once.
 bool RowSource::PrefersValues() {
-  if (!HasFormerRows() || mCriterion.values.size() != 1 || !mCriterion.column->field) return false;
-  mExtraRows += mTable.GetFormerRows()->GetCount();
+  constexpr std::size_t kQuestion = 500;  // to a host takes as long as so many rows
+  if (!IsKeptByHost() && !HasFormerRows()) return false;
+  if (mCriterion.values.size() != 1 || !mCriterion.column->field) return false;
+  mExtraRows += mTable.GetFormerRows()->GetCount() + (IsKeptByHost() ? kQuestion : 0);
   return mExtraRows > GetRowCount();
 }
 
@@ -341,12 +344,15 @@ int RowSource::SearchValuesInSource(DBTempRidList& found) {
 
 int RowSource::Search() {
   if (mTable.GetProxy().IsForeignTable()) return SearchInSource();
-  if (std::optional<int> const error = SearchAtHost()) return *error;
-  int const error = SearchOnce();
-  if (error == 0 && mWalk == kList && HasLostIndex()) return Search();
+  std::optional<int> const found = SearchAtHost();
+  int const error = found ? *found : SearchOnce();
+  if (error != 0 || mWalk != kList) return error;
+  if (!found && HasLostIndex()) return Search();
   // Those that others have changed since are not in the index as they were.
-  if (error == 0 && mWalk == kList && HasFormerRows()) mTable.GetFormerRows()->AddTo(mRows);
-  return error;
+  if (DBFormerRows const* const former = mTable.GetFormerRows(); former && (found || former->IsAtHost()))
+    former->Follow(true);
+  if (HasFormerRows()) mTable.GetFormerRows()->AddTo(mRows);
+  return 0;
 }
 
 // What a guest would need a whole index for. Nothing: it is to be found here.
@@ -457,7 +463,7 @@ bool RowSource::BeginSearches(std::uint64_t run) {
   mSearches.reset();
   if (GathersValues()) {
     GatherValues();
-  } else if (!OpenIndex() || !mHeldRows.empty() || HasFormerRows()) {
+  } else if (!OpenIndex() || !mHeldRows.empty() || HasFormerRows() || IsKeptByHost()) {
     return false;
   }
   mSearches = std::make_unique<Searches>(mTable);

@@ -85,6 +85,10 @@ private:
     DBFormerRows const* const former = mTable.GetFormerRows();
     return former && former->HasAny();
   }
+  bool IsKeptByHost() const noexcept {
+    DBFormerRows const* const former = mTable.GetFormerRows();
+    return former && former->IsAtHost();
+  }
   bool OpenIndex();
   bool HasLostIndex();
   int Search();

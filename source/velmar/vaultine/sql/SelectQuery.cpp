@@ -334,8 +334,9 @@ int SelectQuery::GatherGroups() {
   SelectGroups groups(mEnv, mGroupBy, mAggregates);
   bool const countsAll = CountsAllRows();
   std::size_t const count = countsAll ? mTables[0]->GetProxy().GetRowCount() : 0;
-  if (DBFormerRows const* const former = countsAll ? mTables[0]->GetFormerRows() : nullptr;
-      countsAll && !(former && former->HasAny())) {
+  DBFormerRows const* const former = countsAll ? mTables[0]->GetFormerRows() : nullptr;
+  if (former && former->IsAtHost()) former->Follow(true);
+  if (countsAll && !(former && former->HasAny())) {
     groups.AddCount(static_cast<std::int64_t>(count));
   } else {
     auto const addRow = [&groups] { return groups.AddRow(); };

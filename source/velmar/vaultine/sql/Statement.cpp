@@ -6,7 +6,6 @@
 #include "DBTransaction.h"
 #include "support/Task.h"
 #include "support/Thread.h"
-#include "vaultine/btree/FileLock.h"
 #include "vaultine/sql/Messages.h"
 #include "vaultine/sql/SelectQuery.h"
 
@@ -46,6 +45,11 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
       for (std::unique_ptr<RowQuery> const& query : mQueries) {
         if (DBError const error = query->Prepare(); error != 0) return error;
       }
+      for (std::unique_ptr<RowQuery> const& query : mQueries) {
+        auto* const select = dynamic_cast<SelectQuery*>(query.get());
+        if (!select) continue;
+        for (std::unique_ptr<TableInfo> const& table : select->GetTables()) table->AddTo(mMoment);
+      }
       mIsPrepared = true;
     }
     DBError const error = Run();
@@ -55,44 +59,13 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   }
 }
 
-// While it lasts, the tables of all queries stay for them as they were at its begin. No commit may be under way then: it
-// has its file alone.
-class Statement::Moment {
-public:
-  explicit Moment(std::vector<std::unique_ptr<RowQuery>> const& queries) {
-    for (std::unique_ptr<RowQuery> const& query : queries) {
-      auto* const select = dynamic_cast<SelectQuery*>(query.get());
-      if (!select) continue;
-      for (std::unique_ptr<TableInfo> const& table : select->GetTables()) {
-        if (table->CanStay())
-          mTables.emplace_back(table->GetProxy().GetFileUser().GetMainFile(), table.get());
-      }
-    }
-    std::sort(mTables.begin(), mTables.end());
-    for (std::size_t i = 0; i < mTables.size();) {
-      DBFile const* const file = mTables[i].first;
-      FileShare const share(file);
-      for (; i < mTables.size() && mTables[i].first == file; ++i) mTables[i].second->BeginStay();
-    }
-  }
-  ~Moment() { End(); }
-  bool End() noexcept {
-    bool isWhole = true;
-    for (auto const& [file, table] : std::exchange(mTables, {})) isWhole = table->EndStay() && isWhole;
-    return isWhole;
-  }
-
-private:
-  std::vector<std::pair<DBFile const*, TableInfo*>> mTables;
-};
-
-// When so much has changed meanwhile that it couldn't be kept, it runs again; in the end it takes the tables as they are.
+// In the end it takes the tables as they are: others have changed more than anybody could keep for it.
 int Statement::RunAtOnce(RowQuery& query) {
-  constexpr int kMostRuns = 2;
-  for (int run = 0; run < kMostRuns; ++run, ++mEnv.run) {
-    Moment moment(mQueries);
+  Velmar::DBMoment::Guard const guard(mMoment);
+  for (int attempt = 0; attempt < Velmar::DBMoment::kAttempts; ++attempt, ++mEnv.run) {
+    mMoment.Begin(attempt);
     int const error = query.Run();
-    if (error != 0 || moment.End()) return error;
+    if (mMoment.End() || error != 0) return error;
   }
   return query.Run();
 }

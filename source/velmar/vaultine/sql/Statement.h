@@ -75,10 +75,10 @@ private:
     std::shared_ptr<DBFileUser> fileUser;
     std::uint32_t schemaVersion;
   };
-  class Moment;
   std::vector<UsedFile> mFiles;
   Query::QueryType mType;
   QueryEnv mEnv;
+  Velmar::DBMoment mMoment;  // goes behind those who read
   std::vector<std::unique_ptr<Expression>> mExpressions;
   std::vector<std::unique_ptr<RowQuery>> mQueries;
   RowQuery* mResult = nullptr;

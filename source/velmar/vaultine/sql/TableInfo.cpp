@@ -23,8 +23,6 @@ TableInfo::TableInfo(unistring const& name, std::shared_ptr<SystemTable const> t
   }
 }
 
-TableInfo::~TableInfo() { EndStay(); }
-
 DBError TableInfo::GetAccess() {
   if (mSystemTable) return 0;
   if (DBError const status = mProxy->GetStatus(); status != 0) return status;
@@ -101,34 +99,17 @@ std::vector<TableInfo::Column*> TableInfo::GetAllColumns() {
 
 // --- One state of the table --------------------------------------------------------------------------------
 
-bool TableInfo::CanStay() const {
-  if (mSystemTable || !mCursor || mChecksRows || mProxy->HasOwnRecords() || mProxy->IsForeignTable() ||
-      !mProxy->GetFileUser().IsOpen() || mProxy->GetFileUser().IsRemote())
-    return false;
-  return std::all_of(mColumns.begin(), mColumns.end(), [](Column const& column) {
-    return column.kind == Column::kRowId || (column.place >= 0 && column.repetitions == 1 &&
-                                             DBRowReader::IsStored(column.field->GetFieldDefinition()) &&
-                                             column.field->GetAccessLevel() >= DBField::kReadOnly);
-  });
-}
-
-void TableInfo::BeginStay() {
+void TableInfo::AddTo(Velmar::DBMoment& moment) const {
+  if (!mCursor) return;
   std::vector<HBKey<10>> columns;
+  bool const areStored =
+      !mChecksRows && std::all_of(mColumns.begin(), mColumns.end(), [](Column const& column) {
+        return column.kind == Column::kRowId || (column.place >= 0 && column.repetitions == 1 &&
+                                                 DBRowReader::IsStored(column.field->GetFieldDefinition()));
+      });
   for (Column const* const column : mExpected) columns.emplace_back(column->key);
   if (columns.empty()) columns.emplace_back(KModCount);
-  if (!mFormerRows) mFormerRows = std::make_unique<DBFormerRows>();
-  mFormerRows->Begin(std::move(columns));
-  mReaders = mProxy->GetFacts().GetReaders();
-  mReaders->Add(*mFormerRows);
-}
-
-bool TableInfo::EndStay() noexcept {
-  if (!mReaders) return true;
-  std::exchange(mReaders, nullptr)->Remove(*mFormerRows);
-  mFormer = nullptr;
-  bool const isWhole = mFormerRows->IsWhole();
-  mFormerRows->Begin({});  // which gives the memory back
-  return isWhole;
+  moment.Add(*mCursor, areStored ? std::move(columns) : std::vector<HBKey<10>>());
 }
 
 // --- Rows --------------------------------------------------------------------------------------------------
@@ -158,17 +139,12 @@ bool TableInfo::SetRow(std::uint64_t row) {
   mIsWhole = false;
   if (mSystemTable) return true;
   mReader->SetRow(row);
-  if (mReaders) FindFormer();
-  if (mFormer && !mFormer->exists) return false;
+  if (DBFormerRows const* const rows = GetFormerRows()) {
+    if (DBFormerRows::Row const* const former = rows->Find(row); former && !former->exists) return false;
+  }
   if (!mChecksRows || mCursor->IsReadable()) return true;
   NoteError(mProxy->LoadRecordsFrom(HBSerialKey<9>(row), 1));
   return false;
-}
-
-// After the row has been read: whoever changes it leaves what it was before that. What its user changes himself he sees as it is.
-void TableInfo::FindFormer() {
-  mFormer = mReaders ? mFormerRows->Find(mRow) : nullptr;
-  if (mFormer && mProxy->IsHeld(mRow)) mFormer = nullptr;
 }
 
 bool TableInfo::FindRows(std::uint64_t& next, std::vector<std::uint64_t>& rows) {
@@ -186,7 +162,6 @@ void TableInfo::ReadWhole() {
   if (!mWholeReader) mWholeReader = MakeReader(mExpected.size());
   mWholeReader->Expect({&mRow, 1});
   mWholeReader->SetRow(mRow);
-  FindFormer();
   mIsWhole = true;
 }
 
@@ -227,24 +202,10 @@ int TableInfo::ReadExpected(Column const& column, Value& value) {
     value = mSaved[place];
     return 0;
   }
-  if (mFormer) return ReadFormer(column, value);
   DBRowReader& reader = mIsWhole ? *mWholeReader : *mReader;
   if (std::string_view bytes; reader.GetBytes(bytes, place) && value.SetStored(bytes, column.type)) return 0;
   value.SetNull();
   if (DBError const error = reader.GetData(mData, place); error != 0) return NoteError(error);
-  value.Set(mData, column.type);
-  return 0;
-}
-
-int TableInfo::ReadFormer(Column const& column, Value& value) {
-  DBFormerRows::Value const& former = mFormer->values[static_cast<std::size_t>(column.place)];
-  DBFileUser& fileUser = mCursor->GetRecordFileUser();
-  DBError error = fileUser.OnDataRequest(*mCursor, *column.field, 1, mData);
-  bool const isStored = error == kErrorMissing;
-  if (isStored && value.SetStored(former.bytes, column.type)) return 0;
-  value.SetNull();
-  if (isStored) error = mData.LoadBytes(fileUser, former.bytes, column.type);
-  if (error != 0 && error != kErrorMissing) return NoteError(error);
   value.Set(mData, column.type);
   return 0;
 }
@@ -269,7 +230,6 @@ bool SavedRows::Enter(std::size_t number) const {
   Row const& row = mRows[number];
   if (!row.hasValues) return mTable.SetRow(row.number);
   mTable.mRow = row.number;
-  mTable.mFormer = nullptr;
   mTable.mSaved = mValues[number];
   return true;
 }

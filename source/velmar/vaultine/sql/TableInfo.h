@@ -7,6 +7,9 @@
 #include <vector>
 
 #include "DBRecordCursor.h"
+#include "DBTableProxy.h"
+#include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/DBMoment.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/sql/ResultRows.h"
@@ -37,7 +40,6 @@ public:
 
   TableInfo(DBFileUser& fileUser, unistring const& name, HBSerialKey<5> const& table);
   TableInfo(unistring const& name, std::shared_ptr<SystemTable const> table);
-  ~TableInfo();
 
   unistring const& GetName() const noexcept { return mName; }  // its label, if it has one
   HBSerialKey<5> const& GetKey() const noexcept { return mKey; }
@@ -66,12 +68,16 @@ public:
     if (mReader) mReader->ExpectAll();
   }
 
-  // Between these the table stays as it was at the begin, whatever others commit: for a statement that reads nothing of it but what
-  // simply lies in the records. All tables of a file begin while somebody shares it. The end tells whether that was so.
-  bool CanStay() const;
-  void BeginStay();
-  bool EndStay() noexcept;
-  DBFormerRows const* GetFormerRows() const noexcept { return mReaders ? mFormerRows.get() : nullptr; }
+  void AddTo(Velmar::DBMoment& moment) const;  // once all columns are known
+  // What others have changed since the statement began. Null: it takes the table as it is.
+  DBFormerRows const* GetFormerRows() const noexcept {
+    return mCursor ? Velmar::DBCursorValues::GetFormerRows(*mCursor) : nullptr;
+  }
+  DBAbstractRidList& GetAllRows() const {
+    DBFormerRows const* const former = GetFormerRows();
+    DBAbstractRidList* const own = former ? former->GetList() : nullptr;
+    return own ? *own : mProxy->GetMasterRecList();
+  }
 
   // Nobody wants rows any more whose column comes behind this value. Null: all of them.
   void SkipBehind(Column const* column, Value const& last, bool isDescending) {
@@ -109,12 +115,9 @@ private:
   Column& AddField(HBSerialKey<5> const& field);
   std::unique_ptr<DBRowReader> MakeReader(std::size_t columns);
   bool IsAtHand(Column const& column) const noexcept {
-    return column.place >= 0 &&
-           (mIsWhole || mFormer || static_cast<std::size_t>(column.place) < mWithEachRow);
+    return column.place >= 0 && (mIsWhole || static_cast<std::size_t>(column.place) < mWithEachRow);
   }
   int ReadExpected(Column const& column, Value& value);
-  int ReadFormer(Column const& column, Value& value);
-  void FindFormer();
   int NoteError(DBError const& error);
 
   unistring const mName;
@@ -141,9 +144,6 @@ private:
   std::vector<GroupValue> const* mGroup = nullptr;
   DBError mLoss;
   DBData mData;
-  std::unique_ptr<DBFormerRows> mFormerRows;
-  std::shared_ptr<DBTableReaders> mReaders;    // he is one of them while it stays
-  DBFormerRows::Row const* mFormer = nullptr;  // the row, when others have changed it since
 };
 
 // Rows of a table with their expected values, to come back to them in any order.

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "vaultine/schema/DBFormerRows.h"
+
+namespace Velmar {
+
+class DBFile;
+
+// What a host keeps for a login that reads records which belong together: those that others have changed since, as they were. Any
+// thread may call it.
+class GuestMoments {
+public:
+  struct Table {
+    HBSerialKey<5> key;
+    std::vector<HBKey<10>> fields;
+  };
+  void Begin(std::uint32_t number, DBFile& file, std::vector<Table> const& tables);
+  // What has come since the last time, by table. False: it isn't known any more, or was too much.
+  using News = std::vector<std::pair<HBSerialKey<5>, DBFormerRows::News>>;
+  bool Take(std::uint32_t number, News& news);
+  void End(std::uint32_t number);
+  void Clear();
+
+private:
+  struct Kept {
+    explicit Kept(HBSerialKey<5> const& key) : table(key) {}
+    ~Kept() {
+      if (readers) readers->Remove(rows);
+    }
+    HBSerialKey<5> const table;
+    std::shared_ptr<DBTableReaders> readers{};
+    DBFormerRows rows{};
+  };
+  using Moment = std::shared_ptr<std::list<Kept>>;
+
+  std::mutex mMutex;
+  std::map<std::uint32_t, Moment> mMoments;
+};
+
+}  // namespace Velmar

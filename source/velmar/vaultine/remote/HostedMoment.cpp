@@ -1,0 +1,88 @@
+#include "vaultine/remote/HostedMoment.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "DBKeys.h"
+#include "vaultine/remote/RCFormerRows.h"
+
+namespace Velmar {
+
+HostedMoment::HostedMoment(DBFile& file, HostedCopy& copy, std::vector<Table> const& tables)
+    : mFile(file), mCopy(copy) {
+  for (Table const& table : tables) mTables.emplace_back(table.key, mCopy.CountNews(table.key));
+}
+
+// Where nothing has come or gone since somebody has asked, nobody has to ask again.
+bool HostedMoment::End() {
+  std::uint64_t const changes = mCopy.CountChanges();
+  if (mHasNewer || !mCopy.IsSettled(changes)) {
+    mFile.GetHost()->TakeNews();
+    if (mFile.GetLossReason() != 0) return false;
+    mCopy.Settle(changes);
+  }
+  return std::all_of(mTables.begin(), mTables.end(),
+                     [&](auto const& table) { return mCopy.CountNews(table.first) == table.second; });
+}
+
+bool KeptMoment::Begin(std::vector<Table> const& tables) {
+  static std::atomic<std::uint32_t> sLast{0};
+  mTables = tables;
+  HBTempPosition wanted;
+  for (Table const& table : tables) {
+    HBPosition fields;
+    fields.SetAnchor(wanted, table.key);
+    for (HBKey<10> const& field : *table.fields) fields.PutNode(field);
+  }
+  for (Table const& table : tables) {  // one that is there twice may be read in two ways
+    if (table.fields->empty()) wanted.PutNode(table.key);
+  }
+  std::uint32_t const number = ++sLast;
+  if (RCFormerRows(mConnection, mSession, mFile).Call(RCFormerRows::kBegin, number, &wanted, nullptr) != 0)
+    return false;
+  mNumber = number;
+  return true;
+}
+
+// What is in the copy is no older than the moment, and what has come since may be newer.
+void KeptMoment::Follow(bool isNewer) {
+  std::uint64_t const comings = mCopy.CountComings();
+  if (mNumber == 0 || (!isNewer && comings == mComings)) return;
+  mComings = comings;
+  if (Bring()) return;
+  for (Table const& table : mTables) table.rows->Lose();
+}
+
+bool KeptMoment::Bring() {
+  HBTempPosition news;
+  if (RCFormerRows(mConnection, mSession, mFile).Call(RCFormerRows::kGoOn, mNumber, nullptr, &news) != 0)
+    return false;
+  for (Table const& table : mTables) {
+    HBKey<255> row;
+    HBKey<15> path;
+    path.Concat(table.key, KMasterList);
+    HBPosition made;
+    HBKey<10> last;
+    bool hasMore = made.GetAnchor(news, path);
+    while (hasMore && made.GetNext(row, last, 10) != HBPosition::kNoNode)
+      table.rows->KeepNew(row.GetSerialKeyValue(), last.GetSerialKeyValue());
+    path.Concat(table.key, KItems);
+    HBPosition records;
+    hasMore = records.GetAnchor(news, path);
+    while (hasMore && records.GetNext(row) != HBPosition::kNoNode) {
+      std::string nodes;
+      static_cast<void>(HBPosition(records).ReadTree(row, nodes, SIZE_MAX));
+      table.rows->Keep(row.GetSerialKeyValue(), std::move(nodes));
+    }
+  }
+  return news.GetFilePtr()->IsOpen();
+}
+
+bool KeptMoment::End() {
+  if (std::uint32_t const number = std::exchange(mNumber, 0); number != 0)
+    static_cast<void>(  // he forgets it by himself, later
+        RCFormerRows(mConnection, mSession, mFile).Call(RCFormerRows::kEnd, number, nullptr, nullptr));
+  return true;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,137 @@
+#include <atomic>
+#include <thread>
+
+#include "../support/Killed.h"
+#include "SharedShop.h"
+#include "VQL.h"
+#include "vaultine/find/DBFinds.h"
+#include "vaultine/sql/Sql.h"
+
+namespace Velmar {
+namespace {
+
+constexpr int kOrders = 1500;
+constexpr int kPort = 3;  // the descriptor on which a process tells it
+
+// People move quantities from order to order and put orders in the place of others, and guests add them up: all of them are always there.
+class GuestMomentsThreadsTest : public SharedShop {
+protected:
+  void SetUp() override {
+    SharedShop::SetUp();
+    InstallFinds();
+    VQL::InstallSql();
+    AddSummary();
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders);
+    ASSERT_EQ(order.DeleteAll(transaction), 0);
+    for (int i = 0; i < kOrders; ++i) {
+      ASSERT_EQ(order.Create(transaction), 0);
+      ASSERT_EQ(Put(order, transaction, u"Customer", i % 4 < 2 ? u"Ann" : u"Ben"), 0);
+      ASSERT_EQ(Put(order, transaction, u"Quantity", i % 2 ? u"1" : u"0"), 0);
+      ASSERT_EQ(Put(order, transaction, u"Price", u"2"), 0);
+      rows.push_back(order.GetRowKey());
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  void AddSummary() {
+    DBSchema schema(*file);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField sum(catalog, KUnknown);
+    ASSERT_EQ(sum.Create(), 0);
+    ASSERT_EQ(sum.SetName(u"Sum"), 0);
+    sum.SetFieldType(DBField::kSummary);
+    sum.SetDataType(kDataNumber);
+    DBField::SummaryDef definition;
+    definition.field = DBFieldSpec(KUnknown, FieldOf(DBRecordCursor(*file, orders), u"Quantity").GetKey());
+    sum.SetSummaryDef(definition);
+    ASSERT_EQ(sum.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+
+  // One commit: two neighbours exchange what they have, or one of them gets a new number.
+  void Exchange(int step) {
+    HBSerialKey<9>& row = rows[static_cast<std::size_t>(step * 398 % (kOrders - 1))];
+    DBRecordCursor a(*file, orders, row);
+    DBRecordCursor b(*file, orders, *(&row + 1));
+    DBTransaction changes;
+    std::string const first = Get(a, u"Quantity");
+    std::string const second = Get(b, u"Quantity");
+    EXPECT_EQ(Put(a, changes, u"Quantity", unistring::FromASCII(second)), 0);
+    EXPECT_EQ(Put(b, changes, u"Quantity", unistring::FromASCII(first)), 0);
+    if (step % 3 == 0) {
+      DBRecordCursor copy(*file, orders);
+      EXPECT_EQ(copy.Create(changes), 0);
+      for (char16_t const* const name : {u"Customer", u"Quantity", u"Price"})
+        EXPECT_EQ(Put(copy, changes, name, unistring::FromUTF8(Get(a, name))), 0);
+      row = copy.GetRowKey();
+      EXPECT_EQ(a.Delete(changes), 0);
+    }
+    EXPECT_EQ(changes.Commit(), 0);
+  }
+
+  void AddUp(UniversalPath const& shop, int times) {
+    DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
+    std::shared_ptr<DBFileUser> guest;
+    ASSERT_EQ(hers.OpenFileUser(guest, shop), 0);
+    DBExpressionEnv const env(guest.get());
+    for (int i = 0; i < times; ++i) {
+      for (auto const& [sql, answer] : {std::pair(u"SELECT SUM(Quantity), COUNT(*) FROM Orders", "750,1500"),
+                                        std::pair(u"SELECT COUNT(*) FROM Orders WHERE Quantity = 1", "750"),
+                                        std::pair(u"SELECT SUM(Total) FROM Orders", "1500")}) {
+        DBData result;
+        EXPECT_EQ(VQL::ExecuteFileSQLTextResult(&env, Text(unistring(sql)), Text(), {}, result, u',', u'|'),
+                  0);
+        EXPECT_EQ(result.GetAsText().AsUnistring().ToUTF8(), answer) << unistring(sql).ToUTF8() << " " << i;
+      }
+      DBRecordCursor order(*guest, orders);
+      ASSERT_TRUE(order.GetNext());
+      EXPECT_EQ(Get(order, u"Sum"), "750") << i;
+    }
+  }
+
+  std::vector<HBSerialKey<9>> rows;
+};
+
+TEST_F(GuestMomentsThreadsTest, GuestsCountNoHalfCommits) {
+  std::atomic<bool> isDone{false};
+  std::jthread const others([&] {
+    for (int i = 1; !isDone; ++i) Exchange(i);
+  });
+  AddUp(path, 100);
+  isDone = true;
+}
+
+// The other half of the next one, in a process of its own.
+TEST_F(GuestMomentsThreadsTest, DISABLED_SharesForAnotherProcess) {
+  int const port = RCNetworkStack::GetListeningPort();
+  if (::write(kPort, &port, sizeof port) != sizeof port) return;
+  for (int i = 1;; ++i) Exchange(i);
+}
+
+TEST_F(GuestMomentsThreadsTest, GuestsOfAnotherProcessCountNoHalfCommits) {
+  int ends[2];
+  ASSERT_EQ(::pipe(ends), 0);
+  pid_t const host = StartProcess([&] {
+    ::dup2(ends[1], kPort);
+    ::execl("/proc/self/exe", "host", "--gtest_also_run_disabled_tests",
+            "--gtest_filter=*DISABLED_SharesForAnotherProcess", nullptr);
+    return 1;
+  });
+  ::close(ends[1]);
+  int port = 0;
+  ssize_t const size = ::read(ends[0], &port, sizeof port);
+  ::close(ends[0]);
+  if (size == sizeof port) {
+    RCNetAddress there(u"127.0.0.3");
+    there.SetPort(static_cast<std::uint16_t>(port));
+    UniversalPath shop;
+    MakePathFromNetAddress(shop, there, u"Shop");
+    AddUp(shop, 100);
+  }
+  KillProcess(host);
+  EXPECT_EQ(size, static_cast<ssize_t>(sizeof port));
+}
+
+}  // namespace
+}  // namespace Velmar
