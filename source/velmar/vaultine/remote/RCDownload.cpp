@@ -232,11 +232,12 @@ private:
   bool CopyMany(std::string& nodes) {
     constexpr std::uint32_t kFirst = 4 << 10;
     constexpr std::uint32_t kMost = 256 << 10;
-    mSize = mSize == 0 ? kFirst : std::min(4 * mSize, kMost);
+    mSize = std::clamp(mSize, kFirst, kMost);
     mBytes.resize(mSize);
     std::uint32_t size = 0;
     std::int16_t depth = 0;
     static_cast<void>(SerializeSubTree(mBytes.data(), size, mSize, depth, mFrom));
+    std::size_t const before = nodes.size();
     bool isWhole = false;
     for (std::uint32_t at = 0; mNext != mWanted.end() && at < size && !HNode(&mBytes[at]).IsEnd();) {
       std::uint32_t const length = HNode::SizeOfWholeTree(&mBytes[at], size - at);
@@ -252,6 +253,8 @@ private:
       isWhole = true;
       at += length;
     }
+    // Where few of them are wanted more would be read in vain.
+    mSize = 4 * (isWhole ? static_cast<std::uint32_t>(nodes.size() - before) : mSize);
     return isWhole;
   }
 
