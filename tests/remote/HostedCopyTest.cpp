@@ -10,6 +10,7 @@
 #include "DBKeys.h"
 #include "DBRidList.h"
 #include "HBPosition.h"
+#include "vaultine/remote/RCDownload.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -358,6 +359,16 @@ TEST_F(HostedCopyTest, TakesWhatComesAlong) {
   Tell(36, kChanged);
   host->copy.TakeRows(kTable, news, *late);
   EXPECT_EQ(Get(36), 136u);
+
+  // He may see more by now than when it was written.
+  auto const less = read({27});
+  less->Put(KKeptBack, nullptr, 0);
+  news = host->copy.CountNews(kTable);
+  host->copy.FollowRights();
+  host->copy.TakeRows(kTable, news, *less);
+  calls = host->calls;
+  EXPECT_EQ(Get(27), 27u);
+  EXPECT_EQ(host->calls, calls + 1);
 
   // What he has got since then is newer, too, even when he hasn't been told.
   auto const old = read({38, 40});
