@@ -25,7 +25,6 @@ constexpr HostRules::Rule HostRules::kRules[] = {
     {92, kFile},     // some records, as a node
     {100, kFile},    // records as they were when he began to read: fields that he sees alone, RCFormerRows
     {89, kFile},     // which nodes have changed, as a node
-    {100, kFile},    // records as they were a moment ago, of tables whose fields he sees: RCFormerRows
     {83, kFile},     // the file's size
     {84, kFile},     // how many have the file open
     {82, kSession, true},  // the time
