@@ -292,6 +292,10 @@ TEST_F(HBEncryptionTest, FilesAreConvertedWhole) {
   EXPECT_FALSE(file.IsEncrypted());
   EXPECT_EQ(CountValues(file), kValues);
   EXPECT_EQ(file.Verify(nullptr), 0);
+  // Nobody who has a file open loses it to another one.
+  EXPECT_EQ(convert(plain, nullptr, &path, HBEncryptionInfo(), HBEncryptionInfo::kAES256), 20402);
+  EXPECT_EQ(convert(plain, &path, nullptr, HBEncryptionInfo(), HBEncryptionInfo::kAES256), 20402);
+  EXPECT_EQ(ReadAll(folder.GetPath() + "/plain.jkd12"), before);
   ASSERT_EQ(file.Close(), 0);
 
   std::string damaged = encrypted;

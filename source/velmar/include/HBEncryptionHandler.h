@@ -91,8 +91,8 @@ public:
   // Makes an encrypted file of a plain one, the reverse, or one with another pass phrase, of a file that nobody has
   // open and that was closed cleanly (16 otherwise). The source's information has its keys. With a destination
   // the source stays as it is; without one it is replaced in one step, and kept under the backup's path if
-  // there is one. After an error the source is there as before. The disk has room for three files (20418).
-  // `flag` is kept in the header for the application.
+  // there is one. What lay at that path or the destination's goes, unless somebody has it open (20402). After an error
+  // all is there as before. The disk has room for three files (20418). `flag` is kept in the header for the application.
   static Error EncryptDecryptFile(UniversalPath const& source, UniversalPath const* backup,
                                   UniversalPath const* destination, HBEncryptionInfo const& sourceInfo,
                                   UUniqueID const* sourceSalt, char sourceType, char newType,

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <optional>
 
 #include <unistd.h>
 
@@ -187,6 +188,12 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   if (room <= 2 * static_cast<std::uint64_t>(size)) return kErrorNoRoomToEncrypt;
 
   UniversalPath const& place = destination ? *destination : source;
+  // Whoever has the file that goes would write into one without a name.
+  UniversalPath const* const replaced = destination ? destination : backup;
+  std::optional<File> unused;
+  if (replaced && replaced->Exists()) {
+    if (Error const inUse = unused.emplace(*replaced).Open(File::kPermissionRead); inUse != 0) return inUse;
+  }
   Error error;
   {
     NewFile made(place);
