@@ -1,3 +1,4 @@
+#include "../records/Window.h"
 #include "GuestPictures.h"
 
 #include <random>
@@ -231,6 +232,30 @@ TEST_F(GuestPicturesThreadsTest, ManyReplaceAndLook) {
   for (HBSerialKey<5> const& entry : LibraryEntry::GetAll(file->GetMainFile(), orders))
     counted[entry.GetValue()] = LibraryEntry::GetCount(file->GetMainFile(), orders, entry);
   EXPECT_EQ(counted, used);
+}
+
+// A picture that a host has doesn't go along when he is lost, and no record is committed with a part of it.
+TEST_F(GuestPicturesTest, NoneIsLostInSleep) {
+  TestFolder const temporary;
+  ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);  // where a user has one saved state
+  std::optional<Window> hers(std::in_place, DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers->OpenFileUser(remote, path), 0);
+  {
+    DBRecordCursor made(*remote, orders);
+    ASSERT_EQ(made.Create(hers->work), 0);
+    ASSERT_EQ(PutPicture(made, hers->work, u"Inside", Noise(200000, 1)), 0);
+  }
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  ASSERT_EQ(hers->SaveForHibernation(), 0);
+  remote.reset();
+  hers.emplace();
+  ASSERT_EQ(hers->RestoreFromHibernation(), 0);
+  EXPECT_EQ(hers->restored, 307);
+  EXPECT_EQ(hers->work.Commit(), 307);
+  hers.reset();
+  DBSession::DeleteHibernationState(true);
+  ::setenv("TMPDIR", "/tmp", 1);
 }
 
 }  // namespace

@@ -277,6 +277,24 @@ TEST_F(LaptopTest, HearsThatOthersHaveChangedARecordMeanwhile) {
   ExpectOthersWork(laptop->work.RelockRecords());
 }
 
+// She tries to save before she hears of it, or leaves. What a calculation needs of its record lies at the host.
+TEST_F(LaptopTest, CalculatesNothingWithoutItsHost) {
+  LoseHost();
+  EXPECT_EQ(laptop->work.Commit(), 20603);
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  ASSERT_EQ(laptop->work.RelockRecords(), 0);
+  ExpectHerWork();
+}
+
+TEST_F(LaptopTest, KeepsWhatWasEnteredWhenItsHostIsLost) {
+  LoseHost();
+  Hibernate(true);
+  WakeUp();
+  EXPECT_EQ(laptop->restored, 307) << "a total is missing";
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)), u"Quantity"), "5");
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(newRow)), u"Customer"), "Dora");
+}
+
 TEST_F(LaptopTest, GoesOnInAnotherProcess) {
   Hibernate(false);
   WakeUp();

@@ -287,6 +287,7 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
 
 void DBTransaction::Calculate() {
   for (auto const& file : mFiles) {
+    if (!file->fileUser->IsOpen()) continue;  // a lost host has what else they are made of: they wait for him
     for (auto& [key, table] : file->tables) {
       while (DBHeldRow* const held = table.GetStale()) Calculate(*held);
     }

@@ -89,7 +89,7 @@ DBError SavePicture(DBTableProxy& table, DBRowValues::Value const& value, HBPosi
     static_cast<void>(picture->LoadTree(fileUser, value.GetTree(), kDataContainer, DBData::kAllParts));
   }
   picture->BindContainer(fileUser, table.GetTableKey());
-  if (picture->GetBinaryData().GetCount() == 0) return 0;
+  if (picture->GetBinaryData().GetCount() == 0) return fileUser.IsOpen() ? DBError() : fileUser.WhyClosed();
   HBPosition place;
   place.SetAnchor(pictures, value.GetKey());
   return DBError(picture->GetBinaryData().SaveToPosition(place, true));
@@ -136,8 +136,10 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     record.SetAnchor(saved, path);
     record.PutSwapped(KType, held.state);
     record.PutSwapped(KModified, GetLockedVersion(table, held.row));
-    if (error == 0) error = SaveRow(table, held, record);
-    record.Put(KDigest, GetDigest(record).GetBytes(), CRC::kSize);
+    DBError const saved = SaveRow(table, held, record);
+    if (user.IsOpen()) error.Set(saved);
+    // Without what a lost host has of it, it can be read again, but not committed.
+    if (saved == 0 && !held.HasStale()) record.Put(KDigest, GetDigest(record).GetBytes(), CRC::kSize);
   });
   out.PutKey(key.GetKeyString()).Put(mLockId);
   if (error != 0) out.SetFailed();
@@ -149,6 +151,7 @@ DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPos
   HBPosition pictures;
   types.SetAnchor(record, KCatalog);
   values.SetAnchor(record, KItems);
+  DBError error;
   for (DBRowValues::Value const value : held) {
     HBKey<10> const field = value.GetKey();
     std::uint16_t const type = GetTypes(table, field);
@@ -164,9 +167,9 @@ DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPos
     values.PutTrees(value.GetTree());
     if (static_cast<DBDataType>(type & 0xFF) != kDataContainer) continue;
     pictures.SetAnchor(record, KLibrary);
-    if (DBError const error = SavePicture(table, value, pictures); error != 0) return error;
+    error.Set(SavePicture(table, value, pictures));
   }
-  return 0;
+  return error;
 }
 
 // --- Restoring ---------------------------------------------------------------------------------------------

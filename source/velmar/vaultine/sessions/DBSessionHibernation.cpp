@@ -250,7 +250,8 @@ DBError DBSession::SaveForHibernation() {
     std::sort(open.begin(), open.end(),
               [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
     for (std::shared_ptr<DBFileUser> const& fileUser : open) {
-      if (!fileUser->IsOpen() || !fileUser->GetPrivileges()) continue;
+      // Whoever has lost his host has still entered something.
+      if ((!fileUser->IsOpen() && !fileUser->IsRemote()) || !fileUser->GetPrivileges()) continue;
       if (error == 0) error = SaveFileUser(*fileUser, lines);
       static_cast<void>(fileUser->GetMainFile()->PrepareForHibernation());
     }

@@ -50,6 +50,8 @@ Error DBBinaryData::SaveToPosition(HBPosition& position, bool forTransfer) {
     ByteBuffer* data = nullptr;
     if (Error const error = GetData(i, data); error != 0) return error;
     position.Put(MakeDataKey(type), *data);
+    // It ends where the data can't be read, such as those of a lost host.
+    if (HBCharIStream(position, MakeDataKey(type)).SizeOf() != data->GetSize()) return kErrorReadWrite;
     streams.push_back({type, static_cast<std::uint32_t>(data->GetSize())});
   }
   CRC crc;
