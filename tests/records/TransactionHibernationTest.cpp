@@ -161,6 +161,39 @@ TEST_F(TransactionHibernationTest, NothingIsLostOrWrittenOverWhenOthersWereThere
   }
 }
 
+// A new record has what its fields were at that time: a calculation that is another one by now would be wrong in it for ever.
+TEST_F(TransactionHibernationTest, NewRecordsFollowTheirFields) {
+  struct {
+    Field added;
+    int restored;
+  } const cases[] = {{{u"Note", kDataText}, 0}, {{u"Double", kDataNumber, 0, 0, u"Quantity * 2"}, 307}};
+  for (auto const& [added, restored] : cases) {
+    SCOPED_TRACE(unistring(added.name).ToUTF8());
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      DBRecordCursor made(*file, orders);
+      ASSERT_EQ(made.Create(window.work), 0);
+      newRow = made.GetRowKey().GetValue();
+      ASSERT_EQ(Put(made, window.work, u"Quantity", u"5"), 0);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      file.reset();
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    AddFields({added});
+    ASSERT_EQ(file->SetShareable(true), 0);
+    Window window;
+    Restore(window);
+    EXPECT_EQ(window.restored, restored);
+    EXPECT_EQ(GetOfHers(newRow, u"Quantity"), "5");
+    EXPECT_EQ(window.work.Commit(), restored);
+    window.work.Abort();
+    hers.reset();
+    ASSERT_EQ(window.CloseAllFileUsers(), 0);
+  }
+}
+
 // Bytes that are other ones, a file that is cut off, pages that have changed places: it goes on as it was, or not at all.
 TEST_F(TransactionHibernationTest, NothingDamagedIsCommitted) {
   Orders const before = GetOrders(*file);

@@ -295,6 +295,22 @@ TEST_F(LaptopTest, KeepsWhatWasEnteredWhenItsHostIsLost) {
   EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(newRow)), u"Customer"), "Dora");
 }
 
+// What the new record has was calculated by the former definitions.
+TEST_F(LaptopTest, HearsThatFieldsHaveChangedMeanwhile) {
+  for (DBRecordCursor order(*remote, orders, HBSerialKey<9>(1)); order.GetRowKey().GetValue() < 3;
+       order.Set(HBSerialKey<9>(order.GetRowKey().GetValue() + 1)))
+    ASSERT_EQ(laptop->work.Remove(order), 0);
+  LoseHost();
+  ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));  // her locks go before her login does
+  AddFields({{u"Initial", kDataText, 0, 0, u"Left ( Customer ; 1 )"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  EXPECT_EQ(laptop->work.RelockRecords(), 307);
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(newRow)), u"Customer"), "Dora");
+  EXPECT_EQ(laptop->work.Commit(), 307);
+  EXPECT_EQ(GetOrders(*file).size(), 3u);
+}
+
 TEST_F(LaptopTest, GoesOnInAnotherProcess) {
   Hibernate(false);
   WakeUp();

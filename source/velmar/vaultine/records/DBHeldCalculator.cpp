@@ -5,6 +5,7 @@
 #include "DBEvalErrors.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "vaultine/records/TransactionRecords.h"
 #include "vaultine/values/DateTypes.h"
 
 namespace Velmar {
@@ -41,6 +42,12 @@ void DBHeldCalculator::Calculate(DBHeldRow& held, DBStaleValue const& stale) {
   DBRecordCursor another(*mCursor);
   another.StandOn(held);
   Solve(another, held, taken);
+}
+
+std::uint64_t DBHeldCalculator::GetFieldsVersion(DBTableProxy& table) {
+  std::uint32_t const schema = table.GetFileUser().GetLocalSchemaVersion();
+  if (mVersion.second == 0 || mVersion.first != schema) mVersion = {schema, Velmar::GetFieldsVersion(table)};
+  return mVersion.second;
 }
 
 DBField const& DBHeldCalculator::FindField(HBSerialKey<5> const& key) {

@@ -22,6 +22,7 @@ public:
   void Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value, bool allRepetitions);
   void Calculate(DBHeldRow& held);  // all that waits of it
   void Calculate(DBHeldRow& held, DBStaleValue const& stale);
+  std::uint64_t GetFieldsVersion(DBTableProxy& table);  // read once for as long as the schema stays
 
 private:
   void StandWith(DBRecordCursor const& writer);
@@ -31,7 +32,8 @@ private:
   std::unique_ptr<DBRecordCursor> mCursor;
   std::vector<std::unique_ptr<DBField>> mFields;
   std::uint32_t mFieldsVersion = 0;
-  std::vector<std::unique_ptr<DBData>> mResults;  // of calculations that ask for each other
+  std::pair<std::uint32_t, std::uint64_t> mVersion;  // of the schema, and of the fields then
+  std::vector<std::unique_ptr<DBData>> mResults;     // of calculations that ask for each other
   std::size_t mDepth = 0;
 };
 

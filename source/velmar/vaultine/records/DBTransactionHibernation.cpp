@@ -28,7 +28,7 @@ namespace Velmar {
 // are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file each file has a number, and below:
 //   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
 //   05 table row     a record that the transaction holds:
-//       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes
+//       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes; for a new one, that of its fields
 //       03 field  the types of a field that has been changed, 2 bytes
 //       05 field  its value, as files have it     1F field  its picture or file, with all data
 //       DC  a digest of the others, 16 bytes
@@ -135,7 +135,10 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     HBPosition record;
     record.SetAnchor(saved, path);
     record.PutSwapped(KType, held.state);
-    record.PutSwapped(KModified, GetLockedVersion(table, held.row));
+    std::uint64_t const fields = static_cast<Table&>(held.rows).fieldsVersion;
+    record.PutSwapped(KModified, held.state != kNew ? GetLockedVersion(table, held.row)
+                                 : fields != 0      ? fields
+                                                    : GetCalculator(held).GetFieldsVersion(table));
     DBError const saved = SaveRow(table, held, record);
     if (user.IsOpen()) error.Set(saved);
     // Without what a lost host has of it, it can be read again, but not committed.
@@ -247,6 +250,9 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   // What somebody has deleted is all there is of the record.
   DBHeldRow& held = locked ? *locked : AddRow(cursor, cursor.RowExists() ? kModified : kNew);
   if (state == kNew) {
+    // What was calculated follows the former definitions.
+    if (version != 0 && version != GetCalculator(held).GetFieldsVersion(cursor.GetTableProxy()))
+      error.Set(kErrorLocksLost);
     DBAccess::NoteCreatedRow(cursor.GetRecordFileUser(), cursor.GetTableProxy().GetTableKey(),
                              cursor.GetRowKey());
     cursor.GetTableProxy().ExtendRecordSets(cursor.GetRowKey());

@@ -73,6 +73,13 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
 
 namespace {
 
+std::uint64_t GetBegin(CRCContext& digest) {
+  CRC const version = digest.Get();
+  std::uint64_t first = 0;
+  std::memcpy(&first, version.GetBytes(), sizeof first);
+  return first | 1;
+}
+
 // Of a record as it lies there; 0: there is none. How often it has changed tells less: a file may have lost its last changes, or be
 // another copy.
 std::uint64_t GetVersion(HBPosition& records, std::uint64_t row) {
@@ -81,10 +88,7 @@ std::uint64_t GetVersion(HBPosition& records, std::uint64_t row) {
   if (!records.ReadTree(HBSerialKey<9>(row), nodes, kMost)) return 0;
   CRCContext digest;
   digest.Update(nodes.data(), nodes.size());
-  CRC const version = digest.Get();
-  std::uint64_t first = 0;
-  std::memcpy(&first, version.GetBytes(), sizeof first);
-  return first | 1;
+  return GetBegin(digest);
 }
 
 std::uint64_t GetVersion(DBTableProxy& proxy, std::uint64_t row) {
@@ -95,6 +99,19 @@ std::uint64_t GetVersion(DBTableProxy& proxy, std::uint64_t row) {
 }
 
 }  // namespace
+
+std::uint64_t GetFieldsVersion(DBTableProxy& table) {
+  CRCContext digest;
+  DBMemberTypedIterator<DBField> fields(table.GetFieldCatalog(), DBCatalog::kByKey);
+  fields.SetIgnorePrivileges(true);
+  while (DBField const* const field = fields.GetNext()) {
+    HBSerialKey<9> const count = field->GetDataModCount();
+    if (count.IsEmpty() || field->HasOptions(DBField::kUnstored)) continue;
+    digest.Update(field->GetKey().GetKeyString(), field->GetKey().Length() + 1u);
+    digest.Update(count.GetKeyString(), count.Length() + 1u);
+  }
+  return GetBegin(digest);
+}
 
 bool DBTransaction::File::IsInPlace() const {
   for (auto const& [key, table] : tables) {
@@ -169,6 +186,8 @@ DBError DBTransaction::RelockRecords() {
     for (auto& [key, table] : file->tables) {
       if (table.proxy->HasOwnRecords() || error != 0) continue;
       error = take(kDBLockIW, RecordsPath(*table.proxy));
+      // What was calculated follows the former definitions.
+      isChanged = isChanged || (!table.IsEmpty() && GetFieldsVersion(*table.proxy) != table.fieldsVersion);
       if (error == 0 && table.made != 0) error = KeepNumbers(table);
       for (DBHeldRow const& row : table) {
         if (row.state == kNotHeld) continue;

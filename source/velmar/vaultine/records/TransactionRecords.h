@@ -32,6 +32,9 @@ namespace Velmar {
 constexpr int kErrorLocksLost = 307;  // of a transaction, with its host
 constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
 
+// Another one when stored values have changed with the definitions of their fields, or would have.
+std::uint64_t GetFieldsVersion(DBTableProxy& table);
+
 // Of values that are too long for memory.
 inline void DeleteCopies(DBTableProxy& proxy, DBHeldRow const& held) {
   if (held.hasFiles) HBPosition(proxy.GetFileUser().GetTempFile(), KNull).Delete(proxy.GetCopyPath(held.row));
@@ -116,6 +119,7 @@ struct DBTransaction::Table : DBHeldRows {
   }
   DBTableProxy* const proxy;
   std::unique_ptr<DBHeldCalculator> calculator;
+  std::uint64_t fieldsVersion = 0;  // at a host, when the first of its records came
   // Its indexes, and the lock on them during a commit.
   std::unique_ptr<DBRecordFollower> follower;
   std::optional<DBLock> indexLock;
