@@ -55,6 +55,52 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
   EXPECT_EQ(Guest(path, u"Ann", u"daisy").error, 0);
 }
 
+// While guests edit the definitions of a table, its numbers go on: of all that have it open, and also of the fields that change.
+TEST_F(GuestRightsTest, EditsOfFieldsTakeNoSerialNumbersBack) {
+  AddGuest(u"Eve", u"pear", DBPrivileges::KFullAccess());
+  AddGuest(u"Tom", u"plum", DBPrivileges::KFullAccess());
+  Guest eve(path, u"Eve", u"pear");
+  Guest tom(path, u"Tom", u"plum");
+  ASSERT_EQ(eve.error, 0);
+  ASSERT_EQ(tom.error, 0);
+  std::string numbers;
+  auto const addOrders = [&] {
+    for (DBFileUser* const user : {eve.file.get(), file.get(), tom.file.get()}) {
+      DBTransaction transaction;
+      DBRecordCursor order(*user, orders);
+      ASSERT_EQ(order.Create(transaction), 0);
+      numbers += Get(order, u"Number") + " ";
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+  };
+  auto const edit = [&](DBFileUser& user, char16_t const* name, std::function<void(DBField&)> const& change) {
+    DBSchema schema(user);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    HBSerialKey<7> key;
+    bool const exists = fields.GetKeyByName(name, key, true);
+    DBField field(fields, exists ? key : HBSerialKey<7>(KUnknown));
+    ASSERT_EQ(exists ? field.Open() : field.Create(), 0);
+    change(field);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  auto const make = [](DBField& field) {
+    ASSERT_EQ(field.SetName(u"Note"), 0);
+    field.SetFieldType(DBField::kDataField);
+    field.SetDataType(kDataText);
+  };
+  addOrders();
+  edit(*eve.file, u"Note", make);
+  addOrders();
+  edit(*tom.file, u"Number", [](DBField& field) { field.SetValidationMessage(u"Taken"); });
+  addOrders();
+  edit(*eve.file, u"Number", [](DBField& field) { field.SetNextSerialValue(u"7"); });
+  addOrders();
+  EXPECT_EQ(numbers, "3 4 5 6 7 8 9 10 11 7 8 9 ");
+}
+
 // Accounts and value lists change as far as the rights of a login go, also without full access.
 TEST_F(GuestRightsTest, GuestsEditWhatTheyMay) {
   DBPrivileges set(*file, KUnknown);

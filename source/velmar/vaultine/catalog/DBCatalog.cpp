@@ -268,9 +268,15 @@ DBError DBCatalog::Store(bool onlyData) {
       HBKey<255> path(mPath);
       path.Append(KIndex);
       host->NoteEdited(mFileUser, path);
-      path = mPath;
-      path.Append(KItems);
-      if (!onlyData) host->NoteEdited(mFileUser, path);
+      // The others stay as they are there: fields give out serial numbers meanwhile.
+      for (bool const areDeleted : {false, true}) {
+        if (onlyData) break;
+        for (HBSerialKey<7> const& member : GetChangedMembers(areDeleted)) {
+          path = mPath;
+          path.Append(KItems, member);
+          host->NoteEdited(mFileUser, path);
+        }
+      }
     }
     if (DBError const closed = change.End(); closed != 0) return closed;
     if (!stored) return kErrorReadWrite;
