@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "../support/Killed.h"
+#include "../support/Sanitized.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "vaultine/find/DBFinds.h"
@@ -11,6 +12,11 @@ namespace Velmar {
 namespace {
 
 constexpr int kOrders = 1500;
+#ifdef VELMAR_SANITIZED
+constexpr int kTimes = 4;  // each of which takes seconds there
+#else
+constexpr int kTimes = 100;
+#endif
 constexpr int kPort = 3;  // the descriptor on which a process tells it
 
 // People move quantities from order to order and put orders in the place of others, and guests add them up: all of them are always there.
@@ -98,7 +104,7 @@ TEST_F(GuestMomentsThreadsTest, GuestsCountNoHalfCommits) {
   std::jthread const others([&] {
     for (int i = 1; !isDone; ++i) Exchange(i);
   });
-  AddUp(path, 100);
+  AddUp(path, kTimes);
   isDone = true;
 }
 
@@ -127,7 +133,7 @@ TEST_F(GuestMomentsThreadsTest, GuestsOfAnotherProcessCountNoHalfCommits) {
     there.SetPort(static_cast<std::uint16_t>(port));
     UniversalPath shop;
     MakePathFromNetAddress(shop, there, u"Shop");
-    AddUp(shop, 100);
+    AddUp(shop, kTimes);
   }
   KillProcess(host);
   EXPECT_EQ(size, static_cast<ssize_t>(sizeof port));

@@ -329,9 +329,13 @@ DBError DBHostedFile::LoginLater(DBSession const& session) {
 // records may be in other pages of the host's file, but never under other keys.
 DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   AskForNews();  // who has read only what is here hasn't noticed that the host is gone
-  if (mConnection.get()->IsConnected() && GetLossReason() == 0) return LoginLater(session);
+  auto const isThere = [this] {
+    std::lock_guard const lock(sHostedMutex);
+    return mConnection.get()->IsConnected() && GetLossReason() == 0;
+  };
+  if (isThere()) return LoginLater(session);
   mCopy.BeginEdit();
-  if (mConnection.get()->IsConnected() && GetLossReason() == 0) {  // another session was faster
+  if (isThere()) {  // another session was faster
     mCopy.EndEdit();
     return LoginLater(session);
   }
@@ -614,7 +618,15 @@ std::unique_ptr<DBHostMoment> DBHostedFile::BeginMoment(DBFileUser const& fileUs
 
 std::uint32_t DBHostedFile::AskForNews() {
   static thread_local bool isAsking = false;
-  if (isAsking || !mConnection.get() || GetLossReason() != 0) return 0;
+  if (isAsking || GetLossReason() != 0) return 0;
+  RCConnectionPtr host;
+  std::int32_t file = 0;
+  {  // another session may bring the next one
+    std::lock_guard const lock(sHostedMutex);
+    host = mConnection;
+    file = mRemoteSerial;
+  }
+  if (!host.get()) return 0;
   {
     std::lock_guard const lock(mMutex);
     if (mLogins.empty()) return 0;
@@ -622,7 +634,7 @@ std::uint32_t DBHostedFile::AskForNews() {
   isAsking = true;
   std::uint32_t last = 0;
   Reader const reader(*this);
-  if (!HearNews(mConnection, reader.GetSession(), mRemoteSerial, &last))
+  if (!HearNews(host, reader.GetSession(), file, &last))
     Lost(kErrorHostLost);  // or he has closed the file
   isAsking = false;
   return last;

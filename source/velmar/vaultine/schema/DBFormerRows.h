@@ -109,7 +109,7 @@ private:
   std::map<std::uint64_t, std::uint64_t> mNew;  // made since then: the last one of each run by its first
   std::vector<std::uint64_t> mLately;           // since somebody has taken them
   std::vector<std::pair<std::uint64_t, std::uint64_t>> mMadeLately;
-  std::size_t mMemory = 0;
+  std::atomic<std::size_t> mMemory{0};
   std::atomic<bool> mHasAny{false};
   std::atomic<bool> mIsWhole{true};
   DBHostMoment* mHost = nullptr;
