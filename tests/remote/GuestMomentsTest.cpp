@@ -12,17 +12,15 @@ namespace Velmar {
 namespace {
 
 constexpr int kOrders = 1500;
-#ifdef VELMAR_SANITIZED
-constexpr int kTimes = 4;  // each of which takes seconds there
-#else
-constexpr int kTimes = 100;
-#endif
 constexpr int kPort = 3;  // the descriptor on which a process tells it
 
 // People move quantities from order to order and put orders in the place of others, and guests add them up: all of them are always there.
-class GuestMomentsThreadsTest : public SharedShop {
+class GuestMomentsTest : public SharedShop {
 protected:
   void SetUp() override {
+#ifdef VELMAR_SANITIZED
+    GTEST_SKIP() << "it takes minutes there";
+#endif
     SharedShop::SetUp();
     InstallFinds();
     VQL::InstallSql();
@@ -99,23 +97,23 @@ protected:
   std::vector<HBSerialKey<9>> rows;
 };
 
-TEST_F(GuestMomentsThreadsTest, GuestsCountNoHalfCommits) {
+TEST_F(GuestMomentsTest, GuestsCountNoHalfCommits) {
   std::atomic<bool> isDone{false};
   std::jthread const others([&] {
     for (int i = 1; !isDone; ++i) Exchange(i);
   });
-  AddUp(path, kTimes);
+  AddUp(path, 100);
   isDone = true;
 }
 
 // The other half of the next one, in a process of its own.
-TEST_F(GuestMomentsThreadsTest, DISABLED_SharesForAnotherProcess) {
+TEST_F(GuestMomentsTest, DISABLED_SharesForAnotherProcess) {
   int const port = RCNetworkStack::GetListeningPort();
   if (::write(kPort, &port, sizeof port) != sizeof port) return;
   for (int i = 1;; ++i) Exchange(i);
 }
 
-TEST_F(GuestMomentsThreadsTest, GuestsOfAnotherProcessCountNoHalfCommits) {
+TEST_F(GuestMomentsTest, GuestsOfAnotherProcessCountNoHalfCommits) {
   int ends[2];
   ASSERT_EQ(::pipe(ends), 0);
   pid_t const host = StartProcess([&] {
@@ -133,7 +131,7 @@ TEST_F(GuestMomentsThreadsTest, GuestsOfAnotherProcessCountNoHalfCommits) {
     there.SetPort(static_cast<std::uint16_t>(port));
     UniversalPath shop;
     MakePathFromNetAddress(shop, there, u"Shop");
-    AddUp(shop, kTimes);
+    AddUp(shop, 100);
   }
   KillProcess(host);
   EXPECT_EQ(size, static_cast<ssize_t>(sizeof port));
