@@ -214,7 +214,9 @@ TEST_F(LostHostsTest, EveryDoorSaysSo) {
         while (!isBusy && board.isDone == 0) ::usleep(100);
         std::string now = usual;
         // Somebody edits fields meanwhile, and a slow machine takes long for that.
-        while (now == usual || now == Show(kErrorTableInUse)) now = door.open(*worker.file);
+        // Nor is a field found whose definition was on its way when the host went.
+        while (now == usual || now == Show(kErrorTableInUse) || now == Show(kErrorFileClosed))
+          now = door.open(*worker.file);
         for (int i = 0; i < 3; ++i) {
           worker.Expect(now == "#20603", (door.name + (" answers " + now + ", not " + usual)).c_str());
           now = door.open(*worker.file);

@@ -110,7 +110,8 @@ DBError DBCatalogMember::DoOpen() {
   if (mCatalog->IsOpen()) {
     HBPosition const source = GetRoot();
     HBPosition probe;
-    if (!mIsNew && !probe.GetAnchor(source, stored)) return kErrorMissing;
+    if (!mIsNew && !probe.GetAnchor(source, stored))
+      return fileUser.IsOpen() ? DBError(kErrorMissing) : fileUser.WhyClosed();  // a lost host has shown nothing
     mInCatalogLock = true;
     if (mIsNew) return 0;
     HBKey<255> pending;
