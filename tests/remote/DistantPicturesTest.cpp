@@ -5,6 +5,7 @@
 #include "GuestPictures.h"
 #include "support/Image2D.h"
 #include "support/ImageFormats.h"
+#include "vaultine/remote/StreamCopy.h"
 
 namespace Velmar {
 namespace {
@@ -52,6 +53,15 @@ protected:
   TestFolder const cacheFolder;
   Guest guest;
 };
+
+// A host may say any size. Nobody here has memory or disk for all that it could be.
+TEST_F(DistantPicturesTest, AreAsLargeAsFindsRoom) {
+  DBHostContainers::Stream stream;
+  for (std::uint64_t const size : {std::uint64_t{1} << 62, ~std::uint64_t{0}}) {
+    stream.size = size;
+    EXPECT_FALSE(StreamCopy::Find(stream)) << size;
+  }
+}
 
 // And then it is there. What lies encrypted at the host, or in the database, lies so here, too.
 TEST_F(DistantPicturesTest, ComeFromAnyPlaceOnAndOnce) {
