@@ -38,11 +38,13 @@ public:
   std::size_t many = 1000;  // so many rows fill an answer
   std::atomic<std::size_t> mostRows{0};
   std::function<void()> beforeAnswer;  // while a place is on its way
+  std::atomic<bool> isLocked{false};   // every place, by somebody who edits
   Error lost;
 
 private:
   Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) override {
     ++calls;
+    if (isLocked) return kErrorLockConflict;
     HBTempPosition sent;
     HBPosition const root(&mOriginal, KNull);
     state = HBPosition(root).Get(place);
@@ -440,6 +442,25 @@ TEST_F(HostedCopyTest, WhatCanNotComeIsNotMissing) {
   EXPECT_EQ(Get(1), 0u);
   EXPECT_FALSE(host->IsOpen());
   EXPECT_EQ(host->GetLossReason(), kErrorHostLost);
+}
+
+// An editor has locked at the host what another thread is asking for, and waits until nothing is on its way.
+TEST(HostedCopyThreadsTest, WhoeverAsksInVainLetsTheEditorGoFirst) {
+  struct Fixture : HostedCopyTest {
+    void TestBody() override {}
+  } files;
+  Host& host = *files.host;
+  HBPosition(&files.original, KNull).PutSwapped(KFileReferences, std::uint32_t{7});
+  host.isLocked = true;
+  std::uint32_t value = 0;
+  std::jthread reader([&] { HBPosition(&host, KNull).GetSwapped(KFileReferences, value); });
+  while (host.calls == 0) std::this_thread::yield();
+  host.copy.BeginEdit();
+  host.isLocked = false;
+  host.copy.EndEdit();
+  reader.join();
+  EXPECT_EQ(value, 7u);
+  EXPECT_EQ(host.GetLossReason(), 0);
 }
 
 // Readers, somebody who edits catalogs, and a host at which others commit all the time.

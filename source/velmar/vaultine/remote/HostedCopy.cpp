@@ -239,29 +239,47 @@ Error HostedCopy::AskPatiently(std::function<Error()> const& ask) {
 
 // A container is only made, for whoever wants to go through it to a place that may come.
 bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isContainer) {
-  {
-    std::unique_lock lock(mMutex);
-    auto const isMine = [&] {
-      auto const moving = mMoving.find(place);
-      return moving != mMoving.end() && moving->second.by == std::this_thread::get_id();
-    };
-    if (isMine()) return false;  // it is being written
-    if (!mThere.contains(place)) AssertMayAsk();
-    mChanged.wait(lock, [&] { return mThere.contains(place) || (MayBegin() && !mMoving.contains(place)); });
-    if (auto const found = mThere.find(place); found != mThere.end()) return found->second > before;
-    mMoving[place] = {std::this_thread::get_id()};
+  for (;;) {
+    {
+      std::unique_lock lock(mMutex);
+      auto const isMine = [&] {
+        auto const moving = mMoving.find(place);
+        return moving != mMoving.end() && moving->second.by == std::this_thread::get_id();
+      };
+      if (isMine()) return false;  // it is being written
+      if (!mThere.contains(place)) AssertMayAsk();
+      mChanged.wait(lock, [&] { return mThere.contains(place) || (MayBegin() && !mMoving.contains(place)); });
+      if (auto const found = mThere.find(place); found != mThere.end()) return found->second > before;
+      mMoving[place] = {std::this_thread::get_id()};
+    }
+    OwnWork const work;
+    HBPosition::NodeState state = isContainer ? HBPosition::kBranchNode : HBPosition::kNoNode;
+    Error error;
+    bool givesWay = false;
+    for (bool isWhole = false; !isWhole && !givesWay;) {
+      HBTempPosition now;
+      auto const ask = [&] {
+        Error const answer = mHost.Download(place, now, state);
+        givesWay = answer == kErrorLockConflict && GiveWay(place);
+        return givesWay ? Error() : answer;
+      };
+      if (!isContainer) error = AskPatiently(ask);
+      isWhole = !givesWay && Put(place, error == 0 ? &now : nullptr, isContainer);
+    }
+    if (givesWay) continue;
+    DebugPrint(43) << "HostedCopy " << place.KeyToText() << " error " << error.GetCode();
+    if (error != 0) mHost.Lost(error);
+    return error == 0 && state != HBPosition::kNoNode;
   }
-  OwnWork const work;
-  HBPosition::NodeState state = isContainer ? HBPosition::kBranchNode : HBPosition::kNoNode;
-  Error error;
-  for (bool isWhole = false; !isWhole;) {
-    HBTempPosition now;
-    if (!isContainer) error = AskPatiently([&] { return mHost.Download(place, now, state); });
-    isWhole = Put(place, error == 0 ? &now : nullptr, isContainer);
-  }
-  DebugPrint(43) << "HostedCopy " << place.KeyToText() << " error " << error.GetCode();
-  if (error != 0) mHost.Lost(error);
-  return error == 0 && state != HBPosition::kNoNode;
+}
+
+// Whoever has locked a place at the host may be an editor here, who waits until nothing comes any more.
+bool HostedCopy::GiveWay(Place const& place) {
+  std::lock_guard const lock(mMutex);
+  if (mWaitingEditors == 0 || mEdits != 0) return false;
+  mMoving.erase(place);
+  mChanged.notify_all();
+  return true;
 }
 
 // False: it has changed while it came, and nobody finds it as it was. Null: it can't come.

@@ -143,6 +143,7 @@ private:
   class Following;
 
   bool BringPlace(Place const& place, std::uint64_t before, bool isContainer = false);
+  bool GiveWay(Place const& place);
   bool Put(Place const& place, HBPosition const* now, bool isContainer);
   bool MakeRecords(HBSerialKey<5> const& table);
   Found BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::uint64_t before, std::string* nodes);
