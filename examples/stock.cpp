@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <iomanip>
 #include <iostream>
@@ -19,6 +20,7 @@
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "DBTransaction.h"
 #include "DBUserAccount.h"
 #include "DBValueListIter.h"
@@ -33,6 +35,7 @@ using Key = HBSerialKey<5>;  // of a table or a field
 constexpr char kUsage[] = R"(Usage: stock [-u NAME PASSWORD] FILE COMMAND ...
   create                    a new file, whose administrator is "Admin" without a password
   add NAME PLACE PRICE      a new item
+  import FILE               new items, a line each, with tabs between name, place and price
   move ITEM QUANTITY        into the stock or, below zero, out of it; ITEM is its number
   remove ITEM               with all its movements
   find NAME [QUANTITY]      as you type it: "oak", "=oak", "*lamp", and ">10", "1...5"
@@ -66,15 +69,18 @@ void Try(DBError const& error) {
   if (error != 0) throw Failure(error);
 }
 
-// Shows people how far something is that takes long.
+// Shows people how far something is that takes long. The shorter works that are part of it have other kinds.
 class Progress : public TaskHandler {
 public:
-  Progress() { Thread::CurrentThread()->SetTaskHandler(this); }
+  explicit Progress(int kind) : mKind(kind) { Thread::CurrentThread()->SetTaskHandler(this); }
   ~Progress() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
   bool Continue(Task& task) override {
-    if (task.ShowsProgress()) std::cerr << task.PercentDone() / 100 << " %\r";
+    if (task.GetKind() == mKind && task.ShowsProgress()) std::cerr << task.PercentDone() / 100 << " %\r";
     return true;  // false would stop it
   }
+
+private:
+  int const mKind;
 };
 
 // A record whose fields are asked for by name.
@@ -226,6 +232,33 @@ public:
     return item.Get(u"Number");
   }
 
+  // Some hundred at a time come into the file fast, and take no more memory than these. After an error the items of earlier
+  // commits are there.
+  void Import(std::ostream& out, std::filesystem::path const& from) {
+    constexpr int kAtOnce = 500;
+    Progress const progress(0);
+    std::ifstream lines(from);
+    if (!lines) throw std::runtime_error("There is no such file");
+    Task task(0, Task::kCancellable, 0, static_cast<std::int64_t>(std::filesystem::file_size(from)));
+    task.Begin(u"Importing");
+    DBTransaction changes;
+    Record item(*mFile, mItems);
+    int count = 0;
+    for (std::string line; std::getline(lines, line);) {
+      std::istringstream columns(line);
+      Try(item.Create(changes));
+      for (unistring const field : {u"Name", u"Place", u"Price"}) {
+        std::string value;
+        std::getline(columns, value, '\t');
+        item.Put(changes, field, unistring::FromUTF8(value));
+      }
+      if (++count % kAtOnce == 0) Try(changes.Commit());
+      if (!task.ContinueIncrement(static_cast<std::int64_t>(line.size()) + 1)) Try(DBError(task.GetError()));
+    }
+    Try(changes.Commit());
+    out << count << " items\n";
+  }
+
   void Move(unistring const& number, unistring const& quantity) {
     DBTransaction changes;
     Record move(*mFile, mMoves);
@@ -300,7 +333,7 @@ public:
 
   // What is committed before the copy is finished is in it.
   void BackUp(unistring const& copy) {
-    Progress const progress;
+    Progress const progress(kCopying);
     Try(mFile->Copy(UniversalPath(copy)));
   }
 
@@ -366,6 +399,8 @@ void Run(std::ostream& out, std::vector<unistring> arguments) {
   Stock stock(path, command == u"create", login);
   if (command == u"add" && count == 3) {
     out << stock.Add(a, b, c) << '\n';
+  } else if (command == u"import" && count == 1) {
+    stock.Import(out, a.ToUTF8());
   } else if (command == u"move" && count == 2) {
     stock.Move(a, b);
   } else if (command == u"remove" && count == 1) {
@@ -453,6 +488,12 @@ int TryOut() {
   trial.Expect("stock.jkd12 search \"shelf lamp\"", "1\tDesk lamp\tShelf 1\t10\n");
   trial.Expect("stock.jkd12 report", "Shelf 1\t1\t10\t249\nYard\t1\t3\t930\n");
   trial.Expect("stock.jkd12 remove 2", "");
+  {
+    std::ofstream items(trial.GetPath("items").ToUTF8());
+    for (int i = 1; i <= 1200; ++i) items << "Screw " << i << "\tCellar\t0.05\n";
+  }
+  trial.Expect("stock.jkd12 import " + trial.GetPath("items").ToUTF8(), "1200 items\n");
+  trial.Expect("stock.jkd12 find \"Screw 1200\"", "1205\tScrew 1200\tCellar\t\n");
   {
     // While somebody shares the file, others of this program can open it.
     Stock open(trial.GetPath("stock.jkd12"), false, DBAuthenticationInfo());

@@ -114,7 +114,8 @@ public:
   bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name,
                     DBFileUser const* parent) const;
 
-  // 13: others still have it, and it lives until they let it go. When the file user is gone after another
+  // 13: somebody still has it, mostly the caller himself: cursors, sets, transactions and a DBSchema of it must have gone first. It
+  // lives until they let it go. When the file user is gone after another
   // error, 809 for a full disk, the file has lost what was not written yet; else the caller keeps it.
   DBError CloseFileUser(std::shared_ptr<DBFileUser>& fileUser);
   virtual DBError DestroyFileUser(DBFileUser& fileUser);  // the session's last work on it

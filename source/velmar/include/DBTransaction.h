@@ -48,6 +48,7 @@ public:
   // Checks every record first. After an error all of them stay held, unchanged in the file: it can be tried
   // again or given up. The handler is asked about each value that fails, and those that it lets pass are
   // committed. With `dropFailed` the records that fail are given up, and the others committed, or all given up after an error.
+  // 303: somebody is changing the fields of a table. It takes him a moment; try again then.
   // 1: the user has stopped it, which he can while records are checked, the first half of its progress.
   // Several hosts, external databases and files can't be made to agree. When one of them refuses its part, or is lost, after
   // another one has stored its own, the rest is stored, too. GetRowCount tells that only the refused records are still held: they

@@ -87,7 +87,8 @@ private:
 
 // Progress and cancellation of one operation, on the thread that does it. Continue is asked at every record
 // and page, so it costs next to nothing until some time has passed. Once it has answered false it always
-// does, and the operation ends with error 1.
+// does, and the operation ends with error 1. Its kind tells a handler what it is: a DBTaskKind, or 0 for an application's own, within
+// which the engine's tasks run.
 class VELMAR_EXPORT Task {
 public:
   static inline TaskHandler* const kThreadHandler = reinterpret_cast<TaskHandler*>(~std::uintptr_t{0});
