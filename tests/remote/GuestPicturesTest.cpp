@@ -234,17 +234,36 @@ TEST_F(GuestPicturesThreadsTest, ManyReplaceAndLook) {
   EXPECT_EQ(counted, used);
 }
 
-// A picture that a host has doesn't go along when he is lost, and no record is committed with a part of it.
+// What she has put goes along when its host is lost. What he alone has doesn't, and no record is committed without it.
 TEST_F(GuestPicturesTest, NoneIsLostInSleep) {
   TestFolder const temporary;
   ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);  // where a user has one saved state
+  std::string const photo = Noise(200000, 1);
+  ASSERT_EQ(Change(*file, u"Inside", Noise(200000, 2)), 0);
   std::optional<Window> hers(std::in_place, DBAuthenticationInfo(u"Ann", u"rose"));
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers->OpenFileUser(remote, path), 0);
   {
     DBRecordCursor made(*remote, orders);
     ASSERT_EQ(made.Create(hers->work), 0);
-    ASSERT_EQ(PutPicture(made, hers->work, u"Inside", Noise(200000, 1)), 0);
+    for (char16_t const* const field : {u"Inside", u"Secure", u"Open"})
+      ASSERT_EQ(PutPicture(made, hers->work, field, photo), 0);
+  }
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  ASSERT_EQ(hers->SaveForHibernation(), 0);
+  remote.reset();
+  hers.emplace();
+  ASSERT_EQ(hers->RestoreFromHibernation(), 0);
+  EXPECT_EQ(hers->restored, 0);
+  EXPECT_EQ(hers->work.Commit(), 0);
+  for (char16_t const* const field : {u"Inside", u"Secure", u"Open"})
+    EXPECT_TRUE(Look(*file, field, 3) == photo);
+
+  remote = hers->GetFileUserListCopy().front();
+  {
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    DBRecordCursor made(*remote, orders);
+    ASSERT_EQ(made.Create(hers->work, &order), 0);
   }
   remote->GetMainFile()->GetConnection()->Disconnect();
   ASSERT_EQ(hers->SaveForHibernation(), 0);

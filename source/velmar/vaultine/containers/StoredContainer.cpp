@@ -89,6 +89,7 @@ Error StoredContainer::ReadTable(std::vector<Stream>& streams, CRC& crc) {
 }
 
 Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
+  if (OpenSent(type, buffer)) return 0;
   if (std::shared_ptr<DBStoredContainer> const newer = FindNewer()) return newer->OpenStream(type, buffer);
   ByteBuffer data;
   DBHostContainers::Stream stream;
@@ -164,7 +165,15 @@ bool StoredContainer::FindAtHost(QuadChar type, DBHostContainers::Stream& stream
   return true;
 }
 
+// A host who has been lost can't give back what he was given.
+bool StoredContainer::OpenSent(QuadChar type, ByteBuffer& buffer) const {
+  DBHostContainers::Stream stream;
+  return FindAtHost(type, stream) &&
+         DBHostContainers::Get().OpenSent(mUses, stream, weak_from_this().lock(), buffer);
+}
+
 bool StoredContainer::IsHere(QuadChar type) {
+  if (ByteBuffer sent; OpenSent(type, sent)) return true;
   if (std::shared_ptr<DBStoredContainer> const newer = FindNewer()) return newer->IsHere(type);
   DBHostContainers::Stream stream;
   return !FindAtHost(type, stream) || DBHostContainers::Get().IsHere(stream);

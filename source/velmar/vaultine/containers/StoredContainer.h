@@ -56,6 +56,7 @@ private:
   Error OpenFile(File const& place, ByteBuffer& data) const;
   std::shared_ptr<DBStoredContainer> FindNewer() const;
   bool FindAtHost(QuadChar type, DBHostContainers::Stream& stream) const;
+  bool OpenSent(QuadChar type, ByteBuffer& buffer) const;
   Error Download(File const& place, ByteBuffer& data) const;
 
   std::shared_ptr<DBContainerUses> const mUses;

@@ -15,7 +15,7 @@ namespace {
 // Values have the form of HBStreams.h. Four pieces of this length fill a page with the room that it keeps for changes;
 // of longer ones only three would go in.
 constexpr std::uint32_t kPiece = 950;
-constexpr std::uint32_t kLongestPiece = 1000;
+constexpr std::uint32_t kLongestPiece = StoredStream::kLongestPiece;
 constexpr std::size_t kWindow = 16 << 10;
 constexpr std::size_t kReadAtOnce = 1 << 20;  // who wants the file alone waits meanwhile
 constexpr std::size_t kWrittenAtOnce = 128 << 10;

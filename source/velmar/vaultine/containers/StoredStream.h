@@ -15,6 +15,8 @@ namespace Velmar {
 // file for a moment at a time, and fails once that is closed.
 class StoredStream final : public SwapIStream, private WindowBuffer {
 public:
+  static constexpr std::uint32_t kLongestPiece = 1000;  // a value that isn't longer lies in one node
+
   // The value stays as long as the stream has its owner.
   StoredStream(std::shared_ptr<DBContainerUses> uses, HBKey<255> const& path,
                std::shared_ptr<void const> owner);

@@ -125,6 +125,26 @@ Error HostedContainers::Open(Uses const& uses, Stream const& stream, ByteBuffer&
   return data.Reset(RefCountedObjPtr<SwapIStream>(new RCDownloadIStream(uses, stream)));
 }
 
+// Large files have gone to the web service of his application, and only their names are here.
+bool HostedContainers::OpenSent(Uses const& uses, Stream const& stream,
+                                std::shared_ptr<void const> const& owner, ByteBuffer& data) {
+  HBKey<255> path(KNull);
+  {
+    std::shared_lock const lock(uses->closing);
+    if (!uses->file) return false;
+    path = static_cast<DBHostedFile&>(*uses->file).GetHolds().FindSent({stream.table, stream.entry});
+    if (path.IsEmpty()) return false;
+    path.Append(DBBinaryData::MakeDataKey(stream.type));
+    std::string bytes(StoredStream::kLongestPiece, '\0');
+    std::uint32_t size = 0;
+    if (HBPosition(uses->file, KNull).Get(path, bytes.data(), size, StoredStream::kLongestPiece) ==
+        HBPosition::kLeafNode)
+      return size != 0 && data.Set(bytes.data(), size) == 0;
+  }
+  RefCountedObjPtr<StoredStream> const sent(new StoredStream(uses, path, owner));
+  return sent->IsThere() && data.Reset(sent) == 0;
+}
+
 void HostedContainers::KeepCopy(Stream const& stream, ByteBuffer const& data) {
   std::shared_ptr<StreamCopy> const copy = StreamCopy::Find(stream);
   std::string bytes;

@@ -17,6 +17,8 @@ public:
                              HBSerialKey<5> const& key, std::int32_t delta, std::uint32_t& count) override;
   void Release(DBFile& file) override;
   Error Open(Uses const& uses, Stream const& stream, ByteBuffer& data) override;
+  bool OpenSent(Uses const& uses, Stream const& stream, std::shared_ptr<void const> const& owner,
+                ByteBuffer& data) override;
   void KeepCopy(Stream const& stream, ByteBuffer const& data) override;
   bool IsHere(Stream const& stream) override;
   Error Fetch(Uses const& uses, Stream const& stream) override;

@@ -38,6 +38,13 @@ std::function<void()> HostedHolds::Release(DBHostedFile& hosted, Entry const& en
   };
 }
 
+HBKey<255> HostedHolds::FindSent(Entry const& entry) const {
+  std::lock_guard const lock(mMutex);
+  auto const found = mHolds.find(entry);
+  return found != mHolds.end() && found->second.sent.value ? found->second.sent.value->GetAnchorPath()
+                                                           : HBKey<255>(KNull);
+}
+
 void HostedHolds::Clear() {
   std::map<Entry, Hold> holds;
   std::lock_guard const lock(mMutex);

@@ -36,6 +36,8 @@ public:
   void Renew(DBHostedFile& file, bool isSameOpening, std::uint32_t onlySession = 0);
   void Clear();
 
+  // Where that lies in the copy of the file. Empty: nowhere.
+  HBKey<255> FindSent(Entry const& entry) const;
   // The key that an entry has at the host by now; and the same for all that records are about to refer to.
   Key Translate(Entry const& entry) const;
   void Translate(DBFileUser const& fileUser, HBPosition const& records) const;

@@ -76,6 +76,12 @@ public:
   virtual Error Open(Uses const& /*uses*/, Stream const& /*stream*/, ByteBuffer& /*data*/) {
     return kErrorMissing;
   }
+  // The same of what this process has put there, as long as the host keeps it for it: he may be lost, and has it no more. Whoever reads
+  // it keeps its owner, who has the entry in his hands. False: somebody else has put it.
+  virtual bool OpenSent(Uses const& /*uses*/, Stream const& /*stream*/,
+                        std::shared_ptr<void const> const& /*owner*/, ByteBuffer& /*data*/) {
+    return false;
+  }
   virtual void KeepCopy(Stream const& /*stream*/, ByteBuffer const& /*data*/) {
   }  // of somebody who has them here
   virtual bool IsHere(Stream const& /*stream*/) { return true; }
