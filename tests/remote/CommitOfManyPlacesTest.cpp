@@ -233,6 +233,25 @@ TEST_F(CommitOfManyPlacesTest, AStatementMayBeRefused) {
   }
 }
 
+// He refuses, and each time there are definitions that may have been the reason.
+TEST_F(CommitOfManyPlacesTest, NobodyAsksAHostForEver) {
+  DBTransaction changes;
+  Fill(changes, 0);
+  int asked = 0;
+  hosts[0]->refusal = kErrorTableInUse;
+  hosts[0]->before = [&] {
+    ASSERT_LT(++asked, 1000);
+    MakeOwn(*shared[0], unistring::FromASCII("more" + std::to_string(asked)).c_str(), {{u"n", kDataNumber}});
+    hosts[0]->TakeNews();
+  };
+  EXPECT_EQ(changes.Commit(), 303);
+  EXPECT_GT(asked, 1);
+  EXPECT_EQ(changes.GetRowCount(), 6);
+  hosts[0]->refusal = 0;
+  hosts[0]->before = [] {};
+  EXPECT_EQ(changes.Commit(), 0);
+}
+
 // Its disk has failed while the hosts were storing their parts.
 TEST_F(CommitOfManyPlacesTest, AFileMayBeGoneByThen) {
   for (std::size_t const first : {0, 4}) {

@@ -20,17 +20,18 @@ namespace {
 
 constexpr std::uint32_t kMostWait =
     10;  // seconds for locks that a commit needs: two commits may wait for each other
+constexpr int kMostAttempts = 10;  // while others change the rules each time
 
 }  // namespace
 
 DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
   mAbortedRows = 0;
+  if (mIsInvalid) return kErrorLocksLost;  // perhaps all that was entered has lost its place
   if (mRowCount == 0) {
     mUndo.clear();
     Reset();
     return 0;
   }
-  if (mIsInvalid) return kErrorLocksLost;
   // All who commit to several files take their locks in one order, and so do not wait for each other.
   std::sort(mFiles.begin(), mFiles.end(), [](auto const& a, auto const& b) {
     return std::less<>()(a->fileUser->GetMainFile(), b->fileUser->GetMainFile());
@@ -42,7 +43,13 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   if (task) task->Begin();
   Terms terms{handler, validateAll, dropFailed, task ? &*task : nullptr};
   Refusal refusal = TryCommit(terms);
-  while (refusal.isByHost && MayTryAgain(terms, refusal.error)) refusal = TryCommit(terms);
+  for (int attempt = 1; refusal.isByHost && MayTryAgain(terms, refusal.error); ++attempt) {
+    if (attempt == kMostAttempts) {
+      refusal.error = kErrorSchemaInUse;
+      break;
+    }
+    refusal = TryCommit(terms);
+  }
   if (refusal.error != 0 && dropFailed && mRowCount != 0) Abort();
   if (mRowCount == 0) {
     mUndo.clear();
