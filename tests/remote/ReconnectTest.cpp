@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <thread>
 
 #include "../peers/BadNetwork.h"
@@ -342,6 +343,50 @@ TEST_F(LaptopTest, GivesEachFileItsOwnRecords) {
   EXPECT_EQ(laptop->work.Commit(), 0);
   EXPECT_EQ(GetOrders(*file).back(), "4 Dora  x  = ");
   EXPECT_EQ(GetOrders(*copy).back(), "5 Emil  x  = ");
+}
+
+// The network is there for a moment, and gone again before all is as it was.
+TEST_F(LaptopTest, LosesNothingWhenItsHostGoesAgain) {
+  Hibernate(false);
+  {
+    class Unlucky : public Window {
+      DBError FinishFileUserObject(DBFileUser& fileUser, bool isNew) override {
+        DBError const error = Window::FinishFileUserObject(fileUser, isNew);
+        fileUser.GetMainFile()->GetConnection()->Disconnect();
+        return error;
+      }
+    } hasty;
+    EXPECT_EQ(hasty.RestoreFromHibernation(), 20603);
+  }
+  WakeUp();
+  ASSERT_EQ(laptop->restored, 0);
+  ExpectHerWork();
+}
+
+// In the other network somebody shares a file of the same name.
+TEST_F(LaptopTest, PutsNothingIntoAnothersFile) {
+  std::uint32_t const created = file->GetMainFile()->InternalCreation();
+  Hibernate(false);
+  ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::string const shop = engine.GetPath().StdioPath();
+  std::filesystem::rename(shop, shop + ".away");
+  ASSERT_TRUE(WaitFor([&] { return static_cast<std::uint32_t>(CurrentTime()) != created; }));
+  Shop::SetUp();
+  AddGuest(u"Ann", u"rose", DBPrivileges::KDataEntry());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  EXPECT_EQ(laptop->RestoreFromHibernation(), 100);
+  EXPECT_FALSE(laptop->HasFileUsers());
+  EXPECT_EQ(laptop->SaveForHibernation(), 0);
+  EXPECT_TRUE(GetOrders(*file).empty());
+  ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::filesystem::rename(shop + ".away", shop);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  WakeUp();
+  ASSERT_EQ(laptop->restored, 0);
+  ExpectHerWork();
 }
 
 TEST_F(LaptopTest, HearsWhoHasARecordByNow) {

@@ -2,6 +2,7 @@
 #include "../records/Shop.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
+#include "HBStreams.h"
 
 namespace Velmar {
 namespace {
@@ -163,6 +164,85 @@ TEST_F(DBHibernationTest, WhatCannotBeOpenedYetIsThereForTheNextAttempt) {
   EXPECT_EQ(after.RestoreFromHibernation(), 0);
   EXPECT_TRUE(GetOnlyFile(after));
   EXPECT_FALSE(DBSession::HasHibernationState());
+}
+
+// The network is not there when a laptop wakes up, and it is closed again; or its user has begun something else meanwhile.
+TEST_F(DBHibernationTest, NothingTakesThePlaceOfWhatIsStillAwaited) {
+  std::string const path = engine.GetPath().StdioPath();
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(File(before.GetTempSessionDirectory().MakeUniversalPath(u"notes.txt")).Create(), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  ASSERT_EQ(::rename(path.c_str(), (path + ".away").c_str()), 0);
+  {
+    AskingSession hasty;
+    EXPECT_NE(hasty.RestoreFromHibernation(), 0);
+    EXPECT_EQ(hasty.SaveForHibernation(), 0);
+    ASSERT_EQ(hasty.CreateFileUser(file, engine.GetPath("Other.jkd12")), 0);
+    EXPECT_EQ(hasty.SaveForHibernation(), 13);
+    EXPECT_EQ(hasty.CreateHibernationFile(), 13);
+    file.reset();
+  }
+  ASSERT_EQ(::rename((path + ".away").c_str(), path.c_str()), 0);
+  {
+    DBSession atWork(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(atWork.OpenFileUser(file, engine.GetPath()), 0);
+    EXPECT_EQ(atWork.RestoreFromHibernation(), 13);
+    EXPECT_TRUE(file->IsOpen());
+    file.reset();
+  }
+  AskingSession after;
+  ASSERT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_TRUE(GetOnlyFile(after));
+  EXPECT_TRUE(File(after.GetTempSessionDirectory().MakeUniversalPath(u"notes.txt")).Exists());
+  EXPECT_EQ(after.SaveForHibernation(), 0);
+}
+
+// Her user is asked for a password, and starts the application once more.
+TEST_F(DBHibernationTest, OnlyOneGoesOn) {
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  class Twice : public AskingSession {
+  public:
+    DBError second;
+
+  protected:
+    DBError FinishFileUserObject(DBFileUser& fileUser, bool isNew) override {
+      AskingSession other;
+      second = other.RestoreFromHibernation();
+      return AskingSession::FinishFileUserObject(fileUser, isNew);
+    }
+  } first;
+  EXPECT_EQ(first.RestoreFromHibernation(), 0);
+  EXPECT_EQ(first.second, 20402);
+  EXPECT_TRUE(GetOnlyFile(first));
+}
+
+TEST_F(DBHibernationTest, TellsOfAPictureThatCouldNotBeRead) {
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    HBTempPosition lent;
+    std::string const photo(5000, 'x');
+    lent.Put(KItems, ByteBuffer(photo.data(), photo.size()));
+    DBData value;
+    value.Clear(kDataContainer);
+    ASSERT_EQ(value.GetBinaryData(true).Add(QuadChar::kType_JPEG).Reset(new HBCharIStream(lent, KItems)), 0);
+    file->GetGlobalVars().SetVariableValue(u"$$picture", value, true);
+    lent.Delete(KItems);
+    EXPECT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  AskingSession after;
+  EXPECT_EQ(after.RestoreFromHibernation(), 805);
+  EXPECT_TRUE(GetOnlyFile(after));
 }
 
 // Its second line names a folder that goes with the session.

@@ -157,18 +157,18 @@ public:
   static bool CheckReauthenticateSetting(DBFileUser const& fileUser, double& minutes);
   virtual bool SecurityTimeoutsAreInUse();  // in any of its files
 
-  // The application gives up its process for a while. In a new one it has a new session open the files again, with their temporary
-  // files, and log in; whoever was away too long is asked for his password. Each saving replaces the last one.
+  // The application gives up its process. In a new one a new session opens the files again, with their temporary files, and logs in; who
+  // was away too long is asked for his password. Each saving replaces the last one, but 13: this process has restored that in vain.
   virtual DBError SaveForHibernation();
-  // They stay open until somebody closes them. 1: cancelled; 10: a file was replaced; 212: another account. Then none is open, and it
-  // can be tried again. Those that its file users answer and 805, when a part of what was saved is damaged, close none.
+  // 1: cancelled; 10: a file was replaced; 13: the session has one open; 212: another account; 20402: somebody else restores them. Then
+  // none is opened, and it can be tried again. What its file users answer and 805, when a part of what was saved is damaged, close none.
   virtual DBError RestoreFromHibernation();
   // For an application that adds something: between the two, it is the file that the saving writes.
   virtual DBError CreateHibernationFile();
   virtual void CloseHibernationFile(bool deleteIt);
   bool WritingHibernationFile() const noexcept;
   static bool HasHibernationState();
-  static void DeleteHibernationState(bool deleteTempFiles);
+  static void DeleteHibernationState(bool deleteTempFiles);  // also when the process has gone on after all
 
   // The one that shares files with guests. With `create` it is made when there is none.
   static std::shared_ptr<NetHostSession> GetNetHostSession(bool create);

@@ -10,7 +10,8 @@
 namespace Velmar {
 
 // For a session that hibernates: all variables, those of the file first and then those of scripts. Each has its name, the type of its
-// value, 1 byte, and a key; the value lies below [F3 05] of the temporary file. An empty name ends either list.
+// value, 1 byte, and a key; the value lies below [F3 05] of the temporary file. The type 0 is that of one that could not be read. An
+// empty name ends either list.
 // Below [F3 08 table] lie the values that a table has only once, as this user has them, and below [F3 1F table] the data of their pictures.
 
 namespace {
@@ -104,8 +105,8 @@ void DBFileUser::SaveForHibernation(SwapOStream& out) {
       mTempFile->GetNextTempKey(key);
       DBData copy = *value;
       DBDataType const type = copy.GetNativeType();
-      if (SaveVariable(copy, *this, values, HibernationPath(KItems, key)) != 0) continue;
-      out.Put(name).Put(static_cast<std::uint8_t>(type)).PutKey(key.GetKeyString());
+      bool const isSaved = SaveVariable(copy, *this, values, HibernationPath(KItems, key)) == 0;
+      out.Put(name).Put(static_cast<std::uint8_t>(isSaved ? type : kDataNone)).PutKey(key.GetKeyString());
     }
     out.Put(unistring());
   }
@@ -122,17 +123,19 @@ DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
     DBTableProxy& proxy = GetTableProxy(HBSerialKey<5>(table));
     if (IsBaseTableKey(table) && proxy.GetStatus() == 0) RestoreGlobals(*this, proxy, values);
   }
+  DBError error;
   for (DBVarMap* const map : {&GetGlobalVars(), &GetScopedVars()}) {
     for (unistring name; in.Get(name) && !name.empty();) {
       auto const type = static_cast<DBDataType>(in.GetByte());
       unsigned char bytes[kLongestKey];
-      if (!in.GetKey(bytes, sizeof bytes) || in.HasFailed()) return 0;  // what there is
+      if (!in.GetKey(bytes, sizeof bytes) || in.HasFailed()) return error;  // what there is
+      if (type == kDataNone) error = kErrorNeedsRecovery;
       DBData value;
       if (LoadVariable(value, *this, values, HibernationPath(KItems, HBKey<31>(bytes)), type) == 0)
         map->SetVariableValue(name, value, false);
     }
   }
-  return 0;
+  return error;
 }
 
 }  // namespace Velmar

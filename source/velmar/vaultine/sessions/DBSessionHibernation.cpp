@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <set>
 #include <sstream>
 
@@ -37,6 +38,9 @@ constexpr char16_t const* kNoFolder = u"\xE000";
 constexpr int kDocuments = 6;
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
+
+// What could not be opened again yet: nothing else may take its place.
+std::atomic<bool> sIsAwaited{false};
 
 UniversalPath GetStatePath() { return Directory::GetTemporaryDirectory().MakeUniversalPath(kName); }
 
@@ -184,6 +188,7 @@ void LeadSerialNumbersTo(std::int64_t wanted) {
 // --- The state ---------------------------------------------------------------------------------------------
 
 DBError DBSession::CreateHibernationFile() {
+  if (sIsAwaited && HasHibernationState()) return kErrorInUse;
   File file(GetStatePath());
   static_cast<void>(file.Delete());
   Error error = file.Create();
@@ -203,6 +208,7 @@ bool DBSession::WritingHibernationFile() const noexcept { return mHibernation &&
 bool DBSession::HasHibernationState() { return GetStatePath().Exists(); }
 
 void DBSession::DeleteHibernationState(bool deleteTempFiles) {
+  sIsAwaited = false;
   UniversalPath const path = GetStatePath();
   if (deleteTempFiles) {
     unifileistream in(path.StdioPath(), Unicode::kUTF16);
@@ -238,6 +244,7 @@ bool DBSession::AllowAutoLoginAfterRestore(DBFileUser const& fileUser) {
 DBError DBSession::SaveForHibernation() {
   bool const isOwn = !WritingHibernationFile();
   if (isOwn) {
+    if (sIsAwaited && HasHibernationState()) return HasFileUsers() ? kErrorInUse : 0;
     DeleteHibernationState(true);
     if (DBError const error = CreateHibernationFile(); error != 0) return error;
   }
@@ -326,6 +333,9 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
 // --- Restoring ---------------------------------------------------------------------------------------------
 
 DBError DBSession::RestoreFromHibernation() {
+  // Two who go on with the same work would both commit it.
+  File claim(GetStatePath());
+  if (Error const error = claim.Open(File::kPermissionReadWrite); error != 0) return DBError(error);
   unifileistream in(GetStatePath().StdioPath(), Unicode::kUTF16);
   unistring text;
   std::int64_t saved = 0;
@@ -339,9 +349,11 @@ DBError DBSession::RestoreFromHibernation() {
   state.task = &task;
   std::int64_t const now = CurrentTime();
   state.minutesAway = now < saved ? kLongAway : (now - saved) / kSecondsAMinute;
+  Directory const formerFolder = mTempFolder;
   if (Directory const folder = in.GetLine(text) ? FindSessionFolder(text) : Directory(); folder.IsSet())
     mTempFolder = folder;
   AutoOpenMode const mode = std::exchange(mAutoOpenMode, kAutoOpenRestoring);
+  std::vector<std::shared_ptr<DBFileUser>> const former = std::exchange(state.restored, {});
   DBError error;
   bool isDamaged = false;
   while (error == 0 && in.GetLine(text)) {
@@ -359,7 +371,7 @@ DBError DBSession::RestoreFromHibernation() {
       state.tempFile.reset();
     }
   }
-  bool const isOpen = error == 0;
+  bool isOpen = error == 0;
   for (std::size_t i = 0; isOpen && i < state.restored.size(); ++i) {
     HBPosition own(state.restored[i]->GetTempFile(), KNull);
     HBCharIStream stream(own, PathOf(KType));
@@ -367,17 +379,29 @@ DBError DBSession::RestoreFromHibernation() {
     stream.Disassociate();
     own.Delete(KHibernation);
   }
+  // A host that was lost again can't have shown all fields, nor taken all that was entered.
+  auto const isLost = [](std::shared_ptr<DBFileUser> const& fileUser) { return !fileUser->IsOpen(); };
+  if (isOpen && std::any_of(state.restored.begin(), state.restored.end(), isLost)) {
+    isOpen = false;
+    error = kErrorHostLost;
+  }
   if (isDamaged) error.Set(DBError(kErrorNeedsRecovery));  // the others are open
   while (!isOpen && !state.restored.empty()) {
     std::shared_ptr<DBFileUser> fileUser = state.restored.back();
     state.restored.pop_back();
     static_cast<void>(CloseFileUser(fileUser));
   }
+  state.restored.insert(state.restored.end(), former.begin(), former.end());
   mAutoOpenMode = mode;
   state.task = nullptr;
   state.confirmed.clear();
   // A host may be out of reach for the moment: what was entered is still there for the next attempt.
-  if (isOpen) DeleteHibernationState(true);
+  sIsAwaited = !isOpen;
+  if (isOpen) {
+    DeleteHibernationState(true);
+  } else {
+    mTempFolder = formerFolder;
+  }
   return error;
 }
 
@@ -391,9 +415,11 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
   }
   UniversalPath path;
   if (!path.SetUserEntryFormat(record.path)) return kErrorFileClosed;
+  // Another one by now, or the same that was made anew to be smaller or encrypted.
+  bool isReplaced = false;
   if (!path.IsHosted() && !path.IsAbsolute()) {
     static_cast<void>(path.SetAbsoluteFrom(Directory::GetDirectory(kDocuments).GetPath()));
-    if (File(path).GetFileIdentifier() != record.identifier) return kErrorMissing;  // another one by now
+    isReplaced = File(path).GetFileIdentifier() != record.identifier;
   }
   std::vector<UniversalPath> paths{path};
   std::vector<unistring> standby;
@@ -418,7 +444,9 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
   std::shared_ptr<DBFileUser> fileUser;
   constexpr std::uint32_t kFlags = HBFile::kOpenFromHibernated;
   if (DBError const error = OpenFileUser(fileUser, paths, nullptr, credentials, kFlags); error != 0)
-    return error;
+    return isReplaced && (error == kErrorFileClosed || error == kErrorCannotOpenFile) ? kErrorMissing : error;
+  // The session had it open already, and may have other work in it.
+  if (!HBPosition(fileUser->GetTempFile(), KNull).NodeExists(KHibernation)) return kErrorInUse;
   restored.push_back(fileUser);
   if (!fileUser->GetUserNameW().CaseInsensitiveEqual(record.account)) return kErrorWrongAccount;
   if (asks) state.confirmed.emplace(fileUser->GetUserNameW(), fileUser->GetUpdatedPassword());
