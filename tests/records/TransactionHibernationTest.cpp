@@ -4,6 +4,7 @@
 #include "../containers/Album.h"
 #include "../files/Accounts.h"
 #include "DBPrivileges.h"
+#include "HBEncryptionHandler.h"
 #include "Window.h"
 #include "vaultine/locks/DBLockError.h"
 
@@ -192,6 +193,155 @@ TEST_F(TransactionHibernationTest, NewRecordsFollowTheirFields) {
     hers.reset();
     ASSERT_EQ(window.CloseAllFileUsers(), 0);
   }
+}
+
+// It was made smaller and encrypted meanwhile, and is another one for the disk.
+TEST_F(TransactionHibernationTest, GoesOnInAFileThatWasMadeAnew) {
+  constexpr int kDocuments = 6;
+  Directory::SetDirectory(kDocuments, Directory(engine.GetPath("")));
+  WorkAndLeave();
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Small.jkd12"), false), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::filesystem::rename(engine.GetPath("Small.jkd12").StdioPath(), engine.GetPath().StdioPath());
+  unistring passPhrase = u"Quiet Harbour 7";
+  ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(
+                engine.GetPath(), nullptr, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
+                HBEncryptionInfo::kAES256, &passPhrase, nullptr, nullptr, false, 4096, 4096),
+            0);
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(
+      [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
+        answer = *static_cast<unistring const*>(context);
+        return Error(0);
+      },
+      &passPhrase);
+  Window window;
+  Restore(window);
+  ASSERT_EQ(window.restored, 0);
+  EXPECT_EQ(window.work.Commit(), 0);
+  EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+  EXPECT_TRUE(GetPicture(DBRecordCursor(*hers, orders, HBSerialKey<9>(newRow)), u"Secure") == picture);
+  hers.reset();
+  ASSERT_EQ(window.CloseAllFileUsers(), 0);
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
+  Directory::SetDirectory(kDocuments, {});
+}
+
+// What was entered goes into what its field has become, or the awakened one hears that it can't.
+TEST_F(TransactionHibernationTest, ValuesFollowTheirFields) {
+  AddFields({{u"Code", kDataText}, {u"Names", kDataText, 0, 0, nullptr, 3}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  struct {
+    char const* what;
+    char16_t const* name;
+    std::function<void(DBField&)> change;
+    int restored;
+    char const* value;
+  } const cases[] = {
+      {"a name", u"Code", [](DBField& field) { ASSERT_EQ(field.SetName(u"Key"), 0); }, 0, "7"},
+      {"a number", u"Key", [](DBField& field) { field.SetDataType(kDataNumber); }, 0, "7"},
+      {"a picture", u"Inside", [](DBField& field) { field.SetDataType(kDataText); }, 307, "photo.jpg"},
+      {"once for all", u"Key", [](DBField& field) { field.SetOptions(DBField::kGlobal); }, 307, ""},
+      {"fewer", u"Names", [](DBField& field) { field.SetMaxRepetitions(1); }, 307, "a"},
+  };
+  for (auto const& each : cases) {
+    SCOPED_TRACE(each.what);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+      if (each.value == std::string("photo.jpg")) {
+        ASSERT_EQ(PutPicture(order, window.work, each.name, picture), 0);
+      } else if (each.value == std::string("a")) {
+        for (std::int16_t const i : {1, 2}) ASSERT_EQ(Put(order, window.work, each.name, u"a", i), 0);
+      } else {
+        ASSERT_EQ(Put(order, window.work, each.name, u"7"), 0);
+      }
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      file.reset();
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    unistring name;
+    ChangeField(each.name, [&](DBField& field) {
+      each.change(field);
+      name = field.GetName();
+    });
+    ASSERT_EQ(file->SetShareable(true), 0);
+    Window window;
+    Restore(window);
+    EXPECT_EQ(window.restored, each.restored);
+    EXPECT_EQ(GetOfHers(1, name.c_str()), each.value);
+    EXPECT_EQ(window.work.Commit(), each.restored);
+    window.work.Abort();
+    hers.reset();
+    ASSERT_EQ(window.CloseAllFileUsers(), 0);
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), name.c_str()),
+              each.restored == 0 ? each.value : "");
+  }
+}
+
+TEST_F(TransactionHibernationTest, WhoseTableIsGoneHearsThatNothingIsCommitted) {
+  WorkAndLeave();
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), orders);
+    ASSERT_EQ(table.Open(), 0);
+    ASSERT_EQ(table.Delete(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  // Once more asleep, it is gone as before.
+  for (int i = 0; i < 2; ++i) {
+    Window window;
+    Restore(window);
+    EXPECT_EQ(window.restored, 307);
+    EXPECT_EQ(window.work.Commit(), 307);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+}
+
+// She was not put to sleep after all, and her process ended later.
+TEST_F(TransactionHibernationTest, CommitsNothingTwice) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    DBRecordCursor made(*file, orders);
+    ASSERT_EQ(made.Create(window.work), 0);
+    ASSERT_EQ(Put(made, window.work, u"Customer", u"Emil"), 0);
+    ASSERT_EQ(PutPicture(made, window.work, u"Secure", picture), 0);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    ASSERT_EQ(window.work.Commit(), 0);
+    file.reset();
+  }
+  Window window;
+  Restore(window);
+  EXPECT_EQ(window.restored, 307);
+  EXPECT_EQ(window.work.Commit(), 307);
+  window.work.Abort();
+  EXPECT_EQ(GetOrders(*hers).size(), 5u);
+}
+
+// What others have changed during the first sleep isn't written over after the second.
+TEST_F(TransactionHibernationTest, SleepMakesNothingGood) {
+  WorkAndLeave();
+  DBTransaction others;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, others, u"Quantity", u"9"), 0);
+  ASSERT_EQ(others.Commit(), 0);
+  for (int i = 0; i < 3; ++i) {
+    Window window;
+    Restore(window);
+    EXPECT_EQ(window.restored, 307) << i;
+    EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+    EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+    EXPECT_EQ(window.work.Commit(), 307);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  EXPECT_EQ(Get(order, u"Quantity"), "9");
 }
 
 // Bytes that are other ones, a file that is cut off, pages that have changed places: it goes on as it was, or not at all.

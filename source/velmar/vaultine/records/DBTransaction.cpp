@@ -286,7 +286,7 @@ void DBTransaction::Abort() {
 void DBTransaction::ReleaseIfIdle() {
   bool const hasReserved =
       std::any_of(mTables.begin(), mTables.end(), [](TableUse const& use) { return use.hasKeys; });
-  if (mRowCount == 0 && !hasReserved) Reset();
+  if (mRowCount == 0 && !hasReserved && !mIsInvalid) Reset();
 }
 
 void DBTransaction::Reset() {

@@ -45,19 +45,22 @@ std::shared_ptr<DBFileUser> FindFileUser(DBSession const& session, unistring con
   bool const hasName = former.SetUserEntryFormat(path);
   for (std::shared_ptr<DBFileUser> const& fileUser : session.GetFileUserListCopy()) {
     UniversalPath const now = fileUser->GetUniversalPath();
+    if (fileUser->GetMainFile()->InternalCreation() != created) continue;
     if (now.GetUserEntryFormat() == path) return fileUser;
-    if (fileUser->IsRemote() && fileUser->GetMainFile()->InternalCreation() == created && hasName &&
-        now.GetName() == former.GetName())
-      alike.push_back(fileUser);
+    if (fileUser->IsRemote() && hasName && now.GetName() == former.GetName()) alike.push_back(fileUser);
   }
   return alike.size() == 1 ? alike.front() : nullptr;
 }
 
-std::uint16_t GetTypes(DBTableProxy& table, HBAbstractKey const& value) {
-  HBSerialKey<5> field;
-  DBFieldSpec::StripRepetition(value, field);
-  DBField const definition(table.GetFieldCatalog(), field);
-  return static_cast<std::uint16_t>(definition.GetFieldType() << 8 | definition.GetDataType());
+DBField GetField(DBTableProxy& table, DBFieldSpec const& spec) {
+  return DBField(table.GetFieldCatalog(), spec.GetFieldKey());
+}
+std::uint16_t GetTypes(DBField const& field) {
+  return static_cast<std::uint16_t>(field.GetFieldType() << 8 | field.GetDataType());
+}
+bool HasPlace(DBField const& field, std::int16_t repetition) {
+  return field.Exists() && !(field.GetOptions() & (DBField::kGlobal | DBField::kUnstored)) &&
+         repetition <= field.GetMaxRepetitions();
 }
 
 void AddTo(CRCContext& digest, HBPosition const& place) {
@@ -108,6 +111,7 @@ struct DBTransaction::Former {
 void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   std::int64_t count = 0;
   ForEachHeld([&](DBTableProxy&, DBHeldRow const&) { ++count; });
+  if (mIsInvalid) ++count;  // one that is missing: sleep makes nothing good that others have changed
   out.Put(count);
   if (count == 0) return;
   Calculate();
@@ -157,7 +161,7 @@ DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPos
   DBError error;
   for (DBRowValues::Value const value : held) {
     HBKey<10> const field = value.GetKey();
-    std::uint16_t const type = GetTypes(table, field);
+    std::uint16_t const type = GetTypes(GetField(table, DBFieldSpec(HBKey<15>(field))));
     types.PutSwapped(field, type);
     if (value.GetKind() == DBRowValues::kDeleted) continue;
     if (value.GetKind() == DBRowValues::kInFile) {
@@ -234,6 +238,7 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   std::uint32_t size = 0;
   record.Get(KDigest, digest.GetBytes(), size, CRC::kSize);
   if (!(digest == GetDigest(record))) error.Set(kErrorMissing);  // damaged: it can be read, but not committed
+  std::uint64_t const own = cursor.GetRowKey().GetValue();
   if (state == kNew) {
     error.Set(TakeRowNumber(cursor, former));
   } else if (error == 0) {
@@ -258,31 +263,51 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
     cursor.GetTableProxy().ExtendRecordSets(cursor.GetRowKey());
   }
   error.Set(RestoreValues(cursor, held, record));
+  // Its session may have gone on after all, and committed it.
+  if (held.row != own && !held.IsEmpty() && static_cast<Table&>(held.rows).IsInPlace(held, own))
+    error.Set(kErrorLocksLost);
 }
 
+// Fields may have got other definitions. What was entered is changed like what records have; where that is lost, or has no place any
+// more, the answer tells so.
 DBError DBTransaction::RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HBPosition const& record) {
   HBPosition types;
   HBPosition values;
   HBPosition pictures;
   std::vector<HBKey<10>> fields;
+  std::vector<HBKey<10>> unchanged;
   DBError error;
   pictures.GetAnchor(record, KLibrary);
   if (!types.GetAnchor(record, KCatalog) || !values.GetAnchor(record, KItems)) return kErrorMissing;
   std::uint16_t type = 0;
-  for (HBKey<255> field; types.GetNextSwapped(field, type);) {
+  for (HBKey<255> key; types.GetNextSwapped(key, type);) {
+    DBFieldSpec const spec{HBKey<15>(key)};
+    DBField const field = GetField(cursor.GetTableProxy(), spec);
+    bool const isSame = GetTypes(field) == type;
+    bool const isEntered = type >> 8 == DBField::kDataField && field.GetFieldType() == DBField::kDataField;
     HBPosition picture;
-    if (GetTypes(cursor.GetTableProxy(), field) != type) {
-      error.Set(kErrorLocksLost);  // it is another field by now
-    } else if (pictures.IsAssociated() && picture.GetAnchor(pictures, field)) {
+    if (!HasPlace(field, spec.GetRepetition()) || !(isSame || isEntered)) {
+      error.Set(kErrorLocksLost);
+      continue;
+    }
+    fields.emplace_back(key);
+    if (pictures.IsAssociated() && picture.GetAnchor(pictures, key)) {
       DBTempDataPtr value;
-      error.Set(DBError(value->GetBinaryData().Load(picture)));
-      error.Set(cursor.StoreValue(held, *value, field, kDataContainer));
+      error.Set(DBError(value->GetBinaryData(true).Load(picture)));
+      error.Set(cursor.StoreValue(held, *value, key, field.GetDataType()));
+      if (!isSame) error.Set(kErrorLocksLost);  // no other type can keep it
+    } else if (isSame || !HBPosition(values).NodeExists(key)) {
+      unchanged.emplace_back(key);
     } else {
-      fields.emplace_back(field);
+      DBTempDataPtr value;
+      error.Set(value->Load(cursor.GetRecordFileUser(), HBPosition(values), key,
+                            static_cast<DBDataType>(type & 0xFF), DBData::kAllParts, KUnknown));
+      error.Set(cursor.ValidateData(*this, *value, field, spec, nullptr, false));
+      error.Set(cursor.StoreValue(held, *value, key, field.GetDataType()));
     }
   }
   error.Set(CheckFields(cursor, fields));
-  error.Set(TakeValues(cursor, held, record, KItems, fields));
+  error.Set(TakeValues(cursor, held, record, KItems, unchanged));
   return error;
 }
 

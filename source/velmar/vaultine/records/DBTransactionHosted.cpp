@@ -117,14 +117,13 @@ bool DBTransaction::File::IsInPlace() const {
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
     for (DBHeldRow const& row : table) {
-      if (row.state != kNotHeld && !table.IsInPlace(row)) return false;
+      if (row.state != kNotHeld && !table.IsInPlace(row, row.row)) return false;
     }
   }
   return true;
 }
 
-// Whether the file has it as it is to be.
-bool DBTransaction::Table::IsInPlace(DBHeldRow const& row) const {
+bool DBTransaction::Table::IsInPlace(DBHeldRow const& row, std::uint64_t number) const {
   if (row.state == kDeleted) return GetVersion(*proxy, row.row) == 0;
   HBKey<15> items;
   items.Concat(proxy->GetTableKey(), KItems);
@@ -134,7 +133,7 @@ bool DBTransaction::Table::IsInPlace(DBHeldRow const& row) const {
   HBPosition record;
   record.PutAnchor(wanted, HBSerialKey<9>(row.row));
   PutWhole(record, stored, row);
-  return GetVersion(wanted, row.row) == GetVersion(stored, row.row);
+  return GetVersion(wanted, row.row) == GetVersion(stored, number);
 }
 
 std::uint64_t DBTransaction::GetLockedVersion(DBTableProxy& table, std::uint64_t row) const {

@@ -159,7 +159,8 @@ struct DBTransaction::Table : DBHeldRows {
   }
 
   void PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row) const;
-  bool IsInPlace(DBHeldRow const& row) const;
+  // Whether the file has it as it is to be, under this number.
+  bool IsInPlace(DBHeldRow const& row, std::uint64_t number) const;
 
   // Tells the follower of all its records: before and after the commit.
   template <class Tell>
