@@ -302,6 +302,26 @@ TEST_F(TransactionHibernationTest, WhoseTableIsGoneHearsThatNothingIsCommitted) 
   }
 }
 
+// She has pulled it out amid her work.
+TEST_F(TransactionHibernationTest, KeepsWhatWasEnteredWhenItsDiskIsGone) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    Work(window);
+    ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+    file->GetMainFile()->ForceClose(kErrorReadWrite);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  Window window;
+  Restore(window);
+  EXPECT_EQ(window.restored, 307);
+  EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+  EXPECT_EQ(GetOfHers(1, u"Customer"), longName.ToUTF8());
+  EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+}
+
 // She was not put to sleep after all, and her process ended later.
 TEST_F(TransactionHibernationTest, CommitsNothingTwice) {
   ASSERT_EQ(session.CloseFileUser(file), 0);

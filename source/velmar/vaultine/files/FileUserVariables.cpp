@@ -129,7 +129,10 @@ DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
       auto const type = static_cast<DBDataType>(in.GetByte());
       unsigned char bytes[kLongestKey];
       if (!in.GetKey(bytes, sizeof bytes) || in.HasFailed()) return error;  // what there is
-      if (type == kDataNone) error = kErrorNeedsRecovery;
+      if (type == kDataNone) {
+        error = kErrorNeedsRecovery;
+        continue;
+      }
       DBData value;
       if (LoadVariable(value, *this, values, HibernationPath(KItems, HBKey<31>(bytes)), type) == 0)
         map->SetVariableValue(name, value, false);

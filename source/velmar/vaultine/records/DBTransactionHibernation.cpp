@@ -29,7 +29,7 @@ namespace Velmar {
 //   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
 //   05 table row     a record that the transaction holds:
 //       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes; for a new one, that of its fields
-//       03 field  the types of a field that has been changed, 2 bytes
+//       03 field  the types of a field that has been changed, 2 bytes, which are 0 when they could not be read
 //       05 field  its value, as files have it     1F field  its picture or file, with all data
 //       DC  a digest of the others, 16 bytes
 
@@ -283,13 +283,15 @@ DBError DBTransaction::RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HB
   for (HBKey<255> key; types.GetNextSwapped(key, type);) {
     DBFieldSpec const spec{HBKey<15>(key)};
     DBField const field = GetField(cursor.GetTableProxy(), spec);
-    bool const isSame = GetTypes(field) == type;
+    bool const isKnown = type != 0;  // a file that was lost had not shown it
+    bool const isSame = GetTypes(field) == type || (!isKnown && field.GetDataType() != kDataContainer);
     bool const isEntered = type >> 8 == DBField::kDataField && field.GetFieldType() == DBField::kDataField;
     HBPosition picture;
     if (!HasPlace(field, spec.GetRepetition()) || !(isSame || isEntered)) {
       error.Set(kErrorLocksLost);
       continue;
     }
+    if (!isKnown) error.Set(kErrorLocksLost);
     fields.emplace_back(key);
     if (pictures.IsAssociated() && picture.GetAnchor(pictures, key)) {
       DBTempDataPtr value;

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <atomic>
 #include <set>
 #include <sstream>
 
@@ -38,9 +37,6 @@ constexpr char16_t const* kNoFolder = u"\xE000";
 constexpr int kDocuments = 6;
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
-
-// What could not be opened again yet: nothing else may take its place.
-std::atomic<bool> sIsAwaited{false};
 
 UniversalPath GetStatePath() { return Directory::GetTemporaryDirectory().MakeUniversalPath(kName); }
 
@@ -188,7 +184,7 @@ void LeadSerialNumbersTo(std::int64_t wanted) {
 // --- The state ---------------------------------------------------------------------------------------------
 
 DBError DBSession::CreateHibernationFile() {
-  if (sIsAwaited && HasHibernationState()) return kErrorInUse;
+  if (mHibernation && mHibernation->isAwaited && HasHibernationState()) return kErrorInUse;
   File file(GetStatePath());
   static_cast<void>(file.Delete());
   Error error = file.Create();
@@ -196,6 +192,7 @@ DBError DBSession::CreateHibernationFile() {
   if (error != 0) return DBError(error);
   if (!mHibernation) mHibernation = std::make_unique<Hibernation>();
   mHibernation->isWriting = true;
+  mHibernation->isAwaited = false;
   return 0;
 }
 
@@ -208,7 +205,6 @@ bool DBSession::WritingHibernationFile() const noexcept { return mHibernation &&
 bool DBSession::HasHibernationState() { return GetStatePath().Exists(); }
 
 void DBSession::DeleteHibernationState(bool deleteTempFiles) {
-  sIsAwaited = false;
   UniversalPath const path = GetStatePath();
   if (deleteTempFiles) {
     unifileistream in(path.StdioPath(), Unicode::kUTF16);
@@ -244,7 +240,8 @@ bool DBSession::AllowAutoLoginAfterRestore(DBFileUser const& fileUser) {
 DBError DBSession::SaveForHibernation() {
   bool const isOwn = !WritingHibernationFile();
   if (isOwn) {
-    if (sIsAwaited && HasHibernationState()) return HasFileUsers() ? kErrorInUse : 0;
+    if (mHibernation && mHibernation->isAwaited && HasHibernationState())
+      return HasFileUsers() ? kErrorInUse : 0;
     DeleteHibernationState(true);
     if (DBError const error = CreateHibernationFile(); error != 0) return error;
   }
@@ -257,8 +254,8 @@ DBError DBSession::SaveForHibernation() {
     std::sort(open.begin(), open.end(),
               [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
     for (std::shared_ptr<DBFileUser> const& fileUser : open) {
-      // Whoever has lost his host has still entered something.
-      if ((!fileUser->IsOpen() && !fileUser->IsRemote()) || !fileUser->GetPrivileges()) continue;
+      // Whoever has lost his host or his disk has still entered something.
+      if (!fileUser->GetPrivileges()) continue;
       if (error == 0) error = SaveFileUser(*fileUser, lines);
       static_cast<void>(fileUser->GetMainFile()->PrepareForHibernation());
     }
@@ -396,7 +393,7 @@ DBError DBSession::RestoreFromHibernation() {
   state.task = nullptr;
   state.confirmed.clear();
   // A host may be out of reach for the moment: what was entered is still there for the next attempt.
-  sIsAwaited = !isOpen;
+  state.isAwaited = !isOpen;
   if (isOpen) {
     DeleteHibernationState(true);
   } else {

@@ -13,6 +13,7 @@ namespace Velmar {
 struct DBSession::Hibernation {
   bool isWriting = false;
   bool isSaved = false;
+  bool isAwaited = false;  // what could not be restored yet: nothing else may take its place
   // While it restores.
   Task* task = nullptr;
   std::int64_t minutesAway = 0;
