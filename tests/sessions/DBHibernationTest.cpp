@@ -225,6 +225,23 @@ TEST_F(DBHibernationTest, OnlyOneGoesOn) {
   EXPECT_TRUE(GetOnlyFile(first));
 }
 
+TEST_F(DBHibernationTest, NobodyWaitsForADiskThatHasFailed) {
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    std::shared_ptr<DBFileUser> other;
+    ASSERT_EQ(before.CreateFileUser(other, engine.GetPath("Other.jkd12")), 0);
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    other->GetMainFile()->ForceClose(kErrorReadWrite);
+    EXPECT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  ASSERT_EQ(File(engine.GetPath("Other.jkd12")).Delete(), 0);
+  AskingSession after;
+  EXPECT_EQ(after.RestoreFromHibernation(), 805);
+  ASSERT_TRUE(GetOnlyFile(after));
+  EXPECT_EQ(GetOnlyFile(after)->GetUniversalPath().GetName(), u"Shop.jkd12");
+}
+
 TEST_F(DBHibernationTest, TellsOfAPictureThatCouldNotBeRead) {
   {
     DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));

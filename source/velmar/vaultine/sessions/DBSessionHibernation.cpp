@@ -25,7 +25,7 @@ namespace Velmar {
 //   01  the path, the file's identifier, 8 bytes; account and password, which only this user can read; type of the account, 4;
 //       kind of client; the file's number, 4; who stands by for its host; 1 when it may log in by itself; after how many minutes its
 //       user is asked again, 4, or -1
-//   02  what the file user keeps of itself     FD  incarnation of the file, 8 bytes
+//   02  what the file user keeps of itself     FD  incarnation of the file, 8 bytes     FF  its disk had failed
 
 namespace {
 
@@ -304,6 +304,7 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   }
   HBCharOStream(state, PathOf(KType)).PutBytes(own.GetBytes().data(), own.GetBytes().size());
   state.PutSwapped(PathOf(KIncarnationID), file.GetIncarnationID());
+  if (!fileUser.IsOpen() && !fileUser.IsRemote()) state.Put(PathOf(KEnd), nullptr, 0);
 
   Line line;
   line.isEncrypted = file.IsEncrypted();
@@ -365,6 +366,11 @@ DBError DBSession::RestoreFromHibernation() {
       if (opened == 0) opened = state.tempFile->Verify(nullptr);
       if (opened == 0) error = RestoreFileUser(state.restored);
       isDamaged = isDamaged || (opened != 0 && opened != kErrorDoesNotExist);
+      // Others don't wait for a disk that may never work again.
+      if (error != 0 && HBPosition(state.tempFile.get(), KNull).NodeExists(PathOf(KEnd))) {
+        error = 0;
+        isDamaged = true;
+      }
       state.tempFile.reset();
     }
   }
