@@ -215,7 +215,7 @@ TEST_F(TransactionHibernationTest, GoesOnInAFileThatWasMadeAnew) {
       },
       &passPhrase);
   Window window;
-  Restore(window);
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
   ASSERT_EQ(window.restored, 0);
   EXPECT_EQ(window.work.Commit(), 0);
   EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
@@ -268,7 +268,7 @@ TEST_F(TransactionHibernationTest, ValuesFollowTheirFields) {
     });
     ASSERT_EQ(file->SetShareable(true), 0);
     Window window;
-    Restore(window);
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
     EXPECT_EQ(window.restored, each.restored);
     EXPECT_EQ(GetOfHers(1, name.c_str()), each.value);
     EXPECT_EQ(window.work.Commit(), each.restored);
@@ -294,7 +294,7 @@ TEST_F(TransactionHibernationTest, WhoseTableIsGoneHearsThatNothingIsCommitted) 
   // Once more asleep, it is gone as before.
   for (int i = 0; i < 2; ++i) {
     Window window;
-    Restore(window);
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
     EXPECT_EQ(window.restored, 307);
     EXPECT_EQ(window.work.Commit(), 307);
     ASSERT_EQ(window.SaveForHibernation(), 0);
@@ -315,7 +315,7 @@ TEST_F(TransactionHibernationTest, KeepsWhatWasEnteredWhenItsDiskIsGone) {
     file.reset();
   }
   Window window;
-  Restore(window);
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
   EXPECT_EQ(window.restored, 307);
   EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
   EXPECT_EQ(GetOfHers(1, u"Customer"), longName.ToUTF8());
@@ -337,7 +337,7 @@ TEST_F(TransactionHibernationTest, CommitsNothingTwice) {
     file.reset();
   }
   Window window;
-  Restore(window);
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
   EXPECT_EQ(window.restored, 307);
   EXPECT_EQ(window.work.Commit(), 307);
   window.work.Abort();
@@ -353,7 +353,7 @@ TEST_F(TransactionHibernationTest, SleepMakesNothingGood) {
   ASSERT_EQ(others.Commit(), 0);
   for (int i = 0; i < 3; ++i) {
     Window window;
-    Restore(window);
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
     EXPECT_EQ(window.restored, 307) << i;
     EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
     EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
