@@ -674,6 +674,49 @@ TEST_F(TranLogThreadsTest, OthersInItsPlaceLeaveAFileItsLog) {
   }
 }
 
+// Whoever opens it hears that it lacks what was answered. Nothing of that is lost: the journal may follow later.
+TEST_F(TranLogThreadsTest, AFileWithoutItsJournalIsRefused) {
+  namespace fs = std::filesystem;
+  fs::path const folder = mFolder.GetPath();
+  char const* const name = "accounts.jkd12.flush";
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              for (std::uint32_t number = 1; number <= 10; ++number) {
+                root.Put(Key(10, number), "text", 4);
+                if (HardenChanges(file) != 0) return 4;
+                mReport->commits[0] = number;
+              }
+              ::_exit(42);
+            }),
+            42);
+  fs::create_directory(folder / "copy");
+  fs::copy_file(folder / "accounts.jkd12", folder / "copy/accounts.jkd12");
+  auto const inCopy = [&](auto const& work) {
+    return RunInChild([&](HBFile&) {
+      HBFile file(mFolder.Get("copy/accounts.jkd12"));
+      return work(file);
+    });
+  };
+  for (File::Permission const permission : {File::kPermissionRead, File::kPermissionReadWrite}) {
+    EXPECT_EQ(inCopy([&](HBFile& file) { return file.Open(permission) == kErrorNeedsRecovery ? 0 : 1; }), 0);
+    EXPECT_EQ(inCopy([&](HBFile& file) {  // a recovery gets what the last flush has left
+                HBPosition root;
+                if (file.ForceOpen(permission) != 0) return 1;
+                root.SetAnchorToRoot(&file);
+                return HasSum(root) && file.Close() == 0 ? 0 : 2;
+              }),
+              0);
+  }
+  fs::copy_file(folder / name, folder / "copy" / name);
+  EXPECT_EQ(inCopy([&](HBFile& file) { return Check(file); }), 0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
+  EXPECT_EQ(mReport->commits[0], 10u);
+}
+
 // The journal of an open file that is moved to another folder stays behind until the next commit.
 TEST_F(TranLogThreadsTest, AFileThatMovesJustBeforeAKillIsFoundWithItsLog) {
   namespace fs = std::filesystem;

@@ -8,6 +8,7 @@
 #include "DBTable.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/values/DBContainerStore.h"
 #include "vaultine/values/DBRowValues.h"
@@ -387,11 +388,13 @@ DBError DBTableProxy::UploadGlobalRecord() {
     mGlobalRecordIsDirty = mGlobalRecordIsDirty && error != 0;
     return error;
   }
-  HBWholeChange const change(file);
-  DBContainerStore::Get().CountGlobals(mFileUser, mTable);
-  if (!HBPosition(file, KNull).CopyFrom(source, path, 0, nullptr)) return kErrorReadWrite;
+  {
+    HBWholeChange const change(file);
+    DBContainerStore::Get().CountGlobals(mFileUser, mTable);
+    if (!HBPosition(file, KNull).CopyFrom(source, path, 0, nullptr)) return kErrorReadWrite;
+  }
   mGlobalRecordIsDirty = false;
-  return 0;
+  return HardenChanges(*file);
 }
 
 void DBTableProxy::SetNextVisitedRow(HBSerialKey<9> const& row) {

@@ -6,6 +6,7 @@
 #include "DBSession.h"
 #include "DBUserAccount.h"
 #include "vaultine/sessions/DamagedFileLogThread.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -111,6 +112,8 @@ DBError DBDamagedFile::Copy(UniversalPath const& destination) {
   error = from.Open(File::kPermissionRead);
   if (error == 0) error = to.Open(File::kPermissionReadWrite);
   if (error == 0) error = from.CopyData(to, kDefaultCopyBufferSize, nullptr);
+  if (error == 0)
+    error = FlushJournalFile::SetNeedsJournal(to, false);  // its journal stays with the original
   if (to.IsOpen()) error.Set(to.Close());
   if (from.IsOpen()) error.Set(from.Close());
   return error;

@@ -125,7 +125,39 @@ bool IsOfLastOpening(std::uint64_t opening, File const& database) {
   return opening == 0 || opening == ReadOpening(database);
 }
 
-void DiscardJournals(File const& database) {
+bool NeedsJournal(File const& database) {
+  unsigned char mark = 0;
+  return ReadOpening(database) != 0 && ReadWhole(database, &mark, 1, HBFileHeader::kNeedsJournalAt) &&
+         mark == HBFileHeader::kNeedsJournal;
+}
+
+Error SetNeedsJournal(File& database, bool needs) {
+  unsigned char const mark = needs ? HBFileHeader::kNeedsJournal : 0;
+  std::uint32_t written = 0;
+  return database.File::Write(&mark, 1, HBFileHeader::kNeedsJournalAt, written);
+}
+
+bool IsNeededJournal(UniversalPath const& path, File const& database) {
+  File journal(path);
+  unsigned char state[kStateSize];
+  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state)) return false;
+  std::uint64_t const opening = GetBig64(state + 56);
+  return opening == ReadOpening(database) ||
+         (opening == 0 && GetBig64(state + 48) == database.GetFileIdentifier());
+}
+
+Error ForgetJournal(File& database) {
+  if (!NeedsJournal(database)) return 0;
+  Error const error = SetNeedsJournal(database, false);
+  return error != 0 ? error : database.File::Flush(false);
+}
+
+std::uint64_t ReadOwner(UniversalPath const& path) {
+  File journal(path);
+  return journal.Open(File::kPermissionProbe) == 0 ? GetOwner(journal) : 0;
+}
+
+Error DiscardJournals(File& database) {
   std::uint64_t const identifier = database.GetFileIdentifier();
   UniversalPath const followed = FindJournal(database);
   std::vector<UniversalPath> places{followed, JournalPath(database)};
@@ -145,7 +177,9 @@ void DiscardJournals(File const& database) {
         },
         1));
   }
+  if (Error const error = ForgetJournal(database); error != 0) return error;
   for (UniversalPath const& path : found) Discard(path);
+  return 0;
 }
 
 bool NamesOpening(UniversalPath const& database, std::uint64_t opening) {

@@ -65,11 +65,20 @@ void MakeWay(UniversalPath const& path, std::uint64_t user);
 UniversalPath FindJournal(File const& file);
 // Whether a journal is of the opening that a database names in its header; without a log it is of none.
 bool IsOfLastOpening(std::uint64_t opening, File const& database);
+// Whether commits were logged that a database lacks, and that are found by the journal of its last opening alone,
+bool NeedsJournal(File const& database);
+Error SetNeedsJournal(File& database, bool needs);
+// and whether that lies there, or one that says that they have come into the database.
+bool IsNeededJournal(UniversalPath const& path, File const& database);
+// Before a journal goes: a database that asks for what is gone would not open any more.
+Error ForgetJournal(File& database);
 // All that a database has left beside itself, where its journal lies, and where the log knows it to have been.
-void DiscardJournals(File const& database);
+Error DiscardJournals(File& database);
 // Whether a journal is of an opening, and lies beside the database that names it.
 bool IsWaiting(UniversalPath const& path, std::uint64_t opening);
 bool NamesOpening(UniversalPath const& database, std::uint64_t opening);
+// The number of the database that a journal was written for. One that somebody has copied has another.
+std::uint64_t ReadOwner(UniversalPath const& path);
 // Somebody works on a copy of a killed database, or an older one, and the killed one lies beside it. Both get a journal.
 Error ShareWithOwner(UniversalPath const& path, File const& database);
 

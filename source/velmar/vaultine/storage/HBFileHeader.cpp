@@ -24,6 +24,7 @@ using namespace HBFileHeader;
 //     48  encryption record, 384 bytes, zeros in a plain file; see HBEncryptionInfo.cpp
 //    512  a constant of 40 bytes
 //   2048  0xAC when the file was closed cleanly
+//   2049  0x4A while commits are in the log that the file lacks, and its journal alone leads there; else 0
 //   2050  change sequence number at that close, u64
 //   2058  while it is open and its changes are logged, the number of this opening, u64, by which its journal and log
 //         are known; zeros in a closed file
@@ -119,6 +120,7 @@ bool HBFile::HasNoPages() const {
   if (GetEOF(eof) != 0 || eof > static_cast<std::int64_t>(bytes.size()) ||
       !ReadWhole(*this, bytes.data(), static_cast<std::uint32_t>(eof), 0))
     return false;
+  bytes[kNeedsJournalAt] = 0;
   PutBig64(&bytes[kOpeningAt], 0);
   return IsEmpty(&bytes[kWithoutContent], bytes.size() - kWithoutContent) &&
          (std::equal(kSignature.begin(), kSignature.end(), bytes.begin()) ||
@@ -167,7 +169,7 @@ Error HBFile::WriteCleanCloseAndSCN(bool clean) {
   if (error == 0 && count != kHeaderSize) error = kErrorEndOfFile;
   if (error != 0) return error;
   header[kCleanCloseAt] = clean ? kClean : 0;
-  header[kCleanCloseAt + 1] = 0;
+  header[kNeedsJournalAt] = 0;
   if (clean) PutBig64(&header[kSCNAt], GetSCN());
   PutBig64(&header[kOpeningAt], clean ? 0 : mFlushJournal->GetOpening());
   error = Write(header.data(), kHeaderSize, 0, count);

@@ -12,9 +12,11 @@ constexpr std::size_t kFormatAt = 19;
 constexpr std::size_t kBlockSizeAt = 20;
 constexpr std::size_t kEncryptionAt = 48;
 constexpr std::size_t kCleanCloseAt = 2048;
+constexpr std::size_t kNeedsJournalAt = 2049;
 constexpr std::size_t kSCNAt = 2050;
 constexpr std::size_t kOpeningAt = 2058;
 constexpr unsigned char kClean = 0xAC;
+constexpr unsigned char kNeedsJournal = 0x4A;
 
 }  // namespace Velmar::HBFileHeader
 

@@ -99,7 +99,7 @@ Error HBFile::TakeOverRemains() {
   // Its first flush may have been broken off, too.
   HBLoggedOpening logged;
   if (mType == kCurrentFormat && !IsEncrypted() && !HasFirstPage())
-    error = HFlushJournal::Settle(*this, false, true, logged);
+    error = HFlushJournal::Settle(*this, false, true, false, logged);
   mType = kNotYetOpened;
   if (error == 0 && logged.number == 0 && HasNoPages()) return 0;
   static_cast<void>(File::Close());  // it is not ours
@@ -163,24 +163,23 @@ Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) 
   if (permission == kPermissionProbe || keyMissing) return 0;
   bool const writes = permission != kPermissionRead;
   HBLoggedOpening logged;
-  Error const error = HFlushJournal::Settle(*this, clean, writes, logged);
+  Error const error = HFlushJournal::Settle(*this, clean, writes, insists, logged);
   return error == 0 && logged.number != 0 ? FollowLog(logged, writes, insists) : error;
 }
 
 // Each flush of a logged file is whole, and so is what the log adds. So its pages fit together, and no
-// verification has to look at them all; which of them are free its close finds out.
+// verification has to look at them all; which of them are free its close finds out. Those of a copy may be of several moments.
 // Who insists on a file gets it as its last flush left it when the log can't be read.
 Error HBFile::FollowLog(HBLoggedOpening const& logged, bool writes, bool insists) {
   HBTranLog* const log = HBTranLog::sLog;
   if (GetSCN() < logged.scn) SetSCN(logged.scn);
   Error error = log ? log->Recover(*this, logged, writes) : Error(0);
   if (log && error == 0 && writes) {
-    mOpenedClean = true;
+    mOpenedClean = !logged.isOfCopy;
     mTLInRecovery = true;
   }
-  if (error != kErrorPermission && insists) error = 0;
-  if (error == 0 && writes) HFlushJournal::DeleteFollowed(*this);
-  return error;
+  if (error == 0 && writes) error = HFlushJournal::DeleteFollowed(*this);
+  return error != kErrorPermission && insists ? Error(0) : error;
 }
 
 Error HBFile::CheckHardLinks() {

@@ -85,7 +85,8 @@ public:
 
   // Before an opening reads a page: ends a flush that was broken off, or takes it back, and tells where more
   // changes were logged. Opened for reading alone the file can't be set right, and is refused.
-  static Error Settle(HBFile& file, bool closedCleanly, bool writes, HBLoggedOpening& logged);
+  // Nor is one opened whose log can't be found for want of its journal, unless somebody insists on what there is.
+  static Error Settle(HBFile& file, bool closedCleanly, bool writes, bool insists, HBLoggedOpening& logged);
   // Puts pages from the log into the file as one step, which the next opening ends if this is broken off. They
   // are in the form of the file, without zeros at their end.
   using LoggedPages = std::map<std::uint32_t, std::string>;
@@ -94,7 +95,7 @@ public:
   static void MakeWayFor(HBFile const& file);
   // The journal that the opening has followed, wherever it was found: nothing may be done by it again. Those of earlier
   // openings go with it.
-  static void DeleteFollowed(HBFile const& file);
+  static Error DeleteFollowed(HBFile& file);
   // Whether a database names the opening: this one, or another one that was renamed or copied in its folder and has a
   // journal there.
   static bool IsNamed(std::uint64_t opening, File const& database);

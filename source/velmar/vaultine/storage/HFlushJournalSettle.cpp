@@ -218,18 +218,29 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
   return error != 0 ? error : journal.Flush(false);
 }
 
+// Commits that were answered are not in it, and perhaps half a flush is. Once the journal lies beside it again, it has all of them.
+Error WithoutJournal(HBFile const& file) {
+  DebugPrint(10) << "The journal of its last opening is missing beside "
+                 << file.GetPath().GetUserEntryFormat();
+  return kErrorNeedsRecovery;
+}
+
 }  // namespace
 
 void HFlushJournal::MakeWayFor(HBFile const& file) { MakeWay(JournalPath(file), file.GetFileIdentifier()); }
-void HFlushJournal::DeleteFollowed(HBFile const& file) { DiscardJournals(file); }
+Error HFlushJournal::DeleteFollowed(HBFile& file) { return DiscardJournals(file); }
 
-Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLoggedOpening& logged) {
+Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool insists,
+                            HBLoggedOpening& logged) {
   if (closedCleanly) {
     if (writes) MakeWayFor(file);
     return 0;
   }
   UniversalPath const spare = SparePath(file);
   File usual(FindJournal(file));
+  bool const needsJournal = !insists && NeedsJournal(file);
+  if (needsJournal && !IsNeededJournal(usual.GetPath(), file)) return WithoutJournal(file);
+  bool const isCopy = ReadOwner(usual.GetPath()) != file.GetFileIdentifier();
   File journal(spare.Exists() ? spare : usual.GetPath());
   if (!journal.Exists()) {
     CutRoomForPages(file);
@@ -245,6 +256,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLog
   Broken broken = ReadState(journal);
   if (broken.state != kIdle && !writes) return kErrorPermission;
   Error error = EndFlush(file, journal, broken);
+  if (error == 0 && !broken.fits && needsJournal) error = WithoutJournal(file);
   if (error == 0 && broken.state == kIdle) CutRoomForPages(file);
   if (error == 0 && writes) error = file.File::Flush(false);
   static_cast<void>(journal.Close());
@@ -252,6 +264,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLog
   if (broken.opening != 0) {
     error = usual.Open(writes ? File::kPermissionReadWrite : File::kPermissionRead);
     if (error == 0) error = KeepName(usual, broken, logged);
+    logged.isOfCopy = isCopy;
     if (error != 0) return error;
   }
   if (!writes) return 0;
@@ -259,9 +272,10 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, HBLog
   if (!broken.fits) {
     MakeWayFor(file);
   } else if (broken.opening == 0) {
-    Discard(usual.GetPath());
+    error = ForgetJournal(file);
+    if (error == 0) Discard(usual.GetPath());
   }
-  return 0;
+  return error;
 }
 
 Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t length) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "support/Random.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
@@ -96,7 +97,7 @@ void TLHBFile::EndFlush(bool done) {
   MutexHolder const lock(mMutex);
   if (done) {
     mEndedFlush = mFlushNumber;
-    mFirstNeeded = mFirstSinceFlush;
+    SetFirstNeeded(mFirstSinceFlush);
   } else {
     mChanged.insert(mChanged.end(), mFlushing.begin(), mFlushing.end());
   }
@@ -148,8 +149,16 @@ Error TLHBFile::GrabToCollect() {
 void TLHBFile::NoteLogged(std::uint64_t round) {
   MutexHolder const lock(mMutex);
   bool const isNeeded = mHasNews ? mEndedFlush <= mCollectedAfter : mEndedFlush < mCollectedAfter;
-  if (mFirstNeeded == 0 && isNeeded) mFirstNeeded = round;
+  if (mFirstNeeded == 0 && isNeeded) SetFirstNeeded(round);
   if (mFirstSinceFlush == 0 && mHasNews && mFlushNumber == mCollectedAfter) mFirstSinceFlush = round;
+}
+
+// The file tells that it lacks something, should its journal not be there. What can't be written is told by the file's next
+// flush, and until then the journal leads to the log as ever.
+void TLHBFile::SetFirstNeeded(std::uint64_t round) {
+  if ((round != 0) != (mFirstNeeded != 0))
+    static_cast<void>(FlushJournalFile::SetNeedsJournal(mFile, round != 0));
+  mFirstNeeded = round;
 }
 
 // From now on the next opening misses the group if it is not there.

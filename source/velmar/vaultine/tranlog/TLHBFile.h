@@ -49,6 +49,7 @@ private:
   std::uint64_t NextFlush() noexcept { return mFlushNumber = ((mFlushNumber >> 32) + 1) << 32 | mGroupCount; }
   Error GrabToCollect();  // kErrorRetry for a file that is paused
   bool CopyPages();
+  void SetFirstNeeded(std::uint64_t round);
 
   TLLog& mLog;
   HBFile& mFile;
