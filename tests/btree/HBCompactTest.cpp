@@ -4,6 +4,7 @@
 #include <fstream>
 #include <thread>
 
+#include "../support/FileFaults.h"
 #include "TreeFile.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -65,6 +66,34 @@ TEST(HBCompactTest, KnowsFreePagesThatNobodyHasListed) {
       root.Put(HBSerialKey<9>(kCompactedValues + i), value.data(), 100);
     ExpectTenth(file.Get());
   }
+}
+
+// It is made shorter when there is room again. Until then, and after that, a kill leaves a file that fits together.
+TEST(HBCompactTest, AFullDiskPutsItOff) {
+  TreeFile file;
+  FillAndDeleteNineTenths(file.Get());
+  ASSERT_EQ(file->Flush(), 0);
+  std::uint32_t const before = CountPages(*file);
+  auto const expectWholeAfterKill = [&] {
+    UniversalPath const path = file.GetPath("killed.jkd12");
+    std::filesystem::copy_file(file.GetPath().StdioPath(), path.StdioPath());
+    HBFile killed(path);
+    ASSERT_EQ(killed.Open(File::kPermissionReadWrite), 0);
+    ExpectTenth(&killed);
+    EXPECT_EQ(killed.Close(), 0);
+    ASSERT_EQ(path.Delete(), 0);
+  };
+  std::uint32_t freed = 0;
+  {
+    FileFaults faults;
+    faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+    EXPECT_EQ(file->MergeBlocks(freed), kErrorDiskFull);
+  }
+  expectWholeAfterKill();
+  EXPECT_EQ(file->Flush(), 0);
+  EXPECT_LE(CountPages(*file), before / 5);
+  expectWholeAfterKill();
+  ExpectTenth(file.Get());
 }
 
 TEST(HBCompactTest, LaysOutPagesInKeyOrder) {

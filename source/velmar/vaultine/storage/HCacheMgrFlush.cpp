@@ -163,6 +163,8 @@ public:
   Error Write(std::uint32_t length = 0) {
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
     if (!mFile.IsOpen()) return mFile.mForcedBy.load();
+    if (length == 0 && mJournal.HasTail()) length = GetLengthOfTree();
+    if (length != 0) mJournal.SetHasTail(true);
     Error const error = Mark(length);
     ReleaseFile();
     if (!mJournal.HasFlush()) return error;
@@ -180,6 +182,7 @@ private:
   HFrame* Pin(HBFile::ChangedPage const& changed) {
     return mCache.PinPage(0, &mFile, changed.page, kPinFindOnly | kPinNoFreeCheck, changed.frame);
   }
+  std::uint32_t GetLengthOfTree();
   Error Mark(std::uint32_t length);
   void StoreMarked();
   bool Commit(std::uint32_t length);
@@ -203,6 +206,14 @@ HCacheMgr::Flush::Flush(HCacheMgr& cache, HBFile& file, bool isLocked)
     file.WriterRelease(isLocked);
     MutexHolder const untilItEnds(file.mFlushing);
   }
+}
+
+// In pages, with that of the header.
+std::uint32_t HCacheMgr::Flush::GetLengthOfTree() {
+  HFrame* const root = mCache.PinPage(0, &mFile, 1);
+  std::uint32_t const length = root ? root->GetPage().GetNextPage() + 1 : 0;
+  mCache.UnpinPage(0, root);
+  return length;
 }
 
 // After an error nothing has begun. On a full disk the pages stay as changed as they were.
@@ -298,7 +309,10 @@ Error HCacheMgr::Flush::End(std::uint32_t length) {
   // What is half written belongs to the next opening.
   if (error != 0) mFile.ForceClose(error);
   if (!mFile.IsOpen()) error = mFile.WhyClosed();
-  if (error == 0) mFile.SetFlushedSCN();
+  if (error == 0) {
+    mFile.SetFlushedSCN();
+    mJournal.SetHasTail(false);
+  }
   if (mLog) mLog->EndFlush(error == 0);
   return error;
 }

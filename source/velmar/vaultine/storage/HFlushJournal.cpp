@@ -223,6 +223,7 @@ void HFlushJournal::ForgetAll() {
   mFreeBlocks.clear();
   mEnd = 1;
   mTableBlocks = 0;
+  mHasTail = false;
   CountPages();
 }
 

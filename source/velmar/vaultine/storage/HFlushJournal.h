@@ -76,6 +76,9 @@ public:
   void PutBack();
   void NoteFullDisk() noexcept { mIsDiskFull = true; }
   bool HasFlush() const noexcept { return mFlushing; }
+  // The tree has given up pages at the end of the file. Until a flush has cut them off, all that come have to.
+  bool HasTail() const noexcept { return mHasTail; }
+  void SetHasTail(bool has) noexcept { mHasTail = has; }
   Error WriteAll(Write const& write);  // in page order
   Error End();
 
@@ -158,6 +161,7 @@ private:
 
   std::atomic<bool> mFlushing{false};
   bool mIdle = true;
+  bool mHasTail = false;  // the flush's
 };
 
 }  // namespace Velmar
