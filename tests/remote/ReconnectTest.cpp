@@ -8,6 +8,7 @@
 #include "DBTaskKind.h"
 #include "SharedShop.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/valuelists/DBFieldValues.h"
 
 namespace Velmar {
@@ -54,6 +55,28 @@ TEST_F(ReconnectTest, GoesToWhomStandsBy) {
   EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
   EXPECT_EQ(GetOrders(*remote).size(), 3u);
   EXPECT_EQ(MakeNetAddressFromPath(remote->GetUniversalPath()), address);
+}
+
+// A full disk keeps them from being safe. Taken for refused, they would be stored again.
+TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
+  struct FullDisk : HBTranLogManager {
+    Error Harden() override { return kErrorDiskFull; }
+  } log;
+  int const port = way->GetPort();
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders);
+  ASSERT_EQ(order.Create(changes), 0);
+  ASSERT_EQ(Put(order, changes, u"Customer", u"Cleo"), 0);
+  ASSERT_EQ(file->GetMainFile()->TLManager(), nullptr);
+  file->GetMainFile()->TLSetManager(&log);
+  EXPECT_EQ(changes.Commit(), kErrorHostLost);
+  file->GetMainFile()->TLSetManager(nullptr);
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_TRUE(changes.IsEmpty());
+  EXPECT_EQ(GetOrders(*file).size(), 3u);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
 }
 
 using ReconnectThreadsTest = ReconnectTest;

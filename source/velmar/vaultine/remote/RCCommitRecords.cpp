@@ -8,6 +8,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "NetHostInternalFileUser.h"
+#include "RCConnection.h"
 #include "support/Debug.h"
 #include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockError.h"
@@ -237,6 +238,7 @@ void RCCommitRecords::PerformOperation() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   std::shared_ptr<HBPosition> const held = std::exchange(mTransfer, nullptr);
   DBError error = kErrorFileClosed;
+  bool isInDoubt = false;
   if (guest) {
     NetGuestFile::Turn const turn(*guest);
     std::shared_ptr<HBPosition> records = std::exchange(guest->records, nullptr);
@@ -251,9 +253,16 @@ void RCCommitRecords::PerformOperation() {
     // What he has sent lies in a temporary file, whose folder may be full.
     if (error == 0 && !(held->GetFilePtr()->IsOpen() && (!records || records->GetFilePtr()->IsOpen())))
       error = kErrorReadWrite;
-    if (error == 0) error = transaction.Commit(nullptr, (mFlags & kLetsPass) == 0);
+    if (error == 0) {
+      bool const hasRecords = !transaction.IsEmpty();
+      error = transaction.Commit(nullptr, (mFlags & kLetsPass) == 0);
+      isInDoubt = error != 0 && hasRecords && transaction.IsEmpty();
+    }
     if (error != 0) transaction.LeaveLocks();
   }
+  // They are stored, but a full disk keeps them from being safe. The reply can't tell that, and who took it for a refusal would
+  // store them again: so he loses his host, and looks what is there when he is back.
+  if (isInDoubt) guest->GetConnection().Disconnect();
   // With its records go the tables, of which only the guest has known until when he needs them.
   if (error == 0) {
     NetGuestId const& id = guest->GetId();
