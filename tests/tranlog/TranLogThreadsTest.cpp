@@ -693,26 +693,36 @@ TEST_F(TranLogThreadsTest, AFileWithoutItsJournalIsRefused) {
               ::_exit(42);
             }),
             42);
-  fs::create_directory(folder / "copy");
-  fs::copy_file(folder / "accounts.jkd12", folder / "copy/accounts.jkd12");
-  auto const inCopy = [&](auto const& work) {
+  for (char const* const place : {"copy", "other"}) {
+    fs::create_directory(folder / place);
+    fs::copy_file(folder / "accounts.jkd12", folder / place / "accounts.jkd12");
+  }
+  auto const in = [&](char const* place, auto const& work) {
     return RunInChild([&](HBFile&) {
-      HBFile file(mFolder.Get("copy/accounts.jkd12"));
+      HBFile file(mFolder.Get((std::string(place) + "/accounts.jkd12").c_str()));
       return work(file);
     });
   };
+  auto const check = [&](HBFile& file) { return Check(file); };
+  // Somebody may have written while it was copied.
+  fs::last_write_time(folder / name, fs::file_time_type::clock::now() + std::chrono::hours(1));
   for (File::Permission const permission : {File::kPermissionRead, File::kPermissionReadWrite}) {
-    EXPECT_EQ(inCopy([&](HBFile& file) { return file.Open(permission) == kErrorNeedsRecovery ? 0 : 1; }), 0);
-    EXPECT_EQ(inCopy([&](HBFile& file) {  // a recovery gets what the last flush has left
-                HBPosition root;
-                if (file.ForceOpen(permission) != 0) return 1;
-                root.SetAnchorToRoot(&file);
-                return HasSum(root) && file.Close() == 0 ? 0 : 2;
-              }),
+    EXPECT_EQ(in("copy", [&](HBFile& file) { return file.Open(permission) == kErrorNeedsRecovery ? 0 : 1; }),
+              0);
+    EXPECT_EQ(in("copy",
+                 [&](HBFile& file) {  // a recovery gets what the last flush has left
+                   HBPosition root;
+                   if (file.ForceOpen(permission) != 0) return 1;
+                   root.SetAnchorToRoot(&file);
+                   return HasSum(root) && file.Close() == 0 ? 0 : 2;
+                 }),
               0);
   }
   fs::copy_file(folder / name, folder / "copy" / name);
-  EXPECT_EQ(inCopy([&](HBFile& file) { return Check(file); }), 0);
+  EXPECT_EQ(in("copy", check), 0);
+  // What was copied after the kill finds by itself what it needs.
+  fs::last_write_time(folder / name, fs::file_time_type::clock::now() - std::chrono::hours(1));
+  EXPECT_EQ(in("other", check), 0);
   EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
   EXPECT_EQ(mReport->commits[0], 10u);
 }

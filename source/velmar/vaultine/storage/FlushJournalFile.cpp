@@ -1,5 +1,9 @@
 #include "vaultine/storage/FlushJournalFile.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <utility>
 #include <vector>
 
 #include "HBFile.h"
@@ -10,6 +14,11 @@
 #include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar::FlushJournalFile {
+
+std::uint64_t ReadOpening(File const& database) {
+  unsigned char number[8];
+  return ReadWhole(database, number, sizeof number, HBFileHeader::kOpeningAt) ? GetBig64(number) : 0;
+}
 
 UniversalPath JournalPath(File const& file) {
   UniversalPath path = file.GetResolvedPath();
@@ -36,11 +45,6 @@ Error RenameFor(std::uint64_t owner, UniversalPath const& path) {
   UniversalPath aside = path;
   aside.SetName(ToDigits(owner) + u".flush");
   return File(path).Rename(aside);
-}
-
-std::uint64_t ReadOpening(File const& database) {
-  unsigned char number[8];
-  return ReadWhole(database, number, sizeof number, HBFileHeader::kOpeningAt) ? GetBig64(number) : 0;
 }
 
 // The file with the system's number in a folder. Not valid when it is not there.
@@ -75,6 +79,38 @@ UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
       },
       1));
   return found;
+}
+
+UniversalPath MakeCopyPath(UniversalPath path) {
+  path.SetName(path.GetName() + u"~");
+  return path;
+}
+
+Error CopyFor(std::uint64_t owner, File& journal, File& copy) {
+  static_cast<void>(copy.Delete());
+  Error error = copy.Create();
+  if (error == 0) error = copy.Open(File::kPermissionReadWrite);
+  if (error == 0) error = journal.CopyData(copy, 0, nullptr);
+  unsigned char bytes[8];
+  PutBig64(bytes, owner);
+  std::uint32_t written = 0;
+  if (error == 0) error = copy.Write(bytes, sizeof bytes, 48, written);
+  if (error == 0) error = copy.Flush(false);
+  static_cast<void>(copy.Close());
+  return error;
+}
+
+// Then it has all that was written while the journal was in use.
+bool WasMadeAfterChangesOf(UniversalPath const& journal, File const& database) {
+  struct statx made;
+  struct statx written;
+  auto const ask = [](UniversalPath const& path, unsigned what, struct statx& answer) {
+    return ::statx(AT_FDCWD, path.StdioPath().c_str(), 0, what, &answer) == 0 &&
+           (answer.stx_mask & what) != 0;
+  };
+  auto const order = [](struct statx_timestamp const& time) { return std::pair(time.tv_sec, time.tv_nsec); };
+  return ask(database.GetResolvedPath(), STATX_BTIME, made) && ask(journal, STATX_MTIME, written) &&
+         order(made.stx_btime) > order(written.stx_mtime);
 }
 
 }  // namespace
@@ -146,6 +182,33 @@ bool IsNeededJournal(UniversalPath const& path, File const& database) {
          (opening == 0 && GetBig64(state + 48) == database.GetFileIdentifier());
 }
 
+bool FollowCopy(File const& database) {
+  HBTranLog* const log = HBTranLog::sLog;
+  UniversalPath const wanted = JournalPath(database);
+  UniversalPath const former = log ? log->FindFormerPlace(database) : UniversalPath();
+  for (UniversalPath const& place : {wanted, former}) {
+    if (!place.IsValid()) continue;
+    Error const found = Directory(place).ProcessFiles(
+        [&](UniversalPath const& path) {
+          File journal(path);
+          unsigned char state[kStateSize];
+          if (!path.GetExtension().CaseInsensitiveEqual(u"flush") ||
+              journal.Open(File::kPermissionRead) != 0 || !ReadBlock(journal, state) ||
+              GetBig64(state + 56) != ReadOpening(database) || !WasMadeAfterChangesOf(path, database))
+            return Error();
+          std::uint64_t const identifier = database.GetFileIdentifier();
+          File copy(MakeCopyPath(wanted));
+          MakeWay(wanted, identifier);
+          Error error = CopyFor(identifier, journal, copy);
+          if (error == 0) error = copy.Rename(wanted);
+          return error == 0 ? Error(kErrorCancelled) : error;  // that is enough
+        },
+        1);
+    if (found != 0) return found == kErrorCancelled;
+  }
+  return false;
+}
+
 Error ForgetJournal(File& database) {
   if (!NeedsJournal(database)) return 0;
   Error const error = SetNeedsJournal(database, false);
@@ -207,19 +270,8 @@ Error ShareWithOwner(UniversalPath const& path, File const& database) {
   std::uint64_t const owner = GetOwner(journal);
   if (owner == 0 || owner == identifier) return 0;
   if (!FindFile(Directory(path), owner).IsValid()) return 0;
-  UniversalPath own = path;
-  own.SetName(path.GetName() + u"~");
-  File copy(own);
-  static_cast<void>(copy.Delete());
-  Error error = copy.Create();
-  if (error == 0) error = copy.Open(File::kPermissionReadWrite);
-  if (error == 0) error = journal.CopyData(copy, 0, nullptr);
-  unsigned char bytes[8];
-  PutBig64(bytes, identifier);
-  std::uint32_t written = 0;
-  if (error == 0) error = copy.Write(bytes, sizeof bytes, 48, written);
-  if (error == 0) error = copy.Flush(false);
-  static_cast<void>(copy.Close());
+  File copy(MakeCopyPath(path));
+  Error error = CopyFor(identifier, journal, copy);
   if (error == 0) error = RenameFor(owner, path);
   if (error == 0) error = copy.Rename(path);
   if (error != 0) static_cast<void>(copy.Delete());

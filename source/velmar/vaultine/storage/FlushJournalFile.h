@@ -63,6 +63,7 @@ void MakeWay(UniversalPath const& path, std::uint64_t user);
 // Where the journal of a database lies that was not closed cleanly; the usual place when there is none. It can't follow
 // one that is moved to another folder just before its process is killed, but the log knows where that lay.
 UniversalPath FindJournal(File const& file);
+std::uint64_t ReadOpening(File const& database);  // 0 when it names none
 // Whether a journal is of the opening that a database names in its header; without a log it is of none.
 bool IsOfLastOpening(std::uint64_t opening, File const& database);
 // Whether commits were logged that a database lacks, and that are found by the journal of its last opening alone,
@@ -70,6 +71,9 @@ bool NeedsJournal(File const& database);
 Error SetNeedsJournal(File& database, bool needs);
 // and whether that lies there, or one that says that they have come into the database.
 bool IsNeededJournal(UniversalPath const& path, File const& database);
+// A database that was moved to another disk or copied after its process was killed gets a copy of what lies where the log knows
+// it to have been. False when there is none, or when somebody has written since the copy was begun.
+bool FollowCopy(File const& database);
 // Before a journal goes: a database that asks for what is gone would not open any more.
 Error ForgetJournal(File& database);
 // All that a database has left beside itself, where its journal lies, and where the log knows it to have been.

@@ -239,7 +239,12 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   UniversalPath const spare = SparePath(file);
   File usual(FindJournal(file));
   bool const needsJournal = !insists && NeedsJournal(file);
-  if (needsJournal && !IsNeededJournal(usual.GetPath(), file)) return WithoutJournal(file);
+  if (needsJournal && !IsNeededJournal(usual.GetPath(), file)) {
+    if (!writes || !FollowCopy(file)) return WithoutJournal(file);
+    Error const error = Settle(file, closedCleanly, writes, insists, logged);
+    logged.isOfCopy = true;
+    return error;
+  }
   bool const isCopy = ReadOwner(usual.GetPath()) != file.GetFileIdentifier();
   File journal(spare.Exists() ? spare : usual.GetPath());
   if (!journal.Exists()) {

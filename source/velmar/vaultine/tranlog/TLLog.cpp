@@ -11,6 +11,7 @@
 #include "support/FileTurn.h"
 #include "support/LockOrder.h"
 #include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/tranlog/TLOldLogs.h"
@@ -202,7 +203,7 @@ Error TLLog::Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) 
 }
 
 UniversalPath TLLog::FindFormerPlace(File const& file) {
-  return TLOldLogs::FindPlace(GetPrefFolder(), file.GetFileIdentifier());
+  return TLOldLogs::FindPlace(GetPrefFolder(), file.GetFileIdentifier(), FlushJournalFile::ReadOpening(file));
 }
 
 // --- Rounds ------------------------------------------------------------------------------------------------

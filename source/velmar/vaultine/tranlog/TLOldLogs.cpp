@@ -242,13 +242,13 @@ void TLOldLogs::DropNeedless(Directory const& folder) {
   }
 }
 
-UniversalPath TLOldLogs::FindPlace(Directory const& folder, std::uint64_t file) {
+UniversalPath TLOldLogs::FindPlace(Directory const& folder, std::uint64_t file, std::uint64_t opening) {
   std::string path;
   std::uint64_t newest = 0;
   for (Directory const& place : FindLogs(folder)) {
     Log log = OpenLog(place);
     ForEachGroup(log, [&](Group const& group) {
-      if (group.file != file || group.scn < newest) return;
+      if ((group.file != file && group.opening != opening) || group.scn < newest) return;
       newest = group.scn;
       path = group.path;
     });

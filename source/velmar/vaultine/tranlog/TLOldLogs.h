@@ -25,7 +25,7 @@ public:
   // Those whose files have all been opened, and those whose missing files have had a month to come back.
   static void DropNeedless(Directory const& folder);
   // Where a file lay when its last group was logged.
-  static UniversalPath FindPlace(Directory const& folder, std::uint64_t file);
+  static UniversalPath FindPlace(Directory const& folder, std::uint64_t file, std::uint64_t opening);
   // Brings a file forward, and counts its pages that were logged. An error when a log is damaged, or its folder
   // can't be found: the file stays as it was, for another attempt.
   static Error Recover(HBFile& file, HBLoggedOpening const& opening, bool writes, std::uint32_t& pages);
