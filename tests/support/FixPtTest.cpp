@@ -320,6 +320,20 @@ TEST(FixPt, FollowsTheLocale) {
   }
   EXPECT_EQ(FixPt(u"1 234", english), FixPt(1));
 
+  // Whatever stands there, it means the same number afterwards.
+  std::mt19937 random(1);
+  Locale const locales[] = {english, german, exact, french};
+  for (int i = 0; i < 20000; ++i) {
+    unistring typed;
+    for (int units = 1 + static_cast<int>(random() % 7); units > 0; --units)
+      typed += u"12005.,, -x．＋–"[random() % 14];
+    Locale const &from = locales[random() % 4], &to = locales[random() % 4];
+    Text translated(typed);
+    FixPt::Translate(translated, from, to);
+    ASSERT_EQ(FixPt(translated, to), FixPt(typed, from))
+        << '"' << typed.ToUTF8() << "\" became \"" << translated.AsUnistring().ToUTF8() << '"';
+  }
+
   Text text(u"-1,5\r20");
   TextIterator value(text, german);
   ASSERT_TRUE(value.GetNextValue());

@@ -72,6 +72,11 @@ TEST(LocaleTest, FollowsTheEnvironment) {
     EXPECT_EQ(found.GetDecimalSeparator(), c.decimal);
     EXPECT_EQ(&found, &ReadEnvironment()) << "equal settings must be one object";
   }
+
+  // Its sign between thousands is on no keyboard.
+  LocaleFormats swiss;
+  ASSERT_TRUE(ReadSystemFormats("de_CH", "de_CH", swiss));
+  EXPECT_EQ(swiss.groupingSeparator, u'\'');
 }
 
 TEST(LocaleTest, TellsWhetherTextsNeedTranslating) {

@@ -53,8 +53,12 @@ public:
     return true;
   }
 
+  // Keyboards that write wide digits write wide signs, too.
   bool Read(char16_t expected) noexcept {
-    if (AtEnd() || mText[mPosition] != expected) return false;
+    if (AtEnd()) return false;
+    char16_t const c = mText[mPosition];
+    bool const isWide = c >= 0xFF01 && c <= 0xFF5E && c - 0xFEE0 == expected;
+    if (c != expected && !isWide) return false;
     ++mPosition;
     return true;
   }

@@ -36,7 +36,7 @@ public:
   enum ParsingResults : std::uint8_t {
     kNothing = 0,        // the number is empty
     kNumber = 1,         // also every result of arithmetic
-    kNumberAndText = 2,  // the number was read, the text around it was not
+    kNumberAndText = 2,  // other text stands around it, or its digits are grouped as nobody groups them
     kNoNumber = 3,
     kNaN = 4,  // the error value, shown as "?"; equal to itself, above all numbers
   };

@@ -25,15 +25,23 @@ unsigned GetDigitValue(char16_t c) noexcept {
   return wide < 10 ? wide : kNotADigit;
 }
 
-bool IsMinus(char16_t c) noexcept { return c == u'-' || c == 0x2212; }
+// Keyboards that write wide digits write wide signs and separators, too.
+char16_t ToNarrowSign(char16_t c) noexcept {
+  return c >= 0xFF0B && c <= 0xFF0E ? static_cast<char16_t>(c - 0xFEE0) : c;
+}
+
+bool IsMinus(char16_t c) noexcept { return ToNarrowSign(c) == u'-' || c == 0x2212; }
+
+bool IsDash(char16_t c) noexcept { return c >= 0x2010 && c <= 0x2015; }
 
 bool IsSpace(char16_t c) noexcept {
   return c == u' ' || c == 0xA0 || (c >= 0x2000 && c <= 0x200A) || c == 0x202F || c == 0x205F || c == 0x3000;
 }
 
-// Languages that group digits by a space have one that is on no keyboard; people type any.
+// Languages that group digits by a space have one that is on no keyboard; people type any. So they do with apostrophes.
 bool IsGrouping(char16_t c, char16_t grouping) noexcept {
-  return grouping != 0 && (c == grouping || (IsSpace(c) && IsSpace(grouping)));
+  return grouping != 0 && (ToNarrowSign(c) == grouping || (IsSpace(c) && IsSpace(grouping)) ||
+                           (c == 0x2019 && grouping == u'\''));
 }
 
 bool IsDigit(char16_t c) noexcept { return GetDigitValue(c) != kNotADigit; }
@@ -47,6 +55,8 @@ struct NumberScan {
   std::int64_t significant = 0;   // digits from the first that is not 0
   std::uint64_t coefficient = 0;  // right while there are at most 18 of them
   std::int64_t exponent = 0;
+  bool isGrouped = false;
+  bool isGroupedOddly = false;
 
   void Take(unsigned digit) noexcept {
     coefficient = coefficient * 10 + digit;
@@ -56,7 +66,7 @@ struct NumberScan {
   // Starts at the first digit, or at the separator before it.
   void ScanDigits(char16_t const* from, char16_t const* last, FixPt::Separators separators) noexcept {
     digits = from;
-    char16_t const* p = from;
+    char16_t const *p = from, *group = from;
     for (; p != last; ++p) {
       unsigned const digit = GetDigitValue(*p);
       if (digit != kNotADigit) {
@@ -65,9 +75,14 @@ struct NumberScan {
       } else if (integerDigits == 0 || p + 1 == last || !IsDigit(p[1]) ||
                  !IsGrouping(*p, separators.grouping)) {
         break;
+      } else {
+        isGroupedOddly |= p - group > 3 || (isGrouped ? p - group == 1 : GetDigitValue(*from) == 0);
+        isGrouped = true;
+        group = p + 1;
       }
     }
-    if (p != last && *p == separators.decimal) {
+    isGroupedOddly |= isGrouped && p - group != 3;
+    if (p != last && ToNarrowSign(*p) == separators.decimal) {
       for (++p; p != last; ++p) {
         unsigned const digit = GetDigitValue(*p);
         if (digit == kNotADigit) break;
@@ -83,12 +98,13 @@ struct NumberScan {
     if (end == last || (*end != u'E' && *end != u'e')) return true;
     char16_t const* p = end + 1;
     bool const negative = p != last && IsMinus(*p);
-    if (negative || (p != last && *p == u'+')) ++p;
+    if (negative || (p != last && ToNarrowSign(*p) == u'+')) ++p;
     if (p == last) return false;
     if (!IsDigit(*p)) return true;
     for (; p != last && IsDigit(*p); ++p)
       exponent = std::min<std::int64_t>(exponent * 10 + GetDigitValue(*p), kHugeExponent);
     if (negative) exponent = -exponent;
+    isGroupedOddly |= isGrouped;
     end = p;
     return true;
   }
@@ -164,14 +180,17 @@ FixPt::ParsingResults FixPt::Set(std::u16string_view text, Separators separators
 
   char16_t const* start = std::find_if(first, last, IsDigit);
   if (start == last) return kNoNumber;
-  if (start != first && start[-1] == separators.decimal) --start;
-  bool const negative = start != first && IsMinus(start[-1]);
-  bool const signedNumber = negative || (start != first && start[-1] == u'+');
+  if (start != first && ToNarrowSign(start[-1]) == separators.decimal) --start;
+  // A dash is a minus where nothing stands before it: "7–9" is no -9.
+  bool const negative =
+      start != first && (IsMinus(start[-1]) || (start - 1 == text.data() && IsDash(start[-1])));
+  bool const signedNumber = negative || (start != first && ToNarrowSign(start[-1]) == u'+');
 
   NumberScan scan;
   scan.ScanDigits(start, last, separators);
   if (!scan.ScanExponent(last)) return kNoNumber;
-  bool const otherText = start - signedNumber != first || scan.end != last;
+  // The separator may be meant for that of decimals, as in a price that came from abroad.
+  bool const otherText = start - signedNumber != first || scan.end != last || scan.isGroupedOddly;
 
   std::int64_t const exponent = scan.exponent - scan.fractionDigits;
   if (scan.significant <= kLimbDigits && exponent >= -kMaxIntegerDigits && exponent <= kHighestSafeExponent) {
@@ -322,17 +341,22 @@ void FixPt::Translate(Text& text, Locale const& fromLocale, Locale const& toLoca
   Separators const from = GetSeparators(fromLocale), to = GetSeparators(toLocale);
   if (from.decimal == to.decimal && from.grouping == to.grouping) return;
   bool afterDigit = false;
+  bool isInFraction = false;
   for (std::uint32_t i = 0; i < text.GetLength(); ++i) {
     char16_t const c = text[i];
     bool const beforeDigit = IsDigit(text[i + 1]);
     // "12." is a number too, but in "12. and" the point may end a sentence.
     bool const atEnd = afterDigit && i + 1 == text.GetLength();
-    if (c == from.decimal && (beforeDigit || atEnd)) {
+    bool const isDecimal = ToNarrowSign(c) == from.decimal && (beforeDigit || atEnd);
+    if (isDecimal) {
       text.Replace(i, 1, std::u16string_view(&to.decimal, 1));
-    } else if (afterDigit && beforeDigit && IsGrouping(c, from.grouping)) {
+    } else if (afterDigit && beforeDigit && !isInFraction && IsGrouping(c, from.grouping)) {
       text.Replace(i, 1, std::u16string_view(&to.grouping, to.grouping != 0));
       if (to.grouping == 0) --i;
+    } else if (beforeDigit && (ToNarrowSign(c) == to.decimal || IsGrouping(c, to.grouping))) {
+      text.Insert(++i, u" ");  // where the number has ended, it ends there, too
     }
+    isInFraction = isDecimal || (isInFraction && IsDigit(c));
     afterDigit = IsDigit(c);
   }
 }

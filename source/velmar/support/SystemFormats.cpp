@@ -94,6 +94,7 @@ bool ReadSystemFormats(std::string const& timeLocale, std::string const& numberL
 
   result.decimalSeparator = ReadSymbol(number.getAlias(), UNUM_DECIMAL_SEPARATOR_SYMBOL, status);
   result.groupingSeparator = ReadSymbol(number.getAlias(), UNUM_GROUPING_SEPARATOR_SYMBOL, status);
+  if (result.groupingSeparator == 0x2019) result.groupingSeparator = u'\'';  // which people type
   result.listSeparator = result.decimalSeparator == u',' ? u';' : u',';
   if (U_FAILURE(status) || result.decimalSeparator == 0) return false;
   formats = std::move(result);
