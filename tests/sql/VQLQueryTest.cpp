@@ -756,6 +756,9 @@ TEST_F(VQLQueryTest, FormulasAsk) {
   ASSERT_EQ(other.CreateFileUser(german, engine.GetPath("Artikel.jkd12"), Locale::kGerman), 0);
   Ask(*german, "CREATE TABLE items (name VARCHAR, price DECIMAL)");
   Ask(*german, "INSERT INTO items VALUES ('nail', 1234.5)");
+  Ask(*german, "CREATE TABLE rates (name VARCHAR, rate DECIMAL DEFAULT 12.5)");
+  Ask(*german, "INSERT INTO rates (name) VALUES ('usual')");
+  EXPECT_EQ(Ask(*german, "SELECT rate FROM rates"), "12.5");
   std::swap(file, german);
   EXPECT_EQ(evaluate(u"2 * ExecuteSQL ( \"SELECT price FROM items\" ; \"\" ; \"\" )"), "2469");
   EXPECT_EQ(evaluate(u"ExecuteSQL ( \"SELECT name FROM items\" ; \"\" ; \"\" ) = \"Nail\""), "1");

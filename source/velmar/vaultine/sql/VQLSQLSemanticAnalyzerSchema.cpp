@@ -62,8 +62,11 @@ void VQLSQLSemanticAnalyzer::SetDefault(FieldDescription& field, ExprNode const&
     default: {
       Value const& constant = MakeConstant(value).GetValue();
       type = constant.IsNull() ? kDataText : constant.GetType();
-      field.constant =
-          constant.IsTime() ? constant.GetTime().AsUnistring(mFileUser.GetLocale()) : constant.AsText();
+      // New records read it as what people type.
+      Locale const locale = mFileUser.GetLocale();
+      field.constant = constant.IsTime()    ? constant.GetTime().AsUnistring(locale)
+                       : IsNumberType(type) ? constant.GetNumber().AsUnistring(locale)
+                                            : constant.AsText();
     }
   }
   if (type != field.type) Fail(*value.token, kWrongDefault, {field.name});
