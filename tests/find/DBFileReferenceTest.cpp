@@ -240,6 +240,21 @@ TEST_F(DBFileReferenceTest, NumbersAndDatesAreRelatedWhateverTheLanguage) {
   ASSERT_EQ(changes.Commit(), 0);
   for (auto const& [from, to] : {std::pair(here, occurrence), {occurrence, here}})
     EXPECT_EQ(DBRelatedSet::Create(DBRecordCursor(*file, from, HBSerialKey<9>(1)), to)->GetRowCount(), 1u);
+
+  // People look for them as their own file writes them.
+  for (auto const& [name, typed] : {std::pair(u"Price", u"=19.5"),
+                                    {u"Price", u"19.25...20"},
+                                    {u"Price", u"<1,234.5"},
+                                    {u"Day", u"12/31/2024"}}) {
+    std::shared_ptr<DBRequestSet> const requests = DBRequestSet::Create(*file, occurrence);
+    DBRequestCursor request(requests);
+    ASSERT_EQ(request.Create(changes), 0);
+    DBField const field = FieldOf(DBRecordCursor(*file, occurrence), name);
+    DBData value;
+    ASSERT_EQ(value.SetAsText(unistring(typed), file->GetLocale()), 0);
+    ASSERT_EQ(request.PutData(changes, value, DBFieldSpec(occurrence, field.GetKey()), field), 0);
+    EXPECT_EQ(DBResultSet::Create(*file, occurrence)->Find(requests), 0) << unistring(typed).ToUTF8();
+  }
 }
 
 // Both files know of the relationship that one of them has.

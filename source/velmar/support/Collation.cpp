@@ -560,7 +560,10 @@ std::size_t CollationPattern::Match(std::u16string_view text, std::size_t from) 
       if (weight.unit && !takes(weight.unit)) return 0;
     }
   }
-  return matched == mUnits.size() ? end - from : 0;
+  if (matched != mUnits.size() || matched == 0) return 0;
+  // Marks of half-width kana are characters of their own, and still belong to the kana before them.
+  while (mType != Locale::kExact && end < text.size() && (text[end] == 0xFF9E || text[end] == 0xFF9F)) ++end;
+  return end - from;
 }
 
 }  // namespace Velmar

@@ -184,7 +184,9 @@ bool DBFindRow::MakeIndexFinder(DBField const& field, DBFinder& finder) {
   }
   if (key == DBMetaTree::KNullEntry) return false;
   if (key == DBMetaTree::KInvalidEntry) {
-    if (isText) return false;
+    // Digits of other scripts are no number, and match one all the same.
+    std::u16string_view const text = literal;
+    if (isText || std::any_of(text.begin(), text.end(), Unicode::IsNumber)) return false;
     Finder helper = MakeHelper(finder, DBFinder::kIndexMatch, kFindValue, 0);
     helper->SetBeginKey(key);
     OnlyAdd(std::move(helper));

@@ -335,8 +335,8 @@ DBError DBFinderByRows::FindKeys(DBAbstractRidList& result, DBAbstractRidList& r
 // --- The kinds ---------------------------------------------------------------------------------------------
 
 bool DBFinderByRows::IsInRange(std::u16string_view text) const {
-  if (text.empty()) return false;
   International const& rules = mLocale.international();
+  if (rules.Compare(text, {}) == 0) return false;  // it has no key, and so no place among others
   if (mFinder.mBeginText) {
     int const order = rules.Compare(text, *mFinder.mBeginText);
     if (order < 0 || (order == 0 && !mFinder.HasOptions(DBFinder::kIncludeBegin))) return false;

@@ -31,6 +31,14 @@ void AddLiteral(DBFinder& finder, std::u16string_view text, bool isQuoted) {
   finder.GetRegexLiterals().emplace_back(text, isQuoted);
 }
 
+// Keys and patterns of numbers are made as the field's own file writes these, which may be another one. Dates are read here.
+DBData& InLanguageOf(DBField const& field, DBData& criterion) {
+  if (field.GetDataType() != kDataNumber) return criterion;
+  criterion.SetIsFindRequest(true);
+  criterion.Translate(nullptr, kDataNumber, field.GetFileUser().GetLocale());
+  return criterion;
+}
+
 std::u16string_view GetFirstLine(std::u16string_view text) noexcept {
   return text.substr(0, text.find(u'\r'));
 }
@@ -38,7 +46,7 @@ std::u16string_view GetFirstLine(std::u16string_view text) noexcept {
 }  // namespace
 
 DBPredicateBuilder::DBPredicateBuilder(DBData& value, DBField const& field, DBFieldSpec const& spec)
-    : DBFindParser(value, field.GetDataType(), true), mField(field), mSpec(spec) {}
+    : DBFindParser(InLanguageOf(field, value), field.GetDataType(), true), mField(field), mSpec(spec) {}
 
 DBError DBPredicateBuilder::BuildFinders(DBFindRow& request) {
   mRequest = &request;

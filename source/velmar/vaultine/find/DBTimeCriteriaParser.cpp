@@ -153,7 +153,12 @@ std::uint32_t DBTimeCriteriaParser::AddNumber(TextBuffer const& text, std::uint3
   }
   if (next == at) return 0;
   if (mTokens.size() > 1 && mTokens.back().kind == kMinus) {
-    mTokens.pop_back();
+    auto const brace = std::find_if(mTokens.rbegin(), mTokens.rend(), [](Token const& sign) {
+      return sign.kind == kOpenBrace || sign.kind == kCloseBrace;
+    });
+    bool const isInBraces = brace != mTokens.rend() && brace->kind == kOpenBrace;
+    // The sign of -0:30 is that of the whole time: 0 can't keep it.
+    if (token.value != 0 || isInBraces) mTokens.pop_back();
     token.value = -token.value;
   }
   mTokens.push_back(token);
