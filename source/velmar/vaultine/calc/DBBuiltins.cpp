@@ -18,6 +18,14 @@ Text& DBArguments::EditText() const {
 
 int CompareTexts(DBDataArg const& a, DBDataArg const& b, DBFileUser const* fileUser) {
   DBData const& data = a.GetData(fileUser);
+  if (a.GetType() != b.GetType() && !data.GetLocale().Equivalent(b.GetData(fileUser).GetLocale())) {
+    // A text may have formats of its own, as that of a statement has. Whatever is no text yet is written in these.
+    DBData values[] = {data, b.GetData(fileUser)};
+    int const other = a.GetType() != kDataText ? 0 : 1;
+    values[other].Translate(nullptr, (other == 0 ? a : b).GetType(), values[1 - other].GetLocale());
+    return CompareCharacters(data.GetLocale().GetType(), values[0].GetAsText().View(),
+                             values[1].GetAsText().View());
+  }
   std::u16string_view const text = data.GetAsText().View();
   std::u16string_view const other = b.GetText(fileUser).View();
   return text == other ? 0 : CompareCharacters(data.GetLocale().GetType(), text, other);
