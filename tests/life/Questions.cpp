@@ -59,13 +59,13 @@ Question DrawQuestion(Draw& draw, Holdings const& view) {
   return {"Since", kDataDate, day, day, day, literal};
 }
 
-// A file of somebody's own, whose one record is related to what he asks for.
+// A file of somebody's own, whose one record is related to what he asks for. It is in another language; he types as before.
 class Desk {
 public:
   Desk(DBFileUser& customers, UniversalPath const& path, std::string const& owner, Question const& question)
       : mPath(path) {
     static_cast<void>(mPath.Delete());  // which a disaster may have left
-    Must(customers.GetSession().CreateFileUser(mFile, mPath, Locale::kEnglish));
+    Must(customers.GetSession().CreateFileUser(mFile, mPath, Locale::kGerman));
     DBFileReference reference(*mFile, KUnknown);
     Must(reference.Create());
     Must(reference.SetName(u"Life"));
@@ -208,7 +208,7 @@ std::shared_ptr<DBResultSet> Find(Asker const& asker) {
        {std::pair("Owner", "=" + asker.owner), {asker.question.field, asker.question.typed}}) {
     DBField const field = Person::FieldOf(request, name);
     DBData value;
-    Must(value.SetAsText(U(typed), asker.file.GetLocale()));
+    Must(value.SetAsText(U(typed), Locale(Locale::kEnglish)));
     Must(request.PutData(typing, value, DBFieldSpec(asker.GetTable(), field.GetKey()), field));
   }
   auto found = DBResultSet::Create(asker.file, asker.GetTable());
