@@ -1,3 +1,4 @@
+#include <atomic>
 #include <thread>
 
 #include "DBRelatedSet.h"
@@ -60,6 +61,29 @@ TEST_F(GuestReadingTest, WhoCannotWaitGetsRecordsLater) {
     if (job) DBSession::PerformDeferredJob(std::move(job));
   }
   jobs.clear();
+}
+
+// There is always somebody who takes one: the next one waits before it has been let go.
+TEST_F(GuestReadingTest, OthersTakeSerialNumbersAllTheTime) {
+  HBKey<30> number;
+  number.Concat(orders, KCatalog, KItems, FieldOf(DBRecordCursor(*file, orders), u"Number").GetKey());
+  std::atomic<bool> isDone{false};
+  auto const take = [&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    EXPECT_EQ(own.OpenFileUser(user, file->GetUniversalPath()), 0);
+    while (!isDone) {
+      DBLock lock(DBLockUser(*user, DBLockMgr::NextTransactionId()), DBLock::MakePath(*user, number),
+                  kDBLockX);
+      EXPECT_EQ(lock.Lock(kNoTimeLimit), 0);
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      EXPECT_EQ(lock.Unlock(0), 0);
+    }
+  };
+  std::jthread const one(take);
+  std::jthread const other(take);
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(100)), u"Customer"), "C100");
+  isDone = true;
 }
 
 // Those that come next in the order, which are not the next ones in the table.

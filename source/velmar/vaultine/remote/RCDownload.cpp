@@ -133,18 +133,22 @@ void RCDownloadWithLock::PopResult() {
 
 // The lock is the guest's: his own don't stand in his way.
 std::shared_ptr<HBPosition> RCDownloadWithLock::PrepareTransfer() {
+  constexpr std::uint32_t kMostWait = 1;  // seconds
   if (!MayGuestRead(*this, mKey)) {
     mResult = kErrorAccessDenied;
     return nullptr;
   }
   DBLock lock(DBLockUser(GetSessionId(), 0, &GetConnection(), true),
               DBLock::MakePath(static_cast<std::int32_t>(GetFileId()), mKey, 0), kDBLockR);
-  DBError const error = lock.Lock(0);
+  DBError error = lock.Lock(0);
   // Whoever deletes a table has locked all of it for another transaction, and looks at its list of records once more.
   HBKey<255> part(KNull);
   if (mKey.SubKeyCount() == 2 && IsBaseTableKey(mKey)) mKey.Extract(part, 2);
   DBLockError conflict(error.GetCode());
-  bool const isOwn = part == KMasterList && conflict.Retrieve(error) && conflict.IsSelfConflict();
+  bool const isSelf = conflict.Retrieve(error) && conflict.IsSelfConflict();
+  bool const isOwn = part == KMasterList && isSelf;
+  // Others may take one serial number after the other, and whoever only looks in from time to time always finds one of them there.
+  if (error == kErrorLockConflict && !isSelf) error = lock.Lock(kMostWait);
   if (error != 0 && !isOwn) {
     mResult = static_cast<std::uint16_t>(error.GetCode());
     return nullptr;
