@@ -2,7 +2,6 @@
 #include <thread>
 
 #include "../support/Killed.h"
-#include "../support/Sanitized.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "vaultine/find/DBFinds.h"
@@ -18,9 +17,6 @@ constexpr int kPort = 3;  // the descriptor on which a process tells it
 class GuestMomentsTest : public SharedShop {
 protected:
   void SetUp() override {
-#ifdef VELMAR_SANITIZED
-    GTEST_SKIP() << "it takes minutes there";
-#endif
     SharedShop::SetUp();
     InstallFinds();
     VQL::InstallSql();
@@ -36,6 +32,21 @@ protected:
       rows.push_back(order.GetRowKey());
     }
     ASSERT_EQ(transaction.Commit(), 0);
+    AddClerk();
+  }
+  // Who doesn't see all fields.
+  void AddClerk() {
+    DBPrivileges set(*file, KUnknown);
+    ASSERT_EQ(set.Create(), 0);
+    ASSERT_EQ(set.SetName(u"Clerks"), 0);
+    DBAccess access;
+    access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+    set.SetTableAccess(orders, access);
+    set.SetFieldAccess(orders, FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey(),
+                       DBAccessLevel::kNone);
+    ASSERT_EQ(set.Commit(), 0);
+    AddGuest(u"Cleo", u"tulip", set.GetKey());
   }
   void AddSummary() {
     DBSchema schema(*file);
@@ -74,8 +85,8 @@ protected:
     EXPECT_EQ(changes.Commit(), 0);
   }
 
-  void AddUp(UniversalPath const& shop, int times) {
-    DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
+  void AddUp(UniversalPath const& shop, int times, DBAuthenticationInfo const& who = {u"Ann", u"rose"}) {
+    DBSession hers{who};
     std::shared_ptr<DBFileUser> guest;
     ASSERT_EQ(hers.OpenFileUser(guest, shop), 0);
     DBExpressionEnv const env(guest.get());
@@ -103,6 +114,7 @@ TEST_F(GuestMomentsTest, GuestsCountNoHalfCommits) {
     for (int i = 1; !isDone; ++i) Exchange(i);
   });
   AddUp(path, 100);
+  AddUp(path, 50, {u"Cleo", u"tulip"});
   isDone = true;
 }
 

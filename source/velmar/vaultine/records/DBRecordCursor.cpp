@@ -178,6 +178,7 @@ bool DBRecordCursor::ReadStored() const {
   if (!mStored) mStored = std::make_unique<StoredRow>();
   DBFormerRows const* const rows = mWorking ? nullptr : mStored->former.get();
   DBFormerRows::Row const* former = rows ? rows->Find(mRow.GetKey().GetValue()) : nullptr;
+  if (rows && !former) former = rows->Bring(mRow.GetKey().GetValue());
   bool exists = !former && mStored->Read(*this);
   if (rows && !former) {
     rows->Follow(!exists);

@@ -80,12 +80,15 @@ void DBRowReader::SetRow(std::uint64_t row) {
   ++mAt;
   bool const isNext = isCurrent && mAt < mReader.GetRows().size() && mReader.GetRows()[mAt] == row;
   mIsAtHand = isNext || (isCurrent && FindRow(row));
-  if (!mIsAtHand) {
+  bool isKnown =
+      former && former->Find(row);  // whoever has left it there may have changed it again and again
+  if (!mIsAtHand && !isKnown) {
     mFormerMoment = former ? former->GetMoment() : 0;
     mIsAtHand = Read(row, isCurrent);
     if (former) former->Follow();
+    isKnown = former && former->Find(row);
   }
-  mIsAtHand = mIsAtHand && !IsHeld(row) && !(former && former->Find(row));
+  mIsAtHand = mIsAtHand && !isKnown && !IsHeld(row);
 }
 
 bool DBRowReader::FindRow(std::uint64_t row) {

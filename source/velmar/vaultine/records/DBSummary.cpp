@@ -139,6 +139,12 @@ public:
   // False: others have changed records meanwhile, and what it comes to is half of a commit.
   bool WasOneMoment() { return mMoment.End(); }
 
+  // The same, known before the end.
+  bool IsOver() const noexcept {
+    DBFormerRows const* const former = DBCursorValues::GetFormerRows(mRow);
+    return mAttempt < DBMoment::kAttempts && former && !former->IsWhole();
+  }
+
   // Whether the values can change only with the records of this table.
   bool IsSteady() const {
     auto const isStored = [](DBField const& field) {
@@ -271,7 +277,7 @@ private:
     mReader.ExpectAtOnce(rows);
     for (std::uint64_t const row : rows) {
       mReader.SetRow(row);
-      if (!visit(mRow)) break;
+      if (IsOver() || !visit(mRow)) break;
       if (mLoss != 0) return mLoss;
       if (task && !task->ContinueIncrement(1)) return kErrorCancelled;
     }

@@ -3,18 +3,20 @@
 #include <algorithm>
 
 #include "DBFile.h"
+#include "DBKeys.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
 
+static constexpr std::size_t kMostMemory = 16 << 20;  // of a table
+
 void GuestMoments::Begin(std::uint32_t number, DBFile& file, std::vector<Table> const& tables) {
   constexpr std::size_t kMost =
       8;  // of a login. One that has been lost on the way ends with it, or before the others
-  constexpr std::size_t kMostMemory = 16 << 20;
   auto const moment = std::make_shared<std::list<Kept>>();
   for (Table const& table : tables) {
-    Kept& kept = moment->emplace_back(table.key);
+    Kept& kept = moment->emplace_back(table);
     kept.readers = file.GetTableFacts(table.key).GetReaders();
     kept.rows.Begin(table.fields, kMostMemory);
   }
@@ -31,7 +33,23 @@ void GuestMoments::Begin(std::uint32_t number, DBFile& file, std::vector<Table> 
   mMoments.erase(first);
 }
 
-bool GuestMoments::Take(std::uint32_t number, News& news) {
+// While no commit is under way. When they are more than memory has room for he reads them by himself.
+void GuestMoments::Kept::Read(DBFile& file, std::vector<std::uint64_t> wanted, News& news) const {
+  DBFormerRows read;
+  read.Begin(table.fields, kMostMemory);
+  HBKey<15> path;
+  path.Concat(table.key, KItems);
+  HBPosition records;
+  if (!records.GetAnchor(&file, path)) return;
+  {
+    FileLock const alone(&file);
+    std::erase_if(wanted, [&](std::uint64_t row) { return rows.Find(row) != nullptr; });
+    read.Keep(records, wanted);
+  }
+  if (read.IsWhole()) news.wanted = read.Take().rows;
+}
+
+bool GuestMoments::Take(std::uint32_t number, DBFile& file, Rows const& wanted, std::vector<News>& news) {
   Moment moment;
   {
     std::lock_guard const lock(mMutex);
@@ -39,7 +57,12 @@ bool GuestMoments::Take(std::uint32_t number, News& news) {
     if (found == mMoments.end()) return false;
     moment = found->second;
   }
-  for (Kept& kept : *moment) news.emplace_back(kept.table, kept.rows.Take());
+  for (Kept& kept : *moment) {
+    News& own = news.emplace_back(kept.table.key);
+    if (auto const rows = wanted.find(kept.table.key); rows != wanted.end())
+      kept.Read(file, rows->second, own);
+    own.lately = kept.rows.Take();
+  }
   return std::all_of(moment->begin(), moment->end(), [](Kept const& kept) { return kept.rows.IsWhole(); });
 }
 

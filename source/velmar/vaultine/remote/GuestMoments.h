@@ -21,19 +21,26 @@ public:
     std::vector<HBKey<10>> fields;
   };
   void Begin(std::uint32_t number, DBFile& file, std::vector<Table> const& tables);
-  // What has come since the last time, by table. False: it isn't known any more, or was too much.
-  using News = std::vector<std::pair<HBSerialKey<5>, DBFormerRows::News>>;
-  bool Take(std::uint32_t number, News& news);
+  // What has come since the last time. False: it isn't known any more, or was too much.
+  struct News {
+    HBSerialKey<5> table;
+    DBFormerRows::News lately{};
+    std::vector<std::pair<std::uint64_t, std::string>>
+        wanted{};  // as they are, since nobody has changed them
+  };
+  using Rows = std::map<HBSerialKey<5>, std::vector<std::uint64_t>>;
+  bool Take(std::uint32_t number, DBFile& file, Rows const& wanted, std::vector<News>& news);
   void End(std::uint32_t number);
   void Clear();
 
 private:
   struct Kept {
-    explicit Kept(HBSerialKey<5> const& key) : table(key) {}
+    explicit Kept(Table const& known) : table(known) {}
     ~Kept() {
       if (readers) readers->Remove(rows);
     }
-    HBSerialKey<5> const table;
+    void Read(DBFile& file, std::vector<std::uint64_t> rows, News& news) const;
+    Table const table;
     std::shared_ptr<DBTableReaders> readers{};
     DBFormerRows rows{};
   };

@@ -23,7 +23,7 @@ constexpr HostRules::Rule HostRules::kRules[] = {
     {15, kFile},     // a node. No secrets, no tables and pictures that are hidden from him: GuestRights
     {90, kNothing},  // the same, when nobody changes it. Before a login only what that needs: GuestRights
     {92, kFile},     // some records, as a node
-    {100, kFile},    // records as they were when he began to read: fields that he sees alone, RCFormerRows
+    {100, kFile},    // records as they were when he began to read. As what he gets of them now: RCFormerRows
     {89, kFile},     // which nodes have changed, as a node
     {83, kFile},     // the file's size
     {84, kFile},     // how many have the file open

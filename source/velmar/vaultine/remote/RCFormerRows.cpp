@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "DBFieldCatalog.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
@@ -10,7 +9,9 @@
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
+#include "vaultine/remote/NeededFields.h"
 #include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
 
@@ -32,72 +33,97 @@ void RCFormerRows::PopRequest() {
 
 namespace {
 
-bool MaySeeFields(DBFileUser& fileUser, GuestMoments::Table const& table) {
-  DBFieldCatalog& catalog = fileUser.GetTableProxy(table.key).GetFieldCatalog();
-  auto const maySee = [](DBField const& field) { return field.GetAccessLevel() >= DBField::kReadOnly; };
-  if (!table.fields.empty()) {
-    return std::all_of(table.fields.begin(), table.fields.end(), [&](HBKey<10> const& field) {
-      return field == KModCount || maySee(DBField(catalog, field));
-    });
-  }
-  DBMemberTypedIterator<DBField> all(catalog, DBCatalog::kByKey);
-  all.SetIgnorePrivileges(true);
-  while (DBField const* const field = all.GetNext()) {
-    if (!maySee(*field)) return false;
-  }
-  return true;
-}
-
 bool SeesAllRows(NetGuestFile const& guest, HBSerialKey<5> const& table) {
   DBFileUser const& fileUser = guest.GetFileUser();
   return fileUser.HasGlobalAccess() ||
          DBAccess(fileUser, table).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;
 }
 
-// Who doesn't see all fields gets none of what was there.
 bool MaySee(RCTransaction const& call, NetGuestFile& guest, GuestMoments::Table& table) {
   HBKey<15> records;
   records.Concat(table.key, KItems);
-  DBFileUser& fileUser = guest.GetFileUser();
-  if (!HBPosition(fileUser.GetMainFile(), KNull).NodeExists(table.key) || !MayGuestRead(call, records))
+  if (!HBPosition(guest.GetFileUser().GetMainFile(), KNull).NodeExists(table.key) ||
+      !MayGuestRead(call, records))
     return false;
-  if (fileUser.HasGlobalAccess()) return true;
   if (!SeesAllRows(guest, table.key)) table.fields.clear();  // his rules may read any of them
-  NetGuestFile::Turn const turn(guest);
-  return turn && MaySeeFields(fileUser, table);
+  return true;
 }
 
-// Records that his rules kept from him then are as good as new ones.
-void HideRows(NetGuestFile& guest, HBSerialKey<5> const& table, DBFormerRows::News& news) {
-  if (news.rows.empty() || SeesAllRows(guest, table)) return;
+using Records = std::vector<std::pair<std::uint64_t, std::string>>;
+
+// Records that his rules keep from him are as good as new ones.
+void HideRows(NetGuestFile& guest, HBSerialKey<5> const& table, Records& records, DBFormerRows::News& news) {
+  if (records.empty() || SeesAllRows(guest, table)) return;
   NetGuestFile::Turn const turn(guest);
   auto const rows = std::make_shared<DBFormerRows>();
   rows->Begin({}, SIZE_MAX);
-  for (auto const& [row, nodes] : news.rows) rows->Keep(row, nodes);
+  for (auto const& [row, nodes] : records) rows->Keep(row, nodes);
   DBRecordCursor cursor(guest.GetFileUser(), table);
   DBCursorValues::SetFormerRows(cursor, rows);
-  std::erase_if(news.rows, [&](auto const& former) {
-    cursor.Set(HBSerialKey<9>(former.first));
+  std::erase_if(records, [&](auto const& record) {
+    cursor.Set(HBSerialKey<9>(record.first));
     if (turn && cursor.IsReadable()) return false;
-    news.made.emplace_back(former.first, former.first);
+    news.made.emplace_back(record.first, record.first);
     return true;
   });
 }
 
-void PutNews(HBPosition& to, HBSerialKey<5> const& table, DBFormerRows::News const& news) {
+// What his engine reads for nobody stays here, as it does of records that he gets otherwise.
+void HideFields(NetGuestFile& guest, HBSerialKey<5> const& table, Records& records) {
+  std::shared_ptr<NeededFields const> const needs = guest.GetHiddenData().GetNeeds();
+  if (!needs || needs->HasAll(table)) return;
+  for (auto& [row, nodes] : records) {
+    DBRowValues values;
+    values.LookAt(nodes);
+    std::string left;
+    for (DBRowValues::Value const value : values) {
+      HBSerialKey<5> field;
+      DBFieldSpec::StripRepetition(value.GetKey(), field);
+      if (!(value.GetKey() < KModCount) || needs->Has(table, field, true)) left += value.GetTree();
+    }
+    nodes = std::move(left);
+  }
+}
+
+void PutRecords(HBPosition& to, HBSerialKey<5> const& table, HBAbstractKey const& name,
+                Records const& records) {
   HBKey<15> path;
-  path.Concat(table, KItems);
-  HBPosition records;
-  if (!news.rows.empty()) records.SetAnchor(to, path);
-  for (auto const& [row, nodes] : news.rows) {
+  path.Concat(table, name);
+  HBPosition place;
+  if (!records.empty()) place.SetAnchor(to, path);
+  for (auto const& [row, nodes] : records) {
     HBPosition record;
-    record.PutAnchor(records, HBSerialKey<9>(row));
+    record.PutAnchor(place, HBSerialKey<9>(row));
     record.PutTrees(nodes);
   }
-  path.Concat(table, KMasterList);
+}
+
+void PutNews(HBPosition& to, GuestMoments::News const& news) {
+  PutRecords(to, news.table, KItems, news.lately.rows);
+  PutRecords(to, news.table, RCFormerRows::kUnchanged, news.wanted);
+  HBKey<15> path;
+  path.Concat(news.table, KMasterList);
   HBPosition made;
-  if (!news.made.empty()) made.SetAnchor(to, path);
-  for (auto const& [first, last] : news.made) made.Put(HBSerialKey<9>(first), HBSerialKey<9>(last));
+  if (!news.lately.made.empty()) made.SetAnchor(to, path);
+  for (auto const& [first, last] : news.lately.made) made.Put(HBSerialKey<9>(first), HBSerialKey<9>(last));
+}
+
+GuestMoments::Rows ReadWanted(HBPosition& from) {
+  constexpr std::size_t kMost = 1000;
+  GuestMoments::Rows wanted;
+  HBKey<255> table;
+  for (from.GetBegin(); from.GetNext(table) != HBPosition::kNoNode;) {
+    HBKey<255> path(table);
+    path.Append(KItems);
+    HBPosition records;
+    if (!table.IsValidSerialKey() || table.Length() > 5 || !records.GetAnchor(from, path)) continue;
+    std::vector<std::uint64_t>& rows = wanted[HBSerialKey<5>(table)];
+    HBKey<255> row;
+    while (rows.size() < kMost && records.GetNext(row) != HBPosition::kNoNode) {
+      if (row.IsValidSerialKey()) rows.push_back(row.GetSerialKeyValue());
+    }
+  }
+  return wanted;
 }
 
 std::vector<GuestMoments::Table> ReadTables(HBPosition& from) {
@@ -133,12 +159,16 @@ void RCFormerRows::PerformOperation() {
     if (tables.empty() || !mayAll) return SetFailed();
     return moments.Begin(mMoment, *guest->GetFileUser().GetMainFile(), tables);
   }
-  GuestMoments::News news;
-  if (!moments.Take(mMoment, news)) return SetFailed();
+  std::vector<GuestMoments::News> news;
+  GuestMoments::Rows const wanted = asked ? ReadWanted(*asked) : GuestMoments::Rows();
+  if (!moments.Take(mMoment, *guest->GetFileUser().GetMainFile(), wanted, news)) return SetFailed();
   auto rows = std::make_shared<HBTempPosition>();
-  for (auto& [table, lately] : news) {
-    HideRows(*guest, table, lately);
-    PutNews(*rows, table, lately);
+  for (GuestMoments::News& each : news) {
+    for (Records* const records : {&each.lately.rows, &each.wanted}) {
+      HideRows(*guest, each.table, *records, each.lately);
+      HideFields(*guest, each.table, *records);
+    }
+    PutNews(*rows, each);
   }
   mTransfer = std::move(rows);
 }

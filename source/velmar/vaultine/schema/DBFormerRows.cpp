@@ -14,6 +14,8 @@ void DBFormerRows::Begin(std::vector<HBKey<10>> columns, std::size_t mostMemory)
   mColumns = std::move(columns);
   ++mMoment;
   mRows.clear();
+  mBrought.clear();
+  mBroughtMemory = 0;
   mNew.clear();
   mLately.clear();
   mMadeLately.clear();
@@ -69,6 +71,17 @@ void DBFormerRows::Keep(HBPosition const& records, std::span<std::uint64_t const
 
 void DBFormerRows::Keep(std::uint64_t row, std::string nodes) noexcept {
   Change([&] { Add(row, std::move(nodes)); });
+}
+
+void DBFormerRows::KeepBrought(std::uint64_t row, std::string nodes) {
+  constexpr std::size_t kMostMemory = 16 << 20;
+  std::lock_guard const lock(mMutex);
+  if (mBroughtMemory > kMostMemory) {
+    mBrought.clear();
+    mBroughtMemory = 0;
+  }
+  mBroughtMemory += sizeof(Row) + 8 * sizeof(void*) + nodes.size();
+  mBrought.try_emplace(row, Row{true, std::move(nodes)});
 }
 
 void DBFormerRows::KeepWhole(HBPosition& records, std::uint64_t row) {
@@ -135,10 +148,12 @@ DBFormerRows::News DBFormerRows::Take() {
 
 DBFormerRows::Row const* DBFormerRows::Find(std::uint64_t row) const {
   static Row const sNew;
-  if (!HasAny()) return nullptr;
+  if (!HasAny() && !IsAtHost()) return nullptr;
   std::lock_guard const lock(mMutex);
-  auto const found = mRows.find(row);
-  return found != mRows.end() ? &found->second : IsNew(row) ? &sNew : nullptr;
+  if (auto const found = mRows.find(row); found != mRows.end()) return &found->second;
+  if (IsNew(row)) return &sNew;
+  auto const brought = mBrought.find(row);
+  return brought != mBrought.end() ? &brought->second : nullptr;
 }
 
 std::uint64_t DBFormerRows::FindNext(std::uint64_t after) const {

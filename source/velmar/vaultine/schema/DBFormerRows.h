@@ -35,6 +35,9 @@ public:
   // Brings what others have changed since, so that it is known of all that has come to the copy before. With `isNewer` he has something
   // that may be newer than the copy: an answer of the host, or a record that has gone.
   virtual void Follow(bool isNewer) = 0;
+  // When his copy lacks a record: it comes as it was, and with it those that are likely to be read next. Others may change them as fast
+  // as they would come to the copy.
+  virtual void Bring(DBFormerRows const& /*rows*/, std::uint64_t /*row*/) {}
   virtual bool End() = 0;  // whether all that was read in between was of one moment
   virtual bool IsKept() const noexcept { return false; }  // by the host: else there is nothing to follow
 };
@@ -57,6 +60,8 @@ public:
   void Keep(std::uint64_t row, std::string nodes) noexcept;
   void KeepNew(std::uint64_t first, std::uint64_t last) noexcept;
   void Lose() noexcept { mIsWhole = false; }
+  // From a host, of a record that nobody has changed yet. It stays for a while.
+  void KeepBrought(std::uint64_t row, std::string nodes);
 
   // For the one who reads. He looks here after he has looked into the table. What he has read there is good as long as the moment lasts.
   std::uint32_t GetMoment() const noexcept { return mMoment; }
@@ -85,6 +90,11 @@ public:
     if (mHost) mHost->Follow(isNewer);
   }
   DBAbstractRidList* GetList() const noexcept { return IsAtHost() ? mAll.get() : nullptr; }
+  Row const* Bring(std::uint64_t row) const {  // null: it is in the copy, or can only come there
+    if (!IsAtHost()) return nullptr;
+    mHost->Bring(*this, row);
+    return Find(row);
+  }
 
   // For a host, who hands them on: what has come since the last time. He keeps the numbers alone.
   struct News {
@@ -106,6 +116,8 @@ private:
   std::size_t mMostMemory = 0;
   mutable std::mutex mMutex;
   std::map<std::uint64_t, Row> mRows;
+  std::map<std::uint64_t, Row> mBrought;
+  std::size_t mBroughtMemory = 0;
   std::map<std::uint64_t, std::uint64_t> mNew;  // made since then: the last one of each run by its first
   std::vector<std::uint64_t> mLately;           // since somebody has taken them
   std::vector<std::pair<std::uint64_t, std::uint64_t>> mMadeLately;

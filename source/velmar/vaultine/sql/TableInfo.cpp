@@ -138,8 +138,10 @@ bool TableInfo::SetRow(std::uint64_t row) {
   mSaved = nullptr;
   mIsWhole = false;
   if (mSystemTable) return true;
+  DBFormerRows const* const rows = GetFormerRows();
+  if (rows && !rows->IsWhole()) return false;  // all begins anew, the sooner the better
   mReader->SetRow(row);
-  if (DBFormerRows const* const rows = GetFormerRows()) {
+  if (rows) {
     if (DBFormerRows::Row const* const former = rows->Find(row); former && !former->exists) return false;
   }
   if (!mChecksRows || mCursor->IsReadable()) return true;
