@@ -8,6 +8,7 @@
 #include "RCFileList.h"
 #include "SharedShop.h"
 #include "support/ApplicationInfo.h"
+#include "support/Digits.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/GuestIndex.h"
@@ -335,8 +336,24 @@ TEST_F(ServerTest, WhoGuessesIsLockedOut) {
   EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Admin", u""}), 0) << "others are";
 }
 
+// At somebody who shares a file of his own people may try longer. Programs can't.
+TEST_F(HostTest, WhoGuessesOnAndOnIsLockedOut) {
+  std::shared_ptr<DBFileUser> opened;
+  ASSERT_EQ(DBSession::GetNetHostSession(true)->OpenFileUser(opened, engine.GetPath()), 0);
+  auto& own = static_cast<NetHostInternalFileUser&>(*opened);
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"guess"}), 212);
+  for (int guess = 2; guess <= 50; ++guess) {
+    DBAuthenticationInfo other(u"Ann", ToDigits(guess));
+    other.SetPrivilegeExtension(u"qnapp");
+    EXPECT_EQ(own.IncrementBadAttemptCount(other, u"127.0.0.1"), guess == 50) << guess;
+  }
+  EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 214);
+}
+
 // By the kind of client and the address, so that nobody locks out the others.
-TEST_F(HostTest, GuessesAreCountedByWhereTheyComeFrom) {
+TEST_F(ServerTest, GuessesAreCountedByWhereTheyComeFrom) {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(true);
   std::shared_ptr<DBFileUser> opened;
   ASSERT_EQ(host->OpenFileUser(opened, engine.GetPath()), 0);

@@ -6,7 +6,6 @@
 #include "DBUserAccount.h"
 #include "NetHostInternalFileUser.h"
 #include "RCConnection.h"
-#include "support/ApplicationInfo.h"
 #include "support/Unicode.h"
 #include "vaultine/files/DBEventSender.h"
 
@@ -82,9 +81,7 @@ DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo co
                           RCTransaction const& call, std::function<DBError()> const& login) {
   bool const isExternal =
       !credentials.GetNTAuthentication().empty() && DBUserAccountCatalog::GetExternalAuthenticator();
-  if (ApplicationInfo::GetApplicationType() != ApplicationInfo::kServer || isExternal ||
-      credentials.GetType() != DBAuthenticationInfo::kNameAndPassword)
-    return login();
+  if (isExternal || credentials.GetType() != DBAuthenticationInfo::kNameAndPassword) return login();
   unistring const from = call.GetConnection().GetRemoteAddress().GetAddressNoBrackets();
   if (file.IsAtBadAttemptLimit(credentials, from)) return kErrorAccountLocked;
   DBError const error = login();

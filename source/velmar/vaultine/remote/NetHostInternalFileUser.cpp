@@ -4,6 +4,7 @@
 
 #include "DBPrivilegeExtensions.h"
 #include "DBUserAccount.h"
+#include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "support/Random.h"
 #include "support/Unicode.h"
@@ -14,8 +15,13 @@ namespace Velmar {
 namespace {
 
 constexpr char16_t kPart = 0xE000;
-constexpr std::size_t kMostAttempts = 5;
 constexpr std::uint32_t kWindow = 300;  // seconds
+
+// Where somebody shares a file of his own, nobody looks after locked accounts. There people may go on for longer than they ever do,
+// and programs that guess can't.
+std::size_t GetMostAttempts() {
+  return ApplicationInfo::GetApplicationType() == ApplicationInfo::kServer ? 5 : 50;
+}
 
 // Tells whether two passwords are the same, and to this process alone.
 SHA256 Mark(unistring const& password) {
@@ -60,7 +66,7 @@ void NetHostInternalFileUser::Flush(BadAttempts& attempts) {
   if (attempts.empty()) return;
   Tick const now = Tick::CurrentTick();
   if (now.DiffSecs(attempts.back().time) >= kWindow) return attempts.clear();
-  if (attempts.size() >= kMostAttempts) return;
+  if (attempts.size() >= GetMostAttempts()) return;
   std::erase_if(attempts, [&](BadAttempt const& attempt) { return now.DiffSecs(attempt.time) >= kWindow; });
 }
 
@@ -78,7 +84,7 @@ bool NetHostInternalFileUser::IsAtBadAttemptLimit(DBAuthenticationInfo const& lo
   if (found == mBadAttempts.end()) return false;
   Flush(found->second);
   Print("IsAtBadAttemptLimit", found->second, login);
-  bool const isLocked = found->second.size() >= kMostAttempts;
+  bool const isLocked = found->second.size() >= GetMostAttempts();
   if (found->second.empty()) mBadAttempts.erase(found);
   return isLocked;
 }
@@ -93,10 +99,10 @@ bool NetHostInternalFileUser::IncrementBadAttemptCount(DBAuthenticationInfo cons
   Flush(attempts);
   bool const isKnown = std::any_of(attempts.begin(), attempts.end(),
                                    [&](BadAttempt const& attempt) { return attempt.password == password; });
-  if (isKnown || attempts.size() >= kMostAttempts) return false;
+  if (isKnown || attempts.size() >= GetMostAttempts()) return false;
   attempts.push_back({password, Tick::CurrentTick()});
   Print("IncrementBadAttemptCount", attempts, login);
-  return attempts.size() >= kMostAttempts;
+  return attempts.size() >= GetMostAttempts();
 }
 
 void NetHostInternalFileUser::FlushBadAttempts(bool all) {
