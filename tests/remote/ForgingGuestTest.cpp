@@ -1,12 +1,17 @@
 #include "DBNotifications.h"
+#include "DBPassword.h"
 #include "DBQueryProgram.h"
 #include "GuestPictures.h"
+#include "NetHostSession.h"
+#include "support/Digits.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCCommitRecords.h"
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
+#include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/remote/RCUpload.h"
 #include "vaultine/storage/HPage.h"
@@ -148,6 +153,62 @@ TEST_F(ForgingGuestTest, BeginsNoTransfersWithoutEnd) {
   for (int i = 0; i < 1000; ++i) number = connection->StorePositionAllocation(std::make_shared<HBPosition>());
   EXPECT_TRUE(first.expired());
   EXPECT_TRUE(connection->GetStoredPosition(number));
+}
+
+// What he has sent for a commit stays until then.
+TEST_F(ForgingGuestTest, FillsNoDisk) {
+  HBKey<30> record;
+  record.Concat(orders, KItems, HBSerialKey<9>(1));
+  HBTempPosition values;
+  values.Put(KeyOf(u"Customer"), unistring(u"Eve"));
+  auto const send = [&] {
+    return RCUploadToHost(*remote).Call(values, KNull, record, RCUploadToHost::kTemporary);
+  };
+  EXPECT_EQ(send(), 0);
+  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+  DBSession::SetMinDiskSpaceForWrites(std::uint64_t{1} << 62);
+  Error const shortOne = send();
+  values.Put(KeyOf(u"Customer"), unistring(3'000'000, u'x'));
+  Error const longOne = send();
+  DBSession::SetMinDiskSpaceForWrites(usual);
+  EXPECT_NE(shortOne, 0);
+  EXPECT_NE(longOne, 0);
+  EXPECT_EQ(send(), 0);
+}
+
+// What he tells of himself stays as long as his login.
+TEST_F(ForgingGuestTest, TellsNoLongStories) {
+  RCConnectionPtr const connection = Connect();
+  RCOpen::File opened;
+  ASSERT_EQ(RCOpen(connection).Call(path, u"qnapp", opened), 0);
+  DBFile const& main = *file->GetMainFile();
+  PasswordHash hash(DBPassword::kHashSize);
+  ASSERT_EQ(PasswordHash::ComputePasswordHash(ToDigits(main.GetRndSeed() + main.InternalCreation()),
+                                              connection->GetConnectionKey().GetBytes(),
+                                              DBPassword::kSaltSize, DBPassword::GetPepper(), 1, hash),
+            0);
+  unistring const story(20'000, u'x');
+  constexpr std::uint32_t kSession = 7777;
+  RCTransaction login(connection, 80, 1 << 20, kSession, 0);
+  login.Push(std::uint16_t{0});
+  login.Push(std::uint8_t{0});
+  for (int i = 0; i < GuestEnvironment::kSystemVersion; ++i) login.Push(story);
+  login.Push(kCallVersion);
+  login.PushEncrypt(hash, nullptr, 0);
+  for (char16_t const* const secret : {u"qnapp", u"pear", u"Eve"}) login.PushEncrypt(hash, unistring(secret));
+  for (int i = GuestEnvironment::kSystemVersion; i < GuestEnvironment::kValues; ++i) login.Push(story);
+  login.Push(story);  // the name of his session
+  login.Push(std::uint8_t{RCLogin::kNew});
+  login.Push(opened.number);
+  ASSERT_EQ(login.Send(), 0);
+  EXPECT_EQ(login.Pop<std::uint16_t>(), 0);
+  auto const guests = DBSession::GetNetHostSession(false)->GetIndex().GetGuests(opened.number);
+  auto const guest = std::find_if(guests.begin(), guests.end(),
+                                  [](auto const& each) { return each->GetId().session == kSession; });
+  ASSERT_NE(guest, guests.end());
+  EXPECT_EQ((*guest)->GetUserName().size(), 200u);
+  for (std::size_t i = 0; i < GuestEnvironment::kValues; ++i)
+    EXPECT_EQ((*guest)->GetEnvironment().values[i].size(), GuestEnvironment::kKinds[i].mostBytes);
 }
 
 // Not even somebody who has a password, and could otherwise make the file one that nobody can open any more.

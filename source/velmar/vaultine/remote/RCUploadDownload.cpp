@@ -188,6 +188,11 @@ bool RCUploadDownload::HasRoom(HBPosition const& position) {
   return file && file->GetFreeSpaceOnVol() >= DBSession::GetMinDiskSpaceForWrites();
 }
 
+bool RCUploadDownload::WantsMore(bool /*isFirst*/) {
+  if (!HasRoom(*mTransfer)) SetFailed();
+  return !HasFailed();
+}
+
 // False: more is to come, or it can't be taken, and then there is no place any more.
 bool RCUploadDownload::TakeUpload(Trailer& trailer) {
   if (trailer.size != 0 && !TakesData()) return false;

@@ -37,8 +37,8 @@ protected:
   virtual std::shared_ptr<HBPosition> PrepareTransfer();
   // A call that only answers is refused when it brings anything: its position is no place for that, and who sends it may be anybody.
   virtual bool TakesData() const noexcept { return true; }
-  // After a piece; else its result tells why.
-  virtual bool WantsMore(bool /*isFirst*/) { return HasRoom(*mTransfer); }
+  // After a piece. Else its result tells why, or it fails: the half that has come must not pass for all.
+  virtual bool WantsMore(bool isFirst);
   static bool HasRoom(HBPosition const& position);  // on the disk, for another piece
   virtual void PerformOperation() {}
   virtual void PushResult() {}
