@@ -109,6 +109,7 @@ TEST_F(ODBCHostTest, RefusesWhatCouldLoadLibraries) {
     char16_t const* allowed;  // null: refused
   } const kCases[] = {
       {u"DSN=shop;UID=root;PWD={a;b}", u"DSN=shop;UID=root;PWD={a;b};"},
+      {u"DSN=shop;UID=root", u"DSN=shop;UID=root;PWD=;"},  // and not with the password of the host
       {u" driver ={MariaDB Unicode}; Server= db ;PORT=3306; ",
        u"DRIVER={MariaDB Unicode};SERVER=db;PORT=3306;"},
       {u"DRIVER=/tmp/evil.so;SERVER=db", nullptr},

@@ -3,6 +3,7 @@
 #include "../support/Places.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
+#include "HBStreams.h"
 #include "ODBCQuery.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
@@ -295,6 +296,122 @@ TEST_F(ExternalTablesOfGuestsTest, ServeTheirGuestAlone) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_EQ(CountClients(), before);
   ODBCConnection::DeleteODBCConnection(left);
+}
+
+// A statement as somebody writes it whose process may send anything.
+class ForgedStatement final : public RCUploadDownload {
+public:
+  explicit ForgedStatement(RCConnectionPtr const& host) : RCUploadDownload(host, 23, 1048624, 0, 0) {}
+  static std::string Write(std::uint32_t connection, unistring const& statement) {
+    HBTempPosition place;
+    {
+      HBCharOStream stream(place, KBegin);
+      QNODBC::ODBCRequest{QNODBC::ODBCRequest::kExecute, {statement}}.Write(connection, stream);
+    }
+    HBCharIStream stream(place, KBegin);
+    return {std::istreambuf_iterator<char>(stream), {}};
+  }
+  int Send(std::string const& bytes) {
+    HBTempPosition sent;
+    HBTempPosition back;
+    HBCharOStream(sent, KBegin).write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+    Error const error = Exchange(&sent, &back);
+    return error != 0 ? error.GetCode() : mResult;
+  }
+
+private:
+  void PopResult() override {
+    mResult = Pop<std::uint16_t>();
+    Pop<unistring>();
+  }
+  int mResult = 0;
+};
+
+// Whose statements they are only the line tells over which they come.
+TEST_F(ExternalTablesOfGuestsTest, RunNoForgedStatements) {
+  AddAccount(*file, u"Eve", u"pear", DBPrivileges::KReadOnly());
+  DBSession session(DBAuthenticationInfo(u"Eve", u"pear"));
+  std::shared_ptr<DBFileUser> hers;
+  RCNetAddress address(u"127.0.0.3");
+  address.SetPort(RCNetworkStack::GetListeningPort());
+  UniversalPath path;
+  MakePathFromNetAddress(path, address, file->GetMainFile()->GetPath().GetName());
+  RCNetworkStack::Get().SetNewConnectionPerBind(true);
+  ASSERT_EQ(session.OpenFileUser(hers, path), 0);
+  RCNetworkStack::Get().SetNewConnectionPerBind(false);
+  QNODBC::ODBCDescription ignored;
+  std::uint32_t ofOther = 0;
+  std::uint32_t own = 0;
+  ASSERT_EQ(QNODBC::RCODBCConnect(*remote).Call(u"shop", {u"root", u""}, false, true, ignored, ofOther), 0);
+  ASSERT_EQ(QNODBC::RCODBCConnect(*hers).Call(u"shop", {}, false, true, ignored, own), 0);
+  RCConnectionPtr const line(hers->GetHost()->GetConnection());
+  ASSERT_NE(line.get(), remote->GetHost()->GetConnection());
+  unistring const deletes = u"DELETE FROM goods";
+  EXPECT_EQ(ForgedStatement(line).Send(ForgedStatement::Write(own, u"SELECT 1")), 0);
+  EXPECT_EQ(ForgedStatement(line).Send(ForgedStatement::Write(own, deletes)), kErrorNoWriteAccess);
+  for (std::uint32_t const number : {ofOther, 0u, 1u << 31, UINT32_MAX}) {
+    EXPECT_EQ(ForgedStatement(line).Send(ForgedStatement::Write(number, deletes)), kErrorNotPossible);
+    EXPECT_EQ(QNODBC::RCODBCCommand(line).Call(number, ODBCHostedConnection::kDisconnect), kErrorNotPossible);
+  }
+  std::string const whole = ForgedStatement::Write(own, deletes);
+  for (std::size_t i = 0; i < whole.size(); ++i) {
+    std::string changed = whole;
+    changed[i] = static_cast<char>(0xFF);
+    EXPECT_NE(ForgedStatement(line).Send(whole.substr(0, i)), 0);
+    static_cast<void>(ForgedStatement(line).Send(changed));  // a catalog has answers to odd questions, too
+  }
+  EXPECT_EQ(QNODBC::RCODBCCommand(line).Call(own, 99), 4);
+  EXPECT_EQ(session.CloseFileUser(hers), 0);
+  EXPECT_NE(ForgedStatement(line).Send(ForgedStatement::Write(own, u"SELECT 1")), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM goods"), "3000");
+}
+
+TEST_F(ExternalTablesOfGuestsTest, LeaveRoomAtTheHost) {
+  QNODBC::ODBCDescription ignored;
+  std::uint32_t last = 0;
+  auto const connect = [&] {
+    return QNODBC::RCODBCConnect(*remote).Call(u"shop", {u"root", u""}, false, true, ignored, last).GetCode();
+  };
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(connect(), 0) << i;
+  std::uint32_t const first = last;
+  EXPECT_NE(connect(), 0);
+  RCConnectionPtr const line(remote->GetHost()->GetConnection());
+  EXPECT_EQ(QNODBC::RCODBCCommand(line).Call(first, ODBCHostedConnection::kDisconnect), 0);
+  EXPECT_EQ(connect(), 0);
+
+  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+  DBSession::SetMinDiskSpaceForWrites(std::uint64_t{1} << 62);
+  int const result =
+      ForgedStatement(line).Send(ForgedStatement::Write(last, u"SELECT * FROM goods a, goods b"));
+  DBSession::SetMinDiskSpaceForWrites(usual);
+  EXPECT_EQ(result, kErrorDiskFull);
+}
+
+// The settings of a data source may have the password of an account, which is the host's.
+TEST_F(ExternalTablesOfGuestsTest, LendNoPasswordsOfTheHost) {
+  QNODBC::AddDataSource("payroll", std::string("Driver=") + kAnswersMySQL + "\nDATABASE=shop\nSOCKET=" +
+                                       server.Ask("SELECT @@socket") + "\nUID=anna\nPWD=secret");
+  AddAccount(*file, u"Eve", u"pear", DBPrivileges::KReadOnly());
+  DBSession session(DBAuthenticationInfo(u"Eve", u"pear"));
+  std::shared_ptr<DBFileUser> hers;
+  ASSERT_EQ(session.OpenFileUser(hers, remote->GetUniversalPath()), 0);
+  struct {
+    char16_t const* source;
+    char16_t const* password;
+    int result;
+  } const kCases[] = {{u"payroll", u"secret", 0},
+                      {u"payroll", u"", 212},
+                      {u"DSN=payroll;UID=anna;PWD=secret", u"", 0},
+                      {u"DSN=payroll;UID=anna;PWD=", u"", 212},
+                      {u"DSN=payroll;UID=anna", u"", 212}};
+  for (auto const& test : kCases) {
+    bool const isString = unistring(test.source).starts_with(u"DSN");
+    auto* const connection = new ODBCConnection;
+    EXPECT_EQ(connection->Connect(hers.get(), test.source, {u"anna", test.password}, isString, true),
+              test.result)
+        << unistring(test.source).ToUTF8() << " with " << unistring(test.password).ToUTF8();
+    ODBCConnection::DeleteODBCConnection(connection);
+  }
 }
 
 TEST_F(ExternalTablesOfGuestsTest, AreThereAgainForWhoIsBack) {

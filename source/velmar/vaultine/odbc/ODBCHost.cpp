@@ -174,6 +174,7 @@ bool RestrictConnection(unistring& source, bool isConnectionString, bool& hasAcc
   if (!ReadSettings(source, settings)) return false;
   source.clear();
   hasAccount = false;
+  bool hasPassword = false;
   for (Setting const& setting : settings) {
     constexpr char16_t const* kKeys[] = {u"DRIVER", u"DSN", u"SERVER", u"PORT", u"DATABASE", u"UID", u"PWD"};
     auto const key = std::find_if(std::begin(kKeys), std::end(kKeys), [&](char16_t const* known) {
@@ -183,9 +184,12 @@ bool RestrictConnection(unistring& source, bool isConnectionString, bool& hasAcc
     if (key == kKeys && !IsRegisteredDriver(setting.value)) return false;
     if (key == kKeys + 1 && !IsDataSource(setting.value)) return false;
     hasAccount = hasAccount || (key == kKeys + 5 && !setting.value.empty());
+    hasPassword = hasPassword || key == kKeys + 6;
     source += unistring(*key) + (setting.isQuoted ? u"={" : u"=") + setting.value +
               (setting.isQuoted ? u"};" : u";");
   }
+  // Else the driver takes the one that the settings of the data source have for the host.
+  if (hasAccount && !hasPassword) source += u"PWD=;";
   return !source.empty();
 }
 

@@ -1,7 +1,11 @@
 #include "ODBCQuery.h"
 
+#include "DBSession.h"
+#include "DBTaskKind.h"
+#include "HBFile.h"
 #include "support/Clock.h"
 #include "support/Digits.h"
+#include "support/Task.h"
 #include "support/Unicode.h"
 #include "vaultine/odbc/ODBCBatch.h"
 #include "vaultine/odbc/ODBCColumn.h"
@@ -102,13 +106,23 @@ DBError ODBCQuery::AskHost(ODBCRequest const& request) {
   return 0;
 }
 
+// A guest's join may have more rows than any disk, and he may be gone before the last one.
 DBError ODBCQuery::BatchResults(HBPosition& position, long long maxRows, std::size_t inputs) {
+  constexpr long long kRowsAtOnce = 64;
+  Task task(kFinding, Task::kCancellable, 0, 0);
+  task.Begin();
   ODBCBatch batch(mConnection->GetDBMSType(), position);
   batch.PutRowCount(mRowCount);
   for (std::size_t i = 0; i < mColumns.size(); ++i) batch.PutColumn(i + 1, *mColumns[i]);
   for (std::size_t i = 0; i < mParameters.size(); ++i)
     batch.PutParameter(i + 1, *mParameters[i], i >= inputs);
-  for (long long row = 0; (maxRows < 0 || row < maxRows) && NextRow(); ++row) batch.PutRow(mColumns);
+  for (long long row = 0; (maxRows < 0 || row < maxRows) && NextRow(); ++row) {
+    batch.PutRow(mColumns);
+    if (!task.Continue()) return kErrorCancelled;
+    if (row % kRowsAtOnce == 0 &&
+        position.GetFilePtr()->GetFreeSpaceOnVol() < DBSession::GetMinDiskSpaceForWrites())
+      return kErrorDiskFull;
+  }
   return mFetchError;
 }
 
