@@ -350,9 +350,7 @@ Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
   HPageChange(*root).LinkNext(newLast);
   cache.UnpinPage(2, root);
   freePages.Clear();
-  Error const error = cache.FlushFile(&file, kFlushLocked, newLast + 1);
-  if (error == 0) file.LogPagedEOF(newLast + 1);
-  return error;
+  return cache.FlushFile(&file, kFlushLocked, newLast + 1);
 }
 
 }  // namespace Velmar

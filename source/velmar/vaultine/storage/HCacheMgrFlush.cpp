@@ -312,6 +312,7 @@ Error HCacheMgr::Flush::End(std::uint32_t length) {
   if (error == 0) {
     mFile.SetFlushedSCN();
     mJournal.SetHasTail(false);
+    if (length) mFile.LogPagedEOF(length);
   }
   if (mLog) mLog->EndFlush(error == 0);
   return error;
