@@ -241,6 +241,17 @@ TEST_F(DBFileReferenceTest, NumbersAndDatesAreRelatedWhateverTheLanguage) {
   for (auto const& [from, to] : {std::pair(here, occurrence), {occurrence, here}})
     EXPECT_EQ(DBRelatedSet::Create(DBRecordCursor(*file, from, HBSerialKey<9>(1)), to)->GetRowCount(), 1u);
 
+  DBRecordCursor const order(*file, here, HBSerialKey<9>(1));
+  DBExpressionEnv formulas(file.get(), here);
+  formulas.SetCursors(&order, nullptr);
+  DBData result;
+  for (char16_t const* const formula :
+       {u"GetValue ( List ( Prices::Price ) ; 1 ) = 19.5", u"GetAsNumber ( \"\" & Prices::Price ) = 19.5",
+        u"GetAsDate ( \"\" & Prices::Day ) = Day", u"GetAsText ( Max ( Prices::Price ) ) = \"19.5\""}) {
+    EXPECT_EQ(formulas.Evaluate(Text(unistring(formula)), result), 0);
+    EXPECT_TRUE(result.GetAsBoolean()) << unistring(formula).ToUTF8();
+  }
+
   // People look for them as their own file writes them.
   for (auto const& [name, typed] : {std::pair(u"Price", u"=19.5"),
                                     {u"Price", u"19.25...20"},

@@ -16,6 +16,15 @@ Text& DBArguments::EditText() const {
   return *data.operator->();
 }
 
+void BringIn(DBData& value, DBFileUser const& fileUser) {
+  DBDataType const type = value.GetNativeType();
+  if (IsNumberType(type) || IsDateTimeType(type)) {
+    value.Translate(&fileUser, type, fileUser.GetLocale());
+  } else {
+    value.TranslateFonts(fileUser);
+  }
+}
+
 int CompareTexts(DBDataArg const& a, DBDataArg const& b, DBFileUser const* fileUser) {
   DBData const& data = a.GetData(fileUser);
   if (a.GetType() != b.GetType() && !data.GetLocale().Equivalent(b.GetData(fileUser).GetLocale())) {

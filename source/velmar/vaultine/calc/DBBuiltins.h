@@ -62,6 +62,9 @@ struct DBArguments {
   }
 };
 
+// Makes a value of another file one of this: there fonts have other numbers, and numbers and dates may be written otherwise.
+void BringIn(DBData& value, DBFileUser const& fileUser);
+
 // -1, 0 or 1, as the operators of formulas take them: in the language of the first one.
 int CompareTexts(DBDataArg const& a, DBDataArg const& b, DBFileUser const* fileUser);
 

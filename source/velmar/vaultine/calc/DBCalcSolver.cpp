@@ -573,9 +573,8 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
   }
 }
 
-// Texts of other files name their fonts by other numbers.
 void DBCalcSolver::TakeValue(DBDataArg& value, DBField const& field) {
-  if (&field.GetFileUser() != mFileUser) value.EditData(mFileUser).TranslateFonts(*mFileUser);
+  if (&field.GetFileUser() != mFileUser) BringIn(value.EditData(mFileUser), *mFileUser);
   value.Update();
 }
 

@@ -44,7 +44,7 @@ DBError SetResult(DBArguments const& a, DBData const& value, bool found) {
   a.Result().SetEmpty();
   DBData& result = a.Result().EditData(a.GetFileUser());
   result = value;
-  if (a.GetFileUser()) result.TranslateFonts(*a.GetFileUser());
+  if (a.GetFileUser()) BringIn(result, *a.GetFileUser());
   a.Result().Update();
   return 0;
 }
@@ -246,7 +246,7 @@ DBError List(DBArguments const& a) {
       list.Append(value.GetAsText());
     } else {
       DBData own(value);
-      own.TranslateFonts(*fileUser);
+      BringIn(own, *fileUser);
       list.Append(own.GetAsText());
     }
   });
