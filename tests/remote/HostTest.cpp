@@ -1,6 +1,7 @@
 #include <random>
 #include <string>
 
+#include "../support/WaitFor.h"
 #include "DBPrivileges.h"
 #include "HearingSession.h"
 #include "NetHostInternalFileUser.h"
@@ -334,6 +335,30 @@ TEST_F(ServerTest, WhoGuessesIsLockedOut) {
   std::shared_ptr<DBFileUser> remote;
   EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 214);
   EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Admin", u""}), 0) << "others are";
+}
+
+// One that was lost and is back, and one that was opened meanwhile.
+TEST_F(HostTest, WhoClosesOneCopyWaitsForNoEditOfTheOther) {
+  DBSession sessions[] = {DBSession(DBAuthenticationInfo(u"Ann", u"rose")),
+                          DBSession(DBAuthenticationInfo(u"Ann", u"rose"))};
+  std::shared_ptr<DBFileUser> copies[2];
+  ASSERT_EQ(sessions[0].OpenFileUser(copies[0], path), 0);
+  RCNetworkStack::Get().GetConnectionList().DisconnectAll();
+  DBHostedFile::FollowConnections();
+  ASSERT_EQ(sessions[1].OpenFileUser(copies[1], path), 0);
+  ASSERT_EQ(sessions[0].ReconnectFile(*copies[0]), 0);
+  ASSERT_NE(copies[0]->GetMainFile(), copies[1]->GetMainFile());
+  DBHost& host = *copies[0]->GetHost();
+  ASSERT_EQ(host.GetConnection(), copies[1]->GetHost()->GetConnection());
+  host.BeginEdit();
+  DBHostedFile::FollowEdits(*host.GetConnection(), host.GetFileId(), 1);  // once this edit has ended
+  std::atomic<bool> isClosed{false};
+  std::jthread const closing([&] {
+    EXPECT_EQ(sessions[1].CloseFileUser(copies[1]), 0);
+    isClosed = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return isClosed.load(); }));
+  static_cast<void>(host.EndEdit(kErrorCancelled));
 }
 
 // At somebody who shares a file of his own people may try longer. Programs can't.

@@ -281,13 +281,13 @@ DBError DBHostedFile::LoginAgain(DBFileUser& fileUser) {
 
 // Somebody's new password is his own affair: it keeps nobody else from the file. A host takes his time with each refusal, and so
 // those who have the same one aren't tried.
-DBError DBHostedFile::LoginAll(DBSession const& caller) {
+DBError DBHostedFile::LoginAll(DBSession const& caller, FileUsers& users) {
   {
     std::lock_guard const lock(mMutex);
     mLogins.clear();
     mWasLeft = false;  // the copy is compared once all are back
   }
-  std::vector<std::shared_ptr<DBFileUser>> users = GetFileUsers();
+  users = GetFileUsers();
   auto const isCaller = [&](auto const& fileUser) {
     return fileUser->GetSessionID() == caller.GetSessionID();
   };
@@ -334,6 +334,9 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     return mConnection.get()->IsConnected() && GetLossReason() == 0;
   };
   if (isThere()) return LoginLater(session);
+  // Whoever lets the last one go closes it, and waits for others who may wait for the end of this edit.
+  FileUsers users;
+  FileUsers others;
   mCopy.BeginEdit();
   if (isThere()) {  // another session was faster
     mCopy.EndEdit();
@@ -353,7 +356,7 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   }
   if (failure != 0) error = DBError(DBFileError(kErrorCannotOpenFile, failure, mHostedPath, unistring()));
   if (error == 0) error = FindSameFile();
-  if (error == 0) error = LoginAll(session);
+  if (error == 0) error = LoginAll(session, users);
   if (error == 0) mHolds.Renew(*this, mIncarnation == incarnation);
   mHasBegunAnew |= error == 0 && mIncarnation != incarnation;
   // What it has committed last may be lost, and then the counts of changes tell nothing.
@@ -366,8 +369,8 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     TouchRights();
     TouchRecordStamp();
   } else {
-    for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUsers())
-      Logout(*fileUser);  // till the next attempt
+    others = GetFileUsers();
+    for (std::shared_ptr<DBFileUser> const& fileUser : others) Logout(*fileUser);  // till the next attempt
     mHostedPath = former;
     mIncarnation = incarnation;  // of which the copy is
   }
@@ -634,8 +637,7 @@ std::uint32_t DBHostedFile::AskForNews() {
   isAsking = true;
   std::uint32_t last = 0;
   Reader const reader(*this);
-  if (!HearNews(host, reader.GetSession(), file, &last))
-    Lost(kErrorHostLost);  // or he has closed the file
+  if (!HearNews(host, reader.GetSession(), file, &last)) Lost(kErrorHostLost);  // or he has closed the file
   isAsking = false;
   return last;
 }
@@ -687,20 +689,24 @@ void DBHostedFile::FollowEdits(RCConnection& host, std::int32_t file, std::uint3
   });
 }
 
-// A process may have a file twice, by two names of its host. Both copies hear what is told to any login.
+// A process may have a file twice, by two names of its host. Both copies hear what is told to any login. Who closes one waits while
+// that one hears it, and for nobody who still has to wait for the other.
 void DBHostedFile::TellCopies(RCConnection const& host, std::int32_t number,
                               std::function<void(DBHostedFile&)> const& tell) {
   std::vector<DBHostedFile*> copies;
   {
     std::lock_guard const lock(sHostedMutex);
     for (DBHostedFile* const file : sHosted) {
-      if (file->mRemoteSerial != number || file->mConnection.get() != &host) continue;
-      copies.push_back(file);
-      ++file->mFollowers;
+      if (file->mRemoteSerial == number && file->mConnection.get() == &host) copies.push_back(file);
     }
   }
   for (DBHostedFile* const hosted : copies) {
     HostedCopy::AfterOwnWork([hosted, tell] {
+      {
+        std::lock_guard const lock(sHostedMutex);
+        if (std::find(sHosted.begin(), sHosted.end(), hosted) == sHosted.end()) return;  // closed by now
+        ++hosted->mFollowers;
+      }
       ++tFollowing;
       tell(*hosted);
       --tFollowing;

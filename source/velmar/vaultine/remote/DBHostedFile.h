@@ -88,7 +88,8 @@ private:
   DBError FindSameFile();
   DBError Note(DBError const& error);
   std::uint32_t AskForNews();  // the number of the last, or 0
-  DBError LoginAll(DBSession const& caller);
+  using FileUsers = std::vector<std::shared_ptr<DBFileUser>>;
+  DBError LoginAll(DBSession const& caller, FileUsers& users);  // who have it open
   DBError LoginAgain(DBFileUser& fileUser);
   DBError LoginLater(DBSession const& session);
   void EndFormerLogin(std::uint32_t session);
