@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "../support/Killed.h"
+#include "../support/Sanitized.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "vaultine/find/DBFinds.h"
@@ -17,6 +18,9 @@ constexpr int kPort = 3;  // the descriptor on which a process tells it
 class GuestMomentsTest : public SharedShop {
 protected:
   void SetUp() override {
+#ifdef VELMAR_SANITIZED
+    GTEST_SKIP() << "it takes minutes there";
+#endif
     SharedShop::SetUp();
     InstallFinds();
     VQL::InstallSql();
