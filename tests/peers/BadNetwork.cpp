@@ -78,6 +78,7 @@ void BadNetwork::Serve(int client) {
     auto const count = read(ends[from].fd, piece, sizeof piece);
     if (delay > 0) std::this_thread::sleep_for(std::chrono::milliseconds(delay));
     if (count > 0) bytes += count;
+    if (long const at = thenAt; at != 0 && bytes >= at && thenAt.exchange(0) != 0) then();
     if (last != 0 && bytes >= last) {
       Cut();
       break;

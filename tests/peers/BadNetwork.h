@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -19,6 +20,8 @@ public:
   std::atomic<long> bytes = 0;            // that have come through
   std::atomic<long> last = 0;             // behind so many of them all is cut, and stays so; 0: never
   void Cut();                             // all that there are
+  std::function<void()> then;    // happens once, behind `thenAt` bytes and before anything else comes through
+  std::atomic<long> thenAt = 0;  // 0: never
 
 private:
   void Serve(int client);

@@ -5,11 +5,15 @@
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "DBRequestSet.h"
+#include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "DBValueListIter.h"
+#include "NetHostSession.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "vaultine/find/DBFinds.h"
+#include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/sql/Sql.h"
 
 namespace Velmar {
@@ -255,6 +259,59 @@ TEST_F(WholeAnswersTest, OrTheHostIsLost) {
         EXPECT_EQ(answer, "#20603") << question.name << ", " << moment;
       }
       way.last = 1;  // nobody says farewell to a host that is gone
+    }
+  }
+}
+
+// While he asks: the host lets him go, or an administrator takes his account away. Later it is there again for the next one.
+TEST_F(WholeAnswersTest, OrTheLoginEnds) {
+  auto const setEnabled = [&](bool isEnabled) {
+    DBUserAccount ann(*file, u"Ann");
+    EXPECT_EQ(ann.Open(), 0);
+    ann.SetEnabled(isEnabled);
+    EXPECT_EQ(ann.Commit(), 0);
+  };
+  auto const letGo = [&] {
+    GuestIndex& guests = DBSession::GetNetHostSession(false)->GetIndex();
+    for (auto const& guest : guests.GetGuests(file->GetSerialNumber())) guests.Remove(guest->GetId(), true);
+  };
+  struct Ending {
+    char const* name;
+    std::function<void()> happen;
+    std::function<void()> undo;
+  } const endings[] = {
+      {"let go", letGo, [] {}},
+      {"disabled", [&] { setEnabled(false); }, [&] { setEnabled(true); }},
+  };
+  constexpr int kMoments = 2;
+  for (Question const& question : kQuestions) {
+    long bytes = 0;
+    auto const ask = [&](Ending const* ending, int moment) {
+      BadNetwork way(address.GetPort());
+      RCNetAddress around(u"127.0.0.1");
+      around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
+      MakePathFromNetAddress(path, around, u"Shop");
+      DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+      std::shared_ptr<DBFileUser> remote;
+      EXPECT_EQ(hers.OpenFileUser(remote, path), 0);
+      if (!remote || TableOf(*remote, u"Orders").IsEmpty()) return std::string("not open");
+      long const before = way.bytes;
+      if (ending) way.then = ending->happen;
+      if (ending) way.thenAt = before + 1 + bytes * moment / kMoments;
+      std::string const answer = question.ask(*remote);
+      if (!ending) bytes = way.bytes - before;
+      way.thenAt = 0;
+      return answer;
+    };
+    std::string const whole = ask(nullptr, 0);
+    EXPECT_NE(whole.substr(0, 1), "#") << question.name;
+    for (Ending const& ending : endings) {
+      for (int moment = 0; moment < kMoments; ++moment) {
+        std::string const answer = ask(&ending, moment);
+        ending.undo();
+        EXPECT_TRUE(answer == whole || answer[0] == '#')
+            << question.name << ", " << ending.name << ", " << moment << ": " << answer;
+      }
     }
   }
 }

@@ -6,6 +6,7 @@
 #include "DBFile.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "vaultine/records/DBAccessFilter.h"
@@ -16,6 +17,9 @@ namespace Velmar {
 
 DBError GetLoss(DBFileUser const& fileUser) {
   if (fileUser.GetMainFile() && !fileUser.IsOpen()) return fileUser.WhyClosed();
+  // An account that has gone meanwhile sees nothing any more, which must not pass for what there is.
+  DBPrivileges const* const privileges = fileUser.GetPrivileges();
+  if (privileges && privileges->GetKey() == KUnknown) return kErrorWrongAccount;
   return fileUser.GetTempFile() && !fileUser.GetTempFile()->IsOpen() ? DBError(kErrorReadWrite) : DBError();
 }
 

@@ -577,6 +577,16 @@ Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::
   return mKept->Read(records, rows, mCopy.GetSeenEdits(), {download, compare}, come);
 }
 
+// What somebody has locked for so long that nobody waits any more comes with the next connection, as after any other loss. And a host who
+// doesn't know a login any more gives it nothing either.
+void DBHostedFile::Lost(Error const& error) {
+  if (error == kErrorAccessDenied) {
+    AskForNews();
+  } else {
+    SetLossReason(error == kErrorLockConflict ? int{kErrorHostLost} : error.GetCode());
+  }
+}
+
 Error DBHostedFile::CompareCounts(HBPosition const& counts, HBPosition& different) {
   Reader const reader(*this);
   return RCCompareModCounts(mConnection, reader.GetSession(), mRemoteSerial).Call(counts, different);

@@ -77,11 +77,7 @@ private:
                      HBLooseNodes& come) override;
   Error CompareCounts(HBPosition const& counts, HBPosition& different) override;
   std::uint32_t CountEdits() override;
-  // What somebody has locked for so long that nobody waits any more comes with the next connection, as after any other loss.
-  void Lost(Error const& error) override {
-    if (error == kErrorLockConflict) return SetLossReason(kErrorHostLost);
-    if (error != kErrorAccessDenied) SetLossReason(error.GetCode());
-  }
+  void Lost(Error const& error) override;
 
   KeptRecords::Place GetPlaceToKeep(DBAuthenticationInfo const& credentials, HBAbstractKey const& account);
   DBError Bind(DBSession& session);
