@@ -238,17 +238,22 @@ TEST_F(CommitOfManyPlacesTest, NobodyAsksAHostForEver) {
   DBTransaction changes;
   Fill(changes, 0);
   int asked = 0;
-  hosts[0]->refusal = kErrorTableInUse;
-  hosts[0]->before = [&] {
-    ASSERT_LT(++asked, 1000);
-    MakeOwn(*shared[0], unistring::FromASCII("more" + std::to_string(asked)).c_str(), {{u"n", kDataNumber}});
-    hosts[0]->TakeNews();
-  };
+  for (auto& host : hosts) {  // either may be asked first
+    host->refusal = kErrorTableInUse;
+    host->before = [&] {
+      ASSERT_LT(++asked, 1000);
+      MakeOwn(*shared[0], unistring::FromASCII("more" + std::to_string(asked)).c_str(),
+              {{u"n", kDataNumber}});
+      hosts[0]->TakeNews();
+    };
+  }
   EXPECT_EQ(changes.Commit(), 303);
   EXPECT_GT(asked, 1);
   EXPECT_EQ(changes.GetRowCount(), 6);
-  hosts[0]->refusal = 0;
-  hosts[0]->before = [] {};
+  for (auto& host : hosts) {
+    host->refusal = 0;
+    host->before = [] {};
+  }
   EXPECT_EQ(changes.Commit(), 0);
 }
 
