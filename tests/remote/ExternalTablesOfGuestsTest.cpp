@@ -381,8 +381,7 @@ TEST_F(ExternalTablesOfGuestsTest, LeaveRoomAtTheHost) {
 
   std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
   DBSession::SetMinDiskSpaceForWrites(std::uint64_t{1} << 62);
-  int const result =
-      ForgedStatement(line).Send(ForgedStatement::Write(last, u"SELECT * FROM goods a, goods b"));
+  int const result = ForgedStatement(line).Send(ForgedStatement::Write(last, u"SELECT * FROM goods"));
   DBSession::SetMinDiskSpaceForWrites(usual);
   EXPECT_EQ(result, kErrorDiskFull);
 }
