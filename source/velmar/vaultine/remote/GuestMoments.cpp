@@ -58,7 +58,7 @@ bool GuestMoments::Take(std::uint32_t number, DBFile& file, Rows const& wanted, 
     moment = found->second;
   }
   for (Kept& kept : *moment) {
-    News& own = news.emplace_back(kept.table.key);
+    News& own = news.emplace_back(News{kept.table.key});
     if (auto const rows = wanted.find(kept.table.key); rows != wanted.end())
       kept.Read(file, rows->second, own);
     own.lately = kept.rows.Take();
