@@ -34,9 +34,7 @@ DBError DBBundleLock::Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUse
                         !described.isHosted);
   DBLockPathPtr const path = DBLock::MakePath(described.hostFileId, key, described.clientFileId);
   DBLockArgs const args(described.hostFileId, modCount);
-  // Guests who read a place have it for a moment; whoever changes it has it for long, and is not waited for.
-  constexpr std::uint32_t kMostWait = 1;  // seconds
-  DBError const error = DBLockMgr::Get().Lock(type, user, path, kMostWait, &args);
+  DBError const error = DBLockMgr::Get().Lock(type, user, path, 0, &args);
   if (error.IsError()) return error;
   outBundle = std::make_unique<DBBundleLock>(described.tempFile);
   outBundle->mLock = std::make_unique<DBLock>(user, path, type, args);
