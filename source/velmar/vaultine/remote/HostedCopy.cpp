@@ -134,6 +134,7 @@ bool IsRecordList(HBAbstractKey const& place) {
 
 struct Waiting {
   int depth = 0;
+  bool isFollowing = false;
   std::vector<std::function<void()>> news;
 };
 thread_local Waiting tWaiting;
@@ -170,20 +171,25 @@ public:
   ~OwnWork() { End(); }
   OwnWork(OwnWork const&) = delete;
   OwnWork& operator=(OwnWork const&) = delete;
+  // What comes while it follows the first waits for its turn: others may go on for long.
   static void End() {
-    while (tWaiting.depth == 1 && !tWaiting.news.empty()) {
-      std::vector<std::function<void()>> news;
-      news.swap(tWaiting.news);
-      tWaiting.depth = 0;  // it may have to bring something itself
-      for (auto const& follow : news) follow();
-      tWaiting.depth = 1;
+    if (tWaiting.depth == 1 && !tWaiting.isFollowing) {
+      tWaiting.isFollowing = true;
+      while (!tWaiting.news.empty()) {
+        std::vector<std::function<void()>> news;
+        news.swap(tWaiting.news);
+        tWaiting.depth = 0;  // it may have to bring something itself
+        for (auto const& follow : news) follow();
+        tWaiting.depth = 1;
+      }
+      tWaiting.isFollowing = false;
     }
     --tWaiting.depth;
   }
 };
 
 void HostedCopy::AfterOwnWork(std::function<void()> follow) {
-  if (tWaiting.depth == 0) return follow();
+  if (tWaiting.depth == 0 && !tWaiting.isFollowing) return follow();
   tWaiting.news.push_back(std::move(follow));
 }
 
