@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "../find/RelatedRecords.h"
 #include "DBExpressionEnv.h"
 #include "DBUserAccount.h"
@@ -6,6 +8,7 @@
 #include "HearingSession.h"
 #include "SharedShop.h"
 #include "VQL.h"
+#include "support/Digits.h"
 #include "support/Thread.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/RCUpload.h"
@@ -324,6 +327,46 @@ TEST_F(HiddenRelatedTest, RecordsGoWithThoseTheyBelongTo) {
           EXPECT_EQ(Delete(customers, zoe - 1), 0);
         }
       }
+    }
+  }
+}
+
+// Whoever edits something reads what belongs to it, and so do the others of his process, whose copy he waits for.
+TEST_F(GuestRightsTest, AProcessReadsWhatOneOfItHasLocked) {
+  AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());
+  Guest ann(path, u"Ann", u"rose"), eva(path, u"Eva", u"oak");
+  ASSERT_EQ(eva.error, 0);
+  HBKey<5> data(KValueLists);
+  data.Append(KIndex);
+  DBLock lock(DBLockUser(*eva.file, DBLockMgr::NextTransactionId()), DBLock::MakePath(*eva.file, data),
+              kDBLockX);
+  ASSERT_EQ(lock.Lock(0), 0);
+  EXPECT_EQ(eva.file->GetValueListCatalog().GetMemberCount(false), 0u);
+  EXPECT_TRUE(eva.file->IsOpen());
+  EXPECT_EQ(lock.Unlock(0), 0);
+}
+
+using GuestRightsThreadsTest = GuestRightsTest;
+
+// They change the same lists of the file, at the host and in the copy of another process.
+TEST_F(GuestRightsThreadsTest, AdministratorsLoseNothingOfEachOther) {
+  constexpr int kEach = 50;
+  AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());
+  auto const name = [](char16_t who, int number) { return unistring(unistring(1, who) + ToDigits(number)); };
+  auto const add = [&](UniversalPath const& where, char16_t who) {
+    Guest eva(where, u"Eva", u"oak");
+    ASSERT_EQ(eva.error, 0);
+    for (int i = 0; i < kEach; ++i) AddAccount(*eva.file, name(who, i), u"rose", DBPrivileges::KDataEntry());
+  };
+  {
+    std::jthread const first([&] { add(path, u'A'); });
+    std::jthread const second([&] { add(path, u'B'); });
+    add(file->GetUniversalPath(), u'C');
+  }
+  for (char16_t const who : {u'A', u'B', u'C'}) {
+    for (int i = 0; i < kEach; ++i) {
+      HBSerialKey<7> const key(file->GetUserAccountCatalog().GetKeyByName(name(who, i)));
+      EXPECT_FALSE(key == KUnknown) << static_cast<char>(who) << i;
     }
   }
 }

@@ -71,6 +71,7 @@ TEST_F(DBCatalogTest, MembersHaveOneEditorEach) {
   EXPECT_EQ(notes->Open(), 8003);
   ASSERT_EQ(another.Commit(), 0);
   ASSERT_EQ(mine.Commit(), 0);
+  if (theirs->IsRemote()) other.ProcessNotifications();
   EXPECT_EQ(Names(*theirNotes, DBCatalog::kByName), "Mine, Theirs");
   EXPECT_EQ(theirNotes->GetKeyByName(u"MINE"), first);
 

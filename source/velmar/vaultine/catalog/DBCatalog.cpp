@@ -261,7 +261,7 @@ DBError DBCatalog::Store(bool onlyData) {
     if (DBError const error = mLock->Upgrade(); error != 0) return error;
   }
   if (KeepsChangesApart()) {
-    DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr, !onlyData);
+    DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr);
     HBPosition const target = GetStoredRoot();
     bool const stored = (onlyData || StoreMembers(target)) && StoreData(target);
     if (DBHost* const host = stored && mode == kAccessNormal ? mFileUser.GetHost() : nullptr) {

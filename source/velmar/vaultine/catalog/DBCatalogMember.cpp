@@ -1,6 +1,7 @@
 #include "DBCatalogMember.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "DBCatalog.h"
 #include "DBFileUser.h"
@@ -111,7 +112,8 @@ DBError DBCatalogMember::DoOpen() {
     HBPosition const source = GetRoot();
     HBPosition probe;
     if (!mIsNew && !probe.GetAnchor(source, stored))
-      return fileUser.IsOpen() ? DBError(kErrorMissing) : fileUser.WhyClosed();  // a lost host has shown nothing
+      return fileUser.IsOpen() ? DBError(kErrorMissing)
+                               : fileUser.WhyClosed();  // a lost host has shown nothing
     mInCatalogLock = true;
     if (mIsNew) return 0;
     HBKey<255> pending;
@@ -218,14 +220,23 @@ void DBCatalogMember::PutInPlace(bool deleting) {
 DBError DBCatalogMember::Store(bool deleting) {
   AccessMode const mode = GetAccessMode();
   if (!mIsNew && !deleting && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
-  if (mLock && mLock->GetLock()) {
-    if (DBError const error = mLock->Upgrade(); error != 0) return error;
-  }
-  // This waits for whoever changes the catalog's data, who needs the file's lock to end it. So it comes
+  // This waits for whoever changes the catalog's data, who may read other members and needs the file's lock to end it. So it comes
   // first.
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
-  if (error == 0) {
+  if (error != 0) return error;
+  if (mLock && mLock->GetLock()) error = mLock->Upgrade();
+  // A host gets the catalog's data at the end of the change, as they are here: until then nobody else may change them there.
+  std::optional<DBLock> data;
+  if (error == 0 && !wasOpen && mode == kAccessNormal && GetFileUser().IsRemote()) {
+    data = *mCatalog->GetLock()->GetLock();
+    error = data->Lock(kNoTimeLimit);
+  }
+  if (error != 0) {
+    if (!wasOpen) mCatalog->Abort();
+    return error;
+  }
+  {
     DBFile::SchemaChange change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile()
                                                                          : nullptr);
     PutInPlace(deleting);
@@ -234,6 +245,7 @@ DBError DBCatalogMember::Store(bool deleting) {
     if (mInCatalogLock && error == 0) PutInPlace(deleting);
     if (DBError const closed = change.End(); error == 0) error = closed;
   }
+  if (data) static_cast<void>(data->Unlock(0));
   if (error != 0) return error;
   if (mLock && mLock->GetLock()) {
     DBLockUser const user(GetFileUser(), 0);

@@ -22,6 +22,9 @@ public:
   // Whether one of the others is another transaction of the same session.
   bool IsSelfConflict() const noexcept { return mSelfConflict; }
   void SetSelfConflict(bool selfConflict) noexcept { mSelfConflict = selfConflict; }
+  // Whether all of them are sessions of the guest's own process.
+  bool IsWithinGuest() const noexcept { return mIsWithinGuest; }
+  void SetWithinGuest(bool isWithin) noexcept { mIsWithinGuest = isWithin; }
 
   // One line a holder: name (account).
   void AppendUser(DBLockUser const& user);
@@ -40,6 +43,7 @@ private:
   unistring mUserNameList;
   DBLock mLock;
   bool mSelfConflict = false;
+  bool mIsWithinGuest = false;
 };
 
 }  // namespace Velmar

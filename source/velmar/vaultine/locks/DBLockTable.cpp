@@ -28,6 +28,10 @@ void Unlink(DBInternalLock*& list, DBInternalLock& lock) noexcept {
 
 DBError MakeConflict(DBLockRequest const& request, std::vector<DBLockUser> const& conflicts) {
   DBLockError error(kErrorLockConflict, request.type, request.user, request.path);
+  RCConnection const* const guest = request.user.GetConnection();
+  error.SetWithinGuest(guest && std::all_of(conflicts.begin(), conflicts.end(), [&](DBLockUser const& user) {
+                         return user.GetConnection() == guest;
+                       }));
   for (DBLockUser const& user : conflicts) {
     error.AppendUser(user);
     if (user.IsSameSession(request.user)) error.SetSelfConflict(true);

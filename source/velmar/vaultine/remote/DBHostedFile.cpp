@@ -241,12 +241,6 @@ DBHostedFile::Reader::Reader(DBHostedFile& file) : mFile(file) {
   mSession = mFile.mLogins.empty() ? mFile.GetSessionID() : *mFile.mLogins.begin();
   mFile.mReading.insert(mSession);
 }
-DBHostedFile::Reader::Reader(DBHostedFile& file, std::uint32_t after) : mFile(file) {
-  std::lock_guard const lock(mFile.mMutex);
-  auto const next = mFile.mLogins.upper_bound(after);
-  mSession = next != mFile.mLogins.end() ? *next : 0;
-  mFile.mReading.insert(mSession);
-}
 DBHostedFile::Reader::~Reader() {
   std::lock_guard const lock(mFile.mMutex);
   mFile.mReading.erase(mFile.mReading.find(mSession));
@@ -550,16 +544,7 @@ Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, H
   // Whoever edits has the lock that counts. Another one would have to wait for those who wait for his.
   if (mEdits != 0)
     return RCDownloadFromHost(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
-  Error error =
-      RCDownloadWithLock(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
-  // It may be one of this process's sessions that has locked it, who may read it all the same.
-  for (std::uint32_t last = reader.GetSession(); error == kErrorLockConflict;) {
-    Reader const next(*this, last);
-    last = next.GetSession();
-    if (last == 0) break;
-    error = RCDownloadWithLock(mConnection, last, mRemoteSerial).Call(place, to, place, state);
-  }
-  return error;
+  return RCDownloadWithLock(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
 }
 
 Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,

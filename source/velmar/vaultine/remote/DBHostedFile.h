@@ -93,7 +93,6 @@ private:
   class Reader {
   public:
     explicit Reader(DBHostedFile& file);
-    Reader(DBHostedFile& file, std::uint32_t after);  // the next one behind it; 0: there is none
     ~Reader();
     Reader(Reader const&) = delete;
     Reader& operator=(Reader const&) = delete;

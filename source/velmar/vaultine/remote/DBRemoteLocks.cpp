@@ -1,6 +1,7 @@
 #include "vaultine/remote/DBRemoteLocks.h"
 
 #include <algorithm>
+#include <functional>
 #include <list>
 #include <mutex>
 
@@ -512,7 +513,9 @@ public:
   }
   DBError Upgrade(DBLockType from, DBLockType to, DBLockUser const& user, DBLockPathPtr const& path,
                   std::uint32_t timeout) override {
-    return DBRemoteUpgrade(user, path->GetHostFileId()).Call(from, to, user, path, timeout);
+    return AskAgain(timeout, true, [&] {
+      return DBRemoteUpgrade(user, path->GetHostFileId()).Call(from, to, user, path, timeout);
+    });
   }
   DBError Unlock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
                  DBLockArgs const& args) override {
@@ -541,15 +544,19 @@ public:
   void AskAfter(DBLockUser const& guest) override { guest.GetConnection()->CheckIfSilent(); }
 
 private:
-  // The host keeps no thread waiting. Where he can't wait without one he refuses, and is asked again.
   static DBError Ask(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
                      std::uint32_t timeout, DBLockArgs const* args) {
+    return AskAgain(timeout, type != kDBLockW, [&] {
+      return DBRemoteLock(user, path->GetHostFileId()).Call(type, user, path, timeout, args);
+    });
+  }
+  // The host keeps no thread waiting. Where he can't wait without one he refuses, and is asked again.
+  static DBError AskAgain(std::uint32_t timeout, bool isShort, std::function<DBError()> const& ask) {
     constexpr int kPause = 20;  // milliseconds
     MicroTick const start = MicroTick::CurrentTick();
     for (;;) {
-      DBError const error = DBRemoteLock(user, path->GetHostFileId()).Call(type, user, path, timeout, args);
-      if (error != kErrorLockConflict || type == kDBLockW ||
-          start.DiffCurrentMicroSecs() / 1000000 >= timeout)
+      DBError const error = ask();
+      if (error != kErrorLockConflict || !isShort || start.DiffCurrentMicroSecs() / 1000000 >= timeout)
         return error;
       Thread::Sleep(kPause);
     }

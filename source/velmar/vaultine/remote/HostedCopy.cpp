@@ -234,11 +234,12 @@ HBSupplier::Found HostedCopy::SupplyTree(HBAbstractKey const& path, std::uint64_
 }
 
 Error HostedCopy::AskPatiently(std::function<Error()> const& ask) {
-  constexpr int kPause = 10;
-  constexpr int kMost = 10000;  // milliseconds
-  for (int waited = 0;; waited += kPause) {
+  constexpr int kPause = 10;          // milliseconds
+  constexpr std::int64_t kMost = 30;  // seconds, of which the host may wait some himself
+  MicroTick const start = MicroTick::CurrentTick();
+  for (;;) {
     Error const error = ask();
-    if (error != kErrorLockConflict || waited >= kMost) return error;
+    if (error != kErrorLockConflict || start.DiffCurrentMicroSecs() >= kMost * 1000000) return error;
     Thread::Sleep(kPause);
   }
 }

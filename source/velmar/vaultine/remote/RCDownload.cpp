@@ -131,7 +131,8 @@ void RCDownloadWithLock::PopResult() {
   RCDownloadFromHost::PopResult();
 }
 
-// The lock is the guest's: his own don't stand in his way.
+// What nobody but sessions of the guest's process have locked he may read: they have one copy, and whoever edits it there may be waiting
+// for what he reads.
 std::shared_ptr<HBPosition> RCDownloadWithLock::PrepareTransfer() {
   constexpr std::uint32_t kMostWait = 1;  // seconds
   if (!MayGuestRead(*this, mKey)) {
@@ -141,14 +142,10 @@ std::shared_ptr<HBPosition> RCDownloadWithLock::PrepareTransfer() {
   DBLock lock(DBLockUser(GetSessionId(), 0, &GetConnection(), true),
               DBLock::MakePath(static_cast<std::int32_t>(GetFileId()), mKey, 0), kDBLockR);
   DBError error = lock.Lock(0);
-  // Whoever deletes a table has locked all of it for another transaction, and looks at its list of records once more.
-  HBKey<255> part(KNull);
-  if (mKey.SubKeyCount() == 2 && IsBaseTableKey(mKey)) mKey.Extract(part, 2);
   DBLockError conflict(error.GetCode());
-  bool const isSelf = conflict.Retrieve(error) && conflict.IsSelfConflict();
-  bool const isOwn = part == KMasterList && isSelf;
+  bool const isOwn = conflict.Retrieve(error) && conflict.IsWithinGuest();
   // Others may take one serial number after the other, and whoever only looks in from time to time always finds one of them there.
-  if (error == kErrorLockConflict && !isSelf) error = lock.Lock(kMostWait);
+  if (error == kErrorLockConflict && !isOwn) error = lock.Lock(kMostWait);
   if (error != 0 && !isOwn) {
     mResult = static_cast<std::uint16_t>(error.GetCode());
     return nullptr;
