@@ -495,13 +495,19 @@ private:
 
 // --- As the lock manager knows them ------------------------------------------------------------------------
 
+bool IsRecord(HBAbstractKey const& key) {
+  HBKey<255> part(KNull);
+  if (key.SubKeyCount() == 3) key.Extract(part, 2);
+  return part == KItems && IsBaseTableKey(key);
+}
+
 class RemoteLocks final : public DBLockRemote {
 public:
   DBError Lock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path, std::uint32_t timeout,
                DBLockArgs const* args) override {
     constexpr std::uint32_t kPatience = 10;  // seconds
     DBError const error = Ask(type, user, path, timeout, args);
-    if (error != kErrorLockConflict || type != kDBLockW || path->GetKey().SubKeyCount() != 3) return error;
+    if (error != kErrorLockConflict || type != kDBLockW || !IsRecord(path->GetKey())) return error;
     // It may be that nobody has the record, but somebody the whole table for a moment, to read it as one.
     HBKey<255> records(path->GetKey());
     records.TruncateLast();
