@@ -336,12 +336,12 @@ TEST_F(GuestRightsTest, AProcessReadsWhatOneOfItHasLocked) {
   AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());
   Guest ann(path, u"Ann", u"rose"), eva(path, u"Eva", u"oak");
   ASSERT_EQ(eva.error, 0);
-  HBKey<5> data(KValueLists);
+  HBKey<5> data(KCustomMenuSets);  // which nobody has read so far
   data.Append(KIndex);
   DBLock lock(DBLockUser(*eva.file, DBLockMgr::NextTransactionId()), DBLock::MakePath(*eva.file, data),
               kDBLockX);
   ASSERT_EQ(lock.Lock(0), 0);
-  EXPECT_EQ(eva.file->GetValueListCatalog().GetMemberCount(false), 0u);
+  EXPECT_FALSE(HBPosition(eva.file->GetMainFile(), KNull).NodeExists(KCustomMenuSets));
   EXPECT_TRUE(eva.file->IsOpen());
   EXPECT_EQ(lock.Unlock(0), 0);
 }

@@ -157,7 +157,7 @@ public:
   // odd meanwhile.
   class SchemaChange {
   public:
-    // Null: nothing that others read. A key that is given out leaves the number as it is.
+    // Null: nothing that others read. What only follows a host leaves the number as it is.
     explicit SchemaChange(DBFile* file, bool isCounted = true)
         : mHost(file ? BeginAtHost(*file) : nullptr), mChange(file), mFile(isCounted ? file : nullptr) {
       if (mFile && mFile->mSchemaChanges++ == 0) mFile->mSchemaVersion.fetch_add(1);
