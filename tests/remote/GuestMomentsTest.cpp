@@ -1,10 +1,12 @@
 #include <atomic>
 #include <thread>
 
+#include "../find/RelatedTables.h"
 #include "../support/Killed.h"
 #include "../support/Sanitized.h"
 #include "SharedShop.h"
 #include "VQL.h"
+#include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/sql/Sql.h"
 
@@ -13,18 +15,24 @@ namespace {
 
 constexpr int kOrders = 1500;
 constexpr int kPort = 3;  // the descriptor on which a process tells it
+#ifdef VELMAR_SANITIZED
+constexpr int kTimes = 8;
+#else
+constexpr int kTimes = 100;
+#endif
 
 // People move quantities from order to order and put orders in the place of others, and guests add them up: all of them are always there.
-class GuestMomentsTest : public SharedShop {
+class GuestMomentsTest : public Shared<RelatedTables> {
 protected:
   void SetUp() override {
-#ifdef VELMAR_SANITIZED
-    GTEST_SKIP() << "it takes minutes there";
-#endif
-    SharedShop::SetUp();
-    InstallFinds();
+    Shared::SetUp();
     VQL::InstallSql();
     AddSummary();
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    Table const all{orders, schema.GetTableAliasCatalog().GetFirstTableAliasKey(orders)};
+    Relate(schema, all, AddOccurrence(schema, all, u"Same"), {{u"Price", u"Price"}});
+    ASSERT_EQ(schema.Commit(), 0);
     DBTransaction transaction;
     DBRecordCursor order(*file, orders);
     ASSERT_EQ(order.DeleteAll(transaction), 0);
@@ -109,16 +117,63 @@ protected:
     }
   }
 
+  // Of all orders, since they are related by their price.
+  void AddUpRelated(UniversalPath const& shop, int times) {
+    DBSession hers{{u"Ann", u"rose"}};
+    std::shared_ptr<DBFileUser> guest;
+    ASSERT_EQ(hers.OpenFileUser(guest, shop), 0);
+    HBSerialKey<5> const table = guest->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+    DBRecordCursor const order(*guest, table, rows.back());
+    DBExpressionEnv formulas(guest.get(), table);
+    formulas.SetCursors(&order, nullptr);
+    // What has changed leaves her copy while she reads, and comes anew.
+    std::atomic<bool> isDone{false};
+    std::jthread const news([&] {
+      while (!isDone) guest->GetHost()->TakeNews();
+    });
+    for (int i = 0; i < times; ++i) {
+      for (auto const& [formula, answer] :
+           {std::pair(u"Sum ( Same::Quantity )", "750"), std::pair(u"Count ( Same::Quantity )", "1500"),
+            std::pair(u"ValueCount ( FilterValues ( List ( Same::Quantity ) ; 1 ) )", "750")}) {
+        DBData result;
+        EXPECT_EQ(formulas.Evaluate(Text(unistring(formula)), result), 0);
+        EXPECT_EQ(result.GetAsText().AsUnistring().ToUTF8(), answer)
+            << unistring(formula).ToUTF8() << " " << i;
+      }
+    }
+    isDone = true;
+  }
+
   std::vector<HBSerialKey<9>> rows;
 };
+
+// Whoever has one goes without, and his neighbour gets it. Now and then somebody commits, so that most sums are done before the next one.
+TEST_F(GuestMomentsTest, RelatedRecordsHaveNoHalfCommits) {
+  constexpr std::size_t kMany = 400;
+  constexpr std::uint32_t kPause = 10;
+  std::atomic<bool> isDone{false};
+  std::jthread const others([&] {
+    for (std::size_t turn = 0; !isDone; ++turn) {
+      DBTransaction changes;
+      for (std::size_t i = 0; i < kMany; ++i) {
+        DBRecordCursor order(*file, orders, rows[i]);
+        EXPECT_EQ(Put(order, changes, u"Quantity", (i + turn) % 2 ? u"1" : u"0"), 0);
+      }
+      EXPECT_EQ(changes.Commit(), 0);
+      Thread::Sleep(kPause);
+    }
+  });
+  AddUpRelated(path, kTimes);
+  isDone = true;
+}
 
 TEST_F(GuestMomentsTest, GuestsCountNoHalfCommits) {
   std::atomic<bool> isDone{false};
   std::jthread const others([&] {
     for (int i = 1; !isDone; ++i) Exchange(i);
   });
-  AddUp(path, 100);
-  AddUp(path, 50, {u"Cleo", u"tulip"});
+  AddUp(path, kTimes);
+  AddUp(path, kTimes / 2, {u"Cleo", u"tulip"});
   isDone = true;
 }
 
@@ -147,7 +202,7 @@ TEST_F(GuestMomentsTest, GuestsOfAnotherProcessCountNoHalfCommits) {
     there.SetPort(static_cast<std::uint16_t>(port));
     UniversalPath shop;
     MakePathFromNetAddress(shop, there, u"Shop");
-    AddUp(shop, 100);
+    AddUp(shop, kTimes);
   }
   KillProcess(host);
   EXPECT_EQ(size, static_cast<ssize_t>(sizeof port));

@@ -1,8 +1,12 @@
 #include "vaultine/records/RecordFunctions.h"
+
+#include <algorithm>
+
 #include "DBCalc.h"
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBHost.h"
 #include "DBKeys.h"
 #include "DBRelatedSet.h"
 #include "DBSession.h"
@@ -11,6 +15,7 @@
 #include "vaultine/calc/DBSums.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
+#include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBRelationWay.h"
 
@@ -72,16 +77,32 @@ DBError VisitRepetitions(DBCursor const& cursor, DBFieldSpec spec, DBField const
   return 0;
 }
 
-// Is over with the next commit in the file of a table.
+// Is over with the next commit in the file of a table. A guest may read what others have committed before he hears of it: so he asks for
+// news in the end, and goes by those of the tables on the way to the records.
 class Moment {
 public:
-  explicit Moment(DBTableProxy const& table)
-      : mFile(table.GetFileUser().GetMainFile()), mStamp(mFile ? mFile->GetRecordStamp() : 0) {}
-  bool IsOver() const noexcept { return mFile && mFile->GetRecordStamp() != mStamp; }
+  Moment(Reference const& reference, DBTableProxy const& table)
+      : mFile(table.GetFileUser().GetMainFile()), mStamp(mFile ? mFile->GetRecordStamp() : 0) {
+    if (!mFile || !mFile->GetHost() || !DBHostMoment::sBegin) return;
+    std::vector<DBHostMoment::Table> tables;
+    auto const add = [&](DBTableProxy const& each) {
+      if (each.GetFileUser().GetMainFile() == mFile) tables.push_back({each.GetTableKey(), nullptr, nullptr});
+    };
+    DBFileUser& names = reference.cursor->GetAliasFileUser();
+    add(reference.cursor->GetTableProxy());
+    auto const way =
+        DBRelationWay::Find(names, reference.cursor->GetTableAliasKey(), reference.spec.GetTableKey());
+    for (std::size_t i = 0; way && i < way->GetSteps().size(); ++i)
+      add(names.GetTableProxy(way->GetSteps()[i].to));
+    mOfGuest = DBHostMoment::sBegin(table.GetFileUser(), std::move(tables), false);
+  }
+  bool IsOfGuest() const noexcept { return mOfGuest != nullptr; }
+  bool IsOver() const { return mOfGuest ? !mOfGuest->End() : mFile && mFile->GetRecordStamp() != mStamp; }
 
 private:
   DBFile const* const mFile;
   std::uint32_t const mStamp;
+  std::unique_ptr<DBHostMoment> mOfGuest;
 };
 
 // Keeps commits out of a table for a while. Nothing is locked when one takes too long, such as that of the caller himself.
@@ -91,6 +112,8 @@ public:
       : mLock(DBLockUser(table.GetFileUser(), DBLockMgr::NextTransactionId()), RecordsPath(table), kDBLockR) {
     bool const mayWait = table.GetFileUser().GetSession().GetTransactionList().GetCount() == 0;
     mIsLocked = IsBaseTableKey(table.GetTableKey()) && mLock.Lock(mayWait ? kMostWait : 0) == 0;
+    // What was committed before a guest had the lock may not have been told yet.
+    if (DBHost* const host = table.GetFileUser().GetHost(); host && mIsLocked) host->TakeNews();
   }
   ~Silence() {
     if (mIsLocked) static_cast<void>(mLock.Unlock(0));
@@ -122,7 +145,7 @@ public:
     std::optional<Silence> silence;
     for (int attempt = 1;; ++attempt) {
       if (attempt == kAttempts) silence.emplace(mTable);
-      Moment const moment(mTable);
+      Moment const moment(mReference, mTable);
       std::unique_ptr<DBCursor> related;
       DBError error = mReference.cursor->GetRelated(mReference.spec.GetTableKey(), related);
       if (error != 0) return error;
@@ -165,12 +188,12 @@ private:
     bool isOver = false;
     for (std::size_t i = 0; error == 0 && i < mRows.size(); ++i) {
       reader.SetRow(mRows[i]);
-      if (i == 0) isOver = moment.IsOver();
+      if (i == 0 && !moment.IsOfGuest()) isOver = moment.IsOver();
       DBError const failure = reader.GetData(*value, column);
       if (failure == 0 && !value->IsEmpty()) visit(*value);
       if (failure != 0) error = failure == kErrorTooDeep ? failure : GetLoss(mTable, failure);
     }
-    return reader.ReadsPages() ? isOver : moment.IsOver();
+    return reader.ReadsPages() && !moment.IsOfGuest() ? isOver : moment.IsOver();
   }
 
   Reference const& mReference;

@@ -468,6 +468,7 @@ DBError DBHostedFile::Run(DBFileUser const& fileUser, HBPosition& program) {
   std::vector<std::uint64_t> news;
   for (RecordsAlong const& records : along) news.push_back(mCopy.CountNews(records.table));
   DBError const error = Note(DBRemoteQueryProgram(fileUser).Call(program));
+  mCopy.NoteAnswer();
   for (std::size_t i = 0; i < along.size() && error == 0; ++i) {
     HBPosition come;
     if (come.GetAnchor(program, along[i].place)) mCopy.TakeRows(along[i].table, news[i], come);

@@ -73,6 +73,9 @@ public:
   std::uint64_t CountNews(HBSerialKey<5> const& table);
   std::uint64_t CountComings() const noexcept { return mComings; }  // of records, told before they are here
   std::uint64_t CountChanges() const noexcept { return mChanges; }  // of all that is here
+  // Of questions about records: what he has said may be newer than what is here.
+  std::uint64_t CountAnswers() const noexcept { return mAnswers; }
+  void NoteAnswer() noexcept { ++mAnswers; }
   // Whether somebody has asked the host for news since then.
   bool IsSettled(std::uint64_t changes) const noexcept { return mSettled == changes; }
   void Settle(std::uint64_t changes) noexcept { mSettled = changes; }
@@ -190,6 +193,7 @@ private:
   std::map<HBSerialKey<5>, Table> mTables;
   std::atomic<std::uint64_t> mComings{0};
   std::atomic<std::uint64_t> mChanges{0};
+  std::atomic<std::uint64_t> mAnswers{0};
   std::atomic<std::uint64_t> mSettled{0};
   std::atomic<std::uint32_t> mSeenEdits{0};  // of the host's: of all of them the definitions are here
   std::atomic<std::thread::id> mEditor;
