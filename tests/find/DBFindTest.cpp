@@ -289,9 +289,13 @@ TEST_F(DBFindTest, FollowsFieldsThatOthersChange) {
   EXPECT_EQ(Find(texts.indexed, u"12", locale, records, 0), "3");
 }
 
-// A disk that fails ends the temporary file, which has all lists and orders: that must not look like an answer.
+// A disk that fails ends the temporary file, which has all lists and orders: that must not look like an answer. What was entered needs none.
 TEST_F(DBFindTest, TellsThatTheTemporaryFileIsGone) {
   AddOrder(u"Ada", u"1", u"1");
+  DBTransaction entered;
+  DBRecordCursor entry(*file, orders);
+  ASSERT_EQ(entry.Create(entered), 0);
+  ASSERT_EQ(Put(entry, entered, u"Customer", u"Ben"), 0);
   DBError error;
   auto const requests =
       MakeRequest(HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey()), u"ada",
@@ -307,6 +311,15 @@ TEST_F(DBFindTest, TellsThatTheTemporaryFileIsGone) {
   EXPECT_EQ(find.Find(found), kErrorReadWrite);
   EXPECT_EQ(records->Sort(order), kErrorReadWrite);
   EXPECT_EQ(records->GetRowOrder(), DBRowSet::kUnsorted);
+  DBTransaction asked;
+  EXPECT_EQ(DBRequestCursor(requests).Create(asked), kErrorReadWrite);
+  // Whoever has walked a list to its end goes by this.
+  EXPECT_FALSE(file->IsOpen());
+  EXPECT_EQ(file->WhyClosed(), kErrorReadWrite);
+
+  EXPECT_EQ(Put(entry, entered, u"Quantity", u"5"), 0);
+  EXPECT_EQ(entered.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ada 1 x 1 = 1", "2 Ben 5 x  = 0"}));
 }
 
 // Whatever is asked, an index leaves nothing out and adds nothing. Long values decide by their ends, which no

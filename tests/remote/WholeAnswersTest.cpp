@@ -345,7 +345,7 @@ TEST_F(WholeAnswersTest, OrTheTemporaryFileIsLost) {
     std::string const whole = question.ask(*mine);
     mine->GetTempFile()->ForceClose(kErrorReadWrite);
     std::string const answer = question.ask(*mine);
-    EXPECT_TRUE(answer == whole || answer[0] == '#') << question.name << ": " << answer;
+    if (answer != whole) EXPECT_EQ(answer, "#20409") << question.name;
   }
 }
 

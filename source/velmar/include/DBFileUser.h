@@ -84,12 +84,15 @@ public:
   // others.
   std::uint32_t GetOpeningFlags() const noexcept { return mOpeningFlags; }
   std::uint32_t GetCreateStamp() const noexcept { return mCreateStamp; }  // older ones have lower numbers
-  // An error of the disk closes the file too.
-  bool IsOpen() const noexcept { return mIsOpen && mFile && mFile->IsOpen(); }
+  // An error of the disk closes the file too, or the temporary one: then lists of records that lie there read as empty.
+  bool IsOpen() const noexcept { return HasFile() && !HasLostTempFile(); }
+  // Enough to commit what was entered.
+  bool HasFile() const noexcept { return mIsOpen && mFile && mFile->IsOpen(); }
   DBError WhyClosed() const {
     if (mIsShutOut) return kErrorHostLost;
     int const reason = mIsOpen && mFile ? mFile->GetLossReason() : 0;
-    return reason != 0 ? reason : kErrorFileClosed;
+    if (reason != 0) return reason;
+    return HasFile() && HasLostTempFile() ? kErrorReadWrite : kErrorFileClosed;
   }
   bool IsLocal() const noexcept { return mFile && mFile->IsLocal(); }
   bool IsRemote() const noexcept { return mFile && !mFile->IsLocal(); }
@@ -410,6 +413,7 @@ public:
 
 private:
   friend class DBSession;
+  bool HasLostTempFile() const noexcept { return mTempFile && !mTempFile->IsOpen(); }
   void Destroy();
   void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below
   void FollowOwnAccount() const;

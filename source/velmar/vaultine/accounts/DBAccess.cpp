@@ -65,7 +65,7 @@ DBAccess::DBAccess(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
     mRows.fill(kAllRows);
     mFields = DBAccessLevel::kReadWrite;
   } else if (DBPrivileges const* const privileges = fileUser.GetPrivileges();
-             privileges && fileUser.IsOpen()) {
+             privileges && fileUser.HasFile()) {
     *this = privileges->GetTableAccess(table);
   }
   mFileUser = &fileUser;

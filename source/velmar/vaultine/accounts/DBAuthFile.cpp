@@ -247,7 +247,7 @@ DBError DBAuthFileCatalog::VerifyAuthorization(DBFileUser const& accessing) {
   UUniqueID other;
   SHA256 hash;
   DBAuthFileToken token;
-  if (GetFileUser().IsOpen() && accessing.IsOpen() && GetUUID(own) &&
+  if (GetFileUser().HasFile() && accessing.HasFile() && GetUUID(own) &&
       accessing.GetAuthFileCatalog().GetUUID(other)) {
     std::unique_ptr<DBAuthFile> const here = Find(other, DBAuthFile::kMayOpenThis);
     std::unique_ptr<DBAuthFile> const there =

@@ -112,8 +112,8 @@ DBError DBCatalogMember::DoOpen() {
     HBPosition const source = GetRoot();
     HBPosition probe;
     if (!mIsNew && !probe.GetAnchor(source, stored))
-      return fileUser.IsOpen() ? DBError(kErrorMissing)
-                               : fileUser.WhyClosed();  // a lost host has shown nothing
+      return fileUser.HasFile() ? DBError(kErrorMissing)
+                                : fileUser.WhyClosed();  // a lost host has shown nothing
     mInCatalogLock = true;
     if (mIsNew) return 0;
     HBKey<255> pending;

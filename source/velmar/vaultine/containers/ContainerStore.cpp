@@ -290,7 +290,7 @@ private:
 void ContainerStore::Sweep(DBFileUser const& fileUser) {
   DBFile* const file = fileUser.GetMainFile();
   if (file && file->GetHost() && file->IsOpen()) return DBHostContainers::Get().Release(*file);
-  if (!IsOurs(fileUser.GetMainFile()) || !fileUser.IsOpen()) return;
+  if (!IsOurs(fileUser.GetMainFile()) || !fileUser.HasFile()) return;
   if (ContainerSweep(fileUser).Run(true) && !SweepLater(fileUser)) SweepAll(fileUser);
 }
 
@@ -307,7 +307,7 @@ void ContainerStore::SweepLast(DBFileUser const& fileUser) {
 }
 
 void ContainerStore::SweepAll(DBFileUser const& fileUser) {
-  if (IsOurs(fileUser.GetMainFile()) && fileUser.IsOpen()) ContainerSweep(fileUser).Run(false);
+  if (IsOurs(fileUser.GetMainFile()) && fileUser.HasFile()) ContainerSweep(fileUser).Run(false);
 }
 
 bool ContainerStore::SweepLater(DBFileUser const& fileUser) {

@@ -21,7 +21,7 @@ DBDataSource::~DBDataSource() = default;
 
 DBError DBDataSource::Connect(DBSchema* schema) {
   if (mIsConnected) return 0;
-  if (!mFileUser.IsOpen()) return mFileUser.WhyClosed();
+  if (!mFileUser.HasFile()) return mFileUser.WhyClosed();
   return mHasFailed ? DBError(kErrorNoDataSource) : Connect(DBFileReference(mFileUser, mReference), schema);
 }
 

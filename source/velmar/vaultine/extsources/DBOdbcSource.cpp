@@ -118,7 +118,7 @@ DBError DBOdbcSource::OnGetTableList(Criteria const& criteria, std::vector<Table
 // As the file has it now: an edit may have added it, or given it other fields.
 DBError DBOdbcSource::FindTable(HBSerialKey<5> const& table, DBExternalTable*& found) {
   if (!mConnection) return kErrorNoDataSource;
-  if (!GetFileUser().IsOpen()) return GetFileUser().WhyClosed();
+  if (!GetFileUser().HasFile()) return GetFileUser().WhyClosed();
   std::uint32_t const version = GetFileUser().GetMainFile()->GetSchemaVersion() & ~1u;
   auto known = mTables.find(table);
   bool const isCurrent = known != mTables.end() && known->second->schemaVersion == version &&

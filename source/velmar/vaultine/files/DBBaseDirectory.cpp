@@ -170,7 +170,8 @@ bool DBBaseDirectoryCatalog::GetKeyByName(unistring const& path, HBInt32Key& key
 }
 
 bool DBBaseDirectoryCatalog::CreateDefaultEntry(std::uint32_t key) {
-  if ((key == DBBaseDirectoryEntry::kAnyKey && GetMemberCount() > 0) || !GetFileUser().IsOpen()) return false;
+  if ((key == DBBaseDirectoryEntry::kAnyKey && GetMemberCount() > 0) || !GetFileUser().HasFile())
+    return false;
   unistring const folder =
       CleanupRelativePath(unistring(GetFileUser().GetUniversalPath().GetBasename() + u"/"));
   DBBaseDirectoryEntry entry(*this, KUnknown);

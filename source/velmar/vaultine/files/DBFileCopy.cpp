@@ -242,7 +242,7 @@ DBError DBFileUser::Optimize() {
 // Others can't change anything until he resumes it.
 DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
   if (!HasGlobalAccess()) return kErrorAccessDenied;
-  if (!IsOpen()) return WhyClosed();
+  if (!HasFile()) return WhyClosed();
   if (!IsLocal() || mPauseLock || mFile->IsFilePaused()) return kErrorNotPossible;
   auto lock = std::make_unique<DBLock>(DBLockUser(*this, 0), DBLock::MakePath(*this, KNull),
                                        static_cast<DBLockType>(lockType));

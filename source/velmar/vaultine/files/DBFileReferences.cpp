@@ -35,7 +35,7 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
     std::lock_guard const lock(mReferencesMutex);
     if (auto const found = mReferences.find(key); found != mReferences.end()) {
       Reference const& known = found->second;
-      if (known.fileUser && known.fileUser->IsOpen()) {
+      if (known.fileUser && known.fileUser->HasFile()) {
         fileUser = known.fileUser;
         return 0;
       }
@@ -69,7 +69,7 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
 DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
                                        bool open) const {
   DBFileReference const reference(*mFileRefCatalog, key);
-  if (!IsOpen() || !mHasSession || !reference.Exists()) return kErrorNoFileReference;
+  if (!HasFile() || !mHasSession || !reference.Exists()) return kErrorNoFileReference;
   std::vector<UniversalPath> paths = reference.GetUniversalPathList();
   ExpandVariables(paths);
   if (paths.empty()) return kErrorFileClosed;

@@ -149,7 +149,7 @@ DBError DBFileUser::GetDocumentThumbnail(DBFileThumbnails::ThumbnailSize size,
                                          DBBinaryData& thumbnail) const {
   static HBKey<2> const kSizes[] = {KNull, KLargeIcon, KSmallIcon, KMiniIcon};
   thumbnail.RemoveAll();
-  if (!IsOpen() || size < DBFileThumbnails::kLarge || size > DBFileThumbnails::kMini) return kErrorMissing;
+  if (!HasFile() || size < DBFileThumbnails::kLarge || size > DBFileThumbnails::kMini) return kErrorMissing;
   HBKey<9> path;
   path.Concat(KStatus, KThumbNails, kSizes[size]);
   HBPosition place;

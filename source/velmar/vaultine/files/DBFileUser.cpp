@@ -231,7 +231,7 @@ bool DBFileUser::IsShared() const {
 
 DBError DBFileUser::SetShareable(bool shareable) {
   if (!IsLocal()) return shareable ? -1 : 0;
-  if (shareable && !IsOpen()) return -1;
+  if (shareable && !HasFile()) return -1;
   std::uint32_t flags = mFile->GetFlags() & ~0x09u;
   if (mPreferences.flags & DocumentPrefs::kShareOnNetwork) flags |= 0x01;
   if (mPreferences.flags & DocumentPrefs::kSharePages) flags |= 0x08;
@@ -396,7 +396,7 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
     SafeDelete(copies, path);
   }
   if (path.Contains(KPrivilegeExtensions)) ResetShareable();
-  if (IsOpen() && (path.IsEmpty() || path.Contains(KFileReferences))) RefreshForeignDataSourceList();
+  if (HasFile() && (path.IsEmpty() || path.Contains(KFileReferences))) RefreshForeignDataSourceList();
   OnCatalogChange(path, KNull);
   return true;
 }
@@ -623,7 +623,7 @@ bool DBFileUser::IsGuestAccountEnabled() const {
 }
 
 unistring DBFileUser::GetPrivilegeSetNameNonLocalized() const {
-  return IsOpen() && GetPrivileges() ? GetPrivileges()->GetNameNonLocalized() : unistring();
+  return HasFile() && GetPrivileges() ? GetPrivileges()->GetNameNonLocalized() : unistring();
 }
 
 void DBFileUser::InitSecureCRC(CRCContext& context) const {
@@ -678,7 +678,7 @@ bool DBFileUser::FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tabl
 // --- Preferences and variables -----------------------------------------------------------------------------
 
 bool DBFileUser::GetFileFormatVersion(std::uint16_t& version) const {
-  if (!IsOpen()) return false;
+  if (!HasFile()) return false;
   HBPosition const root(mFile, KNull);
   HBKey<5> path;
   path.Concat(KStatus, KVersion);

@@ -101,7 +101,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
     return kErrorFunctionUnavailable;
   }
   Locale const locale = GetLocale();
-  DBError closed = IsOpen() ? DBError() : WhyClosed();
+  DBError closed = HasFile() ? DBError() : WhyClosed();
   auto const text = [&](unistring const& result) { return value.SetAsText(result, locale); };
   auto const number = [&](std::int64_t result) {
     value.SetAsNumber(FixPt(result));
@@ -112,7 +112,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
   };
   auto const numberOfOpenFile = [&](std::int64_t otherwise, auto const& result) {
     number(closed != 0 ? otherwise : result());
-    return closed != 0 || IsOpen() ? closed : WhyClosed();  // its host may have gone meanwhile
+    return closed != 0 || HasFile() ? closed : WhyClosed();  // its host may have gone meanwhile
   };
   DBRowSet const* const rows = cursor ? cursor->GetRowSet() : nullptr;
   if (IsRemote() && closed == 0 && DBSharing::Get().GetHostValue(*this, selector, value)) return 0;

@@ -11,6 +11,7 @@
 #include "DBTransaction.h"
 #include "vaultine/find/DBRequestValidator.h"
 #include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/DBRowReader.h"
 
 namespace Velmar {
 
@@ -155,7 +156,9 @@ DBRequestCursor& DBRequestCursor::operator=(DBRequestCursor const& other) {
 DBError DBRequestCursor::SetupRowPos(HBPosition& request) const {
   HBKey<255> path(GetRequestSet().GetKeyPath());
   path.Append(KRequests, GetRowKey());
-  return IsValidRowKey() && request.GetAnchor(GetAliasFileUser().GetTempFile(), path) ? 0 : kErrorNoRecord;
+  if (IsValidRowKey() && request.GetAnchor(GetAliasFileUser().GetTempFile(), path)) return 0;
+  DBError const loss = GetLoss(GetAliasFileUser());
+  return loss != 0 ? loss : DBError(kErrorNoRecord);
 }
 
 std::uint64_t DBRequestCursor::GetModCount() const {
@@ -283,6 +286,7 @@ void DBRequestCursor::CopyValues(HBPosition& request, DBCursor const& record) co
 DBError DBRequestCursor::Create(DBTransaction& transaction, DBCursor const* source, bool atEnd) {
   DBRequestSet& set = GetRequestSet();
   if (set.GetStatus() != 0) return set.GetStatus();
+  if (DBError const loss = GetLoss(GetAliasFileUser()); loss != 0) return loss;
   if (source && !source->IsReadable()) return kErrorNoRecordAccess;
   if (source && !source->RowExists()) return kErrorNoRecord;
   HBPosition requests;

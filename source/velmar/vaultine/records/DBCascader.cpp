@@ -112,7 +112,7 @@ DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLef
 std::vector<HBSerialKey<5>> DBCascader::GetOccurrences(DBFileUser& fileUser, DBTableProxy const& table) {
   DBTableAliasCatalog& aliases = fileUser.GetTableAliasCatalog();
   std::vector<HBSerialKey<5>> found;
-  if (!fileUser.IsOpen()) return found;
+  if (!fileUser.HasFile()) return found;
   if (&fileUser == &table.GetFileUser()) return aliases.GetAllLocalTableAliases(table.GetTableKey());
   DBMemberTypedIterator<DBTableAlias> members(aliases, DBCatalog::kByKey);
   members.SetIgnorePrivileges(true);

@@ -23,7 +23,7 @@ void DBMoment::Add(DBRecordCursor& cursor, std::vector<HBKey<10>> fields) {
 void DBMoment::Begin(int attempt) {
   for (Table& table : mTables) {
     DBFileUser const& fileUser = table.cursor->GetRecordFileUser();
-    table.file = fileUser.IsOpen() ? fileUser.GetMainFile() : nullptr;
+    table.file = fileUser.HasFile() ? fileUser.GetMainFile() : nullptr;
   }
   std::sort(mTables.begin(), mTables.end(), [](Table const& a, Table const& b) { return a.file < b.file; });
   for (auto first = mTables.begin(); first != mTables.end();) {

@@ -116,7 +116,7 @@ DBError DBRecordCursor::SetupRow() const {
   mWorking = nullptr;
   std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
-  if (!mFileUser->IsOpen()) return mFileUser->WhyClosed();
+  if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   std::uint32_t const fileStamp = mFileUser->GetMainFile()->GetRecordStamp();
   bool const mayBeHeld =
       !HasAccessFlag(kInFile) && mFileUser->GetSession().GetTransactionList().GetCount() > 0;
@@ -246,7 +246,7 @@ void DBRecordCursor::StandOn(DBHeldRow& held) {
     mIsRead = false;
   }
   mFlags = static_cast<std::uint16_t>((mFlags & ~kInFile) | kHideAccessErrors | kEvaluatingDependents);
-  mIsSetUp = !held.isUnlocked && mFileUser->IsOpen();
+  mIsSetUp = !held.isUnlocked && mFileUser->HasFile();
   if (!mIsSetUp) return;
   mWorking = &held;
   std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
@@ -277,7 +277,7 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
   bool const isOwn = found || (mWorking && mWorking->isWhole);
   if (!isOwn) found = GetStored().Find(key);
   // Of a record that a transaction holds only this is read, and its host may be gone.
-  if (!found && !isOwn && !mFileUser->IsOpen()) return mFileUser->WhyClosed();
+  if (!found && !isOwn && !mFileUser->HasFile()) return mFileUser->WhyClosed();
   if (!found || found.GetKind() == DBRowValues::kDeleted) return kErrorMissing;
   if (parts == DBData::kPresenceOnly) return 0;
   if (found.GetKind() == DBRowValues::kBytes || found.GetKind() == DBRowValues::kBranch) {
@@ -438,7 +438,7 @@ DBError DBRecordCursor::GetReadAccess() const {
 }
 
 DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
-  if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return mFileUser->WhyClosed();
+  if (!mFileUser->HasFile() || mFileUser->IsAboutToClose()) return mFileUser->WhyClosed();
   if (DBError const status = mProxy->GetStatus(); status != 0) return status;
   if (!field.Exists()) return kErrorNoField;
   bool const isOfField = code == kErrorNoWriteAccess || code == kErrorNoReadAccess;
@@ -460,7 +460,7 @@ bool DBRecordCursor::IsStoredAtHand(DBFieldSpec const& spec, DBField const& fiel
   bool const isAtHand =
       mIsSetUp && (mFlags & (kReadGranted | kIgnorePrivileges)) && spec.GetRepetition() == 1 &&
       (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
-      mTableStamp == mProxy->GetDirtyCount() && mFileUser->IsOpen() && !mFileUser->IsAboutToClose();
+      mTableStamp == mProxy->GetDirtyCount() && mFileUser->HasFile() && !mFileUser->IsAboutToClose();
   if (!isAtHand) return false;
   FieldPlan const& plan = GetPlan(field);
   return plan.isReadable && plan.key == spec.GetFieldKey() && !(mWorking && mWorking->FindStale(plan.key));
@@ -502,7 +502,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   }
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   value.Clear(static_cast<DBDataType>(definition.dataType));
-  if (!mFileUser->IsOpen() || mFileUser->IsAboutToClose()) return mFileUser->WhyClosed();
+  if (!mFileUser->HasFile() || mFileUser->IsAboutToClose()) return mFileUser->WhyClosed();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTableAlias(spec.GetTableKey())) {
     if (!isGlobal) {

@@ -85,7 +85,7 @@ DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
 // Its new values stay with the transaction. Some may delete what they may not change, and others the reverse.
 DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose) {
   DBHeldRow* const former = transaction.Find(*this);
-  if (!mFileUser->IsOpen()) return mFileUser->WhyClosed();
+  if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   if (former && former->state == DBTransaction::kDeleted) return kErrorNoRecord;
   if (purpose == kToDelete && !IsDeleteable()) return RowExists() ? kErrorNoRecordAccess : kErrorNoRecord;
   if (former && former->state != DBTransaction::kNotHeld) {
@@ -204,7 +204,7 @@ DBError DBRecordCursor::GetCreateAccess(DBCursor const* source) const {
   }
   HBSerialKey<5> const& table = mProxy->GetTableKey();
   if (IsTempTableKey(table)) return 0;
-  if (!mFileUser->IsOpen()) return mFileUser->WhyClosed();
+  if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   if (Error reason; !mProxy->IsForeignTable() && mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);
   if (HasAccessFlag(kIgnorePrivileges) || mFileUser->HasGlobalAccess()) return 0;
@@ -355,7 +355,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   DBHeldRow& held = transaction.AddRow(*this, DBTransaction::kNew);
   FollowRights();
   mFlags |= kCheckedAccess;
-  if (mFileUser->IsOpen()) {  // all of it is at hand
+  if (mFileUser->HasFile()) {  // all of it is at hand
     mWorking = &held;
     mIsRead = false;
     std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
@@ -398,7 +398,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
 
 // Whether other records go with those of the table.
 bool DBRecordCursor::HasCascades() const {
-  if (!mFileUser->IsOpen()) return false;
+  if (!mFileUser->HasFile()) return false;
   std::vector<std::shared_ptr<DBFileUser>> const files = mFileUser->GetSession().GetFileUserListCopy();
   std::uint64_t version = 1;
   for (auto const& file : files) {

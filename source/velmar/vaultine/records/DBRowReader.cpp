@@ -16,7 +16,7 @@
 namespace Velmar {
 
 DBError GetLoss(DBFileUser const& fileUser) {
-  if (fileUser.GetMainFile() && !fileUser.IsOpen()) return fileUser.WhyClosed();
+  if (fileUser.GetMainFile() && !fileUser.HasFile()) return fileUser.WhyClosed();
   // An account that has gone meanwhile sees nothing any more, which must not pass for what there is.
   DBPrivileges const* const privileges = fileUser.GetPrivileges();
   if (privileges && privileges->GetKey() == KUnknown) return kErrorWrongAccount;
@@ -112,7 +112,7 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
   constexpr std::size_t kMost = 512;
   mRowsAtOnce = wasCurrent ? std::min(mRowsAtOnce * 4, kMost) : fewest;
   DBFileUser& fileUser = mCursor.GetRecordFileUser();
-  if (!fileUser.IsOpen() || fileUser.IsAboutToClose() || !Prepare()) return false;
+  if (!fileUser.HasFile() || fileUser.IsAboutToClose() || !Prepare()) return false;
   mFileStamp = fileUser.GetMainFile()->GetRecordStamp();
   mAt = 0;
   if (mMoment != Moment::kAny) {
@@ -150,7 +150,7 @@ bool DBRowReader::FindRows(std::size_t field, std::uint64_t& next,
   constexpr std::size_t kMost = 1 << 14;
   DBFileUser& fileUser = mCursor.GetRecordFileUser();
   if (typeid(fileUser) != typeid(DBFileUser) || mCursor.GetTableProxy().HasHeldRows()) return false;
-  if (!fileUser.IsOpen() || fileUser.IsAboutToClose() || !Prepare() || mFields[field].column < 0)
+  if (!fileUser.HasFile() || fileUser.IsAboutToClose() || !Prepare() || mFields[field].column < 0)
     return false;
   mReader.Find(next, kMost, static_cast<std::size_t>(mFields[field].column), skips, found);
   return true;

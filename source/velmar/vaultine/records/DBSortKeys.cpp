@@ -59,7 +59,7 @@ DBSortKeys::DBSortKeys(DBSortKeys const& other)
 
 void DBSortKeys::LookForChanges() {
   DBFileUser const& fileUser = mRows.GetFileUser();
-  mHasChanges = fileUser.IsOpen() && fileUser.GetSession().GetTransactionList().GetCount() > 0;
+  mHasChanges = fileUser.HasFile() && fileUser.GetSession().GetTransactionList().GetCount() > 0;
 }
 
 bool DBSortKeys::MayReadFile() const {

@@ -360,14 +360,14 @@ void DBTransaction::ReleaseTables(Released which) {
         }))
       continue;
     bool const isRemote = fileUser->IsRemote();
-    if (fileUser->IsOpen() && !isRemote) ReturnRowIds(use);
+    if (fileUser->HasFile() && !isRemote) ReturnRowIds(use);
     use.hasKeys = false;
     bool const isLocked = std::exchange(use.isLocked, false);
     if (isRemote) {
       use.proxy->GetRowLocks().End(mId);
       use.nextRow = use.endOfRows;
       // A single call drops whatever it still has there.
-      if (isLocked && fileUser->IsOpen() && hosted.insert(fileUser.get()).second)
+      if (isLocked && fileUser->HasFile() && hosted.insert(fileUser.get()).second)
         DBLockMgr::Get().KillAllLocks(DBLockUser(*fileUser, mLockId),
                                       fileUser->GetMainFile()->GetRemoteSerialNumber(), false);
       continue;

@@ -113,7 +113,7 @@ DBError DBTransaction::LockPlaces() {
   for (auto const& file : mFiles) {
     if (!file->IsAtHost()) continue;
     file->fileUser->GetHost()->TakeNews();
-    if (!file->fileUser->IsOpen()) return file->fileUser->WhyClosed();
+    if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
   }
   return 0;
 }
@@ -294,7 +294,8 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
 
 void DBTransaction::Calculate() {
   for (auto const& file : mFiles) {
-    if (!file->fileUser->IsOpen()) continue;  // a lost host has what else they are made of: they wait for him
+    if (!file->fileUser->HasFile())
+      continue;  // a lost host has what else they are made of: they wait for him
     for (auto& [key, table] : file->tables) {
       while (DBHeldRow* const held = table.GetStale()) Calculate(*held);
     }
@@ -324,7 +325,7 @@ std::vector<HBSerialKey<5>> GetRequiredFields(DBTableProxy& proxy, bool all) {
 
 DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues) {
   for (auto const& file : mFiles) {
-    if (!file->fileUser->IsOpen()) return file->fileUser->WhyClosed();
+    if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
     for (auto& [key, table] : file->tables) {
       std::vector<HBSerialKey<5>> const fields = GetRequiredFields(*table.proxy, terms.validateAll);
       DBError const error = file->Validate(*this, table, fields, terms, uniqueValues, terms.task);
@@ -423,7 +424,7 @@ void DBTransaction::Finish(File& file) {
 // --- Locks of a commit -------------------------------------------------------------------------------------
 
 DBError DBTransaction::File::LockOutCopies(DBTransaction& transaction, std::uint32_t timeout) {
-  if (!fileUser->IsOpen()) return fileUser->WhyClosed();
+  if (!fileUser->HasFile()) return fileUser->WhyClosed();
   if (fileUser->IsRemote()) return 0;
   DBLockUser const user(*fileUser, transaction.mLockId);
   for (auto& [key, table] : tables) {
@@ -473,7 +474,7 @@ DBError DBTransaction::File::LockOutCopiesOfAll(DBTransaction& transaction) {
 DBError DBTransaction::LockForCommit(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   if (fileUser.IsRemote()) return 0;  // its host does
-  if (!fileUser.IsOpen()) return fileUser.WhyClosed();
+  if (!fileUser.HasFile()) return fileUser.WhyClosed();
   DBLockUser const user(fileUser, mLockId);
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
@@ -488,7 +489,7 @@ DBError DBTransaction::LockForCommit(File& file) {
 
 void DBTransaction::UnlockAfterFailure(File& file) {
   DBFileUser& fileUser = *file.fileUser;
-  if (fileUser.IsRemote() || !fileUser.IsOpen()) return;
+  if (fileUser.IsRemote() || !fileUser.HasFile()) return;
   DBLockUser const user(fileUser, mLockId);
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;

@@ -92,7 +92,7 @@ DBError SavePicture(DBTableProxy& table, DBRowValues::Value const& value, HBPosi
     static_cast<void>(picture->LoadTree(fileUser, value.GetTree(), kDataContainer, DBData::kAllParts));
   }
   picture->BindContainer(fileUser, table.GetTableKey());
-  if (picture->GetBinaryData().GetCount() == 0) return fileUser.IsOpen() ? DBError() : fileUser.WhyClosed();
+  if (picture->GetBinaryData().GetCount() == 0) return fileUser.HasFile() ? DBError() : fileUser.WhyClosed();
   HBPosition place;
   place.SetAnchor(pictures, value.GetKey());
   return DBError(picture->GetBinaryData().SaveToPosition(place, true));
@@ -144,7 +144,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
                                  : fields != 0      ? fields
                                                     : GetCalculator(held).GetFieldsVersion(table));
     DBError const saved = SaveRow(table, held, record);
-    if (user.IsOpen()) error.Set(saved);
+    if (user.HasFile()) error.Set(saved);
     // Without what a lost host has of it, it can be read again, but not committed.
     if (saved == 0 && !held.HasStale()) record.Put(KDigest, GetDigest(record).GetBytes(), CRC::kSize);
   });

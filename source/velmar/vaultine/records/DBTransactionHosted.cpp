@@ -60,7 +60,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
     }
   }
   // What was read from a file that is closed by now is not all.
-  if (!fileUser.IsOpen()) return fileUser.WhyClosed();
+  if (!fileUser.HasFile()) return fileUser.WhyClosed();
   if (!fileUser.GetTempFile()->IsOpen()) return kErrorReadWrite;
   DBError const error =
       fileUser.GetHost()->Commit(fileUser, mLockId, records, held, terms.validateAll && !terms.hasLetPass);
@@ -203,7 +203,7 @@ DBError DBTransaction::RelockRecords() {
         error = kErrorLocksLost;
       }
     }
-    if (user.IsLost() || !fileUser.IsOpen()) return kErrorHostLost;
+    if (user.IsLost() || !fileUser.HasFile()) return kErrorHostLost;
   }
   if (error == 0) {
     for (File* const file : stored) file->NoteStored(nullptr);

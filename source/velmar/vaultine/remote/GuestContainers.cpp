@@ -261,7 +261,7 @@ bool GuestContainers::MayPut(DBFileUser& fileUser, Key const& table, HBAbstractK
 
 DBError GuestContainers::CheckPut(Key const& table, HBAbstractKey const& field) {
   NetGuestFile::Turn const turn(mGuest);
-  if (!turn || !mGuest.GetFileUser().IsOpen()) return kErrorFileClosed;
+  if (!turn || !mGuest.GetFileUser().HasFile()) return kErrorFileClosed;
   return MayPut(mGuest.GetFileUser(), table, field) ? DBError() : DBError(kErrorNoWriteAccess);
 }
 
@@ -270,7 +270,7 @@ DBError GuestContainers::Save(DBBinaryData& value, Key const& table, HBAbstractK
   constexpr std::int64_t kShort = 1 << 20;
   DBFileUser& fileUser = mGuest.GetFileUser();
   std::optional<NetGuestFile::Turn> turn(std::in_place, mGuest);
-  if (!*turn || !fileUser.IsOpen()) return kErrorFileClosed;
+  if (!*turn || !fileUser.HasFile()) return kErrorFileClosed;
   if (!MayPut(fileUser, table, field)) return kErrorNoWriteAccess;
   std::int64_t size = 0;
   for (std::int32_t i = 0; i < value.GetCount(); ++i) size += value.GetSize(i);

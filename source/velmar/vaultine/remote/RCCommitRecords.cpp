@@ -69,7 +69,7 @@ DBError RCCreateRecord::Reserve(std::uint32_t transaction, HBAbstractKey const& 
                                 HBAbstractKey& first) const {
   constexpr std::uint32_t kMostAtOnce = 1 << 24;
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-  if (!guest || !guest->GetFileUser().IsOpen()) return kErrorTooManyGuests;
+  if (!guest || !guest->GetFileUser().HasFile()) return kErrorTooManyGuests;
   DBFileUser& fileUser = guest->GetFileUser();
   bool const exists =
       table.IsValidSerialKey() && IsBaseTableKey(table) && fileUser.GetTableCatalog().TableExists(table);

@@ -564,7 +564,7 @@ bool DBField::HasSameFormula(DBField const& a, DBField const& b) {
 
 DBField::AccessLevel DBField::GetAccessLevel() const {
   DBFileUser& fileUser = GetFileUser();
-  if (!fileUser.IsOpen()) return kNoFile;
+  if (!fileUser.HasFile()) return kNoFile;
   if (IsTempTableKey(GetBaseTableKey())) return kReadWrite;
   if (!fileUser.HasGlobalAccess()) {
     if (GetFieldDefinition().access == kNoFile || mDefinition.accessVersion != fileUser.GetAccessVersion()) {
@@ -589,7 +589,7 @@ void DBField::FindAccess(FieldDefinition& definition) const {
 
 DBError DBField::GetAccessError(DBError const& error) const {
   DBFileUser& fileUser = GetFileUser();
-  if (!fileUser.IsOpen()) return fileUser.WhyClosed();
+  if (!fileUser.HasFile()) return fileUser.WhyClosed();
   if (fileUser.GetTableProxy(GetBaseTableKey()).GetTableKey() == KUnknown) return kErrorNoTable;
   if (!Exists()) return kErrorNoField;
   return GetAccessLevel() == kNoAccess ? DBError(kErrorNoReadAccess) : error;

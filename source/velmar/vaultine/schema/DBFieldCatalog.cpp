@@ -284,7 +284,7 @@ bool DBFieldCatalog::GetDependencyListPos(HBPosition& position, HBAbstractKey co
   HBPosition tables;
   HBKey<255> path;
   path.Concat(KDependencies, GetTableKey(), list);
-  return GetFileUser().IsOpen() && GetTableAliasCatalog().GetDataPos(tables) &&
+  return GetFileUser().HasFile() && GetTableAliasCatalog().GetDataPos(tables) &&
          position.GetAnchor(tables, path);
 }
 

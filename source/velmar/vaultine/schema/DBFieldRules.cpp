@@ -276,7 +276,7 @@ DBError DBField::CanBuildIndexIfMissing(std::uint32_t indexOptions) const {
   if (GetFieldCatalog().IsForeignTable()) return kErrorCannotIndex;
   if (HasOptions(indexOptions)) return 0;
   DBFileUser& fileUser = GetFileUser();
-  if (!fileUser.IsOpen()) return fileUser.WhyClosed();
+  if (!fileUser.HasFile()) return fileUser.WhyClosed();
   if (!Exists()) return kErrorNoField;
   if (!IsIndexable() || (GetDataType() != kDataText && (indexOptions & 0x38000000)) ||
       ((indexOptions & 0x18000000) && GetIndexLanguage() != Locale::kJapanese)) {

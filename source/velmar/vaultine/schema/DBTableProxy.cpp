@@ -33,7 +33,7 @@ DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table)
       mTable(table),
       mNotifications(
           std::make_unique<DBRecordNotifications>(FindChanges(fileUser, table), fileUser.GetSessionID())) {
-  if (IsBaseTableKey(mTable) && mFileUser.IsOpen()) {
+  if (IsBaseTableKey(mTable) && mFileUser.HasFile()) {
     HBSerialKey<5> const reference = DBTable(mFileUser.GetTableCatalog(), mTable).GetFileRefKey();
     if (!(reference == KLocalToFile)) mSource = mFileUser.GetForeignDataSource(reference, true);
   }
@@ -50,7 +50,7 @@ DBTableProxy::~DBTableProxy() {
   HBKey<30> path;
   path.Concat(KTableCatalog, KItems, mTable);
   HBPosition node;
-  if (!mFileUser.IsOpen() || !mFileUser.IsLocal() || mFileUser.IsReadOnly() || !file->IsDirty() ||
+  if (!mFileUser.HasFile() || !mFileUser.IsLocal() || mFileUser.IsReadOnly() || !file->IsDirty() ||
       !node.GetAnchor(file, path))
     return;
   std::uint32_t stored = 0;
@@ -60,9 +60,9 @@ DBTableProxy::~DBTableProxy() {
 
 // A table may have been deleted since its proxy was made.
 DBError DBTableProxy::GetStatus() const {
-  auto const missing = [&] { return mFileUser.IsOpen() ? DBError(kErrorNoTable) : mFileUser.WhyClosed(); };
+  auto const missing = [&] { return mFileUser.HasFile() ? DBError(kErrorNoTable) : mFileUser.WhyClosed(); };
   if (mTable == KUnknown) return missing();
-  if (!IsBaseTableKey(mTable) || !mFileUser.IsOpen()) return 0;
+  if (!IsBaseTableKey(mTable) || !mFileUser.HasFile()) return 0;
   if (mSource) {
     DBError const error = mSource->Connect();
     return error != 0 ? error : mSource->LookupTable(mTable);
@@ -350,7 +350,7 @@ bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows) {
 // --- Global values -----------------------------------------------------------------------------------------
 
 DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
-  if (!mFileUser.IsOpen()) return mFileUser.WhyClosed();
+  if (!mFileUser.HasFile()) return mFileUser.WhyClosed();
   if (mTable == KUnknown) return kErrorNoTable;
   std::lock_guard const lock(mLoadMutex);
   if (!mGlobalRow.IsAssociated() || !mGlobalRow.IsValid(false)) {

@@ -280,7 +280,7 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
   // Another thread may still read by it, and make fields as it goes: these keep what they know until it lets go.
   if (fileUser.weak_from_this().use_count() > 1) return 0;
   fileUser.FlushCachedMembers();
-  if (!fileUser.IsOpen() || !fileUser.IsLocal() || fileUser.GetMainFile()->CountFileUsers() >= 2) return 0;
+  if (!fileUser.HasFile() || !fileUser.IsLocal() || fileUser.GetMainFile()->CountFileUsers() >= 2) return 0;
   DBContainerStore::Get().SweepLast(fileUser);  // the job that would do it has been dropped
   if (!(fileUser.GetOpeningFlags() & kOpenWithoutNotingUsage) && fileUser.GetMainFile()->IsDirty())
     NoteUsage(fileUser);

@@ -304,7 +304,7 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   }
   HBCharOStream(state, PathOf(KType)).PutBytes(own.GetBytes().data(), own.GetBytes().size());
   state.PutSwapped(PathOf(KIncarnationID), file.GetIncarnationID());
-  if (!fileUser.IsOpen() && !fileUser.IsRemote()) state.Put(PathOf(KEnd), nullptr, 0);
+  if (!fileUser.HasFile() && !fileUser.IsRemote()) state.Put(PathOf(KEnd), nullptr, 0);
 
   Line line;
   line.isEncrypted = file.IsEncrypted();
@@ -383,7 +383,7 @@ DBError DBSession::RestoreFromHibernation() {
     own.Delete(KHibernation);
   }
   // A host that was lost again can't have shown all fields, nor taken all that was entered.
-  auto const isLost = [](std::shared_ptr<DBFileUser> const& fileUser) { return !fileUser->IsOpen(); };
+  auto const isLost = [](std::shared_ptr<DBFileUser> const& fileUser) { return !fileUser->HasFile(); };
   if (isOpen && std::any_of(state.restored.begin(), state.restored.end(), isLost)) {
     isOpen = false;
     error = kErrorHostLost;

@@ -191,7 +191,7 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
     }
   }
   if (error == 0 || error == kErrorTooManyGuests) return error;
-  if (!fileUser.IsOpen()) return fileUser.WhyClosed();  // then nobody's password is wrong
+  if (!fileUser.HasFile()) return fileUser.WhyClosed();  // then nobody's password is wrong
   LoginFlags flags;
   if (overrides) flags.bits |= LoginFlags::kOverrideDefault;
   // Whoever comes back sees the name that he had.
@@ -245,7 +245,7 @@ DBError DBSession::UILogin(DBFileUser& fileUser, DBAuthenticationInfo credential
       fileUser.mCredentials = credentials;
       break;
     }
-    if (!fileUser.IsOpen()) error = fileUser.WhyClosed();
+    if (!fileUser.HasFile()) error = fileUser.WhyClosed();
     if (error != kErrorPasswordTooShort && error != kErrorNextLoginStep)
       error = DBError(DBFileError(error.GetCode(), path, unistring()));
     if (usesToken || --attempts == 0) break;  // an application may give the same answer for ever
@@ -280,7 +280,7 @@ DBError DBSession::ZoroLogInOrRefresh(unistring const& hostName) {
 }
 
 DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int attempts) {
-  if (!mHasSession || !IsOpen()) return kErrorFileClosed;
+  if (!mHasSession || !HasFile()) return kErrorFileClosed;
   HBKey<255> account(KNull);
   DBError error;
   if (prompt) {

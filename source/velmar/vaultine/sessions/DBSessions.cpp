@@ -34,7 +34,7 @@ public:
       described.sessionId = fileUser.GetGuestSession();
       described.connection = fileUser.GetGuest();
     }
-    described.isOpen = fileUser.IsOpen();
+    described.isOpen = fileUser.HasFile();
     described.tempFile = fileUser.GetTempFile();
     return described;
   }
