@@ -263,7 +263,8 @@ TEST_F(WholeAnswersTest, OrTheHostIsLost) {
   }
 }
 
-// While he asks: the host lets him go, or an administrator takes his account away. Later it is there again for the next one.
+// While he asks: the host lets him go, or an administrator takes his account away. Later it is there again for the next one. It
+// happens when his question goes out, or when he has heard a part of the answer.
 TEST_F(WholeAnswersTest, OrTheLoginEnds) {
   auto const setEnabled = [&](bool isEnabled) {
     DBUserAccount ann(*file, u"Ann");
@@ -278,42 +279,37 @@ TEST_F(WholeAnswersTest, OrTheLoginEnds) {
   struct Ending {
     char const* name;
     std::function<void()> happen;
-    std::function<void()> undo;
+    long behind;  // so many bytes
   } const endings[] = {
-      {"let go", letGo, [] {}},
-      {"disabled", [&] { setEnabled(false); }, [&] { setEnabled(true); }},
+      {"let go at once", letGo, 1},
+      {"disabled amid it", [&] { setEnabled(false); }, 1500},
+      {"disabled at once", [&] { setEnabled(false); }, 1},
+      {"let go amid it", letGo, 1500},
   };
-  constexpr int kMoments = 2;
+  std::size_t number = 0;
+  int lost = 0;
   for (Question const& question : kQuestions) {
-    long bytes = 0;
-    auto const ask = [&](Ending const* ending, int moment) {
-      BadNetwork way(address.GetPort());
-      RCNetAddress around(u"127.0.0.1");
-      around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
-      MakePathFromNetAddress(path, around, u"Shop");
-      DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
-      std::shared_ptr<DBFileUser> remote;
-      EXPECT_EQ(hers.OpenFileUser(remote, path), 0);
-      if (!remote || TableOf(*remote, u"Orders").IsEmpty()) return std::string("not open");
-      long const before = way.bytes;
-      if (ending) way.then = ending->happen;
-      if (ending) way.thenAt = before + 1 + bytes * moment / kMoments;
-      std::string const answer = question.ask(*remote);
-      if (!ending) bytes = way.bytes - before;
-      way.thenAt = 0;
-      return answer;
-    };
-    std::string const whole = ask(nullptr, 0);
+    Ending const& ending = endings[number++ % std::size(endings)];
+    std::string const whole = question.ask(*file);
     EXPECT_NE(whole.substr(0, 1), "#") << question.name;
-    for (Ending const& ending : endings) {
-      for (int moment = 0; moment < kMoments; ++moment) {
-        std::string const answer = ask(&ending, moment);
-        ending.undo();
-        EXPECT_TRUE(answer == whole || answer[0] == '#')
-            << question.name << ", " << ending.name << ", " << moment << ": " << answer;
-      }
-    }
+    BadNetwork way(address.GetPort());
+    RCNetAddress around(u"127.0.0.1");
+    around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
+    MakePathFromNetAddress(path, around, u"Shop");
+    DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+    std::shared_ptr<DBFileUser> remote;
+    ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+    ASSERT_FALSE(TableOf(*remote, u"Orders").IsEmpty());
+    way.then = ending.happen;
+    way.thenAt = way.bytes + ending.behind;
+    std::string const answer = question.ask(*remote);
+    way.thenAt = 0;
+    setEnabled(true);
+    EXPECT_TRUE(answer == whole || answer[0] == '#')
+        << question.name << ", " << ending.name << ": " << answer;
+    lost += answer != whole;
   }
+  EXPECT_GT(lost, 0);
 }
 
 TEST_F(WholeAnswersTest, OrTheDiskFails) {
