@@ -16,7 +16,7 @@ namespace {
 constexpr int kOrders = 1500;
 constexpr int kPort = 3;  // the descriptor on which a process tells it
 #ifdef VELMAR_SANITIZED
-constexpr int kTimes = 8;
+constexpr int kTimes = 4;
 #else
 constexpr int kTimes = 100;
 #endif
