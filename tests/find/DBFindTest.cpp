@@ -385,6 +385,38 @@ TEST_F(DBFindTest, IndexesAnswerLikeRows) {
   EXPECT_GT(found, kCriteria / 2);
 }
 
+// The index grows with the records, until its pages end amid the lists of some values.
+TEST_F(DBFindTest, FindsValuesThatSeveralRecordsHave) {
+  constexpr std::size_t kValues = 1000;
+  Pair const pair = AddPair(kDataText, Locale::kEnglish);
+  Task task(137, Task::kCancellable, 0, 0);
+  DBTempRidList records(*file), all(*file), later(*file);
+  std::uint64_t last = 0;
+  for (std::size_t copy = 0; copy < 3; ++copy) {
+    std::vector<unistring> values;
+    for (std::size_t i = 0; i < kValues; ++i) {
+      std::size_t const value = i * 7 % kValues;
+      bool const isAlone = value % 3 == 0;
+      if (isAlone && copy != 0) continue;
+      values.push_back(unistring(20, u'a') + FixPt(value).AsUnistring(file->GetLocale()));
+      HBSerialKey<9> const row(++last);
+      records.Add(row);
+      if (!isAlone) all.Add(row);
+      if (copy != 0) later.Add(row);
+    }
+    AddRecords(pair, values, file->GetLocale());
+    for (HBSerialKey<5> const& field : {pair.indexed, pair.unindexed}) {
+      for (auto const& [kind, rows] :
+           {std::pair(DBFinder::kFindDuplicates, &all), {DBFinder::kFindDupsMinusFirst, &later}}) {
+        DBTempRidList found(*file);
+        ASSERT_EQ(DBFinder(DBFieldSpec(orders, field), kind).Find(*file, found, records, task), 0);
+        if (copy == 0) continue;  // its find has made the index
+        EXPECT_EQ(ToText(found, 0), ToText(*rows, 0)) << (field == pair.indexed ? "by index" : "by rows");
+      }
+    }
+  }
+}
+
 // A date or time is written back complete, and reads as the same one.
 TEST(DBRequestValidatorTest, CompletesDatesAndTimes) {
   struct {

@@ -185,7 +185,7 @@ DBError DBFinderByIndex::FindDuplicates(DBAbstractRidList& result, Task& task) {
   DBIndexRows rows(result);
   DBError error;
   while (error == 0 && entries.Next() && task.Continue()) {
-    if (entries.GetRows().size() < 2) continue;
+    if (entries.CountRows() < 2) continue;
     bool const hasFirst = mFinder.mKind == DBFinder::kFindDuplicates;
     if (DBFinderByRows::MayBeCut(entries.GetKey())) {
       DBTempRidList same(mFileUser);
@@ -201,7 +201,8 @@ DBError DBFinderByIndex::FindDuplicates(DBAbstractRidList& result, Task& task) {
     } else {
       DBTempRidList later(mFileUser);
       entries.AddRowsTo(later);
-      later.Remove(HBSerialKey<9>(entries.GetRows()[0]));
+      HBSerialKey<9> first;
+      if (DBRidListIter(later).NextRid(first)) later.Remove(first);
       result.OrRids(later);
     }
   }
