@@ -212,6 +212,7 @@ TEST_F(DBFindTest, LooksThroughLongWords) {
   records.Add(HBSerialKey<9>(1));
   EXPECT_EQ(Find(pair.unindexed, u"b", locale, records, 0), "0");
   EXPECT_EQ(Find(pair.unindexed, u"aa", locale, records, 0), "1");
+  EXPECT_EQ(Find(pair.unindexed, u"*a*b", locale, records, 0), "0");
 }
 
 // In a large table most records are kept back by the bytes of their values, and values that come again are not read anew.

@@ -2,6 +2,7 @@
 #include "support/Characters.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Velmar {
 
@@ -58,15 +59,18 @@ bool DBFindPattern::Matches(TextBuffer const& text) {
   mChoices.clear();
   mPlaces.clear();
   mTries = 0;
+  mRuns.assign(count, kNone);
   std::uint32_t element = 0;
   std::uint32_t at = 0;
+  bool isSameRun = false;
   for (;;) {
     if (element == count && at == text.GetLength()) return true;
     if (element < count && mElements[element].type == kRegexAnyChars && element + 1 == count) return true;
-    if (element < count && Step(text, element, at)) continue;
+    if (element < count && Step(text, element, at, std::exchange(isSameRun, false))) continue;
     if (mChoices.empty()) return false;
     element = mChoices.back().element;
     at = mChoices.back().at;
+    isSameRun = mChoices.back().isSameRun;
     mChoices.pop_back();
   }
 }
@@ -103,7 +107,7 @@ bool DBFindPattern::WasTried(TextBuffer const& text, std::uint32_t element, std:
   return was;
 }
 
-bool DBFindPattern::Step(TextBuffer const& text, std::uint32_t& element, std::uint32_t& at) {
+bool DBFindPattern::Step(TextBuffer const& text, std::uint32_t& element, std::uint32_t& at, bool isSameRun) {
   std::uint32_t const length = text.GetLength();
   Element const& wanted = mElements[element];
   switch (wanted.type) {
@@ -134,6 +138,11 @@ bool DBFindPattern::Step(TextBuffer const& text, std::uint32_t& element, std::ui
       if (WasTried(text, element, at)) return false;
       std::uint32_t next = at;
       bool const isAny = wanted.type == kRegexAnyChars;
+      // A run that has begun here or before has tried all places that follow.
+      if (isAny && !isSameRun) {
+        if (at >= mRuns[element]) return false;
+        mRuns[element] = at;
+      }
       // A run before a literal goes on to where that stands.
       if (isAny && mElements[element + 1].type == kRegexLiteral) {
         Literal const& literal = mLiterals[mElements[element + 1].literal];
@@ -141,7 +150,7 @@ bool DBFindPattern::Step(TextBuffer const& text, std::uint32_t& element, std::ui
         if (next >= length) return false;
         at = next;
       }
-      if (TakeCharacter(text, next)) mChoices.push_back({isAny ? element : element + 1, next});
+      if (TakeCharacter(text, next)) mChoices.push_back({isAny ? element : element + 1, next, isAny});
       break;
     }
   }

@@ -33,8 +33,9 @@ private:
   struct Choice {
     std::uint32_t element;
     std::uint32_t at;
+    bool isSameRun;
   };
-  bool Step(TextBuffer const& text, std::uint32_t& element, std::uint32_t& at);
+  bool Step(TextBuffer const& text, std::uint32_t& element, std::uint32_t& at, bool isSameRun);
   enum Place : std::uint8_t { kBetweenWords, kWordBegin, kInWord };
   Place GetPlace(TextBuffer const& text, std::uint32_t at);
   bool TakeCharacter(TextBuffer const& text, std::uint32_t& at) const noexcept;
@@ -46,7 +47,8 @@ private:
   bool mIsComplete = true;
   std::vector<Choice> mChoices;
   std::vector<bool> mTried;
-  std::vector<Place> mPlaces;  // of the text's units, once they are asked for
+  std::vector<std::uint32_t> mRuns;  // where each run has begun
+  std::vector<Place> mPlaces;        // of the text's units, once they are asked for
   std::uint32_t mTries = 0;
 };
 
