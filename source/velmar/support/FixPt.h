@@ -98,6 +98,7 @@ public:
   bool IsNaN() const noexcept { return LastParsingResults() == kNaN; }
   bool IsZero() const noexcept { return !IsNaN() && (IsLong() ? false : mCoefficient == 0); }
   bool IsWholeNumber() const noexcept;  // false for the error value
+  bool IsRounded() const noexcept { return mScale.flags & kRounded; }
   void SetEmpty() noexcept { SetState(kNothing); }
   void SetToNaN() noexcept { SetState(kNaN); }
   void ForgetOtherText() noexcept {

@@ -85,9 +85,13 @@ DBError TakeRest(FixPt& x, FixPt const& y) {
   Prepare(x);
   return x.Mod(y, x);
 }
+// Of exact numbers it is exact, too. 1 / (1/3) is 3, though its digits are a little less.
 DBError DivideWhole(FixPt& x, FixPt const& y) {
-  DBError const error = DivideBy(x, y);
-  if (error == 0 && !x.IsNaN()) x.Floor(true);
+  Prepare(x);
+  bool const isExact = !x.IsRounded() && !y.IsRounded() && !y.IsZero();
+  if (isExact) x -= x % y;
+  DBError const error = x.Divide(y, x);
+  if (!isExact && error == 0 && !x.IsNaN()) x.Floor(true);
   return error;
 }
 
@@ -100,13 +104,7 @@ DBError Multiply(DBArguments const& a) {
 DBError Divide(DBArguments const& a) { return Combine(a, DivideBy); }
 DBError Power(DBArguments const& a) { return Combine(a, RaiseTo); }
 DBError Mod(DBArguments const& a) { return Combine(a, TakeRest); }
-DBError Div(DBArguments const& a) {
-  if (DBError const error = Divide(a); error != 0 || a[0].IsEmpty() || a.GetNumber(0).IsNaN()) return error;
-  FixPt result = a.GetNumber(0);
-  result.Floor(true);
-  a.Result().SetNumber(result);
-  return 0;
-}
+DBError Div(DBArguments const& a) { return Combine(a, DivideWhole); }
 
 // --- One number --------------------------------------------------------------------------------------------
 
