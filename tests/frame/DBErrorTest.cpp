@@ -46,9 +46,14 @@ TEST_F(DBErrorTest, TellsWhyAFileDidNotOpen) {
   EXPECT_EQ(DBError(802).GetFileName(), u"?");
   EXPECT_EQ(DBError(802).GetFileErrorCode(), u"?");
 
+  EXPECT_EQ(
+      DBError(DBFileError(802, Error(20405), path, u"/logs/")).GetFileOpenErrorMessage(),
+      u"\"Sales.jkd12\" could not be opened. It was not closed properly, and the log of its last changes is "
+      u"missing: /logs/");
+
   unistring const unexpected = DBError(DBFileError(802, 8503, path, {})).GetFileOpenErrorMessage();
-  for (int const code : {806,  812,  8500, 8501, 8502, 8504,  8505,  8506,  8507,  8508,  8509, 8510,
-                         8511, 8512, 8513, 8514, 8550, 20404, 20406, 20407, 20410, 20414, 20602}) {
+  for (int const code : {806,  809,  812,  8500, 8501, 8502, 8504,  8505,  8506,  8507,  8508,  8509,
+                         8510, 8511, 8512, 8513, 8514, 8550, 20404, 20406, 20407, 20410, 20414, 20602}) {
     unistring const message = DBError(DBFileError(802, code, path, {})).GetFileOpenErrorMessage();
     EXPECT_GT(message.size(), 40u) << code;
     EXPECT_NE(message, unexpected) << code;

@@ -1,10 +1,12 @@
 #include <sys/mman.h>
 
 #include <atomic>
+#include <filesystem>
 #include <random>
 #include <thread>
 
 #include "../support/Killed.h"
+#include "DBDamagedFile.h"
 #include "HBTranLogManagerMain.h"
 #include "Shop.h"
 #include "vaultine/tranlog/HBTranLogFile.h"
@@ -79,6 +81,24 @@ public:
     while (transfers == 0) ::usleep(100);
     ready();
     for (std::thread& thread : threads) thread.join();
+  }
+  [[noreturn]] void DepositAndVanish() {
+    Open();
+    DBTransaction transaction;
+    DBRecordCursor account(*file, orders);
+    bool const isDone = account.GetNext() && Add(account, transaction, account.GetRowKey().GetValue(), 5) &&
+                        transaction.Commit() == 0;
+    ::_exit(isDone ? 0 : 1);
+  }
+  // What its user reads, and whether the file is sound all the same.
+  std::string TryToOpen() {
+    InstallIndexes();
+    InstallCursors();
+    DBError const error = session.OpenFileUser(file, engine.GetPath());
+    if (error != kErrorCannotOpenFile) return std::to_string(error.GetCode());
+    DBError const verified = DBDamagedFile(engine.GetPath()).Verify(nullptr, nullptr, nullptr);
+    if (verified != 0) return "verified with " + std::to_string(verified.GetCode());
+    return error.GetFileOpenErrorMessage().ToUTF8();
   }
   int CountMoney() {
     Open();
@@ -190,6 +210,28 @@ TEST(LoggedCommitThreadsTest, TransfersAreWholeOrNotAtAll) {
         << round;
   }
   ::munmap(memory, sizeof(Reported));
+}
+
+// Its last commits are nowhere else: the file waits for the log, and tells where that should be.
+TEST(LoggedCommitThreadsTest, AFileTellsThatItsLogIsMissing) {
+  TestFolder const folder;
+  std::string const log = folder.GetPath() + "/log", elsewhere = folder.GetPath() + "/elsewhere";
+  auto const run = [&](auto const& work) {
+    return WaitForProcess(StartProcess([&] { return work(LoggedShop(folder.GetPath())) ? 0 : 1; })) == 0;
+  };
+  ASSERT_TRUE(run([](LoggedShop&& shop) { return shop.OpenAccounts(1); }));
+  ASSERT_TRUE(run([](LoggedShop&& shop) -> bool { shop.DepositAndVanish(); }));
+
+  std::filesystem::rename(log, elsewhere);
+  EXPECT_TRUE(run([&](LoggedShop&& shop) {
+    std::string const reason = shop.TryToOpen();
+    bool const tells = reason.ends_with("the log of its last changes is missing: " + log + "/");
+    if (!tells) std::printf("%s\n", reason.c_str());
+    return tells;
+  }));
+  std::filesystem::remove_all(log);
+  std::filesystem::rename(elsewhere, log);
+  EXPECT_TRUE(run([](LoggedShop&& shop) { return shop.CountMoney() == 105; }));
 }
 
 }  // namespace

@@ -60,7 +60,8 @@ DBError DBDamagedFile::Verify(HVerifyStats* stats, DBLogger* logger, bool* isIns
 }
 
 DBError DBDamagedFile::VerifyCatalogs(bool* isInsecure) {
-  constexpr std::uint32_t kCatalogsOnly = 32;
+  // As its pages were verified: they count also when the log of what came after them is lost.
+  constexpr std::uint32_t kCatalogsOnly = HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenForceClean;
   DBSession session{DBAuthenticationInfo::EmptyInfo()};
   std::shared_ptr<DBFileUser> fileUser;
   DBError const error = session.OpenFileUser(fileUser, mFile->GetPath(), nullptr,

@@ -327,9 +327,11 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
         error = FileError(isInUse ? kErrorSingleUser : kErrorCannotOpenFile, code, path);
         break;
       }
-      case kErrorDoesNotExist:
-        error = FileError(kErrorCannotOpenFile, code, paths.front());
+      case kErrorDoesNotExist: {
+        unistring const log = ErrorString(result).GetText();  // what is missing, when the file is there
+        error = FileError(kErrorCannotOpenFile, code, log.empty() ? paths.front() : path, log);
         break;
+      }
       default:
         error = DBError(DBFileError(kErrorCannotOpenFile, result, path, unistring()));
         break;

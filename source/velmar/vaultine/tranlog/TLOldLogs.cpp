@@ -258,7 +258,9 @@ UniversalPath TLOldLogs::FindPlace(Directory const& folder, std::uint64_t file, 
 
 Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writes, std::uint32_t& pages) {
   Directory const folder(opening.folder);
-  if (!folder.Exists()) return kErrorDoesNotExist;
+  // The file itself is there: whoever reads the error learns what to look for.
+  ErrorString const missing(kErrorDoesNotExist, opening.folder.GetCommandLineFormat());
+  if (!folder.Exists()) return missing;
   Needed needed = Find(folder, opening);
   // Another process may have been moving the log to the archive.
   for (int attempt = 0; attempt < 3 && !IsWhole(needed.groups, opening); ++attempt) {
@@ -278,7 +280,7 @@ Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writ
   if (needed.isDamaged) return kErrorNeedsRecovery;
   // Without a trace of the file this may be another folder, that a later start has made in place of a lost one.
   bool const isOtherFolder = opening.folderNumber != 0 && GetNumber(folder) != opening.folderNumber;
-  if (!IsWhole(needed.groups, opening) || (!needed.isFound && isOtherFolder)) return kErrorDoesNotExist;
+  if (!IsWhole(needed.groups, opening) || (!needed.isFound && isOtherFolder)) return missing;
   if (newest.empty()) return 0;
   Group const& last = needed.groups.back();
   if (file.GetSCN() < last.scn) file.SetSCN(last.scn);
