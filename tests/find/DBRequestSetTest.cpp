@@ -86,6 +86,14 @@ TEST_F(DBRequestSetTest, CursorsGoFromSetToSet) {
   EXPECT_EQ(Criterion(other, u"Customer"), "Ann");
 }
 
+TEST_F(DBRequestSetTest, TellAMissingFieldFromAWrongCriterion) {
+  DBTransaction transaction;
+  DBRequestCursor request(requests);
+  ASSERT_EQ(request.Create(transaction), 0);
+  EXPECT_EQ(Ask(request, transaction, u"Custumer", u"Ann"), 102);
+  EXPECT_EQ(Ask(request, transaction, u"Day", u"Ann"), 500);
+}
+
 TEST_F(DBRequestSetTest, BeginWithARecordOrARequest) {
   DBTransaction transaction;
   DBRequestCursor request(requests);

@@ -244,6 +244,7 @@ void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey cons
 
 DBError DBRequestCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                  DBField const& field, InteractiveErrorHandler* handler, bool validate) {
+  if (!field.Exists()) return kErrorNoField;
   if (field.HasOptions(DBField::kGlobal))
     return DBRecordCursor(GetAliasFileUser(), spec.GetTableKey())
         .PutData(transaction, value, spec, field, handler, false);
