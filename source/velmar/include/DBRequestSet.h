@@ -47,7 +47,7 @@ private:
 
 // A place on one request. Its changes are there at once, and go back when their transaction is given up.
 //
-// Errors: 101 no such request, 201 and 202 no access, 500 to 508 a wrong criterion.
+// Errors: 101 no such request, 102 no such field, 201 and 202 no access, 500 to 508 a wrong criterion.
 class VELMAR_EXPORT DBRequestCursor : public DBCursor {
 public:
   DBRequestCursor() = default;  // see Disassociate

@@ -101,7 +101,8 @@ public:
   }
   // A new file, logged in as its administrator: "Admin", as whom everybody opens it until he has a password. What is typed into it is read,
   // and numbers and dates become texts, as is usual in its language: the system's, or the one given here. 800: the DBFileError that comes
-  // with it tells why, by 20405 that its folder isn't there, by 20402 that there is such a file already.
+  // with it tells why, by 20405 that its folder isn't there, by 20406 that there is such a file already, by 20402 that this program
+  // has it open.
   DBError CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
                          Locale::Type locale = Locale::kSystem);
 

@@ -9,12 +9,17 @@ namespace Velmar {
 
 // The settings of the transaction log, which an engine keeps that is started with transactSupport. They count from the
 // next start on.
+//
+// The file of a killed program needs the log when it is opened next, and so does a copy of it. The folder has to outlive the process,
+// also where that runs in a container. Without the log the answer is 802, by 20405, and without the journal beside the file
+// ("Shop.jkd12.flush") 805. If they are lost for good, HBFile::kOpenForceClean and DBDamagedFile get what was there a second or so before.
 class VELMAR_EXPORT HBTranLogManagerMain {
 public:
   static HBTranLogManagerMain& instance();
 
-  // Without a folder the usual one is taken. A log has 2 to 32 files of 1 to 4096 MB each, usually 4 of 2048; 0, and what
-  // is refused, leaves the one or the other as it is. Room on the disk is taken only as it is needed.
+  // Without a folder the usual one is taken, "~/.local/share/velmar/Data/Restoration". A log has 2 to 32 files of 1 to 4096 MB
+  // each, usually 4 of 2048; 0, and what is refused, leaves the one or the other as it is. Room on the disk is taken only as it
+  // is needed.
   void SetPrefLogPath(UniversalPath const& folder);
   UniversalPath const& GetPrefLogPath() const noexcept { return mPrefLogPath; }
   void SetPrefLogSize(int count, std::uint32_t megabytes);

@@ -4,11 +4,13 @@
 #include "VQLQuery.h"
 
 // Statements in SQL, run at once in a transaction of their own: what they change is there when they come back, or nothing of it.
-// Names that SQL uses itself, such as "Language" or "Day", stand in double quotes. Fields are VARCHAR, DECIMAL, DATE, TIME,
+// Names that SQL uses itself, such as "Language", "Day" or "Month", stand in double quotes. Fields are VARCHAR, DECIMAL, DATE, TIME,
 // TIMESTAMP or, for containers, BLOB. Values are stored as a program's; see DBCursor::PutData. Groups are made by columns, not by
 // expressions: for sums by month the table has a formula field with the month. The first ten rows are FETCH FIRST 10 ROWS ONLY.
-// Texts are compared and ordered by their code units; for people, sort a DBResultSet. What a field allows (value lists, ranges,
-// lengths) binds statements only when it has DBField::kStrictType. A table that the login may not see is an error, "<No Access>"; columns that it may not see are empty.
+// Texts are compared and ordered by their code units; for people, sort a DBResultSet. Numbers and dates come as SQL writes them, 1225.6
+// and 2025-01-27, whatever the file's language: DBData::SetLocale gives single values its form. What a field allows (value lists, ranges,
+// lengths) binds statements only when it has DBField::kStrictType. A table that the login may not see is an error, "<No Access>"; columns
+// that it may not see are empty.
 namespace VQL {
 
 // The rows of a result, or after an error one row with one text: "ERROR: " and why. In another open file of
