@@ -22,7 +22,8 @@ int main(int count, char** arguments) {
   UniversalPath const path(unistring::FromUTF8(arguments[1]));
   unistring const password = unistring::FromUTF8(arguments[2]);
   VaultineController engine;
-  engine.Start(true, 64 << 10, nullptr, false, false);
+  // With a log: a note that somebody has pinned stays, whatever happens to this program.
+  engine.Start(true, 64 << 10, nullptr, true, true);
   DBSession session(DBAuthenticationInfo(u"Admin", password));
   std::shared_ptr<DBFileUser> file;
   if (session.OpenFileUser(file, path) != 0) {
