@@ -34,6 +34,10 @@ public:
   Orders(DBFileUser& file, std::string owner) : mFile(file), mOwner(std::move(owner)) {}
   DBError Commit(int number) {
     DBTransaction changes;
+    DBError const error = Enter(changes, number);
+    return error == 0 ? changes.Commit() : error;
+  }
+  DBError Enter(DBTransaction& changes, int number) {
     DBError error;
     for (std::size_t i = 0; i < kTogether && error == 0; ++i) {
       DBRecordCursor order(mFile, GetOrders(mFile));
@@ -46,7 +50,18 @@ public:
       }
       if (error == 0) error = Put(changes, order, "Quantity", std::to_string(number));
     }
-    return error == 0 ? changes.Commit() : error;
+    return error;
+  }
+  void Compare(int number) const {
+    for (HBSerialKey<9> const& row : mRows) {
+      std::string const is = Person::Get(DBRecordCursor(mFile, GetOrders(mFile), row), "Quantity");
+      Must(is == std::to_string(number), "an order has ", is, ", should have ", number);
+    }
+  }
+  Orders In(DBFileUser& other) const {
+    Orders same(other, mOwner);
+    same.mRows = mRows;
+    return same;
   }
 
 private:
@@ -109,6 +124,10 @@ public:
   Process& operator=(Process const&) = delete;
 
   bool Read(int& number) { return std::fscanf(mAnswers, "%d", &number) == 1; }
+  std::string ReadLine() {  // why it has ended
+    char line[1000];
+    return std::fgets(line, sizeof line, mAnswers) ? line : "";
+  }
   void Kill() {
     if (mProcess != 0) KillProcess(std::exchange(mProcess, 0));
   }
@@ -117,6 +136,12 @@ private:
   pid_t mProcess = 0;
   std::FILE* mAnswers = nullptr;
 };
+
+int AwaitPort(Process& host) {
+  int port = 0;
+  if (!host.Read(port)) Must(false, "a host ends by itself: ", host.ReadLine());
+  return port;
+}
 
 void Tell(int number) {
   std::printf("%d\n", number);
@@ -133,12 +158,14 @@ UniversalPath MakePath(int port, int number, std::string const& name) {
 
 DBAuthenticationInfo const kAdmin(u"Admin", u"");
 
+// At the port that it was given; 0: another program has that.
 int Share(std::string const& file) {
   DBSession session;
   std::shared_ptr<DBFileUser> shared;
   Must(session.OpenFileUser(shared, UniversalPath(U(file)), nullptr, kAdmin));
-  Must(shared->SetShareable(true));
-  Tell(RCNetworkStack::GetListeningPort());
+  DBError const error = shared->SetShareable(true);
+  if (error != kErrorPortInUse) Must(error);
+  Tell(error == 0 ? RCNetworkStack::GetListeningPort() : 0);
   for (;;) ::pause();
 }
 
@@ -162,7 +189,7 @@ int PlayPart(char const* const* arguments) {
   bool const isHost = part == "host";
   if (isHost)
     HBTranLogManagerMain::instance().SetPrefLogPath(UniversalPath(U(std::string(arguments[1]) + ".log/")));
-  RCNetworkStack::SetListeningPort(0);
+  RCNetworkStack::SetListeningPort(isHost ? static_cast<std::uint16_t>(std::atoi(arguments[2])) : 0);
   RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
   VaultineController engine;
   Must(engine.Start(true, 16 << 10, nullptr, isHost, isHost));
@@ -193,9 +220,8 @@ void KillHost(Person& me, Draw& draw) {
   Must(me.file->Copy(UniversalPath(U(file))));
   int answered = 0;
   for (bool const isFirst : {true, false}) {
-    Process host({"host", file});
-    int port = 0;
-    Must(host.Read(port), "a host ends by itself");
+    Process host({"host", file, "0"});
+    int const port = AwaitPort(host);
     DBSession session;
     std::shared_ptr<DBFileUser> hosted;
     Must(session.OpenFileUser(hosted, MakePath(port, me.number, "Other"), nullptr, kAdmin));
@@ -218,6 +244,72 @@ void KillHost(Person& me, Draw& draw) {
     }
     static_cast<void>(session.CloseFileUser(hosted));
   }
+  std::filesystem::remove_all(folder);
+}
+
+// A copy of the file gets one host after the other, each at the address of the last one, and its guest goes on there amid his work.
+// Meanwhile somebody may have changed the same orders, or put a backup in the file's place.
+void ChangeHosts(Person& me, Draw& draw) {
+  if (!me.life.HasGuests()) return;
+  std::string const folder = me.life.folder + ".hosts" + me.own, file = folder + "/Other.jkd12",
+                    backup = folder + "/Backup.jkd12";
+  std::filesystem::remove_all(folder);
+  std::filesystem::create_directories(file + ".log");
+  Must(me.file->Copy(UniversalPath(U(file))));
+  Holdings const mine = Calculate(me.committed);
+  int port = 0, last = 0, present = 0, inBackup = 0;
+  DBSession session;
+  std::shared_ptr<DBFileUser> hosted;
+  std::optional<Orders> orders;
+  DBTransaction changes;
+  for (int hosts = 2 + draw.Below(4); hosts > 0; --hosts) {
+    Process host({"host", file, std::to_string(port)});
+    port = AwaitPort(host);
+    if (port == 0) break;
+    if (!hosted) {
+      Must(session.OpenFileUser(hosted, MakePath(port, me.number, "Other"), nullptr, kAdmin));
+      orders.emplace(*hosted, "100");
+    } else {
+      DBSession another;  // whose user comes before anybody has noticed
+      std::shared_ptr<DBFileUser> anew;
+      if (draw.OneIn(2)) {
+        Must(another.OpenFileUser(anew, hosted->GetUniversalPath(), nullptr, kAdmin));
+        orders->In(*anew).Compare(present);
+        static_cast<void>(another.CloseFileUser(anew));
+      }
+      Must(session.ReconnectFile(*hosted));
+      DBError const error = changes.RelockRecords();
+      Must(error == (present == last - 1 ? 0 : 307), "of ", last, " there is ", present, ": ",
+           error.GetCode());
+      if (error == 0) {
+        Must(changes.Commit());
+        present = last;
+      }
+      changes.Abort();
+      orders->Compare(present);
+      std::string const difference = Compare(me.Read(*hosted), mine);
+      Must(difference.empty(), "at another host: ", difference);
+    }
+    for (int i = draw.Below(5); i >= 0; --i) Must(orders->Commit(present = ++last));
+    Must(orders->Enter(changes, ++last));
+    host.Kill();
+
+    if (inBackup != 0 && draw.OneIn(2)) {
+      std::filesystem::copy_file(backup, file, std::filesystem::copy_options::overwrite_existing);
+      present = inBackup;
+    }
+    if (draw.OneIn(3)) continue;
+    DBSession here;
+    std::shared_ptr<DBFileUser> opened;
+    Must(here.OpenFileUser(opened, UniversalPath(U(file)), nullptr, kAdmin));
+    if (draw.OneIn(2)) Must(orders->In(*opened).Commit(present = ++last));
+    std::filesystem::remove(backup);
+    Must(opened->Copy(UniversalPath(U(backup))));
+    inBackup = present;
+    Must(here.CloseFileUser(opened));
+  }
+  changes.Abort();
+  static_cast<void>(session.CloseFileUser(hosted));
   std::filesystem::remove_all(folder);
 }
 

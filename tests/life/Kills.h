@@ -9,6 +9,8 @@ class Person;
 // and of a commit that was under way all or nothing.
 void KillGuest(Person& me, Draw& draw);
 void KillHost(Person& me, Draw& draw);
+// Whoever worked there goes on with the next host, and changes nothing that somebody else has changed meanwhile.
+void ChangeHosts(Person& me, Draw& draw);
 
 int PlayPart(char const* const*
                  arguments);  // of such a process, by its name and what it needs; it never ends by itself

@@ -78,9 +78,8 @@ std::string NamePicture(DBData& value) {
   return content == MakeContent(name) ? name : name + " has other bytes";
 }
 
-void ComparePictures(Life const& life) {
+void SweepPictures(DBFileUser& file) {
   using Clock = std::chrono::steady_clock;
-  DBFileUser& file = *life.people.front()->file;
   auto& store = static_cast<ContainerStore&>(DBContainerStore::Get());
   // Others may be at it, in the background.
   Clock::time_point const end = Clock::now() + std::chrono::seconds(60);
@@ -88,6 +87,11 @@ void ComparePictures(Life const& life) {
     Must(Clock::now() < end, "pictures that no record has stay");
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
+}
+
+void ComparePictures(Life const& life) {
+  DBFileUser& file = *life.people.front()->file;
+  SweepPictures(file);
   std::set<std::string> outside;
   for (char16_t const* const name : {u"Customers", u"Orders"}) {
     Key const table(file.GetTableCatalog().GetKeyByName(name));
@@ -113,8 +117,8 @@ void ComparePictures(Life const& life) {
   }
   std::error_code none;
   for (auto const& entry : std::filesystem::recursive_directory_iterator(life.folder + "/Life", none))
-    Must(!entry.is_regular_file() || outside.erase(entry.path().string()) != 0, entry.path(),
-         " has no record");
+    Must(!entry.is_regular_file() || outside.erase(entry.path().string()) != 0 || life.isOfBackup,
+         entry.path(), " has no record");
   Must(outside.empty(), outside.size(), " pictures have no file");
 }
 

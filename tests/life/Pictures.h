@@ -14,6 +14,7 @@ void SetPicture(DBData& value, std::string const& name);  // an empty one for no
 std::string NamePicture(DBData& value);                   // what it is instead, when it is none of ours
 CoordSize GetPictureSize(std::string const& name);        // empty: nobody can look at that one
 
+void SweepPictures(DBFileUser& file);  // until none is there that no record has
 // While nobody works: each content is there once, with the number of its uses, and each file outside belongs to one.
 void ComparePictures(Life const& life);
 
