@@ -341,7 +341,7 @@ TEST_F(WholeAnswersTest, OrTheTemporaryFileIsLost) {
     std::string const whole = question.ask(*mine);
     mine->GetTempFile()->ForceClose(kErrorReadWrite);
     std::string const answer = question.ask(*mine);
-    if (answer != whole) EXPECT_EQ(answer, "#20409") << question.name;
+    EXPECT_TRUE(answer == whole || answer == "#20409") << question.name << " answers " << answer;
   }
 }
 

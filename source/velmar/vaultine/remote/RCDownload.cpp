@@ -144,8 +144,9 @@ std::shared_ptr<HBPosition> RCDownloadWithLock::PrepareTransfer() {
   DBError error = lock.Lock(0);
   DBLockError conflict(error.GetCode());
   bool const isOwn = conflict.Retrieve(error) && conflict.IsWithinGuest();
-  // Others may take one serial number after the other, and whoever only looks in from time to time always finds one of them there.
-  if (error == kErrorLockConflict && !isOwn) error = lock.Lock(kMostWait);
+  // Others may take one serial number of a table after the other, and whoever only looks in from time to time always finds one of them
+  // there.
+  if (error == kErrorLockConflict && !isOwn && IsBaseTableKey(mKey)) error = lock.Lock(kMostWait);
   if (error != 0 && !isOwn) {
     mResult = static_cast<std::uint16_t>(error.GetCode());
     return nullptr;
