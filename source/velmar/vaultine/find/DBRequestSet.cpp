@@ -244,7 +244,10 @@ void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey cons
 
 DBError DBRequestCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                  DBField const& field, InteractiveErrorHandler* handler, bool validate) {
-  if (!field.Exists()) return kErrorNoField;
+  if (!field.Exists()) {
+    DBFileUser const& owner = field.GetFileUser();
+    return owner.IsOpen() ? DBError(kErrorNoField) : owner.WhyClosed();
+  }
   if (field.HasOptions(DBField::kGlobal))
     return DBRecordCursor(GetAliasFileUser(), spec.GetTableKey())
         .PutData(transaction, value, spec, field, handler, false);
