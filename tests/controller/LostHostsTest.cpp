@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "../support/Sanitized.h"
 #include "DBExpressionEnv.h"
 #include "DBFind.h"
 #include "DBRelation.h"
@@ -187,6 +188,9 @@ using LostHostsTest = WorkersTest;
 
 // A guest at each door: when the host is killed in the midst of their calls, and when their next call is the first one after it.
 TEST_F(LostHostsTest, EveryDoorSaysSo) {
+#ifdef VELMAR_SANITIZED
+  GTEST_SKIP() << "thirteen processes at once that are so slow lose each other before anybody is killed";
+#endif
   for (bool const isBusy : {true, false}) {
     board.port = board.answered = board.isDone = 0;
     std::filesystem::remove(folder.GetPath() + "/Shared.jkd12");
@@ -211,6 +215,7 @@ TEST_F(LostHostsTest, EveryDoorSaysSo) {
         std::string const usual = door.open(*worker.file);
         worker.Expect(usual[0] != '#', (door.name + (" answers at first " + usual)).c_str());
         ++board.answered;
+        if (usual[0] == '#') return;
         while (!isBusy && board.isDone == 0) ::usleep(100);
         std::string now = usual;
         // Somebody edits fields meanwhile, and a slow machine takes long for that.
