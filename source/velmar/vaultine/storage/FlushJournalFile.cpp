@@ -66,7 +66,8 @@ UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
   auto const belongs = [&](UniversalPath const& path) {
     File journal(path);
     unsigned char state[kStateSize];
-    return journal.Open(File::kPermissionRead) == 0 && GetOwner(journal) == identifier &&
+    // Only its own is locked for that moment: the databases of others may just be opening theirs.
+    return ReadOwner(path) == identifier && journal.Open(File::kPermissionRead) == 0 &&
            ReadBlock(journal, state) && IsOfLastOpening(GetBig64(state + 56), database);
   };
   if (usual.Exists() && belongs(usual)) return usual;
@@ -233,8 +234,8 @@ Error DiscardJournals(File& database) {
     static_cast<void>(Directory(place).ProcessFiles(
         [&](UniversalPath const& path) {
           File journal(path);
-          if (path.GetExtension().CaseInsensitiveEqual(u"flush") &&
-              journal.Open(File::kPermissionRead) == 0 && GetOwner(journal) == identifier)
+          if (path.GetExtension().CaseInsensitiveEqual(u"flush") && ReadOwner(path) == identifier &&
+              journal.Open(File::kPermissionRead) == 0)
             found.push_back(path);
           return Error();
         },
