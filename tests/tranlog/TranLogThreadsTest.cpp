@@ -92,6 +92,17 @@ protected:
     return file.Close() == 0 ? 0 : 2;
   }
 
+  int CommitTenAndDie(HBFile& file) {
+    if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    for (std::uint32_t number = 1; number <= 10; ++number) {
+      root.Put(Key(10, number), "text", 4);
+      if (HardenChanges(file) != 0) return 4;
+      mReport->commits[0] = number;
+    }
+    ::_exit(42);
+  }
   static Error CreateEncrypted(HBFile& file) {
     HBEncryptionInfo info;
     info.GenerateWithUserKeyAndType(u"Harbour", HBEncryptionInfo::kAES256, HBEncryptionInfo::kFromPassPhrase);
@@ -464,18 +475,7 @@ TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
 // What a damaged log still holds is no state that the file ever had. Once it can be read again, nothing is lost.
 TEST_F(TranLogThreadsTest, ADamagedLogIsNotTakenForItsEnd) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
-  EXPECT_EQ(RunInChild([&](HBFile& file) {
-              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-              HBPosition root;
-              root.SetAnchorToRoot(&file);
-              for (std::uint32_t number = 1; number <= 10; ++number) {
-                root.Put(Key(10, number), "text", 4);
-                if (HardenChanges(file) != 0) return 4;
-                mReport->commits[0] = number;
-              }
-              ::_exit(42);
-            }),
-            42);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return CommitTenAndDie(file); }), 42);
   std::string const log = mFolder.GetPath() + "/log/restore_001.qntl";
   auto const change = [&](std::string const& path) {
     std::fstream stream(path, std::ios::binary | std::ios::in | std::ios::out);
@@ -682,15 +682,7 @@ TEST_F(TranLogThreadsTest, AFileWithoutItsJournalIsRefused) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   ASSERT_EQ(RunInChild([&](HBFile& file) {
               HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-              HBPosition root;
-              root.SetAnchorToRoot(&file);
-              for (std::uint32_t number = 1; number <= 10; ++number) {
-                root.Put(Key(10, number), "text", 4);
-                if (HardenChanges(file) != 0) return 4;
-                mReport->commits[0] = number;
-              }
-              ::_exit(42);
+              return CommitTenAndDie(file);
             }),
             42);
   for (char const* const place : {"copy", "other"}) {
