@@ -104,20 +104,19 @@ bool KeptMoment::Take(HBPosition const* wanted) {
     bool hasMore = made.GetAnchor(news, path);
     while (hasMore && made.GetNext(row, last, 10) != HBPosition::kNoNode)
       table.rows->KeepNew(row.GetSerialKeyValue(), last.GetSerialKeyValue());
-    path.Concat(table.key, KItems);
-    HBPosition records;
-    hasMore = records.GetAnchor(news, path);
-    while (hasMore && records.GetNext(row) != HBPosition::kNoNode) {
-      std::string nodes;
-      static_cast<void>(HBPosition(records).ReadTree(row, nodes, SIZE_MAX));
-      table.rows->Keep(row.GetSerialKeyValue(), std::move(nodes));
-    }
-    path.Concat(table.key, RCFormerRows::kUnchanged);
-    hasMore = records.GetAnchor(news, path);
-    while (hasMore && records.GetNext(row) != HBPosition::kNoNode) {
-      std::string nodes;
-      static_cast<void>(HBPosition(records).ReadTree(row, nodes, SIZE_MAX));
-      table.rows->KeepBrought(row.GetSerialKeyValue(), std::move(nodes));
+    for (bool const isChanged : {true, false}) {
+      path.Concat(table.key, isChanged ? KItems : RCFormerRows::kUnchanged);
+      HBPosition records;
+      hasMore = records.GetAnchor(news, path);
+      while (hasMore && records.GetNext(row) != HBPosition::kNoNode) {
+        std::string nodes;
+        static_cast<void>(HBPosition(records).ReadTree(row, nodes, SIZE_MAX));
+        if (isChanged) {
+          table.rows->Keep(row.GetSerialKeyValue(), std::move(nodes));
+        } else {
+          table.rows->KeepBrought(row.GetSerialKeyValue(), std::move(nodes));
+        }
+      }
     }
   }
   return news.GetFilePtr()->IsOpen();
