@@ -1,5 +1,7 @@
+#include <atomic>
 #include <random>
 #include <string>
+#include <thread>
 
 #include "../support/WaitFor.h"
 #include "DBPrivileges.h"
@@ -56,6 +58,33 @@ TEST_F(HostTest, GuestsWorkWithTheRightsOfTheirAccounts) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 4 x 7 = 28");
   EXPECT_EQ(hers.CloseFileUser(remote), 0);
   EXPECT_EQ(file->GuestCount(), 0u);
+}
+
+// Whoever waits until the last one has left may take the file away then.
+TEST_F(HostTest, GuestsCountUntilTheyHaveLetTheFileGo) {
+  struct Watch : FileWatcher {
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation != kClose || std::this_thread::get_id() == guest) return 0;
+      ++closed;  // his temporary file, by a thread of the host
+      counted = file->GuestCount();
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::thread::id const guest = std::this_thread::get_id();
+    DBFileUser* file = nullptr;
+    std::atomic<int> closed{0};
+    std::atomic<std::uint32_t> counted{0};
+  } watch;
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  watch.file = file.get();
+  FileWatcher::sWatcher = &watch;
+  EXPECT_EQ(hers.CloseFileUser(remote), 0);
+  EXPECT_TRUE(WaitFor([&] { return file->GuestCount() == 0; }));
+  FileWatcher::sWatcher = nullptr;
+  EXPECT_EQ(watch.closed, 1);
+  EXPECT_EQ(watch.counted, 1u);
 }
 
 // They come in several pieces, behind others that are there.

@@ -108,7 +108,14 @@ std::vector<GuestIndex::Guest> GuestIndex::GetGuests(std::int32_t file) const {
 }
 
 std::uint32_t GuestIndex::CountGuests(std::int32_t file) const {
-  return static_cast<std::uint32_t>(GetGuests(file).size());
+  std::lock_guard const lock(mMutex);
+  return CountPresent(file);
+}
+
+std::uint32_t GuestIndex::CountPresent(std::int32_t file) const {
+  auto const guests = std::count_if(mGuests.begin(), mGuests.end(),
+                                    [&](auto const& guest) { return guest.first.file == file; });
+  return static_cast<std::uint32_t>(mLeaving.count(file)) + static_cast<std::uint32_t>(guests);
 }
 
 bool GuestIndex::HasLogin(RCConnection const& connection, std::uint32_t session) const {
@@ -165,12 +172,19 @@ bool GuestIndex::Remove(NetGuestId const& id, bool isLost) {
     if (found == mGuests.end()) return false;
     guest = std::move(found->second);
     mGuests.erase(found);
+    mLeaving.insert(id.file);
   }
+  std::int32_t const file = guest->GetId().file;  // the caller's may be the guest's own
   End(std::move(guest), isLost);
+  {
+    std::lock_guard const lock(mMutex);
+    mLeaving.erase(mLeaving.find(file));
+  }
+  mLeft.notify_all();
   return true;
 }
 
-// His last work and his locks end first, then his session. Whoever waits for him hears of it when all that is over.
+// His last work and his locks end first, then his session.
 void GuestIndex::End(Guest guest, bool isLost) {
   NetGuestId const id = guest->GetId();
   guest->Detach();
@@ -183,7 +197,6 @@ void GuestIndex::End(Guest guest, bool isLost) {
   if (isLast)
     DBEventSender::Send(isLost ? DBEventSender::kLost : DBEventSender::kLastLogout, guest->GetFileUser());
   guest.reset();
-  mLeft.notify_all();
   if (File const file = FindFile(id.file); file && file->GetMainFile()->CountFileUsers() == 1)
     EndSharing(id.file);  // nobody else has it any more
 }
@@ -261,12 +274,8 @@ bool GuestIndex::IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& tabl
 
 bool GuestIndex::WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const {
   std::unique_lock lock(mMutex);
-  return mLeft.wait_for(lock, std::chrono::milliseconds(milliseconds), [&] {
-    for (auto const& [id, guest] : mGuests) {
-      if (id.file == file) return false;
-    }
-    return true;
-  });
+  return mLeft.wait_for(lock, std::chrono::milliseconds(milliseconds),
+                        [&] { return CountPresent(file) == 0; });
 }
 
 // --- Who has said who he is --------------------------------------------------------------------------------

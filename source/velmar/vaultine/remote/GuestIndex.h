@@ -36,6 +36,7 @@ public:
   Guest Find(NetGuestId const& id) const;
   std::vector<Guest> GetGuests(RCConnection const& connection) const;
   std::vector<Guest> GetGuests(std::int32_t file) const;
+  // Each until his last work is done and he has let the file go.
   std::uint32_t CountGuests(std::int32_t file) const;
   bool HasLogin(RCConnection const& connection, std::uint32_t session) const;  // to any file
   // For one more login over this line. Each has a temporary file.
@@ -62,6 +63,7 @@ public:
 
 private:
   bool IsKnown(RCConnection const& connection, std::uint32_t session) const;  // under the mutex
+  std::uint32_t CountPresent(std::int32_t file) const;                        // under the mutex
   void End(Guest guest, bool isLost);
 
   NetHostSession& mSession;
@@ -69,6 +71,7 @@ private:
   mutable std::condition_variable mLeft;
   std::map<std::int32_t, File> mFiles;
   std::map<NetGuestId, Guest> mGuests;
+  std::multiset<std::int32_t> mLeaving;  // the files of those whose login is just ending
   std::set<std::pair<RCConnection const*, std::uint32_t>> mSessions;
 };
 

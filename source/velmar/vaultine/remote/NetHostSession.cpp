@@ -149,6 +149,7 @@ DBError NetHostSession::SendDisconnect(DBFileUser& fileUser, unistring const& me
       mIndex->Remove(guest->GetId(), quick);
       if (quick && !mIndex->IsKnown(guest->GetConnection())) guest->GetConnection().Disconnect();
     }
+    static_cast<void>(mIndex->WaitUntilLeft(file, 1000));  // who goes by himself at this moment
   }
   ProcessNotifications();
   return fileUser.SetShareable(false);
