@@ -161,7 +161,8 @@ NetGuestFile::NetGuestFile(NetGuestId const& id, unistring const& sessionName, G
       mEnvironment(std::move(environment)),
       mSession(std::make_unique<Session>(*this)) {}
 
-NetGuestFile::~NetGuestFile() = default;
+// The end of the session would wait for a job at work, too, but the job would meet one that is half gone.
+NetGuestFile::~NetGuestFile() { static_cast<void>(mSession->CloseFileUser(mFileUser)); }
 
 DBSession& NetGuestFile::GetSession() const noexcept { return *mSession; }
 
