@@ -157,6 +157,29 @@ TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t WHERE a = 5"), "0");
 }
 
+// It has saved them, and is lost before it can say so: nobody knows that, and who tries again has them once.
+TEST_F(DBExternalChangesTest, SavesNothingTwice) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(9), v INT DEFAULT 5); "
+      "INSERT INTO t(name) VALUES('a'), ('b'), ('c')");
+  HBSerialKey<5> const table = Import(u"t");
+  DBTransaction changes;
+  DBRecordCursor first(*file, table, HBSerialKey<9>(1));
+  DBRecordCursor second(*file, table, HBSerialKey<9>(2));
+  DBRecordCursor made(*file, table);
+  EXPECT_EQ(Put(changes, first, u"name", u"A"), 0);
+  EXPECT_EQ(second.Delete(changes), 0);
+  ASSERT_EQ(made.Create(changes), 0);
+  EXPECT_EQ(Put(changes, made, u"name", u"d"), 0);
+  setenv("LOSES_COMMITS", "1", 1);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  unsetenv("LOSES_COMMITS");
+  EXPECT_EQ(changes.GetRowCount(), 3);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name, v) FROM t"), "A5,c5,d5");
+  EXPECT_EQ(GetAll(table, u"name") + Get(made, u"v"), "A c d 5");
+}
+
 // Transactions and found sets know rows by their numbers, whatever becomes of the source meanwhile.
 TEST_F(DBExternalChangesTest, NeverMeansAnotherRow) {
   struct {

@@ -48,9 +48,14 @@ DBError DBExternalChanges::End(bool rollback) {
   constexpr short kCommit = 0;
   constexpr short kRollback = 1;
   if (mIsLost) return rollback ? DBError() : DBError(kErrorConnectionLost);
-  std::vector<Saved> const saved = std::exchange(mSaved, {});
+  std::vector<Saved> saved = std::exchange(mSaved, {});
   DBError const error = mConnection ? mConnection->Commit(rollback ? kRollback : kCommit) : DBError();
+  if (!rollback && (error == kErrorConnectionLost || error == kErrorHostLost)) {
+    mInDoubt.clear();
+    for (Saved& each : saved) mInDoubt.insert_or_assign({each.table, each.row.GetValue()}, std::move(each));
+  }
   if (rollback || error != 0) return error;
+  mInDoubt.clear();
   bool const hasOtherTexts = std::exchange(mHasOtherTexts, false);
   for (Saved const& each : saved) {
     if (hasOtherTexts) each.table->NoteTexts();
@@ -64,17 +69,28 @@ DBError DBExternalChanges::End(bool rollback) {
   return 0;
 }
 
-void DBExternalChanges::GiveUp() {
-  mSaved.clear();
+void DBExternalChanges::Disconnect() {
   mQuery.reset();
   mConnection.reset();
+}
+
+void DBExternalChanges::GiveUp() {
+  mSaved.clear();
+  mInDoubt.clear();
+  Disconnect();
   mIsLost = true;
 }
 
 DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites) {
   Saved saved{&table, change.row, !change.after};
   if (table.HasRepeatedKey()) return kErrorNoRowKey;
-  DBError error;
+  bool isSaved = false;
+  DBError error = FindInDoubt(table, change, saved, isSaved);
+  if (error != 0) return error;
+  if (isSaved) {
+    mSaved.push_back(std::move(saved));
+    return 0;
+  }
   if (!change.before) {
     error = Insert(table, *change.after, saved);
   } else {
@@ -317,6 +333,43 @@ bool DBExternalChanges::IsChanged(DBExternalTable& table, DBRecordValues const& 
     if (!IsSame(*now, *then, columns[i].type)) return true;
   }
   return false;
+}
+
+// Whether the row that the query has found has all that the change gives it.
+bool DBExternalChanges::HasWritten(DBExternalTable& table, DBRecordChange const& change) {
+  std::vector<DBSQLColumn> const& columns = table.GetColumns();
+  DBTempDataPtr now;
+  DBTempDataPtr wanted;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    bool const hasValue = Load(*change.after, columns[i], *wanted);
+    bool const isWritten = change.before ? std::find(change.changed.begin(), change.changed.end(),
+                                                     HBKey<15>(columns[i].field)) != change.changed.end()
+                                         : hasValue;
+    if (!isWritten) continue;
+    DBExternalTable::ReadValue(*mQuery, static_cast<int>(i), columns[i], *now);
+    if (!IsSame(*now, *wanted, columns[i].type)) return false;
+  }
+  return true;
+}
+
+// Whether the source has saved a row that was written before it was lost. A new one, written again, would be there twice.
+DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange const& change, Saved& saved,
+                                       bool& isSaved) {
+  auto const known = mInDoubt.find({&table, change.row.GetValue()});
+  if (known == mInDoubt.end() || known->second.isDeleted != saved.isDeleted) return 0;
+  std::optional<DBRowKeyValues> key = known->second.key;
+  if (saved.isDeleted && !table.GetKeyOf(change.row, key.emplace())) key.reset();
+  if (!key) return 0;
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  DBError error =
+      mQuery->ExecuteDirect(u"SELECT " + dialect.QuoteNames(table.GetColumns()) + u" FROM " +
+                            table.GetName() + u" WHERE " + dialect.GetRowCondition(table.GetKey(), *key));
+  if (error != 0) return error;
+  bool const isThere = mQuery->NextRow();
+  error = mQuery->GetFetchError();
+  isSaved = error == 0 && (saved.isDeleted ? !isThere : isThere && HasWritten(table, change));
+  if (isSaved) saved.key = known->second.key;
+  return error;
 }
 
 DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& change,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -29,8 +30,12 @@ public:
   DBError Connect();
   // 512: others have changed or deleted the row since it was read. `overwrites`: their changes go, and it is there again.
   DBError Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites);
-  // Saves all that was written, or none of it, and lets the tables know.
+  // Saves all that was written, or none of it, and lets the tables know. A source that is lost amid that may have saved it, and is
+  // asked when the transaction tries again.
   DBError End(bool rollback);
+  bool IsInDoubt() const noexcept { return !mInDoubt.empty(); }
+  bool IsConnected() const noexcept { return mConnection != nullptr; }
+  void Disconnect();  // until the transaction tries again
   // The tables go: what was written and not saved is lost, and must not count as saved.
   void GiveUp();
 
@@ -58,6 +63,8 @@ private:
                              unistring const& condition) const;
   DBError CheckIsOne(DBExternalTable& table);  // behind its first row. 416: there are more
   bool IsChanged(DBExternalTable& table, DBRecordValues const& before);
+  bool HasWritten(DBExternalTable& table, DBRecordChange const& change);
+  DBError FindInDoubt(DBExternalTable& table, DBRecordChange const& change, Saved& saved, bool& isSaved);
   DBError ReadKey(DBExternalTable& table, Saved& saved);
   DBError SelectKey(DBExternalTable& table, unistring const& condition, Saved& saved);
   bool KnowsOutput(DBExternalTable const& table) const;
@@ -67,7 +74,8 @@ private:
   DBOdbcConnectionPtr mConnection;
   std::unique_ptr<QNODBC::ODBCQuery> mQuery;  // goes before its connection
   std::vector<Saved> mSaved;
-  bool mHasOtherTexts = false;  // than plain ones
+  std::map<std::pair<DBExternalTable*, std::uint64_t>, Saved> mInDoubt;  // written last, and perhaps saved
+  bool mHasOtherTexts = false;                                           // than plain ones
   bool mIsLost = false;
 };
 

@@ -61,6 +61,7 @@ DBError DBOdbcSource::OnConnect() {
 DBError DBOdbcSource::OnDisconnect(bool keepTables) {
   LockMutex const lock(mMutex);
   if (!keepTables) {
+    std::erase_if(mChanges, [](auto const& each) { return !each.second.IsConnected(); });
     for (auto& [transaction, changes] : mChanges) changes.GiveUp();
     mTables.clear();
     mEdited.clear();
@@ -255,7 +256,11 @@ DBError DBOdbcSource::FinishTransaction(std::uint32_t transaction, bool rollback
   auto const known = mChanges.find(transaction);
   if (known == mChanges.end()) return 0;
   DBError const error = known->second.End(rollback);
-  mChanges.erase(known);
+  if (known->second.IsInDoubt()) {
+    known->second.Disconnect();
+  } else {
+    mChanges.erase(known);
+  }
   return error;
 }
 
