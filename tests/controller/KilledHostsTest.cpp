@@ -52,6 +52,49 @@ TEST_F(KilledHostsTest, WhatTheyHaveAnsweredIsThere) {
   }
 }
 
+// A guest still has the record that he was filling in, whose number nobody else gets from the next host.
+TEST_F(KilledHostsTest, TheNumbersThatTheyGaveStayGiven) {
+  pid_t const host = StartWorker(folder.GetPath(), [&](Worker& worker) {
+    worker.Start(true);
+    worker.Create("Shared.jkd12");
+    DBSchema schema(*worker.file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(worker.Begin().GetTableProxy().GetTableKey());
+    worker.Expect(schema.Open() == 0 && fields.Open() == 0, "no edit");
+    DBField number(fields, fields.GetKeyByName(u"Number"));
+    worker.Expect(number.Open() == 0, "no field");
+    number.SetOptions(DBField::kEnterSerial);
+    worker.Expect(number.Commit() == 0 && schema.Commit() == 0, "no serial numbers");
+    worker.Share(board);
+  });
+  ASSERT_TRUE(WaitUntil(host, [&] { return board.port != 0; }));
+  pid_t const guest = StartWorker(other.GetPath(), [&](Worker& worker) {
+    worker.Start(false);
+    worker.OpenAsGuest(board);
+    DBTransaction changes;
+    DBRecordCursor record = worker.Begin();
+    int number = 0;
+    worker.Expect(record.Create(changes) == 0 && Worker::Get(record, number) == 0, "no record");
+    board.answered = number;
+    ::pause();
+  });
+  EXPECT_TRUE(WaitUntil(guest, [&] { return board.answered != 0; }));
+  KillProcess(host);
+  KillProcess(guest);
+  EXPECT_EQ(board.answered, 1);
+  EXPECT_EQ(WaitForProcess(StartWorker(
+                folder.GetPath(),
+                [&](Worker& worker) {
+                  worker.Start(true);
+                  worker.Open(worker.PathOf("Shared.jkd12"));
+                  DBTransaction changes;
+                  DBRecordCursor record = worker.Begin();
+                  int number = 0;
+                  worker.Expect(record.Create(changes) == 0 && Worker::Get(record, number) == 0, "no record");
+                  worker.Expect(number == 2, "a number comes again", number);
+                })),
+            0);
+}
+
 // A guest who is killed amid a commit leaves all of it or nothing, and others get what he had locked.
 TEST_F(KilledHostsTest, KilledGuestsLeaveNoHalfCommits) {
   constexpr int kRecords = 50;

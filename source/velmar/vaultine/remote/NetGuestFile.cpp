@@ -14,6 +14,7 @@
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
 
@@ -227,6 +228,14 @@ void NetGuestFile::EndLongReading(std::uint32_t seconds) {
   }
   for (Reading const& reading : ended)  // most have been given back
     static_cast<void>(DBLockMgr::Get().LocalUnlock(reading.user, reading.records, reading.type, nullptr));
+}
+
+DBError NetGuestFile::KeepSerialNumbers() {
+  constexpr std::uint32_t kPause = 50;  // milliseconds
+  if (mNumbersKept.load().DiffCurrentmSecs() < kPause) return 0;
+  DBError const error(HardenChanges(*mFileUser->GetMainFile()));
+  mNumbersKept = Tick::CurrentTick();
+  return error;
 }
 
 bool NetGuestFile::IsAtWork() {

@@ -108,6 +108,10 @@ public:
   void NoteReading(DBLockType type, DBLockUser const& user, DBLockPathPtr const& records);
   void EndLongReading(std::uint32_t seconds = 10);  // is called once a second
 
+  // The serial numbers that he has taken stay taken, also when this process is killed while he still fills in their records. One
+  // who takes very many waits for the disk now and then: he commits them soon.
+  DBError KeepSerialNumbers();
+
   bool IsAtWork();  // somebody has his turn at this moment
   // Of two logins to one file. Users who have the same set may see different records.
   static bool HaveSamePrivileges(NetGuestFile const& a, NetGuestFile const& b);
@@ -143,6 +147,7 @@ private:
   std::mutex mReadingMutex;
   std::vector<Reading> mReading;
   GuestMoments mMoments;
+  std::atomic<Tick> mNumbersKept{Tick()};
 };
 
 }  // namespace Velmar

@@ -82,6 +82,7 @@ bool RCHostSerialize::Perform() {
             : !MayTakeNumbers(fileUser, table, field, flags)
                 ? DBError(kErrorAccessDenied)
                 : RCSerialize::NextSerialValue(fileUser, table, field, value, step, flags);
+    if (error == 0 && (flags & RCSerialize::kAdvance)) error = guest->KeepSerialNumbers();
   }
   ResetPerformPush();
   if (error == kFieldInUse) {

@@ -6,6 +6,7 @@
 #include "support/Unicode.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
 
@@ -29,8 +30,10 @@ DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const&
     if (flags & kAdvance) IncrementSerialNumber(next, FixPt(step), fileUser.GetLocale());
     if (flags != kRead) position.Put(KSerialValue, next);
   }
-  DBError const unlocked = lock.Unlock(0);
-  return error != 0 ? error : unlocked;
+  error.Set(lock.Unlock(0));
+  // One that is taken lasts with its record.
+  if (error == 0 && (flags & kStore)) error = HardenChanges(*fileUser.GetMainFile());
+  return error;
 }
 
 void RCSerialize::IncrementSerialNumber(unistring& text, FixPt const& step, Locale const& locale) {
