@@ -360,10 +360,9 @@ DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange co
   std::optional<DBRowKeyValues> key = known->second.key;
   if (saved.isDeleted && !table.GetKeyOf(change.row, key.emplace())) key.reset();
   if (!key) return 0;
-  DBSQLDialect const& dialect = mSource.GetDialect();
-  DBError error =
-      mQuery->ExecuteDirect(u"SELECT " + dialect.QuoteNames(table.GetColumns()) + u" FROM " +
-                            table.GetName() + u" WHERE " + dialect.GetRowCondition(table.GetKey(), *key));
+  // The source may still be about to save it. So this waits for whoever has the row.
+  DBError error = mQuery->ExecuteDirect(GetLockingSelect(
+      table, table.GetColumns(), mSource.GetDialect().GetRowCondition(table.GetKey(), *key)));
   if (error != 0) return error;
   bool const isThere = mQuery->NextRow();
   error = mQuery->GetFetchError();
