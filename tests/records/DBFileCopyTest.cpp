@@ -8,7 +8,9 @@
 #include "DBIndexTree.h"
 #include "HBAMBenchmark.h"
 #include "Shop.h"
+#include "support/Task.h"
 #include "vaultine/locks/DBLockType.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -199,6 +201,50 @@ TEST(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
               return shop.error == 0 && shop.Read() == all ? 0 : 1;
             }),
             0);
+}
+
+// Of one that is made node by node a flush brings to the disk what it has so far.
+TEST(DBFileCopyCrashTest, NorDoesAPartOfACompressedOne) {
+  struct Ending : TaskHandler {
+    explicit Ending(int steps) : left(steps) {}
+    bool Continue(Task&) override {
+      ::usleep(5'000);  // the next step is a moment later, and so asks again
+      if (left-- > 0) return true;
+      HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);
+      ::raise(SIGKILL);
+      return false;
+    }
+    int left;
+  };
+  TestFolder const folder;
+  auto const run = [](auto const& work) { return WaitForProcess(StartProcess(work)); };
+  ASSERT_EQ(run([&] {
+              CopiedShop(folder.GetPath()).Make();
+              return 0;
+            }),
+            0);
+  int refused = 0;
+  for (int steps = 0, isWhole = 0; !isWhole; steps += 2) {
+    SCOPED_TRACE(steps);
+    std::string const name = "Copy" + std::to_string(steps) + ".jkd12";
+    isWhole = run([&]() -> int {
+                CopiedShop shop(folder.GetPath());
+                shop.Open("Shop.jkd12");
+                Ending ending(steps);
+                Thread::CurrentThread()->SetTaskHandler(&ending);
+                ::_exit(shop.GetFile().CopyCompressed(shop.GetPath(name), false) == 0 ? 0 : 1);
+              }) == 0;
+    constexpr char const* kFound[] = {"whole", "refused", "a part"};
+    std::string const found = kFound[run([&] {
+      CopiedShop shop(folder.GetPath());
+      shop.Open(name);
+      return shop.error != 0 ? 1 : shop.Read() == Orders{"1 Ann 3 x 7 = 21"} ? 0 : 2;
+    })];
+    EXPECT_EQ(found, isWhole ? "whole" : "refused");
+    refused += found == "refused";
+    ASSERT_LT(steps, 1000);
+  }
+  EXPECT_GT(refused, 0);
 }
 
 TEST_F(DBFileCopyTest, TheStorageBenchmarkLeavesNothingBehind) {
