@@ -2,6 +2,7 @@
 
 #include "../records/Shop.h"
 #include "DBAuthFile.h"
+#include "DBEvalErrors.h"
 #include "DBExpressionEnv.h"
 #include "DBFind.h"
 #include "DBRelatedSet.h"
@@ -343,6 +344,53 @@ TEST_F(DBFileReferenceTest, RecordsGoWithThoseOfOtherFiles) {
   EXPECT_EQ(remove(*file, orders, 2), 0);
   EXPECT_EQ(count(*people, customers), 0u);
   EXPECT_EQ(count(*file, orders), 1u);
+}
+
+// What can't be looked up is not taken for missing, and who asks hears of it.
+TEST_F(DBFileReferenceTest, LookupsTellThatTheOtherFileIsGone) {
+  InstallFinds();
+  Authorize();
+  AddFields({{u"Town", kDataText}});
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  DBFieldCatalog& names = file->GetTableProxy(occurrence).GetFieldCatalog();
+  HBSerialKey<5> town;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(occurrence, sales), 0);
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, HBSerialKey<5>(names.GetKeyByName(u"Name")),
+                                         HBSerialKey<5>(fields.GetKeyByName(u"Customer"))));
+    ASSERT_EQ(relation.Commit(), 0);
+    DBField field(fields, fields.GetKeyByName(u"Town"));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(DBField::kLookup);
+    field.SetLookupDef({.type = 3, .source = {occurrence, names.GetKeyByName(u"Town")}, .context = sales});
+    field.SetLookupConstant(u"unknown");
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+    town = HBSerialKey<5>(field.GetKey());
+  }
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  using Failures = DBEvalErrors::Counts;
+  auto const enter = [&](char16_t const* customer) {
+    DBEvalErrors::Get().StartRecording();
+    EXPECT_EQ(Put(order, transaction, u"Customer", customer), 0);
+    return DBEvalErrors::Get().StopRecording();
+  };
+  EXPECT_EQ(enter(u"Nobody"), Failures{});
+  EXPECT_EQ(Get(order, u"Town"), "unknown");
+  EXPECT_EQ(enter(u"Adams"), Failures{});
+  EXPECT_EQ(Get(order, u"Town"), "Leeds");
+  people->GetMainFile()->ForceClose(kErrorReadWrite);
+  EXPECT_EQ(enter(u"Jørgensen"), (Failures{{town, 1}}));
+  EXPECT_EQ(Get(order, u"Town"), "Leeds");
 }
 
 // Each file has numbers of its own for fonts.

@@ -335,6 +335,8 @@ void DBDependents::CopyLookupData(DBField const& field, DBField::LookupDef const
   constexpr std::uint8_t kEnterConstantType = 3;
   constexpr std::uint8_t kCopyEmpty = 0x01;
   bool const isConstant = error == kErrorNoMatch && lookup.type == kEnterConstantType;
+  // Nobody can tell whether there is something to copy, such as from the file of a host that is gone.
+  if (error != 0 && error != kErrorNoMatch) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (error != 0 && !isConstant) return;
   DBFileUser& fileUser = mCursor.GetRecordFileUser();
   DBFieldSpec from = lookup.source;
@@ -349,7 +351,7 @@ void DBDependents::CopyLookupData(DBField const& field, DBField::LookupDef const
       static_cast<void>(mValue.SetAsText(field.GetLookupConstant(), fileUser.GetLocale()));
     } else {
       if (source.GetMaxRepetitions() > 1) from.SetRepetition(repetition);
-      if (record.GetData(mValue, from, source) != 0) return;
+      if (record.GetData(mValue, from, source) != 0) return DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
     }
     if (!(lookup.flags & kCopyEmpty) && mValue.IsEmpty()) continue;
     mSpec.SetRepetition(repetition);
