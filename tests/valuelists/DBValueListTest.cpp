@@ -6,6 +6,7 @@
 #include "../files/Accounts.h"
 #include "../guests/NotForGuests.h"
 #include "../records/Shop.h"
+#include "DBHost.h"
 #include "DBRelation.h"
 #include "DBSortTree.h"
 #include "vaultine/find/DBFinds.h"
@@ -216,6 +217,78 @@ TEST_F(DBValueListThreadsTest, ListsAreWholeWhileOthersCommit) {
   }
   ends = true;
   for (std::thread& writer : writers) writer.join();
+}
+
+// Two records exchange their values in one commit: whoever gathers them meanwhile has both, whichever way he takes.
+TEST_F(DBValueListThreadsTest, ListsHaveNoHalfCommits) {
+  InstallFinds();
+  constexpr unsigned kNames = 60;
+  auto const nameOf = [](unsigned i) { return u"N" + unistring::FromASCII(std::to_string(10 + i)); };
+  for (unsigned i = 0; i < kNames; ++i) AddOrder(nameOf(i), u"1", u"2");
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias same(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(same.Create(orders), 0);
+  ASSERT_EQ(same.SetName(u"Same"), 0);
+  ASSERT_EQ(same.Commit(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(relation.Create(), 0);
+  ASSERT_EQ(relation.SetTables(sales, same.GetKey()), 0);
+  HBSerialKey<5> const price = SpecOf(u"Price").GetFieldKey();
+  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, price, price));
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  HBSerialKey<5> const lists[] = {
+      MakeOfField(u"Customers", u"Customer"),
+      MakeOfField(u"By quantity", u"Customer", u"Quantity", DBValueList::kSortBySecondary),
+      Make(u"Related", [&](DBValueList& list) {
+        list.SetType(DBValueList::kFieldValues);
+        list.SetPrimaryFieldSpec({same.GetKey(), SpecOf(u"Customer").GetFieldKey()});
+        list.SetOptions(DBValueList::kOnlyRelated);
+        list.SetStartTable(sales);
+      })};
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<bool> ends{false};
+  std::thread writer([&] {
+    DBSession mine;
+    std::shared_ptr<DBFileUser> user;
+    EXPECT_EQ(mine.OpenFileUser(user, engine.GetPath()), 0);
+    for (unsigned i = 0; !ends; i = (i + 7) % kNames) {
+      DBTransaction transaction;
+      DBRecordCursor a(*user, orders, HBSerialKey<9>(1 + i));
+      DBRecordCursor b(*user, orders, HBSerialKey<9>(1 + (i + 31) % kNames));
+      unistring const first = unistring::FromUTF8(Get(a, u"Customer"));
+      EXPECT_EQ(Put(a, transaction, u"Customer", unistring::FromUTF8(Get(b, u"Customer"))), 0);
+      EXPECT_EQ(Put(b, transaction, u"Customer", first), 0);
+      EXPECT_EQ(transaction.Commit(), 0);
+    }
+  });
+  // Guests hear by themselves of what others do, as elsewhere than in these tests.
+  struct Silence {
+    ~Silence() { DBHost::sIsAskedForNews = asks; }
+    bool const asks = std::exchange(DBHost::sIsAskedForNews, false);
+  } const silence;
+  DBSession second;
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(second.OpenFileUser(other, engine.GetPath()), 0);
+  for (int i = 0; i < 120; ++i) {
+    DBFileUser& user = i % 2 ? *file : *other;
+    DBRecordCursor const order(user, sales, HBSerialKey<9>(1));
+    for (HBSerialKey<5> const& list : lists) {
+      DBValueListIterPtr const values(DBValueList(user, list), order, kDataText, user.GetLocale(), i % 4 < 2);
+      Texts const read = Read(values);
+      EXPECT_EQ(read.size(), kNames) << i << " " << list.GetValue() << " " << ::testing::PrintToString(read);
+      EXPECT_EQ(values->GetStatus(), 0);
+    }
+    DBValueListIterPtr const customers = Open(lists[0], true, &user);
+    EXPECT_TRUE(customers->IsValuePresent(Text(nameOf(static_cast<unsigned>(i) % kNames)))) << i;
+    EXPECT_EQ(Complete(customers, u"N1").size(), 10u) << i;
+  }
+  ends = true;
+  writer.join();
 }
 
 TEST_F(DBValueListTest, ShowsASecondField) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -68,15 +69,23 @@ DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instru
   bool hasMore = false;
   DBError error;
   {
-    HBCharOStream stream(static_cast<HBPosition const&>(answer), KBegin);
+    std::optional<HBCharOStream> stream;
+    auto const begin = [&] {
+      stream.reset();
+      static_cast<void>(answer.Delete(KBegin));
+      stream.emplace(static_cast<HBPosition const&>(answer), KBegin);
+      count = 0;
+      hasMore = false;
+    };
+    begin();
     auto const write = [&](DBFieldValues::Value const& value) {
-      stream.PutKey(values.GetVisitedRow().GetKeyString()).PutKey(values.GetVisitedEntry().GetKeyString());
+      stream->PutKey(values.GetVisitedRow().GetKeyString()).PutKey(values.GetVisitedEntry().GetKeyString());
       bool const isReversed = spec.sortsBySecondary;
       for (unistring const* const text :
            {isReversed ? &value.secondary : &value.primary, isReversed ? &value.primary : &value.secondary}) {
         if (!hasOther && text == &value.secondary) break;
         std::string const bytes = text->ToUTF8();
-        stream.PutString(bytes.data(), bytes.size());
+        stream->PutString(bytes.data(), bytes.size());
       }
       ++count;
     };
@@ -89,7 +98,7 @@ DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instru
         while (reader.Get(static_cast<std::uint32_t>(count), value)) write(value);
       }
     } else {
-      error = values.Visit(beginning, task, [&](DBFieldValues::Value const& value) {
+      error = values.Visit(beginning, task, begin, [&](DBFieldValues::Value const& value) {
         if (!BeginsWith(values.GetVisitedEntry(), beginning, type)) return false;
         hasMore = hasLimit && count >= std::int64_t{most};
         if (!hasMore) write(value);
@@ -106,7 +115,7 @@ DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instru
 namespace {
 
 // What it is told has been committed. Related records are seen with their user's own changes.
-bool MayAskForValues(DBFieldValues const& values) {
+bool MayAskForValues(DBFieldValues const& values, bool evenIfHere) {
   DBFileUser& fileUser = values.GetUser();
   DBFieldValuesSpec const& spec = values.GetSpec();
   auto const isKnown = [&](DBField const& field) {
@@ -121,9 +130,9 @@ bool MayAskForValues(DBFieldValues const& values) {
     if (std::any_of(tables.begin(), tables.end(), [](DBTableProxy* each) { return each->HasHeldRows(); }))
       return false;
   }
-  return HostWork::ShouldAsk(table, spec.sortsBySecondary
-                                        ? HBSerialKey<5>(KUnknown)
-                                        : HBSerialKey<5>(values.GetPrimaryField().GetKey()));
+  return evenIfHere || HostWork::ShouldAsk(table, spec.sortsBySecondary
+                                                      ? HBSerialKey<5>(KUnknown)
+                                                      : HBSerialKey<5>(values.GetPrimaryField().GetKey()));
 }
 
 DBError ReadAnswer(HBPosition& answer, bool hasOther, bool isReversed, DBFieldValues::HostAnswer& read) {
@@ -148,8 +157,8 @@ DBError ReadAnswer(HBPosition& answer, bool hasOther, bool isReversed, DBFieldVa
 }
 
 bool AskForValues(DBFieldValues const& values, HBAbstractKey const& beginning, std::uint32_t most,
-                  DBFieldValues::HostAnswer& answer, DBError& error) {
-  if (!MayAskForValues(values)) return false;
+                  bool evenIfHere, DBFieldValues::HostAnswer& answer, DBError& error) {
+  if (!MayAskForValues(values, evenIfHere)) return false;
   DBFileUser& fileUser = values.GetUser();
   DBFieldValuesSpec const& spec = values.GetSpec();
   bool const hasOther = values.GetSecondaryField() != nullptr;

@@ -1,7 +1,10 @@
+#include <algorithm>
+#include <optional>
 #include <set>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBPrivileges.h"
 #include "DBRecordCursor.h"
 #include "DBRelatedSet.h"
 #include "DBSessionInfo.h"
@@ -11,11 +14,15 @@
 #include "support/Task.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBAccessFilter.h"
+#include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBCursors.h"
 #include "vaultine/records/DBDependents.h"
+#include "vaultine/records/DBMoment.h"
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/RecordFunctions.h"
+#include "vaultine/records/RelatedMoment.h"
+#include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
@@ -287,10 +294,45 @@ public:
   DBError GetLoss() const override {
     return mLoss != 0 ? mLoss : Velmar::GetLoss(mCursor.GetAliasFileUser());
   }
+  void BeginMoment(std::vector<DBField const*> const& fields, int attempt) override {
+    DBFileUser const& owner = mCursor.GetRecordFileUser();
+    bool const areEnough =
+        std::all_of(fields.begin(), fields.end(),
+                    [&](DBField const* field) {
+                      return field->GetMaxRepetitions() == 1 &&
+                             &field->GetParentCatalog() == &mCursor.GetTableProxy().GetFieldCatalog() &&
+                             DBRowReader::IsStored(field->GetFieldDefinition());
+                    }) &&
+        (owner.HasGlobalAccess() ||
+         DBAccess(owner, mCursor.GetTableProxy().GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
+             DBAccess::kAllRows);
+    std::vector<HBKey<10>> keys;
+    for (std::size_t i = 0; areEnough && i < fields.size(); ++i) keys.emplace_back(fields[i]->GetKey());
+    mMoment.emplace().Add(mCursor, std::move(keys));
+    mMoment->Begin(attempt);
+  }
+  bool EndMoment() override {
+    bool const wasWhole = !mMoment || mMoment->End();
+    mMoment.reset();
+    return wasWhole;
+  }
+  std::size_t CountChanged() const override {
+    DBFormerRows const* const former = DBCursorValues::GetFormerRows(mCursor);
+    if (former) former->Follow();
+    return former && former->HasAny() ? former->GetCount() : 0;
+  }
+  void AddChanged(std::vector<std::uint64_t>& rows) const override {
+    if (DBFormerRows const* const former = DBCursorValues::GetFormerRows(mCursor)) former->AddTo(rows);
+  }
+  DBAbstractRidList* GetKeptRows() const override {
+    DBFormerRows const* const former = DBCursorValues::GetFormerRows(mCursor);
+    return former ? former->GetList() : nullptr;
+  }
 
 private:
   DBError mLoss;
   DBRecordCursor mCursor;
+  std::optional<DBMoment> mMoment;  // ends before its cursor
 };
 
 DBError AddRelated(DBRecordCursor const& parent, HBSerialKey<5> const& table,
@@ -334,6 +376,21 @@ public:
     if (error != 0) return error;
     DBRecordCursor first(between);
     return first.GetNext() ? AddRelated(first, table, rows) : error;
+  }
+  DBError ReadRelated(DBCursor const& from, DBFileUser& fileUser, HBSerialKey<5> const& start,
+                      HBSerialKey<5> const& table, std::function<DBError()> const& read) override {
+    std::vector<HBSerialKey<5>> way;
+    if (&from.GetAliasFileUser() == &fileUser) way.push_back(from.GetTableAliasKey());
+    if (start != KUnknown && (way.empty() || !(way.front() == start))) way.push_back(start);
+    way.push_back(table);
+    DBTableProxy const& proxy = fileUser.GetTableProxy(table);
+    std::optional<Silence> silence;
+    for (int attempt = 1;; ++attempt) {
+      if (attempt == DBRecordReader::kAttempts) silence.emplace(proxy);
+      RelatedMoment const moment(proxy, fileUser, way);
+      DBError const error = read();
+      if (error != 0 || attempt == DBRecordReader::kAttempts || !moment.IsOver()) return error;
+    }
   }
   std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                 DBFilterCalc& filter) override {

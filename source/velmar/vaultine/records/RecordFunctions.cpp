@@ -6,7 +6,6 @@
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
-#include "DBHost.h"
 #include "DBKeys.h"
 #include "DBRelatedSet.h"
 #include "DBSession.h"
@@ -15,8 +14,7 @@
 #include "vaultine/calc/DBSums.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
-#include "vaultine/schema/DBFormerRows.h"
-#include "vaultine/schema/DBPatience.h"
+#include "vaultine/records/RelatedMoment.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -77,56 +75,6 @@ DBError VisitRepetitions(DBCursor const& cursor, DBFieldSpec spec, DBField const
   return 0;
 }
 
-// Is over with the next commit in the file of a table. A guest may read what others have committed before he hears of it: so he asks for
-// news in the end, and goes by those of the tables on the way to the records.
-class Moment {
-public:
-  Moment(Reference const& reference, DBTableProxy const& table)
-      : mFile(table.GetFileUser().GetMainFile()), mStamp(mFile ? mFile->GetRecordStamp() : 0) {
-    if (!mFile || !mFile->GetHost() || !DBHostMoment::sBegin) return;
-    std::vector<DBHostMoment::Table> tables;
-    auto const add = [&](DBTableProxy const& each) {
-      if (each.GetFileUser().GetMainFile() == mFile) tables.push_back({each.GetTableKey(), nullptr, nullptr});
-    };
-    DBFileUser& names = reference.cursor->GetAliasFileUser();
-    add(reference.cursor->GetTableProxy());
-    auto const way =
-        DBRelationWay::Find(names, reference.cursor->GetTableAliasKey(), reference.spec.GetTableKey());
-    for (std::size_t i = 0; way && i < way->GetSteps().size(); ++i)
-      add(names.GetTableProxy(way->GetSteps()[i].to));
-    mOfGuest = DBHostMoment::sBegin(table.GetFileUser(), std::move(tables), false);
-  }
-  bool IsOfGuest() const noexcept { return mOfGuest != nullptr; }
-  bool IsOver() const { return mOfGuest ? !mOfGuest->End() : mFile && mFile->GetRecordStamp() != mStamp; }
-
-private:
-  DBFile const* const mFile;
-  std::uint32_t const mStamp;
-  std::unique_ptr<DBHostMoment> mOfGuest;
-};
-
-// Keeps commits out of a table for a while. Nothing is locked when one takes too long, such as that of the caller himself.
-class Silence {
-public:
-  explicit Silence(DBTableProxy const& table)
-      : mLock(DBLockUser(table.GetFileUser(), DBLockMgr::NextTransactionId()), RecordsPath(table), kDBLockR) {
-    bool const mayWait = table.GetFileUser().GetSession().GetTransactionList().GetCount() == 0;
-    mIsLocked = IsBaseTableKey(table.GetTableKey()) && mLock.Lock(mayWait ? kMostWait : 0) == 0;
-    // What was committed before a guest had the lock may not have been told yet.
-    if (DBHost* const host = table.GetFileUser().GetHost(); host && mIsLocked) host->TakeNews();
-  }
-  ~Silence() {
-    if (mIsLocked) static_cast<void>(mLock.Unlock(0));
-  }
-  Silence(Silence const&) = delete;
-  Silence& operator=(Silence const&) = delete;
-
-private:
-  static constexpr std::uint32_t kMostWait = 2;  // seconds
-  DBLock mLock;
-  bool mIsLocked = false;
-};
-
 // The values that a field has in the records related to one.
 class RelatedValues {
 public:
@@ -145,7 +93,8 @@ public:
     std::optional<Silence> silence;
     for (int attempt = 1;; ++attempt) {
       if (attempt == kAttempts) silence.emplace(mTable);
-      Moment const moment(mReference, mTable);
+      RelatedMoment const moment(mTable, mReference.cursor->GetAliasFileUser(),
+                                 {mReference.cursor->GetTableAliasKey(), mReference.spec.GetTableKey()});
       std::unique_ptr<DBCursor> related;
       DBError error = mReference.cursor->GetRelated(mReference.spec.GetTableKey(), related);
       if (error != 0) return error;
@@ -172,7 +121,8 @@ private:
   // Of many records one by one takes much longer than in the order of their numbers. Whether the moment was over before all
   // was read.
   template <class Visitor>
-  bool VisitRecords(DBRecordCursor& records, Moment const& moment, DBError& error, Visitor const& visit) {
+  bool VisitRecords(DBRecordCursor& records, RelatedMoment const& moment, DBError& error,
+                    Visitor const& visit) {
     DBField const& field = *mReference.field;
     if (field.GetMaxRepetitions() > 1) {
       for (std::size_t i = 0; error == 0 && i < mRows.size(); ++i) {

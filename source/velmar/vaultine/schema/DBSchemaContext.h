@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 
 #include "DBCalcFormula.h"
 #include "DBField.h"
@@ -59,7 +60,18 @@ private:
 // user may see it.
 class DBRecordReader {
 public:
+  static constexpr int kAttempts = 4;
+
   virtual ~DBRecordReader() = default;
+  // From here on records of the table are as they are now, whatever others commit. Who reads nothing but these fields may say so. False in
+  // the end: they weren't, and all begins anew with the next attempt, or is taken as it is after the last one.
+  virtual void BeginMoment(std::vector<DBField const*> const& fields, int attempt) = 0;
+  virtual bool EndMoment() = 0;
+  // Those that others have changed since. No index has them any more as they were.
+  virtual std::size_t CountChanged() const = 0;
+  virtual void AddChanged(std::vector<std::uint64_t>& rows) const = 0;
+  // All that there were, where even their list may have changed since. Null: it is that of the table, with those that have changed.
+  virtual DBAbstractRidList* GetKeptRows() const = 0;
   virtual DBError Get(HBSerialKey<9> const& row, DBFieldSpec const& spec, DBField const& field,
                       DBData& value) = 0;
   // Of the errors so far, the first that says nothing about a record: its host, its source or the disk has failed.
@@ -96,6 +108,12 @@ public:
                                  HBSerialKey<5> const& /*start*/, HBSerialKey<5> const& /*table*/,
                                  std::vector<HBSerialKey<9>>& /*rows*/) {
     return kErrorNotPossible;
+  }
+  // Has them read until no commit comes in between. In a busy file there is always one more, and at last they have to wait.
+  virtual DBError ReadRelated(DBCursor const& /*from*/, DBFileUser& /*fileUser*/,
+                              HBSerialKey<5> const& /*start*/, HBSerialKey<5> const& /*table*/,
+                              std::function<DBError()> const& read) {
+    return read();
   }
   virtual std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& /*fileUser*/,
                                                         HBSerialKey<5> const& /*table*/,

@@ -89,6 +89,13 @@ DBError DBFieldValues::OpenIndex() {
 
 // --- Values of one record ----------------------------------------------------------------------------------
 
+// Of what was read last.
+Locale DBFieldValues::GetTextLocale() const {
+  return mPrimaryOrder->GetType() == kDataText
+             ? Locale(Locale::FixedInternationals(mPrimaryOrder->GetLanguage()))
+             : mData->GetLocale();
+}
+
 // The value, or word, that the index has under a key. When others commit meanwhile, the record may have another one by now.
 bool DBFieldValues::ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& key, unistring& text) {
   std::int16_t const repetitions = static_cast<std::int16_t>(mPrimary->GetMaxRepetitions());
@@ -96,12 +103,9 @@ bool DBFieldValues::ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& ke
   for (std::int16_t repetition = 1; repetition <= repetitions; ++repetition) {
     DBFieldSpec const field(mSpec.primary.GetTableKey(), mPrimary->GetKey(), repetition);
     if (mReader->Get(row, field, *mPrimary, *mData) != 0) return false;
-    bool const isCurrent = mChanges && mChanges->GetCommitCount() == mCommits;
+    bool const isCurrent = mChanges && mReader->CountChanged() == 0 && mChanges->GetCommitCount() == mCommits;
     std::u16string_view const all = mData->GetAsText().View();
-    Locale const locale = mPrimaryOrder->GetType() == kDataText
-                              ? Locale(Locale::FixedInternationals(mPrimaryOrder->GetLanguage()))
-                              : mData->GetLocale();
-    for (TextIterator value(all, locale); value.GetNextValue();) {
+    for (TextIterator value(all, GetTextLocale()); value.GetNextValue();) {
       bool const isOnly =
           isCurrent && !mSpec.byWord && repetitions == 1 && value.GetValueView().size() == all.size();
       if (!mSpec.byWord) {
@@ -197,7 +201,7 @@ void DBFieldValues::VisitEntry(HBAbstractKey const& key, Visitor const& visit, b
   mVisitedEntry = key;
   EntryRows rows(mIndex, key);
   Value value;
-  for (HBSerialKey<9> row; goesOn && rows.Next(row);) {
+  for (HBSerialKey<9> row; !mHasKeptRows && goesOn && rows.Next(row);) {
     if (!ReadValue(row, key, value.primary)) continue;
     if (key == DBMetaTree::KInvalidEntry) value.primary = u"?";
     static_cast<void>(ReadSecondary(row, value.secondary));
@@ -207,6 +211,11 @@ void DBFieldValues::VisitEntry(HBAbstractKey const& key, Visitor const& visit, b
       return;
     }
     shared.push_back(value);
+  }
+  GatherFormerEntries();
+  if (auto const former = mFormerEntries.find(key); former != mFormerEntries.end()) {
+    for (FormerValue const& each : former->second) shared.push_back(each.value);
+    mVisitedRow = former->second.front().row;
   }
   auto const compare = [this](Value const& a, Value const& b) {
     return mPrimaryOrder->Compare(a.primary, b.primary);
@@ -260,23 +269,102 @@ DBError DBFieldValues::ReadFromSource(std::vector<Value>& values, Task& task) {
   return error;
 }
 
-bool DBFieldValues::AskHost(HBAbstractKey const& beginning, std::uint32_t most, HostAnswer& answer,
-                            DBError& error) const {
-  return sAskHost && mFileUser.IsRemote() && sAskHost(*this, beginning, most, answer, error);
+// Whose answer is of one moment. Who has tried in vain to read that from his copy asks even when it has the index.
+bool DBFieldValues::AskHost(HBAbstractKey const& beginning, std::uint32_t most, int attempt,
+                            HostAnswer& answer, DBError& error) const {
+  return attempt <= 1 && sAskHost && mFileUser.IsRemote() &&
+         sAskHost(*this, beginning, most, attempt == 1, answer, error);
 }
 
-DBError DBFieldValues::Visit(HBAbstractKey const& from, Task& task, Visitor const& visit) {
+// Whoever begins an attempt may have the answer already.
+DBError DBFieldValues::ReadAtOneMoment(std::function<bool(int attempt, DBError& error)> const& begin,
+                                       std::function<DBError()> const& read) {
+  std::vector<DBField const*> fields{mPrimary.get()};
+  if (mSecondary) fields.push_back(mSecondary.get());
+  DBError error = mStatus;
+  bool isDone = error != 0;
+  for (int attempt = 0; !isDone && attempt < DBRecordReader::kAttempts && !begin(attempt, error); ++attempt) {
+    mReader->BeginMoment(fields, attempt);
+    error = read();
+    isDone = mReader->EndMoment() || error != 0;
+    mFormerEntries.clear();
+    mFormerRows.clear();
+    mFormerCount = 0;
+  }
+  return error;
+}
+
+// Of a record as it was at that moment.
+void DBFieldValues::AddFormerEntries(HBSerialKey<9> const& row) {
+  if (!mFormerRows.insert(row.GetValue()).second) return;
+  FormerValue former{row, {}};
+  static_cast<void>(ReadSecondary(row, former.value.secondary));
+  HBKey<255> key;
+  auto const add = [&](TextIterator const& value, std::u16string_view text) {
+    DBMetaTree::MakeIndexKey(key, value, *mPrimary, !mSpec.byWord);
+    former.value.primary = key == DBMetaTree::KInvalidEntry ? std::u16string_view(u"?") : text;
+    if (!text.empty()) mFormerEntries[key].push_back(former);
+  };
+  std::int16_t const repetitions = static_cast<std::int16_t>(mPrimary->GetMaxRepetitions());
+  for (std::int16_t repetition = 1; repetition <= repetitions; ++repetition) {
+    DBFieldSpec const field(mSpec.primary.GetTableKey(), mPrimary->GetKey(), repetition);
+    if (mReader->Get(row, field, *mPrimary, *mData) != 0) return;
+    for (TextIterator value(mData->GetAsText().View(), GetTextLocale()); value.GetNextValue();) {
+      if (!mSpec.byWord) add(value, value.GetValueView());
+      while (mSpec.byWord && value.GetNextWord()) add(value, value.GetWordView());
+    }
+  }
+}
+
+void DBFieldValues::GatherFormerEntries() {
+  std::size_t const count = mReader->CountChanged();
+  if (std::exchange(mFormerCount, count) == count) return;
+  std::vector<std::uint64_t> rows;
+  mReader->AddChanged(rows);
+  for (std::uint64_t const row : rows) AddFormerEntries(HBSerialKey<9>(row));
+}
+
+// The index of a guest follows his host, whatever is kept for him.
+void DBFieldValues::ReadKeptRows(Task& task) {
+  DBAbstractRidList* const kept = mReader->GetKeptRows();
+  mHasKeptRows = kept != nullptr;
+  if (!kept) return;
+  DBRidListIter rows(*kept);
+  for (HBSerialKey<9> row; rows.NextRid(row) && task.Continue();) AddFormerEntries(row);
+}
+
+DBError DBFieldValues::Visit(HBAbstractKey const& from, Task& task, std::function<void()> const& begin,
+                             Visitor const& visit) {
+  return ReadAtOneMoment(
+      [&](int, DBError&) {
+        begin();
+        return false;
+      },
+      [&] { return VisitOnce(from, task, visit); });
+}
+
+// Each entry comes from the index or, when others have taken it away since, from what it was made of.
+DBError DBFieldValues::VisitOnce(HBAbstractKey const& from, Task& task, Visitor const& visit) {
   DBError const error = mStatus == 0 ? OpenIndex() : mStatus;
   if (error != 0 || !mHasIndex) return error;
+  ReadKeptRows(task);
   HBKey<255> key(from);
   bool goesOn = true;
-  if (from.IsEmpty()) {
-    mIndex.GetBegin();
-  } else if (mIndex.Get(key) != HBPosition::kNoNode) {
+  mIndex.GetBegin();
+  if (!from.IsEmpty()) {
     VisitEntry(key, visit, goesOn);
     mIndex.Get(key);
   }
-  while (goesOn && mIndex.GetNext(key) != HBPosition::kNoNode) {
+  HBKey<255> next;
+  for (bool hasNext = false, isAtEnd = mHasKeptRows; goesOn;) {
+    if (!hasNext && !isAtEnd) hasNext = mIndex.GetNext(next) != HBPosition::kNoNode;
+    isAtEnd = !hasNext;
+    GatherFormerEntries();
+    auto const former = mFormerEntries.upper_bound(key);
+    bool const isFormer = former != mFormerEntries.end() && (!hasNext || former->first < next);
+    if (!isFormer && !hasNext) break;
+    key = isFormer ? former->first : next;
+    hasNext = hasNext && isFormer;
     VisitEntry(key, visit, goesOn);
     if (!task.Continue()) break;
   }
@@ -295,8 +383,11 @@ HBKey<255> DBFieldValues::MakeBeginning(std::u16string_view typed) const {
 
 DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Task& task,
                                     std::u16string_view typed, std::uint32_t most, bool& more) {
-  more = false;
-  data = new DBValueListData(*mPrimaryOrder, *mSecondaryOrder, DBValueListData::kByPrimary);
+  auto const begin = [&] {
+    more = false;
+    data = new DBValueListData(*mPrimaryOrder, *mSecondaryOrder, DBValueListData::kByPrimary);
+  };
+  begin();
   DBTypedBeginning const beginning(*mPrimaryOrder, typed);
   auto const visit = [&](Value& value) {
     int const order = beginning.Compare(value.primary);
@@ -311,8 +402,13 @@ DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Tas
   HostAnswer answer;  // or that of an external source
   if (error == 0 && mProxy->IsForeignTable()) {
     error = ReadFromSource(answer.values, task);
-  } else if (error == 0 && !AskHost(from, most, answer, error)) {
-    error = Visit(from, task, visit);
+  } else if (error == 0) {
+    error = ReadAtOneMoment(
+        [&](int attempt, DBError& failure) {
+          begin();
+          return AskHost(from, most, attempt, answer, failure);
+        },
+        [&] { return VisitOnce(from, task, visit); });
   }
   for (std::size_t i = 0; i < answer.values.size() && visit(answer.values[i]); ++i) continue;
   more = more || answer.hasMore;
@@ -337,25 +433,36 @@ DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
   auto const isWanted = [&](Value const& known) {
     return mPrimaryOrder->Compare(known.primary, value.GetValueView()) == 0;
   };
-  if (HostAnswer answer;
-      error == 0 && value.GetNextValue() && AskHost(MakeBeginning(value.GetValueView()), 0, answer, error)) {
+  if (error != 0 || !value.GetNextValue()) return error;
+  auto const ask = [&](int attempt, DBError& failure) {
+    HostAnswer answer;
+    if (!AskHost(MakeBeginning(value.GetValueView()), 0, attempt, answer, failure)) return false;
     found = std::any_of(answer.values.begin(), answer.values.end(), isWanted);
-    return error;
+    return true;
+  };
+  auto const look = [&] {
+    found = false;
+    DBError const failure = OpenIndex();
+    if (failure != 0 || !mHasIndex || value.GetValueView().empty()) return failure;
+    HBKey<255> key;
+    DBMetaTree::MakeIndexKey(key, value, *mPrimary, !mSpec.byWord);
+    if (key == DBMetaTree::KInvalidEntry) return DBError();
+    Task task(kFinding, Task::kCancellable, 0, 0);
+    ReadKeptRows(task);
+    auto const visit = [&](Value& known) {
+      found = isWanted(known);
+      return !found;
+    };
+    bool goesOn = true;
+    VisitEntry(key, visit, goesOn);
+    return DBError(task.GetError());
+  };
+  if (!ask(0, error)) {
+    error = look();
+    // What isn't there may be on its way from one record to another.
+    if (!found && error == 0) error = ReadAtOneMoment(ask, look);
   }
-  if (error == 0) error = OpenIndex();
-  if (error != 0 || !mHasIndex || value.GetValueView().empty()) return error;
-  HBKey<255> key;
-  DBMetaTree::MakeIndexKey(key, value, *mPrimary, !mSpec.byWord);
-  bool goesOn = true;
-  if (key == DBMetaTree::KInvalidEntry || mIndex.Get(key) == HBPosition::kNoNode) return CheckWhole(0);
-  VisitEntry(
-      key,
-      [&](Value& known) {
-        found = isWanted(known);
-        return !found;
-      },
-      goesOn);
-  return found ? DBError() : CheckWhole(0);
+  return found ? DBError() : CheckWhole(error);
 }
 
 // --- All of them -------------------------------------------------------------------------------------------
@@ -391,12 +498,18 @@ DBError DBFieldValues::GenerateFromRows(std::vector<Value>& values, Task& task, 
     return task.Continue();
   };
   if (mSpec.onlyRelated) {
-    std::vector<HBSerialKey<9>> rows;
     if (!record) return kErrorNoRelationship;
-    DBError const error = DBRecordContext::Get().GetRelatedRows(*record, mFileUser, mSpec.startTable,
-                                                                mSpec.primary.GetTableKey(), rows);
+    DBRecordContext& context = DBRecordContext::Get();
+    HBSerialKey<5> const& table = mSpec.primary.GetTableKey();
+    DBError const error = context.ReadRelated(*record, mFileUser, mSpec.startTable, table, [&] {
+      values.clear();
+      seen.clear();
+      std::vector<HBSerialKey<9>> rows;
+      DBError const failure = context.GetRelatedRows(*record, mFileUser, mSpec.startTable, table, rows);
+      for (std::size_t i = 0; failure == 0 && i < rows.size() && add(rows[i]); ++i) continue;
+      return failure;
+    });
     if (error != 0) return error;
-    for (std::size_t i = 0; i < rows.size() && add(rows[i]); ++i) continue;
   } else if (CanAskSource()) {
     DBError const error = AskSource(read, task);
     if (mSpec.sortsBySecondary)
@@ -404,10 +517,15 @@ DBError DBFieldValues::GenerateFromRows(std::vector<Value>& values, Task& task, 
     addRead();
     if (error != 0) return error;
   } else {
-    DBRidListIter iterator(mProxy->IsForeignTable() ? mProxy->GetMasterRecList()
-                                                    : mProxy->GetFileUser().GetMainFile()->GetMasterRecList(
-                                                          mProxy->GetTableKey()));
+    DBAbstractRidList* const kept = mReader->GetKeptRows();
+    DBRidListIter iterator(kept                       ? *kept
+                           : mProxy->IsForeignTable() ? mProxy->GetMasterRecList()
+                                                      : mProxy->GetFileUser().GetMainFile()->GetMasterRecList(
+                                                            mProxy->GetTableKey()));
     for (HBSerialKey<9> row; iterator.NextRid(row) && add(row);) continue;
+    std::vector<std::uint64_t> changed;  // some may have gone since
+    if (mReader->CountChanged() != 0) mReader->AddChanged(changed);
+    for (std::size_t i = 0; i < changed.size() && add(HBSerialKey<9>(changed[i])); ++i) continue;
   }
   return task.GetError();
 }
@@ -424,12 +542,14 @@ DBError DBFieldValues::Generate(RefCountedObjPtr<DBValueListData>& data, Task& t
     Value value;
     for (std::uint32_t place = 0; reader.Get(place, value); ++place) values.push_back(value);
   } else {
-    HostAnswer answer;
-    if (mSpec.onlyRelated || !AskHost(KNull, 0, answer, error)) {
-      error = GenerateFromRows(values, task, record);
-    } else {
+    auto const read = [&] { return GenerateFromRows(values, task, record); };
+    auto const ask = [&](int attempt, DBError& failure) {
+      HostAnswer answer;
+      bool const isAnswered = AskHost(KNull, 0, attempt, answer, failure);
       values = std::move(answer.values);
-    }
+      return isAnswered;
+    };
+    error = mSpec.onlyRelated ? read() : ReadAtOneMoment(ask, read);
   }
   std::stable_sort(values.begin(), values.end(), [this](Value const& a, Value const& b) {
     return mSpec.sortsBySecondary ? mSecondaryOrder->Compare(a.secondary, b.secondary) < 0

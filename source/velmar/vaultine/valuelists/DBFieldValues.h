@@ -1,8 +1,10 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
+#include <unordered_set>
 
 #include "DBCursor.h"
 #include "DBField.h"
@@ -41,7 +43,7 @@ public:
     bool hasMore = false;
   };
   using HostCall = bool (*)(DBFieldValues const& values, HBAbstractKey const& beginning, std::uint32_t most,
-                            HostAnswer& answer, DBError& error);
+                            bool evenIfHere, HostAnswer& answer, DBError& error);
   static inline HostCall sAskHost = nullptr;
 
   DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec);
@@ -59,8 +61,9 @@ public:
   // Those that begin with a text, and no more than that; 0: all.
   DBError GenerateSome(RefCountedObjPtr<DBValueListData>& data, Task& task, std::u16string_view typed,
                        std::uint32_t most, bool& more);
-  // Each of them in the order of the index, from an entry or the next one on.
-  DBError Visit(HBAbstractKey const& from, Task& task, Visitor const& visit);
+  // Each of them in the order of the index, from an entry or the next one on. Others may commit so much meanwhile that all begins anew.
+  DBError Visit(HBAbstractKey const& from, Task& task, std::function<void()> const& begin,
+                Visitor const& visit);
   HBSerialKey<9> const& GetVisitedRow() const noexcept { return mVisitedRow; }  // that has the last one
   HBKey<255> const& GetVisitedEntry() const noexcept { return mVisitedEntry; }
   // Whether a record has the value, by a look at the index.
@@ -71,14 +74,22 @@ public:
   }
 
 private:
-  bool AskHost(HBAbstractKey const& beginning, std::uint32_t most, HostAnswer& answer, DBError& error) const;
+  bool AskHost(HBAbstractKey const& beginning, std::uint32_t most, int attempt, HostAnswer& answer,
+               DBError& error) const;
   HBKey<255> MakeBeginning(std::u16string_view typed) const;
   DBError CheckField(DBField const& field) const;
   DBError CheckWhole(DBError const& error) const;
   DBError OpenIndex();
+  DBError ReadAtOneMoment(std::function<bool(int attempt, DBError& error)> const& begin,
+                          std::function<DBError()> const& read);
+  DBError VisitOnce(HBAbstractKey const& from, Task& task, Visitor const& visit);
   void VisitEntry(HBAbstractKey const& key, Visitor const& visit, bool& goesOn);
+  void AddFormerEntries(HBSerialKey<9> const& row);
+  void GatherFormerEntries();
+  void ReadKeptRows(Task& task);
   bool ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& key, unistring& text);
   void ReadAll(HBSerialKey<9> const& row, std::vector<Value>& values);
+  Locale GetTextLocale() const;
   DBError ReadSecondary(HBSerialKey<9> const& row, unistring& text);
   bool CanAskSource() const;
   DBError AskSource(std::vector<Value>& values, Task& task);
@@ -103,6 +114,15 @@ private:
   DBTableChanges const* mChanges = nullptr;
   std::uint64_t mCommits = 0;  // of the table, when the index was opened
   std::unique_ptr<DBRecordReader> mReader;
+  // The index no longer has records as they were before others changed them: these have their entries here.
+  struct FormerValue {
+    HBSerialKey<9> row;
+    Value value;
+  };
+  std::map<HBKey<255>, std::vector<FormerValue>> mFormerEntries;
+  std::unordered_set<std::uint64_t> mFormerRows;
+  std::size_t mFormerCount = 0;
+  bool mHasKeptRows = false;  // then all are there
   DBTempDataPtr mData;
 };
 

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+#include "DBFileUser.h"
+#include "DBHost.h"
+#include "DBSession.h"
+#include "DBTableProxy.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/schema/DBFormerRows.h"
+#include "vaultine/schema/DBPatience.h"
+#include "vaultine/schema/DBRelationWay.h"
+
+namespace Velmar {
+
+// For who finds out which records are related to one, and reads these afterwards. It is over with the next commit in the file of a table. A
+// guest may read what others have committed before he hears of it: so he asks for news in the end, and goes by those of the tables on the
+// way to the records.
+class RelatedMoment {
+public:
+  // The way leads from each occurrence to the next one.
+  RelatedMoment(DBTableProxy const& table, DBFileUser& names, std::vector<HBSerialKey<5>> const& occurrences)
+      : mFile(table.GetFileUser().GetMainFile()), mStamp(mFile ? mFile->GetRecordStamp() : 0) {
+    if (!mFile || !mFile->GetHost() || !DBHostMoment::sBegin) return;
+    std::vector<DBHostMoment::Table> tables;
+    auto const add = [&](HBSerialKey<5> const& occurrence) {
+      DBTableProxy const& each = names.GetTableProxy(occurrence);
+      if (each.GetFileUser().GetMainFile() == mFile) tables.push_back({each.GetTableKey(), nullptr, nullptr});
+    };
+    add(occurrences.front());
+    for (std::size_t i = 1; i < occurrences.size(); ++i) {
+      auto const way = DBRelationWay::Find(names, occurrences[i - 1], occurrences[i]);
+      for (std::size_t step = 0; way && step < way->GetSteps().size(); ++step) add(way->GetSteps()[step].to);
+    }
+    mOfGuest = DBHostMoment::sBegin(table.GetFileUser(), std::move(tables), false);
+  }
+  bool IsOfGuest() const noexcept { return mOfGuest != nullptr; }
+  bool IsOver() const { return mOfGuest ? !mOfGuest->End() : mFile && mFile->GetRecordStamp() != mStamp; }
+
+private:
+  DBFile const* const mFile;
+  std::uint32_t const mStamp;
+  std::unique_ptr<DBHostMoment> mOfGuest;
+};
+
+// Keeps commits out of a table for a while. Nothing is locked when one takes too long, such as that of the caller himself.
+class Silence {
+public:
+  explicit Silence(DBTableProxy const& table)
+      : mLock(DBLockUser(table.GetFileUser(), DBLockMgr::NextTransactionId()), RecordsPath(table), kDBLockR) {
+    bool const mayWait = table.GetFileUser().GetSession().GetTransactionList().GetCount() == 0;
+    mIsLocked = IsBaseTableKey(table.GetTableKey()) && mLock.Lock(mayWait ? kMostWait : 0) == 0;
+    // What was committed before a guest had the lock may not have been told yet.
+    if (DBHost* const host = table.GetFileUser().GetHost(); host && mIsLocked) host->TakeNews();
+  }
+  ~Silence() {
+    if (mIsLocked) static_cast<void>(mLock.Unlock(0));
+  }
+  Silence(Silence const&) = delete;
+  Silence& operator=(Silence const&) = delete;
+
+private:
+  static constexpr std::uint32_t kMostWait = 2;  // seconds
+  DBLock mLock;
+  bool mIsLocked = false;
+};
+
+}  // namespace Velmar
