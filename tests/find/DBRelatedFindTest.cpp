@@ -505,6 +505,12 @@ TEST_F(DBRelatedFindTest, HiddenRecordsStayHidden) {
   ASSERT_EQ(other.OpenFileUser(reader, engine.GetPath(), nullptr, {u"Eve", u"x"}), 0);
 
   EXPECT_EQ(Find(sales, {{u"Who", u"!"}}), (RowSet{1, 2}));
+  {  // nor do those that their user has just deleted
+    DBTransaction changes;
+    ASSERT_EQ(DBRecordCursor(*file, sales.alias, HBSerialKey<9>(2)).Delete(changes), 0);
+    EXPECT_EQ(Find(sales, {{u"Who", u"!"}}, 401), RowSet{});
+    changes.Abort();
+  }
   std::swap(file, reader);
   EXPECT_EQ(Find(sales, {{u"Who", u"!"}}, 401), RowSet{});
   EXPECT_EQ(Find(sales, {{u"Who", u"ann"}}), (RowSet{1}));

@@ -63,9 +63,8 @@ namespace {
 
 // Values are shared with other records only as far as the user may see these, and as he has changed them.
 bool SeesOtherRowsThanIndex(DBTableProxy& table) {
-  DBFileUser& owner = table.GetFileUser();
-  DBTempRidList held(owner);
-  return table.GetHeldRows(held) ||
+  DBFileUser const& owner = table.GetFileUser();
+  return table.HasHeldRows() ||
          (!owner.HasGlobalAccess() &&
           DBAccess(owner, table.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kAllRows);
 }

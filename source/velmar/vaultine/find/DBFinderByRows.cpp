@@ -20,6 +20,9 @@
 #include "vaultine/find/DBRowWalk.h"
 #include "vaultine/find/DBTimeRegex.h"
 #include "vaultine/index/KeyBytes.h"
+#include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/DBMoment.h"
+#include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
 
@@ -429,8 +432,7 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
     case DBFinder::kFindDupsMinusFirst: {
       // A record outside of the base has the value, too.
       DBTempRidList found(mFileUser);
-      DBTableProxy& table = mFileUser.GetTableProxy(mFinder.mField.GetTableKey());
-      DBError const error = FindDuplicates(found, table.GetMasterRecList(), task);
+      DBError const error = FindDuplicatesAtOneMoment(found, task);
       result.AndRids(found, base);
       return error;
     }
@@ -441,6 +443,24 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
 }
 
 // --- Duplicates --------------------------------------------------------------------------------------------
+
+// A value that a commit brings from one record to another is not there twice.
+DBError DBFinderByRows::FindDuplicatesAtOneMoment(DBAbstractRidList& result, Task& task) {
+  DBMoment moment;
+  moment.Add(mCursor);
+  for (int attempt = 0;; ++attempt) {
+    moment.Begin(attempt);
+    DBFormerRows const* const former = DBCursorValues::GetFormerRows(mCursor);
+    DBAbstractRidList* const kept = former ? former->GetList() : nullptr;
+    DBTempRidList all(mFileUser);
+    all.Copy(kept ? *kept : mCursor.GetTableProxy().GetMasterRecList());
+    std::vector<std::uint64_t> gone;
+    if (former) former->AddTo(gone);
+    all.Add(gone);
+    DBError const error = FindDuplicates(result, all, task);
+    if (moment.End() || error != 0 || attempt == DBMoment::kAttempts) return error;
+  }
+}
 
 // Below a temporary node: under each key the first row that had it, or nothing once a second one came. Rows
 // whose keys may have been cut wait until their values are compared.

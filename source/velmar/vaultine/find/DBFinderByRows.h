@@ -64,6 +64,7 @@ private:
                    std::function<bool(std::string_view)> const& test);
   bool IsInRange(std::u16string_view text) const;
   DBError FindDuplicates(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  DBError FindDuplicatesAtOneMoment(DBAbstractRidList& result, Task& task);
 
   DBFinder const& mFinder;
   DBFileUser& mFileUser;
