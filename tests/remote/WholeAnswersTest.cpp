@@ -42,12 +42,14 @@ std::string Query(DBFileUser& file, char16_t const* statement) {
 std::string Evaluate(DBFileUser& file, char16_t const* formula) {
   Key const table = TableOf(file, u"Customers");
   DBRecordCursor customer(file, table, HBSerialKey<9>(3));
+  if (DBError const status = customer.GetRowSet()->GetStatus(); status != 0) return Show(status);
   DBExpressionEnv formulas(&file, table);
   formulas.SetCursors(&customer, nullptr);
   DBData answer;
   return Show(formulas.Evaluate(Text(unistring(formula)), answer), answer);
 }
 std::string ReadOrders(DBFileUser& file, DBRecordCursor order) {
+  if (DBError const status = order.GetRowSet()->GetStatus(); status != 0) return Show(status);
   std::string quantities;
   while (order.GetNext()) {
     DBData value;
@@ -105,6 +107,7 @@ std::string Join(DBFileUser& file) {
 std::string Summarize(DBFileUser& file) {
   auto const set = DBResultSet::Create(file, TableOf(file, u"Orders"));
   DBRecordCursor order(set);
+  if (set->GetStatus() != 0) return Show(set->GetStatus());
   if (!order.GetNext()) return file.IsOpen() ? "" : Show(file.WhyClosed());
   DBFieldSpec const spec = SpecOf(file, u"Orders", u"Ordered");
   DBData value;
@@ -272,6 +275,17 @@ TEST_F(WholeAnswersTest, OrTheLoginEnds) {
     ann.SetEnabled(isEnabled);
     EXPECT_EQ(ann.Commit(), 0);
   };
+  auto const remove = [&] {
+    DBUserAccount ann(*file, u"Ann");
+    EXPECT_EQ(ann.Open(), 0);
+    EXPECT_EQ(ann.Delete(), 0);
+  };
+  auto const changePassword = [&] {
+    DBUserAccount ann(*file, u"Ann");
+    EXPECT_EQ(ann.Open(), 0);
+    EXPECT_EQ(ann.SetPassword(u"lily", false), 0);
+    EXPECT_EQ(ann.Commit(), 0);
+  };
   auto const letGo = [&] {
     GuestIndex& guests = DBSession::GetNetHostSession(false)->GetIndex();
     for (auto const& guest : guests.GetGuests(file->GetSerialNumber())) guests.Remove(guest->GetId(), true);
@@ -285,6 +299,9 @@ TEST_F(WholeAnswersTest, OrTheLoginEnds) {
       {"disabled amid it", [&] { setEnabled(false); }, 1500},
       {"disabled at once", [&] { setEnabled(false); }, 1},
       {"let go amid it", letGo, 1500},
+      {"deleted at once", remove, 1},
+      {"a new password amid it", changePassword, 1500},
+      {"deleted amid it", remove, 1500},
   };
   std::size_t number = 0;
   int lost = 0;
@@ -304,12 +321,33 @@ TEST_F(WholeAnswersTest, OrTheLoginEnds) {
     way.thenAt = way.bytes + ending.behind;
     std::string const answer = question.ask(*remote);
     way.thenAt = 0;
-    setEnabled(true);
     EXPECT_TRUE(answer == whole || answer[0] == '#')
         << question.name << ", " << ending.name << ": " << answer;
     lost += answer != whole;
+    if (DBUserAccount(*file, u"Ann").Exists()) remove();
+    AddAccount(*file, u"Ann", u"rose", DBPrivileges::KDataEntry());
   }
   EXPECT_GT(lost, 0);
+}
+
+// Somebody who works at the host has lost his account before he asks, and may have heard of it or not.
+TEST_F(WholeAnswersTest, OrTheAccountIsGone) {
+  UniversalPath const place = file->GetUniversalPath();
+  for (bool const hears : {false, true}) {
+    for (Question const& question : kQuestions) {
+      std::string const whole = question.ask(*file);
+      DBSession hers;
+      std::shared_ptr<DBFileUser> mine;
+      ASSERT_EQ(hers.OpenFileUser(mine, place, nullptr, {u"Ann", u"rose"}), 0);
+      DBUserAccount ann(*file, u"Ann");
+      ASSERT_EQ(ann.Open(), 0);
+      ASSERT_EQ(ann.Delete(), 0);
+      if (hears) hers.ProcessNotifications();
+      std::string const answer = question.ask(*mine);
+      EXPECT_TRUE(answer == whole || answer[0] == '#') << question.name << ", " << hears << ": " << answer;
+      AddAccount(*file, u"Ann", u"rose", DBPrivileges::KDataEntry());
+    }
+  }
 }
 
 TEST_F(WholeAnswersTest, OrTheDiskFails) {
