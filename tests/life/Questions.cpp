@@ -1,5 +1,7 @@
 #include "Questions.h"
 
+#include <map>
+#include <set>
 #include <sstream>
 
 #include "DBExpressionEnv.h"
@@ -93,9 +95,9 @@ public:
 
   DBFileUser& GetFile() const { return *mFile; }
   DBRecordCursor GetRecord() const { return DBRecordCursor(*mFile, wanted, HBSerialKey<9>(1)); }
-  DBFieldSpec GetSpec(char const* field) const {
-    DBFieldCatalog& fields = mFile->GetTableProxy(customers).GetFieldCatalog();
-    return DBFieldSpec(customers, fields.GetKeyByName(U(field)));
+  Key GetPurses() const { return Key(mFile->GetTableAliasCatalog().GetKeyByName(u"Purses")); }
+  DBFieldSpec GetSpec(Key const& table, char const* field) const {
+    return DBFieldSpec(table, mFile->GetTableProxy(table).GetFieldCatalog().GetKeyByName(U(field)));
   }
 
   Key wanted, customers;
@@ -121,7 +123,7 @@ private:
       field.SetDataType(type);
       Must(field.Commit());
     }
-    for (char16_t const* const name : {u"Customers", u"Orders"}) {
+    for (char16_t const* const name : {u"Customers", u"Orders", u"Purses"}) {
       DBTableAlias occurrence(schema.GetTableAliasCatalog(), KUnknown);
       Must(occurrence.Create(Key(of.GetTableCatalog().GetKeyByName(name)), reference));
       Must(occurrence.SetName(name));
@@ -136,6 +138,7 @@ private:
             {DBJoinPred::kJoinLessOrEqual, "Least", question.field},
             {DBJoinPred::kJoinGreaterOrEqual, "Most", question.field}});
     Relate(customers, orders, {{DBJoinPred::kJoinEqual, "Code", "Customer"}});
+    Relate(wanted, GetPurses(), {{DBJoinPred::kJoinCartesian, "Owner", "Money"}});
   }
   struct Match {
     DBJoinPred::Type type;
@@ -169,7 +172,9 @@ struct Asker {
   std::string const owner;
   Question const& question;
 
-  Key GetTable() const { return Key(file.GetTableAliasCatalog().GetKeyByName(u"Customers")); }
+  Key GetTable(char const* name = "Customers") const {
+    return Key(file.GetTableAliasCatalog().GetKeyByName(U(name)));
+  }
   std::string GetCondition() const {
     return " FROM Customers WHERE Owner = " + owner + " AND " + question.field + question.sql;
   }
@@ -199,32 +204,44 @@ std::string ReadCodes(DBRecordCursor record) {
   return codes.Get();
 }
 
-std::shared_ptr<DBResultSet> Find(Asker const& asker) {
-  auto const requests = DBRequestSet::Create(asker.file, asker.GetTable());
+using Criteria = std::vector<std::pair<char const*, std::string>>;
+std::shared_ptr<DBResultSet> Find(DBFileUser& file, Key const& table, Criteria const& criteria) {
+  auto const requests = DBRequestSet::Create(file, table);
   DBRequestCursor request(requests);
   DBTransaction typing;
   Must(request.Create(typing));
-  for (auto const& [name, typed] :
-       {std::pair("Owner", "=" + asker.owner), {asker.question.field, asker.question.typed}}) {
+  for (auto const& [name, typed] : criteria) {
     DBField const field = Person::FieldOf(request, name);
     DBData value;
     Must(value.SetAsText(U(typed), Locale(Locale::kEnglish)));
-    Must(request.PutData(typing, value, DBFieldSpec(asker.GetTable(), field.GetKey()), field));
+    Must(request.PutData(typing, value, DBFieldSpec(table, field.GetKey()), field));
   }
-  auto found = DBResultSet::Create(asker.file, asker.GetTable());
+  auto found = DBResultSet::Create(file, table);
   DBError const error = found->Find(requests);
   if (error == kErrorNoMatch) return nullptr;
   Must(error, "a find");
   return found;
 }
+std::shared_ptr<DBResultSet> Find(Asker const& asker) {
+  return Find(asker.file, asker.GetTable(),
+              {{"Owner", "=" + asker.owner}, {asker.question.field, asker.question.typed}});
+}
+void Sort(DBResultSet& found, char const* field) {
+  DBSortSpec order;
+  DBRecordCursor const record(found.GetFileUser(), found.GetTableKey());
+  order.Add({DBSortSpec::Entry::kAscending, {found.GetTableKey(), Person::FieldOf(record, field).GetKey()}});
+  Must(found.Sort(order));
+}
 
-std::string Evaluate(Asker const& asker, std::string const& formula) {
-  DBRecordCursor const record = asker.desk.GetRecord();
-  DBExpressionEnv env(&asker.desk.GetFile(), asker.desk.wanted);
+std::string Evaluate(DBRecordCursor const& record, std::string const& formula) {
+  DBExpressionEnv env(&record.GetAliasFileUser(), record.GetTableAliasKey());
   env.SetCursors(&record, nullptr);
   DBData result;
   Must(Error(env.Evaluate(Text(U(formula)), result)), formula);
   return result.GetAsText().AsUnistring().ToUTF8();
+}
+std::string Evaluate(Asker const& asker, std::string const& formula) {
+  return Evaluate(asker.desk.GetRecord(), formula);
 }
 
 std::string FindCodes(Asker const& asker) {
@@ -247,22 +264,25 @@ std::string ListCodes(Asker const& asker) {
   codes.AddLines(Evaluate(asker, "List(Customers::Code)"), '\r');
   return codes.Get();
 }
-std::string OfferCodes(Asker const& asker) {
+std::string ReadValues(DBValueListIterPtr const& values) {
+  Codes codes;
+  for (DBData code; values->GetNextPrimary(code);) codes.Add(code.GetAsText().AsUnistring().ToUTF8());
+  Must(values->GetStatus(), "a value list");
+  return codes.Get();
+}
+std::string OfferRelated(Asker const& asker, Key const& table, char const* field) {
   DBFileUser& file = asker.desk.GetFile();
   DBValueList list(file, KUnknown);
   Must(list.Create());
-  Must(list.SetName(u"Codes"));
+  Must(list.SetName(U(std::string("Related ") + field)));
   list.SetType(DBValueList::kFieldValues);
-  list.SetPrimaryFieldSpec(asker.desk.GetSpec("Code"));
+  list.SetPrimaryFieldSpec(asker.desk.GetSpec(table, field));
   list.SetOptions(DBValueList::kOnlyRelated);
   list.SetStartTable(asker.desk.wanted);
   Must(list.Commit());
-  DBValueListIterPtr const values(list, asker.desk.GetRecord(), kDataText, file.GetLocale(), true);
-  Must(values->GetStatus(), "a value list");
-  Codes codes;
-  for (DBData code; values->GetNextPrimary(code);) codes.Add(code.GetAsText().AsUnistring().ToUTF8());
-  return codes.Get();
+  return ReadValues({list, asker.desk.GetRecord(), kDataText, file.GetLocale(), true});
 }
+std::string OfferCodes(Asker const& asker) { return OfferRelated(asker, asker.desk.customers, "Code"); }
 
 std::string SumFound(Asker const& asker) {
   auto const found = Find(asker);
@@ -286,7 +306,134 @@ std::string SelectOrders(Asker const& asker) {
 std::string SumOrders(Asker const& asker) { return Evaluate(asker, "Sum(Orders::Total)"); }
 std::string SumTurnovers(Asker const& asker) { return Evaluate(asker, "Sum(Customers::Turnover)"); }
 
-enum Answer { kCodes, kRates, kOrders };
+// The rates of those who have the same name, and what they come to from one to the next.
+std::string Describe(std::map<std::string, long> const& sums) {
+  std::string text;
+  for (auto const& [name, sum] : sums) text += name + ": " + std::to_string(sum) + ", ";
+  return text;
+}
+long ToNumber(std::string const& text) { return text.empty() ? 0 : std::stol(text); }
+template <class Read>
+std::string ReadGroups(Asker const& asker, Read const& read) {
+  std::map<std::string, long> sums;
+  auto const found = Find(asker);
+  if (!found) return "";
+  Sort(*found, "Name");
+  for (DBRecordCursor group(found); group.SetToFirstOfNextBucket(0);) {
+    std::string const name = Person::Get(group, "Name");
+    Must(!sums.contains(name), "the group of ", name, " comes twice");
+    sums[name] = ToNumber(read(group));
+  }
+  return Describe(sums);
+}
+std::string SumGroups(Asker const& asker) {
+  return ReadGroups(asker, [](DBRecordCursor const& group) {
+    DBField const rates = Person::FieldOf(group, "Rates");
+    DBData sum;
+    Must(group.GetData(sum, DBFieldSpec(group.GetTableAliasKey(), rates.GetKey()), rates, DBData::kAllParts,
+                       1));
+    return sum.GetAsText().AsUnistring().ToUTF8();
+  });
+}
+std::string GetSummaries(Asker const& asker) {
+  return ReadGroups(asker,
+                    [](DBRecordCursor const& group) { return Evaluate(group, "GetSummary(Rates; Name)"); });
+}
+std::string SelectGroups(Asker const& asker) {
+  std::map<std::string, long> sums;
+  std::istringstream rows(
+      Ask(asker.file, "SELECT Name, SUM(Rate)" + asker.GetCondition() + " GROUP BY Name"));
+  for (std::string row; std::getline(rows, row, ';');)
+    sums[row.substr(0, row.find(','))] = ToNumber(row.substr(row.find(',') + 1));
+  return Describe(sums);
+}
+std::string SumSoFar(Asker const& asker) {
+  std::map<std::string, long> sums;
+  auto const found = Find(asker);
+  if (!found) return "";
+  Sort(*found, "Code");
+  for (DBRecordCursor record(found); record.GetNext();)
+    sums[Person::Get(record, "Code")] = ToNumber(Person::Get(record, "Rates so far"));
+  return Describe(sums);
+}
+
+// Customers who have several orders.
+std::string FindRepeated(Asker const& asker) {
+  std::set<std::string> customers;
+  if (auto const found =
+          Find(asker.file, asker.GetTable("Orders"), {{"Owner", "=" + asker.owner}, {"Customer", "!"}})) {
+    for (DBRecordCursor order(found); order.GetNext();) customers.insert(Person::Get(order, "Customer"));
+  }
+  Codes codes;
+  for (std::string const& customer : customers) codes.Add(customer);
+  return codes.Get();
+}
+std::string SelectRepeated(Asker const& asker) {
+  Codes codes;
+  codes.AddLines(Ask(asker.file, "SELECT Customer FROM Orders WHERE Owner = " + asker.owner +
+                                     " AND Customer IS NOT NULL GROUP BY Customer HAVING COUNT(*) > 1"),
+                 ';');
+  return codes.Get();
+}
+
+// Names and money of purses, which others move all the time.
+std::string SelectPurses(Asker const& asker) {
+  Codes names;
+  names.AddLines(Ask(asker.file, "SELECT Name FROM Purses"), ';');
+  return names.Get();
+}
+std::string ListPurses(Asker const& asker) {
+  Codes names;
+  names.AddLines(Evaluate(asker, "List(Purses::Name)"), '\r');
+  return names.Get();
+}
+std::string OfferPurses(Asker const& asker) {
+  DBRecordCursor const purse(asker.file, asker.GetTable("Purses"));
+  DBFieldSpec const name(purse.GetTableAliasKey(), Person::FieldOf(purse, "Name").GetKey());
+  DBValueListIterPtr values;
+  values.Setup(asker.file, name, asker.file.GetLocale(), true, true);
+  return ReadValues(values);
+}
+std::string OfferRelatedPurses(Asker const& asker) {
+  return OfferRelated(asker, asker.desk.GetPurses(), "Name");
+}
+std::string FindTwins(Asker const& asker) {
+  return Find(asker.file, asker.GetTable("Purses"), {{"Name", "!"}}) ? "some" : "none";
+}
+std::string FindPurse(Asker const& asker) {
+  auto const found =
+      Find(asker.file, asker.GetTable("Purses"), {{"Name", "==" + NamePurse(std::stoi(asker.owner) % 10)}});
+  return found ? std::to_string(found->GetRowCount()) : "none";
+}
+std::string SumMoney(Asker const& asker) {
+  DBRecordCursor purse(asker.file, asker.GetTable("Purses"));
+  Must(purse.GetNext(), "there are no purses");
+  return Person::Get(purse, "All");
+}
+std::string SumMoneySoFar(Asker const& asker) {
+  auto const all = DBResultSet::Create(asker.file, asker.GetTable("Purses"));
+  Sort(*all, "Name");
+  DBRecordCursor purse(all);
+  purse.GetEnd();
+  Must(purse.GetPrev(), "there is no last purse");
+  return Person::Get(purse, "So far");
+}
+std::string SelectMoney(Asker const& asker) { return Ask(asker.file, "SELECT SUM(Money) FROM Purses"); }
+std::string SumRelatedMoney(Asker const& asker) { return Evaluate(asker, "Sum(Purses::Money)"); }
+
+enum Answer {
+  kCodes,
+  kGroups,
+  kSoFar,
+  kRepeated,
+  kPurseNames,
+  kTwins,
+  kPurse,
+  kRates,
+  kOrders,
+  kMoney,
+  kAnswers
+};
 struct Road {
   char const* name;
   Answer answer;
@@ -306,6 +453,22 @@ Road const kRoads[] = {
     {"SELECT", kOrders, SelectOrders},
     {"a formula", kOrders, SumOrders, true},
     {"a formula over another one", kOrders, SumTurnovers, true},
+    {"a summary by name", kGroups, SumGroups},
+    {"a formula by name", kGroups, GetSummaries},
+    {"SELECT by name", kGroups, SelectGroups},
+    {"a running total", kSoFar, SumSoFar},
+    {"a find for what is there twice", kRepeated, FindRepeated},
+    {"SELECT for what is there twice", kRepeated, SelectRepeated},
+    {"SELECT of all purses", kPurseNames, SelectPurses},
+    {"a list of all purses", kPurseNames, ListPurses, true},
+    {"a value list of all purses", kPurseNames, OfferPurses},
+    {"a value list of related purses", kPurseNames, OfferRelatedPurses, true},
+    {"a find for purses that are there twice", kTwins, FindTwins},
+    {"a find for a purse", kPurse, FindPurse},
+    {"a summary of all purses", kMoney, SumMoney},
+    {"a running total of all purses", kMoney, SumMoneySoFar},
+    {"SELECT of all money", kMoney, SelectMoney},
+    {"a formula of all money", kMoney, SumRelatedMoney, true},
 };
 
 }  // namespace
@@ -313,22 +476,45 @@ Road const kRoads[] = {
 void AskByEveryRoad(DBFileUser& file, Person const& owner, Holdings const& known, Draw& draw) {
   Holdings const view = Calculate(known);
   Question const question = DrawQuestion(draw, view);
-  Codes codes;
-  long rates = 0, orders = 0;
+  std::string answers[kAnswers];
+  Codes codes, repeated, purses;
+  long rates = 0, orders = 0, soFar = 0;
+  std::map<std::string, long> byName, byCode;
   for (auto const& [row, customer] : view.customers) {
     if (!question.IsMet(customer)) continue;
+    long const rate = GetNumber(customer, "Rate");
     codes.Add(Get(customer, "Code"));
-    rates += GetNumber(customer, "Rate");
+    rates += rate;
     orders += GetNumber(customer, "Turnover");
+    byName[Get(customer, "Name")] += rate;
+    byCode[Get(customer, "Code")] = rate;
   }
-  std::string const answers[] = {codes.Get(), std::to_string(rates), std::to_string(orders)};
+  for (auto& [code, rate] : byCode) rate = soFar += rate;
+  std::map<std::string, int> counts;
+  for (auto const& [row, order] : view.orders) ++counts[Get(order, "Customer")];
+  for (auto const& [code, count] : counts) {
+    if (!code.empty() && count > 1) repeated.Add(code);
+  }
+  bool const seesAll = &file == owner.file.get();
+  for (int i = 0; i < (seesAll ? kPurses : kPurses / 2); ++i) purses.Add(NamePurse(i));
+  answers[kCodes] = codes.Get();
+  answers[kGroups] = Describe(byName);
+  answers[kSoFar] = Describe(byCode);
+  answers[kRepeated] = repeated.Get();
+  answers[kPurseNames] = purses.Get();
+  answers[kTwins] = "none";
+  answers[kPurse] = "1";
+  answers[kRates] = std::to_string(rates);
+  answers[kOrders] = std::to_string(orders);
+  answers[kMoney] = std::to_string(100 * kPurses);
   Desk const desk(file, owner.life.GetPath("Desk" + owner.own + ".jkd12"), owner.own, question);
   for (DBFileUser* const place : {&file, &desk.GetFile()}) {
     Asker const asker{*place, desk, owner.own, question};
     for (Road const& road : kRoads) {
       if (road.isOfDesk && place == &file) continue;
+      if (road.answer == kMoney && !seesAll) continue;  // money moves between purses that he sees and others
       std::string answer = road.take(asker);
-      if (road.answer != kCodes && answer.empty()) answer = "0";  // of nothing
+      if (road.answer >= kRates && answer.empty()) answer = "0";  // of nothing
       Must(answer == answers[road.answer], road.name, place == &file ? " in the file" : " in another file",
            " answers ", answer, " for ", question.field, question.sql, ", should be ", answers[road.answer]);
     }

@@ -6,10 +6,12 @@
 #include "../files/Accounts.h"
 #include "../guests/NotForGuests.h"
 #include "../records/Shop.h"
+#include "../support/Sanitized.h"
 #include "DBHost.h"
 #include "DBRelation.h"
 #include "DBSortTree.h"
 #include "vaultine/find/DBFinds.h"
+#include "vaultine/find/HostWork.h"
 
 namespace Velmar {
 namespace {
@@ -222,6 +224,11 @@ TEST_F(DBValueListThreadsTest, ListsAreWholeWhileOthersCommit) {
 // Two records exchange their values in one commit: whoever gathers them meanwhile has both, whichever way he takes.
 TEST_F(DBValueListThreadsTest, ListsHaveNoHalfCommits) {
   InstallFinds();
+#ifdef VELMAR_SANITIZED
+  constexpr int kTimes = 12;
+#else
+  constexpr int kTimes = 120;
+#endif
   constexpr unsigned kNames = 60;
   auto const nameOf = [](unsigned i) { return u"N" + unistring::FromASCII(std::to_string(10 + i)); };
   for (unsigned i = 0; i < kNames; ++i) AddOrder(nameOf(i), u"1", u"2");
@@ -268,14 +275,18 @@ TEST_F(DBValueListThreadsTest, ListsHaveNoHalfCommits) {
   });
   // Guests hear by themselves of what others do, as elsewhere than in these tests.
   struct Silence {
-    ~Silence() { DBHost::sIsAskedForNews = asks; }
+    ~Silence() {
+      DBHost::sIsAskedForNews = asks;
+      HostWork::sIsWanted = true;
+    }
     bool const asks = std::exchange(DBHost::sIsAskedForNews, false);
   } const silence;
   DBSession second;
   std::shared_ptr<DBFileUser> other;
   ASSERT_EQ(second.OpenFileUser(other, engine.GetPath()), 0);
-  for (int i = 0; i < 120; ++i) {
+  for (int i = 0; i < kTimes; ++i) {
     DBFileUser& user = i % 2 ? *file : *other;
+    HostWork::sIsWanted = i < kTimes * 2 / 3;  // some values are only known where they are asked for
     DBRecordCursor const order(user, sales, HBSerialKey<9>(1));
     for (HBSerialKey<5> const& list : lists) {
       DBValueListIterPtr const values(DBValueList(user, list), order, kDataText, user.GetLocale(), i % 4 < 2);
