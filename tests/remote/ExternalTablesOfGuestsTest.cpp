@@ -372,8 +372,20 @@ TEST_F(ExternalTablesOfGuestsTest, LeaveRoomAtTheHost) {
   auto const connect = [&] {
     return QNODBC::RCODBCConnect(*remote).Call(u"shop", {u"root", u""}, false, true, ignored, last).GetCode();
   };
-  for (int i = 0; i < 100; ++i) ASSERT_EQ(connect(), 0) << i;
+  for (int i = 0; i < 97; ++i) ASSERT_EQ(connect(), 0) << i;
   std::uint32_t const first = last;
+  std::atomic<int> added{0};
+  std::vector<std::thread> together;
+  for (int i = 0; i < 10; ++i) {
+    together.emplace_back([&] {
+      QNODBC::ODBCDescription description;
+      std::uint32_t number = 0;
+      QNODBC::RCODBCConnect call(*remote);
+      added += call.Call(u"shop", {u"root", u""}, false, true, description, number) == 0;
+    });
+  }
+  for (std::thread& each : together) each.join();
+  EXPECT_EQ(added, 3);
   EXPECT_NE(connect(), 0);
   RCConnectionPtr const line(remote->GetHost()->GetConnection());
   EXPECT_EQ(QNODBC::RCODBCCommand(line).Call(first, ODBCHostedConnection::kDisconnect), 0);

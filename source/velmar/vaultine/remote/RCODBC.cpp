@@ -25,6 +25,8 @@ namespace {
 
 using ConnectionPtr = RefCountedObjPtr<ODBCConnection>;
 
+constexpr std::ptrdiff_t kMostConnections = 100;  // of a login, which needs one or two for each source
+
 class HostedConnections {
 public:
   static HostedConnections& Get() {
@@ -36,10 +38,23 @@ public:
     NetGuestId login;
     unistring source;  // when the file has lent its credentials for it
   };
-  std::uint32_t Add(Hosted hosted) {
+  // A place for one that is about to be made: whoever connects several times at once has no more than others. 0: he has all that he
+  // may.
+  std::uint32_t Reserve(NetGuestId const& login) {
     std::lock_guard const lock(mMutex);
-    mConnections[mNext] = std::move(hosted);
+    auto const own = std::count_if(mConnections.begin(), mConnections.end(),
+                                   [&](auto const& each) { return each.second.login == login; });
+    if (own >= kMostConnections) return 0;
+    mConnections[mNext].login = login;
     return mNext++;
+  }
+  // Nothing when the place is gone, as after a logout.
+  void Put(std::uint32_t number, ConnectionPtr connection, unistring source) {
+    std::lock_guard const lock(mMutex);
+    auto const found = mConnections.find(number);
+    if (found == mConnections.end()) return;
+    found->second.connection = std::move(connection);
+    found->second.source = std::move(source);
   }
   // Numbers can be guessed, and the line over which a call comes can't. Without a connection: he has no such one.
   Hosted Find(std::uint32_t number, RCConnection const& guest) const {
@@ -55,12 +70,6 @@ public:
   }
   void RemoveAll(NetGuestId const& login) {
     Drop([&login](auto const& each) { return each.second.login == login; });
-  }
-  std::size_t Count(NetGuestId const& login) const {
-    std::lock_guard const lock(mMutex);
-    return static_cast<std::size_t>(
-        std::count_if(mConnections.begin(), mConnections.end(),
-                      [&](auto const& each) { return each.second.login == login; }));
   }
   bool HasAny(RCConnection const& guest) const {
     std::lock_guard const lock(mMutex);
@@ -206,7 +215,6 @@ void RCGetDSNList::PerformOperation() {
 namespace {
 
 constexpr std::uint32_t kFormatVersion = 7;
-constexpr std::size_t kMostConnections = 100;  // of a login, which needs one or two for each source
 
 // How far a single sign-on of Windows has come. Only hosts there take part in one, and so no guest of this machine begins it.
 constexpr std::uint8_t kNoSignOn = 0;
@@ -278,22 +286,22 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
   if (HasFailed() || signOn != kNoSignOn || !guest ||
       !RestrictConnection(dataSource, isConnectionString, hasAccount))
     return kErrorWrongAccount;
-  if (HostedConnections::Get().Count(guest->GetId()) >= kMostConnections) return kErrorNoConnection;
   bool const areLent = !hasAccount;
   if (areLent && !FindCredentials(*guest, dataSource, password, credentials)) return kErrorWrongAccount;
   password.SecureClear();
+  number = HostedConnections::Get().Reserve(guest->GetId());
+  if (number == 0) return kErrorNoConnection;
   auto* const made = new ODBCConnection;
   ConnectionPtr const connection(made);
   ODBCConnection::DeleteODBCConnection(made);  // from here on it is the pointer's
-  if (DBError const error =
-          connection->Connect(nullptr, dataSource, credentials, isConnectionString, autoCommit);
-      error != 0)
-    return error;
-  description = connection->GetDescription();
-  number = HostedConnections::Get().Add({connection, guest->GetId(), areLent ? dataSource : unistring()});
+  DBError const error = connection->Connect(nullptr, dataSource, credentials, isConnectionString, autoCommit);
+  if (error == 0) {
+    description = connection->GetDescription();
+    HostedConnections::Get().Put(number, connection, areLent ? dataSource : unistring());
+  }
   // He may have gone meanwhile, and nobody would ever close it.
-  if (!FindGuest(*this)) HostedConnections::Get().Remove(number);
-  return 0;
+  if (error != 0 || !FindGuest(*this)) HostedConnections::Get().Remove(number);
+  return error;
 }
 
 bool RCODBCConnect::Perform() {
