@@ -220,6 +220,26 @@ TEST(HBKey, Hashes) {
   EXPECT_EQ(key.SubKeyHash(7), key.SubKeyHash(2));
 }
 
+// Damaged files and other machines send sub-keys that say that they are longer than the key.
+TEST(HBKey, EndsWithItsLastByte) {
+  auto const make = [](std::initializer_list<int> bytes, int behind) {
+    HBKey<255> key(KNull);
+    std::memset(key.GetKeyString(), behind, 256);
+    std::copy(bytes.begin(), bytes.end(), key.GetKeyString());
+    return key;
+  };
+  for (std::initializer_list<int> const bytes :
+       {std::initializer_list<int>{3, 200, 1, 2}, {4, 1, 7, 90, 1}, {3, 1, 7, 0}}) {
+    HBKey<255> const key = make(bytes, 5), same = make(bytes, 0xFF);
+    EXPECT_FALSE(key.IsValid());
+    EXPECT_EQ(key.Compare(same), 0);
+    EXPECT_TRUE(key.Contains(same));
+    EXPECT_TRUE(key.SubKeyEqual(same, 1));
+    EXPECT_EQ(key.SubKeyHash(2), same.SubKeyHash(2));
+    EXPECT_EQ(key.KeyToText(), same.KeyToText());
+  }
+}
+
 TEST(HBKey, TextForm) {
   EXPECT_EQ(Key("06 01 01 03 20 03 00").KeyToText(), u"01.200300");
   EXPECT_EQ(KNull.KeyToText(), u"");

@@ -132,7 +132,7 @@ namespace {
 template <int N>
 void ReadKey(SwapIStream& stream, HBKey<N>& key) {
   unsigned char bytes[N + 1] = {};
-  if (!stream.GetKey(bytes, sizeof bytes)) stream.SetFailed();
+  if (!stream.GetKey(bytes, sizeof bytes) || !HBAbstractKey::IsValid(bytes)) stream.SetFailed();
   key = bytes;
 }
 

@@ -12,27 +12,28 @@ namespace Velmar {
 
 namespace {
 
-// Steps through the sub-keys of a key. One without bytes is followed by its marker.
+// Steps through the sub-keys of a key. One without bytes is followed by its marker. A key from a damaged file, or from another machine,
+// may end within its last one.
 struct SubKeys {
   explicit SubKeys(unsigned char const* raw) noexcept : at(raw + 1), end(raw + 1 + raw[0]) {}
   bool More() const noexcept { return at < end; }
   std::uint32_t Size() const noexcept { return at[0] ? at[0] + 1u : 2u; }
+  std::uint32_t Length() const noexcept {
+    return std::min<std::uint32_t>(at[0], static_cast<std::uint32_t>(end - at - 1));
+  }
+  // The begin of a list before all others, its end after them.
+  int Rank() const noexcept { return at[0] ? 1 : end - at > 1 && at[1] == 0xFF ? 2 : 0; }
   void Next() noexcept { at += Size(); }
 
   unsigned char const* at;
   unsigned char const* end;
 };
 
-int CompareSubKeys(unsigned char const* a, unsigned char const* b) noexcept {
-  std::uint32_t const lengthA = a[0];
-  std::uint32_t const lengthB = b[0];
-  if (lengthA == 0 || lengthB == 0) {
-    // The begin of a list before all others, its end after them.
-    int const rankA = lengthA ? 1 : a[1] == 0xFF ? 2 : 0;
-    int const rankB = lengthB ? 1 : b[1] == 0xFF ? 2 : 0;
-    return rankA - rankB;
-  }
-  int const order = std::memcmp(a + 1, b + 1, std::min(lengthA, lengthB));
+int CompareSubKeys(SubKeys const& a, SubKeys const& b) noexcept {
+  if (a.at[0] == 0 || b.at[0] == 0) return a.Rank() - b.Rank();
+  std::uint32_t const lengthA = a.Length();
+  std::uint32_t const lengthB = b.Length();
+  int const order = std::memcmp(a.at + 1, b.at + 1, std::min(lengthA, lengthB));
   return order ? order : static_cast<int>(lengthA) - static_cast<int>(lengthB);
 }
 
@@ -54,7 +55,7 @@ int HBAbstractKey::Compare(HBAbstractKey const& other) const noexcept {
   SubKeys a(GetKeyString());
   SubKeys b(other.GetKeyString());
   for (; a.More() && b.More(); a.Next(), b.Next()) {
-    if (int const order = CompareSubKeys(a.at, b.at)) return order;
+    if (int const order = CompareSubKeys(a, b)) return order;
   }
   return static_cast<int>(a.More()) - static_cast<int>(b.More());
 }
@@ -69,7 +70,7 @@ std::uint32_t HBAbstractKey::SubKeyHash(int i) const noexcept {
     if (!next.More()) break;
     at = next;
   }
-  return HashBytes(at.at, at.at[0] + 1u);
+  return HashBytes(at.at, at.Length() + 1);
 }
 
 void HBAbstractKey::UpdateCRC(CRCContext& context) const { context.Update(GetKeyString(), Length() + 1); }
@@ -118,13 +119,13 @@ bool HBAbstractKey::SubKeyEqual(HBAbstractKey const& other, int i) const noexcep
     if (!next.More()) break;
     at = next;
   }
-  return CompareSubKeys(at.at, other.GetKeyString() + 1) == 0;
+  return CompareSubKeys(at, SubKeys(other.GetKeyString())) == 0;
 }
 
 bool HBAbstractKey::Contains(HBAbstractKey const& other) const noexcept {
   SubKeys mine(GetKeyString());
   for (SubKeys its(other.GetKeyString()); its.More(); its.Next(), mine.Next()) {
-    if (!mine.More() || CompareSubKeys(mine.at, its.at) != 0) return false;
+    if (!mine.More() || CompareSubKeys(mine, its) != 0) return false;
   }
   return true;
 }
@@ -294,7 +295,7 @@ void HBAbstractKey::TruncateSerialKey(HBAbstractKey const& source, HBAbstractKey
   }
   int count = 1;
   while (count < 8 && raw[2] >= kMarkers[count + 1]) ++count;
-  number.Set(raw + 2, std::min<int>(count, raw[1]));
+  number.Set(raw + 2, std::min({count, int{raw[1]}, raw[0] - 1}));
 }
 
 void HBInt16Key::SetValue(std::uint16_t value) noexcept {
@@ -349,7 +350,7 @@ void HBAbstractKey::KeyToText(unistring& text) const {
   text.reserve(16);
   for (SubKeys at(GetKeyString()); at.More(); at.Next()) {
     if (at.at != GetKeyString() + 1) text += u'.';
-    for (std::uint32_t i = 1; i <= at.at[0]; ++i) {
+    for (std::uint32_t i = 1; i <= at.Length(); ++i) {
       text += Unicode::NybbleToHex(at.at[i] >> 4);
       text += Unicode::NybbleToHex(at.at[i] & 15);
     }
