@@ -320,6 +320,25 @@ TEST_F(DBRecordCursorTest, WalksItsSet) {
   EXPECT_EQ(Get(cursor, u"Number"), "#101");
 }
 
+TEST_F(DBRecordCursorTest, StepsBackWhileOthersDelete) {
+  for (int i = 0; i < 5; ++i) AddOrder(u"Ann", u"1", u"1");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.Get(4));
+  {
+    DBTransaction transaction;
+    DBRecordCursor deleted(*theirs, orders, HBSerialKey<9>(2));
+    ASSERT_EQ(deleted.Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  std::string numbers;
+  while (cursor.GetPrev()) numbers += Get(cursor, u"Number");
+  EXPECT_EQ(numbers, "31");
+}
+
 TEST_F(DBRecordCursorTest, RecordsThatOutliveTheirSessionAreClosed) {
   AddOrder(u"Ada", u"1", u"1");
   ASSERT_EQ(file->SetShareable(true), 0);

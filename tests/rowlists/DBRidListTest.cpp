@@ -224,7 +224,7 @@ TEST_F(DBRidListTest, KeepsRowsThatAreNoneOut) {
 
 TEST_F(DBRidListTest, GoesToRanksFromWhereARowStands) {
   DBRidList list(root, Key("01"));
-  for (std::uint64_t const row : {3, 5, 8, 5000, 9000}) list.Add(Rid(row));
+  for (std::uint64_t const row : {3, 5, 8, 5000, 9000, 90000}) list.Add(Rid(row));
   struct {
     std::uint64_t from;
     std::int64_t rank, delta;
@@ -235,14 +235,20 @@ TEST_F(DBRidListTest, GoesToRanksFromWhereARowStands) {
       {5, 2, 1, true, 8, 3},
       {5, 2, -1, true, 3, 1},
       {5, 2, 3, true, 9000, 5},
-      {5, 2, 4, false, DBBitmap::kEndRow, 0},
+      {5, 2, 5, false, DBBitmap::kEndRow, 0},
       {5, 2, -2, false, 0, 0},
       {5, 0, 1, true, 8, 0},
       {5, 0, -1, true, 3, 0},
       {5, 0, 0, true, 3, 0},
-      {9000, 0, 1, false, DBBitmap::kEndRow, 0},
+      {90000, 0, 1, false, DBBitmap::kEndRow, 0},
       {3, 0, -1, false, 0, 0},
       {6, 3, 1, true, 8, 3},  // 6 was removed: the next row has its rank now
+      // One was removed before it: a step is a step all the same.
+      {8, 4, -1, true, 5, 3},
+      {90000, 7, -1, true, 9000, 6},
+      {90000, 7, -6, false, 0, 0},
+      {8, 4, 1, true, 5000, 5},
+      {8, 2, -2, true, 3, 0},  // one was added
   };
   for (auto const& c : cases) {
     SCOPED_TRACE(testing::Message() << c.from << " rank " << c.rank << " by " << c.delta);
@@ -256,7 +262,7 @@ TEST_F(DBRidListTest, GoesToRanksFromWhereARowStands) {
   row.SetOffset(7);
   EXPECT_FALSE(list.GetRowOffset(row));
   EXPECT_EQ(row.GetOffset(), 0);
-  EXPECT_FALSE(list.GetRidAbsolute(6, row));
+  EXPECT_FALSE(list.GetRidAbsolute(7, row));
   EXPECT_EQ(row.GetKey(), KEnd);
   EXPECT_FALSE(list.GetRidAbsolute(0, row));
   EXPECT_EQ(row.GetKey(), KBegin);

@@ -99,7 +99,7 @@ private:
   void NotifyOfChange(std::uint64_t from, std::uint64_t to) noexcept;
   void Combine(int operation, DBAbstractRidList& a, DBAbstractRidList& b);
   std::int64_t CountRows(std::int64_t most = INT64_MAX);  // stops when there are more
-  bool FindRank(std::int64_t rank, DBRow& row);
+  bool FindRank(std::int64_t rank, DBRow& row, bool isRelative);
   std::uint32_t FindRows(std::uint64_t from, bool forward, std::uint64_t& first, std::uint16_t* places,
                          std::uint32_t most);
 

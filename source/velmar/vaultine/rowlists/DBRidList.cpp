@@ -242,24 +242,29 @@ bool DBAbstractRidList::GetRowOffset(DBRow& row) {
   return false;
 }
 
-bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row) {
-  if (rank < 1) {
-    row.Set(KBegin, 0);
-    return false;
-  }
-  // Counts on from the row's own chunk when that lies on the way.
+bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row, bool isRelative) {
+  // Counts on from the row's own chunk when that lies on the way. Others may have taken rows out before this one, and its
+  // offset does not know yet: so a rank that was reckoned from it is looked for from there in any case.
   std::int64_t before = 0;
   std::uint64_t number = 0;
   std::uint64_t const from = DBBitmap::RowNumber(row.GetKey());
-  if (row.IsKnownOffset() && row.IsKnownKey() && rank >= row.GetOffset() && HasRow(from)) {
+  if (row.IsKnownOffset() && row.IsKnownKey() && (isRelative || rank >= row.GetOffset()) && HasRow(from)) {
     number = RowChunk::NumberOf(from);
     before = row.GetOffset() - mRows->Get(number).GetRank(from % RowChunk::kRows);
+    while (RowChunk const* const chunk = rank <= before ? mRows->GetPrevious(number) : nullptr) {
+      number = chunk->GetNumber();
+      before -= chunk->GetCount();
+    }
+  }
+  if (rank <= before) {
+    row.Set(KBegin, 0);
+    return false;
   }
   while (RowChunk const* const chunk = IsValid() ? mRows->GetNext(number) : nullptr) {
     if (rank <= before + chunk->GetCount()) {
       row.Set(
           HBSerialKey<9>(chunk->GetFirstRow() + chunk->GetPlace(static_cast<std::uint32_t>(rank - before))),
-          rank);
+          std::max<std::int64_t>(rank, 0));
       return true;
     }
     before += chunk->GetCount();
@@ -274,7 +279,7 @@ bool DBAbstractRidList::GetRidAbsolute(std::int64_t rank, DBRow& row) {
   if (row.GetOffset() == rank && row.IsKnownOffset() && row.IsKnownKey() &&
       HasRow(DBBitmap::RowNumber(row.GetKey())))
     return true;
-  return FindRank(rank, row);
+  return FindRank(rank, row, false);
 }
 
 bool DBAbstractRidList::GetRidRelative(std::int64_t delta, DBRow& row) {
@@ -285,7 +290,7 @@ bool DBAbstractRidList::GetRidRelative(std::int64_t delta, DBRow& row) {
     std::int64_t rank = 0;
     if (__builtin_add_overflow(row.GetOffset(), delta, &rank)) rank = delta;
     if (delta > 0 && !HasRow(at)) --rank;
-    return FindRank(rank, row);
+    return FindRank(rank, row, true);
   }
   // Without a rank it goes at least one step, back for 0.
   for (std::int64_t step = std::max<std::int64_t>(delta > 0 ? delta : -delta, 1); step > 0; --step) {
