@@ -3,6 +3,7 @@
 #include <map>
 #include <optional>
 #include <random>
+#include <thread>
 
 #include "DBHistogram.h"
 #include "DBIndexCursor.h"
@@ -10,6 +11,7 @@
 #include "DBMetaTree.h"
 #include "DBSortTree.h"
 #include "Shop.h"
+#include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
 namespace {
@@ -193,6 +195,37 @@ TEST_F(DBIndexSetThreadsTest, GroupsBuildManyIndexes) {
   }
   EXPECT_EQ(walks[0], walks[1]);
   AddOrder(u"Zoe", u"1", u"1");  // others may commit again
+}
+
+// Neither has what the other waits for.
+TEST_F(DBIndexSetThreadsTest, GroupsAndOthersBuildBesideEachOther) {
+  for (int i = 0; i < 10; ++i) AddOrder(u"Ann", u"1", u"1");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBIndexSet> const quantities = SetOf(u"Quantity");
+  HBSerialKey<5> const field(quantities->GetField().GetKey());
+  DBError theirError(1);
+  std::jthread thread;  // done once the group has gone
+  {
+    DBIndexDispatchQueueGroup group;
+    ASSERT_EQ(SetOf(u"Customer")->IndexAll(kByValue, &group), 0);
+    thread =
+        std::jthread([&] { theirError = DBIndexSet::Create(*theirs, orders, field)->IndexAll(kByValue); });
+    HBKey<15> path;
+    path.Concat(orders, KIndex, field);
+    while (DBLockMgr::Get().HasLock(*file, path) == kDBLockNone) std::this_thread::yield();
+    EXPECT_EQ(quantities->IndexAll(kByValue, &group), 0);
+    group.WaitUntilDrained();
+    EXPECT_EQ(group.GetError(), 0);
+  }
+  thread.join();
+  EXPECT_EQ(theirError, 0);
+  for (char16_t const* const name : {u"Customer", u"Quantity"}) {
+    DBIndexCursor cursor(SetOf(name));
+    EXPECT_EQ(Walk(cursor, true), "1 2 3 4 5 6 7 8 9 10") << unistring(name).ToUTF8();
+  }
 }
 
 TEST_F(DBIndexSetTest, HistogramTellsHowValuesAreSpread) {

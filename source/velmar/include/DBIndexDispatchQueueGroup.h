@@ -36,6 +36,7 @@ public:
   // What a table's indexes need until the end, once for each: made by the function, which may fail.
   DBError Hold(DBFileUser const& fileUser, HBAbstractKey const& path,
                std::function<DBError(std::shared_ptr<void>&)> const& make);
+  void LetGo();  // of all that, once the builds are done for which it was held
   int CountBuilds() const noexcept { return mBuilds; }  // that were handed in
 
 private:

@@ -52,4 +52,9 @@ DBError DBIndexDispatchQueueGroup::Hold(DBFileUser const& fileUser, HBAbstractKe
   return error;
 }
 
+void DBIndexDispatchQueueGroup::LetGo() {
+  WaitUntilDrained();
+  mHeld.clear();
+}
+
 }  // namespace Velmar

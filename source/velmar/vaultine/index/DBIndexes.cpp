@@ -110,11 +110,12 @@ private:
 // index that is made of them. And they take that of a field whose values must be unique, for as long as they rely on its index.
 class IndexLock {
 public:
-  IndexLock(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field) {
+  IndexLock(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field,
+            std::uint32_t timeout = kNoTimeLimit) {
     HBKey<15> path;
     path.Concat(table, KIndex, field);
     mLock = DBLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path), kDBLockX);
-    mError = mLock.Lock(kNoTimeLimit);
+    mError = mLock.Lock(timeout);
   }
   ~IndexLock() {
     if (mError == 0) static_cast<void>(mLock.Unlock(0));
@@ -194,18 +195,15 @@ public:
     DBFileUser& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
-    HBAbstractKey const* const locked[] = {&field.GetKey(), &KEnd};
-    for (HBAbstractKey const* const part : locked) {
-      HBKey<15> path;
-      path.Concat(table, *part);
-      DBError const error = group.Hold(fileUser, path, [&](std::shared_ptr<void>& held) {
-        auto lock = std::make_shared<IndexLock>(fileUser, table, *part);
-        DBError const refused = lock->GetError();
-        held = std::move(lock);
-        return refused;
-      });
-      if (error != 0) return error;
+    // Commits that keep it off are soon over. Others may wait for what the group has: it lets go of that before it waits
+    // for them, and so do no two wait for each other.
+    constexpr std::uint32_t kPatience = 1;
+    DBError error = Hold(group, fileUser, table, field.GetKey(), kPatience);
+    if (error == kErrorLockConflict) {
+      group.LetGo();
+      error = Hold(group, fileUser, table, field.GetKey(), kNoTimeLimit);
     }
+    if (error != 0) return error;
     DBField current = ReadAnew(field);
     if (!current.HasOptions(options)) current.OverrideOptions(current.GetOptions() | options, true);
     DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey())).Delete(kAllKinds);
@@ -237,6 +235,23 @@ public:
 
 private:
   static constexpr std::uint8_t kAllKinds = 0x0F;
+
+  static DBError Hold(DBIndexDispatchQueueGroup& group, DBFileUser const& fileUser,
+                      HBSerialKey<5> const& table, HBAbstractKey const& field, std::uint32_t timeout) {
+    HBAbstractKey const* const locked[] = {&field, &KEnd};
+    for (HBAbstractKey const* const part : locked) {
+      HBKey<15> path;
+      path.Concat(table, *part);
+      DBError const error = group.Hold(fileUser, path, [&](std::shared_ptr<void>& held) {
+        auto lock = std::make_shared<IndexLock>(fileUser, table, *part, timeout);
+        DBError const refused = lock->GetError();
+        held = std::move(lock);
+        return refused;
+      });
+      if (error != 0) return error;
+    }
+    return 0;
+  }
 
   // Other sessions may have changed the field since this one has heard of its schema: their definition must not be
   // overwritten, and is the one to build by.
