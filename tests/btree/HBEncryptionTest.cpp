@@ -308,6 +308,40 @@ TEST_F(HBEncryptionTest, FilesAreConvertedWhole) {
   EXPECT_EQ(files, 3u);
 }
 
+// His changes would go with the file that is replaced.
+TEST_F(HBEncryptionTest, NobodyChangesAFileWhileItIsConverted) {
+  UniversalPath const plain = folder.Get("plain.jkd12");
+  {
+    HBFile file(plain);
+    ASSERT_EQ(file.CreateOpen(), 0);
+    HBPosition at(&file, HBKey<2>(5));
+    for (std::uint32_t i = 1; i <= kValues; ++i) at.Put(HBSerialKey<9>(i), "x", 1);  // its pages are full
+    ASSERT_EQ(file.Close(), 0);
+  }
+  struct Other : FileWatcher {
+    explicit Other(UniversalPath const& file) : path(file) { sWatcher = this; }
+    ~Other() override { sWatcher = nullptr; }
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation != kWrite) return 0;
+      ++tries;
+      successes += File(path).Open(File::kPermissionReadWrite) == 0;
+      return 0;
+    }
+    void After(Operation, int) override {}
+    UniversalPath const path;
+    std::atomic<int> tries{0};
+    std::atomic<int> successes{0};
+  };
+  unistring const passPhrase = kPassPhrase;
+  Other const other(plain);
+  EXPECT_EQ(HBEncryptionHandler::EncryptDecryptFile(plain, nullptr, nullptr, HBEncryptionInfo(), nullptr,
+                                                    HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
+                                                    &passPhrase, nullptr, nullptr, false, 4096, 4096),
+            0);
+  EXPECT_GT(other.tries, 0);
+  EXPECT_EQ(other.successes, 0);
+}
+
 // Values change while the file is copied, and now and then it is paused; each round writes the same number into all of them as one change.
 TEST_F(HBEncryptionTest, AMirrorIsTheFileAtOneMoment) {
   HBEngine& engine = *HBEngine::sEngine;

@@ -10,6 +10,7 @@
 
 #include "../support/FileFaults.h"
 #include "../support/Killed.h"
+#include "HBEncryptionHandler.h"
 #include "TreeFile.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -104,6 +105,55 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
                     error != 0 ? "opened with " + std::to_string(error.GetCode()) : Check(file, flushed);
                 std::printf("%s", fault.c_str());
                 return fault.empty() && file.Close() == 0 ? 0 : 1;
+              }),
+              0);
+  }
+}
+
+// What a killed flush has left lies partly beside the file, and so in no copy of it.
+TEST(HBFileCrashTest, FilesGetRoomForEncryptionOnceTheirLastFlushIsWhole) {
+  constexpr std::uint32_t kValues = 2040;
+  constexpr std::uint32_t kStep = 340;  // in every second page or so
+  auto const put = [](HBFile& file, std::uint32_t step, char letter) {
+    std::string const value(20, letter);  // which leave no page room for more
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    for (std::uint32_t i = 1; i <= kValues; i += step) root.Put(HBSerialKey<9>(i), value.data(), 20);
+  };
+  int flushed = -1;
+  for (int after = 0; flushed != 0; ++after) {
+    SCOPED_TRACE(after);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("killed.jkd12");
+    ASSERT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (file.CreateOpen() != 0) return 1;
+                put(file, 1, 'a');
+                return file.Close() == 0 ? 0 : 1;
+              }),
+              0);
+    flushed = RunInChild([&] {
+      HBFile file(path);
+      if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+      put(file, kStep, 'b');
+      Killer const killer(after);
+      return file.Flush() == 0 ? 0 : 1;
+    });
+    ASSERT_LE(flushed, 0);
+    EXPECT_EQ(RunInChild([&] {
+                if (HBEncryptionHandler::PrepareFileForEncryption(path) != 0) return 1;
+                HBFile file(path);
+                if (file.Open(File::kPermissionReadWrite) != 0 || file.Verify(nullptr) != 0) return 2;
+                HBPosition root;
+                root.SetAnchorToRoot(&file);
+                std::uint32_t changed = 0;
+                for (std::uint32_t i = 1; i <= kValues; i += kStep) {
+                  char value[20] = {};
+                  std::uint32_t size = 0;
+                  if (root.Get(HBSerialKey<9>(i), value, size, sizeof value) == HBPosition::kNoNode) return 3;
+                  changed += value[0] == 'b';
+                }
+                return changed == kValues / kStep || (flushed != 0 && changed == 0) ? 0 : 4;
               }),
               0);
   }

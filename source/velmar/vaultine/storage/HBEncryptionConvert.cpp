@@ -117,26 +117,33 @@ Error ConvertPages(File const& from, File& to, Form const& oldForm, Form const& 
   }
 }
 
-Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& newForm, bool flag) {
-  unsigned char header[HPage::kBlockSize];
+Error ReadHeader(File const& from, unsigned char (&header)[HPage::kBlockSize]) {
   std::uint32_t count = 0;
   if (Error const error = from.Read(header, HPage::kBlockSize, 0, count); error != 0) return error;
   if (std::memcmp(header + 15, "HBAM", 4) != 0 || GetBig32(header + 20) != HPage::kBlockSize)
     return kErrorNotADatabase;
-  if (header[kCleanCloseAt] != kClean) return kErrorRetry;  // pages may wait beside the file
+  return header[kCleanCloseAt] == kClean ? 0 : kErrorRetry;  // pages may wait beside the file
+}
+
+Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& newForm, bool flag) {
+  unsigned char header[HPage::kBlockSize];
+  if (Error const error = ReadHeader(from, header); error != 0) return error;
   if (Error const error = ConvertPages(from, to, oldForm, newForm); error != 0) return error;
   EncryptionInfoRec record;
   if (newForm.type != HBEncryptionInfo::kPlain) newForm.info.ToDiskFormat(&record);
   std::memcpy(header + kEncryptionAt, record.bytes, sizeof record.bytes);
   if (newForm.type != HBEncryptionInfo::kPlain) header[kFlagAt] = flag;
   header[kFormatAt] = newForm.type == HBEncryptionInfo::kPlain ? '7' : 'e';
+  std::uint32_t count = 0;
   return to.Write(header, HPage::kBlockSize, 0, count);
 }
 
 // A copy of a plain file in which each page has room for the trailer.
 Error CopyWithRoom(UniversalPath const& source, NewFile& copy) {
   File from(source);
+  unsigned char header[HPage::kBlockSize];
   Error error = from.Open(File::kPermissionRead);
+  if (error == 0) error = ReadHeader(from, header);
   if (error == 0) error = copy.Create();
   if (error == 0) error = from.CopyData(copy.Get(), 1 << 20, nullptr);
   if (error == 0) error = copy.CloseOnDisk();
@@ -177,13 +184,12 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
     if (newSharedID) to.info.SetSharedID(*newSharedID);
     if (!to.info.HasKeys()) return kErrorKeyMissing;
   }
+  // Open to the end: whoever changed it meanwhile would do so in vain.
+  File former(source);
   std::int64_t size = 0;
-  {
-    File file(source);
-    Error error = file.Open(File::kPermissionRead);
-    if (error == 0) error = file.GetEOF(size);
-    if (error != 0) return error;
-  }
+  Error error = former.Open(File::kPermissionRead);
+  if (error == 0) error = former.GetEOF(size);
+  if (error != 0) return error;
   std::uint64_t const room = FreeSpaceOnLocalVol(source);
   if (room <= 2 * static_cast<std::uint64_t>(size)) return kErrorNoRoomToEncrypt;
 
@@ -194,7 +200,6 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   if (replaced && replaced->Exists()) {
     if (Error const inUse = unused.emplace(*replaced).Open(File::kPermissionRead); inUse != 0) return inUse;
   }
-  Error error;
   {
     NewFile made(place);
     error = TryConvert(source, made, from, to, flag);
@@ -211,16 +216,21 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
 Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
   char const type = HBEncryptionInfoFileReader().GetEncryptionType(path);
   if (type != 0 && type != static_cast<char>(-1)) return 0;
-  bool isFull = false;
   {
-    File file(path);
-    if (Error const error = file.Open(File::kPermissionRead); error != 0) return error;
-    unsigned char block[HPage::kHeaderSize];
-    std::uint32_t count = 0;
-    for (std::int64_t at = HPage::kBlockSize; !isFull && file.Read(block, sizeof block, at, count) == 0;
-         at += HPage::kBlockSize)
-      isFull = GetBig16(block + 14) < kTrailer;
+    // What a crash has left beside the file belongs into it.
+    HBFile file(path);
+    Error error = file.Open(File::kPermissionReadWrite);
+    if (error == 0) error = file.Close();
+    if (error != 0) return error;
   }
+  File former(path);  // open to the end, as above
+  if (Error const error = former.Open(File::kPermissionRead); error != 0) return error;
+  bool isFull = false;
+  unsigned char block[HPage::kHeaderSize];
+  std::uint32_t count = 0;
+  for (std::int64_t at = HPage::kBlockSize; !isFull && former.Read(block, sizeof block, at, count) == 0;
+       at += HPage::kBlockSize)
+    isFull = GetBig16(block + 14) < kTrailer;
   if (!isFull) return 0;
   NewFile copy(path);
   Error const error = CopyWithRoom(path, copy);
