@@ -133,6 +133,26 @@ TEST_F(DBIndexSetTest, IndexesFollowTheDefinitionsOfTheFile) {
   EXPECT_EQ(Walk(byQuantity, true), "1 2");
 }
 
+TEST_F(DBIndexSetTest, NobodyAddsToADefinitionThatIsEdited) {
+  AddOrder(u"Ann", u"1", u"1");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBSchema schema(*theirs);
+  DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(catalog.Open(), 0);
+  DBField edited(catalog, catalog.GetKeyByName(u"Quantity"));
+  ASSERT_EQ(edited.Open(), 0);
+  std::shared_ptr<DBIndexSet> const quantities = SetOf(u"Quantity");
+  DBIndexDispatchQueueGroup group;
+  EXPECT_EQ(quantities->AddFlavor(kByValue), kErrorSchemaInUse);
+  EXPECT_EQ(quantities->IndexAll(kByValue, &group), kErrorSchemaInUse);
+  edited.Abort();
+  schema.Abort();
+  EXPECT_EQ(quantities->IndexAll(kByValue, &group), 0);
+}
+
 // A walk goes on in order while its record and those around it change.
 TEST_F(DBIndexSetTest, WalksWhileRecordsChange) {
   for (int i = 0; i < 300; ++i) AddOrder(unistring(1, static_cast<char16_t>(u'a' + i % 3)), u"1", u"1");

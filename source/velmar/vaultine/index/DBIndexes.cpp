@@ -168,16 +168,8 @@ public:
     // All who build have this lock. So the definition is refused only to those who meet somebody that edits it.
     IndexLock const commits(fileUser, table, KEnd);
     if (commits.GetError() != 0) return commits.GetError();
-    HBKey<20> definition;
-    definition.Concat(table, KCatalog, KItems, field.GetKey());
-    DBLock editing(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, definition), kDBLockW);
-    if (DBError const error = editing.Lock(0); error != 0)
-      return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorSchemaInUse) : error;
-    DBField current = ReadAnew(field);
-    DBError const error = BuildMissing(current, options & DBField::kIndexMask);
-    constexpr std::uint32_t kFieldChanged = 0x205;
-    static_cast<void>(editing.Unlock(kFieldChanged));
-    return error;
+    return ChangeDefinition(
+        field, [&](DBField& current) { return BuildMissing(current, options & DBField::kIndexMask); });
   }
 
   DBError BuildAnew(DBField const& field, std::uint32_t options) override {
@@ -204,8 +196,14 @@ public:
       error = Hold(group, fileUser, table, field.GetKey(), kNoTimeLimit);
     }
     if (error != 0) return error;
-    DBField current = ReadAnew(field);
-    if (!current.HasOptions(options)) current.OverrideOptions(current.GetOptions() | options, true);
+    if (!ReadAnew(field).HasOptions(options)) {
+      error = ChangeDefinition(field, [&](DBField& known) {
+        NoteKinds(known, options);
+        return DBError();
+      });
+      if (error != 0) return error;
+    }
+    DBField const current = ReadAnew(field);
     DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey())).Delete(kAllKinds);
     std::uint8_t const kinds = DBIndexTree::GetKinds(options);
     if (kinds == 0) return 0;
@@ -260,6 +258,22 @@ private:
     field.GetFileUser().FollowSchema();
     fields.ClearCachedData(field.GetKey(), nullptr);
     return DBField(fields, field.GetKey());
+  }
+
+  // Nobody edits it meanwhile, whose change would be lost.
+  template <class Change>
+  static DBError ChangeDefinition(DBField const& field, Change const& change) {
+    DBFileUser& fileUser = field.GetFileUser();
+    HBKey<20> definition;
+    definition.Concat(field.GetFieldCatalog().GetTableKey(), KCatalog, KItems, field.GetKey());
+    DBLock editing(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, definition), kDBLockW);
+    if (DBError const error = editing.Lock(0); error != 0)
+      return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorSchemaInUse) : error;
+    DBField current = ReadAnew(field);
+    DBError const error = change(current);
+    constexpr std::uint32_t kFieldChanged = 0x205;
+    static_cast<void>(editing.Unlock(kFieldChanged));
+    return error;
   }
 
   // What the definition does not ask for nobody has built anew when the field changed: so an index like that counts as missing.
