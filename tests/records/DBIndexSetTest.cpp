@@ -1,5 +1,6 @@
 #include "DBIndexSet.h"
 
+#include <atomic>
 #include <map>
 #include <optional>
 #include <random>
@@ -227,15 +228,18 @@ TEST_F(DBIndexSetThreadsTest, GroupsAndOthersBuildBesideEachOther) {
   std::shared_ptr<DBIndexSet> const quantities = SetOf(u"Quantity");
   HBSerialKey<5> const field(quantities->GetField().GetKey());
   DBError theirError(1);
+  std::atomic<bool> isDone{false};
   std::jthread thread;  // done once the group has gone
   {
     DBIndexDispatchQueueGroup group;
     ASSERT_EQ(SetOf(u"Customer")->IndexAll(kByValue, &group), 0);
-    thread =
-        std::jthread([&] { theirError = DBIndexSet::Create(*theirs, orders, field)->IndexAll(kByValue); });
+    thread = std::jthread([&] {
+      theirError = DBIndexSet::Create(*theirs, orders, field)->IndexAll(kByValue);
+      isDone = true;
+    });
     HBKey<15> path;
     path.Concat(orders, KIndex, field);
-    while (DBLockMgr::Get().HasLock(*file, path) == kDBLockNone) std::this_thread::yield();
+    while (!isDone && DBLockMgr::Get().HasLock(*file, path) == kDBLockNone) std::this_thread::yield();
     EXPECT_EQ(quantities->IndexAll(kByValue, &group), 0);
     group.WaitUntilDrained();
     EXPECT_EQ(group.GetError(), 0);
