@@ -5,6 +5,7 @@
 
 #include "../guests/NotForGuests.h"
 #include "../support/Killed.h"
+#include "DBDamagedFile.h"
 #include "DBIndexTree.h"
 #include "HBAMBenchmark.h"
 #include "Shop.h"
@@ -203,8 +204,8 @@ TEST(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
             0);
 }
 
-// Of one that is made node by node a flush brings to the disk what it has so far.
-TEST(DBFileCopyCrashTest, NorDoesAPartOfACompressedOne) {
+// Of a file that is made node by node a flush brings to the disk what it has so far.
+TEST(DBFileCopyCrashTest, NorDoesAPartOfACompressedOrRecoveredOne) {
   struct Ending : TaskHandler {
     explicit Ending(int steps) : left(steps) {}
     bool Continue(Task&) override {
@@ -223,28 +224,36 @@ TEST(DBFileCopyCrashTest, NorDoesAPartOfACompressedOne) {
               return 0;
             }),
             0);
-  int refused = 0;
-  for (int steps = 0, isWhole = 0; !isWhole; steps += 2) {
-    SCOPED_TRACE(steps);
-    std::string const name = "Copy" + std::to_string(steps) + ".jkd12";
-    isWhole = run([&]() -> int {
-                CopiedShop shop(folder.GetPath());
-                shop.Open("Shop.jkd12");
-                Ending ending(steps);
-                Thread::CurrentThread()->SetTaskHandler(&ending);
-                ::_exit(shop.GetFile().CopyCompressed(shop.GetPath(name), false) == 0 ? 0 : 1);
-              }) == 0;
-    constexpr char const* kFound[] = {"whole", "refused", "a part"};
-    std::string const found = kFound[run([&] {
-      CopiedShop shop(folder.GetPath());
-      shop.Open(name);
-      return shop.error != 0 ? 1 : shop.Read() == Orders{"1 Ann 3 x 7 = 21"} ? 0 : 2;
-    })];
-    EXPECT_EQ(found, isWhole ? "whole" : "refused");
-    refused += found == "refused";
-    ASSERT_LT(steps, 1000);
+  for (bool const recovers : {false, true}) {
+    int refused = 0;
+    for (int steps = 0, isWhole = 0; !isWhole; steps += 2) {
+      SCOPED_TRACE(testing::Message() << recovers << " " << steps);
+      std::string const name = (recovers ? "New" : "Copy") + std::to_string(steps) + ".jkd12";
+      isWhole =
+          run([&]() -> int {
+            CopiedShop shop(folder.GetPath());
+            if (!recovers) shop.Open("Shop.jkd12");
+            Ending ending(steps);
+            Thread::CurrentThread()->SetTaskHandler(&ending);
+            HRecoverStats stats;
+            DBError const error =
+                recovers
+                    ? DBDamagedFile(shop.GetPath("Shop.jkd12")).Recover(shop.GetPath(name), stats, nullptr)
+                    : shop.GetFile().CopyCompressed(shop.GetPath(name), false);
+            ::_exit(error == 0 ? 0 : 1);
+          }) == 0;
+      constexpr char const* kFound[] = {"whole", "refused", "a part"};
+      std::string const found = kFound[run([&] {
+        CopiedShop shop(folder.GetPath());
+        shop.Open(name);
+        return shop.error != 0 ? 1 : shop.Read() == Orders{"1 Ann 3 x 7 = 21"} ? 0 : 2;
+      })];
+      EXPECT_EQ(found, isWhole ? "whole" : "refused");
+      refused += found == "refused";
+      ASSERT_LT(steps, 1000);
+    }
+    EXPECT_GT(refused, 0);
   }
-  EXPECT_GT(refused, 0);
 }
 
 TEST_F(DBFileCopyTest, TheStorageBenchmarkLeavesNothingBehind) {

@@ -7,6 +7,7 @@
 #include "HBEncryptionInfo.h"
 #include "support/Debug.h"
 #include "support/Task.h"
+#include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/values/DBContainerStore.h"
@@ -154,24 +155,6 @@ void CloneTable(HBPosition const& from, HBPosition const& to, HBAbstractKey cons
   DBFieldCatalog::SetupClone(clone, KCatalog, language);
 }
 
-HBKey<5> GetVersionKey() {
-  HBKey<5> key;
-  key.Concat(KStatus, KVersion);
-  return key;
-}
-
-// Without a version no session opens the file.
-bool CopyStatusWithoutVersion(HBPosition const& from, HBPosition const& to) {
-  HBPosition status;
-  HBPosition copy;
-  if (!status.GetAnchor(from, KStatus)) return true;
-  copy.SetAnchor(to, KStatus);
-  for (HBKey<255> key; status.GetNext(key) != HBPosition::kNoNode;) {
-    if (!(key == KVersion) && !HBPosition(copy).CopyFrom(status, key, 0, nullptr)) return false;
-  }
-  return true;
-}
-
 DBError CopyNodes(DBFile& source, HBFile& target, bool clone, Task& task) {
   HBPosition from(&source, KNull);
   HBPosition const to(&target, KNull);
@@ -182,10 +165,8 @@ DBError CopyNodes(DBFile& source, HBFile& target, bool clone, Task& task) {
     if (clone && isTable) {
       CloneTable(from, to, key, source.GetLocale().GetType());
       if (!task.ContinueIncrement(1)) return kErrorCancelled;
-    } else if (key == KStatus) {
-      if (!CopyStatusWithoutVersion(from, to)) return kErrorReadWrite;
     } else if (!clone || key[2] < 0x80) {
-      int const depth = isTable ? kRecordLevel : key == KLibrary ? kPieceLevel : 0;
+      int const depth = isTable ? kRecordLevel : key == KLibrary ? kPieceLevel : key == KStatus ? 1 : 0;
       bool const copied = CopyInSteps(from, to, key, depth, task);
       if (!task.Continue()) return kErrorCancelled;
       if (!copied) return kErrorReadWrite;
@@ -201,6 +182,7 @@ DBError CopyNodes(DBFile& source, HBFile& target, bool clone, Task& task) {
 DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser const* fileUser, bool clone) {
   HBFile target(destination);
   if (Error const error = CreateCopy(*this, target, true); error != 0) return error;
+  UnfinishedFile::Begin(target);
   Task task(kCopying, Task::kCancellable, 0, 0);
   DBError error;
   {
@@ -224,10 +206,7 @@ DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser cons
     root.Delete(format);
     DBUserAccountCatalog::DoPostClone(root);
   }
-  // Parts of it come to the disk all the time. Who finds them after a kill must not take them for a copy.
-  std::uint16_t version = 0;
-  if (error == 0 && HBPosition(this, KNull).GetSwapped(GetVersionKey(), version))
-    HBPosition(&target, KNull).PutSwapped(GetVersionKey(), version);
+  if (error == 0) UnfinishedFile::End(target);
   return Finish(target, error);
 }
 

@@ -5,6 +5,7 @@
 #include "DBKeys.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
+#include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/sessions/DamagedFileLogThread.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
@@ -78,6 +79,7 @@ DBError DBDamagedFile::Recover(UniversalPath const& destination, HRecoverStats& 
   HBFile order;
   Error error = target.CreateOpen(nullptr, mFile->IsEncrypted() ? &mFile->GetEncryptionInfo() : nullptr);
   if (error == 0) {
+    UnfinishedFile::Begin(target);
     error = order.CreateOpen();
     if (error == 0) {
       auto const log = LogTo(logger);
@@ -91,6 +93,7 @@ DBError DBDamagedFile::Recover(UniversalPath const& destination, HRecoverStats& 
       std::uint16_t known = 0;
       if (!root.GetSwapped(version, known)) root.PutSwapped(version, DBFile::kCurrentVersion);
       error = mFile->CopyRemoteContainerHeaderTo(target);
+      UnfinishedFile::End(target);
     }
     // What is not whole must not look like it.
     if (error != 0) target.ForceClose(error);

@@ -18,6 +18,7 @@
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DocumentThumbnails.h"
+#include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/sessions/DBFileView.h"
 #include "vaultine/sessions/DamagedFileLogThread.h"
@@ -348,6 +349,7 @@ DBError DBSession::CheckFormat(DBFile& file, std::uint32_t flags) {
   if (file.GetHBType() == HBFile::kOlderLayout) return FileError(kErrorCannotConvert, 0, path);
   std::uint16_t version = 0;
   if (!root.GetSwapped(StatusKey(KVersion), version)) return DamagedFile(path);
+  if (!path.IsHosted() && UnfinishedFile::Is(file)) return DamagedFile(path);
   std::uint16_t const least =
       flags & HBFile::kOpenIgnoreConvAndTampering ? DBFile::kMinUpgradableVersion : DBFile::kCurrentVersion;
   if (version < least || version > DBFile::kMaxSupportedVersion) {
