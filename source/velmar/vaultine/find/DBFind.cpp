@@ -16,6 +16,7 @@
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBPredicateBuilder.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/records/RelatedMoment.h"
 
 namespace Velmar {
 
@@ -26,6 +27,11 @@ bool MayView(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   return proxy.GetFileUser().HasGlobalAccess() ||
          DBAccess(proxy.GetFileUser(), proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) !=
              DBAccess::kNoRows;
+}
+bool SeesSomeRows(DBTableProxy const& table) {
+  DBFileUser const& owner = table.GetFileUser();
+  return !table.HasOwnRecords() && !table.IsForeignTable() && !owner.HasGlobalAccess() &&
+         DBAccess(owner, table.GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kLimitedRows;
 }
 
 }  // namespace
@@ -325,10 +331,18 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   task.Begin();
   DBTempRidList found(mFileUser);
   DBError error;
+  auto const find = [&] {
+    found.Clear();
+    return FindAll(found, base, task);
+  };
+  // Where rules hide some records, those that are found are looked at once more, and a commit may put others in their place meanwhile.
+  constexpr std::int64_t kMany = 20'000;
+  DBTableProxy const& table = mFileUser.GetTableProxy(mTable);
   for (int i = 0; i == 0 || (i < kAttempts && error == 0 && mParsed && FollowSchema()); ++i) {
-    if (i > 0) found.Clear();
     if (i > 0) error = Parse(mParsed);
-    if (error == 0) error = FindAll(found, base, task);
+    if (error != 0) break;
+    error = SeesSomeRows(table) ? ReadAtOneMoment(table, mFileUser, {mTable}, base.GetCount() > kMany, find)
+                                : find();
   }
   task.End();
   // A disk that fails has closed it, and all lists read as empty. So do the places of a host who is gone.

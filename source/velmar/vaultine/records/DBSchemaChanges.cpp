@@ -383,14 +383,7 @@ public:
     if (&from.GetAliasFileUser() == &fileUser) way.push_back(from.GetTableAliasKey());
     if (start != KUnknown && (way.empty() || !(way.front() == start))) way.push_back(start);
     way.push_back(table);
-    DBTableProxy const& proxy = fileUser.GetTableProxy(table);
-    std::optional<Silence> silence;
-    for (int attempt = 1;; ++attempt) {
-      if (attempt == DBRecordReader::kAttempts) silence.emplace(proxy);
-      RelatedMoment const moment(proxy, fileUser, way);
-      DBError const error = read();
-      if (error != 0 || attempt == DBRecordReader::kAttempts || !moment.IsOver()) return error;
-    }
+    return ReadAtOneMoment(fileUser.GetTableProxy(table), fileUser, way, false, read);
   }
   std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                 DBFilterCalc& filter) override {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "DBFileUser.h"
@@ -50,7 +51,12 @@ class Silence {
 public:
   explicit Silence(DBTableProxy const& table)
       : mLock(DBLockUser(table.GetFileUser(), DBLockMgr::NextTransactionId()), RecordsPath(table), kDBLockR) {
-    bool const mayWait = table.GetFileUser().GetSession().GetTransactionList().GetCount() == 0;
+    // Others may wait for what the caller's transactions hold. Requests of finds are nobody else's.
+    std::vector<DBTableProxy*> const tables = table.GetFileUser().GetTableProxyList();
+    bool const mayWait = table.GetFileUser().GetSession().GetTransactionList().GetCount() == 0 ||
+                         std::none_of(tables.begin(), tables.end(), [](DBTableProxy* each) {
+                           return IsBaseTableKey(each->GetTableKey()) && each->HasHeldRows();
+                         });
     mIsLocked = IsBaseTableKey(table.GetTableKey()) && mLock.Lock(mayWait ? kMostWait : 0) == 0;
     // What was committed before a guest had the lock may not have been told yet.
     if (DBHost* const host = table.GetFileUser().GetHost(); host && mIsLocked) host->TakeNews();
@@ -66,5 +72,19 @@ private:
   DBLock mLock;
   bool mIsLocked = false;
 };
+
+// Reads until no commit comes in between. In a busy file there is always one more, and at last they have to wait, unless it takes long.
+template <class Read>
+DBError ReadAtOneMoment(DBTableProxy const& table, DBFileUser& names, std::vector<HBSerialKey<5>> const& way,
+                        bool takesLong, Read const& read) {
+  constexpr int kAttempts = 4;
+  std::optional<Silence> silence;
+  for (int attempt = 1;; ++attempt) {
+    if (attempt == kAttempts && !takesLong) silence.emplace(table);
+    RelatedMoment const moment(table, names, way);
+    DBError const error = read();
+    if (error != 0 || attempt == kAttempts || !moment.IsOver()) return error;
+  }
+}
 
 }  // namespace Velmar
