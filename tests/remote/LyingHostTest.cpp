@@ -2,9 +2,12 @@
 
 #include "DBAuthFile.h"
 #include "DBFileReference.h"
+#include "DBRequestSet.h"
 #include "GuestPictures.h"
 #include "HearingSession.h"
 #include "VQL.h"
+#include "vaultine/find/DBFinds.h"
+#include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/RCCommitRecords.h"
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCDownload.h"
@@ -142,6 +145,124 @@ TEST_F(LyingHostTest, NonsenseAmidALongAnswer) {
   Guest ann;
   Open(ann);
   EXPECT_TRUE(Get(DBRecordCursor(*ann.file, orders, HBSerialKey<9>(3)), u"Customer") == text);
+}
+
+// Whatever he answers to any call: what his guest wants comes as it is, or is an error.
+TEST_F(LyingHostTest, NonsenseForAnAnswer) {
+  InstallFinds();
+  for (char16_t const* const field : {u"Inside", u"Open"}) ASSERT_EQ(Change(*file, field, Noise(3000, 1)), 0);
+  for (int i = 0; i < 30; ++i) AddOrder(u"Cem", u"1", u"2");
+  auto const show = [](DBError const& error, std::string const& good = "done") {
+    return error == 0 ? good : "#" + std::to_string(error.GetCode());
+  };
+  auto const find = [&](DBFileUser& by) {
+    auto const requests = DBRequestSet::Create(by, orders);
+    auto const found = DBResultSet::Create(by, orders);
+    DBTransaction typing;
+    DBRequestCursor request(requests);
+    DBField const field = FieldOf(DBRecordCursor(by, orders), u"Customer");
+    DBData value;
+    static_cast<void>(value.SetAsText(unistring(u"Cem"), by.GetLocale()));
+    DBError error = request.Create(typing);
+    if (error == 0) error = request.PutData(typing, value, DBFieldSpec(orders, field.GetKey()), field);
+    if (error == 0) error = found->Find(requests);
+    return show(error, std::to_string(found->GetRowCount()));
+  };
+  auto const addAndDelete = [&](DBFileUser& by) {
+    DBTransaction changes;
+    DBRecordCursor order(by, orders);
+    DBError error = order.Create(changes);
+    if (error == 0) error = Put(order, changes, u"Customer", u"Dan");
+    if (error == 0) error = changes.Commit();
+    if (error == 0) error = order.Delete(changes);
+    return show(error == 0 ? changes.Commit() : error);
+  };
+  auto const live = [&] {
+    RCNetworkStack::Get().SetNewConnectionPerBind(true);
+    Guest ann;
+    DBError const error = ann.session.OpenFileUser(ann.file, path);
+    RCNetworkStack::Get().SetNewConnectionPerBind(false);
+    if (error != 0) return std::vector<std::string>(6, show(error));
+    std::vector<std::string> answers{find(*ann.file), Look(*ann.file, u"Inside"), Look(*ann.file, u"Open")};
+    answers.push_back(show(Change(*ann.file, u"Open", Noise(5000, 2), 2)));
+    answers.push_back(addAndDelete(*ann.file));
+    answers.push_back(Get(DBRecordCursor(*ann.file, orders, HBSerialKey<9>(2)), u"Total"));
+    return answers;
+  };
+  struct {
+    signed char opcode;
+    void (*tell)(signed char opcode, Liar::Change change);
+  } const calls[] = {{70, &Liar::Tell<RCCommitRecords>},
+                     {71, &Liar::Tell<RCCreateRecord>},
+                     {78, &Liar::Tell<RCOpen>},
+                     {80, &Liar::Tell<RCLogin>},
+                     {86, &Liar::Tell<DBRemoteQueryProgram>},
+                     {88, &Liar::Tell<RCUploadBinaryData>},
+                     {90, &Liar::Tell<RCDownloadWithLock>},
+                     {92, &Liar::Tell<RCDownloadList>},
+                     {95, &Liar::Tell<RCDownloadFile>}};
+  std::string former;
+  struct {
+    char const* what;
+    Liar::Change change;
+  } const lies[] = {
+      {"half of it",
+       [](RCTransaction& answer) { answer.SetTransactionLength(answer.GetTransactionLength() / 2); }},
+      {"more", [](RCTransaction& answer) { answer.Push(std::string(100, '\1').data(), 100); }},
+      {"great numbers",
+       [](RCTransaction& answer) {
+         std::uint32_t const size = std::min(answer.GetTransactionLength(), 8u);
+         std::memset(answer.GetBuffer() + answer.GetTransactionLength() - size, 0x7F, size);
+       }},
+      {"what was asked before",
+       [&](RCTransaction& answer) {
+         std::string const own(reinterpret_cast<char*>(answer.GetBuffer()), answer.GetTransactionLength());
+         answer.ResetPerformPush();
+         answer.Push(former.data(), static_cast<std::uint32_t>(former.size()));
+         former = own;
+       }},
+  };
+  std::vector<std::string> const truth = live();
+  for (auto const& call : calls) {
+    for (auto const& lie : lies) {
+      SCOPED_TRACE(std::to_string(call.opcode) + ": " + lie.what);
+      std::atomic<int> told{0};
+      former.clear();
+      call.tell(call.opcode, [&](RCTransaction& answer) {
+        ++told;
+        lie.change(answer);
+      });
+      std::vector<std::string> const answers = live();
+      Liar::TellTruth();
+      EXPECT_GT(told, 0);
+      for (std::size_t i = 0; i < truth.size(); ++i)
+        EXPECT_TRUE(answers[i] == truth[i] || answers[i][0] == '#' || answers[i] == "none" ||
+                    answers[i] == "unreadable")
+            << i << ": " << answers[i].substr(0, 200);
+    }
+  }
+}
+
+// Copies of pictures stay on their guests' disks, by digests that he can name as well as the host who has them.
+TEST_F(LyingHostTest, SpoilsNoPicturesOfOthers) {
+  TestFolder const cache;
+  gSharedCachePath = unistring::FromUTF8(cache.GetPath() + "/");
+  std::string const photo = Noise(3000, 1);
+  ASSERT_EQ(Change(*file, u"Open", photo), 0);
+  RCNetAddress other(u"127.0.0.3");
+  other.SetPort(address.GetPort());
+  UniversalPath there;
+  MakePathFromNetAddress(there, other, u"Shop");
+  RCNetworkStack::Get().SetNewConnectionPerBind(true);
+  Guest ann, ben;
+  ASSERT_EQ(ann.session.OpenFileUser(ann.file, there), 0);
+  Open(ben);
+  RCNetworkStack::Get().SetNewConnectionPerBind(false);
+  Liar::Tell<RCDownloadFile>(95, [](RCTransaction& answer) { answer.GetBuffer()[0] ^= 1; });
+  EXPECT_NE(Look(*ann.file, u"Open"), photo);
+  Liar::TellTruth();
+  EXPECT_EQ(Look(*ben.file, u"Open"), photo);
+  gSharedCachePath.clear();
 }
 
 // A file may refer to any other host, and that one gets no password that was meant for the first.

@@ -10,6 +10,7 @@
 #include "DBFileUser.h"
 #include "DBSession.h"
 #include "HBStreams.h"
+#include "RCConnection.h"
 #include "support/CipherStreams.h"
 #include "support/File.h"
 #include "support/FileBelow.h"
@@ -38,7 +39,10 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
       return;
     mExists = true;
     mIsInCistern = mUses->file->GetPath().IsInCistern();
-    mIsHosted = static_cast<DBFile*>(mUses->file)->GetHost() != nullptr;
+    auto const& file = static_cast<DBFile&>(*mUses->file);
+    mIsHosted = file.GetHost() != nullptr;
+    if (mIsHosted && file.GetConnection())
+      mHost = file.GetConnection()->GetRemoteAddress().GetAddressPortString(true);
     std::string table;
     node.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view data) {
       if (key == KType) table = data;
@@ -146,6 +150,7 @@ bool StoredContainer::FindAtHost(QuadChar type, DBHostContainers::Stream& stream
   stream.table = mEntry.first;
   stream.entry = mEntry.second;
   stream.type = type;
+  stream.host = mHost;
   File place;
   DBContainerFile file;
   if (FindFile(type, place, file)) {

@@ -64,6 +64,7 @@ private:
   bool mExists = false;
   bool mIsInCistern = false;
   bool mIsHosted = false;  // by another process
+  unistring mHost;         // at this address
   CRC mCRC;
   std::uint64_t mOwner = 0;
   std::vector<Stream> mTable;

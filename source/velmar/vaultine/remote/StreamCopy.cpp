@@ -28,13 +28,14 @@ std::string GetFolder() {
   return folder.empty() ? std::string() : UniversalPath(folder + u"/Streams/").StdioPath();
 }
 
-// By the content. The name must not tell what it is encrypted with.
+// By the content, as its host tells it. The name must not tell what it is encrypted with.
 std::string GetName(DBHostContainers::Stream const& stream) {
   CRCContext context;
   std::uint32_t const type = stream.type.GetValue();
   context.Update(stream.digest.GetBytes(), CRC::kSize);
   context.Update(stream.secret.data(), stream.secret.size());
   context.Update(&type, sizeof type);
+  context.Update(stream.host);
   return context.Get().ConvertToBase16String().ToUTF8();
 }
 

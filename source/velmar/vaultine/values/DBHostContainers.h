@@ -68,7 +68,8 @@ public:
     std::int32_t baseFolder = -1;  // -1: they lie in the database, and have neither of the following
     unistring folder{};
     unistring name{};
-    CRC digest{};  // of the bytes, or of the whole value
+    CRC digest{};     // of the bytes, or of the whole value
+    unistring host{};  // who says so: what he tells is nothing that another one has
     std::string
         secret{};  // that encrypts them on this machine's disk; empty: they may lie there as they come
   };
