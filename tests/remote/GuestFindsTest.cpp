@@ -700,10 +700,12 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
   HBKey<30> record;
   HBKey<30> entry;
   HBKey<30> name;
+  HBKey<30> global;
   HBKey<30> digest(KUserAccounts);
   record.Concat(orders, KItems, HBSerialKey<9>(1));
   entry.Concat(orders, KIndex, price);
   name.Concat(orders, KCatalog);
+  global.Concat(orders, KGlobal, price);
   digest.Append(KItems, users.guest->GetUserAccountKey());
   digest.Append(KRequests);
   for (std::uint8_t const opcode : {DBQueryProgram::kNodeExistsOp, DBQueryProgram::kGetKeyOp}) {
@@ -711,7 +713,7 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
       return run(opcode, [&](HBPosition& instruction, HBPosition&) { instruction.Put(KSrc, place); });
     };
     EXPECT_EQ(read(name), 0);
-    for (HBKey<30> const* const place : {&record, &entry, &digest})
+    for (HBKey<30> const* const place : {&record, &entry, &global, &digest})
       EXPECT_EQ(read(*place), 9) << place->KeyToText().size();
   }
   EXPECT_EQ(run(DBQueryProgram::kGenerateMemberKeyOp,

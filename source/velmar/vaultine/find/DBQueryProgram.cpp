@@ -134,7 +134,7 @@ DBError DBQueryProgram::NodeManipulation(HBPosition& instruction, std::uint8_t o
   return CopyFrom(*this, source, destination, 0, nullptr) ? 0 : kRefused;
 }
 
-// What the catalogs keep, but for secrets. Records and their indexes are asked for by what they have.
+// What the catalogs keep, but for secrets. What has values of records or fields is asked for by its own instructions and calls.
 static bool MayRead(DBFileUser const& fileUser, HBAbstractKey const& path) {
   HBKey<255> first;
   HBKey<255> second(KNull);
@@ -142,7 +142,9 @@ static bool MayRead(DBFileUser const& fileUser, HBAbstractKey const& path) {
   path.Extract(first, 1);
   if (path.SubKeyCount() > 1) path.Extract(second, 2);
   if (!first.IsValidSerialKey() || !IsBaseTableKey(first) || first == KUnknown) return first[2] != 0xFF;
-  return (!(second == KItems) && !(second == KIndex) && !(second == KLibrary)) || fileUser.HasGlobalAccess();
+  constexpr HBKey<2> const* kWithValues[] = {&KItems, &KIndex, &KLibrary, &KGlobal, &KStatistics};
+  return fileUser.HasGlobalAccess() || std::none_of(std::begin(kWithValues), std::end(kWithValues),
+                                                    [&](HBKey<2> const* part) { return second == *part; });
 }
 
 DBError DBQueryProgram::ReadNode(DBFileUser& fileUser, HBPosition& instruction, std::uint8_t opcode) {
