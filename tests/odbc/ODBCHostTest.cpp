@@ -60,14 +60,16 @@ TEST_F(ODBCHostTest, KnowsWhatOnlyReads) {
     request.texts[0] = statement;
     return request.OnlyReads(*connection);
   };
-  for (char16_t const* const statement : {u"SELECT id FROM t WHERE name = 'it''s; DELETE' AND `update` > -1",
-                                          u" (select 1) ORDER BY \"into\"", u"SELECT 'C:\\\\'"})
+  for (char16_t const* const statement :
+       {u"SELECT id FROM t WHERE name = 'it''s; DELETE' AND `update` > -1", u" (select 1) ORDER BY \"into\"",
+        u"SELECT share FROM t", u"SELECT 'C:\\\\'"})
     EXPECT_TRUE(onlyReads(statement)) << unistring(statement).ToUTF8();
   for (char16_t const* const statement :
        {u"", u"DELETE FROM t", u"SELECT 1; DELETE FROM t", u"SELECT 1 DELETE FROM t",
         u"SELECT 1 delete\u00A0t", u"SELECT * INTO u FROM t", u"WITH a AS (DELETE FROM t) SELECT 1",
         u"SELECT 1 /*!; DELETE FROM t */", u"SELECT '\\'; DELETE FROM t -- '",
-        u"SELECT 1 # '\n; DELETE FROM t", u"SELECT 'open", u"CALL p()"})
+        u"SELECT 1 # '\n; DELETE FROM t", u"SELECT 'open", u"CALL p()", u"SELECT * FROM t LOCK IN SHARE MODE",
+        u"SELECT * FROM t FOR KEY SHARE", u"SELECT * FROM t WITH (TABLOCKX)"})
     EXPECT_FALSE(onlyReads(statement)) << unistring(statement).ToUTF8();
 }
 

@@ -366,6 +366,33 @@ TEST_F(ExternalTablesOfGuestsTest, RunNoForgedStatements) {
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM goods"), "3000");
 }
 
+// The file's credentials are for its tables.
+TEST_F(ExternalTablesOfGuestsTest, AreNoWayToHiddenOnes) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Strangers"), 0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Eve", u"pear", set.GetKey());
+  DBPrivilegeExtensions applications(*file, DBPrivilegeExtensions::kApp);
+  ASSERT_EQ(applications.Open(), 0);
+  applications.AddAllPrivilegeSets();
+  ASSERT_EQ(applications.Commit(), 0);
+  DBSession session(DBAuthenticationInfo(u"Eve", u"pear"));
+  std::shared_ptr<DBFileUser> hers;
+  ASSERT_EQ(session.OpenFileUser(hers, remote->GetUniversalPath()), 0);
+  QNODBC::ODBCDescription ignored;
+  std::uint32_t number = 0;
+  for (bool const isSeen : {false, true}) {
+    DBAccess access;
+    if (isSeen) access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+    ASSERT_EQ(set.Open(), 0);
+    set.SetTableAccess(file->GetTableProxy(goods).GetTableKey(), access);
+    ASSERT_EQ(set.Commit(), 0);
+    session.ProcessNotifications();
+    EXPECT_EQ(QNODBC::RCODBCConnect(*hers).Call(u"shop", {}, false, true, ignored, number) == 0, isSeen);
+  }
+}
+
 TEST_F(ExternalTablesOfGuestsTest, LeaveRoomAtTheHost) {
   QNODBC::ODBCDescription ignored;
   std::uint32_t last = 0;

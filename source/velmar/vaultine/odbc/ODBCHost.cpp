@@ -46,19 +46,22 @@ bool SkipQuoted(unistring const& text, std::size_t& at, bool areLetters) {
 
 }  // namespace
 
-// SQL Server takes several statements with nothing between them.
+// SQL Server takes several statements with nothing between them. What a SELECT locks others can't change.
 bool ODBCRequest::OnlyReads(ODBCConnection const& connection) const {
   static unistring const kOthers =
       u" ALTER BACKUP BEGIN BULK CALL CREATE DBCC DECLARE DELETE DENY DROP EXEC EXECUTE GRANT INSERT INTO "
       u"KILL "
       u"MERGE OPENDATASOURCE OPENQUERY OPENROWSET RECONFIGURE RESTORE REVOKE SET SHUTDOWN TRUNCATE UPDATE "
-      u"UPDATETEXT USE WRITETEXT ";
+      u"UPDATETEXT USE WRITETEXT "
+      u"HOLDLOCK PAGLOCK REPEATABLEREAD ROWLOCK SERIALIZABLE TABLOCK TABLOCKX UPDLOCK XLOCK ";
+  static unistring const kBeforeShare = u" FOR IN KEY ";  // which is the name of many columns, too
   if (operation != kExecute && operation != kPrepareAndExecute) return true;
   constexpr auto isWord = [](char16_t c) {
     return (c >= u'0' && c <= u'9') || (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_';
   };
   unistring const& text = texts[0];
   bool isFirst = true;
+  unistring former;
   for (std::size_t at = 0; at < text.size(); ++at) {
     char16_t const c = text[at];
     bool const isComment =
@@ -70,6 +73,8 @@ bool ODBCRequest::OnlyReads(ODBCConnection const& connection) const {
       unistring word(1, Unicode::ToUpper(c));
       for (; at + 1 < text.size() && isWord(text[at + 1]); ++at) word += Unicode::ToUpper(text[at + 1]);
       if (isFirst ? word != u"SELECT" : kOthers.find(u" " + word + u" ") != unistring::npos) return false;
+      if (word == u"SHARE" && kBeforeShare.find(u" " + former + u" ") != unistring::npos) return false;
+      former = word;
       isFirst = false;
     }
   }

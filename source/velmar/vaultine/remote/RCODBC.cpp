@@ -254,20 +254,50 @@ DBError RCODBCConnect::Call(unistring const& dataSource, DBAuthenticationInfo co
   return HasFailed() ? DBError(kErrorHostLost) : error;
 }
 
-// Who may not know the credentials that his file has for a source can't send any. There they are those for his account. Older
-// guests don't say which reference they mean. False: the file has none, and the host would connect as itself. Only who has full
+// Those that the file shows of a source. Several references may lead there.
+static std::vector<HBSerialKey<5>> GetTables(DBFileUser& fileUser, unistring const& dataSource) {
+  std::vector<HBSerialKey<5>> found;
+  DBMemberTypedIterator<DBTable> tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (DBTable const* const table = tables.GetNext()) {
+    DBFileReference const reference(fileUser.GetFileRefCatalog(), table->GetFileRefKey());
+    if (reference.IsOdbcReference() && reference.GetDsn() == dataSource) found.emplace_back(table->GetKey());
+  }
+  return found;
+}
+static bool MayChangeAny(DBFileUser& fileUser, std::vector<HBSerialKey<5>> const& tables) {
+  return std::any_of(tables.begin(), tables.end(),
+                     [&](HBSerialKey<5> const& table) { return MayChangeRecords(fileUser, table); });
+}
+
+// Older guests don't say which reference they mean. False: the file has none, and the host would connect as itself. Only who has full
 // access may let it do that.
-static bool FindCredentials(NetGuestFile& guest, unistring const& dataSource, unistring const& wanted,
+static bool FindCredentials(DBFileUser& fileUser, unistring const& dataSource, unistring const& wanted,
                             DBAuthenticationInfo& credentials) {
-  NetGuestFile::Turn const turn(guest);
-  if (!turn) return false;
-  DBFileRefCatalog& references = guest.GetFileUser().GetFileRefCatalog();
+  DBFileRefCatalog& references = fileUser.GetFileRefCatalog();
   auto reference = std::make_unique<DBFileReference>(
       references, HBSerialKey<7>(static_cast<std::uint64_t>(wanted.StringToNum())));
   if (!reference->Exists() || !reference->IsOdbcReference() || reference->GetDsn() != dataSource)
     reference = references.Find(UniversalPath(kType_Odbc, {}, dataSource));
   if (reference) reference->GetOdbcAuthentication(credentials);
-  return reference || guest.GetFileUser().HasGlobalAccess();
+  return reference || fileUser.HasGlobalAccess();
+}
+
+// Who may not know the credentials that his file has for a source can't send any. There they are those for his account, unless he may use
+// none of the tables that the file shows of it.
+static bool FindCredentials(NetGuestFile& guest, unistring const& dataSource, unistring const& wanted,
+                            DBAuthenticationInfo& credentials) {
+  std::vector<HBSerialKey<5>> tables;
+  {
+    NetGuestFile::Turn const turn(guest);
+    if (!turn) return false;
+    DBFileUser& fileUser = guest.GetFileUser();
+    if (!FindCredentials(fileUser, dataSource, wanted, credentials)) return false;
+    tables = GetTables(fileUser, dataSource);
+    if (tables.empty() || MayChangeAny(fileUser, tables)) return true;
+  }
+  return std::any_of(tables.begin(), tables.end(),
+                     [&](HBSerialKey<5> const& table) { return !guest.GetHiddenData().HasTable(table); });
 }
 
 DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& number) {
@@ -379,17 +409,7 @@ static bool MayChange(NetGuestId const& login, unistring const& dataSource) {
   NetGuestFile::Turn const turn(*guest);
   if (!turn) return false;
   DBFileUser& fileUser = guest->GetFileUser();
-  if (fileUser.HasGlobalAccess()) return true;
-  DBMemberTypedIterator<DBTable> tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
-  tables.SetIgnorePrivileges(true);
-  while (DBTable const* const table = tables.GetNext()) {
-    // Several references may lead to one source.
-    DBFileReference const reference(fileUser.GetFileRefCatalog(), table->GetFileRefKey());
-    if (reference.IsOdbcReference() && reference.GetDsn() == dataSource &&
-        MayChangeRecords(fileUser, HBSerialKey<5>(table->GetKey())))
-      return true;
-  }
-  return false;
+  return fileUser.HasGlobalAccess() || MayChangeAny(fileUser, GetTables(fileUser, dataSource));
 }
 
 void RCODBCQuery::PerformOperation() {
