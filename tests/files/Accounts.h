@@ -10,9 +10,7 @@ namespace Velmar {
 inline void AddAccount(DBFileUser& file, unistring const& name, unistring const& password,
                        HBSerialKey<7> const& privileges) {
   DBUserAccount account(file, KUnknown);
-  DBError created = account.Create();
-  while (created == kErrorLockConflict) created = account.Create();  // somebody else is adding one
-  ASSERT_EQ(created, 0);
+  ASSERT_EQ(account.Create(), 0);
   ASSERT_EQ(account.SetName(name), 0);
   account.SetPrivilegesKey(privileges);
   ASSERT_EQ(account.SetPassword(password, false), 0);

@@ -1,5 +1,9 @@
+#include <thread>
+
 #include "SchemaTest.h"
 #include "support/Digest.h"
+#include "support/Thread.h"
+#include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
 namespace {
@@ -87,6 +91,24 @@ TEST_F(DBCatalogTest, MembersHaveOneEditorEach) {
   }
   EXPECT_EQ(notes->GetMemberCount(), 1u);
   EXPECT_TRUE(second < Add(u"Third"));
+}
+
+// Hosts read a catalog for their guests, and whoever commits a member changes the catalog's data.
+TEST_F(DBCatalogTest, NobodyIsRefusedForWhatOthersLockForAMoment) {
+  Note note(*theirNotes, Add(u"First"));
+  HBKey<15> data(KValueLists);
+  data.Append(KIndex);
+  for (auto const& [path, type] : {std::pair(HBKey<15>(KValueLists), kDBLockR), std::pair(data, kDBLockX)}) {
+    DBLock lock(DBLockUser(*user, DBLockMgr::NextTransactionId()), DBLock::MakePath(*user, path), type);
+    ASSERT_EQ(lock.Lock(0), 0);
+    std::jthread const holder([&] {
+      Thread::Sleep(50);
+      EXPECT_EQ(lock.Unlock(0), 0);
+    });
+    EXPECT_EQ(type == kDBLockR ? note.Open() : theirNotes->Open(), 0);
+    note.Abort();
+    theirNotes->Abort();
+  }
 }
 
 TEST_F(DBCatalogTest, InnerOpeningsEndByThemselves) {

@@ -100,9 +100,10 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
       return error == 0 ? DBError(kErrorNotChangeable) : DBError(error);
     HBKey<255> path(mPath);
     path.Append(key);
-    // The data of a catalog are locked for a moment only, when a member of it changes.
+    // The data of a catalog are locked for a moment only, when a member of it changes. To wait for others later would be under the
+    // file's lock.
     bool const waits = !key.IsEmpty() || (mOptions & kWaitForWriteLocks);
-    DBLockType const type = mode == kAccessDirect ? kDBLockX : kDBLockW;
+    DBLockType const type = mode == kAccessDirect || !key.IsEmpty() ? kDBLockX : kDBLockW;
     std::unique_ptr<DBBundleLock> lock;
     DBError const error = waits ? DBBundleLock::Await(lock, mFileUser, path, type)
                                 : DBBundleLock::Create(lock, mFileUser, path, type, nullptr);
@@ -340,11 +341,6 @@ DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
     // Whoever may add nothing would use up the keys of those who do.
     if (DBError const error = MayStore(nullptr, false); error != 0) return error;
     if (DBError const error = DoOpen(KIndex); error != 0) return error;
-    // Here already: to wait for the others later would be under the file's lock.
-    if (DBError const error = mLock->Upgrade(); error != 0) {
-      Abort();
-      return error;
-    }
   }
   DBError error;
   HBPosition data;
@@ -410,11 +406,6 @@ DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& was
   wasOpen = IsOpen();
   if (!wasOpen) {
     if (DBError const error = DoOpen(KIndex); error != 0) return error;
-    // Here already: to wait for the others later would be under the file's lock.
-    if (DBError const error = mLock->Upgrade(); error != 0) {
-      Abort();
-      return error;
-    }
   }
   DBError error = MayStore(&member, deleting);
   if (error == 0 && !wasOpen) error = ValidateChange(member, deleting);

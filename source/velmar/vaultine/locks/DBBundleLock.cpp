@@ -2,8 +2,10 @@
 
 #include "HBFile.h"
 #include "support/Debug.h"
+#include "support/LockOrder.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
 
@@ -13,8 +15,8 @@ DBBundleLock::~DBBundleLock() {
   static_cast<void>(Unlock(0, nullptr));  // an object that is given up has nobody to tell
 }
 
-DBError DBBundleLock::Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
-                             HBAbstractKey const& key, DBLockType type, HBAbstractKey* modCount) {
+DBError DBBundleLock::Try(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
+                          HBAbstractKey const& key, DBLockType type, HBAbstractKey* modCount) {
   outBundle = nullptr;
   DBLockFileUser const described = DBLockSessions::Get().Describe(fileUser);
   if (!described.isOpen) return kErrorFileClosed;
@@ -41,12 +43,27 @@ DBError DBBundleLock::Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUse
   return {};
 }
 
+// Who puts something into its place may be a guest whose machine falls asleep just then.
+DBError DBBundleLock::Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
+                             HBAbstractKey const& key, DBLockType type, HBAbstractKey* modCount) {
+  constexpr std::int64_t kMostSeconds = 30;
+  LockOrder::AssertMayWait();
+  MicroTick const start = MicroTick::CurrentTick();
+  for (;;) {
+    DBError const error = Try(outBundle, fileUser, key, type, modCount);
+    if (error != kErrorLockConflict || start.DiffCurrentMicroSecs() >= kMostSeconds * 1000000) return error;
+    DBLockError conflict(error.GetCode());
+    if (!conflict.Retrieve(error) || !conflict.IsPassing()) return error;
+    Thread::Sleep(5);
+  }
+}
+
 DBError DBBundleLock::Await(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
                             HBAbstractKey const& key, DBLockType type) {
   constexpr int kWaitForLock = 3;
   Task task(kWaitForLock, Task::kCancellable, 0, 0);
   DBError error;
-  while ((error = Create(outBundle, fileUser, key, type, nullptr)) == kErrorLockConflict) {
+  while ((error = Try(outBundle, fileUser, key, type, nullptr)) == kErrorLockConflict) {
     if (!task.Continue()) return task.GetError();
     Thread::Sleep(5);
   }

@@ -17,7 +17,8 @@ public:
   DBBundleLock(DBBundleLock const&) = delete;
   DBBundleLock& operator=(DBBundleLock const&) = delete;
 
-  // Never waits. `modCount`, which may be null, gets the modification count of what is locked.
+  // Waits for those alone who have it for a moment; see DBLockError::IsPassing. `modCount`, which may be null, gets the modification
+  // count of what is locked.
   static DBError Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
                         HBAbstractKey const& key, DBLockType type, HBAbstractKey* modCount);
   // Waits as long as others have it, unless the calling thread's task is stopped.
@@ -32,6 +33,9 @@ public:
   HBTempPosition& GetPosition() noexcept { return mPosition; }
 
 private:
+  static DBError Try(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
+                     HBAbstractKey const& key, DBLockType type, HBAbstractKey* modCount);
+
   std::unique_ptr<DBLock> mLock;
   HBTempPosition mPosition;
 };

@@ -25,6 +25,9 @@ public:
   // Whether all of them are sessions of the guest's own process.
   bool IsWithinGuest() const noexcept { return mIsWithinGuest; }
   void SetWithinGuest(bool isWithin) noexcept { mIsWithinGuest = isWithin; }
+  // Whether all of them only read definitions or put some into their place, which takes but a moment.
+  bool IsPassing() const noexcept { return mIsPassing; }
+  void SetPassing(bool isPassing) noexcept { mIsPassing = isPassing; }
 
   // One line a holder: name (account).
   void AppendUser(DBLockUser const& user);
@@ -44,6 +47,7 @@ private:
   DBLock mLock;
   bool mSelfConflict = false;
   bool mIsWithinGuest = false;
+  bool mIsPassing = false;
 };
 
 }  // namespace Velmar

@@ -26,18 +26,12 @@ void Unlink(DBInternalLock*& list, DBInternalLock& lock) noexcept {
   lock.next = nullptr;
 }
 
-DBError MakeConflict(DBLockRequest const& request, std::vector<DBLockUser> const& conflicts) {
-  DBLockError error(kErrorLockConflict, request.type, request.user, request.path);
-  RCConnection const* const guest = request.user.GetConnection();
-  error.SetWithinGuest(guest && std::all_of(conflicts.begin(), conflicts.end(), [&](DBLockUser const& user) {
-                         return user.GetConnection() == guest;
-                       }));
-  for (DBLockUser const& user : conflicts) {
-    error.AppendUser(user);
-    if (user.IsSameSession(request.user)) error.SetSelfConflict(true);
-    if (user.GetConnection()) DBLockRemote::Get().AskAfter(user);
-  }
-  return error;
+// Definitions are read, and changed ones put into their place, within milliseconds. But the whole file is locked for as long as a copy
+// of it takes, and whoever does something in the midst of his own change would wait for himself.
+bool IsPassing(DBInternalLock const& wanted, DBLockUser const& holder, DBLockType type) {
+  constexpr DBLockTypeSet kChanges{kDBLockIX, kDBLockRIX, kDBLockX};
+  if (wanted.level == 1) return false;
+  return type == kDBLockR || (kChanges.Has(type) && !holder.IsSameSession(wanted.user->user));
 }
 
 }  // namespace
@@ -214,7 +208,7 @@ DBError DBLockTable::LockLevel(DBLockRequest& request, int level, DBInternalLock
   // A thread that serves guests must not sleep: only the file itself is waited for in the background.
   bool const mayWait = request.timeout != 0 && (!request.continuation || level == 1);
   if (!mayWait || IsRefusedAtOnce(*lock, holders)) {
-    std::vector<DBLockUser> const conflicts = GetConflicts(bucket, *lock);
+    Conflicts const conflicts = GetConflicts(bucket, *lock);
     Unmark(bucket, level);
     hold.Release();
     return MakeConflict(request, conflicts);
@@ -262,7 +256,7 @@ DBError DBLockTable::EndWait(DBLockRequest& request, DBInternalLock*& lock, DBLo
   }
   if (lock->status == kDBLockCanceled) return kErrorLockCancelled;
 
-  std::vector<DBLockUser> const conflicts = GetConflicts(bucket, *lock);
+  Conflicts const conflicts = GetConflicts(bucket, *lock);
   if (lock->status == kDBLockWaiting) {
     Unlink(bucket.waiting, *lock);
     lock->status = result == DBLockBlock::kCancelled ? kDBLockCanceled : kDBLockTimeout;
@@ -307,22 +301,40 @@ DBLockTable::Holders DBLockTable::GetHolders(Bucket& bucket, DBLockPathObj const
   return holders;
 }
 
-std::vector<DBLockUser> DBLockTable::GetConflicts(Bucket& bucket, DBInternalLock const& lock) {
-  std::vector<DBLockUser> conflicts;
+DBLockTable::Conflicts DBLockTable::GetConflicts(Bucket& bucket, DBInternalLock const& lock) {
+  Conflicts conflicts;
+  auto const add = [&](DBLockUser const& user, DBLockType type) {
+    conflicts.arePassing = conflicts.arePassing && IsPassing(lock, user, type);
+    if (std::find(conflicts.users.begin(), conflicts.users.end(), user) == conflicts.users.end())
+      conflicts.users.push_back(user);
+  };
   ForEachHolder(bucket, *lock.path, lock.level, [&](DBLocksPerUser const& user, DBLockType type) {
-    if (&user == lock.user || !DBLockConflicts(lock.type, type)) return;
-    if (std::find(conflicts.begin(), conflicts.end(), user.user) == conflicts.end())
-      conflicts.push_back(user.user);
+    if (&user != lock.user && DBLockConflicts(lock.type, type)) add(user.user, type);
   });
-  if (!conflicts.empty()) return conflicts;
+  if (!conflicts.users.empty()) return conflicts;
   // Then it stands back for somebody who waits.
   for (DBInternalLock const* first = bucket.waiting; first; first = first->next) {
     if (!first->IsAt(*lock.path, lock.level)) continue;
     if (first->user != lock.user && DBLockConflicts(first->type, lock.type))
-      conflicts.push_back(first->user->user);
+      add(first->user->user, first->type);
     break;
   }
   return conflicts;
+}
+
+DBError DBLockTable::MakeConflict(DBLockRequest const& request, Conflicts const& conflicts) {
+  DBLockError error(kErrorLockConflict, request.type, request.user, request.path);
+  RCConnection const* const guest = request.user.GetConnection();
+  error.SetWithinGuest(guest &&
+                       std::all_of(conflicts.users.begin(), conflicts.users.end(),
+                                   [&](DBLockUser const& user) { return user.GetConnection() == guest; }));
+  error.SetPassing(conflicts.arePassing);
+  for (DBLockUser const& user : conflicts.users) {
+    error.AppendUser(user);
+    if (user.IsSameSession(request.user)) error.SetSelfConflict(true);
+    if (user.GetConnection()) DBLockRemote::Get().AskAfter(user);
+  }
+  return error;
 }
 
 // A request stands back for the first one that waits, unless that one waits for the same session anyway: a transaction

@@ -143,7 +143,12 @@ private:
   template <class Visitor>
   void ForEachHolder(Bucket& bucket, DBLockPathObj const& path, int level, Visitor&& visit);
   Holders GetHolders(Bucket& bucket, DBLockPathObj const& path, int level, DBLocksPerUser const* own);
-  std::vector<DBLockUser> GetConflicts(Bucket& bucket, DBInternalLock const& lock);
+  struct Conflicts {
+    std::vector<DBLockUser> users;
+    bool arePassing = true;
+  };
+  Conflicts GetConflicts(Bucket& bucket, DBInternalLock const& lock);
+  static DBError MakeConflict(DBLockRequest const& request, Conflicts const& conflicts);
   static bool CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders const& holders);
   static bool IsRefusedAtOnce(DBInternalLock const& lock, Holders const& holders) noexcept;
   static void AddToWaitList(Bucket& bucket, DBInternalLock& lock) noexcept;

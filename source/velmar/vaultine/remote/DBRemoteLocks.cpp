@@ -28,6 +28,10 @@ namespace {
 
 constexpr int kWaits = 8001;  // the answer of a host that will tell later how it ended
 
+// What he says of those who have it.
+constexpr std::uint8_t kWithItself = 1;
+constexpr std::uint8_t kPassing = 2;
+
 // --- Those who wait for a host's word ----------------------------------------------------------------------
 
 // A request on its thread's stack, which the host knows by a number.
@@ -54,7 +58,7 @@ public:
     if (call.HasFailed() || result == kWaits) return;
     if (result != 0) {
       call.Pop(mNames);
-      mIsSelfConflict = call.Pop<std::uint8_t>() == 1;
+      mConflict = call.Pop<std::uint8_t>();
     } else if (mModCount) {
       HBKey<255> count(KNull);
       call.Pop(count);
@@ -75,7 +79,8 @@ public:
     if (mResult == 0) return 0;
     DBLockError detail(mResult, type, mUser, path);
     detail.SetUserNameList(mNames);
-    detail.SetSelfConflict(mIsSelfConflict);
+    detail.SetSelfConflict(mConflict == kWithItself);
+    detail.SetPassing(mConflict == kPassing);
     return DBError(detail);
   }
 
@@ -108,7 +113,7 @@ private:
   DBLockBlock mBlock;
   int mResult = kErrorHostLost;
   unistring mNames;
-  bool mIsSelfConflict = false;
+  std::uint8_t mConflict = 0;
   std::atomic<bool> mIsDone{false};
 };
 
@@ -173,7 +178,10 @@ protected:
     if (error != 0 && error != kWaits) {
       DBLockError detail(error.GetCode());
       bool const isConflict = detail.Retrieve(error);
-      Push(std::uint8_t{isConflict && detail.IsSelfConflict()});
+      Push(!isConflict               ? std::uint8_t{0}
+           : detail.IsPassing()      ? kPassing
+           : detail.IsSelfConflict() ? kWithItself
+                                     : std::uint8_t{0});
       Push(isConflict ? unistring(detail.GetUserNameList().substr(0, kMostNames)) : unistring());
     }
   }
