@@ -50,12 +50,12 @@ public:
   Waiter& operator=(Waiter const&) = delete;
 
   std::uint64_t GetNumber() const noexcept { return mNumber; }
-  bool IsDone() const noexcept { return mIsDone; }
   bool WantsModCount() const noexcept { return mModCount != nullptr; }
-  // The reply, or the word that comes later: the result, and behind it what it has.
-  void Take(RCTransaction& call) {
+  // The reply, or the word that comes later: the result, and behind it what it has. False: it is still to come, or has come before the
+  // reply.
+  bool Take(RCTransaction& call) {
     auto const result = call.Pop<std::uint16_t>();
-    if (call.HasFailed() || result == kWaits) return;
+    if (call.HasFailed() || result == kWaits) return false;
     if (result != 0) {
       call.Pop(mNames);
       mConflict = call.Pop<std::uint8_t>();
@@ -66,6 +66,7 @@ public:
     }
     mResult = result;
     mIsDone = true;
+    return true;
   }
   // False: nobody has said anything.
   bool Wait(std::uint32_t timeout) {
@@ -209,9 +210,8 @@ public:
     Push(user.GetTransactionId());
     Push(static_cast<std::uint16_t>(type));
     if (Send() != 0) return kErrorHostLost;
-    waiter.Take(*this);
+    bool const hasToWait = !waiter.Take(*this);
     if (HasFailed()) return kErrorHostLost;  // refused: nobody will ever say more
-    bool const hasToWait = !waiter.IsDone();
     std::int32_t const file = path->GetHostFileId();
     if (!hasToWait) DBHostedFile::FollowEdits(GetConnection(), file, PopEdits(*this));
     if (waiter.Wait(timeout)) {
