@@ -71,13 +71,13 @@ std::vector<GuestIndex::File> GuestIndex::GetFiles() const {
   return files;
 }
 
+// Whoever edits one of them has that file alone, and may ask here meanwhile who has locked something.
 std::uint32_t GuestIndex::CountEdits() {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   std::uint32_t edits = 0;
   if (!host) return 0;
-  GuestIndex const& index = host->GetIndex();
-  std::lock_guard const lock(index.mMutex);
-  for (auto const& [serial, file] : index.mFiles) edits += file->GetMainFile()->GetSettledSchemaVersion() + 1;
+  for (File const& file : host->GetIndex().GetFiles())
+    edits += file->GetMainFile()->GetSettledSchemaVersion() + 1;
   return edits;
 }
 
