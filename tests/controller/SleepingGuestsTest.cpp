@@ -55,5 +55,33 @@ TEST_F(SleepingGuestsTest, KeepNobodyElseWaiting) {
   KillProcess(host);
 }
 
+// His machine falls asleep while he puts changed fields into their place.
+TEST_F(SleepingGuestsTest, CostNobodyElseTheFile) {
+  pid_t const host = StartHost();
+  pid_t const asleep = StartWorker(folder.GetPath(), [&](Worker& worker) {
+    worker.Start(false);
+    worker.OpenAsGuest(board);
+    HBKey<15> fields(worker.Begin().GetBaseTableKey());
+    fields.Append(KCatalog);
+    DBLock lock(DBLockUser(*worker.file, 1), DBLock::MakePath(*worker.file, fields), kDBLockX);
+    worker.Expect(lock.Lock(0) == 0, "can't lock");
+    ++board.answered;
+    for (;;) ::pause();
+  });
+  ASSERT_TRUE(WaitUntil(asleep, [&] { return board.answered == 1; }));
+  ::kill(asleep, SIGSTOP);
+  EXPECT_EQ(WaitForProcess(StartWorker(other.GetPath(),
+                                       [&](Worker& worker) {
+                                         worker.Start(false);
+                                         worker.OpenAsGuest(board);
+                                         DBError const error = worker.Add(7);
+                                         worker.Expect(error == 0, "can't add", error.GetCode());
+                                         worker.Expect(worker.ReadAll() == std::vector{7}, "can't read");
+                                       })),
+            0);
+  KillProcess(asleep);
+  KillProcess(host);
+}
+
 }  // namespace
 }  // namespace Velmar

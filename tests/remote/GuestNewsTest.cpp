@@ -83,6 +83,27 @@ TEST_F(GuestNewsThreadsTest, WhoAsksSeesWhatWasCommittedBefore) {
   RCConnection::SetBackChannelCallback(sFollow);
 }
 
+std::atomic<bool> sHasTaken{false};
+
+// Somebody edits definitions here, and has the copy for himself. A host that had to wait for him would take his guest for lost.
+TEST_F(GuestNewsThreadsTest, NoHostWaitsUntilHisGuestHasFollowed) {
+  sAsker = std::this_thread::get_id();
+  sHasTaken = false;
+  sFollow = RCConnection::GetBackChannelCallback();
+  RCConnection::SetBackChannelCallback(
+      [](RCConnection& host, std::int32_t code, unsigned char const* data, std::uint16_t length) {
+        sFollow(host, code, data, length);
+        if (std::this_thread::get_id() != sAsker) sHasTaken = true;
+      });
+  remote->GetHost()->BeginEdit();
+  AddFields({{u"Note", kDataText}});
+  EXPECT_TRUE(WaitFor([] { return sHasTaken.load(); }));
+  EXPECT_EQ(remote->GetHost()->EndEdit(0), 0);
+  RCConnection::SetBackChannelCallback(sFollow);
+  hers.ProcessNotifications();
+  EXPECT_FALSE(FieldOf(DBRecordCursor(*remote, orders), u"Note").GetKey() == KUnknown);
+}
+
 // All records go from the copy and come again while they are read from page to page.
 TEST_F(GuestNewsThreadsTest, NobodySortsHalfRecords) {
   constexpr int kOrders = 1000;

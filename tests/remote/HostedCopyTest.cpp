@@ -42,9 +42,10 @@ public:
   Error lost;
 
 private:
-  Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) override {
+  Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,
+                 bool evenIfLocked) override {
     ++calls;
-    if (isLocked) return kErrorLockConflict;
+    if (isLocked && !evenIfLocked) return kErrorLockConflict;
     HBTempPosition sent;
     HBPosition const root(&mOriginal, KNull);
     state = HBPosition(root).Get(place);
@@ -461,6 +462,38 @@ TEST(HostedCopyThreadsTest, WhoeverAsksInVainLetsTheEditorGoFirst) {
   reader.join();
   EXPECT_EQ(value, 7u);
   EXPECT_EQ(host.GetLossReason(), 0);
+}
+
+// Somebody edits definitions at the host without a pause: there is always a thread that has been told of it.
+TEST(HostedCopyThreadsTest, WhoeverReadsGetsHisTurnBetweenEdits) {
+  constexpr std::uint32_t kRows = 20;
+  struct Fixture : HostedCopyTest {
+    void TestBody() override {}
+  } files;
+  for (std::uint32_t row = 1; row <= kRows; ++row) files.Put(row, row);
+  ASSERT_EQ(files.host->GetMasterRecList(kTable).GetCount(), kRows);
+  std::atomic<bool> isDone{false};
+  std::vector<std::jthread> followers;
+  for (int i = 0; i < 3; ++i) {
+    followers.emplace_back([&] {
+      while (!isDone) files.host->copy.FollowSchema();
+    });
+  }
+  for (std::uint32_t row = 1; row <= kRows; ++row) {
+    files.Tell(row, kChanged);
+    EXPECT_EQ(files.Get(row), row);
+  }
+  isDone = true;
+}
+
+// A guest has put a new definition into its place there, and his machine sleeps.
+TEST_F(HostedCopyTest, WhatIsLockedForLongComesAsItWas) {
+  HBPosition(&original, KNull).PutSwapped(KFileReferences, std::uint32_t{7});
+  host->isLocked = true;
+  std::uint32_t value = 0;
+  HBPosition(&*host, KNull).GetSwapped(KFileReferences, value);
+  EXPECT_EQ(value, 7u);
+  EXPECT_EQ(host->GetLossReason(), 0);
 }
 
 // Readers, somebody who edits catalogs, and a host at which others commit all the time.

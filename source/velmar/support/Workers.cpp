@@ -43,11 +43,12 @@ void WorkerPool::Work() {
   for (;;) {
     mPosted.wait(lock, [this] { return mEnded || !mQueue.empty(); });
     if (mEnded) return;
-    auto const work = std::move(mQueue.front());
+    std::function<void()> work = std::move(mQueue.front());
     mQueue.pop_front();
     ++mBusy;
     lock.unlock();
     work();
+    work = nullptr;  // whatever it holds goes without the mutex
     lock.lock();
     --mBusy;
     if (mBusy == 0 && mQueue.empty()) mDrained.notify_all();

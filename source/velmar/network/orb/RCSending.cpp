@@ -6,6 +6,7 @@
 #include "RCNetworkStack.h"
 #include "network/orb/DebugLevels.h"
 #include "network/orb/ORBExceptions.h"
+#include "network/orb/RCHearing.h"
 #include "network/orb/RCMessages.h"
 #include "network/orb/RCSenders.h"
 #include "network/orb/RCTransport.h"
@@ -112,6 +113,9 @@ Error RCConnection::Lose(ORBFailure failure) {
 
 // --- On the thread of the caller -----------------------------------------------------------------------------------------
 
+static thread_local bool tIsHearingAnswer = false;
+bool IsHearingAnswer() noexcept { return tIsHearingAnswer; }
+
 namespace {
 
 constexpr std::size_t kMostName = 32;
@@ -179,7 +183,11 @@ Error RCTransaction::Send() {
   mBuffer = mOwned.get();
   mLength = call->result == 0 ? call->length : 0;
   // Here, and not on the other thread: what came along is known when the call returns.
-  if (call->result == 0) mConnection->ProcessBackChannel(*call->news);
+  if (call->result == 0) {
+    bool const isWithin = std::exchange(tIsHearingAnswer, true);
+    mConnection->ProcessBackChannel(*call->news);
+    tIsHearingAnswer = isWithin;
+  }
   if (gDebugger.IsPrintable(kShowsCalls)) LogCall("RplyRC", *this, call->result.GetCode());
   return call->result;
 }

@@ -16,6 +16,7 @@
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
+#include "network/orb/RCHearing.h"
 #include "support/Digest.h"
 #include "support/Digits.h"
 #include "support/Directory.h"
@@ -133,6 +134,7 @@ Error DBHostedFile::Close() {
     if (std::erase(sHosted, this) != 0) wasOpen = true;
     sFollowed.wait(lock, [&] { return mFollowers == 0; });
   }
+  mFollower.End(true);
   if (!wasOpen) return 0;
   if (GetLossReason() == 0)
     SetLossReason(kErrorFileClosed);  // before anybody takes for missing what can't come any more
@@ -331,6 +333,7 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   // Whoever lets the last one go closes it, and waits for others who may wait for the end of this edit.
   FileUsers users;
   FileUsers others;
+  mFollower.Drain();  // what the former host has told isn't true of the next one
   mCopy.BeginEdit();
   if (isThere()) {  // another session was faster
     mCopy.EndEdit();
@@ -376,7 +379,7 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
 DBError DBHostedFile::FindSameFile() {
   HBTempPosition now;
   HBPosition::NodeState state = HBPosition::kNoNode;
-  if (Error const error = Download(KStatus, now, state); error != 0) return DBError(error);
+  if (Error const error = Download(KStatus, now, state, false); error != 0) return DBError(error);
   HBKey<5> path;
   path.Concat(KStatus, KModified);
   std::uint32_t created = 0;
@@ -540,10 +543,11 @@ DBError DBHostedFile::SendEdit(std::set<HBKey<30>> const& edited) {
 
 // --- The copy ----------------------------------------------------------------------------------------------
 
-Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) {
+Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,
+                             bool evenIfLocked) {
   Reader const reader(*this);
   // Whoever edits has the lock that counts. Another one would have to wait for those who wait for his.
-  if (mEdits != 0)
+  if (mEdits != 0 || evenIfLocked)
     return RCDownloadFromHost(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
   return RCDownloadWithLock(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
 }
@@ -675,41 +679,48 @@ void DBHostedFile::Follow(RCConnection& connection, std::int32_t, unsigned char 
   if (std::uint32_t number = 0; message->GetItemCount() == kItemsWithNumber && message->Pop(number))
     followed.reset(static_cast<void*>(nullptr),
                    [host = RCConnectionPtr(&connection), number](void*) { host->NoteFollowed(number); });
-  TellCopies(connection, message->GetFileId(),
-             [message, followed](DBHostedFile& hosted) { hosted.FollowMessage(*message); });
+  TellCopies(connection, message->GetFileId(), IsHearingAnswer(),
+             [message, followed](DBHostedFile& hosted, std::uint64_t told) {
+               hosted.FollowMessage(*message, told);
+             });
 }
 
 void DBHostedFile::FollowEdits(RCConnection& host, std::int32_t file, std::uint32_t edits) {
-  TellCopies(host, file, [edits](DBHostedFile& hosted) {
+  TellCopies(host, file, true, [edits](DBHostedFile& hosted, std::uint64_t) {
     if (!hosted.mCopy.HasEdits(edits)) hosted.FollowSchema(edits);
   });
 }
 
 // A process may have a file twice, by two names of its host. Both copies hear what is told to any login. Who closes one waits while
 // that one hears it, and for nobody who still has to wait for the other.
-void DBHostedFile::TellCopies(RCConnection const& host, std::int32_t number,
-                              std::function<void(DBHostedFile&)> const& tell) {
-  std::vector<DBHostedFile*> copies;
+// Somebody who waits for it follows before he goes on. What he hears on the way may have no end, while others edit definitions, and a
+// host who has pushed it must not wait for that either: a thread of the file does.
+void DBHostedFile::TellCopies(RCConnection const& host, std::int32_t number, bool isAwaited,
+                              Tell const& tell) {
+  std::vector<std::function<void()>> awaited;
   {
     std::lock_guard const lock(sHostedMutex);
-    for (DBHostedFile* const file : sHosted) {
-      if (file->mRemoteSerial == number && file->mConnection.get() == &host) copies.push_back(file);
+    for (DBHostedFile* const hosted : sHosted) {
+      if (hosted->mRemoteSerial != number || hosted->mConnection.get() != &host) continue;
+      auto const follow = [hosted, tell, told = hosted->mCopy.NoteTold()] {
+        {
+          std::lock_guard const lock(sHostedMutex);
+          if (std::find(sHosted.begin(), sHosted.end(), hosted) == sHosted.end()) return;  // closed by now
+          std::lock_guard const logins(hosted->mMutex);
+          if (hosted->mWasLeft) return;  // who comes next compares all of it
+          ++hosted->mFollowers;
+        }
+        ++tFollowing;
+        tell(*hosted, told);
+        --tFollowing;
+        std::lock_guard const lock(sHostedMutex);
+        if (--hosted->mFollowers == 0) sFollowed.notify_all();
+      };
+      bool const isLeft = (!isAwaited || tFollowing != 0) && hosted->mFollower.Start();
+      if (!isLeft || !hosted->mFollower.Post(follow)) awaited.push_back(follow);
     }
   }
-  for (DBHostedFile* const hosted : copies) {
-    HostedCopy::AfterOwnWork([hosted, tell] {
-      {
-        std::lock_guard const lock(sHostedMutex);
-        if (std::find(sHosted.begin(), sHosted.end(), hosted) == sHosted.end()) return;  // closed by now
-        ++hosted->mFollowers;
-      }
-      ++tFollowing;
-      tell(*hosted);
-      --tFollowing;
-      std::lock_guard const lock(sHostedMutex);
-      if (--hosted->mFollowers == 0) sFollowed.notify_all();
-    });
-  }
+  for (std::function<void()>& follow : awaited) HostedCopy::AfterOwnWork(std::move(follow));
 }
 
 // Sessions hear of it like of each other's edits.
@@ -727,13 +738,13 @@ void DBHostedFile::FollowSchema(std::optional<std::uint32_t> edits) {
 }
 
 // Type 3: what catalogs keep. Type 5: all of a table. Others: one record, whose key this is.
-void DBHostedFile::FollowMessage(DBMesg const& message) {
+void DBHostedFile::FollowMessage(DBMesg const& message, std::uint64_t told) {
   constexpr std::uint32_t kType = 0xFF;
   HBKey<255> key(KNull);
   HBKey<255> table;
   HBKey<255> row;
   if (!message.GetMesgKey(key)) return;
-  if ((message.AttnCode() & kType) == 3) return FollowSchema();
+  if ((message.AttnCode() & kType) == 3) return mCopy.HasFollowed(told) ? void() : FollowSchema();
   DBNotifyLists news;
   key.Extract(table, 1);
   if ((message.AttnCode() & kType) == 5) {

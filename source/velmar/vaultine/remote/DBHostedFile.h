@@ -72,7 +72,8 @@ private:
   void TakeNews() override;
 
   // As its copy knows it.
-  Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) override;
+  Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,
+                 bool evenIfLocked) override;
   Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
                      HBLooseNodes& come) override;
   Error CompareCounts(HBPosition const& counts, HBPosition& different) override;
@@ -103,9 +104,9 @@ private:
     std::uint32_t mSession;
   };
   DBError SendEdit(std::set<HBKey<30>> const& edited);
-  static void TellCopies(RCConnection const& host, std::int32_t number,
-                         std::function<void(DBHostedFile&)> const& tell);
-  void FollowMessage(DBMesg const& message);
+  using Tell = std::function<void(DBHostedFile&, std::uint64_t told)>;  // see HostedCopy::NoteTold
+  static void TellCopies(RCConnection const& host, std::int32_t number, bool isAwaited, Tell const& tell);
+  void FollowMessage(DBMesg const& message, std::uint64_t told);
   void FollowSchema(std::optional<std::uint32_t> edits = std::nullopt);
   void FollowOwn(HBPosition const& held);
 
@@ -114,6 +115,7 @@ private:
   DBSession* mOpener;                           // while it is opened,
   QNCertVerifyCallBackInfo* mCertificateCheck;  // as this
   HostedCopy mCopy;
+  WorkerPool mFollower{u"HostNews", 1};  // for whom nobody waits
   HostedHolds mHolds;
   RCConnectionPtr mConnection;
   std::int32_t mRemoteSerial = 0;

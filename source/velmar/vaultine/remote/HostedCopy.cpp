@@ -233,15 +233,22 @@ HBSupplier::Found HostedCopy::SupplyTree(HBAbstractKey const& path, std::uint64_
   return Supply(path, before) ? kElsewhere : kNothing;
 }
 
-Error HostedCopy::AskPatiently(std::function<Error()> const& ask) {
-  constexpr int kPause = 10;          // milliseconds
-  constexpr std::int64_t kMost = 30;  // seconds, of which the host may wait some himself
+// Of these seconds the host may wait some himself.
+Error HostedCopy::AskPatiently(std::function<Error()> const& ask, std::int64_t mostSeconds) {
+  constexpr int kPause = 10;  // milliseconds
   MicroTick const start = MicroTick::CurrentTick();
   for (;;) {
     Error const error = ask();
-    if (error != kErrorLockConflict || start.DiffCurrentMicroSecs() >= kMost * 1000000) return error;
+    if (error != kErrorLockConflict || start.DiffCurrentMicroSecs() >= mostSeconds * 1000000) return error;
     Thread::Sleep(kPause);
   }
+}
+
+// Edits come into place in a moment. What follows from one that takes longer is told when it has ended.
+Error HostedCopy::AskForPlace(std::function<Error(bool evenIfLocked)> const& ask) {
+  constexpr std::int64_t kMostSeconds = 2;
+  Error const error = AskPatiently([&] { return ask(false); }, kMostSeconds);
+  return error == kErrorLockConflict ? ask(true) : error;
 }
 
 // A container is only made, for whoever wants to go through it to a place that may come.
@@ -255,7 +262,9 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
       };
       if (isMine()) return false;  // it is being written
       if (!mThere.contains(place)) AssertMayAsk();
-      mChanged.wait(lock, [&] { return mThere.contains(place) || (MayBegin() && !mMoving.contains(place)); });
+      WaitForTurn(lock, [&](bool mayBegin) {
+        return mThere.contains(place) || (mayBegin && !mMoving.contains(place));
+      });
       if (auto const found = mThere.find(place); found != mThere.end()) return found->second > before;
       mMoving[place] = {std::this_thread::get_id()};
     }
@@ -265,12 +274,12 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
     bool givesWay = false;
     for (bool isWhole = false; !isWhole && !givesWay;) {
       HBTempPosition now;
-      auto const ask = [&] {
-        Error const answer = mHost.Download(place, now, state);
+      auto const ask = [&](bool evenIfLocked) {
+        Error const answer = mHost.Download(place, now, state, evenIfLocked);
         givesWay = answer == kErrorLockConflict && GiveWay(place);
         return givesWay ? Error() : answer;
       };
-      if (!isContainer) error = AskPatiently(ask);
+      if (!isContainer) error = AskForPlace(ask);
       isWhole = !givesWay && Put(place, error == 0 ? &now : nullptr, isContainer);
     }
     if (givesWay) continue;
@@ -400,7 +409,7 @@ HBSupplier::Found HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_
     std::unique_lock lock(mMutex);
     if (IsMine(table)) return kNothing;  // it is being written
     if (mTables[table].held.FindEnd(row) == 0) AssertMayAsk();
-    mChanged.wait(lock, [&] { return MayBegin() && !IsMoving(table, row, row); });
+    WaitForTurn(lock, [&](bool mayBegin) { return mayBegin && !IsMoving(table, row, row); });
     if (mTables[table].held.FindEnd(row) != 0) return CountArrivals() != before ? kElsewhere : kNothing;
     ahead = CountAhead(table, row);
     news = mTables[table].news;
@@ -490,7 +499,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     std::unique_lock lock(mMutex);
     std::uint64_t const end = std::max(last, rows.back());
     AssertMayAsk();
-    mChanged.wait(lock, [&] { return MayBegin() && !IsMoving(table, rows.front(), end); });
+    WaitForTurn(lock, [&](bool mayBegin) { return mayBegin && !IsMoving(table, rows.front(), end); });
     Table& known = mTables[table];
     if (come.ahead != 0 && (known.left == 0 || known.next != come.ahead)) return true;  // others have begun
     if (come.ahead != 0) --known.left;
@@ -684,11 +693,25 @@ std::size_t HostedCopy::CountMissing(HBAbstractKey const& path, std::span<std::u
 
 // --- Edits -------------------------------------------------------------------------------------------------
 
+// Editors go first, but one may follow the other for as long as somebody edits definitions at the host. So each of them lets those
+// begin who waited before the last one ended.
+template <class IsReady>
+void HostedCopy::WaitForTurn(std::unique_lock<std::mutex>& lock, IsReady const& isReady) {
+  std::uint64_t const ended = mEndedEdits;
+  ++mWaitingOthers;
+  mChanged.wait(lock, [&] { return isReady(MayBegin() || (mEdits == 0 && mEndedEdits != ended)); });
+  --mWaitingOthers;
+  if (mEndedEdits != ended && --mFirstOthers == 0) mChanged.notify_all();
+}
+
 void HostedCopy::BeginEdit() {
   std::unique_lock lock(mMutex);
   if (mEdits == 0 || mEditor != std::this_thread::get_id()) {
     ++mWaitingEditors;
-    mChanged.wait(lock, [&] { return mEdits == 0 && mMoving.empty() && mMovingRows.empty(); });
+    std::uint64_t const turn = mAskedEdits++;
+    mChanged.wait(lock, [&] {
+      return mEndedEdits == turn && mFirstOthers == 0 && mMoving.empty() && mMovingRows.empty();
+    });
     --mWaitingEditors;
   }
   mEditor = std::this_thread::get_id();
@@ -701,6 +724,8 @@ void HostedCopy::EndEdit() {
     std::lock_guard const lock(mMutex);
     if (--mEdits == 0) {
       mEditor = std::thread::id();
+      mFirstOthers = mWaitingOthers;
+      ++mEndedEdits;
       mChanged.notify_all();
     }
   }
@@ -712,13 +737,17 @@ void HostedCopy::EndEdit() {
 // Nobody misses meanwhile what is only about to come anew.
 bool HostedCopy::FollowSchema(std::optional<std::uint32_t> edits) {
   BeginEdit();
+  std::uint64_t const told = mTold;
   bool const isOld = !edits || !HasEdits(*edits);  // another thread may have brought them meanwhile
-  if (Error const error = isOld ? RefreshPlaces() : Error(); error != 0) mHost.Lost(error);
+  Error const error = isOld ? RefreshPlaces() : Error();
+  if (error != 0) mHost.Lost(error);
+  if (isOld) {
+    mFile.TouchRights();
+    mFile.TouchRecordStamp();
+    if (error == 0) mFollowed = told;
+  }
   EndEdit();
-  if (!isOld) return false;
-  mFile.TouchRights();
-  mFile.TouchRecordStamp();
-  return true;
+  return isOld;
 }
 
 // What catalogs keep. What of it is other at the host comes into its place in one change. Indexes and containers go, since they may
@@ -740,7 +769,7 @@ Error HostedCopy::RefreshPlaces() {
     HBTempPosition& now =
         others.emplace_back(std::piecewise_construct, std::tuple(place), std::tuple()).second;
     HBPosition::NodeState state = HBPosition::kNoNode;
-    Error const error = mHost.Download(place, now, state);
+    Error const error = mHost.Download(place, now, state, false);
     if (error == kErrorLockConflict || error == kErrorAccessDenied) {
       // Whoever wants it waits until it has changed, or asks once somebody is logged in again.
       std::lock_guard const lock(mMutex);
@@ -775,7 +804,7 @@ void HostedCopy::FollowRights() {
 
 void HostedCopy::Forget(Place const& place) {
   std::unique_lock lock(mMutex);
-  mChanged.wait(lock, [&] { return MayBegin(); });
+  WaitForTurn(lock, [](bool mayBegin) { return mayBegin; });
   if (auto const moving = mMoving.find(place); moving != mMoving.end()) moving->second.isOutdated = true;
   if (mThere.erase(place) == 0) return;
   mMoving[place] = {std::this_thread::get_id()};
@@ -822,8 +851,9 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
   {
     std::unique_lock lock(mMutex);
     std::uint64_t const last = areAll ? kLastRow : rows.back();
-    mChanged.wait(lock,
-                  [&] { return MayBegin() && !IsMoving(table, areAll ? 0 : rows.front(), last, true); });
+    WaitForTurn(lock, [&](bool mayBegin) {
+      return mayBegin && !IsMoving(table, areAll ? 0 : rows.front(), last, true);
+    });
     Table& known = mTables[table];
     ++known.news;
     ++mChanges;
@@ -955,14 +985,15 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
   DBRidList& all = mFile.GetMasterRecList(table);
   {
     std::unique_lock lock(mMutex);
-    mChanged.wait(lock, [&] { return MayBegin() && !mMoving.contains(place); });
+    WaitForTurn(lock, [&](bool mayBegin) { return mayBegin && !mMoving.contains(place); });
     mMoving[place] = {std::this_thread::get_id()};
     mTables[table].isRefreshed = true;
   }
   OwnWork const work;
   HBTempPosition now;
   HBPosition::NodeState state = HBPosition::kNoNode;
-  Error const error = AskPatiently([&] { return mHost.Download(place, now, state); });
+  Error const error =
+      AskForPlace([&](bool evenIfLocked) { return mHost.Download(place, now, state, evenIfLocked); });
   if (error == 0) {
     DBRidList fresh(now, place);
     DBTempRidList gone;

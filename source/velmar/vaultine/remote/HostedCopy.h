@@ -37,13 +37,14 @@ private:
 class HostedCopy final : public HBSupplier {
 public:
   // A host that answers 8003 is asked again: somebody changes the place there, and will have done so in a moment.
-  static Error AskPatiently(std::function<Error()> const& ask);
+  static Error AskPatiently(std::function<Error()> const& ask, std::int64_t mostSeconds = 30);
 
   // Where the places come from. What he answers goes below `to`, under the keys that it has there. Places come aside.
   class Host {
   public:
-    virtual Error Download(HBAbstractKey const& place, HBPosition const& to,
-                           HBPosition::NodeState& state) = 0;
+    // 8003: somebody else has it locked. He may have fallen asleep, and then it comes as it was before his edit.
+    virtual Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,
+                           bool evenIfLocked) = 0;
     virtual Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
                                HBLooseNodes& come) = 0;
     // Which of the nodes below `counts` have changed another number of times there, or are gone.
@@ -90,6 +91,9 @@ public:
   static bool IsAtOwnWork() noexcept;
   // All but records and their lists comes anew; false: it has seen so many edits already.
   bool FollowSchema(std::optional<std::uint32_t> edits = std::nullopt);
+  // Others may edit faster than somebody can follow. Whoever does has all of which had been told when he began.
+  std::uint64_t NoteTold() noexcept { return ++mTold; }
+  bool HasFollowed(std::uint64_t told) const noexcept { return told <= mFollowed; }
   void BeginWith(std::uint32_t edits) noexcept { mSeenEdits = edits; }
   std::uint32_t GetSeenEdits() const noexcept { return mSeenEdits; }
   bool HasEdits(std::uint32_t edits) const noexcept {
@@ -169,6 +173,9 @@ private:
   bool MayBegin() const noexcept {
     return mEdits == 0 ? mWaitingEditors == 0 : mEditor == std::this_thread::get_id();
   }
+  template <class IsReady>  // (bool mayBegin)
+  void WaitForTurn(std::unique_lock<std::mutex>& lock, IsReady const& isReady);
+  static Error AskForPlace(std::function<Error(bool evenIfLocked)> const& ask);
   void AssertMayAsk() const;
   bool IsMine(HBSerialKey<5> const& table);  // whether this thread moves rows of it
   bool IsMoving(HBSerialKey<5> const& table, std::uint64_t first, std::uint64_t last,
@@ -196,9 +203,15 @@ private:
   std::atomic<std::uint64_t> mAnswers{0};
   std::atomic<std::uint64_t> mSettled{0};
   std::atomic<std::uint32_t> mSeenEdits{0};  // of the host's: of all of them the definitions are here
+  std::atomic<std::uint64_t> mTold{0};
+  std::atomic<std::uint64_t> mFollowed{0};
   std::atomic<std::thread::id> mEditor;
   int mEdits = 0;
-  int mWaitingEditors = 0;  // others let them go first
+  int mWaitingEditors = 0;        // others let them go first,
+  int mWaitingOthers = 0;         // but for those who have waited
+  int mFirstOthers = 0;           // since before the last edit ended
+  std::uint64_t mAskedEdits = 0;  // editors take their turns
+  std::uint64_t mEndedEdits = 0;
   static constexpr unsigned kPiecesAtOnce = 3;
   WorkerPool mAhead{u"ReadAhead", kPiecesAtOnce};
 };
