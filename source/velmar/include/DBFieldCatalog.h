@@ -71,6 +71,7 @@ public:
   void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
 
   DBError Create() override;
+  DBError Open(bool force = false) override;
   DBError Validate(InteractiveErrorHandler* handler) override;
   DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr) override;
   void Abort() override;

@@ -10,6 +10,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/schema/RCSerialize.h"
 
 namespace Velmar {
 
@@ -67,6 +68,38 @@ void DBFieldCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember c
 }
 
 // --- Editing -----------------------------------------------------------------------------------------------
+
+// A host doesn't tell which serial numbers he gives out, and whoever edits a field sends the next one, too. While the fields are
+// open he gives out none.
+static DBError FetchSerialNumbers(DBFieldCatalog& catalog) {
+  DBFileUser& fileUser = catalog.GetFileUser();
+  DBMemberTypedIterator<DBField> fields(catalog, DBCatalog::kByKey);
+  fields.SetIgnorePrivileges(true);
+  while (DBField const* const field = fields.GetNext()) {
+    if (!field->HasAnyOfOptions(DBField::kEnterSerial | DBField::kEnterSerialOnCommit)) continue;
+    HBSerialKey<5> const key(field->GetKey());
+    unistring next;
+    DBError const error =
+        RCSerialize::NextSerialValue(fileUser, catalog.GetTableKey(), key, next, 0, RCSerialize::kRead);
+    if (error != 0) return error;
+    if (next == field->GetNextSerialValue()) continue;
+    HBKey<30> path(catalog.GetCatalogKeyPath());
+    path.Append(KItems, key);
+    DBFile::SchemaChange const change(fileUser.GetMainFile(), false);
+    HBPosition(fileUser.GetMainFile(), path).Put(KSerialValue, next);
+  }
+  return 0;
+}
+
+DBError DBFieldCatalog::Open(bool force) {
+  bool const wasOpen = IsOpen();
+  DBError error = DBSchemaCatalog::Open(force);
+  if (error != 0 || wasOpen || IsNew() || GetAccessMode() != kAccessNormal || !GetFileUser().IsRemote())
+    return error;
+  error = FetchSerialNumbers(*this);
+  if (error != 0) Abort();
+  return error;
+}
 
 DBError DBFieldCatalog::Create() {
   if (DBError const error = DBSchemaCatalog::Create(); error != 0) return error;

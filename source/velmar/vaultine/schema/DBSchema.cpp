@@ -16,7 +16,6 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBPatience.h"
-#include "vaultine/schema/RCSerialize.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -211,32 +210,9 @@ DBError DBSchema::CreateDefaultTable(HBSerialKey<5>* key) {
 
 // --- The catalogs of a schema ------------------------------------------------------------------------------
 
-// A host doesn't tell which serial numbers he gives out, and whoever edits a field sends the next one, too. While the fields are
-// open he gives out none.
-static DBError FetchSerialNumbers(DBFieldCatalog& catalog) {
-  DBFileUser& fileUser = catalog.GetFileUser();
-  DBMemberTypedIterator<DBField> fields(catalog, DBCatalog::kByKey);
-  fields.SetIgnorePrivileges(true);
-  while (DBField const* const field = fields.GetNext()) {
-    if (!field->HasAnyOfOptions(DBField::kEnterSerial | DBField::kEnterSerialOnCommit)) continue;
-    HBSerialKey<5> const key(field->GetKey());
-    unistring next;
-    DBError const error =
-        RCSerialize::NextSerialValue(fileUser, catalog.GetTableKey(), key, next, 0, RCSerialize::kRead);
-    if (error != 0) return error;
-    if (next == field->GetNextSerialValue()) continue;
-    HBKey<30> path(catalog.GetCatalogKeyPath());
-    path.Append(KItems, key);
-    DBFile::SchemaChange const change(fileUser.GetMainFile(), false);
-    HBPosition(fileUser.GetMainFile(), path).Put(KSerialValue, next);
-  }
-  return 0;
-}
-
 DBError DBSchemaCatalog::Open(bool force) {
   if (GetAccessMode() == kAccessPrivate) return DBCatalog::Open(false);
   if (!mSchema) return -1;
-  bool const wasOpen = IsOpen();
   DBError error = mSchema->Open();
   if (error == 0) error = DBCatalog::Open(force);
   // Nobody else edits the schema meanwhile, but a copy of the file may have begun. Whoever opens a catalog in the midst of
@@ -247,11 +223,6 @@ DBError DBSchemaCatalog::Open(bool force) {
     if (isCopied) Thread::Sleep(5);
     error = DBCatalog::Open(force);
   }
-  auto* const fields = dynamic_cast<DBFieldCatalog*>(this);
-  if (error != 0 || !fields || wasOpen || IsNew() || GetAccessMode() != kAccessNormal || !fileUser.IsRemote())
-    return error;
-  error = FetchSerialNumbers(*fields);
-  if (error != 0) Abort();
   return error;
 }
 
