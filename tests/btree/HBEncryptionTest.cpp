@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -340,6 +341,35 @@ TEST_F(HBEncryptionTest, NobodyChangesAFileWhileItIsConverted) {
             0);
   EXPECT_GT(other.tries, 0);
   EXPECT_EQ(other.successes, 0);
+}
+
+// A process that is killed meanwhile leaves a whole file at the path: another one comes there before the former one goes.
+TEST_F(HBEncryptionTest, AFileThatIsConvertedIsAlwaysAtItsPath) {
+  UniversalPath const plain = folder.Get("plain.jkd12");
+  UniversalPath const backup = folder.Get("backup.jkd12");
+  {
+    HBFile file(plain);
+    ASSERT_EQ(file.CreateOpen(), 0);
+    ASSERT_EQ(file.Close(), 0);
+  }
+  int const watch = ::inotify_init1(IN_CLOEXEC);
+  ASSERT_GE(::inotify_add_watch(watch, folder.GetPath().c_str(), IN_MOVE | IN_DELETE), 0);
+  unistring const passPhrase = kPassPhrase;
+  ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(plain, &backup, nullptr, HBEncryptionInfo(), nullptr,
+                                                    HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
+                                                    &passPhrase, nullptr, nullptr, false, 4096, 4096),
+            0);
+  alignas(inotify_event) char events[4096];
+  ssize_t const size = ::read(watch, events, sizeof events);
+  ::close(watch);
+  std::uint32_t first = 0;
+  for (ssize_t at = 0; at < size && first == 0;) {
+    auto const& event = *reinterpret_cast<inotify_event const*>(events + at);
+    if (std::string_view(event.name) == "plain.jkd12") first = event.mask;
+    at += static_cast<ssize_t>(sizeof event + event.len);
+  }
+  EXPECT_EQ(first, std::uint32_t{IN_MOVED_TO});
+  EXPECT_TRUE(backup.Exists());
 }
 
 // Values change while the file is copied, and now and then it is paused; each round writes the same number into all of them as one change.

@@ -1,13 +1,16 @@
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <cstring>
 #include <optional>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include "HBEncryptionHandler.h"
 #include "HBFile.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBTree.h"
@@ -32,6 +35,7 @@ public:
   ~NewFile() {
     if (!mIsMade) return;
     static_cast<void>(mFile.Close());
+    static_cast<void>(FlushJournalFile::DiscardJournals(mFile));  // of one that was worked in
     static_cast<void>(mFile.GetPath().Delete());
   }
   NewFile(NewFile const&) = delete;
@@ -50,22 +54,35 @@ public:
     return error;
   }
 
-  // The file of before stays at the backup's path, if there is one.
+  // The file of before stays at the backup's path, if there is one. A process that is killed meanwhile leaves a whole one at the path.
   Error TakePlaceOf(UniversalPath const& path, UniversalPath const* backup, bool isSame) {
+    bool const isKept = backup && File(*backup).GetFileIdentifier() != File(path).GetFileIdentifier();
+    if (isKept) return Exchange(path, *backup);
     if (isSame && !backup) HBBesideFile::Replace(path, GetPath());
-    if (backup) {
-      if (Error const error = File(path).Rename(*backup); error != 0) return error;
-    }
     Error const error = mFile.Rename(path);
-    if (error == 0) {
-      mIsMade = false;
-    } else if (backup) {
-      static_cast<void>(File(*backup).Rename(path));  // the first error is the one to report
-    }
+    mIsMade = error != 0;
     return error;
   }
 
 private:
+  Error Exchange(UniversalPath const& path, UniversalPath const& backup) {
+    std::string const here = GetPath().StdioPath();
+    std::string const there = path.StdioPath();
+    auto const exchange = [&] {
+      return ::renameat2(AT_FDCWD, here.c_str(), AT_FDCWD, there.c_str(), RENAME_EXCHANGE) == 0;
+    };
+    // Not every file system can do that.
+    bool const isExchanged = exchange();
+    Error error = File(isExchanged ? GetPath() : path).Rename(backup);
+    if (error != 0 && isExchanged) static_cast<void>(exchange());  // the first error is the one to report
+    if (error == 0 && !isExchanged) {
+      error = mFile.Rename(path);
+      if (error != 0) static_cast<void>(File(backup).Rename(path));
+    }
+    mIsMade = error != 0;
+    return error;
+  }
+
   static UniversalPath MakePath(UniversalPath path) {
     static std::atomic<std::uint32_t> sCount{0};
     path.SetName(unistring(kTempFilePrefix) +
