@@ -1,3 +1,4 @@
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -47,6 +48,38 @@ TEST_F(DBFileCopyTest, CopiesAreWhole) {
   EXPECT_EQ(file->Copy(engine.GetPath("Other.jkd12")), 9);
   EXPECT_EQ(file->CopyCompressed(engine.GetPath("Other.jkd12"), true), 9);
   EXPECT_FALSE(engine.GetPath("Other.jkd12").Exists());
+}
+
+// What a disk has no room for keeps nobody else from writing there.
+TEST_F(DBFileCopyTest, NothingStaysOnAFullDisk) {
+  // From the n-th write on no file gets longer.
+  struct FullDisk : FileWatcher {
+    explicit FullDisk(int n) : left(n) { sWatcher = this; }
+    ~FullDisk() override { sWatcher = nullptr; }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      struct stat info {};
+      bool const grows = operation == kWrite && ::fstat(descriptor, &info) == 0 &&
+                         offset + static_cast<std::int64_t>(size) > info.st_size;
+      return grows && --left <= 0 ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+    std::atomic<int> left;
+  };
+  for (bool const isCompressed : {false, true}) {
+    bool isFull = true;
+    for (int n = 1; isFull && n < 200; ++n) {
+      SCOPED_TRACE(testing::Message() << isCompressed << " at write " << n);
+      UniversalPath const copy = engine.GetPath("Copy.jkd12");
+      FullDisk const disk(n);
+      DBError const error = isCompressed ? file->CopyCompressed(copy, false) : file->Copy(copy);
+      isFull = disk.left <= 0;
+      EXPECT_EQ(error, isFull ? kErrorDiskFull : 0);
+      EXPECT_EQ(copy.Exists(), !isFull);
+      EXPECT_FALSE(engine.GetPath("Copy.jkd12.flush").Exists());
+      static_cast<void>(copy.Delete());
+    }
+    EXPECT_FALSE(isFull);
+  }
 }
 
 TEST_F(DBFileCopyTest, ClonesHaveDefinitionsAlone) {

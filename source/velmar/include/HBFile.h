@@ -297,7 +297,7 @@ private:
   };
 
   Error SetHBType();
-  bool CreateSmallBlockHeader(bool extend, std::uint32_t blockSize);
+  Error CreateSmallBlockHeader(bool extend, std::uint32_t blockSize);
   Error WriteCleanCloseAndSCN(bool clean);
   Error MarkClean(bool clean);
   std::uint8_t ReadCleanCloseAndSCN();

@@ -10,6 +10,7 @@
 #include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HFlushJournal.h"
 #include "vaultine/values/DBContainerStore.h"
 #include "vaultine/values/DBContainerUses.h"
 
@@ -56,14 +57,21 @@ Error CreateCopy(DBFile const& source, HBFile& target, bool newSalt) {
 }
 
 // A file that lacks something must not look whole.
-DBError Finish(HBFile& target, DBError const& error) {
-  if (error == 0) return target.Close();
-  if (target.IsOpen()) {
+DBError Finish(HBFile& target, DBError error) {
+  bool deletes = false;
+  if (error == 0) {
+    error = target.Close();
+  } else if (target.IsOpen()) {
     target.ForceClose(error);
     static_cast<void>(target.Close());
   } else {
-    static_cast<void>(target.Delete());
+    deletes = true;
   }
+  if (error == kErrorDiskFull) {  // it would keep everybody's work from the room that it takes
+    static_cast<void>(HFlushJournal::DeleteFollowed(target));
+    deletes = true;
+  }
+  if (deletes) static_cast<void>(target.Delete());
   return error;
 }
 

@@ -132,12 +132,11 @@ bool HBFile::HasFirstPage() const {
   return ReadWhole(*this, page.data(), page.size(), GetPageOffset(1)) && !IsEmpty(page.data(), page.size());
 }
 
-bool HBFile::CreateSmallBlockHeader(bool extend, std::uint32_t blockSize) {
+Error HBFile::CreateSmallBlockHeader(bool extend, std::uint32_t blockSize) {
   std::array<unsigned char, kSmallBlock> block{};
   auto const write = [&](std::uint32_t number) {
     std::uint32_t written = 0;
-    return Write(block.data(), kSmallBlock, std::int64_t{number} * kSmallBlock, written) == 0 &&
-           written == kSmallBlock;
+    return Write(block.data(), kSmallBlock, std::int64_t{number} * kSmallBlock, written);
   };
   std::copy(kSignature.begin(), kSignature.end(), block.begin());
   block[kFormatAt] = '7';
@@ -148,17 +147,16 @@ bool HBFile::CreateSmallBlockHeader(bool extend, std::uint32_t blockSize) {
     mEncryptionInfo->ToDiskFormat(&record);
     std::copy(std::begin(record.bytes), std::end(record.bytes), &block[kEncryptionAt]);
   }
-  if (!write(0)) return false;
+  if (Error const error = write(0); error != 0) return error;
   block.fill(0);
   std::copy(kSecondBlock.begin(), kSecondBlock.end(), block.begin());
-  if (!write(1)) return false;
-  if (!extend) return true;
+  if (Error const error = write(1); error != 0 || !extend) return error;
   block.fill(0);
   std::uint32_t const end = std::max(3 * blockSize, 2 * blockSize + 2048) / kSmallBlock;
   for (std::uint32_t number = 2; number < end; ++number) {
-    if (!write(number)) return false;
+    if (Error const error = write(number); error != 0) return error;
   }
-  return true;
+  return 0;
 }
 
 Error HBFile::WriteCleanCloseAndSCN(bool clean) {

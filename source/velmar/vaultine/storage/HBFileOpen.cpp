@@ -57,13 +57,12 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
     mEncryptionType = static_cast<std::uint8_t>(mEncryptionInfo->GetEncryptionType());
     mPageDataSize = mBlockSize - (encrypts ? 52 : 20);
     mOpenedClean = true;
-    if (CreateSmallBlockHeader(true, mBlockSize)) {
+    error = CreateSmallBlockHeader(true, mBlockSize);
+    if (error == 0) {
       AttachLog(*this);
       HBTree::Get().CreateInitialPages(*this);
       SetLastPageNum(2, true);
       HBTree::Get().AnchorToRoot(*mRootPosition, this);
-    } else {
-      error = kErrorReadWrite;
     }
   }
   if (error == 0) {
