@@ -523,6 +523,48 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
   EXPECT_EQ(mReport->commits[0], 55u);
 }
 
+// Its user has a quota, or others have just filled the disk: then its flushes wait for room, and nobody loses the file.
+TEST_F(TranLogThreadsTest, AFileThatCannotGrowStaysOpen) {
+  struct Quota : FileFaults {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      struct stat asked {};
+      struct stat database {};
+      bool const grows = operation == kWrite && ::fstat(descriptor, &asked) == 0 &&
+                         ::stat(path.c_str(), &database) == 0 && asked.st_ino == database.st_ino &&
+                         offset + static_cast<std::int64_t>(size) > asked.st_size;
+      return isReached && grows ? ENOSPC : FileFaults::Before(operation, descriptor, offset, size);
+    }
+    std::string path;
+    std::atomic<bool> isReached{true};
+  };
+  constexpr std::uint32_t kValues = 60;
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              Quota quota;
+              quota.path = mPath.StdioPath();
+              std::string const text(1000, 'x');
+              for (std::uint32_t i = 0; i < kValues; ++i) root.Put(Key(50, i), text.data(), 1000);
+              if (HardenChanges(file) != 0) return 4;
+              if (file.Flush() != kErrorDiskFull || !file.IsOpen()) return 5;
+              quota.isReached = false;
+              return file.Flush() == 0 && file.Close() == 0 ? 0 : 6;
+            }),
+            0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition root;
+              root.SetAnchorToRoot(&file);
+              std::uint32_t count = 0;
+              for (std::uint32_t i = 0; i < kValues; ++i)
+                count += root.Get(Key(50, i)) != HBPosition::kNoNode;
+              return count == kValues && file.Verify(nullptr) == 0 ? 0 : 10;
+            }),
+            0);
+}
+
 // The flush that takes the place of a failed log may be broken off, too: until its end only the log has the last commits.
 TEST_F(TranLogThreadsTest, AFailedLogIsNeededUntilAFlushHasEnded) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);

@@ -73,10 +73,16 @@ Error HCacheMgr::WriteBlocks(HBFile& file, unsigned char const* blocks, std::uin
   return error;
 }
 
+// Without any room the page waits for a flush that finds some.
 Error HCacheMgr::WritePage(HFrame* frame) {
+  HBFile& file = *frame->GetFile();
   unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
-  frame->GetFile()->PageToBlock(frame->GetPage(), frame->GetPageNumber(), block);
-  return WriteBlocks(*frame->GetFile(), block, frame->GetPageNumber(), 1);
+  file.PageToBlock(frame->GetPage(), frame->GetPageNumber(), block);
+  Error error = file.DoFirstWrite();
+  if (error == 0) error = file.WritePages(block, frame->GetPageNumber(), 1);
+  if (error == kErrorDiskFull) return 0;
+  if (error != 0) file.ForceClose(error);
+  return error;
 }
 
 // Brings a changed page out of the cache before the next flush. Temporary files need none, and nobody reads a free page
@@ -293,6 +299,14 @@ bool HCacheMgr::Flush::Commit(std::uint32_t length) {
   if (!mFile.IsOpen()) return true;
   std::uint32_t const before = mJournal.GetLengthBefore();
   std::uint32_t const grown = mPages.empty() ? before : std::max(before, mPages.back().page + 1);
+  // What is committed can't be put back when its place turns out to be full.
+  Error const error = mJournal.TakeRoom(
+      length ? length : UINT32_MAX,
+      [&](unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
+        std::uint32_t written = 0;
+        return mFile.File::Write(blocks, count * HPage::kBlockSize, mFile.GetPageOffset(firstPage), written);
+      });
+  if (error == kErrorDiskFull) return false;
   return mJournal.Commit(length ? length : grown, length != 0);
 }
 

@@ -399,6 +399,26 @@ void HFlushJournal::DropSpare() {
   mSpare.reset();
 }
 
+Error HFlushJournal::TakeRoom(std::uint32_t length, Write const& write) const {
+  std::vector<std::uint32_t> pages;
+  {
+    std::shared_lock const lock(mMutex);
+    for (auto const& [page, image] : mTaken) {
+      if (page >= mLengthBefore && page < length) pages.push_back(page);
+    }
+  }
+  if (pages.empty()) return 0;
+  std::sort(pages.begin(), pages.end());
+  constexpr std::size_t kAtOnce = 64;
+  auto const blank = std::make_unique<unsigned char[]>(kAtOnce * kBlock);
+  Error error;
+  for (std::size_t begin = 0, end = 0; begin < pages.size() && error == 0; begin = end) {
+    while (end < pages.size() && end - begin < kAtOnce && pages[end] == pages[begin] + (end - begin)) ++end;
+    error = write(blank.get(), pages[begin], static_cast<std::uint32_t>(end - begin));
+  }
+  return error;
+}
+
 bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
   std::vector<unsigned char> table;
   std::uint32_t at = 0;

@@ -70,6 +70,8 @@ public:
   // Whether pages are to be added here: others are new, and no older form of them was put aside.
   bool Takes(std::uint32_t firstPage, std::uint32_t count) const;
   void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
+  // Brings blank pages to where new ones will stand behind the end of the file, up to a length.
+  Error TakeRoom(std::uint32_t length, Write const& write) const;
   // The file gets just this length, or one that has room for all pages. False when the pages must be put
   // back.
   bool Commit(std::uint32_t length, bool exact);
