@@ -280,6 +280,74 @@ TEST_F(TransactionHibernationTest, ValuesFollowTheirFields) {
   }
 }
 
+// Nothing of it is given up because her disk is full when she comes back.
+TEST_F(TransactionHibernationTest, WaitsForRoomOnTheDisk) {
+  AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
+  std::string const large = Noise(2 << 20, 2);  // what is short always finds some
+  for (char16_t const* const field : {u"Logo", u"Inside", u"Secure"}) {
+    SCOPED_TRACE(unistring(field).ToUTF8());
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+      ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
+      ASSERT_EQ(PutPicture(order, window.work, field, large), 0);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      file.reset();
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+    std::uint64_t const least = DBSession::GetMinDiskSpaceForWrites();
+    DBSession::SetMinDiskSpaceForWrites(std::uint64_t{1} << 60);
+    Window window;
+    EXPECT_EQ(window.RestoreFromHibernation(), kErrorDiskFull);
+    EXPECT_FALSE(window.HasFileUsers());
+    DBSession::SetMinDiskSpaceForWrites(least);
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
+    EXPECT_EQ(window.restored, 0);
+    EXPECT_TRUE(GetPicture(DBRecordCursor(*hers, orders, HBSerialKey<9>(1)), field) == large);
+    EXPECT_EQ(window.work.Commit(), 0);
+    hers.reset();
+    ASSERT_EQ(window.CloseAllFileUsers(), 0);
+  }
+}
+
+// A backup has taken the place of the file, and somebody has added a field there, which has got the same number.
+TEST_F(TransactionHibernationTest, NothingGoesIntoAnotherField) {
+  UniversalPath const backup = engine.GetPath("Backup.jkd12");
+  for (bool const isNew : {false, true}) {
+    SCOPED_TRACE(isNew);
+    ASSERT_EQ(file->Copy(backup), 0);
+    AddFields({{u"Diary", kDataText}});
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+      if (isNew) {
+        ASSERT_EQ(order.Create(window.work), 0);
+      }
+      newRow = order.GetRowKey().GetValue();
+      ASSERT_EQ(Put(order, window.work, u"Diary", u"for nobody"), 0);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      file.reset();
+    }
+    ASSERT_EQ(File(backup).Rename(engine.GetPath()), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    AddFields({{isNew ? u"Rumours" : u"News", kDataText}});
+    ASSERT_EQ(file->SetShareable(true), 0);
+    Window window;
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
+    EXPECT_EQ(window.restored, 307);
+    EXPECT_EQ(GetOfHers(newRow, isNew ? u"Rumours" : u"News"), "");
+    EXPECT_EQ(window.work.Commit(), 307);
+    window.work.Abort();
+    hers.reset();
+    ASSERT_EQ(window.CloseAllFileUsers(), 0);
+  }
+}
+
 TEST_F(TransactionHibernationTest, WhoseTableIsGoneHearsThatNothingIsCommitted) {
   WorkAndLeave();
   {

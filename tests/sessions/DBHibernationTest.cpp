@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "../files/Accounts.h"
 #include "../records/Shop.h"
 #include "DBPrivilegeExtensions.h"
@@ -161,6 +163,18 @@ TEST_F(DBHibernationTest, WhatCannotBeOpenedYetIsThereForTheNextAttempt) {
   EXPECT_NE(after.RestoreFromHibernation(), 0);
   EXPECT_FALSE(after.HasFileUsers());
   ASSERT_EQ(::rename((path + ".away").c_str(), path.c_str()), 0);
+
+  // The system may refuse to open what was saved, when the process has too many files open.
+  std::string saved;
+  for (auto const& entry : std::filesystem::recursive_directory_iterator(temporary.GetPath())) {
+    if (entry.path().filename().string().find("saved_") != std::string::npos) saved = entry.path();
+  }
+  ASSERT_EQ(::rename(saved.c_str(), (saved + ".away").c_str()), 0);
+  ASSERT_EQ(::symlink(saved.c_str(), saved.c_str()), 0);
+  EXPECT_EQ(after.RestoreFromHibernation(), 20409);
+  EXPECT_FALSE(after.HasFileUsers());
+  ASSERT_EQ(::rename((saved + ".away").c_str(), saved.c_str()), 0);
+
   EXPECT_EQ(after.RestoreFromHibernation(), 0);
   EXPECT_TRUE(GetOnlyFile(after));
   EXPECT_FALSE(DBSession::HasHibernationState());

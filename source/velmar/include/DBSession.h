@@ -164,6 +164,9 @@ public:
   // 1: cancelled; 10: a file was replaced; 13: the session has one open; 212: another account; 20402: somebody else restores them. Then
   // none is opened, and it can be tried again. What its file users answer and 805, when a part of what was saved is damaged, close none.
   virtual DBError RestoreFromHibernation();
+  // For what a file user restores: it finds no room now, and could never go on without what that keeps from it. Then the restoring ends
+  // with this error, and can be tried again. False when none is under way.
+  bool PostponeRestoring(DBError const& error) noexcept;
   // For an application that adds something: between the two, it is the file that the saving writes.
   virtual DBError CreateHibernationFile();
   virtual void CloseHibernationFile(bool deleteIt);

@@ -43,6 +43,7 @@ Error ToError(int number) {
 ExternalFile::ExternalFile(std::string const& base, std::string const& folder) {
   std::error_code failed;
   std::filesystem::create_directories(folder, failed);  // the open tells
+  mFailure = failed.value();
   mFolder = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (mFolder < 0) return;
   // Somebody may have put a link there that leads elsewhere.
@@ -52,6 +53,7 @@ ExternalFile::ExternalFile(std::string const& base, std::string const& folder) {
   if (mFile >= 0) return;
   mOwnName = "." + UUniqueID::GenerateAsHex(false) + ".new";
   mFile = ::openat(mFolder, mOwnName.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
+  mFailure = errno;
 }
 
 ExternalFile::~ExternalFile() {
@@ -62,7 +64,7 @@ ExternalFile::~ExternalFile() {
 
 Error ExternalFile::Write(ByteBuffer const& data, CRC& digest, Task& task) {
   constexpr std::uint32_t kLarge = 256 << 10;
-  if (mFile < 0) return kErrorCannotStoreFile;
+  if (mFile < 0) return ToError(mFailure);
   CRCContext context;
   for (std::uint64_t at = 0; at < data.GetSize();) {
     unsigned char const* bytes = nullptr;

@@ -39,6 +39,7 @@ private:
   int mFolder = -1;
   std::string mOwnName;
   int mFile = -1;
+  int mFailure = 0;  // the system's number, without a file
 };
 
 }  // namespace Velmar

@@ -70,28 +70,31 @@ void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& ro
   }
 }
 
-void RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& root) {
+// What is damaged is left out.
+DBError RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& root) {
   HBSerialKey<5> const& key = table.GetTableKey();
   HBKey<15> globals(key);
   globals.Append(KGlobal);
   HBPosition values;
   HBPosition pictures;
   HBPosition stored;
-  if (table.GetGlobalRowPos(values) != 0) return;
+  if (table.GetGlobalRowPos(values) != 0) return 0;
   root.CopyFrom(root, HibernationPath(KGlobal, key), globals, 0, nullptr);
   bool const hasPictures = pictures.GetAnchor(root, HibernationPath(KLibrary, key));
   for (HBKey<255> value; hasPictures && pictures.GetNext(value) != HBPosition::kNoNode;) {
     DBTempDataPtr data;
     HBPosition place;
     if (!IsContainer(table, value) || !place.GetAnchor(pictures, value) ||
-        data->GetBinaryData(true).Load(place) != 0 ||
-        data->Save(fileUser, values, value, kDataContainer, key, nullptr) != 0)
+        data->GetBinaryData(true).Load(place) != 0)
       continue;
-    table.KeepGlobalContainer(value, data->GetBinaryData().GetStored());
+    DBError const error = data->Save(fileUser, values, value, kDataContainer, key, nullptr);
+    if (error == kErrorDiskFull) return error;
+    if (error == 0) table.KeepGlobalContainer(value, data->GetBinaryData().GetStored());
   }
   // Who has the file alone leaves them for the next one.
   if (!stored.GetAnchor(fileUser.GetMainFile(), globals) || !stored.ContentsIdentical(values))
     table.SetGlobalRecordDirty();
+  return 0;
 }
 
 }  // namespace
@@ -119,11 +122,12 @@ DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
   HBKey<5> globals;
   globals.Concat(KHibernation, KGlobal);
   bool const hasGlobals = tables.GetAnchor(values, globals);
+  DBError error;
   for (HBKey<255> table; hasGlobals && tables.GetNext(table) != HBPosition::kNoNode;) {
     DBTableProxy& proxy = GetTableProxy(HBSerialKey<5>(table));
-    if (IsBaseTableKey(table) && proxy.GetStatus() == 0) RestoreGlobals(*this, proxy, values);
+    if (IsBaseTableKey(table) && proxy.GetStatus() == 0) error.Set(RestoreGlobals(*this, proxy, values));
   }
-  DBError error;
+  if (error != 0) GetSession().PostponeRestoring(error);
   for (DBVarMap* const map : {&GetGlobalVars(), &GetScopedVars()}) {
     for (unistring name; in.Get(name) && !name.empty();) {
       auto const type = static_cast<DBDataType>(in.GetByte());

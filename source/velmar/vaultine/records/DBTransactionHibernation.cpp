@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFieldSpec.h"
@@ -30,6 +32,7 @@ namespace Velmar {
 //   05 table row     a record that the transaction holds:
 //       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes; for a new one, that of its fields
 //       03 field  the types of a field that has been changed, 2 bytes, which are 0 when they could not be read
+//       10 field  which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
 //       05 field  its value, as files have it     1F field  its picture or file, with all data
 //       DC  a digest of the others, 16 bytes
 
@@ -61,6 +64,21 @@ std::uint16_t GetTypes(DBField const& field) {
 bool HasPlace(DBField const& field, std::int16_t repetition) {
   return field.Exists() && !(field.GetOptions() & (DBField::kGlobal | DBField::kUnstored)) &&
          repetition <= field.GetMaxRepetitions();
+}
+
+std::uint64_t GetIdentity(DBField const& field) {
+  CRCContext digest;
+  unistring const name = field.GetName();
+  digest.Update(name.data(), name.size() * sizeof(char16_t));
+  std::uint32_t begin = 0;
+  std::memcpy(&begin, digest.Get().GetBytes(), sizeof begin);
+  return std::uint64_t{begin} << 32 | static_cast<std::uint32_t>(field.GetModCount().GetValue());
+}
+// An older copy of the file may have taken its place, where somebody has then made another field with this number. One that
+// has only got another name was edited.
+bool IsAnother(DBField const& field, std::uint64_t before) {
+  std::uint64_t const now = GetIdentity(field);
+  return now >> 32 != before >> 32 && static_cast<std::uint32_t>(now) <= static_cast<std::uint32_t>(before);
 }
 
 void AddTo(CRCContext& digest, HBPosition const& place) {
@@ -154,15 +172,19 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
 
 DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPosition const& record) {
   HBPosition types;
+  HBPosition identities;
   HBPosition values;
   HBPosition pictures;
   types.SetAnchor(record, KCatalog);
+  identities.SetAnchor(record, KName);
   values.SetAnchor(record, KItems);
   DBError error;
   for (DBRowValues::Value const value : held) {
     HBKey<10> const field = value.GetKey();
-    std::uint16_t const type = GetTypes(GetField(table, DBFieldSpec(HBKey<15>(field))));
+    DBField const definition = GetField(table, DBFieldSpec(HBKey<15>(field)));
+    std::uint16_t const type = GetTypes(definition);
     types.PutSwapped(field, type);
+    if (table.GetFileUser().HasFile()) identities.PutSwapped(field, GetIdentity(definition));
     if (value.GetKind() == DBRowValues::kDeleted) continue;
     if (value.GetKind() == DBRowValues::kInFile) {
       HBKey<255> copy;
@@ -223,6 +245,10 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
   }
   if (error == 0 && mRowCount != count) error = kErrorMissing;
   if (error == 0) return 0;
+  if (error == kErrorDiskFull && fileUser.GetSession().PostponeRestoring(error)) {
+    Abort();
+    return error;
+  }
   mIsInvalid = true;
   ReleaseTables(kOfAll);
   return DBLockError::WithCode(error, kErrorLocksLost);
@@ -272,12 +298,14 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
 // more, the answer tells so.
 DBError DBTransaction::RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HBPosition const& record) {
   HBPosition types;
+  HBPosition identities;
   HBPosition values;
   HBPosition pictures;
   std::vector<HBKey<10>> fields;
   std::vector<HBKey<10>> unchanged;
   DBError error;
   pictures.GetAnchor(record, KLibrary);
+  identities.GetAnchor(record, KName);
   if (!types.GetAnchor(record, KCatalog) || !values.GetAnchor(record, KItems)) return kErrorMissing;
   std::uint16_t type = 0;
   for (HBKey<255> key; types.GetNextSwapped(key, type);) {
@@ -286,8 +314,11 @@ DBError DBTransaction::RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HB
     bool const isKnown = type != 0;  // a file that was lost had not shown it
     bool const isSame = GetTypes(field) == type || (!isKnown && field.GetDataType() != kDataContainer);
     bool const isEntered = type >> 8 == DBField::kDataField && field.GetFieldType() == DBField::kDataField;
+    std::uint64_t identity = 0;
+    bool const isAnother =
+        identities.IsAssociated() && identities.GetSwapped(key, identity) && IsAnother(field, identity);
     HBPosition picture;
-    if (!HasPlace(field, spec.GetRepetition()) || !(isSame || isEntered)) {
+    if (!HasPlace(field, spec.GetRepetition()) || isAnother || !(isSame || isEntered)) {
       error.Set(kErrorLocksLost);
       continue;
     }

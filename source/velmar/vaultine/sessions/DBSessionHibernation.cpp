@@ -218,6 +218,11 @@ void DBSession::DeleteHibernationState(bool deleteTempFiles) {
 }
 
 bool DBSession::IsRestoringFromHibernation() const noexcept { return mHibernation && mHibernation->task; }
+bool DBSession::PostponeRestoring(DBError const& error) noexcept {
+  if (!IsRestoringFromHibernation()) return false;
+  mHibernation->postponedBy = error;
+  return true;
+}
 Task* DBSession::RestoreFromHibernationTask() const noexcept {
   return mHibernation ? mHibernation->task : nullptr;
 }
@@ -352,6 +357,7 @@ DBError DBSession::RestoreFromHibernation() {
     mTempFolder = folder;
   AutoOpenMode const mode = std::exchange(mAutoOpenMode, kAutoOpenRestoring);
   std::vector<std::shared_ptr<DBFileUser>> const former = std::exchange(state.restored, {});
+  state.postponedBy = 0;
   DBError error;
   bool isDamaged = false;
   while (error == 0 && in.GetLine(text)) {
@@ -360,6 +366,8 @@ DBError DBSession::RestoreFromHibernation() {
       error = kErrorCancelled;
     } else if (!line.Read(text)) {
       isDamaged = isDamaged || !text.empty();
+    } else if (File(line.GetPath()).Open(File::kPermissionProbe) == kErrorReadWrite) {
+      error = kErrorReadWrite;  // the process may have too many files open
     } else {
       state.tempFile = line.MakeFile();
       Error opened = state.tempFile->Open(File::kPermissionRead);
@@ -382,11 +390,16 @@ DBError DBSession::RestoreFromHibernation() {
     stream.Disassociate();
     own.Delete(KHibernation);
   }
-  // A host that was lost again can't have shown all fields, nor taken all that was entered.
-  auto const isLost = [](std::shared_ptr<DBFileUser> const& fileUser) { return !fileUser->HasFile(); };
-  if (isOpen && std::any_of(state.restored.begin(), state.restored.end(), isLost)) {
+  if (state.postponedBy != 0) {
     isOpen = false;
-    error = kErrorHostLost;
+    error = state.postponedBy;
+  }
+  // A host that was lost again can't have shown all fields, nor taken all that was entered; nor can a disk.
+  auto const isLost = [](std::shared_ptr<DBFileUser> const& fileUser) { return !fileUser->IsOpen(); };
+  auto const lost = std::find_if(state.restored.begin(), state.restored.end(), isLost);
+  if (isOpen && lost != state.restored.end()) {
+    isOpen = false;
+    error = (*lost)->IsRemote() ? DBError(kErrorHostLost) : (*lost)->WhyClosed();
   }
   if (isDamaged) error.Set(DBError(kErrorNeedsRecovery));  // the others are open
   while (!isOpen && !state.restored.empty()) {

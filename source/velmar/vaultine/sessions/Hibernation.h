@@ -19,6 +19,7 @@ struct DBSession::Hibernation {
   std::int64_t minutesAway = 0;
   unistring userName;
   std::unique_ptr<HBFile> tempFile;  // of the file user that is opened
+  DBError postponedBy;
   std::set<std::pair<unistring, unistring>>
       confirmed;                                      // accounts and passwords that its user has given again
   std::vector<std::shared_ptr<DBFileUser>> restored;  // that the application has not closed since
