@@ -8,6 +8,7 @@
 #include "DBTaskKind.h"
 #include "SharedShop.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/remote/HostRules.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/valuelists/DBFieldValues.h"
 
@@ -105,6 +106,46 @@ TEST_F(ReconnectThreadsTest, AllSessionsOfAProcessGetTheirFileAgain) {
     AddOrder(u"Dora", u"1", u"1");
     remote->GetHost()->TakeNews();
     for (auto const& each : {remote, other, anew}) EXPECT_EQ(GetOrders(*each), GetOrders(*file)) << i;
+  }
+}
+
+// Amid an edit somebody gives up his lost host. Another one of his process has asked it for news, and waits for the end of the edit.
+TEST_F(ReconnectThreadsTest, WhoGivesUpWaitsForNobodyWhoWaitsForHim) {
+  struct Rules final : RCCallRules {
+    bool MayPerform(RCTransaction const& call) override { return !refuses && usual.MayPerform(call); }
+    void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+      constexpr int kAskForNews = 84;
+      usual.PerformAs(call, perform);
+      if (call.GetOpCode() == kAskForNews) hasAnswered = true;
+    }
+    void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+    HostRules usual;
+    std::atomic<bool> refuses{false};
+    std::atomic<bool> hasAnswered{false};
+  } static rules;
+  rules.refuses = rules.hasAnswered = false;
+  DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(his.OpenFileUser(other, path), 0);
+  RCNetworkStack::Get().SetCallRules(&rules);
+  std::atomic<bool> edits{false};
+  std::atomic<bool> isDone{false};
+  std::jthread const editor([&] {
+    DBHost& host = *remote->GetHost();
+    host.BeginEdit();
+    edits = true;
+    EXPECT_TRUE(WaitFor([&] { return rules.hasAnswered.load(); }));
+    rules.refuses = true;
+    EXPECT_NE(hers.ReconnectFile(*remote), 0);
+    static_cast<void>(host.EndEdit(kErrorCancelled));
+    isDone = true;
+  });
+  ASSERT_TRUE(WaitFor([&] { return edits.load(); }));
+  SetPassword(u"Ann", u"oak");  // of which he hears now
+  std::jthread const asking([&] { EXPECT_NE(his.ReconnectFile(*other), 0); });
+  if (!WaitFor([&] { return isDone.load(); })) {
+    ADD_FAILURE() << "they wait for each other";
+    std::_Exit(1);
   }
 }
 

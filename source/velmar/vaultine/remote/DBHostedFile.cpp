@@ -239,14 +239,18 @@ std::uint32_t DBHostedFile::GetReader() {
 }
 
 DBHostedFile::Reader::Reader(DBHostedFile& file) : mFile(file) {
+  HostedCopy::BeginOwnWork();
   std::lock_guard const lock(mFile.mMutex);
   mSession = mFile.mLogins.empty() ? mFile.GetSessionID() : *mFile.mLogins.begin();
   mFile.mReading.insert(mSession);
 }
 DBHostedFile::Reader::~Reader() {
-  std::lock_guard const lock(mFile.mMutex);
-  mFile.mReading.erase(mFile.mReading.find(mSession));
-  mFile.mHasRead.notify_all();
+  {
+    std::lock_guard const lock(mFile.mMutex);
+    mFile.mReading.erase(mFile.mReading.find(mSession));
+    mFile.mHasRead.notify_all();
+  }
+  HostedCopy::EndOwnWork();
 }
 
 // The host doesn't know what a former login has created, and gives no more of it than of others' records.
@@ -636,8 +640,12 @@ std::uint32_t DBHostedFile::AskForNews() {
   }
   isAsking = true;
   std::uint32_t last = 0;
-  Reader const reader(*this);
-  if (!HearNews(host, reader.GetSession(), file, &last)) Lost(kErrorHostLost);  // or he has closed the file
+  bool isThere = false;
+  {
+    Reader const reader(*this);
+    isThere = HearNews(host, reader.GetSession(), file, &last);
+  }
+  if (!isThere) Lost(kErrorHostLost);  // or he has closed the file
   isAsking = false;
   return last;
 }

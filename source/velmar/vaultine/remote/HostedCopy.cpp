@@ -193,6 +193,8 @@ void HostedCopy::AfterOwnWork(std::function<void()> follow) {
   tWaiting.news.push_back(std::move(follow));
 }
 
+void HostedCopy::BeginOwnWork() noexcept { ++tWaiting.depth; }
+void HostedCopy::EndOwnWork() { OwnWork::End(); }
 bool HostedCopy::IsAtOwnWork() noexcept { return tWaiting.depth != 0; }
 
 // --- What somebody misses ----------------------------------------------------------------------------------

@@ -88,6 +88,8 @@ public:
 
   // What the host tells. It waits while the thread that hears it brings or edits something itself.
   static void AfterOwnWork(std::function<void()> follow);
+  static void BeginOwnWork() noexcept;
+  static void EndOwnWork();
   static bool IsAtOwnWork() noexcept;
   // All but records and their lists comes anew; false: it has seen so many edits already.
   bool FollowSchema(std::optional<std::uint32_t> edits = std::nullopt);
