@@ -194,6 +194,42 @@ TEST_F(DBRecordCursorTest, EachRepetitionIsCalculatedByItself) {
   }
 }
 
+// Whether a value is stored or calculated when somebody asks for it, people read it as the file writes numbers and dates.
+TEST_F(DBRecordCursorTest, WritesCalculatedValuesAsTheFileDoes) {
+  file->GetMainFile()->NonConstLocale() = Locale(Locale::kGerman);
+  AddFields({{u"Half", kDataNumber, DBField::kUnstored, 0, u"Total / 2"},
+             {u"Next day", kDataDate, DBField::kUnstored, 0, u"Day + 1"}});
+  {
+    DBSchema schema(*file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField totals(fields, KUnknown);
+    ASSERT_EQ(totals.Create(), 0);
+    ASSERT_EQ(totals.SetName(u"Totals"), 0);
+    totals.SetFieldType(DBField::kSummary);
+    totals.SetDataType(kDataNumber);
+    DBField::SummaryDef sum;
+    sum.field = {KUnknown, fields.GetKeyByName(u"Total")};
+    totals.SetSummaryDef(sum);
+    ASSERT_EQ(totals.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  AddOrder(u"Änne", u"3", u"1,5");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Day", u"31.12.2025"), 0);
+  EXPECT_EQ(Get(cursor, u"Total"), "4,5");
+  EXPECT_EQ(Get(cursor, u"Half"), "2,25");
+  EXPECT_EQ(Get(cursor, u"Totals"), "4,5");
+  EXPECT_EQ(Get(cursor, u"Next day"), "01.01.2026");
+  DBExpressionEnv env(file.get(), orders);
+  env.SetCursors(&cursor, nullptr);
+  DBData answer;
+  EXPECT_EQ(env.Evaluate(Text(u"Half * 2"), answer), 0);
+  EXPECT_EQ(answer.GetAsText().AsUnistring().ToUTF8(), "4,5");
+}
+
 TEST_F(DBRecordCursorTest, RefusesWrongValues) {
   AddFields({{u"Size", kDataNumber, 0, DBField::kStrictType | DBField::kMustBeNumber},
              {u"Sum", kDataNumber, DBField::kUnstored, 0, u"Total + 1"}});

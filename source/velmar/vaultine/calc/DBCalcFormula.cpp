@@ -142,6 +142,7 @@ DBError DBCalcFormula::Solve(DBData& result, DBCursor const* parent, DBCursor co
       error = kErrorNoExpression;
       value.SetToNaN();
     }
+    result.SetFileUser(mFileUser);  // a number becomes a text as the file writes it, like all else
     value.CopyTo(result, mFileUser);
     return error;
   } catch (std::bad_alloc const&) {

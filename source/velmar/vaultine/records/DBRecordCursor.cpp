@@ -502,6 +502,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   }
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   value.Clear(static_cast<DBDataType>(definition.dataType));
+  value.SetFileUser(mFileUser);  // numbers and dates become texts as those do that lie in the file
   if (!mFileUser->HasFile() || mFileUser->IsAboutToClose()) return mFileUser->WhyClosed();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTableAlias(spec.GetTableKey())) {
