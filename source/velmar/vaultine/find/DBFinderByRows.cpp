@@ -138,6 +138,42 @@ private:
   std::string mWanted;
 };
 
+// Rows that can't pass, in runs.
+struct OtherRows {
+  explicit OtherRows(DBFileUser const& fileUser) : rows(fileUser) {}
+  void EndRun(std::uint64_t next) {
+    if (end > first) rows.AddRange(HBSerialKey<9>(first), static_cast<std::int64_t>(end - first));
+    first = end = next;
+  }
+  DBTempRidList rows;
+  std::uint64_t first = 1;  // of the last run
+  std::uint64_t end = 1;
+};
+
+// Looks at most rows where they lie, and copies none. It leaves the last ones, from the number that it gives: only whole pieces show
+// that nothing has ended the reading.
+template <class MayPass>
+std::uint64_t SkipInPages(OtherRows& others, HBRowReader const& reader, std::int64_t count, Task& task,
+                          MayPass const& mayPass) {
+  constexpr std::size_t kAtOnce = 1 << 14;
+  std::vector<std::uint64_t> possible;
+  std::int64_t done = 0;
+  while (task.Continue(done)) {
+    std::uint64_t next = others.end;
+    possible.clear();
+    reader.Find(
+        next, kAtOnce, 0, [&](std::string_view bytes) { return !mayPass(bytes); }, possible);
+    if (next == 0) break;
+    for (std::uint64_t const row : possible) {
+      others.end = row;
+      others.EndRun(row + 1);
+    }
+    others.end = next;
+    done = std::min(count, done + static_cast<std::int64_t>(kAtOnce));
+  }
+  return others.end;
+}
+
 bool IsValueKey(std::string_view key) noexcept {
   return key != DBFinderByRows::GetBytes(DBMetaTree::KNullEntry) && key[0] != '\xFE' && key[0] != '\xFF';
 }
@@ -200,16 +236,13 @@ void DBFinderByRows::KeepPossible(DBAbstractRidList& possible, DBAbstractRidList
   HBPosition records;
   if (!records.GetAnchor(table.GetFileUser().GetMainFile(), path)) return;
   HBRowReader reader(records, {HBKey<10>(mField.GetKey())});
-  DBTempRidList others(mFileUser);
-  std::uint64_t first = 1;  // of a run of rows that can't pass
-  std::uint64_t end = 1;
-  auto const endRun = [&](std::uint64_t next) {
-    if (end > first) others.AddRange(HBSerialKey<9>(first), static_cast<std::int64_t>(end - first));
-    first = end = next;
-  };
+  OtherRows others(mFileUser);
   task.Reset(count);
-  std::int64_t done = 0;
-  for (std::uint64_t next = 1; task.Continue(done); next = reader.GetRows().back() + 1) {
+  // A guest's copy may lack some, which stay possible.
+  bool const hasAll = !records.GetFilePtr()->GetSupplier();
+  std::uint64_t next = hasAll ? SkipInPages(others, reader, count, task, mayPass) : 1;
+  std::int64_t done = hasAll ? count : 0;
+  for (; task.Continue(done); next = reader.GetRows().back() + 1) {
     reader.ReadFrom(next, kAtOnce);
     std::vector<std::uint64_t> const& read = reader.GetRows();
     if (read.empty()) break;
@@ -218,15 +251,15 @@ void DBFinderByRows::KeepPossible(DBAbstractRidList& possible, DBAbstractRidList
       HBRowReader::Value const value = reader.Get(i, 0);
       bool const mayBe = value.state == HBRowReader::kBranch ||
                          mayPass(value.state == HBRowReader::kMissing ? std::string_view() : value.bytes);
-      if (mayBe || read[i] != end) endRun(mayBe ? read[i] + 1 : read[i]);
-      if (!mayBe) end = read[i] + 1;
+      if (mayBe || read[i] != others.end) others.EndRun(mayBe ? read[i] + 1 : read[i]);
+      if (!mayBe) others.end = read[i] + 1;
     }
   }
-  endRun(end);
+  others.EndRun(others.end);
   // What this user's transactions make of a record is not in its page.
   DBTempRidList held(mFileUser);
-  if (table.GetHeldRows(held)) others.PruneRids(held);
-  possible.PruneRids(others);
+  if (table.GetHeldRows(held)) others.rows.PruneRids(held);
+  possible.PruneRids(others.rows);
 }
 
 DBError DBFinderByRows::ScanValues(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
