@@ -82,8 +82,8 @@ target_precompile_headers(velmar_headers PRIVATE ${common_headers})
 # Those that somebody is at work on stay alone: `./dev` lists them, so that nobody waits for more than he has changed, and that each source
 # includes what it needs shows when it is written. The debug preset compiles all of them alone.
 set(VELMAR_JOINED 8 CACHE STRING "How many sources are compiled as one")
-# GCC inlines less from where a unit has grown by much: these may grow as far as their sources would alone. Also with the precompiled
-# headers, which it takes this from.
+# GCC stops inlining where a unit has grown by much. A joined one may grow as its sources would alone; it takes that from the precompiled
+# headers, which have the same settings.
 target_compile_options(velmar_settings INTERFACE
   $<$<AND:$<CXX_COMPILER_ID:GNU>,$<CONFIG:Release>>:--param=large-unit-insns=${VELMAR_JOINED}0000>)
 set(at_work ${PROJECT_BINARY_DIR}/at-work)

@@ -17,7 +17,9 @@ DBMoment::~DBMoment() { Leave(); }
 // Records of external databases and those of temporary tables are the user's own.
 void DBMoment::Add(DBRecordCursor& cursor, std::vector<HBKey<10>> fields) {
   if (cursor.GetTableProxy().HasOwnRecords() || cursor.GetTableProxy().IsForeignTable()) return;
-  mTables.push_back({&cursor, std::move(fields), std::make_shared<DBFormerRows>()});
+  auto rows = std::make_shared<DBFormerRows>();
+  rows->Begin(fields);
+  mTables.push_back({&cursor, std::move(fields), std::move(rows)});
 }
 
 void DBMoment::Begin(int attempt) {
@@ -42,7 +44,7 @@ void DBMoment::Begin(int attempt) {
 void DBMoment::BeginHere(Tables first, Tables last) {
   FileShare const share(first->file);
   for (; first != last; ++first) {
-    first->rows->Begin(first->fields);
+    first->rows->BeginAgain();
     first->readers = first->cursor->GetTableProxy().GetFacts().GetReaders();
     first->readers->Add(*first->rows);
     DBCursorValues::SetFormerRows(*first->cursor, first->rows);
@@ -52,7 +54,7 @@ void DBMoment::BeginHere(Tables first, Tables last) {
 void DBMoment::BeginAtHost(Tables first, Tables last, int attempt) {
   std::vector<DBHostMoment::Table> tables;
   for (auto table = first; table != last; ++table) {
-    table->rows->Begin({});
+    table->rows->BeginAgain();
     tables.push_back({table->cursor->GetTableProxy().GetTableKey(), &table->fields, table->rows.get()});
   }
   DBFileUser const& fileUser = first->cursor->GetRecordFileUser();
@@ -80,7 +82,7 @@ void DBMoment::Leave() noexcept {
       readers->Remove(*table.rows);
     table.rows->EndAtHost();
     DBCursorValues::SetFormerRows(*table.cursor, nullptr);
-    table.rows->Begin({});  // which gives the memory back
+    table.rows->BeginAgain();
   }
   mHosts.clear();
 }

@@ -12,17 +12,23 @@ namespace Velmar {
 void DBFormerRows::Begin(std::vector<HBKey<10>> columns, std::size_t mostMemory) {
   std::sort(columns.begin(), columns.end());  // as the nodes of a record are
   mColumns = std::move(columns);
+  mMostMemory = mostMemory;
+  BeginAgain();
+}
+
+// Mostly nobody has committed meanwhile, and short questions shouldn't pay for those who do.
+void DBFormerRows::BeginAgain() noexcept {
   ++mMoment;
-  mRows.clear();
-  mBrought.clear();
+  mIsWhole.store(true, std::memory_order_release);
+  if (!mBrought.empty()) mBrought.clear();
   mBroughtMemory = 0;
+  if (!HasAny()) return;
+  mRows.clear();
   mNew.clear();
   mLately.clear();
   mMadeLately.clear();
-  mMostMemory = mostMemory;
   mMemory = 0;
-  mHasAny = false;
-  mIsWhole = true;
+  mHasAny.store(false, std::memory_order_release);
 }
 
 // A commit doesn't fail because somebody reads.

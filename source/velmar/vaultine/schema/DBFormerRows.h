@@ -55,6 +55,8 @@ public:
 
   // While nobody leaves anything here. Of many records few values take a fraction of the time; none: whole records.
   void Begin(std::vector<HBKey<10>> columns, std::size_t mostMemory = sMostMemory);
+  // Another moment, with the same columns. It gives the memory of the last one back.
+  void BeginAgain() noexcept;
   // By whoever has the file: these are about to change or to go, or were just made. Their numbers ascend.
   void Keep(HBPosition const& records, std::span<std::uint64_t const> rows) noexcept;
   void Keep(std::uint64_t row, std::string nodes) noexcept;

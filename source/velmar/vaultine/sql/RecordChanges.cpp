@@ -33,12 +33,17 @@ int ContainerExpr::Solve(Value& result) {
   return Build(result, mType, mFileName).GetCode();
 }
 
-DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value value) {
+DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {
   TableInfo::Column const& column = *target.column;
   if (value.IsNull() && column.field->HasValidationOptions(DBField::kNotEmpty)) return kErrorMustNotBeEmpty;
-  if (value.IsContainer() && value.GetContainer().GetCount() == 0) return 0;
-  if (DBError const error = ContainerExpr::Build(value, {}, {}); error != 0) return error;
-  value.Get(mData);
+  if (value.IsContainer()) {
+    Value made(value);  // the result of a query stays as it is
+    if (made.GetContainer().GetCount() == 0) return 0;
+    if (DBError const error = ContainerExpr::Build(made, {}, {}); error != 0) return error;
+    made.Get(mData);
+  } else {
+    value.Get(mData);
+  }
   return table.GetCursor().PutData(*GetEnv().transaction, mData,
                                    DBFieldSpec(table.GetKey(), column.key, target.repetition), *column.field,
                                    nullptr, false);

@@ -48,7 +48,7 @@ protected:
   RecordChange(DBFileUser& fileUser, Query::QueryType type) : Statement(fileUser, type) {
     GetEnv().writes = true;
   }
-  DBError Put(TableInfo& table, TargetField const& target, Value value);
+  DBError Put(TableInfo& table, TargetField const& target, Value const& value);
   void NoteFailure(DBError const& error) { mRowError = error; }
   DBError Finish();  // the result, when all was tried
 

@@ -44,7 +44,7 @@ SelectGroups::SelectGroups(QueryEnv const& env, std::vector<FieldRef*> const& co
       mColumns(columns),
       mAggregates(aggregates),
       mGroups(
-          16,
+          0,
           [this](std::size_t group) {
             std::size_t bits = 0;
             for (std::size_t i = 0; i < mColumns.size(); ++i) bits = bits * 31 + mKeys[group][i].GetHash();
@@ -65,10 +65,10 @@ SelectGroups::~SelectGroups() = default;
 // The row's own values stand at the end of the keys.
 std::size_t SelectGroups::FindGroup() {
   std::size_t const last = mKeys.GetCount() - 1;
-  auto const [found, isNew] = mGroups.insert(last);
-  if (!isNew) {
+  std::size_t const group = mColumns.empty() ? 0 : *mGroups.insert(last).first;
+  if (group != last) {
     mKeys.RemoveLast();
-    return *found;
+    return group;
   }
   mTotals.resize(mTotals.size() + mAggregates.size());
   mMemory += kEntry + mAggregates.size() * sizeof(Total);

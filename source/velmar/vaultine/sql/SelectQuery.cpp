@@ -326,8 +326,9 @@ bool SelectQuery::CountsAllRows() const {
   });
   DBTableProxy& table = mTables[0]->GetProxy();
   return countsRows &&
-         DBAccess(table.GetFileUser(), table.GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
-             DBAccess::kAllRows;
+         (table.GetFileUser().HasGlobalAccess() ||
+          DBAccess(table.GetFileUser(), table.GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
+              DBAccess::kAllRows);
 }
 
 int SelectQuery::GatherGroups() {
