@@ -12,6 +12,7 @@
 #include "HBStreams.h"
 #include "RCConnection.h"
 #include "support/CipherStreams.h"
+#include "support/Digits.h"
 #include "support/File.h"
 #include "support/FileBelow.h"
 #include "vaultine/containers/ExternalFile.h"
@@ -41,8 +42,10 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
     mIsInCistern = mUses->file->GetPath().IsInCistern();
     auto const& file = static_cast<DBFile&>(*mUses->file);
     mIsHosted = file.GetHost() != nullptr;
-    if (mIsHosted && file.GetConnection())
-      mHost = file.GetConnection()->GetRemoteAddress().GetAddressPortString(true);
+    if (mIsHosted && file.GetConnection()) {
+      RCNetAddress const& host = file.GetConnection()->GetRemoteAddress();
+      mHost = host.GetAddressString() + u":" + ToDigits(host.GetPort());
+    }
     std::string table;
     node.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view data) {
       if (key == KType) table = data;
