@@ -550,6 +550,10 @@ DBError DBHostedFile::SendEdit(std::set<HBKey<30>> const& edited) {
 Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,
                              bool evenIfLocked) {
   Reader const reader(*this);
+  if (evenIfLocked) {  // for whom the host knows
+    std::lock_guard const lock(mMutex);
+    evenIfLocked = !mLogins.empty();
+  }
   // Whoever edits has the lock that counts. Another one would have to wait for those who wait for his.
   if (mEdits != 0 || evenIfLocked)
     return RCDownloadFromHost(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);

@@ -235,22 +235,22 @@ HBSupplier::Found HostedCopy::SupplyTree(HBAbstractKey const& path, std::uint64_
   return Supply(path, before) ? kElsewhere : kNothing;
 }
 
-// Of these seconds the host may wait some himself.
-Error HostedCopy::AskPatiently(std::function<Error()> const& ask, std::int64_t mostSeconds) {
-  constexpr int kPause = 10;  // milliseconds
+Error HostedCopy::AskPatiently(std::function<Error()> const& ask) {
+  constexpr int kPause = 10;          // milliseconds
+  constexpr std::int64_t kMost = 30;  // seconds, of which the host may wait some himself
   MicroTick const start = MicroTick::CurrentTick();
   for (;;) {
     Error const error = ask();
-    if (error != kErrorLockConflict || start.DiffCurrentMicroSecs() >= mostSeconds * 1000000) return error;
+    if (error != kErrorLockConflict || start.DiffCurrentMicroSecs() >= kMost * 1000000) return error;
     Thread::Sleep(kPause);
   }
 }
 
 // Edits come into place in a moment. What follows from one that takes longer is told when it has ended.
 Error HostedCopy::AskForPlace(std::function<Error(bool evenIfLocked)> const& ask) {
-  constexpr std::int64_t kMostSeconds = 2;
-  Error const error = AskPatiently([&] { return ask(false); }, kMostSeconds);
-  return error == kErrorLockConflict ? ask(true) : error;
+  constexpr std::int64_t kUsual = 2;  // seconds
+  MicroTick const start = MicroTick::CurrentTick();
+  return AskPatiently([&] { return ask(start.DiffCurrentMicroSecs() >= kUsual * 1000000); });
 }
 
 // A container is only made, for whoever wants to go through it to a place that may come.

@@ -37,7 +37,7 @@ private:
 class HostedCopy final : public HBSupplier {
 public:
   // A host that answers 8003 is asked again: somebody changes the place there, and will have done so in a moment.
-  static Error AskPatiently(std::function<Error()> const& ask, std::int64_t mostSeconds = 30);
+  static Error AskPatiently(std::function<Error()> const& ask);
 
   // Where the places come from. What he answers goes below `to`, under the keys that it has there. Places come aside.
   class Host {
