@@ -293,6 +293,9 @@ TEST_F(TransactionHibernationTest, WaitsForRoomOnTheDisk) {
       DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
       ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
       ASSERT_EQ(PutPicture(order, window.work, field, large), 0);
+      ASSERT_EQ(order.Create(window.work), 0);
+      newRow = order.GetRowKey().GetValue();
+      ASSERT_EQ(Put(order, window.work, u"Customer", u"Emil"), 0);
       ASSERT_EQ(window.SaveForHibernation(), 0);
       file.reset();
     }
@@ -307,6 +310,7 @@ TEST_F(TransactionHibernationTest, WaitsForRoomOnTheDisk) {
     ASSERT_NO_FATAL_FAILURE(Restore(window));
     EXPECT_EQ(window.restored, 0);
     EXPECT_TRUE(GetPicture(DBRecordCursor(*hers, orders, HBSerialKey<9>(1)), field) == large);
+    EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
     EXPECT_EQ(window.work.Commit(), 0);
     hers.reset();
     ASSERT_EQ(window.CloseAllFileUsers(), 0);

@@ -358,11 +358,11 @@ DBError DBTransaction::TakeRowNumber(DBRecordCursor& cursor, Former const& forme
     error = cursor.CreateKeys(*this, next, missing);
     next = HBSerialKey<9>(next.GetValue() + missing - 1);
   } else if (own < next.GetValue() && !cursor.RowExists() &&
-             (fileUser.IsRemote() || former.isOfThisOpening || own <= table.GetFacts().GetLastRowBefore()) &&
-             DBLockMgr::Get().Lock(kDBLockW, DBLockUser(fileUser, mLockId),
-                                   DBLock::MakePath(fileUser, cursor.GetKeyPath()), 0, nullptr) == 0) {
-    table.GetRowLocks().NoteMoved(own, mId);
-    return 0;
+             (fileUser.IsRemote() || former.isOfThisOpening || own <= table.GetFacts().GetLastRowBefore())) {
+    DBError const locked = DBLockMgr::Get().Lock(kDBLockW, DBLockUser(fileUser, mLockId),
+                                                 DBLock::MakePath(fileUser, cursor.GetKeyPath()), 0, nullptr);
+    if (locked == 0) table.GetRowLocks().NoteMoved(own, mId);
+    if (locked == 0 || locked == kErrorDiskFull) return locked;
   }
   if (error == 0) cursor.Set(next);
   return error;
