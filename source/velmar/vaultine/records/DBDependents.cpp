@@ -11,6 +11,7 @@
 #include "DBTransaction.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBHeldCalculator.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/schema/RCSerialize.h"
 #include "vaultine/values/DBRowValues.h"
 
@@ -141,8 +142,8 @@ DBTempDependents::DBTempDependents(DBRecordCursor& cursor, std::vector<HBSerialK
   for (auto const& [number, trigger] : triggers) AddDependent(mDependents, trigger);
 }
 
-void DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& field,
-                          std::int16_t repetition) {
+DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& field,
+                             std::int16_t repetition) {
   List& list = LoadList(field);
   if (!list.ways.empty()) NotifyRelations(transaction, field, &mCursor.GetRowKey());
   for (DBDepend::DBTriggerRec const& trigger : list.unstored) {
@@ -155,8 +156,9 @@ void DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstrac
                                  isOfAllRows ? nullptr : &mCursor.GetRowKey(), &spec);
   }
   if (!list.isCalculatedOnly) {
+    mLoss = 0;
     static_cast<void>(Eval(transaction, field, 0, repetition));
-    return;
+    return mLoss;
   }
   for (Dependent const& dependent : list.dependents) {
     bool const isSameRepetition = dependent.trigger.type == kDependSameRep;
@@ -170,6 +172,11 @@ void DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstrac
     transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged, &mCursor.GetRowKey(),
                                  &spec);
   }
+  return 0;
+}
+
+void DBDependents::NoteLoss(DBError const& error) {
+  if (error != 0 && mLoss == 0) mLoss = GetLoss(mCursor.GetTableProxy(), error);
 }
 
 DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
@@ -230,7 +237,9 @@ void DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool auto
   formula.SetAutoExtend(autoExtend);
   formula.SetHasMoreReps(mHasMoreRepetitions);
   // The value tells what went wrong.
-  if (formula.Solve(mValue, mCursor, mSpec, field) != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
+  DBError const error = formula.Solve(mValue, mCursor, mSpec, field);
+  if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
+  NoteLoss(error);
   mHasMoreRepetitions = formula.GetHasMoreReps();
   mValue.ConvertData(field.GetDataType());
 }
@@ -324,6 +333,7 @@ void DBDependents::EnterLookup(DBField const& field) {
     HBSerialKey<9> row = KUnknown;
     DBError const error = mCursor.FindLookupRow(source, matchesRepeat ? repetition : std::int16_t{0},
                                                 static_cast<DBCursor::LookupType>(lookup.type), row);
+    NoteLoss(error);
     CopyLookupData(field, lookup, row, error, !matchesRepeat);
     mHasMoreRepetitions = matchesRepeat && repetition < last;
     if (!mHasMoreRepetitions || !(mFlags & kAllRepetitions)) break;
@@ -351,7 +361,11 @@ void DBDependents::CopyLookupData(DBField const& field, DBField::LookupDef const
       static_cast<void>(mValue.SetAsText(field.GetLookupConstant(), fileUser.GetLocale()));
     } else {
       if (source.GetMaxRepetitions() > 1) from.SetRepetition(repetition);
-      if (record.GetData(mValue, from, source) != 0) return DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
+      if (DBError const read = record.GetData(mValue, from, source); read != 0) {
+        NoteLoss(read);
+        DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
+        return;
+      }
     }
     if (!(lookup.flags & kCopyEmpty) && mValue.IsEmpty()) continue;
     mSpec.SetRepetition(repetition);

@@ -16,9 +16,10 @@ public:
 
   explicit DBDependents(DBRecordCursor& cursor) : mCursor(cursor) {}
 
-  // After a field was written: what is only calculated waits.
-  void Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& list,
-              std::int16_t repetition);
+  // After a field was written: what is only calculated waits. The error is that of a host, or of a source, who was lost before all could
+  // be looked up: the record lacks that until the field is written again.
+  DBError Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& list,
+                 std::int16_t repetition);
   bool HasFollowers(HBAbstractKey const& list) {
     List const& known = LoadList(list);
     return !known.dependents.empty() || !known.unstored.empty() || !known.ways.empty();
@@ -61,6 +62,8 @@ private:
   DBFieldSpec mSpec;  // what is being written
   bool mHasMoreRepetitions = false;
   DBData mValue;
+  DBError mLoss;
+  void NoteLoss(DBError const& error);
   std::uint32_t mSchemaVersion = 0;
   struct List {
     std::uint64_t name;  // the bytes of its key, which is short

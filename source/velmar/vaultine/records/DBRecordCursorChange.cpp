@@ -531,8 +531,8 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
   // Whoever is told may read fields that need plans of their own.
   bool const hasFollowers = plan.hasFollowers;
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
-  if (hasFollowers && !mDeferred) GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), 1);
-  return 0;
+  return hasFollowers && !mDeferred ? GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), 1)
+                                    : DBError();
 }
 
 DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
@@ -591,10 +591,9 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   if (isGlobal) {
     GetDependencies().NotifyRelations(transaction, spec.GetFieldKey(), nullptr);
     static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));
-  } else {
-    GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), spec.GetRepetition());
+    return 0;
   }
-  return 0;
+  return GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), spec.GetRepetition());
 }
 
 // All but long values stay in memory.
