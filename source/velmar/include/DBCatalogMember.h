@@ -56,7 +56,7 @@ public:
 
   virtual unistring GetName() const { return GetMemberData(KName); }
   // 11: too long, empty or with control characters; 12: another has it; 8200: stored, but with spaces at an
-  // end.
+  // end or, of a table or a field, with something that formulas take for more than a name ("-"): there it stands in ${ }.
   virtual DBError SetName(unistring const& name);
   virtual DBError ValidateName(unistring const& name) const { return BasicValidateName(name); }
   static bool IsValidNameLength(unistring const& name);

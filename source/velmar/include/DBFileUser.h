@@ -84,7 +84,9 @@ public:
   // others.
   std::uint32_t GetOpeningFlags() const noexcept { return mOpeningFlags; }
   std::uint32_t GetCreateStamp() const noexcept { return mCreateStamp; }  // older ones have lower numbers
-  // An error of the disk closes the file too, or the temporary one: then lists of records that lie there read as empty.
+  // An error of the disk closes the file too, or the temporary one: then lists of records that lie there read as empty. The catalogs
+  // of a closed file may know no names any more: before a table or a field is taken for missing (106, 102), this is to be asked, and
+  // WhyClosed tells whether the host was lost, for DBSession::ReconnectFile.
   bool IsOpen() const noexcept { return HasFile() && !HasLostTempFile(); }
   // Enough to commit what was entered.
   bool HasFile() const noexcept { return mIsOpen && mFile && mFile->IsOpen(); }

@@ -10,6 +10,10 @@ namespace Velmar {
 
 // Looks for each word of a text in several fields: a record must have every word, in whatever field. Signs
 // that have a meaning in finds stand for themselves, but a phrase in quotes is one word.
+//
+// Spaces part the words, and each is found where a word of a value begins with it: "tab" in "Oak table". Japanese and Chinese are
+// written without spaces: where one of them is the field's index language (DBField::SetIndexLanguage; the file's, unless it has its
+// own), their words are found anywhere in a value, "港区" in "東京都港区", and in other fields only where a value or a word begins.
 class VELMAR_EXPORT DBQuickFind {
 public:
   struct Entry {

@@ -19,6 +19,7 @@ class M_DBNameList;
 // One edit of a file's tables, fields, occurrences and relationships. All changes are made through its
 // catalogs and are put in place together, or not at all. Only one edit of a file is open at a time: a second
 // one gets 303, and a catalog of it answers 8003 while somebody uses what it has. Both pass: try again after a moment.
+// Each catalog is opened before its members can be made, changed or deleted (8000); a new table opens that of the occurrences.
 class VELMAR_EXPORT DBSchema {
 public:
   explicit DBSchema(DBFileUser& fileUser);

@@ -17,7 +17,7 @@ class DBTableAliasCatalog;
 class DBTableProxy;
 
 // An occurrence: a table as it stands in the graph of relationships. Formulas and finds name tables by their
-// occurrences. Set to the key of a table, it stands for that table itself.
+// occurrences. Set to the key of a table, it stands for that table itself. Its relationships are deleted before it can be (13).
 class VELMAR_EXPORT DBTableAlias : public DBSchemaMember {
 public:
   // How an application draws it; the engine keeps this for it.

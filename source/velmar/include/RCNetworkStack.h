@@ -116,7 +116,8 @@ public:
 
   // --- As a host -----------------------------------------------------------------------------------------------------------------
   // Before Initialize. 0 lets the system choose one; GetListeningPort tells which. The next host of this process takes it
-  // again, where it is still free.
+  // again, where it is still free. After a kill such a port may stay taken for a minute: a host to whom guests are to come back has
+  // one that was chosen for him.
   static void SetListeningPort(std::uint16_t port) noexcept {
     sListeningPort = port;
     sTakesAnyPort = port == 0;
