@@ -51,14 +51,16 @@ TEST(HBCompactTest, GivesBackTheRoomOfWhatWasDeleted) {
 
 // Nobody has looked at all pages of a file that its log has brought forward, and new ones may be in memory alone.
 TEST(HBCompactTest, KnowsFreePagesThatNobodyHasListed) {
-  for (bool const isRecovered : {false, true}) {
+  for (int const way : {0, 1, 2, 3}) {
+    bool const isRecovered = way & 1;
+    bool const isOrdered = way & 2;
     TreeFile file;
     FillAndDeleteNineTenths(file.Get());
     file->TLSetInRecovery(isRecovered);
     BitList& freePages = file->GetFreeList();
     for (std::uint32_t page = freePages.First(); page < freePages.Last(); page = freePages.Next(page + 1))
       freePages.Remove(page);
-    EXPECT_EQ(file->RemoveFreeBlocks(), 0);
+    EXPECT_EQ(isOrdered ? file->Cluster() : file->RemoveFreeBlocks(), 0);
     ExpectTenth(file.Get());
     HBPosition root(file.Get(), KNull);
     std::string const value(100, 'n');

@@ -112,10 +112,18 @@ Error HPosChange::OrderPages(HBFile& file) {
     for (std::uint32_t page = walker.FindFirstPage(level); page != 0; ++target) {
       if (page != target) {
         if (!file.GetFirstFreePageAndRemove(spare)) return kErrorDamaged;
-        // Where the free page is the one wanted, nobody has to make way.
+        // Where the page that is wanted is free, nobody has to make way. The list may lack it, as above.
         if (spare != target) {
-          if (Error const error = walker.MovePage(target, spare); error != 0) return error;
-          static_cast<void>(file.GetFirstFreePageAndRemove(spare));
+          HFrame* const wanted = walker.mCache.PinPage(2, &file, target, kPinNoFreeCheck);
+          if (!wanted) return kErrorDamaged;
+          bool const isFree = wanted->GetPage().IsFree();
+          walker.mCache.UnpinPage(2, wanted);
+          if (isFree) {
+            file.AddFreePageNum(spare);
+          } else {
+            if (Error const error = walker.MovePage(target, spare); error != 0) return error;
+            static_cast<void>(file.GetFirstFreePageAndRemove(spare));
+          }
         }
         if (Error const error = walker.MovePage(page, target); error != 0) return error;
       }
