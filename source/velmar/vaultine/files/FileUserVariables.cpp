@@ -127,7 +127,7 @@ DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
     DBTableProxy& proxy = GetTableProxy(HBSerialKey<5>(table));
     if (IsBaseTableKey(table) && proxy.GetStatus() == 0) error.Set(RestoreGlobals(*this, proxy, values));
   }
-  if (error != 0) GetSession().PostponeRestoring(error);
+  if (error != 0) return error;  // the disk is full, and it is tried again
   for (DBVarMap* const map : {&GetGlobalVars(), &GetScopedVars()}) {
     for (unistring name; in.Get(name) && !name.empty();) {
       auto const type = static_cast<DBDataType>(in.GetByte());

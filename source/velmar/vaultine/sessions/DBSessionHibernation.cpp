@@ -386,7 +386,9 @@ DBError DBSession::RestoreFromHibernation() {
   for (std::size_t i = 0; isOpen && i < state.restored.size(); ++i) {
     HBPosition own(state.restored[i]->GetTempFile(), KNull);
     HBCharIStream stream(own, PathOf(KType));
-    error.Set(state.restored[i]->RestoreFromHibernation(stream));
+    DBError const restored = state.restored[i]->RestoreFromHibernation(stream);
+    if (restored == kErrorDiskFull) PostponeRestoring(restored);
+    error.Set(restored);
     stream.Disassociate();
     own.Delete(KHibernation);
   }
