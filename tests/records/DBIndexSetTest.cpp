@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "../guests/NotForGuests.h"
 #include "DBHistogram.h"
 #include "DBIndexCursor.h"
 #include "DBIndexDispatchQueueGroup.h"
@@ -220,6 +221,7 @@ TEST_F(DBIndexSetThreadsTest, GroupsBuildManyIndexes) {
 
 // Neither has what the other waits for.
 TEST_F(DBIndexSetThreadsTest, GroupsAndOthersBuildBesideEachOther) {
+  NOT_FOR_GUESTS("the moment shows in the host's locks");
   for (int i = 0; i < 10; ++i) AddOrder(u"Ann", u"1", u"1");
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
