@@ -146,7 +146,8 @@ public:
   std::unique_ptr<Prepared> TakePrepared() noexcept { return std::move(mPrepared); }
   void KeepPrepared(std::unique_ptr<Prepared> prepared) noexcept { mPrepared = std::move(prepared); }
 
-  void DeleteAllRows();  // takes full access, unless it is a temporary table
+  // Unless the table is a temporary one, this takes full access and the file itself: a guest empties one by TRUNCATE TABLE.
+  void DeleteAllRows();
   void ClearCachedData();
 
 private:
