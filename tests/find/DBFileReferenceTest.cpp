@@ -12,6 +12,7 @@
 #include "support/Task.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/find/DBFinds.h"
+#include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
 namespace {
@@ -482,6 +483,44 @@ TEST_F(DBFileReferenceTest, OpensFilesWhereTheApplicationAsksPeople) {
   EXPECT_EQ(asking.count, 1);
   found.reset();
   EXPECT_EQ(asking.CloseFileUser(file), 0);
+}
+
+// Whoever opens the other file on the way hears then what others have changed in this one.
+TEST_F(DBFileReferenceTest, FindsItsWayWhileTheSchemaChanges) {
+  Authorize();
+  auto const aliasOf = [&](char16_t const* name) {
+    return HBSerialKey<5>(file->GetTableAliasCatalog().GetKeyByName(name));
+  };
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  HBSerialKey<5> const more = aliasOf(u"More orders");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    for (auto const& [from, to] : {std::pair(sales, occurrence), {occurrence, more}}) {
+      DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+      ASSERT_EQ(relation.Create(), 0);
+      ASSERT_EQ(relation.SetTables(from, to), 0);
+      ASSERT_EQ(relation.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  DBSession other;
+  ASSERT_EQ(other.OpenFileUser(people, GetPeoplePath()), 0);
+  EXPECT_EQ(file->GetTableProxy(occurrence).GetStatus(), 100);
+  EXPECT_TRUE(DBRelationWay::Find(*file, sales, more));
+
+  std::shared_ptr<DBFileUser> second;
+  ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+  Occur(*second, u"Even more orders", orders, KLocalToFile);
+  ASSERT_EQ(people->SetShareable(true), 0);
+  EXPECT_TRUE(DBRelationWay::Find(*file, sales, more));
+  EXPECT_EQ(file->GetTableProxy(occurrence).GetStatus(), 0);
+  EXPECT_FALSE(aliasOf(u"Even more orders").IsEmpty());
+  second.reset();
+  people.reset();
 }
 
 TEST_F(DBFileReferenceTest, SaysWhyAFileCannotBeUsed) {

@@ -81,13 +81,14 @@ std::shared_ptr<DBRelationWay const> DBRelationCatalog::FindWay(HBSerialKey<5> c
                                                                 HBSerialKey<5> const& to) {
   DBFileUser& fileUser = GetFileUser();
   std::uint32_t changes = 0;
+  std::shared_ptr<DBRelationWay const> known;
   {
     std::lock_guard const lock(mDefinitionsMutex);
     changes = mChanges;
-    auto const known = mWays.find({from, to});
-    if (known != mWays.end() && known->second->GetSchemaVersion(fileUser) == known->second->mSchemaVersion)
-      return known->second;
+    if (auto const found = mWays.find({from, to}); found != mWays.end()) known = found->second;
   }
+  // Outside of the lock: this may open another file, and then take in what others changed in this one.
+  if (known && known->GetSchemaVersion(fileUser) == known->mSchemaVersion) return known;
   std::vector<HBSerialKey<5>> tables;
   if (!fileUser.GetTableAliasCatalog().GetRelatedTableList(from, to, tables)) return nullptr;
   std::shared_ptr<DBRelationWay const> const way(new DBRelationWay(fileUser, tables));
