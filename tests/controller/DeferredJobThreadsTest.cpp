@@ -9,6 +9,8 @@
 #include "DBSession.h"
 #include "VaultineController.h"
 #include "support/ApplicationInfo.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 
@@ -142,6 +144,59 @@ TEST_F(DeferredJobThreadsTest, JobsGoWithTheirFileAndSession) {
     EXPECT_EQ(std::exchange(done, {}), std::vector{1});
     other.join();
   }
+  controller.Shutdown();
+}
+
+// Some of what a job needs can only be done by the thread with the windows, which may be the one that waits.
+TEST_F(DeferredJobThreadsTest, WhoWaitsForAJobDoesWhatItAsksFor) {
+  class Question : public DeferredJob {
+  public:
+    Question(DBFileUser const& fileUser, Semaphore& begun, int& asked)
+        : DeferredJob(fileUser, KUnknown), mBegun(begun), mAsked(asked) {}
+    void Perform(DBFileUser& fileUser) override {
+      mBegun.V();
+      DBSession& session = fileUser.GetSession();
+      session.PerformFunction(
+          [&] {
+            session.ProcessNotifications();
+            ++mAsked;
+          },
+          false);
+    }
+
+  private:
+    Semaphore& mBegun;
+    int& mAsked;
+  };
+  struct Windows : TaskHandler {
+    Windows() { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Windows() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool CanPresentUI() override { return true; }
+  } const windows;
+  struct FullDisk {
+    FullDisk() { DBSession::SetMinTempFileVolumeSpace(std::uint64_t{1} << 60); }
+    ~FullDisk() { DBSession::SetMinTempFileVolumeSpace(usual); }
+    std::uint64_t const usual = DBSession::GetMinTempFileVolumeSpace();
+  } const fullDisk;  // temporary files give room back whenever they can
+  Start();
+  int asked = 0;
+  auto const ask = [&] {
+    EXPECT_TRUE(session->AddDeferredJob(std::make_unique<Question>(*file, begun, asked)));
+    begun.P();
+  };
+  ask();
+  session->PauseDeferredJobs();
+  EXPECT_EQ(asked, 1);
+  session->ResumeDeferredJobs();
+  ask();
+  EXPECT_EQ(session->LookupDeferredJob(Question(*file, begun, asked), false), 0);
+  EXPECT_EQ(asked, 2);
+  session->PauseDeferredJobs();
+  session->ResumeDeferredJobs();
+  ask();
+  file.reset();
+  session.reset();
+  EXPECT_EQ(asked, 3);
   controller.Shutdown();
 }
 

@@ -20,6 +20,12 @@ public:
     mReleased.P();
     return mError;
   }
+  // The same, and does something now and then that the job may wait for.
+  template <class Function>
+  DBError Wait(Function const& meanwhile) {
+    while (!mReleased.P(10)) meanwhile();
+    return mError;
+  }
   void Release(DBError const& error) {
     mError = error;
     mReleased.V();

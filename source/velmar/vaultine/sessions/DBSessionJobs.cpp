@@ -18,6 +18,17 @@ constexpr std::uint32_t kSecondsOfFailure = 30;
 // Whose job the thread is at: it must never wait for itself.
 constinit thread_local DBSession const* sOwnSession = nullptr;
 
+// The job at work may have handed functions to the session's thread, which may be this one, and wait for them.
+template <class Condition>
+void WaitForJob(DBSession& session, std::condition_variable& jobEnded, std::unique_lock<std::mutex>& lock,
+                Condition const& isDone) {
+  while (!jobEnded.wait_for(lock, std::chrono::milliseconds(10), isDone)) {
+    lock.unlock();
+    session.ProcessFunctions(TaskHandler::kBoth);
+    lock.lock();
+  }
+}
+
 }  // namespace
 
 // --- On the engine's threads -------------------------------------------------------------------------------
@@ -125,7 +136,7 @@ DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
     }
     blocker = match->CreateBlocker();
   }
-  return blocker->Wait();
+  return blocker->Wait([this] { ProcessFunctions(TaskHandler::kBoth); });
 }
 
 DBError DBSession::FindFailure(DeferredJob const& job) {
@@ -158,7 +169,7 @@ bool DBSession::HasDeferredJob() const {
 void DBSession::PauseDeferredJobs() {
   std::unique_lock lock(mJobsMutex);
   mJobsPaused = true;
-  if (sOwnSession != this) mJobEnded.wait(lock, [this] { return !mJobFile; });
+  if (sOwnSession != this) WaitForJob(*this, mJobEnded, lock, [this] { return !mJobFile; });
 }
 
 void DBSession::ResumeDeferredJobs() {
@@ -175,12 +186,7 @@ void DBSession::DrainDeferredJobs(DBFileUser const& fileUser) {
   if (mJobFile == file) DropQueuedJob();
   if (!mJobFile && !mJobsPaused) StartNextJob();
   if (sOwnSession == this) return;
-  // The job at work may have handed functions to the session's thread, which is this one, and wait for them.
-  while (!mJobEnded.wait_for(lock, std::chrono::milliseconds(10), [&] { return mJobFile != file; })) {
-    lock.unlock();
-    ProcessFunctions(TaskHandler::kBoth);
-    lock.lock();
-  }
+  WaitForJob(*this, mJobEnded, lock, [&] { return mJobFile != file; });
 }
 
 void DBSession::EndDeferredJobs() {
@@ -188,7 +194,7 @@ void DBSession::EndDeferredJobs() {
   mJobsPaused = true;
   mWaitingJobs.clear();
   DropQueuedJob();
-  mJobEnded.wait(lock, [this] { return !mJobFile; });
+  WaitForJob(*this, mJobEnded, lock, [this] { return !mJobFile; });
 }
 
 }  // namespace Velmar

@@ -58,6 +58,8 @@ void WarnOfFullDisk(HBFile& engineFile, Purge const& purge) {
 }  // namespace
 
 void DBSession::PurgeTempFile(bool force) {
+  // The purge waits for the job at work, which may wait for the function that leads here. There will be another.
+  if (!force && mProcessingFunctions != 0) return;
   PurgeMark const mark;
   HBFile* const engineFile = HBEngine::sEngine ? HBEngine::sEngine->GetGlobalTempFile() : nullptr;
   if (!mark.isMine || !engineFile) return;
