@@ -54,17 +54,23 @@ TEST_F(DBSchemaChangesTest, RecordsFollowFormulasThatUseEachOther) {
 
 TEST_F(DBSchemaChangesTest, RecordsLoseWhatTheirFieldsNoLongerHave) {
   AddFields({{u"Notes", kDataText, 0, 0, nullptr, 3},
+             {u"Labels", kDataText, DBField::kGlobal, 0, nullptr, 3},
              {u"Count", kDataNumber, 0, 0, u"Length(Notes[3]) + Quantity"}});
   DBRecordCursor cursor(*file, orders);
   ASSERT_TRUE(cursor.GetNext());
   DBTransaction transaction;
-  for (std::int16_t i = 1; i <= 3; ++i) ASSERT_EQ(Put(cursor, transaction, u"Notes", u"abc", i), 0);
+  for (std::int16_t i = 1; i <= 3; ++i) {
+    for (char16_t const* const name : {u"Notes", u"Labels"})
+      ASSERT_EQ(Put(cursor, transaction, name, u"abc", i), 0);
+  }
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Get(cursor, u"Count"), "4");
-  Change(*file, u"Notes", [](DBField& field) { field.SetMaxRepetitions(2); });
-  Change(*file, u"Notes", [](DBField& field) { field.SetMaxRepetitions(3); });
-  EXPECT_EQ(Get(cursor, u"Notes", 2), "abc");
-  EXPECT_EQ(Get(cursor, u"Notes", 3), "");
+  for (char16_t const* const name : {u"Notes", u"Labels"}) {
+    for (std::uint16_t const repetitions : {2, 3})
+      Change(*file, name, [&](DBField& field) { field.SetMaxRepetitions(repetitions); });
+    EXPECT_EQ(Get(cursor, name, 2), "abc");
+    EXPECT_EQ(Get(cursor, name, 3), "");
+  }
   EXPECT_EQ(Get(cursor, u"Count"), "1");
 }
 

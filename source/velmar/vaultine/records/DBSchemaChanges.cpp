@@ -96,7 +96,7 @@ public:
       if (field.operations & DBFieldCatalog::kEvaluateDependents) changed.push_back(field.key);
       if (field.operations & DBFieldCatalog::kTakeMarksOff) TakeMarksOffGlobals(field.key);
       if (field.operations & DBFieldCatalog::kDeleteGlobalValues) {
-        DeleteGlobals(field.key, field.operations & DBFieldCatalog::kReleaseContainers);
+        DeleteGlobals(field);
         list.Delete(field.key);
       } else if (field.operations & (DBFieldCatalog::kNeedsRecords | DBFieldCatalog::kTakeMarksOff) &
                  ~std::uint32_t{DBFieldCatalog::kBuildIndex}) {
@@ -145,13 +145,22 @@ private:
     return error;
   }
 
-  void DeleteGlobals(HBSerialKey<5> const& field, bool areContainers) {
+  // Where only the last repetitions go, the others keep their values.
+  std::int16_t GetFirstDeleted(ListedField const& field) const {
+    bool const onlyLast = (field.operations & DBFieldCatalog::kDeleteRepetitions) &&
+                          !(field.operations & DBFieldCatalog::kDeleteValues);
+    return onlyLast ? static_cast<std::int16_t>(DBField(mFields, field.key).GetMaxRepetitions() + 1)
+                    : std::int16_t{1};
+  }
+
+  void DeleteGlobals(ListedField const& field) {
+    bool const areContainers = field.operations & DBFieldCatalog::kReleaseContainers;
     HBKey<15> path;
     path.Concat(mTable, KGlobal);
     for (HBFile* const file : {mFileUser.GetTempFile(), static_cast<HBFile*>(mFileUser.GetMainFile())}) {
       HBPosition values;
       if (!values.GetAnchor(file, path)) continue;
-      for (HBKey<10> const& value : FindValues(values, field, 1)) {
+      for (HBKey<10> const& value : FindValues(values, field.key, GetFirstDeleted(field))) {
         DBTempDataPtr text;
         HBSerialKey<5> entry;
         // Only what the database has counts.
@@ -244,11 +253,7 @@ private:
     HBPosition record;
     if (!record.GetAnchor(mFileUser.GetMainFile(), path)) return;
     if (field.operations & kDelete) {
-      bool const onlyLast = field.operations & DBFieldCatalog::kDeleteRepetitions;
-      std::int16_t const first =
-          onlyLast ? static_cast<std::int16_t>(DBField(mFields, field.key).GetMaxRepetitions() + 1)
-                   : std::int16_t{1};
-      for (HBKey<10> const& value : FindValues(record, field.key, first))
+      for (HBKey<10> const& value : FindValues(record, field.key, GetFirstDeleted(field)))
         values.Set(value, DBRowValues::kDeleted);
     }
     if (field.operations & DBFieldCatalog::kTakeMarksOff) {
