@@ -477,6 +477,11 @@ TEST_F(HostTest, GuestsAreToldBeforeAFileCloses) {
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
   EXPECT_EQ(file->SetShareable(false), 823);
+  EXPECT_EQ(session.CloseFileUser(file), 823);
+  std::shared_ptr<DBFileUser> found;
+  EXPECT_TRUE(session.FindFileUser(found, file->GetUniversalPath()));
+  EXPECT_EQ(found, file) << "it is open as before";
+  found.reset();
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   EXPECT_EQ(host->PolitelyCloseFileUser(file, u"Inventory at six", 5, false, false), 823);
   ASSERT_TRUE(file);

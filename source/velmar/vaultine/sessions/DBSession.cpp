@@ -69,6 +69,7 @@ DBSession::~DBSession() {
   static_cast<void>(DBSession::CloseAllFileUsers());
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
     fileUser->EndUse();
+    fileUser->SetIsValid(false);
     fileUser->mHasSession = false;
   }
   DBPlugIn::SendSessionShutdown(mSessionId);
@@ -269,7 +270,10 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
   };
   if (EndsSharing(fileUser) && !fileUser.GetMainFile()->HasFileUser(handsOver)) {
     DBError const error = fileUser.SetShareable(false);
-    if (error != 0 && error != kErrorInUse && fileUser.InitiatedSharing()) return error;
+    if (error != 0 && error != kErrorInUse && fileUser.InitiatedSharing()) {
+      fileUser.SetIsValid(true);  // it stays open
+      return error;
+    }
   }
   if (fileUser.IsExclusive()) {
     // Who has the file alone leaves its global values for the next one.
