@@ -3,6 +3,7 @@
 #include <random>
 #include <set>
 
+#include "../files/SessionWith.h"
 #include "SchemaTest.h"
 
 namespace Velmar {
@@ -130,6 +131,36 @@ TEST_F(DBTableAliasTest, DuplicateHasTheTableButNotTheRelationships) {
   EXPECT_EQ(second.GetJoinPredicates().size(), 1u);
   EXPECT_EQ(second.Commit(), 0);
   EXPECT_EQ(schema.Commit(), 0);
+}
+
+// Another thread may look for the table while the session takes in a changed schema.
+TEST_F(DBTableAliasTest, LeadsToItsTableAlsoWhenThatHasJustChanged) {
+  struct Looking : DBFileUser {
+    using DBFileUser::DBFileUser;
+    DBTableProxy* ResetTableProxy(HBSerialKey<5> const& table) const override {
+      if (std::function<void()> const act = std::exchange(meanwhile, nullptr)) act();
+      return DBFileUser::ResetTableProxy(table);
+    }
+    mutable std::function<void()> meanwhile;
+  };
+  DBSchema schema(*user);
+  HBSerialKey<5> const former = AddTable(schema, u"Former");
+  HBSerialKey<5> const latter = AddTable(schema, u"Latter");
+  HBSerialKey<5> const alias = AddAlias(schema, former, u"Either");
+  ASSERT_EQ(schema.Commit(), 0);
+  ASSERT_EQ(user->SetShareable(true), 0);
+  SessionWith<Looking> other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  static_cast<Looking&>(*theirs).meanwhile = [&] {
+    ASSERT_EQ(Change<DBTableAlias>(schema.GetTableAliasCatalog(), alias,
+                                   [&](DBTableAlias& either) { either.SetBaseTableKey(latter); }),
+              0);
+    ASSERT_EQ(schema.Commit(), 0);
+    EXPECT_TRUE(theirs->FollowSchema());
+  };
+  EXPECT_EQ(theirs->GetTableProxy(alias).GetTableKey(), former);
+  EXPECT_EQ(theirs->GetTableProxy(alias).GetTableKey(), latter);
 }
 
 }  // namespace

@@ -419,7 +419,7 @@ private:
   void Destroy();
   void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below
   void FollowOwnAccount() const;
-  DBTableProxy& GetReferencedTable(DBTableAlias const& alias) const;
+  DBTableProxy& GetReferencedTable(DBTableAlias const& alias, std::uint32_t aliasChanges) const;
   DBError FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
                              bool open) const;
   // Hands over what it holds of the other files, or of one of them.
@@ -497,6 +497,7 @@ private:
   mutable SharingLock mTableProxiesLock;
   mutable std::map<HBSerialKey<5>, std::unique_ptr<DBTableProxy>> mTableProxies;
   mutable std::map<HBSerialKey<5>, DBTableProxy*> mAliasProxies;  // of occurrences, until the schema changes
+  std::uint32_t mAliasChanges = 0;  // so that what was looked up before one is not kept behind it
 };
 
 }  // namespace Velmar

@@ -201,13 +201,14 @@ bool DBFileUser::IsForeignReference(HBAbstractKey const& reference) const {
 
 // The table as the other file's user has it. Of a file that can't be reached there is one without fields and
 // records, whose status is 100.
-DBTableProxy& DBFileUser::GetReferencedTable(DBTableAlias const& alias) const {
+DBTableProxy& DBFileUser::GetReferencedTable(DBTableAlias const& alias, std::uint32_t aliasChanges) const {
   std::shared_ptr<DBFileUser> other;
   if (GetReferencedFileUser(alias.GetBaseTableFileKey(), other) != 0)
     return mSession.GetNullFileUser().GetTableProxy(KUnknown);
   DBTableProxy& proxy = other->GetTableProxy(alias.GetBaseTableKey());
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
-  if (!(proxy.GetTableKey() == KUnknown)) mAliasProxies.emplace(HBSerialKey<5>(alias.GetKey()), &proxy);
+  if (!(proxy.GetTableKey() == KUnknown) && aliasChanges == mAliasChanges)
+    mAliasProxies.emplace(HBSerialKey<5>(alias.GetKey()), &proxy);
   return proxy;
 }
 

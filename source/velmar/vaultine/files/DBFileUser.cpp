@@ -272,8 +272,10 @@ bool DBFileUser::MayHaveGuests() const {
 
 DBTableProxy& DBFileUser::GetTableProxy(HBAbstractKey const& table) const {
   bool const isAlias = IsAliasTableKey(table);
+  std::uint32_t changes = 0;
   {
     SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);
+    changes = mAliasChanges;
     if (isAlias) {
       if (auto const found = mAliasProxies.find(table); found != mAliasProxies.end()) return *found->second;
     } else if (auto const found = mTableProxies.find(table); found != mTableProxies.end()) {
@@ -284,14 +286,14 @@ DBTableProxy& DBFileUser::GetTableProxy(HBAbstractKey const& table) const {
     DBTableAlias const alias(*mTableAliasCatalog, table);
     // Tables of external sources are listed here, too.
     if (alias.IsExternalTable() && !IsForeignReference(alias.GetBaseTableFileKey()))
-      return GetReferencedTable(alias);
+      return GetReferencedTable(alias, changes);
   }
   HBSerialKey<5> base = isAlias ? mTableAliasCatalog->GetBaseTableKey(table) : HBSerialKey<5>(table);
   if (!IsTempTableKey(base) && !mTableCatalog->TableExists(base)) base = KUnknown;
   std::unique_ptr<DBTableProxy> made(ResetTableProxy(base));
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
   DBTableProxy& proxy = *mTableProxies.try_emplace(base, std::move(made)).first->second;
-  if (isAlias && !(base == KUnknown)) mAliasProxies.emplace(table, &proxy);
+  if (isAlias && !(base == KUnknown) && changes == mAliasChanges) mAliasProxies.emplace(table, &proxy);
   return proxy;
 }
 
@@ -357,6 +359,7 @@ void DBFileUser::ForgetCatalogs(HBAbstractKey const& path) {
   {
     SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
     mAliasProxies.clear();
+    ++mAliasChanges;
   }
   if (path.Contains(KPrivileges)) FlushCachedMembers();  // fields know what their user may do with them
   if (path.Contains(KFileReferences)) ForgetReferences();
