@@ -185,6 +185,7 @@ public:
   bool HasRemoteFiles() const;  // on other machines
   std::shared_ptr<DBFileUser> GetFileUserRefFromID(std::int32_t fileSerial) const;
   // By the number that a host has for the file.
+  std::int32_t GetSerialFromHostID(std::int32_t hostId, RCConnection const* host) const;  // 0: not open
   std::shared_ptr<DBFileUser> GetFileUserRefFromHostID(std::int32_t hostId, RCConnection const* host) const;
   virtual DBFileUser& GetNullFileUser();  // without a file
 
@@ -212,13 +213,15 @@ public:
   void PostNotifingSubject(SubjectMsg* message) { mSubjects.PostMsg(message); }
   DBNotifications& GetNotificationQueue() noexcept { return *mNotifications; }
   // True when the session runs the function itself, now or on another thread: once the condition allows it, if there is one.
-  virtual bool PerformFunctionOnRenderThreadIfNeeded(bool /*wait*/, std::function<void()> const& /*function*/,
+  // Without `asynchronous` it answers when the function has run, since that uses what its caller has at hand.
+  virtual bool PerformFunctionOnRenderThreadIfNeeded(bool /*asynchronous*/,
+                                                     std::function<void()> const& /*function*/,
                                                      std::function<bool()> const& /*condition*/,
                                                      bool /*flag*/) {
     return false;
   }
-  bool PerformFunctionOnRenderThreadIfNeeded(bool wait, std::function<void()> const& function) {
-    return PerformFunctionOnRenderThreadIfNeeded(wait, function, nullptr, false);
+  bool PerformFunctionOnRenderThreadIfNeeded(bool asynchronous, std::function<void()> const& function) {
+    return PerformFunctionOnRenderThreadIfNeeded(asynchronous, function, nullptr, false);
   }
   // Work for the thread that shows something to people. Any thread may queue it; without `asynchronous` it
   // waits until the function has run, so the thread that processes them must not. With a condition, the

@@ -101,9 +101,10 @@ void DBNotifications::InsertMesg(DBMesg& message) {
     // Those of this process have one number for all. Nobody may take another file for the one that is meant.
     std::int32_t const file = message.GetFileId();
     if (RCConnection const* const host = message.ReplyTo().GetConnection(); host && file != 0) {
-      std::shared_ptr<DBFileUser> const fileUser = mSession.GetFileUserRefFromHostID(file, host);
-      if (!fileUser) return;
-      message.SetFileId(fileUser->GetSerialNumber());
+      // Nobody holds a file user here: the last one who does closes the file, and others wait for this thread.
+      std::int32_t const own = mSession.GetSerialFromHostID(file, host);
+      if (own == 0) return;
+      message.SetFileId(own);
     } else if (file != 0 && !mSession.VisitFileUser(file, [](auto&) {})) {
       return;
     }

@@ -137,6 +137,18 @@ std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromHostID(std::int32_t hos
   return found;
 }
 
+std::int32_t DBSession::GetSerialFromHostID(std::int32_t hostId, RCConnection const* host) const {
+  std::int32_t serial = 0;
+  mFileUsers.ForEach([&](DBFileUser const& fileUser, std::weak_ptr<DBFileUser> const& pointer) {
+    DBFile const* const file = fileUser.GetMainFile();
+    if (file && file->GetConnection() == host && file->GetRemoteSerialNumber() == hostId &&
+        !pointer.expired())
+      serial = fileUser.GetSerialNumber();
+    return serial == 0;
+  });
+  return serial;
+}
+
 bool DBSession::HasRemoteFiles() const {
   bool found = false;
   mFileUsers.ForEach([&](DBFileUser const& fileUser, auto const&) { return !(found = fileUser.IsRemote()); });
