@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <map>
 #include <set>
 
 #include "DBFileUser.h"
@@ -123,40 +122,37 @@ DBError SortOrUniqueValues(DBArguments const& a, bool unique) {
   }
   Text const source(a.GetText(0));
   struct Value {
-    std::uint32_t begin;
-    std::uint32_t length;
-  };
-  std::multimap<HBKey<255>, Value> values;
-  std::vector<Value> firsts;
-  for (TextIterator iterator(source, a.GetLocale(0)); iterator.GetNextValue();) {
     HBKey<255> key;
-    bool const isWhole = DBMetaTree::MakeSortIndexKey(
-        key, iterator, type, &locale.international(),
-        unique ? DBMetaTree::kIndexValue : DBMetaTree::kSortValue, descending, 0);
-    Value const value{iterator.GetValueBegin(), iterator.GetValueEnd() - iterator.GetValueBegin()};
-    if (unique) {
-      // Long values that begin alike may have one key.
-      auto const [begin, end] = values.equal_range(key);
-      std::u16string_view const text = iterator.GetValueView();
-      if (std::any_of(begin, end, [&](auto const& known) {
-            return isWhole || source.View().substr(known.second.begin, known.second.length) == text;
-          })) {
-        continue;
-      }
-      firsts.push_back(value);
-    }
-    values.emplace(key, value);
+    std::u16string_view text;
+  };
+  // Long texts that begin alike may have one key.
+  auto const isBefore = [&](Value const& one, Value const& other) {
+    int order = one.key.Compare(other.key);
+    if (order == 0 && type == kDataText)
+      order = descending ? locale->Compare(other.text, one.text) : locale->Compare(one.text, other.text);
+    return order < 0;
+  };
+  std::multiset<Value, decltype(isBefore)> values(isBefore);
+  std::vector<std::u16string_view> firsts;
+  for (TextIterator iterator(source, a.GetLocale(0)); iterator.GetNextValue();) {
+    Value value{{}, iterator.GetValueView()};
+    DBMetaTree::MakeSortIndexKey(value.key, iterator, type, &locale.international(),
+                                 unique ? DBMetaTree::kIndexValue : DBMetaTree::kSortValue, descending, 0);
+    if (unique && values.contains(value)) continue;
+    if (unique) firsts.push_back(value.text);
+    values.insert(value);
   }
   Text& text = a.EditText();
   text.Reset();
-  auto const append = [&](Value const& value) {
-    text.Append(source.GetRange(value.begin, value.length));
+  auto const append = [&](std::u16string_view value) {
+    text.Append(source.GetRange(static_cast<std::uint32_t>(value.data() - source.View().data()),
+                                static_cast<std::uint32_t>(value.size())));
     text.Append(u'\r');
   };
   if (unique) {
     std::for_each(firsts.begin(), firsts.end(), append);
   } else {
-    for (auto const& [key, value] : values) append(value);
+    for (Value const& value : values) append(value.text);
   }
   return 0;
 }

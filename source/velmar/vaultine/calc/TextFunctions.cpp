@@ -12,8 +12,10 @@ namespace {
 
 constexpr std::uint32_t kPastEnd = TextBuffer::kPastEnd;
 
-// Below 0: more than any text has.
-std::uint32_t AsCount(std::int64_t value) { return static_cast<std::uint32_t>(value); }
+// Below 0: more than any text has, as what is too large for a place is.
+std::uint32_t AsCount(std::int64_t value) {
+  return value < 0 || value > kPastEnd ? kPastEnd : static_cast<std::uint32_t>(value);
+}
 
 DBError Concat(DBArguments const& a) {
   if (!a.values[1].GetText(a.GetFileUser()).IsEmpty()) {
