@@ -69,26 +69,36 @@ bool TextIterator::FindWord(std::uint32_t number, std::uint32_t& start, std::uin
 
 bool TextIterator::FindWordFromEnd(std::uint32_t number, std::uint32_t& start, std::uint32_t& end) noexcept {
   auto const isSpace = [](char16_t c) { return Unicode::GetWordBreakClass(c) == Unicode::kWordSpace; };
+  std::size_t begin = 0;
+  std::size_t wordEnd = 0;
+  // Only once: a line may be as long as the text.
+  auto const goToLast = [&] {
+    if (wordEnd == 0) return;
+    GoToWord(begin, wordEnd);
+    start = mWordBegin;
+    end = mWordEnd;
+  };
   // No word reaches over white space, so the text is read from the end in the pieces between.
   for (std::size_t stop = mText.size();;) {
     while (stop > 0 && isSpace(mText[stop - 1])) --stop;
-    if (stop == 0) return false;
+    if (stop == 0) {
+      goToLast();
+      return false;
+    }
     std::size_t first = stop;
     while (first > 0 && !isSpace(mText[first - 1])) --first;
 
     std::u16string_view const text = mText.substr(0, stop);
-    std::size_t begin = 0;
-    std::size_t wordEnd = 0;
     std::uint32_t count = 0;
     for (std::size_t from = first; Unicode::FindWord(text, from, begin, wordEnd); from = wordEnd) ++count;
     if (count != 0) {
       std::uint32_t const before = number < count ? count - 1 - number : 0;
       wordEnd = first;
       for (std::uint32_t i = 0; i <= before; ++i) Unicode::FindWord(text, wordEnd, begin, wordEnd);
-      GoToWord(begin, wordEnd);
-      start = mWordBegin;
-      end = mWordEnd;
-      if (number < count) return true;
+      if (number < count) {
+        goToLast();
+        return true;
+      }
       number -= count;
     }
     stop = first;
