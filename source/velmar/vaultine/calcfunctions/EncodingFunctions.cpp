@@ -106,12 +106,20 @@ DBError TextEncode(DBArguments const& a) {
                  ByteBuffer(bytes.data(), bytes.size()));
 }
 
+// UTF-16 of a machine with the other order of bytes says so by its first character.
+bool IsSwapped(ByteBuffer const& bytes) {
+  unsigned char first[2] = {};
+  return bytes.GetSize() >= sizeof first && bytes.Get(0, sizeof first, first) == 0 && first[0] == 0xFE &&
+         first[1] == 0xFF;
+}
+
 DBError TextDecode(DBArguments const& a) {
-  Unicode::Encoding const encoding = Unicode::GetEncodingFromIANAName(a.GetText(1).View());
+  Unicode::Encoding encoding = Unicode::GetEncodingFromIANAName(a.GetText(1).View());
   if (encoding == Unicode::kUnknown) return kUnknownEncoding;
   if (a[0].IsEmpty()) return 0;
   ByteBuffer bytes;
   if (DBError const error = GetBytes(a, 0, bytes, u'\r'); error != 0) return error;
+  if (encoding == Unicode::kUTF16 && IsSwapped(bytes)) encoding = Unicode::kUTF16BigEndian;
   return bytes.GetSize() == 0 ? DBError(kNoData)
                               : SetDecodedText(a, bytes, encoding, DecodedLines::kAsReturns);
 }
