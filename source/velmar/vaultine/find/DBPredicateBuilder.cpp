@@ -100,7 +100,7 @@ DBError DBPredicateBuilder::Process(Text& token, std::uint32_t /*position*/, Opc
       case kGreater:
       case kGreaterOrEqual:
       case kRangeBegin:
-        AddRange(opcode, token, at);
+        if (!AddRange(opcode, token, at)) return kErrorNoMatch;
         break;
       case kRangeEnd:
         EndRange(token, at);
@@ -120,10 +120,10 @@ void DBPredicateBuilder::AddMatch(DBFinder::FindKind kind, HBAbstractKey const& 
   mRequest->Add(mField, std::move(finder));
 }
 
-void DBPredicateBuilder::AddRange(Opcode opcode, Text const& token, std::uint32_t& at) {
+bool DBPredicateBuilder::AddRange(Opcode opcode, Text const& token, std::uint32_t& at) {
   DBFindOperand operand;
   bool const hasOperand = GetOperand(operand, token, at);
-  if (!hasOperand && opcode != kRangeBegin) return;
+  if (!hasOperand && opcode != kRangeBegin) return false;
   auto finder = std::make_unique<DBFinder>(mSpec, DBMetaTree::KNullEntry, DBMetaTree::KInvalidEntry);
   finder->SetScope(IsText() ? kFindWord : kFindValue);
   if (hasOperand) {
@@ -144,6 +144,7 @@ void DBPredicateBuilder::AddRange(Opcode opcode, Text const& token, std::uint32_
   }
   mRequest->Add(mField, std::move(finder));
   SkipWhiteSpaces(token, at);
+  return true;
 }
 
 // Of the range that was begun before. With a star at its end everything that begins so is within.

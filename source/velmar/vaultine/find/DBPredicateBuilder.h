@@ -27,7 +27,7 @@ protected:
 private:
   bool IsText() const noexcept { return GetDataType() == kDataText; }
   void AddMatch(DBFinder::FindKind kind, HBAbstractKey const& key, DBFindScope scope = kFindValue);
-  void AddRange(Opcode opcode, Text const& token, std::uint32_t& at);
+  bool AddRange(Opcode opcode, Text const& token, std::uint32_t& at);  // false: no value is like that
   void EndRange(Text const& token, std::uint32_t& at);
   void AddPattern(Opcode opcode, bool relaxed, Text const& token, std::uint32_t& at);
   bool GetOperand(DBFindOperand& operand, Text const& token, std::uint32_t& at) const;
