@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "../files/Accounts.h"
+#include "DBExpressionEnv.h"
 #include "DBFunction.h"
 #include "DBIndexCursor.h"
 #include "DBMetaTree.h"
@@ -307,6 +308,27 @@ TEST_F(DBAccessTest, FormulasFollowTheirFunctions) {
   ASSERT_EQ(mayRead.Commit(), 0);
   session2.ProcessNotifications();
   EXPECT_EQ(Get(cursor, u"Customer"), "#200");
+}
+
+// Some functions are for those with full access, and for formulas that decide about that of others.
+TEST_F(DBAccessTest, NobodyCallsFunctionsThatAreHiddenFromHim) {
+  DBFunction limit(file->GetFunctionCatalog(), KUnknown);
+  ASSERT_EQ(limit.Create(), 0);
+  ASSERT_EQ(limit.Set(u"Limit", u"", Text(unistring(u"50"))), 0);
+  limit.SetIsAvailableToUser(false);
+  ASSERT_EQ(limit.Commit(), 0);
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          DBAccess access;
+          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+          set.SetTableAccess(orders, access);
+          Limit(set, DBAccess::kView, u"Evaluate ( \"Total > Limit\" )");
+        }));
+  for (int i = 0; i < 2; ++i) {
+    DBExpressionEnv env(user.get(), KUnknown);
+    DBData value;
+    EXPECT_EQ(Get(DBRecordCursor(*user, orders, HBSerialKey<9>(3)), u"Customer"), "Ann");
+    EXPECT_NE(env.Evaluate(Text(unistring(u"Limit")), value), 0);
+  }
 }
 
 TEST_F(DBAccessTest, RightsAreThoseOfTheLastLogin) {

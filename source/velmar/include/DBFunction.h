@@ -89,7 +89,7 @@ private:
   Locale const mLocale;
   std::atomic<std::uint32_t> mStamp{1};
   std::mutex mMutex;
-  std::optional<DBFunctionNames> mNames;
+  std::optional<DBFunctionNames> mNames[2];  // for whoever has full access, the second ones
   std::atomic<DBCalcSolver*> mIdleSolver{nullptr};
 };
 

@@ -241,7 +241,7 @@ void DBFunctionCatalog::StripAllCalculationText() {
 void DBFunctionCatalog::ClearCachedData() {
   {
     std::lock_guard const lock(mMutex);
-    mNames.reset();
+    for (auto& names : mNames) names.reset();
     delete mIdleSolver.exchange(nullptr, std::memory_order_acq_rel);
     mStamp.fetch_add(1, std::memory_order_release);
   }
@@ -251,7 +251,7 @@ void DBFunctionCatalog::ClearCachedData() {
 void DBFunctionCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) {
   {
     std::lock_guard const lock(mMutex);
-    mNames.reset();
+    for (auto& names : mNames) names.reset();
     mStamp.fetch_add(1, std::memory_order_release);
   }
   DBCatalog::ClearCachedData(key, spare);
@@ -259,13 +259,15 @@ void DBFunctionCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMembe
 
 DBFunctionNames DBFunctionCatalog::GetCalcParsingInfo() {
   std::uint32_t stamp = 0;
+  // A formula that decides about access may call all of them, and its user, who may log in as another, may not.
+  bool const seesAll = GetFileUser().HasGlobalAccess();
+  std::optional<DBFunctionNames>& cached = mNames[seesAll];
   {
     std::lock_guard const lock(mMutex);
-    if (mNames) return *mNames;
+    if (cached) return *cached;
     stamp = GetStamp();
   }
   std::vector<DBFunctionNames::Function> known;
-  bool const seesAll = GetFileUser().HasGlobalAccess();
   DBMemberTypedIterator<DBFunction> functions(*this, kByKey);
   while (DBFunction const* const function = functions.GetNext()) {
     if (seesAll || function->GetIsAvailableToUser())
@@ -273,7 +275,7 @@ DBFunctionNames DBFunctionCatalog::GetCalcParsingInfo() {
   }
   DBFunctionNames names(std::move(known));
   std::lock_guard const lock(mMutex);
-  if (stamp == GetStamp()) mNames = names;
+  if (stamp == GetStamp()) cached = names;
   return names;
 }
 
