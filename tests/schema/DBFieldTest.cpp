@@ -185,6 +185,7 @@ TEST_F(DBFieldTest, ReferencesAreWrittenAndRead) {
       {u"${Lines}::${Net Total}(2)", {lines, total, 2}, 0, u"Lines::Net Total[2]"},
       {u"${a::b}", {table, odd}, 0, u"${a::b}"},
       {u"Amount[-4]", {table, amount}, 0, u"Amount"},
+      {u"Amount[65537]", {table, amount, 32767}, 0, u"Amount[32767]"},
       {u"Amount[x]", {table, amount}, 0, u"Amount"},
       {u"Amount[2", {table, amount}, 0, u"Amount"},
       {u"", {table, KUnknown}, 102, u""},

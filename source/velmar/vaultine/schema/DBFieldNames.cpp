@@ -83,7 +83,7 @@ DBError DBFieldSpec::Set(DBTableAliasCatalog& names, unistring const& name,
                              (rest.back() == u']' || rest.back() == u')');
   if (hasRepetition) {
     FixPt const number(unistring(rest.substr(1, rest.size() - 2)), names.GetFileUser().GetLocale());
-    mRepetition = std::max<std::int16_t>(static_cast<std::int16_t>(number.AsLong()), 1);
+    mRepetition = static_cast<std::int16_t>(std::clamp<std::int32_t>(number.AsLong(), 1, INT16_MAX));
   }
   return 0;
 }
