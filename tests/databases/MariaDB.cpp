@@ -84,6 +84,11 @@ void MariaDB::Kill() {
   mServer = 0;
 }
 
+void MariaDB::StandStill(bool on) const {
+  kill(mServer, on ? SIGSTOP : SIGCONT);
+  if (on) waitpid(mServer, nullptr, WUNTRACED);  // its threads may still answer meanwhile
+}
+
 MariaDB::~MariaDB() {
   Kill();
   if (!testing::UnitTest::GetInstance()->Failed()) std::filesystem::remove_all(mFolder);

@@ -18,6 +18,7 @@ public:
 
   void Start();
   void Kill();                                    // as a power cut does
+  void StandStill(bool on) const;                 // it has its connections, and answers nobody
   void Run(std::string const& statements) const;  // by its own client
   std::string Ask(std::string const& question) const;
 

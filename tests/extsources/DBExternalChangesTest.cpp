@@ -27,6 +27,16 @@ protected:
     }
     int seen = 0;
   };
+  // A record with 5 in each field.
+  struct Fives : DBRecordValues {
+    DBError Get(DBData& value, HBAbstractKey const&, DBDataType, unsigned) const override {
+      value.SetAsNumber(FixPt(5));
+      return 0;
+    }
+    bool Has(HBAbstractKey const&) const override { return true; }
+    bool GetNext(HBKey<15>&) const override { return false; }
+    bool GetPrev(HBKey<15>&) const override { return false; }
+  };
 };
 
 TEST_F(DBExternalChangesTest, CommitsThemWithThoseOfTheFile) {
@@ -141,15 +151,7 @@ TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
   DBDataSource& source = Source();
   HBSerialKey<9> next;
   ASSERT_EQ(source.CreateRecords(file->GetTableProxy(table).GetTableKey(), 1, next), 0);
-  struct : DBRecordValues {
-    DBError Get(DBData& value, HBAbstractKey const&, DBDataType, unsigned) const override {
-      value.SetAsNumber(FixPt(5));
-      return 0;
-    }
-    bool Has(HBAbstractKey const&) const override { return true; }
-    bool GetNext(HBKey<15>&) const override { return false; }
-    bool GetPrev(HBKey<15>&) const override { return false; }
-  } const values;
+  Fives const values;
   EXPECT_EQ(source.ValidateRow(7, file->GetTableProxy(table).GetTableKey(), {next, nullptr, &values, {}}, 0),
             0);
   ASSERT_EQ(source.Disconnect(), 0);
@@ -178,6 +180,30 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name, v) FROM t"), "A5,c5,d5");
   EXPECT_EQ(GetAll(table, u"name") + Get(made, u"v"), "A c d 5");
+}
+
+// Nobody waits for it for ever. What it does with the changes in the end it does once.
+TEST_F(DBExternalChangesTest, GivesUpAServerThatStandsStill) {
+  server.Run("USE shop; CREATE TABLE t(a INT PRIMARY KEY, v INT)");
+  HBSerialKey<5> const table = file->GetTableProxy(Import(u"t")).GetTableKey();
+  DBDataSource& source = Source();
+  HBSerialKey<9> row;
+  ASSERT_EQ(source.CreateRecords(table, 1, row), 0);
+  Fives const values;
+  DBRecordChange const change{row, nullptr, &values, {}};
+  std::uint32_t const patience = QNODBC::ODBCConnection::sPatience;
+  for (bool const rollback : {true, false}) {
+    ASSERT_EQ(source.ValidateRow(7, table, change, 0), 0);
+    QNODBC::ODBCConnection::sPatience = 50;
+    server.StandStill(true);
+    EXPECT_EQ(source.FinishTransaction(7, rollback), kErrorConnectionLost);
+    EXPECT_EQ(source.ValidateRow(7, table, change, 0), kErrorConnectionLost);
+    server.StandStill(false);
+    QNODBC::ODBCConnection::sPatience = patience;
+  }
+  ASSERT_EQ(source.ValidateRow(7, table, change, 0), 0);
+  EXPECT_EQ(source.FinishTransaction(7, false), 0);
+  EXPECT_EQ(server.Ask("SELECT a, v FROM t"), "5\t5");
 }
 
 // Transactions and found sets know rows by their numbers, whatever becomes of the source meanwhile.

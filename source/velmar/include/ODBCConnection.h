@@ -67,7 +67,7 @@ public:
   void Disconnect(bool force, bool onlyIfIdle);
 
   DBError SetAutoCommitMode(long mode);  // 1: each statement by itself; else they wait for Commit
-  DBError Commit(short completionType);  // 0, or 1 to roll back. 1413: the changes are lost
+  DBError Commit(short completionType);  // 0, or 1 to roll back. 1413: the changes may be lost
   bool IsAutoCommitEnabled() const noexcept { return mAutoCommit; }
 
   // What the system is and can do; known once it has connected.
@@ -103,6 +103,8 @@ public:
 
   // Before the second attempt to connect; each later wait is twice as long.
   static std::atomic<std::uint32_t> sFirstWait;  // milliseconds
+  // With a server that stands still while it connects or ends a transaction: then it counts as lost.
+  static std::atomic<std::uint32_t> sPatience;  // milliseconds
 
   class Closer;
 

@@ -1,5 +1,11 @@
 #include "ODBCConnection.h"
 
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <system_error>
+#include <thread>
+
 #include "DBFileUser.h"
 #include "DBTaskKind.h"
 #include "support/ApplicationInfo.h"
@@ -57,9 +63,47 @@ ODBCConnection::DBMSType FindSystem(unistring const& name) {
   return ODBCConnection::kDBMS_Other;
 }
 
+void Free(SQLHDBC connection, bool rollsBack) {
+  if (rollsBack) SQLEndTran(SQL_HANDLE_DBC, connection, SQL_ROLLBACK);
+  SQLDisconnect(connection);
+  SQLFreeHandle(SQL_HANDLE_DBC, connection);
+}
+
+// A driver waits for a server that stands still as long as it likes. So `call` has a thread of its own, and all that it needs. None
+// when it isn't back in time: then it goes on alone, and `tidyUp` follows it.
+std::optional<SQLRETURN> AwaitDriver(std::function<SQLRETURN()> const& call,
+                                     std::function<void()> const& tidyUp) {
+  struct Call {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::optional<SQLRETURN> result;
+    bool isLeft = false;
+  };
+  auto const state = std::make_shared<Call>();
+  try {
+    std::thread([state, call, tidyUp] {
+      SQLRETURN const result = call();
+      std::unique_lock lock(state->mutex);
+      state->result = result;
+      state->changed.notify_all();
+      bool const isLeft = state->isLeft;
+      lock.unlock();
+      if (isLeft) tidyUp();
+    }).detach();
+  } catch (std::system_error const&) {
+    return call();  // there is no thread to be had
+  }
+  std::unique_lock lock(state->mutex);
+  state->changed.wait_for(lock, std::chrono::milliseconds(ODBCConnection::sPatience),
+                          [&] { return state->result.has_value(); });
+  state->isLeft = !state->result;
+  return state->result;
+}
+
 }  // namespace
 
 std::atomic<std::uint32_t> ODBCConnection::sFirstWait{5000};
+std::atomic<std::uint32_t> ODBCConnection::sPatience{60000};
 
 ODBCConnection::ODBCConnection() noexcept : RefCountedObj(true) {
   mDescription.hostType = ApplicationInfo::MaskExeType(ApplicationInfo::GetExecutableType());
@@ -175,15 +219,23 @@ DBError ODBCConnection::TryConnect() {
   }
   ++mOpening;
   SQLSetConnectAttrW(mHandle, SQL_ATTR_QUIET_MODE, nullptr, 0);  // no driver asks people anything
-  unistring const& user = mCredentials.GetUserNameW();
-  unistring const& password = mCredentials.GetPassword();
-  Name const source(mDataSource);
-  SQLRETURN const result =
-      mIsConnectionString ? SQLDriverConnectW(mHandle, nullptr, source.units, source.length, nullptr, 0,
-                                              nullptr, SQL_DRIVER_NOPROMPT)
-                          : SQLConnectW(mHandle, source.units, source.length, Units(user.c_str()),
-                                        Name(user).length, Units(password.c_str()), Name(password).length);
-  if (SQL_SUCCEEDED(result)) {
+  auto const connect = [handle = mHandle, dataSource = mDataSource, credentials = mCredentials,
+                        isString = mIsConnectionString] {
+    unistring const& user = credentials.GetUserNameW();
+    unistring const& password = credentials.GetPassword();
+    Name const source(dataSource);
+    return isString ? SQLDriverConnectW(handle, nullptr, source.units, source.length, nullptr, 0, nullptr,
+                                        SQL_DRIVER_NOPROMPT)
+                    : SQLConnectW(handle, source.units, source.length, Units(user.c_str()), Name(user).length,
+                                  Units(password.c_str()), Name(password).length);
+  };
+  std::optional<SQLRETURN> const result = AwaitDriver(connect, [handle = mHandle] { Free(handle, false); });
+  if (!result) {
+    mHandle = nullptr;
+    mWasAwaited = true;
+    return kErrorConnectionLost;
+  }
+  if (SQL_SUCCEEDED(*result)) {
     DebugPrint(8) << "A connection is open: " << mHandle;
     return 0;
   }
@@ -225,10 +277,10 @@ void ODBCConnection::Disconnect(bool force, bool onlyIfIdle) {
 
 // Its statements go with it.
 void ODBCConnection::Close() {
-  if (!mHandle) return;
-  if (!mAutoCommit) SQLEndTran(SQL_HANDLE_DBC, mHandle, SQL_ROLLBACK);
-  SQLDisconnect(mHandle);
-  SQLFreeHandle(SQL_HANDLE_DBC, std::exchange(mHandle, nullptr));
+  SQLHDBC const handle = std::exchange(mHandle, nullptr);
+  if (!handle) return;
+  if (mAutoCommit) return Free(handle, false);
+  AwaitDriver([handle] { return Free(handle, true), SQLRETURN{SQL_SUCCESS}; }, [] {});
 }
 
 DBError ODBCConnection::ApplyCommitMode() {
@@ -254,9 +306,15 @@ DBError ODBCConnection::Commit(short completionType) {
                                                     : ODBCHostedConnection::kRollback);
   if (!mHandle)
     return completionType == SQL_COMMIT && !mAutoCommit ? DBError(kErrorConnectionLost) : DBError();
-  return SQL_SUCCEEDED(SQLEndTran(SQL_HANDLE_DBC, mHandle, completionType))
-             ? DBError()
-             : GetError(SQL_HANDLE_DBC, mHandle, kErrorStatementFailed);
+  // Others are refused meanwhile what a commit of this engine holds.
+  std::optional<SQLRETURN> const result = AwaitDriver(
+      [handle = mHandle, completionType] { return SQLEndTran(SQL_HANDLE_DBC, handle, completionType); },
+      [handle = mHandle, rollsBack = !mAutoCommit] { Free(handle, rollsBack); });
+  if (!result) {
+    mHandle = nullptr;
+    return kErrorConnectionLost;
+  }
+  return SQL_SUCCEEDED(*result) ? DBError() : GetError(SQL_HANDLE_DBC, mHandle, kErrorStatementFailed);
 }
 
 bool ODBCConnection::SetMaxQueryLength(unsigned length) {
