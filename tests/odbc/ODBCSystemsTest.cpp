@@ -137,6 +137,8 @@ TEST_F(ODBCSystemsTest, ReadsWhatEachSystemMeans) {
       {u"ACCESS", 93, 23, u"2020-05-01 14:30:00", kDataTimeStamp, "2020-05-01 14:30:00"},
       {u"Oracle", 93, 19, u"2020-05-01", kDataDate, "2020-05-01"},
       {u"Microsoft SQL Server", -154, 16, u"2024-01-01 10:11:12.1234567", kDataTime, "10:11:12.123456"},
+      {u"Microsoft SQL Server", 93, 27, u"2024-01-01 10:11:12.1200007", kDataTimeStamp,
+       "2024-01-01 10:11:12.1200007"},
       {u"Microsoft SQL Server", 1, 10, u"ab        ", kDataText, "ab"},
       {u"Microsoft SQL Server", 12, 10, u"ab ", kDataText, "ab "},
       {u"Oracle", 1, 10, u"    ", kDataText, " "},

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "support/Digits.h"
 #include "vaultine/odbc/OdbcApi.h"
 
 namespace QNODBC {
@@ -11,6 +12,7 @@ using namespace Velmar;
 namespace {
 
 constexpr std::uint32_t kOracleDateWidth = 19;  // its dates are time stamps that show no fraction
+constexpr std::uint32_t kNanoseconds = 1000;    // in a microsecond
 constexpr std::size_t kMostCharacters = 8192;   // at first; longer values come in pieces
 constexpr std::size_t kLeastUnits = 48;  // numbers have signs, points and exponents beside their digits
 
@@ -196,6 +198,13 @@ bool ODBCColumn::GetText(unistring& text) const {
     value->SetLocale(Locale::kExact);
     GetData(*value);
     text = value->GetAsText().AsUnistring();
+    // Some systems know parts of a microsecond, and find a key only by all that it has.
+    std::uint32_t const fraction = mForm == kTimeStamp ? Read<SQL_TIMESTAMP_STRUCT>(mBuffer).fraction : 0;
+    if (fraction % kNanoseconds != 0) {
+      constexpr std::uint32_t kSecond = 1000000000;
+      unistring const digits = ToDigits(kSecond + fraction);
+      text = text.substr(0, text.find(u'.')) + u"." + digits.substr(1, digits.find_last_not_of(u'0'));
+    }
     return true;
   }
   text.resize(GetTextLength());
@@ -251,7 +260,6 @@ bool ODBCColumn::GetData(DBData& data) const {
       DateTime value;
       if (mForm == kTimeStamp && hasDate) value.SetDate(from.month, from.day, from.year);
       if (hasTime || !hasDate) {
-        constexpr std::uint32_t kNanoseconds = 1000;  // in a microsecond
         value.SetTime(from.hour, from.minute, from.second, static_cast<int>(from.fraction / kNanoseconds));
       }
       if (mForm == kTimeOfTimeStamp || !hasDate) {
