@@ -1,4 +1,11 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <array>
+#include <atomic>
+#include <cerrno>
 
 #include "Album.h"
 #include "DBLibrary.h"
@@ -12,6 +19,19 @@
 #include "support/File.h"
 #include "support/MsgQ.h"
 #include "support/Task.h"
+
+// A disk that fails below the folder of the orders' pictures. As systems do, it takes for written what it has not written: here that
+// shows as a time long ago.
+static std::atomic<bool> gDiskFails{false};
+extern "C" int fsync(int file) {
+  std::error_code failed;
+  auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), failed).string();
+  if (!gDiskFails || path.find("/Orders/") == path.npos) return static_cast<int>(::syscall(SYS_fsync, file));
+  timespec const longAgo[2] = {};
+  ::futimens(file, longAgo);
+  errno = EIO;
+  return -1;
+}
 
 namespace Velmar {
 
@@ -343,6 +363,35 @@ TEST_F(DBContainersTest, AFolderThatCannotBeWrittenIsAnError) {
   EXPECT_EQ(PutPicture(cursor, transaction, u"Inside", "x"), 0);
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetCounts(), "1");
+}
+
+TEST_F(DBContainersTest, FilesComeToADiskThatWorksAgain) {
+  DBFile& database = *file->GetMainFile();
+  std::string const path = GetFolder() + "/Orders/Open/photo.jpg";
+  auto const getTime = [&] {
+    struct stat info = {};
+    EXPECT_EQ(::stat(path.c_str(), &info), 0);
+    return info.st_mtime;
+  };
+  gDiskFails = true;
+  AddPicture(u"Open", Noise(3000000, 1));
+  EXPECT_EQ(database.Flush(), 0);  // the records have nothing to do with that disk
+  EXPECT_EQ(getTime(), 0);
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    EXPECT_EQ(PutPicture(cursor, transaction, u"Open", Noise(5000, 2)), kErrorCannotStoreFile);
+  }
+  EXPECT_EQ(GetFiles(), Files{"Orders/Open/photo.jpg"});
+  gDiskFails = false;
+  AddPicture(u"Inside", Noise(5000, 3));
+  EXPECT_EQ(database.Flush(), 0);
+  EXPECT_NE(getTime(), 0);
+  std::string bytes;
+  ASSERT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(path)), bytes), 0);
+  EXPECT_EQ(bytes, Noise(3000000, 1));
+  EXPECT_EQ(GetCounts(), "1 1");
 }
 
 TEST_F(DBContainersTest, EmptyTablesHaveNoPictures) {

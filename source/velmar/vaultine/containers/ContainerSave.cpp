@@ -414,11 +414,9 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
     if (!ContainerStore::Begin(mFileUser).SetName(*file, {mTable, mKey}, made.path)) continue;
     mFiles.push_back(made);
     // With a log the database is on the disk before its next flush, for which large ones would take too long.
-    if (HBEngine::sEngine->TransactSupport() || data.GetSize() > kLarge) {
-      if (Error const error = file->Sync(); error != 0) return error;
-    } else {
-      ContainerStore::Begin(mFileUser).SyncLater(std::move(file));
-    }
+    bool const waits = HBEngine::sEngine->TransactSupport() || data.GetSize() > kLarge;
+    Error const error = waits ? file->Sync() : ContainerStore::Begin(mFileUser).SyncLater(std::move(file));
+    if (error != 0) return error;
     reference.size = static_cast<std::uint32_t>(data.GetSize());
     reference.name = name;
     return mFile.GetPath().IsInCistern() ? Upload(type, made, reference) : Error();

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
+#include <vector>
 
 #include "support/FileBelow.h"
 #include "support/Random.h"
@@ -49,10 +50,10 @@ ExternalFile::ExternalFile(std::string const& base, std::string const& folder) {
   // Somebody may have put a link there that leads elsewhere.
   std::string const place = std::filesystem::read_symlink(GetLink(mFolder), failed).string();
   if (!IsPathBelow(std::filesystem::canonical(base, failed).string(), place)) return;
-  mFile = ::openat(mFolder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600);
+  mFile = ::openat(mFolder, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
   if (mFile >= 0) return;
   mOwnName = "." + UUniqueID::GenerateAsHex(false) + ".new";
-  mFile = ::openat(mFolder, mOwnName.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
+  mFile = ::openat(mFolder, mOwnName.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600);
   mFailure = errno;
 }
 
@@ -83,13 +84,36 @@ Error ExternalFile::Write(ByteBuffer const& data, CRC& digest, Task& task) {
     context.Update(bytes, available);
     at += available;
   }
-  digest = context.Get();
+  digest = mDigest = context.Get();
   return 0;
 }
 
 void ExternalFile::StartSync() { ::sync_file_range(mFile, 0, 0, SYNC_FILE_RANGE_WRITE); }
 
 Error ExternalFile::Sync() { return ::fsync(mFile) == 0 && ::fsync(mFolder) == 0 ? Error() : ToError(errno); }
+
+Error ExternalFile::SyncAgain() {
+  struct stat info;
+  if (::fstat(mFile, &info) != 0) return ToError(errno);
+  if (info.st_nlink == 0) return 0;
+  std::vector<char> bytes(1 << 20);
+  // The system still has it in memory, mostly.
+  auto const forEachPart = [&](auto const& use) {
+    ssize_t count = 0;
+    for (off_t at = 0; (count = ::pread(mFile, bytes.data(), bytes.size(), at)) > 0; at += count) {
+      if (!use(static_cast<std::size_t>(count), at)) return false;
+    }
+    return count == 0;
+  };
+  CRCContext context;
+  if (!forEachPart([&](std::size_t count, off_t) { return context.Update(bytes.data(), count), true; }))
+    return ToError(errno);
+  if (!(context.Get() == mDigest)) return 0;
+  bool const isWritten = forEachPart([&](std::size_t count, off_t at) {
+    return ::pwrite(mFile, bytes.data(), count, at) == static_cast<ssize_t>(count);
+  });
+  return isWritten ? Sync() : ToError(errno);
+}
 
 std::uint64_t ExternalFile::GetIdentity() const { return MakeIdentity(mFile, "", AT_EMPTY_PATH); }
 

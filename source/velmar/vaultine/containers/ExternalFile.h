@@ -25,6 +25,9 @@ public:
   // To the disk, with its name, before something there refers to it.
   void StartSync();
   Error Sync();
+  // What a sync couldn't bring there counts as written nevertheless, and the next one would pass it over. Files that have gone
+  // meanwhile, and those that others have changed, are left alone.
+  Error SyncAgain();
   std::uint64_t GetIdentity() const;      // of the file, whatever its name
   bool SetName(std::string const& name);  // false when there is one of this name
   // Several databases may write into one folder. Where a file system doesn't keep it, and in copies that lack it, it is 0.
@@ -39,6 +42,7 @@ private:
   int mFolder = -1;
   std::string mOwnName;
   int mFile = -1;
+  CRC mDigest;       // of what was written
   int mFailure = 0;  // the system's number, without a file
 };
 

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <iterator>
 #include <sstream>
 
 #include "DBFile.h"
@@ -241,8 +242,9 @@ bool OutsideList::SetName(ExternalFile& file, DBContainerUses::Entry const& entr
   return (kept == mKept.end() || kept->second == entry) && file.SetName(path.substr(path.rfind('/') + 1));
 }
 
-void OutsideList::SyncLater(std::unique_ptr<ExternalFile> file) {
+Error OutsideList::SyncLater(std::unique_ptr<ExternalFile> file) {
   constexpr std::size_t kMostOpen = 100;
+  if (mHasFailed) return file->Sync();
   std::size_t count = 0;
   {
     std::lock_guard const lock(mNewFilesMutex);
@@ -250,24 +252,35 @@ void OutsideList::SyncLater(std::unique_ptr<ExternalFile> file) {
     count = mNewFiles.size();
   }
   if (count >= kMostOpen) BeforeFlush();
+  return 0;
 }
 
-// The disk begins with all of them before anybody waits for one.
+// The disk begins with all of them before anybody waits for one. A folder that can't be written keeps no database from its own disk.
 void OutsideList::BeforeFlush() {
   std::vector<std::unique_ptr<ExternalFile>> files;
+  std::vector<std::unique_ptr<ExternalFile>> failed;
   {
     std::lock_guard const lock(mNewFilesMutex);
     files.swap(mNewFiles);
+    failed.swap(mFailedFiles);
   }
+  if (files.empty() && failed.empty()) return;
   for (auto const& file : files) file->StartSync();
-  for (auto const& file : files) {
-    if (Error const error = file->Sync(); error != 0)
-      DebugPrint(2) << "A new file beside " << mFile.GetPath().GetCommandLineFormat()
-                    << " did not come to the disk, error " << error.GetCode();
+  while (!failed.empty() && failed.back()->SyncAgain() == 0) failed.pop_back();
+  for (auto& file : files) {
+    Error const error = file->Sync();
+    if (error == 0) continue;
+    DebugPrint(2) << "A new file beside " << mFile.GetPath().GetCommandLineFormat()
+                  << " did not come to the disk, error " << error.GetCode();
+    failed.push_back(std::move(file));
   }
+  std::lock_guard const lock(mNewFilesMutex);
+  std::move(failed.begin(), failed.end(), std::back_inserter(mFailedFiles));
+  mHasFailed = !mFailedFiles.empty();
 }
 
 void OutsideList::OnClosed() {
+  BeforeFlush();  // for those that have failed
   std::lock_guard const lock(mMutex);
   if (!mNumbers.empty() && mUses.empty()) Store(mForeign);
   mNumbers.clear();

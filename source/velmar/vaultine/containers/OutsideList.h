@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -66,8 +67,9 @@ public:
   // Before a file takes the place of another one, and is the same database.
   static void HandOver(UniversalPath const& former, UniversalPath const& made);
 
-  // Files that have their names, and come to the disk with the next flush of the database.
-  void SyncLater(std::unique_ptr<ExternalFile> file);
+  // Files that have their names, and come to the disk with the next flush of the database. As long as some of them don't, it is tried
+  // with each flush, and whoever brings another one waits and hears of it.
+  Error SyncLater(std::unique_ptr<ExternalFile> file);
   void BeforeFlush() override;
   void OnClosed() override;
 
@@ -91,6 +93,8 @@ private:
   std::map<std::string, DBContainerUses::Entry> mKept;  // by path
   std::mutex mNewFilesMutex;
   std::vector<std::unique_ptr<ExternalFile>> mNewFiles;
+  std::vector<std::unique_ptr<ExternalFile>> mFailedFiles;
+  std::atomic<bool> mHasFailed{false};
 };
 
 }  // namespace Velmar
