@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "../peers/WebPeers.h"
+#include "../support/FileFaults.h"
 #include "../support/TestFolder.h"
 #include "CloudFactory.h"
 #include "OpenSSL.h"
@@ -175,6 +176,11 @@ TEST_F(FileTransferTest, MovesFilesBothWays) {
   files["/qnws/X/Y/d"] = "whole";
   auto const stop = [](std::int64_t, void*) { return false; };
   EXPECT_EQ(client.DownloadFiles({u"X/Y/d"}, downloads, 0, {}, stop, nullptr), 1);
+  {
+    FileFaults faults;
+    faults.Fail(FileFaults::kFlush, 1, EIO);  // what isn't on the disk hasn't come
+    EXPECT_NE(download(u"X/Y/d"), 0);
+  }
   EXPECT_EQ(download(u"X/Y/d"), 0);  // what has broken off leaves nothing in its way
   EXPECT_EQ(Directory(folder.Get("new/Y/")).EnumerateContents().size(), 2u);
   for (char16_t const* const path : {u"c", u"X/../c", u"X/..", u"X/..\\c"}) EXPECT_EQ(download(path), 11);

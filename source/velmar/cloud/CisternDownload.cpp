@@ -75,9 +75,9 @@ Error Cistern::Download(UniversalPath const& local, UniversalPath const& remote,
     error = kErrorDoesNotExist;  // whatever it was
   }
   if (error == 0) error = file.Flush(true);
-  if (error == 0) error = file.Close();
   if (error == 0) error = file.Rename(target);
-  if (error != 0) static_cast<void>(file.Delete());  // the error says why
+  if (error == 0) return file.Flush(true);  // with its name
+  static_cast<void>(file.Delete());         // the error says why
   return error;
 }
 

@@ -115,8 +115,11 @@ Error QNFileTransferWebServicesClient::DownloadFiles(std::vector<unistring> cons
     error = mRequestor->GetFile(GetPlace(remote.GetURI()), {mAuthHeader}, aside, replyHeaders, progress,
                                 context, WebServiceRequestor::kNoTimeout, WebServiceRequestor::kNoTimeout);
     if (error == 0) error = ReadFileTransferReply(replyHeaders, {}, data);
-    if (error == 0) error = File(aside).Rename(local);
+    File made(aside);
+    if (error == 0) error = made.Open(File::kPermissionWrite);
+    if (error == 0) error = made.Rename(local);
     if (error != 0) static_cast<void>(aside.Delete());  // the error says why
+    if (error == 0) error = made.Flush(true);           // with its name
     DebugPrint(56) << "FileTransferWebService_Download result: [" << error.GetCode() << "] ";
     if (error != 0) break;
   }

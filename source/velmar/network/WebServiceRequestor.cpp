@@ -212,6 +212,7 @@ Error WebServiceRequestor::GetFile(std::string const& path, Headers const& heade
     };
   }
   error = Send(request, headers, replyHeaders);
+  if (error == 0) error = made.Flush(true);  // whoever has fetched it may delete it there
   error.Set(made.Close());
   return error;
 }
