@@ -1,8 +1,10 @@
 #include "vaultine/odbc/ODBCHost.h"
 
 #include "../files/Engine.h"
+#include "../support/Places.h"
 #include "HBStreams.h"
 #include "MariaDB.h"
+#include "ScriptedSystem.h"
 #include "vaultine/odbc/ODBCBatch.h"
 
 namespace QNODBC {
@@ -62,15 +64,26 @@ TEST_F(ODBCHostTest, KnowsWhatOnlyReads) {
   };
   for (char16_t const* const statement :
        {u"SELECT id FROM t WHERE name = 'it''s; DELETE' AND `update` > -1", u" (select 1) ORDER BY \"into\"",
-        u"SELECT share FROM t", u"SELECT 'C:\\\\'"})
+        u"SELECT share FROM t", u"SELECT 'C:\\\\'", u"SELECT list[1] FROM t"})
     EXPECT_TRUE(onlyReads(statement)) << unistring(statement).ToUTF8();
   for (char16_t const* const statement :
        {u"", u"DELETE FROM t", u"SELECT 1; DELETE FROM t", u"SELECT 1 DELETE FROM t",
-        u"SELECT 1 delete\u00A0t", u"SELECT * INTO u FROM t", u"WITH a AS (DELETE FROM t) SELECT 1",
-        u"SELECT 1 /*!; DELETE FROM t */", u"SELECT '\\'; DELETE FROM t -- '",
-        u"SELECT 1 # '\n; DELETE FROM t", u"SELECT 'open", u"CALL p()", u"SELECT * FROM t LOCK IN SHARE MODE",
-        u"SELECT * FROM t FOR KEY SHARE", u"SELECT * FROM t WITH (TABLOCKX)"})
+        u"SELECT 1e1DELETE FROM t", u"SELECT 1 delete\u00A0t", u"SELECT * INTO u FROM t",
+        u"WITH a AS (DELETE FROM t) SELECT 1", u"SELECT 1 /*!; DELETE FROM t */",
+        u"SELECT '\\'; DELETE FROM t -- '", u"SELECT 1 # '\n; DELETE FROM t", u"SELECT 'open", u"CALL p()",
+        u"SELECT * FROM t LOCK IN SHARE MODE", u"SELECT * FROM t FOR KEY SHARE",
+        u"SELECT * FROM t WITH (TABLOCKX)", u"SELECT list[']', 1]; DELETE FROM t --'",
+        u"SELECT q'[']' FROM t FOR UPDATE --'"})
     EXPECT_FALSE(onlyReads(statement)) << unistring(statement).ToUTF8();
+
+  // Names of SQL Server may have brackets in them, and quotes.
+  AddDataSource("scripted", std::string("Driver=") + kScriptedDriver);
+  ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");
+  connection->Disconnect(true, false);
+  ASSERT_EQ(connection->Connect(nullptr, u"scripted", {}, false, true), 0);
+  EXPECT_TRUE(onlyReads(u"SELECT [a]]'s; DELETE] FROM t"));
+  EXPECT_FALSE(onlyReads(u"SELECT 1 AS [a]]' ] DELETE FROM t --'"));
+  connection->Disconnect(true, false);
 }
 
 TEST_F(ODBCHostTest, SendsResults) {

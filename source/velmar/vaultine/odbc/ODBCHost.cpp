@@ -35,11 +35,25 @@ namespace {
 // A text, or a name in quotes. Only some databases take a backslash for a letter like others: elsewhere it may change what a quote
 // means.
 bool SkipQuoted(unistring const& text, std::size_t& at, bool areLetters) {
-  char16_t const end = text[at] == u'[' ? u']' : text[at];
+  char16_t const end = text[at];
   std::size_t backslashes = 0;
   while (++at < text.size()) {
     if (text[at] == end) return areLetters || backslashes % 2 == 0;
     backslashes = text[at] == u'\\' ? backslashes + 1 : 0;
+  }
+  return false;
+}
+
+// A name, in which SQL Server takes two brackets for one. Where it may be an index of an array, text and names go on in it as elsewhere,
+// and it must have none.
+bool SkipBrackets(unistring const& text, std::size_t& at, bool isName) {
+  while (++at < text.size()) {
+    if (text[at] == u']') {
+      if (!isName || at + 1 == text.size() || text[at + 1] != u']') return true;
+      ++at;
+    } else if (!isName && unistring(u"'\"`[;-/#$").find(text[at]) != unistring::npos) {
+      return false;
+    }
   }
   return false;
 }
@@ -67,12 +81,23 @@ bool ODBCRequest::OnlyReads(ODBCConnection const& connection) const {
     bool const isComment =
         (c == u'-' || c == u'/') && at + 1 < text.size() && (text[at + 1] == c || text[at + 1] == u'*');
     if (isComment || c == u';' || c == u'#' || c == u'$') return false;
-    if (c == u'\'' || c == u'"' || c == u'`' || c == u'[') {
+    if (c == u'[') {
+      if (!SkipBrackets(text, at, connection.IsMSSQLServer())) return false;
+    } else if (c == u'\'' || c == u'"' || c == u'`') {
       if (!SkipQuoted(text, at, connection.IsOracle() || connection.IsMSSQLServer())) return false;
     } else if (isWord(c)) {
       unistring word(1, Unicode::ToUpper(c));
       for (; at + 1 < text.size() && isWord(text[at + 1]); ++at) word += Unicode::ToUpper(text[at + 1]);
-      if (isFirst ? word != u"SELECT" : kOthers.find(u" " + word + u" ") != unistring::npos) return false;
+      auto const isOther = [&](std::size_t begin) {
+        return kOthers.find(u" " + word.substr(begin) + u" ") != unistring::npos;
+      };
+      if (isFirst ? word != u"SELECT" : isOther(0)) return false;
+      // A number ends where a word begins.
+      for (std::size_t i = 1; c <= u'9' && i < word.size(); ++i) {
+        if (isOther(i)) return false;
+      }
+      // Oracle's q'[it's]' ends elsewhere than other texts.
+      if ((word == u"Q" || word == u"NQ") && at + 1 < text.size() && text[at + 1] == u'\'') return false;
       if (word == u"SHARE" && kBeforeShare.find(u" " + former + u" ") != unistring::npos) return false;
       former = word;
       isFirst = false;
