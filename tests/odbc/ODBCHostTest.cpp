@@ -130,6 +130,7 @@ TEST_F(ODBCHostTest, RefusesWhatCouldLoadLibraries) {
       {u"DRIVER=/tmp/evil.so;SERVER=db", nullptr},
       {u"DRIVER={MariaDB Unicode};DRIVER=/tmp/evil.so", nullptr},
       {u"DSN=shop;PLUGIN_DIR=/tmp", nullptr},
+      {u"DSN=shop;UID=eve;UID=root", nullptr},
       {u"DSN=shop;SERVER={db};PLUGIN_DIR={/tmp}", nullptr},
       {u"DSN=shop;SERVER={db;PLUGIN_DIR=/tmp", nullptr},
       {u"DSN=shop;SERVER={db}x;UID=a", nullptr},
@@ -140,16 +141,19 @@ TEST_F(ODBCHostTest, RefusesWhatCouldLoadLibraries) {
   };
   for (auto const& test : kCases) {
     unistring source(test.asked);
-    bool hasAccount = false;
-    bool const isAllowed = RestrictConnection(source, true, hasAccount);
+    unistring account;
+    bool const isAllowed = RestrictConnection(source, true, account, {});
     EXPECT_EQ(isAllowed ? source : unistring(u"refused"), test.allowed ? test.allowed : u"refused")
         << unistring(test.asked).ToUTF8();
   }
   unistring name(u"shop");
-  bool hasAccount = false;
-  EXPECT_TRUE(RestrictConnection(name, false, hasAccount));
+  unistring account(u"anna");
+  EXPECT_TRUE(RestrictConnection(name, false, account, {}));
   name = u"shop;PLUGIN_DIR=/tmp";
-  EXPECT_FALSE(RestrictConnection(name, false, hasAccount));
+  EXPECT_FALSE(RestrictConnection(name, false, account, {}));
+  name = u"DSN=shop;UID=eve";
+  EXPECT_TRUE(RestrictConnection(name, true, account, {}));
+  EXPECT_EQ(account, u"eve");
 }
 
 }  // namespace QNODBC

@@ -1,3 +1,6 @@
+#include <pwd.h>
+#include <unistd.h>
+
 #include "../extsources/ExternalTables.h"
 #include "../files/Accounts.h"
 #include "../support/Places.h"
@@ -173,6 +176,19 @@ TEST_F(ExternalTablesOfGuestsTest, AreReadAsTheirReferenceSays) {
     bool const isString = unistring(source).starts_with(u"DSN");
     EXPECT_EQ(refused->Connect(hers.get(), source, {}, isString, true), 212) << unistring(source).ToUTF8();
     ODBCConnection::DeleteODBCConnection(refused);
+  }
+  // Nor by the name of the account that runs it, which databases of its machine may know without a password. A driver takes a zero or
+  // half a letter for no name, and then that one.
+  unistring const own = unistring::FromUTF8(::getpwuid(::geteuid())->pw_name);
+  for (unistring const& name : {own, unistring(1, u'\0'), unistring(1, char16_t{0xD800})}) {
+    for (bool const isString : {false, true}) {
+      auto* const refused = new ODBCConnection;
+      EXPECT_EQ(
+          refused->Connect(hers.get(), isString ? unistring(u"DSN=shop;UID=" + name) : unistring(u"shop"),
+                           {name, u""}, isString, true),
+          212);
+      ODBCConnection::DeleteODBCConnection(refused);
+    }
   }
 }
 
@@ -439,6 +455,7 @@ TEST_F(ExternalTablesOfGuestsTest, LendNoPasswordsOfTheHost) {
     int result;
   } const kCases[] = {{u"payroll", u"secret", 0},
                       {u"payroll", u"", 212},
+                      {u"payroll", u"\xD800", 212},
                       {u"DSN=payroll;UID=anna;PWD=secret", u"", 0},
                       {u"DSN=payroll;UID=anna;PWD=", u"", 212},
                       {u"DSN=payroll;UID=anna", u"", 212}};

@@ -1,6 +1,10 @@
 #include "vaultine/odbc/ODBCHost.h"
 
+#include <pwd.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <set>
 
 #include "HBStreams.h"
 #include "ODBCQuery.h"
@@ -190,6 +194,18 @@ bool IsRegisteredDriver(unistring const& name) {
   return isKnown;
 }
 
+// For a driver a text ends at a zero, and one with half a letter is empty. Without an account it takes that of the process, and without a
+// password that of the data source.
+bool IsWhole(unistring const& text) {
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    bool const isPair =
+        i + 1 < text.size() && Unicode::IsHighSurrogate(text[i]) && Unicode::IsLowSurrogate(text[i + 1]);
+    if (text[i] == 0 || (!isPair && text[i] >= 0xD800 && text[i] < 0xE000)) return false;
+    i += isPair;
+  }
+  return true;
+}
+
 bool IsDataSource(unistring const& name) {
   DSNList sources;
   GetDSNList(nullptr, sources, false);
@@ -198,29 +214,41 @@ bool IsDataSource(unistring const& name) {
 
 }  // namespace
 
-bool RestrictConnection(unistring& source, bool isConnectionString, bool& hasAccount) {
+bool RestrictConnection(unistring& source, bool isConnectionString, unistring& account,
+                        unistring const& password) {
+  if (!IsWhole(source) || !IsWhole(account) || !IsWhole(password)) return false;
   if (!isConnectionString) return IsDataSource(source);
   std::vector<Setting> settings;
   if (!ReadSettings(source, settings)) return false;
   source.clear();
-  hasAccount = false;
+  account.clear();
+  std::set<char16_t const*> keys;
   bool hasPassword = false;
   for (Setting const& setting : settings) {
     constexpr char16_t const* kKeys[] = {u"DRIVER", u"DSN", u"SERVER", u"PORT", u"DATABASE", u"UID", u"PWD"};
     auto const key = std::find_if(std::begin(kKeys), std::end(kKeys), [&](char16_t const* known) {
       return setting.key.CaseInsensitiveEqual(known);
     });
-    if (key == std::end(kKeys)) return false;
+    if (key == std::end(kKeys) || !keys.insert(*key).second) return false;
     if (key == kKeys && !IsRegisteredDriver(setting.value)) return false;
     if (key == kKeys + 1 && !IsDataSource(setting.value)) return false;
-    hasAccount = hasAccount || (key == kKeys + 5 && !setting.value.empty());
+    if (key == kKeys + 5) account = setting.value;
     hasPassword = hasPassword || key == kKeys + 6;
     source += unistring(*key) + (setting.isQuoted ? u"={" : u"=") + setting.value +
               (setting.isQuoted ? u"};" : u";");
   }
   // Else the driver takes the one that the settings of the data source have for the host.
-  if (hasAccount && !hasPassword) source += u"PWD=;";
+  if (!account.empty() && !hasPassword) source += u"PWD=;";
   return !source.empty();
+}
+
+bool IsAccountOfHost(unistring const& account) {
+  char buffer[4096];
+  passwd entry;
+  passwd* found = nullptr;
+  bool const isKnown = ::getpwuid_r(::geteuid(), &entry, buffer, sizeof buffer, &found) == 0 && found;
+  return account == u"/" ||  // Oracle's word for it
+         (isKnown && account == unistring::FromUTF8(entry.pw_name));
 }
 
 }  // namespace QNODBC

@@ -72,6 +72,10 @@ public:
 
 // What a guest asks to be connected with: a data source that this machine has, or a string that names one or a registered driver,
 // and beside it a server, a port, a database and an account. False for all else: drivers load libraries that other keys name.
-bool RestrictConnection(unistring& source, bool isConnectionString, bool& hasAccount);
+// `account` is the one that he has named beside it, and then the one with which the driver connects; empty: none.
+bool RestrictConnection(unistring& source, bool isConnectionString, unistring& account,
+                        unistring const& password);
+// Databases of this machine may let that of its process in without a password. Whoever names it comes as the host himself.
+bool IsAccountOfHost(unistring const& account);
 
 }  // namespace QNODBC

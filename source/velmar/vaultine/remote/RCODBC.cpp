@@ -300,6 +300,11 @@ static bool FindCredentials(NetGuestFile& guest, unistring const& dataSource, un
                      [&](HBSerialKey<5> const& table) { return !guest.GetHiddenData().HasTable(table); });
 }
 
+static bool HasFullAccess(NetGuestFile& guest) {
+  NetGuestFile::Turn const turn(guest);
+  return turn && guest.GetFileUser().HasGlobalAccess();
+}
+
 DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& number) {
   unistring dataSource = Pop<unistring>();
   PasswordHash const hash = MakeHash(dataSource);
@@ -312,11 +317,12 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
   std::uint8_t const signOn = Pop<std::uint8_t>();
   DBAuthenticationInfo credentials(name, password);
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-  bool hasAccount = !name.empty();
+  unistring account = name;
   if (HasFailed() || signOn != kNoSignOn || !guest ||
-      !RestrictConnection(dataSource, isConnectionString, hasAccount))
+      !RestrictConnection(dataSource, isConnectionString, account, password) ||
+      (IsAccountOfHost(account) && !HasFullAccess(*guest)))
     return kErrorWrongAccount;
-  bool const areLent = !hasAccount;
+  bool const areLent = account.empty();
   if (areLent && !FindCredentials(*guest, dataSource, password, credentials)) return kErrorWrongAccount;
   password.SecureClear();
   number = HostedConnections::Get().Reserve(guest->GetId());
