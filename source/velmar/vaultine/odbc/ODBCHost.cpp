@@ -242,7 +242,10 @@ bool RestrictConnection(unistring& source, bool isConnectionString, unistring& a
   return !source.empty();
 }
 
-bool IsAccountOfHost(unistring const& account) {
+bool IsAccountOfHost(unistring account) {
+  // Some drivers take the blanks around it away.
+  Unicode::StripLeadingSpaces(account);
+  Unicode::StripTrailingSpaces(account);
   char buffer[4096];
   passwd entry;
   passwd* found = nullptr;

@@ -76,6 +76,6 @@ public:
 bool RestrictConnection(unistring& source, bool isConnectionString, unistring& account,
                         unistring const& password);
 // Databases of this machine may let that of its process in without a password. Whoever names it comes as the host himself.
-bool IsAccountOfHost(unistring const& account);
+bool IsAccountOfHost(unistring account);
 
 }  // namespace QNODBC
