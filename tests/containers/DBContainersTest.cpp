@@ -97,6 +97,39 @@ TEST_F(DBContainersTest, OnePictureIsOneEntryWhoeverHasIt) {
   static_cast<void>(second);
 }
 
+// Who knows which picture will come may have put one with the same digest.
+TEST_F(DBContainersTest, NoOtherPictureTakesItsPlace) {
+  std::string const photo = Noise(5000, 1);
+  for (char16_t const* const field : {u"Inside", u"Open", u"Secure"}) {
+    DBBinaryData real;
+    UniversalPath path;
+    path.SetName(u"photo.jpg");
+    ASSERT_EQ(real.GenerateFNAM(path, kType_Image), 0);
+    ASSERT_EQ(real.Add(QuadChar::kType_JPEG).Set(photo.data(), photo.size()), 0);
+    DBData value;
+    value.Clear(kDataContainer);
+    DBBinaryData& forged = value.GetBinaryData(true);
+    std::string all;
+    for (std::int32_t i = 0; i < real.GetCount(); ++i) {
+      ByteBuffer* data = nullptr;
+      ASSERT_EQ(real.GetData(i, data), 0);
+      std::string bytes(data->GetSize(), '\0');
+      ASSERT_EQ(data->Get(0, bytes.size(), bytes.data()), 0);
+      HBKey<5> const type = DBBinaryData::MakeDataKey(real.GetType(i));
+      if (i != 0) all.append(reinterpret_cast<char const*>(type.GetKeyString()) + 2, 4);
+      all += bytes;
+    }
+    ASSERT_EQ(forged.Add(real.GetType(0)).Set(all.data(), all.size()), 0);
+    ASSERT_TRUE(DBBinaryData::IsEqual(real, forged));
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(PutValue(cursor, transaction, field, value), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, AddPicture(field, photo)), field), photo);
+  }
+}
+
 TEST_F(DBContainersTest, WhatSomebodyHasDeletedIsNotCopied) {
   HBSerialKey<9> const row = AddPicture(u"Inside", Noise(5000, 1));
   ASSERT_EQ(file->SetShareable(true), 0);

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <map>
 
 #include "DBBaseDirectory.h"
 #include "DBCalcFormula.h"
@@ -207,6 +208,25 @@ bool HasOthersFile(StoredContainer const& entry) {
                      [&](StoredContainer::File const& file) { return entry.IsOthers(file); });
 }
 
+// Digests don't tell where a stream ends: one that has all of another value in it would stand for that.
+bool HasSameStreams(DBBinaryData& value, StoredContainer& entry) {
+  std::map<QuadChar, std::uint64_t> wanted;  // their sizes
+  std::map<QuadChar, std::uint64_t> stored;
+  std::vector<DBStoredContainer::Stream> table;
+  CRC ignored;
+  if (entry.ReadTable(table, ignored) != 0) return false;
+  for (DBStoredContainer::Stream const& stream : table) {
+    if (!stream.type.IsExcludedFromCRC()) stored[stream.type] = stream.size;
+  }
+  for (std::int32_t i = 0; i < value.GetCount(); ++i) {
+    ByteBuffer* data = nullptr;
+    if (value.GetType(i).IsExcludedFromCRC()) continue;
+    if (value.GetData(i, data) != 0) return false;
+    wanted[value.GetType(i)] = data->GetSize();
+  }
+  return wanted == stored;
+}
+
 }  // namespace
 
 // In a copy of the database some have files that belong to the original, and go with its records.
@@ -215,7 +235,7 @@ bool ContainerSave::Share(DBBinaryData& value, Error& error) {
   for (HBSerialKey<5> const& key : LibraryEntry::FindByDigest(&mFile, mTable, mCRC)) {
     mStored = DBContainerStore::Get().Hold(mFileUser, mTable, key);
     auto* const entry = dynamic_cast<StoredContainer*>(mStored.get());
-    if (!entry || (mPlace && entry->GetOwner() != owner)) continue;
+    if (!entry || (mPlace && entry->GetOwner() != owner) || !HasSameStreams(value, *entry)) continue;
     mKey = key;
     if (mPlace &&
         (HasOthersFile(*entry) || DBBinaryData(&mFileUser, mTable, mKey).VerifyRemoteContainer(true) != 0))
