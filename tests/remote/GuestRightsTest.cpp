@@ -346,6 +346,20 @@ TEST_F(GuestRightsTest, AProcessReadsWhatOneOfItHasLocked) {
   EXPECT_EQ(lock.Unlock(0), 0);
 }
 
+// Who logs in is looked for in lists of all accounts. With an account an administrator's process sends these as they are in its copy,
+// where bytes may have changed on the way.
+TEST_F(GuestRightsTest, ADamagedCopyShutsNobodyOut) {
+  AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());
+  Guest eva(path, u"Eva", u"oak");
+  ASSERT_EQ(eva.error, 0);
+  HBPosition lists;
+  ASSERT_TRUE(eva.file->GetUserAccountCatalog().GetDataPos(lists));
+  for (HBKey<2> const& list : {KCustomList, KNameList}) EXPECT_TRUE(lists.Delete(list));
+  AddAccount(*eva.file, u"Zoe", u"lily", DBPrivileges::KDataEntry());
+  for (auto const& [name, password] : {std::pair(u"Ann", u"rose"), {u"Eva", u"oak"}, {u"Zoe", u"lily"}})
+    EXPECT_EQ(Guest(path, name, password).error, 0) << unistring(name).ToUTF8();
+}
+
 using GuestRightsThreadsTest = GuestRightsTest;
 
 // They change the same lists of the file, at the host and in the copy of another process.

@@ -390,6 +390,17 @@ TEST_F(LaptopTest, AsksForAPasswordThatHasChangedMeanwhile) {
   ExpectHerWork();
 }
 
+// The numbers that her transaction had left for new records were those of her former login.
+TEST_F(LaptopTest, GoesOnAddingRecords) {
+  ASSERT_EQ(DBRecordCursor(*remote, orders).Create(laptop->work), 0);
+  LoseHost();
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  ASSERT_EQ(laptop->work.RelockRecords(), 0);
+  ASSERT_EQ(DBRecordCursor(*remote, orders).Create(laptop->work), 0);
+  EXPECT_EQ(laptop->work.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).size(), 6u);
+}
+
 // It knows neither her login nor the numbers that it has given out.
 TEST_F(LaptopTest, FindsItsHostThatHasBegunAnew) {
   LoseHost();

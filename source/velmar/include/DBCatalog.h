@@ -91,6 +91,8 @@ public:
   bool Recover(Task& task, unistring const& name, RecoverInfo& info);
   bool Recover(Task& task, std::uint32_t name, RecoverInfo& info);
   void RebuildNameListKeys(Task& task, unistring const& name, RecoverInfo& info);  // the order of names alone
+  // Makes the lists of its members anew where they lie in the file, for somebody who has put members there and holds it.
+  void RebuildListsInFile();
 
 protected:
   DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractKey const& path, std::uint32_t options);

@@ -163,13 +163,14 @@ public:
       if (mFile && mFile->mSchemaChanges++ == 0) mFile->mSchemaVersion.fetch_add(1);
     }
     ~SchemaChange() { static_cast<void>(End()); }
-    // Answers why the file was closed in the midst of it, or why its host refuses: nothing of the change will stay then.
-    Error End() {
+    // Answers why the file was closed in the midst of it, or why its host refuses: nothing of the change will stay then. A host gets
+    // nothing of what has failed here.
+    Error End(int failure = 0) {
       DBFile* const file = std::exchange(mFile, nullptr);
       if (file && --file->mSchemaChanges == 0) file->mSchemaVersion.fetch_add(1);
       Error const error = mChange.End();
       DBHost* const host = std::exchange(mHost, nullptr);
-      return host ? host->EndEdit(error) : error;
+      return host ? host->EndEdit(error != 0 ? error : Error(failure)) : error;
     }
     SchemaChange(SchemaChange const&) = delete;
     SchemaChange& operator=(SchemaChange const&) = delete;

@@ -99,6 +99,9 @@ public:
   bool IsLocal() const noexcept { return mFile && mFile->IsLocal(); }
   bool IsRemote() const noexcept { return mFile && !mFile->IsLocal(); }
   bool IsReadOnly() const noexcept { return !mFile || mFile->IsReadOnly(); }
+  // At the host of the file: how often he has begun there with nothing. The locks that he had before are lost.
+  std::uint32_t GetHostLogin() const noexcept { return mHostLogin; }
+  void NoteHostLogin() noexcept { ++mHostLogin; }
   std::int32_t GetSerialNumber() const noexcept { return mFile ? mFile->GetSerialNumber() : 0; }
   UniversalPath GetUniversalPath() const { return mFile ? mFile->GetPath() : UniversalPath(); }
   Locale GetLocale() const { return mFile ? mFile->GetLocale() : Locale(); }
@@ -444,6 +447,7 @@ private:
   std::atomic<bool> mIsValid{true};
   std::atomic<bool> mInitiatedSharing{false};  // the last one of a process who has the file ends it
   std::atomic<bool> mIsShutOut{false};
+  std::atomic<std::uint32_t> mHostLogin{0};
   std::shared_ptr<DBError> mCloseResult;  // for the session that closes it
   bool mIsDestroyed = false;              // its session has done its last work on it
 

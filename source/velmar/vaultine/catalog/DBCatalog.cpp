@@ -263,6 +263,7 @@ DBError DBCatalog::Store(bool onlyData) {
   }
   if (KeepsChangesApart()) {
     DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr);
+    if (mLock->IsLost(mFileUser)) return kErrorHostLost;
     HBPosition const target = GetStoredRoot();
     bool const stored = (onlyData || StoreMembers(target)) && StoreData(target);
     if (DBHost* const host = stored && mode == kAccessNormal ? mFileUser.GetHost() : nullptr) {
@@ -279,7 +280,7 @@ DBError DBCatalog::Store(bool onlyData) {
         }
       }
     }
-    if (DBError const closed = change.End(); closed != 0) return closed;
+    if (DBError const closed = change.End(stored ? 0 : kErrorReadWrite); closed != 0) return closed;
     if (!stored) return kErrorReadWrite;
   }
   if (mLock->GetLock()) {
@@ -358,8 +359,8 @@ DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
     }
   }
   if (wasOpen) return error;
-  if (error == 0) return Store(true);
-  Abort();
+  if (error == 0) error = Store(true);
+  if (error != 0) Abort();  // what is committed to an open catalog waits for its own commit
   return error;
 }
 

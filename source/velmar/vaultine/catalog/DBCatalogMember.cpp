@@ -239,11 +239,16 @@ DBError DBCatalogMember::Store(bool deleting) {
   {
     DBFile::SchemaChange change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile()
                                                                          : nullptr);
-    PutInPlace(deleting);
-    error = mCatalog->EndUpdate(*this, deleting, wasOpen);
-    // What the catalog has found out about the member belongs to it, too.
-    if (mInCatalogLock && error == 0) PutInPlace(deleting);
-    if (DBError const closed = change.End(); error == 0) error = closed;
+    if (mLock && mLock->IsLost(GetFileUser())) {
+      error = kErrorHostLost;
+      if (!wasOpen) mCatalog->Abort();
+    } else {
+      PutInPlace(deleting);
+      error = mCatalog->EndUpdate(*this, deleting, wasOpen);
+      // What the catalog has found out about the member belongs to it, too.
+      if (mInCatalogLock && error == 0) PutInPlace(deleting);
+    }
+    if (DBError const closed = change.End(error.GetCode()); error == 0) error = closed;
   }
   if (data) static_cast<void>(data->Unlock(0));
   if (error != 0) return error;
@@ -287,6 +292,7 @@ void DBCatalogMember::Abort() {
 DBError DBCatalogMember::Create(HBAbstractKey const* key) {
   if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kErrorNotOpenForChange;
   HBKey<7> newKey(key ? *key : KNull);
+  std::uint32_t const hostLogin = GetFileUser().GetHostLogin();
   if (DBError const error = mCatalog->GenerateMemberKey(newKey); error != 0) return error;
   SetKey(newKey);
   mIsNew = true;
@@ -295,6 +301,11 @@ DBError DBCatalogMember::Create(HBAbstractKey const* key) {
     return error;
   }
   HoldKey();
+  // The next host may not know that the key was given, and give it to somebody else.
+  if (GetFileUser().GetHostLogin() != hostLogin) {
+    Abort();
+    return kErrorHostLost;
+  }
   HBKey<255> path;
   GetKeyPath(path);
   GetRoot().PutNodeIfMissing(path);

@@ -9,6 +9,7 @@
 #include "support/Task.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/frame/ResourceKeys.h"
+#include "vaultine/locks/DBBundleLock.h"
 
 namespace Velmar {
 
@@ -73,8 +74,26 @@ void DBCatalog::RebuildNameListKeys(Task& task, unistring const& name, RecoverIn
   if (!repaired || !task.Continue() || Commit(true, nullptr) != 0) Abort();
 }
 
+void DBCatalog::RebuildListsInFile() {
+  if (!Exists()) return;
+  DBLogger nowhere(UniversalPath(), false);
+  RecoverInfo info(&nowhere);
+  AccessMode const mode = GetAccessMode();
+  DBCatalogCommon::SetAccessMode(kAccessDirect);
+  mLock = std::make_unique<DBBundleLock>(mFileUser.GetTempFile());
+  static_cast<void>(RecoverMemberList(info));
+  for (DBMemberOrdering* const ordering : mOrderings) static_cast<void>(ordering->MixInRecover(info));
+  mLock.reset();
+  mIsDirty = false;
+  DBCatalogCommon::SetAccessMode(mode);
+}
+
 bool DBCatalog::RecoverLists(Task& task, RecoverInfo& info) {
   bool repaired = RecoverMemberList(info);
+  if (IsCheckedOut()) {
+    static_cast<void>(CheckIn());
+    repaired = true;
+  }
   for (DBMemberOrdering* const ordering : mOrderings) {
     if (task.Continue()) repaired |= ordering->MixInRecover(info);
   }
@@ -131,10 +150,6 @@ bool DBCatalog::RecoverMemberList(RecoverInfo& info) {
   bool const isKnown = GetMemberData(KSerNum, last, 250);
   if (!(isKnown && ValidateMemberKey(last) && !(last < greatest)) && (isKnown || !members.empty())) {
     SetMemberData(KSerNum, members.empty() ? static_cast<HBAbstractKey const&>(KNull) : greatest);
-    repaired = true;
-  }
-  if (IsCheckedOut()) {
-    static_cast<void>(CheckIn());
     repaired = true;
   }
   return repaired;

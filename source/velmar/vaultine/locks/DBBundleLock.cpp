@@ -32,8 +32,7 @@ DBError DBBundleLock::Try(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser c
     }
   }
 
-  DBLockUser const user(described.sessionId, DBLockMgr::NextTransactionId(), described.connection.get(),
-                        !described.isHosted);
+  DBLockUser const user(described, DBLockMgr::NextTransactionId());
   DBLockPathPtr const path = DBLock::MakePath(described.hostFileId, key, described.clientFileId);
   DBLockArgs const args(described.hostFileId, modCount);
   DBError const error = DBLockMgr::Get().Lock(type, user, path, 0, &args);
@@ -41,6 +40,10 @@ DBError DBBundleLock::Try(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser c
   outBundle = std::make_unique<DBBundleLock>(described.tempFile);
   outBundle->mLock = std::make_unique<DBLock>(user, path, type, args);
   return {};
+}
+
+bool DBBundleLock::IsLost(DBFileUser const& fileUser) const {
+  return mLock && mLock->GetUser().HasLostLocks(fileUser);
 }
 
 // Who puts something into its place may be a guest whose machine falls asleep just then.

@@ -26,6 +26,8 @@ public:
                        HBAbstractKey const& key, DBLockType type);
 
   DBError Upgrade();  // to exclusive, before the changes are written
+  // To be asked once the change has begun: until then another session may still bring the next host.
+  bool IsLost(DBFileUser const& fileUser) const;
   // Tells the others the code, but not `user`, if given.
   DBError Unlock(std::uint32_t code, DBLockUser const* user);
 

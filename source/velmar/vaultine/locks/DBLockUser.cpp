@@ -6,11 +6,17 @@
 namespace Velmar {
 
 DBLockUser::DBLockUser(DBFileUser const& fileUser, std::uint32_t transactionId)
-    : mTransactionId(transactionId) {
-  DBLockFileUser const described = DBLockSessions::Get().Describe(fileUser);
-  mSessionId = described.sessionId;
-  mConnection = described.connection;
-  mIsLocal = !described.isHosted;
+    : DBLockUser(DBLockSessions::Get().Describe(fileUser), transactionId) {}
+
+DBLockUser::DBLockUser(DBLockFileUser const& fileUser, std::uint32_t transactionId)
+    : mSessionId(fileUser.sessionId),
+      mTransactionId(transactionId),
+      mConnection(fileUser.connection),
+      mHostLogin(fileUser.hostLogin),
+      mIsLocal(!fileUser.isHosted) {}
+
+bool DBLockUser::HasLostLocks(DBFileUser const& fileUser) const {
+  return !mIsLocal && mHostLogin != DBLockSessions::Get().Describe(fileUser).hostLogin;
 }
 
 bool DBLockUser::IsConnectionLost() const {

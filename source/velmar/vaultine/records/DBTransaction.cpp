@@ -146,6 +146,7 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
       mFiles.push_back(std::make_unique<File>());
       file = mFiles.end() - 1;
       (*file)->fileUser = fileUser.shared_from_this();
+      (*file)->hostLogin = fileUser.GetHostLogin();
     }
     mLastTable = &(*file)
                       ->tables.try_emplace(proxy.GetTableKey(), &proxy, mMemory->rows, mMemory->values)

@@ -35,6 +35,8 @@ void DBTransaction::Table::PutWhole(HBPosition& record, HBPosition& stored, DBHe
 DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   if (!file.ChangesFile()) return 0;
   DBFileUser& fileUser = *file.fileUser;
+  // Another session has found the lost host again. He would refuse what isn't locked, without a word why.
+  if (file.hostLogin != fileUser.GetHostLogin()) return kErrorHostLost;
   HBTempPosition records(fileUser.GetTempFile());
   HBTempPosition held(fileUser.GetTempFile());
   for (auto& [key, table] : file.tables) {
@@ -182,6 +184,11 @@ DBError DBTransaction::RelockRecords() {
                            [&] { return DBLockMgr::Get().Lock(type, user, path, 0, nullptr); });
     };
     bool isChanged = false;
+    file->hostLogin = fileUser.GetHostLogin();
+    for (TableUse& use : mTables) {
+      if (use.fileUser.lock().get() == &fileUser)
+        use.nextRow = use.endOfRows;  // his former login had the rest
+    }
     for (auto& [key, table] : file->tables) {
       if (table.proxy->HasOwnRecords() || error != 0) continue;
       error = take(kDBLockIW, RecordsPath(*table.proxy));

@@ -217,6 +217,7 @@ struct DBTransaction::Refusal {
 
 struct DBTransaction::File {
   std::shared_ptr<DBFileUser> fileUser;
+  std::uint32_t hostLogin = 0;  // that has its locks
   std::map<HBSerialKey<5>, Table> tables;
 
   // Commits, and whoever copies the file or has paused it, keep each other off.

@@ -178,6 +178,7 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
     std::lock_guard const lock(mMutex);
     isOnly = mLogins.empty();
     mLogins.insert(fileUser.GetSessionID());
+    if (!isKnown) fileUser.NoteHostLogin();
     isFirst = std::exchange(mWasLeft, false);
   }
   if (!mTellsOfRights) mCopy.FollowRights();
@@ -419,6 +420,7 @@ DBError DBHostedFile::ReserveRows(DBFileUser const& fileUser, std::uint32_t tran
 DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                              HBPosition const& held, bool checksAll) {
   std::uint32_t const definitions = GetSchemaVersion();
+  std::uint32_t const login = fileUser.GetHostLogin();
   mHolds.Translate(fileUser, records);
   constexpr int kAttempts = 3;
   for (int attempt = 1; attempt <= kAttempts; ++attempt) {
@@ -439,7 +441,8 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
     if (GetSchemaVersion() != definitions) break;
   }
   AskForNews();
-  return GetLossReason() != 0 ? GetLossReason() : int{kErrorTableInUse};
+  if (GetLossReason() != 0) return GetLossReason();
+  return fileUser.GetHostLogin() != login ? kErrorHostLost : kErrorTableInUse;
 }
 
 // By table, what has happened to each of its records; see DBHost.

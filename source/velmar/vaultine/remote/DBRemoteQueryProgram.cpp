@@ -4,6 +4,7 @@
 #include <set>
 
 #include "DBKeys.h"
+#include "DBPrivilegeExtensions.h"
 #include "DBQueryProgram.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
@@ -206,10 +207,14 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
     return GuestEdits::Store(fileUser, program);
   DBFile::SchemaChange change(edited.hasCatalogs ? fileUser.GetMainFile() : nullptr);
   error = DBQueryProgram(program).Execute(&guest.GetSession());
-  // He has sealed accounts without their passwords, which nobody tells him.
+  // He has sealed accounts without their passwords, which nobody tells him. And whoever logs in is looked up in lists: a copy in which
+  // something has gone wrong would shut everybody out.
   if (edited.hasAccounts && error == 0) {
     fileUser.FollowSchema();
-    fileUser.GetUserAccountCatalog().SealInFile();
+    DBUserAccountCatalog accounts(fileUser);
+    accounts.RebuildListsInFile();
+    accounts.SealInFile();
+    DBPrivilegeExtensionsCatalog(fileUser).RebuildListsInFile();
   }
   if (DBError const closed(change.End()); error == 0) error = closed;
   if (error == 0 && edited.hasCatalogs) error = DBError(HardenChanges(*fileUser.GetMainFile()));

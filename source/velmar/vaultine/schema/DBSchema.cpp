@@ -100,6 +100,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
     mTables->HoldDeletedLists();
     DBFile::SchemaChange change(file);
     if (file) before = file->GetSchemaVersion() - 1;
+    if (error == 0 && mLock->GetUser().HasLostLocks(mFileUser)) error = kErrorHostLost;
     for (DBCatalog* const catalog :
          {static_cast<DBCatalog*>(mTables.get()), static_cast<DBCatalog*>(mRelations.get()),
           static_cast<DBCatalog*>(mAliases.get())}) {
@@ -109,7 +110,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
       if (error == 0) error = catalog->Store(false);
     }
     if (error == 0) mTables->FinishDeletion(true);
-    if (DBError const closed = change.End(); error == 0) error = closed;
+    if (DBError const closed = change.End(error.GetCode()); error == 0) error = closed;
     for (DBLock& lock : numbers) static_cast<void>(lock.Unlock(0));
     if (error == 0 && file) error = HardenChanges(*file);
   }

@@ -199,7 +199,7 @@ DBError DBTableCatalog::StoreCommitted() {
   DBFile::SchemaChange change(GetFileUser().GetMainFile());
   DBError const error = DBSchemaCatalog::StoreCommitted();
   if (error == 0) FinishDeletion(true);
-  DBError const closed = change.End();
+  DBError const closed = change.End(error.GetCode());
   return error != 0 ? error : closed;
 }
 

@@ -26,6 +26,7 @@ public:
     described.sessionId = fileUser.GetSessionID();
     described.hostFileId = described.clientFileId = fileUser.GetSerialNumber();
     described.isHosted = fileUser.IsRemote();
+    described.hostLogin = fileUser.GetHostLogin();
     if (described.isHosted) {
       described.hostFileId = fileUser.GetMainFile()->GetRemoteSerialNumber();
       described.connection = fileUser.GetMainFile()->GetConnection();

@@ -1,0 +1,153 @@
+#include <thread>
+
+#include "DBValueList.h"
+#include "SharedShop.h"
+#include "vaultine/remote/HostRules.h"
+#include "vaultine/remote/RCLogin.h"
+
+namespace Velmar {
+namespace {
+
+// Eve edits definitions when her host forgets her, as he does when he has heard nothing of her process for long. Tom, who has the same
+// copy of the file, finds him again, and she can go on. But what she had locked others may have changed meanwhile.
+class LostEditsTest : public SharedShop {
+protected:
+  void SetUp() override {
+    SharedShop::SetUp();
+    AddGuest(u"Eve", u"pear", DBPrivileges::KFullAccess());
+    ASSERT_EQ(hers.OpenFileUser(eve, path), 0);
+    ASSERT_EQ(his.OpenFileUser(tom, path), 0);
+  }
+  void LoseAndFindHost() {
+    DBFile const& copy = *eve->GetMainFile();
+    RCLogout::Call(RCConnectionPtr(copy.GetConnection()), eve->GetSessionID(), copy.GetRemoteSerialNumber());
+    eve->GetHost()->TakeNews();
+    ASSERT_FALSE(eve->IsOpen());
+    ASSERT_EQ(his.ReconnectFile(*tom), 0);
+    ASSERT_TRUE(eve->IsOpen());
+  }
+  DBError Login(unistring const& name, unistring const& password) {
+    DBSession other;
+    std::shared_ptr<DBFileUser> opened;
+    return other.OpenFileUser(opened, path, nullptr, {name, password});
+  }
+
+  DBSession hers{DBAuthenticationInfo(u"Eve", u"pear")};
+  DBSession his{DBAuthenticationInfo(u"Eve", u"pear")};
+  std::shared_ptr<DBFileUser> eve;
+  std::shared_ptr<DBFileUser> tom;
+};
+
+using Commit = std::function<DBError()>;
+
+template <class Member>
+Commit AddTo(DBCatalog& catalog, Member&& member, unistring const& name) {
+  EXPECT_EQ(member.Create(), 0);
+  EXPECT_EQ(member.SetName(name), 0);
+  if constexpr (std::is_same_v<Member, DBUserAccount>) {
+    member.SetPrivilegesKey(DBPrivileges::KDataEntry());
+    EXPECT_EQ(member.SetPassword(u"rose", false), 0);
+  }
+  if constexpr (std::is_same_v<Member, DBField>) {
+    member.SetFieldType(DBField::kDataField);
+    member.SetDataType(kDataText);
+  }
+  if constexpr (std::is_same_v<Member, DBValueList>) member.SetCustomListData(Text(unistring(u"red")));
+  EXPECT_EQ(member.Commit(), 0);
+  return [&catalog] { return catalog.Commit(); };
+}
+
+TEST_F(LostEditsTest, TakeThePlaceOfNothingThatIsNewer) {
+  struct Kind {
+    char const* name;
+    std::function<Commit(DBFileUser&, unistring const&)> add;
+    std::function<M_DBNameList&(DBFileUser&)> all;
+  };
+  Kind const kinds[] = {
+      {"account",
+       [](DBFileUser& user, unistring const& name) {
+         DBUserAccountCatalog& accounts = user.GetUserAccountCatalog();
+         EXPECT_EQ(accounts.Open(), 0);
+         return AddTo(accounts, DBUserAccount(accounts, KUnknown), name);
+       },
+       [](DBFileUser& user) -> M_DBNameList& { return user.GetUserAccountCatalog(); }},
+      {"value list",
+       [](DBFileUser& user, unistring const& name) {
+         DBValueListCatalog& lists = user.GetValueListCatalog();
+         EXPECT_EQ(lists.Open(), 0);
+         return AddTo(lists, DBValueList(lists, KUnknown), name);
+       },
+       [](DBFileUser& user) -> M_DBNameList& { return user.GetValueListCatalog(); }},
+      {"table",
+       [](DBFileUser& user, unistring const& name) -> Commit {
+         auto const schema = std::make_shared<DBSchema>(user);
+         EXPECT_EQ(schema->GetTableCatalog().Open(), 0);
+         AddTo(schema->GetTableCatalog(), DBTable(schema->GetTableCatalog(), KUnknown), name);
+         return [schema] { return schema->Commit(); };
+       },
+       [](DBFileUser& user) -> M_DBNameList& { return user.GetTableAliasCatalog(); }},
+      {"field",
+       [this](DBFileUser& user, unistring const& name) -> Commit {
+         auto const schema = std::make_shared<DBSchema>(user);
+         DBFieldCatalog& fields = schema->GetFieldCatalog(orders);
+         EXPECT_EQ(fields.Open(), 0);
+         AddTo(fields, DBField(fields, KUnknown), name);
+         return [schema] { return schema->Commit(); };
+       },
+       [this](DBFileUser& user) -> M_DBNameList& { return user.GetTableProxy(orders).GetFieldCatalog(); }}};
+  for (Kind const& kind : kinds) {
+    SCOPED_TRACE(kind.name);
+    {
+      Commit const commit = kind.add(*eve, u"Lost");
+      LoseAndFindHost();
+      EXPECT_EQ(kind.add(*file, u"New")(), 0);
+      EXPECT_EQ(commit(), kErrorHostLost);
+    }
+    EXPECT_EQ(kind.add(*eve, u"Later")(), 0);
+    file->FollowSchema();
+    for (auto const& [name, isThere] : {std::pair(u"Lost", false), {u"New", true}, {u"Later", true}}) {
+      HBSerialKey<7> key;
+      EXPECT_EQ(kind.all(*file).GetKeyByName(name, key, true), isThere) << unistring(name).ToUTF8();
+    }
+  }
+}
+
+// What she has entered waits until it is locked again.
+TEST_F(LostEditsTest, RecordsAreLockedAgain) {
+  DBTransaction changes;
+  DBRecordCursor order(*eve, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  LoseAndFindHost();
+  EXPECT_EQ(changes.Commit(), kErrorHostLost);
+  EXPECT_EQ(hers.ReconnectFile(*eve), 0);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
+}
+
+// A new account gets its number by one lock and its place by the next. The host that comes after either may give both to somebody else.
+TEST_F(LostEditsTest, UseNoNumbersOfFormerLogins) {
+  struct Rules final : RCCallRules {
+    bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
+    void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+      constexpr int kLock = 60;
+      usual.PerformAs(call, perform);
+      if (call.GetOpCode() == kLock && --locks == 0) std::thread(lose).join();
+    }
+    void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+    HostRules usual;
+    std::atomic<int> locks{0};
+    std::function<void()> lose;
+  } static rules;
+  rules.lose = [this] { LoseAndFindHost(); };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  for (auto const& [lock, name] : {std::pair(1, u"Max"), {2, u"Zoe"}}) {
+    rules.locks = lock;
+    EXPECT_EQ(DBUserAccount(*eve, KUnknown).Create(), kErrorHostLost) << lock;
+    AddAccount(*eve, name, u"rose", DBPrivileges::KDataEntry());
+    EXPECT_EQ(Login(name, u"rose"), 0);
+  }
+}
+
+}  // namespace
+}  // namespace Velmar
