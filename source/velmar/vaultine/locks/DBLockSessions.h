@@ -30,10 +30,10 @@ struct DBLockFileUser {
   RCConnectionPtr connection;     // to the host of its file
   std::int32_t hostFileId = 0;    // the file's number where its locks are kept; 0 without a file
   std::int32_t clientFileId = 0;  // its number here
-  std::uint32_t hostLogin = 0;    // see DBFileUser::GetHostLogin
   bool isHosted = false;
   bool isOpen = false;
   HBFile* tempFile = nullptr;
+  std::uint32_t hostLogin = 0;  // see DBFileUser::GetHostLogin
 };
 
 // What the lock manager asks of the sessions and files that stand on it. They install their one instance
