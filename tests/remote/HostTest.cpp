@@ -436,6 +436,44 @@ TEST_F(ServerTest, GuessesAreCountedByWhereTheyComeFrom) {
   }
 }
 
+// He hasn't noticed yet. Of what has changed since then nobody has told his process.
+TEST_F(HostTest, WhoOpensAFileAfterAnotherWasPutOutReadsItAsItIs) {
+  DBAuthenticationInfo const ann(u"Ann", u"rose");
+  GuestIndex& index = DBSession::GetNetHostSession(true)->GetIndex();
+  for (bool const isOlder : {true, false}) {
+    std::optional<DBSession> his;
+    if (isOlder) his.emplace(ann);
+    DBSession hers(ann);
+    std::shared_ptr<DBFileUser> remote;
+    std::shared_ptr<DBFileUser> other;
+    ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+    ASSERT_EQ(GetOrders(*remote), GetOrders(*file));
+    for (GuestIndex::Guest const& guest : index.GetGuests(file->GetSerialNumber()))
+      index.Remove(guest->GetId());
+    AddOrder(u"Cleo", u"1", u"1");
+    DBTransaction changes;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, changes, u"Quantity", isOlder ? u"5" : u"6"), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    if (!isOlder) his.emplace(ann);
+    ASSERT_EQ(his->OpenFileUser(other, path), 0);
+    EXPECT_EQ(GetOrders(*other), GetOrders(*file)) << isOlder;
+  }
+}
+
+// His password was still being checked when he went. Another one may get his place in memory.
+TEST_F(HostTest, NobodyIsKnownWhoHasGone) {
+  GuestIndex& index = DBSession::GetNetHostSession(true)->GetIndex();
+  RCConnectionPtr const hers = Connect();
+  ASSERT_TRUE(hers);
+  RCConnectionPtr const guest =
+      RCNetworkStack::Get().GetConnectionList().GetAndIncrementIfConnected(hers->GetConnectionId());
+  ASSERT_TRUE(guest);
+  guest->GiveUp();
+  index.AddSession(*guest, 1);
+  EXPECT_FALSE(index.IsKnown(*guest));
+}
+
 // A guest who is cut off has no locks any more, and others go on.
 TEST_F(HostTest, WhoIsLostLosesHisLocks) {
   DBSession hers;

@@ -172,22 +172,56 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
   mKept->EndLogin(error == 0 ? GetPlaceToKeep(credentials, account) : KeptRecords::Place());
   if (error != 0 && credentials.GetIsOAuth()) credentials.ClearOAuthInfo();
   if (error != 0) return error;
-  bool isFirst = false;  // after others, whom nobody has followed
   bool isOnly = false;
   {
     std::lock_guard const lock(mMutex);
     isOnly = mLogins.empty();
     mLogins.insert(fileUser.GetSessionID());
     if (!isKnown) fileUser.NoteHostLogin();
-    isFirst = std::exchange(mWasLeft, false);
+    mWasLeft = false;
   }
+  if (!isOnly && !isKnown && GetLossReason() == 0) DropEndedLogins(fileUser.GetSessionID());
   if (!mTellsOfRights) mCopy.FollowRights();
-  if (!isFirst && !isOnly && mTellsOfRights) TakeNews();  // other threads may be hearing of it
-  if (!isFirst) return 0;
-  mCopy.BeginEdit();
-  DBError const compared(mCopy.CompareWithHost());
-  mCopy.EndEdit();
+  DBError const compared = IsOutdated() ? CompareIfOutdated() : DBError();
+  if (compared == 0 && !isOnly && mTellsOfRights) TakeNews();  // other threads may be hearing of it
   return compared;
+}
+
+// The host may have put somebody out who hasn't noticed. When he was the last one, the host has told nobody of news since.
+void DBHostedFile::DropEndedLogins(std::uint32_t newest) {
+  for (;;) {
+    std::uint32_t other = 0;
+    {
+      std::lock_guard const lock(mMutex);
+      auto const found = std::find_if(mLogins.begin(), mLogins.end(),
+                                      [&](std::uint32_t session) { return session != newest; });
+      if (found == mLogins.end()) {
+        mIsOutdated = true;
+        return;
+      }
+      other = *found;
+    }
+    if (HearNews(mConnection, other, mRemoteSerial)) return;
+    std::lock_guard const lock(mMutex);
+    mLogins.erase(other);
+  }
+}
+
+bool DBHostedFile::IsOutdated() {
+  std::lock_guard const lock(mMutex);
+  return mIsOutdated;
+}
+
+// Who logs in meanwhile waits for it, too.
+DBError DBHostedFile::CompareIfOutdated() {
+  mCopy.BeginEdit();
+  DBError const error = IsOutdated() ? DBError(mCopy.CompareWithHost()) : DBError();
+  if (error == 0) {
+    std::lock_guard const lock(mMutex);
+    mIsOutdated = false;
+  }
+  mCopy.EndEdit();
+  return error;
 }
 
 // Others than hosts of the cloud are near enough to tell everything again.
@@ -229,6 +263,7 @@ void DBHostedFile::Logout(DBFileUser const& fileUser) {
     std::unique_lock lock(mMutex);
     if (mLogins.erase(session) == 0) return;
     mWasLeft = mLogins.empty();
+    mIsOutdated = mIsOutdated || mWasLeft;
     mHasRead.wait(lock, [&] { return !mReading.contains(session); });
   }
   if (mConnection->IsConnected()) RCLogout::Call(mConnection, fileUser.GetSessionID(), mRemoteSerial);
@@ -286,7 +321,7 @@ DBError DBHostedFile::LoginAll(DBSession const& caller, FileUsers& users) {
   {
     std::lock_guard const lock(mMutex);
     mLogins.clear();
-    mWasLeft = false;  // the copy is compared once all are back
+    mWasLeft = mIsOutdated = false;  // the copy is compared once all are back
   }
   users = GetFileUsers();
   auto const isCaller = [&](auto const& fileUser) {

@@ -86,6 +86,9 @@ private:
   DBError Note(DBError const& error);
   std::uint32_t AskForNews();  // the number of the last, or 0
   using FileUsers = std::vector<std::shared_ptr<DBFileUser>>;
+  void DropEndedLogins(std::uint32_t newest);
+  bool IsOutdated();
+  DBError CompareIfOutdated();
   DBError LoginAll(DBSession const& caller, FileUsers& users);  // who have it open
   DBError LoginAgain(DBFileUser& fileUser);
   DBError LoginLater(DBSession const& session);
@@ -131,6 +134,7 @@ private:
   std::mutex mMutex;                      // of what follows
   std::set<std::uint32_t> mLogins;        // sessions of this process
   bool mWasLeft = false;                  // by all of them, and so nobody has told of news since
+  bool mIsOutdated = false;               // since then, until somebody has compared the copy with the host
   std::multiset<std::uint32_t> mReading;
   std::condition_variable mHasRead;
   // Of the thread that edits.

@@ -306,7 +306,8 @@ bool GuestIndex::IsKnown(RCConnection const& connection, std::uint32_t session) 
 
 void GuestIndex::AddSession(RCConnection& connection, std::uint32_t session) {
   std::lock_guard const lock(mMutex);
-  mSessions.emplace(&connection, session);
+  // Whoever has gone meanwhile would stay, and the next one at his place in memory pass for him.
+  if (connection.IsConnected()) mSessions.emplace(&connection, session);
 }
 
 }  // namespace Velmar
