@@ -3,9 +3,11 @@
 #include <thread>
 
 #include "../support/WaitFor.h"
+#include "DBNotifications.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Thread.h"
+#include "vaultine/remote/HostRules.h"
 
 namespace Velmar {
 namespace {
@@ -102,6 +104,108 @@ TEST_F(GuestNewsThreadsTest, NoHostWaitsUntilHisGuestHasFollowed) {
   RCConnection::SetBackChannelCallback(sFollow);
   hers.ProcessNotifications();
   EXPECT_FALSE(FieldOf(DBRecordCursor(*remote, orders), u"Note").GetKey() == KUnknown);
+}
+
+std::atomic<int> sLooks{0};
+
+// An import changes more of a table than somebody far away can follow. Whoever looks at all of it knows what he was told until then.
+TEST_F(GuestNewsThreadsTest, ManyNewsOfATableCostOneLook) {
+  constexpr int kOrders = 600;  // more than are told one by one
+  constexpr int kOften = 300;
+  struct Rules final : RCCallRules {
+    bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
+    void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+      ++sLooks;
+      usual.PerformAs(call, perform);
+    }
+    void AddNews(RCConnection& guest) override { usual.AddNews(guest); }
+    void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+    HostRules usual;
+  } static rules;
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  for (int i = 0; i < kOrders; ++i) ASSERT_EQ(order.Create(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  remote->GetHost()->TakeNews();
+  ASSERT_EQ(GetOrders(*remote).size(), kOrders + 2u);
+  sAsker = std::this_thread::get_id();
+  sHasTaken = false;
+  sFollow = RCConnection::GetBackChannelCallback();
+  RCConnection::SetBackChannelCallback(
+      [](RCConnection& host, std::int32_t code, unsigned char const* data, std::uint16_t length) {
+        bool const isTable = (code & 0xFF) == DBNotifications::kTableData && !sHasTaken;
+        for (int i = 0; i < (isTable ? kOften : 1); ++i) sFollow(host, code, data, length);
+        if (isTable) sHasTaken = true;
+      });
+  DBFile& copy = *remote->GetMainFile();
+  remote->GetHost()->BeginEdit();  // nobody follows yet
+  DBRecordCursor each(*file, orders);
+  while (each.GetNext()) ASSERT_EQ(Put(each, transaction, u"Price", u"5"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_TRUE(WaitFor([] { return sHasTaken.load(); }));
+  RCNetworkStack::Get().SetCallRules(&rules);
+  sLooks = 0;
+  EXPECT_EQ(remote->GetHost()->EndEdit(0), 0);
+  std::uint32_t const definitions = copy.GetSchemaVersion();
+  AddFields({{u"Last", kDataText}});  // of which he hears behind all that
+  WaitUntil([&] { return copy.GetSchemaVersion() != definitions; });
+  EXPECT_LT(sLooks, kOften / 2);
+  static HostRules usual;
+  RCNetworkStack::Get().SetCallRules(&usual);
+  RCConnection::SetBackChannelCallback(sFollow);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+}
+
+enum Stage { kNobody, kFirst, kCompares, kHasRead };
+std::atomic<int> sStage{kNobody};
+std::atomic<int> sOpening{0};
+
+// The last one who had the file closes it while two others are opening it. Of what changes until they have logged in nobody tells,
+// and so the first of them compares the copy with the host's file.
+TEST_F(GuestNewsThreadsTest, NobodyReadsACopyBeforeItIsCompared) {
+  struct Rules final : RCCallRules {
+    bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
+    void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+      constexpr int kLogin = 80;
+      constexpr int kCompare = 89;
+      constexpr int kLongEnough = 1;  // for somebody who doesn't wait for it
+      if (call.GetOpCode() == kLogin) {
+        int const stage = ++sOpening == 1 ? kFirst : kCompares;
+        EXPECT_TRUE(WaitFor([&] { return sStage >= stage; }));
+      } else if (call.GetOpCode() == kCompare) {
+        sStage = kCompares;
+        static_cast<void>(WaitFor([] { return sStage == kHasRead; }, kLongEnough));
+      }
+      usual.PerformAs(call, perform);
+    }
+    void AddNews(RCConnection& guest) override { usual.AddNews(guest); }
+    void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+    HostRules usual;
+  } static rules;
+  static HostRules usual;
+  sStage = kNobody;
+  sOpening = 0;
+  ASSERT_EQ(GetOrders(*remote).size(), 2u);
+  RCNetworkStack::Get().SetCallRules(&rules);
+  std::vector<std::thread> others;
+  for (int i = 1; i <= 2; ++i) {
+    others.emplace_back([&, i] {
+      DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));
+      std::shared_ptr<DBFileUser> opened;
+      EXPECT_EQ(his.OpenFileUser(opened, path), 0);
+      if (opened) EXPECT_EQ(GetOrders(*opened), GetOrders(*file));
+      sStage = kHasRead;
+    });
+    EXPECT_TRUE(WaitFor([&] { return sOpening == i; }));
+  }
+  EXPECT_EQ(hers.CloseFileUser(remote), 0);
+  DBTransaction changes;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  sStage = kFirst;
+  for (std::thread& other : others) other.join();
+  RCNetworkStack::Get().SetCallRules(&usual);
 }
 
 // All records go from the copy and come again while they are read from page to page.

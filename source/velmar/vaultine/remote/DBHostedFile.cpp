@@ -798,6 +798,7 @@ void DBHostedFile::FollowMessage(DBMesg const& message, std::uint64_t told) {
   DBNotifyLists news;
   key.Extract(table, 1);
   if ((message.AttnCode() & kType) == 5) {
+    if (mCopy.HasFollowed(HBSerialKey<5>(table), told)) return;
     news.allChanged = true;
   } else if (key.SubKeyCount() == 3) {
     key.Extract(row, 3);

@@ -920,7 +920,9 @@ private:
 void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news) {
   DBNotifyLists all = news;
   Following const following(*this, table);
-  if (news.truncated || news.allChanged) {
+  bool const areAll = news.truncated || news.allChanged;
+  std::uint64_t const told = mTold;
+  if (areAll) {
     ForgetRows(table, {});
     if (Error const error = RefreshList(table, all); error != 0) return mHost.Lost(error);
     if (HasList(table) && mFile.GetMasterRecList(table).IsClear())
@@ -942,6 +944,15 @@ void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& ne
   changes.Add(0, all);
   changes.CountCommit();
   mFile.TouchRecordStamp();
+  if (!areAll) return;
+  std::lock_guard const lock(mMutex);
+  std::uint64_t& followed = mTables[table].followed;
+  followed = std::max(followed, told);
+}
+
+bool HostedCopy::HasFollowed(HBSerialKey<5> const& table, std::uint64_t told) {
+  std::lock_guard const lock(mMutex);
+  return told <= mTables[table].followed;
 }
 
 void HostedCopy::FollowOwn(HBSerialKey<5> const& table, Rows const& rows) {

@@ -96,6 +96,7 @@ public:
   // Others may edit faster than somebody can follow. Whoever does has all of which had been told when he began.
   std::uint64_t NoteTold() noexcept { return ++mTold; }
   bool HasFollowed(std::uint64_t told) const noexcept { return told <= mFollowed; }
+  bool HasFollowed(HBSerialKey<5> const& table, std::uint64_t told);  // all of its records
   void BeginWith(std::uint32_t edits) noexcept { mSeenEdits = edits; }
   std::uint32_t GetSeenEdits() const noexcept { return mSeenEdits; }
   bool HasEdits(std::uint32_t edits) const noexcept {
@@ -139,6 +140,7 @@ private:
     HeldRows held;
     std::uint64_t news = 0;           // how often the host has told something
     int following = 0;                // threads that do: the list doesn't have all yet that they tell of
+    std::uint64_t followed = 0;       // when all of it was looked at last: so much had been told
     bool isKeptBack = false;          // by the host, but for what its guests here have made themselves
     HeldRows gone;                    // of which he has said that they are deleted
     bool isRefreshed = false;         // its list is compared with his, and
