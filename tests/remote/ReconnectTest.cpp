@@ -8,6 +8,8 @@
 #include "DBRelation.h"
 #include "DBTaskKind.h"
 #include "SharedShop.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/remote/HostRules.h"
@@ -109,6 +111,36 @@ TEST_F(ReconnectThreadsTest, AllSessionsOfAProcessGetTheirFileAgain) {
     remote->GetHost()->TakeNews();
     for (auto const& each : {remote, other, anew}) EXPECT_EQ(GetOrders(*each), GetOrders(*file)) << i;
   }
+}
+
+// She gives up a host that stands still, and has him again, while another one of her process is asked whether he goes on waiting.
+TEST_F(ReconnectThreadsTest, WhoHearsLateOfALossTakesTheNextHostFromNobody) {
+  struct Hesitating final : TaskHandler {
+    bool Continue(Task&) override {
+      isAsked = true;
+      return WaitFor([&] { return isBack.load(); });
+    }
+    std::atomic<bool> isAsked{false};
+    std::atomic<bool> isBack{false};
+  } user;
+  int const port = way->GetPort();
+  DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(his.OpenFileUser(other, path), 0);
+  way->standsStill = true;
+  std::thread asking([&] {
+    Thread::CurrentThread()->SetTaskHandler(&user);
+    other->GetHost()->TakeNews();
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+  });
+  EXPECT_TRUE(WaitFor([&] { return user.isAsked.load(); }));
+  remote->GetMainFile()->GetConnection()->GiveUp();
+  way.reset();
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  EXPECT_EQ(hers.ReconnectFile(*remote), 0);
+  user.isBack = true;
+  asking.join();
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
 }
 
 // Amid an edit somebody gives up his lost host. Another one of his process has asked it for news, and waits for the end of the edit.

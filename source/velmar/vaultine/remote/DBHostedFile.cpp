@@ -373,7 +373,8 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   // Whoever lets the last one go closes it, and waits for others who may wait for the end of this edit.
   FileUsers users;
   FileUsers others;
-  mFollower.Drain();  // what the former host has told isn't true of the next one
+  // What the former host has told isn't true of the next one. Within an edit it waits for the end of that.
+  if (!HostedCopy::IsAtOwnWork()) mFollower.Drain();
   mCopy.BeginEdit();
   if (isThere()) {  // another session was faster
     mCopy.EndEdit();
@@ -638,11 +639,17 @@ void DBHostedFile::TakeNews() {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   if (sIsAskedForNews && host && !host->GetIndex().HasNews(mRemoteSerial, *mConnection)) return;
   std::uint32_t wanted = 0;  // what comes later may never end
+  RCConnectionPtr connection;
+  {
+    std::lock_guard const lock(sHostedMutex);
+    connection = mConnection;
+  }
   for (int i = 0; i < kMostPauses; ++i) {
     std::uint32_t const last = AskForNews();
     if (last == 0 || tFollowing != 0 || HostedCopy::IsAtOwnWork()) return;  // others may wait for this thread
     if (i == 0) wanted = last;
-    if (mConnection->WaitUntilFollowed(wanted, kPause)) return;
+    // Whoever has got the next one has compared all with the host.
+    if (!connection->IsConnected() || connection->WaitUntilFollowed(wanted, kPause)) return;
   }
 }
 
@@ -687,7 +694,12 @@ std::uint32_t DBHostedFile::AskForNews() {
     Reader const reader(*this);
     isThere = HearNews(host, reader.GetSession(), file, &last);
   }
-  if (!isThere) Lost(kErrorHostLost);  // or he has closed the file
+  if (!isThere) {  // or he has closed the file
+    std::lock_guard const lock(sHostedMutex);
+    bool const isFormer =
+        mConnection.get() != host.get() || mRemoteSerial != file;  // others are back already
+    if (!isFormer) Lost(kErrorHostLost);
+  }
   isAsking = false;
   return last;
 }

@@ -282,11 +282,11 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
         return givesWay ? Error() : answer;
       };
       if (!isContainer) error = AskForPlace(ask);
+      if (error != 0) mHost.Lost(error);  // before somebody can begin to bring the next host
       isWhole = !givesWay && Put(place, error == 0 ? &now : nullptr, isContainer);
     }
     if (givesWay) continue;
     DebugPrint(43) << "HostedCopy " << place.KeyToText() << " error " << error.GetCode();
-    if (error != 0) mHost.Lost(error);
     return error == 0 && state != HBPosition::kNoNode;
   }
 }
@@ -518,6 +518,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     DebugPrint(43) << "HostedCopy " << table.KeyToText() << " " << rows.size() << " rows from "
                    << rows.front() << " error " << error.GetCode();
   }
+  if (error != 0 && error != kErrorAccessDenied) mHost.Lost(error);  // as above
   std::unique_lock lock(mMutex);
   if (error == kErrorAccessDenied) {  // so much as he gives is all that there is for us
     mTables[table].isKeptBack = come.isKeptBack = true;
@@ -546,8 +547,6 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
   mMovingRows.erase(moving);
   CountArrival();
   mChanged.notify_all();
-  lock.unlock();
-  if (error != 0) mHost.Lost(error);
   return error == 0;
 }
 
