@@ -293,6 +293,32 @@ TEST_F(HostedCopyTest, DefinitionsThatCannotBeReadNowComeLater) {
   }
 }
 
+// The host is lost while the copy comes anew, and somebody has just locked what was to come first. The next host has it otherwise.
+TEST_F(HostedCopyTest, WhatWasLockedAtALostHostComesFromTheNextOne) {
+  auto const read = [&](HBFile& file, HBKey<2> const& place) {
+    std::uint32_t value = 0;
+    HBPosition(&file, KNull).GetSwapped(place, value);
+    return value;
+  };
+  HBKey<2> const places[] = {KFileReferences, KValueLists};
+  for (HBKey<2> const& place : places) {
+    HBPosition(&original, KNull).PutSwapped(place, std::uint32_t{7});
+    ASSERT_EQ(read(*host, place), 7u);
+  }
+  int answers = 0;
+  host->lost = kErrorLockConflict;
+  host->beforeAnswer = [&] {
+    if (++answers == 2) host->lost = kErrorHostLost;
+  };
+  host->copy.FollowSchema();
+  ASSERT_EQ(answers, 2);
+  host->beforeAnswer = nullptr;
+  host->lost = 0;
+  for (HBKey<2> const& place : places) HBPosition(&original, KNull).PutSwapped(place, std::uint32_t{8});
+  ASSERT_EQ(host->copy.CompareWithHost(), 0);
+  for (HBKey<2> const& place : places) EXPECT_EQ(read(*host, place), 8u) << place.KeyToText().ToUTF8();
+}
+
 TEST_F(HostedCopyTest, AnIndexThatGoesCountsAsDropped) {
   Put(1, 1);
   HBKey<15> index;

@@ -765,6 +765,7 @@ Error HostedCopy::RefreshPlaces() {
     }
   }
   for (Place const& place : large) Forget(place);
+  std::vector<Place> gone;
   std::list<std::pair<Place, HBTempPosition>> others;
   for (Place const& place : places) {
     HBTempPosition& now =
@@ -773,15 +774,18 @@ Error HostedCopy::RefreshPlaces() {
     Error const error = mHost.Download(place, now, state, false);
     if (error == kErrorLockConflict || error == kErrorAccessDenied) {
       // Whoever wants it waits until it has changed, or asks once somebody is logged in again.
-      std::lock_guard const lock(mMutex);
-      mThere.erase(place);
+      gone.push_back(place);
     } else if (error != 0) {
-      return error;
+      return error;  // all stays as it was, and is compared with the next host
     } else if (ReadPlace(HBPosition(&mFile, KNull), place) == ReadPlace(now, place)) {
       others.pop_back();
     }
   }
   FollowRights();
+  {
+    std::lock_guard const lock(mMutex);
+    for (Place const& place : gone) mThere.erase(place);
+  }
   if (!others.empty()) {
     DBFile::SchemaChange const change(&mFile);
     HBPosition root(&mFile, KNull);
