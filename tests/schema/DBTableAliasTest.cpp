@@ -3,6 +3,7 @@
 #include <random>
 #include <set>
 
+#include "../guests/NotForGuests.h"
 #include "../files/SessionWith.h"
 #include "SchemaTest.h"
 
@@ -135,6 +136,7 @@ TEST_F(DBTableAliasTest, DuplicateHasTheTableButNotTheRelationships) {
 
 // Another thread may look for the table while the session takes in a changed schema.
 TEST_F(DBTableAliasTest, LeadsToItsTableAlsoWhenThatHasJustChanged) {
+  NOT_FOR_GUESTS("another thread tells them of changes");
   struct Looking : DBFileUser {
     using DBFileUser::DBFileUser;
     DBTableProxy* ResetTableProxy(HBSerialKey<5> const& table) const override {
