@@ -810,6 +810,15 @@ TEST_F(DBContainersTest, ARecoveryCountsAnew) {
   AddPicture(u"Inside", "new");
   EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Inside"), "none");
   EXPECT_EQ(GetCounts(), "1");
+  {
+    DBTransaction transaction;
+    DBRecordCursor const source(*file, orders, row);
+    DBRecordCursor copy(*file, orders);
+    ASSERT_EQ(copy.Create(transaction, &source), 0);
+    EXPECT_EQ(GetPicture(copy, u"Inside"), "none");
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(GetCounts(), "1");
 }
 
 // What has lost its record gets a new one.

@@ -1,4 +1,6 @@
+#include <map>
 #include <optional>
+#include <utility>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -274,58 +276,66 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
 }
 
 void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
-  if (source.SetupRow() != 0 || SetupRow() != 0) return;
-  if (source.mWorking) DBTransaction::Calculate(*source.mWorking);
   bool const hasContainers = mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasContainerList);
-  bool isOutdated = false;  // somebody has deleted what the source had
   HBKey<30> const path = mProxy->GetCopyPath(mRow.GetKey().GetValue());
+  std::map<HBKey<10>, HBSerialKey<5>> missing;  // with the entry of a container
+  bool isOutdated = false;
+  // Somebody may have deleted what the source had. What it still names when it is read anew is lost.
+  auto const isLost = [&](HBKey<10> const& value, HBSerialKey<5> const& entry) {
+    auto const [known, isNew] = missing.try_emplace(value, entry);
+    if (!isNew && known->second == entry) return true;
+    known->second = entry;
+    isOutdated = true;
+    return false;
+  };
   auto const copy = [&](DBRowValues const& values, HBFile* file, HBKey<30> const& sourcePath) {
     for (DBRowValues::Value const value : values) {
       HBKey<10> const key = value.GetKey();
       if (key == KModCount) continue;
-      if (DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
-          field.HasOptions(DBField::kUnmodifiable))
-        continue;
-      if (value.GetKind() != DBRowValues::kInFile) {
-        if (hasContainers &&
-            DBField(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey()).GetDataType() ==
-                kDataContainer) {
-          // From these very nodes: the cursor may read newer ones.
-          DBTempDataPtr container;
-          DBRowValues::Kind const kind = value.GetKind();
-          if (kind == DBRowValues::kBranch || kind == DBRowValues::kBytes) {
-            static_cast<void>(
-                kind == DBRowValues::kBytes
-                    ? container->LoadBytes(*mFileUser, value.GetBytes(), kDataContainer)
-                    : container->LoadTree(*mFileUser, value.GetTree(), kDataContainer, DBData::kAllParts));
-            container->BindContainer(*mFileUser, mProxy->GetTableKey());
-            DBBinaryData const& picture = container->GetBinaryData();
-            isOutdated = isOutdated || (!(picture.GetKey() == KUnknown) && !picture.GetStored());
-            mWorking->Keep(picture.GetStored());
-          }
-        }
-        if (value.GetKind() == DBRowValues::kDeleted) {
-          mWorking->Delete(key);
-        } else {
-          mWorking->SetTree(key, value.GetTree());
-        }
+      DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
+      if (field.HasOptions(DBField::kUnmodifiable)) continue;
+      DBRowValues::Kind const kind = value.GetKind();
+      if (kind == DBRowValues::kInFile) {
+        HBPosition record;
+        HBPosition target;
+        target.SetAnchor(mFileUser->GetTempFile(), path);
+        bool const isCopied =
+            record.GetAnchor(file, sourcePath) && target.CopyFrom(record, key, key, 0, nullptr);
+        // A commit refuses a long value that is not there.
+        if (isCopied || isLost(key, KUnknown)) mWorking->Set(key, DBRowValues::kInFile);
         continue;
       }
-      HBPosition record;
-      HBPosition target;
-      target.SetAnchor(mFileUser->GetTempFile(), path);
-      if (record.GetAnchor(file, sourcePath) && target.CopyFrom(record, key, key, 0, nullptr))
-        mWorking->Set(key, DBRowValues::kInFile);
+      if (kind == DBRowValues::kDeleted) {
+        mWorking->Delete(key);
+        continue;
+      }
+      if (hasContainers && field.GetDataType() == kDataContainer) {
+        // From these very nodes: the cursor may read newer ones.
+        DBTempDataPtr container;
+        static_cast<void>(
+            kind == DBRowValues::kBytes
+                ? container->LoadBytes(*mFileUser, value.GetBytes(), kDataContainer)
+                : container->LoadTree(*mFileUser, value.GetTree(), kDataContainer, DBData::kAllParts));
+        container->BindContainer(*mFileUser, mProxy->GetTableKey());
+        DBBinaryData const& picture = container->GetBinaryData();
+        if (!(picture.GetKey() == KUnknown) && !picture.GetStored() && isLost(key, picture.GetKey()))
+          continue;
+        mWorking->Keep(picture.GetStored());
+      }
+      mWorking->SetTree(key, value.GetTree());
     }
   };
-  if (!source.mWorking || !source.mWorking->isWhole)
-    copy(source.GetStored(), mProxy->GetRecordFile(), source.GetKeyPath());
-  if (source.mWorking)
-    copy(*source.mWorking, mFileUser->GetTempFile(), mProxy->GetCopyPath(source.GetRowKey().GetValue()));
-  if (!isOutdated) return;
-  mWorking->Clear();
-  source.ResetState();
-  CopyValues(source);
+  for (;;) {
+    if (source.SetupRow() != 0 || SetupRow() != 0) return;
+    if (source.mWorking) DBTransaction::Calculate(*source.mWorking);
+    if (!source.mWorking || !source.mWorking->isWhole)
+      copy(source.GetStored(), mProxy->GetRecordFile(), source.GetKeyPath());
+    if (source.mWorking)
+      copy(*source.mWorking, mFileUser->GetTempFile(), mProxy->GetCopyPath(source.GetRowKey().GetValue()));
+    if (!std::exchange(isOutdated, false)) return;
+    mWorking->Clear();
+    source.ResetState();
+  }
 }
 
 // Under any other id there may be a record already, or one to come.
