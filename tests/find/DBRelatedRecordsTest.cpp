@@ -299,6 +299,26 @@ TEST_F(DBRelatedRecordsTest, RecordsGoWithThoseTheyBelongTo) {
   EXPECT_EQ(Read(customers, bob, u"Name"), "Bob");
 }
 
+// Also for those who have deleted others before it was so.
+TEST_F(DBRelatedRecordsTest, RecordsGoAsTheirRelationshipSaysNow) {
+  for (char16_t const* const name : {u"Ann", u"Bob"}) {
+    Add(customers, {{u"Name", name}});
+    Add(sales, {{u"Who", name}});
+  }
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBRecordCursor customer(*second, customers.base);
+  for (std::uint64_t const row : {1, 2}) {
+    if (row == 2) SetOption(customers, sales, DBRelation::kCascadeDeletes);
+    DBTransaction transaction;
+    customer.Set(HBSerialKey<9>(row));
+    ASSERT_EQ(customer.Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(Count(customers), 0);
+  EXPECT_EQ(Count(sales), 1);
+}
+
 // Whoever deletes waits for the other's order, and gets it when it is somebody else's.
 TEST_F(DBRelatedRecordsTest, RecordsThatChangeHandsMeanwhileStay) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);

@@ -132,6 +132,7 @@ DBError DBCascader::Follow(Table& table, DBAbstractRidList& rows) {
   DBTableProxy const& proxy = table.cursor.GetTableProxy();
   if (rows.IsClear()) return 0;
   for (auto const& fileUser : proxy.GetFileUser().GetSession().GetFileUserListCopy()) {
+    fileUser->FollowSchema();
     for (HBSerialKey<5> const& from : GetOccurrences(*fileUser, proxy)) {
       if (DBError const error = Follow(*fileUser, from, rows); error != 0) return error;
     }

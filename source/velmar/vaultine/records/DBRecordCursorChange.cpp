@@ -412,6 +412,7 @@ bool DBRecordCursor::HasCascades() const {
   std::vector<std::shared_ptr<DBFileUser>> const files = mFileUser->GetSession().GetFileUserListCopy();
   std::uint64_t version = 1;
   for (auto const& file : files) {
+    file->FollowSchema();  // others may have just told which records go with which
     constexpr std::uint64_t kPrime = 0x9E3779B97F4A7C15;  // tells files and their versions apart
     version =
         (version ^ (std::uint64_t{file->GetCreateStamp()} << 32 | file->GetLocalSchemaVersion())) * kPrime;
@@ -431,8 +432,10 @@ bool DBRecordCursor::HasCascades() const {
 // Those that are deleted together are held first, and given back when one of them can't be had.
 DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::uint64_t> const& rows,
                                    InteractiveErrorHandler* handler) {
-  if (handler || (!HasAccessFlag(kNoCascade) && HasCascades()))
-    return DBCascader(transaction, handler).Delete(*this, rows, !HasAccessFlag(kNoCascade));
+  bool const cascades = !HasAccessFlag(kNoCascade);
+  if (handler || (cascades && HasCascades()))
+    return DBCascader(transaction, handler).Delete(*this, rows, cascades);
+  std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
   std::optional<DBRecordCursor> another;
   bool const isOwn = rows.size() == 1 && HBSerialKey<9>(rows.front()) == mRow.GetKey();
   DBRecordCursor& row = isOwn ? *this : another.emplace(*this);
@@ -443,14 +446,17 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
     bool const wasHeld = transaction.IsHeld(row);
     error = row.HoldRow(transaction, kToDelete);
     if (error != 0) break;
-    if (!wasHeld && rows.size() > 1) held.push_back(number);
+    if (!wasHeld) held.push_back(number);
   }
-  if (error != 0) {
+  // With the locks came what others had edited before.
+  bool const hasCascades =
+      error == 0 && cascades && version != mFileUser->GetLocalSchemaVersion() && HasCascades();
+  if (error != 0 || hasCascades) {
     for (std::uint64_t const number : held) {
       row.Set(HBSerialKey<9>(number));
       static_cast<void>(transaction.RemoveRow(row));
     }
-    return error;
+    return hasCascades ? DBCascader(transaction, nullptr).Delete(*this, rows, true) : error;
   }
   transaction.DeleteHeld(row, rows);
   return 0;
