@@ -290,6 +290,37 @@ TEST_F(DBAccessTest, RightsAreThoseOfTheAccountToday) {
   }
 }
 
+// Also for the first value that she writes since, with what her cursor knows of the field.
+TEST_F(DBAccessTest, WhoLosesFullAccessWritesNothingMore) {
+  LogIn(u"Ann", DBPrivileges::KFullAccess());
+  DBRecordCursor cursor(*user, orders);
+  DBField const price = FieldOf(cursor, u"Price");
+  DBFieldSpec const spec(orders, price.GetKey());
+  auto const write = [&](int number) {
+    DBTransaction transaction;
+    DBData value;
+    value.SetAsNumber(FixPt(number));
+    DBError const error = cursor.PutData(transaction, value, spec, price);
+    return error != 0 ? error : transaction.Commit();
+  };
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(write(8), 0);
+  HBSerialKey<7> const mayRead = AddSet([&](DBPrivileges& set) {
+    DBAccess access;
+    access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+    access.SetRowAccessLevel(DBAccess::kEdit, DBAccess::kAllRows);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+    set.SetTableAccess(orders, access);
+    set.SetFieldAccess(orders, HBSerialKey<5>(price.GetKey()), DBAccessLevel::kReadOnly);
+  });
+  DBUserAccount account(*file, u"Ann");
+  ASSERT_EQ(account.Open(), 0);
+  account.SetPrivilegesKey(mayRead);
+  ASSERT_EQ(account.Commit(), 0);
+  EXPECT_EQ(write(9), kErrorNoWriteAccess);
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 3 x 8 = 24");
+}
+
 TEST_F(DBAccessTest, FormulasFollowTheirFunctions) {
   DBFunction mayRead(file->GetFunctionCatalog(), KUnknown);
   ASSERT_EQ(mayRead.Create(), 0);

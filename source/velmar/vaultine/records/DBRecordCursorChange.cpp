@@ -532,8 +532,9 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
         return PutPlainData(transaction, value, spec, plan);
       if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
       if (DBError const error = OpenRow(transaction); error != 0) return error;
-      return PutPlainData(transaction, value, spec,
-                          GetPlan(field));  // the former record may have needed others
+      // The former record may have needed others, and its user may have lost the right since.
+      if (FieldPlan& current = GetPlan(field); current.isPlain)
+        return PutPlainData(transaction, value, spec, current);
     }
   }
   return PutCheckedData(transaction, value, spec, field, handler, validate);
