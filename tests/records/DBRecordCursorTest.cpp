@@ -423,5 +423,22 @@ TEST_F(DBRecordCursorTest, ChecksWhatIsEnteredAtTheCommit) {
   EXPECT_EQ(Get(bob, u"Id"), "5");
 }
 
+TEST_F(DBRecordCursorTest, NoRecordIsStoredWithoutItsNumber) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
+  DBTransaction transaction;
+  DBRecordCursor ann(*file, orders);
+  ASSERT_EQ(ann.Create(transaction), 0);
+  ASSERT_EQ(Put(ann, transaction, u"Customer", u"Ann"), 0);
+  HBKey<30> field;
+  field.Concat(orders, KCatalog, KItems, HBSerialKey<5>(FieldOf(ann, u"Id").GetKey()));
+  DBLock edit(DBLockUser(*file, DBLockMgr::NextTransactionId()), DBLock::MakePath(*file, field), kDBLockW);
+  ASSERT_EQ(edit.Lock(0), 0);
+  EXPECT_EQ(transaction.Commit(), kErrorSchemaInUse);
+  EXPECT_EQ(transaction.GetRowCount(), 1);
+  ASSERT_EQ(edit.Unlock(0), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(ann, u"Id"), "1");
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -22,6 +22,7 @@ public:
   std::function<void()> before = [] {};
   std::function<void()> after = [] {};
   DBError refusal;  // in place of a commit
+  bool hasNoNumbers = false;
 
   DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                  HBPosition const& held, bool checksAll) override {
@@ -56,6 +57,7 @@ public:
   DBError NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                           HBSerialKey<5> const& field, unistring& value, std::int32_t step,
                           std::uint32_t flags) override {
+    if (hasNoNumbers) return kErrorHostLost;
     return mHost.NextSerialValue(fileUser, table, field, value, step, flags);
   }
   DBError BuildIndex(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& field,
@@ -255,6 +257,34 @@ TEST_F(CommitOfManyPlacesTest, NobodyAsksAHostForEver) {
     host->before = [] {};
   }
   EXPECT_EQ(changes.Commit(), 0);
+}
+
+// The first who notices that a host is gone may be the one who asks him for a number.
+TEST_F(CommitOfManyPlacesTest, NumbersOfALostHostAreEnteredLater) {
+  HBSerialKey<5> const numbered = MakeOwn(*shared[0], u"numbered", {{u"n", kDataNumber}});
+  {
+    DBSchema schema(*shared[0]);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(shared[0]->GetTableProxy(numbered).GetTableKey());
+    ASSERT_EQ(fields.Open(), 0);
+    HBSerialKey<7> key;
+    ASSERT_TRUE(fields.GetKeyByName(u"n", key, true));
+    DBField field(fields, key);
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(DBField::kEnterSerialOnCommit);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  hosts[0]->TakeNews();
+  DBTransaction changes;
+  DBRecordCursor thing(*users[0], numbered);
+  ASSERT_EQ(thing.Create(changes), 0);
+  hosts[0]->hasNoNumbers = true;
+  EXPECT_EQ(changes.Commit(), kErrorHostLost);
+  EXPECT_EQ(changes.GetRowCount(), 1);
+  hosts[0]->hasNoNumbers = false;
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(thing, u"n"), "1");
 }
 
 // Its disk has failed while the hosts were storing their parts.

@@ -187,7 +187,6 @@ private:
   DBError ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues);
   DBError ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
                       DBUniqueValues& uniqueValues, Terms& terms);
-  void Finish(File& file);
   void Calculate();
   DBError WriteToSources(Terms const& terms, bool overwrites);
   void RollBackSources();

@@ -203,7 +203,8 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
     } else {
       result = EvalAllReps(dependent);
     }
-    if (result == kErrorSchemaInUse) break;
+    // A number that can't be had now can be later, but only by a record that isn't there yet.
+    if (result == kErrorSchemaInUse || (result != 0 && GetLoss(mCursor.GetTableProxy(), result) != 0)) break;
     result = 0;  // the others follow all the same
   }
   mCursor.mFlags = former;

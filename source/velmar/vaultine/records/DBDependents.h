@@ -28,8 +28,8 @@ public:
   void NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
                        HBSerialKey<9> const* row);
 
-  // The list of a field, or KCreation, KCreationPure or KModification. Only 303 stops it: somebody else has a
-  // serial number.
+  // The list of a field, or KCreation, KCreationPure or KModification. Only a number that can't be had now stops
+  // it, because somebody else changes its field (303), or its host is lost.
   DBError Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
                std::int16_t repetition);
 

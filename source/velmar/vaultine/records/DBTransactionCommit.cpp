@@ -283,7 +283,9 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
   DBError error = terms.handler ? DBError() : File::LockOutCopiesOfAll(*this);
   if (error == 0) error = ValidateRecords(terms, uniqueValues);
   if (error != 0 || mRowCount == 0) return error;
-  for (auto const& file : mFiles) Finish(*file);
+  for (auto const& file : mFiles) {
+    if (error == 0) error = file->Finish(*this);
+  }
   Calculate();
   for (auto const& file : mFiles) {
     if (error == 0) error = file->ValidateEntered(*this, terms, uniqueValues);
@@ -405,20 +407,24 @@ DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHa
   return ValidateRow(own, fields, uniqueValues, terms);
 }
 
-// What is entered when a record is changed.
-void DBTransaction::Finish(File& file) {
-  if (mDefersDependencies) return;
-  for (auto& [key, table] : file.tables) {
+// What is entered when a record is changed. One that can't have its number now would never get it.
+DBError DBTransaction::File::Finish(DBTransaction& transaction) {
+  if (transaction.mDefersDependencies) return 0;
+  for (auto& [key, table] : tables) {
     if (!table.proxy->GetFieldCatalog().Test(DBFieldCatalog::kHasModificationList)) continue;
-    DBRecordCursor cursor(*file.fileUser, key);
+    DBRecordCursor cursor(*fileUser, key);
     cursor.SetAccessFlags(kAsEngine);
     for (DBHeldRow& held : table) {
       if (held.state == kDeleted || held.isFinished || (held.state == kModified && held.IsEmpty())) continue;
       held.isFinished = true;
       cursor.Set(HBSerialKey<9>(held.row));
-      static_cast<void>(cursor.GetDependencies().Eval(*this, KModification, DBDependents::kOnModify, 1));
+      DBError const error =
+          cursor.GetDependencies().Eval(transaction, KModification, DBDependents::kOnModify, 1);
+      held.isFinished = error == 0;
+      if (error != 0) return error;
     }
   }
+  return 0;
 }
 
 // --- Locks of a commit -------------------------------------------------------------------------------------

@@ -227,6 +227,7 @@ struct DBTransaction::File {
 
   DBError Validate(DBTransaction& transaction, Table& table, std::vector<HBSerialKey<5>> const& fields,
                    Terms& terms, DBUniqueValues& uniqueValues, Task* task);
+  DBError Finish(DBTransaction& transaction);
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
   DBError CheckLongValues() const;
   bool CanBeWrittenByOthers() const;
