@@ -218,6 +218,33 @@ TEST_F(CommitOfManyPlacesTest, EachOfThemMayRefuse) {
   }
 }
 
+// A record that is only held is stored nowhere, and so the others may still be refused as a whole.
+TEST_F(CommitOfManyPlacesTest, WhoOnlyHoldsRecordsHasStoredNothing) {
+  DBTransaction changes;
+  Fill(changes, 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  Counts expected = Count();
+  for (std::size_t const refusing : {0, 1}) {
+    SCOPED_TRACE(refusing);
+    DBRecordCursor held(*users[1 - refusing], tables[1 - refusing]);
+    ASSERT_TRUE(held.GetNext());
+    ASSERT_EQ(changes.Add(held), 0);
+    for (std::size_t const i : {refusing, std::size_t{5}}) {
+      DBRecordCursor thing(*users[i], tables[i]);
+      ASSERT_EQ(thing.Create(changes), 0);
+    }
+    hosts[refusing]->refusal = kErrorHostLost;
+    EXPECT_EQ(changes.Commit(), kErrorHostLost);
+    EXPECT_EQ(changes.GetRowCount(), 3);
+    EXPECT_EQ(Count(), expected);
+    hosts[refusing]->refusal = 0;
+    EXPECT_EQ(changes.Commit(), 0);
+    ++expected[refusing];
+    ++expected[5];
+    EXPECT_EQ(Count(), expected);
+  }
+}
+
 // What a database refuses at once keeps the others from storing anything.
 TEST_F(CommitOfManyPlacesTest, AStatementMayBeRefused) {
   Counts expected{};

@@ -135,15 +135,24 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
     }
     if (terms.task) terms.task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
   };
-  for (auto const& file : mFiles) {
-    if (file->fileUser->IsRemote()) give(*file, nullptr, [&] { return StoreAtHost(*file, terms); });
-  }
-  for (auto const& file : mFiles) {
-    for (DBDataSource* const source : file->GetSources())
-      give(*file, source, [&] { return source->FinishTransaction(mId, false); });
-  }
-  for (auto const& file : mFiles) {
-    if (!file->fileUser->IsRemote()) give(*file, nullptr, [&] { return Store(*file); });
+  // Places where records are only held come last: having stored nothing, they are no reason to go on when another one refuses.
+  for (bool const hasChanges : {true, false}) {
+    auto const isNext = [&](File const& file, DBDataSource const* source) {
+      return file.HasChanges(source) == hasChanges;
+    };
+    for (auto const& file : mFiles) {
+      if (file->fileUser->IsRemote() && isNext(*file, nullptr))
+        give(*file, nullptr, [&] { return StoreAtHost(*file, terms); });
+    }
+    for (auto const& file : mFiles) {
+      for (DBDataSource* const source : file->GetSources()) {
+        if (isNext(*file, source)) give(*file, source, [&] { return source->FinishTransaction(mId, false); });
+      }
+    }
+    for (auto const& file : mFiles) {
+      if (!file->fileUser->IsRemote() && isNext(*file, nullptr))
+        give(*file, nullptr, [&] { return Store(*file); });
+    }
   }
   return refusal;
 }

@@ -245,6 +245,17 @@ struct DBTransaction::File {
     }
     return isAny;
   }
+  // Whether a place has something to store, or has stored it.
+  bool HasChanges(DBDataSource const* source) const {
+    for (auto const& [key, table] : tables) {
+      if (table.proxy->GetForeignDataSource() != source) continue;
+      if (table.isStored) return true;
+      for (DBHeldRow const& held : table) {
+        if (held.state != kNotHeld && (held.state != kModified || !held.IsEmpty())) return true;
+      }
+    }
+    return false;
+  }
   // Whether a commit has left out what the file was to get.
   bool IsHeld() const {
     return std::any_of(tables.begin(), tables.end(), [](auto const& each) {
