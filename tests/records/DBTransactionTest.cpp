@@ -6,6 +6,7 @@
 #include "../support/Killed.h"
 #include "../support/WaitFor.h"
 #include "DBQueryProgramRunner.h"
+#include "DBTempTableMgr.h"
 #include "Shop.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/schema/DBTableFacts.h"
@@ -165,6 +166,32 @@ TEST_F(DBTransactionTest, ChangesWithoutLocksBringNoRecordBack) {
   HBKey<30> path;
   path.Concat(orders, KItems, deleted);
   EXPECT_FALSE(HBPosition(file->GetMainFile(), KNull).NodeExists(path));
+}
+
+TEST_F(DBTransactionTest, TemporaryTablesKeepTheirRecords) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  HBSerialKey<5> table;
+  ASSERT_EQ(DBTempTableMgr::CreateTempTable(*theirs, table), 0);
+  DBRecordCursor made(*theirs, table);
+  DBRecordCursor order(*theirs, orders);
+  ASSERT_TRUE(order.GetNext());
+  for (bool const isAlone : {true, false}) {
+    SCOPED_TRACE(isAlone);
+    DBTransaction transaction;
+    if (!isAlone) {
+      ASSERT_EQ(Put(order, transaction, u"Quantity", u"4"), 0);
+    }
+    ASSERT_EQ(made.Create(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    HBKey<30> path;
+    path.Concat(table, KItems, made.GetRowKey());
+    EXPECT_TRUE(HBPosition(theirs->GetTempFile(), KNull).NodeExists(path));
+  }
+  EXPECT_EQ(theirs->GetTableProxy(table).GetRowCount(), 2u);
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 4 x 7 = 28");
 }
 
 TEST_F(DBTransactionTest, LocksOfRecordsAreThoseOfTheLockManager) {

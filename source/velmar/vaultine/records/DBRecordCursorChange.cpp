@@ -219,8 +219,9 @@ DBError DBRecordCursor::GetCreateAccess(DBCursor const* source) const {
 DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
   HBSerialKey<5> const& table = mProxy->GetTableKey();
   if (IsTempTableKey(table)) {
-    HBPosition node;
-    if (!node.SetAnchor(mFileUser->GetTempFile(), table)) return kErrorNoTable;
+    HBPosition node(mFileUser->GetTempFile(), KNull);
+    if (!node.NodeExists(table)) return kErrorNoTable;
+    node.SetAnchor(node, table);
     first.GenerateSerialKey(node, count);
     return 0;
   }

@@ -31,9 +31,19 @@ void DBTransaction::Table::PutWhole(HBPosition& record, HBPosition& stored, DBHe
   }
 }
 
+// A temporary file that fails is closed, and whoever reads there hears of it. What the host has stored stays stored.
+void DBTransaction::File::WriteOwnTables() {
+  for (auto& [key, table] : tables) {
+    if (table.proxy->HasOwnRecords()) static_cast<void>(WriteTable(key, table));
+  }
+}
+
 // The records as they are to be, and what has happened to which.
 DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
-  if (!file.ChangesFile()) return 0;
+  if (!file.ChangesFile()) {
+    file.WriteOwnTables();
+    return 0;
+  }
   DBFileUser& fileUser = *file.fileUser;
   // Another session has found the lost host again. He would refuse what isn't locked, without a word why.
   if (file.hostLogin != fileUser.GetHostLogin()) return kErrorHostLost;
@@ -70,6 +80,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
     if (error == 0 && use.fileUser.lock().get() == &fileUser)
       use.isLocked = false;  // he has released all that it had there
   }
+  if (error == 0) file.WriteOwnTables();
   return error;
 }
 
@@ -213,7 +224,10 @@ DBError DBTransaction::RelockRecords() {
     if (user.IsLost() || !fileUser.HasFile()) return kErrorHostLost;
   }
   if (error == 0) {
-    for (File* const file : stored) file->NoteStored(nullptr);
+    for (File* const file : stored) {
+      file->WriteOwnTables();
+      file->NoteStored(nullptr);
+    }
     if (!stored.empty()) error = LetGo();
     if (mRowCount == 0) Reset();
     return error;

@@ -267,6 +267,7 @@ struct DBTransaction::File {
   void KeepFormerRows() const;
   DBError Write();  // by whoever has the file and the lists of its tables
   DBError WriteTable(HBSerialKey<5> const& key, Table& table);
+  void WriteOwnTables();  // those that no host has
 };
 
 }  // namespace Velmar
