@@ -311,6 +311,24 @@ TEST_F(VQLQueryTest, JoinsOfManyRowsFindEachMatch) {
   EXPECT_EQ(Ask(inner), std::to_string(900 - matches[1]) + "," + std::to_string(sum - 7 - matches[1] + 5000));
 }
 
+// What an outer join has found for some rows is kept for the others, unless one within it asks for their columns.
+TEST_F(VQLQueryTest, JoinsWithinOthersAskForTheRowAround) {
+  constexpr int kRows = 20;
+  for (int i = 0; i < kRows; ++i)
+    ASSERT_EQ(Ask("INSERT INTO stock (id, amount) VALUES (?, ?)", {MakeNumber(i), MakeNumber(i % 4)}), "");
+  EXPECT_EQ(Ask("SELECT a.amount, COUNT(*), COUNT(c.id), MAX(c.id) FROM stock a "
+                "LEFT JOIN (items b LEFT JOIN items c ON c.id = a.amount) ON b.id < 3 GROUP BY a.amount"),
+            "0,10,0,|1,10,10,1|2,10,10,2|3,10,10,3");
+}
+
+// An index has texts by their lines, and none that are empty.
+TEST_F(VQLQueryTest, TextsThatBeginWithAnEmptyLineComeFirst) {
+  ASSERT_EQ(Ask("INSERT INTO items VALUES (4, CHR(13) || 'tape', 1)"), "");
+  EXPECT_EQ(Ask("SELECT id FROM items WHERE name < 'o' ORDER BY id"), "1|4");
+  EXPECT_EQ(Ask("SELECT id FROM items WHERE name <= 'rope' ORDER BY id"), "1|3|4");
+  EXPECT_EQ(Ask("SELECT id FROM items WHERE name < 's' AND name > 'nail' ORDER BY id"), "3");
+}
+
 // As they are written, the first four have no condition in common: joined first, they would make 100 million rows.
 TEST_F(VQLQueryTest, TablesMayBeNamedInAnyOrder) {
   constexpr int kRows = 100;

@@ -47,7 +47,10 @@ double RowSource::Estimate(TableInfo const& table, Criterion const& criterion, d
     return values * std::min(10.0, rows);
   }
   // Texts come in the order of their language there, and not in that of their characters.
-  if (isRange && column.type == kDataText && column.field->GetIndexLanguage() != Locale::kExact) return -1;
+  // And a text that begins with an empty line has only its other lines there, while it comes before all that begin with a character.
+  if (isRange && column.type == kDataText &&
+      (column.field->GetIndexLanguage() != Locale::kExact || !criterion.low))
+    return -1;
   if (isRange && !criterion.convertsValues) return -1;
   DBError const missing = column.field->CanBuildIndexIfMissing(DBField::kIndexed);
   if (missing != 0 && missing != kErrorNoIndex) return -1;

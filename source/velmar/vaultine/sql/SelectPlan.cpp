@@ -271,13 +271,22 @@ SelectLevel SelectPlanner::PlanOuterJoin(SelectJoin const& join, Mask known) {
   for (Expression* const condition : join.on) on.push_back({condition, GetTables(*condition)});
   level.outer = Plan(inner, on, known);
   CollectTables(join.outer, level.outerTables);
-  if (SearchesFor(level.outer, known)) return level;
+  if (SearchesFor(level.outer, known) || HasInnerJoinWith(join, known)) return level;
   auto const own = std::stable_partition(
       on.begin(), on.end(), [known](Condition const& condition) { return (condition.tables & known) != 0; });
   for (auto condition = on.begin(); condition != own; ++condition)
     level.askedOfKept.push_back(condition->expression);
   level.kept = Plan(std::move(inner), {own, on.end()}, 0);
   return level;
+}
+
+// Whether an outer join within this one asks for tables outside of both.
+bool SelectPlanner::HasInnerJoinWith(SelectJoin const& join, Mask tables) const {
+  return std::any_of(join.outer.begin(), join.outer.end(), [&](SelectJoin const& inner) {
+    return HasInnerJoinWith(inner, tables) ||
+           std::any_of(inner.on.begin(), inner.on.end(),
+                       [&](Expression* condition) { return (GetTables(*condition) & tables) != 0; });
+  });
 }
 
 // Whether they find a few of their rows by values of the tables that are known. A range with one end still has many, which counts

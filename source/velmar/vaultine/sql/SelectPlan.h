@@ -102,6 +102,7 @@ private:
                     RowSource::Criterion& criterion) const;
   bool IsKnown(Expression& expression, TableInfo const& table, Mask known) const;
   SelectLevel PlanOuterJoin(SelectJoin const& join, Mask known);
+  bool HasInnerJoinWith(SelectJoin const& join, Mask tables) const;
   bool SearchesFor(std::vector<SelectLevel> const& levels, Mask known) const;
 
   SelectQuery& mQuery;
