@@ -165,6 +165,10 @@ TEST_F(VQLQueryTest, DeepTextsNeitherCrashNorHang) {
     ask(open, 30'000, "1", open[std::strlen(open) - 1] == '(' ? ")" : "");
     EXPECT_TRUE(lastError == 7 || lastError == VQLError::kSyntax) << open << lastError.GetCode();
   }
+  // Each value within is asked for once.
+  EXPECT_EQ(ask("COALESCE(", 64, "id", ", 0)"), "1|2|3");
+  EXPECT_EQ(ask("NULLIF(", 64, "id", ", 0)"), "1|2|3");
+  EXPECT_EQ(ask("CASE ", 64, "id", " WHEN 1 THEN 1 WHEN 2 THEN 2 ELSE 3 END"), "1|2|3");
   std::string all = "SELECT id FROM items WHERE id = 1";
   for (int i = 0; i < 20'000; ++i) all += " OR id = 1 + 0";
   EXPECT_EQ(Ask(all), "1");

@@ -373,26 +373,37 @@ bool Quantified::IsAmongStored(Value const& value) const {
 
 // --- Cases and queries -------------------------------------------------------------------------------------
 
+namespace {
+
+bool IsNullConstant(Expression const& expression) noexcept {
+  auto const* const constant = dynamic_cast<Constant const*>(&expression);
+  return constant && constant->IsNull();
+}
+
+}  // namespace
+
 DBDataType Case::GetType() const {
-  auto const isNull = [](Expression const& result) {
-    auto const* const constant = dynamic_cast<Constant const*>(&result);
-    return constant && constant->IsNull();
-  };
-  if (mElse && !isNull(*mElse)) return mElse->GetType();
+  if (mElse && !IsNullConstant(*mElse)) return mElse->GetType();
   for (auto pair = mCases.rbegin(); pair != mCases.rend(); ++pair) {
-    if (!isNull(*pair->result)) return pair->result->GetType();
+    if (!IsNullConstant(*pair->result)) return pair->result->GetType();
   }
   return kDataText;
 }
 
 int Case::Solve(Value& result) {
   if (Thread::OutOfStack()) return kErrorTooDeep;
+  Value operand;
+  if (int const error = mOperand ? mOperand->Solve(operand) : 0; error != 0) {
+    result.SetNull();
+    return error;
+  }
   for (Pair const& pair : mCases) {
     if (int const error = pair.condition->Solve(result); error != 0) {
       result.SetNull();
       return error;
     }
-    if (result.IsTrue()) return pair.result->Solve(result);
+    bool const holds = mOperand ? Expr::DataCompare(kEqual, operand, std::move(result)) : result.IsTrue();
+    if (holds) return pair.result->Solve(result);
   }
   result.SetNull();
   return mElse ? mElse->Solve(result) : 0;
@@ -400,11 +411,39 @@ int Case::Solve(Value& result) {
 
 void Case::ForEach(std::function<void(Expression&)> const& visit) {
   visit(*this);
+  if (mOperand) mOperand->ForEach(visit);
   for (Pair const& pair : mCases) {
     pair.condition->ForEach(visit);
     pair.result->ForEach(visit);
   }
   if (mElse) mElse->ForEach(visit);
+}
+
+DBDataType Alternative::GetType() const {
+  if (mKind == kUnlessEqual) return mValues[0]->GetType();
+  auto const last = std::find_if(mValues.rbegin(), mValues.rend(),
+                                 [](Expression const* value) { return !IsNullConstant(*value); });
+  return last == mValues.rend() ? kDataText : (*last)->GetType();
+}
+
+int Alternative::Solve(Value& result) {
+  if (Thread::OutOfStack()) return kErrorTooDeep;
+  if (mKind == kFirstValue) {
+    int error = 0;
+    for (std::size_t i = 0; i < mValues.size() && (i == 0 || (error == 0 && result.IsNull())); ++i)
+      error = mValues[i]->Solve(result);
+    return error;
+  }
+  Value other;
+  int error = mValues[0]->Solve(result);
+  if (error == 0) error = mValues[1]->Solve(other);
+  if (error != 0 || Expr::DataCompare(kEqual, result, std::move(other))) result.SetNull();
+  return error;
+}
+
+void Alternative::ForEach(std::function<void(Expression&)> const& visit) {
+  visit(*this);
+  for (Expression* const value : mValues) value->ForEach(visit);
 }
 
 DBDataType SubQueryExpr::GetType() const {

@@ -178,8 +178,10 @@ private:
   bool mSetHasNull = false;
 };
 
+// The result of the first case that holds. Each holds when its condition is true, or with an operand when that equals its value.
 class Case final : public Expression {
 public:
+  void SetOperand(Expression& operand) noexcept { mOperand = &operand; }
   void Add(Expression& condition, Expression& result) { mCases.push_back({&condition, &result}); }
   void SetElse(Expression& result) noexcept { mElse = &result; }
   DBDataType GetType() const override;
@@ -191,8 +193,23 @@ private:
     Expression* condition;
     Expression* result;
   };
+  Expression* mOperand = nullptr;
   std::vector<Pair> mCases;
   Expression* mElse = nullptr;
+};
+
+// The first of some values that is there; or the first one, unless it equals the second.
+class Alternative final : public Expression {
+public:
+  enum Kind : std::uint8_t { kFirstValue, kUnlessEqual };
+  Alternative(Kind kind, std::vector<Expression*> values) : mKind(kind), mValues(std::move(values)) {}
+  DBDataType GetType() const override;
+  int Solve(Value& result) override;
+  void ForEach(std::function<void(Expression&)> const& visit) override;
+
+private:
+  Kind const mKind;
+  std::vector<Expression*> const mValues;
 };
 
 // The value of a query with one column and at most one row; or whether it has any row, or exactly one.

@@ -432,6 +432,7 @@ Expression& SqlExpressions::MakeCase(ExprNode const& node) {
   Case& made = Add<Case>();
   bool const isSimple = node.kind == ExprNode::kSimpleCase;
   Expression* const operand = isSimple ? &Make(*node.operands[0], false) : nullptr;
+  if (operand) made.SetOperand(*operand);
   Expression const* former = nullptr;
   bool isAllNull = true;
   auto const check = [&](Expression const& result, Token const& at) {
@@ -442,15 +443,13 @@ Expression& SqlExpressions::MakeCase(ExprNode const& node) {
   std::size_t const last = node.operands.size() - 1;
   for (std::size_t i = isSimple; i < last; i += 2) {
     Token const& at = *node.operands[i]->token;
-    Expression* condition = &Make(*node.operands[i], false);
-    if (isSimple) {
-      std::vector const types = {operand->GetType(), condition->GetType()};
-      Expr& comparison = Add<Expr>(kEqual, std::vector{operand, condition});
-      if (comparison.FindInvalidOperand(types) >= 0) Fail(at, kIncompatible);
-      condition = &comparison;
+    Expression& condition = Make(*node.operands[i], false);
+    if (operand) {
+      std::vector const types = {operand->GetType(), condition.GetType()};
+      if (Expr(kEqual, {operand, &condition}).FindInvalidOperand(types) >= 0) Fail(at, kIncompatible);
     }
     Expression& result = Make(*node.operands[i + 1], false);
-    made.Add(*condition, result);
+    made.Add(condition, result);
     check(result, *node.operands[i + 1]->token);
   }
   Expression& result = Make(*node.operands[last], false);
@@ -462,33 +461,24 @@ Expression& SqlExpressions::MakeCase(ExprNode const& node) {
 
 Expression& SqlExpressions::MakeCoalesce(ExprNode const& node) {
   if (node.operands.size() < 2) Fail(*node.token, kArgumentCount, {GetFunctionName(*node.token)});
-  Case& made = Add<Case>();
-  Expression const* former = nullptr;
+  std::vector<Expression*> values;
   bool isAllNull = true;
   for (ExprNode const* const operand : node.operands) {
     Expression& value = Make(*operand, false);
-    CheckCaseResult(former, value, *node.token);
+    CheckCaseResult(values.empty() ? nullptr : values.back(), value, *node.token);
     isAllNull = isAllNull && IsNull(value);
-    former = &value;
-    if (operand == node.operands.back()) {
-      made.SetElse(value);
-    } else {
-      made.Add(Add<Expr>(kIsNotNull, std::vector{&value}), value);
-    }
+    values.push_back(&value);
   }
   if (isAllNull) Fail(*node.token, kAllNull);
-  return made;
+  return Add<Alternative>(Alternative::kFirstValue, std::move(values));
 }
 
 Expression& SqlExpressions::MakeNullIf(ExprNode const& node) {
   ExprNode comparison = node;
   comparison.kind = ExprNode::kOperation;
   comparison.type = kEqual;
-  auto& condition = static_cast<Expr&>(MakeOperator(comparison, false));
-  Case& made = Add<Case>();
-  made.Add(condition, Add<Constant>(Value()));
-  made.SetElse(*condition.GetArgs()[0]);
-  return made;
+  auto const& condition = static_cast<Expr&>(MakeOperator(comparison, false));
+  return Add<Alternative>(Alternative::kUnlessEqual, condition.GetArgs());
 }
 
 }  // namespace VQL
