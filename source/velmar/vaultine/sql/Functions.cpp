@@ -45,10 +45,11 @@ int TrimBlanks(Operands a, std::size_t, Value& result) {
 template <bool atFront, bool atBack>
 int Trim(Operands a, std::size_t count, Value& result) {
   std::u16string_view text = a[count - 1].GetText();
-  char16_t const trimmed = count == 1 ? u' ' : a[0].GetText()[0];
-  auto const isTrimmed = [trimmed](char16_t c) { return c == trimmed; };
-  if (atFront) text = TrimFront(text, isTrimmed);
-  if (atBack) text = TrimBack(text, isTrimmed);
+  std::u16string_view const given = count == 1 ? u" " : a[0].GetText();
+  bool const isPair = (given[0] & 0xFC00) == 0xD800 && given.size() > 1;
+  std::u16string_view const trimmed = given.substr(0, isPair ? 2 : 1);
+  while (atFront && text.starts_with(trimmed)) text.remove_prefix(trimmed.size());
+  while (atBack && text.ends_with(trimmed)) text.remove_suffix(trimmed.size());
   result.SetText(text);
   return 0;
 }
