@@ -534,6 +534,24 @@ TEST_F(HostTest, GuestsAreToldBeforeAFileCloses) {
   EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 802) << "nobody shares it any more";
 }
 
+// A thread that still works for him may be the last to know him, and what he follows lies with the file.
+TEST_F(HostTest, AGuestMayBeTheLastWhoHasTheFile) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_EQ(GetOrders(*remote).size(), 2u);
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  std::int32_t const serial = file->GetSerialNumber();
+  GuestIndex::Guest guest = host->GetIndex().GetGuests(serial).front();
+  NetGuestId const id = guest->GetId();
+  EXPECT_TRUE(host->GetIndex().Remove(id));
+  file.reset();
+  host->GetIndex().EndSharing(serial);
+  ASSERT_EQ(guest->GetFileUser().GetMainFile()->CountFileUsers(), 1);
+  guest.reset();
+  EXPECT_FALSE(session.HasFileUsers());
+}
+
 TEST_F(HostTest, GuestsHearWhyAFileIsNotThere) {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   host->SetFileLastError(u"Old.jkd12", 805);

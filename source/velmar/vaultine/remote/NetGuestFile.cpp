@@ -162,8 +162,12 @@ NetGuestFile::NetGuestFile(NetGuestId const& id, unistring const& sessionName, G
       mEnvironment(std::move(environment)),
       mSession(std::make_unique<Session>(*this)) {}
 
-// The end of the session would wait for a job at work, too, but the job would meet one that is half gone.
-NetGuestFile::~NetGuestFile() { static_cast<void>(mSession->CloseFileUser(mFileUser)); }
+// The end of the session would wait for a job at work, too, but the job would meet one that is half gone. The file itself stays until
+// all has gone that follows it.
+NetGuestFile::~NetGuestFile() {
+  std::shared_ptr<DBFileUser> fileUser = mFileUser;
+  static_cast<void>(mSession->CloseFileUser(fileUser));
+}
 
 DBSession& NetGuestFile::GetSession() const noexcept { return *mSession; }
 
