@@ -552,6 +552,34 @@ TEST_F(HostTest, AGuestMayBeTheLastWhoHasTheFile) {
   EXPECT_FALSE(session.HasFileUsers());
 }
 
+// He is leaving already, and hears nothing any more of why he should.
+TEST_F(HostTest, WhoeverClosesAFileByForceWaitsForThoseWhoLeave) {
+  struct Watch : FileWatcher {
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation != kClose || std::this_thread::get_id() == closer || isLeaving.exchange(true)) return 0;
+      for (int i = 0; i < 300 && !hasAnswered; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::thread::id const closer = std::this_thread::get_id();
+    std::atomic<bool> isLeaving{false};  // his temporary file closes, by a thread of the host
+    std::atomic<bool> hasAnswered{false};
+  } watch;
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  NetGuestId const id =
+      DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()).front()->GetId();
+  FileWatcher::sWatcher = &watch;
+  std::jthread leaving([&] { DBSession::GetNetHostSession(false)->GetIndex().Remove(id); });
+  EXPECT_TRUE(WaitFor([&] { return watch.isLeaving.load(); }));
+  EXPECT_EQ(DBSession::GetNetHostSession(false)->ForceCloseFileUser(file, u"Closed", false), 0);
+  watch.hasAnswered = true;
+  leaving.join();
+  FileWatcher::sWatcher = nullptr;
+  EXPECT_FALSE(file);
+}
+
 TEST_F(HostTest, GuestsHearWhyAFileIsNotThere) {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   host->SetFileLastError(u"Old.jkd12", 805);

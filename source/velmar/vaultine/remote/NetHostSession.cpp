@@ -142,9 +142,10 @@ DBError NetHostSession::PolitelyCloseFileUser(std::shared_ptr<DBFileUser>& fileU
 DBError NetHostSession::SendDisconnect(DBFileUser& fileUser, unistring const& message, bool quick) {
   if (!fileUser.IsShared()) return 0;
   std::int32_t const file = fileUser.GetSerialNumber();
-  auto const guests = mIndex->GetGuests(file);
-  for (auto const& guest : guests) guest->Tell(quick ? 112 : 96, GetShortSessionName(), message, 0);
-  if (!guests.empty() && !mIndex->WaitUntilLeft(file, quick ? 2500 : 5000)) {
+  for (auto const& guest : mIndex->GetGuests(file))
+    guest->Tell(quick ? 112 : 96, GetShortSessionName(), message, 0);
+  // Also for those who are going already and can't be told any more.
+  if (!mIndex->WaitUntilLeft(file, quick ? 2500 : 5000)) {
     for (auto const& guest : mIndex->GetGuests(file)) {
       mIndex->Remove(guest->GetId(), quick);
       if (quick && !mIndex->IsKnown(guest->GetConnection())) guest->GetConnection().Disconnect();
