@@ -12,12 +12,14 @@
 #include "SharedShop.h"
 #include "support/ApplicationInfo.h"
 #include "support/Digits.h"
+#include "vaultine/files/DBEventSender.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
+#include "vaultine/storage/EngineEvents.h"
 
 namespace Velmar {
 namespace {
@@ -67,9 +69,18 @@ TEST_F(HostTest, GuestsCountUntilTheyHaveLetTheFileGo) {
       if (operation != kClose || std::this_thread::get_id() == guest) return 0;
       ++closed;  // his temporary file, by a thread of the host
       counted = file->GuestCount();
+      hasToldTooEarly = HasTold();
       return 0;
     }
     void After(Operation, int) override {}
+    bool HasTold() const {
+      bool hasTold = false;
+      while (std::unique_ptr<Msg> const event{events->TryGetMsg()})
+        hasTold = hasTold || event->GetCode() == DBEventSender::kLastLogout;
+      return hasTold;
+    }
+    std::shared_ptr<MsgQ> const events = std::make_shared<MsgQ>();
+    std::atomic<bool> hasToldTooEarly{false};
     std::thread::id const guest = std::this_thread::get_id();
     DBFileUser* file = nullptr;
     std::atomic<int> closed{0};
@@ -79,10 +90,14 @@ TEST_F(HostTest, GuestsCountUntilTheyHaveLetTheFileGo) {
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   watch.file = file.get();
+  EngineEventSender::SetEngineEventQ(watch.events);
   FileWatcher::sWatcher = &watch;
   EXPECT_EQ(hers.CloseFileUser(remote), 0);
   EXPECT_TRUE(WaitFor([&] { return file->GuestCount() == 0; }));
   FileWatcher::sWatcher = nullptr;
+  EXPECT_FALSE(watch.hasToldTooEarly);
+  EXPECT_TRUE(WaitFor([&] { return watch.HasTold(); }));
+  EngineEventSender::SetEngineEventQ({});
   EXPECT_EQ(watch.closed, 1);
   EXPECT_EQ(watch.counted, 1u);
 }

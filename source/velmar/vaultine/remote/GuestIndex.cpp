@@ -174,17 +174,11 @@ bool GuestIndex::Remove(NetGuestId const& id, bool isLost) {
     mGuests.erase(found);
     mLeaving.insert(id.file);
   }
-  std::int32_t const file = guest->GetId().file;  // the caller's may be the guest's own
   End(std::move(guest), isLost);
-  {
-    std::lock_guard const lock(mMutex);
-    mLeaving.erase(mLeaving.find(file));
-  }
-  mLeft.notify_all();
   return true;
 }
 
-// His last work and his locks end first, then his session.
+// His last work and his locks end first, then his session. An application that hears of it may close the file at once.
 void GuestIndex::End(Guest guest, bool isLost) {
   NetGuestId const id = guest->GetId();
   guest->Detach();
@@ -194,11 +188,18 @@ void GuestIndex::End(Guest guest, bool isLost) {
     std::lock_guard const lock(mMutex);
     isLast = !IsKnown(*id.connection, id.session) && !id.connection->keepsSessions;
   }
-  if (isLast)
-    DBEventSender::Send(isLost ? DBEventSender::kLost : DBEventSender::kLastLogout, guest->GetFileUser());
+  DBAuthenticationInfo const login = guest->GetFileUser().GetAuthenticationInfo();
+  UniversalPath const path = guest->GetFileUser().GetUniversalPath();
   guest.reset();
   if (File const file = FindFile(id.file); file && file->GetMainFile()->CountFileUsers() == 1)
     EndSharing(id.file);  // nobody else has it any more
+  {
+    std::lock_guard const lock(mMutex);
+    mLeaving.erase(mLeaving.find(id.file));
+  }
+  mLeft.notify_all();
+  if (isLast)
+    DBEventSender::Send(isLost ? DBEventSender::kLost : DBEventSender::kLastLogout, login, {}, path, 0, 0, 0);
 }
 
 void GuestIndex::RemoveAll(RCConnection& connection) {
