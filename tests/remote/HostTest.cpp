@@ -88,18 +88,29 @@ TEST_F(HostTest, GuestsCountUntilTheyHaveLetTheFileGo) {
   } watch;
   DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
   std::shared_ptr<DBFileUser> remote;
-  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   watch.file = file.get();
   EngineEventSender::SetEngineEventQ(watch.events);
-  FileWatcher::sWatcher = &watch;
-  EXPECT_EQ(hers.CloseFileUser(remote), 0);
-  EXPECT_TRUE(WaitFor([&] { return file->GuestCount() == 0; }));
-  FileWatcher::sWatcher = nullptr;
-  EXPECT_FALSE(watch.hasToldTooEarly);
-  EXPECT_TRUE(WaitFor([&] { return watch.HasTold(); }));
+  for (bool const isLost : {false, true}) {
+    SCOPED_TRACE(isLost);
+    watch.closed = 0;
+    watch.counted = 0;
+    ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+    GuestIndex& index = DBSession::GetNetHostSession(false)->GetIndex();
+    RCConnectionPtr const line(&index.GetGuests(file->GetSerialNumber()).front()->GetConnection());
+    FileWatcher::sWatcher = &watch;
+    if (isLost) {
+      std::jthread([&] { index.RemoveAll(*line); }).join();
+    } else {
+      EXPECT_EQ(hers.CloseFileUser(remote), 0);
+    }
+    EXPECT_TRUE(WaitFor([&] { return file->GuestCount() == 0; }));
+    FileWatcher::sWatcher = nullptr;
+    EXPECT_FALSE(watch.hasToldTooEarly);
+    EXPECT_TRUE(isLost || WaitFor([&] { return watch.HasTold(); }));
+    EXPECT_EQ(watch.closed, 1);
+    EXPECT_EQ(watch.counted, 1u);
+  }
   EngineEventSender::SetEngineEventQ({});
-  EXPECT_EQ(watch.closed, 1);
-  EXPECT_EQ(watch.counted, 1u);
 }
 
 // They come in several pieces, behind others that are there.

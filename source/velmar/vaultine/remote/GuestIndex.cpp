@@ -202,12 +202,17 @@ void GuestIndex::End(Guest guest, bool isLost) {
     DBEventSender::Send(isLost ? DBEventSender::kLost : DBEventSender::kLastLogout, login, {}, path, 0, 0, 0);
 }
 
+// None of them is held here while another one takes long to end his work.
 void GuestIndex::RemoveAll(RCConnection& connection) {
+  std::vector<NetGuestId> lost;
   {
     std::lock_guard const lock(mMutex);
     std::erase_if(mSessions, [&](auto const& session) { return session.first == &connection; });
+    for (auto const& [id, guest] : mGuests) {
+      if (id.connection == &connection) lost.push_back(id);
+    }
   }
-  for (Guest const& guest : GetGuests(connection)) Remove(guest->GetId(), true);
+  for (NetGuestId const& id : lost) Remove(id, true);
 }
 
 void GuestIndex::Clear() {
