@@ -52,8 +52,9 @@ TEST_F(KilledHostsTest, WhatTheyHaveAnsweredIsThere) {
   }
 }
 
-// A guest still has the record that he was filling in, whose number nobody else gets from the next host.
+// A guest still has the records that he was filling in, whose numbers nobody else gets from the next host.
 TEST_F(KilledHostsTest, TheNumbersThatTheyGaveStayGiven) {
+  constexpr int kRecords = 4;
   pid_t const host = StartWorker(folder.GetPath(), [&](Worker& worker) {
     worker.Start(true);
     worker.Create("Shared.jkd12");
@@ -73,14 +74,15 @@ TEST_F(KilledHostsTest, TheNumbersThatTheyGaveStayGiven) {
     DBTransaction changes;
     DBRecordCursor record = worker.Begin();
     int number = 0;
-    worker.Expect(record.Create(changes) == 0 && Worker::Get(record, number) == 0, "no record");
+    for (int i = 0; i < kRecords; ++i)
+      worker.Expect(record.Create(changes) == 0 && Worker::Get(record, number) == 0, "no record");
     board.answered = number;
     ::pause();
   });
   EXPECT_TRUE(WaitUntil(guest, [&] { return board.answered != 0; }));
   KillProcess(host);
   KillProcess(guest);
-  EXPECT_EQ(board.answered, 1);
+  EXPECT_EQ(board.answered, kRecords);
   EXPECT_EQ(WaitForProcess(StartWorker(
                 folder.GetPath(),
                 [&](Worker& worker) {
@@ -90,7 +92,7 @@ TEST_F(KilledHostsTest, TheNumbersThatTheyGaveStayGiven) {
                   DBRecordCursor record = worker.Begin();
                   int number = 0;
                   worker.Expect(record.Create(changes) == 0 && Worker::Get(record, number) == 0, "no record");
-                  worker.Expect(number == 2, "a number comes again", number);
+                  worker.Expect(number == kRecords + 1, "a number comes again", number);
                 })),
             0);
 }

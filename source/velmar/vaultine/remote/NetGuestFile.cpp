@@ -235,8 +235,12 @@ void NetGuestFile::EndLongReading(std::uint32_t seconds) {
 }
 
 DBError NetGuestFile::KeepSerialNumbers() {
-  constexpr std::uint32_t kPause = 50;  // milliseconds
-  if (mNumbersKept.load().DiffCurrentmSecs() < kPause) return 0;
+  constexpr std::uint32_t kFew = 20;       // as somebody takes who fills in records by hand
+  constexpr std::uint32_t kPause = 50;     // milliseconds
+  constexpr std::uint32_t kQuiet = 1'000;  // after which he begins anew
+  std::uint32_t const since = mNumbersKept.load().DiffCurrentmSecs();
+  if (since >= kQuiet) mNumbersAtOnce = 0;
+  if (mNumbersAtOnce++ >= kFew && since < kPause) return 0;
   DBError const error(HardenChanges(*mFileUser->GetMainFile()));
   mNumbersKept = Tick::CurrentTick();
   return error;

@@ -148,6 +148,7 @@ private:
   std::vector<Reading> mReading;
   GuestMoments mMoments;
   std::atomic<Tick> mNumbersKept{Tick()};
+  std::atomic<std::uint32_t> mNumbersAtOnce{0};
 };
 
 }  // namespace Velmar
