@@ -4,6 +4,7 @@
 #include "../files/Meanwhile.h"
 #include "../guests/NotForGuests.h"
 #include "DBIndexSet.h"
+#include "DBIndexTree.h"
 #include "Shop.h"
 #include "vaultine/records/DBUniqueValues.h"
 
@@ -158,6 +159,34 @@ TEST_F(DBUniqueValuesThreadsTest, OneOfManySessionsGetsAValue) {
   }
   EXPECT_EQ(taken, kCodes);
   EXPECT_EQ(other, 0);
+}
+
+// Whoever builds the index of a field has its definition for as long as that takes.
+TEST_F(DBUniqueValuesThreadsTest, NumbersAreGivenOutBesideWhoBuildsTheirIndex) {
+  NOT_FOR_GUESTS("Only the host's own sessions delete indexes.");
+  AddFields(
+      {{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}, {u"Ticket", kDataNumber, DBField::kEnterSerial}});
+  constexpr int kRecords = 3000;
+  DBTransaction many;
+  for (int i = 0; i < kRecords; ++i) ASSERT_EQ(DBRecordCursor(*file, orders).Create(many), 0);
+  ASSERT_EQ(many.Commit(), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  Meanwhile const building(engine, [&](DBFileUser& theirs) {
+    for (char16_t const* const name : {u"Id", u"Ticket"}) {
+      DBField field = FieldOf(DBRecordCursor(theirs, orders), name);
+      EXPECT_EQ(DBIndexSet::Create(theirs, orders, HBSerialKey<5>(field.GetKey()))->DeleteIndex(), 0);
+      HBPosition index;  // which can't be built while a number is given out
+      static_cast<void>(DBIndexTree::Open(index, field, DBIndexTree::kByValue));
+    }
+  });
+  for (int i = 1; i <= 100; ++i) {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders);
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    ASSERT_EQ(Get(order, u"Id"), std::to_string(kRecords + i));
+    ASSERT_EQ(Get(order, u"Ticket"), std::to_string(kRecords + i));
+  }
 }
 
 // In whatever order records bring their values, commits do not wait for each other.

@@ -20,6 +20,18 @@ DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const&
   DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path),
               flags == kRead ? kDBLockR : kDBLockX);
   DBError error = lock.Lock(kNoTimeLimit);
+  if (error == kErrorLockConflict) {
+    // Whoever builds its index has the field, too, but changes no numbers. He is waited for, as by commits.
+    constexpr std::uint32_t kMostWait = 10;  // seconds
+    HBKey<15> indexes;
+    indexes.Concat(table, KIndex, KEnd);
+    DBLock builders(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, indexes),
+                    kDBLockR);
+    if (builders.Lock(kMostWait) == 0) {
+      error = lock.Lock(kNoTimeLimit);
+      static_cast<void>(builders.Unlock(0));
+    }
+  }
   if (error != 0) return error == kErrorLockConflict ? DBLockError::WithCode(error, 303) : error;
   HBPosition position;
   if (!position.GetAnchor(fileUser.GetMainFile(), path)) {
