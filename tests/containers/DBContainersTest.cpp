@@ -819,6 +819,14 @@ TEST_F(DBContainersTest, ARecoveryCountsAnew) {
     ASSERT_EQ(transaction.Commit(), 0);
   }
   EXPECT_EQ(GetCounts(), "1");
+  // It is read anew once, also when the one that was to come is lost, too.
+  DBTransaction transaction;
+  DBRecordCursor source(*file, orders, row);
+  ASSERT_EQ(PutPicture(source, transaction, u"Inside", "newer"), 0);
+  HBPosition(main, orders).Delete(KLibrary);
+  DBRecordCursor copy(*file, orders);
+  ASSERT_EQ(copy.Create(transaction, &source), 0);
+  EXPECT_EQ(GetPicture(copy, u"Inside"), "none");
 }
 
 // What has lost its record gets a new one.

@@ -1,5 +1,5 @@
-#include <map>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "DBFieldCatalog.h"
@@ -279,13 +279,11 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
 void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   bool const hasContainers = mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasContainerList);
   HBKey<30> const path = mProxy->GetCopyPath(mRow.GetKey().GetValue());
-  std::map<HBKey<10>, HBSerialKey<5>> missing;  // with the entry of a container
+  std::set<std::pair<HBKey<10>, HBSerialKey<5>>> missing;  // with the entry of a container
   bool isOutdated = false;
   // Somebody may have deleted what the source had. What it still names when it is read anew is lost.
   auto const isLost = [&](HBKey<10> const& value, HBSerialKey<5> const& entry) {
-    auto const [known, isNew] = missing.try_emplace(value, entry);
-    if (!isNew && known->second == entry) return true;
-    known->second = entry;
+    if (!missing.emplace(value, entry).second) return true;
     isOutdated = true;
     return false;
   };
