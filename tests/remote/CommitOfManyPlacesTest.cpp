@@ -245,6 +245,28 @@ TEST_F(CommitOfManyPlacesTest, WhoOnlyHoldsRecordsHasStoredNothing) {
   }
 }
 
+// Whoever hears of a failure may enter all of it again.
+TEST_F(CommitOfManyPlacesTest, NobodyFailsForWhatHeOnlyHolds) {
+  DBTransaction changes;
+  Fill(changes, 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  Counts expected = Count();
+  DBRecordCursor held(*users[0], tables[0]);
+  ASSERT_TRUE(held.GetNext());
+  ASSERT_EQ(changes.Add(held), 0);
+  DBRecordCursor note(*users[5], tables[5]);
+  ASSERT_EQ(note.Create(changes), 0);
+  hosts[0]->refusal = kErrorHostLost;
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_TRUE(changes.IsEmpty());
+  ++expected[5];
+  EXPECT_EQ(Count(), expected);
+  DBRecordCursor thing(*shared[0], tables[0]);
+  ASSERT_TRUE(thing.GetNext());
+  EXPECT_EQ(Put(changes, thing, u"n", u"2"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+}
+
 // What a database refuses at once keeps the others from storing anything.
 TEST_F(CommitOfManyPlacesTest, AStatementMayBeRefused) {
   Counts expected{};

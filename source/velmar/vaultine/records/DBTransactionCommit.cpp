@@ -123,36 +123,41 @@ DBError DBTransaction::LockPlaces() {
 // As long as no place has stored its part, the first that refuses ends it, and nothing has changed anywhere. What was stored can't
 // be taken back: from then on all others get their parts, and only what a place refuses stays held.
 DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
+  struct Place {
+    File* file;
+    DBDataSource* source;
+    bool hasChanges;
+  };
+  std::vector<Place> places;
+  auto const add = [&](File& file, DBDataSource* source) {
+    places.push_back({&file, source, file.HasChanges(source)});
+  };
+  for (auto const& file : mFiles) {
+    if (file->fileUser->IsRemote()) add(*file, nullptr);
+  }
+  for (auto const& file : mFiles) {
+    for (DBDataSource* const source : file->GetSources()) add(*file, source);
+  }
+  for (auto const& file : mFiles) {
+    if (!file->fileUser->IsRemote()) add(*file, nullptr);
+  }
+  // Those where records are only held come last: having stored nothing, they are no reason to go on when another one refuses.
+  std::stable_partition(places.begin(), places.end(), [](Place const& place) { return place.hasChanges; });
   Refusal refusal;
   bool isBegun = false;
-  auto const give = [&](File& file, DBDataSource const* source, auto const& store) {
-    if (refusal.error != 0 && !isBegun) return;
-    DBError const error = store();
-    if (error == 0) {
-      isBegun = file.NoteStored(source) || isBegun;
+  for (auto const& [file, source, hasChanges] : places) {
+    if (refusal.error != 0 && !isBegun) break;
+    bool const isAtHost = !source && file->fileUser->IsRemote();
+    DBError const error = source     ? source->FinishTransaction(mId, false)
+                          : isAtHost ? StoreAtHost(*file, terms)
+                                     : Store(*file);
+    // Nor are they a reason to tell of a failure when all changes are stored: nothing is missing there.
+    if (error == 0 || (isBegun && !hasChanges)) {
+      isBegun = file->NoteStored(source) || isBegun;
     } else if (refusal.error == 0) {
-      refusal = {error, !source && file.fileUser->IsRemote()};
+      refusal = {error, isAtHost};
     }
     if (terms.task) terms.task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
-  };
-  // Places where records are only held come last: having stored nothing, they are no reason to go on when another one refuses.
-  for (bool const hasChanges : {true, false}) {
-    auto const isNext = [&](File const& file, DBDataSource const* source) {
-      return file.HasChanges(source) == hasChanges;
-    };
-    for (auto const& file : mFiles) {
-      if (file->fileUser->IsRemote() && isNext(*file, nullptr))
-        give(*file, nullptr, [&] { return StoreAtHost(*file, terms); });
-    }
-    for (auto const& file : mFiles) {
-      for (DBDataSource* const source : file->GetSources()) {
-        if (isNext(*file, source)) give(*file, source, [&] { return source->FinishTransaction(mId, false); });
-      }
-    }
-    for (auto const& file : mFiles) {
-      if (!file->fileUser->IsRemote() && isNext(*file, nullptr))
-        give(*file, nullptr, [&] { return Store(*file); });
-    }
   }
   return refusal;
 }

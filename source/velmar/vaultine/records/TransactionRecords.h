@@ -245,11 +245,10 @@ struct DBTransaction::File {
     }
     return isAny;
   }
-  // Whether a place has something to store, or has stored it.
+  // Whether a place has something to store.
   bool HasChanges(DBDataSource const* source) const {
     for (auto const& [key, table] : tables) {
       if (table.proxy->GetForeignDataSource() != source) continue;
-      if (table.isStored) return true;
       for (DBHeldRow const& held : table) {
         if (held.state != kNotHeld && (held.state != kModified || !held.IsEmpty())) return true;
       }
