@@ -7,6 +7,7 @@
 #include "../support/FileFaults.h"
 #include "TreeFile.h"
 #include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
 namespace {
@@ -67,6 +68,27 @@ TEST(HBCompactTest, KnowsFreePagesThatNobodyHasListed) {
     for (int i = 1; i <= kCompactedValues; ++i)
       root.Put(HBSerialKey<9>(kCompactedValues + i), value.data(), 100);
     ExpectTenth(file.Get());
+  }
+}
+
+// Moved, it would take the place of the one that its keys lead to.
+TEST(HBCompactTest, LeavesAPageAloneThatTheIndexDoesNotLeadTo) {
+  for (bool const isOrdered : {false, true}) {
+    TreeFile file;
+    FillAndDeleteNineTenths(file.Get());
+    {
+      HChangeUnit const unit(file.Get());
+      HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+      HFrame* const root = cache.PinPage(0, file.Get(), 1);
+      std::uint32_t const number = root->GetPage().GetNextPage() + 1;
+      cache.UnpinPage(0, cache.WriteNewPage(file.Get(), number));
+      HPageChange(*root).LinkNext(number);
+      cache.UnpinPage(0, root);
+    }
+    EXPECT_EQ(isOrdered ? file->Cluster() : file->RemoveFreeBlocks(), kErrorDamaged);
+    HBPosition root(file.Get(), KNull);
+    for (int i = 10; i <= kCompactedValues; i += 10)
+      ASSERT_EQ(root.Get(HBSerialKey<9>(i)), HBPosition::kLeafNode) << i;
   }
 }
 

@@ -271,15 +271,30 @@ void HPosChange::CreateInitialPages(HBFile& file) {
   cache.UnpinPage(2, root);
 }
 
-// Gives a page another number, which must be free.
+// Gives a page another number, which must be free. One that the index doesn't lead to stays where it is: its keys lead to another
+// page, which would be lost.
 Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
   HChangeUnit const unit(mSlot.file);
   HFrame* const source = mCache.PinPage(2, mSlot.file, from, kPinNoFreeCheck);
   if (!source) return kErrorDamaged;
+  HBKey<255> firstKey;
+  source->GetPage().GetFirstKey(firstKey);
+  HSubKeys const keys(firstKey);
+  std::uint16_t const above = static_cast<std::uint16_t>(source->GetPage().GetLevel() + 1);
+  HFrame* const parent = source->GetPage().IsFree() ? nullptr : DescendTo(above, keys);
+  HSlotPos const entry = parent ? parent->GetPage().FindEntry(keys) : HSlotPos();
+  bool const isFound = parent && parent->GetPage().GetNode(entry).DataLength() == 4 &&
+                       parent->GetPage().GetEntryPage(entry) == from;
+  if (!isFound) {
+    mCache.UnpinPage(2, parent);
+    mCache.UnpinPage(2, source);
+    return kErrorDamaged;
+  }
   HFrame* const target = mCache.WriteNewPage(mSlot.file, to);
   HPage const& page = target->GetPage();
   if (!HPageChange(*target).CopyNodes(source->GetPage())) {
     mCache.FreePage(target);
+    mCache.UnpinPage(2, parent);
     mCache.UnpinPage(2, source);
     return kErrorDamaged;
   }
@@ -290,6 +305,7 @@ Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
     if (number == 0) continue;
     HFrame* const neighbour = Pin(number);
     if (!neighbour) {
+      mCache.UnpinPage(2, parent);
       mCache.UnpinPage(2, source);
       mCache.UnpinPage(2, target);
       return kErrorDamaged;
@@ -297,17 +313,11 @@ Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
     forward ? HPageChange(*neighbour).LinkPrevious(to) : HPageChange(*neighbour).LinkNext(to);
     mCache.UnpinPage(2, neighbour);
   }
-  HBKey<255> firstKey;
-  page.GetFirstKey(firstKey);
-  HSubKeys const keys(firstKey);
-  HFrame* const parent = DescendTo(static_cast<std::uint16_t>(page.GetLevel() + 1), keys);
-  if (parent) {
-    HPageChange(*parent).SetEntryPage(parent->GetPage().FindEntry(keys), to);
-    mCache.UnpinPage(2, parent);
-  }
+  HPageChange(*parent).SetEntryPage(entry, to);
+  mCache.UnpinPage(2, parent);
   mCache.FreePage(source);
   mCache.UnpinPage(2, target);
-  return parent ? 0 : kErrorDamaged;
+  return 0;
 }
 
 Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
