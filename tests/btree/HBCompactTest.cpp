@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/statvfs.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -8,6 +10,16 @@
 #include "TreeFile.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HPageChange.h"
+
+static std::atomic<bool> gIsDiskNearlyFull{false};
+extern "C" int fstatvfs(int file, struct statvfs* info) noexcept {
+  struct statvfs64 found;
+  if (::fstatvfs64(file, &found) != 0) return -1;
+  *info = {};
+  info->f_frsize = found.f_frsize;
+  info->f_bavail = gIsDiskNearlyFull ? 100 : found.f_bavail;
+  return 0;
+}
 
 namespace Velmar {
 namespace {
@@ -142,6 +154,21 @@ TEST(HBCompactTest, LaysOutPagesInKeyOrder) {
   }
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
   EXPECT_EQ(HBPosition(file.Get(), KNull).Get(HBSerialKey<9>(6000)), HBPosition::kLeafNode);
+}
+
+// There new pages take their room at once. That is no business of those who copy the file meanwhile.
+TEST(HBCompactTest, PausedFilesStayAsTheyAreOnANearlyFullDisk) {
+  TreeFile file;
+  ASSERT_EQ(file->Pause(), 0);
+  std::uint32_t const before = CountPages(*file);
+  gIsDiskNearlyFull = true;
+  FillAndDeleteNineTenths(file.Get());
+  gIsDiskNearlyFull = false;
+  EXPECT_FALSE(file->DidFirstWrite());
+  EXPECT_EQ(CountPages(*file), before);
+  EXPECT_TRUE(file->Resume());
+  EXPECT_EQ(file->Flush(), 0);
+  ExpectTenth(file.Get());
 }
 
 TEST(HBCompactTest, PausedFilesCanBeCopied) {

@@ -480,7 +480,7 @@ HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
   HFrame* frame = WriteNewPage(file, page);
   HPageChange(*root).LinkNext(page);
   UnpinPage(3, root);
-  if (file->GetKind() != File::kKindTemporary && file->IsSpaceShort()) {
+  if (file->GetKind() != File::kKindTemporary && !file->IsFilePaused() && file->IsSpaceShort()) {
     // On a nearly full disk the block is taken at once, so that no later write of it can fail for space. It
     // lies there as a free page, since no other knows of it yet.
     frame->PageToChange().MarkFree();
