@@ -171,6 +171,24 @@ TEST(HBCompactTest, PausedFilesStayAsTheyAreOnANearlyFullDisk) {
   ExpectTenth(file.Get());
 }
 
+TEST(HBCompactTest, MirrorsHaveNoRoomForPagesOfLater) {
+  TreeFile file;
+  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
+  HBFile mirror(file.GetPath("mirror.jkd12"));
+  ASSERT_EQ(mirror.CreateOpen(), 0);
+  HBEngine& engine = *HBEngine::sEngine;
+  ASSERT_EQ(engine.AddMirrorFile(file.Get(), &mirror), 0);
+  engine.BeginMirroring();
+  ASSERT_EQ(engine.BackupMirroredFile(file.Get(), false), 0);
+  ASSERT_EQ(file->SetPagedEOF(CountPages(*file) + 2, 4096), 0);  // as new pages do on a nearly full disk
+  engine.EndMirroring();
+  ASSERT_EQ(mirror.Close(), 0);
+  HBFile copy(mirror.GetPath());
+  copy.SetOpeningFlags(HBFile::kOpenForceVerify);
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(HBPosition(&copy, KNull).Get(HBSerialKey<9>(1)), HBPosition::kLeafNode);
+}
+
 TEST(HBCompactTest, PausedFilesCanBeCopied) {
   TreeFile file;
   FillAndDeleteNineTenths(file.Get());

@@ -230,15 +230,22 @@ void CompleteMirror(HBFile& source, HBFile& mirror, bool isLast) {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   BitList freePages;
   std::uint64_t scn = 0;
+  std::uint32_t length = UINT32_MAX;
   cache.FlushBetween(
       source,
       [&] {
-        if (!source.IsFilePaused()) freePages = source.GetFreeList();  // on the disk that has none
         scn = source.GetSCN();
+        if (source.IsFilePaused()) return;  // on the disk it has no free pages
+        freePages = source.GetFreeList();
+        HFrame* const root = cache.PinPage(406, &source, 1);
+        if (root) length = root->GetPage().GetNextPage() + 1;
+        cache.UnpinPage(406, root);
       },
       [&](Error error) {
         std::uint32_t pages = 0;
         if (error == 0) error = source.GetPagedEOF(pages, HPage::kBlockSize);
+        // On a nearly full disk new pages take their room at once.
+        pages = std::min(pages, length);
         MutexHolder const lock(sMirrorsMutex);
         if (error == 0 && mirror.IsOpen()) error = mirror.SetEOF(std::int64_t{pages} * HPage::kBlockSize);
         if (error != 0) mirror.ForceClose(error);
