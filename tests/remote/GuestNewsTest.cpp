@@ -189,7 +189,7 @@ TEST_F(GuestNewsThreadsTest, NobodyReadsACopyBeforeItIsCompared) {
   RCNetworkStack::Get().SetCallRules(&rules);
   std::vector<std::thread> others;
   for (int i = 1; i <= 2; ++i) {
-    others.emplace_back([&, i] {
+    others.emplace_back([&] {
       DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));
       std::shared_ptr<DBFileUser> opened;
       EXPECT_EQ(his.OpenFileUser(opened, path), 0);
