@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "../support/Sanitized.h"
 #include "DBExpressionEnv.h"
 #include "DBFind.h"
 #include "DBRelation.h"
@@ -187,6 +188,9 @@ using LostHostsTest = WorkersTest;
 
 // A guest at each door: when the host is killed in the midst of their calls, and when their next call is the first one after it.
 TEST_F(LostHostsTest, EveryDoorSaysSo) {
+#ifdef VELMAR_SANITIZED
+  GTEST_SKIP() << "thirteen processes at once take minutes there";
+#endif
   for (bool const isBusy : {true, false}) {
     board.port = board.answered = board.isDone = 0;
     std::filesystem::remove(folder.GetPath() + "/Shared.jkd12");

@@ -193,7 +193,9 @@ TEST_F(GuestNewsThreadsTest, NobodyReadsACopyBeforeItIsCompared) {
       DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));
       std::shared_ptr<DBFileUser> opened;
       EXPECT_EQ(his.OpenFileUser(opened, path), 0);
-      if (opened) EXPECT_EQ(GetOrders(*opened), GetOrders(*file));
+      if (opened) {
+        EXPECT_EQ(GetOrders(*opened), GetOrders(*file));
+      }
       sStage = kHasRead;
     });
     EXPECT_TRUE(WaitFor([&] { return sOpening == i; }));
