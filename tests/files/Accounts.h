@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "DBPrivilegeExtensions.h"
 #include "DBUserAccount.h"
 
 namespace Velmar {
@@ -15,6 +16,14 @@ inline void AddAccount(DBFileUser& file, unistring const& name, unistring const&
   account.SetPrivilegesKey(privileges);
   ASSERT_EQ(account.SetPassword(password, false), 0);
   ASSERT_EQ(account.Commit(), 0);
+}
+
+// Whoever has an account by now may come over the network.
+inline void LetGuestsIn(DBFileUser& file) {
+  DBPrivilegeExtensions applications(file, DBPrivilegeExtensions::kApp);
+  ASSERT_EQ(applications.Open(), 0);
+  applications.AddAllPrivilegeSets();
+  ASSERT_EQ(applications.Commit(), 0);
 }
 
 }  // namespace Velmar

@@ -193,21 +193,30 @@ public:
   DBError error;
 };
 
-// Wherever the process ends that makes it, what it leaves is not taken for a copy, unless it is one, and the file is unharmed.
-TEST(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
+class DBFileCopyCrashTest : public ::testing::Test {
+protected:
+  void SetUp() override {
+    ASSERT_EQ(Run([&] {
+                CopiedShop(folder.GetPath()).Make();
+                return 0;
+              }),
+              0);
+  }
+  template <class Work>
+  static int Run(Work const& work) {
+    return WaitForProcess(StartProcess(work));
+  }
   TestFolder const folder;
-  auto const run = [](auto const& work) { return WaitForProcess(StartProcess(work)); };
-  ASSERT_EQ(run([&] {
-              CopiedShop(folder.GetPath()).Make();
-              return 0;
-            }),
-            0);
+};
+
+// Wherever the process ends that makes it, what it leaves is not taken for a copy, unless it is one, and the file is unharmed.
+TEST_F(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
   Orders const all{"1 Ann 3 x 7 = 21"};
   int refused = 0;
   for (int operations = 0, isWhole = 0; !isWhole; operations += 3) {
     SCOPED_TRACE(operations);
     std::string const name = "Copy" + std::to_string(operations) + ".jkd12";
-    int const result = run([&]() -> int {
+    int const result = Run([&]() -> int {
       CopiedShop shop(folder.GetPath());
       shop.Open("Shop.jkd12");
       Killer const killer(operations);
@@ -215,7 +224,7 @@ TEST(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
     });
     ASSERT_LE(result, 0);
     isWhole = result == 0;
-    int const found = run([&] {
+    int const found = Run([&] {
       CopiedShop shop(folder.GetPath());
       unistring title;
       std::uint64_t scn = 0;
@@ -229,7 +238,7 @@ TEST(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
     ASSERT_LT(operations, 1000);
   }
   EXPECT_GT(refused, 0);
-  EXPECT_EQ(run([&] {
+  EXPECT_EQ(Run([&] {
               CopiedShop shop(folder.GetPath());
               shop.Open("Shop.jkd12");
               return shop.error == 0 && shop.Read() == all ? 0 : 1;
@@ -238,7 +247,7 @@ TEST(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
 }
 
 // Of a file that is made node by node a flush brings to the disk what it has so far.
-TEST(DBFileCopyCrashTest, NorDoesAPartOfACompressedOrRecoveredOne) {
+TEST_F(DBFileCopyCrashTest, NorDoesAPartOfACompressedOrRecoveredOne) {
   struct Ending : TaskHandler {
     explicit Ending(int steps) : left(steps) {}
     bool Continue(Task&) override {
@@ -250,20 +259,13 @@ TEST(DBFileCopyCrashTest, NorDoesAPartOfACompressedOrRecoveredOne) {
     }
     int left;
   };
-  TestFolder const folder;
-  auto const run = [](auto const& work) { return WaitForProcess(StartProcess(work)); };
-  ASSERT_EQ(run([&] {
-              CopiedShop(folder.GetPath()).Make();
-              return 0;
-            }),
-            0);
   for (bool const recovers : {false, true}) {
     int refused = 0;
     for (int steps = 0, isWhole = 0; !isWhole; steps += 2) {
       SCOPED_TRACE(testing::Message() << recovers << " " << steps);
       std::string const name = (recovers ? "New" : "Copy") + std::to_string(steps) + ".jkd12";
       isWhole =
-          run([&]() -> int {
+          Run([&]() -> int {
             CopiedShop shop(folder.GetPath());
             if (!recovers) shop.Open("Shop.jkd12");
             Ending ending(steps);
@@ -276,7 +278,7 @@ TEST(DBFileCopyCrashTest, NorDoesAPartOfACompressedOrRecoveredOne) {
             ::_exit(error == 0 ? 0 : 1);
           }) == 0;
       constexpr char const* kFound[] = {"whole", "refused", "a part"};
-      std::string const found = kFound[run([&] {
+      std::string const found = kFound[Run([&] {
         CopiedShop shop(folder.GetPath());
         shop.Open(name);
         return shop.error != 0 ? 1 : shop.Read() == Orders{"1 Ann 3 x 7 = 21"} ? 0 : 2;

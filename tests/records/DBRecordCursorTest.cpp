@@ -199,21 +199,7 @@ TEST_F(DBRecordCursorTest, WritesCalculatedValuesAsTheFileDoes) {
   file->GetMainFile()->NonConstLocale() = Locale(Locale::kGerman);
   AddFields({{u"Half", kDataNumber, DBField::kUnstored, 0, u"Total / 2"},
              {u"Next day", kDataDate, DBField::kUnstored, 0, u"Day + 1"}});
-  {
-    DBSchema schema(*file);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField totals(fields, KUnknown);
-    ASSERT_EQ(totals.Create(), 0);
-    ASSERT_EQ(totals.SetName(u"Totals"), 0);
-    totals.SetFieldType(DBField::kSummary);
-    totals.SetDataType(kDataNumber);
-    DBField::SummaryDef sum;
-    sum.field = {KUnknown, fields.GetKeyByName(u"Total")};
-    totals.SetSummaryDef(sum);
-    ASSERT_EQ(totals.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  AddTotal(u"Totals", u"Total");
   AddOrder(u"Änne", u"3", u"1,5");
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);

@@ -95,21 +95,7 @@ TEST_F(DBSortTreeTest, SpecificationsAreCheckedAgainstTheSchema) {
 
 // Groups stand in the order of their totals, and equal ones in that of their own values.
 TEST_F(DBSortTreeTest, SortsGroupsBySummaries) {
-  {
-    DBSchema schema(*file);
-    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(catalog.Open(), 0);
-    DBField sum(catalog, KUnknown);
-    ASSERT_EQ(sum.Create(), 0);
-    ASSERT_EQ(sum.SetName(u"Sum"), 0);
-    sum.SetFieldType(DBField::kSummary);
-    sum.SetDataType(kDataNumber);
-    DBField::SummaryDef definition;
-    definition.field = DBFieldSpec(KUnknown, FieldOf(DBRecordCursor(*file, orders), u"Quantity").GetKey());
-    sum.SetSummaryDef(definition);
-    ASSERT_EQ(sum.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  AddTotal(u"Sum", u"Quantity");
   AddOrders(
       {{u"Ada", u"5"}, {u"Ben", u"9"}, {u"Cleo", u"1"}, {u"Ada", u"2"}, {u"Dora", u"7"}, {u"Cleo", u"1"}});
   std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);

@@ -78,6 +78,24 @@ protected:
     ASSERT_EQ(schema.Commit(), 0);
   }
 
+  // A summary of all values of a field.
+  void AddTotal(char16_t const* name, char16_t const* summed) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField total(catalog, KUnknown);
+    ASSERT_EQ(total.Create(), 0);
+    ASSERT_EQ(total.SetName(name), 0);
+    total.SetFieldType(DBField::kSummary);
+    total.SetDataType(kDataNumber);
+    DBField::SummaryDef summary;
+    summary.field = {KUnknown, catalog.GetKeyByName(summed)};
+    total.SetSummaryDef(summary);
+    ASSERT_EQ(total.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+
   void Reopen() {
     EXPECT_EQ(session.CloseFileUser(file), 0);
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);

@@ -2,8 +2,8 @@
 #include <functional>
 
 #include "../extsources/ExternalTables.h"
+#include "../files/Accounts.h"
 #include "../support/Places.h"
-#include "DBPrivilegeExtensions.h"
 #include "RCNetworkStack.h"
 #include "ScriptedSystem.h"
 #include "vaultine/remote/Hosts.h"
@@ -98,10 +98,7 @@ protected:
       char const* const name = i == 0 ? "North" : "South";
       ASSERT_EQ(others.CreateFileUser(shared[i], engine.GetPath(std::string(name) + ".jkd12")), 0);
       tables[i] = MakeOwn(*shared[i], u"things", {{u"n", kDataNumber}});
-      DBPrivilegeExtensions applications(*shared[i], DBPrivilegeExtensions::kApp);
-      ASSERT_EQ(applications.Open(), 0);
-      applications.AddAllPrivilegeSets();
-      ASSERT_EQ(applications.Commit(), 0);
+      LetGuestsIn(*shared[i]);
       ASSERT_EQ(shared[i]->SetShareable(true), 0);
       RCNetAddress address(u"127.0.0.2");  // the ORB takes its usual address for a way around the network
       address.SetPort(RCNetworkStack::GetListeningPort());

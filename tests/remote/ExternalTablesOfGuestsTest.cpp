@@ -4,7 +4,6 @@
 #include "../extsources/ExternalTables.h"
 #include "../files/Accounts.h"
 #include "../support/Places.h"
-#include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "HBStreams.h"
 #include "ODBCQuery.h"
@@ -31,10 +30,7 @@ protected:
         "USE shop; CREATE TABLE goods(id INT PRIMARY KEY, name VARCHAR(60)); INSERT INTO goods SELECT seq, "
         "CONCAT('thing ', seq) FROM seq_1_to_3000");
     goods = Import(u"goods");
-    DBPrivilegeExtensions applications(*file, DBPrivilegeExtensions::kApp);
-    ASSERT_EQ(applications.Open(), 0);
-    applications.AddAllPrivilegeSets();
-    ASSERT_EQ(applications.Commit(), 0);
+    LetGuestsIn(*file);
     ASSERT_EQ(file->SetShareable(true), 0);
     RCNetAddress address(u"127.0.0.2");  // the ORB takes its usual address for a way around the network
     address.SetPort(RCNetworkStack::GetListeningPort());
@@ -260,10 +256,7 @@ TEST_F(ExternalTablesOfGuestsTest, ChangeByEachReference) {
   set.SetTableAccess(wares, access);
   ASSERT_EQ(set.Commit(), 0);
   AddAccount(*file, u"Max", u"pear", set.GetKey());
-  DBPrivilegeExtensions applications(*file, DBPrivilegeExtensions::kApp);
-  ASSERT_EQ(applications.Open(), 0);
-  applications.AddAllPrivilegeSets();
-  ASSERT_EQ(applications.Commit(), 0);
+  LetGuestsIn(*file);
   DBSession session(DBAuthenticationInfo(u"Max", u"pear"));
   std::shared_ptr<DBFileUser> his;
   ASSERT_EQ(session.OpenFileUser(his, remote->GetUniversalPath()), 0);
@@ -389,10 +382,7 @@ TEST_F(ExternalTablesOfGuestsTest, AreNoWayToHiddenOnes) {
   ASSERT_EQ(set.SetName(u"Strangers"), 0);
   ASSERT_EQ(set.Commit(), 0);
   AddAccount(*file, u"Eve", u"pear", set.GetKey());
-  DBPrivilegeExtensions applications(*file, DBPrivilegeExtensions::kApp);
-  ASSERT_EQ(applications.Open(), 0);
-  applications.AddAllPrivilegeSets();
-  ASSERT_EQ(applications.Commit(), 0);
+  LetGuestsIn(*file);
   DBSession session(DBAuthenticationInfo(u"Eve", u"pear"));
   std::shared_ptr<DBFileUser> hers;
   ASSERT_EQ(session.OpenFileUser(hers, remote->GetUniversalPath()), 0);

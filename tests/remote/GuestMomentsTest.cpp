@@ -27,7 +27,7 @@ protected:
   void SetUp() override {
     Shared::SetUp();
     VQL::InstallSql();
-    AddSummary();
+    AddTotal(u"Sum", u"Quantity");
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     Table const all{orders, schema.GetTableAliasCatalog().GetFirstTableAliasKey(orders)};
@@ -59,21 +59,6 @@ protected:
                        DBAccessLevel::kNone);
     ASSERT_EQ(set.Commit(), 0);
     AddGuest(u"Cleo", u"tulip", set.GetKey());
-  }
-  void AddSummary() {
-    DBSchema schema(*file);
-    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(catalog.Open(), 0);
-    DBField sum(catalog, KUnknown);
-    ASSERT_EQ(sum.Create(), 0);
-    ASSERT_EQ(sum.SetName(u"Sum"), 0);
-    sum.SetFieldType(DBField::kSummary);
-    sum.SetDataType(kDataNumber);
-    DBField::SummaryDef definition;
-    definition.field = DBFieldSpec(KUnknown, FieldOf(DBRecordCursor(*file, orders), u"Quantity").GetKey());
-    sum.SetSummaryDef(definition);
-    ASSERT_EQ(sum.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
   }
 
   // One commit: two neighbours exchange what they have, or one of them gets a new number.

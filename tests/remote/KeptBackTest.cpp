@@ -397,10 +397,7 @@ TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
   }
   ASSERT_EQ(transaction.Commit(), 0);
   AddAccount(*desk, u"Eve", u"pear", DBPrivileges::KDataEntry());
-  DBPrivilegeExtensions applications(*desk, DBPrivilegeExtensions::kApp);
-  ASSERT_EQ(applications.Open(), 0);
-  applications.AddAllPrivilegeSets();
-  ASSERT_EQ(applications.Commit(), 0);
+  LetGuestsIn(*desk);
   ASSERT_EQ(desk->SetShareable(true), 0);
   UniversalPath there;
   MakePathFromNetAddress(there, address, u"Desk");

@@ -3,7 +3,6 @@
 #include "../files/Accounts.h"
 #include "../records/Shop.h"
 #include "DBPermittedListManager.h"
-#include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
@@ -45,10 +44,7 @@ protected:
   }
   void AddGuest(unistring const& name, unistring const& password, HBSerialKey<7> const& privileges) {
     AddAccount(*file, name, password, privileges);
-    DBPrivilegeExtensions applications(*file, DBPrivilegeExtensions::kApp);
-    ASSERT_EQ(applications.Open(), 0);
-    applications.AddAllPrivilegeSets();
-    ASSERT_EQ(applications.Commit(), 0);
+    LetGuestsIn(*file);
   }
   RCConnectionPtr Connect() {
     RCConnectionPtr connection;

@@ -190,7 +190,7 @@ protected:
     Relate(*file);
     orders = Key(file->GetTableCatalog().GetKeyByName(u"Orders"));
     AddFields({{u"Half", kDataNumber, DBField::kUnstored, 0, u"Quantity / 2"}});
-    AddSummary();
+    AddTotal(u"Ordered", u"Quantity");
     orders = Key(file->GetTableCatalog().GetKeyByName(u"Customers"));
     AddFields({{u"Turnover", kDataNumber, DBField::kUnstored, 0, u"Sum(Orders::Quantity)"}});
     for (auto const& [name, options, hasOther] : {std::tuple(u"Quantities", 0, false),
@@ -206,22 +206,6 @@ protected:
       if (options & DBValueList::kOnlyRelated) list.SetStartTable(TableOf(*file, u"Customers"));
       ASSERT_EQ(list.Commit(), 0);
     }
-  }
-  void AddSummary() {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField field(fields, KUnknown);
-    ASSERT_EQ(field.Create(), 0);
-    ASSERT_EQ(field.SetName(u"Ordered"), 0);
-    field.SetFieldType(DBField::kSummary);
-    field.SetDataType(kDataNumber);
-    DBField::SummaryDef total;
-    total.field = {KUnknown, fields.GetKeyByName(u"Quantity")};
-    field.SetSummaryDef(total);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
   }
   void Relate(DBFileUser& in) {
     DBSchema schema(in);

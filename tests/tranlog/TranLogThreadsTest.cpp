@@ -84,6 +84,15 @@ protected:
                                                                                                     : 0;
   }
 
+  // Those of table 50.
+  static std::uint32_t CountValues(HBFile& file, std::uint32_t last) {
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    std::uint32_t count = 0;
+    for (std::uint32_t i = 0; i < last; ++i) count += root.Get(Key(50, i)) != HBPosition::kNoNode;
+    return count;
+  }
+
   static int Create(HBFile& file) {
     if (file.CreateOpen() != 0) return 1;
     HBPosition root;
@@ -460,12 +469,7 @@ TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
     EXPECT_EQ(RunInChild([&](HBFile& file) {
                 if (int const fault = Check(file); fault != 0) return fault;
                 if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-                HBPosition root;
-                root.SetAnchorToRoot(&file);
-                std::uint32_t count = 0;
-                for (std::uint32_t i = 0; i < kValues; ++i)
-                  count += root.Get(Key(50, i)) != HBPosition::kNoNode;
-                return count == (isAnswered ? kValues : 0) ? 0 : 10;
+                return CountValues(file, kValues) == (isAnswered ? kValues : 0) ? 0 : 10;
               }),
               0)
         << isAnswered;
@@ -555,12 +559,7 @@ TEST_F(TranLogThreadsTest, AFileThatCannotGrowStaysOpen) {
             0);
   EXPECT_EQ(RunInChild([&](HBFile& file) {
               if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-              HBPosition root;
-              root.SetAnchorToRoot(&file);
-              std::uint32_t count = 0;
-              for (std::uint32_t i = 0; i < kValues; ++i)
-                count += root.Get(Key(50, i)) != HBPosition::kNoNode;
-              return count == kValues && file.Verify(nullptr) == 0 ? 0 : 10;
+              return CountValues(file, kValues) == kValues && file.Verify(nullptr) == 0 ? 0 : 10;
             }),
             0);
 }

@@ -34,6 +34,26 @@ protected:
     EXPECT_EQ(list.Commit(), 0);
     return HBSerialKey<5>(list.GetKey());
   }
+  // Another occurrence of the orders, in which each has those with the same value.
+  HBSerialKey<5> AddTwins(char16_t const* field) {
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+    DBTableAlias twins(schema.GetTableAliasCatalog(), KUnknown);
+    EXPECT_EQ(twins.Create(orders), 0);
+    EXPECT_EQ(twins.SetName(u"Twins"), 0);
+    EXPECT_EQ(twins.Commit(), 0);
+    EXPECT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    EXPECT_EQ(relation.Create(), 0);
+    EXPECT_EQ(relation.SetTables(file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), twins.GetKey()),
+              0);
+    HBSerialKey<5> const key = SpecOf(field).GetFieldKey();
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, key, key));
+    EXPECT_EQ(relation.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+    return HBSerialKey<5>(twins.GetKey());
+  }
   void Check(char16_t const* name, HBSerialKey<5> const& list) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
@@ -137,25 +157,12 @@ TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
   InstallFinds();
   AddOrder(u"Ann", u"3", u"1");
   HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
-  DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
-  DBTableAlias twins(schema.GetTableAliasCatalog(), KUnknown);
-  ASSERT_EQ(twins.Create(orders), 0);
-  ASSERT_EQ(twins.SetName(u"Twins"), 0);
-  ASSERT_EQ(twins.Commit(), 0);
-  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(sales, twins.GetKey()), 0);
+  HBSerialKey<5> const twins = AddTwins(u"Customer");
   HBSerialKey<5> const customer = SpecOf(u"Customer").GetFieldKey();
-  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, customer, customer));
-  ASSERT_EQ(relation.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
   HBSerialKey<5> const both = Make(u"Both", [&](DBValueList& list) {
     list.SetType(DBValueList::kFieldValues);
     list.SetPrimaryFieldSpec({sales, customer});
-    list.SetSecondaryFieldSpec({twins.GetKey(), SpecOf(u"Quantity").GetFieldKey()});
+    list.SetSecondaryFieldSpec({twins, SpecOf(u"Quantity").GetFieldKey()});
   });
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
@@ -169,7 +176,7 @@ TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
 
   HBSerialKey<5> const related = Make(u"Related", [&](DBValueList& list) {
     list.SetType(DBValueList::kFieldValues);
-    list.SetPrimaryFieldSpec({twins.GetKey(), SpecOf(u"Quantity").GetFieldKey()});
+    list.SetPrimaryFieldSpec({twins, SpecOf(u"Quantity").GetFieldKey()});
     list.SetOptions(DBValueList::kOnlyRelated);
     list.SetStartTable(sales);
   });
@@ -233,27 +240,13 @@ TEST_F(DBValueListThreadsTest, ListsHaveNoHalfCommits) {
   auto const nameOf = [](unsigned i) { return u"N" + unistring::FromASCII(std::to_string(10 + i)); };
   for (unsigned i = 0; i < kNames; ++i) AddOrder(nameOf(i), u"1", u"2");
   HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
-  DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
-  DBTableAlias same(schema.GetTableAliasCatalog(), KUnknown);
-  ASSERT_EQ(same.Create(orders), 0);
-  ASSERT_EQ(same.SetName(u"Same"), 0);
-  ASSERT_EQ(same.Commit(), 0);
-  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(sales, same.GetKey()), 0);
-  HBSerialKey<5> const price = SpecOf(u"Price").GetFieldKey();
-  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, price, price));
-  ASSERT_EQ(relation.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
+  HBSerialKey<5> const twins = AddTwins(u"Price");
   HBSerialKey<5> const lists[] = {
       MakeOfField(u"Customers", u"Customer"),
       MakeOfField(u"By quantity", u"Customer", u"Quantity", DBValueList::kSortBySecondary),
       Make(u"Related", [&](DBValueList& list) {
         list.SetType(DBValueList::kFieldValues);
-        list.SetPrimaryFieldSpec({same.GetKey(), SpecOf(u"Customer").GetFieldKey()});
+        list.SetPrimaryFieldSpec({twins, SpecOf(u"Customer").GetFieldKey()});
         list.SetOptions(DBValueList::kOnlyRelated);
         list.SetStartTable(sales);
       })};

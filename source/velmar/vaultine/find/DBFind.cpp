@@ -341,8 +341,9 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   for (int i = 0; i == 0 || (i < kAttempts && error == 0 && mParsed && FollowSchema()); ++i) {
     if (i > 0) error = Parse(mParsed);
     if (error != 0) break;
-    error = SeesSomeRows(table) ? ReadAtOneMoment(table, mFileUser, {mTable}, base.GetCount() > kMany, find)
-                                : find();
+    error = SeesSomeRows(table)
+                ? ReadAtOneMoment(table, mFileUser, {&mTable, 1}, base.GetCount() > kMany, find)
+                : find();
   }
   task.End();
   // A disk that fails has closed it, and all lists read as empty. So do the places of a host who is gone.

@@ -90,11 +90,11 @@ public:
   DBError Visit(Result& result, Visitor const& visit) {
     constexpr int kAttempts = 4;
     Result const nothing = result;
+    HBSerialKey<5> const way[] = {mReference.cursor->GetTableAliasKey(), mReference.spec.GetTableKey()};
     std::optional<Silence> silence;
     for (int attempt = 1;; ++attempt) {
       if (attempt == kAttempts) silence.emplace(mTable);
-      RelatedMoment const moment(mTable, mReference.cursor->GetAliasFileUser(),
-                                 {mReference.cursor->GetTableAliasKey(), mReference.spec.GetTableKey()});
+      RelatedMoment const moment(mTable, mReference.cursor->GetAliasFileUser(), way);
       std::unique_ptr<DBCursor> related;
       DBError error = mReference.cursor->GetRelated(mReference.spec.GetTableKey(), related);
       if (error != 0) return error;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "DBFileUser.h"
@@ -22,7 +23,7 @@ namespace Velmar {
 class RelatedMoment {
 public:
   // The way leads from each occurrence to the next one.
-  RelatedMoment(DBTableProxy const& table, DBFileUser& names, std::vector<HBSerialKey<5>> const& occurrences)
+  RelatedMoment(DBTableProxy const& table, DBFileUser& names, std::span<HBSerialKey<5> const> occurrences)
       : mFile(table.GetFileUser().GetMainFile()), mStamp(mFile ? mFile->GetRecordStamp() : 0) {
     if (!mFile || !mFile->GetHost() || !DBHostMoment::sBegin) return;
     std::vector<DBHostMoment::Table> tables;
@@ -75,7 +76,7 @@ private:
 
 // Reads until no commit comes in between. In a busy file there is always one more, and at last they have to wait, unless it takes long.
 template <class Read>
-DBError ReadAtOneMoment(DBTableProxy const& table, DBFileUser& names, std::vector<HBSerialKey<5>> const& way,
+DBError ReadAtOneMoment(DBTableProxy const& table, DBFileUser& names, std::span<HBSerialKey<5> const> way,
                         bool takesLong, Read const& read) {
   constexpr int kAttempts = 4;
   std::optional<Silence> silence;

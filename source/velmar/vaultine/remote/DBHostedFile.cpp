@@ -178,7 +178,6 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
     isOnly = mLogins.empty();
     mLogins.insert(fileUser.GetSessionID());
     if (!isKnown) fileUser.NoteHostLogin();
-    mWasLeft = false;
   }
   if (!isOnly && !isKnown && GetLossReason() == 0) DropEndedLogins(fileUser.GetSessionID());
   if (!mTellsOfRights) mCopy.FollowRights();
@@ -262,8 +261,7 @@ void DBHostedFile::Logout(DBFileUser const& fileUser) {
   {
     std::unique_lock lock(mMutex);
     if (mLogins.erase(session) == 0) return;
-    mWasLeft = mLogins.empty();
-    mIsOutdated = mIsOutdated || mWasLeft;
+    mIsOutdated = mIsOutdated || mLogins.empty();
     mHasRead.wait(lock, [&] { return !mReading.contains(session); });
   }
   if (mConnection->IsConnected()) RCLogout::Call(mConnection, fileUser.GetSessionID(), mRemoteSerial);
@@ -321,7 +319,7 @@ DBError DBHostedFile::LoginAll(DBSession const& caller, FileUsers& users) {
   {
     std::lock_guard const lock(mMutex);
     mLogins.clear();
-    mWasLeft = mIsOutdated = false;  // the copy is compared once all are back
+    mIsOutdated = false;  // the copy is compared once all are back
   }
   users = GetFileUsers();
   auto const isCaller = [&](auto const& fileUser) {
@@ -769,7 +767,7 @@ void DBHostedFile::TellCopies(RCConnection const& host, std::int32_t number, boo
           std::lock_guard const lock(sHostedMutex);
           if (std::find(sHosted.begin(), sHosted.end(), hosted) == sHosted.end()) return;  // closed by now
           std::lock_guard const logins(hosted->mMutex);
-          if (hosted->mWasLeft) return;  // who comes next compares all of it
+          if (hosted->mIsOutdated && hosted->mLogins.empty()) return;  // who comes next compares all of it
           ++hosted->mFollowers;
         }
         ++tFollowing;

@@ -133,8 +133,8 @@ private:
   int mFollowers = 0;                     // threads that tell it news; under the mutex of all hosted files
   std::mutex mMutex;                      // of what follows
   std::set<std::uint32_t> mLogins;        // sessions of this process
-  bool mWasLeft = false;                  // by all of them, and so nobody has told of news since
-  bool mIsOutdated = false;               // since then, until somebody has compared the copy with the host
+  bool mIsOutdated =
+      false;  // since all have left, whom the host told of news: until somebody has compared it
   std::multiset<std::uint32_t> mReading;
   std::condition_variable mHasRead;
   // Of the thread that edits.

@@ -127,14 +127,8 @@ std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromID(std::int32_t fileSer
 
 std::shared_ptr<DBFileUser> DBSession::GetFileUserRefFromHostID(std::int32_t hostId,
                                                                 RCConnection const* host) const {
-  std::shared_ptr<DBFileUser> found;
-  mFileUsers.ForEach([&](DBFileUser const& fileUser, std::weak_ptr<DBFileUser> const& pointer) {
-    DBFile const* const file = fileUser.GetMainFile();
-    if (file && file->GetConnection() == host && file->GetRemoteSerialNumber() == hostId)
-      found = pointer.lock();
-    return !found;
-  });
-  return found;
+  std::int32_t const serial = GetSerialFromHostID(hostId, host);
+  return serial != 0 ? GetFileUserRefFromID(serial) : nullptr;
 }
 
 std::int32_t DBSession::GetSerialFromHostID(std::int32_t hostId, RCConnection const* host) const {
