@@ -1,12 +1,16 @@
 #include <cstdint>
 
-// What the sanitizer for leaks is to pass over: memory that libraries of others lose, or never free.
+// What sanitizers are to pass over in the libraries of others. Memory that these lose, or never free:
 extern "C" [[gnu::visibility("default")]] char const* __lsan_default_suppressions();
 extern "C" char const* __lsan_default_suppressions() {
   return "leak:libfontconfig\n"  // reading its settings
          "leak:libmaodbc.so\n"   // for the process
          "leak:libomniORB4\n";   // for a host that doesn't answer
 }
+
+// The connections of a driver share his environment, where each writes that there is no error yet.
+extern "C" [[gnu::visibility("default")]] char const* __tsan_default_suppressions();
+extern "C" char const* __tsan_default_suppressions() { return "race:libmaodbc.so\n"; }
 
 // OpenSSL reads its settings when it is needed first. They are left over when a program ends meanwhile, and so nobody else begins it.
 extern "C" [[gnu::weak]] int OPENSSL_init_crypto(std::uint64_t options, void const* settings);
