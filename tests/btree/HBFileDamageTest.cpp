@@ -5,6 +5,8 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <utility>
 
 #include "../fuzz/DamagedFile.h"
 #include "../support/Bytes.h"
@@ -12,6 +14,7 @@
 #include "../support/Places.h"
 #include "TreeFile.h"
 #include "support/ApplicationInfo.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -156,6 +159,61 @@ TEST(HBFileDamageTest, GoesOnWhenThereIsRoomAgain) {
     ASSERT_EQ(root.Get(HBSerialKey<9>(i), value, size, sizeof value), HBPosition::kLeafNode) << i;
     ASSERT_EQ(size, 900u) << i;
   }
+}
+
+// A flush that finds no room beside its file keeps its pages on another disk until they are in their places. Others go on
+// meanwhile, and pages that have to leave the cache then have nothing to do with that.
+TEST(HBFileDamageTest, PagesLeaveTheCacheWhileAFlushIsOnAnotherDisk) {
+  TreeFile file;
+  HBPosition root;
+  PutThousandAndReopen(file, root);
+  struct NoRoomBeside : FileWatcher {
+    NoRoomBeside(UniversalPath const& database, std::function<void()> whenPutInPlace)
+        : name(database.StdioPath()), inPlace(std::move(whenPutInPlace)) {
+      sWatcher = this;
+    }
+    ~NoRoomBeside() override { sWatcher = nullptr; }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      if (operation != kWrite) return 0;
+      std::string const written =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      if (written == name + ".flush") return ENOSPC;
+      if (written == name && offset >= 4096) std::exchange(inPlace, [] {})();
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::string const name;
+    std::function<void()> inPlace;
+  };
+  auto const put = [&](int first, char const* value) {
+    for (int i = first; i <= 1000; i += 2) root.Put(HBSerialKey<9>(i), value, 5);
+  };
+  root.SetAnchorToRoot(file.Get());
+  put(1, "first");
+  bool isInPlace = false;
+  {
+    NoRoomBeside const disk(file.GetPath(), [&] {
+      isInPlace = true;
+      put(2, "later");
+      for (std::uint32_t page = 2; page < 20; ++page)
+        HBEngine::sEngine->GetCacheMgr()->Invalidate(file.Get(), page);
+    });
+    EXPECT_EQ(file->Flush(), 0);
+  }
+  EXPECT_TRUE(isInPlace);
+  auto const expectAll = [&] {
+    char value[10];
+    std::uint32_t size = 0;
+    for (int i = 1; i <= 1000; ++i) {
+      ASSERT_EQ(root.Get(HBSerialKey<9>(i), value, size, sizeof value), HBPosition::kLeafNode) << i;
+      ASSERT_EQ(std::string(value, size), i % 2 ? "first" : "later") << i;
+    }
+  };
+  expectAll();
+  ASSERT_EQ(file->Close(), 0);
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  root.SetAnchorToRoot(file.Get());
+  expectAll();
 }
 
 // Nobody ever flushes a temporary file. What the cache has no room for stays in memory while the disk has none either, and

@@ -128,10 +128,9 @@ void HFlushJournal::CountPages() noexcept {
   mCount = static_cast<std::uint32_t>(mAside.size() + mTaken.size());
 }
 
-bool HFlushJournal::WriteBlocks(void const* data, std::uint32_t count, std::uint32_t block) {
+bool HFlushJournal::WriteBlocks(File& file, void const* data, std::uint32_t count, std::uint32_t block) {
   std::uint32_t written = 0;
-  Error const error =
-      (mSpare ? mSpare : mFile)->Write(data, count * kBlock, std::int64_t{kBlock} * block, written);
+  Error const error = file.Write(data, count * kBlock, std::int64_t{kBlock} * block, written);
   if (error == kErrorDiskFull) mIsDiskFull = true;
   return error == 0 && written == count * kBlock;
 }
@@ -160,7 +159,7 @@ void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block) {
     ++mUnderWay;
   }
   Image image{at, 0, nullptr};
-  if (isReady && WriteBlocks(block, 1, at)) {
+  if (isReady && WriteBlocks(*mFile, block, 1, at)) {
     image.check = CheckSum(0, block, kBlock);
   } else {
     image.memory = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
@@ -329,7 +328,7 @@ void HFlushJournal::Add(std::uint32_t firstPage, unsigned char const* blocks, st
     images[0].block = TakeBlocks(count);
   }
   // Mostly it is a full disk that keeps it from working.
-  if (mWorks && !WriteBlocks(blocks, count, images[0].block)) mWorks = false;
+  if (mWorks && !WriteBlocks(*mFile, blocks, count, images[0].block)) mWorks = false;
   bool const works = mWorks;
   for (std::uint32_t i = 0; i < count; ++i) {
     unsigned char const* const block = blocks + std::size_t{i} * kBlock;
@@ -354,7 +353,7 @@ bool HFlushJournal::StoreFromMemory() {
   for (auto& [page, image] : mTaken) {
     if (!image.memory) continue;
     std::uint32_t const block = TakeBlocks(1);
-    if (!WriteBlocks(image.memory.get(), 1, block)) {
+    if (!WriteBlocks(*mFile, image.memory.get(), 1, block)) {
       mFreeBlocks.push_back(block);
       return false;
     }
@@ -451,11 +450,11 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
       mTableBlocks = blocks;
     }
   }
-  if (!WriteBlocks(table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at)) {
+  File& file = mSpare ? *mSpare : *mFile;
+  if (!WriteBlocks(file, table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at)) {
     mWorks = false;
     return MayGoWithout();
   }
-  File& file = mSpare ? *mSpare : *mFile;
   if (!WriteState(file, kCommitted, length, at, count, CheckSum(0, table.data(), table.size())) ||
       (mFlush != 0 && file.Flush(mSpare != nullptr) != 0 && (mSpare || !Renew())))
     mWorks = false;

@@ -130,7 +130,7 @@ private:
   bool MoveToSpare();
   void DropSpare();
   bool ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const;
-  bool WriteBlocks(void const* data, std::uint32_t count, std::uint32_t block);
+  bool WriteBlocks(File& file, void const* data, std::uint32_t count, std::uint32_t block);
   bool WriteState(File& file, std::uint32_t state, std::uint32_t length = 0, std::uint32_t table = 0,
                   std::uint32_t count = 0, std::uint64_t check = 0);
 
