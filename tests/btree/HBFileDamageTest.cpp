@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <thread>
 #include <utility>
 
 #include "../fuzz/DamagedFile.h"
@@ -14,6 +15,8 @@
 #include "../support/Places.h"
 #include "TreeFile.h"
 #include "support/ApplicationInfo.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
@@ -118,6 +121,62 @@ TEST(HBFileDamageTest, VerifyingMakesNoDamageLookSound) {
   EXPECT_FALSE(file->IsOpen());
   static_cast<void>(file->Close());
   EXPECT_EQ(ReadFile(path).substr(4096), bytes.substr(4096));
+}
+
+// Who verifies a file goes on where it is damaged. For others who work with it meanwhile nothing is missing without an error.
+TEST(HBFileDamageThreadsTest, DamageEndsTheUseOfAFileThatIsBeingVerified) {
+  TreeFile file;
+  HBPosition root;
+  PutThousandAndReopen(file, root);
+  ASSERT_EQ(file->Close(), 0);
+  std::string bytes = ReadFile(file.GetPath());
+  bytes.replace(bytes.find("before") - 3, 1, "\xC5");
+  std::ofstream(file.GetPath().StdioPath(), std::ios::binary) << bytes;
+
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  struct : TaskHandler {
+    void Begin(Task&) override {
+      std::thread([this] {
+        found = HBPosition(file, KNull).Get(HBSerialKey<9>(1));
+        isOpen = file->IsOpen();
+      }).join();
+    }
+    HBFile* file = nullptr;
+    HBPosition::NodeState found = HBPosition::kLeafNode;
+    bool isOpen = true;
+  } reader;
+  reader.file = file.Get();
+  Thread::CurrentThread()->SetTaskHandler(&reader);
+  EXPECT_NE(file->Verify(nullptr), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(reader.found, HBPosition::kNoNode);
+  EXPECT_FALSE(reader.isOpen);
+}
+
+// To find the free pages of a file takes a glance at their headers. Who just has one of them in his hand may not keep it in the
+// cache like that, and what waits beside the file for its next flush is no less there afterwards.
+TEST(HBFileDamageTest, NobodyFindsPagesWithoutTheirNodes) {
+  TreeFile file;
+  HBPosition root;
+  PutThousandAndReopen(file, root);
+  root.SetAnchorToRoot(file.Get());
+  root.Put(HBSerialKey<9>(1), "after", 5);
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  std::uint32_t pages = 0;
+  ASSERT_EQ(file->GetPagedEOF(pages, HPage::kBlockSize), 0);
+  for (std::uint32_t page = 2; page < pages; ++page) {
+    cache.Invalidate(file.Get(), page);
+    HFrame* const glance = cache.PinPage(0, file.Get(), page, kPinNoFreeCheck | kPinRawRead);
+    ASSERT_TRUE(glance);
+    cache.Invalidate(file.Get(), page);
+    cache.UnpinPage(0, glance);
+  }
+  char value[10];
+  std::uint32_t size = 0;
+  for (int i = 1; i <= 1000; ++i) {
+    ASSERT_EQ(root.Get(HBSerialKey<9>(i), value, size, sizeof value), HBPosition::kLeafNode) << i;
+    ASSERT_EQ(std::string(value, size), i == 1 ? "after" : "before") << i;
+  }
 }
 
 TEST(HBFileDamageTest, LosesNothingOnAFullDisk) {

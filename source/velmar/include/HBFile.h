@@ -179,8 +179,10 @@ public:
   bool IsDirty() const noexcept { return mDirty; }
   void SetDirty(bool dirty) noexcept { mDirty = dirty; }
   bool IsFilePaused() const noexcept { return mPaused; }
-  bool IsInRecoverCode() const noexcept { return mInRecoverCode; }
-  void SetInRecoverCode(bool on) noexcept { mInRecoverCode = on; }
+  // Of the calling thread: while it verifies or recovers the file, damaged pages don't end the file's use. Others who meet one
+  // would take what it lacks for missing.
+  bool IsInRecoverCode() const noexcept;
+  void SetInRecoverCode(bool on) noexcept;
   bool AreCompressing() const noexcept { return mCompressing; }  // splits leave full pages behind then
   void SetAreCompressing(bool on) noexcept { mCompressing = on; }
   void DetachFreeListOnClose(bool on) noexcept { mRemoveFreeBlocks = on; }
@@ -354,7 +356,6 @@ private:
   std::atomic<bool> mFirstWriteDone{false};
   Mutex mFirstWriteMutex;
   std::atomic<bool> mRemoveFreeBlocks{true};
-  std::atomic<bool> mInRecoverCode{false};
   std::atomic<bool> mCompressing{false};
   std::atomic<bool> mPaused{false};
   std::atomic<bool> mDirty{false};

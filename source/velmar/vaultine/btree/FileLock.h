@@ -57,7 +57,7 @@ private:
   HFileLock::Cell* mCell = nullptr;
 };
 
-// While a file is verified or recovered its pages may be damaged without closing it.
+// While a thread verifies or recovers a file, pages that it finds damaged don't close it.
 class RecoverMark {
 public:
   explicit RecoverMark(HBFile& file) : mFile(file) { mFile.SetInRecoverCode(true); }

@@ -128,7 +128,7 @@ Recovery::Kind Recovery::ReadPage(std::uint32_t number) {
   }
   mCache.UnpinPage(160, frame);
   // Nobody else may find a page that lacks nodes, and the others would push out what is in use.
-  if (kind != Kind::kIndex) mCache.Forget(&mSource, number);
+  mCache.Invalidate(&mSource, number);
   return kind;
 }
 

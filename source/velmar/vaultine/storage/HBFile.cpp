@@ -27,6 +27,8 @@ namespace {
 // Shared by all files: who waits here is about to free its own.
 std::mutex sFlushersMutex;
 std::condition_variable sFlushersLeft;
+
+thread_local HBFile const* tInRecoverCode = nullptr;
 }  // namespace
 
 HBFile::HBFile() : HBFile(UniversalPath()) {}
@@ -64,6 +66,9 @@ void HBFile::SetOpeningFlags(std::uint32_t flags) {
   mOpeningFlags = flags;
   SetStatsGathering((flags & kOpenGatherStats) != 0);
 }
+
+bool HBFile::IsInRecoverCode() const noexcept { return tInRecoverCode == this; }
+void HBFile::SetInRecoverCode(bool on) noexcept { tInRecoverCode = on ? this : nullptr; }
 
 // --- Locks -------------------------------------------------------------------------------------------------
 

@@ -293,7 +293,8 @@ HFrame* HCacheMgr::PinThroughBucket(HBFile* file, std::uint32_t page, std::uint3
   mFaultCount.fetch_add(1, std::memory_order_relaxed);
   Error const error = ReadPage(*spare, file, page, mode);
   if (error == 0) {
-    if (!spare->GetPage().IsWhole()) mDamagedReads.fetch_add(1, std::memory_order_relaxed);
+    if (!spare->GetPage().IsWhole() && !(mode & kPinRawRead))
+      mDamagedReads.fetch_add(1, std::memory_order_relaxed);
     spare->ClaimToPin();
     stripe.WakeWaiters();
     return spare;

@@ -112,8 +112,9 @@ public:
     return changedPages >= 64 && GetDirtyCount() >= frames / 4 * 3 &&
            mFramesInUse.load(std::memory_order_relaxed) >= frames - frames / 16;
   }
-  void Invalidate(HBFile* file, std::uint32_t page);  // drops one page, put aside first when changed
-  void Forget(HBFile* file, std::uint32_t page);      // drops one page as it is
+  // Drops one page, put aside first when changed. It stays when others have it pinned, unless it lacks nodes.
+  void Invalidate(HBFile* file, std::uint32_t page);
+  void Forget(HBFile* file, std::uint32_t page);  // drops one page as it is
   // Drops pages that were read tolerantly and lack nodes, before anyone else finds them. The caller has had the
   // file alone since he read them.
   void ForgetDamagedPages(HBFile& file);
@@ -246,6 +247,7 @@ private:
   bool TryWriteChangedPages(HBFile& file);
   void FlushFiles(std::uint32_t count, bool useFlushLock, bool waits);
   void DropPages(HBFile& file);
+  void Drop(HFrame& frame);  // that the caller has pinned, as it is
   void StartCleaner();
   void StopCleaner();
 

@@ -410,12 +410,15 @@ void HCacheMgr::ForgetDamagedPages(HBFile& file) {
 void HCacheMgr::Forget(HBFile* file, std::uint32_t page) {
   HFrame* const frame = PinPage(0, file, page, kPinFindOnly | kPinNoFreeCheck);
   file->mFlushJournal->Forget(page);
-  if (!frame) return;
-  frame->GetPage().BeforeChange();
-  frame->ClearDirty();
-  Unhash(*frame);
-  frame->Unpin();
-  NoteSpareFrame(*frame);
+  if (frame) Drop(*frame);
+}
+
+void HCacheMgr::Drop(HFrame& frame) {
+  frame.GetPage().BeforeChange();
+  frame.ClearDirty();
+  Unhash(frame);
+  frame.Unpin();
+  NoteSpareFrame(frame);
 }
 
 Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
@@ -467,6 +470,8 @@ bool HCacheMgr::FlushEntireCache() {
 void HCacheMgr::Invalidate(HBFile* file, std::uint32_t page) {
   HFrame* const frame = PinPage(0, file, page, kPinFindOnly | kPinNoFreeCheck);
   if (!frame) return;
+  // Whoever found one that lacks nodes would write it like that. Nobody has changed it.
+  if (!frame->GetPage().IsWhole()) return Drop(*frame);
   frame->Unpin();
   // Others may have it pinned, and then it stays.
   if (!frame->TryClaim()) return;

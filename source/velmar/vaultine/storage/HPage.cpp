@@ -78,6 +78,7 @@ void HPage::HeaderFromDisk() noexcept {
   mNext = GetBig32(header + 8);
   mLevel = GetBig16(header + 12);
   mFreeSpace = GetBig16(header + 14);
+  mIsWhole = false;
 }
 
 bool HPage::FromDiskFmt(bool repair) {

@@ -361,7 +361,7 @@ public:
   void FormatEmpty() noexcept;  // an empty data page without neighbours
 
   // Between the block of a file and this form. FromDiskFmt fails on damaged nodes; told to repair, it keeps
-  // those before them.
+  // those before them. The header alone makes no whole page.
   void HeaderFromDisk() noexcept;
   bool FromDiskFmt(bool repair);
   bool IsWhole() const noexcept { return mIsWhole; }  // no nodes were left out
