@@ -197,6 +197,7 @@ TEST(HBCompactTest, PausedFilesCanBeCopied) {
   root.Put(HBSerialKey<9>(1), "later", 5);
   HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);  // as the engine does by itself
   EXPECT_EQ(file->Flush(), kErrorRetry);
+  EXPECT_EQ(file->Verify(nullptr), kErrorRetry);
   EXPECT_TRUE(file->IsDirty());
   EXPECT_FALSE(file->DidFirstWrite());
   UniversalPath const path = file.GetPath("copy.jkd12");

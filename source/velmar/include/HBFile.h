@@ -108,7 +108,8 @@ public:
   Error PrepareForHibernation();
   // Writes the mark of a clean close in the form of today.
   bool ConvertCleanClose();
-  // Checks every page. With statistics it counts the damaged ones, without it ends at the first.
+  // Checks every page. With statistics it counts the damaged ones, without it ends at the first. kErrorRetry while the file is
+  // paused, when something is left to write.
   Error Verify(HVerifyStats* stats);
   // Brings all that can be read in a damaged file, perhaps opened by ForceOpen, to a new one. Destination and temporary
   // file have just been created. 1 when cancelled; other errors are those of the files that could not be written.

@@ -72,10 +72,8 @@ Error Verifier::Run() {
 
 Error Verifier::CheckFile() {
   FileLock lock(&mFile);
-  // New pages may still be in the cache alone, and the file's length has to tell the last one.
-  if (!mFile.IsReadOnly()) {
-    if (Error const error = mCache.FlushFile(&mFile, kFlushLocked); error != 0) return error;
-  }
+  // New pages may still be in the cache alone, and the file's length has to tell the last one. A paused file stays as it is.
+  if (Error const error = mFile.Flush(); error != 0) return error;
   std::uint32_t pages = 0;
   if (Error const error = mFile.GetPagedEOF(pages, HPage::kBlockSize); error != 0) return error;
   mLast = pages ? pages - 1 : 0;
