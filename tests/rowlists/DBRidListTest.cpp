@@ -208,6 +208,20 @@ TEST_F(DBRidListTest, ListsWithoutANode) {
   EXPECT_FALSE(list.IsValid());
 }
 
+// Once it was lost, with the disk that has it, only what lay there is.
+TEST_F(DBRidListTest, TemporaryListsOutliveTheirFile) {
+  DBTempRidList before;
+  before.AddRange(Rid(3), 2);
+  HBTempPosition lost;
+  HBEngine::sEngine->GetGlobalTempFile()->ForceClose(kErrorReadWrite);
+  before.Add(Rid(7));
+  EXPECT_EQ(ToText(before), "3, 4, 7");
+  EXPECT_FALSE(lost.IsValid(true));
+  HBTempPosition next;
+  DBRidList(next, Key("01")).Copy(before);
+  EXPECT_EQ(DBRidList(next, Key("01")).GetCount(), 3);
+}
+
 TEST_F(DBRidListTest, KeepsRowsThatAreNoneOut) {
   DBRidList list(root, Key("01"));
   list.Add(KEnd);

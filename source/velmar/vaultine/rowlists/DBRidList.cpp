@@ -453,7 +453,8 @@ HBPosition& DBTempRidList::GetRidListPosition() {
   return *mPosition;
 }
 
-bool DBTempRidList::IsOpen() const { return mPosition ? mPosition->IsValid(true) : mFile->IsOpen(); }
+// What is in memory needs no file, and outlives one that was lost.
+bool DBTempRidList::IsOpen() const { return !mPosition || mPosition->IsValid(true); }
 
 // --- Iterators ---------------------------------------------------------------------------------------------
 

@@ -58,9 +58,7 @@ HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryp
   sEngine = this;
   EngineEventSender::Accept(true);
   mCache = std::make_unique<HCacheMgr>(cacheSizeKB, multithreadedAccess);
-  mTempFile = std::make_unique<HBFile>();
-  // Without its temporary file the engine still serves all others.
-  static_cast<void>(mTempFile->CreateOpen(nullptr, mEncryptionInfo.get()));
+  GetGlobalTempFile();  // without it the engine still serves all others
   mUnusedPosition = HBTree::Get().NewTempPosition();
   mOpTracing = HBTree::Get().ReadTraceConfiguration();
 }
@@ -68,7 +66,8 @@ HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryp
 HBEngine::~HBEngine() {
   mCache->FlushPages(0, true);
   HBTree::Get().DeletePosition(mUnusedPosition);
-  mTempFile.reset();
+  mTempFile = nullptr;
+  mTempFiles.clear();
   // Temporary files of those who have not let go of them yet.
   mFiles.ForEach([](HBFile* file) {
     static_cast<void>(file->Close());
@@ -77,6 +76,18 @@ HBEngine::~HBEngine() {
   mCache.reset();
   EngineEventSender::Accept(false);
   sEngine = nullptr;
+}
+
+HBFile* HBEngine::GetGlobalTempFile() {
+  HBFile* const file = mTempFile;
+  if (file && file->IsOpen()) return file;
+  std::lock_guard const lock(mTempFilesMutex);
+  if (mTempFile != file) return mTempFile;
+  auto made = std::make_unique<HBFile>();
+  if (made->CreateOpen(nullptr, mEncryptionInfo.get()) != 0 && file) return file;
+  mTempFile = made.get();
+  mTempFiles.push_back(std::move(made));
+  return mTempFile;
 }
 
 void HBEngine::GrabHBAM(Thread* thread) {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "support/LockableList.h"
@@ -53,7 +54,8 @@ public:
   // With keys that end with the process, for temporary files.
   HBEncryptionInfo const& GetDefaultEncryptionInfo() const noexcept { return *mEncryptionInfo; }
 
-  HBFile* GetGlobalTempFile() const noexcept { return mTempFile.get(); }
+  // When the last one was lost with its disk there is a new one, as soon as it can be made. What lay in the old one is gone.
+  HBFile* GetGlobalTempFile();
   HBPosition& GetGlobalUnusedPosition() const noexcept { return *mUnusedPosition; }  // belongs to no file
 
   void SetNetworkStack(RCNetworkStack* network) noexcept { mNetwork = network; }
@@ -104,7 +106,9 @@ private:
   ReentrantMutex mHBAMLock;
   std::atomic<RCNetworkStack*> mNetwork{nullptr};
   std::unique_ptr<HCacheMgr> mCache;
-  std::unique_ptr<HBFile> mTempFile;
+  std::atomic<HBFile*> mTempFile{nullptr};
+  std::mutex mTempFilesMutex;
+  std::vector<std::unique_ptr<HBFile>> mTempFiles;  // the lost ones, too, since positions refer to them
   HBPosition* mUnusedPosition = nullptr;
 };
 
