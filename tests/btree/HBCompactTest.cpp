@@ -104,32 +104,54 @@ TEST(HBCompactTest, LeavesAPageAloneThatTheIndexDoesNotLeadTo) {
   }
 }
 
+void ExpectTenthAfterKill(TreeFile const& file) {
+  UniversalPath const path = file.GetPath("killed.jkd12");
+  std::filesystem::copy_file(file.GetPath().StdioPath(), path.StdioPath());
+  HBFile killed(path);
+  ASSERT_EQ(killed.Open(File::kPermissionReadWrite), 0);
+  ExpectTenth(&killed);
+  EXPECT_EQ(killed.Close(), 0);
+  ASSERT_EQ(path.Delete(), 0);
+}
+
 // It is made shorter when there is room again. Until then, and after that, a kill leaves a file that fits together.
 TEST(HBCompactTest, AFullDiskPutsItOff) {
   TreeFile file;
   FillAndDeleteNineTenths(file.Get());
   ASSERT_EQ(file->Flush(), 0);
   std::uint32_t const before = CountPages(*file);
-  auto const expectWholeAfterKill = [&] {
-    UniversalPath const path = file.GetPath("killed.jkd12");
-    std::filesystem::copy_file(file.GetPath().StdioPath(), path.StdioPath());
-    HBFile killed(path);
-    ASSERT_EQ(killed.Open(File::kPermissionReadWrite), 0);
-    ExpectTenth(&killed);
-    EXPECT_EQ(killed.Close(), 0);
-    ASSERT_EQ(path.Delete(), 0);
-  };
   std::uint32_t freed = 0;
   {
     FileFaults faults;
     faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
     EXPECT_EQ(file->MergeBlocks(freed), kErrorDiskFull);
   }
-  expectWholeAfterKill();
+  ExpectTenthAfterKill(file);
   EXPECT_EQ(file->Flush(), 0);
   EXPECT_LE(CountPages(*file), before / 5);
-  expectWholeAfterKill();
+  ExpectTenthAfterKill(file);
   ExpectTenth(file.Get());
+}
+
+// Pages that come until then get numbers for which the disk still has others.
+TEST(HBCompactTest, NewPagesOnANearlyFullDiskTakeNoOthersPlace) {
+  TreeFile file;
+  FillAndDeleteNineTenths(file.Get());
+  ASSERT_EQ(file->Flush(), 0);
+  {
+    FileFaults faults;
+    faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+    std::uint32_t freed = 0;
+    EXPECT_EQ(file->MergeBlocks(freed), kErrorDiskFull);
+  }
+  gIsDiskNearlyFull = true;
+  HBPosition root(file.Get(), KNull);
+  std::string const value(900, 'n');
+  for (int i = 1; i <= 500; ++i) root.Put(HBSerialKey<9>(kCompactedValues + i), value.data(), 900);
+  gIsDiskNearlyFull = false;
+  ExpectTenthAfterKill(file);
+  EXPECT_EQ(file->Flush(), 0);
+  ExpectTenthAfterKill(file);
 }
 
 TEST(HBCompactTest, LaysOutPagesInKeyOrder) {
