@@ -18,6 +18,7 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
 namespace {
@@ -218,6 +219,19 @@ TEST(HBFileDamageTest, GoesOnWhenThereIsRoomAgain) {
     ASSERT_EQ(root.Get(HBSerialKey<9>(i), value, size, sizeof value), HBPosition::kLeafNode) << i;
     ASSERT_EQ(size, 900u) << i;
   }
+}
+
+// Eight terabytes are the most that it can have.
+TEST(HBFileDamageTest, TellsWhenItCanHaveNoMorePages) {
+  TreeFile file;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  HFrame* const first = cache.PinPage(0, file.Get(), 1);
+  HPageChange(*first).LinkNext(0x80000000);
+  cache.UnpinPage(0, first);
+  HBPosition root(file.Get(), KNull);
+  for (int i = 1; i <= 10; ++i) root.Put(HBSerialKey<9>(i), std::string(900, 'v').data(), 900);
+  EXPECT_FALSE(file->IsOpen());
+  EXPECT_EQ(file->Flush(), kErrorDiskFull);
 }
 
 // A flush that finds no room beside its file keeps its pages on another disk until they are in their places. Others go on

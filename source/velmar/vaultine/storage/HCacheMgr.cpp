@@ -475,6 +475,7 @@ HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
   std::uint32_t const last = root->GetPage().GetNextPage();
   if (last >= 0x80000000) {
     UnpinPage(3, root);
+    file->ForceClose(kErrorDiskFull);  // whatever finds no room would be lost without a word
     return nullptr;
   }
   page = last + 1;
