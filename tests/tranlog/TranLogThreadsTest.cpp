@@ -564,6 +564,42 @@ TEST_F(TranLogThreadsTest, AFileThatCannotGrowStaysOpen) {
             0);
 }
 
+// It begins to write its flushes to another disk then, and is killed before the first one is there. The journal beside it
+// leads to the log as ever.
+TEST_F(TranLogThreadsTest, CommitsOutliveAFlushThatWasOnItsWayToAnotherDisk) {
+  struct DiesOnTheWay : FileWatcher {
+    DiesOnTheWay() { sWatcher = this; }
+    ~DiesOnTheWay() override { sWatcher = nullptr; }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      if (operation != kWrite) return 0;
+      std::string const path =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      if (path.ends_with(".flushing")) ::_exit(42);
+      return path.ends_with(".flush") ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+  };
+  constexpr std::uint32_t kValues = 60;
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition root(&file, KNull);
+              std::string const text(1000, 'x');
+              for (std::uint32_t i = 0; i < kValues; ++i) root.Put(Key(50, i), text.data(), 1000);
+              if (HardenChanges(file) != 0) return 4;
+              DiesOnTheWay const disk;
+              static_cast<void>(file.Flush());
+              return 5;
+            }),
+            42);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              return CountValues(file, kValues) == kValues && file.Verify(nullptr) == 0 ? 0 : 10;
+            }),
+            0);
+}
+
 // The flush that takes the place of a failed log may be broken off, too: until its end only the log has the last commits.
 TEST_F(TranLogThreadsTest, AFailedLogIsNeededUntilAFlushHasEnded) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);

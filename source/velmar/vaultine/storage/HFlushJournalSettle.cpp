@@ -218,6 +218,14 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
   return error != 0 ? error : journal.Flush(false);
 }
 
+// A flush that went to another disk counts once all of it was there. Until then the usual journal knows what the file lacks.
+bool HasWholeFlush(UniversalPath const& spare) {
+  File journal(spare);
+  unsigned char state[kStateSize];
+  return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) &&
+         GetBig32(state + 8) == kCommitted;
+}
+
 // Commits that were answered are not in it, and perhaps half a flush is. Once the journal lies beside it again, it has all of them.
 Error WithoutJournal(HBFile const& file) {
   DebugPrint(10) << "The journal of its last opening is missing beside "
@@ -246,7 +254,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
     return error;
   }
   bool const isCopy = ReadOwner(usual.GetPath()) != file.GetFileIdentifier();
-  File journal(spare.Exists() ? spare : usual.GetPath());
+  File journal(HasWholeFlush(spare) ? spare : usual.GetPath());
   if (!journal.Exists()) {
     CutRoomForPages(file);
     return 0;
