@@ -313,6 +313,61 @@ TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
             0);
 }
 
+// A flush that found no room beside its file was broken off on another disk. Somebody writes a backup over the file, and later
+// that is killed, too.
+TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("restored.jkd12");
+  std::string const name = path.StdioPath();
+  auto const work = [&](std::uint32_t first, std::uint32_t last, auto const& end) {
+    return RunInChild([&] {
+      HBFile file(path);
+      if ((first == 1 ? file.CreateOpen() : file.Open(File::kPermissionReadWrite)) != 0) return 1;
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+      HBPosition root(&file, KNull);
+      for (std::uint32_t step = first; step <= last; ++step) TakeStep(root, step);
+      return end(file);
+    });
+  };
+  auto const close = [](HBFile& file) { return file.Close() == 0 ? 0 : 2; };
+  ASSERT_EQ(work(1, 400, close), 0);
+  std::filesystem::copy_file(name, name + ".backup");
+  ASSERT_EQ(
+      work(401, 1200,
+           [&](HBFile& file) {
+             struct NoRoomBeside : FileWatcher {
+               int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+                 if (operation != kWrite) return 0;
+                 std::string const written =
+                     std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+                 if (written == name && offset == 4096) ::_exit(42);  // the first page that takes its place
+                 return written == name + ".flush" ? ENOSPC : 0;
+               }
+               void After(Operation, int) override {}
+               std::string name;
+             } disk;
+             disk.name = name;
+             FileWatcher::sWatcher = &disk;
+             static_cast<void>(file.Flush());
+             return 3;
+           }),
+      42);
+  std::filesystem::copy_file(name + ".backup", name, std::filesystem::copy_options::overwrite_existing);
+  ASSERT_EQ(work(401, 420,
+                 [](HBFile& file) {
+                   if (file.Flush() == 0) ::_exit(42);
+                   return 3;
+                 }),
+            42);
+  EXPECT_EQ(work(2, 1,
+                 [&](HBFile& file) {
+                   std::string const fault = Check(file, 420);
+                   std::printf("%s", fault.c_str());
+                   return fault.empty() && !HBPosition(&file, KNull).NodeExists(KeyOf(1199)) ? 0 : 4;
+                 }),
+            0);
+}
+
 // Of what was written since the last flush any sector may be missing. The file is then refused as damaged, or
 // it is whole.
 TEST(HBFileCrashTest, TellsTheTruthAfterAPowerCut) {

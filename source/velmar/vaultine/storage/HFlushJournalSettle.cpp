@@ -240,11 +240,14 @@ Error HFlushJournal::DeleteFollowed(HBFile& file) { return DiscardJournals(file)
 
 Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool insists,
                             HBLoggedOpening& logged) {
+  UniversalPath const spare = SparePath(file);
   if (closedCleanly) {
-    if (writes) MakeWayFor(file);
+    if (!writes) return 0;
+    // Another database may have been written over the one that had them.
+    MakeWayFor(file);
+    static_cast<void>(spare.Delete());
     return 0;
   }
-  UniversalPath const spare = SparePath(file);
   File usual(FindJournal(file));
   bool const needsJournal = !insists && NeedsJournal(file);
   if (needsJournal && !IsNeededJournal(usual.GetPath(), file)) {
