@@ -271,6 +271,24 @@ TEST_F(DBSortTreeTest, SetsKeepTheirOrder) {
   EXPECT_EQ(walk(*found), (Rows{1, 3, 4, 6}));
 }
 
+// The order of a long set lies there. Whoever works in such a set may still commit what he has entered.
+TEST_F(DBSortTreeTest, TakesRecordsWhenItsDiskIsGone) {
+  constexpr std::int64_t kMany = 500;
+  AddOrders(std::vector<std::pair<unistring, unistring>>(kMany, {u"Ada", u"1"}));
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+  DBSortSpec spec;
+  spec.Add(By(u"Customer"));
+  ASSERT_EQ(all->Sort(spec), 0);
+  DBRecordCursor cursor(all);
+  ASSERT_TRUE(cursor.Get(1));
+  file->GetTempFile()->ForceClose(kErrorReadWrite);
+  DBTransaction transaction;
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Customer", u"Ben"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(file->GetMainFile()->GetMasterRecList(orders).GetCount(), kMany + 1);
+}
+
 using DBSortTreeThreadsTest = DBSortTreeTest;
 
 // Texts that begin alike are compared as they are then.

@@ -35,14 +35,15 @@ void DBSortTree::Clear() {
 
 // --- Blocks ------------------------------------------------------------------------------------------------
 
+// Of rows that went with their disk the places are left.
 std::vector<DBSortTree::Entry>& DBSortTree::Load(std::size_t block) const {
   if (block == mLoaded) return mEntries;
   Store();
   unsigned char bytes[9 * 2 * kMostEntries];
   std::uint32_t size = 0;
   mNode.Get(HBSerialKey<5>(mBlocks[block].id), bytes, size, sizeof bytes);
-  mEntries.resize(std::min<std::size_t>(size / 9, mBlocks[block].count));
-  for (std::size_t i = 0; i < mEntries.size(); ++i) {
+  mEntries.assign(mBlocks[block].count, {0, 0});
+  for (std::size_t i = 0; i < std::min<std::size_t>(size / 9, mEntries.size()); ++i) {
     std::memcpy(&mEntries[i].row, bytes + 9 * i, 8);
     mEntries[i].level = bytes[9 * i + 8];
   }
@@ -156,11 +157,8 @@ std::int64_t DBSortTree::GetCount() const {
 bool DBSortTree::GetEntry(std::int64_t place, Entry& entry) const {
   if (place < 1 || place > FirstOf(mBlocks.size())) return false;
   std::size_t const block = FindBlock(place);
-  std::int64_t const at = place - 1 - FirstOf(block);
-  std::vector<Entry> const& entries = Load(block);
-  if (at >= static_cast<std::int64_t>(entries.size())) return false;
-  entry = entries[static_cast<std::size_t>(at)];
-  return true;
+  entry = Load(block)[static_cast<std::size_t>(place - 1 - FirstOf(block))];
+  return entry.row != 0;
 }
 
 bool DBSortTree::GetRow(std::int64_t place, HBSerialKey<9>& row) const {
