@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "../files/Accounts.h"
+#include "../files/SessionWith.h"
 #include "DBExpressionEnv.h"
 #include "DBFunction.h"
 #include "DBIndexCursor.h"
@@ -494,6 +495,42 @@ TEST_F(DBAccessTest, ReadersChangeNothing) {
   EXPECT_EQ(DBSchema(*user).Open(), 207);
   EXPECT_EQ(DBQueryProgramRunner(*user).DeleteTable(orders, false, 0), 9);
   EXPECT_EQ(user->GetPrivilegeSetNameNonLocalized(), u"[Read-Only Access]");
+}
+
+// Whenever the formula that decides about a record has read something, somebody else has stored another one.
+class Interrupted : public DBFileUser {
+public:
+  using DBFileUser::DBFileUser;
+  DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) override {
+    if (std::exchange(isWithin, true)) return kErrorMissing;
+    if (meanwhile) meanwhile();
+    isWithin = false;
+    return kErrorMissing;
+  }
+  std::function<void()> meanwhile;
+
+private:
+  bool isWithin = false;
+};
+
+TEST_F(DBAccessTest, NobodyWaitsUntilOthersStopCommitting) {
+  constexpr int kMost = 50;
+  AddAccount(*file, u"Ann", u"x", AddSet([&](DBPrivileges& set) {
+    DBAccess access;
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+    set.SetTableAccess(orders, access);
+    Limit(set, DBAccess::kView, u"Customer = Get ( AccountName )");
+  }));
+  SessionWith<Interrupted> hers;
+  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath(), nullptr, {u"Ann", u"x"}), 0);
+  int commits = 0;
+  static_cast<Interrupted&>(*user).meanwhile = [&] {
+    if (++commits < kMost) AddOrder(u"Dora", u"1", u"1");
+  };
+  EXPECT_EQ(Get(DBRecordCursor(*user, orders, HBSerialKey<9>(1)), u"Customer"), "Ann");
+  EXPECT_EQ(Get(DBRecordCursor(*user, orders, HBSerialKey<9>(2)), u"Customer"), "#200");
+  EXPECT_LT(commits, kMost);
+  ASSERT_EQ(hers.CloseFileUser(user), 0);
 }
 
 TEST_F(DBAccessTest, FormulasOfSetsFollowTheirFields) {

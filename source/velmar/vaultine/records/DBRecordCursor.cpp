@@ -398,7 +398,8 @@ bool DBRecordCursor::HasAccess(bool toWrite) const {
   FollowRights();
   while (!HasAccessFlag(checked)) {
     std::uint32_t const stamp = mFileStamp;
-    FlagsForNow const flags(mFlags, 0, DBRelatedSet::kAcceptsDeferred);
+    // It is about one state of the record, whatever the formula asks for again: among others who commit all the time it would never end.
+    FlagsForNow const flags(mFlags, kEvaluating, DBRelatedSet::kAcceptsDeferred);
     bool const mayDo = MayDo(*this, toWrite ? DBAccess::kEdit : DBAccess::kView);
     if (stamp != mFileStamp && mIsSetUp) continue;  // it changed under the formula
     mFlags |= mayDo ? checked | granted : checked;
