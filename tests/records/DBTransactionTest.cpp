@@ -247,6 +247,34 @@ TEST_F(DBTransactionTest, SaysWhenTheDiskHasClosedTheFile) {
   EXPECT_FALSE(file->IsOpen());
 }
 
+// Whoever keeps something for as long as a table stays as it is compares numbers. They must not begin again when he opens the file anew.
+TEST_F(DBTransactionTest, WhatOthersHaveDeletedIsNotFoundInFormerSets) {
+  HBKey<5> const shelf(0x7B);
+  Reopen();
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::uint64_t const version = file->GetTableProxy(orders).GetDataVersion();
+  {
+    HBPosition place(file->GetMainFile(), KNull);
+    std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders, KNull, false);
+    for (std::uint64_t const row : {1, 2}) found->AddRow(DBRow(HBSerialKey<9>(row)));
+    found->SaveSet(place, shelf);
+  }
+  {
+    DBSession other;
+    std::shared_ptr<DBFileUser> theirs;
+    ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+    DBTransaction transaction;
+    ASSERT_EQ(DBRecordCursor(*theirs, orders, HBSerialKey<9>(2)).Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    ASSERT_EQ(other.CloseFileUser(theirs), 0);
+  }
+  Reopen();
+  EXPECT_NE(file->GetTableProxy(orders).GetDataVersion(), version);
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders, KNull, false);
+  found->LoadSet(HBPosition(file->GetMainFile(), KNull), shelf, false);
+  EXPECT_EQ(found->GetRowCount(), 1);
+}
+
 TEST_F(DBTransactionTest, DeletesRecords) {
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);

@@ -90,7 +90,7 @@ public:
   std::uint32_t GetDirtyCount() const noexcept { return mDirtyCount.load(std::memory_order_relaxed); }
   void TouchDirtyCount() noexcept { mDirtyCount.fetch_add(1, std::memory_order_relaxed); }
   // Another number after any change of its records, whoever made it and whether or not this session has heard
-  // of it, and after any value that this file user's transactions give them.
+  // of it, and after any value that this file user's transactions give them. Nor does it come again when the file was closed meanwhile.
   std::uint64_t GetDataVersion() const;
   void NoteWorkingValue() noexcept {
     // Only the session's own thread writes: no need to lock the count.
@@ -186,7 +186,7 @@ private:
   std::unique_ptr<DBRecordNotifications> const mNotifications;
   std::atomic<std::uint32_t> mChangeCount{0};
   std::atomic<std::uint32_t> mDirtyCount{0};
-  std::atomic<std::uint64_t> mValueCount{0};
+  std::atomic<std::uint64_t> mValueCount;
   HBSerialKey<9> mLastVisitedRow = KUnknown;
   HBSerialKey<9> mNextVisitedRow = KUnknown;
   mutable std::mutex mRowSetsMutex;

@@ -254,7 +254,7 @@ void DBResultSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, 
   DBRecordSet::LoadSet(position, key, resetOrder);
   mRows->Initialize(GetPosition(), KItems, true);
   mHasAll = GetPosition().NodeExists(KAll);
-  if (!IsCurrent()) FilterRows();
+  FilterRows();  // the table's count of changes may have begun anew since
 }
 
 void DBResultSet::FilterRows() {

@@ -21,6 +21,12 @@ namespace Velmar {
 
 namespace {
 
+// Far from where any other one has begun or will end.
+std::uint64_t BeginCount() noexcept {
+  static std::atomic<std::uint64_t> begins{0};
+  return begins.fetch_add(std::uint64_t{1} << 40, std::memory_order_relaxed);
+}
+
 DBTableChanges* FindChanges(DBFileUser const& fileUser, HBAbstractKey const& table) {
   return fileUser.GetMainFile() && IsBaseTableKey(table) ? &fileUser.GetMainFile()->GetTableChanges(table)
                                                          : nullptr;
@@ -32,7 +38,8 @@ DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table)
     : mFileUser(fileUser),
       mTable(table),
       mNotifications(
-          std::make_unique<DBRecordNotifications>(FindChanges(fileUser, table), fileUser.GetSessionID())) {
+          std::make_unique<DBRecordNotifications>(FindChanges(fileUser, table), fileUser.GetSessionID())),
+      mValueCount(BeginCount()) {
   if (IsBaseTableKey(mTable) && mFileUser.HasFile()) {
     HBSerialKey<5> const reference = DBTable(mFileUser.GetTableCatalog(), mTable).GetFileRefKey();
     if (!(reference == KLocalToFile)) mSource = mFileUser.GetForeignDataSource(reference, true);
@@ -44,7 +51,7 @@ DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table)
     mChangeCount = count;
 }
 
-// The count goes on from here when the file is opened again.
+// The count goes on from here when the file is opened again, unless others have counted further.
 DBTableProxy::~DBTableProxy() {
   HBFile* const file = mFileUser.GetMainFile();
   HBKey<30> path;
@@ -55,7 +62,7 @@ DBTableProxy::~DBTableProxy() {
     return;
   std::uint32_t stored = 0;
   node.GetSwapped(KDataModCount, stored);
-  if (stored != mChangeCount) node.PutSwapped(KDataModCount, mChangeCount.load());
+  if (stored < mChangeCount) node.PutSwapped(KDataModCount, mChangeCount.load());
 }
 
 // A table may have been deleted since its proxy was made.
