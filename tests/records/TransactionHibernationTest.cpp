@@ -7,6 +7,7 @@
 #include "HBEncryptionHandler.h"
 #include "Window.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
 namespace {
@@ -383,6 +384,40 @@ TEST_F(TransactionHibernationTest, KeepsWhatWasEnteredWhenItsDiskIsGone) {
     Work(window);
     ASSERT_EQ(file->GetMainFile()->Flush(), 0);
     file->GetMainFile()->ForceClose(kErrorReadWrite);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(window.restored, 307);
+  EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+  EXPECT_EQ(GetOfHers(1, u"Customer"), longName.ToUTF8());
+  EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+}
+
+// It fails amid her commit.
+TEST_F(TransactionHibernationTest, KeepsWhatADiskHasNotStored) {
+  class Failure : public DBRecordFollower {
+  public:
+    explicit Failure(HBFile* file) : mFile(file) {}
+    DBError Check(DBRecordChange const&) override { return 0; }
+    void Follow(DBRecordChange const&) override { mFile->ForceClose(kErrorReadWrite); }
+
+  private:
+    HBFile* const mFile;
+  };
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    Work(window);
+    ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+    DBRecordFollower::Install(
+        [](DBFileUser& fileUser, HBSerialKey<5> const&, std::uint32_t) -> std::unique_ptr<DBRecordFollower> {
+          return std::make_unique<Failure>(fileUser.GetMainFile());
+        });
+    EXPECT_NE(window.work.Commit(), 0);
+    InstallIndexes();
     ASSERT_EQ(window.SaveForHibernation(), 0);
     file.reset();
   }

@@ -219,7 +219,7 @@ DBError DBTransaction::File::WriteTable(HBSerialKey<5> const& key, Table& table)
   NewRows made;
   auto const storeMade = [&] {
     made.Store(writer, storeRow);
-    made.GiveMemoryBack();
+    made.Clear();
   };
   std::size_t ready = table.readyCount;  // the first ones of their kind
   bool const areAllReady = ready == table.GetCount();
@@ -240,7 +240,6 @@ DBError DBTransaction::File::WriteTable(HBSerialKey<5> const& key, Table& table)
     } else {
       storeMade();
       storeRow(held);
-      held.GiveMemoryBack();
     }
   }
   storeMade();

@@ -63,8 +63,7 @@ public:
       at = i + 1 < mRows.size() ? mRows[i + 1].begin : mNodes.size();
     }
   }
-  void GiveMemoryBack() {
-    for (Row const& row : mRows) row.held->GiveMemoryBack();
+  void Clear() noexcept {
     mRows.clear();
     mNodes.clear();
   }

@@ -135,11 +135,6 @@ public:
     if (object) mMemory->Keep(std::move(object));
   }
   void Delete(HBAbstractKey const& key);  // without a note when there is no record yet that has it
-  void GiveMemoryBack() noexcept {
-    if (mBytes) mMemory->Give(mBytes);
-    mBytes = nullptr;
-    mLength = mCapacity = 0;
-  }
 
 private:
   Value ValueAt(std::uint32_t at) const noexcept { return {mBytes + at, mLength - at}; }
@@ -194,7 +189,7 @@ struct DBHeldRow : DBRowValues {
 // Those of one table, in the order of their numbers. They stay where they are until they are removed.
 class DBHeldRows {
 public:
-  // Values are given back as soon as they are stored, before the records themselves.
+  // Values grow where they are, and so records lie elsewhere.
   DBHeldRows(DBRowMemory& rows, DBRowMemory& values) noexcept : mMemory(rows), mValueMemory(values) {}
 
   class Iterator {
