@@ -189,32 +189,44 @@ TEST_F(DBUniqueValuesThreadsTest, NumbersAreGivenOutBesideWhoBuildsTheirIndex) {
   }
 }
 
-// In whatever order records bring their values, commits do not wait for each other.
+// In whatever order records bring their values, commits do not wait for each other. New ones get some numbers only then.
 TEST_F(DBUniqueValuesThreadsTest, CommitsTakeFieldsInOneOrder) {
-  AddFields({{u"Badge", kDataText, 0, DBField::kUnique}});
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique},
+             {u"Badge", kDataText, 0, DBField::kUnique}});
   for (char16_t const* code : {u"A", u"B", u"C", u"D"}) ASSERT_EQ(Add(code), 0);
   ASSERT_EQ(file->SetShareable(true), 0);
-  std::atomic<int> failure = 0;
-  std::vector<std::thread> threads;
-  for (std::uint64_t i = 0; i < 2; ++i) {
-    threads.emplace_back([&, i] {
-      DBSession own;
-      std::shared_ptr<DBFileUser> theirs;
-      if (own.OpenFileUser(theirs, engine.GetPath()) != 0) return;
-      for (int n = 0; n < 200 && failure == 0; ++n) {
-        unistring const text = unistring::FromASCII(std::to_string(n) + (i == 0 ? "x" : "y"));
-        DBTransaction transaction;
-        DBRecordCursor first(*theirs, orders, HBSerialKey<9>(2 * i + 1));
-        DBRecordCursor second(*theirs, orders, HBSerialKey<9>(2 * i + 2));
-        DBError error = Put(first, transaction, i == 0 ? u"Badge" : u"Code", text);
-        if (error == 0) error = Put(second, transaction, i == 0 ? u"Code" : u"Badge", text);
-        if (error == 0) error = transaction.Commit();
-        if (error != 0) failure = error.GetCode();
-      }
-    });
+  struct Value {
+    std::uint64_t row;  // 0: a new one
+    char16_t const* field;
+  };
+  std::vector<Value> const cases[][2] = {{{{1, u"Badge"}, {2, u"Code"}}, {{3, u"Code"}, {4, u"Badge"}}},
+                                         {{{1, u"Badge"}, {1, u"Id"}}, {{0, u"Badge"}}}};
+  int begin = 1000;
+  for (auto const& both : cases) {
+    std::atomic<int> failure = 0;
+    std::vector<std::thread> threads;
+    for (std::vector<Value> const& values : both) {
+      threads.emplace_back([&, next = begin += 1000]() mutable {
+        DBSession own;
+        std::shared_ptr<DBFileUser> theirs;
+        if (own.OpenFileUser(theirs, engine.GetPath()) != 0) return;
+        for (int n = 0; n < 200 && failure == 0; ++n) {
+          DBTransaction transaction;
+          DBError error;
+          for (auto const& [row, field] : values) {
+            DBRecordCursor record(*theirs, orders, HBSerialKey<9>(row));
+            if (row == 0 && error == 0) error = record.Create(transaction);
+            if (error == 0)
+              error = Put(record, transaction, field, unistring::FromASCII(std::to_string(++next)));
+          }
+          if (error == 0) error = transaction.Commit();
+          if (error != 0) failure = error.GetCode();
+        }
+      });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(failure, 0);
   }
-  for (std::thread& thread : threads) thread.join();
-  EXPECT_EQ(failure, 0);
 }
 
 TEST_F(DBUniqueValuesThreadsTest, CommitsTakeFilesInOneOrder) {

@@ -94,7 +94,9 @@ DBError DBUniqueValues::Lock(DBRecordCursor const& cursor, std::vector<HBSerialK
   for (HBSerialKey<5> const& key : fields) {
     DBField const field(cursor.GetTableProxy().GetFieldCatalog(), key);
     if (!field.HasValidationOptions(DBField::kUnique) || field.HasOptions(DBField::kGlobal)) continue;
-    bool isChanged = field.GetMaxRepetitions() > 1;  // any of them
+    // Any of several, and numbers that new records get only later on.
+    bool isChanged =
+        field.GetMaxRepetitions() > 1 || (rows.made != 0 && field.HasOptions(DBField::kEnterSerialOnCommit));
     for (auto row = rows.begin(); !isChanged && row != rows.end(); ++row) {
       isChanged = (*row).state != DBTransaction::kDeleted && (*row).Find(key);
     }
