@@ -829,6 +829,29 @@ TEST_F(DBContainersTest, ARecoveryCountsAnew) {
   EXPECT_EQ(GetPicture(copy, u"Inside"), "none");
 }
 
+// Whoever enters the same picture again writes it anew, and gives that up. Somebody else still has it for a record that he hasn't
+// committed yet.
+TEST_F(DBContainersTest, RepairedPicturesStayForAllWhoHaveThem) {
+  std::string const photo = Noise(5000, 1);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(PutPicture(cursor, transaction, u"Secure", photo), 0);
+  ASSERT_EQ(GetFiles().size(), 1u);
+  std::filesystem::remove(GetFolder() + "/" + GetFiles()[0]);
+  {
+    DBTransaction other;
+    DBRecordCursor same(*file, orders);
+    ASSERT_EQ(same.Create(other), 0);
+    ASSERT_EQ(PutPicture(same, other, u"Secure", photo), 0);
+  }
+  static_cast<ContainerStore&>(DBContainerStore::Get()).SweepAll(*file);
+  EXPECT_EQ(GetPicture(cursor, u"Secure"), photo);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetCounts(), "1");
+  EXPECT_EQ(GetPicture(cursor, u"Secure"), photo);
+}
+
 // What has lost its record gets a new one.
 TEST_F(DBContainersTest, LostRecordsLeaveTheirPictures) {
   AddFields({{u"From", kDataText}});

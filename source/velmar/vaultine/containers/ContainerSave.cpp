@@ -282,6 +282,7 @@ Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
     std::lock_guard const lock(mUses->mutex);  // before the former one goes, and a sweep comes
     mUses->held[{mTable, mKey}] = repaired;
   }
+  entry.SetRepaired(repaired);
   mStored = std::move(repaired);
   return 0;
 }

@@ -130,11 +130,19 @@ Error StoredContainer::OpenStream(QuadChar type, ByteBuffer& buffer) {
   return found->IsThere() ? buffer.Reset(found) : Error(kErrorMissing);
 }
 
+void StoredContainer::SetRepaired(std::shared_ptr<DBStoredContainer> repaired) {
+  std::lock_guard const lock(mUses->mutex);
+  mRepaired.swap(repaired);
+}
+
 // --- At the host of the file -------------------------------------------------------------------------------
 
 // The host has forgotten it meanwhile and got it again, as an entry of its own.
 std::shared_ptr<DBStoredContainer> StoredContainer::FindNewer() const {
-  if (!mIsHosted) return nullptr;
+  if (!mIsHosted) {
+    std::lock_guard const lock(mUses->mutex);
+    return mRepaired;
+  }
   std::vector<std::shared_ptr<DBFileUser>> users;
   HBSerialKey<5> key = mEntry.second;
   {

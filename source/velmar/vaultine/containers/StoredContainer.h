@@ -34,6 +34,8 @@ public:
   bool AskHost(DBBinaryData& value, int request, unistring& answer) override;
   bool VerifyAtHost(bool checkData, Error& error) override;
   void KeepCopy(DBBinaryData& value) const;  // which it was made of
+  // Its files were lost, and have been written anew. The other one knows them, and stays as long as this, so that the entry counts as held.
+  void SetRepaired(std::shared_ptr<DBStoredContainer> repaired);
 
   struct File {
     unistring base;
@@ -69,6 +71,7 @@ private:
   std::uint64_t mOwner = 0;
   std::vector<Stream> mTable;
   std::map<QuadChar, std::string> mSmall;
+  std::shared_ptr<DBStoredContainer> mRepaired;  // under the mutex of the uses
   DBContainerPlace mPlace;
   unistring mBase;
 };
