@@ -160,6 +160,8 @@ private:
     for (HBFile* const file : {mFileUser.GetTempFile(), static_cast<HBFile*>(mFileUser.GetMainFile())}) {
       HBPosition values;
       if (!values.GetAnchor(file, path)) continue;
+      // After a kill in between it would count for less a second time.
+      HBWholeChange const change(file == mFileUser.GetMainFile() ? file : nullptr);
       for (HBKey<10> const& value : FindValues(values, field.key, GetFirstDeleted(field))) {
         DBTempDataPtr text;
         HBSerialKey<5> entry;
