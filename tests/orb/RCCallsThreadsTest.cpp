@@ -120,6 +120,71 @@ TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStill) {
   patience.answer = 30000;
 }
 
+// Whoever finds out that he does may not have to wait for them.
+TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStillHoweverManyWait) {
+  constexpr int kCalls = 60;
+  TestHost const host;
+  BadNetwork between(host.port);
+  TestNetwork network(true);
+  RCNetworkStack::Patience& patience = RCNetworkStack::GetPatience();
+  RCConnectionPtr const connection = network.Bind(between.GetPort());
+  ASSERT_TRUE(connection);
+  between.standsStill = true;
+  std::atomic<int> begun = 0;
+  std::atomic<int> ended = 0;
+  std::vector<std::thread> callers;
+  for (int i = 0; i < kCalls; ++i) {
+    callers.emplace_back([&] {
+      TaskHandler handler;
+      Thread::CurrentThread()->SetTaskHandler(&handler);
+      ++begun;
+      EXPECT_EQ(Ping(connection), kErrorHostLost);
+      Thread::CurrentThread()->SetTaskHandler(nullptr);
+      ++ended;
+    });
+  }
+  EXPECT_TRUE(WaitFor([&] { return begun == kCalls; }));
+  patience.silence = 300;
+  patience.answer = 300;
+  EXPECT_TRUE(WaitFor([&] {
+    network.stack.GetConnectionList().TickleAConnection();
+    return ended == kCalls;
+  }));
+  connection->GiveUp();
+  for (std::thread& caller : callers) caller.join();
+  patience.silence = 60000;
+  patience.answer = 30000;
+}
+
+// The users of a process have one connection, and some of them ask for what takes minutes.
+TEST(RCCallsThreadsTest, LongOnesKeepNoOtherWaiting) {
+  static constexpr int kCalls = 50;
+  TestProcess const host([](TestProcess::Numbers const& test) {
+    TestNetwork network(false);
+    test.Tell(RCNetworkStack::GetListeningPort());
+    test.Tell(WaitFor([] { return TestCalls::Waits::waiting == kCalls; }));
+    test.Read();
+    TestCalls::Waits::go = true;
+    test.Read();
+  });
+  TestNetwork network(true);
+  RCConnectionPtr const connection = network.Bind(host.Read());
+  ASSERT_TRUE(connection);
+  std::vector<std::thread> callers;
+  for (int i = 0; i < kCalls; ++i) {
+    callers.emplace_back([&] {
+      TaskHandler handler;
+      Thread::CurrentThread()->SetTaskHandler(&handler);
+      EXPECT_EQ(RCTransaction(connection, TestCalls::kWaits, 100, 0, 0).Send(), 0);
+      Thread::CurrentThread()->SetTaskHandler(nullptr);
+    });
+  }
+  EXPECT_EQ(host.Read(), 1);
+  host.Tell(0);
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_EQ(Ping(connection), 0);
+}
+
 }  // namespace
 
 }  // namespace Velmar

@@ -78,8 +78,11 @@ bool ListensEncrypted() {
 void SetOptions(ORBConfig& config) {
   config.SetDefaultConfig();
   config.InsertKeyValuePair("serverTransportRule", std::string("*\tssl,tcp,bidir"));
-  config.InsertKeyValuePair("maxServerThreadPerConnection", 10);
-  config.InsertKeyValuePair("maxServerThreadPoolSize", 10);
+  // A process may have many users. With few threads for it its next call would wait until somebody's has ended, and so would the question
+  // whether this host lives.
+  constexpr int kMostCalls = 1000;
+  config.InsertKeyValuePair("maxServerThreadPerConnection", kMostCalls);
+  config.InsertKeyValuePair("maxServerThreadPoolSize", kMostCalls);
   config.InsertKeyValuePair("inConScanPeriod", 145);
   config.InsertKeyValuePair("outConScanPeriod", 80);
   config.InsertKeyValuePair("supportPerThreadTimeOut", 1);
@@ -287,6 +290,7 @@ Error RCNetworkStack::Uninitialize() {
   }
   RCHerald::Get().Stop();
   mConnections.RemoveAll();
+  RCSenders::ForCalls().Stop();
   RCSenders::Get().Stop();
   omniORB::setClientCallTimeout(sPatience.answer);  // whoever still calls must not keep us
   Error result;

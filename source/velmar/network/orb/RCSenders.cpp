@@ -1,5 +1,6 @@
 #include "network/orb/RCSenders.h"
 
+#include <cstdint>
 #include <utility>
 
 #include <omniORB4/CORBA.h>
@@ -23,8 +24,16 @@ private:
   RCSenders& mSenders;
 };
 
+RCSenders::RCSenders(std::size_t most) : mMost(most) {}
+
 RCSenders& RCSenders::Get() {
-  static auto* const senders = new RCSenders;
+  constexpr std::size_t kMost = 40;
+  static auto* const senders = new RCSenders(kMost);
+  return *senders;
+}
+
+RCSenders& RCSenders::ForCalls() {
+  static auto* const senders = new RCSenders(SIZE_MAX);  // each caller has a thread already
   return *senders;
 }
 
@@ -46,14 +55,14 @@ void RCSenders::Work() {
 
 bool RCSenders::IsOneFree() const {
   std::lock_guard const lock(mMutex);
-  return mWaiting.size() < mIdle || mThreads.size() < kMost;
+  return mWaiting.size() < mIdle || mThreads.size() < mMost;
 }
 
 void RCSenders::Run(std::function<void()> work) {
   std::lock_guard const lock(mMutex);
   mWaiting.push_back(std::move(work));
   mChanged.notify_one();
-  if (mWaiting.size() <= mIdle || mThreads.size() == kMost) return;
+  if (mWaiting.size() <= mIdle || mThreads.size() == mMost) return;
   mThreads.push_back(std::make_unique<SendingThread>(*this));
   if (!mThreads.back()->Start()) mThreads.pop_back();  // then the others do it
 }

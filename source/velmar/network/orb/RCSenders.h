@@ -13,16 +13,21 @@ namespace Velmar {
 // Whoever has many peers that stand still may have to wait for their time-outs, but never for the work to be taken.
 class RCSenders {
 public:
+  // News, farewells, and the question whether somebody lives. All of it has a time limit.
   static RCSenders& Get();
+  // Calls whose callers wait, for as long as the peer takes. Only the others find out that he stands still, and so they have threads of
+  // their own.
+  static RCSenders& ForCalls();
   void Run(std::function<void()> work);
   bool IsOneFree() const;
   void Stop();  // once all is done: the connections are closed by then
 
 private:
-  static constexpr std::size_t kMost = 40;
+  explicit RCSenders(std::size_t most);
   class SendingThread;
   void Work();
 
+  std::size_t const mMost;
   mutable std::mutex mMutex;
   std::condition_variable mChanged;
   std::deque<std::function<void()>> mWaiting;

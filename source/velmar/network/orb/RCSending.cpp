@@ -198,7 +198,7 @@ Error RCTransaction::SendOn() {
 }
 
 bool RCTransaction::WaitFor(std::shared_ptr<RCCall> const& call) {
-  RCSenders::Get().Run([call] {
+  RCSenders::ForCalls().Run([call] {
     call->result = call->connection->Perform(*call);
     call->isDone = true;
     call->changed.V();
