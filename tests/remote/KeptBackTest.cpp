@@ -1,6 +1,7 @@
 #include <functional>
 
 #include "../find/RelatedTables.h"
+#include "../support/WaitFor.h"
 #include "DBAuthFile.h"
 #include "DBExpressionEnv.h"
 #include "DBFileReference.h"
@@ -8,6 +9,7 @@
 #include "DBQueryProgram.h"
 #include "DBVarMap.h"
 #include "HBSupplier.h"
+#include "RCPerformScriptOnHost.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "vaultine/find/HostWork.h"
@@ -410,6 +412,64 @@ TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
     EXPECT_EQ(Get(of, u"Known"), "");
     DBTransaction removal;
     EXPECT_EQ(of.Delete(removal), 200) << "would leave an order of somebody else without its note";
+  }
+}
+
+// Ends when it is told to.
+class LongScript : public RCPerformScriptOnHost {
+public:
+  using RCPerformScriptOnHost::RCPerformScriptOnHost;
+  static void End() { ScriptFinished(sBegun, u"done", 0); }
+  static inline std::atomic<int> sBegun = 0;
+
+protected:
+  DBError StartScript(int id, bool, std::shared_ptr<DBFileUser> const&, HBSerialKey<7> const&,
+                      unistring const&) override {
+    sBegun = id;
+    return 0;
+  }
+};
+
+// What the others of his process get depends on what he may see.
+TEST_F(KeptBackTest, TheLongWorkOfOneKeepsNoOtherWaiting) {
+  HostWork::sIsWanted = false;
+  RCNetworkStack::Get().Register<LongScript>(RCPerformScriptOnHost::kOpcode, "Perform Script");
+  DBSession max(DBAuthenticationInfo(u"Max", u"plum"));
+  std::shared_ptr<DBFileUser> there;
+  std::shared_ptr<DBFileUser> here;
+  ASSERT_EQ(max.OpenFileUser(there, path), 0);
+  ASSERT_EQ(max.OpenFileUser(here, engine.GetPath()), 0);
+  DBTransaction transaction;
+  DBRecordCursor created(*there, orders);
+  ASSERT_EQ(created.Create(transaction), 0);
+  ASSERT_EQ(Put(created, transaction, u"Customer", u"Ann"), 0);
+  ASSERT_EQ(Put(created, transaction, u"Memo", u"created"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  for (bool const isEdited : {false, true}) {
+    LongScript::sBegun = 0;
+    std::thread script([&] {
+      unistring result;
+      EXPECT_EQ(LongScript(there).Call(HBSerialKey<7>(1), u"", true, result), 0);
+    });
+    EXPECT_TRUE(WaitFor([] { return LongScript::sBegun != 0; }));
+    if (isEdited) AddFields({{u"Whisper", kDataText}});
+    std::atomic<bool> hasLooked = false;
+    std::thread reader([&] {
+      ExpectSame("beside a script: ");
+      hasLooked = true;
+    });
+    EXPECT_TRUE(WaitFor([&] { return hasLooked.load(); })) << isEdited;
+    LongScript::End();
+    script.join();
+    reader.join();
+    EXPECT_EQ(Get(DBRecordCursor(*there, orders, created.GetRowKey()), u"Memo"), "created");
+    auto const lookAtOwn = [&](DBFileUser& by) {
+      std::vector<std::string> seen = Look(by);
+      std::erase_if(seen, [](std::string const& order) { return !Has(order, " Max "); });
+      return seen;
+    };
+    EXPECT_EQ(lookAtOwn(*there), lookAtOwn(*here));
+    file->GetMainFile()->TouchRights();  // all of it comes anew
   }
 }
 

@@ -132,10 +132,10 @@ void HiddenData::Renew() {
   mTables.clear();
   mNeeds = nullptr;
   if (!SeesEverything(fileUser)) {
-    NetGuestFile::Turn const turn(mGuest);
-    fileUser.FollowSchema();
-    Find(fileUser);
-    mNeeds = std::make_shared<NeededFields const>(fileUser);
+    NetGuestFile::Sight const sight(mGuest);
+    sight.GetFileUser().FollowSchema();
+    Find(sight.GetFileUser());
+    mNeeds = std::make_shared<NeededFields const>(sight.GetFileUser());
   }
   mVersion = version;
   mAreKnown = true;

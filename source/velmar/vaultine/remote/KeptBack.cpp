@@ -56,13 +56,13 @@ std::vector<KeptBack::Sight> KeptBack::Judge(std::span<std::uint64_t const> rows
   std::vector<Sight> seen(rows.size(), Sight(mReaders.size(), true));
   for (std::size_t reader = 0; reader < mReaders.size(); ++reader) {
     if (mReaders[reader].seesAll) continue;
-    NetGuestFile::Turn const turn(*mReaders[reader].guest);
-    DBFileUser& fileUser = mReaders[reader].guest->GetFileUser();
+    NetGuestFile::Sight const sight(*mReaders[reader].guest, mTable);
+    DBFileUser& fileUser = sight.GetFileUser();
     DBAccess const access(fileUser, mTable);
     DBRecordCursor record(fileUser, mTable);
     for (std::size_t i = 0; i < rows.size(); ++i) {
       record.Set(HBSerialKey<9>(rows[i]));
-      seen[i][reader] = turn && access.HasRowAccess(DBAccess::kView, &record);
+      seen[i][reader] = sight && access.HasRowAccess(DBAccess::kView, &record);
     }
   }
   return seen;
@@ -266,9 +266,9 @@ bool KeptBack::HasWholeIndex(HBSerialKey<5> const& field) const {
 void KeptBack::AddSeenRows(HBSerialKey<5> const& field, DBAbstractRidList& rows) const {
   for (Reader const& reader : mReaders) {
     if (!reader.needs->Has(mTable, field, true)) continue;
-    NetGuestFile::Turn const turn(*reader.guest);
-    if (!turn) continue;
-    DBFileUser& fileUser = reader.guest->GetFileUser();
+    NetGuestFile::Sight const sight(*reader.guest, mTable);
+    if (!sight) continue;
+    DBFileUser& fileUser = sight.GetFileUser();
     DBTempRidList seen(fileUser);
     seen.Copy(GetFile().GetMasterRecList(mTable));
     seen.FilterByAccess(fileUser, mTable);

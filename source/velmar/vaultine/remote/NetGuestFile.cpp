@@ -4,11 +4,13 @@
 
 #include "DBNotifications.h"
 #include "DBPrivileges.h"
+#include "DBRidList.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "support/ApplicationInfo.h"
+#include "support/Thread.h"
 #include "vaultine/files/PlatformNumber.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
@@ -264,10 +266,32 @@ bool NetGuestFile::AreSameUser(NetGuestFile const& a, NetGuestFile const& b) {
 }
 
 // What others have changed is known when his turn begins.
-NetGuestFile::Turn::Turn(NetGuestFile& guest) : mLock(guest.mTurn), mHasBegun(guest.mIsActive) {
+NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
+    : mLock(std::move(lock)), mHasBegun(guest.mIsActive) {
   if (!mHasBegun || !guest.mFileUser) return;
   guest.mSession->ProcessNotifications();
   static_cast<FileUser&>(*guest.mFileUser).ForgetVariables();
+}
+
+NetGuestFile::Sight::Sight(NetGuestFile& guest, HBSerialKey<5> const& table) : mGuest(guest) {
+  constexpr int kAttempts = 20;
+  constexpr std::uint32_t kPause = 5;  // milliseconds
+  std::unique_lock turn(guest.mTurn, std::try_to_lock);
+  for (int i = 0; i < kAttempts && !turn; ++i) {
+    Thread::Sleep(kPause);
+    static_cast<void>(turn.try_lock());
+  }
+  if (!turn) mBeside.emplace(guest.GetFileUser());
+  if (!turn && !mBeside->GetFileUser()) turn.lock();  // there is no room for a temporary file
+  if (turn) {
+    mTurn.emplace(guest, std::move(turn));
+  } else if (!(table == KUnknown)) {
+    DBTempRidList created;
+    DBAccess::AddCreatedRows(guest.GetFileUser(), table, created);
+    DBRidListIter rows(created);
+    for (HBSerialKey<9> row; rows.NextRid(row);)
+      DBAccess::NoteCreatedRow(*mBeside->GetFileUser(), table, row);
+  }
 }
 
 }  // namespace Velmar

@@ -16,6 +16,7 @@
 #include "vaultine/remote/GuestMoments.h"
 #include "vaultine/remote/GuestNews.h"
 #include "vaultine/remote/GuestRights.h"
+#include "vaultine/sessions/DBFileView.h"
 
 namespace Velmar {
 
@@ -96,12 +97,29 @@ public:
   // reading the file's own nodes and asking for locks take none. False: he is gone, and nothing begins any more.
   class Turn {
   public:
-    explicit Turn(NetGuestFile& guest);
+    explicit Turn(NetGuestFile& guest) : Turn(guest, std::unique_lock(guest.mTurn)) {}
+    Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock);  // whose time has come
     explicit operator bool() const noexcept { return mHasBegun; }
 
   private:
-    std::lock_guard<std::mutex> const mLock;
+    std::unique_lock<std::mutex> const mLock;
     bool const mHasBegun;
+  };
+  // What he may see decides about what the others of his process get, too. They wait for a moment, and then it is found out beside his
+  // work: a script of his may take hours, or wait for one of them.
+  class Sight {
+  public:
+    // Of a table's records, those that he has made himself among them.
+    explicit Sight(NetGuestFile& guest, HBSerialKey<5> const& table = KUnknown);
+    explicit operator bool() const noexcept { return mTurn ? bool{*mTurn} : mGuest.IsActive(); }
+    DBFileUser& GetFileUser() const noexcept {
+      return mTurn ? mGuest.GetFileUser() : *mBeside->GetFileUser();
+    }
+
+  private:
+    NetGuestFile& mGuest;
+    std::optional<Turn> mTurn;
+    std::optional<DBFileView> mBeside;
   };
 
   // While he reads records as one, nobody commits any: that ends when it has lasted too long.

@@ -5,6 +5,21 @@
 
 namespace Velmar {
 
+namespace {
+
+// Formulas ask him for his name.
+class SameUser final : public DBFileUser {
+public:
+  SameUser(DBSession& session, DBFileUser const& user, std::unique_ptr<HBFile> tempFile)
+      : DBFileUser(session, user.GetMainFile(), std::move(tempFile)), mLogin(user.GetAuthenticationInfo()) {}
+  DBAuthenticationInfo const& GetAuthenticationInfo() const override { return mLogin; }
+
+private:
+  DBAuthenticationInfo const mLogin;
+};
+
+}  // namespace
+
 DBFileView::DBFileView(DBFile& file) {
   mSession.SetSessionValid(false);  // it is none of the application's
   DBError error;
@@ -12,6 +27,15 @@ DBFileView::DBFileView(DBFile& file) {
   if (!tempFile) return;
   mFileUser = std::make_shared<DBFileUser>(mSession, &file, std::move(tempFile));
   mFileUser->SetPrivileges(KNull, true);
+}
+
+DBFileView::DBFileView(DBFileUser const& user) {
+  mSession.SetSessionValid(false);  // as above
+  DBError error;
+  std::unique_ptr<HBFile> tempFile = MakeTempFile(*user.GetMainFile(), error);
+  if (!tempFile) return;
+  mFileUser = std::make_shared<SameUser>(mSession, user, std::move(tempFile));
+  mFileUser->SetPrivileges(user.GetUserAccountKey(), false);
 }
 
 std::unique_ptr<HBFile> DBFileView::MakeTempFile(DBFile const& file, DBError& error) {

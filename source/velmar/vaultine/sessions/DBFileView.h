@@ -11,6 +11,7 @@ namespace Velmar {
 class DBFileView {
 public:
   explicit DBFileView(DBFile& file);
+  explicit DBFileView(DBFileUser const& user);  // with his account and its rights
   DBFileUser* GetFileUser() const noexcept {
     return mFileUser.get();
   }  // null: there is no room for a temporary file
