@@ -116,6 +116,28 @@ TEST(RCNetworkStackThreadsTest, LetsGoOfConnectionsThatNobodyWants) {
   EXPECT_EQ(kept->GetRemoteAddress().GetPort(), host.port);  // it goes with the last who counts on it
 }
 
+// An application may start the engine again.
+TEST(RCNetworkStackThreadsTest, LeavesTheNextOneAllTime) {
+  TestProcess const host([](TestProcess::Numbers const& test) {
+    TestNetwork network(false);
+    test.Tell(RCNetworkStack::GetListeningPort());
+    test.Read();
+    TestCalls::Waits::go = true;
+    test.Read();
+  });
+  RCNetworkStack::Patience& patience = RCNetworkStack::GetPatience();
+  patience.answer = 200;
+  { TestNetwork const former(true); }
+  patience.answer = 30000;
+  TestNetwork network(true);
+  RCConnectionPtr const connection = network.Bind(host.Read());
+  ASSERT_TRUE(connection);
+  std::thread caller([&] { EXPECT_EQ(RCTransaction(connection, TestCalls::kWaits, 100, 0, 0).Send(), 0); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(600));
+  host.Tell(0);
+  caller.join();
+}
+
 TEST(ORBConfigTest, HasOptionsOverWhichAFileGoes) {
   TestFolder const folder;
   Directory const former = Directory::GetDirectory(1);

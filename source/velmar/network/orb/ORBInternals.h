@@ -11,4 +11,5 @@
 #include <omniORB4/internal/giopStreamImpl.h>
 #include <omniORB4/internal/GIOP_C.h>
 #include <omniORB4/internal/objectAdapter.h>
+#include <omniORB4/internal/orbParameters.h>
 // clang-format on

@@ -292,7 +292,9 @@ Error RCNetworkStack::Uninitialize() {
   mConnections.RemoveAll();
   RCSenders::ForCalls().Stop();
   RCSenders::Get().Stop();
-  omniORB::setClientCallTimeout(sPatience.answer);  // whoever still calls must not keep us
+  // Whoever still calls must not keep us. The ORB would keep the limit for all calls after the next start, too.
+  omni_time_t const former = omni::orbParameters::clientCallTimeOutPeriod;
+  omniORB::setClientCallTimeout(sPatience.answer);
   Error result;
   ORBFailure const failure = CallORB("RCNetworkStack::Uninitialize", "destroy", [&] {
     PortableServer::POAManager_var const manager = mHolder->adapter->the_POAManager();
@@ -301,6 +303,7 @@ Error RCNetworkStack::Uninitialize() {
   });
   if (mHolder->isOwn) result = DestroyORB(mHolder->orb);
   mHolder.reset();
+  omni::orbParameters::clientCallTimeOutPeriod = former;
   return failure == ORBFailure::kNone ? result : Error(-1);
 }
 
