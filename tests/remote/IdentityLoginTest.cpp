@@ -9,6 +9,8 @@
 #include "SharedShop.h"
 #include "ZORO.h"
 #include "network/WebTransfer.h"
+#include "vaultine/remote/RCLogin.h"
+#include "vaultine/remote/RCOpen.h"
 
 // The hosts of the cloud are on this machine. The ORB looks for their names, too.
 extern "C" [[gnu::visibility("default")]] int getaddrinfo(char const* name, char const* service,
@@ -42,6 +44,10 @@ protected:
     sSeen += credentials.GetUserNameW().ToUTF8() + std::string(more.begin(), more.end()) + '\n';
     Secrets given;
     if (!credentials.GetOAuthInfo(given) || !(given.second.Get() == u"rose")) return kErrorWrongAccount;
+    if (given.first.Get() == u"slow") {
+      sIsAsked = true;
+      WaitFor([] { return !sIsAsked; });
+    }
     if (given.first.Get() == u"begin") {
       credentials.SetNTAuthentication("Which city?", 11);
       return kErrorNextLoginStep;
@@ -74,6 +80,7 @@ protected:
 
   static inline HBSerialKey<7> sStaff = KUnknown;
   static inline std::string sSeen;
+  static inline std::atomic<bool> sIsAsked = false;
 };
 
 TEST_F(IdentityLoginTest, GivesTheRightsOfTheAccountThatTheServiceNames) {
@@ -95,6 +102,32 @@ TEST_F(IdentityLoginTest, AsksInSeveralSteps) {
   ASSERT_EQ(her.OpenFileUser(remote, path, nullptr, MakeSignIn(u"begin", u"rose")), 0);
   EXPECT_EQ(her.asked, "8400 Which city? 127.0.0.2\n");
   EXPECT_EQ(remote->GetUserAccountKey(), sStaff);
+}
+
+// The service may take long, and the host has others to open its files for.
+TEST_F(IdentityLoginTest, KeepsNobodyElseWaiting) {
+  DBSession hers;
+  std::shared_ptr<DBFileUser> opened;
+  ASSERT_EQ(hers.OpenFileUser(opened, path, nullptr, MakeSignIn(u"Łódź", u"rose")), 0);
+  std::thread slow([&] {
+    DBAuthenticationInfo credentials = MakeSignIn(u"slow", u"rose");
+    HBKey<255> account(KNull);
+    DBFile const& main = *file->GetMainFile();
+    std::uint32_t const number = main.GetRndSeed() + main.InternalCreation();
+    EXPECT_EQ(RCLogin(*opened).Call(*opened, number, credentials, RCLogin::kCheck, nullptr, account), 0);
+    EXPECT_EQ(account, sStaff);
+  });
+  EXPECT_TRUE(WaitFor([] { return sIsAsked.load(); }));
+  std::atomic<bool> isOpen = false;
+  std::thread other([&] {
+    RCOpen::File found;
+    EXPECT_EQ(RCOpen(Connect()).Call(path, u"", found), 0);
+    isOpen = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return isOpen.load(); }, 30));
+  sIsAsked = false;
+  slow.join();
+  other.join();
 }
 
 // Any host could call itself one of the cloud, and collect them.

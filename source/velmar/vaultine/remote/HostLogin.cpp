@@ -8,6 +8,7 @@
 #include "RCConnection.h"
 #include "support/Unicode.h"
 #include "vaultine/files/DBEventSender.h"
+#include "vaultine/sessions/DBFileView.h"
 
 namespace Velmar {
 
@@ -96,6 +97,14 @@ DBError CheckLogin(NetHostInternalFileUser& file, DBAuthenticationInfo const& cr
                    RCTransaction const& call, HBAbstractKey& account) {
   return HostLoginFileUser(file, credentials, call, [&] {
     DBAuthenticationInfo tried = credentials;
+    // Whoever is asked elsewhere who somebody is may take long, and others have questions about the file, too.
+    if (DBUserAccountCatalog::GetExternalAuthenticator()) {
+      DBFileView const view(*file.GetMainFile());
+      if (DBFileUser* const own = view.GetFileUser()) {
+        own->ActForGuest(call.GetSessionId(), &call.GetConnection());
+        return own->GetUserAccountCatalog().LoginValid(tried, account);
+      }
+    }
     NetHostInternalFileUser::Question const question(file);
     return file.GetUserAccountCatalog().LoginValid(tried, account);
   });
