@@ -552,6 +552,12 @@ public:
     return DBRemoteKillAllLocks(user, file).Call(user, file, anyTransaction);
   }
   void LockFinished(DBError const& error, DBLockContinuation const& continuation) override {
+    DBLockUser const& user = continuation.GetUser();
+    std::int32_t const file = continuation.GetPath()->GetHostFileId();
+    std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+    // As one that was granted at once.
+    if (error == 0 && host && !host->GetIndex().Find({user.GetConnection(), user.GetSessionId(), file}))
+      DBLockMgr::Get().LocalKillAllLocks(user, file, true);
     DBRemoteLockFinished(continuation).Call(error, continuation);
   }
   void CancelLostWaiters() override { Waiter::CancelLost(); }
