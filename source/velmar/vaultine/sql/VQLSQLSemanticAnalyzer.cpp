@@ -297,7 +297,7 @@ void VQLSQLSemanticAnalyzer::CheckGroups(std::vector<Expression*> const& having,
 
 // --- Order and limits --------------------------------------------------------------------------------------
 
-// By the name of a column, or by its number.
+// By the name of a column, or by its number. A name with a repetition is one of the table: the result has no other repetitions.
 bool VQLSQLSemanticAnalyzer::FindOutput(RowQuery& query, OrderItem const& item, std::size_t& column) {
   ExprNode const& node = *item.value;
   std::vector<RowQuery::Column> const& columns = query.GetColumns();
@@ -310,7 +310,7 @@ bool VQLSQLSemanticAnalyzer::FindOutput(RowQuery& query, OrderItem const& item, 
     column = number - 1;
     return true;
   }
-  if (node.kind != ExprNode::kColumn || node.table) return false;
+  if (node.kind != ExprNode::kColumn || node.table || node.subscript) return false;
   unistring const name = Unquote(node.token->text);
   std::size_t found = 0;
   for (std::size_t i = 0; i < columns.size(); ++i) {
