@@ -140,6 +140,14 @@ int FixPt::CountManyDigits(int least) const noexcept {
   return std::max(digits, least);
 }
 
+int FixPt::FindLastTrueDigit() const noexcept {
+  std::uint64_t room[2];
+  if (!(mScale.flags & kRounded) || (!IsLong() && CountDigits(GetMagnitude()) <= mPrecision)) return kNoDigit;
+  DecimalView const view = View(room);
+  int const last = std::min(0, view.Top() - mPrecision);
+  return view.Bottom() < last ? last : kNoDigit;
+}
+
 FixPt const& FixPt::WithoutGuardDigits(FixPt& room) const {
   if (!(mScale.flags & kRounded) || mExtraPrecision == 0) return *this;
   std::uint64_t limbs[2];

@@ -29,7 +29,7 @@ struct DecimalView;
 // Sums and differences are exact, and so are products that are whole or fit the precision. All other results
 // are rounded, half away from zero, to the precision and the extra (guard) digits; they stay marked as
 // rounded, and so does what is made from them. Integer digits are never cut. Texts, comparisons, keys and
-// integers drop the guard digits first, so that 1/3 * 3 equals 1.
+// integers drop the guard digits first, so that 1/3 * 3 equals 1, and a difference that has no others is 0.
 class VELMAR_EXPORT FixPt {
 public:
   // What the last text held, and so the state of the number. Arithmetic takes kNothing and kNoNumber as 0.
@@ -387,6 +387,9 @@ private:
     return !IsLong() && GetMagnitude() < kLimit && least >= 16 ? least : CountManyDigits(least);
   }
   int CountManyDigits(int least) const noexcept;
+  // The power of ten of the last digit that is true, when guard digits follow it; else kNoDigit.
+  int FindLastTrueDigit() const noexcept;
+  static constexpr int kNoDigit = -10 * kMaxIntegerDigits;  // below all others
   // The number without its guard digits; `room` holds it when that makes a difference.
   FixPt const& WithoutGuardDigits(FixPt& room) const;
   DecimalDigits GetDigits() const noexcept;

@@ -36,7 +36,21 @@ void FixPt::AddUnaligned(FixPt const& b, bool subtract, FixPt& result) const {
   bool const rounded = (mScale.flags | b.mScale.flags) & kRounded;
   int const precision = result.mPrecision;
   int digits = 0;
-  if (rounded) digits = std::max(CountTrueDigits(precision), b.CountTrueDigits(precision));
+  int lastDigit = 0;
+  if (rounded) {
+    digits = std::max(CountTrueDigits(precision), b.CountTrueDigits(precision));
+    lastDigit = std::max(FindLastTrueDigit(), b.FindLastTrueDigit());
+  }
+  // Where all true digits go off, the others tell nothing: 5/3 * 3 - 5 is 0.
+  auto const dropRest = [&] {
+    if (lastDigit == kNoDigit || result.IsNaN()) return;
+    std::uint64_t room[2];
+    DecimalView const view = result.View(room);
+    if (view.count == 0 || view.Top() > lastDigit) return;
+    DecimalDigits rest(view);
+    rest.RoundAt(lastDigit);
+    if (rest.IsZero()) result.SetShort(false, 0, 0, kRounded);
+  };
 
   int const distance = mScale.exponent - b.mScale.exponent;
   if (!((mScale.flags | b.mScale.flags) & kLong) && distance > -kShortDigits && distance < kShortDigits) {
@@ -48,6 +62,7 @@ void FixPt::AddUnaligned(FixPt const& b, bool subtract, FixPt& result) const {
     int const keep = rounded ? digits + result.mExtraPrecision : 0;
     if (rounded) result.mPrecision = static_cast<std::uint16_t>(digits);
     result.SetWide(sum < 0, high, low, std::min(mScale.exponent, b.mScale.exponent), keep, rounded);
+    if (rounded) dropRest();
     return;
   }
 
@@ -56,10 +71,12 @@ void FixPt::AddUnaligned(FixPt const& b, bool subtract, FixPt& result) const {
   y.negative ^= subtract;
   DecimalDigits sum;
   sum.SetSum(View(roomX), y);
-  if (rounded)
+  if (rounded) {
     result.SetRounded(sum, digits, true);
-  else
+    dropRest();
+  } else {
     result.SetDigits(sum, false);
+  }
 }
 
 void FixPt::MultiplyLong(FixPt const& b, FixPt& result) const {
@@ -179,6 +196,17 @@ int FixPt::Mod(FixPt const& b, FixPt& result) const {
   if (b.IsZero()) {
     result.SetToNaN();
     return kErrorDivisionByZero;
+  }
+  // As often as Divide says that it goes in: 1 / (1/3) is 3, and leaves nothing.
+  FixPt whole;
+  whole.SetPrecision(result);
+  if (std::max(FindLastTrueDigit(), b.FindLastTrueDigit()) != kNoDigit && Divide(b, whole) == 0) {
+    int const sign = b.Sign();
+    whole.Floor();
+    whole.Multiply(b, whole);
+    Subtract(whole, result);
+    if (result.Sign() == -sign) result.SetShort(false, 0, 0, kRounded);
+    return 0;
   }
   FixPt roomA, roomB;
   FixPt const& x = WithoutGuardDigits(roomA);

@@ -456,13 +456,13 @@ bool DBCalcSolver::CalculateNumbers(std::uint8_t step, DBDataArg& target, DBData
   FixPt const* const second = GetPlainNumber(b);
   if (!first || !second || !mIsUsual) return false;
   FixPt number = *first;
+  // Counts, and numbers that come from texts, have no guard digits yet; those of the second one must stay.
+  if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
   if (step == DBProgram::kAdd) {
     number.Add(*second, number);
   } else if (step == DBProgram::kSubtract) {
     number.Subtract(*second, number);
   } else {
-    // Numbers that come from texts have no guard digits yet.
-    if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
     number.Multiply(*second, number);
   }
   target.SetNumber(std::move(number));

@@ -37,7 +37,7 @@ DBError AddOrSubtract(DBArguments const& a, bool subtracts) {
                : value.GetNumber();
   };
   FixPt result = number(a[0]);
-  result.MinPrecision(a.precision);
+  a.PrepareNumber(result);
   FixPt const other = number(a[1]);
   if (subtracts) {
     result.Subtract(other, result);
