@@ -317,12 +317,14 @@ TEST_F(DBRecordValuesTest, FormulasFilterRows) {
 TEST_F(DBRecordValuesTest, FormulasChooseAmongManyAsAmongFew) {
   constexpr int kRows = 150;
   unistring const folder(120, u'x');
+  unistring const customers[] = {folder + u"a", folder + u"b",
+                                 unistring(109, u'y')};  // the last has the longest whole key
   char16_t const* const quantities[] = {u"", u"0", u"soon", u"5", u"-1", u"?"};
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);
   for (int i = 0; i < kRows; ++i) {
     ASSERT_EQ(cursor.Create(transaction), 0);
-    ASSERT_EQ(Put(cursor, transaction, u"Customer", folder + (i % 2 ? u"a" : u"b")), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", customers[i % 3]), 0);
     ASSERT_EQ(Put(cursor, transaction, u"Quantity", quantities[i % 6]), 0);
   }
   ASSERT_EQ(transaction.Commit(), 0);
@@ -330,7 +332,8 @@ TEST_F(DBRecordValuesTest, FormulasChooseAmongManyAsAmongFew) {
   HBPosition place(file->GetTempFile(), KNull);
   HBKey<2> const key(0x77);
   for (unistring const& formula : {unistring(u"Quantity = 0"), unistring(u"Quantity < 3"),
-                                   unistring(u"Customer = \"" + folder + u"a\"")}) {
+                                   unistring(u"Customer = \"" + customers[0] + u"\""),
+                                   unistring(u"Customer = \"" + customers[2] + u"\"")}) {
     ASSERT_EQ(DBCalcFormula::Set(place, key, Text(formula), names.GetFirstTableAliasKey(orders), &names,
                                  file->GetLocale(), 0),
               0);

@@ -105,6 +105,7 @@ std::optional<DBIndexRange> FindRange(DBData const& value, DBField const& field,
     bytes.append(std::begin(kBehindAccents), std::end(kBehindAccents));
     HBKey<220> end(KNull);
     end.Append(reinterpret_cast<unsigned char const*>(bytes.data()), static_cast<int>(bytes.size()));
+    if (end < key) return {};  // the longest keys leave no room for it
     return DBIndexRange(key, end);
   }
   if (!DBMetaTree::MakeIndexKey(key, value, field) || key == DBMetaTree::KNullEntry ||
