@@ -40,6 +40,8 @@ void FixPt::AddUnaligned(FixPt const& b, bool subtract, FixPt& result) const {
   if (rounded) {
     digits = std::max(CountTrueDigits(precision), b.CountTrueDigits(precision));
     lastDigit = std::max(FindLastTrueDigit(), b.FindLastTrueDigit());
+    auto const goesOn = [&](FixPt const& x) { return !x.IsRounded() && x.GetDecimalPlaces() > -lastDigit; };
+    if (lastDigit != kNoDigit && (goesOn(*this) || goesOn(b))) lastDigit = kNoDigit;
   }
   // Where all true digits go off, the others tell nothing: 5/3 * 3 - 5 is 0.
   auto const dropRest = [&] {

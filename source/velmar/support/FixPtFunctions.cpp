@@ -333,6 +333,11 @@ int FixPt::Logarithm(LogarithmBase base, FixPt& result) const {
     result.SetToNaN();
     return kErrorOutOfRange;
   }
+  // That of a number so near to 1 would have no true digits.
+  if (*this == FixPt(1)) {
+    result.SetShort(false, 0, 0, 0);
+    return 0;
+  }
   int const digits = CountTrueDigits(result.mPrecision);
   int const limbs = LimbsFor(digits + result.mExtraPrecision);
   Real logarithm = NaturalLogarithm(GetDigits(), limbs);
