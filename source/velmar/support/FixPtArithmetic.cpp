@@ -36,20 +36,19 @@ void FixPt::AddUnaligned(FixPt const& b, bool subtract, FixPt& result) const {
   bool const rounded = (mScale.flags | b.mScale.flags) & kRounded;
   int const precision = result.mPrecision;
   int digits = 0;
-  int lastDigit = 0;
-  if (rounded) {
-    digits = std::max(CountTrueDigits(precision), b.CountTrueDigits(precision));
-    lastDigit = std::max(FindLastTrueDigit(), b.FindLastTrueDigit());
-    auto const goesOn = [&](FixPt const& x) { return !x.IsRounded() && x.GetDecimalPlaces() > -lastDigit; };
-    if (lastDigit != kNoDigit && (goesOn(*this) || goesOn(b))) lastDigit = kNoDigit;
-  }
-  // Where all true digits go off, the others tell nothing: 5/3 * 3 - 5 is 0.
-  auto const dropRest = [&] {
-    if (lastDigit == kNoDigit || result.IsNaN()) return;
+  if (rounded) digits = std::max(CountTrueDigits(precision), b.CountTrueDigits(precision));
+
+  // Where all true digits go off, the others tell nothing: 5/3 * 3 - 5 is 0. An exact number may go on behind them.
+  auto const findLastTrueDigit = [&] {
+    int const last = std::max(FindLastTrueDigit(), b.FindLastTrueDigit());
+    auto const goesOn = [&](FixPt const& x) { return !x.IsRounded() && x.GetDecimalPlaces() > -last; };
+    return last != kNoDigit && (goesOn(*this) || goesOn(b)) ? kNoDigit : last;
+  };
+  auto const dropRest = [&](int lastDigit) {
+    if (lastDigit == kNoDigit || result.IsNaN() || result.IsZero()) return;
     std::uint64_t room[2];
-    DecimalView const view = result.View(room);
-    if (view.count == 0 || view.Top() > lastDigit) return;
-    DecimalDigits rest(view);
+    DecimalDigits rest(result.View(room));
+    if (rest.Top() > lastDigit) return;
     rest.RoundAt(lastDigit);
     if (rest.IsZero()) result.SetShort(false, 0, 0, kRounded);
   };
@@ -59,23 +58,29 @@ void FixPt::AddUnaligned(FixPt const& b, bool subtract, FixPt& result) const {
     Int128 const x = Int128(mCoefficient) * static_cast<std::int64_t>(kPower10[std::max(distance, 0)]);
     Int128 const y = Int128(b.mCoefficient) * static_cast<std::int64_t>(kPower10[std::max(-distance, 0)]);
     Int128 const sum = subtract ? x - y : x + y;
+    Int128 const magnitude = sum < 0 ? -sum : sum;
+    bool const goesOff = rounded && magnitude < (x < 0 ? -x : x) / 8;
+    int const lastDigit = goesOff ? findLastTrueDigit() : kNoDigit;
     std::uint64_t low;
-    std::uint64_t const high = SplitLimb(static_cast<UInt128>(sum < 0 ? -sum : sum), low);
+    std::uint64_t const high = SplitLimb(static_cast<UInt128>(magnitude), low);
     int const keep = rounded ? digits + result.mExtraPrecision : 0;
     if (rounded) result.mPrecision = static_cast<std::uint16_t>(digits);
     result.SetWide(sum < 0, high, low, std::min(mScale.exponent, b.mScale.exponent), keep, rounded);
-    if (rounded) dropRest();
+    dropRest(lastDigit);
     return;
   }
 
   std::uint64_t roomX[2], roomY[2];
+  DecimalView const x = View(roomX);
   DecimalView y = b.View(roomY);
   y.negative ^= subtract;
   DecimalDigits sum;
-  sum.SetSum(View(roomX), y);
+  sum.SetSum(x, y);
   if (rounded) {
+    bool const goesOff = x.count != 0 && !sum.IsZero() && sum.Top() < x.Top();
+    int const lastDigit = goesOff ? findLastTrueDigit() : kNoDigit;
     result.SetRounded(sum, digits, true);
-    dropRest();
+    dropRest(lastDigit);
   } else {
     result.SetDigits(sum, false);
   }
@@ -199,17 +204,7 @@ int FixPt::Mod(FixPt const& b, FixPt& result) const {
     result.SetToNaN();
     return kErrorDivisionByZero;
   }
-  // As often as Divide says that it goes in: 1 / (1/3) is 3, and leaves nothing.
-  FixPt whole;
-  whole.SetPrecision(result);
-  if (std::max(FindLastTrueDigit(), b.FindLastTrueDigit()) != kNoDigit && Divide(b, whole) == 0) {
-    int const sign = b.Sign();
-    whole.Floor();
-    whole.Multiply(b, whole);
-    Subtract(whole, result);
-    if (result.Sign() == -sign) result.SetShort(false, 0, 0, kRounded);
-    return 0;
-  }
+  bool const isNear = std::max(FindLastTrueDigit(), b.FindLastTrueDigit()) != kNoDigit;
   FixPt roomA, roomB;
   FixPt const& x = WithoutGuardDigits(roomA);
   FixPt const& y = b.WithoutGuardDigits(roomB);
@@ -226,6 +221,15 @@ int FixPt::Mod(FixPt const& b, FixPt& result) const {
   if (!rest.IsZero() && rest.negative != divisor.negative) {
     DecimalDigits const towardsZero(rest);
     rest.SetSum(towardsZero, divisor);
+  }
+  // 1 / (1/3) is 3, and leaves nothing: not 1E-16, nor nearly another third.
+  if (isNear && dividend.count != 0) {
+    DecimalDigits missing;
+    missing.SetSum(divisor, {rest.limbs, rest.count, rest.exponent, !rest.negative});
+    for (DecimalDigits part : {rest, missing}) {
+      part.RoundAt(dividend.Top() - x.mPrecision + 1);
+      if (part.IsZero()) rest = DecimalDigits(0);
+    }
   }
   return result.SetDigits(rest, (x.mScale.flags | y.mScale.flags) & kRounded);
 }
