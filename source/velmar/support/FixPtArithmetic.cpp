@@ -204,7 +204,10 @@ int FixPt::Mod(FixPt const& b, FixPt& result) const {
     result.SetToNaN();
     return kErrorDivisionByZero;
   }
-  bool const isNear = std::max(FindLastTrueDigit(), b.FindLastTrueDigit()) != kNoDigit;
+  int precision = 0;  // of what has guard digits
+  if (FindLastTrueDigit() != kNoDigit) precision = mPrecision;
+  if (b.FindLastTrueDigit() != kNoDigit && (precision == 0 || b.mPrecision < precision))
+    precision = b.mPrecision;
   FixPt roomA, roomB;
   FixPt const& x = WithoutGuardDigits(roomA);
   FixPt const& y = b.WithoutGuardDigits(roomB);
@@ -223,11 +226,11 @@ int FixPt::Mod(FixPt const& b, FixPt& result) const {
     rest.SetSum(towardsZero, divisor);
   }
   // 1 / (1/3) is 3, and leaves nothing: not 1E-16, nor nearly another third.
-  if (isNear && dividend.count != 0) {
+  if (precision != 0 && dividend.count != 0) {
     DecimalDigits missing;
     missing.SetSum(divisor, {rest.limbs, rest.count, rest.exponent, !rest.negative});
     for (DecimalDigits part : {rest, missing}) {
-      part.RoundAt(dividend.Top() - x.mPrecision + 1);
+      part.RoundAt(dividend.Top() - precision + 1);
       if (part.IsZero()) rest = DecimalDigits(0);
     }
   }

@@ -355,7 +355,8 @@ int FixPt::FallFact(FixPt const& count, FixPt& result) const {
     return kErrorOutOfRange;
   }
   FixPt roomA, roomB;
-  FixPt product(1), factor(WithoutGuardDigits(roomA)), left(count.WithoutGuardDigits(roomB));
+  FixPt product(1), factor(IsWholeNumber() ? WithoutGuardDigits(roomA) : *this),
+      left(count.WithoutGuardDigits(roomB));
   product.SetPrecision(result);
   // Ends soon for any count: the product reaches 0 or leaves the range after a few hundred factors.
   for (; left.Sign() > 0 && !product.IsNaN() && !product.IsZero(); left -= 1, factor -= 1) product *= factor;
