@@ -241,8 +241,10 @@ DBError Combination(DBArguments const& a) {
   if (a[0].IsEmpty() || a.GetNumber(0).IsNaN()) return 0;
   if (a[1].IsEmpty()) return a.SetText(u"");
   FixPt const set = a.GetNumber(0);
-  FixPt const chosen = a.GetNumber(1);
+  FixPt chosen = a.GetNumber(1);
   if (set < chosen) return kErrorOutOfRange;
+  // There are as many ways to leave the others, and their product may be too large where this one isn't.
+  if (FixPt const others = set - chosen; set.IsWholeNumber() && others < chosen) chosen = others;
   FixPt ways = a.MakeNumber();
   FixPt orders = a.MakeNumber();
   int error = set.FallFact(chosen, ways);
