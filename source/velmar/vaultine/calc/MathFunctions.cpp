@@ -244,7 +244,7 @@ DBError Combination(DBArguments const& a) {
   FixPt chosen = a.GetNumber(1);
   if (set < chosen) return kErrorOutOfRange;
   // There are as many ways to leave the others, and their product may be too large where this one isn't.
-  if (FixPt const others = set - chosen; set.IsWholeNumber() && others < chosen) chosen = others;
+  if (set.IsWholeNumber()) chosen = std::min(chosen, set - chosen);
   FixPt ways = a.MakeNumber();
   FixPt orders = a.MakeNumber();
   int error = set.FallFact(chosen, ways);
