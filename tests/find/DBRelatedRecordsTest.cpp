@@ -13,6 +13,7 @@
 #include "JoinProgram.h"
 #include "RelatedRecords.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/records/DBMoment.h"
 
 namespace Velmar {
 namespace {
@@ -349,6 +350,26 @@ TEST_F(DBRelatedRecordsTest, RecordsThatChangeHandsMeanwhileStay) {
   EXPECT_EQ(Count(items), 1);
   EXPECT_EQ(Read(sales, 2, u"Who"), "Bob");
   Change(*second, sales, 2, {{u"Sum", u"1"}});  // nobody holds it
+}
+
+// Whoever adds up many records sees them as they were when he began. The portal of one of them shows what belongs to it now.
+TEST_F(DBRelatedRecordsTest, WhatBelongedToARecordAMomentAgoDoesSoNoLonger) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const who : {u"Ann", u"Bob", u"Bob"}) Add(sales, {{u"Who", who}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  std::shared_ptr<DBRelatedSet> const portal = DBRelatedSet::Create(customer, sales.alias);
+  ASSERT_EQ(portal->GetRowCount(), 1);
+  DBRecordCursor sum(customer);
+  DBMoment moment;
+  moment.Add(sum);
+  moment.Begin(0);
+  Change(*second, customers, ann, {{u"Name", u"Bob"}});
+  EXPECT_EQ(DBRelatedSet::Create(sum, sales.alias)->GetRowCount(), 1);
+  EXPECT_EQ(DBRelatedSet::Create(customer, sales.alias)->GetRowCount(), 2);
+  EXPECT_TRUE(moment.End());
+  EXPECT_EQ(DBRelatedSet::Create(customer, sales.alias)->GetRowCount(), 2);
 }
 
 TEST_F(DBRelatedRecordsTest, LookupsTakeThePriceOfTheDayAndKeepIt) {

@@ -15,10 +15,12 @@
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "support/Task.h"
+#include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
 #include "vaultine/records/RowSetThread.h"
+#include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -72,6 +74,13 @@ DBAbstractRidList& DBRelatedSet::GetRowIdList() const { return *mRows; }
 
 namespace {
 
+// Whether its reader sees the record as it was a moment ago. What was related to it then is nobody else's.
+bool IsFormer(DBCursor const& parent) {
+  auto const* const record = dynamic_cast<DBRecordCursor const*>(&parent);
+  DBFormerRows const* const rows = record ? DBCursorValues::GetFormerRows(*record) : nullptr;
+  return rows && rows->Find(parent.GetRowKey().GetValue());
+}
+
 // Tells the sets of one parent apart.
 HBKey<10> MakeVariant(DBSortSpec const* order, DBFilterCalc const* filter, std::int16_t repetition,
                       bool isUnrestricted) {
@@ -111,12 +120,13 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
   }
   DBTableProxy& proxy = fileUser.GetTableProxy(related);
   proxy.GetFileUser().FollowSchema();
-  auto set = std::dynamic_pointer_cast<DBRelatedSet>(proxy.FindRowSet(fileUser, key));
+  bool const isFormer = IsFormer(parent);
+  auto set = isFormer ? nullptr : std::dynamic_pointer_cast<DBRelatedSet>(proxy.FindRowSet(fileUser, key));
   if (!set) {
     set.reset(new DBRelatedSet(parent, related, key, repetition, isUnrestricted));
     if (order) set->mOwnOrder = *order;
     if (filter) set->mFilter = std::make_unique<DBFilterCalc>(*filter);
-    proxy.AddRowSet(set);
+    if (!isFormer) proxy.AddRowSet(set);
   }
   // Formulas whose results are stored are calculated within a transaction, and so wait for all records.
   bool const accepts = (parent.GetAccessFlags() & kAcceptsDeferred) && !isRequest &&
@@ -161,7 +171,8 @@ DBError DBRelatedSet::Refresh(bool force) {
 
 // Of all that decides about the rows. Empty when that can't be told.
 std::string DBRelatedSet::GetVersion(DBCursor const& parent) const {
-  std::string version = mWay && !mFilter ? mWay->GetVersion(GetFileUser()) : std::string();
+  std::string version =
+      mWay && !mFilter && !IsFormer(parent) ? mWay->GetVersion(GetFileUser()) : std::string();
   if (version.empty() || !parent.IsFindRequest()) return version;
   std::uint64_t const changes = parent.GetModCount();
   return version.append(reinterpret_cast<char const*>(&changes), sizeof changes);
