@@ -460,6 +460,9 @@ TEST_F(LaptopTest, HearsThatOthersHaveChangedARecordMeanwhile) {
 // She tries to save before she hears of it, or leaves. What a calculation needs of its record lies at the host.
 TEST_F(LaptopTest, CalculatesNothingWithoutItsHost) {
   LoseHost();
+  for (std::uint64_t const row : {std::uint64_t{1}, newRow})
+    EXPECT_FALSE(
+        laptop->work.GetModifiedFields(DBRecordCursor(*remote, orders, HBSerialKey<9>(row))).empty());
   EXPECT_EQ(laptop->work.Commit(), 20603);
   ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
   ASSERT_EQ(laptop->work.RelockRecords(), 0);

@@ -10,12 +10,15 @@
 
 namespace Velmar {
 
-void DBHeldCalculator::Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value,
+bool DBHeldCalculator::Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value,
                             bool allRepetitions) {
-  for (DBHeldRow* other = held.rows.GetStale(); other && other != &held; other = held.rows.GetStale())
+  for (DBHeldRow* other = held.rows.GetStale(); other && other != &held; other = held.rows.GetStale()) {
+    if (!writer.GetRecordFileUser().HasFile()) return false;
     Calculate(*other);
+  }
   if (!held.HasStale() && mDepth == 0) StandWith(writer);
   held.NoteStale(value, allRepetitions);
+  return true;
 }
 
 void DBHeldCalculator::StandWith(DBRecordCursor const& writer) {
@@ -28,7 +31,7 @@ void DBHeldCalculator::StandWith(DBRecordCursor const& writer) {
 }
 
 void DBHeldCalculator::Calculate(DBHeldRow& held) {
-  while (held.HasStale()) Calculate(held, held.GetFirstStale());
+  while (held.HasStale() && mCursor->GetRecordFileUser().HasFile()) Calculate(held, held.GetFirstStale());
 }
 
 void DBHeldCalculator::Calculate(DBHeldRow& held, DBStaleValue const& stale) {
@@ -84,6 +87,7 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     formula->SetAutoExtend(false);
     formula->SetHasMoreReps(stale.allRepetitions && repetition < last);
     DBError error = formula->Solve(value, cursor, spec, field);
+    if (!cursor.GetRecordFileUser().HasFile()) return held.NoteStale(stale.key, stale.allRepetitions);
     value.ConvertData(type);
     if (IsDateOrTime(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
     HBKey<10> key;

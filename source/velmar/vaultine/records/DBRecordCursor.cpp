@@ -271,8 +271,10 @@ bool DBRecordCursor::BeginsAnew(DBFieldSpec const& field) const {
 DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type,
                                   unsigned parts) const {
   if (DBError const error = GetReadAccess(); error != 0) return error;
-  if (DBStaleValue const* const stale = mWorking ? mWorking->FindStale(key) : nullptr)
+  if (DBStaleValue const* const stale = mWorking ? mWorking->FindStale(key) : nullptr) {
     DBTransaction::GetCalculator(*mWorking).Calculate(*mWorking, *stale);
+    if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
+  }
   DBRowValues::Value found = mWorking ? mWorking->Find(key) : DBRowValues::Value();
   bool const isOwn = found || (mWorking && mWorking->isWhole);
   if (!isOwn) found = GetStored().Find(key);

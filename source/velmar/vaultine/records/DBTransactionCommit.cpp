@@ -310,10 +310,9 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
 
 void DBTransaction::Calculate() {
   for (auto const& file : mFiles) {
-    if (!file->fileUser->HasFile())
-      continue;  // a lost host has what else they are made of: they wait for him
     for (auto& [key, table] : file->tables) {
-      while (DBHeldRow* const held = table.GetStale()) Calculate(*held);
+      for (DBHeldRow* held = table.GetStale(); held && file->fileUser->HasFile(); held = table.GetStale())
+        Calculate(*held);
     }
   }
 }
