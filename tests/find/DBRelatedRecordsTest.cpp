@@ -370,6 +370,15 @@ TEST_F(DBRelatedRecordsTest, WhatBelongedToARecordAMomentAgoDoesSoNoLonger) {
   EXPECT_EQ(DBRelatedSet::Create(customer, sales.alias)->GetRowCount(), 2);
   EXPECT_TRUE(moment.End());
   EXPECT_EQ(DBRelatedSet::Create(customer, sales.alias)->GetRowCount(), 2);
+
+  // Value lists have what is stored, and not what somebody has just entered.
+  DBTransaction transaction;
+  DBRecordCursor typed(customer);
+  ASSERT_EQ(PutIn(customers, typed, transaction, {{u"Name", u"Ann"}}), 0);
+  DBRecordCursor stored(customer);
+  stored.SetAccessFlags(DBCursor::kInFile);
+  EXPECT_EQ(DBRelatedSet::Create(stored, sales.alias)->GetRowCount(), 2);
+  EXPECT_EQ(DBRelatedSet::Create(customer, sales.alias)->GetRowCount(), 1);
 }
 
 TEST_F(DBRelatedRecordsTest, LookupsTakeThePriceOfTheDayAndKeepIt) {

@@ -74,11 +74,15 @@ DBAbstractRidList& DBRelatedSet::GetRowIdList() const { return *mRows; }
 
 namespace {
 
-// Whether its reader sees the record as it was a moment ago. What was related to it then is nobody else's.
+// Whether its reader sees the record as it was a moment ago, or without what its user has entered. What is related to it then is nobody
+// else's.
 bool IsFormer(DBCursor const& parent) {
   auto const* const record = dynamic_cast<DBRecordCursor const*>(&parent);
-  DBFormerRows const* const rows = record ? DBCursorValues::GetFormerRows(*record) : nullptr;
-  return rows && rows->Find(parent.GetRowKey().GetValue());
+  if (!record) return false;
+  std::uint64_t const row = parent.GetRowKey().GetValue();
+  if (parent.HasAccessFlag(DBCursor::kInFile) && parent.GetTableProxy().IsHeld(row)) return true;
+  DBFormerRows const* const rows = DBCursorValues::GetFormerRows(*record);
+  return rows && rows->Find(row);
 }
 
 // Tells the sets of one parent apart.
