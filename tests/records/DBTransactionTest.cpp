@@ -10,6 +10,7 @@
 #include "Shop.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
 namespace {
@@ -80,6 +81,23 @@ TEST_F(DBTransactionTest, CommitsAllRecordsOrNone) {
   EXPECT_EQ(GetOrders(*file), before);
   cursor.Get(1);
   EXPECT_EQ(Get(cursor, u"Place"), "Oslo");
+  // When the rest is refused as well, nothing has gone in.
+  DBTransaction another;
+  ASSERT_EQ(Put(cursor, another, u"Quantity", u"9"), 0);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, another, u"Quantity", u"9"), 0);
+  class Refusal : public DBRecordFollower {
+  public:
+    DBError Check(DBRecordChange const&) override { return 809; }
+    void Follow(DBRecordChange const&) override {}
+  };
+  DBRecordFollower::Install(
+      [](DBFileUser&, HBSerialKey<5> const&, std::uint32_t) -> std::unique_ptr<DBRecordFollower> {
+        return std::make_unique<Refusal>();
+      });
+  EXPECT_EQ(another.Commit(nullptr, true, true), 809);
+  InstallIndexes();
+  EXPECT_EQ(another.GetAbortedRowCount(), 2);
 }
 
 TEST_F(DBTransactionTest, NeedsSpaceOnTheDisk) {

@@ -50,7 +50,11 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     }
     refusal = TryCommit(terms);
   }
-  if (refusal.error != 0 && dropFailed && mRowCount != 0) Abort();
+  if (refusal.error != 0 && dropFailed && mRowCount != 0) {
+    std::int64_t const dropped = mAbortedRows;
+    Abort();
+    mAbortedRows += dropped;
+  }
   if (mRowCount == 0) {
     mUndo.clear();
     Reset();
