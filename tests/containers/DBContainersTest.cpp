@@ -12,6 +12,7 @@
 #include "DBLibraryRecoverer.h"
 #include "DBLogger.h"
 #include "DBRowData.h"
+#include "DBTaskKind.h"
 #include "DeferredJob.h"
 #include "HBEncryptionHandler.h"
 #include "HBEncryptionInfo.h"
@@ -19,6 +20,7 @@
 #include "support/File.h"
 #include "support/MsgQ.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 
 // A disk that fails below the folder of the orders' pictures. As systems do, it takes for written what it has not written: here that
 // shows as a time long ago.
@@ -491,6 +493,57 @@ TEST_F(DBContainersTest, TypedTextsAreNobodysPicture) {
   }
   Delete(row);
   EXPECT_EQ(GetCounts(), "1");
+}
+
+// Somebody stops it or the disk is full, people go on working, and the next opening does the rest.
+TEST_F(DBContainersTest, WhatIsLeftOfAChangeTouchesNoNewValues) {
+  struct Trouble : TaskHandler {
+    explicit Trouble(bool full) : isFull(full) { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Trouble() override {
+      Thread::CurrentThread()->SetTaskHandler(nullptr);
+      DBSession::SetMinDiskSpaceForWrites(least);
+    }
+    void Begin(Task& task) override {
+      if (isFull && task.GetKind() == kChangingRecords)
+        DBSession::SetMinDiskSpaceForWrites(~std::uint64_t{0});
+    }
+    bool Continue(Task& task) override { return isFull || task.GetKind() != kIndexing; }
+    bool const isFull;
+    std::uint64_t const least = DBSession::GetMinDiskSpaceForWrites();
+  };
+  char16_t const* picture = u"Inside";
+  char16_t const* text = u"Customer";
+  for (bool const isFull : {false, true}) {
+    SCOPED_TRACE(isFull);
+    AddPicture(picture, "old");
+    {
+      Trouble const trouble(isFull);
+      DBSchema schema(*file);
+      DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+      ASSERT_EQ(catalog.Open(), 0);
+      for (char16_t const* const name : {picture, text, u"Number"}) {
+        DBField field(catalog, catalog.GetKeyByName(name));
+        ASSERT_EQ(field.Open(), 0);
+        if (name == picture) field.SetDataType(kDataText);
+        if (name == text) field.SetDataType(kDataContainer);
+        field.SetOptions(name == text ? 0u : std::uint32_t{DBField::kIndexed});
+        ASSERT_EQ(field.Commit(), 0);
+      }
+      ASSERT_EQ(schema.Commit(), 0);
+    }
+    HBSerialKey<9> const row = AddPicture(text, "new");
+    {
+      DBTransaction transaction;
+      DBRecordCursor cursor(*file, orders, row);
+      ASSERT_EQ(Put(cursor, transaction, picture, u"new"), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+    Reopen();
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, row), picture), "new");
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), text), "new");
+    EXPECT_EQ(GetCounts(), "1");
+    std::swap(picture, text);
+  }
 }
 
 TEST_F(DBContainersTest, OthersKeepTheGlobalPictureThatTheyKnow) {

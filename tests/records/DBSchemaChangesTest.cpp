@@ -1,4 +1,7 @@
+#include "DBTaskKind.h"
 #include "Shop.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 namespace {
@@ -72,6 +75,58 @@ TEST_F(DBSchemaChangesTest, RecordsLoseWhatTheirFieldsNoLongerHave) {
     EXPECT_EQ(Get(cursor, name, 3), "");
   }
   EXPECT_EQ(Get(cursor, u"Count"), "1");
+}
+
+// Else they would have values by the former definition for good.
+TEST_F(DBSchemaChangesTest, RecordsFollowTheirDefinitionsWhoeverHasNoPatience) {
+  Change(*file, u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kNotEmpty); });
+  for (int i = 0; i < 300; ++i) AddOrder(u"Bob", u"4", u"10");
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } impatient;
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  SetFormula(*file, u"Total", u"Quantity * Price + 5");
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  DBRecordCursor cursor(*file, orders);
+  int followed = 0;
+  while (cursor.GetNext()) followed += Get(cursor, u"Customer") != "Bob" || Get(cursor, u"Total") == "45";
+  EXPECT_EQ(followed, 303);
+}
+
+// Another editor looks at the definitions while the records still change.
+TEST_F(DBSchemaChangesTest, RecordsFollowAnEditOnce) {
+  AddFields({{u"Photo", kDataContainer}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  struct Curious : TaskHandler {
+    Curious(DBFileUser& fileUser, HBSerialKey<5> const& table) : fileUser(fileUser), table(table) {
+      Thread::CurrentThread()->SetTaskHandler(this);
+    }
+    ~Curious() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    void Begin(Task& task) override {
+      if (task.GetKind() != kChangingRecords) return;
+      fileUser.FollowSchema();
+      DBFieldCatalog& fields = fileUser.GetTableProxy(table).GetFieldCatalog();
+      type = DBField(fields, fields.GetKeyByName(u"Photo")).GetDataType();
+    }
+    DBFileUser& fileUser;
+    HBSerialKey<5> const table;
+    DBDataType type = kDataContainer;
+  };
+  {
+    Curious const curious(*theirs, orders);
+    Change(*file, u"Photo", [](DBField& field) { field.SetDataType(kDataText); });
+    EXPECT_EQ(curious.type, kDataText);
+  }
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBTransaction transaction;
+  ASSERT_EQ(Put(cursor, transaction, u"Photo", u"new"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  Change(*theirs, u"Customer", [](DBField& field) { ASSERT_EQ(field.SetName(u"Buyer"), 0); });
+  EXPECT_EQ(Get(cursor, u"Photo"), "new");
 }
 
 // Another session is at work and has not been told yet.

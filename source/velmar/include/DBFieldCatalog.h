@@ -52,6 +52,7 @@ public:
     kConvertToTimeStamp = 0x0800,
     kFewerRepetitions = 0x1000,
     kTakeMarksOff = 0x2000,  // texts that would pass for references to containers
+    kIsLate = 0x4000,        // people have worked in the table since
     kNeedsTableLock = 0x0C7D,
     kNeedsRecords = 0x0C1D,
     kForForeignTables = 0xF3E2,

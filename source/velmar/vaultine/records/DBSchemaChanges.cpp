@@ -12,6 +12,7 @@
 #include "DBTaskKind.h"
 #include "DBTransaction.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBAccessFilter.h"
 #include "vaultine/records/DBCursorValues.h"
@@ -41,6 +42,10 @@ constexpr std::uint32_t kRowsAtOnce = 512;
 struct ListedField {
   HBSerialKey<5> key;
   std::uint32_t operations;
+
+  bool IsLate() const noexcept { return operations & DBFieldCatalog::kIsLate; }
+  // Later there may be real ones.
+  bool TakesMarksOff() const noexcept { return operations & DBFieldCatalog::kTakeMarksOff && !IsLate(); }
 };
 
 std::vector<ListedField> ReadList(HBPosition position) {
@@ -68,6 +73,36 @@ std::vector<HBKey<10>> FindValues(HBPosition const& record, HBSerialKey<5> const
   return found;
 }
 
+// Shows how far the work on the calling thread is, and ends none of it when its user has enough, or when the line of a guest
+// has gone who has asked for it: only when the program ends.
+class Undisturbed final : public TaskHandler {
+public:
+  Undisturbed() : mFormer(Thread::CurrentThread()->GetTaskHandler()) {
+    Thread::CurrentThread()->SetTaskHandler(this);
+  }
+  ~Undisturbed() override { Thread::CurrentThread()->SetTaskHandler(mFormer); }
+  bool CanPresentUI() override { return mFormer && mFormer->CanPresentUI(); }
+  void Begin(Task& task) override {
+    if (mFormer) mFormer->Begin(task);
+  }
+  void Reset(Task& task) override {
+    if (mFormer) mFormer->Reset(task);
+  }
+  void End(Task& task) override {
+    if (mFormer) mFormer->End(task);
+  }
+  bool Continue(Task& task) override {
+    if (!mFormer) return true;
+    mFormer->CallUpdateFunctions(task);
+    static_cast<void>(mFormer->Continue(task));
+    SetTerminated(mFormer->IsTerminated());
+    return true;
+  }
+
+private:
+  TaskHandler* const mFormer;
+};
+
 class SchemaChangeApplier {
 public:
   SchemaChangeApplier(DBFileUser& fileUser, HBSerialKey<5> const& table)
@@ -91,29 +126,34 @@ public:
         return error;
     }
     bool needsRecords = false;
+    bool hasGlobals = false;
     std::vector<HBSerialKey<5>> changed;
     for (ListedField const& field : ReadList(list)) {
       if (field.operations & DBFieldCatalog::kEvaluateDependents) changed.push_back(field.key);
-      if (field.operations & DBFieldCatalog::kTakeMarksOff) TakeMarksOffGlobals(field.key);
+      if (field.TakesMarksOff()) TakeMarksOffGlobals(field.key);
       if (field.operations & DBFieldCatalog::kDeleteGlobalValues) {
         DeleteGlobals(field);
         list.Delete(field.key);
+        hasGlobals = true;
       } else if (field.operations & (DBFieldCatalog::kNeedsRecords | DBFieldCatalog::kTakeMarksOff) &
                  ~std::uint32_t{DBFieldCatalog::kBuildIndex}) {
         needsRecords = true;
       }
     }
-    std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> dependents;
+    Dependents dependents;
     if (!changed.empty()) DBDepend::ExpandDependencyList(mFields, changed, false, dependents);
+    std::vector<ListedField> const fields = ReadList(list);
     DBError error;
     if (needsRecords || !dependents.empty()) {
       error = DBLockMgr::Get().Upgrade(type, kDBLockXR, user, place, kNoTimeLimit);
       if (error == 0) {
         type = kDBLockXR;
-        error = ChangeRecords(ReadList(list), changed);
+        error = ChangeRecords(fields, changed);
       }
     }
-    if (error == 0) error = ChangeIndexes(ReadList(list), dependents);
+    if (needsRecords || hasGlobals || !dependents.empty()) NoteRecords(list, fields, dependents, error == 0);
+    // Also of records that could not be changed: an index with the former keys would leave some out.
+    if (DBError const failure = ChangeIndexes(fields, dependents); error == 0) error = failure;
     {
       DBSessionInfo::FullAccess const all(mFileUser);  // the schema asks for it, whoever has opened the file
       static_cast<void>(mFileUser.GetTableProxy(mTable).UploadGlobalRecord());
@@ -125,13 +165,28 @@ public:
   }
 
 private:
+  using Dependents = std::map<HBSerialKey<7>, DBDepend::DBTriggerRec>;
+  static constexpr std::uint32_t kChangesIndex =
+      DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex | DBFieldCatalog::kDeleteValues |
+      DBFieldCatalog::kDeleteRepetitions | DBFieldCatalog::kConvertToDate |
+      DBFieldCatalog::kConvertToTimeStamp;
+
+  // From here on people enter new values, and the next opening does what is left: nothing of that may happen to these. Guests
+  // have perhaps fetched the list meanwhile, which their next edit would bring back; so they have to hear of an edit.
+  void NoteRecords(HBPosition& list, std::vector<ListedField> const& fields, Dependents const& dependents,
+                   bool areChanged) const {
+    constexpr std::uint32_t kOnlyIndex = DBFieldCatalog::kBuildIndex;
+    DBFile::SchemaChange const change(mFileUser.GetMainFile());
+    for (auto const& [key, operations] : fields) {
+      std::uint32_t const left = operations & kChangesIndex ? kOnlyIndex : 0;
+      list.PutSwapped(key, areChanged ? left : operations | DBFieldCatalog::kIsLate);
+    }
+    if (!areChanged) return;
+    for (auto const& [number, trigger] : dependents) list.PutSwapped(trigger.field, kOnlyIndex);
+  }
+
   // Of fields whose values or definitions are others now.
-  DBError ChangeIndexes(std::vector<ListedField> const& fields,
-                        std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> const& dependents) {
-    constexpr std::uint32_t kChangesIndex =
-        DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex | DBFieldCatalog::kDeleteValues |
-        DBFieldCatalog::kDeleteRepetitions | DBFieldCatalog::kConvertToDate |
-        DBFieldCatalog::kConvertToTimeStamp;
+  DBError ChangeIndexes(std::vector<ListedField> const& fields, Dependents const& dependents) {
     std::set<HBSerialKey<5>> changed;
     for (ListedField const& field : fields) {
       if (field.operations & kChangesIndex) changed.insert(field.key);
@@ -204,6 +259,17 @@ private:
     }
   }
 
+  // Whether nobody can have entered the value since its field is another one.
+  bool IsLeftOver(HBPosition const& record, HBSerialKey<5> const& key, HBAbstractKey const& value) const {
+    DBField const field(mFields, key);
+    if (!field.Exists() || field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored)) return true;
+    DBTempDataPtr text;
+    HBSerialKey<5> entry;
+    return field.GetDataType() != kDataContainer &&
+           text->Load(mFileUser, record, value, kDataText, DBData::kAllParts, mTable) == 0 &&
+           DBData::ReadContainerKey(text->GetAsText(), entry);
+  }
+
   // Its user has the table alone. Some hundred records at a time become one change of the file.
   DBError ChangeRecords(std::vector<ListedField> const& fields, std::vector<HBSerialKey<5>> const& changed) {
     DBTableProxy& proxy = mFileUser.GetTableProxy(mTable);
@@ -218,13 +284,14 @@ private:
         DBTableFacts::Fields texts;
         for (ListedField const& field : fields) {
           if (field.operations & DBFieldCatalog::kReleaseContainers) released.push_back(field.key);
-          if (field.operations & DBFieldCatalog::kTakeMarksOff) texts.push_back(field.key);
+          if (field.TakesMarksOff()) texts.push_back(field.key);
         }
         facts.SetReleasedFields(std::move(released), std::move(texts));
       }
       ~Release() { facts.SetReleasedFields({}); }
       DBTableFacts& facts;
     } const release(proxy.GetFacts(), fields);
+    Undisturbed const undisturbed;
     DBTransaction transaction;
     struct : InteractiveErrorHandler {
       void Process(Error& error) override { error = 0; }
@@ -255,10 +322,13 @@ private:
     HBPosition record;
     if (!record.GetAnchor(mFileUser.GetMainFile(), path)) return;
     if (field.operations & kDelete) {
-      for (HBKey<10> const& value : FindValues(record, field.key, GetFirstDeleted(field)))
-        values.Set(value, DBRowValues::kDeleted);
+      std::int16_t const first = GetFirstDeleted(field);
+      for (HBKey<10> const& value : FindValues(record, field.key, first)) {
+        if (first > 1 || !field.IsLate() || IsLeftOver(record, field.key, value))
+          values.Set(value, DBRowValues::kDeleted);
+      }
     }
-    if (field.operations & DBFieldCatalog::kTakeMarksOff) {
+    if (field.TakesMarksOff()) {
       for (HBKey<10> const& key : FindValues(record, field.key, 1)) {
         DBTempDataPtr value;
         std::string tree;
