@@ -167,6 +167,13 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   EXPECT_TRUE(schema.IsOpen());
   EXPECT_EQ(Show(HBPosition(user->GetMainFile(), KNull)), before);
 
+  // Who does not mind the other one still has no table of his own.
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override { error = 0; }
+  } careless;
+  EXPECT_EQ(schema.Commit(&careless), 303);
+  EXPECT_EQ(Show(HBPosition(user->GetMainFile(), KNull)), before);
+
   // Asked whether to try again, the user waits for the other one to finish.
   struct Patient : InteractiveErrorHandler {
     explicit Patient(DBLock& work) : work(work) {}

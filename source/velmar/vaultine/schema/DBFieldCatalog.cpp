@@ -130,7 +130,8 @@ DBError DBFieldCatalog::GrabTableLock(InteractiveErrorHandler* handler) {
         DBError answer = error;
         handler->Process(answer);
         if (answer != kErrorRetry) {
-          error = answer;
+          // Others still work in the table, whether or not its user minds.
+          if (answer != 0) error = answer;
           break;
         }
         error = lock.Lock(0);
