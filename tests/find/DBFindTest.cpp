@@ -292,6 +292,7 @@ TEST_F(DBFindTest, FollowsFieldsThatOthersChange) {
 
 // A disk that fails ends the temporary file, which has all lists and orders: that must not look like an answer. What was entered needs none.
 TEST_F(DBFindTest, TellsThatTheTemporaryFileIsGone) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
   AddOrder(u"Ada", u"1", u"1");
   DBTransaction entered;
   DBRecordCursor entry(*file, orders);
@@ -317,6 +318,8 @@ TEST_F(DBFindTest, TellsThatTheTemporaryFileIsGone) {
   // Whoever has walked a list to its end goes by this.
   EXPECT_FALSE(file->IsOpen());
   EXPECT_EQ(file->WhyClosed(), kErrorReadWrite);
+
+  EXPECT_EQ(Put(entry, entered, u"Rate", u"2"), kErrorReadWrite);
 
   EXPECT_EQ(Put(entry, entered, u"Quantity", u"5"), 0);
   EXPECT_EQ(entered.Commit(), 0);

@@ -144,6 +144,25 @@ TEST_F(DBCatalogTest, InnerOpeningsEndByThemselves) {
   EXPECT_EQ(Note(*theirNotes, key).Open(true), 0);
 }
 
+// An error of the disk has closed the file where it lay.
+TEST_F(DBCatalogTest, NobodyTakesALostEditForStored) {
+  HBSerialKey<7> const key = Add(u"Old");
+  Note note(*notes, key);
+  ASSERT_EQ(note.Open(), 0);
+  ASSERT_EQ(note.SetName(u"New"), 0);
+  user->GetTempFile()->ForceClose(kErrorReadWrite);
+  EXPECT_EQ(note.Commit(), kErrorReadWrite);
+  EXPECT_FALSE(note.IsOpen());
+  EXPECT_EQ(theirNotes->GetKeyByName(u"Old"), key);
+
+  ASSERT_EQ(theirNotes->Open(), 0);
+  ASSERT_EQ(Change<Note>(*theirNotes, key, [](Note& own) { ASSERT_EQ(own.SetName(u"New"), 0); }), 0);
+  theirs->GetTempFile()->ForceClose(kErrorReadWrite);
+  EXPECT_EQ(theirNotes->Commit(), kErrorReadWrite);
+  EXPECT_EQ(theirNotes->GetKeyByName(u"Old"), key);
+  EXPECT_TRUE(user->HasFile());
+}
+
 TEST_F(DBCatalogTest, FindsMembersByNameKindAndContent) {
   HBSerialKey<7> const folder = Add(u"Same", DBCatalogMember::kMFolderBegin);
   HBSerialKey<7> const first = Add(u"same", 0, "one");

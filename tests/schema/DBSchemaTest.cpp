@@ -196,6 +196,15 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   EXPECT_EQ(Describe(*user), after);
 }
 
+TEST_F(DBSchemaTest, TellsThatItsEditIsLost) {
+  std::string const before = Show(HBPosition(user->GetMainFile(), KNull));
+  DBSchema schema(*user);
+  AddField(schema, AddTable(schema, u"Invoices"), u"Date", {kDataDate});
+  user->GetTempFile()->ForceClose(kErrorReadWrite);
+  EXPECT_EQ(schema.Commit(), kErrorReadWrite);
+  EXPECT_EQ(Show(HBPosition(user->GetMainFile(), KNull)), before);
+}
+
 TEST_F(DBSchemaTest, NamesATableAfterTheFileAndGuessesPrimaryKeys) {
   DBSchema schema(*user);
   HBSerialKey<5> shop;

@@ -87,6 +87,12 @@ public:
 
   HBSerialKey<9> GetModCount() const;  // grows with every commit
 
+  // Whether an error of the disk has closed the temporary file: what an edit has changed reads as nothing then.
+  bool HasLostCopies() const;
+  // For a change of its file that has failed when a part of it was stored: that must not reach the disk, and a closed file keeps
+  // what it had before.
+  void GiveUpHalf() const;
+
   // For all who read more than one value of an object, or one that is long: `read` is called again when
   // somebody stored a change meanwhile. It may find what does not fit together until then, and leaves nothing
   // of an earlier call behind.

@@ -264,8 +264,10 @@ DBError DBCatalog::Store(bool onlyData) {
   if (KeepsChangesApart()) {
     DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr);
     if (mLock->IsLost(mFileUser)) return kErrorHostLost;
+    if (HasLostCopies()) return kErrorReadWrite;
     HBPosition const target = GetStoredRoot();
-    bool const stored = (onlyData || StoreMembers(target)) && StoreData(target);
+    bool const stored = (onlyData || StoreMembers(target)) && StoreData(target) && !HasLostCopies();
+    if (!stored && mode == kAccessNormal) GiveUpHalf();
     if (DBHost* const host = stored && mode == kAccessNormal ? mFileUser.GetHost() : nullptr) {
       HBKey<255> path(mPath);
       path.Append(KIndex);

@@ -47,6 +47,15 @@ HBPosition DBCatalogCommon::GetMainRoot(DBFileUser const& fileUser) {
   return fileUser.GetMainFile() ? HBPosition(fileUser.GetMainFile(), KNull) : HBPosition();
 }
 
+bool DBCatalogCommon::HasLostCopies() const {
+  HBFile const* const file = GetFileUser().GetTempFile();
+  return file && !file->IsOpen() && GetAccessMode() != kAccessDirect;
+}
+
+void DBCatalogCommon::GiveUpHalf() const {
+  if (GetFileUser().IsLocal()) GetFileUser().GetMainFile()->ForceClose(kErrorReadWrite);
+}
+
 HBPosition DBCatalogCommon::GetTempRoot(DBFileUser const& fileUser) {
   return fileUser.GetTempFile() ? HBPosition(fileUser.GetTempFile(), KNull) : HBPosition();
 }

@@ -218,6 +218,7 @@ void DBCatalogMember::PutInPlace(bool deleting) {
 // Puts the member's copy in its place, or takes the member out of it, together with what the catalog keeps of
 // it.
 DBError DBCatalogMember::Store(bool deleting) {
+  if (HasLostCopies()) return kErrorReadWrite;
   AccessMode const mode = GetAccessMode();
   if (!mIsNew && !deleting && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
   // This waits for whoever changes the catalog's data, who may read other members and needs the file's lock to end it. So it comes
@@ -245,6 +246,7 @@ DBError DBCatalogMember::Store(bool deleting) {
     } else {
       PutInPlace(deleting);
       error = mCatalog->EndUpdate(*this, deleting, wasOpen);
+      if (error != 0 && mode == kAccessNormal) GiveUpHalf();
       // What the catalog has found out about the member belongs to it, too.
       if (mInCatalogLock && error == 0) PutInPlace(deleting);
     }

@@ -592,6 +592,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   } else {
     HBPosition place;
     if (DBError const error = mProxy->GetGlobalRowPos(place); error != 0) return error;
+    if (!place.IsValid(true)) return kErrorReadWrite;  // the temporary file is gone
     if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this);
         error != 0)
       return error;

@@ -68,6 +68,7 @@ DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
 // First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the
 // disk meanwhile waits for the last one. What it means for the records comes after that.
 DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
+  if (mLock && mTables->HasLostCopies()) return kErrorReadWrite;
   if (mLock && HasNewOpenMembers()) return kErrorInUse;
   DBError error = Validate(handler);
   if (!mLock || error != 0) return error;
@@ -101,13 +102,14 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
     DBFile::SchemaChange change(file);
     if (file) before = file->GetSchemaVersion() - 1;
     if (error == 0 && mLock->GetUser().HasLostLocks(mFileUser)) error = kErrorHostLost;
-    for (DBCatalog* const catalog :
-         {static_cast<DBCatalog*>(mTables.get()), static_cast<DBCatalog*>(mRelations.get()),
-          static_cast<DBCatalog*>(mAliases.get())}) {
-      if (error == 0 && catalog->IsOpen()) error = catalog->Store(false);
-    }
-    for (DBFieldCatalog* const catalog : changed) {
-      if (error == 0) error = catalog->Store(false);
+    std::vector<DBCatalog*> catalogs{mTables.get(), mRelations.get(), mAliases.get()};
+    catalogs.insert(catalogs.end(), changed.begin(), changed.end());
+    bool isBegun = false;
+    for (DBCatalog* const catalog : catalogs) {
+      if (error != 0 || !catalog->IsOpen()) continue;
+      error = catalog->Store(false);
+      if (error != 0 && isBegun) catalog->GiveUpHalf();
+      isBegun = true;
     }
     if (error == 0) mTables->FinishDeletion(true);
     if (DBError const closed = change.End(error.GetCode()); error == 0) error = closed;

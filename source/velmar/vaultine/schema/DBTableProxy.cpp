@@ -388,8 +388,9 @@ DBError DBTableProxy::UploadGlobalRecord() {
   if (!mFileUser.MayEditRecords(mTable)) return kErrorNoRecordAccess;
   HBKey<15> path(mTable);
   path.Append(KGlobal);
-  HBPosition const source(mFileUser.GetTempFile(), KNull);
-  if (!HBPosition(source).NodeExists(path)) return 0;
+  HBPosition source(mFileUser.GetTempFile(), KNull);
+  if (!source.IsValid(true)) return kErrorReadWrite;
+  if (!source.NodeExists(path)) return 0;
   if (DBHost* const host = mFileUser.GetHost()) {
     DBError const error = host->Upload(mFileUser, path);
     mGlobalRecordIsDirty = mGlobalRecordIsDirty && error != 0;
