@@ -153,7 +153,7 @@ TEST_F(DBCatalogTest, NobodyTakesALostEditForStored) {
   user->GetTempFile()->ForceClose(kErrorReadWrite);
   EXPECT_EQ(note.Commit(), kErrorReadWrite);
   EXPECT_FALSE(note.IsOpen());
-  EXPECT_EQ(theirNotes->GetKeyByName(u"Old"), key);
+  EXPECT_EQ(notes->GetKeyByName(u"Old"), key);
 
   ASSERT_EQ(theirNotes->Open(), 0);
   ASSERT_EQ(Change<Note>(*theirNotes, key, [](Note& own) { ASSERT_EQ(own.SetName(u"New"), 0); }), 0);
