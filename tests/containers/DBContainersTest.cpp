@@ -517,7 +517,7 @@ TEST_F(DBContainersTest, WhatIsLeftOfAChangeTouchesNoNewValues) {
     SCOPED_TRACE(isFull);
     AddPicture(picture, "old");
     {
-      Trouble const trouble(isFull);
+      Trouble trouble(isFull);
       DBSchema schema(*file);
       DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
       ASSERT_EQ(catalog.Open(), 0);

@@ -116,7 +116,7 @@ TEST_F(DBSchemaChangesTest, RecordsFollowAnEditOnce) {
     DBDataType type = kDataContainer;
   };
   {
-    Curious const curious(*theirs, orders);
+    Curious curious(*theirs, orders);
     Change(*file, u"Photo", [](DBField& field) { field.SetDataType(kDataText); });
     EXPECT_EQ(curious.type, kDataText);
   }

@@ -291,7 +291,7 @@ private:
       ~Release() { facts.SetReleasedFields({}); }
       DBTableFacts& facts;
     } const release(proxy.GetFacts(), fields);
-    Undisturbed const undisturbed;
+    Undisturbed undisturbed;
     DBTransaction transaction;
     struct : InteractiveErrorHandler {
       void Process(Error& error) override { error = 0; }
