@@ -37,6 +37,7 @@ public:
     if (rows.size() < 2 || (rows.back() - rows.front()) / rows.size() < kUsualRowsInPage / 2) {
       for (std::uint64_t const row : rows) {
         HBSerialKey<9> const key(row);
+        if (IsTaken(key)) continue;
         Search search(mSlot.anchorKey, key);
         bool const isFound = Locate(search, Nearby::kYes);
         if (search.lost) return Lose();
@@ -44,7 +45,8 @@ public:
       }
     } else {
       auto const keyAt = [&](std::size_t i) { return HBSerialKey<9>(rows[i]); };
-      FindEach(rows.size(), keyAt, [&](HSlotPos row) { return Take(row, GetCurrentKey()); });
+      FindEach(rows.size(), keyAt,
+               [&](HSlotPos row) { return IsTaken(GetCurrentKey()) || Take(row, GetCurrentKey()); });
     }
     mSlot.current = {};
   }
@@ -84,6 +86,11 @@ private:
     if (!page.GetChildRange(value).IsEmpty()) return false;
     HNode const node = page.GetNode(value);
     return skips({reinterpret_cast<char const*>(node.Data()), node.DataLength()});
+  }
+
+  // Whoever asks for a row twice has it, and no page contradicts another.
+  bool IsTaken(HBSerialKey<9> const& key) const noexcept {
+    return !mReader.mNumbers.empty() && key.GetValue() <= mReader.mNumbers.back();
   }
 
   // False when the page contradicts what was read before.

@@ -22,7 +22,7 @@ public:
 
   // So many rows from this number on; none when there are no more.
   void ReadFrom(std::uint64_t first, std::size_t most);
-  // Those of these rows that are there. Their numbers ascend.
+  // Those of these rows that are there, each once. Their numbers ascend.
   void Read(std::span<std::uint64_t const> rows) {
     Clear();
     ReadMore(rows);
