@@ -17,6 +17,7 @@
 #include "HBPosition.h"
 #include "HBTranLogManagerMain.h"
 #include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -596,6 +597,47 @@ TEST_F(TranLogThreadsTest, CommitsOutliveAFlushThatWasOnItsWayToAnotherDisk) {
   EXPECT_EQ(RunInChild([&](HBFile& file) {
               if (file.Open(File::kPermissionReadWrite) != 0) return 3;
               return CountValues(file, kValues) == kValues && file.Verify(nullptr) == 0 ? 0 : 10;
+            }),
+            0);
+}
+
+// It was there, and the next process has other temporary files. What of the flush has come to its place doesn't tell whether
+// there is more of it.
+TEST_F(TranLogThreadsTest, HalfAFlushWhoseRestIsLostIsVerified) {
+  struct DiesAmidIt : FileWatcher {
+    explicit DiesAmidIt(UniversalPath const& path) : database(path.StdioPath()) { sWatcher = this; }
+    ~DiesAmidIt() override { sWatcher = nullptr; }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      if (operation != kWrite) return 0;
+      std::string const path =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      if (path == database && offset == 4096) ::_exit(42);
+      return path.ends_with(".flush") && offset >= 4096 ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+    std::string const database;
+  };
+  constexpr std::uint32_t kValues = 60;
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([this](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition root(&file, KNull);
+              std::string const text(1000, 'x');
+              for (std::uint32_t i = 0; i < kValues; ++i) root.Put(Key(50, i), text.data(), 1000);
+              if (HardenChanges(file) != 0) return 4;
+              DiesAmidIt const disk(mPath);
+              static_cast<void>(file.Flush());
+              return 5;
+            }),
+            42);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              if (FlushJournalFile::SparePath(file).Delete() != 0) return 2;
+              file.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
+              if (file.Open(File::kPermissionReadWrite) != kErrorRetry) return 3;
+              file.SetOpeningFlags(0);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 4;
+              return CountValues(file, kValues) == kValues ? 0 : 10;
             }),
             0);
 }

@@ -16,7 +16,8 @@ struct HBLoggedOpening {
   std::uint64_t scn = 0;           // the file's last change before that
   UniversalPath folder;            // of the log
   std::uint64_t folderNumber = 0;  // one that was made anew under the same path has another
-  bool isOfCopy = false;           // the file is one that somebody has made, perhaps while others wrote
+  // The file is one that somebody has made, perhaps while others wrote, or has a part of a flush whose rest is lost.
+  bool isOfCopy = false;
 };
 
 // What files, the page cache and commits ask of the transaction log, which stands above them. A file whose

@@ -458,6 +458,12 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
   if (!WriteState(file, kCommitted, length, at, count, CheckSum(0, table.data(), table.size())) ||
       (mFlush != 0 && file.Flush(mSpare != nullptr) != 0 && (mSpare || !Renew())))
     mWorks = false;
+  // The next opening may look for that disk in vain. Without room here for the first block a file that is not logged is verified
+  // all the same.
+  if (mWorks && mSpare && mFile) {
+    bool const isTold = WriteState(*mFile, kIsElsewhere, length) && (mFlush == 0 || mFile->Flush(false) == 0);
+    mWorks = isTold || mFlush == 0;
+  }
   return mWorks || MayGoWithout();
 }
 

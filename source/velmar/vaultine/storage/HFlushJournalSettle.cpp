@@ -178,7 +178,7 @@ Error WriteFlush(HBFile& file, File const& journal, Broken const& broken) {
 // Ends what the journal holds, or takes it back.
 Error EndFlush(HBFile& file, File const& journal, Broken& broken) {
   bool const isCommitted = broken.state == kCommitted;
-  if (!isCommitted && broken.opening == 0) return broken.state == kBegun ? CutToLastPage(file) : Error(0);
+  if (!isCommitted && broken.opening == 0) return broken.state == kIdle ? Error(0) : CutToLastPage(file);
   if (!Fits(file, broken)) {
     DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
     broken.opening = 0;
@@ -271,6 +271,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   Broken broken = ReadState(journal);
   if (broken.state != kIdle && !writes) return kErrorPermission;
+  bool const isLost = broken.state == kIsElsewhere;  // and a part of it may be in the file
   Error error = EndFlush(file, journal, broken);
   if (error == 0 && !broken.fits && needsJournal) error = WithoutJournal(file);
   if (error == 0 && broken.state == kIdle) CutRoomForPages(file);
@@ -280,7 +281,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   if (broken.opening != 0) {
     error = usual.Open(writes ? File::kPermissionReadWrite : File::kPermissionRead);
     if (error == 0) error = KeepName(usual, broken, logged);
-    logged.isOfCopy = isCopy;
+    logged.isOfCopy = isCopy || isLost;
     if (error != 0) return error;
   }
   if (!writes) return 0;
