@@ -34,7 +34,8 @@ bool HFlushJournal::IsReady() {
   MakeWay(file->GetPath(), mDatabase.GetFileIdentifier());
   Error error = file->Create();
   if (error == 0) error = file->Open(File::kPermissionReadWrite);
-  mIsDiskFull = error == kErrorDiskFull;
+  // Whoever puts a page aside amid a flush may find room that this did not.
+  if (error == kErrorDiskFull) mIsDiskFull = true;
   if (error != 0) return false;
   mFile = std::move(file);
   return true;
