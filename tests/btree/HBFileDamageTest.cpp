@@ -238,6 +238,7 @@ TEST(HBFileDamageTest, TellsWhenItCanHaveNoMorePages) {
 // meanwhile, and pages that have to leave the cache then have nothing to do with that.
 TEST(HBFileDamageTest, PagesLeaveTheCacheWhileAFlushIsOnAnotherDisk) {
   TreeFile file;
+  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
   HBPosition root;
   PutThousandAndReopen(file, root);
   struct NoRoomBeside : FileWatcher {
