@@ -36,18 +36,21 @@ protected:
   }
   std::string Find(HBSerialKey<5> const& table, char16_t const* name, unistring const& criterion) {
     DBFieldCatalog& fields = file->GetTableProxy(table).GetFieldCatalog();
+    auto const found = DBResultSet::Create(*file, table);
+    DBError const error =
+        Find(*found, DBFieldSpec(table, HBSerialKey<5>(fields.GetKeyByName(name))), criterion);
+    return error != 0 ? "#" + std::to_string(error.GetCode()) : GetIds(found);
+  }
+  // The field may be a related one.
+  DBError Find(DBResultSet& found, DBFieldSpec const& spec, unistring const& criterion) {
     DBTransaction typing;
-    auto const requests = DBRequestSet::Create(*file, table);
+    auto const requests = DBRequestSet::Create(*file, found.GetTableKey());
     DBRequestCursor request(requests);
     EXPECT_EQ(request.Create(typing), 0);
-    DBFieldSpec const spec(table, HBSerialKey<5>(fields.GetKeyByName(name)));
     DBData value;
     static_cast<void>(value.SetAsText(criterion, file->GetLocale()));
-    if (DBError const error = request.PutData(typing, value, spec, DBField(*file, spec)); error != 0)
-      return "#" + std::to_string(error.GetCode());
-    auto const found = DBResultSet::Create(*file, table);
-    if (DBError const error = found->Find(requests); error != 0) return "#" + std::to_string(error.GetCode());
-    return GetIds(found);
+    DBError const error = request.PutData(typing, value, spec, DBField(*file, spec));
+    return error != 0 ? error : found.Find(requests);
   }
 };
 
@@ -343,6 +346,73 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
   for (auto const& question : questions) EXPECT_EQ(question.ask(), "#1408") << "not " << question.whole;
   server.Run("ALTER TABLE shop.parts RENAME COLUMN cost TO price");
   for (auto const& question : questions) EXPECT_EQ(question.ask(), question.whole);
+}
+
+// Neither its records nor their number can be had by then. Whoever looks for what has no related record must not find all.
+TEST_F(DBExternalFindTest, SaysWhyItKnowsNothing) {
+  server.Run(
+      "USE shop; CREATE TABLE lost (id INT PRIMARY KEY, v INT, word VARCHAR(9), note LONGTEXT); "
+      "INSERT INTO lost VALUES(1, 7, 'a', 'x'), (2, 7, 'b', 'x'), (3, 8, 'a', 'x'); CREATE TABLE changed "
+      "LIKE lost; "
+      "INSERT INTO changed SELECT * FROM lost");
+  struct {
+    char16_t const* table;
+    std::function<void()> breaks;
+    std::function<void()> mends;
+    char const* answer;
+  } const cases[] = {{u"lost", [&] { server.Kill(); }, [&] { server.Start(); }, "#1413"},
+                     {u"changed", [&] { server.Run("ALTER TABLE shop.changed RENAME COLUMN note TO text"); },
+                      [&] { server.Run("ALTER TABLE shop.changed RENAME COLUMN text TO note"); }, "#1408"}};
+  for (auto const& test : cases) {
+    unistring const name = test.table;
+    SCOPED_TRACE(name.ToUTF8());
+    HBSerialKey<5> const own = MakeOwn(*file, (u"own_" + name).c_str(), {{u"v", kDataNumber}});
+    HBSerialKey<5> const external = Import(test.table);
+    Relate(*file, own, u"v", external, u"v");
+    DBTransaction changes;
+    DBRecordCursor record(*file, own);
+    ASSERT_EQ(record.Create(changes), 0);
+    ASSERT_EQ(Put(changes, record, u"v", u"7"), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    DBFieldSpec const word(external, file->GetTableProxy(external).GetFieldCatalog().GetKeyByName(u"word"));
+    auto const show = [](DBError const& error, std::string const& answer) {
+      return error != 0 ? "#" + std::to_string(error.GetCode()) : answer;
+    };
+    struct {
+      std::function<std::string()> ask;
+      std::string whole;
+    } const questions[] = {
+        {[&] {
+           DBExpressionEnv env(file.get(), own);
+           env.SetCursors(&record, nullptr);
+           DBData result;
+           Error const error = env.Evaluate(Text(u"IsEmpty ( " + name + u"::id )"), result);
+           return show(error, result.GetAsText().AsUnistring().ToUTF8());
+         },
+         "0"},
+        {[&] { return Find(external, u"word", u"!"); }, "1 3 "},
+        {[&] {
+           auto const found = DBResultSet::Create(*file, own);
+           return show(Find(*found, word, u"a"), std::to_string(found->GetRowIdList().GetCount()));
+         },
+         "1"},
+        {[&] {
+           return Ask(u"SELECT v FROM own_" + name + u" o WHERE NOT EXISTS (SELECT * FROM " + name +
+                      u" e WHERE e.v = o.v)");
+         },
+         ""},
+        {[&] {
+           DBSortSpec order;
+           order.Add({DBSortSpec::Entry::kDescending, word});
+           return show(DBResultSet::Create(*file, external)->Sort(order), "sorted");
+         },
+         "sorted"}};
+    ASSERT_EQ(file->GetTableProxy(external).GetStatus(), 0);
+    test.breaks();
+    for (auto const& question : questions) EXPECT_EQ(question.ask(), test.answer) << "not " << question.whole;
+    test.mends();
+    for (auto const& question : questions) EXPECT_EQ(question.ask(), question.whole);
+  }
 }
 
 }  // namespace Velmar

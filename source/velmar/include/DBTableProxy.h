@@ -55,6 +55,8 @@ public:
   // Brings records of an external source that are not there yet: these, or one with those behind it, which are mostly asked for next.
   DBError LoadRecords(DBAbstractRidList& rows);
   DBError LoadRecordsFrom(HBSerialKey<9> const& row, std::int64_t count);
+  // Why its source has not said which records there are, when somebody has wanted their list since this was asked last.
+  DBError TakeListError() const;
   // They have gone from the source. Sets hear of it with the notifications.
   void ForgetRows(DBAbstractRidList& rows);
   void DropLoadedRecords();  // of an external source, which brings them again
@@ -162,13 +164,14 @@ private:
   DBRidList& GetOwnList();
   RefCountedObjPtr<DBDataSource> mSource;
   bool mHasLoadedList = false;  // of an external source
+  mutable DBError mListError;
   std::uint64_t mNextForeignRow = 1;
   DBRidList& GetForeignList();
   void NoteRow(HBSerialKey<9> const& row, bool exists);
   void NoteRows(DBAbstractRidList& rows, bool exist);
   void NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows);
   void NoteForeignChange(std::uint32_t kind) noexcept;
-  std::mutex mRowsMutex;
+  mutable std::mutex mRowsMutex;
   std::unique_ptr<DBRidList>
       mOwnList;  // the rows of a temporary table, or those of the file with what is pending
   DBRowLocks& FindRowLocks();

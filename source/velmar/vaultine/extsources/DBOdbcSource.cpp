@@ -207,8 +207,10 @@ DBError DBOdbcSource::OnTouchRows(HBSerialKey<5> const& table, DBAbstractRidList
 
 DBError DBOdbcSource::Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& finders,
                            DBAbstractRidList& found) {
-  return ConnectAndAsk(table, Numbers::kAll,
-                       [&](DBExternalTable& known) { return known.Find(finders, found); });
+  return ConnectAndAsk(table, Numbers::kAll, [&](DBExternalTable& known) {
+    known.isFetching = true;
+    return known.Find(finders, found);
+  });
 }
 
 DBError DBOdbcSource::FindValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,

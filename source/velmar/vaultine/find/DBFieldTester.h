@@ -2,14 +2,10 @@
 
 #include "DBData.h"
 #include "DBRowData.h"
+#include "DBTableProxy.h"
 #include "vaultine/records/DBRowReader.h"
 
 namespace Velmar {
-
-// Other records can't be read either.
-inline bool IsFileClosed(DBError const& error) noexcept {
-  return error == kErrorFileClosed || error == kErrorHostLost;
-}
 
 // Reads one field of the records where a reader goes, with all its repetitions, or only one when it has that.
 class DBFieldTester {
@@ -49,6 +45,13 @@ public:
     return true;
   }
   DBError const& GetError() const noexcept { return mError; }  // of the last record
+  // Why other records can't be read either: then nothing may be said of all of them.
+  DBError GetLoss() const {
+    DBTableProxy const& table = mCursor.GetTableProxy();
+    if (mError == 0 || mError == kErrorFileClosed) return mError;
+    // A formula may lack a sum that nobody wants to wait for. But who has stopped an external source gets no other records.
+    return mError == kErrorCancelled && !table.IsForeignTable() ? DBError() : Velmar::GetLoss(table, mError);
+  }
 
 private:
   DBRecordCursor const& mCursor;

@@ -16,6 +16,7 @@
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBPredicateBuilder.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/RelatedMoment.h"
 
 namespace Velmar {
@@ -106,6 +107,8 @@ DBError DBFindSubRow::FindInSource(DBAbstractRidList& found, DBAbstractRidList& 
   if (DBError const error = proxy.GetForeignDataSource()->Find(proxy.GetTableKey(), left, there); error != 0)
     return error;
   there.AndRids(base);
+  if (DBError const error = GetLoss(proxy); error != 0)
+    return error;  // those that only the engine can judge are looked for in its list
   DBTempRidList held(fileUser);
   if (!proxy.GetHeldRows(held)) return RunFinders(fileUser, left, found, there, task);
   there.PruneRids(held);

@@ -207,9 +207,9 @@ DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows,
     DBRowWalk walk(mReader, rows);
     for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
       bool const passes = test();
-      if (IsFileClosed(mValues.GetError())) error = mValues.GetError();
+      error = mValues.GetLoss();
       if (passes && mValues.GetError() == 0) found.Add(HBSerialKey<9>(row));
-      if (!task.Continue(++done)) error = task.GetError();
+      if (!task.Continue(++done)) error.Set(task.GetError());
     }
   }
   result.Take(found);

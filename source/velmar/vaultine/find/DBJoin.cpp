@@ -104,6 +104,7 @@ public:
     mKeys.AppendTo(given.keys);
     return mValues.GetError();
   }
+  DBError GetLoss() const { return mValues.GetLoss(); }
 
 private:
   DBField const mWanted;
@@ -249,8 +250,9 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
   DBRowWalk walk(reader, rows);
   DBError error;
   for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
-    if (DBError const read = projection.Read(given, isExternal ? &mTexts : nullptr); IsFileClosed(read))
-      return read;
+    if (projection.Read(given, isExternal ? &mTexts : nullptr) != 0) {
+      if (DBError const loss = projection.GetLoss(); loss != 0) return loss;
+    }
     if (given.keys.size() >= kMostKeys) error = FindKeys(result, given.keys, mStep.predicates[0], task);
     if (!task.Continue()) error = task.GetError();
   }
@@ -467,7 +469,9 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
     for (std::size_t i = 0; i < given.size(); ++i) {
       bool const isSought = isExternal && i == mFirst && first != mStep.predicates.end();
       given[i].Clear();
-      if (projections[i]->Read(given[i], isSought ? &mTexts : nullptr) != 0) given[i].Clear();
+      if (projections[i]->Read(given[i], isSought ? &mTexts : nullptr) == 0) continue;
+      if (DBError const loss = projections[i]->GetLoss(); loss != 0) return loss;
+      given[i].Clear();
     }
     if (areTuples && std::all_of(given.begin(), given.end(), [](Given const& one) {
           return one.keys.size() == 1 && one.longTexts.empty();
@@ -539,7 +543,8 @@ DBError DBJoin::ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows,
     if (!task.Continue()) return task.GetError();
     for (std::size_t i = 0; i < values.size(); ++i) {
       values[i].Clear();
-      static_cast<void>(projections[i]->Read(values[i]));  // what can't be read is no value
+      if (projections[i]->Read(values[i]) == 0) continue;  // else it is no value
+      if (DBError const loss = projections[i]->GetLoss(); loss != 0) return loss;
     }
     if (std::any_of(values[mFirst].keys.begin(), values[mFirst].keys.end(), [&](std::string const& key) {
           auto const [begin, end] = wanted.equal_range(key);

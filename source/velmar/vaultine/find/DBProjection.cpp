@@ -74,7 +74,7 @@ public:
         AddKeys(value, one->info, one->keys);
         return false;
       });
-      if (IsFileClosed(one->values.GetError())) return one->values.GetError();
+      if (DBError const loss = one->values.GetLoss(); loss != 0) return loss;
       isComplete = isComplete && !one->keys.empty();
     }
     if (!isComplete) {

@@ -31,6 +31,11 @@ DBError GetLoss(DBTableProxy const& table, DBError const& error) {
   return isOfSource || isOfOtherFile || code == kErrorCancelled ? error : DBError();
 }
 
+DBError GetLoss(DBTableProxy const& table) {
+  DBError const loss = GetLoss(table.GetFileUser());
+  return loss != 0 ? loss : table.TakeListError();
+}
+
 std::size_t DBRowReader::AddField(DBField const& field) {
   mFields.push_back({&field, HBSerialKey<5>(field.GetKey()), field.GetDataType(), -1});
   mIsPrepared = false;

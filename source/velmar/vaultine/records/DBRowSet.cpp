@@ -10,6 +10,7 @@
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "support/Task.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -172,6 +173,7 @@ DBError DBRowSet::Resort() {
     DBTempRidList wanted(mFileUser);
     wanted.Copy(*rows);
     error = mProxy.LoadRecords(wanted);
+    if (error == 0) error = GetLoss(mProxy);
   }
   if (!sorted && error == 0) {
     sorted = std::make_shared<DBSortTree>(*this, mSortSpec);

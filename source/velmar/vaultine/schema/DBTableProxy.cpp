@@ -115,10 +115,17 @@ DBRidList& DBTableProxy::GetForeignList() {
     std::lock_guard const lock(mRowsMutex);
     if (mHasLoadedList) return GetOwnList();
   }
-  bool const isLoaded = mSource->LoadMasterList(GetOwnList(), mTable) == 0;
+  DBError const error = mSource->LoadMasterList(GetOwnList(), mTable);
   std::lock_guard const lock(mRowsMutex);
-  mHasLoadedList = mHasLoadedList || isLoaded;
+  mHasLoadedList = mHasLoadedList || error == 0;
+  mListError = error;
   return GetOwnList();
+}
+
+DBError DBTableProxy::TakeListError() const {
+  if (!mSource) return 0;
+  std::lock_guard const lock(mRowsMutex);
+  return std::exchange(mListError, DBError());
 }
 
 void DBTableProxy::ForgetRows(DBAbstractRidList& rows) {
