@@ -2,8 +2,10 @@
 
 #include "../files/Engine.h"
 #include "../support/Places.h"
+#include "HBFile.h"
 #include "HBStreams.h"
 #include "MariaDB.h"
+#include "ODBCQuery.h"
 #include "ScriptedSystem.h"
 #include "vaultine/odbc/ODBCBatch.h"
 
@@ -115,6 +117,20 @@ TEST_F(ODBCHostTest, SendsResults) {
   EXPECT_EQ(columns[1]->name, u"name");
   EXPECT_EQ(columns[1]->width, 20u);
   EXPECT_TRUE(columns[1]->flags & ODBCColumn::kUnicode);
+
+  // A disk that fails leaves a part of them.
+  ODBCQuery query(*connection);
+  ODBCBatch rows(connection->GetDBMSType());
+  ODBCBatch::Columns read;
+  DBError error;
+  ASSERT_EQ(query.ExecuteDirect(u"SELECT id FROM t"), 0);
+  ASSERT_EQ(query.BatchResults(rows.GetPosition(), 2, 0), 0);
+  ASSERT_TRUE(rows.Read(count, read, parameters));
+  EXPECT_TRUE(rows.NextRow(read, error));
+  rows.GetPosition().GetFilePtr()->ForceClose(kErrorReadWrite);
+  EXPECT_FALSE(rows.NextRow(read, error));
+  EXPECT_EQ(error, kErrorReadWrite);
+  EXPECT_EQ(query.BatchResults(rows.GetPosition(), -1, 0), kErrorReadWrite);
 }
 
 // A driver does what its connection string says, and some load libraries.

@@ -1,5 +1,6 @@
 #include "vaultine/odbc/ODBCBatch.h"
 
+#include "HBFile.h"
 #include "HBStreams.h"
 
 namespace QNODBC {
@@ -92,9 +93,18 @@ bool ODBCBatch::Read(long& rowCount, Columns& columns, Columns& parameters) {
   return true;
 }
 
+// A disk that fails has closed the file, and everything in it reads as empty.
+bool ODBCBatch::IsReadable() const {
+  HBFile const* const file = mTop.GetFilePtr();
+  return file && file->IsOpen();
+}
+
 bool ODBCBatch::NextRow(Columns& columns, DBError& error) {
   HBSerialKey<9> const row(mRow + 1);
-  if (!mTop.NodeExists(row)) return false;
+  if (!mTop.NodeExists(row)) {
+    if (!IsReadable()) error = kErrorReadWrite;
+    return false;
+  }
   ++mRow;
   HBCharIStream stream(mTop, row);
   for (auto const& column : columns) column->SetValue(GetText(stream), mSystem);

@@ -27,7 +27,9 @@ public:
   void PutRow(Columns const& columns);
 
   bool Read(long& rowCount, Columns& columns, Columns& parameters);  // false: it is none
-  bool NextRow(Columns& columns, DBError& error);                    // false at the end
+  bool NextRow(Columns& columns,
+               DBError& error);  // false at the end, or with an error where the rest is lost
+  bool IsReadable() const;       // else rows are missing
 
 private:
   ODBCConnection::DBMSType const mSystem;

@@ -123,7 +123,7 @@ DBError ODBCQuery::BatchResults(HBPosition& position, long long maxRows, std::si
         position.GetFilePtr()->GetFreeSpaceOnVol() < DBSession::GetMinDiskSpaceForWrites())
       return kErrorDiskFull;
   }
-  return mFetchError;
+  return mFetchError != 0 || batch.IsReadable() ? mFetchError : DBError(kErrorReadWrite);
 }
 
 // `operation` tells whether its statement has run. What happened once doesn't happen again, and within a transaction nothing
