@@ -4,6 +4,7 @@
 #include "../records/Shop.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
+#include "HBEncryptionHandler.h"
 #include "HBStreams.h"
 
 namespace Velmar {
@@ -178,6 +179,39 @@ TEST_F(DBHibernationTest, WhatCannotBeOpenedYetIsThereForTheNextAttempt) {
   EXPECT_EQ(after.RestoreFromHibernation(), 0);
   EXPECT_TRUE(GetOnlyFile(after));
   EXPECT_FALSE(DBSession::HasHibernationState());
+}
+
+// What was saved of an encrypted file is, too, and its key lies in the keychain.
+TEST_F(DBHibernationTest, NothingIsLostWhileItsKeyCannotBeRead) {
+  constexpr int kShared = 2;
+  Directory::SetDirectory(kShared, Directory(UniversalPath(unistring::FromUTF8(temporary.GetPath() + "/"))));
+  unistring passPhrase = u"Quiet Harbour 7";
+  ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(
+                engine.GetPath(), nullptr, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
+                HBEncryptionInfo::kAES256, &passPhrase, nullptr, nullptr, false, 4096, 4096),
+            0);
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(
+      [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
+        answer = *static_cast<unistring const*>(context);
+        return Error(0);
+      },
+      &passPhrase);
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  std::string const keychain = temporary.GetPath() + "/keychain.vkv";
+  ASSERT_EQ(::rename(keychain.c_str(), (keychain + ".away").c_str()), 0);
+  ASSERT_EQ(::symlink(keychain.c_str(), keychain.c_str()), 0);
+  AskingSession after;
+  EXPECT_EQ(after.RestoreFromHibernation(), 20409);
+  ASSERT_EQ(::rename((keychain + ".away").c_str(), keychain.c_str()), 0);
+  EXPECT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_TRUE(GetOnlyFile(after));
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
+  Directory::SetDirectory(kShared, {});
 }
 
 // The network is not there when a laptop wakes up, and it is closed again; or its user has begun something else meanwhile.

@@ -103,6 +103,12 @@ TEST_F(KeyStorageTest, TheUserKeyIsMadeOnceAndNeverReplaced) {
   EXPECT_TRUE(DataProtection::Unprotect(sealed, bytes));
   EXPECT_EQ(bytes, "password");
   EXPECT_FALSE(DataProtection::Unprotect(sealed.substr(1), bytes));
+  {
+    FileFaults faults;
+    faults.Fail(FileFaults::kRead, 1, EIO, true);
+    EXPECT_EQ(UserKey::Get(key), kErrorReadWrite);
+  }
+  EXPECT_TRUE(DataProtection::Unprotect(sealed, bytes));
 
   ASSERT_EQ(ReplaceWholeFile(file, "damaged"), 0);
   EXPECT_EQ(UserKey::Get(key), 20408);

@@ -96,15 +96,16 @@ std::mutex sSuppliedKeysMutex;  // for the supplied keys
 PasswordHash sUserKey;
 PasswordHash sCryptKey;
 
-// A key of zeros is one whose writer was cut off.
-bool ReadUserKey(File& file, PasswordHash& key) {
+// 20401: there is none yet. A key of zeros is one whose writer was cut off.
+Error ReadUserKey(File& file, PasswordHash& key) {
   unsigned char bytes[kKeySize] = {};
   std::uint32_t count = 0;
-  bool const found = file.Read(bytes, kKeySize, 0, count) == 0 &&
-                     std::any_of(bytes, bytes + kKeySize, [](unsigned char byte) { return byte != 0; });
-  if (found) key.Set(bytes, kKeySize);
+  Error error = file.Read(bytes, kKeySize, 0, count);
+  if (error == 0 && std::all_of(bytes, bytes + kKeySize, [](unsigned char byte) { return byte == 0; }))
+    error = kErrorEndOfFile;
+  if (error == 0) key.Set(bytes, kKeySize);
   OPENSSL_cleanse(bytes, kKeySize);
-  return found;
+  return error;
 }
 
 }  // namespace
@@ -126,14 +127,15 @@ Error UserKey::Get(PasswordHash& key) {
   }
   Directory folder = Directory::GetDirectory(2);
   File file(folder.MakeUniversalPath(u"user.key"));
-  if (OpenInTurn(file, File::kPermissionRead) == 0 && ReadUserKey(file, key)) return 0;
+  if (OpenInTurn(file, File::kPermissionRead) == 0 && ReadUserKey(file, key) == 0) return 0;
   static_cast<void>(file.Close());
   Error error = folder.CreateIfNotExists();
   if (error == 0) error = file.Create(0600);
   if (error == 0 || error == kErrorExistsAlready) error = OpenInTurn(file, File::kPermissionReadWrite);
-  if (error != 0) return error;
-  if (ReadUserKey(file, key)) return 0;  // another process was quicker
-  // Everything stored rests on this key, so a damaged one is kept for whoever can mend it.
+  // Everything stored rests on this key. So only one that isn't there is made, which another process may have done by now, and a
+  // damaged one is kept for whoever can mend it.
+  if (error == 0) error = ReadUserKey(file, key);
+  if (error != kErrorEndOfFile) return error;
   std::int64_t size = 0;
   error = file.GetEOF(size);
   if (error == 0 && size != 0 && size != kKeySize) error = kErrorWrongKey;
@@ -312,7 +314,10 @@ unistring Name(int kind, unistring const& name) { return ToDigits(kind) + u":" +
 
 Error PasswordKeychain::LookupEARPassword(int kind, unistring const& name, unistringSecure& text) {
   unistring found;
-  if (!Open(u"keychain.vkv").GetValue(Name(kind, name), found)) return kErrorKeyMissing;
+  KeyValueStore keychain = Open(u"keychain.vkv");
+  if (!keychain.Reload())
+    return kErrorReadWrite;  // what is worth nothing without its key must not go for that
+  if (!keychain.GetValue(Name(kind, name), found)) return kErrorKeyMissing;
   text = found;
   found.SecureClear();
   return 0;

@@ -63,8 +63,8 @@ private:
 struct VELMAR_EXPORT PasswordKeychain {
   static constexpr int kCacheFileKeys = 4;  // a kind: the keys of files in the cache
 
-  static Error LookupEARPassword(int kind, unistring const& name,
-                                 unistringSecure& text);  // 20414 without one
+  // 20414 without one; 20409 when the keychain can't be read.
+  static Error LookupEARPassword(int kind, unistring const& name, unistringSecure& text);
   static Error AddOrUpdateEARPassword(int kind, unistring const& name, unistringSecure const& text);
   static Error DeletePassword(int kind, unistring const& name);
 };

@@ -79,6 +79,14 @@ struct Line {
     };
     return isPlain(name) && isPlain(folder);
   }
+  // For the moment: the file itself, or the keychain with its key.
+  bool IsOutOfReach() const {
+    File saved(GetPath());
+    unistringSecure key;
+    return saved.Open(File::kPermissionProbe) == kErrorReadWrite ||
+           (isEncrypted && PasswordKeychain::LookupEARPassword(PasswordKeychain::kCacheFileKeys, name, key) ==
+                               kErrorReadWrite);
+  }
   void Delete() const {
     static_cast<void>(File(GetPath()).Delete());
     if (isEncrypted)
@@ -366,7 +374,7 @@ DBError DBSession::RestoreFromHibernation() {
       error = kErrorCancelled;
     } else if (!line.Read(text)) {
       isDamaged = isDamaged || !text.empty();
-    } else if (File(line.GetPath()).Open(File::kPermissionProbe) == kErrorReadWrite) {
+    } else if (line.IsOutOfReach()) {
       error = kErrorReadWrite;  // the process may have too many files open
     } else {
       state.tempFile = line.MakeFile();
