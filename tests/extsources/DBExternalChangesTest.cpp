@@ -180,6 +180,30 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name, v) FROM t"), "A5,c5,d5");
   EXPECT_EQ(GetAll(table, u"name") + Get(made, u"v"), "A c d 5");
+
+  // Nor what a column has stored in a form of its own.
+  server.Run(
+      "USE shop; CREATE TABLE rounded(id INT AUTO_INCREMENT PRIMARY KEY, price DECIMAL(10,2), f FLOAT, d "
+      "DOUBLE, "
+      "at DATETIME, t TIME, c CHAR(5), n INT)");
+  HBSerialKey<5> const rounded = Import(u"rounded");
+  DBRecordCursor both[] = {{*file, rounded}, {*file, rounded}};
+  for (DBRecordCursor& row : both) {
+    ASSERT_EQ(row.Create(changes), 0);
+    for (auto const& [name, value] : {std::pair{u"price", u"1.235"},
+                                      {u"f", u"0.123456789"},
+                                      {u"d", u"0.1234567890123456789"},
+                                      {u"at", u"1/2/2024 10:11:12.7"},
+                                      {u"t", u"10:11:12.6"},
+                                      {u"c", u"ab "},
+                                      {u"n", u"3"}})
+      EXPECT_EQ(Put(changes, row, name, value), 0);
+  }
+  setenv("LOSES_COMMITS", "1", 1);
+  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  unsetenv("LOSES_COMMITS");
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM rounded"), "2");
 }
 
 // Nobody waits for it for ever. What it does with the changes in the end it does once.

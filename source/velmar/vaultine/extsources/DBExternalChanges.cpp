@@ -1,8 +1,10 @@
 #include "vaultine/extsources/DBExternalChanges.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "support/Digits.h"
+#include "support/Unicode.h"
 #include "vaultine/extsources/DBExternalTable.h"
 #include "vaultine/extsources/DBOdbcSource.h"
 #include "vaultine/values/DBRecordValues.h"
@@ -26,6 +28,40 @@ bool IsEmptyText(DBSQLDialect const& dialect, DBSQLColumn const& column, DBData 
 
 bool IsSame(DBData const& a, DBData const& b, DBDataType type) {
   return a.IsEmpty() || b.IsEmpty() ? a.IsEmpty() == b.IsEmpty() : DBData::ExactEqual(a, b, type);
+}
+
+int FindColumn(ODBCQuery const& columns, DBSQLColumn const& column) {
+  int index = 0;
+  while (index < columns.GetNumberOfColumns() && columns.GetColumnName(index) != column.name) ++index;
+  return index;
+}
+
+// Whether the column may have made the one of the other: it rounds numbers and times to the digits that it has, and one of a fixed
+// width has no blanks behind a text.
+bool IsStoredAs(DBData const& stored, DBData const& given, DBSQLColumn const& column, short digits) {
+  enum : short { kWideChar = -8, kChar = 1, kFloat = 6, kReal = 7, kDouble = 8 };
+  if (IsSame(stored, given, column.type)) return true;
+  if (stored.IsEmpty() || given.IsEmpty()) return false;
+  if (IsNumberType(column.type)) {
+    FixPt difference;
+    stored.GetAsNumber().Subtract(given.GetAsNumber(), difference);
+    double const part = column.sqlType == kReal                                 ? 1e-5
+                        : column.sqlType == kFloat || column.sqlType == kDouble ? 1e-14
+                                                                                : 0;
+    return std::abs(difference.AsFloat()) <=
+           std::max(0.501 * std::pow(10, -digits), std::abs(given.GetAsNumber().AsFloat()) * part);
+  }
+  if (column.type == kDataTime || column.type == kDataTimeStamp) {
+    constexpr std::int64_t kSecond = 1'000'000;
+    auto const get = [&](DBData const& value) {
+      DateTime const& time = value.GetAsDateType(column.type);
+      return column.type == kDataTime ? time.GetMicroSecsSinceMidnight() : time.GetMicroSecsSinceYearOne();
+    };
+    return std::abs(get(stored) - get(given)) < kSecond;
+  }
+  unistring text = given.GetAsText().AsUnistring();
+  Unicode::StripTrailingSpaces(text);
+  return (column.sqlType == kChar || column.sqlType == kWideChar) && stored.GetAsText().AsUnistring() == text;
 }
 
 }  // namespace
@@ -243,8 +279,7 @@ DBError DBExternalChanges::RunForRowId(DBExternalTable& table, Statement const& 
 namespace {
 
 unistring GetVariableType(ODBCQuery const& columns, DBSQLColumn const& column) {
-  int index = 0;
-  while (index < columns.GetNumberOfColumns() && columns.GetColumnName(index) != column.name) ++index;
+  int const index = FindColumn(columns, column);
   unistring const size = ToDigits(columns.GetColumnWidth(index));
   switch (column.sqlType) {
     case -7:
@@ -347,7 +382,10 @@ bool DBExternalChanges::HasWritten(DBExternalTable& table, DBRecordChange const&
                                          : hasValue;
     if (!isWritten) continue;
     DBExternalTable::ReadValue(*mQuery, static_cast<int>(i), columns[i], *now);
-    if (!IsSame(*now, *wanted, columns[i].type)) return false;
+    ODBCQuery const& description = table.GetDescription();
+    if (!IsStoredAs(*now, *wanted, columns[i],
+                    description.GetColumnScale(FindColumn(description, columns[i]))))
+      return false;
   }
   return true;
 }

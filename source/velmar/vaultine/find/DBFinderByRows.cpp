@@ -207,8 +207,11 @@ DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows,
     DBRowWalk walk(mReader, rows);
     for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
       bool const passes = test();
-      error = mValues.GetLoss();
-      if (passes && mValues.GetError() == 0) found.Add(HBSerialKey<9>(row));
+      if (mValues.GetError() != 0) {
+        error = mValues.GetLoss();
+      } else if (passes) {
+        found.Add(HBSerialKey<9>(row));
+      }
       if (!task.Continue(++done)) error.Set(task.GetError());
     }
   }
