@@ -382,10 +382,13 @@ bool DBExternalChanges::HasWritten(DBExternalTable& table, DBRecordChange const&
                                          : hasValue;
     if (!isWritten) continue;
     DBExternalTable::ReadValue(*mQuery, static_cast<int>(i), columns[i], *now);
+    // Of a change that was not saved the former value may be as close.
     ODBCQuery const& description = table.GetDescription();
-    if (!IsStoredAs(*now, *wanted, columns[i],
-                    description.GetColumnScale(FindColumn(description, columns[i]))))
-      return false;
+    bool const isThere = change.before
+                             ? IsSame(*now, *wanted, columns[i].type)
+                             : IsStoredAs(*now, *wanted, columns[i],
+                                          description.GetColumnScale(FindColumn(description, columns[i])));
+    if (!isThere) return false;
   }
   return true;
 }
