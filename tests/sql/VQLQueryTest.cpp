@@ -271,6 +271,34 @@ TEST_F(VQLQueryTest, NewRecordsChangeWithTheirTransaction) {
   EXPECT_EQ(Items(), "1,nail,70|3,rope,13|4,axe,2");
 }
 
+// A guest may not have heard yet that the table he knows has gone: what he changes is in the one that has its name now.
+TEST_F(VQLQueryTest, ChangesAreMadeInTheTableThatHasTheName) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession otherSession;
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(otherSession.OpenFileUser(other, engine.GetPath()), 0);
+  struct {
+    char const* sql;
+    char const* items;
+  } const changes[] = {
+      {"UPDATE items SET amount = amount + 1", "1,nail,71|2,saw,4"},
+      {"DELETE FROM items WHERE id = 2", "1,nail,70"},
+      {"INSERT INTO items (id, name, amount) SELECT id + 2, name, amount FROM items WHERE id = 1",
+       "1,nail,70|2,saw,3|3,nail,70"},
+      {"INSERT INTO items (id, name, amount) VALUES (3, 'rope', 12)", "1,nail,70|2,saw,3|3,rope,12"},
+  };
+  for (auto const& change : changes) {
+    for (bool const isKnown : {true, false}) {
+      if (isKnown) Ask(*other, "SELECT id FROM items");
+      ASSERT_EQ(Ask("DROP TABLE items"), "");
+      ASSERT_EQ(Ask("CREATE TABLE items (amount INT, id INT, name VARCHAR(20))"), "");
+      ASSERT_EQ(Ask("INSERT INTO items (id, name, amount) VALUES (1, 'nail', 70), (2, 'saw', 3)"), "");
+      EXPECT_EQ(Ask(*other, change.sql), "");
+      EXPECT_EQ(Items(), change.items) << change.sql;
+    }
+  }
+}
+
 // Many rows of one table are searched for together, with and without an index, and also while some are changed.
 TEST_F(VQLQueryTest, JoinsOfManyRowsFindEachMatch) {
   constexpr int kRows = 1000;

@@ -32,6 +32,7 @@ public:
 
 private:
   DBError Read(bool parseOnly);
+  bool HasNewSchema() const;
   DBError ReadValue(DBData& value) const;
 
   unistring const mText;

@@ -55,7 +55,13 @@ DBError RecordChange::Finish() {
     mResultSize = 0;
     return kErrorCancelled;
   }
-  return mResultSize == 0 ? error : DBError();
+  return mResultSize == 0 && error != 0 ? WhyNothingChanged(error) : DBError();
+}
+
+// A guest may hear with his first record that others have changed the table.
+DBError RecordChange::WhyNothingChanged(DBError const& error) const {
+  DBError const change = CheckTables();
+  return change != 0 ? change : error;
 }
 
 // --- INSERT ------------------------------------------------------------------------------------------------
@@ -71,7 +77,8 @@ void InsertStatement::AddRow(std::vector<Expression*> values) {
 DBError InsertStatement::AddRecord(auto&& write) {
   DBTransaction& transaction = *GetEnv().transaction;
   DBRecordCursor& cursor = mTable->GetCursor();
-  if (DBError const error = cursor.Create(transaction); error != 0) return error;
+  if (DBError const error = cursor.Create(transaction); error != 0)
+    return mResultSize == 0 ? WhyNothingChanged(error) : error;
   DBError error = write();
   if (error == 0 && !mTable->GetProxy().IsForeignTable()) error = transaction.Validate(cursor);
   if (error == 0) {
@@ -103,7 +110,7 @@ DBError InsertStatement::Run() {
     }
     return Finish();
   }
-  if (DBFile const* const file = GetEnv().fileUser->GetMainFile()) TakeNews(*file);
+  if (DBError const error = TakeNews(); error != 0) return error;
   if (DBError const error(RunAtOnce(*mSource)); error != 0) return error;
   ResultRows const& rows = mSource->GetRows();
   for (std::size_t row = 0; row < rows.GetCount() && task.Continue(); ++row) {

@@ -51,6 +51,7 @@ protected:
   DBError Put(TableInfo& table, TargetField const& target, Value const& value);
   void NoteFailure(DBError const& error) { mRowError = error; }
   DBError Finish();  // the result, when all was tried
+  DBError WhyNothingChanged(DBError const& error) const;
 
   std::vector<TargetField> mTargets;
 

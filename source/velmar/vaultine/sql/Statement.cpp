@@ -25,15 +25,20 @@ void Statement::UseFile(DBFileUser& fileUser) {
   mFiles.push_back({std::move(user), fileUser.GetAccessVersion()});
 }
 
-DBError Statement::Execute(DBTransaction& transaction, Task& task) {
-  if (Thread::OutOfStack()) return kErrorTooDeep;
-  if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return mFileUser.WhyClosed();
+DBError Statement::CheckTables() const {
   for (UsedFile const& used : mFiles) {
     used.fileUser->FollowSchema();  // it may have been read a while ago
     if (!used.fileUser->IsOpen()) return used.fileUser->WhyClosed();
     if (used.fileUser->GetAccessVersion() != used.schemaVersion)
       return VQLError(VQLError::kMeaning, {}, kSchemaChanged);
   }
+  return 0;
+}
+
+DBError Statement::Execute(DBTransaction& transaction, Task& task) {
+  if (Thread::OutOfStack()) return kErrorTooDeep;
+  if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return mFileUser.WhyClosed();
+  if (DBError const error = CheckTables(); error != 0) return error;
   mEnv.transaction = &transaction;
   mEnv.task = &task;
   ++mEnv.run;
@@ -70,9 +75,13 @@ int Statement::RunAtOnce(RowQuery& query) {
   return query.Run();
 }
 
-// Whoever finds no record asks its host nothing, and would leave out those that have been committed a moment ago.
-void Statement::TakeNews(DBFile const& file) {
-  if (DBHost* const host = file.GetHost()) host->TakeNews();
+// Whoever finds no record asks its host nothing, and would leave out those that have been committed a moment ago. In a table that
+// has gone meanwhile there are none, though another one may have its name by now.
+DBError Statement::TakeNews() const {
+  for (UsedFile const& used : mFiles) {
+    if (DBHost* const host = used.fileUser->GetHost()) host->TakeNews();
+  }
+  return CheckTables();
 }
 
 // When somebody has committed anything before the records were held, the query runs again: what it finds then of
@@ -81,8 +90,8 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCurs
   constexpr int kMostRuns = 3;
   DBFile const* const file = query.GetTables()[0]->GetFileUser().GetMainFile();
   if (!file) return kErrorFileClosed;
-  TakeNews(*file);
-  DBError error;
+  DBError error = TakeNews();
+  if (error != 0) return error;
   for (int run = 1;; ++run, ++mEnv.run) {
     std::uint32_t const stamp = file->GetRecordStamp();
     error = DBError(RunAtOnce(query));

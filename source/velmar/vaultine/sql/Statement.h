@@ -53,9 +53,10 @@ protected:
   virtual DBError Run() = 0;
   // Runs a query with all that lie in it, on the tables as they are at one moment.
   int RunAtOnce(RowQuery& query);
+  DBError TakeNews() const;     // of hosts, before records are changed by what a query finds
+  DBError CheckTables() const;  // 8309: others have changed them since the statement was read
   // Runs one whose rows are records, with their numbers in this column, and holds them all: nobody can change any
   // more what was found. After an error it holds none.
-  static void TakeNews(Velmar::DBFile const& file);  // before records are changed by what a query finds
   DBError HoldRows(SelectQuery& query, std::size_t column,
                    DBRecordCursor::HoldPurpose purpose = DBRecordCursor::kToChange);
   void ReleaseRows(SelectQuery& query);  // that are held since then

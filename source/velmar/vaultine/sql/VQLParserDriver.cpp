@@ -25,12 +25,20 @@ DBError VQLParserDriver::ParseQuery(bool parseOnly) {
   mQuery.reset();
   if (!mFileUser.IsOpen()) return mFileUser.WhyClosed();
   try {
-    DBError const error = Read(parseOnly);
+    DBError error = Read(parseOnly);
+    if (error == VQLError::kMeaning && HasNewSchema()) error = Read(parseOnly);
     // Without its host nobody knows what a name means.
     return error != 0 && !mFileUser.IsOpen() ? mFileUser.WhyClosed() : error;
   } catch (std::bad_alloc const&) {
     return kErrorOutOfMemory;
   }
+}
+
+// What a guest doesn't find may have come a moment ago.
+bool VQLParserDriver::HasNewSchema() const {
+  DBHost* const host = mFileUser.GetHost();
+  if (host) host->TakeNews();
+  return host && mFileUser.FollowSchema();
 }
 
 DBError VQLParserDriver::Read(bool parseOnly) {
