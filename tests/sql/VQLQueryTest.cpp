@@ -748,6 +748,34 @@ TEST_F(VQLQueryThreadsTest, IndexesGoWhileTheyAreRead) {
   }
 }
 
+// A table that is deleted while a query reads it is never an empty one.
+TEST_F(VQLQueryThreadsTest, TablesGoWhileTheyAreRead) {
+  std::string rows = "(0)";
+  for (int i = 1; i < 600; ++i) rows += ", (" + std::to_string(i) + ")";
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession own;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(Ask("CREATE TABLE brief (id INT)"), "");
+    ASSERT_EQ(Ask("INSERT INTO brief VALUES " + rows), "");
+    std::atomic<bool> isRead{false};
+    std::thread other([&] {
+      while (!isRead) std::this_thread::yield();
+      DBExpressionEnv const env(user.get());
+      DBData result;
+      EXPECT_EQ(ExecuteFileSQLTextResult(&env, Text(u"DROP TABLE brief"), Text(), {}, result, u',', u'|'), 0);
+    });
+    std::string count = "360000";
+    for (int reading = 0; reading < 100 && count == "360000"; ++reading) {
+      count = Ask("SELECT COUNT(*) FROM brief a, brief b WHERE a.id + b.id >= 0");
+      isRead = true;
+    }
+    other.join();
+    EXPECT_TRUE(count == "360000" || count.starts_with("ERROR: VQL0002")) << count;
+  }
+}
+
 // Who closes a file while a query reads it leaves it to that: it gives all its rows, or an error.
 TEST_F(VQLQueryThreadsTest, FilesCloseWhileTheyAreRead) {
   std::string rows = "(0, 'x', 0)";

@@ -111,7 +111,7 @@ DBError InsertStatement::Run() {
     return Finish();
   }
   if (DBError const error = TakeNews(); error != 0) return error;
-  if (DBError const error(RunAtOnce(*mSource)); error != 0) return error;
+  if (DBError const error = RunAtOnce(*mSource); error != 0) return error;
   ResultRows const& rows = mSource->GetRows();
   for (std::size_t row = 0; row < rows.GetCount() && task.Continue(); ++row) {
     DBError const error = AddRecord([&]() -> DBError {

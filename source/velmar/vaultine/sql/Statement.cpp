@@ -65,7 +65,7 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
 }
 
 // In the end it takes the tables as they are: others have changed more than anybody could keep for it.
-int Statement::RunAtOnce(RowQuery& query) {
+int Statement::RunInMoments(RowQuery& query) {
   Velmar::DBMoment::Guard const guard(mMoment);
   for (int attempt = 0; attempt < Velmar::DBMoment::kAttempts; ++attempt, ++mEnv.run) {
     mMoment.Begin(attempt);
@@ -73,6 +73,27 @@ int Statement::RunAtOnce(RowQuery& query) {
     if (mMoment.End() || error != 0) return error;
   }
   return query.Run();
+}
+
+// What others have deleted meanwhile has read as nothing, and that must not pass for what there was.
+DBError Statement::CheckColumns() const {
+  DBError const change = CheckTables();
+  if (change == 0) return 0;
+  for (std::unique_ptr<RowQuery> const& query : mQueries) {
+    auto* const select = dynamic_cast<SelectQuery*>(query.get());
+    if (!select) continue;
+    for (std::unique_ptr<TableInfo> const& table : select->GetTables()) {
+      if (!table->HasAllColumns()) return change;
+    }
+  }
+  return 0;
+}
+
+DBError Statement::RunAtOnce(RowQuery& query) {
+  int const error = RunInMoments(query);
+  if (error == kErrorCancelled) return error;
+  DBError const change = CheckColumns();
+  return change != 0 ? change : DBError(error);
 }
 
 // Whoever finds no record asks its host nothing, and would leave out those that have been committed a moment ago. In a table that
@@ -94,7 +115,7 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCurs
   if (error != 0) return error;
   for (int run = 1;; ++run, ++mEnv.run) {
     std::uint32_t const stamp = file->GetRecordStamp();
-    error = DBError(RunAtOnce(query));
+    error = RunAtOnce(query);
     bool isNew = false;
     if (error == 0 && run == kMostRuns) {
       error = KeepHeld(query, column);
@@ -147,7 +168,7 @@ DBError SelectStatement::Run() {
   RowQuery& query = *GetResult();
   if (mLocksRows && !mTable) return kErrorNoRecordsBehind;
   DBError const error =
-      mLocksRows ? HoldRows(static_cast<SelectQuery&>(query), GetRowIdColumn()) : DBError(RunAtOnce(query));
+      mLocksRows ? HoldRows(static_cast<SelectQuery&>(query), GetRowIdColumn()) : RunAtOnce(query);
   if (error == 0) mResultSize = static_cast<std::int64_t>(query.GetRows().GetCount());
   return error;
 }

@@ -52,7 +52,7 @@ public:
 protected:
   virtual DBError Run() = 0;
   // Runs a query with all that lie in it, on the tables as they are at one moment.
-  int RunAtOnce(RowQuery& query);
+  DBError RunAtOnce(RowQuery& query);
   DBError TakeNews() const;     // of hosts, before records are changed by what a query finds
   DBError CheckTables() const;  // 8309: others have changed them since the statement was read
   // Runs one whose rows are records, with their numbers in this column, and holds them all: nobody can change any
@@ -72,6 +72,8 @@ protected:
   HBSerialKey<9> mLastModifiedRow = KUnknown;
 
 private:
+  int RunInMoments(RowQuery& query);
+  DBError CheckColumns() const;
   struct UsedFile {
     std::shared_ptr<DBFileUser> fileUser;
     std::uint32_t schemaVersion;

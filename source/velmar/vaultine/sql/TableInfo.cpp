@@ -97,6 +97,13 @@ std::vector<TableInfo::Column*> TableInfo::GetAllColumns() {
   return all;
 }
 
+bool TableInfo::HasAllColumns() const {
+  return mSystemTable ||
+         (mProxy->GetStatus() == 0 && std::all_of(mColumns.begin(), mColumns.end(), [](Column const& column) {
+            return !column.field || column.field->Exists();
+          }));
+}
+
 // --- One state of the table --------------------------------------------------------------------------------
 
 void TableInfo::AddTo(Velmar::DBMoment& moment) const {

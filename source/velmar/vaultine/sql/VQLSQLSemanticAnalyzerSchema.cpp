@@ -93,6 +93,9 @@ FieldDescription VQLSQLSemanticAnalyzer::DescribeColumn(ColumnNode const& node) 
 }
 
 std::unique_ptr<Statement> VQLSQLSemanticAnalyzer::MakeSchemaStatement(StatementNode const& node) {
+  // An edit is one of what there is now.
+  if (DBHost* const host = mFileUser.GetHost()) host->TakeNews();
+  mFileUser.FollowSchema();
   unistring const name = Unquote(node.name->text);
   HBSerialKey<7> found = KUnknown;
   bool const exists = mFileUser.GetTableAliasCatalog().GetKeyByName(name, found, true);
