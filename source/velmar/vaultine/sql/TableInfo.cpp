@@ -100,7 +100,7 @@ std::vector<TableInfo::Column*> TableInfo::GetAllColumns() {
 bool TableInfo::HasAllColumns() const {
   return mSystemTable ||
          (mProxy->GetStatus() == 0 && std::all_of(mColumns.begin(), mColumns.end(), [](Column const& column) {
-            return !column.field || column.field->Exists();
+            return !column.field || (column.field->Exists() && column.field->GetDataType() == column.type);
           }));
 }
 

@@ -55,7 +55,7 @@ public:
   Column* FindColumn(HBSerialKey<5> const& field);
   Column& GetRowId() { return GetSpecialColumn(Column::kRowId); }
   std::vector<Column*> GetAllColumns();  // in the order of their keys, without those that are hidden
-  bool HasAllColumns() const;            // others may have deleted one of those that were found, or the table
+  bool HasAllColumns() const;            // others may have deleted one that was found, or made it another one
 
   // Its first value is asked for with most rows, and so comes with them. All others are fetched for themselves.
   void Expect(Column& column);
