@@ -290,6 +290,29 @@ TEST_F(DBFindTest, FollowsFieldsThatOthersChange) {
   EXPECT_EQ(Find(texts.indexed, u"12", locale, records, 0), "3");
 }
 
+// A find may have been made before others delete its table: then there is none, and not one without a match.
+TEST_F(DBFindTest, TellsThatTheTableHasGone) {
+  AddOrder(u"Ada", u"1", u"1");
+  DBError error;
+  auto const requests =
+      MakeRequest(HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey()), u"ada",
+                  file->GetLocale(), error);
+  DBFind find(*file, orders);
+  ASSERT_EQ(find.Parse(requests), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession others;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  DBSchema schema(*user);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+  ASSERT_EQ(DBTable(schema.GetTableCatalog(), orders).Delete(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  file->FollowSchema();
+  DBTempRidList found(*file);
+  EXPECT_EQ(find.Find(found), kErrorNoTable);
+}
+
 // A disk that fails ends the temporary file, which has all lists and orders: that must not look like an answer. What was entered needs none.
 TEST_F(DBFindTest, TellsThatTheTemporaryFileIsGone) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});

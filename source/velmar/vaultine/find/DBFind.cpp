@@ -349,14 +349,16 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
                 : find();
   }
   task.End();
-  // A disk that fails has closed it, and all lists read as empty. So do the places of a host who is gone.
+  // A disk that fails has closed it, and all lists read as empty. So do the places of a host who is gone, and a table that others
+  // have deleted meanwhile.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
-  auto const checkOwner = [&](HBSerialKey<5> const& table) {
-    DBFileUser const& owner = mFileUser.GetTableProxy(table).GetFileUser();
-    if (error == 0 && !owner.IsOpen()) error = owner.WhyClosed();
+  auto const checkTable = [&](HBSerialKey<5> const& table) {
+    DBTableProxy const& proxy = mFileUser.GetTableProxy(table);
+    if (error == 0 && !proxy.GetFileUser().IsOpen()) error = proxy.GetFileUser().WhyClosed();
+    if (error == 0 && !proxy.IsForeignTable()) error = proxy.GetStatus();
   };
-  checkOwner(mTable);
-  for (auto const& finder : mFinders) checkOwner(finder->GetFieldSpec().GetTableKey());
+  checkTable(mTable);
+  for (auto const& finder : mFinders) checkTable(finder->GetFieldSpec().GetTableKey());
   result.Take(found);
   return error == 0 && !mIsLocal && result.IsClear() ? DBError(kErrorNoMatch) : error;
 }
