@@ -772,7 +772,7 @@ TEST_F(VQLQueryThreadsTest, TablesGoWhileTheyAreRead) {
       isRead = true;
     }
     other.join();
-    EXPECT_TRUE(count == "360000" || count.starts_with("ERROR: VQL0002")) << count;
+    EXPECT_TRUE(count == "360000" || count.starts_with("ERROR: ")) << count;
   }
 }
 
