@@ -252,6 +252,32 @@ TEST_F(DBTransactionTest, LocksOfRecordsAreThoseOfTheLockManager) {
   EXPECT_EQ(Get(same, u"Quantity"), "5");
 }
 
+// A window that somebody has forgotten may still hold on to the use of the file that its session has left since.
+TEST_F(DBTransactionTest, AFormerUseOfTheFileTakesNoLocksAlong) {
+  AddOrder(u"Ann", u"3", u"7");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession mine;
+  DBSession other;
+  std::shared_ptr<DBFileUser> former;
+  std::shared_ptr<DBFileUser> anew;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(mine.OpenFileUser(former, engine.GetPath()), 0);
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  former->Disconnect({}, false);
+  ASSERT_EQ(mine.OpenFileUser(anew, engine.GetPath()), 0);
+  DBTransaction changes;
+  DBTransaction wanted;
+  DBRecordCursor order(*anew, orders);
+  ASSERT_TRUE(order.GetNext());
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"4"), 0);
+  DBRecordCursor same(*theirs, orders, order.GetRowKey());
+  EXPECT_EQ(same.OpenRow(wanted), 301);
+  former.reset();
+  EXPECT_EQ(same.OpenRow(wanted), 301);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetOrders(*theirs).front(), "1 Ann 4 x 7 = 28");
+}
+
 // What can no longer be read must not look like an empty table.
 TEST_F(DBTransactionTest, SaysWhenTheDiskHasClosedTheFile) {
   AddOrder(u"Ann", u"3", u"7");

@@ -420,6 +420,8 @@ private:
   friend class DBSession;
   bool HasLostTempFile() const noexcept { return mTempFile && !mTempFile->IsOpen(); }
   void Destroy();
+  bool IsOpenAgain()
+      const;  // its session has left it, and got another file user while somebody still had this one
   void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below
   void FollowOwnAccount() const;
   DBTableProxy& GetReferencedTable(DBTableAlias const& alias, std::uint32_t aliasChanges) const;

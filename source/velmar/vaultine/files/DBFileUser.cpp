@@ -129,9 +129,9 @@ DBFileUser::~DBFileUser() {
   if (!mFile) return;
 
   // Before others have to wait for this: a host may take long to answer.
-  if (DBHost* const host = mFile->GetHost()) {
+  if (DBHost* const host = mFile->GetHost(); host && !IsOpenAgain()) {
     host->Logout(*this);
-  } else if (!mGuest) {  // a guest's end with his login
+  } else if (!host && !mGuest && !IsOpenAgain()) {  // a guest's end with his login
     DBLockMgr::Get().KillAllLocks(*this);
   }
   std::optional<LockMutex<LongWaitMutex>> opening;
@@ -144,6 +144,13 @@ DBFileUser::~DBFileUser() {
   if (mCloseResult) *mCloseResult = closed;
   delete mFile;
   sCloseCount.fetch_add(1, std::memory_order_relaxed);
+}
+
+// Locks, jobs and logins are the session's, and by now the next one's.
+bool DBFileUser::IsOpenAgain() const {
+  return mFile && mFile->HasFileUser([this](DBFileUser const& other) {
+    return &other != this && other.mSessionId == mSessionId && other.mGuest == mGuest;
+  });
 }
 
 void DBFileUser::EndUse() {
