@@ -66,6 +66,25 @@ TEST_F(DBFunctionTest, CallsFunctionsOfTheFile) {
   EXPECT_EQ(Evaluate(u"Half(3)"), "1.5!");
 }
 
+// Formulas would call one of them, and whoever has made the other would not know why.
+TEST_F(DBFunctionTest, OneOfTwoWhoChooseTheSameNameGetsIt) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBFunction mine(file->GetFunctionCatalog(), KUnknown);
+  DBFunction second(theirs->GetFunctionCatalog(), KUnknown);
+  ASSERT_EQ(mine.Create(), 0);
+  ASSERT_EQ(second.Create(), 0);
+  ASSERT_EQ(mine.Set(u"Tax", u"x", Text(u"x / 5")), 0);
+  ASSERT_EQ(second.Set(u"Tax", u"x", Text(u"x / 10")), 0);
+  EXPECT_EQ(mine.Commit(), 0);
+  EXPECT_EQ(second.Commit(false), kErrorNameInUse);
+  ASSERT_EQ(second.Set(u"Duty", u"x", Text(u"x / 10")), 0);
+  EXPECT_EQ(second.Commit(), 0);
+  EXPECT_EQ(Evaluate(u"Tax(100) & Duty(100)"), "2010");
+}
+
 TEST_F(DBFunctionTest, ReadsFields) {
   struct {
     char16_t const* formula;

@@ -111,6 +111,22 @@ TEST_F(DBCatalogTest, NobodyIsRefusedForWhatOthersLockForAMoment) {
   }
 }
 
+// He may have it open all day.
+TEST_F(DBCatalogTest, WhoAddsAMemberWaitsForNobodyWhoHasTheWholeCatalog) {
+  struct Impatient : TaskHandler {
+    Impatient() { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Impatient() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task&) override { return --left > 0; }
+    int left = 100;
+  } const impatient;
+  ASSERT_EQ(theirNotes->Open(), 0);
+  Note note(*notes, KUnknown);
+  EXPECT_EQ(note.Create(), 8003);
+  theirNotes->Abort();
+  EXPECT_EQ(note.Create(), 0);
+  note.Abort();
+}
+
 TEST_F(DBCatalogTest, InnerOpeningsEndByThemselves) {
   HBSerialKey<7> const key = Add(u"Old");
   for (bool const inCatalog : {false, true}) {

@@ -135,6 +135,7 @@ private:
   HBPosition GetStoredRoot() const;
   HBPosition GetMemberRoot(HBAbstractKey const& key) const;  // where a member lies that is not open
   void Close();
+  DBError CheckName(DBCatalogMember const& member) const;
   // Around a member's commit or deletion. The first opens the data of a catalog that is not open.
   DBError BeginUpdate(DBCatalogMember& member, bool deleting, bool& wasOpen);
   DBError EndUpdate(DBCatalogMember& member, bool deleting, bool wasOpen);

@@ -100,9 +100,14 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
       return error == 0 ? DBError(kErrorNotChangeable) : DBError(error);
     HBKey<255> path(mPath);
     path.Append(key);
-    // The data of a catalog are locked for a moment only, when a member of it changes. To wait for others later would be under the
-    // file's lock.
-    bool const waits = !key.IsEmpty() || (mOptions & kWaitForWriteLocks);
+    // Whoever has a member open keeps others from opening the whole catalog. They only lock its data for a moment, when they change a
+    // member: to wait for that later would be under the file's lock. Somebody else may find it open, and that for hours.
+    bool const hasMember = !key.IsEmpty() && [this] {
+      std::lock_guard const lock(mMembersMutex);
+      return std::any_of(mMembers.begin(), mMembers.end(),
+                         [](DBCatalogMember const* member) { return member->mLock != nullptr; });
+    }();
+    bool const waits = hasMember || (mOptions & kWaitForWriteLocks);
     DBLockType const type = mode == kAccessDirect || !key.IsEmpty() ? kDBLockX : kDBLockW;
     std::unique_ptr<DBBundleLock> lock;
     DBError const error = waits ? DBBundleLock::Await(lock, mFileUser, path, type)
@@ -405,12 +410,25 @@ void DBCatalog::AdjustMemberCount(std::int32_t delta) {
     data.PutSwapped(KCount, delta < 0 && count == 0 ? 0u : count + static_cast<std::uint32_t>(delta));
 }
 
+// Somebody else may have given it to another member, or to a new one, since it was found to be free.
+DBError DBCatalog::CheckName(DBCatalogMember const& member) const {
+  unistring const name = member.GetMemberData(KName);
+  bool const isFormerOne = !member.IsNew() && name == GetMemberName(member.GetKey());
+  if (!(mOptions & kNeedMemberNameUnique) || isFormerOne || name.empty() || member.IsFolderEntry()) return 0;
+  for (DBMemberOrdering const* const ordering : mOrderings) {
+    auto const* const names = dynamic_cast<M_DBNameList const*>(ordering);
+    if (names && !names->IsNameUnique(name, member.GetKey())) return kErrorNameInUse;
+  }
+  return 0;
+}
+
 DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& wasOpen) {
   wasOpen = IsOpen();
   if (!wasOpen) {
     if (DBError const error = DoOpen(KIndex); error != 0) return error;
   }
   DBError error = MayStore(&member, deleting);
+  if (error == 0 && !wasOpen && !deleting) error = CheckName(member);
   if (error == 0 && !wasOpen) error = ValidateChange(member, deleting);
   if (error != 0) {
     if (!wasOpen) Abort();
