@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "../support/WaitFor.h"
+#include "DBBaseDirectory.h"
 #include "DBPrivileges.h"
 #include "HearingSession.h"
 #include "NetHostInternalFileUser.h"
@@ -356,6 +357,20 @@ TEST_F(HostTest, AccountsChangeFromElsewhere) {
        {std::tuple(u"Anna", u"rose", 0), {u"Anna", u"", 212}, {u"Ben", u"pear", 0}, {u"Ann", u"rose", 212}})
     EXPECT_EQ(anyone.OpenFileUser(user, engine.GetPath(), nullptr, {name, password}), error)
         << unistring(name).ToUTF8();
+}
+
+// Programs that save the file with its pictures look into its header, whoever has chosen the folders.
+TEST_F(HostTest, FoldersChangeFromElsewhere) {
+  ASSERT_TRUE(file->EnableQnappWithFullAccess());
+  DBSession administrators(DBAuthenticationInfo(u"Admin", u""));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(administrators.OpenFileUser(remote, path), 0);
+  DBBaseDirectoryCatalog& folders = remote->GetBaseDirectoryCatalog();
+  ASSERT_EQ(DBBaseDirectoryEntry(folders, KUnknown).CreateNewEntry(u"/data/Pictures/", false), 0);
+  ASSERT_EQ(folders.Commit(), 0);
+  std::vector<unistring> paths;
+  ASSERT_EQ(DBBaseDirectoryFileHeaderUtility::ReadFile(engine.GetPath(), paths), 0);
+  EXPECT_EQ(paths, std::vector<unistring>{u"/data/Pictures/"});
 }
 
 // What a process says of itself opens nothing.

@@ -3,6 +3,7 @@
 #include <optional>
 #include <set>
 
+#include "DBBaseDirectory.h"
 #include "DBKeys.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBQueryProgram.h"
@@ -117,6 +118,7 @@ struct Edited {
   bool hasCatalogs = false;
   bool hasOthers = false;  // instructions that may have to wait for somebody
   bool hasAccounts = false;
+  bool hasFolders = false;
   std::set<HBSerialKey<5>> tables;  // whose fields are among it
 };
 
@@ -158,6 +160,7 @@ Edited FindEdited(HBPosition const& program) {
     if (!destination.IsValid() || destination.IsEmpty()) continue;
     destination.Extract(first, 1);
     if (first == KAccess) edited.hasAccounts = true;
+    if (first == KBaseDirectories) edited.hasFolders = true;
     if (destination.SubKeyCount() > 1 && first.IsValidSerialKey() && IsBaseTableKey(first))
       edited.tables.insert(HBSerialKey<5>(first));
   }
@@ -219,6 +222,10 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   if (DBError const closed(change.End()); error == 0) error = closed;
   if (error == 0 && edited.hasCatalogs) error = DBError(HardenChanges(*fileUser.GetMainFile()));
   fileUser.FollowSchema();
+  // Whoever saves the file with its pictures looks there.
+  if (edited.hasFolders && error == 0)
+    static_cast<void>(
+        DBBaseDirectoryFileHeaderUtility(fileUser.GetBaseDirectoryCatalog()).SerializeIntoHeader());
   // The guest holds the locks of these tables.
   for (HBSerialKey<5> const& table : edited.tables)
     static_cast<void>(DBRecordContext::Get().ApplySchemaChanges(fileUser, table, false));
