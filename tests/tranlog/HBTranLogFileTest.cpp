@@ -146,6 +146,29 @@ TEST_F(HBTranLogFileTest, FilesThatWereJustMadeAreEmpty) {
   }
 }
 
+// Whoever looks for a file of his in the log of a process that goes on writing must not take it for damaged.
+TEST_F(HBTranLogFileTest, AFileThatIsBegunAnewMeanwhileIsNoDamage) {
+  HBTranLogFile writer(mPath, kSize);
+  ASSERT_EQ(writer.OpenLog(true), HBTranLogFileStatus::kOpened);
+  auto const write = [&](std::uint32_t count) {
+    for (std::uint32_t page = 0; page < count; ++page) {
+      HBTranLogRecord record = Image(page, 4096);
+      ASSERT_TRUE(writer.Put(record));
+    }
+    ASSERT_EQ(writer.Harden(), 0);
+  };
+  write(300);
+  HBTranLogFile reader(mPath, 0);
+  ASSERT_EQ(reader.OpenToRead(), HBTranLogFileStatus::kOpened);
+  HBTranLogRecord record;
+  ASSERT_TRUE(reader.Scan(record));
+  ASSERT_EQ(writer.Use(2), 0);
+  write(600);
+  while (reader.Scan(record)) {
+  }
+  EXPECT_FALSE(reader.IsDamaged());
+}
+
 // What has room by GetRoom fits, and a full file says so and keeps what it has.
 TEST_F(HBTranLogFileTest, AFullFileKeepsWhatItHas) {
   HBTranLogFile file(mPath, kSize);

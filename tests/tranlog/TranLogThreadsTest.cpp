@@ -498,6 +498,35 @@ TEST_F(TranLogThreadsTest, ADamagedLogIsNotTakenForItsEnd) {
   EXPECT_EQ(mReport->commits[0], 10u);
 }
 
+// Its disk may only be slow to come back. What it then asks for must still be there.
+TEST_F(TranLogThreadsTest, ALogWaitsForAFileThatCannotBeRead) {
+  struct Unreadable : FileWatcher {
+    explicit Unreadable(std::string const& path) {
+      ::stat(path.c_str(), &database);
+      sWatcher = this;
+    }
+    ~Unreadable() override { sWatcher = nullptr; }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      struct stat asked {};
+      return operation == kRead && ::fstat(descriptor, &asked) == 0 && asked.st_ino == database.st_ino ? EIO
+                                                                                                       : 0;
+    }
+    void After(Operation, int) override {}
+    struct stat database {};
+  };
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) { return CommitTenAndDie(file); }), 42);
+  EXPECT_EQ(RunInChild([&](HBFile&) {
+              HBTranLogManagerMain& log = HBTranLogManagerMain::instance();
+              log.Shutdown();
+              Unreadable const disk(mPath.StdioPath());
+              return log.Startup() == 0 ? 0 : 1;
+            }),
+            0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
+  EXPECT_EQ(mReport->commits[0], 10u);
+}
+
 // A log that can't be written any more, or whose folder is gone: each commit flushes its file instead. On a full disk
 // it answers an error, and is safe with the next one that finds room.
 TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {

@@ -292,6 +292,14 @@ bool HBTranLogFile::UnpackAt(HBTranLogRecord& record, std::uint32_t offset) cons
   return offset < end && record.Unpack(std::string_view(mLoaded).substr(offset - mLoadedAt, end - offset));
 }
 
+// Another process goes on writing while this reads. What it had here is then needed by nobody.
+bool HBTranLogFile::IsUsedAnew() const {
+  unsigned char tail[16];
+  std::uint32_t count = 0;
+  return Read(tail, sizeof tail, 16, count) == 0 && count == sizeof tail &&
+         GetPlace(tail).GetGeneration() != GetGenID();
+}
+
 bool HBTranLogFile::Scan(HBTranLogRecord& record) {
   if (IsEmpty()) return false;
   std::uint32_t segment = record.LSN ? record.LSN.GetSegment() : mHead.GetSegment();
@@ -304,7 +312,7 @@ bool HBTranLogFile::Scan(HBTranLogRecord& record) {
     isThere = LoadSegment(segment);
   }
   isThere = isThere && UnpackAt(record, next);
-  mIsDamaged = !isThere;
+  mIsDamaged = !isThere && !IsUsedAnew();
   return isThere;
 }
 

@@ -53,6 +53,7 @@ private:
   Error WriteHeader(bool closed);
   bool ReadHeader();
   bool IsUnwritten();
+  bool IsUsedAnew() const;
   void WriteSegment();
   bool LoadSegment(std::uint32_t segment);
   void DropTornEnd();

@@ -130,10 +130,14 @@ std::vector<Directory> FindLogs(Directory const& folder) {
 enum class Wait { kOver, kWaits, kMissing };
 
 Wait FindOut(Group const& group) {
-  File const file(UniversalPath(unistring::FromUTF8(group.path)));
+  File file(UniversalPath(unistring::FromUTF8(group.path)));
   if (HFlushJournal::IsNamed(group.opening, file)) return Wait::kWaits;
-  if (!file.Exists()) return Wait::kMissing;  // it may come back with its disk
-  return file.GetFileIdentifier() == group.file ? Wait::kOver : Wait::kMissing;  // another one has its place
+  if (file.GetFileIdentifier() != group.file)
+    return Wait::kMissing;  // another one has its place, or it comes back with its disk
+  // One that can't be read just now may name the log all the same.
+  char first = 0;
+  bool const isRead = file.Open(File::kPermissionProbe) == 0 && ReadWhole(file, &first, 1, 0);
+  return isRead ? Wait::kOver : Wait::kMissing;
 }
 
 // What the next opening of a file needs of its log, in any order.
