@@ -211,6 +211,24 @@ TEST(HBCompactTest, MirrorsHaveNoRoomForPagesOfLater) {
   EXPECT_EQ(HBPosition(&copy, KNull).Get(HBSerialKey<9>(1)), HBPosition::kLeafNode);
 }
 
+// Until its end it has pages of several moments, and a verification finds nothing wrong with half a commit.
+TEST(HBCompactTest, AMirrorIsNoFileBeforeItsEnd) {
+  TreeFile file;
+  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
+  HBFile mirror(file.GetPath("mirror.jkd12"));
+  ASSERT_EQ(mirror.CreateOpen(), 0);
+  HBEngine& engine = *HBEngine::sEngine;
+  ASSERT_EQ(engine.AddMirrorFile(file.Get(), &mirror), 0);
+  engine.BeginMirroring();
+  ASSERT_EQ(engine.BackupMirroredFile(file.Get(), false), 0);
+  UniversalPath const left = file.GetPath("killed.jkd12");  // as a kill would leave it now
+  std::filesystem::copy_file(mirror.GetPath().StdioPath(), left.StdioPath());
+  engine.EndMirroring();
+  ASSERT_EQ(mirror.Close(), 0);
+  EXPECT_EQ(HBFile(left).Open(File::kPermissionReadWrite), kErrorNeedsRecovery);
+  EXPECT_EQ(HBFile(mirror.GetPath()).Open(File::kPermissionReadWrite), 0);
+}
+
 TEST(HBCompactTest, PausedFilesCanBeCopied) {
   TreeFile file;
   FillAndDeleteNineTenths(file.Get());

@@ -9,6 +9,7 @@
 #include "support/Task.h"
 #include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/locks/DBLock.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HFlushJournal.h"
 #include "vaultine/values/DBContainerStore.h"
@@ -99,6 +100,9 @@ DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUse
       error == 0 ? engine.EndMirroring() : engine.ClearMirrorFiles();
     }
   }
+  // It has all pages of one moment. Once the disk has them it is a file like others.
+  if (error == 0) error = target.Flush();
+  if (error == 0) error = FlushJournalFile::SetNeedsJournal(target, false);
   task.End();
   ++mContainerUses->copies;
   return Finish(target, error);

@@ -24,7 +24,8 @@ using namespace HBFileHeader;
 //     48  encryption record, 384 bytes, zeros in a plain file; see HBEncryptionInfo.cpp
 //    512  a constant of 40 bytes
 //   2048  0xAC when the file was closed cleanly
-//   2049  0x4A while commits are in the log that the file lacks, and its journal alone leads there; else 0
+//   2049  0x4A while commits are in the log that the file lacks, and its journal alone leads there; 0x55 while it is being made
+//         of a file at work, and has pages of several moments; else 0
 //   2050  change sequence number at that close, u64
 //   2058  while it is open and its changes are logged, the number of this opening, u64, by which its journal and log
 //         are known; zeros in a closed file
@@ -167,7 +168,7 @@ Error HBFile::WriteCleanCloseAndSCN(bool clean) {
   if (error == 0 && count != kHeaderSize) error = kErrorEndOfFile;
   if (error != 0) return error;
   header[kCleanCloseAt] = clean ? kClean : 0;
-  header[kNeedsJournalAt] = 0;
+  if (clean || header[kNeedsJournalAt] != kUnfinished) header[kNeedsJournalAt] = 0;
   if (clean) PutBig64(&header[kSCNAt], GetSCN());
   PutBig64(&header[kOpeningAt], clean ? 0 : mFlushJournal->GetOpening());
   error = Write(header.data(), kHeaderSize, 0, count);

@@ -17,6 +17,7 @@ constexpr std::size_t kSCNAt = 2050;
 constexpr std::size_t kOpeningAt = 2058;
 constexpr unsigned char kClean = 0xAC;
 constexpr unsigned char kNeedsJournal = 0x4A;
+constexpr unsigned char kUnfinished = 0x55;  // in the same place
 
 }  // namespace Velmar::HBFileHeader
 

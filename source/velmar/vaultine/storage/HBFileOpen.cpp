@@ -5,6 +5,7 @@
 #include "support/Task.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -160,6 +161,10 @@ Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) 
   bool const clean = ReadCleanCloseAndSCN() != 0;
   mOpenedClean = clean || HasOpeningFlag(kOpenForceClean);
   if (permission == kPermissionProbe || keyMissing) return 0;
+  unsigned char mark = 0;
+  if (!clean && !insists && ReadWhole(*this, &mark, 1, HBFileHeader::kNeedsJournalAt) &&
+      mark == HBFileHeader::kUnfinished)
+    return kErrorNeedsRecovery;
   bool const writes = permission != kPermissionRead;
   HBLoggedOpening logged;
   Error const error = HFlushJournal::Settle(*this, clean, writes, insists, logged);

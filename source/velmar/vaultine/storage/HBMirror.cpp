@@ -56,13 +56,15 @@ Error WriteToMirror(HBFile const& source, HBFile& mirror, unsigned char const* b
   return 0;
 }
 
-// Changes the blocks of a file on their way into its mirror. A mirror that is never finished must not look like a file that
-// was closed.
+// Changes the blocks of a file on their way into its mirror. One that is never finished must neither look like a file that was
+// closed, nor pass its verification: that finds nothing wrong with half a commit.
 class MirrorTransformer : public FileCopyTransformer {
 public:
   Error operator()(void* buffer, std::uint32_t, std::int64_t offset) override {
     auto* const header = static_cast<unsigned char*>(buffer);
-    if (offset == 0) std::fill(header + kCleanCloseAt, header + kOpeningAt + 8, 0);
+    if (offset != 0) return 0;
+    std::fill(header + kCleanCloseAt, header + kOpeningAt + 8, 0);
+    header[kNeedsJournalAt] = kUnfinished;
     return 0;
   }
 };
