@@ -2,6 +2,7 @@
 
 #include "../files/Engine.h"
 #include "../support/Bytes.h"
+#include "../support/FileFaults.h"
 #include "DBDamagedFile.h"
 #include "DBFileUser.h"
 #include "DBLogger.h"
@@ -38,8 +39,11 @@ TEST(DBDamagedFileTest, MakesANewFileOfADamagedOne) {
   EXPECT_NE(ReadFile(log).find("Recovered " + std::to_string(stats.rebuilt) + " pages."), std::string::npos);
   ASSERT_EQ(session.OpenFileUser(user, engine.GetPath("New.jkd12")), 0);
   EXPECT_EQ(session.CloseFileUser(user), 0);
+  FileFaults faults;
   EXPECT_EQ(damaged.Copy(engine.GetPath("Copy.jkd12")), 0);
-  EXPECT_EQ(ReadFile(engine.GetPath("Copy.jkd12")), bytes);
+  faults.CutPower();
+  EXPECT_EQ(ReadFile(engine.GetPath("Copy.jkd12")), bytes) << "it lasts";
+  faults.RestorePower();
 }
 
 // For whoever helps the people that have it.

@@ -116,8 +116,8 @@ DBError DBDamagedFile::Copy(UniversalPath const& destination) {
   error = from.Open(File::kPermissionRead);
   if (error == 0) error = to.Open(File::kPermissionReadWrite);
   if (error == 0) error = from.CopyData(to, kDefaultCopyBufferSize, nullptr);
-  if (error == 0)
-    error = FlushJournalFile::SetNeedsJournal(to, false);  // its journal stays with the original
+  if (error == 0) error = FlushJournalFile::ForgetJournal(to);  // its journal stays with the original
+  if (error == 0) error = to.Flush(true);
   if (to.IsOpen()) error.Set(to.Close());
   if (from.IsOpen()) error.Set(from.Close());
   return error;
