@@ -169,6 +169,24 @@ TEST_F(HBTranLogFileTest, AFileThatIsBegunAnewMeanwhileIsNoDamage) {
   EXPECT_FALSE(reader.IsDamaged());
 }
 
+// An answered commit may be in there.
+TEST_F(HBTranLogFileTest, AnEndThatCannotBeReadIsNotTakenForATornOne) {
+  HBTranLogFile writer(mPath, kSize);
+  ASSERT_EQ(writer.OpenLog(true), HBTranLogFileStatus::kOpened);
+  HBTranLogRecord record = Image(1, 4096);
+  ASSERT_TRUE(writer.Put(record));
+  ASSERT_EQ(writer.Harden(), 0);
+  for (int read = 2; read <= 3; ++read) {  // the first is the header
+    FileFaults faults;
+    faults.Fail(FileFaults::kRead, read, EIO);
+    EXPECT_EQ(HBTranLogFile(mPath, 0).OpenToRead(), HBTranLogFileStatus::kInconsistent) << read;
+  }
+  HBTranLogFile reader(mPath, 0);
+  ASSERT_EQ(reader.OpenToRead(), HBTranLogFileStatus::kOpened);
+  HBTranLogRecord found;
+  EXPECT_TRUE(reader.Scan(found));
+}
+
 // What has room by GetRoom fits, and a full file says so and keeps what it has.
 TEST_F(HBTranLogFileTest, AFullFileKeepsWhatItHas) {
   HBTranLogFile file(mPath, kSize);

@@ -120,8 +120,7 @@ bool HBTranLogFile::IsUnwritten() {
 
 bool HBTranLogFile::ReadEnds() {
   if (!ReadHeader()) return false;
-  if (!mCleanClosed) DropTornEnd();
-  return true;
+  return mCleanClosed || DropTornEnd();
 }
 
 Error HBTranLogFile::CloseLog() {
@@ -250,8 +249,9 @@ bool HBTranLogFile::LoadSegment(std::uint32_t segment) {
   mLoadedAt = 0;
   std::uint32_t count = 0;
   mLoaded.resize(kBlock);
-  if (segment >= mTail.GetOffset() || Read(mLoaded.data(), kBlock, segment, count) != 0 || count != kBlock)
-    return false;
+  if (segment >= mTail.GetOffset()) return false;
+  mError = Read(mLoaded.data(), kBlock, segment, count);
+  if (mError != 0 || count != kBlock) return false;
   TLFields front(mLoaded);
   std::uint32_t const check = front.Get<std::uint32_t>();
   std::uint32_t const length = front.Get<std::uint32_t>();
@@ -259,9 +259,10 @@ bool HBTranLogFile::LoadSegment(std::uint32_t segment) {
   if (check != (length ^ GetGenID()) || length > kMostData || segment + std::uint64_t{size} > mFileSize)
     return false;
   mLoaded.resize(size);
-  if (size > kBlock &&
-      (Read(mLoaded.data() + kBlock, size - kBlock, segment + kBlock, count) != 0 || count != size - kBlock))
-    return false;
+  if (size > kBlock) {
+    mError = Read(mLoaded.data() + kBlock, size - kBlock, segment + kBlock, count);
+    if (mError != 0 || count != size - kBlock) return false;
+  }
   if (TLFields(std::string_view(mLoaded).substr(size - 4)).Get<std::uint32_t>() != ((segment + size) ^ check))
     return false;
   mLoadedAt = segment;
@@ -269,21 +270,25 @@ bool HBTranLogFile::LoadSegment(std::uint32_t segment) {
   return true;
 }
 
-// What the last sync did not bring to the disk as a whole was never answered for.
-void HBTranLogFile::DropTornEnd() {
+// What the last sync did not bring to the disk as a whole was never answered for. What can't be read may well have been: then
+// this is false.
+bool HBTranLogFile::DropTornEnd() {
   std::uint32_t segment = mCheckedFrom;
   std::uint64_t sum = 0;
   while (segment < mTail.GetOffset() && LoadSegment(segment)) {
     sum = CheckSum(sum, mLoaded.data(), mLoaded.size());
     segment = NextSegment(segment + kFrontSize + mLoadedLength);
   }
-  if (sum == mCheckSum && segment >= mTail.GetOffset()) return;
+  if (mError != 0 && mError != kErrorEndOfFile) return false;
+  mError = 0;
+  if (sum == mCheckSum && segment >= mTail.GetOffset()) return true;
   DebugPrint(70) << "QNTS: the last records did not reach the disk in " << GetPath().GetUserEntryFormat();
   mTail = mHardened.tail;
   mLast = mHardened.last;
   mSegment = mCheckedFrom;
   mCheckSum = 0;
   mLoadedAt = 0;
+  return true;
 }
 
 bool HBTranLogFile::UnpackAt(HBTranLogRecord& record, std::uint32_t offset) const {

@@ -56,7 +56,7 @@ private:
   bool IsUsedAnew() const;
   void WriteSegment();
   bool LoadSegment(std::uint32_t segment);
-  void DropTornEnd();
+  bool DropTornEnd();
   bool UnpackAt(HBTranLogRecord& record, std::uint32_t offset) const;
 
   std::uint64_t mFileSize;
