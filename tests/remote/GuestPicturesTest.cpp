@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCUploadDownload.h"
 
 namespace Velmar {
@@ -148,6 +149,37 @@ TEST_F(GuestPicturesTest, WhoIsBackStillHasWhatHeHasPut) {
   EXPECT_TRUE(Look(*file, u"Inside") == photo);
   EXPECT_EQ(Look(*file, u"Secure"), "small");
   EXPECT_EQ(GetCounts(), "1 1 1");
+}
+
+// Somebody goes just when a part of a picture is asked for.
+class LateDownload : public RCTransaction {
+public:
+  LateDownload(RCConnection* connection, std::uint32_t size, unsigned char* buffer, std::uint32_t length)
+      : RCTransaction(connection, size, buffer, length), mUsual(connection, size, buffer, length) {}
+  bool Perform() override {
+    if (std::function<void()> const go = std::exchange(sGo, nullptr)) go();
+    bool const isDone = mUsual.Perform();
+    if (mUsual.HasFailed()) SetFailed();
+    SetTransactionLength(mUsual.GetTransactionLength());
+    return isDone;
+  }
+  static inline std::function<void()> sGo;
+
+private:
+  RCDownloadFile mUsual;
+};
+
+// The logins of a process ask for each other.
+TEST_F(GuestPicturesTest, ComeToTheirEndWhoeverGoesMeanwhile) {
+  RCNetworkStack::Get().Register<LateDownload>(95, "Download File");
+  std::string const film = Noise(3000000, 1);
+  ASSERT_EQ(Change(*file, u"Inside", film), 0);
+  Guest first;
+  Guest second;
+  for (Guest* const guest : {&first, &second}) Open(*guest);
+  LateDownload::sGo = [&] { EXPECT_EQ(first.session.CloseFileUser(first.file), 0); };
+  EXPECT_TRUE(Look(*second.file, u"Inside") == film);
+  EXPECT_FALSE(first.file);
 }
 
 // The host was killed, and has lost the last keys that it gave. Somebody else's picture gets another one all the same.

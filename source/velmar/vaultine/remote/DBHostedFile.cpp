@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <shared_mutex>
 
 #include "DBFileUser.h"
 #include "DBKeys.h"
@@ -37,6 +38,7 @@
 #include "vaultine/remote/RCUpload.h"
 #include "vaultine/storage/HBPad.h"
 #include "vaultine/storage/HPage.h"
+#include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
 
@@ -270,6 +272,25 @@ void DBHostedFile::Logout(DBFileUser const& fileUser) {
 std::uint32_t DBHostedFile::GetReader() {
   std::lock_guard const lock(mMutex);
   return mLogins.empty() ? GetSessionID() : *mLogins.begin();
+}
+
+Error DBHostedFile::AskByAnyLogin(DBContainerUses& uses, Ask const& ask) {
+  Error error = kErrorHostLost;
+  for (std::uint32_t reader = 0; error != 0;) {
+    RCConnectionPtr host;
+    std::int32_t number = 0;
+    {
+      std::shared_lock const lock(uses.closing);
+      if (!uses.file) return kErrorMissing;
+      auto& file = static_cast<DBHostedFile&>(*uses.file);
+      if (std::uint32_t const former = std::exchange(reader, file.GetReader()); former == reader)
+        return error;
+      host = file.GetConnection();
+      number = file.GetFileId();
+    }
+    error = ask(host, reader, number);
+  }
+  return 0;
 }
 
 DBHostedFile::Reader::Reader(DBHostedFile& file) : mFile(file) {

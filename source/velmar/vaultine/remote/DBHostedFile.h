@@ -14,6 +14,7 @@
 
 namespace Velmar {
 
+class DBContainerUses;
 class DBMesg;
 
 // A file that another process shares, as this one has it: a copy that fills itself, and a connection to its host for all that can
@@ -28,8 +29,10 @@ public:
 
   Error Open(Permission permission) override;
   Error Close() override;
-  std::uint32_t
-  GetReader();  // a session that has logged in: the one that has opened the file may not be so far
+  // A call that any login may make, for a file that may be closed by now (10). The login that makes it may end meanwhile, and then
+  // another one does.
+  using Ask = std::function<Error(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file)>;
+  static Error AskByAnyLogin(DBContainerUses& uses, Ask const& ask);
   HostedHolds& GetHolds() noexcept { return mHolds; }
   HostedHolds const& GetHolds() const noexcept { return mHolds; }
 
@@ -80,6 +83,8 @@ private:
   std::uint32_t CountEdits() override;
   void Lost(Error const& error) override;
 
+  // A session that has logged in: the one that has opened the file may not be so far.
+  std::uint32_t GetReader();
   KeptRecords::Place GetPlaceToKeep(DBAuthenticationInfo const& credentials, HBAbstractKey const& account);
   DBError Bind(DBSession& session);
   DBError FindSameFile();

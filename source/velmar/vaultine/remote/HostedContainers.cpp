@@ -173,16 +173,10 @@ Error HostedContainers::GetThumbnail(DBFileUser const& fileUser, Entry const& en
 }
 
 Error HostedContainers::Verify(Uses const& uses, Entry const& entry, bool checkData) {
-  std::unique_ptr<RCVerifyContainer> call;
-  {
-    std::shared_lock const lock(uses->closing);
-    if (!uses->file) return kErrorMissing;
-    auto& file = static_cast<DBFile&>(*uses->file);
-    call = std::make_unique<RCVerifyContainer>(RCConnectionPtr(file.GetConnection()),
-                                               static_cast<DBHostedFile&>(file).GetReader(),
-                                               file.GetRemoteSerialNumber());
-  }
-  return call->Call(entry, checkData);
+  return DBHostedFile::AskByAnyLogin(
+      *uses, [&](RCConnectionPtr const& host, std::uint32_t session, std::int32_t file) {
+        return RCVerifyContainer(host, session, file).Call(entry, checkData);
+      });
 }
 
 Error HostedContainers::GetURL(DBFileUser const& fileUser, Entry const& entry, unistring const& hint,

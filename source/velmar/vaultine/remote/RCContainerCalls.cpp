@@ -216,7 +216,10 @@ bool RCDownloadFile::Perform() {
   Pop(table);
   Pop(key);
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-  if (HasFailed() || !guest || !table.IsValidSerialKey() || !key.IsValidSerialKey()) return false;
+  if (HasFailed() || !guest || !table.IsValidSerialKey() || !key.IsValidSerialKey()) {
+    SetFailed();
+    return false;
+  }
   GuestContainers::Entry const entry{HBSerialKey<5>(table), HBSerialKey<5>(key)};
   SetTargetKey(LibraryEntry::GetPath(entry.first, entry.second));
   Error error = kErrorFileClosed;

@@ -166,7 +166,10 @@ bool RCGetContainerURL::Perform() {
   int type = 0;
   if (std::size_t const end = text.find(DBContainerCalls::sRequestTypeSeparator); end != text.npos) {
     unistring const number(text.substr(end + 1));
-    if (number.find(DBContainerCalls::sRequestTypeSeparator) != number.npos) return false;
+    if (number.find(DBContainerCalls::sRequestTypeSeparator) != number.npos) {
+      SetFailed();
+      return false;
+    }
     type = static_cast<int>(number.StringToNum());
     text.erase(end);
   }
@@ -217,7 +220,10 @@ bool RCTransferContainer::Perform() {
   Pop(table);
   unistring const folder = Pop<unistring>();
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-  if (HasFailed() || !guest) return false;
+  if (HasFailed() || !guest) {
+    SetFailed();
+    return false;
+  }
   HBKey<255> target(table);
   target.Append(KCatalog, KItems);
   target.Append(field);

@@ -1,7 +1,6 @@
 #include "vaultine/remote/RCDownloadIStream.h"
 
 #include <algorithm>
-#include <shared_mutex>
 
 #include "RCConnection.h"
 #include "vaultine/remote/DBHostedFile.h"
@@ -24,23 +23,19 @@ Error RCDownloadIStream::Read(std::uint64_t block) {
 }
 
 Error RCDownloadIStream::Download(std::uint64_t at, std::string& bytes) const {
-  std::unique_ptr<RCDownloadFile> call;
-  {
-    std::shared_lock const lock(mUses->closing);
-    if (!mUses->file) return kErrorMissing;
-    auto& file = static_cast<DBFile&>(*mUses->file);
-    call = std::make_unique<RCDownloadFile>(RCConnectionPtr(file.GetConnection()),
-                                            static_cast<DBHostedFile&>(file).GetReader(),
-                                            file.GetRemoteSerialNumber());
-  }
-  std::string_view data;
   auto const length =
       static_cast<std::uint32_t>(std::min<std::uint64_t>(StreamCopy::kBlock, mStream.size - at));
-  if (Error const error = call->Call(mStream, at, length, data); error != 0) return error;
-  // It is another one, or cut off, unless its end needed no padding.
-  if (data.size() != length && (mStream.baseFolder < 0 || data.size() + 16 != length)) return kErrorMissing;
-  bytes.assign(data);
-  return 0;
+  auto const ask = [&](RCConnectionPtr const& host, std::uint32_t session, std::int32_t file) {
+    RCDownloadFile call(host, session, file);
+    std::string_view data;
+    if (Error const error = call.Call(mStream, at, length, data); error != 0) return error;
+    // It is another one, or cut off, unless its end needed no padding.
+    if (data.size() != length && (mStream.baseFolder < 0 || data.size() + 16 != length))
+      return Error(kErrorMissing);
+    bytes.assign(data);
+    return Error();
+  };
+  return DBHostedFile::AskByAnyLogin(*mUses, ask);
 }
 
 RCDownloadIStream::int_type RCDownloadIStream::underflow() {
