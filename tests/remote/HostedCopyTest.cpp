@@ -463,6 +463,20 @@ TEST_F(HostedCopyTest, WhatIsStillRightStaysWhenTheHostIsBack) {
   EXPECT_TRUE(host->GetMasterRecList(kTable).IsSet(HBSerialKey<9>(kRows + 1)));
 }
 
+// More have gone than are told of one by one.
+TEST_F(HostedCopyTest, WhatLiesBetweenManyThatWentIsThere) {
+  constexpr std::uint64_t kRows = 2 * DBRowRanges::kMostRanges + 200;
+  for (std::uint64_t row = 1; row <= kRows; ++row) original.GetMasterRecList(kTable).Add(HBSerialKey<9>(row));
+  Put(kRows, 7);
+  ASSERT_EQ(host->GetMasterRecList(kTable).GetCount(), kRows);
+  for (std::uint64_t row = 1; row < kRows; row += 2)
+    original.GetMasterRecList(kTable).Remove(HBSerialKey<9>(row));
+  Put(kRows, 8);
+  ASSERT_EQ(host->copy.CompareWithHost(), 0);
+  EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), kRows / 2);
+  EXPECT_EQ(Get(kRows), 8u);
+}
+
 TEST_F(HostedCopyTest, WhatCanNotComeIsNotMissing) {
   Put(1, 1);
   host->lost = kErrorHostLost;

@@ -923,7 +923,9 @@ private:
 void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news) {
   DBNotifyLists all = news;
   Following const following(*this, table);
-  bool const areAll = news.truncated || news.allChanged;
+  // Ranges that are full also tell of rows between them, to which nothing has happened.
+  bool const areAll = news.truncated || news.allChanged || news.created.IsFull() || news.deleted.IsFull() ||
+                      news.others.IsFull();
   std::uint64_t const told = mTold;
   if (areAll) {
     ForgetRows(table, {});
