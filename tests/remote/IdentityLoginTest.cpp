@@ -9,8 +9,10 @@
 #include "SharedShop.h"
 #include "ZORO.h"
 #include "network/WebTransfer.h"
+#include "vaultine/files/DBEventSender.h"
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
+#include "vaultine/storage/EngineEvents.h"
 
 // The hosts of the cloud are on this machine. The ORB looks for their names, too.
 extern "C" [[gnu::visibility("default")]] int getaddrinfo(char const* name, char const* service,
@@ -109,6 +111,8 @@ TEST_F(IdentityLoginTest, KeepsNobodyElseWaiting) {
   DBSession hers;
   std::shared_ptr<DBFileUser> opened;
   ASSERT_EQ(hers.OpenFileUser(opened, path, nullptr, MakeSignIn(u"Łódź", u"rose")), 0);
+  auto const events = std::make_shared<MsgQ>();
+  EngineEventSender::SetEngineEventQ(events);
   std::thread slow([&] {
     DBAuthenticationInfo credentials = MakeSignIn(u"slow", u"rose");
     HBKey<255> account(KNull);
@@ -128,6 +132,9 @@ TEST_F(IdentityLoginTest, KeepsNobodyElseWaiting) {
   sIsAsked = false;
   slow.join();
   other.join();
+  EngineEventSender::SetEngineEventQ({});
+  while (std::unique_ptr<Msg> const event{events->TryGetMsg()})
+    EXPECT_NE(event->GetCode(), DBEventSender::kLogout) << "nobody has gone";
 }
 
 // Any host could call itself one of the cloud, and collect them.

@@ -38,6 +38,11 @@ DBFileView::DBFileView(DBFileUser const& user) {
   mFileUser->SetPrivileges(user.GetUserAccountKey(), false);
 }
 
+// Applications hear of users who log out, and this one is none.
+DBFileView::~DBFileView() {
+  if (mFileUser) mFileUser->SetPrivileges(KNull, false);
+}
+
 std::unique_ptr<HBFile> DBFileView::MakeTempFile(DBFile const& file, DBError& error) {
   auto tempFile = std::make_unique<HBFile>();
   if (!file.IsEncrypted()) tempFile->SetCryptPad(std::make_unique<HBPad>(Tick::CurrentmSec()));

@@ -12,6 +12,7 @@ class DBFileView {
 public:
   explicit DBFileView(DBFile& file);
   explicit DBFileView(DBFileUser const& user);  // with his account and its rights
+  ~DBFileView();
   DBFileUser* GetFileUser() const noexcept {
     return mFileUser.get();
   }  // null: there is no room for a temporary file
