@@ -271,7 +271,11 @@ Error RCNetworkStack::Initialize(bool clientOnly) {
     if (error == 0) error = Activate(orb, asClient, true);
     return error;
   };
-  Error const error = start(clientOnly);
+  Error error = start(clientOnly);
+  if (error != 0 && !clientOnly && sTakesAnyPort && sListeningPort != 0) {
+    sListeningPort = 0;  // somebody has taken it since it was free
+    error = start(false);
+  }
   if (error == 0 || clientOnly) return error;
   return start(true) == 0 || error == kErrorPortInUse ? Error(kErrorPortInUse) : error;
 }
