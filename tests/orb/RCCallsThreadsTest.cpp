@@ -115,7 +115,7 @@ TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStill) {
     return hasEnded.load();
   }));
   caller.join();
-  EXPECT_EQ(network.house.lostHosts, 1);
+  EXPECT_TRUE(WaitFor([&] { return network.house.lostHosts == 1; }));
   patience.silence = 60000;
   patience.answer = 30000;
 }
