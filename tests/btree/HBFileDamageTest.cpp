@@ -124,6 +124,29 @@ TEST(HBFileDamageTest, VerifyingMakesNoDamageLookSound) {
   EXPECT_EQ(ReadFile(path).substr(4096), bytes.substr(4096));
 }
 
+// What a copy can't read any more stays in the file that it is copied to.
+TEST(HBFileDamageTest, CopiesTakeNothingUnreadableForMissing) {
+  TreeFile file;
+  HBFile second(file.GetPath("second.jkd12"));
+  ASSERT_EQ(second.CreateOpen(), 0);
+  HBPosition root;
+  PutThousandAndReopen(file, root);
+  HBPosition const copy(&second, KNull);
+  ASSERT_TRUE(HBPosition(copy).CopyFrom(root, 0, nullptr));
+  ASSERT_EQ(file->Close(), 0);
+  std::string bytes = ReadFile(file.GetPath());
+  std::size_t node = 0;
+  for (int i = 0; i < 500; ++i) node = bytes.find("before", node + 1);
+  bytes[node - 3] = '\xC5';
+  std::ofstream(file.GetPath().StdioPath(), std::ios::binary) << bytes;
+
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  root.SetAnchorToRoot(file.Get());
+  EXPECT_FALSE(HBPosition(copy).CopyFrom(root, 0, nullptr));
+  EXPECT_FALSE(file->IsOpen());
+  for (int i = 1; i <= 1000; ++i) ASSERT_TRUE(HBPosition(copy).NodeExists(HBSerialKey<9>(i))) << i;
+}
+
 // Who verifies a file goes on where it is damaged. For others who work with it meanwhile nothing is missing without an error.
 TEST(HBFileDamageThreadsTest, DamageEndsTheUseOfAFileThatIsBeingVerified) {
   TreeFile file;

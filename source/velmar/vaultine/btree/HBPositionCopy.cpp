@@ -32,7 +32,7 @@ private:
 bool CopyNode(HBPosition& from, HBPosition& to, HBAbstractKey const& key, bool exists, Task* task);
 
 // Makes the children of one anchor equal to those of another, stepping through both in key order and writing
-// only where they differ in kind.
+// only where they differ in kind. A source that has been closed by an error lacks nothing: nobody knows.
 bool SyncChildren(HBPosition& from, HBPosition& to, Task* task) {
   HBKey<255> source;
   HBKey<255> target;
@@ -43,7 +43,10 @@ bool SyncChildren(HBPosition& from, HBPosition& to, Task* task) {
   while (inSource || inTarget) {
     int const order = !inTarget ? -1 : !inSource ? 1 : source.Compare(target);
     if (order <= 0 && !CopyNode(from, to, source, order == 0, task)) return false;
-    if (order > 0) to.Delete(target);
+    if (order > 0) {
+      if (!from.IsValid(true)) return false;
+      to.Delete(target);
+    }
     if (task && !task->ContinueIncrement(1)) return false;
     // Looked up, since copying moved both walks.
     if (order <= 0) {
@@ -66,7 +69,7 @@ bool CopyNode(HBPosition& from, HBPosition& to, HBAbstractKey const& key, bool e
   unsigned char buffer[kMostData];
   BlobProxy value(buffer, kMostData);
   HBPosition::NodeState const state = from.Get(key, value, true);
-  if (state == HBPosition::kNoNode) return true;
+  if (state == HBPosition::kNoNode) return from.IsValid(true);
   if (state == HBPosition::kLeafNode) {
     unsigned char known[kMostData];
     std::uint32_t size = 0;
@@ -120,7 +123,7 @@ bool HBPosition::IdenticalBelow(HBPosition& a, HBPosition& b, int depth) {
     NodeState const stateA = a.GetNext(keyA, valueA, sizeA, kMostData);
     NodeState const stateB = b.GetNext(keyB, valueB, sizeB, kMostData);
     if (stateA != stateB) return false;
-    if (stateA == kNoNode) return true;
+    if (stateA == kNoNode) return a.IsLive() && b.IsLive();
     if (!(keyA == keyB)) return false;
     if (stateA == kLeafNode) {
       if (sizeA != sizeB || std::memcmp(valueA, valueB, sizeA) != 0) return false;
@@ -143,6 +146,7 @@ bool CopyLocked(HBPosition& source, HBAbstractKey const& fromKey, HBPosition& ta
   HBPosition::NodeState const state =
       fromKey.IsEmpty() ? HBPosition::kBranchNode : source.Get(fromKey, value, true);
   if (state == HBPosition::kNoNode) {
+    if (!source.IsValid(true)) return false;
     if (!toKey.IsEmpty()) {
       if (mode & 1) {
         target.Put(toKey, nullptr, 0);
@@ -173,7 +177,7 @@ bool HBPosition::CopyFrom(HBPosition const& from, HBAbstractKey const& fromKey, 
   HBPosition target(*this);
   bool const copied = ReadLocked(
       from, fromKey, [&] { return TwoFileLock(source.GetFilePtr(), target.GetFilePtr()); },
-      [&] { return CopyLocked(source, fromKey, target, toKey, mode, task); });
+      [&] { return CopyLocked(source, fromKey, target, toKey, mode, task) && IsLive() && from.IsLive(); });
   if (copied && HBEngine::sEngine->OpTracing()) HBOpTracer::Instance().Trace(HBOpTracer::kCopy, *this, toKey);
   return copied;
 }

@@ -107,7 +107,10 @@ DBError StoreMember(DBFileUser& fileUser, DBCatalog& catalog, EditedNode const& 
     return kErrorMissing;
   }
   SecretNodes::Restore(sent, node.path, HBPosition(fileUser.GetMainFile(), KNull));
-  data.CopyFromAnchor(sent, 0);
+  if (!data.CopyFromAnchor(sent, 0)) {
+    member->Abort();
+    return kErrorReadWrite;
+  }
   member->ClearCachedData();
   return member->Commit(true);
 }

@@ -165,8 +165,9 @@ void Put(HBPosition& kept, KeptRecords::Rows const& former, HBLooseNodes const& 
   if (!come.place) return PutTreesInOrder(kept, come.trees);
   HBPosition from(*come.place);
   HBKey<255> row;
-  for (from.GetBegin(); from.GetNext(row) != HBPosition::kNoNode;)
-    kept.CopyFrom(*come.place, row, 0, nullptr);
+  for (from.GetBegin(); from.GetNext(row) != HBPosition::kNoNode;) {
+    if (!kept.CopyFrom(*come.place, row, 0, nullptr)) kept.Delete(row);
+  }
 }
 
 }  // namespace

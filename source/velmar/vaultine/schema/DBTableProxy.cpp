@@ -377,11 +377,14 @@ DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
         // Somebody may replace a picture in the midst. What is still missing then is really lost.
         for (int attempts = 3; attempts > 0; --attempts) {
           if (!HBPosition(tempFile, KNull)
-                   .CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr))
-            return kErrorReadWrite;
+                   .CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr)) {
+            HBPosition(tempFile, KNull).Delete(path);  // else the next one takes what has come for all
+            return mFileUser.IsOpen() ? DBError(kErrorReadWrite) : mFileUser.WhyClosed();
+          }
           if (DBContainerStore::Get().HoldGlobals(mFileUser, mTable, mGlobalContainers)) break;
         }
       }
+      if (!mFileUser.HasFile()) return mFileUser.WhyClosed();  // which may have some
       mGlobalRow.SetAnchor(tempFile, path);
     }
   }
@@ -395,9 +398,12 @@ DBError DBTableProxy::UploadGlobalRecord() {
   if (!mFileUser.MayEditRecords(mTable)) return kErrorNoRecordAccess;
   HBKey<15> path(mTable);
   path.Append(KGlobal);
+  // What can't be read there any more has to show before the first byte of the database changes.
   HBPosition source(mFileUser.GetTempFile(), KNull);
+  bool const exists = source.NodeExists(path);
+  if (exists) static_cast<void>(HBPosition(mFileUser.GetTempFile(), path).SizeOfBelow());
   if (!source.IsValid(true)) return kErrorReadWrite;
-  if (!source.NodeExists(path)) return 0;
+  if (!exists) return 0;
   if (DBHost* const host = mFileUser.GetHost()) {
     DBError const error = host->Upload(mFileUser, path);
     mGlobalRecordIsDirty = mGlobalRecordIsDirty && error != 0;
@@ -406,7 +412,10 @@ DBError DBTableProxy::UploadGlobalRecord() {
   {
     HBWholeChange const change(file);
     DBContainerStore::Get().CountGlobals(mFileUser, mTable);
-    if (!HBPosition(file, KNull).CopyFrom(source, path, 0, nullptr)) return kErrorReadWrite;
+    if (!HBPosition(file, KNull).CopyFrom(source, path, 0, nullptr)) {
+      file->ForceClose(kErrorReadWrite);  // half of it must not stay
+      return kErrorReadWrite;
+    }
   }
   mGlobalRecordIsDirty = false;
   return HardenChanges(*file);

@@ -490,8 +490,8 @@ DBError DBSession::FillFromSavedTempFile(DBFile const& file, HBFile& tempFile) {
   HBPosition(saved).GetSwapped(created, before);
   HBPosition(&tempFile, KNull).GetSwapped(created, now);
   if (before != now) return DBFileError(kErrorFileClosed, Error(20404), file.GetPath(), unistring());
-  HBPosition(&tempFile, KNull).CopyFrom(saved, KHibernation, 0, nullptr);
-  return 0;
+  bool const isWhole = HBPosition(&tempFile, KNull).CopyFrom(saved, KHibernation, 0, nullptr);
+  return isWhole ? DBError() : DBError(kErrorReadWrite);
 }
 
 }  // namespace Velmar
