@@ -125,6 +125,21 @@ TEST_F(DBValueListTest, KeepsItsDefinition) {
   EXPECT_EQ(Open(HBSerialKey<5>(77))->GetStatus(), 108);
 }
 
+// The values that somebody has looked at lie in the engine's temporary file, which a full disk closes.
+TEST_F(DBValueListTest, IsNeverEmptyForWantOfADisk) {
+  Order({{u"Ann", u"1"}, {u"Ben", u"2"}});
+  HBSerialKey<5> const typed = MakeTyped(u"Colours", u"red\rgreen");
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  for (auto const& [key, values] : {std::pair(typed, Texts{"red", "green"}), {customers, {"Ann", "Ben"}}}) {
+    DBValueListIterPtr const former = Open(key);
+    EXPECT_EQ(Read(former), values);
+    HBEngine::sEngine->GetGlobalTempFile()->ForceClose(kErrorDiskFull);
+    EXPECT_FALSE(former->IsValuePresent(Text(unistring(u"red"))));
+    EXPECT_EQ(former->GetStatus(), kErrorReadWrite);
+    EXPECT_EQ(Read(Open(key)), values) << "it is made anew";
+  }
+}
+
 TEST_F(DBValueListTest, FollowsTheRecords) {
   HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
   HBSerialKey<5> const quantities = MakeOfField(u"Quantities", u"Quantity");

@@ -100,7 +100,7 @@ RefCountedObjPtr<DBValueListData> DBValueListCache::Find(Place const& place) {
   std::lock_guard const lock(mMutex);
   auto const found = mEntries.find(place.name);
   if (found == mEntries.end()) return nullptr;
-  if (found->second.stamp == place.stamp) return found->second.data;
+  if (found->second.stamp == place.stamp && found->second.data->IsReadable()) return found->second.data;
   outdated = std::move(found->second.data);
   mEntries.erase(found);
   return nullptr;

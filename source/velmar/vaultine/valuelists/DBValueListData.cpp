@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "HBFile.h"
+
 namespace Velmar {
 
 // A node holds 16 values, each as two texts with their lengths in front, in two units.
@@ -39,6 +41,10 @@ void DBValueListData::Finish() {
     return mPrimary.Compare(mPrimaryTexts[a], mPrimaryTexts[b]) < 0;
   });
   mPrimaryTexts = {};
+}
+
+bool DBValueListData::IsReadable() const noexcept {
+  return mNode.GetFilePtr() && mNode.GetFilePtr()->IsOpen();
 }
 
 bool DBValueListData::Reader::Get(std::uint32_t place, Value& value) {

@@ -42,6 +42,8 @@ public:
   void Finish();
 
   std::uint32_t GetCount() const noexcept { return mCount; }
+  // An error of the disk may have closed the engine's temporary file since. The next list comes into another one.
+  bool IsReadable() const noexcept;
   std::uint64_t GetSerialNumber() const noexcept { return mSerialNumber; }
   DBValueOrder const& GetOrder() const noexcept { return mShown == kBySecondary ? mSecondary : mPrimary; }
   DBValueOrder const& GetPrimaryOrder() const noexcept { return mPrimary; }

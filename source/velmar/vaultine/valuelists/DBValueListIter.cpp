@@ -107,7 +107,10 @@ void DBValueListIter::SetupCustomList(DBValueList const& list) {
   mIsCustom = true;
   Locale const locale = list.GetFileUser().GetLocale();
   DBFile* const file = list.GetFileUser().GetMainFile();
-  if (!file) return;
+  if (!file) {
+    mStatus = list.GetFileUser().WhyClosed();
+    return;
+  }
   DBValueListCache::Place const place = DBValueListCache::MakePlace(list, mType);
   // What somebody types into an open list is nobody else's until it is committed.
   DBValueListCache* const cache = list.IsOpen() ? nullptr : &file->GetValueListCache();
@@ -118,7 +121,11 @@ void DBValueListIter::SetupCustomList(DBValueList const& list) {
   DBValueOrder const order(mType, locale.GetType(), locale);
   RefCountedObjPtr<DBValueListData> const data(new DBValueListData(order, order, DBValueListData::kAsTyped));
   Text text;
-  static_cast<void>(list.GetCustomListData(text));
+  // There may be none yet; but what a closed file doesn't tell is no empty list.
+  if (!list.GetCustomListData(text) && !list.GetFileUser().IsOpen()) {
+    mStatus = list.GetFileUser().WhyClosed();
+    return;
+  }
   DBValueListData::Value value;
   for (TextIterator line(text.View(), locale); line.GetNextValue();) {
     value.primary = line.GetValueView();
@@ -130,10 +137,17 @@ void DBValueListIter::SetupCustomList(DBValueList const& list) {
 }
 
 bool DBValueListIter::Generate() {
+  if (mAll && !mAll->GetData().IsReadable()) {
+    mStatus = kErrorReadWrite;
+    return false;
+  }
   if (mAll || mStatus != 0 || !mSource) return mAll != nullptr;
   DBFileUser& fileUser = mSource->GetUser();
   DBFile* const file = fileUser.GetMainFile();
-  if (!file) return false;
+  if (!file) {
+    mStatus = fileUser.WhyClosed();
+    return false;
+  }
   DBValueListCache::Place const place = DBValueListCache::MakePlace(fileUser, mSource->GetSpec());
   DBValueListCache& cache = place.isPersonal ? fileUser.GetOwnValueLists() : file->GetValueListCache();
   RefCountedObjPtr<DBValueListData> data = cache.Find(place);
