@@ -79,7 +79,8 @@ protected:
   }
 
   // A summary of all values of a field.
-  void AddTotal(char16_t const* name, char16_t const* summed) {
+  void AddTotal(char16_t const* name, char16_t const* summed,
+                std::uint8_t type = DBField::SummaryDef::kTotal) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
@@ -90,6 +91,7 @@ protected:
     total.SetFieldType(DBField::kSummary);
     total.SetDataType(kDataNumber);
     DBField::SummaryDef summary;
+    summary.type = type;
     summary.field = {KUnknown, catalog.GetKeyByName(summed)};
     total.SetSummaryDef(summary);
     ASSERT_EQ(total.Commit(), 0);

@@ -104,12 +104,12 @@ std::string Join(DBFileUser& file) {
   DBError const error = DBQuery::FullJoin(DBRecordCursor(file, TableOf(file, u"Customers")), set);
   return error == 0 ? std::to_string(set->GetRowCount()) : Show(error);
 }
-std::string Summarize(DBFileUser& file) {
+std::string Summarize(DBFileUser& file, char16_t const* name) {
   auto const set = DBResultSet::Create(file, TableOf(file, u"Orders"));
   DBRecordCursor order(set);
   if (set->GetStatus() != 0) return Show(set->GetStatus());
   if (!order.GetNext()) return file.IsOpen() ? "" : Show(file.WhyClosed());
-  DBFieldSpec const spec = SpecOf(file, u"Orders", u"Ordered");
+  DBFieldSpec const spec = SpecOf(file, u"Orders", name);
   DBData value;
   return Show(order.GetData(value, spec, DBField(file, spec)), value);
 }
@@ -140,7 +140,8 @@ Question const kQuestions[] = {
     {"values that begin with a text", [](DBFileUser& file) { return ListValues(file, u"Quantities", u"1"); }},
     {"related records", CountRelated},
     {"records that are related to any", Join},
-    {"a summary", Summarize},
+    {"a summary", [](DBFileUser& file) { return Summarize(file, u"Ordered"); }},
+    {"a list of all values", [](DBFileUser& file) { return Summarize(file, u"Listed"); }},
     FORMULA("Sum(Orders::Quantity)"),
     FORMULA("List(Orders::Quantity)"),
     FORMULA("Last(Orders::Quantity)"),
@@ -191,6 +192,7 @@ protected:
     orders = Key(file->GetTableCatalog().GetKeyByName(u"Orders"));
     AddFields({{u"Half", kDataNumber, DBField::kUnstored, 0, u"Quantity / 2"}});
     AddTotal(u"Ordered", u"Quantity");
+    AddTotal(u"Listed", u"Quantity", DBField::SummaryDef::kList);
     orders = Key(file->GetTableCatalog().GetKeyByName(u"Customers"));
     AddFields({{u"Turnover", kDataNumber, DBField::kUnstored, 0, u"Sum(Orders::Quantity)"}});
     for (auto const& [name, options, hasOther] : {std::tuple(u"Quantities", 0, false),

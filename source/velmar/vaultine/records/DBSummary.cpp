@@ -185,7 +185,10 @@ public:
         },
         places);
   }
-  void AddTarget(Totals& totals) { AddRecord(mTarget, totals); }
+  DBError AddTarget(Totals& totals) {
+    AddRecord(mTarget, totals);
+    return mLoss;
+  }
 
   // Tells what the records come to up to each of them, in groups that begin anew.
   template <class Tell>
@@ -382,7 +385,7 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
     if (isOfGroup && whole == 0) return 0;
     Totals all(summary);
     error = computation.AddGroup(whole, all);
-    if (error == 0 && level == kRecord) computation.AddTarget(totals);
+    if (error == 0 && level == kRecord) error = computation.AddTarget(totals);
     if (error == 0 && level != kRecord) error = computation.AddGroup(level, totals);
     if (error == 0) error = totals.GetSum().Divide(all.GetSum(), number);
   } else if (isRunning) {
@@ -409,6 +412,7 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
         if (isSteady) running[row.GetRowKey().GetValue()] = here;
         return isSteady || !isTarget;
       });
+      if (error != 0) running.clear();  // a value was missing somewhere
       if (error == 0) error = ofTarget;
     } else {
       // At the last record of the group.
@@ -448,7 +452,7 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   }
   if (error != 0) number.SetToNaN();
   if (summary.type == SummaryDef::kList) {
-    error = value.SetAsText(totals.GetList(), &cursor.GetRecordFileUser());
+    if (error == 0) error = value.SetAsText(totals.GetList(), &cursor.GetRecordFileUser());
   } else {
     value.SetAsNumber(number, type);
   }
