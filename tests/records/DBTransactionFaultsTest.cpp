@@ -74,5 +74,32 @@ TEST_F(DBTransactionFaultsTest, WithoutOneOfItsValuesNothingOfACommitIsStored) {
   EXPECT_EQ(Get(ada, u"Quantity"), "2");
 }
 
+TEST_F(DBTransactionFaultsTest, NoFormerValueStaysForWantOfRoomForTheNewOne) {
+  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+  unistring const longer(std::u16string(900, u'b'));
+  AddFields({{u"Letter", kDataText, 0, 0, u"Customer & Customer"}});
+  AddOrder(u"Ada", u"1", u"1");
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ASSERT_TRUE(order.GetNext());
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"2"), 0);
+  DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
+  EXPECT_EQ(Put(order, transaction, u"Customer", longer), 0);
+  EXPECT_EQ(Get(order, u"Letter"), "#20409");
+  DBSession::SetMinDiskSpaceForWrites(usual);
+  EXPECT_EQ(transaction.Commit(), kErrorReadWrite);
+  EXPECT_EQ(Put(order, transaction, u"Customer", u"Ben"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Letter"), "BenBen");
+
+  // What is entered by itself follows at once, and whoever has entered the rest hears of it.
+  AddFields({{u"Copy", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Customer & Customer"}});
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"3"), 0);
+  DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
+  EXPECT_EQ(Put(order, transaction, u"Customer", longer), kErrorDiskFull);
+  DBSession::SetMinDiskSpaceForWrites(usual);
+}
+
 }  // namespace
 }  // namespace Velmar

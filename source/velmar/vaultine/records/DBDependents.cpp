@@ -156,7 +156,6 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbst
                                  isOfAllRows ? nullptr : &mCursor.GetRowKey(), &spec);
   }
   if (!list.isCalculatedOnly) {
-    mLoss = 0;
     static_cast<void>(Eval(transaction, field, 0, repetition));
     return mLoss;
   }
@@ -187,6 +186,7 @@ DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list
 
 DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents,
                            unsigned flags, std::int16_t repetition) {
+  mLoss = 0;
   if (dependents.empty()) return 0;
   mTransaction = &transaction;
   mFlags = flags;
@@ -208,6 +208,7 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
     if (result == kErrorSchemaInUse || (result != 0 && GetLoss(mCursor.GetTableProxy(), result) != 0)) break;
     result = 0;  // the others follow all the same
   }
+  if (result == 0 && mLoss == kErrorDiskFull) result = mLoss;
   mCursor.mFlags = former;
   mTransaction = nullptr;
   return result;
@@ -247,8 +248,9 @@ void DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool auto
 }
 
 DBError DBDependents::Write(DBField const& field) {
-  if (mCursor.PutData(*mTransaction, mValue, mSpec, field, nullptr, false) != 0)
-    DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
+  DBError const error = mCursor.PutData(*mTransaction, mValue, mSpec, field, nullptr, false);
+  if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
+  if (error == kErrorDiskFull && mLoss == 0) mLoss = error;
   return 0;
 }
 
@@ -333,8 +335,12 @@ void DBDependents::EnterLookup(DBField const& field) {
   for (std::int16_t repetition = mSpec.GetRepetition();; ++repetition) {
     mSpec.SetRepetition(repetition);
     HBSerialKey<9> row = KUnknown;
-    DBError const error = mCursor.FindLookupRow(source, matchesRepeat ? repetition : std::int16_t{0},
-                                                static_cast<DBCursor::LookupType>(lookup.type), row);
+    DBError error = mCursor.FindLookupRow(source, matchesRepeat ? repetition : std::int16_t{0},
+                                          static_cast<DBCursor::LookupType>(lookup.type), row);
+    if (error == kErrorNoMatch) {  // or its file was closed meanwhile
+      DBError const loss = GetLoss(mCursor.GetRecordFileUser().GetTableProxy(source));
+      if (loss != 0) error = loss;
+    }
     NoteLoss(error);
     CopyLookupData(field, lookup, row, error, !matchesRepeat);
     mHasMoreRepetitions = matchesRepeat && repetition < last;

@@ -92,7 +92,14 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     if (IsDateOrTime(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
     HBKey<10> key;
     spec.GetFieldRepetitionKey(key);
-    if (DBError const stored = cursor.StoreValue(held, value, key, type); error == 0) error = stored;
+    DBError const stored = cursor.StoreValue(held, value, key, type);
+    if (stored == kErrorDiskFull) {
+      // Its former value would pass for the new one. A commit refuses a long value that is not there.
+      DBTableProxy const& table = cursor.GetTableProxy();
+      HBPosition(table.GetFileUser().GetTempFile(), table.GetCopyPath(held.row)).Delete(key);
+      held.Set(key, DBRowValues::kInFile);
+    }
+    if (error == 0) error = stored;
     if (error != 0) DBEvalErrors::Get().AddError(spec.GetFieldKey());
     if (!stale.allRepetitions || repetition >= last || !formula->GetHasMoreReps()) break;
   }

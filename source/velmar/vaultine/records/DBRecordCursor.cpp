@@ -312,7 +312,9 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
   if (!place.GetAnchor(isInTempFile ? mFileUser->GetTempFile() : mFileUser->GetMainFile(),
                        isOwn ? mProxy->GetCopyPath(mRow.GetKey().GetValue()) : GetKeyPath()))
     return mFileUser->IsOpen() ? DBError(kErrorMissing) : mFileUser->WhyClosed();
-  return value.Load(*mFileUser, place, key, type, parts, mProxy->GetTableKey());
+  DBError const error = value.Load(*mFileUser, place, key, type, parts, mProxy->GetTableKey());
+  // Nobody else deletes a record's own copy: it found no room there.
+  return isOwn && error == kErrorMissing && type != kDataContainer ? DBError(kErrorReadWrite) : error;
 }
 
 DBError DBRecordCursor::GetValues(std::shared_ptr<DBRecordValues const>& values) const {
