@@ -101,5 +101,17 @@ TEST_F(DBTransactionFaultsTest, NoFormerValueStaysForWantOfRoomForTheNewOne) {
   DBSession::SetMinDiskSpaceForWrites(usual);
 }
 
+// A list of records that can't be read any more reads as empty.
+TEST_F(DBTransactionFaultsTest, NobodyHearsThatAllIsDeletedWhenNothingIs) {
+  AddOrder(u"Ada", u"1", u"1");
+  auto const found = DBResultSet::Create(*file, orders);
+  DBTransaction transaction;
+  found->SetStatus(kErrorHostLost);
+  EXPECT_EQ(DBRecordCursor(found).DeleteAll(transaction), kErrorHostLost);
+  found->SetStatus(0);
+  file->GetTempFile()->ForceClose(kErrorDiskFull);
+  EXPECT_EQ(DBRecordCursor(found).DeleteAll(transaction), kErrorReadWrite);
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -16,6 +16,7 @@
 #include "vaultine/records/DBCascader.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependents.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
@@ -475,10 +476,14 @@ DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count,
 }
 
 DBError DBRecordCursor::DeleteAll(DBTransaction& transaction, InteractiveErrorHandler* handler) {
+  if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
   std::vector<std::uint64_t> rows;
   DBRidListIter row(mRowSet->GetRowIdList());
   for (HBSerialKey<9> key; row.NextRid(key);) rows.push_back(key.GetValue());
-  return DeleteRows(transaction, rows, handler);
+  // A list that can't be read any more reads as empty.
+  DBError loss = GetLoss(*mProxy);
+  if (loss == 0) loss = GetLoss(mRowSet->GetFileUser());
+  return loss != 0 ? loss : DeleteRows(transaction, rows, handler);
 }
 
 // --- Values ------------------------------------------------------------------------------------------------
