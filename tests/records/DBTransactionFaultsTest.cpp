@@ -101,6 +101,27 @@ TEST_F(DBTransactionFaultsTest, NoFormerValueStaysForWantOfRoomForTheNewOne) {
   DBSession::SetMinDiskSpaceForWrites(usual);
 }
 
+// They lie in the temporary file until then.
+TEST_F(DBTransactionFaultsTest, ClosingTellsThatGlobalValuesAreLost) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  DBTransaction transaction;
+  {
+    DBRecordCursor any(*file, orders);
+    ASSERT_EQ(Put(any, transaction, u"Rate", u"7"), 0);
+  }
+  Reopen();
+  {
+    DBRecordCursor any(*file, orders);
+    EXPECT_EQ(Get(any, u"Rate"), "7");
+    ASSERT_EQ(Put(any, transaction, u"Rate", u"8"), 0);
+  }
+  file->GetTempFile()->ForceClose(kErrorDiskFull);
+  EXPECT_EQ(session.CloseFileUser(file), kErrorReadWrite);
+  EXPECT_FALSE(file);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders), u"Rate"), "7");
+}
+
 // A list of records that can't be read any more reads as empty.
 TEST_F(DBTransactionFaultsTest, NobodyHearsThatAllIsDeletedWhenNothingIs) {
   AddOrder(u"Ada", u"1", u"1");

@@ -141,7 +141,7 @@ DBFileUser::~DBFileUser() {
   if (mFile->CountFileUsers() > 0) return;
   DBSession::sDBFileList.AtomicRemoveItem(mFile);
   DBError const closed = mFile->Close();
-  if (mCloseResult) *mCloseResult = closed;
+  if (mCloseResult && closed != 0) *mCloseResult = closed;
   delete mFile;
   sCloseCount.fetch_add(1, std::memory_order_relaxed);
 }

@@ -193,6 +193,8 @@ std::uint32_t DBSession::CountValidSessions() {
 DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   if (!fileUser) return 0;
   if (mHibernation) std::erase(mHibernation->restored, fileUser);
+  auto const result = std::make_shared<DBError>();
+  fileUser->mCloseResult = result;
   if (!fileUser->mIsDestroyed) {
     fileUser->mIsDestroyed = true;
     if (DBError const error = DestroyFileUser(*fileUser); error != 0) {
@@ -209,8 +211,6 @@ DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   bool const isLast = fileUser.use_count() == 1;
   // While others have it, the work is done again when the last one lets it go.
   if (!isLast) fileUser->mIsDestroyed = false;
-  auto const result = std::make_shared<DBError>();
-  fileUser->mCloseResult = result;
   fileUser.reset();
   if (!released.empty()) CloseUnused(std::move(released));
   return isLast ? *result : DBError(kErrorInUse);
@@ -283,8 +283,11 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
   }
   if (fileUser.IsExclusive()) {
     // Who has the file alone leaves its global values for the next one.
-    for (DBTableProxy* const table : fileUser.GetTableProxyList())
-      static_cast<void>(table->UploadGlobalRecord());
+    for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
+      DBError const error = table->UploadGlobalRecord();
+      // Who may not edit records has them for himself.
+      if (fileUser.mCloseResult && error != kErrorNoRecordAccess) fileUser.mCloseResult->Set(error);
+    }
     fileUser.ClearThumbnailCaches();
   }
   // Another thread may still read by it, and make fields as it goes: these keep what they know until it lets go.
