@@ -3,7 +3,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <fstream>
+#include <future>
 
 #include "../files/Accounts.h"
 #include "../files/Engine.h"
@@ -26,6 +28,15 @@ namespace {
 class DBSessionTest : public ::testing::Test {
 protected:
   void SetUp() override { ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0); }
+
+  void Encrypt(unistring const& passPhrase) {
+    unistring const sharedID = u"harbour";
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(
+                  engine.GetPath(), nullptr, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
+                  HBEncryptionInfo::kAES256, &passPhrase, nullptr, &sharedID, false, 4096, 4096),
+              0);
+  }
 
   Engine engine;
   DBSession session;
@@ -266,13 +277,8 @@ TEST_F(DBSessionTest, FormulasKnowWhoIsThere) {
 }
 
 TEST_F(DBSessionTest, AnEncryptedFileAsksForItsPassPhrase) {
-  ASSERT_EQ(session.CloseFileUser(file), 0);
   unistring passPhrase = u"Quiet Harbour 7";
-  unistring const sharedID = u"harbour";
-  ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(
-                engine.GetPath(), nullptr, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
-                HBEncryptionInfo::kAES256, &passPhrase, nullptr, &sharedID, false, 4096, 4096),
-            0);
+  Encrypt(passPhrase);
   EXPECT_NE(session.OpenFileUser(file, engine.GetPath(), nullptr, {}), 0);
   HBEncryptionHandler::SetFileEncryptionKeyCallback(
       [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
@@ -288,6 +294,66 @@ TEST_F(DBSessionTest, AnEncryptedFileAsksForItsPassPhrase) {
   ASSERT_EQ(session.CloseFileUser(file), 0);
   passPhrase = u"quiet harbour 7";
   EXPECT_NE(session.OpenFileUser(file, engine.GetPath(), nullptr, {}), 0);
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
+}
+
+// He may have gone for lunch.
+TEST_F(DBSessionTest, OthersOpenAndCloseFilesWhileSomebodyTypesAPassPhrase) {
+  struct Others {
+    UniversalPath const path;
+    std::future<DBError> done{};
+    bool areKept = false;
+  } others{engine.GetPath("Others.jkd12")};
+  Encrypt(u"Quiet Harbour 7");
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(
+      [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
+        auto& each = *static_cast<Others*>(context);
+        each.done = std::async(std::launch::async, [&each] {
+          DBSession other;
+          std::shared_ptr<DBFileUser> made;
+          DBError const error = other.CreateFileUser(made, each.path);
+          return error != 0 ? error : other.CloseFileUser(made);
+        });
+        each.areKept = each.done.wait_for(std::chrono::minutes(2)) != std::future_status::ready;
+        answer = u"Quiet Harbour 7";
+        return Error(0);
+      },
+      &others);
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {}), 0);
+  EXPECT_FALSE(others.areKept);
+  ASSERT_TRUE(others.done.valid());
+  EXPECT_EQ(others.done.get(), 0);
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
+}
+
+TEST_F(DBSessionTest, AFileIsOpenOnceHoweverManyTypeItsPassPhrase) {
+  struct Other {
+    UniversalPath const path;
+    std::future<DBError> opened{};
+    std::promise<void> firstIsIn{};
+  } other{engine.GetPath()};
+  Encrypt(u"Quiet Harbour 7");
+  HBEncryptionHandler::SetFileEncryptionKeyCallback(
+      [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
+        auto& each = *static_cast<Other*>(context);
+        answer = u"Quiet Harbour 7";
+        if (each.opened.valid()) {
+          each.firstIsIn.get_future().wait();
+          return Error(0);
+        }
+        each.opened = std::async(std::launch::async, [&each] {
+          DBSession session;
+          std::shared_ptr<DBFileUser> same;
+          return session.OpenFileUser(same, each.path, nullptr, {}, HBFile::kOpenReadOnly);
+        });
+        each.opened.wait_for(std::chrono::milliseconds(300));  // until he is to be asked too
+        return Error(0);
+      },
+      &other);
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {}, HBFile::kOpenReadOnly), 0);
+  other.firstIsIn.set_value();
+  ASSERT_TRUE(other.opened.valid());
+  EXPECT_EQ(other.opened.get(), kErrorSingleUser);
   HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -83,6 +84,21 @@ public:
   static void SetFileEncryptionKeyCallback(FileEncryptionKeyCallback callback, void* context) noexcept;
   static Error GetEncryptionKeyForFile(HBFile const* file, int attempt, unistring& passPhrase, bool& askAgain,
                                        bool& remember);
+  // As long as it lives, what this thread does around each of its questions: a person may take long to answer, and others may wait for
+  // what the thread has.
+  class VELMAR_EXPORT AroundQuestions {
+  public:
+    using Around = std::function<void(std::function<void()> const& ask)>;
+    explicit AroundQuestions(Around around);
+    ~AroundQuestions();
+    AroundQuestions(AroundQuestions const&) = delete;
+    AroundQuestions& operator=(AroundQuestions const&) = delete;
+
+  private:
+    friend class HBEncryptionHandler;
+    Around const mAround;
+    AroundQuestions* const mOuter;
+  };
   using KeyStoragePathCallback = Error (*)(UniversalPath& path, void* context);
   static void SetFileEncryptionKeyStoragePathCallback(KeyStoragePathCallback callback,
                                                       void* context) noexcept;

@@ -16,6 +16,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/sessions/DBSideThread.h"
 #include "vaultine/sessions/Hibernation.h"
+#include "vaultine/sessions/PassPhraseQuestions.h"
 #include "vaultine/sessions/UsageRecords.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/values/DBContainerStore.h"
@@ -323,6 +324,7 @@ DBError DBSession::CloseAllFileUsers() {
 }
 
 void DBSession::CloseFiles() {
+  LockMutex const questions(gPassPhraseQuestions);
   LockMutex const list(sDBFileListChangeMutex);
   sDBFileList.ForEach([](DBFile* file) {
     static_cast<void>(file->Close());  // nobody waits for an answer

@@ -12,6 +12,7 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
+#include "HBEncryptionHandler.h"
 #include "HBStreams.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
@@ -23,6 +24,7 @@
 #include "vaultine/sessions/DBFileView.h"
 #include "vaultine/sessions/DamagedFileLogThread.h"
 #include "vaultine/sessions/LoginAttempts.h"
+#include "vaultine/sessions/PassPhraseQuestions.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/values/DBContainerStore.h"
 
@@ -168,13 +170,16 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   return found;
 }
 
-// Which may be open by another name of its host.
-DBFile* DBSession::FindSameFile(DBFile const& hosted) {
+// Which may be open by another name of its host, or since somebody else typed its pass phrase meanwhile.
+DBFile* DBSession::FindSameFile(DBFile const& opened) {
   DBFile* found = nullptr;
   sDBFileList.ForEach([&](DBFile* file) {
-    if (file->GetHost() && file->GetConnection() == hosted.GetConnection() && !file->IsAboutToClose() &&
-        !IsLost(*file) && file->GetRemoteSerialNumber() == hosted.GetRemoteSerialNumber())
-      found = file;
+    bool const isSame = opened.IsLocal()
+                            ? file->IsLocal() && file->GetOpenedIdentifier() == opened.GetOpenedIdentifier()
+                            : file->GetHost() && file->GetConnection() == opened.GetConnection() &&
+                                  !IsLost(*file) &&
+                                  file->GetRemoteSerialNumber() == opened.GetRemoteSerialNumber();
+    if (isSame && !file->IsAboutToClose()) found = file;
     return !found;
   });
   return found;
@@ -237,7 +242,7 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
     keyword = mCredentials.GetPrivilegeExtension();
   if (keyword.empty() && parent) keyword = parent->GetAuthenticationInfo().GetPrivilegeExtension();
   DBError error = OpenFirst(file, candidates, keyword, certificateCheck, flags, opening);
-  if (DBFile* const open = error == 0 && !file->IsLocal() ? FindSameFile(*file) : nullptr)
+  if (DBFile* const open = error == 0 ? FindSameFile(*file) : nullptr)
     return UseOpenFile(fileUser, *open, parent, credentials, flags, opening);
   if (error == 0) error = CheckFormat(*file, flags);
   if (error != 0) return error;
@@ -255,6 +260,20 @@ Error OpenFile(DBFile& file, File::Permission permission) {
   if (!file.GetPath().IsHosted() && ApplicationInfo::GetApplicationType() < ApplicationInfo::kServer)
     log.emplace(file.GetPath());
   return file.Open(permission);
+}
+
+// With the list in hand, but for the time in which somebody types the pass phrase: others open and close files of their own
+// meanwhile.
+Error OpenFile(DBFile& file, File::Permission permission, MutexHolder<ReentrantMutex>& list) {
+  HBEncryptionHandler::AroundQuestions const around([&](std::function<void()> const& ask) {
+    list.Release();
+    {
+      LockMutex const question(gPassPhraseQuestions);
+      ask();
+    }
+    list.Grab();
+  });
+  return OpenFile(file, permission);
 }
 
 }  // namespace
@@ -278,8 +297,10 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.list.Release();
       opening.session.Release();
     }
-    Error result = path.IsHosted() ? SignIn(path.GetPathElement(1), kMostAttempts) : DBError();
-    if (result == 0) result = OpenFile(*file, readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
+    File::Permission const permission = readOnly ? File::kPermissionRead : File::kPermissionReadWrite;
+    Error result = path.IsHosted() ? Error(SignIn(path.GetPathElement(1), kMostAttempts))
+                                   : OpenFile(*file, permission, opening.list);
+    if (path.IsHosted() && result == 0) result = OpenFile(*file, permission);
     if (path.IsHosted()) {
       opening.session.Grab();
       opening.list.Grab();
@@ -291,12 +312,12 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       static_cast<void>(NoteOpening(path.GetName(), kBeingVerified));
       opening.list.Release();
       opening.session.Release();
-      result = OpenFile(*file, readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
+      result = OpenFile(*file, permission);
       opening.session.Grab();
       opening.list.Grab();
     }
     if (mayTryAgain && result == kErrorPermission && !readOnly)
-      result = OpenFile(*file, File::kPermissionRead);
+      result = OpenFile(*file, File::kPermissionRead, opening.list);
     file->SetOpeningFlags(flags);
     if (result == 0) return 0;
     if (result == kErrorTooManyGuests || result == kErrorUnverifiedReply || result == kErrorWrongHost ||

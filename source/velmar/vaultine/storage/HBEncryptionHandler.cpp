@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "support/Cipher.h"
 #include "support/Digest.h"
@@ -81,10 +82,22 @@ void HBEncryptionHandler::SetFileEncryptionKeyStoragePathCallback(KeyStoragePath
   sPathContext = context;
 }
 
+static thread_local HBEncryptionHandler::AroundQuestions* tAroundQuestions = nullptr;
+
+HBEncryptionHandler::AroundQuestions::AroundQuestions(Around around)
+    : mAround(std::move(around)), mOuter(std::exchange(tAroundQuestions, this)) {}
+HBEncryptionHandler::AroundQuestions::~AroundQuestions() { tAroundQuestions = mOuter; }
+
+// Whoever is asked may open other files to find the answer.
 Error HBEncryptionHandler::GetEncryptionKeyForFile(HBFile const* file, int attempt, unistring& passPhrase,
                                                    bool& askAgain, bool& remember) {
-  return sKeyCallback ? sKeyCallback(file, attempt, passPhrase, askAgain, remember, sKeyContext)
-                      : Error(65535);
+  if (!sKeyCallback) return 65535;
+  Error error;
+  auto const ask = [&] { error = sKeyCallback(file, attempt, passPhrase, askAgain, remember, sKeyContext); };
+  AroundQuestions* const around = std::exchange(tAroundQuestions, nullptr);
+  around ? around->mAround(ask) : ask();
+  tAroundQuestions = around;
+  return error;
 }
 
 HBEncryptionUserKeyCache& HBEncryptionHandler::GetUserKeyCache() {
