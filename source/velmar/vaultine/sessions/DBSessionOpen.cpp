@@ -267,10 +267,8 @@ Error OpenFile(DBFile& file, File::Permission permission) {
 Error OpenFile(DBFile& file, File::Permission permission, MutexHolder<ReentrantMutex>& list) {
   HBEncryptionHandler::AroundQuestions const around([&](std::function<void()> const& ask) {
     list.Release();
-    {
-      LockMutex const question(gPassPhraseQuestions);
-      ask();
-    }
+    LockMutex const question(gPassPhraseQuestions);
+    ask();
     list.Grab();
   });
   return OpenFile(file, permission);
