@@ -276,6 +276,8 @@ TEST_F(DBRecordValuesTest, SetsLoseWhatIsDeleted) {
   EXPECT_TRUE(mine->HasAnyRowData());
   DBTransaction transaction;
   DBRecordCursor cursor(all, HBSerialKey<9>(3));
+  ASSERT_EQ(cursor.Delete(transaction, 0), 0);
+  EXPECT_TRUE(transaction.IsEmpty());
   ASSERT_EQ(cursor.Delete(transaction, 2), 0);
   EXPECT_EQ(mine->GetRowCount(), 2);
   EXPECT_EQ(all->GetRowCount(), 4);

@@ -464,6 +464,7 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
 
 DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count,
                                InteractiveErrorHandler* handler) {
+  if (count < 1) return 0;
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
   std::vector<std::uint64_t> rows{mRow.GetKey().GetValue()};
   if (count > 1) {
