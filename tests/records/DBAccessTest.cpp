@@ -90,6 +90,25 @@ TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
   EXPECT_EQ(DBRecordCursor(*user, orders).Create(transaction), 200);
 }
 
+TEST_F(DBAccessTest, CursorsThatGetAnothersPlaceShowWhatHasStayedVisible) {
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          DBAccess access;
+          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+          set.SetTableAccess(orders, access);
+          Limit(set, DBAccess::kView, u"Customer = Get ( AccountName )");
+        }));
+  DBRecordCursor const first(*user, orders, HBSerialKey<9>(1));
+  DBRecordCursor cursor(*user, orders, HBSerialKey<9>(3));
+  EXPECT_EQ(Get(first, u"Price"), "7");
+  DBTransaction transaction;
+  DBRecordCursor changed(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(changed, transaction, u"Customer", u"Ben"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Price"), "100");
+  cursor = first;
+  EXPECT_EQ(Get(cursor, u"Price"), "#200");
+}
+
 // Some may delete what they may not change. Who can't delete all that he asks for deletes nothing.
 TEST_F(DBAccessTest, DeletingTakesARightOfItsOwn) {
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {

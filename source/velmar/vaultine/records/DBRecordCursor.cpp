@@ -51,6 +51,7 @@ void DBRecordCursor::CopyPlace(DBRecordCursor const& other) {
   mTable = other.mTable;
   mRow = other.mRow;
   mFlags = other.mFlags;
+  mFileStamp = 0;  // the record may have changed since its access was asked for
   if (DBFormerRows const* const former = DBCursorValues::GetFormerRows(*this);
       former != DBCursorValues::GetFormerRows(other))
     DBCursorValues::SetFormerRows(*this, other.mStored ? other.mStored->former : nullptr);
