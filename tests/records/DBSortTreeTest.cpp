@@ -140,6 +140,51 @@ TEST_F(DBSortTreeTest, FollowsWhatIsNotCommittedYet) {
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{2, 3, 1}));
 }
 
+// Whoever works through a sorted set meets each record once, also when his own one goes: by others, with many more, or by himself.
+TEST_F(DBSortTreeTest, WalksGoOnFromRecordsThatHaveGone) {
+  for (int i = 1; i <= 200; ++i) AddOrder(u"Ada", unistring::FromASCII(std::to_string(i)), u"1");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
+  DBSortSpec spec;
+  spec.Add(By(u"Quantity", true));
+  spec.GetEntries()[0].SetFieldSpec(DBFieldSpec(KUnknown, spec.GetEntries()[0].GetFieldSpec().GetFieldKey()));
+  ASSERT_EQ(found->Sort(spec), 0);
+  auto const step = [](DBRecordCursor cursor, bool forward) {
+    bool const isThere = forward ? cursor.GetNext() : cursor.GetPrev();
+    return isThere ? cursor.GetRowKey().GetValue() : 0;
+  };
+  struct {
+    std::uint64_t row;
+    std::uint64_t first;
+    std::int64_t count;
+  } const cases[] = {{150, 150, 1}, {161, 160, 3}, {50, 20, 60}, {200, 200, 1}};
+  for (auto const& [row, first, count] : cases) {
+    DBRecordCursor byPlace(found);
+    ASSERT_TRUE(byPlace.GetNext());
+    while (byPlace.GetRowKey().GetValue() != row) ASSERT_TRUE(byPlace.GetNext());
+    DBRecordCursor const byNumber(found, HBSerialKey<9>(row));
+    DBTransaction transaction;
+    ASSERT_EQ(DBRecordCursor(*theirs, orders, HBSerialKey<9>(first)).Delete(transaction, count), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    session.ProcessNotifications();
+    std::uint64_t const behind = first + static_cast<std::uint64_t>(count);
+    for (DBRecordCursor const* const cursor : {&std::as_const(byPlace), &byNumber}) {
+      EXPECT_EQ(step(*cursor, true), first - 1) << row;
+      EXPECT_EQ(step(*cursor, false), behind > 200 ? 0 : behind) << row;
+    }
+  }
+  DBTransaction transaction;
+  DBRecordCursor own(found, HBSerialKey<9>(100));
+  ASSERT_EQ(own.Delete(transaction), 0);
+  EXPECT_EQ(step(own, true), 99u);
+  transaction.Abort();
+  EXPECT_EQ(step(own, true), 99u);
+  EXPECT_EQ(step(own, false), 101u);
+}
+
 // Against a plain vector: places, groups at each level, rows that come and go.
 TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
   std::mt19937 random(3);

@@ -46,8 +46,9 @@ TEST_F(DBTransactionTest, GivesUpEverythingAtOnce) {
 TEST_F(DBTransactionTest, FoundSetsHaveAgainWhatWasDeleted) {
   std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders, KNull, false);
   DBRecordCursor cursor(*file, orders);
+  found->Include(cursor, 2);  // the first ones
+  EXPECT_TRUE(found->HasRow(HBSerialKey<9>(2)));
   ASSERT_TRUE(cursor.GetNext());
-  found->Include(cursor, 2);
   for (bool const choosesOthers : {false, true}) {
     DBTransaction transaction;
     ASSERT_EQ(DBRecordCursor(cursor).Delete(transaction), 0);

@@ -99,6 +99,11 @@ public:
   void ResetOffset(std::int64_t behind) noexcept {
     if (mRow.GetOffset() > behind) mRow.ResetOffset();
   }
+  // In a sorted set that its row has left: the one behind which it goes on, as the set tells it. Else its own.
+  HBSerialKey<9> GetOrderedRowKey() const noexcept {
+    return mRow.GetPath().IsClear() ? mRow.GetKey() : HBSerialKey<9>(mRow.GetPath().GetBinPath());
+  }
+  void GoOnBehind(HBSerialKey<9> const& row);
   bool IsRowInSet() const;
   // The number of a row as text, by which an application finds it again; see SetUniqueId. 101: there is none.
   DBError GetUniqueId(unistring& id) const;

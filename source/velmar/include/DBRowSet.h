@@ -115,7 +115,8 @@ protected:
   void AppendToOrder(HBSerialKey<9> const& row);
   void NoteMisplaced(HBSerialKey<9> const& row);
   std::int64_t RemoveFromOrder(HBSerialKey<9> const& row);  // answers its place, or 0
-  void RebuildOrderLater() noexcept;                        // many rows have come or gone
+  void RemoveFromOrder(DBAbstractRidList& rows);
+  void RebuildOrderLater() noexcept;  // many rows have come or gone
   std::string GetOrderVersion() const;
 
 private:
@@ -123,6 +124,8 @@ private:
   friend class DBSummary;
   void AddCursor(DBCursor& cursor);
   void RemoveCursor(DBCursor& cursor);
+  void MoveCursors(HBSerialKey<9> const& from, HBSerialKey<9> const& behind);
+  std::int64_t FindFormerPlace(HBSerialKey<9> const& row);
 
   DBError mStatus;
   std::shared_ptr<DBFileUser> const mOwner;  // lives as long as its sets

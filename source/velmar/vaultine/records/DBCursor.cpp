@@ -23,14 +23,15 @@ bool SetToPlace(DBSortTree const& order, std::int64_t place, DBRow& row) {
   return found;
 }
 
-// A row that has left the set stood before the one that has its place now.
 std::int64_t FindPlace(DBSortTree const& order, bool forward, DBRow const& row) {
   if (!row.IsKnownKey()) return row.GetKey() == KEnd ? order.GetCount() + 1 : 0;
   std::int64_t const place = row.GetOffset();
   HBSerialKey<9> there;
   if (place != 0 && order.GetRow(place, there) && there == row.GetKey()) return place;
-  if (std::int64_t const found = order.Find(row.GetKey()); found != 0) return found;
-  return forward && place > 0 ? place - 1 : place;
+  if (row.GetPath().IsClear()) return order.Find(row.GetKey());
+  // It has left the set, and stood between that one and the next.
+  HBSerialKey<9> const before(row.GetPath().GetBinPath());
+  return (before == KBegin ? 0 : order.Find(before)) + (forward ? 0 : 1);
 }
 
 // To the first row of a later group, or the last one of an earlier.
@@ -96,6 +97,12 @@ void DBCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
   mRowSet->AddCursor(*this);
 }
 
+void DBCursor::GoOnBehind(HBSerialKey<9> const& row) {
+  DBMetaTree::Path path;
+  path.SetBinPath(row);
+  mRow.Set(mRow.GetKey(), 0, path);
+}
+
 void DBCursor::Disassociate() {
   GetBegin();
   SetRowSet(nullptr);
@@ -135,7 +142,10 @@ bool DBCursor::Offset(std::int64_t count) {
   ResetState();
   if (!mRowSet) return false;
   if (mRowSet->HasOwnOrder()) return mRowSet->MoveRow(mRow, count);
-  if (DBSortTree const* const order = GetOrder()) return MoveInOrder(*order, count, mRow);
+  if (DBSortTree const* const order = GetOrder()) {
+    if (!mRow.GetPath().IsClear() && IsRowInSet()) mRow.Reset();  // its deletion was given up
+    return MoveInOrder(*order, count, mRow);
+  }
   bool const found = mRowSet->GetRowIdList().GetRidRelative(count, mRow);
   if (mIterator) mIterator->GotoRid(mRow.GetKey());
   return found;

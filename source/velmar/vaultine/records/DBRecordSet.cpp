@@ -65,14 +65,8 @@ void DBRecordSet::IncludeRows(DBAbstractRidList& rows) {
 }
 
 void DBRecordSet::PruneRows(DBAbstractRidList& rows) {
-  constexpr std::int64_t kFew = 50;  // each is searched for
   if (!IsMasterSet()) GetRowIdList().PruneRids(rows);
-  if (rows.GetCount() > kFew) {
-    RebuildOrderLater();
-  } else {
-    DBRidListIter removed(rows);
-    for (HBSerialKey<9> row; removed.NextRid(row);) RemoveFromOrder(row);
-  }
+  RemoveFromOrder(rows);
   ResetCursorOffsets();
 }
 
@@ -142,9 +136,10 @@ void DBResultSet::UseOwnList(bool withAllRows) {
 void DBResultSet::Include(DBRecordCursor const& cursor, std::int64_t count) {
   if (!mHasAll) {
     DBRecordCursor row(cursor);
-    while (count-- > 0) {
+    bool more = row.IsValidRowKey() || row.GetNext();
+    while (more && count-- > 0) {
       AddRow(DBRow(row.GetRowKey()));
-      if (count > 0 && !row.GetNext()) break;
+      more = count > 0 && row.GetNext();
     }
   }
   ResetCursorOffsets();
@@ -153,12 +148,12 @@ void DBResultSet::Include(DBRecordCursor const& cursor, std::int64_t count) {
 void DBResultSet::Exclude(DBRecordCursor const& cursor, std::int64_t count) {
   if (mHasAll) UseOwnList(true);
   DBRecordCursor row(cursor);
-  while (count-- > 0) {
+  bool more = row.IsValidRowKey() || row.GetNext();
+  while (more && count-- > 0) {
     HBSerialKey<9> const excluded = row.GetRowKey();
-    bool const more = count > 0 && row.GetNext();  // while it still knows where it is
+    more = count > 0 && row.GetNext();  // while it still knows where it is
     RemoveRow(DBRow(excluded));
     row.ResetOffset(0);
-    if (!more) break;
   }
   ResetCursorOffsets();
 }

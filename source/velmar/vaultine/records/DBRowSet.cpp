@@ -153,6 +153,11 @@ DBError DBRowSet::Sort(DBSortSpec const& spec) {
 void DBRowSet::SortLater(DBSortSpec const& spec) {
   RebuildOrderLater();
   mSortSpec = spec;
+  for (DBSortSpec::Entry& entry : mSortSpec.GetEntries()) {
+    DBFieldSpec field = entry.GetFieldSpec();
+    if (!field.HasSpec()) field.SetTableKey(mTable);
+    entry.SetFieldSpec(field);
+  }
   SetRowOrder(kSorted);
   ResetCursorOffsets();
 }
@@ -322,7 +327,7 @@ void DBRowSet::CopyOrder(DBRowSet const& other) {
 // The order may have been made after the row, but before the message of it.
 void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
   if (!mSortTree || mSortedRows->IsSet(row)) return;
-  mSortTree->AddAtEnd(row);
+  mSortTree->AddAt(row, FindFormerPlace(row));
   mSortedRows->Add(row);
   NoteMisplaced(row);
 }
@@ -330,7 +335,37 @@ void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
 std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {
   if (!mSortTree || !mSortedRows->Remove(row)) return 0;
   mMisplacedRows->Remove(row);
-  return mSortTree->Remove(row);
+  std::int64_t const place = mSortTree->Remove(row);
+  HBSerialKey<9> before = KBegin;
+  mSortTree->GetRow(place - 1, before);
+  MoveCursors(row, before);
+  return place;
+}
+
+// Each is searched for, unless there are many of them.
+void DBRowSet::RemoveFromOrder(DBAbstractRidList& rows) {
+  constexpr std::int64_t kFew = 50;
+  if (!mSortTree) return;
+  if (rows.GetCount() <= kFew) {
+    DBRidListIter removed(rows);
+    for (HBSerialKey<9> row; removed.NextRid(row);) RemoveFromOrder(row);
+    return;
+  }
+  std::vector<HBSerialKey<9>> stoodOn;
+  {
+    std::lock_guard const lock(mCursorsMutex);
+    for (DBCursor const* const cursor : mCursors) stoodOn.push_back(cursor->GetOrderedRowKey());
+  }
+  for (HBSerialKey<9> const& row : stoodOn) {
+    if (!rows.IsSet(row)) continue;
+    std::int64_t place = mSortTree->Find(row);
+    HBSerialKey<9> before;
+    bool isThere = false;
+    do isThere = mSortTree->GetRow(--place, before);
+    while (isThere && rows.IsSet(before));
+    MoveCursors(row, isThere ? before : HBSerialKey<9>(KBegin));
+  }
+  RebuildOrderLater();
 }
 
 void DBRowSet::RebuildOrderLater() noexcept {
@@ -378,6 +413,26 @@ void DBRowSet::AddCursor(DBCursor& cursor) {
 void DBRowSet::RemoveCursor(DBCursor& cursor) {
   std::lock_guard const lock(mCursorsMutex);
   std::erase(mCursors, &cursor);
+}
+
+// Who stands on a row that leaves the order goes on behind another one, also when the rest is sorted anew.
+void DBRowSet::MoveCursors(HBSerialKey<9> const& from, HBSerialKey<9> const& behind) {
+  std::lock_guard const lock(mCursorsMutex);
+  for (DBCursor* const cursor : mCursors) {
+    if (cursor->GetOrderedRowKey() == from) cursor->GoOnBehind(behind);
+  }
+}
+
+// Of a row that comes back, since its deletion was given up, while somebody still stands where it was. Others come to the end.
+std::int64_t DBRowSet::FindFormerPlace(HBSerialKey<9> const& row) {
+  HBSerialKey<9> before = row;
+  {
+    std::lock_guard const lock(mCursorsMutex);
+    for (DBCursor const* const cursor : mCursors) {
+      if (cursor->GetRowKey() == row && before == row) before = cursor->GetOrderedRowKey();
+    }
+  }
+  return before == row ? mSortTree->GetCount() + 1 : before == KBegin ? 1 : mSortTree->Find(before) + 1;
 }
 
 void DBRowSet::ResetCursorOffsets(std::int64_t behind) {
