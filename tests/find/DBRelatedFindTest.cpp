@@ -206,6 +206,14 @@ TEST_F(DBRelatedFindTest, QuickFindsLookForEachWordEverywhere) {
   EXPECT_EQ(quick(u"\"new york"), (RowSet{5}));
   EXPECT_EQ(quick(u"\""), RowSet{});
   EXPECT_EQ(quick(u"oslo rome"), RowSet{});
+
+  // Without the file nobody knows whether it has any.
+  auto const found = DBResultSet::Create(*file, customers.alias);
+  DBQuickFind late(*file, file->GetLocale(), customers.alias);
+  late.AddFieldSpec(DBFieldSpec(customers.alias, HBSerialKey<5>(1)));
+  file->Disconnect({}, false);
+  EXPECT_EQ(late.ParseString(u"oslo"), 0);
+  EXPECT_EQ(found->Find(late), 100);
 }
 
 // What this user has changed counts, though no index has it yet.

@@ -6,6 +6,7 @@
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "support/Task.h"
+#include "vaultine/records/DBRowReader.h"
 
 namespace Velmar {
 
@@ -94,6 +95,7 @@ DBError DBResultSet::Find(DBQuickFind const& find) {
     mRows->Copy(found);
     if (error == 0 && !task.Continue()) error = task.GetError();
   }
+  if (error == 0) error = GetLoss(GetTableProxy());  // fields of a lost file have been passed over
   ClearOrder();
   return error == 0 && mRows->IsClear() ? DBError(kErrorNoMatch) : error;
 }
