@@ -35,7 +35,7 @@ protected:
 // of its own.
 class VELMAR_EXPORT DBResultSet : public DBRecordSet {
 public:
-  // With a name, the set can be found again in the file user's temporary file as long as that exists.
+  // With a name, the set can be found again in the file user's temporary file as long as that exists. A new one has no records then.
   static std::shared_ptr<DBResultSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                              HBSerialKey<5> const& name = KNull, bool hasAll = true,
                                              DBError* error = nullptr);

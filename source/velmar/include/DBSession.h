@@ -229,7 +229,8 @@ public:
   void PerformFunction(std::function<void()> function, bool asynchronous,
                        std::function<bool()> const& condition = nullptr);
   void AddFunctions(TaskHandler::FunctionList functions);
-  // The application calls it on that thread. What may not run now waits behind the others.
+  // The application calls it on that thread, whose task handler has to say that it can present UI: elsewhere this does nothing. What
+  // may not run now waits behind the others.
   virtual void ProcessFunctions(TaskHandler::FunctionType type);
 
   // Work that is done later on the engine's threads, one job after the other. Any thread may call these; the

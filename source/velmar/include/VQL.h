@@ -3,7 +3,8 @@
 #include "DBExpressionEnv.h"
 #include "VQLQuery.h"
 
-// Statements in SQL, run at once in a transaction of their own: what they change is there when they come back, or nothing of it.
+// Statements in SQL, run at once in a transaction of their own: what they change is there when they come back. An INSERT or UPDATE of
+// several records leaves out those that can't be stored, such as a second one with a unique value, and fails only when none is left.
 // Names that SQL uses itself, such as "Language", "Day" or "Month", stand in double quotes. Fields are VARCHAR, DECIMAL, DATE, TIME,
 // TIMESTAMP or, for containers, BLOB. Values are stored as a program's; see DBCursor::PutData. Groups are made by columns, not by
 // expressions: for sums by month the table has a formula field with the month. The first ten rows are FETCH FIRST 10 ROWS ONLY.

@@ -91,9 +91,10 @@ DBError ParseAndExecute(DBFileUser& fileUser, unistring const& sql,
 DBError FindFile(DBExpressionEnv const* env, Text const& name, std::shared_ptr<DBFileUser>& fileUser) {
   if (!env || !env->GetFileUser()) return kErrorFileClosed;
   auto& own = const_cast<DBFileUser&>(*env->GetFileUser());
+  DBSession const* const session = DBSession::GetSessionFromID(own.GetSessionID());  // which may have ended
   if (name.IsEmpty()) {
     fileUser = own.shared_from_this();
-  } else if (!own.GetSession().FindFileUser(fileUser, name.AsUnistring(), &own)) {
+  } else if (!session || !session->FindFileUser(fileUser, name.AsUnistring(), &own)) {
     return kErrorFileClosed;
   }
   return fileUser->IsOpen() ? DBError() : fileUser->WhyClosed();
