@@ -104,6 +104,7 @@ TEST_F(DBAccessTest, CursorsThatGetAnothersPlaceShowWhatHasStayedVisible) {
   DBRecordCursor changed(*file, orders, HBSerialKey<9>(1));
   ASSERT_EQ(Put(changed, transaction, u"Customer", u"Ben"), 0);
   ASSERT_EQ(transaction.Commit(), 0);
+  session2.ProcessNotifications();
   EXPECT_EQ(Get(cursor, u"Price"), "100");
   cursor = first;
   EXPECT_EQ(Get(cursor, u"Price"), "#200");
