@@ -355,6 +355,19 @@ TEST(HBFileDamageTest, TemporaryFilesOutliveAFullDisk) {
   EXPECT_LT(after, before / 2);  // the disk has that again
   put('d');
   expect('d', 1);
+  // When it is lost in the end, the next one needs the memory.
+  FileFaults faults;
+  faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+  put('e');
+  file.ForceClose(kErrorDiskFull);
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  std::uint32_t kept = 0;
+  for (std::uint32_t page = 2; page < kNodes / 5; ++page) {
+    HFrame* const frame = cache.PinPage(0, &file, page, kPinTolerant | kPinNoFreeCheck);
+    kept += frame != nullptr;
+    cache.UnpinPage(0, frame);
+  }
+  EXPECT_LE(kept, cache.GetCacheSize() / 4);
 }
 
 // A limit on the size of files does what a full disk does: old pages can be written, and new ones not.

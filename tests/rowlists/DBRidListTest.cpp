@@ -220,6 +220,8 @@ TEST_F(DBRidListTest, TemporaryListsOutliveTheirFile) {
   HBTempPosition next;
   DBRidList(next, Key("01")).Copy(before);
   EXPECT_EQ(DBRidList(next, Key("01")).GetCount(), 3);
+  before.Flush(true);
+  EXPECT_EQ(ToText(before), "3, 4, 7");
 }
 
 TEST_F(DBRidListTest, KeepsRowsThatAreNoneOut) {

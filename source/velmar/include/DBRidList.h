@@ -145,7 +145,7 @@ private:
   explicit DBTempRidList(HBFile* file);
   HBPosition& GetRidListPosition() override;
   bool IsOpen() const override;
-  HBFile* const mFile;
+  HBFile* const mFile;  // null: the engine's temporary file, whichever that is then
   std::unique_ptr<HBTempPosition> mPosition;
 };
 

@@ -442,10 +442,8 @@ void DBAbstractRidList::Filter(std::unique_ptr<DBRowFilter> filter) {
 DBTempRidList::DBTempRidList() : DBTempRidList(static_cast<HBFile*>(nullptr)) {}
 DBTempRidList::DBTempRidList(DBFileUser const& fileUser)
     : DBTempRidList(DBValueContext::Get().GetTempFile(fileUser)) {}
-DBTempRidList::DBTempRidList(HBFile* file)
-    : DBAbstractRidList(false),
-      mFile(file || !HBEngine::sEngine ? file : HBEngine::sEngine->GetGlobalTempFile()) {
-  if (mFile) InitializeInMemory();
+DBTempRidList::DBTempRidList(HBFile* file) : DBAbstractRidList(false), mFile(file) {
+  if (mFile || HBEngine::sEngine) InitializeInMemory();
 }
 
 HBPosition& DBTempRidList::GetRidListPosition() {

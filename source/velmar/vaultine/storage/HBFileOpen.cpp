@@ -374,6 +374,8 @@ void HBFile::ForceClose(Error const& error) {
                 << error.GetCode() << ", ordinal " << ordinal << ", details " << detail;
   static_cast<void>(mType == kCurrentFormat ? File::Close()
                                             : Close());  // the error that led here is the one told
+  // What its disk had no room for is in memory.
+  if (GetKind() == kKindTemporary) mFlushJournal->ForgetAll();
   std::uint32_t const page =
       static_cast<std::uint32_t>(std::min<std::uint64_t>(detail / HPage::kBlockSize, 0xFFFFFFFF));
   EngineEventSender::Send(50, *this, error.GetCode(), ordinal, page);
