@@ -81,10 +81,12 @@ HBEngine::~HBEngine() {
 HBFile* HBEngine::GetGlobalTempFile() {
   HBFile* const file = mTempFile;
   if (file && file->IsOpen()) return file;
+  // Outside of the mutex, since it takes a storage lock, which somebody may have who waits for the mutex.
+  auto made = std::make_unique<HBFile>();
+  bool const isOpen = made->CreateOpen(nullptr, mEncryptionInfo.get()) == 0;
   std::lock_guard const lock(mTempFilesMutex);
   if (mTempFile != file) return mTempFile;
-  auto made = std::make_unique<HBFile>();
-  if (made->CreateOpen(nullptr, mEncryptionInfo.get()) != 0 && file) return file;
+  if (!isOpen && file) return file;
   mTempFile = made.get();
   mTempFiles.push_back(std::move(made));
   return mTempFile;
