@@ -129,6 +129,22 @@ TEST_F(DBSchemaChangesTest, RecordsFollowAnEditOnce) {
   EXPECT_EQ(Get(cursor, u"Photo"), "new");
 }
 
+// Nobody has opened the calculation, which can't be stored any more.
+TEST_F(DBSchemaChangesTest, CalculationsFollowFieldsThatBecomeGlobal) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  Change(*theirs, u"Price", [](DBField& field) { field.SetOptions(DBField::kGlobal); });
+  DBRecordCursor order(*file, orders);
+  DBTransaction transaction;
+  ASSERT_TRUE(order.GetNext());
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"3"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(Put(order, transaction, u"Price", u"7"), 0);
+  EXPECT_EQ(Get(order, u"Total"), "21");
+}
+
 // Another session is at work and has not been told yet.
 TEST_F(DBSchemaChangesTest, NobodyStoresAnythingByAnOldSchema) {
   ASSERT_EQ(file->SetShareable(true), 0);

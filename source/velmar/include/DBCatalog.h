@@ -96,6 +96,8 @@ public:
 
 protected:
   DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractKey const& path, std::uint32_t options);
+  // From here on an open catalog has the member among those that its edit changes, also when nobody has opened it.
+  void TakeIntoEdit(HBAbstractKey const& key);
   void GetDataPosKey(HBAbstractKey& key) const override { key = KIndex; }
   virtual DBError DoCommitProcessing(InteractiveErrorHandler* handler) { return Validate(handler); }
   // Puts the edit in place, with all that belongs to it in the file.

@@ -155,6 +155,13 @@ HBPosition DBCatalog::GetMemberRoot(HBAbstractKey const& key) const {
   return KeepsChangesApart() && !root.NodeExists(path) ? GetStoredRoot() : root;
 }
 
+void DBCatalog::TakeIntoEdit(HBAbstractKey const& key) {
+  HBPosition root = GetRoot();
+  HBKey<255> path(mPath);
+  path.Append(KItems, key);
+  if (KeepsChangesApart() && !root.NodeExists(path)) root.CopyFrom(GetStoredRoot(), path, 0, nullptr);
+}
+
 DBCatalogList DBCatalog::GetList(HBAbstractKey const& path) const {
   HBKey<30> whole(KIndex);
   whole.Append(path);

@@ -153,10 +153,11 @@ DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
 
 void DBField::PutFieldDefinition(bool force) {
   if (!IsOpen() && !force) return;
+  DBFieldCatalog& catalog = GetFieldCatalog();
+  if (!IsOpen()) catalog.TakeIntoEdit(GetKey());
   HBPosition position;
   if (!GetDataPos(position)) return;
   mDefinition.Write(position);
-  DBFieldCatalog& catalog = GetFieldCatalog();
   if (IsOpen() || catalog.IsOpen()) {
     (IsOpen() ? static_cast<DBCatalogCommon&>(*this) : catalog).SetDirty(true);
     catalog.ClearCachedData(GetKey(), this);
