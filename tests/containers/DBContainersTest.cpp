@@ -442,6 +442,27 @@ TEST_F(DBContainersTest, EmptyTablesHaveNoPictures) {
   EXPECT_EQ(GetFiles(), Files());
 }
 
+// A process may be killed at any moment behind a flush, and what the file has then is all that the next one knows.
+TEST_F(DBContainersTest, NoFlushPartsAnEmptiedTableFromTheCountsOfItsPictures) {
+  struct Set final : DBRowSet {
+    Set(DBFileUser& user, HBSerialKey<5> const& table)
+        : DBRowSet(user, table, user.GetTableProxy(table), HBKey<30>(table), kUniqueKey) {}
+    std::unique_ptr<DBCursor> MakeCursor() override { return nullptr; }
+    void PruneRow(HBSerialKey<9> const&) override { whenEmptied(); }
+    std::function<void()> whenEmptied;
+  };
+  AddPicture(u"Inside", Noise(5000, 1));
+  std::string counts = "none";
+  auto const set = std::make_shared<Set>(*file, orders);
+  set->whenEmptied = [&] {
+    EXPECT_EQ(file->GetMainFile()->Flush(), 0);
+    counts = GetCounts();
+  };
+  file->GetTableProxy(orders).AddRowSet(set);
+  file->GetTableProxy(orders).DeleteAllRows();
+  EXPECT_EQ(counts, "");
+}
+
 TEST_F(DBContainersTest, DeletedTablesLeaveNoFiles) {
   HBSerialKey<9> const row = AddPicture(u"Secure", Noise(5000, 2));
   AddPicture(u"Inside", Noise(5000, 1));

@@ -643,7 +643,7 @@ void DBTableProxy::DeleteAllRows() {
   if (IsBaseTableKey(mTable)) GetFacts().GetReaders()->ForEach([](DBFormerRows& reader) { reader.Lose(); });
   if (list) list->Grab();
   {
-    // The file has the records with their list, or neither.
+    // The file has the records with their list and the counts of their pictures, or nothing of these.
     HBWholeChange const change(isTemporary ? nullptr : file);
     HBPosition indexes;
     HBKey<255> index;
@@ -658,6 +658,9 @@ void DBTableProxy::DeleteAllRows() {
       list->Flush(false);
     }
     if (!isTemporary) mFileUser.GetMainFile()->TouchRecordStamp();
+    // After a kill in between nobody would know that no record has them. Some may still be in somebody's hands, and their keys
+    // must not come again meanwhile.
+    if (IsBaseTableKey(mTable)) DBContainerStore::Get().ReleaseAll(mFileUser, mTable);
   }
   if (list) list->Release();
   PruneRecordSets(KAll);
@@ -669,8 +672,6 @@ void DBTableProxy::DeleteAllRows() {
     changes->CountCommit();
   }
   TouchChangeCount();
-  // Some may still be in somebody's hands, and their keys must not come again meanwhile.
-  if (IsBaseTableKey(mTable)) DBContainerStore::Get().ReleaseAll(mFileUser, mTable);
 }
 
 void DBTableProxy::ClearCachedData() {
