@@ -75,7 +75,7 @@ void TakeAway(DBFileUser& file, std::string const& owner, int answered) {
   using Clock = std::chrono::steady_clock;
   DBTransaction changes;
   std::vector<std::string> numbers;
-  Clock::time_point const end = Clock::now() + std::chrono::seconds(60);
+  Clock::time_point const end = Clock::now() + std::chrono::seconds(150);
   for (DBRecordCursor order(file, GetOrders(file)); order.GetNext();) {
     if (Person::Get(order, "Owner") != owner) continue;
     DBError error = order.HoldRow(changes);

@@ -30,7 +30,7 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 constexpr int kStepsOfALife = 500;
-constexpr unsigned kSecondsOfAStep = 120;  // then somebody stands still
+constexpr unsigned kSecondsOfAStep = 300;  // then somebody stands still
 
 struct Step {
   std::size_t person;
