@@ -99,6 +99,27 @@ TEST_F(DBContainersTest, OnePictureIsOneEntryWhoeverHasIt) {
   static_cast<void>(second);
 }
 
+TEST_F(DBContainersTest, AfterTheLastKeyThereIsNoFurtherPicture) {
+  HBFile* const main = file->GetMainFile();
+  LibraryEntry::Key const last(~std::uint64_t{0});
+  AddPicture(u"Inside", Noise(5000, 1));
+  HBPosition(main, LibraryEntry::GetIndexPath(orders)).Put(KSerNum, LibraryEntry::Key(last.GetValue() - 1));
+  HBSerialKey<9> const row = AddPicture(u"Inside", Noise(5000, 2));
+  EXPECT_EQ(LibraryEntry::GetAll(main, orders).back(), last);
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    for (char16_t const* const field : {u"Inside", u"Open"})
+      EXPECT_EQ(PutPicture(cursor, transaction, field, Noise(5000, 3)), kErrorOutOfRange);
+    EXPECT_EQ(PutPicture(cursor, transaction, u"Inside", Noise(5000, 1)), 0) << "one that is there";
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Inside"), Noise(5000, 2));
+  EXPECT_EQ(GetCounts(), "2 1");
+  EXPECT_EQ(GetFiles(), Files());
+}
+
 // Who knows which picture will come may have put one with the same digest.
 TEST_F(DBContainersTest, NoOtherPictureTakesItsPlace) {
   std::string const photo = Noise(5000, 1);

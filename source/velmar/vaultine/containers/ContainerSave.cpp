@@ -319,6 +319,7 @@ Error ContainerSave::MakeEntry(DBBinaryData& value) {
   {
     HBWholeChange const change(&mFile);
     mKey = LibraryEntry::Create(&mFile, mTable, mCRC);
+    if (mKey == KUnknown) return kErrorOutOfRange;
     std::lock_guard const lock(mUses->mutex);  // before a sweep can see it
     mUses->held[{mTable, mKey}] = placeholder;
     mUses->loose.insert({mTable, mKey});

@@ -93,7 +93,9 @@ Key LibraryEntry::Create(HBFile* file, Key const& table, CRC const& crc) {
   HBWholeChange const change(file);
   HBPosition index;
   index.SetAnchor(file, GetIndexPath(table));
-  Key const entry(GetNumber(index, KSerNum) + 1);
+  std::uint64_t const last = GetNumber(index, KSerNum);
+  Key const entry(last + 1);
+  if (entry.GetValue() <= last) return KUnknown;  // there is no greater one
   index.Put(KSerNum, entry);
   HBPosition loose;
   loose.SetAnchor(file, LoosePath(table));

@@ -46,7 +46,8 @@ public:
   static HBKey<255> GetLoosePath(Key const& table, Key const& entry);  // of the note that no record has it
 
   // The rest takes the file, or expects its caller to have it.
-  static Key Create(HBFile* file, Key const& table, CRC const& crc);  // noted as one without records
+  // Notes it as one without records. KUnknown: all keys have been given, and none is given twice.
+  static Key Create(HBFile* file, Key const& table, CRC const& crc);
   // Before a guest gets one, while nobody has the file: the disk knows of the next keys. After a kill they are left out.
   static Error Reserve(HBFile* file, Key const& table);
   static void SkipReserved(HBFile* file);
