@@ -58,6 +58,16 @@ TEST(DBCalcParse, FollowsTheLanguage) {
   EXPECT_EQ(shown.AsUnistring(), u"Round(1,25; 1) & Left(\"a\"; 1E3)");
 }
 
+TEST(DBCalcParse, VariablesNeverShareANumber) {
+  for (std::size_t const others : {0xFFFF, 0x10000}) {
+    std::vector<unistring> variables(others, u"outer");
+    DBCalcParse parser(Locale(Locale::kEnglish), nullptr);
+    DBCalc::Ptr tree;
+    DBError const error = parser.DoParse(tree, Text(u"Let(inner = 1; inner)"), KUnknown, &variables);
+    EXPECT_EQ(error, others == 0xFFFF ? 0 : kErrorTooManyParameters);
+  }
+}
+
 // As it was typed, but with ";" and with the names of functions as they are today.
 TEST(DBCalcParse, ShowsTheTextAgain) {
   struct {

@@ -438,7 +438,8 @@ DBCalc::Ptr DBCalcParse::ParseDefinition(std::size_t scopeStart, bool isInList) 
     if ((*mVariables)[i].CaseInsensitiveCompare(name) == 0)
       target = std::make_unique<DBCalc>(DBCalc::kDBVarOp, static_cast<std::uint16_t>(i));
   }
-  // Every definition has a place of its own, also one that only gives another variable its value.
+  // Every definition has a place of its own, also one that only gives another variable its value. Its number has 16 bits.
+  if (mVariables->size() > 0xFFFF) return Fail(kErrorTooManyParameters, token.begin, token.end);
   mVariables->push_back(target ? unistring() : name);
   if (!target) return value;
   if (!repetition) repetition = MakeNumber(1);
