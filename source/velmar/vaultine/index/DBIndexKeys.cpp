@@ -15,8 +15,7 @@ void DBIndexChanges::Add(DBIndexTree::IndexKind kind, std::string_view key, std:
   std::uint64_t prefix = 0;
   std::memcpy(&prefix, key.data(), std::min<std::size_t>(key.size(), 7));
   prefix = __builtin_bswap64(prefix) >> 8 | std::uint64_t{kind} << 56;
-  mChanges.push_back({prefix, row, static_cast<std::uint32_t>(mBytes.size()),
-                      static_cast<std::uint8_t>(key.size()), kind, adds});
+  mChanges.push_back({prefix, row, mBytes.size(), key.size(), kind, adds});
   mBytes.insert(mBytes.end(), key.begin(), key.end());
 }
 

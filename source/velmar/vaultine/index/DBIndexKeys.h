@@ -23,10 +23,10 @@ public:
   struct Change {
     std::uint64_t prefix;  // the first bytes of kind and key, which mostly decide
     std::uint64_t row;
-    std::uint32_t offset;
-    std::uint8_t length;
-    std::uint8_t kind;
-    bool adds;
+    std::uint64_t offset : 40;  // the keys of a large import take more than 4 GB
+    std::uint64_t length : 8;
+    std::uint64_t kind : 8;
+    std::uint64_t adds : 8;
   };
 
   void Add(DBIndexTree::IndexKind kind, std::string_view key, std::uint64_t row, bool adds);
