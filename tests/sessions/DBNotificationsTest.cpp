@@ -7,6 +7,7 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
 namespace {
@@ -163,6 +164,29 @@ TEST_F(DBNotificationsTest, SortedRecordsAreThoseThatExist) {
   anna.ProcessNotifications();
   int count = 0;
   for (DBRecordCursor sorted(all); sorted.GetNext(); ++count) ASSERT_TRUE(sorted.RowExists());
+  EXPECT_EQ(count, 1 + kRecords / 2);
+}
+
+// Between old and new records there may be the numbers of billions that are gone.
+TEST_F(DBNotificationsTest, NumbersWithoutRecordsAreNoNews) {
+  constexpr int kRecords = 2 * DBRowRanges::kMostRanges + 200;
+  auto const all = DBRecordSet::Create(*annas, orders);
+  DBTransaction changes;
+  DBRecordCursor record(*file, orders);
+  for (int i = 0; i < kRecords; ++i) {
+    if (i == kRecords - 100)  // numbers are taken in blocks of 64
+      file->GetTableProxy(orders).GetFacts().TakeRowIds(file->GetMainFile(), orders, 4'000'000'000);
+    ASSERT_EQ(record.Create(changes), 0);
+    if (i % 2 == 0) {
+      ASSERT_EQ(record.Delete(changes), 0);
+    }
+  }
+  ASSERT_EQ(changes.Commit(), 0);
+  Heard();
+  anna.ProcessNotifications();
+  EXPECT_EQ(Heard(), "257: " + std::to_string(kRecords / 2) + "\n");
+  int count = 0;
+  for (DBRecordCursor each(all); each.GetNext();) ++count;
   EXPECT_EQ(count, 1 + kRecords / 2);
 }
 

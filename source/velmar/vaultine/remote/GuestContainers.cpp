@@ -161,7 +161,7 @@ void GuestContainers::Search(DBFileUser& fileUser, Entry const& wanted, Table& k
   if (known.changes) {
     DBNotifyLists news;
     known.changes->Read(news);
-    news.created.ForEachRow(lookAt);
+    if (!news.created.IsFull()) news.created.ForEachRow(lookAt);  // else all records are looked at below
     news.changed.ForEachRow(lookAt);
   } else {
     known.changes = std::make_shared<DBTableChanges::Reader>(file.GetTableChanges(table), GuestNews::kNobody);

@@ -17,7 +17,8 @@ enum : std::uint32_t { kCreated = 0x100, kChanged = 0x200, kDeleted = 0x400 };
 void DBRowRanges::Add(std::uint64_t first, std::uint64_t last) {
   auto at = mRanges.upper_bound(first);
   bool const touches = at != mRanges.begin() && std::prev(at)->second + 1 >= first;
-  if (touches || (IsFull() && at != mRanges.begin())) {
+  if (touches || (HasNoRoom() && at != mRanges.begin())) {
+    mHasOthers = mHasOthers || !touches;
     --at;
     at->second = std::max(at->second, last);
   } else {
@@ -31,6 +32,7 @@ void DBRowRanges::Add(std::uint64_t first, std::uint64_t last) {
 
 void DBRowRanges::Add(DBRowRanges const& other) {
   for (auto const& [first, last] : other.mRanges) Add(first, last);
+  mHasOthers = mHasOthers || other.mHasOthers;
 }
 
 bool DBNotifyLists::IsEmpty() const noexcept {

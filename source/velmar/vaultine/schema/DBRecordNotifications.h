@@ -30,8 +30,12 @@ public:
   static constexpr std::size_t kMostRanges = 8192;
 
   bool IsEmpty() const noexcept { return mRanges.empty(); }
-  bool IsFull() const noexcept { return mRanges.size() >= kMostRanges; }
-  void Clear() noexcept { mRanges.clear(); }
+  // Whether it may have such rows. It stays so when ranges grow together later.
+  bool IsFull() const noexcept { return mHasOthers || HasNoRoom(); }
+  void Clear() noexcept {
+    mRanges.clear();
+    mHasOthers = false;
+  }
   void Add(std::uint64_t first, std::uint64_t last);
   void Add(DBRowRanges const& other);
 
@@ -47,7 +51,9 @@ public:
   }
 
 private:
+  bool HasNoRoom() const noexcept { return mRanges.size() >= kMostRanges; }
   std::map<std::uint64_t, std::uint64_t> mRanges;  // the last row of each by its first
+  bool mHasOthers = false;
 };
 
 // What has happened to the records of a table, however often. The codes are those of DBNotifications.

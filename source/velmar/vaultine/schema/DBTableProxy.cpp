@@ -550,15 +550,25 @@ void DBTableProxy::ProcessNotifications() {
   }
   std::vector<std::shared_ptr<DBRowSet>> sets;
   GetRowSetPtrList(sets);
-  auto const tellSets = [&](DBRowRanges const& rows, auto&& tell) {
-    for (auto const& set : sets) rows.ForEachRow([&](HBSerialKey<9> const& row) { tell(*set, row); });
-  };
   if (news.truncated) {
     for (auto const& set : sets) set->PruneRow(KAll);
     NotifyDataChange(kRecordsDeleted, nullptr, nullptr);
   }
-  // The ranges may tell of more rows than there are.
   DBRidList& all = GetMasterRecList();
+  // Full ranges tell of more rows than there are: between old records and new ones lie the numbers of all that have gone since, which
+  // may be billions.
+  auto const tellSets = [&](DBRowRanges const& rows, auto&& tell) {
+    if (sets.empty()) return;
+    auto const visit = [&](HBSerialKey<9> const& row) {
+      for (auto const& set : sets) tell(*set, row);
+    };
+    if (!rows.IsFull()) return rows.ForEachRow(visit);
+    DBTempRidList existing(mFileUser);
+    AddTo(existing, rows);
+    existing.AndRids(all);
+    DBRidListIter each(existing);
+    for (HBSerialKey<9> row; each.NextRid(row);) visit(row);
+  };
   tellSets(news.created, [&](DBRowSet& set, HBSerialKey<9> const& row) {
     if (all.IsSet(row)) set.IncludeRow(row);
   });
@@ -578,7 +588,11 @@ void DBTableProxy::ProcessNotifications() {
       if (!gone.IsClear()) set->PruneRows(gone);
     }
   }
-  NotifyDataChange(kRecordsDeleted, news.deleted);
+  if (news.deleted.IsFull()) {
+    NotifyDataChange(kRecordsTouched, nullptr, nullptr);  // nobody knows any more which ones went
+  } else {
+    NotifyDataChange(kRecordsDeleted, news.deleted);
+  }
   NotifyDataChange(kRecordsTouched, news.others);
 }
 
@@ -598,6 +612,7 @@ void DBTableProxy::NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows)
   NoteForeignChange(kind);
   DBTempRidList list(mFileUser);
   AddTo(list, rows);
+  if (rows.IsFull()) list.AndRids(GetMasterRecList());
   DBRidListIter iterator(list);
   mFileUser.OnDataChange(kind, *this, list, iterator, nullptr);
 }
