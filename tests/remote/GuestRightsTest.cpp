@@ -2,6 +2,7 @@
 
 #include "../find/RelatedRecords.h"
 #include "DBExpressionEnv.h"
+#include "DBPassword.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "DBVarMap.h"
@@ -55,6 +56,15 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
   ASSERT_EQ(account.SetPassword(u"daisy", false), 0);
   ASSERT_EQ(account.Commit(), 0);
   EXPECT_NE(ChangePassword(*ann.file, u"Ann", u"mine"), 0);
+  HBKey<30> place;
+  place.Concat(file->GetUserAccountCatalog().GetCatalogKeyPath(), KItems, ann.file->GetUserAccountKey());
+  HBTempPosition forged;
+  forged.CopyFrom(HBPosition(file->GetMainFile(), KNull), place, 0, nullptr);
+  DBPassword mine;
+  ASSERT_EQ(mine.Set(u"mine"), 0);
+  HBPosition edited(forged, place);
+  mine.Write(edited, KRequests);
+  EXPECT_EQ(RCUploadWithLock(*ann.file).Call(forged, place, place), 207);
   EXPECT_EQ(Guest(path, u"Ann", u"daisy").error, 0);
 }
 

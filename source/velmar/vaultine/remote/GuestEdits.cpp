@@ -6,10 +6,12 @@
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
 #include "DBQueryProgram.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "vaultine/accounts/SecretNodes.h"
+#include "vaultine/catalog/MemberChange.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -88,6 +90,15 @@ DBError TakeNumber(DBFileUser const& fileUser, DBCatalog& catalog, EditedNode co
   return DBError(change.End());
 }
 
+// Who manages no accounts may open his own, but changes his password with a login: there its rules are asked, and whether he knows the
+// former one.
+bool MayEdit(DBFileUser& fileUser, DBCatalog const& catalog, DBCatalogMember const& member) {
+  if (&catalog != &fileUser.GetUserAccountCatalog() || fileUser.HasAccess(DBPrivileges::kManageAccounts))
+    return true;
+  DBUserAccountCatalog stored(fileUser);
+  return ChangesOnly(DBUserAccount(stored, member.GetKey()), member, {HBKey<2>(KCount)});  // its digest
+}
+
 DBError StoreMember(DBFileUser& fileUser, DBCatalog& catalog, EditedNode const& node) {
   HBKey<255> key;
   node.path.Extract(key, node.path.SubKeyCount());
@@ -112,6 +123,10 @@ DBError StoreMember(DBFileUser& fileUser, DBCatalog& catalog, EditedNode const& 
     return kErrorReadWrite;
   }
   member->ClearCachedData();
+  if (!MayEdit(fileUser, catalog, *member)) {
+    member->Abort();
+    return kErrorNeedsFullAccess;
+  }
   return member->Commit(true);
 }
 
