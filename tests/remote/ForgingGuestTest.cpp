@@ -14,6 +14,7 @@
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/remote/RCUpload.h"
+#include "vaultine/schema/RCSerialize.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -269,6 +270,54 @@ TEST_F(ForgingGuestTest, CreatesNoRecordsInPlaceOfOthers) {
     EXPECT_EQ(changes.Commit(), 0);
     EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(row)), u"Customer"), "Cem");
   }
+}
+
+// He may neither lead the numbers back nor change what a record has begun with, though both come from his process.
+TEST_F(ForgingGuestTest, ChangesNothingThatOnlyNewRecordsGet) {
+  AddFields({{u"Maker", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kCreatorAccount},
+             {u"Changer", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount}});
+  DBPrivileges set(*file, remote->GetPrivileges()->GetKey());
+  ASSERT_EQ(set.Open(), 0);
+  for (char16_t const* const field : {u"Number", u"Maker", u"Changer"})
+    set.SetFieldAccess(orders, KeyOf(field), DBAccessLevel::kReadOnly);
+  ASSERT_EQ(set.Commit(), 0);
+  eve.ProcessNotifications();
+  HBKey<30> path;
+  path.Concat(orders, KItems, HBSerialKey<9>(1));
+  auto const change = [&](char16_t const* field) {
+    DBLock lock(DBLockUser(*remote, 7), DBLock::MakePath(*remote, path), kDBLockW);
+    EXPECT_EQ(lock.Lock(0), 0);
+    HBTempPosition held;
+    HBTempPosition records;
+    HBPosition fields;
+    HBPosition record;
+    fields.PutAnchor(held, path);
+    fields.Put(KeyOf(field), nullptr, 0);
+    record.PutAnchor(records, path);
+    record.Put(KeyOf(field), unistring(u"7"));
+    RCCommitRecords call(*remote);
+    EXPECT_TRUE(call.Bring(records));
+    Error const error = call.Call(7, held, false);
+    static_cast<void>(lock.Unlock(0));
+    return error == 0;
+  };
+  EXPECT_TRUE(change(u"Changer"));
+  EXPECT_FALSE(change(u"Maker"));
+  EXPECT_FALSE(change(u"Number"));
+
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders);
+  ASSERT_EQ(order.Create(changes), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Number") + Get(order, u"Maker"), "3Eve");
+  unistring number;
+  for (std::int32_t const step : {-2, 1000}) {
+    EXPECT_EQ(
+        RCSerialize::NextSerialValue(*remote, orders, KeyOf(u"Number"), number, step, RCSerialize::kAdvance),
+        0);
+  }
+  AddOrder(u"Cem", u"1", u"1");
+  EXPECT_EQ(GetOrders(*file).back(), "6 Cem 1 x 1 = 1");
 }
 
 // How long the answer may be is the guest's word, too.

@@ -253,7 +253,7 @@ bool GuestContainers::MayPut(DBFileUser& fileUser, Key const& table, HBAbstractK
   auto const fields = ContainerStore::GetFields(fileUser, table);
   auto const mayChange = [&](Key const& key) {
     return fileUser.GetFieldAccess(table, key) == DBField::kReadWrite ||
-           IsEnteredByEngine(DBField(fileUser.GetTableProxy(table).GetFieldCatalog(), key));
+           IsEnteredByEngine(DBField(fileUser.GetTableProxy(table).GetFieldCatalog(), key), true);
   };
   if (field == KUnknown || field.IsEmpty()) return std::any_of(fields->begin(), fields->end(), mayChange);
   return Has(*fields, field) && mayChange(DBFieldSpec(HBKey<15>(field)).GetFieldKey());

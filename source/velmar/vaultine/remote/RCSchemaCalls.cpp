@@ -40,6 +40,18 @@ bool MayTakeNumbers(DBFileUser& fileUser, HBAbstractKey const& table, HBAbstract
   return !fileUser.IsReadOnly() && MayChangeRecords(fileUser, HBSerialKey<5>(table));
 }
 
+// As the field has it. By a step of his own a guest could lead the numbers back, and others would get the same ones again.
+std::int32_t GetSerialStep(DBFileUser const& fileUser, HBAbstractKey const& table, HBAbstractKey const& field,
+                           std::int32_t wanted) {
+  if (fileUser.HasGlobalAccess()) return wanted;
+  HBKey<30> path;
+  path.Concat(table, KCatalog, KItems, field);
+  HBPosition place;
+  DBField::FieldDefinition definition;
+  if (place.GetAnchor(fileUser.GetMainFile(), path)) definition.Read(place);
+  return definition.serialIncrement;
+}
+
 }  // namespace
 
 // --- Serial numbers ----------------------------------------------------------------------------------------
@@ -81,7 +93,8 @@ bool RCHostSerialize::Perform() {
     error = !IsTable(fileUser, table) || !field.IsValidSerialKey() ? DBError(kErrorNoField)
             : !MayTakeNumbers(fileUser, table, field, flags)
                 ? DBError(kErrorAccessDenied)
-                : RCSerialize::NextSerialValue(fileUser, table, field, value, step, flags);
+                : RCSerialize::NextSerialValue(fileUser, table, field, value,
+                                               GetSerialStep(fileUser, table, field, step), flags);
     if (error == 0 && (flags & RCSerialize::kAdvance)) error = guest->KeepSerialNumbers();
   }
   ResetPerformPush();
