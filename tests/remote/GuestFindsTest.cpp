@@ -5,6 +5,7 @@
 #include "DBCalcFormula.h"
 #include "DBFileReference.h"
 #include "DBFind.h"
+#include "DBFunction.h"
 #include "DBMetaTree.h"
 #include "DBPrivileges.h"
 #include "DBQueryProgramRunner.h"
@@ -660,6 +661,21 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
   };
   EXPECT_EQ(exists(quantity), 0);
   EXPECT_EQ(exists(price), 9);
+  auto const hasQuantity = [&](int wanted) {
+    Program program(*users.guest);
+    HBPosition given;
+    program.Add(DBQueryProgram::kExistsInIndexOp, orders).Put(KFieldKey, quantity);
+    program.program.GetDataPosition(given, program.data);
+    given.Put(DBFixPtKey(FixPt(wanted), false), nullptr, 0);
+    EXPECT_EQ(program.Run(), 0);
+    HBKey<20> answer(program.answer);
+    HBKey<5> told(KNull);
+    answer.Append(KBegin);
+    program.program.GetRoot().Get(answer, told);
+    return told == KTrue;
+  };
+  EXPECT_TRUE(hasQuantity(5));
+  EXPECT_FALSE(hasQuantity(2)) << "which only hidden orders have";
   auto const list = [&](HBSerialKey<5> const& field) {
     return run(DBQueryProgram::kCreateValueListExOp, [&](HBPosition& instruction, HBPosition&) {
       instruction.Put(KFieldKey, field);
@@ -694,7 +710,16 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
     });
   };
   EXPECT_EQ(filter(u"Quantity > 3"), 0);
-  EXPECT_EQ(filter(u"Evaluate ( \"1\" )"), 9);
+  for (auto const& [name, body] : {std::pair(u"Half", u"number / 2"), {u"Run", u"Evaluate ( number )"}}) {
+    DBFunction function(file->GetFunctionCatalog(), KUnknown);
+    ASSERT_EQ(function.Create(), 0);
+    ASSERT_EQ(function.Set(name, u"number", Text(unistring(body))), 0);
+    ASSERT_EQ(function.Commit(), 0);
+  }
+  EXPECT_EQ(filter(u"Half ( Quantity ) > 3"), 0);
+  for (char16_t const* const formula :
+       {u"Evaluate ( \"1\" )", u"Run ( \"1\" )", u"GetField ( \"Quantity[Random]\" )"})
+    EXPECT_EQ(filter(formula), 9);
 
   // Places of the file.
   HBKey<30> record;

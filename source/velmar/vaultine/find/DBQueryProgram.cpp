@@ -2,11 +2,13 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 
 #include "DBCalc.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBFilterCalc.h"
+#include "DBFunction.h"
 #include "DBQueryProgramRunner.h"
 #include "DBRecordCursor.h"
 #include "DBRidList.h"
@@ -303,16 +305,37 @@ DBError DBQueryProgram::Projection(DBSession& session, HBPosition& instruction) 
                          filter ? &*filter : nullptr);
 }
 
-// A formula that comes from a guest reads records as he may. It calls nothing that was installed here, also not by a text of its own.
-static bool IsHarmless(HBPosition const& program, HBAbstractKey const& formula) {
-  HBSerialKey<5> context;
+// A formula that comes from a guest reads records as he may. It calls nothing that was installed here, also not by a text of its own,
+// nor by functions of the file, to which he may give anything.
+static bool IsHarmless(DBFileUser const& fileUser, DBCalc const& formula,
+                       std::set<HBSerialKey<5>>& functions) {
   bool isHarmless = true;
-  if (DBCalc::Ptr const tree = DBCalcFormula::LoadCalc(program, formula, context)) {
-    tree->ForEach([&](DBCalc const& node) {
-      return isHarmless = node.GetOpcode() != DBCalc::kDBPluginOp && node.GetOpcode() != DBCalc::kEvaluateOp;
-    });
-  }
+  formula.ForEach([&](DBCalc const& node) {
+    std::uint16_t const opcode = node.GetOpcode();
+    if (opcode == DBCalc::kDBFncCallOp || opcode == DBCalc::kDBTailCallOp) {
+      HBSerialKey<5> const& function = node.Get<HBSerialKey<5>>();
+      std::string polish;
+      std::uint16_t arity = 0;
+      if (functions.insert(function).second &&
+          DBFunction(fileUser.GetFunctionCatalog(), function).GetBody(polish, arity)) {
+        BufferSwapIStream stream(polish.data(), polish.size());
+        DBCalc::Ptr const body = DBCalc::ReadAsPolish(stream);
+        isHarmless = !body || IsHarmless(fileUser, *body, functions);
+      }
+    } else {
+      isHarmless =
+          opcode != DBCalc::kDBPluginOp && opcode != DBCalc::kEvaluateOp && opcode != DBCalc::kGetFieldOp;
+    }
+    return isHarmless;
+  });
   return isHarmless;
+}
+
+static bool IsHarmless(DBFileUser const& fileUser, HBPosition const& program, HBAbstractKey const& formula) {
+  HBSerialKey<5> context;
+  std::set<HBSerialKey<5>> functions;
+  DBCalc::Ptr const tree = DBCalcFormula::LoadCalc(program, formula, context);
+  return !tree || IsHarmless(fileUser, *tree, functions);
 }
 
 DBError DBQueryProgram::JoinProjection(DBSession& session, HBPosition& instruction) {
@@ -321,7 +344,8 @@ DBError DBQueryProgram::JoinProjection(DBSession& session, HBPosition& instructi
   std::vector<DBJoinPred> const predicates = ReadJoinPredicates(operands.list);
   std::optional<DBFilterCalc> filter;
   if (HBKey<255> const formula = ReadProgramKey(instruction, KFilter); !formula.IsEmpty()) {
-    if (operands.fileUser->GetGuest() && !IsHarmless(*this, formula)) return kErrorAccessDenied;
+    if (operands.fileUser->GetGuest() && !IsHarmless(*operands.fileUser, *this, formula))
+      return kErrorAccessDenied;
     bool const isOptimizable = ReadProgramKey(instruction, KOperand1) == KTrue;
     filter.emplace(*operands.fileUser, *this, formula,
                    isOptimizable ? DBFilterCalc::kOptimizableFilter : DBFilterCalc::kClientOnlyFilter);

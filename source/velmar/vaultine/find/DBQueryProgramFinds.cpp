@@ -125,19 +125,15 @@ DBError DBQueryProgram::SimpleFind(DBSession& session, HBPosition& instruction) 
   return error;
 }
 
-// Of a table whose records are all hidden from him, a login hears only what he needs to enter values that are valid.
-static bool MayHearOfValues(DBTableProxy const& table, DBField const& field) {
-  DBFileUser const& owner = table.GetFileUser();
-  DBAccess const access(owner, table.GetTableKey());
-  if (owner.HasGlobalAccess() || access.GetRowAccessLevel(DBAccess::kView) != DBAccess::kNoRows) return true;
+// Of records that are hidden from it a login hears only what it needs to enter values that are valid.
+static bool HearsOfHiddenRows(DBAccess const& access, DBField const& field) {
   bool const mayEnter = access.GetRowAccessLevel(DBAccess::kCreate) != DBAccess::kNoRows ||
                         access.GetRowAccessLevel(DBAccess::kEdit) != DBAccess::kNoRows;
   return mayEnter &&
          (field.HasValidationOptions(DBField::kUnique) || field.HasValidationOptions(DBField::kExisting));
 }
 
-// Whether some row has one of the values, but for those that are excepted. As with the values of the user's own changes, it
-// counts whoever may see that row.
+// Whether some row has one of the values, but for those that are excepted.
 DBError DBQueryProgram::ExistsInIndex(DBSession& session, HBPosition& instruction) {
   Operands const operands(session, instruction, KExcludeRows, Operands::kNoList);
   if (operands.error != 0) return operands.error;
@@ -146,7 +142,9 @@ DBError DBQueryProgram::ExistsInIndex(DBSession& session, HBPosition& instructio
   if (fileUser.GetFieldAccess(operands.table, key) < DBField::kReadOnly) return kErrorAccessDenied;
   DBTableProxy& table = fileUser.GetTableProxy(operands.table);
   DBField field(table.GetFieldCatalog(), key);
-  if (!MayHearOfValues(table, field)) return kErrorAccessDenied;
+  DBAccess const access(table.GetFileUser(), table.GetTableKey());
+  bool const countsAll = HearsOfHiddenRows(access, field);
+  if (!countsAll && access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kNoRows) return kErrorAccessDenied;
   HBPosition index;
   if (DBError const error = DBIndexTree::Open(index, field, DBIndexTree::kByValue); error != 0) return error;
   DBTempRidList excepted(fileUser);
@@ -161,6 +159,7 @@ DBError DBQueryProgram::ExistsInIndex(DBSession& session, HBPosition& instructio
       DBTempRidList rows(fileUser);
       DBIndexEntries::AddRowsTo(rows, index, name);
       rows.PruneRids(excepted);
+      if (!countsAll) rows.FilterByAccess(fileUser, operands.table);
       isFound = !rows.IsClear();
     }
   }
