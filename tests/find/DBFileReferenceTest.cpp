@@ -1,13 +1,16 @@
 #include "DBFileReference.h"
 
+#include "../files/Accounts.h"
 #include "../records/Shop.h"
 #include "DBAuthFile.h"
 #include "DBEvalErrors.h"
 #include "DBExpressionEnv.h"
 #include "DBFind.h"
+#include "DBPrivileges.h"
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "DBRequestSet.h"
+#include "DBSessionInfo.h"
 #include "DBValueListIter.h"
 #include "support/Task.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
@@ -187,6 +190,51 @@ TEST_F(DBFileReferenceTest, TablesOfTheOtherFileWorkAsTheirOwn) {
   EXPECT_EQ(found->Find(requests), 0);
   EXPECT_EQ(found->GetRowCount(), 1);
   EXPECT_TRUE(found->GetRowIdList().IsSet(HBSerialKey<9>(3)));
+}
+
+// Rules find all records there, and what they have found isn't shown to him.
+TEST_F(DBFileReferenceTest, WhoMayDoAllHereSeesThereWhatHisAccountMay) {
+  InstallFinds();
+  Authorize();
+  DBPrivileges set(*people, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Leeds"), 0);
+  DBAccess access;
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  set.SetTableAccess(customers, access);
+  ASSERT_EQ(set.SetCalculation(customers, DBAccess::kView,
+                               people->GetTableAliasCatalog().GetFirstTableAliasKey(customers),
+                               Text(u"Town = \"Leeds\""), Locale()),
+            0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*people, u"Clerk", u"x", set.GetKey());
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.OpenFileUser(people, GetPeoplePath(), nullptr, {u"Clerk", u"x"}), 0);
+
+  HBSerialKey<5> const here = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(relation.Create(), 0);
+  ASSERT_EQ(relation.SetTables(here, occurrence), 0);
+  relation.AddJoinPredicate(DBJoinPred(
+      DBJoinPred::kJoinCartesian, file->GetTableProxy(here).GetFieldCatalog().GetKeyByName(u"Customer"),
+      file->GetTableProxy(occurrence).GetFieldCatalog().GetKeyByName(u"Name")));
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  AddOrder(u"Ann", u"1", u"1");
+  DBRecordCursor const order(*file, here, HBSerialKey<9>(1));
+  std::shared_ptr<DBRelatedSet> const shown = DBRelatedSet::Create(order, occurrence);
+  EXPECT_EQ(shown->GetRowCount(), 1);
+  std::shared_ptr<DBRelatedSet> ofRule;
+  {
+    DBSessionInfo::AccessOverride const seesAll;
+    ofRule = DBRelatedSet::Create(order, occurrence);
+  }
+  EXPECT_EQ(ofRule->GetRowCount(), 2);
+  EXPECT_EQ(DBRelatedSet::Create(order, occurrence)->GetRowCount(), 1);
 }
 
 // Each file keeps them as its language writes them.

@@ -29,7 +29,7 @@ namespace Velmar {
 // bit tells that all records may be seen, when there are many:
 //     05  the rows     FE  the version of all that they were found by     09  what functions have given over them
 // Sets of a find request lie below its set, under 0F, its number and the key of the other occurrence. An order and a filter of
-// their own give sets another last sub-key: the first 8 bytes of a digest.
+// their own give sets another last sub-key, and so do other files where nobody's rights count: the first 8 bytes of a digest.
 
 namespace {
 
@@ -85,13 +85,23 @@ bool IsFormer(DBCursor const& parent) {
   return rows && rows->Find(row);
 }
 
+// Whoever has full access here may see less in another file. What the engine finds for its own rules isn't for him then.
+bool PassesOthersRights(DBCursor const& parent, HBSerialKey<5> const& related) {
+  DBFileUser& fileUser = parent.GetAliasFileUser();
+  DBFileUser::AllAccess const why = fileUser.GetAllAccess(parent.GetAccessFlags());
+  if (why != DBFileUser::kCursorIgnoresPrivileges && why != DBFileUser::kAccessFormula) return false;
+  auto const way = DBRelationWay::Find(fileUser, parent.GetTableAliasKey(), related);
+  return way && !way->IsWithinFile();
+}
+
 // Tells the sets of one parent apart.
 HBKey<10> MakeVariant(DBSortSpec const* order, DBFilterCalc const* filter, std::int16_t repetition,
-                      bool isUnrestricted) {
+                      bool isUnrestricted, bool passesOthersRights) {
   HBInt16Key const common(static_cast<std::uint16_t>(repetition | (isUnrestricted ? 0x8000 : 0)));
-  if (!order && !filter) return HBKey<10>(common);
+  if (!order && !filter && !passesOthersRights) return HBKey<10>(common);
   CRCContext context;
   context.Update(common.GetKeyString(), common.Length() + 1);
+  if (passesOthersRights) context.Update(&passesOthersRights, 1);
   if (order) order->UpdateCRC(context);
   if (filter) filter->UpdateCRC(context);
   HBKey<10> variant(KNull);
@@ -115,7 +125,8 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
   fileUser.FollowSchema();
   bool const isRequest = parent.IsFindRequest();
   bool const isUnrestricted = fileUser.GetAllAccess(parent.GetAccessFlags()) != DBFileUser::kNotAll;
-  HBKey<10> const variant = MakeVariant(order, filter, repetition, isUnrestricted);
+  HBKey<10> const variant =
+      MakeVariant(order, filter, repetition, isUnrestricted, PassesOthersRights(parent, related));
   HBKey<30> key;
   if (isRequest) {
     key.Concat(parent.GetRowSet()->GetKeyPath(), KJoinResults, parent.GetRowKey(), related, variant);

@@ -36,6 +36,7 @@ public:
                                                    HBSerialKey<5> const& to);
 
   std::vector<Step> const& GetSteps() const noexcept { return mSteps; }
+  bool IsWithinFile() const noexcept { return mIsWithinFile; }
   // What the last relationship says of its records: their order, and whether users may make new ones.
   DBSortSpec const* GetOrder() const noexcept { return mIsSorted ? &mOrder : nullptr; }
   bool CreatesRelated() const noexcept { return mCreatesRelated; }
