@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "../orb/FakeNetwork.h"
 #include "../orb/TestPeers.h"
 #include "DBAuthFile.h"
@@ -108,6 +110,46 @@ TEST_F(OpeningTest, GuestsHearWhatTheirHostCanDo) {
   EXPECT_NE(order.OpenRow(changes), 0);
   EXPECT_EQ(remote->Relogin({u"Admin", u""}, false, 1), 0);
   EXPECT_EQ(remote->CopyCompressed(engine.GetPath("Copy.jkd12"), false), 819);
+}
+
+class ChoosyHostTest : public SharedShop {
+protected:
+  struct Host : NetHostSession {
+    bool IsGuestAccountAllowed(DBFile const*) const override { return allows; }
+    bool IsAutoLoginAllowed(DBFile const*) const override { return allows; }
+    static inline std::atomic<bool> allows{false};
+  };
+  void SetUp() override {
+    DBSession::SetNetHostSession(std::make_shared<Host>());
+    SharedShop::SetUp();
+  }
+};
+
+// Whatever a guest's process makes of what it is told.
+TEST_F(ChoosyHostTest, ItsProgramDecidesWhoNeedsNoPassword) {
+  DBUserAccountCatalog& accounts = file->GetUserAccountCatalog();
+  ASSERT_EQ(accounts.Open(), 0);
+  accounts.SetDocumentDefaultUserName(u"Ann");
+  accounts.SetDocumentDefaultPassword(u"rose");
+  ASSERT_EQ(accounts.Commit(), 0);
+  DBUserAccount anybody(*file, DBUserAccount::KGuestAccount());
+  ASSERT_EQ(anybody.Open(), 0);
+  anybody.SetEnabled(true);
+  ASSERT_EQ(anybody.Commit(), 0);
+  LetGuestsIn(*file);
+
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  for (bool const allows : {false, true}) {
+    SCOPED_TRACE(allows);
+    Host::allows = allows;
+    EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, DBAuthenticationInfo(DBAuthenticationInfo::kGuest)),
+              allows ? 0 : 210);
+    if (remote) {
+      EXPECT_EQ(hers.CloseFileUser(remote), 0);
+    }
+    EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u""}), allows ? 0 : 212);
+  }
 }
 
 class EncryptedShop : public SharedShop {

@@ -174,10 +174,16 @@ DBError RCLogin::Login(NetHostInternalFileUser& file, Request& request, HBAbstra
     return kErrorNoSession;
   if (request.credentials.GetPrivilegeExtension().empty())
     request.credentials.SetPrivilegeExtension(u"qnapp");
+  // His process has been told what the host's program allows. But it may be anybody's.
+  auto const& host = static_cast<NetHostSession const&>(file.GetSession());
+  unistring const& name = request.credentials.GetUserNameW();
+  if (name.CaseInsensitiveEqual(DBUserAccount::sGuestAccountName) &&
+      !host.IsGuestAccountAllowed(file.GetMainFile()))
+    return kErrorAccountInactive;
   // The usual login of the file is everybody's, but the host tells nobody its password.
   DBUserAccountCatalog const& accounts = file.GetUserAccountCatalog();
-  if (request.credentials.GetPassword().empty() &&
-      request.credentials.GetUserNameW().CaseInsensitiveEqual(accounts.GetDocumentDefaultUserName()))
+  if (request.credentials.GetPassword().empty() && host.IsAutoLoginAllowed(file.GetMainFile()) &&
+      name.CaseInsensitiveEqual(accounts.GetDocumentDefaultUserName()))
     request.credentials.SetNewPassword(accounts.GetDocumentDefaultPassword());
   if (request.mode == kCheck) return CheckLogin(file, request.credentials, *this, account);
   return HostLoginFileUser(file, request.credentials, *this, [&] { return Open(file, request, account); });
