@@ -776,6 +776,50 @@ TEST_F(GuestProgramsTest, TellNothingOfHiddenTables) {
   EXPECT_EQ(ask(u"Code"), 0) << "what he enters there must be the only one";
 }
 
+// They have no login there, though the host itself could open it for the sake of their file.
+TEST_F(GuestProgramsTest, ReachNoOtherFile) {
+  std::shared_ptr<DBFileUser> desk;
+  ASSERT_EQ(session.CreateFileUser(desk, engine.GetPath("Desk.jkd12")), 0);
+  DBSchema there(*desk);
+  ASSERT_EQ(there.Open(), 0);
+  Table const notes = AddTable(there, u"Notes", {{u"Secret", kDataText}});
+  ASSERT_EQ(there.Commit(), 0);
+  DBTransaction transaction;
+  DBRecordCursor note(*desk, notes.base);
+  ASSERT_EQ(note.Create(transaction), 0);
+  ASSERT_EQ(PutIn(notes, note, transaction, {{u"Secret", u"rosebud"}}), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(desk->SetShareable(true), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *desk), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, *file), 0);
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Desk"), 0);
+  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:Desk"));
+  ASSERT_EQ(reference.Commit(), 0);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(alias.Create(notes.base, HBSerialKey<5>(reference.GetKey())), 0);
+  ASSERT_EQ(alias.SetName(u"Notes"), 0);
+  ASSERT_EQ(alias.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  ASSERT_EQ(file->GetTableProxy(alias.GetKey()).GetRowCount(), 1u);
+
+  Users users(*this, kLogins[1]);
+  Program find(*users.guest);
+  find.Add(DBQueryProgram::kSimpleFindOp, HBSerialKey<5>(alias.GetKey()));
+  EXPECT_NE(find.Run(), 0);
+  EXPECT_EQ(find.GetRows(), Rows());
+  Program list(*users.guest);
+  HBPosition instruction = list.Add(DBQueryProgram::kCreateValueListExOp, HBSerialKey<5>(alias.GetKey()));
+  instruction.Put(KFieldKey, desk->GetTableProxy(notes.base).GetFieldCatalog().GetKeyByName(u"Secret"));
+  instruction.PutSwapped(KOperand1, std::uint8_t{1});
+  EXPECT_NE(list.Run(), 0);
+  EXPECT_FALSE(HBPosition(list.program.GetRoot()).NodeExists(list.answer));
+}
+
 // While the host works for somebody others go on. Whoever doesn't want to wait any longer keeps it from going on, and himself from
 // waiting for it with what he does next.
 TEST_F(GuestProgramsTest, EndWhenTheirUserHasEnough) {

@@ -176,6 +176,10 @@ DBSession& NetGuestFile::GetSession() const noexcept { return *mSession; }
 DBError NetGuestFile::Login(DBFileUser const& file, DBAuthenticationInfo const& credentials,
                             unistring const* newPassword) {
   DBAuthenticationInfo given = credentials;
+  // Files that this one refers to are opened for him here, too. The account that they keep for everybody has to be one for guests then.
+  DBAuthenticationInfo elsewhere;
+  elsewhere.SetPrivilegeExtension(credentials.GetPrivilegeExtension());
+  mSession->SetUserAuthenticationInfo(elsewhere);
   if (newPassword) {
     mSession->SetAnswer(credentials, *newPassword);
     given.SetPromptForAuth(true);

@@ -31,6 +31,9 @@ DBFileView::DBFileView(DBFile& file) {
 
 DBFileView::DBFileView(DBFileUser const& user) {
   mSession.SetSessionValid(false);  // as above
+  DBAuthenticationInfo elsewhere;   // other files admit him as they admit the user
+  elsewhere.SetPrivilegeExtension(user.GetSession().GetUserAuthenticationInfo().GetPrivilegeExtension());
+  mSession.SetUserAuthenticationInfo(elsewhere);
   DBError error;
   std::unique_ptr<HBFile> tempFile = MakeTempFile(*user.GetMainFile(), error);
   if (!tempFile) return;
