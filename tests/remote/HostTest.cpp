@@ -63,6 +63,23 @@ TEST_F(HostTest, GuestsWorkWithTheRightsOfTheirAccounts) {
   EXPECT_EQ(file->GuestCount(), 0u);
 }
 
+// A window that was forgotten may hold on to the use of the file that its session has left, and keeps no later one there.
+TEST_F(HostTest, AFormerUseOfTheFileKeepsNobodyAtTheHost) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> former;
+  std::shared_ptr<DBFileUser> anew;
+  ASSERT_EQ(hers.OpenFileUser(former, path), 0);
+  former->Disconnect({}, false);
+  ASSERT_EQ(hers.OpenFileUser(anew, path), 0);
+  EXPECT_EQ(file->GuestCount(), 1u);
+  EXPECT_EQ(hers.CloseFileUser(anew), 0);
+  EXPECT_TRUE(WaitFor([&] { return file->GuestCount() == 0; }));
+  ASSERT_EQ(hers.OpenFileUser(anew, path), 0);
+  former.reset();
+  EXPECT_EQ(file->GuestCount(), 1u);
+  EXPECT_EQ(GetOrders(*anew), GetOrders(*file));
+}
+
 // Whoever waits until the last one has left may take the file away then.
 TEST_F(HostTest, GuestsCountUntilTheyHaveLetTheFileGo) {
   struct Watch : FileWatcher {

@@ -146,10 +146,11 @@ DBFileUser::~DBFileUser() {
   sCloseCount.fetch_add(1, std::memory_order_relaxed);
 }
 
-// Locks, jobs and logins are the session's, and by now the next one's.
+// Locks, jobs and logins are the session's, and by now the next one's. A former one that somebody still has needs none.
 bool DBFileUser::IsOpenAgain() const {
   return mFile && mFile->HasFileUser([this](DBFileUser const& other) {
-    return &other != this && other.mSessionId == mSessionId && other.mGuest == mGuest;
+    return &other != this && other.mSessionId == mSessionId && other.mGuest == mGuest &&
+           (other.mIsOpen || other.mIsShutOut);
   });
 }
 
