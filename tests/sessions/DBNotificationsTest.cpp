@@ -171,6 +171,7 @@ TEST_F(DBNotificationsTest, SortedRecordsAreThoseThatExist) {
 TEST_F(DBNotificationsTest, NumbersWithoutRecordsAreNoNews) {
   constexpr int kRecords = 2 * DBRowRanges::kMostRanges + 200;
   auto const all = DBRecordSet::Create(*annas, orders);
+  ASSERT_EQ(all->GetRowCount(), 1);  // of what a guest has never looked at he hears nothing
   DBTransaction changes;
   DBRecordCursor record(*file, orders);
   for (int i = 0; i < kRecords; ++i) {
