@@ -185,6 +185,25 @@ TEST_F(DBSortTreeTest, WalksGoOnFromRecordsThatHaveGone) {
   EXPECT_EQ(step(own, false), 101u);
 }
 
+// Somebody doesn't delete his record after all, sorts the others in another way, and then does.
+TEST_F(DBSortTreeTest, WalksForgetWhereARecordStoodBeforeItCameBack) {
+  for (int i = 1; i <= 9; ++i) AddOrder(u"Ada", unistring::FromASCII(std::to_string(i)), u"1");
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
+  DBSortSpec spec;
+  spec.Add(By(u"Quantity"));
+  ASSERT_EQ(found->Sort(spec), 0);
+  DBRecordCursor cursor(found, HBSerialKey<9>(3));
+  DBTransaction transaction;
+  ASSERT_EQ(cursor.Delete(transaction), 0);
+  transaction.Abort();
+  spec.GetEntries()[0].SetSortOrder(DBSortSpec::Entry::kDescending);
+  ASSERT_EQ(found->Sort(spec), 0);
+  ASSERT_EQ(cursor.Delete(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(cursor.GetRowKey(), HBSerialKey<9>(2));
+}
+
 // Against a plain vector: places, groups at each level, rows that come and go.
 TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
   std::mt19937 random(3);

@@ -354,10 +354,13 @@ void DBRowSet::RemoveFromOrder(DBAbstractRidList& rows) {
   std::vector<HBSerialKey<9>> stoodOn;
   {
     std::lock_guard const lock(mCursorsMutex);
-    for (DBCursor const* const cursor : mCursors) stoodOn.push_back(cursor->GetOrderedRowKey());
+    for (DBCursor const* const cursor : mCursors) {
+      stoodOn.push_back(cursor->GetRowKey());
+      stoodOn.push_back(cursor->GetOrderedRowKey());
+    }
   }
   for (HBSerialKey<9> const& row : stoodOn) {
-    if (!rows.IsSet(row)) continue;
+    if (!rows.IsSet(row) || !mSortedRows->IsSet(row)) continue;
     std::int64_t place = mSortTree->Find(row);
     HBSerialKey<9> before;
     bool isThere = false;
@@ -415,11 +418,12 @@ void DBRowSet::RemoveCursor(DBCursor& cursor) {
   std::erase(mCursors, &cursor);
 }
 
-// Who stands on a row that leaves the order goes on behind another one, also when the rest is sorted anew.
+// Who stands on a row that leaves the order goes on behind another one, also when the rest is sorted anew. It may have left before and
+// come back, and then stand elsewhere.
 void DBRowSet::MoveCursors(HBSerialKey<9> const& from, HBSerialKey<9> const& behind) {
   std::lock_guard const lock(mCursorsMutex);
   for (DBCursor* const cursor : mCursors) {
-    if (cursor->GetOrderedRowKey() == from) cursor->GoOnBehind(behind);
+    if (cursor->GetRowKey() == from || cursor->GetOrderedRowKey() == from) cursor->GoOnBehind(behind);
   }
 }
 
