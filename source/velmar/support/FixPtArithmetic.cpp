@@ -204,10 +204,9 @@ int FixPt::Mod(FixPt const& b, FixPt& result) const {
     result.SetToNaN();
     return kErrorDivisionByZero;
   }
-  int precision = 0;  // of what has guard digits
-  if (FindLastTrueDigit() != kNoDigit) precision = mPrecision;
-  if (b.FindLastTrueDigit() != kNoDigit && (precision == 0 || b.mPrecision < precision))
-    precision = b.mPrecision;
+  int precision = 0;  // of the less precise one, when the divisor is no number that people see as a whole one
+  if (b.FindLastTrueDigit() != kNoDigit && !b.IsWholeNumber())
+    precision = FindLastTrueDigit() != kNoDigit ? std::min(mPrecision, b.mPrecision) : b.mPrecision;
   FixPt roomA, roomB;
   FixPt const& x = WithoutGuardDigits(roomA);
   FixPt const& y = b.WithoutGuardDigits(roomB);

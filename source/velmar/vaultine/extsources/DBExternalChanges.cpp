@@ -48,8 +48,9 @@ bool IsStoredAs(DBData const& stored, DBData const& given, DBSQLColumn const& co
     double const part = column.sqlType == kReal                                 ? 1e-5
                         : column.sqlType == kFloat || column.sqlType == kDouble ? 1e-14
                                                                                 : 0;
-    return std::abs(difference.AsFloat()) <=
-           std::max(0.501 * std::pow(10, -digits), std::abs(given.GetAsNumber().AsFloat()) * part);
+    // Floating ones mostly have no number of decimals, which reads as 0 and says nothing.
+    double const place = part != 0 && digits == 0 ? 0 : 0.501 * std::pow(10, -digits);
+    return std::abs(difference.AsFloat()) <= std::max(place, std::abs(given.GetAsNumber().AsFloat()) * part);
   }
   if (column.type == kDataTime || column.type == kDataTimeStamp) {
     constexpr std::int64_t kSecond = 1'000'000;
