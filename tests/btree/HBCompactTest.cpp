@@ -193,17 +193,21 @@ TEST(HBCompactTest, PausedFilesStayAsTheyAreOnANearlyFullDisk) {
   ExpectTenth(file.Get());
 }
 
+// Of a file at work, with a value under 1. Until EndMirroring it isn't finished.
+void BeginMirror(TreeFile const& file, HBFile& mirror) {
+  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
+  ASSERT_EQ(mirror.CreateOpen(), 0);
+  ASSERT_EQ(HBEngine::sEngine->AddMirrorFile(file.Get(), &mirror), 0);
+  HBEngine::sEngine->BeginMirroring();
+  ASSERT_EQ(HBEngine::sEngine->BackupMirroredFile(file.Get(), false), 0);
+}
+
 TEST(HBCompactTest, MirrorsHaveNoRoomForPagesOfLater) {
   TreeFile file;
-  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
   HBFile mirror(file.GetPath("mirror.jkd12"));
-  ASSERT_EQ(mirror.CreateOpen(), 0);
-  HBEngine& engine = *HBEngine::sEngine;
-  ASSERT_EQ(engine.AddMirrorFile(file.Get(), &mirror), 0);
-  engine.BeginMirroring();
-  ASSERT_EQ(engine.BackupMirroredFile(file.Get(), false), 0);
+  ASSERT_NO_FATAL_FAILURE(BeginMirror(file, mirror));
   ASSERT_EQ(file->SetPagedEOF(CountPages(*file) + 2, 4096), 0);  // as new pages do on a nearly full disk
-  engine.EndMirroring();
+  HBEngine::sEngine->EndMirroring();
   ASSERT_EQ(mirror.Close(), 0);
   HBFile copy(mirror.GetPath());
   copy.SetOpeningFlags(HBFile::kOpenForceVerify);
@@ -214,16 +218,11 @@ TEST(HBCompactTest, MirrorsHaveNoRoomForPagesOfLater) {
 // Until its end it has pages of several moments, and a verification finds nothing wrong with half a commit.
 TEST(HBCompactTest, AMirrorIsNoFileBeforeItsEnd) {
   TreeFile file;
-  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
   HBFile mirror(file.GetPath("mirror.jkd12"));
-  ASSERT_EQ(mirror.CreateOpen(), 0);
-  HBEngine& engine = *HBEngine::sEngine;
-  ASSERT_EQ(engine.AddMirrorFile(file.Get(), &mirror), 0);
-  engine.BeginMirroring();
-  ASSERT_EQ(engine.BackupMirroredFile(file.Get(), false), 0);
+  ASSERT_NO_FATAL_FAILURE(BeginMirror(file, mirror));
   UniversalPath const left = file.GetPath("killed.jkd12");  // as a kill would leave it now
   std::filesystem::copy_file(mirror.GetPath().StdioPath(), left.StdioPath());
-  engine.EndMirroring();
+  HBEngine::sEngine->EndMirroring();
   ASSERT_EQ(mirror.Close(), 0);
   EXPECT_EQ(HBFile(left).Open(File::kPermissionReadWrite), kErrorNeedsRecovery);
   EXPECT_EQ(HBFile(mirror.GetPath()).Open(File::kPermissionReadWrite), 0);

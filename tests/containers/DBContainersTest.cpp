@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cerrno>
 
+#include "../files/PassPhrase.h"
 #include "Album.h"
 #include "DBLibrary.h"
 #include "DBLibraryRecoverer.h"
@@ -373,12 +374,7 @@ TEST_F(DBContainersTest, AnEncryptedDatabaseKeepsItsFiles) {
   std::string const photo = Noise(5000, 1);
   HBSerialKey<9> const row = AddPicture(u"Open", photo);
   unistring const passPhrase = u"Quiet Harbour 7";
-  HBEncryptionHandler::SetFileEncryptionKeyCallback(
-      [](HBFile const*, int, unistring& known, bool&, bool&, void*) {
-        known = u"Quiet Harbour 7";
-        return Error(0);
-      },
-      nullptr);
+  PassPhraseAnswer const answer(passPhrase);
   for (char const type : {HBEncryptionInfo::kAES256, HBEncryptionInfo::kPlain}) {
     HBEncryptionInfo const info = file->GetMainFile()->GetEncryptionInfo();
     ASSERT_EQ(session.CloseFileUser(file), 0);
@@ -407,7 +403,6 @@ TEST_F(DBContainersTest, AnEncryptedDatabaseKeepsItsFiles) {
   Delete(row);
   EXPECT_EQ(GetCounts(), "");
   EXPECT_EQ(GetFiles(), Files());
-  HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
 }
 
 TEST_F(DBContainersTest, AFolderThatCannotBeWrittenIsAnError) {

@@ -2,11 +2,11 @@
 #include <filesystem>
 #include <fstream>
 
+#include "../files/PassPhrase.h"
 #include "../support/Killed.h"
 #include "DBDamagedFile.h"
 #include "DBIndexTree.h"
 #include "DBLogger.h"
-#include "HBEncryptionHandler.h"
 #include "Shop.h"
 #include "support/Task.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -19,15 +19,7 @@ constexpr int kOrders = 2000;
 // A file that is encrypted, killed, damaged, recovered and made small, each time in an engine of its own.
 class SecretShop : public Shop {
 public:
-  explicit SecretShop(std::string const& folder) : Shop(folder) {
-    HBEncryptionHandler::SetFileEncryptionKeyCallback(
-        [](HBFile const*, int, unistring& passPhrase, bool&, bool&, void*) {
-          passPhrase = u"Quiet Harbour 7";
-          return Error(0);
-        },
-        nullptr);
-  }
-  ~SecretShop() override { HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr); }
+  explicit SecretShop(std::string const& folder) : Shop(folder) {}
   void TestBody() override {}
 
   void Make() {
@@ -43,11 +35,7 @@ public:
     }
     ASSERT_EQ(transaction.Commit(), 0);
     ASSERT_EQ(session.CloseFileUser(file), 0);
-    unistring const passPhrase = u"Quiet Harbour 7";
-    ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(
-                  engine.GetPath(), nullptr, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
-                  HBEncryptionInfo::kAES256, &passPhrase, nullptr, nullptr, false, 4096, 4096),
-              0);
+    ASSERT_EQ(EncryptFile(engine.GetPath()), 0);
   }
   void Open(char const* name = "Shop.jkd12") {
     InstallIndexes();
@@ -134,6 +122,9 @@ public:
   std::int64_t GetSize(char const* name) {
     return static_cast<std::int64_t>(std::filesystem::file_size(engine.GetPath(name).StdioPath()));
   }
+
+private:
+  PassPhraseAnswer const mAnswer;
 };
 
 TEST(SecretFileCrashTest, SurvivesKillsAndDamageAndGivesBackItsRoom) {

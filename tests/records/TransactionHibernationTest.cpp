@@ -3,8 +3,8 @@
 
 #include "../containers/Album.h"
 #include "../files/Accounts.h"
+#include "../files/PassPhrase.h"
 #include "DBPrivileges.h"
-#include "HBEncryptionHandler.h"
 #include "Window.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/values/DBRecordValues.h"
@@ -62,6 +62,15 @@ protected:
   }
   std::string GetOfHers(std::uint64_t row, char16_t const* name) {
     return Get(DBRecordCursor(*hers, orders, HBSerialKey<9>(row)), name);
+  }
+  // The disk had failed when she was put to sleep. What she had entered is there.
+  void ExpectAllWithoutDisk() {
+    Window window;
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
+    EXPECT_EQ(window.restored, 307);
+    EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+    EXPECT_EQ(GetOfHers(1, u"Customer"), longName.ToUTF8());
+    EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
   }
 
   TestFolder const temporary;
@@ -204,17 +213,8 @@ TEST_F(TransactionHibernationTest, GoesOnInAFileThatWasMadeAnew) {
   ASSERT_EQ(file->CopyCompressed(engine.GetPath("Small.jkd12"), false), 0);
   ASSERT_EQ(session.CloseFileUser(file), 0);
   std::filesystem::rename(engine.GetPath("Small.jkd12").StdioPath(), engine.GetPath().StdioPath());
-  unistring passPhrase = u"Quiet Harbour 7";
-  ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(
-                engine.GetPath(), nullptr, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
-                HBEncryptionInfo::kAES256, &passPhrase, nullptr, nullptr, false, 4096, 4096),
-            0);
-  HBEncryptionHandler::SetFileEncryptionKeyCallback(
-      [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
-        answer = *static_cast<unistring const*>(context);
-        return Error(0);
-      },
-      &passPhrase);
+  ASSERT_EQ(EncryptFile(engine.GetPath()), 0);
+  PassPhraseAnswer const answer;
   Window window;
   ASSERT_NO_FATAL_FAILURE(Restore(window));
   ASSERT_EQ(window.restored, 0);
@@ -223,7 +223,6 @@ TEST_F(TransactionHibernationTest, GoesOnInAFileThatWasMadeAnew) {
   EXPECT_TRUE(GetPicture(DBRecordCursor(*hers, orders, HBSerialKey<9>(newRow)), u"Secure") == picture);
   hers.reset();
   ASSERT_EQ(window.CloseAllFileUsers(), 0);
-  HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
   Directory::SetDirectory(kDocuments, {});
 }
 
@@ -387,12 +386,7 @@ TEST_F(TransactionHibernationTest, KeepsWhatWasEnteredWhenItsDiskIsGone) {
     ASSERT_EQ(window.SaveForHibernation(), 0);
     file.reset();
   }
-  Window window;
-  ASSERT_NO_FATAL_FAILURE(Restore(window));
-  EXPECT_EQ(window.restored, 307);
-  EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
-  EXPECT_EQ(GetOfHers(1, u"Customer"), longName.ToUTF8());
-  EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+  ExpectAllWithoutDisk();
 }
 
 // It fails amid her commit.
@@ -421,12 +415,7 @@ TEST_F(TransactionHibernationTest, KeepsWhatADiskHasNotStored) {
     ASSERT_EQ(window.SaveForHibernation(), 0);
     file.reset();
   }
-  Window window;
-  ASSERT_NO_FATAL_FAILURE(Restore(window));
-  EXPECT_EQ(window.restored, 307);
-  EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
-  EXPECT_EQ(GetOfHers(1, u"Customer"), longName.ToUTF8());
-  EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+  ExpectAllWithoutDisk();
 }
 
 // She was not put to sleep after all, and her process ended later.

@@ -1,10 +1,10 @@
 #include <filesystem>
 
 #include "../files/Accounts.h"
+#include "../files/PassPhrase.h"
 #include "../records/Shop.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
-#include "HBEncryptionHandler.h"
 #include "HBStreams.h"
 
 namespace Velmar {
@@ -185,17 +185,8 @@ TEST_F(DBHibernationTest, WhatCannotBeOpenedYetIsThereForTheNextAttempt) {
 TEST_F(DBHibernationTest, NothingIsLostWhileItsKeyCannotBeRead) {
   constexpr int kShared = 2;
   Directory::SetDirectory(kShared, Directory(UniversalPath(unistring::FromUTF8(temporary.GetPath() + "/"))));
-  unistring passPhrase = u"Quiet Harbour 7";
-  ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(
-                engine.GetPath(), nullptr, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
-                HBEncryptionInfo::kAES256, &passPhrase, nullptr, nullptr, false, 4096, 4096),
-            0);
-  HBEncryptionHandler::SetFileEncryptionKeyCallback(
-      [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
-        answer = *static_cast<unistring const*>(context);
-        return Error(0);
-      },
-      &passPhrase);
+  ASSERT_EQ(EncryptFile(engine.GetPath()), 0);
+  PassPhraseAnswer const answer;
   {
     DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
     ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
@@ -210,7 +201,6 @@ TEST_F(DBHibernationTest, NothingIsLostWhileItsKeyCannotBeRead) {
   ASSERT_EQ(::rename((keychain + ".away").c_str(), keychain.c_str()), 0);
   EXPECT_EQ(after.RestoreFromHibernation(), 0);
   EXPECT_TRUE(GetOnlyFile(after));
-  HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
   Directory::SetDirectory(kShared, {});
 }
 

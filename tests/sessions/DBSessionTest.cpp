@@ -9,6 +9,7 @@
 
 #include "../files/Accounts.h"
 #include "../files/Engine.h"
+#include "../files/PassPhrase.h"
 #include "../guests/NotForGuests.h"
 #include "../support/FileFaults.h"
 #include "DBExpressionEnv.h"
@@ -32,10 +33,7 @@ protected:
   void Encrypt(unistring const& passPhrase) {
     unistring const sharedID = u"harbour";
     ASSERT_EQ(session.CloseFileUser(file), 0);
-    ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(
-                  engine.GetPath(), nullptr, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
-                  HBEncryptionInfo::kAES256, &passPhrase, nullptr, &sharedID, false, 4096, 4096),
-              0);
+    ASSERT_EQ(EncryptFile(engine.GetPath(), passPhrase, &sharedID), 0);
   }
 
   Engine engine;
@@ -277,24 +275,17 @@ TEST_F(DBSessionTest, FormulasKnowWhoIsThere) {
 }
 
 TEST_F(DBSessionTest, AnEncryptedFileAsksForItsPassPhrase) {
-  unistring passPhrase = u"Quiet Harbour 7";
-  Encrypt(passPhrase);
+  Encrypt(u"Quiet Harbour 7");
   EXPECT_NE(session.OpenFileUser(file, engine.GetPath(), nullptr, {}), 0);
-  HBEncryptionHandler::SetFileEncryptionKeyCallback(
-      [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
-        answer = *static_cast<unistring const*>(context);
-        return Error(0);
-      },
-      &passPhrase);
+  PassPhraseAnswer answer;
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {}), 0);
   EXPECT_TRUE(file->GetTempFile()->IsEncrypted());
   DBData value;
   EXPECT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(unistring(u"Get ( EncryptionState )")), value), 0);
   EXPECT_EQ(value.GetAsText().AsUnistring(), u"1\rharbour");
   ASSERT_EQ(session.CloseFileUser(file), 0);
-  passPhrase = u"quiet harbour 7";
+  answer.text = u"quiet harbour 7";
   EXPECT_NE(session.OpenFileUser(file, engine.GetPath(), nullptr, {}), 0);
-  HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
 }
 
 // He may have gone for lunch.

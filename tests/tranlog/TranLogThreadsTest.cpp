@@ -85,7 +85,21 @@ protected:
                                                                                                     : 0;
   }
 
-  // Those of table 50.
+  // Values of table 50, whose commit is answered.
+  static bool PutAndHarden(HBFile& file, std::uint32_t count) {
+    HBPosition root(&file, KNull);
+    std::string const text(1000, 'x');
+    for (std::uint32_t i = 0; i < count; ++i) root.Put(Key(50, i), text.data(), 1000);
+    return HardenChanges(file) == 0;
+  }
+  // The next process finds all of them.
+  void ExpectWhole(std::uint32_t values) {
+    EXPECT_EQ(RunInChild([&](HBFile& file) {
+                if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+                return CountValues(file, values) == values && file.Verify(nullptr) == 0 ? 0 : 10;
+              }),
+              0);
+  }
   static std::uint32_t CountValues(HBFile& file, std::uint32_t last) {
     HBPosition root;
     root.SetAnchorToRoot(&file);
@@ -575,23 +589,15 @@ TEST_F(TranLogThreadsTest, AFileThatCannotGrowStaysOpen) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   ASSERT_EQ(RunInChild([&](HBFile& file) {
               if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-              HBPosition root;
-              root.SetAnchorToRoot(&file);
               Quota quota;
               quota.path = mPath.StdioPath();
-              std::string const text(1000, 'x');
-              for (std::uint32_t i = 0; i < kValues; ++i) root.Put(Key(50, i), text.data(), 1000);
-              if (HardenChanges(file) != 0) return 4;
+              if (!PutAndHarden(file, kValues)) return 4;
               if (file.Flush() != kErrorDiskFull || !file.IsOpen()) return 5;
               quota.isReached = false;
               return file.Flush() == 0 && file.Close() == 0 ? 0 : 6;
             }),
             0);
-  EXPECT_EQ(RunInChild([&](HBFile& file) {
-              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-              return CountValues(file, kValues) == kValues && file.Verify(nullptr) == 0 ? 0 : 10;
-            }),
-            0);
+  ExpectWhole(kValues);
 }
 
 // It begins to write its flushes to another disk then, and is killed before the first one is there. The journal beside it
@@ -614,20 +620,13 @@ TEST_F(TranLogThreadsTest, CommitsOutliveAFlushThatWasOnItsWayToAnotherDisk) {
   ASSERT_EQ(RunInChild([](HBFile& file) {
               HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
               if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-              HBPosition root(&file, KNull);
-              std::string const text(1000, 'x');
-              for (std::uint32_t i = 0; i < kValues; ++i) root.Put(Key(50, i), text.data(), 1000);
-              if (HardenChanges(file) != 0) return 4;
+              if (!PutAndHarden(file, kValues)) return 4;
               DiesOnTheWay const disk;
               static_cast<void>(file.Flush());
               return 5;
             }),
             42);
-  EXPECT_EQ(RunInChild([&](HBFile& file) {
-              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-              return CountValues(file, kValues) == kValues && file.Verify(nullptr) == 0 ? 0 : 10;
-            }),
-            0);
+  ExpectWhole(kValues);
 }
 
 // It was there, and the next process has other temporary files. What of the flush has come to its place doesn't tell whether
@@ -651,10 +650,7 @@ TEST_F(TranLogThreadsTest, HalfAFlushWhoseRestIsLostIsVerified) {
   ASSERT_EQ(RunInChild([this](HBFile& file) {
               HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
               if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-              HBPosition root(&file, KNull);
-              std::string const text(1000, 'x');
-              for (std::uint32_t i = 0; i < kValues; ++i) root.Put(Key(50, i), text.data(), 1000);
-              if (HardenChanges(file) != 0) return 4;
+              if (!PutAndHarden(file, kValues)) return 4;
               DiesAmidIt const disk(mPath);
               static_cast<void>(file.Flush());
               return 5;

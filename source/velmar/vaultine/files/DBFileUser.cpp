@@ -129,10 +129,12 @@ DBFileUser::~DBFileUser() {
   if (!mFile) return;
 
   // Before others have to wait for this: a host may take long to answer.
-  if (DBHost* const host = mFile->GetHost(); host && !IsOpenAgain()) {
-    host->Logout(*this);
-  } else if (!host && !mGuest && !IsOpenAgain()) {  // a guest's end with his login
-    DBLockMgr::Get().KillAllLocks(*this);
+  if (!IsOpenAgain()) {
+    if (DBHost* const host = mFile->GetHost()) {
+      host->Logout(*this);
+    } else if (!mGuest) {  // a guest's end with his login
+      DBLockMgr::Get().KillAllLocks(*this);
+    }
   }
   std::optional<LockMutex<LongWaitMutex>> opening;
   if (mHasSession) opening.emplace(mSession.mOpeningMutex);

@@ -1,6 +1,5 @@
 #include "vaultine/odbc/ODBCBatch.h"
 
-#include "HBFile.h"
 #include "HBStreams.h"
 
 namespace QNODBC {
@@ -91,12 +90,6 @@ bool ODBCBatch::Read(long& rowCount, Columns& columns, Columns& parameters) {
     (isParameter ? parameters : columns).push_back(std::move(column));
   }
   return true;
-}
-
-// A disk that fails has closed the file, and everything in it reads as empty.
-bool ODBCBatch::IsReadable() const {
-  HBFile const* const file = mTop.GetFilePtr();
-  return file && file->IsOpen();
 }
 
 bool ODBCBatch::NextRow(Columns& columns, DBError& error) {

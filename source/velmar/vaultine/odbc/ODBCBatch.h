@@ -27,9 +27,10 @@ public:
   void PutRow(Columns const& columns);
 
   bool Read(long& rowCount, Columns& columns, Columns& parameters);  // false: it is none
-  bool NextRow(Columns& columns,
-               DBError& error);  // false at the end, or with an error where the rest is lost
-  bool IsReadable() const;       // else rows are missing
+  // False at the end, or with an error where the rest is lost.
+  bool NextRow(Columns& columns, DBError& error);
+  // Else a disk that fails has closed the file, and rows that were there read as missing.
+  bool IsReadable() const { return mTop.IsValid(true); }
 
 private:
   ODBCConnection::DBMSType const mSystem;

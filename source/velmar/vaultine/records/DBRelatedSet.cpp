@@ -86,11 +86,9 @@ bool IsFormer(DBCursor const& parent) {
 }
 
 // Whoever has full access here may see less in another file. What the engine finds for its own rules isn't for him then.
-bool PassesOthersRights(DBCursor const& parent, HBSerialKey<5> const& related) {
-  DBFileUser& fileUser = parent.GetAliasFileUser();
-  DBFileUser::AllAccess const why = fileUser.GetAllAccess(parent.GetAccessFlags());
+bool PassesOthersRights(DBCursor const& parent, HBSerialKey<5> const& related, DBFileUser::AllAccess why) {
   if (why != DBFileUser::kCursorIgnoresPrivileges && why != DBFileUser::kAccessFormula) return false;
-  auto const way = DBRelationWay::Find(fileUser, parent.GetTableAliasKey(), related);
+  auto const way = DBRelationWay::Find(parent.GetAliasFileUser(), parent.GetTableAliasKey(), related);
   return way && !way->IsWithinFile();
 }
 
@@ -124,9 +122,10 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
   // Where others have given a match field another type or language, its index has other keys.
   fileUser.FollowSchema();
   bool const isRequest = parent.IsFindRequest();
-  bool const isUnrestricted = fileUser.GetAllAccess(parent.GetAccessFlags()) != DBFileUser::kNotAll;
+  DBFileUser::AllAccess const why = fileUser.GetAllAccess(parent.GetAccessFlags());
+  bool const isUnrestricted = why != DBFileUser::kNotAll;
   HBKey<10> const variant =
-      MakeVariant(order, filter, repetition, isUnrestricted, PassesOthersRights(parent, related));
+      MakeVariant(order, filter, repetition, isUnrestricted, PassesOthersRights(parent, related, why));
   HBKey<30> key;
   if (isRequest) {
     key.Concat(parent.GetRowSet()->GetKeyPath(), KJoinResults, parent.GetRowKey(), related, variant);

@@ -41,14 +41,16 @@ DBError DBTransaction::CheckFields(DBRecordCursor const& cursor, std::vector<HBK
   DBTableProxy& proxy = cursor.GetTableProxy();
   DBFileUser const& fileUser = proxy.GetFileUser();
   if (fileUser.HasGlobalAccess()) return 0;
-  bool const isNew = proxy.HasOwnRecords() ||
-                     !fileUser.GetMainFile()->GetMasterRecList(proxy.GetTableKey()).IsSet(cursor.GetRowKey());
+  auto const isNew = [&] {
+    return proxy.HasOwnRecords() ||
+           !fileUser.GetMainFile()->GetMasterRecList(proxy.GetTableKey()).IsSet(cursor.GetRowKey());
+  };
   for (HBKey<10> const& key : fields) {
     HBSerialKey<5> owner;
     DBFieldSpec::StripRepetition(key, owner);
     if (!(key < KModCount) || fileUser.GetFieldAccess(proxy.GetTableKey(), owner) == DBField::kReadWrite)
       continue;
-    if (!IsEnteredByEngine(DBField(proxy.GetFieldCatalog(), owner), isNew)) return kErrorNoWriteAccess;
+    if (!IsEnteredByEngine(DBField(proxy.GetFieldCatalog(), owner), isNew())) return kErrorNoWriteAccess;
   }
   return 0;
 }

@@ -290,18 +290,17 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
     file->SetOpeningFlags(flags & HBFile::kOpenRetryOnVerify ? flags | HBFile::kOpenKeepKeyIfRetry : flags);
     file->SetStatsGathering(flags & HBFile::kOpenGatherStats);
     bool const readOnly = flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenReadOnly);
-    // A host may take long to answer.
-    if (path.IsHosted()) {
+    File::Permission const permission = readOnly ? File::kPermissionRead : File::kPermissionReadWrite;
+    Error result;
+    if (path.IsHosted()) {  // a host may take long to answer
       opening.list.Release();
       opening.session.Release();
-    }
-    File::Permission const permission = readOnly ? File::kPermissionRead : File::kPermissionReadWrite;
-    Error result = path.IsHosted() ? Error(SignIn(path.GetPathElement(1), kMostAttempts))
-                                   : OpenFile(*file, permission, opening.list);
-    if (path.IsHosted() && result == 0) result = OpenFile(*file, permission);
-    if (path.IsHosted()) {
+      result = SignIn(path.GetPathElement(1), kMostAttempts);
+      if (result == 0) result = OpenFile(*file, permission);
       opening.session.Grab();
       opening.list.Grab();
+    } else {
+      result = OpenFile(*file, permission, opening.list);
     }
     bool const mayTryAgain = !path.IsHosted();  // a host's answer is his last word
     if (mayTryAgain && result == kErrorRetry && (flags & HBFile::kOpenRetryOnVerify)) {

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "HBEncryptionHandler.h"
+#include "HBEncryptionInfo.h"
+
+namespace Velmar {
+
+// A plain database that nobody has open.
+inline Error EncryptFile(UniversalPath const& path, unistring const& passPhrase = u"Quiet Harbour 7",
+                         unistring const* sharedID = nullptr) {
+  return HBEncryptionHandler::EncryptDecryptFile(path, nullptr, nullptr, HBEncryptionInfo(), nullptr,
+                                                 HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
+                                                 &passPhrase, nullptr, sharedID, false, 4096, 4096);
+}
+
+// As long as it lives, whoever asks the application gets this pass phrase.
+class PassPhraseAnswer {
+public:
+  explicit PassPhraseAnswer(unistring known = u"Quiet Harbour 7") : text(std::move(known)) {
+    HBEncryptionHandler::SetFileEncryptionKeyCallback(
+        [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
+          answer = static_cast<PassPhraseAnswer const*>(context)->text;
+          return Error(0);
+        },
+        this);
+  }
+  ~PassPhraseAnswer() { HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr); }
+  PassPhraseAnswer(PassPhraseAnswer const&) = delete;
+  PassPhraseAnswer& operator=(PassPhraseAnswer const&) = delete;
+
+  unistring text;
+};
+
+}  // namespace Velmar
