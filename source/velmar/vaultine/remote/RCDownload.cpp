@@ -232,9 +232,11 @@ private:
   }
   // From the next one on. False when that is too long for it.
   bool CopyMany(std::string& nodes) {
+    constexpr std::uint32_t kOfOne = 512;
     constexpr std::uint32_t kFirst = 4 << 10;
     constexpr std::uint32_t kMost = 256 << 10;
-    mSize = std::clamp(mSize, kFirst, kMost);
+    bool const isLast = mNext + 1 == mWanted.end();
+    mSize = std::clamp(mSize, isLast && mSize == 0 ? kOfOne : kFirst, kMost);
     mBytes.resize(mSize);
     std::uint32_t size = 0;
     std::int16_t depth = 0;
@@ -256,8 +258,9 @@ private:
       at += length;
     }
     // Where few of them are wanted more would be read in vain.
+    bool const isTooLarge = !isWhole && mSize == kOfOne;
     mSize = 4 * (isWhole ? static_cast<std::uint32_t>(nodes.size() - before) : mSize);
-    return isWhole;
+    return isTooLarge ? mFrom.Get(*mNext) != HBPosition::kNoNode && CopyMany(nodes) : isWhole;
   }
 
   HBPosition mFrom;

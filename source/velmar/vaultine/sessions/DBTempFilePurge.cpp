@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <chrono>
 
 #include "DBSession.h"
 #include "DBTaskKind.h"
@@ -37,6 +38,17 @@ std::int64_t GetSize(HBFile const* file) {
   return file && file->GetEOF(size) == 0 ? size : 0;
 }
 
+// A host asks with each call of a guest. While there is plenty, that doesn't go within milliseconds.
+std::uint64_t GetFreeSpace(HBFile const& engineFile, std::uint64_t plenty) {
+  using Clock = std::chrono::steady_clock;
+  static std::uint64_t free = 0;
+  static Clock::time_point isKnownUntil;
+  Clock::time_point const now = Clock::now();
+  if (free > plenty && now < isKnownUntil) return free;
+  isKnownUntil = now + std::chrono::milliseconds(10);
+  return free = engineFile.GetFreeSpaceOnVol();
+}
+
 struct Purge {
   std::uint64_t free;        // bytes of the disk, before it
   std::uint64_t total;       // of all temporary files
@@ -73,7 +85,7 @@ void DBSession::PurgeTempFile(bool force) {
     DebugPrint(10) << "Purge TempFile setting minTempVolMB " << warnLevel / kMiB << " startPurgeMB "
                    << startBelow / kMiB << " minPurgeSizeKB " << leastSize / 1024;
   }
-  std::uint64_t const free = engineFile->GetFreeSpaceOnVol();
+  std::uint64_t const free = GetFreeSpace(*engineFile, startBelow + kRoomAbove);
   if (!force && free >= startBelow) {
     sWarnBelow = warnLevel;
     return;
