@@ -4,6 +4,7 @@
 #include "../find/RelatedTables.h"
 #include "../support/Killed.h"
 #include "../support/Sanitized.h"
+#include "DBRequestSet.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Thread.h"
@@ -82,6 +83,20 @@ protected:
     EXPECT_EQ(changes.Commit(), 0);
   }
 
+  std::int64_t CountFound(DBFileUser& user, char16_t const* name, char16_t const* criterion) {
+    DBTransaction typing;
+    auto const requests = DBRequestSet::Create(user, orders);
+    DBRequestCursor request(requests);
+    EXPECT_EQ(request.Create(typing), 0);
+    DBField const field = FieldOf(DBRecordCursor(user, orders), name);
+    DBData value;
+    EXPECT_EQ(value.SetAsText(Text(unistring(criterion)), user.GetLocale()), 0);
+    EXPECT_EQ(request.PutData(typing, value, DBFieldSpec(orders, field.GetKey()), field), 0);
+    auto const found = DBResultSet::Create(user, orders);
+    EXPECT_EQ(found->Find(requests), 0);
+    return found->GetRowCount();
+  }
+
   void AddUp(UniversalPath const& shop, int times, DBAuthenticationInfo const& who = {u"Ann", u"rose"}) {
     DBSession hers{who};
     std::shared_ptr<DBFileUser> guest;
@@ -99,6 +114,8 @@ protected:
       DBRecordCursor order(*guest, orders);
       ASSERT_TRUE(order.GetNext());
       EXPECT_EQ(Get(order, u"Sum"), "750") << i;
+      EXPECT_EQ(CountFound(*guest, u"Quantity", u"1"), 750) << i;
+      EXPECT_EQ(CountFound(*guest, u"Customer", u"*nn*"), 750) << i;
     }
   }
 

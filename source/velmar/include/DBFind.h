@@ -95,6 +95,7 @@ public:
   std::size_t CountFinders() const noexcept { return mFinders.size(); }
   void Clear() noexcept;
   void Optimize();
+  void NoteAnswerOfHost() noexcept { ++mAnswersOfHost; }  // to all that one request asks of one table
 
   // What matches all the time is found, whatever others commit meanwhile. 1: cancelled; 400: there is no request; 401: no record was found.
   DBError Find(DBAbstractRidList& result);
@@ -116,6 +117,7 @@ private:
   HBSerialKey<5> const mTable;
   bool mIgnoresNonIndexable = false;
   bool mIsLocal = false;
+  std::uint32_t mAnswersOfHost = 0;
   std::shared_ptr<DBRequestSet> mParsed;  // null when the requests were made by hand
   std::vector<std::unique_ptr<DBFindRow>> mRequests;
   std::vector<std::unique_ptr<DBFinder>> mFinders;

@@ -84,14 +84,16 @@ DBError RunFinders(DBFileUser& fileUser, std::vector<DBFinder*> const& finders, 
 }
 
 // What the host of the table's file has found is looked at further here.
-DBError FindWithHost(DBFileUser& fileUser, HBSerialKey<5> const& table, std::vector<DBFinder*> const& finders,
+DBError FindWithHost(DBFind& find, HBSerialKey<5> const& table, std::vector<DBFinder*> const& finders,
                      DBAbstractRidList& found, DBAbstractRidList& base, Task& task) {
+  DBFileUser& fileUser = find.GetFileUser();
   std::vector<DBFinder*> left = finders;
   DBHostFinder host(fileUser, table);
   if (!host.Take(left)) return RunFinders(fileUser, finders, found, base, task);
   DBTempRidList there(fileUser);
   DBError const error = host.Find(there, base, task);
   if (HostWork::CanBeDoneHere(error)) return RunFinders(fileUser, finders, found, base, task);
+  if (left.empty()) find.NoteAnswerOfHost();
   return error != 0 ? error : RunFinders(fileUser, left, found, there, task);
 }
 
@@ -130,7 +132,7 @@ DBError DBFindSubRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
   DBTempRidList found(fileUser);
   bool const isExternal = fileUser.GetTableProxy(mTable).IsForeignTable() && !mFinders.empty();
   DBError const error = isExternal ? FindInSource(found, base, task)
-                                   : FindWithHost(fileUser, mTable, mFinders, found, base, task);
+                                   : FindWithHost(*mFind, mTable, mFinders, found, base, task);
   if (error == 0 && filterByAccess) DBHostFinder::FilterByAccess(fileUser, mTable, found);
   result.Take(found);
   return error;
@@ -375,6 +377,7 @@ bool DBFind::TakesOthers() const {
 
 DBError DBFind::FindAll(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const {
   DBFindWatch watch(*this);
+  std::uint32_t const answers = mAnswersOfHost;
   DBError error;
   if (TakesOthers()) {
     // Whoever comes while an index or the records are read would be taken for one that does not match.
@@ -385,7 +388,11 @@ DBError DBFind::FindAll(DBAbstractRidList& found, DBAbstractRidList& base, Task&
   } else {
     error = FindOnce(found, base, task);
   }
-  return error == 0 ? LookAgain(found, base, watch, task) : error;
+  // What a host has answered in one piece is as it was there at one moment. Records that are looked at again would be of a later one.
+  bool const isOfOnePiece = mAnswersOfHost == answers + 1 && mRequests.size() == 1 &&
+                            mRequests[0]->GetRelatedSubRows().empty() &&
+                            mRequests[0]->GetMainClientOnlySubRow().IsEmpty();
+  return error == 0 && !isOfOnePiece ? LookAgain(found, base, watch, task) : error;
 }
 
 DBError DBFind::FindOnce(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const {

@@ -24,8 +24,7 @@ DBFindWatch::DBFindWatch(DBFind const& find) : mFileUser(find.GetFileUser()) {
       Watch(tables);
     }
   }
-  // What a single index answers, or a single look at each record, is of one piece.
-  if (mWays.empty() && find.CountFinders() > 1) Watch({table});
+  if (mWays.empty()) Watch({table});
 }
 
 void DBFindWatch::Watch(std::vector<HBSerialKey<5>> const& tables) {

@@ -78,7 +78,8 @@ DBError DBHostFinder::FindHere(DBAbstractRidList& result, DBAbstractRidList& bas
 DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const {
   DBTempRidList found(mFileUser);
   if (DBError const error = Ask(found, base, true); error != 0) return error;
-  found.AndRids(base);
+  // Of the records that this machine has not heard of yet, some stand in the place of others that are gone.
+  if (&base != &mProxy.GetMasterRecList()) found.AndRids(base);
   if (DBTempRidList held(mFileUser); mProxy.GetHeldRows(held)) {
     found.PruneRids(held);
     held.AndRids(base);
