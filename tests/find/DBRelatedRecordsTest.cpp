@@ -407,6 +407,26 @@ TEST_F(DBRelatedRecordsTest, LookupsTakeThePriceOfTheDayAndKeepIt) {
   EXPECT_EQ(Read(items, item, u"Price"), "8");
   Change(*file, items, item, {{u"What", u"Cup"}});  // nobody sells it
   EXPECT_EQ(Read(items, item, u"Price"), "8");
+
+  // Nobody has entered anything into the record when its fields change.
+  auto const edit = [&](auto&& action) {
+    DBSchema schema(*file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(items.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField what(fields, FieldKey(fields, u"What"));
+    ASSERT_EQ(what.Open(), 0);
+    action(what);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  Change(*file, items, item, {{u"What", u"Pen"}});
+  Change(*file, prices, pen, {{u"Price", u"5"}});
+  edit([](DBField& what) {
+    what.SetMaxRepetitions(2);
+    ASSERT_EQ(what.Commit(), 0);
+  });
+  EXPECT_EQ(Read(items, item, u"Price"), "4");
+  edit([](DBField& what) { ASSERT_EQ(what.Delete(), 0); });
+  EXPECT_EQ(Read(items, item, u"Price"), "4");
 }
 
 TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {

@@ -286,7 +286,10 @@ DBError DBDependents::Enter(DBField const& field) {
     return error != 0 ? error : Write(field);
   }
   if (error == kErrorSchemaInUse) return error;
-  if (field.HasOptions(DBField::kLookup)) EnterLookup(field);
+  if (field.HasOptions(DBField::kLookup)) {
+    if (mFlags & kKeepsLookups) return error;
+    EnterLookup(field);
+  }
   if (field.HasOptions(DBField::kEnterCalculation)) EnterCalculation(field);
   return error;
 }

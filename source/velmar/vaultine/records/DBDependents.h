@@ -12,7 +12,12 @@ class DBTransaction;
 // record, calls for. It works in the order that the schema has found.
 class DBDependents {
 public:
-  enum Flags : unsigned { kOnCreate = 0x01, kOnModify = 0x02, kAllRepetitions = 0x10 };
+  enum Flags : unsigned {
+    kOnCreate = 0x01,
+    kOnModify = 0x02,
+    kAllRepetitions = 0x10,
+    kKeepsLookups = 0x20,  // nobody has entered anything, and the price of a former day stays
+  };
 
   explicit DBDependents(DBRecordCursor& cursor) : mCursor(cursor) {}
 

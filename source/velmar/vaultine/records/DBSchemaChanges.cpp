@@ -303,7 +303,8 @@ private:
         error = cursor.OpenRow(transaction);
         if (error != 0) break;
         for (ListedField const& field : fields) ChangeValues(cursor, field);
-        if (dependents.HasDependencies()) static_cast<void>(dependents.Eval(transaction));
+        if (dependents.HasDependencies())
+          static_cast<void>(dependents.Eval(transaction, DBDependents::kKeepsLookups));
       }
       if (error == 0) error = transaction.Commit(&overrideAllErrors);
       task.Continue(count += kRowsAtOnce);
