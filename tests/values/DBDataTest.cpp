@@ -195,6 +195,14 @@ TEST(DBDataTest, FindsAValueInAList) {
   EXPECT_EQ(numbers.FindValueInList(Make(u"2,5", kDataNumber, Locale::kGerman), index, false, false), 4);
 }
 
+// Else records would count differently behind one that has a long number.
+TEST(DBDataTest, NumbersHaveTheirOwnPrecision) {
+  DBData value = Make(u"0.123456789012345678901234567890", kDataNumber);
+  EXPECT_EQ(value.GetAsNumber().GetPrecision(), 30);
+  ASSERT_EQ(value.SetAsText(u"99999999999999.99", Locale::kExact, kDataNumber), 0);
+  EXPECT_EQ(value.GetAsNumber().GetPrecision(), 16);
+}
+
 TEST(DBDataTest, ThePoolGivesEmptyTexts) {
   Text outside(u"kept");
   std::vector<DBData*> values;

@@ -47,7 +47,6 @@ void DBDataArg::GiveBack(Shared* shared) noexcept {
   }
   shared->data.Clear(kDataText);
   shared->data.SetIsFindRequest(false);
-  shared->data.GetNumberBuffer() = kZero;  // its precision would go on in the next value's results
   kept.emplace_back(shared);
 }
 

@@ -429,7 +429,7 @@ void DBData::ConvertToNumber() const {
   bool empty = false;
   switch (mCurrent) {
     case kDataText:
-      mNumber.Set(GetTextObj().View(), mLocale);
+      mNumber = FixPt(GetTextObj().View(), mLocale);  // a former value's precision would go on in its results
       break;
     case kDataNumber:
     case kDataBoolean:
