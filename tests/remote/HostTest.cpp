@@ -3,6 +3,7 @@
 #include <string>
 #include <thread>
 
+#include "../support/FileFaults.h"
 #include "../support/WaitFor.h"
 #include "DBBaseDirectory.h"
 #include "DBPrivileges.h"
@@ -17,10 +18,12 @@
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 namespace {
@@ -235,6 +238,53 @@ TEST_F(HostTest, ACopyMayBreak) {
   DBHostedFile::FollowConnections();
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+}
+
+// The host may lose its temporary file to a full disk, too, and get no other. What he couldn't take hasn't been done.
+TEST_F(HostTest, NothingPassesForDoneThatAFullDiskHasKeptFromIt) {
+  constexpr int kCommit = 70;
+  constexpr int kReadRecords = 92;
+  struct Rules final : RCCallRules {
+    bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
+    void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+      if (call.GetOpCode() != refused) return usual.PerformAs(call, perform);
+      HBEngine::sEngine->GetGlobalTempFile()->ForceClose(kErrorDiskFull);
+      disk->Fail(FileFaults::kWrite, 1, ENOSPC, true);
+      usual.PerformAs(call, perform);
+      disk->RestorePower();
+    }
+    void AddNews(RCConnection& guest) override { usual.AddNews(guest); }
+    void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+    HostRules usual;
+    FileFaults* disk = nullptr;
+    std::atomic<int> refused{0};
+  } static rules;
+  FileFaults disk;
+  rules.disk = &disk;
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  Orders const before = GetOrders(*file);
+  ASSERT_EQ(GetOrders(*remote), before);
+  RCNetworkStack::Get().SetCallRules(&rules);
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  rules.refused = kCommit;
+  EXPECT_NE(changes.Commit(), 0);
+  EXPECT_EQ(changes.GetRowCount(), 1);
+  EXPECT_EQ(GetOrders(*file), before);
+  rules.refused = 0;
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_NE(GetOrders(*file), before);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+  AddOrder(unistring(300'000, u'x'), u"1", u"1");  // longer than what travels without that file
+  remote->GetHost()->TakeNews();
+  rules.refused = kReadRecords;
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(3)), u"Customer"), "#20603");
+  rules.refused = 0;
+  static HostRules usual;
+  RCNetworkStack::Get().SetCallRules(&usual);
 }
 
 // Whatever anybody sends who has not logged in: he is told which files there are, and what their passwords are hidden with.

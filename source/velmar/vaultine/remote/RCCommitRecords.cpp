@@ -169,7 +169,7 @@ std::shared_ptr<HBPosition> RCCommitRecords::TakeBrought() {
   mRecords.append(8, '\0');  // keys are compared so many bytes at a time
   bool const isWhole = DeserializeSubTree(reinterpret_cast<unsigned char const*>(mRecords.data()), 0, size,
                                           list, *records, failed);
-  return isWhole && !failed ? records : nullptr;
+  return isWhole && !failed && records->IsAssociated() ? records : nullptr;
 }
 
 namespace {

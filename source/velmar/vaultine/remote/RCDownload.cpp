@@ -11,6 +11,7 @@
 #include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/KeptBack.h"
 #include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -83,8 +84,9 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   FlushList(*file->GetMainFile(), mKey);
   if (KeptBack kept(*this, mKey); !kept.IsNothing() && !KeptBack::IsHarmless(mKey)) {
     kept.Note();
+    HBFile const* const aside = HBEngine::sEngine->GetGlobalTempFile();
     std::shared_ptr<HBPosition> const left = kept.Copy(mKey);
-    if (!file->GetMainFile()->IsOpen()) return nullptr;
+    if (!file->GetMainFile()->IsOpen() || !aside->IsOpen()) return nullptr;
     mState = left ? HBPosition::kBranchNode : HBPosition::kNoNode;
     return left ? left : std::make_shared<HBPosition>();
   }
@@ -135,10 +137,11 @@ void RCDownloadWithLock::PopResult() {
 // for what he reads.
 std::shared_ptr<HBPosition> RCDownloadWithLock::PrepareTransfer() {
   constexpr std::uint32_t kMostWait = 1;  // seconds
-  if (!MayGuestRead(*this, mKey)) {
-    mResult = kErrorAccessDenied;
-    return nullptr;
-  }
+  auto const refuse = [&](DBError const& reason) {
+    mResult = static_cast<std::uint16_t>(reason.GetCode());
+    return std::make_shared<HBPosition>();
+  };
+  if (!MayGuestRead(*this, mKey)) return refuse(kErrorAccessDenied);
   DBLock lock(DBLockUser(GetSessionId(), 0, &GetConnection(), true),
               DBLock::MakePath(static_cast<std::int32_t>(GetFileId()), mKey, 0), kDBLockR);
   DBError error = lock.Lock(0);
@@ -147,14 +150,10 @@ std::shared_ptr<HBPosition> RCDownloadWithLock::PrepareTransfer() {
   // Others may take one serial number of a table after the other, and whoever only looks in from time to time always finds one of them
   // there.
   if (error == kErrorLockConflict && !isOwn && IsBaseTableKey(mKey)) error = lock.Lock(kMostWait);
-  if (error != 0 && !isOwn) {
-    mResult = static_cast<std::uint16_t>(error.GetCode());
-    return nullptr;
-  }
+  if (error != 0 && !isOwn) return refuse(error);
   std::shared_ptr<HBPosition> prepared = RCDownloadFromHost::PrepareTransfer();
   if (error == 0) static_cast<void>(lock.Unlock(0));
-  if (!prepared) mResult = kErrorFileClosed;
-  return prepared;
+  return prepared ? prepared : refuse(kErrorFileClosed);
 }
 
 void RCDownloadWithLock::PushResult() {

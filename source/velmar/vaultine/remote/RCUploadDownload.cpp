@@ -44,6 +44,12 @@ static bool IsBroken(HBPosition const* position) {
   return position && !(position->GetFilePtr() && position->GetFilePtr()->IsOpen());
 }
 
+// One without a file stands for nothing, unless it should have got a temporary one.
+static bool HasLostItsFile(HBPosition const& position) {
+  HBFile const* const file = position.GetFilePtr();
+  return file ? !file->IsOpen() : dynamic_cast<HBTempPosition const*>(&position) != nullptr;
+}
+
 // --- Where it is called ------------------------------------------------------------------------------------
 
 Error RCUploadDownload::SendPiece(Trailer& trailer) {
@@ -262,11 +268,11 @@ bool RCUploadDownload::Perform() {
   if (!hasMore) {
     bool const isWhole = !isValid || PutReply(trailer, depth);
     // One that was closed meanwhile has nothing more, which is no end.
-    if (mTransfer && mTransfer->GetFilePtr() && !mTransfer->GetFilePtr()->IsOpen()) isValid = false;
+    isValid = isValid && !(mTransfer && HasLostItsFile(*mTransfer));
     bool const isAnswered = mTransfer || !mNodesBack.empty();
-    trailer.state = isValid && !isAnswered ? Trailer::kUploads
-                    : isWhole || depth < 0 ? std::int16_t{0}
-                                           : depth;
+    trailer.state = isValid && !isAnswered             ? Trailer::kUploads
+                    : !isValid || isWhole || depth < 0 ? std::int16_t{0}
+                                                       : depth;
     trailer.list = KNull;
     if (trailer.state > 0) {
       if (mKept && !mKept->isUpload) trailer.transfer = former;
@@ -274,6 +280,8 @@ bool RCUploadDownload::Perform() {
     }
     if (former != 0 && trailer.transfer != former) GetConnection().FreePositionAllocation(former);
   }
+  // What this end couldn't take, or can't give, must not pass for done: a full disk may be the reason.
+  if (!isValid) SetFailed();
   SetTransactionLength(trailer.size);
   trailer.place = trailer.transfer;
   PushTrailer(trailer);
