@@ -88,6 +88,25 @@ TEST_F(ODBCHostTest, KnowsWhatOnlyReads) {
   connection->Disconnect(true, false);
 }
 
+// Some drivers do that by themselves, and take brackets around a statement away.
+TEST_F(ODBCHostTest, KnowsWhatSendsFiles) {
+  auto const sendsFiles = [](char16_t const* statement, ODBCRequest::Operation operation) {
+    return ODBCRequest{operation, {statement}}.SendsFiles();
+  };
+  for (char16_t const* const statement :
+       {u"LOAD DATA LOCAL INFILE '/etc/passwd' INTO TABLE t", u" {load xml local infile 'a' into table t}",
+        u"/* a */ -- b\n#c\n Load/**/data local infile 'a' into table t",
+        u"/*!LOAD*/ DATA LOCAL INFILE 'a' INTO TABLE t",
+        u"/*M!LOAD DATA*/ LOCAL INFILE 'a' INTO TABLE t"}) {
+    EXPECT_TRUE(sendsFiles(statement, ODBCRequest::kExecute)) << unistring(statement).ToUTF8();
+    EXPECT_TRUE(sendsFiles(statement, ODBCRequest::kPrepareAndExecute));
+    EXPECT_FALSE(sendsFiles(statement, ODBCRequest::kTables));
+  }
+  for (char16_t const* const statement : {u"", u"/* LOAD", u"SELECT load FROM t", u"/* LOAD */ DELETE FROM t",
+                                          u"INSERT INTO t VALUES ('LOAD DATA')"})
+    EXPECT_FALSE(sendsFiles(statement, ODBCRequest::kExecute)) << unistring(statement).ToUTF8();
+}
+
 TEST_F(ODBCHostTest, SendsResults) {
   server.Run(
       "USE shop; CREATE TABLE t(id INT PRIMARY KEY, name VARCHAR(20), price DECIMAL(20,4), day DATE, time "
@@ -150,6 +169,10 @@ TEST_F(ODBCHostTest, RefusesWhatCouldLoadLibraries) {
       {u"DSN=shop;SERVER={db};PLUGIN_DIR={/tmp}", nullptr},
       {u"DSN=shop;SERVER={db;PLUGIN_DIR=/tmp", nullptr},
       {u"DSN=shop;SERVER={db}x;UID=a", nullptr},
+      {u"DSN=shop;SERVER={db;plugin-dir=/tmp}", nullptr},  // MariaDB's takes it for settings
+      {u"DSN=shop;SERVER=plugin-dir=/tmp", nullptr},
+      {u"DSN=shop;SERVER=[::1]:3306;DATABASE={My shop}", u"DSN=shop;SERVER=[::1]:3306;DATABASE={My shop};"},
+      {u"DSN=shop;DATABASE=/home/anna/diary", nullptr},
       {u"DSN=shop;SERVER=a\u0000;PLUGIN_DIR=/tmp", u"DSN=shop;SERVER=a;"},  // a text ends there
       {u"FILEDSN=/tmp/evil.dsn", nullptr},
       {u"DSN=unknown;SERVER=db", nullptr},

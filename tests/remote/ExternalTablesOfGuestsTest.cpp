@@ -1,5 +1,8 @@
 #include <pwd.h>
+#include <sqlext.h>
 #include <unistd.h>
+
+#include <fstream>
 
 #include "../extsources/ExternalTables.h"
 #include "../files/Accounts.h"
@@ -9,6 +12,7 @@
 #include "ODBCQuery.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
+#include "ScriptedSystem.h"
 #include "vaultine/remote/Hosts.h"
 #include "vaultine/remote/RCODBC.h"
 
@@ -234,6 +238,36 @@ TEST_F(ExternalTablesOfGuestsTest, ChangeForThoseWhoMayChangeThem) {
   EXPECT_EQ(session.CloseFileUser(hers), 0);
   EXPECT_NE(QNODBC::ODBCQuery(*left).ExecuteDirect(u"SELECT name FROM goods"), 0) << "after the logout";
   ODBCConnection::DeleteODBCConnection(left);
+}
+
+// A driver sends those of its own machine, also to the database of somebody who has no right to anything here.
+TEST_F(ExternalTablesOfGuestsTest, ReadNoFilesOfTheHost) {
+  TestFolder const folder;
+  std::string const path = folder.GetPath() + "/secret";
+  std::ofstream(path) << "rosebud\n";
+  server.Run("CREATE TABLE shop.taken(line TEXT)");
+  auto* const connection = new ODBCConnection;
+  EXPECT_EQ(Connect(*connection, u"shop", false), 0);
+  EXPECT_EQ(QNODBC::ODBCQuery(*connection)
+                .ExecuteDirect(unistring(u"LOAD DATA LOCAL INFILE '" + unistring::FromUTF8(path) +
+                                         u"' INTO TABLE taken")),
+            kErrorAccessDenied);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM taken"), "0");
+  ODBCConnection::DeleteODBCConnection(connection);
+
+  // Where a database is a file, its driver asks nobody who he is.
+  QNODBC::AddDataSource("ledger", std::string("Driver=") + kScriptedDriver);
+  ScriptedSystem ledger(u"ledger", u"SQLite", u"3");
+  ledger.numbers[SQL_FILE_USAGE] = SQL_FILE_CATALOG;
+  AddAccount(*file, u"Eve", u"pear", DBPrivileges::KDataEntry());
+  DBSession session(DBAuthenticationInfo(u"Eve", u"pear"));
+  std::shared_ptr<DBFileUser> hers;
+  ASSERT_EQ(session.OpenFileUser(hers, remote->GetUniversalPath()), 0);
+  for (auto const& [by, result] : {std::pair(hers, 212), {remote, 0}}) {
+    auto* const opened = new ODBCConnection;
+    EXPECT_EQ(opened->Connect(by.get(), u"ledger", {u"anybody", u""}, false, true), result);
+    ODBCConnection::DeleteODBCConnection(opened);
+  }
 }
 
 // Several references may lead to one database, and somebody may change the tables of one of them.

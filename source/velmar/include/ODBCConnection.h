@@ -92,6 +92,8 @@ public:
   bool HasExtractFunction() const noexcept { return mDescription.hasExtract; }
   int GetConnectionHostType() const noexcept { return mDescription.hostType; }
   bool IsRemoteConnection() const noexcept { return mHosted != nullptr; }
+  // Whether the database is files that the driver reads and writes as this process, whatever account it is given.
+  bool IsOfFiles() const noexcept { return mIsOfFiles; }
 
   // Connections that nobody has used for two minutes close on a thread of their own, until Shutdown ends it.
   static void CloseInactiveConnections();
@@ -139,6 +141,7 @@ private:
   std::atomic<bool> mAutoCommit{false};
 
   ODBCDescription mDescription;
+  bool mIsOfFiles = false;
   char16_t mEscape = 0;                           // in patterns of names
   std::unique_ptr<ODBCHostedConnection> mHosted;  // in place of the driver manager's
 };

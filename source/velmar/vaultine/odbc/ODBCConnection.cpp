@@ -150,6 +150,7 @@ void ODBCConnection::AskDriver() {
   std::uint32_t const longest = AskNumber(mHandle, SQL_MAX_STATEMENT_LEN);
   mDescription.maxQueryLength = longest != 0 ? longest : kUsualLength;
   mDescription.system = FindSystem(AskText(mHandle, SQL_DBMS_NAME));
+  mIsOfFiles = AskNumber(mHandle, SQL_FILE_USAGE) != SQL_FILE_NOT_SUPPORTED;
   mDescription.version = AskText(mHandle, SQL_DBMS_VER);
   mEscape = AskText(mHandle, SQL_SEARCH_PATTERN_ESCAPE).c_str()[0];
   mDescription.quote = AskText(mHandle, SQL_IDENTIFIER_QUOTE_CHAR).c_str()[0];

@@ -110,6 +110,30 @@ bool ODBCRequest::OnlyReads(ODBCConnection const& connection) const {
   return !isFirst;
 }
 
+// MySQL's LOAD has the driver send a file of its own machine, and a server that lies gets another one than the statement names.
+bool ODBCRequest::SendsFiles() const {
+  if (operation != kExecute && operation != kPrepareAndExecute) return false;
+  constexpr auto isLetter = [](char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); };
+  unistring const& text = texts[0];
+  auto const skipTo = [&](std::size_t at, char16_t const* end) {
+    return std::min(text.find(end, at), text.size());
+  };
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (text.compare(at, 3, u"/*!") == 0 || text.compare(at, 4, u"/*M!") == 0) {
+      at = text.find(u'!', at);  // what stands in these is part of the statement
+    } else if (text.compare(at, 2, u"/*") == 0) {
+      at = skipTo(at + 2, u"*/") + 1;
+    } else if (text[at] == u'#' || text.compare(at, 2, u"--") == 0) {
+      at = skipTo(at, u"\n");
+    } else if (isLetter(text[at])) {
+      std::size_t end = at;
+      while (end < text.size() && isLetter(text[end])) ++end;
+      return unistring(text.substr(at, end - at)).CaseInsensitiveEqual(u"LOAD");
+    }
+  }
+  return false;
+}
+
 DBError ODBCRequest::Run(ODBCConnection& connection, HBPosition& batch) const {
   ODBCQuery query(connection);
   auto const run = [&]() -> DBError {
@@ -232,6 +256,10 @@ bool RestrictConnection(unistring& source, bool isConnectionString, unistring& a
     if (key == std::end(kKeys) || !keys.insert(*key).second) return false;
     if (key == kKeys && !IsRegisteredDriver(setting.value)) return false;
     if (key == kKeys + 1 && !IsDataSource(setting.value)) return false;
+    // Some drivers take the names of a server or database for further settings, and load libraries or open files that these say.
+    bool const isName = key == kKeys + 2 || key == kKeys + 4;
+    if (isName && setting.value.find_first_of(key == kKeys + 2 ? u";=" : u";=/") != unistring::npos)
+      return false;
     if (key == kKeys + 5) account = setting.value;
     hasPassword = hasPassword || key == kKeys + 6;
     source += unistring(*key) + (setting.isQuoted ? u"={" : u"=") + setting.value +

@@ -39,6 +39,8 @@ struct ODBCRequest {
   bool Read(std::uint32_t& connection, Velmar::SwapIStream& stream);
   // False for all that might change something there, and for what can be read in several ways.
   bool OnlyReads(ODBCConnection const& connection) const;
+  // Whether the driver would send files of this machine to the database.
+  bool SendsFiles() const;
   // On the host: what the statement answers lies below `batch` then. 5: there is no such operation.
   DBError Run(ODBCConnection& connection, Velmar::HBPosition& batch) const;
 };

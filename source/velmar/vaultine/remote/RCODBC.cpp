@@ -330,7 +330,8 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
   auto* const made = new ODBCConnection;
   ConnectionPtr const connection(made);
   ODBCConnection::DeleteODBCConnection(made);  // from here on it is the pointer's
-  DBError const error = connection->Connect(nullptr, dataSource, credentials, isConnectionString, autoCommit);
+  DBError error = connection->Connect(nullptr, dataSource, credentials, isConnectionString, autoCommit);
+  if (error == 0 && connection->IsOfFiles() && !areLent && !HasFullAccess(*guest)) error = kErrorWrongAccount;
   if (error == 0) {
     description = connection->GetDescription();
     HostedConnections::Get().Put(number, connection, areLent ? dataSource : unistring());
@@ -427,6 +428,8 @@ void RCODBCQuery::PerformOperation() {
   auto const batch = std::make_shared<HBTempPosition>();
   if (!isComplete || !hosted.connection) {
     mError = kErrorNotPossible;
+  } else if (request.SendsFiles()) {
+    mError = kErrorAccessDenied;
   } else if (!hosted.source.empty() && !request.OnlyReads(*hosted.connection) &&
              !MayChange(hosted.login, hosted.source)) {
     mError = kErrorNoWriteAccess;
