@@ -24,28 +24,41 @@ std::string Picture() {
   return bytes;
 }
 
-// A tag of version 2.3 and ten seconds of silence.
-std::string MakeMP3() {
+// In seven bits each.
+std::string SafeNumber(std::size_t value) {
+  std::string bytes;
+  for (int shift = 21; shift >= 0; shift -= 7) bytes += static_cast<char>(value >> shift & 0x7F);
+  return bytes;
+}
+
+// Behind a tag, ten seconds of silence.
+std::string AddSilence(int version, int flags, std::string const& frames) {
+  std::string bytes = "ID3" + std::string(1, static_cast<char>(version)) + '\0' + static_cast<char>(flags) +
+                      SafeNumber(frames.size()) + frames;
+  for (int i = 0; i < 383; ++i) bytes += "\xFF\xFB\x90\x64" + std::string(413, '\0');
+  return bytes;
+}
+
+std::string MakeMP3(int version = 3, bool hasSafeBytes = false) {
   std::string frames;
   auto const add = [&](char const* id, std::string const& content) {
-    frames += id + Number(content.size()) + std::string(2, '\0') + content;
+    frames += id + (version == 4 ? SafeNumber(content.size()) : Number(content.size())) +
+              std::string(2, '\0') + content;
   };
   auto const text = [](char const* value) { return std::string(1, '\0') + value; };
   add("TIT2", text("Gr\xF6\xDF"
                    "e"));
   add("TPE1", text("Nobody"));
   add("TALB", text("None"));
-  add("TYER", text("2020"));
+  add(version == 4 ? "TDRC" : "TYER", text("2020"));
   add("TCON", text("Jazz"));
   add("TRCK", text("7/12"));
   add("TCMP", text("1"));
   add("APIC", text("image/png") + std::string("\0\3\0", 3) + Picture());
-  std::size_t const size = frames.size();
-  std::string bytes("ID3\3\0\0", 6);
-  for (int shift = 21; shift >= 0; shift -= 7) bytes += static_cast<char>(size >> shift & 0x7F);
-  bytes += frames;
-  for (int i = 0; i < 383; ++i) bytes += "\xFF\xFB\x90\x64" + std::string(413, '\0');
-  return bytes;
+  if (!hasSafeBytes) return AddSilence(version, 0, frames);
+  for (std::size_t at = 0; (at = frames.find('\xFF', at)) != frames.npos; at += 2)
+    frames.insert(at + 1, 1, '\0');
+  return AddSilence(version, 0x80, frames);
 }
 
 std::string Atom(std::string const& name, std::string const& content) {
@@ -72,7 +85,10 @@ TEST(MediaMetadata, ReadsTagsOfSounds) {
   struct {
     QuadChar type;
     std::string bytes;
-  } const sounds[] = {{QuadChar::kType_MP3, MakeMP3()}, {QuadChar::kType_M4A, MakeM4A()}};
+  } const sounds[] = {{QuadChar::kType_MP3, MakeMP3()},
+                      {QuadChar::kType_MP3, MakeMP3(4)},
+                      {QuadChar::kType_MP3, MakeMP3(3, true)},
+                      {QuadChar::kType_M4A, MakeM4A()}};
   for (auto const& sound : sounds) {
     SCOPED_TRACE(sound.type.GetQuadAsText().ToUTF8());
     auto const data = AudioMetadata::Load(ByteBuffer(sound.bytes.data(), sound.bytes.size()), sound.type);
@@ -122,6 +138,30 @@ TEST(MediaMetadata, BadBytesAreHarmless) {
       AudioMetadata::Load(ByteBuffer(damaged.data(), damaged.size()), type);
     }
   }
+}
+
+// A small file may unpack to any size, and hold parts within parts without end.
+TEST(MediaMetadata, TakesOnlyWhatIsPlain) {
+  auto const load = [](std::string const& bytes, QuadChar type) {
+    return AudioMetadata::Load(ByteBuffer(bytes.data(), bytes.size()), type);
+  };
+  std::string const packed("\0\0\0\4\x78\1\1\4\0\xFB\xFF\0Big\2\3\1\x13", 19);
+  auto const sound =
+      load(AddSilence(3, 0, "TIT2" + Number(packed.size()) + std::string("\0\x80", 2) + packed),
+           QuadChar::kType_MP3);
+  ASSERT_TRUE(sound);
+  EXPECT_EQ(sound->title, u"");
+
+  constexpr std::size_t kDepth = 200'000;
+  constexpr std::size_t kChapter = 27;  // with its header
+  std::string chapters;
+  std::string atoms = Atom("ftyp", "M4A " + Number(0));
+  for (std::size_t left = kDepth; left > 0; --left) {
+    chapters += "CHAP" + Number(left * kChapter - 10) + std::string(19, '\0');
+    atoms += Number(left * 8) + "moov";
+  }
+  EXPECT_TRUE(load(AddSilence(3, 0, chapters), QuadChar::kType_MP3));
+  static_cast<void>(load(atoms, QuadChar::kType_M4A));
 }
 
 }  // namespace Velmar
