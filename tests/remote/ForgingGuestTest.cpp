@@ -1,3 +1,6 @@
+#include <fstream>
+#include <thread>
+
 #include "DBNotifications.h"
 #include "DBPassword.h"
 #include "DBQueryProgram.h"
@@ -177,6 +180,37 @@ TEST_F(ForgingGuestTest, FillsNoDisk) {
   EXPECT_EQ(send(), 0);
 }
 
+// He may ask for more than can ever be done. Nobody waits for that when he has gone.
+TEST_F(ForgingGuestTest, LeavesNoQuestionsBehind) {
+  RefCountedObjPtr<NetGuestFile> const guest =
+      DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()).front();
+  HBTempPosition place;
+  DBProgramPosition program;
+  program.SetRootPosition(place, KIndex);
+  HBKey<15> answer;
+  program.GetNextDownloadDataKey(answer);
+  for (int i = 0; i < 2; ++i)
+    program.AddInstruction(DBQueryProgram::kSimpleFindOp, *remote, orders, KUpload, answer);
+
+  struct Leaving final : TaskHandler {
+    explicit Leaving(NetGuestFile& who) : guest(who) {}
+    bool Continue(Task&) override {
+      if (!thread.joinable()) thread = std::thread([this] { guest.Detach(); });
+      while (!guest.IsLeaving()) std::this_thread::yield();
+      return true;
+    }
+    NetGuestFile& guest;
+    std::thread thread;
+  } leaving(*guest);
+  {
+    NetGuestFile::Turn const turn(*guest);
+    Thread::CurrentThread()->SetTaskHandler(&leaving);
+    EXPECT_EQ(RunForGuest(*guest, program.GetRoot()), kErrorCancelled);
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+  }
+  leaving.thread.join();
+}
+
 // What he tells of himself stays as long as his login.
 TEST_F(ForgingGuestTest, TellsNoLongStories) {
   RCConnectionPtr const connection = Connect();
@@ -188,7 +222,9 @@ TEST_F(ForgingGuestTest, TellsNoLongStories) {
                                               connection->GetConnectionKey().GetBytes(),
                                               DBPassword::kSaltSize, DBPassword::GetPepper(), 1, hash),
             0);
-  unistring const story(20'000, u'x');
+  TestFolder const folder;
+  std::ofstream(folder.GetPath() + "/diary") << "rosebud";
+  unistring const story = unistring::FromUTF8(folder.GetPath()) + unistring(20'000, u'/');
   constexpr std::uint32_t kSession = 7777;
   RCTransaction login(connection, 80, 1 << 20, kSession, 0);
   login.Push(std::uint16_t{0});
@@ -210,6 +246,10 @@ TEST_F(ForgingGuestTest, TellsNoLongStories) {
   EXPECT_EQ((*guest)->GetUserName().size(), 200u);
   for (std::size_t i = 0; i < GuestEnvironment::kValues; ++i)
     EXPECT_EQ((*guest)->GetEnvironment().values[i].size(), GuestEnvironment::kKinds[i].mostBytes);
+  // His documents are not here.
+  DBData documents;
+  EXPECT_EQ((*guest)->GetFileUser().GetValue(1093, nullptr, 1, documents), 0);
+  EXPECT_TRUE(documents.IsEmpty()) << documents.GetAsText().AsUnistring().ToUTF8();
 }
 
 // Not even somebody who has a password, and could otherwise make the file one that nobody can open any more.

@@ -718,8 +718,11 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
   }
   EXPECT_EQ(filter(u"Half ( Quantity ) > 3"), 0);
   for (char16_t const* const formula :
-       {u"Evaluate ( \"1\" )", u"Run ( \"1\" )", u"GetField ( \"Quantity[Random]\" )"})
-    EXPECT_EQ(filter(formula), 9);
+       {u"Evaluate ( \"1\" )", u"Run ( \"1\" )", u"GetField ( \"Quantity[Random]\" )",
+        u"GetContainerAttribute ( \"file:/etc/passwd\" ; \"fileSize\" ) > 3",
+        u"While ( [ a = 1 ] ; True ; [ a = 2 ] ; a )", u"Let ( $$seen = Customer ; 1 )",
+        u"Length ( Substitute ( Customer ; \"n\" ; Customer ) ) > 3"})
+    EXPECT_EQ(filter(formula), 9) << unistring(formula).ToUTF8();
 
   // Places of the file.
   HBKey<30> record;

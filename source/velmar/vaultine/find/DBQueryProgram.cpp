@@ -305,8 +305,17 @@ DBError DBQueryProgram::Projection(DBSession& session, HBPosition& instruction) 
                          filter ? &*filter : nullptr);
 }
 
-// A formula that comes from a guest reads records as he may. It calls nothing that was installed here, also not by a text of its own,
-// nor by functions of the file, to which he may give anything.
+// What compares the values of a record. Other functions read files of this machine, keep variables here, or make texts that fill its
+// memory; and loops need never end.
+static bool OnlyCompares(std::uint16_t opcode) {
+  constexpr std::uint16_t kReplaceOp = 98;
+  constexpr std::uint16_t kOthers[] = {DBCalc::kDBPluginOp, DBCalc::kSetRecursionOp, kReplaceOp,
+                                       DBCalc::kSubstituteOp};
+  return opcode <= DBCalc::kGetOp &&
+         std::find(std::begin(kOthers), std::end(kOthers), opcode) == std::end(kOthers);
+}
+
+// A formula that comes from a guest reads records as he may. So do functions of the file, to which he may give anything.
 static bool IsHarmless(DBFileUser const& fileUser, DBCalc const& formula,
                        std::set<HBSerialKey<5>>& functions) {
   bool isHarmless = true;
@@ -323,8 +332,7 @@ static bool IsHarmless(DBFileUser const& fileUser, DBCalc const& formula,
         isHarmless = !body || IsHarmless(fileUser, *body, functions);
       }
     } else {
-      isHarmless =
-          opcode != DBCalc::kDBPluginOp && opcode != DBCalc::kEvaluateOp && opcode != DBCalc::kGetFieldOp;
+      isHarmless = OnlyCompares(opcode);
     }
     return isHarmless;
   });

@@ -70,6 +70,8 @@ DBError DBQueryProgram::CombineRidLists(HBPosition& instruction, std::uint8_t op
   HBKey<255> const destination = ReadProgramKey(instruction, KDest);
   DBTempRidList others;
   DBTempRidList rows;
+  Task task(kFinding, Task::kCancellable, 0, 0);
+  if (!task.Continue()) return task.GetError();  // a program may have any number of these
   if (source.IsEmpty() || destination.IsEmpty() || !ReadRows(*this, source, others) ||
       !ReadRows(*this, destination, rows))
     return kRefused;

@@ -98,19 +98,22 @@ DBError DBRemoteQueryProgram::Call(HBPosition& program) {
 
 namespace {
 
-// While a program runs for a guest.
+// While a program runs for a guest. Questions end when he goes, and edits are made whole.
 class WorkForGuest final : public TaskHandler {
 public:
-  explicit WorkForGuest(NetGuestFile& guest)
-      : mGuest(guest), mFormer(Thread::CurrentThread()->GetTaskHandler()) {
+  WorkForGuest(NetGuestFile& guest, bool isEdit)
+      : mGuest(guest), mIsEdit(isEdit), mFormer(Thread::CurrentThread()->GetTaskHandler()) {
     mGuest.hasEnough = false;
     Thread::CurrentThread()->SetTaskHandler(this);
   }
   ~WorkForGuest() override { Thread::CurrentThread()->SetTaskHandler(mFormer); }
-  bool Continue(Task& task) override { return !mGuest.hasEnough && (!mFormer || mFormer->Continue(task)); }
+  bool Continue(Task& task) override {
+    return !mGuest.hasEnough && (mIsEdit || !mGuest.IsLeaving()) && (!mFormer || mFormer->Continue(task));
+  }
 
 private:
   NetGuestFile& mGuest;
+  bool const mIsEdit;
   TaskHandler* const mFormer;
 };
 
@@ -198,9 +201,9 @@ void AddUpload(DBProgramPosition& program, std::int32_t file, HBPosition const& 
 
 DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   DBFileUser& fileUser = guest.GetFileUser();
-  WorkForGuest const work(guest);
-  FollowTables(guest, program);
   Edited const edited = FindEdited(program);
+  WorkForGuest const work(guest, edited.hasCatalogs);
+  FollowTables(guest, program);
   GuestContainers::Holds pictures;
   DBError error = guest.GetContainers().TakeReferences(program, pictures);
   if (error != 0) return error;

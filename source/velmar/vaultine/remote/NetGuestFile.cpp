@@ -83,6 +83,7 @@ DBError NetGuestFile::FileUser::GetValue(std::uint16_t selector, DBCursor const*
     case 1007:  // foundCount
     case 1027:  // sortState
     case 1089:  // temporaryPath
+    case 1093:  // DocumentsPathListing: the folder is on his machine
       value.Clear();
       return 0;
     case 1012:  // systemLanguage
@@ -199,6 +200,7 @@ DBError NetGuestFile::Relogin(DBAuthenticationInfo const& credentials, unistring
 }
 
 void NetGuestFile::Detach() {
+  mIsLeaving = true;
   {
     std::lock_guard const turn(mTurn);
     if (!mIsActive.exchange(false)) return;

@@ -81,6 +81,7 @@ public:
   std::uint64_t GetNumber() const noexcept { return mNumber; }  // no other login of this process has it
   RCConnection& GetConnection() const noexcept { return *mId.connection; }
   bool IsActive() const noexcept { return mIsActive; }
+  bool IsLeaving() const noexcept { return mIsLeaving; }  // as soon as what is under way has ended
   unistring const& GetUserName() const noexcept { return mName; }
   DBSession& GetSession() const noexcept;
   DBFileUser& GetFileUser() const noexcept { return *mFileUser; }
@@ -150,6 +151,7 @@ private:
   GuestEnvironment const mEnvironment;
   std::mutex mTurn;
   std::atomic<bool> mIsActive{false};
+  std::atomic<bool> mIsLeaving{false};
   std::unique_ptr<Session> const mSession;
   std::shared_ptr<DBFileUser> mFileUser;  // goes before its session
   std::shared_ptr<GuestNews> mNews;
