@@ -1,6 +1,7 @@
 #include "vaultine/schema/DBRecordNotifications.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <optional>
 
@@ -82,6 +83,30 @@ TEST(DBRecordNotificationsTest, WhoNeverAsksHearsInTheEndOfEverything) {
   });
   EXPECT_GT(next, 2 * kRows);
   EXPECT_LE(ranges, DBRowRanges::kMostRanges);
+}
+
+TEST(DBRecordNotificationsTest, ManyWhoComeAndGoLeaveNoMoreThanOne) {
+  DBTableChanges changes;
+  DBTableChanges::Reader idle(changes, 1);
+  std::size_t const before = mallinfo2().uordblks;
+  for (std::uint32_t session = 2; session < 5000; ++session) {
+    std::optional<DBTableChanges::Reader> const guest(std::in_place, changes, session);
+    Commit(changes, session, 7, 7, kChanged);
+    Commit(changes, session, session + 100, session + 100, kCreated);
+  }
+  EXPECT_LT(mallinfo2().uordblks, before + 100'000);
+  EXPECT_EQ(Read(idle), "102-5099 / 7 / ");
+
+  // Of two who were there at the same time neither has ended what the other one did.
+  {
+    DBTableChanges::Reader const anna(changes, 2), ben(changes, 3);
+    Commit(changes, 2, 1, 1, kCreated);
+    DBNotifyLists truncated;
+    truncated.Add(kDeleted);
+    changes.Add(3, truncated);
+    Commit(changes, 2, 2, 2, kCreated);
+  }
+  EXPECT_EQ(Read(idle), "*1-2 /  / ");
 }
 
 }  // namespace

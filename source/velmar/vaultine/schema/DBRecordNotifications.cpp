@@ -73,6 +73,14 @@ void DBNotifyLists::Add(DBNotifyLists const& later) {
   later.changed.ForEachRange([&](std::uint64_t first, std::uint64_t last) { Add(first, last, kChanged); });
 }
 
+void DBNotifyLists::AddBeside(DBNotifyLists const& others) {
+  bool const isTruncated = truncated || others.truncated;
+  DBNotifyLists rest = others;
+  rest.truncated = false;  // which would end what is here
+  Add(rest);
+  truncated = isTruncated;
+}
+
 // --- The changes of a table --------------------------------------------------------------------------------
 
 DBNotifyLists& DBTableChanges::Part::Of(std::uint32_t sessionId) {
@@ -84,7 +92,7 @@ DBNotifyLists& DBTableChanges::Part::Of(std::uint32_t sessionId) {
 
 void DBTableChanges::Add(std::uint32_t sessionId, DBNotifyLists const& changes) {
   LockMutex const lock(mMutex);
-  mParts.back().Of(sessionId).Add(changes);
+  mParts.back().Of(mFollowersOf.contains(sessionId) ? sessionId : kOthers).Add(changes);
   mCount.fetch_add(1, std::memory_order_release);
 }
 
@@ -109,10 +117,23 @@ void DBTableChanges::Leave(std::list<Part>::iterator place) {
   if (mParts.front().readers == 0) mParts.front().changes.clear();
 }
 
+// Each part has lists for as many sessions as follow the table, at most.
+void DBTableChanges::ForgetSession(std::uint32_t sessionId) {
+  for (Part& part : mParts) {
+    auto const own = std::find_if(part.changes.begin(), part.changes.end(),
+                                  [&](auto const& changes) { return changes.first == sessionId; });
+    if (own == part.changes.end()) continue;
+    DBNotifyLists const lists = std::move(own->second);
+    part.changes.erase(own);
+    part.Of(kOthers).AddBeside(lists);
+  }
+}
+
 DBTableChanges::Reader::Reader(DBTableChanges& changes, std::uint32_t sessionId, bool isSecond)
     : mChanges(changes), mSessionId(sessionId), mWeight(isSecond ? 0 : 1) {
   LockMutex const lock(mChanges.mMutex);
   mChanges.Enter(mNext);
+  ++mChanges.mFollowersOf[sessionId];
   mSeen = mChanges.mCount.load(std::memory_order_relaxed);
   mChanges.mReaders.fetch_add(mWeight, std::memory_order_release);
 }
@@ -121,6 +142,10 @@ DBTableChanges::Reader::~Reader() {
   LockMutex const lock(mChanges.mMutex);
   mChanges.mReaders.fetch_sub(mWeight, std::memory_order_release);
   mChanges.Leave(mNext);
+  auto const followers = mChanges.mFollowersOf.find(mSessionId);
+  if (--followers->second != 0) return;
+  mChanges.mFollowersOf.erase(followers);
+  mChanges.ForgetSession(mSessionId);
 }
 
 void DBTableChanges::Reader::Read(DBNotifyLists& news) {

@@ -70,6 +70,7 @@ struct VELMAR_EXPORT DBNotifyLists {
   void Add(std::uint64_t first, std::uint64_t last, std::uint32_t code);
   void Add(std::uint32_t code);  // about the whole table
   void Add(DBNotifyLists const& later);
+  void AddBeside(DBNotifyLists const& others);  // of the same time
 };
 
 // The changes of one table's records, kept once for all sessions that have it in use. A commit adds to the
@@ -116,11 +117,15 @@ private:
     std::uint32_t readers = 0;                                     // who go on here
     std::vector<std::pair<std::uint32_t, DBNotifyLists>> changes;  // by who made them
   };
+  // Whoever doesn't follow the table himself, and all who have gone: however many come and go, nobody keeps a list for each.
+  static constexpr std::uint32_t kOthers = 0;
   void Enter(std::list<Part>::iterator& place);
   void Leave(std::list<Part>::iterator place);
+  void ForgetSession(std::uint32_t sessionId);
 
   Mutex mMutex;
-  std::list<Part> mParts;  // the last one gets what comes
+  std::list<Part> mParts;                               // the last one gets what comes
+  std::map<std::uint32_t, std::uint32_t> mFollowersOf;  // by session
   std::atomic<std::uint64_t> mCount{0};
   std::atomic<std::uint32_t> mReaders{0};
   std::atomic<std::uint64_t> mCommits{0};
