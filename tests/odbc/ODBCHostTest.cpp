@@ -8,6 +8,7 @@
 #include "ODBCQuery.h"
 #include "ScriptedSystem.h"
 #include "vaultine/odbc/ODBCBatch.h"
+#include "vaultine/odbc/ODBCResultWatch.h"
 
 namespace QNODBC {
 
@@ -96,8 +97,7 @@ TEST_F(ODBCHostTest, KnowsWhatSendsFiles) {
   for (char16_t const* const statement :
        {u"LOAD DATA LOCAL INFILE '/etc/passwd' INTO TABLE t", u" {load xml local infile 'a' into table t}",
         u"/* a */ -- b\n#c\n Load/**/data local infile 'a' into table t",
-        u"/*!LOAD*/ DATA LOCAL INFILE 'a' INTO TABLE t",
-        u"/*M!LOAD DATA*/ LOCAL INFILE 'a' INTO TABLE t"}) {
+        u"/*!LOAD*/ DATA LOCAL INFILE 'a' INTO TABLE t", u"/*M!LOAD DATA*/ LOCAL INFILE 'a' INTO TABLE t"}) {
     EXPECT_TRUE(sendsFiles(statement, ODBCRequest::kExecute)) << unistring(statement).ToUTF8();
     EXPECT_TRUE(sendsFiles(statement, ODBCRequest::kPrepareAndExecute));
     EXPECT_FALSE(sendsFiles(statement, ODBCRequest::kTables));
@@ -150,6 +150,27 @@ TEST_F(ODBCHostTest, SendsResults) {
   EXPECT_FALSE(rows.NextRow(read, error));
   EXPECT_EQ(error, kErrorReadWrite);
   EXPECT_EQ(query.BatchResults(rows.GetPosition(), -1, 0), kErrorReadWrite);
+}
+
+// The driver keeps all of it in memory.
+TEST_F(ODBCHostTest, LeavesRoomForOthers) {
+  std::uint64_t const usual = ODBCResultWatch::sUsual;
+  constexpr std::uint64_t kAll = std::uint64_t{1} << 40;
+  struct {
+    std::uint64_t usual;
+    std::uint64_t left;
+    int result;
+  } const kCases[] = {{0, kAll, kErrorOutOfMemory}, {0, 1, 0}, {usual, kAll, 0}};
+  for (auto const& test : kCases) {
+    ODBCResultWatch::sUsual = test.usual;
+    ODBCResultWatch::sLeftForOthers = test.left;
+    for (ODBCRequest::Operation const operation : {ODBCRequest::kExecute, ODBCRequest::kPrepareAndExecute}) {
+      ODBCBatch batch(connection->GetDBMSType());
+      EXPECT_EQ(Ask({operation, {u"SELECT REPEAT('x', 1000000) FROM mysql.seq_1_to_9"}}, batch), test.result);
+    }
+  }
+  ODBCResultWatch::sLeftForOthers = 0;
+  ODBCResultWatch::sUsual = usual;
 }
 
 // A driver does what its connection string says, and some load libraries.

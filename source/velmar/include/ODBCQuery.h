@@ -87,7 +87,9 @@ public:
   void GetOutputParameterAsUnistring(int index, unistring& text, bool& isNull);
 
 private:
+  friend struct ODBCRequest;
   DBError AskHost(ODBCRequest const& request);
+  bool RunDriver(std::function<short()> const& call, short& result);
   DBError Execute(std::function<DBError(bool&)> const& operation);
   DBError AskCatalog(std::function<short()> const& function);
   DBError SetupStatement();
@@ -107,6 +109,7 @@ private:
   long mRowCount = -1;
   short mColumnCount = -1;
   bool const mWantsScrolling;
+  bool mIsOfGuest = false;
   bool mIsScrollable = false;
   bool mHasFetched = false;
   DBError mFetchError;

@@ -136,6 +136,7 @@ bool ODBCRequest::SendsFiles() const {
 
 DBError ODBCRequest::Run(ODBCConnection& connection, HBPosition& batch) const {
   ODBCQuery query(connection);
+  query.mIsOfGuest = true;
   auto const run = [&]() -> DBError {
     switch (operation) {
       case kColumnInfo:

@@ -10,6 +10,7 @@
 #include "vaultine/odbc/ODBCBatch.h"
 #include "vaultine/odbc/ODBCColumn.h"
 #include "vaultine/odbc/ODBCHost.h"
+#include "vaultine/odbc/ODBCResultWatch.h"
 #include "vaultine/odbc/OdbcApi.h"
 
 namespace QNODBC {
@@ -143,14 +144,26 @@ DBError ODBCQuery::Execute(std::function<DBError(bool&)> const& operation) {
   }
 }
 
+// False when a guest's result is larger than his host has room for.
+bool ODBCQuery::RunDriver(std::function<short()> const& call, short& result) {
+  std::optional<ODBCResultWatch> watch;
+  if (mIsOfGuest) watch.emplace(mHandle);
+  result = call();
+  return !watch || watch->End();
+}
+
 DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) {
   if (mConnection->IsRemoteConnection())
     return AskHost({ODBCRequest::kExecute, {statement, maxRows > 0 ? ToDigits(maxRows) : unistring()}});
   return Execute([&](bool& hasRun) -> DBError {
     if (maxRows > 0)
       SQLSetStmtAttrW(mHandle, SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(std::uintptr_t(maxRows)), 0);
-    hasRun =
-        HasRun(SQLExecDirectW(mHandle, Units(statement.c_str()), static_cast<SQLINTEGER>(statement.size())));
+    auto const run = [&] {
+      return SQLExecDirectW(mHandle, Units(statement.c_str()), static_cast<SQLINTEGER>(statement.size()));
+    };
+    SQLRETURN result = SQL_SUCCESS;
+    if (!RunDriver(run, result)) return kErrorOutOfMemory;
+    hasRun = HasRun(result);
     if (!hasRun) return GetError();
     return SetupColumns(mConnection->IsOracle() || mConnection->IsMSSQLServer() || mConnection->IsMySQL());
   });
@@ -167,7 +180,8 @@ DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<uni
             SQLPrepareW(mHandle, Units(statement.c_str()), static_cast<SQLINTEGER>(statement.size()))))
       return GetError();
     if (DBError const wrong = SetupParameters(values); wrong != 0) return wrong;
-    SQLRETURN result = SQLExecute(mHandle);
+    SQLRETURN result = SQL_SUCCESS;
+    if (!RunDriver([&] { return SQLExecute(mHandle); }, result)) return kErrorOutOfMemory;
     if (result == SQL_NEED_DATA) {
       if (DBError const wrong = PutLongValues(result); wrong != 0) return wrong;
     }

@@ -1,0 +1,67 @@
+#include "vaultine/odbc/ODBCResultWatch.h"
+
+#include <unistd.h>
+
+#include <chrono>
+#include <fstream>
+#include <system_error>
+
+#include "support/Machine.h"
+#include "vaultine/odbc/OdbcApi.h"
+
+namespace QNODBC {
+
+namespace {
+
+// In megabytes.
+std::uint64_t GetMemoryOfProcess() {
+  std::uint64_t address = 0;
+  std::uint64_t pages = 0;
+  std::ifstream("/proc/self/statm") >> address >> pages;
+  return pages * static_cast<std::uint64_t>(::sysconf(_SC_PAGESIZE)) >> 20;
+}
+
+}  // namespace
+
+ODBCResultWatch::ODBCResultWatch(void* statement) : mBegin(GetMemoryOfProcess()) {
+  try {
+    mThread = std::thread([this, statement] { Watch(statement); });
+  } catch (std::system_error const&) {
+    // There is no thread to be had: End looks once.
+  }
+}
+
+bool ODBCResultWatch::IsTooLarge() const {
+  std::uint64_t const left = sLeftForOthers;
+  return GetMemoryOfProcess() >= mBegin + sUsual &&
+         Velmar::Machine::GetAvailableMemorySize() <
+             (left != 0 ? left : Velmar::Machine::GetPhysicalMemorySize() / 8);
+}
+
+void ODBCResultWatch::Watch(void* statement) {
+  constexpr std::chrono::milliseconds kPause(20);
+  std::unique_lock lock(mMutex);
+  while (!mEnd.wait_for(lock, kPause, [this] { return mHasEnded; })) {
+    mWasTooLarge = IsTooLarge();
+    if (!mWasTooLarge) continue;
+    lock.unlock();
+    SQLCancel(statement);
+    return;
+  }
+}
+
+void ODBCResultWatch::Stop() {
+  {
+    std::lock_guard const lock(mMutex);
+    mHasEnded = true;
+  }
+  mEnd.notify_all();
+  if (mThread.joinable()) mThread.join();
+}
+
+bool ODBCResultWatch::End() {
+  Stop();
+  return !mWasTooLarge && !IsTooLarge();
+}
+
+}  // namespace QNODBC
