@@ -1,6 +1,10 @@
 #include <functional>
 #include <random>
 
+#include "../files/Accounts.h"
+#include "DBFind.h"
+#include "DBPrivileges.h"
+#include "DBRidList.h"
 #include "ExternalTables.h"
 
 namespace Velmar {
@@ -284,6 +288,42 @@ TEST_F(DBExternalFindTest, GivesTheSameRangesAndLists) {
       EXPECT_GT(texts[0].size(), 8u);
     }
   }
+}
+
+// The database would tell by its columns what the file hides from somebody.
+TEST_F(DBExternalFindTest, TellsNothingHidden) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  server.Run(
+      "USE shop; CREATE TABLE staff(id INT PRIMARY KEY, pay INT); INSERT INTO staff VALUES(1, 9), (2, NULL)");
+  HBSerialKey<5> const staff = Import(u"staff");
+  HBSerialKey<5> const table = file->GetTableProxy(staff).GetTableKey();
+  HBSerialKey<5> const pay(file->GetTableProxy(staff).GetFieldCatalog().GetKeyByName(u"pay"));
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(table, access);
+  set.SetFieldAccess(table, pay, DBAccessLevel::kNone);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Kim", u"x", set.GetKey());
+  DBSession his;
+  std::shared_ptr<DBFileUser> clerk;
+  ASSERT_EQ(his.OpenFileUser(clerk, engine.GetPath(), nullptr, {u"Kim", u"x"}), 0);
+  auto const countUnpaid = [&](DBFileUser& fileUser) {
+    DBFind find(fileUser, staff);
+    auto request = std::make_unique<DBFindRow>(find, false);
+    auto finder = std::make_unique<DBFinder>(DBFieldSpec(staff, pay), DBFinder::kIndexMatch);
+    finder->SetBeginKey(DBMetaTree::KNullEntry);
+    request->OnlyAdd(std::move(finder));
+    find.Add(std::move(request));
+    DBTempRidList found(fileUser);
+    find.Find(found);
+    return found.GetCount();
+  };
+  EXPECT_EQ(countUnpaid(*file), 1);
+  EXPECT_EQ(countUnpaid(*clerk), 0);
 }
 
 // The file may have the table again, and the database has never lost it. Neither gets it a column.

@@ -129,6 +129,7 @@ public:
   // The engine's own work reaches what its user may not see.
   void SetIgnoresPrivileges(bool ignores) noexcept { mIgnoresPrivileges = ignores; }
   bool IgnoresPrivileges() const noexcept { return mIgnoresPrivileges; }
+  bool IsOfHidden(DBField const& field) const;  // whether it must not tell what its user can't see
   HBPosition const& GetIndexFilterPos() const noexcept { return mIndexFilter; }
   void SetIndexFilterPos(HBPosition const& position) { mIndexFilter = position; }
 

@@ -104,6 +104,11 @@ DBError FindWithHost(DBFind& find, HBSerialKey<5> const& table, std::vector<DBFi
 DBError DBFindSubRow::FindInSource(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const {
   DBFileUser& fileUser = mFind->GetFileUser();
   DBTableProxy& proxy = fileUser.GetTableProxy(mTable);
+  auto const isOfHidden = [&](DBFinder const* finder) {
+    return finder->IsOfHidden(DBField(proxy.GetFieldCatalog(), finder->GetFieldSpec().GetFieldKey()));
+  };
+  if (std::any_of(mFinders.begin(), mFinders.end(), isOfHidden))
+    return RunFinders(fileUser, mFinders, found, base, task);  // the source knows nothing of privileges
   std::vector<DBFinder*> left = mFinders;
   DBTempRidList there(fileUser);
   if (DBError const error = proxy.GetForeignDataSource()->Find(proxy.GetTableKey(), left, there); error != 0)

@@ -61,6 +61,10 @@ void DBFinder::UpgradeFromWordScope() {
 
 namespace {
 
+bool IsOfRows(DBFinder::FindKind kind) {
+  return kind == DBFinder::kRowIdMatch || kind == DBFinder::kNotRowIdMatch || kind == DBFinder::kRowIdRange;
+}
+
 // Values are shared with other records only as far as the user may see these, and as he has changed them.
 bool SeesOtherRowsThanIndex(DBTableProxy& table) {
   DBFileUser const& owner = table.GetFileUser();
@@ -77,19 +81,22 @@ DBIndexTree::IndexKind DBFinder::IndexKindNeeded() const noexcept {
   return isRelaxed ? DBIndexTree::kByRelaxedValue : DBIndexTree::kByValue;
 }
 
+bool DBFinder::IsOfHidden(DBField const& field) const {
+  return !IsOfRows(mKind) && !mIgnoresPrivileges && field.GetAccessLevel() == DBField::kNoAccess;
+}
+
 DBError DBFinder::Find(DBFileUser& fileUser, DBAbstractRidList& result, DBAbstractRidList& base,
                        Task& task) const {
   DBTableProxy& table = fileUser.GetTableProxy(mField.GetTableKey());
   DBFileUser& owner = table.GetFileUser();
   if (!owner.IsOpen()) return DBFileError(owner.WhyClosed().GetCode(), owner.GetUniversalPath(), unistring());
   DBField field(table.GetFieldCatalog(), mField.GetFieldKey());
-  bool const isOfRows = mKind == kRowIdMatch || mKind == kNotRowIdMatch || mKind == kRowIdRange;
-  bool const readsRows = mKind == kMatch || isOfRows ||
+  bool const readsRows = mKind == kMatch || IsOfRows(mKind) ||
                          ((mKind == kFindDuplicates || mKind == kFindDupsMinusFirst)
                               ? SeesOtherRowsThanIndex(table)
                               : mKind != kIndexFilter && mKind != kIndexNotFilter &&
                                     HostWork::ShouldReadRows(table, HBSerialKey<5>(field.GetKey()), base));
-  if (!isOfRows && !mIgnoresPrivileges && field.GetAccessLevel() == DBField::kNoAccess) {
+  if (IsOfHidden(field)) {
     // An index would tell what the records themselves hide.
     bool const takesOthers = mKind == kNotIndexMatch || mKind == kIndexNotFilter || HasOptions(kIsOptional);
     takesOthers ? result.Copy(base) : result.Clear();
