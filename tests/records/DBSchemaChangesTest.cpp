@@ -192,5 +192,53 @@ TEST_F(DBSchemaChangesTest, NobodyStoresAnythingByAnOldSchema) {
   EXPECT_FALSE(HBPosition(file->GetMainFile(), KNull).NodeExists(orders));
 }
 
+// Also when the table has no record, and for those who have other values there.
+TEST_F(DBSchemaChangesTest, WhatATableHasOnceFollowsItsFormula) {
+  AddFields(
+      {{u"Rate", kDataNumber, DBField::kGlobal}, {u"Fee", kDataNumber, DBField::kGlobal, 0, u"Rate * 2"}});
+  DBRecordCursor cursor(*file, orders);
+  DBTransaction transaction;
+  ASSERT_EQ(Put(cursor, transaction, u"Rate", u"5"), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  {
+    DBRecordCursor clerk(*theirs, orders);
+    ASSERT_EQ(Put(clerk, transaction, u"Rate", u"7"), 0);
+    EXPECT_EQ(Get(cursor, u"Fee"), "10");
+    EXPECT_EQ(Get(clerk, u"Fee"), "14");
+    SetFormula(*file, u"Fee", u"Rate * 3");
+    theirs->FollowSchema();
+    EXPECT_EQ(Get(cursor, u"Fee"), "15");
+    EXPECT_EQ(Get(clerk, u"Fee"), "21");
+
+    while (cursor.GetNext()) ASSERT_EQ(cursor.Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    cursor.GetBegin();
+    SetFormula(*file, u"Fee", u"Rate * 4");
+    AddFields({{u"Name", kDataText, DBField::kGlobal, 0, u"\"fee\""}});
+    theirs->FollowSchema();
+    EXPECT_EQ(Get(cursor, u"Fee") + Get(cursor, u"Name"), "20fee");
+    EXPECT_EQ(Get(clerk, u"Fee") + Get(clerk, u"Name"), "28fee");
+
+    // Nor does anybody keep what is deleted, and bring it back when he closes the file.
+    AddFields({{u"Labels", kDataText, DBField::kGlobal, 0, nullptr, 2}});
+    theirs->FollowSchema();
+    ASSERT_EQ(Put(clerk, transaction, u"Labels", u"abc", 2), 0);
+    for (std::uint16_t const repetitions : {1, 2})
+      Change(*file, u"Labels", [&](DBField& field) { field.SetMaxRepetitions(repetitions); });
+    theirs->FollowSchema();
+    EXPECT_EQ(Get(clerk, u"Labels", 2), "");
+
+    ASSERT_EQ(Put(cursor, transaction, u"Rate", u"6"), 0);
+    SetFormula(*theirs, u"Fee", u"Rate * 5");
+  }
+  ASSERT_EQ(other.CloseFileUser(theirs), 0);
+  cursor.Disassociate();
+  Reopen();
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders), u"Fee"), "30");
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -183,7 +183,10 @@ private:
   std::vector<DBHeldRows*> mHeldRows;
   std::atomic<bool> mOwnListIsCurrent{false};
   mutable std::atomic<std::uint32_t> mKnownVersion{1};  // of the schema, when the table was there
+  void FollowGlobalFields();
   HBPosition mGlobalRow;
+  std::int64_t mGlobalsVersion = -1;  // of the schema, when these were counted; -1: never
+  std::map<HBSerialKey<5>, HBSerialKey<9>> mGlobalChanges;
   std::atomic<bool> mGlobalRecordIsDirty{false};
   std::map<HBKey<10>, std::shared_ptr<void const>> mGlobalContainers;
   std::unique_ptr<DBRecordNotifications> const mNotifications;

@@ -195,6 +195,7 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   DBOccurrence const own(&mCursor, &mCursor.GetRecordFileUser(), KUnknown);
   DBError result;
   for (Dependent const& dependent : dependents) {
+    if ((flags & kOnlyGlobals) && !IsOfGlobals(*dependent.field)) continue;
     mSpec = DBFieldSpec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field, 1);
     if (dependent.trigger.type == kDependSameRep && !(flags & kAllRepetitions)) {
       if (repetition != 1 && repetition > dependent.field->GetMaxRepetitions()) continue;
@@ -212,6 +213,22 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   mCursor.mFlags = former;
   mTransaction = nullptr;
   return result;
+}
+
+bool DBDependents::IsOfGlobals(DBField const& field) const {
+  if (field.GetFieldType() != DBField::kCalculation || !field.HasOptions(DBField::kGlobal)) return false;
+  HBKey<15> path;
+  path.Concat(KDependencies, KDirect, field.GetKey());
+  HBPosition used;
+  HBKey<255> key;
+  for (bool more = field.GetFieldCatalog().GetDataPos(used, path, false);
+       more && used.GetNext(key) != HBPosition::kNoNode;) {
+    if (key == KCreation || key == KCreationPure) continue;
+    DBFieldSpec spec{HBKey<15>(key)};
+    if (spec.GetTableKey() == KUnknown) spec.SetTableKey(field.GetBaseTableKey());
+    if (!DBField(mCursor.GetRecordFileUser(), spec).HasOptions(DBField::kGlobal)) return false;
+  }
+  return true;
 }
 
 DBError DBDependents::EvalAllReps(Dependent const& dependent) {

@@ -17,6 +17,7 @@ public:
     kOnModify = 0x02,
     kAllRepetitions = 0x10,
     kKeepsLookups = 0x20,  // nobody has entered anything, and the price of a former day stays
+    kOnlyGlobals = 0x40,   // calculations that a table has once, and that read nothing of its records
   };
 
   explicit DBDependents(DBRecordCursor& cursor) : mCursor(cursor) {}
@@ -49,6 +50,7 @@ protected:
 
 private:
   std::vector<Dependent>& Load(HBAbstractKey const& list);
+  bool IsOfGlobals(DBField const& field) const;
   DBError EvalAllReps(Dependent const& dependent);
   DBError EvalOneRep(Dependent const& dependent);
   DBError Enter(DBField const& field);

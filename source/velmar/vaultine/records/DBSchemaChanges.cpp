@@ -152,6 +152,7 @@ public:
       }
     }
     if (needsRecords || hasGlobals || !dependents.empty()) NoteRecords(list, fields, dependents, error == 0);
+    if (!changed.empty()) DBRecordContext::Get().CalculateGlobals(mFileUser, mTable, changed);
     // Also of records that could not be changed: an index with the former keys would leave some out.
     if (DBError const failure = ChangeIndexes(fields, dependents); error == 0) error = failure;
     {
@@ -208,13 +209,22 @@ private:
                     : std::int16_t{1};
   }
 
-  void DeleteGlobals(ListedField const& field) {
-    bool const areContainers = field.operations & DBFieldCatalog::kReleaseContainers;
+  // In the database, and where each of those who have it open has his own.
+  template <class Change>
+  void ChangeGlobals(Change&& change) const {
     HBKey<15> path;
     path.Concat(mTable, KGlobal);
-    for (HBFile* const file : {mFileUser.GetTempFile(), static_cast<HBFile*>(mFileUser.GetMainFile())}) {
-      HBPosition values;
-      if (!values.GetAnchor(file, path)) continue;
+    auto const users = mFileUser.GetMainFile()->GetFileUsers();
+    std::vector<HBFile*> files{mFileUser.GetMainFile()};
+    for (auto const& user : users) files.push_back(user->GetTempFile());
+    for (HBFile* const file : files) {
+      if (HBPosition values; values.GetAnchor(file, path)) change(file, values);
+    }
+  }
+
+  void DeleteGlobals(ListedField const& field) const {
+    bool const areContainers = field.operations & DBFieldCatalog::kReleaseContainers;
+    ChangeGlobals([&](HBFile* file, HBPosition& values) {
       // After a kill in between it would count for less a second time.
       HBWholeChange const change(file == mFileUser.GetMainFile() ? file : nullptr);
       for (HBKey<10> const& value : FindValues(values, field.key, GetFirstDeleted(field))) {
@@ -227,7 +237,7 @@ private:
           static_cast<void>(DBBinaryData::AdjustReferenceCount(mFileUser, mTable, entry, -1));
         values.Delete(value);
       }
-    }
+    });
   }
 
   // A text that would pass for a reference to a container of the table, and is none.
@@ -241,22 +251,14 @@ private:
     return value.SetAsText(text, mFileUser.GetLocale(), kDataText) == 0;
   }
 
-  // Also where the others have their copies.
-  void TakeMarksOffGlobals(HBSerialKey<5> const& field) {
-    HBKey<15> path;
-    path.Concat(mTable, KGlobal);
-    std::vector<HBFile*> files{mFileUser.GetMainFile()};
-    auto const users = mFileUser.GetMainFile()->GetFileUsers();
-    for (auto const& user : users) files.push_back(user->GetTempFile());
-    for (HBFile* const file : files) {
-      HBPosition values;
-      if (!values.GetAnchor(file, path)) continue;
+  void TakeMarksOffGlobals(HBSerialKey<5> const& field) const {
+    ChangeGlobals([&](HBFile*, HBPosition& values) {
       for (HBKey<10> const& key : FindValues(values, field, 1)) {
         DBTempDataPtr value;
         if (LoadMarkedText(*value, values, key))
           static_cast<void>(value->Save(mFileUser, values, key, kDataText, mTable, nullptr));
       }
-    }
+    });
   }
 
   // Whether nobody can have entered the value since its field is another one.
@@ -427,6 +429,13 @@ public:
   DBError ApplySchemaChanges(DBFileUser& fileUser, HBSerialKey<5> const& table, bool takesLock) override {
     return fileUser.IsRemote() ? DBError()
                                : SchemaChangeApplier(fileUser, table).Apply(takesLock);  // its host does
+  }
+  void CalculateGlobals(DBFileUser& fileUser, HBSerialKey<5> const& table,
+                        std::vector<HBSerialKey<5>> const& changed) override {
+    DBRecordCursor cursor(fileUser, table);
+    DBTempDependents dependents(cursor, changed);
+    DBTransaction transaction;
+    static_cast<void>(dependents.Eval(transaction, DBDependents::kOnlyGlobals));
   }
   void NotifyUnstored(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row,
                       DBFieldSpec const& field) override {

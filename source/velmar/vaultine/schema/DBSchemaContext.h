@@ -89,6 +89,9 @@ public:
                                      bool /*takesLock*/) {
     return 0;
   }
+  // Those that follow from the definitions of these fields, among the global values of the file user.
+  virtual void CalculateGlobals(DBFileUser& /*fileUser*/, HBSerialKey<5> const& /*table*/,
+                                std::vector<HBSerialKey<5>> const& /*changed*/) {}
   // Tells of values that depend on the field and are not stored.
   virtual void NotifyUnstored(DBFileUser& /*fileUser*/, HBSerialKey<5> const& /*table*/,
                               HBSerialKey<9> const& /*row*/, DBFieldSpec const& /*field*/) {}

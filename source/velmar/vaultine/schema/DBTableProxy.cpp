@@ -7,6 +7,7 @@
 #include "DBRowSet.h"
 #include "DBTable.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -363,9 +364,43 @@ bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows) {
 
 // --- Global values -----------------------------------------------------------------------------------------
 
+// Whoever edits fields brings the values of the file up to date. Those of other file users are their own, and what is calculated of them
+// would go on with the former formula.
+void DBTableProxy::FollowGlobalFields() {
+  std::int64_t const version = mFileUser.GetLocalSchemaVersion();
+  if (!IsBaseTableKey(mTable) || mSource) return;
+  {
+    std::lock_guard const lock(mLoadMutex);
+    if (version == mGlobalsVersion) return;
+  }
+  std::map<HBSerialKey<5>, HBSerialKey<9>> counts;
+  DBMemberTypedIterator<DBField> fields(GetFieldCatalog(), DBCatalog::kByKey);
+  fields.SetIgnorePrivileges(true);
+  while (DBField const* const field = fields.GetNext()) {
+    if (field->HasOptions(DBField::kGlobal))
+      counts[HBSerialKey<5>(field->GetKey())] = field->GetDataModCount();
+  }
+  if (!mFileUser.HasFile()) return;  // which has not shown all of them
+  std::vector<HBSerialKey<5>> changed;
+  {
+    std::lock_guard const lock(mLoadMutex);
+    bool const isFirst = std::exchange(mGlobalsVersion, version) == -1;
+    mGlobalChanges.swap(counts);
+    for (auto const& [field, count] : mGlobalChanges) {
+      auto const known = counts.find(field);
+      if (!isFirst && (known == counts.end() || !(known->second == count))) changed.push_back(field);
+    }
+  }
+  if (changed.empty()) return;
+  bool const wasDirty = mGlobalRecordIsDirty;
+  DBRecordContext::Get().CalculateGlobals(mFileUser, mTable, changed);
+  mGlobalRecordIsDirty = wasDirty;
+}
+
 DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
   if (!mFileUser.HasFile()) return mFileUser.WhyClosed();
   if (mTable == KUnknown) return kErrorNoTable;
+  FollowGlobalFields();
   std::lock_guard const lock(mLoadMutex);
   if (!mGlobalRow.IsAssociated() || !mGlobalRow.IsValid(false)) {
     HBKey<15> path(mTable);
@@ -396,6 +431,8 @@ DBError DBTableProxy::UploadGlobalRecord() {
   HBFile* const file = mFileUser.GetMainFile();
   if (!mGlobalRecordIsDirty || !file || file->IsReadOnly()) return 0;
   if (!mFileUser.MayEditRecords(mTable)) return kErrorNoRecordAccess;
+  mFileUser.FollowSchema();
+  FollowGlobalFields();
   HBKey<15> path(mTable);
   path.Append(KGlobal);
   // What can't be read there any more has to show before the first byte of the database changes.
