@@ -126,6 +126,66 @@ TEST_F(TransactionHibernationTest, GlobalValuesGoAlong) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Rate"), "");
 }
 
+// Those that were not her own are as others have left them, and none goes into another field.
+TEST_F(TransactionHibernationTest, GlobalValuesFollowTheirFields) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
+             {u"Fee", kDataNumber, DBField::kGlobal, 0, u"Rate * 2"},
+             {u"Motto", kDataText, DBField::kGlobal},
+             {u"Logo", kDataContainer, DBField::kGlobal}});
+  auto const put = [&](char16_t const* name, char16_t const* text) {
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    DBTransaction transaction;
+    ASSERT_EQ(Put(order, transaction, name, text), 0);
+  };
+  put(u"Motto", u"old");
+  UniversalPath const backup = engine.GetPath("Backup.jkd12");
+  for (bool const isBackup : {false, true}) {
+    SCOPED_TRACE(isBackup);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    if (isBackup) {
+      ASSERT_EQ(file->Copy(backup), 0);
+      AddFields({{u"Diary", kDataText, DBField::kGlobal}});
+    }
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      put(u"Rate", u"7");
+      if (isBackup) {
+        put(u"Diary", u"for nobody");
+      } else {
+        DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+        ASSERT_EQ(PutPicture(order, window.work, u"Logo", picture), 0);
+      }
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      file.reset();
+    }
+    if (isBackup) {
+      ASSERT_EQ(File(backup).Rename(engine.GetPath()), 0);
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    put(u"Motto", u"new");
+    if (isBackup) {
+      AddFields({{u"News", kDataText, DBField::kGlobal}});
+    } else {
+      ChangeField(u"Logo", [](DBField& field) { field.SetDataType(kDataText); });
+      ChangeField(u"Fee", [](DBField& field) {
+        ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(u"Rate * 3"))), 0);
+      });
+    }
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    Window window;
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
+    hers.reset();
+    ASSERT_EQ(window.CloseAllFileUsers(), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    DBRecordCursor const order(*file, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(Get(order, u"Rate") + " " + Get(order, u"Fee") + " " + Get(order, u"Motto"), "7 21 new");
+    EXPECT_EQ(Get(order, isBackup ? u"News" : u"Logo"), "");
+  }
+}
+
 // Whatever others have done: it can't be committed, and all that was entered can still be read.
 TEST_F(TransactionHibernationTest, NothingIsLostOrWrittenOverWhenOthersWereThere) {
   DBTransaction others;

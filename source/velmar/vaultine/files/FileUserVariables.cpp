@@ -1,3 +1,5 @@
+#include <map>
+
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFieldSpec.h"
@@ -6,6 +8,8 @@
 #include "HBPosition.h"
 #include "support/Streams.h"
 #include "vaultine/files/HibernationPath.h"
+#include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
 
@@ -13,6 +17,7 @@ namespace Velmar {
 // value, 1 byte, and a key; the value lies below [F3 05] of the temporary file. The type 0 is that of one that could not be read. An
 // empty name ends either list.
 // Below [F3 08 table] lie the values that a table has only once, as this user has them, and below [F3 1F table] the data of their pictures.
+// Of those that are his own [F3 FE table value] tells the field: 02 its types, 2 bytes; FC how often it had been edited, 4; 10 its name.
 
 namespace {
 
@@ -43,10 +48,34 @@ DBError LoadVariable(DBData& value, DBFileUser const& fileUser, HBPosition const
   return error == 0 ? value.FullyLoadFromStream() : error;
 }
 
-bool IsContainer(DBTableProxy& table, HBAbstractKey const& value) {
+DBField FindField(DBTableProxy& table, HBAbstractKey const& value) {
   HBSerialKey<5> field;
   DBFieldSpec::StripRepetition(value, field);
-  return DBField(table.GetFieldCatalog(), field).GetDataType() == kDataContainer;
+  return DBField(table.GetFieldCatalog(), field);
+}
+bool IsContainer(DBTableProxy& table, HBAbstractKey const& value) {
+  return FindField(table, value).GetDataType() == kDataContainer;
+}
+
+void NoteField(HBPosition& note, DBField const& field) {
+  note.PutSwapped(KType, static_cast<std::uint16_t>(field.GetFieldType() << 8 | field.GetDataType()));
+  note.PutSwapped(KModCount, static_cast<std::uint32_t>(field.GetModCount().GetValue()));
+  note.Put(KName, field.GetName());
+}
+
+// Whether its value still has a place there. An older copy of the file may have another field with the same number.
+bool IsNotedField(HBPosition& note, DBField const& field, std::int16_t repetition) {
+  std::uint16_t types = 0;
+  std::uint32_t edits = 0;
+  unistring name;
+  note.GetSwapped(KType, types);
+  note.GetSwapped(KModCount, edits);
+  note.Get(KName, name);
+  if (!field.HasOptions(DBField::kGlobal) || repetition > field.GetMaxRepetitions()) return false;
+  if (name.empty()) return true;  // a file that was lost had not shown it
+  return types >> 8 == field.GetFieldType() &&
+         ((types & 0xFF) == kDataContainer) == (field.GetDataType() == kDataContainer) &&
+         (field.GetName() == name || static_cast<std::uint32_t>(field.GetModCount().GetValue()) > edits);
 }
 
 void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& root) {
@@ -57,6 +86,28 @@ void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& ro
   HBPosition pictures;
   if (!values.GetAnchor(root, globals)) return;
   root.CopyFrom(root, globals, HibernationPath(KGlobal, key), 0, nullptr);
+  std::string own;
+  std::string others;
+  HBPosition(fileUser.GetTempFile(), key).ReadTree(KGlobal, own, SIZE_MAX);
+  if (fileUser.HasFile()) HBPosition(fileUser.GetMainFile(), key).ReadTree(KGlobal, others, SIZE_MAX);
+  DBRowValues now;
+  DBRowValues stored;
+  now.LookAt(own);
+  stored.LookAt(others);
+  auto const noteChanged = [&](DBRowValues const& these, DBRowValues const& those) {
+    for (DBRowValues::Value const value : these) {
+      DBRowValues::Value const other = those.Find(value.GetKey());
+      if (other && other.GetTree() == value.GetTree()) continue;
+      HBKey<255> path(HibernationPath(KModified, key));
+      path.Append(value.GetKey());
+      HBPosition note;
+      note.SetAnchor(root, path);
+      NoteField(note, FindField(table, value.GetKey()));
+    }
+  };
+  root.PutNodeIfMissing(HibernationPath(KModified, key));
+  noteChanged(now, stored);
+  noteChanged(stored, now);
   for (HBKey<255> value; values.GetNext(value) != HBPosition::kNoNode;) {
     DBTempDataPtr data;
     if (!IsContainer(table, value) ||
@@ -70,21 +121,34 @@ void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& ro
   }
 }
 
-// What is damaged is left out.
-DBError RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& root) {
+// What is damaged is left out, and what was not his own is as others have left it.
+DBError RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& root,
+                       std::vector<HBSerialKey<5>>& restored) {
   HBSerialKey<5> const& key = table.GetTableKey();
-  HBKey<15> globals(key);
-  globals.Append(KGlobal);
   HBPosition values;
+  HBPosition own;
+  HBPosition saved;
   HBPosition pictures;
-  HBPosition stored;
   if (table.GetGlobalRowPos(values) != 0) return 0;
-  root.CopyFrom(root, HibernationPath(KGlobal, key), globals, 0, nullptr);
+  bool const hasValues = saved.GetAnchor(root, HibernationPath(KGlobal, key));
+  bool const hasNotes = own.GetAnchor(root, HibernationPath(KModified, key));  // older builds saved none
   bool const hasPictures = pictures.GetAnchor(root, HibernationPath(KLibrary, key));
-  for (HBKey<255> value; hasPictures && pictures.GetNext(value) != HBPosition::kNoNode;) {
+  HBPosition list(hasNotes ? own : saved);
+  for (HBKey<255> value; list.GetNext(value) != HBPosition::kNoNode;) {
+    DBFieldSpec const spec{HBKey<15>(value)};
+    DBField const field = FindField(table, value);
+    HBPosition note;
+    if (hasNotes && !(note.GetAnchor(own, value) && IsNotedField(note, field, spec.GetRepetition())))
+      continue;
+    restored.push_back(spec.GetFieldKey());
+    if (!hasValues || !saved.NodeExists(value)) {
+      values.Delete(value);
+      continue;
+    }
+    values.CopyFrom(saved, value, 0, nullptr);
     DBTempDataPtr data;
     HBPosition place;
-    if (!IsContainer(table, value) || !place.GetAnchor(pictures, value) ||
+    if (field.GetDataType() != kDataContainer || !hasPictures || !place.GetAnchor(pictures, value) ||
         data->GetBinaryData(true).Load(place) != 0)
       continue;
     DBError const error = data->Save(fileUser, values, value, kDataContainer, key, nullptr);
@@ -92,8 +156,7 @@ DBError RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPositi
     if (error == 0) table.KeepGlobalContainer(value, data->GetBinaryData().GetStored());
   }
   // Who has the file alone leaves them for the next one.
-  if (!stored.GetAnchor(fileUser.GetMainFile(), globals) || !stored.ContentsIdentical(values))
-    table.SetGlobalRecordDirty();
+  if (!restored.empty()) table.SetGlobalRecordDirty();
   return 0;
 }
 
@@ -123,9 +186,12 @@ DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
   globals.Concat(KHibernation, KGlobal);
   bool const hasGlobals = tables.GetAnchor(values, globals);
   DBError error;
+  std::map<HBSerialKey<5>, std::vector<HBSerialKey<5>>> restored;
   for (HBKey<255> table; hasGlobals && tables.GetNext(table) != HBPosition::kNoNode;) {
-    DBTableProxy& proxy = GetTableProxy(HBSerialKey<5>(table));
-    if (IsBaseTableKey(table) && proxy.GetStatus() == 0) error.Set(RestoreGlobals(*this, proxy, values));
+    HBSerialKey<5> const key(table);
+    DBTableProxy& proxy = GetTableProxy(key);
+    if (IsBaseTableKey(table) && proxy.GetStatus() == 0)
+      error.Set(RestoreGlobals(*this, proxy, values, restored[key]));
   }
   if (error != 0) return error;  // the disk is full, and it is tried again
   for (DBVarMap* const map : {&GetGlobalVars(), &GetScopedVars()}) {
@@ -141,6 +207,10 @@ DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
       if (LoadVariable(value, *this, values, HibernationPath(KItems, HBKey<31>(bytes)), type) == 0)
         map->SetVariableValue(name, value, false);
     }
+  }
+  // Their formulas may be others by now.
+  for (auto const& [table, fields] : restored) {
+    if (!fields.empty()) DBRecordContext::Get().CalculateGlobals(*this, table, fields);
   }
   return error;
 }
