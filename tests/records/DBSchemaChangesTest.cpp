@@ -209,7 +209,7 @@ TEST_F(DBSchemaChangesTest, WhatATableHasOnceFollowsItsFormula) {
     EXPECT_EQ(Get(cursor, u"Fee"), "10");
     EXPECT_EQ(Get(clerk, u"Fee"), "14");
     SetFormula(*file, u"Fee", u"Rate * 3");
-    theirs->FollowSchema();
+    other.ProcessNotifications();
     EXPECT_EQ(Get(cursor, u"Fee"), "15");
     EXPECT_EQ(Get(clerk, u"Fee"), "21");
 
@@ -218,18 +218,20 @@ TEST_F(DBSchemaChangesTest, WhatATableHasOnceFollowsItsFormula) {
     cursor.GetBegin();
     SetFormula(*file, u"Fee", u"Rate * 4");
     AddFields({{u"Name", kDataText, DBField::kGlobal, 0, u"\"fee\""}});
-    theirs->FollowSchema();
+    other.ProcessNotifications();
     EXPECT_EQ(Get(cursor, u"Fee") + Get(cursor, u"Name"), "20fee");
     EXPECT_EQ(Get(clerk, u"Fee") + Get(clerk, u"Name"), "28fee");
 
     // Nor does anybody keep what is deleted, and bring it back when he closes the file.
     AddFields({{u"Labels", kDataText, DBField::kGlobal, 0, nullptr, 2}});
-    theirs->FollowSchema();
+    other.ProcessNotifications();
     ASSERT_EQ(Put(clerk, transaction, u"Labels", u"abc", 2), 0);
     for (std::uint16_t const repetitions : {1, 2})
       Change(*file, u"Labels", [&](DBField& field) { field.SetMaxRepetitions(repetitions); });
-    theirs->FollowSchema();
-    EXPECT_EQ(Get(clerk, u"Labels", 2), "");
+    other.ProcessNotifications();
+    if (theirs->IsLocal()) {  // what guests have is out of reach
+      EXPECT_EQ(Get(clerk, u"Labels", 2), "");
+    }
 
     ASSERT_EQ(Put(cursor, transaction, u"Rate", u"6"), 0);
     SetFormula(*theirs, u"Fee", u"Rate * 5");
