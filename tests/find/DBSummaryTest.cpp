@@ -246,6 +246,55 @@ TEST_F(DBSummaryTest, GroupsHaveTheSumsOfTheirRecords) {
   EXPECT_TRUE(former.expired());
 }
 
+// Nothing is another value than 0, and a text is sorted from its first word on.
+TEST_F(DBSummaryTest, RunningTotalsKeepToTheGroupsOfTheOrder) {
+  struct {
+    char16_t const* field;
+    std::vector<char16_t const*> values;  // of one record each, whose sum is 1
+    std::string soFar, atEnd;
+  } const kOrders[] = {
+      {u"Price", {u"", u"", u"0", u"0", u"0.00", u"1"}, "1 2 1 2 3 1 ", "2 2 5 5 5 6 "},
+      {u"What", {u"", u"Ann", u"\"Ann", u"-Ann", u"Bob", u"Bob"}, "1 1 2 3 1 2 ", "1 4 4 4 6 6 "}};
+  for (auto const& wanted : kOrders) {
+    auto const addTotal = [&](unistring const& name, std::uint8_t flags) {
+      DBSchema schema(*file);
+      ASSERT_EQ(schema.Open(), 0);
+      DBFieldCatalog& fields = schema.GetFieldCatalog(items.base);
+      ASSERT_EQ(fields.Open(), 0);
+      DBField total(fields, KUnknown);
+      ASSERT_EQ(total.Create(), 0);
+      ASSERT_EQ(total.SetName(name), 0);
+      total.SetFieldType(DBField::kSummary);
+      total.SetDataType(kDataNumber);
+      DBField::SummaryDef summary;
+      summary.flags = flags;
+      summary.field = DBFieldSpec(KUnknown, FieldKey(fields, u"Sale"));
+      if (summary.NeedsAuxField()) summary.auxiliary = DBFieldSpec(KUnknown, FieldKey(fields, wanted.field));
+      total.SetSummaryDef(summary);
+      ASSERT_EQ(total.Commit(), 0);
+      ASSERT_EQ(schema.Commit(), 0);
+    };
+    unistring const name(wanted.field);
+    addTotal(u"By" + name, DBField::SummaryDef::kRunning | DBField::SummaryDef::kGrouped);
+    addTotal(u"Until" + name, DBField::SummaryDef::kRunning);
+    auto const sorted = DBResultSet::Create(*file, items.alias, KNull, false);
+    for (char16_t const* const value : wanted.values)
+      sorted->GetRowIdList().Add(HBSerialKey<9>(Add(items, {{u"Sale", u"1"}, {wanted.field, value}})));
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kAscending,
+               DBFieldSpec(items.alias,
+                           FieldKey(file->GetTableProxy(items.base).GetFieldCatalog(), wanted.field))});
+    ASSERT_EQ(sorted->Sort(order), 0);
+    std::string soFar, atEnd;
+    for (DBRecordCursor item(sorted); item.GetNext();) {
+      soFar += Get(item, items, (u"By" + name).c_str()) + " ";
+      atEnd += Evaluate(item, items, (u"GetSummary ( Until" + name + u" ; " + name + u" )").c_str()) + " ";
+    }
+    EXPECT_EQ(soFar, wanted.soFar);
+    EXPECT_EQ(atEnd, wanted.atEnd);
+  }
+}
+
 // They are another user's business neither when they are made nor afterwards.
 TEST_F(DBSummaryTest, SummariesForOneUserAlone) {
   for (char16_t const* const sum : {u"1", u"2", u"6"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});

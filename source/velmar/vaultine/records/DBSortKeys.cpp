@@ -266,14 +266,28 @@ int DBSortKeys::CompareKeys(char const* a, char const* b) const {
   return Compare(a, b, [](Level const&, int&) { return false; });
 }
 
+bool DBSortKeys::AreInOneGroup(std::size_t at, DBData const& a, DBData const& b) const {
+  Level const& level = mLevels[at];
+  if (level.type == kDataNone) return true;
+  HBKey<255> keyA;
+  HBKey<255> keyB;
+  bool const isWhole = MakeSortValueKey(keyA, level, a);
+  if (MakeSortValueKey(keyB, level, b) != isWhole || !(keyA == keyB)) return false;
+  return isWhole || level.type != kDataText ||
+         CompareCollation(level.language, GetSortedText(level, a), GetSortedText(level, b)) == 0;
+}
+
+unistring DBSortKeys::GetSortedText(Level const& level, DBData const& value) {
+  std::u16string_view const text = value.GetAsText().View();
+  TextIterator iterator(text, Locale(Locale::FixedInternationals(level.language)));
+  return iterator.GetNextValue() && iterator.GetNextWord() ? unistring(text.substr(iterator.GetWordBegin()))
+                                                           : unistring();
+}
+
 // Beyond their keys.
 int DBSortKeys::CompareTexts(Level const& level, std::uint64_t rowA, std::uint64_t rowB) {
   auto const read = [&](std::uint64_t row) {
-    if (Read(level, HBSerialKey<9>(row), *mValue) != 0) return unistring();
-    std::u16string_view const text = mValue->GetAsText().View();
-    TextIterator iterator(text, Locale(Locale::FixedInternationals(level.language)));
-    return iterator.GetNextValue() && iterator.GetNextWord() ? unistring(text.substr(iterator.GetWordBegin()))
-                                                             : unistring();
+    return Read(level, HBSerialKey<9>(row), *mValue) == 0 ? GetSortedText(level, *mValue) : unistring();
   };
   unistring const a = read(rowA);
   int const order = CompareCollation(level.language, a, read(rowB));

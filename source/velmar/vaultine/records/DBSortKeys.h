@@ -35,6 +35,8 @@ public:
   // The same, but it reads no record: 0 also for texts that go on behind the same key. Those have marks.
   int CompareKeys(char const* a, char const* b) const;
   static bool HasMarks(char const* keys) noexcept { return *keys != 0; }
+  // Whether two values of a level stand in one group. The most significant level is 0 here.
+  bool AreInOneGroup(std::size_t level, DBData const& a, DBData const& b) const;
   // All rows differ, if only by their ids.
   bool IsBefore(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB) {
     int const order = Compare(a, rowA, b, rowB);
@@ -62,6 +64,7 @@ private:
   template <class CompareRest>
   int Compare(char const* a, char const* b, CompareRest const& compareRest) const;
   int CompareTexts(Level const& level, std::uint64_t rowA, std::uint64_t rowB);
+  static unistring GetSortedText(Level const& level, DBData const& value);
 
   DBRowSet& mRows;
   std::vector<Level> mLevels;

@@ -17,6 +17,7 @@
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBMoment.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/records/DBSortKeys.h"
 #include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
@@ -208,17 +209,19 @@ public:
     DBRowSet const& set = *row.GetRowSet();
     if (level == kGrand || level == kRecord || set.GetRowOrder() == DBRowSet::kUnsorted) return;
     auto const& entries = set.GetSortSpec().GetEntries();
+    if (!mOrder) mOrder.emplace(*row.GetRowSet(), set.GetSortSpec());
     for (std::size_t i = 0; i + level <= entries.size(); ++i) {
       Part& part = mGroup.emplace_back(row, entries[i].GetFieldSpec());
       static_cast<void>(row.GetData(part.value, part.spec, part.field));
     }
   }
   bool IsInGroup(DBRecordCursor const& row) const {
-    return std::all_of(mGroup.begin(), mGroup.end(), [&](Part const& part) {
+    for (std::size_t i = 0; i < mGroup.size(); ++i) {
       DBTempDataPtr value;
-      static_cast<void>(row.GetData(*value, part.spec, part.field));
-      return DBData::Equal(*value, part.value, part.field.GetDataType());
-    });
+      static_cast<void>(row.GetData(*value, mGroup[i].spec, mGroup[i].field));
+      if (!mOrder->AreInOneGroup(i, *value, mGroup[i].value)) return false;
+    }
+    return true;
   }
 
 private:
@@ -332,6 +335,7 @@ private:
   std::size_t mWeightColumn = 0;
   std::int16_t mRepetition = 0;  // 0: all
   std::deque<Part> mGroup;
+  std::optional<DBSortKeys> mOrder;  // tells what is one group there
   DBError mLoss;
 };
 
