@@ -140,6 +140,25 @@ TEST_F(DBRelatedRecordsTest, LookupsFindTheNearestValue) {
   EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Higher )"), "2");
 }
 
+// A record without a value is related to none, and so keeps nobody from the nearest one.
+TEST_F(DBRelatedRecordsTest, LookupsPassRecordsWithoutAValue) {
+  Table wanted, offered;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    wanted = AddTable(schema, u"Wanted", {{u"Size", kDataNumber}});
+    offered = AddTable(schema, u"Offered", {{u"Size", kDataNumber}, {u"Name", kDataText}});
+    Relate(schema, wanted, offered, {{u"Size", u"Size", DBJoinPred::kJoinGreaterThan}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(offered, {{u"Name", u"none"}});
+  Add(offered, {{u"Size", u"7"}, {u"Name", u"seven"}});
+  Add(offered, {{u"Size", u"5"}, {u"Name", u"five"}});
+  std::uint64_t const four = Add(wanted, {{u"Size", u"4"}});
+  EXPECT_EQ(Evaluate(wanted, four, u"Count ( Offered::Name )"), "0");
+  EXPECT_EQ(Evaluate(wanted, four, u"LookupNext ( Offered::Name ; Higher )"), "five");
+}
+
 TEST_F(DBRelatedRecordsTest, ProgramsFindTheNearestValue) {
   for (char16_t const* const what : {u"Cup", u"Pen", u"Top"})
     Add(prices, {{u"What", what}, {u"Price", u"1"}});
@@ -174,6 +193,13 @@ TEST_F(DBRelatedRecordsTest, LookupsKnowWhatIsNotCommitted) {
            Evaluate(items, item, u"LookupNext ( Prices::Price ; Higher )");
   };
   EXPECT_EQ(read(), "5 3");
+  {  // Of equal ones the first, whichever is being changed.
+    DBRecordCursor second(*file, prices.base,
+                          HBSerialKey<9>(Add(prices, {{u"What", u"Cup"}, {u"Price", u"6"}})));
+    DBTransaction other;
+    ASSERT_EQ(PutIn(prices, second, other, {{u"Price", u"8"}}), 0);
+    EXPECT_EQ(read(), "5 3");
+  }
   DBTransaction transaction;
   DBRecordCursor price(*file, prices.base);
   ASSERT_EQ(price.Create(transaction), 0);

@@ -146,7 +146,13 @@ bool Satisfies(DBJoinPred::Type type, int order) noexcept {
   }
 }
 
-// Walks an index from a value on until one of the stored candidates has an entry, or one of the others is nearer.
+// What has no value would come before all others in an index, but isn't related to any.
+bool IsBelow(DBJoinPred::Type type) noexcept {
+  return type == DBJoinPred::kJoinLessThan || type == DBJoinPred::kJoinLessOrEqual;
+}
+
+// Walks an index from a value on until one of the stored candidates has an entry, or one of the others is nearer. Of several records
+// with the same value it is the first.
 DBError FindNearest(HBPosition& index, Entry const& from, bool upwards, DBAbstractRidList& stored,
                     std::vector<Entry> const& others, DBRecordCursor& record, DBField const& field,
                     HBSerialKey<9>& row) {
@@ -155,9 +161,12 @@ DBError FindNearest(HBPosition& index, Entry const& from, bool upwards, DBAbstra
     return upwards ? order > 0 : order < 0;
   };
   std::optional<Entry> nearest;
+  auto const isNearer = [&](Entry const& a, Entry const& b) {
+    return isBehind(b, a) || (!isBehind(a, b) && a.row.GetValue() < b.row.GetValue());
+  };
   auto const take = [&](std::vector<Entry> const& entries) {
     for (Entry const& entry : entries) {
-      if (isBehind(entry, from) && (!nearest || isBehind(*nearest, entry))) nearest = entry;
+      if (isBehind(entry, from) && (!nearest || isNearer(entry, *nearest))) nearest = entry;
     }
   };
   take(others);
@@ -233,6 +242,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
       if (error != 0) return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
       DBIndexRange range;
       range.SetRangeEnds(type);
+      range.SetIncludeBeginEnd(range.GetIncludeBegin() && !IsBelow(type), range.GetIncludeEnd());
       range.SetBeginKey(sought.key);
       range.SetEndKey(sought.key);
       DBTempRidList apart(owner);  // where the index doesn't tell
