@@ -175,7 +175,7 @@ TEST_F(StoredFormulasTest, GiveWhatTypedOnesGiveWhateverTheyAre) {
 TEST_F(StoredFormulasTest, ChooseAmongManyAsAmongFew) {
   constexpr int kRows = 150;
   std::string const folder(120, 'x');
-  std::string const texts[] = {"", "a", "B", "b c", "7", "soon", folder + "a", folder + "b"};
+  std::string const texts[] = {"", "a", "B", "b c", "7", "soon", "\ra", folder + "a", folder + "b"};
   std::string const numbers[] = {"", "0", "soon", "5", "-1", "?", "7 nails", "12.5"};
   std::string const dates[] = {"", "1/2/2024", "5/7/2024"};
   auto const any = [&](auto const& values) {
@@ -219,6 +219,7 @@ TEST_F(StoredFormulasTest, ChooseAmongManyAsAmongFew) {
     std::string formula = compare();
     if (random() % 3 == 0) formula = "(" + formula + ") " + Any({"and", "or"}) + " (" + compare() + ")";
     if (random() % 6 == 0) formula = "not (" + formula + ")";
+    if (i == 0) formula = "Customer = \"¶a\"";  // whose first line is empty
     ASSERT_EQ(DBCalcFormula::Set(place, key, Text(unistring::FromUTF8(formula)),
                                  names.GetFirstTableAliasKey(orders), &names, file->GetLocale(), 0),
               0);

@@ -97,7 +97,8 @@ std::optional<DBIndexRange> FindRange(DBData const& value, DBField const& field,
   if (field.GetDataType() == kDataText) {
     if (type != DBJoinPred::kJoinEqual ||
         field.GetIndexLanguage() != field.GetFileUser().GetLocale().GetType() ||
-        !DBMetaTree::MakeLevelOneIndexKey(key, TextBuffer(value.GetAsText().View()), field))
+        !DBMetaTree::MakeLevelOneIndexKey(key, TextBuffer(value.GetAsText().View()), field) ||
+        key == DBMetaTree::KNullEntry)  // its first line is empty, and has no entry
       return {};
     // Formulas compare texts without their accents, which follow the letters in a key, behind two zeros.
     constexpr unsigned char kBehindAccents[] = {0, 1};
