@@ -194,6 +194,23 @@ TEST_F(DBRecordCursorTest, EachRepetitionIsCalculatedByItself) {
   }
 }
 
+TEST_F(DBRecordCursorTest, RepetitionsBehindTheLastOneFollow) {
+  AddFields({{u"Parts", kDataNumber, 0, 0, nullptr, 3},
+             {u"Costs", kDataNumber, 0, 0, u"Parts + Extend(Price)", 3},
+             {u"Sum", kDataNumber, 0, 0, u"Sum(Costs)"}});
+  AddOrder(u"Ann", u"1", u"10");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  for (std::int16_t i = 1; i <= 3; ++i) ASSERT_EQ(Put(cursor, transaction, u"Parts", u"1", i), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"", 3), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Costs", 3), "10");
+  ASSERT_EQ(Put(cursor, transaction, u"Price", u"20"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Costs", 3) + " " + Get(cursor, u"Sum"), "20 62");
+}
+
 // Whether a value is stored or calculated when somebody asks for it, people read it as the file writes numbers and dates.
 TEST_F(DBRecordCursorTest, WritesCalculatedValuesAsTheFileDoes) {
   file->GetMainFile()->NonConstLocale() = Locale(Locale::kGerman);

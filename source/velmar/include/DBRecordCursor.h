@@ -126,6 +126,7 @@ private:
   bool ReadLocked();
   bool BeginsAnew(DBFieldSpec const& field) const;
   HBKey<30> GetKeyPath() const;
+  std::int16_t GetLastRepetition(HBSerialKey<5> const& field) const;
   DBError LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
   DBError GetCalculatedData(DBData& value, DBFieldSpec const& spec, DBField const& field) const;
 

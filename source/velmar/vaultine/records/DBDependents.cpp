@@ -232,12 +232,16 @@ bool DBDependents::IsOfGlobals(DBField const& field) const {
 }
 
 DBError DBDependents::EvalAllReps(Dependent const& dependent) {
-  std::int16_t const last = static_cast<std::int16_t>(dependent.field->GetMaxRepetitions());
+  DBField const& field = *dependent.field;
+  std::int16_t const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
+  std::int16_t const lastStored = last > 1 && field.GetFieldType() == DBField::kCalculation
+                                      ? mCursor.GetLastRepetition(dependent.trigger.field)
+                                      : std::int16_t{1};
   for (std::int16_t repetition = 1;; ++repetition) {
     mSpec.SetRepetition(repetition);
     mHasMoreRepetitions = repetition < last;
     DBError const error = EvalOneRep(dependent);
-    if (error != 0 || !mHasMoreRepetitions || repetition >= last) return error;
+    if (error != 0 || repetition >= last || (!mHasMoreRepetitions && repetition >= lastStored)) return error;
   }
 }
 

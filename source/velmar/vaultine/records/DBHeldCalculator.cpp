@@ -80,6 +80,9 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     ~Inside() { --depth; }
     std::size_t& depth;
   } const inside(mDepth);
+  // What is behind the last repetition of its fields may have been made of more.
+  std::int16_t const lastStored =
+      stale.allRepetitions && last > 1 ? cursor.GetLastRepetition(spec.GetFieldKey()) : std::int16_t{1};
   for (std::int16_t repetition = spec.GetRepetition();; ++repetition) {
     spec.SetRepetition(repetition);
     formula->SetRepNumber(repetition);
@@ -101,7 +104,8 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     }
     if (error == 0) error = stored;
     if (error != 0) DBEvalErrors::Get().AddError(spec.GetFieldKey());
-    if (!stale.allRepetitions || repetition >= last || !formula->GetHasMoreReps()) break;
+    if (!stale.allRepetitions || repetition >= last) break;
+    if (!formula->GetHasMoreReps() && repetition >= lastStored) break;
   }
 }
 

@@ -269,6 +269,24 @@ bool DBRecordCursor::BeginsAnew(DBFieldSpec const& field) const {
   return isSecond && !mWorking && file && file->GetRecordStamp() != mFileStamp;
 }
 
+// The last one that has a value. Calculations that wait go on waiting.
+std::int16_t DBRecordCursor::GetLastRepetition(HBSerialKey<5> const& field) const {
+  std::int16_t last = 1;
+  if (SetupRow() != 0) return last;
+  auto const look = [&](DBRowValues const& values, DBRowValues const* newer) {
+    for (DBRowValues::Value const value : values) {
+      HBKey<10> const key = value.GetKey();
+      DBFieldSpec const spec(key);
+      if (spec.GetRepetition() <= last || !(spec.GetFieldKey() == field)) continue;
+      if (value.GetKind() != DBRowValues::kDeleted && !(newer && newer->Find(key)))
+        last = spec.GetRepetition();
+    }
+  };
+  if (mWorking) look(*mWorking, nullptr);
+  if (!mWorking || !mWorking->isWhole) look(GetStored(), mWorking);
+  return last;
+}
+
 DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type,
                                   unsigned parts) const {
   if (DBError const error = GetReadAccess(); error != 0) return error;
