@@ -426,6 +426,45 @@ TEST_F(DBRecordCursorTest, ChecksWhatIsEnteredAtTheCommit) {
   EXPECT_EQ(Get(bob, u"Id"), "5");
 }
 
+// Also what follows from it.
+TEST_F(DBRecordCursorTest, ChecksWhatFollowsFromTheNumberOfTheCommit) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit},
+             {u"Code", kDataText, DBField::kEnterCalculation, DBField::kUnique | DBField::kNotEmpty,
+              u"If(IsEmpty(Id); \"\"; \"A\" & Id)"}});
+  DBTransaction transaction;
+  DBRecordCursor ann(*file, orders);
+  ASSERT_EQ(ann.Create(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(ann, u"Code"), "A1");
+  ASSERT_EQ(Put(ann, transaction, u"Code", u"A2"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBRecordCursor bob(*file, orders);
+  ASSERT_EQ(bob.Create(transaction), 0);
+  EXPECT_EQ(transaction.Commit(), kErrorNotUnique);
+  ASSERT_EQ(Put(bob, transaction, u"Code", u"B"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(bob, u"Id") + Get(bob, u"Code"), "2B");
+}
+
+TEST_F(DBRecordCursorTest, FollowsWhatIsChangedAfterARefusedCommit) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique},
+             {u"Named", kDataText, 0, 0, u"GetField(\"Price\")"}});
+  AddOrder(u"Ann", u"3", u"7");
+  DBTransaction transaction;
+  DBRecordCursor ann(*file, orders);
+  ASSERT_TRUE(ann.GetNext());
+  ASSERT_EQ(Put(ann, transaction, u"Id", u"2"), 0);  // which the next record is to have
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBRecordCursor bob(*file, orders);
+  ASSERT_EQ(bob.Create(transaction), 0);
+  ASSERT_EQ(Put(bob, transaction, u"Price", u"8"), 0);
+  EXPECT_EQ(transaction.Commit(), kErrorNotUnique);
+  ASSERT_EQ(Put(bob, transaction, u"Id", u"5"), 0);
+  ASSERT_EQ(Put(bob, transaction, u"Price", u"9"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(bob, u"Id") + " " + Get(bob, u"Named"), "5 9");
+}
+
 TEST_F(DBRecordCursorTest, NoRecordIsStoredWithoutItsNumber) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
   DBTransaction transaction;

@@ -184,7 +184,7 @@ private:
   DBError LetGo();
   bool MayTryAgain(Terms& terms, DBError& error);
 
-  DBError ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues);
+  DBError ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered);
   DBError ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
                       DBUniqueValues& uniqueValues, Terms& terms);
   void Calculate();

@@ -297,6 +297,7 @@ DBError DBDependents::Enter(DBField const& field) {
     }
   } else if (mFlags & kOnModify) {
     if (field.HasOptions(DBField::kEnterSerialOnCommit)) {
+      if (mFlags & kKeepNumbers) return 0;
       error = EnterSerial(field, entered);
     } else if (field.HasOptions(DBField::kEnterVariable)) {
       error = EnterVariable(field, entered);

@@ -15,6 +15,7 @@ public:
   enum Flags : unsigned {
     kOnCreate = 0x01,
     kOnModify = 0x02,
+    kKeepNumbers = 0x04,  // a refused commit has given them out
     kAllRepetitions = 0x10,
     kKeepsLookups = 0x20,  // nobody has entered anything, and the price of a former day stays
     kOnlyGlobals = 0x40,   // calculations that a table has once, and that read nothing of its records

@@ -87,7 +87,7 @@ bool DBTransaction::MayTryAgain(Terms& terms, DBError& error) {
   bool hasOtherRules = false;
   for (auto const& file : mFiles) hasOtherRules = file->fileUser->FollowSchema() || hasOtherRules;
   DBUniqueValues uniqueValues(*this, false);
-  if (DBError const found = ValidateRecords(terms, uniqueValues); found != 0) {
+  if (DBError const found = ValidateRecords(terms, uniqueValues, true); found != 0) {
     error = found;
     return false;
   }
@@ -299,7 +299,7 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
   for (auto const& file : mFiles) file->fileUser->FollowSchema();
   // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
   DBError error = terms.handler ? DBError() : File::LockOutCopiesOfAll(*this);
-  if (error == 0) error = ValidateRecords(terms, uniqueValues);
+  if (error == 0) error = ValidateRecords(terms, uniqueValues, false);
   if (error != 0 || mRowCount == 0) return error;
   for (auto const& file : mFiles) {
     if (error == 0) error = file->Finish(*this);
@@ -340,13 +340,34 @@ std::vector<HBSerialKey<5>> GetRequiredFields(DBTableProxy& proxy, bool all) {
   return required;
 }
 
+// Those of them whose values come or may change with the commit: its numbers, and what follows from these. When it was changed, and by
+// whom, is no matter of checks.
+std::vector<HBSerialKey<5>> TakeEnteredFields(DBTableProxy& proxy, std::vector<HBSerialKey<5>>& required) {
+  DBFieldCatalog& catalog = proxy.GetFieldCatalog();
+  std::vector<HBSerialKey<5>> entered;
+  if (required.empty() || !catalog.Test(DBFieldCatalog::kHasModificationList)) return entered;
+  HBPosition list;
+  HBKey<255> place;
+  DBDepend::DBTriggerRec trigger;
+  for (bool more = catalog.GetDependencyListPos(list, KModification);
+       more && trigger.ReadNext(list, place);) {
+    auto const found = std::find(required.begin(), required.end(), trigger.field);
+    if (found == required.end() || DBField(catalog, *found).HasOptions(DBField::kEnterVariable)) continue;
+    entered.push_back(*found);
+    required.erase(found);
+  }
+  std::sort(entered.begin(), entered.end());
+  return entered;
+}
+
 }  // namespace
 
-DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues) {
+DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered) {
   for (auto const& file : mFiles) {
     if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
     for (auto& [key, table] : file->tables) {
-      std::vector<HBSerialKey<5>> const fields = GetRequiredFields(*table.proxy, terms.validateAll);
+      std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, terms.validateAll);
+      if (!areEntered) table.enteredFields = TakeEnteredFields(*table.proxy, fields);
       DBError const error = file->Validate(*this, table, fields, terms, uniqueValues, terms.task);
       if (error != 0) return error;
     }
@@ -382,17 +403,11 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
   return 0;
 }
 
-// Numbers that new records have got only now.
+// What has its value only now.
 DBError DBTransaction::File::ValidateEntered(DBTransaction& transaction, Terms& terms,
                                              DBUniqueValues& uniqueValues) {
   for (auto& [key, table] : tables) {
-    DBFieldCatalog& catalog = table.proxy->GetFieldCatalog();
-    if (table.made == 0 || !catalog.Test(DBFieldCatalog::kHasModificationList)) continue;
-    std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, terms.validateAll);
-    std::erase_if(fields, [&](HBSerialKey<5> const& field) {
-      return !DBField(catalog, field).HasOptions(DBField::kEnterSerialOnCommit);
-    });
-    DBError const error = Validate(transaction, table, fields, terms, uniqueValues, nullptr);
+    DBError const error = Validate(transaction, table, table.enteredFields, terms, uniqueValues, nullptr);
     if (error != 0) return error;
   }
   return 0;
@@ -432,13 +447,14 @@ DBError DBTransaction::File::Finish(DBTransaction& transaction) {
     DBRecordCursor cursor(*fileUser, key);
     cursor.SetAccessFlags(kAsEngine);
     for (DBHeldRow& held : table) {
-      if (held.state == kDeleted || held.isFinished || (held.state == kModified && held.IsEmpty())) continue;
-      held.isFinished = true;
+      bool const isDone = held.isFinished || held.isEntered;
+      if (held.state == kDeleted || isDone || (held.state == kModified && held.IsEmpty())) continue;
       cursor.Set(HBSerialKey<9>(held.row));
-      DBError const error =
-          cursor.GetDependencies().Eval(transaction, KModification, DBDependents::kOnModify, 1);
-      held.isFinished = error == 0;
+      unsigned const flags = DBDependents::kOnModify | (held.hasNumbers ? DBDependents::kKeepNumbers : 0u);
+      DBError const error = cursor.GetDependencies().Eval(transaction, KModification, flags, 1);
       if (error != 0) return error;
+      held.isEntered = true;
+      held.hasNumbers = held.state == kNew;
     }
   }
   return 0;

@@ -118,7 +118,8 @@ struct DBTransaction::Table : DBHeldRows {
   }
   DBTableProxy* const proxy;
   std::unique_ptr<DBHeldCalculator> calculator;
-  std::uint64_t fieldsVersion = 0;  // at a host, when the first of its records came
+  std::vector<HBSerialKey<5>> enteredFields;  // that are checked when the commit has entered them
+  std::uint64_t fieldsVersion = 0;            // at a host, when the first of its records came
   // Its indexes, and the lock on them during a commit.
   std::unique_ptr<DBRecordFollower> follower;
   std::optional<DBLock> indexLock;
