@@ -276,6 +276,18 @@ TEST_F(DBFileReferenceTest, NumbersAndDatesAreRelatedWhateverTheLanguage) {
   for (char16_t const* const name : {u"Price", u"Day"})
     relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, keyOf(here, name), keyOf(occurrence, name)));
   ASSERT_EQ(relation.Commit(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  for (auto const& [name, from] : {std::pair(u"Said price", u"Price"), {u"Said day", u"Day"}}) {
+    DBField said(fields, KUnknown);
+    ASSERT_EQ(said.Create(), 0);
+    ASSERT_EQ(said.SetName(name), 0);
+    said.SetFieldType(DBField::kDataField);
+    said.SetDataType(kDataText);
+    said.SetOptions(DBField::kLookup);
+    said.SetLookupDef({.source = DBFieldSpec(occurrence, keyOf(occurrence, from)), .context = here});
+    ASSERT_EQ(said.Commit(), 0);
+  }
   ASSERT_EQ(schema.Commit(), 0);
 
   DBTransaction changes;
@@ -301,6 +313,14 @@ TEST_F(DBFileReferenceTest, NumbersAndDatesAreRelatedWhateverTheLanguage) {
     EXPECT_EQ(formulas.Evaluate(Text(unistring(formula)), result), 0);
     EXPECT_TRUE(result.GetAsBoolean()) << unistring(formula).ToUTF8();
   }
+
+  // What is looked up becomes a text as in the file that gets it.
+  DBRecordCursor buyer(order);
+  orders = here;
+  ASSERT_EQ(Put(buyer, changes, u"Day", u"12/31/2024"), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(buyer, u"Said price") + " on " + Get(buyer, u"Said day"), "19.5 on 12/31/2024");
+  orders = occurrence;
 
   // People look for them as their own file writes them.
   for (auto const& [name, typed] : {std::pair(u"Price", u"=19.5"),

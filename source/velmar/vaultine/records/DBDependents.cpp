@@ -9,6 +9,7 @@
 #include "DBRelation.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "vaultine/calc/DBBuiltins.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBRowReader.h"
@@ -399,6 +400,7 @@ void DBDependents::CopyLookupData(DBField const& field, DBField::LookupDef const
         DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
         return;
       }
+      if (&source.GetFileUser() != &fileUser) BringIn(mValue, fileUser);
     }
     if (!(lookup.flags & kCopyEmpty) && mValue.IsEmpty()) continue;
     mSpec.SetRepetition(repetition);
