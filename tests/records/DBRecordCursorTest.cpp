@@ -96,7 +96,8 @@ TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
 
 // An import brings what is entered by itself elsewhere, and each record's fields are calculated once.
 TEST_F(DBRecordCursorTest, DependentsWaitUntilTheyAreAskedFor) {
-  AddFields({{u"Changed", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount}});
+  AddFields({{u"Changed", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount},
+             {u"Named", kDataText, 0, 0, u"GetField(\"Quantity\")"}});
   AddOrder(u"Ann", u"5", u"1");
   DBRecordCursor cursor(*file, orders);
   ASSERT_TRUE(cursor.GetNext());
@@ -112,6 +113,7 @@ TEST_F(DBRecordCursorTest, DependentsWaitUntilTheyAreAskedFor) {
     EXPECT_EQ(Get(cursor, u"Total"), entersChanges ? "7" : "6");
     EXPECT_EQ(transaction.Commit(), 0);
     EXPECT_EQ(Get(cursor, u"Changed"), entersChanges ? "Admin" : "Bob");
+    EXPECT_EQ(Get(cursor, u"Named"), entersChanges ? "7" : "6");
   }
   cursor.ResetDependencies();
   DBTransaction transaction;

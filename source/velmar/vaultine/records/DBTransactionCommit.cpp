@@ -441,11 +441,12 @@ DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHa
 
 // What is entered when a record is changed. One that can't have its number now would never get it.
 DBError DBTransaction::File::Finish(DBTransaction& transaction) {
-  if (transaction.mDefersDependencies) return 0;
+  bool const entersData = !transaction.mDefersDependencies;  // else there is only something to calculate
   for (auto& [key, table] : tables) {
     if (!table.proxy->GetFieldCatalog().Test(DBFieldCatalog::kHasModificationList)) continue;
     DBRecordCursor cursor(*fileUser, key);
     cursor.SetAccessFlags(kAsEngine);
+    cursor.SetAutoEntryEnabled(entersData);
     for (DBHeldRow& held : table) {
       bool const isDone = held.isFinished || held.isEntered;
       if (held.state == kDeleted || isDone || (held.state == kModified && held.IsEmpty())) continue;
@@ -454,7 +455,7 @@ DBError DBTransaction::File::Finish(DBTransaction& transaction) {
       DBError const error = cursor.GetDependencies().Eval(transaction, KModification, flags, 1);
       if (error != 0) return error;
       held.isEntered = true;
-      held.hasNumbers = held.state == kNew;
+      held.hasNumbers = entersData && held.state == kNew;
     }
   }
   return 0;
