@@ -62,26 +62,34 @@ TEST_F(ReconnectTest, GoesToWhomStandsBy) {
   EXPECT_EQ(MakeNetAddressFromPath(remote->GetUniversalPath()), address);
 }
 
-// A full disk keeps them from being safe. Taken for refused, they would be stored again.
+// A full disk keeps them from being safe. Taken for refused, they would be stored again, also those that somebody has deleted since.
 TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
   struct FullDisk : HBTranLogManager {
     Error Harden() override { return kErrorDiskFull; }
   } log;
   int const port = way->GetPort();
-  DBTransaction changes;
-  DBRecordCursor order(*remote, orders);
-  ASSERT_EQ(order.Create(changes), 0);
-  ASSERT_EQ(Put(order, changes, u"Customer", u"Cleo"), 0);
-  ASSERT_EQ(file->GetMainFile()->TLManager(), nullptr);
-  file->GetMainFile()->TLSetManager(&log);
-  EXPECT_EQ(changes.Commit(), kErrorHostLost);
-  file->GetMainFile()->TLSetManager(nullptr);
-  way.emplace(address.GetPort(), "127.0.0.1", port);
-  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
-  EXPECT_EQ(changes.RelockRecords(), 0);
-  EXPECT_TRUE(changes.IsEmpty());
-  EXPECT_EQ(GetOrders(*file).size(), 3u);
-  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+  for (bool const isDeleted : {false, true}) {
+    DBTransaction changes;
+    DBRecordCursor order(*remote, orders);
+    ASSERT_EQ(order.Create(changes), 0);
+    ASSERT_EQ(Put(order, changes, u"Customer", u"Cleo"), 0);
+    ASSERT_EQ(file->GetMainFile()->TLManager(), nullptr);
+    file->GetMainFile()->TLSetManager(&log);
+    EXPECT_EQ(changes.Commit(), kErrorHostLost);
+    file->GetMainFile()->TLSetManager(nullptr);
+    if (isDeleted) {
+      DBTransaction others;
+      ASSERT_EQ(DBRecordCursor(*file, orders, order.GetRowKey()).Delete(others), 0);
+      ASSERT_EQ(others.Commit(), 0);
+    }
+    way.emplace(address.GetPort(), "127.0.0.1", port);
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    EXPECT_EQ(changes.RelockRecords(), isDeleted ? 307 : 0);
+    EXPECT_EQ(changes.IsEmpty(), !isDeleted);
+    changes.Abort();
+    EXPECT_EQ(GetOrders(*file).size(), 3u);
+    EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+  }
 }
 
 using ReconnectThreadsTest = ReconnectTest;

@@ -209,6 +209,7 @@ DBError DBTransaction::RelockRecords() {
       for (DBHeldRow const& row : table) {
         if (row.state == kNotHeld) continue;
         if (error == 0) error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)));
+        if (error == kErrorNoRecord && row.state == kDeleted) error = 0;  // as it is to be
         if (error != 0) break;
         std::uint64_t const before = row.state == kNew ? 0 : GetLockedVersion(*table.proxy, row.row);
         isChanged = isChanged || GetVersion(*table.proxy, row.row) != before;

@@ -160,20 +160,28 @@ protected:
     if (!DBGuestLockCount::HasRoom(GetUser(0))) return kErrorOutOfMemory;
     if (!MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key))
       return key.SubKeyCount() == 3 ? kErrorNoRecordAccess : kErrorAccessDenied;
-    return type >= kDBLockW && IsOthersNewRecord(guest->GetId(), key) ? kErrorLockConflict : 0;
+    return type >= kDBLockW ? CheckNewRecord(*guest, key) : DBError();
   }
-  static bool IsOthersNewRecord(NetGuestId const& id, HBAbstractKey const& key) {
+  // Another login may be about to create it. Or he has done so himself, was lost before he heard that, and others have deleted it since.
+  static DBError CheckNewRecord(NetGuestFile const& guest, HBAbstractKey const& key) {
     HBKey<255> table;
     HBKey<255> part;
     HBKey<255> row;
-    if (key.SubKeyCount() != 3) return false;
+    if (key.SubKeyCount() != 3) return 0;
     key.Extract(table, 1);
     key.Extract(part, 2);
     key.Extract(row, 3);
     std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-    return host && part == KItems && table.IsValidSerialKey() && IsBaseTableKey(table) &&
-           row.IsValidSerialKey() &&
-           host->GetIndex().IsGivenToOther(id, HBSerialKey<5>(table), HBSerialKey<9>(row).GetValue());
+    if (!host || !(part == KItems) || !table.IsValidSerialKey() || !IsBaseTableKey(table) ||
+        !row.IsValidSerialKey())
+      return 0;
+    HBSerialKey<5> const owner(table);
+    std::uint64_t const number = row.GetSerialKeyValue();
+    NetGuestId const& id = guest.GetId();
+    if (host->GetIndex().IsGivenToOther(id, owner, number)) return kErrorLockConflict;
+    bool const isGone = host->GetIndex().WasCreatedByLost(id.file, owner, number) &&
+                        !HBPosition(guest.GetFileUser().GetMainFile(), KNull).NodeExists(key);
+    return isGone ? kErrorNoRecord : 0;
   }
   void PushResult(DBError const& error) {
     if (error != 0 && error != kWaits) {

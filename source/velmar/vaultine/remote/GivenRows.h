@@ -13,6 +13,16 @@ namespace Velmar {
 // create a record under one of them.
 class GivenRows {
 public:
+  struct Range {
+    std::uint32_t transaction;
+    HBSerialKey<5> table;
+    std::uint64_t first;
+    std::uint64_t end;
+    bool Has(HBSerialKey<5> const& ofTable, std::uint64_t row) const noexcept {
+      return row >= first && row < end && table == ofTable;
+    }
+  };
+
   void Add(std::uint32_t transaction, HBSerialKey<5> const& table, std::uint64_t first, std::uint32_t count) {
     constexpr std::size_t kMost = 1 << 16;  // a login that never ends any forgets the oldest
     std::lock_guard const lock(mMutex);
@@ -26,9 +36,8 @@ public:
   }
   bool Have(HBSerialKey<5> const& table, std::uint64_t row) const {
     std::lock_guard const lock(mMutex);
-    return std::any_of(mRanges.rbegin(), mRanges.rend(), [&](Range const& range) {
-      return row >= range.first && row < range.end && range.table == table;
-    });
+    return std::any_of(mRanges.rbegin(), mRanges.rend(),
+                       [&](Range const& range) { return range.Has(table, row); });
   }
   void Drop(std::uint32_t transaction) {
     std::lock_guard const lock(mMutex);
@@ -38,16 +47,23 @@ public:
     std::lock_guard const lock(mMutex);
     mRanges.clear();
   }
+  // The transaction has been committed, and its login may not have heard of it yet.
+  void NoteStored(std::uint32_t transaction) {
+    std::lock_guard const lock(mMutex);
+    auto const stored = std::stable_partition(
+        mRanges.begin(), mRanges.end(), [&](Range const& range) { return range.transaction != transaction; });
+    mStored.assign(stored, mRanges.end());
+    mRanges.erase(stored, mRanges.end());
+  }
+  std::vector<Range> GetStored() const {  // last
+    std::lock_guard const lock(mMutex);
+    return mStored;
+  }
 
 private:
-  struct Range {
-    std::uint32_t transaction;
-    HBSerialKey<5> table;
-    std::uint64_t first;
-    std::uint64_t end;
-  };
   mutable std::mutex mMutex;
   std::vector<Range> mRanges;
+  std::vector<Range> mStored;
 };
 
 }  // namespace Velmar

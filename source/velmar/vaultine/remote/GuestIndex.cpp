@@ -180,6 +180,7 @@ bool GuestIndex::Remove(NetGuestId const& id, bool isLost) {
 
 // His last work and his locks end first, then his session. An application that hears of it may close the file at once.
 void GuestIndex::End(Guest guest, bool isLost) {
+  constexpr std::size_t kMostRemembered = 1'000;
   NetGuestId const id = guest->GetId();
   guest->Detach();
   QNODBC::DropODBCConnections(id);
@@ -187,6 +188,11 @@ void GuestIndex::End(Guest guest, bool isLost) {
   {
     std::lock_guard const lock(mMutex);
     isLast = !IsKnown(*id.connection, id.session) && !id.connection->keepsSessions;
+    if (isLost) {
+      for (GivenRows::Range const& rows : guest->GetGivenRows().GetStored())
+        mCreatedByLost.emplace_back(id.file, rows);
+    }
+    while (mCreatedByLost.size() > kMostRemembered) mCreatedByLost.pop_front();
   }
   DBAuthenticationInfo const login = guest->GetFileUser().GetAuthenticationInfo();
   UniversalPath const path = guest->GetFileUser().GetUniversalPath();
@@ -276,6 +282,12 @@ bool GuestIndex::IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& tabl
   return std::any_of(mGuests.begin(), mGuests.end(), [&](auto const& each) {
     return each.first.file == id.file && each.first != id && each.second->GetGivenRows().Have(table, row);
   });
+}
+
+bool GuestIndex::WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table, std::uint64_t row) const {
+  std::lock_guard const lock(mMutex);
+  return std::any_of(mCreatedByLost.begin(), mCreatedByLost.end(),
+                     [&](auto const& rows) { return rows.first == file && rows.second.Has(table, row); });
 }
 
 bool GuestIndex::WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <deque>
 #include <map>
 #include <mutex>
 #include <set>
@@ -54,6 +55,8 @@ public:
   bool HasNews(std::int32_t file, RCConnection const& ofGuest) const;
   // Whether another login will create a record under this number.
   bool IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& table, std::uint64_t row) const;
+  // Whether one who was lost has created it with his last commit. He may not have heard that it is stored, and would create it again.
+  bool WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table, std::uint64_t row) const;
   bool WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const;
 
   // Connections and sessions that have said who they are, with a file or before they open one.
@@ -73,6 +76,7 @@ private:
   std::map<NetGuestId, Guest> mGuests;
   std::multiset<std::int32_t> mLeaving;  // the files of those whose login is just ending
   std::set<std::pair<RCConnection const*, std::uint32_t>> mSessions;
+  std::deque<std::pair<std::int32_t, GivenRows::Range>> mCreatedByLost;  // in which file; the last ones
 };
 
 // The login for which a call was sent: null when there is none.

@@ -260,13 +260,13 @@ void RCCommitRecords::PerformOperation() {
     }
     if (error != 0) transaction.LeaveLocks();
   }
+  if (error == 0 || isInDoubt) guest->GetGivenRows().NoteStored(mTransaction);
   // They are stored, but a full disk keeps them from being safe. The reply can't tell that, and who took it for a refusal would
   // store them again: so he loses his host, and looks what is there when he is back.
   if (isInDoubt) guest->GetConnection().Disconnect();
   // With its records go the tables, of which only the guest has known until when he needs them.
   if (error == 0) {
     NetGuestId const& id = guest->GetId();
-    guest->GetGivenRows().Drop(mTransaction);
     return DBLockMgr::Get().LocalKillAllLocks({id.session, mTransaction, id.connection, true}, id.file,
                                               false);
   }
