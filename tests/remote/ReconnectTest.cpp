@@ -7,11 +7,14 @@
 #include "DBRecordSet.h"
 #include "DBRelation.h"
 #include "DBTaskKind.h"
+#include "NetHostInternalFileUser.h"
+#include "NetHostSession.h"
 #include "SharedShop.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostRules.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/valuelists/DBFieldValues.h"
@@ -90,6 +93,24 @@ TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
     EXPECT_EQ(GetOrders(*file).size(), 3u);
     EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
   }
+}
+
+// A disk that was full for a moment has closed what the host has on it for her login, and for the file itself.
+TEST_F(ReconnectTest, ItsHostGoesOnWhenItsDiskWasFull) {
+  std::int32_t const number = file->GetSerialNumber();
+  for (auto const& guest : DBSession::GetNetHostSession(false)->GetIndex().GetGuests(number))
+    guest->GetFileUser().GetTempFile()->ForceClose(kErrorDiskFull);
+  FindSharedFile(number)->GetTempFile()->ForceClose(kErrorDiskFull);
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  unistring const longName(300'000, u'x');
+  ASSERT_EQ(Put(order, changes, u"Customer", longName), 0);
+  EXPECT_EQ(changes.Commit(), kErrorHostLost);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Customer"), longName.ToUTF8());
 }
 
 using ReconnectThreadsTest = ReconnectTest;

@@ -113,7 +113,7 @@ DBError CheckLogin(NetHostInternalFileUser& file, DBAuthenticationInfo const& cr
 bool FileListFilter::Accepts(NetHostInternalFileUser& file) {
   constexpr std::uint32_t kHiddenFromApplications = 0x07;
   constexpr std::uint32_t kHiddenFromPages = 0x08;
-  if (!file.IsOpen() || file.IsMarkedExclusive()) return false;
+  if (!file.HasFile() || file.IsMarkedExclusive()) return false;
   std::uint32_t const flags = file.GetMainFile()->GetFlags();
   if (!mKeyword.empty()) {
     NetHostInternalFileUser::Question const question(file);

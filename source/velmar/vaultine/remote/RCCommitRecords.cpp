@@ -263,7 +263,10 @@ void RCCommitRecords::PerformOperation() {
   if (error == 0 || isInDoubt) guest->GetGivenRows().NoteStored(mTransaction);
   // They are stored, but a full disk keeps them from being safe. The reply can't tell that, and who took it for a refusal would
   // store them again: so he loses his host, and looks what is there when he is back.
-  if (isInDoubt) guest->GetConnection().Disconnect();
+  // Nor will this login ever take long values when a full disk has closed its temporary file. The next one has another.
+  DBFileUser const* const fileUser = error != 0 && guest ? &guest->GetFileUser() : nullptr;
+  if (isInDoubt || (fileUser && fileUser->HasFile() && !fileUser->IsOpen()))
+    guest->GetConnection().Disconnect();
   // With its records go the tables, of which only the guest has known until when he needs them.
   if (error == 0) {
     NetGuestId const& id = guest->GetId();

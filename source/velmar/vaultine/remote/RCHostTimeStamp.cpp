@@ -71,7 +71,7 @@ bool RCGetCalcGuestCount::Perform() {
   ResetPerformPush();
   Push(GetConnection().CountNews());
   PushEdits(*this, file ? file->GetMainFile() : nullptr);
-  Push(file && file->IsOpen() ? file->CalcGuestCount() : 0);
+  Push(file && file->HasFile() ? file->CalcGuestCount() : 0);
   return true;
 }
 
