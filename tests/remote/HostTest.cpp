@@ -240,6 +240,27 @@ TEST_F(HostTest, ACopyMayBreak) {
   EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
 }
 
+// Who has lost the file where lists and long values lie can save what he has entered, here as where he works beside the host.
+TEST_F(HostTest, AFullDiskKeepsNothingThatIsEntered) {
+  UniversalPath const place = file->GetUniversalPath();
+  for (UniversalPath const& from : {place, path}) {
+    DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+    std::shared_ptr<DBFileUser> remote;
+    ASSERT_EQ(hers.OpenFileUser(remote, from), 0);
+    unistring const quantity = from == place ? u"5" : u"6";
+    DBTransaction changes;
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    DBRecordCursor made(*remote, orders);
+    ASSERT_EQ(Put(order, changes, u"Quantity", quantity), 0);
+    ASSERT_EQ(made.Create(changes), 0);
+    ASSERT_EQ(Put(made, changes, u"Quantity", quantity), 0);
+    remote->GetTempFile()->ForceClose(kErrorDiskFull);
+    EXPECT_EQ(changes.Commit(), 0);
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Quantity"), quantity.ToUTF8());
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, made.GetRowKey()), u"Quantity"), quantity.ToUTF8());
+  }
+}
+
 // The host may lose its temporary file to a full disk, too, and get no other. What he couldn't take hasn't been done.
 TEST_F(HostTest, NothingPassesForDoneThatAFullDiskHasKeptFromIt) {
   constexpr int kCommit = 70;

@@ -38,6 +38,10 @@ void DBTransaction::File::WriteOwnTables() {
   }
 }
 
+static bool IsLost(HBPosition const& position) {
+  return !position.GetFilePtr() || !position.GetFilePtr()->IsOpen();
+}
+
 // The records as they are to be, and what has happened to which.
 DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   if (!file.ChangesFile()) {
@@ -47,8 +51,11 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   DBFileUser& fileUser = *file.fileUser;
   // Another session has found the lost host again. He would refuse what isn't locked, without a word why.
   if (file.hostLogin != fileUser.GetHostLogin()) return kErrorHostLost;
-  HBTempPosition records(fileUser.GetTempFile());
-  HBTempPosition held(fileUser.GetTempFile());
+  // A full disk may have closed the user's own file. Then he has lost the long values that lay there, and can save all others.
+  HBFile* const own = fileUser.GetTempFile();
+  bool const hadOwn = own->IsOpen();
+  HBTempPosition records(hadOwn ? own : nullptr);
+  HBTempPosition held(hadOwn ? own : nullptr);
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
     HBKey<15> items;
@@ -66,6 +73,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
         for (DBRowValues::Value const value : row) fields.Put(value.GetKey(), nullptr, 0);
       }
       if (row.state == kDeleted) continue;
+      if (row.hasFiles && !hadOwn) return kErrorReadWrite;
       HBPosition record;
       record.PutAnchor(records, path);
       table.PutWhole(record, stored, row);
@@ -73,7 +81,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   }
   // What was read from a file that is closed by now is not all.
   if (!fileUser.HasFile()) return fileUser.WhyClosed();
-  if (!fileUser.GetTempFile()->IsOpen()) return kErrorReadWrite;
+  if (own->IsOpen() != hadOwn || IsLost(records) || IsLost(held)) return kErrorReadWrite;
   DBError const error =
       fileUser.GetHost()->Commit(fileUser, mLockId, records, held, terms.validateAll && !terms.hasLetPass);
   for (TableUse& use : mTables) {
