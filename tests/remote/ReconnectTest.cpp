@@ -523,6 +523,16 @@ TEST_F(LaptopTest, HearsThatFieldsHaveChangedMeanwhile) {
   EXPECT_EQ(GetOrders(*file).size(), 3u);
 }
 
+// Her own disk was full, and has closed what she had of the file. No host brings that back, but she can still save what she has typed.
+TEST_F(LaptopTest, KeepsWhatWasEnteredWhenItsCopyIsLost) {
+  remote->GetMainFile()->ForceClose(kErrorDiskFull);
+  EXPECT_EQ(laptop->ReconnectFile(*remote), kErrorReadWrite);
+  Hibernate(false);
+  WakeUp();
+  EXPECT_EQ(laptop->restored, 307) << "a total is missing";
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)), u"Quantity"), "5");
+}
+
 TEST_F(LaptopTest, GoesOnInAnotherProcess) {
   Hibernate(false);
   WakeUp();

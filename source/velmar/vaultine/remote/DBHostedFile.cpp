@@ -383,6 +383,8 @@ DBError DBHostedFile::LoginLater(DBSession const& session) {
 // A new connection; then all who use the file are logged in again, and what the host has otherwise by now goes from the copy. Its
 // records may be in other pages of the host's file, but never under other keys.
 DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
+  // A full disk has closed the copy, and no host brings that back.
+  if (!HBFile::IsOpen()) return kErrorReadWrite;
   AskForNews();  // who has read only what is here hasn't noticed that the host is gone
   auto const isThere = [this] {
     std::lock_guard const lock(sHostedMutex);
