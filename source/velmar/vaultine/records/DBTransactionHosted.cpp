@@ -54,6 +54,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   // A full disk may have closed the user's own file. Then he has lost the long values that lay there, and can save all others.
   HBFile* const own = fileUser.GetTempFile();
   bool const hadOwn = own->IsOpen();
+  if (DBError const lost = hadOwn ? DBError() : file.CheckLongValues(); lost != 0) return lost;
   HBTempPosition records(hadOwn ? own : nullptr);
   HBTempPosition held(hadOwn ? own : nullptr);
   for (auto& [key, table] : file.tables) {
@@ -73,7 +74,6 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
         for (DBRowValues::Value const value : row) fields.Put(value.GetKey(), nullptr, 0);
       }
       if (row.state == kDeleted) continue;
-      if (row.hasFiles && !hadOwn) return kErrorReadWrite;
       HBPosition record;
       record.PutAnchor(records, path);
       table.PutWhole(record, stored, row);
