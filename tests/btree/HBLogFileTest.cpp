@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "HBEncryptionInfo.h"
 #include "TreeFile.h"
 
 namespace Velmar {
@@ -99,6 +100,35 @@ TEST(HBLogFileTest, ABrokenOffLogIsNoticed) {
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
   EXPECT_TRUE(AreAlike(copy, *file));
+}
+
+TEST(HBLogFileTest, PagesWithOtherKeysSpoilNoCopy) {
+  TreeFile plain;
+  HBFile source(plain.GetPath("source.jkd12"));
+  HBFile copy(plain.GetPath("copy.jkd12"));
+  for (HBFile* const file : {&source, &copy}) {
+    HBEncryptionInfo info;
+    info.GenerateWithUserKeyAndType(u"secret", HBEncryptionInfo::kAES128, HBEncryptionInfo::kFromPassPhrase);
+    ASSERT_EQ(file->CreateOpen(nullptr, &info), 0);
+  }
+  UniversalPath const path = plain.GetPath("changes.log");
+  ASSERT_EQ(source.SetLogFile(path), 0);
+  for (HBFile* const file : {&source, &copy, plain.Get()}) PutNames(*file, 1, 3000, "old ");
+  ASSERT_EQ(source.Close(), 0);
+
+  HBLogFile log(path);
+  ASSERT_EQ(log.Open(File::kPermissionRead), 0);
+  int pages = 0;
+  while (std::unique_ptr<HBLogRecord> const record = log.GetNextLogRecord()) {
+    if (record->GetType() != HBLogRecord::kPageImage || record->GetLSN() == 0) continue;
+    ++pages;
+    EXPECT_EQ(copy.ApplyRedoLog(*record), 824);
+    EXPECT_EQ(plain->ApplyRedoLog(*record), 824);
+  }
+  EXPECT_GT(pages, 2);
+  EXPECT_EQ(copy.Verify(nullptr), 0);
+  EXPECT_EQ(plain->Verify(nullptr), 0);
+  EXPECT_EQ(log.Close(false), 0);
 }
 
 void Overwrite(UniversalPath const& path, std::int64_t at, std::string_view bytes) {

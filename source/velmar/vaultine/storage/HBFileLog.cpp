@@ -50,6 +50,8 @@ void HBFile::LogPagedEOF(std::uint32_t pages) {
 Error HBFile::ApplyRedoLog(HBLogRecord const& record) {
   if (record.GetType() != HBLogRecord::kPageImage) return 0;
   if (record.GetPage() == 0) return -1;  // that would be the header
+  // One with other keys could never be read here.
+  if (GetChangeOfBlock(record.GetData(), record.GetPage()) != record.GetLSN()) return kErrorDamaged;
   WriterGrab();
   Error error = DoFirstWrite();
   if (error == 0) {
