@@ -35,10 +35,10 @@ UniversalPath ChangeWithLog(TreeFile& file) {
 }
 
 // Brings an open copy to where the log ends, as an application does with its backups.
-void BringForward(HBFile& copy, UniversalPath const& path, std::uint32_t leftOut = 0) {
+void BringForward(HBFile& copy, UniversalPath const& path, std::uint32_t leftOut = 0, bool wasClosed = true) {
   HBLogFile log(path);
   ASSERT_EQ(log.Open(File::kPermissionRead), 0);
-  EXPECT_TRUE(log.WasDBClosed());
+  EXPECT_EQ(log.WasDBClosed(), wasClosed);
   ASSERT_GT(log.GetLogRecordCount(), leftOut);
   while (log.GetCurrentLogRecord() < log.GetLogRecordCount() - leftOut) {
     std::unique_ptr<HBLogRecord> const record = log.GetNextLogRecord();
@@ -100,6 +100,24 @@ TEST(HBLogFileTest, ABrokenOffLogIsNoticed) {
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
   EXPECT_TRUE(AreAlike(copy, *file));
+}
+
+TEST(HBLogFileTest, EndsWithTheLastFlushOfALostFile) {
+  TreeFile file;
+  HBFile copy(FillAndCopy(file));
+  UniversalPath const log = ChangeWithLog(file);
+  ASSERT_EQ(file->Flush(), 0);
+  PutNames(*file, 2000, 20000, "lost ");
+  file->ForceClose(kErrorReadWrite);  // as when its disk fails
+  static_cast<void>(file->Close());
+
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  BringForward(copy, log, 0, false);
+  ASSERT_EQ(copy.Close(), 0);
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  unistring name;
+  EXPECT_TRUE(HBPosition(&copy, KNull).Get(HBSerialKey<9>(10999), name));
+  EXPECT_EQ(name, u"new 10999");
 }
 
 TEST(HBLogFileTest, PagesWithOtherKeysSpoilNoCopy) {

@@ -75,6 +75,8 @@ public:
   Error Close(bool databaseClosed);
 
   bool AddNewRecord(std::unique_ptr<HBLogRecord> record);
+  // Whatever happens from now on, those that were added can be read.
+  Error KeepRecords();
   std::unique_ptr<HBLogRecord> GetNextLogRecord();  // null at the end, and at damage
   Error UpdateHeaderToFile();
   Error ReadHeaderFromFile();
@@ -95,6 +97,7 @@ public:
 private:
   bool CopyRemoteContainerFile(HBLogRecord const& record);
   bool Append(unsigned char const* bytes, std::uint32_t size);
+  Error WriteBuffer();
 
   LogHeader mHeader;
   std::uint32_t mNextRecord = 0;

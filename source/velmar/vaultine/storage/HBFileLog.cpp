@@ -43,8 +43,8 @@ void HBFile::LogPagedEOF(std::uint32_t pages) {
   MutexHolder lock(mRedoLogMutex);
   if (!mRedoLog) return;
   mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(HBLogRecord::kNewEOF, pages, GetSCN()));
-  // A log that can't be written ends short, and readers see it.
-  static_cast<void>(mRedoLog->File::Flush(false));
+  // A log that can't be written ends with an earlier flush.
+  static_cast<void>(mRedoLog->KeepRecords());
 }
 
 Error HBFile::ApplyRedoLog(HBLogRecord const& record) {

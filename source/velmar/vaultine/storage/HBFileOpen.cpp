@@ -357,8 +357,13 @@ Error HBFile::Close() {
   WriterRelease();
   DetachLog(*this);  // waits for those who still write down what is logged
   mFlushJournal->Close(isClean);
-  std::unique_ptr<HBLogFile> none;
-  if (!isForced) error.Set(ResetLogFile(none));
+  if (isForced) {
+    MutexHolder lock(mRedoLogMutex);
+    mRedoLog.reset();  // as it is: it ends with the last whole flush
+  } else {
+    std::unique_ptr<HBLogFile> none;
+    error.Set(ResetLogFile(none));
+  }
   return error;
 }
 

@@ -192,16 +192,27 @@ bool HBLogFile::Append(unsigned char const* bytes, std::uint32_t size) {
   return error == 0 && written == toBoundary;
 }
 
+Error HBLogFile::WriteBuffer() {
+  if (mBuffer.empty()) return 0;
+  std::uint32_t written = 0;
+  Error const error =
+      Write(mBuffer.data(), static_cast<std::uint32_t>(mBuffer.size()), mWritePosition, written);
+  mWritePosition += written;
+  mBuffer.erase(mBuffer.begin(), mBuffer.begin() + written);
+  return error == 0 && !mBuffer.empty() ? Error(kErrorReadWrite) : error;
+}
+
+// The header counts them once they are there, also after a power cut.
+Error HBLogFile::KeepRecords() {
+  Error error = WriteBuffer();
+  if (error == 0) error = File::Flush(false);
+  return error == 0 ? UpdateHeaderToFile() : error;
+}
+
 Error HBLogFile::Close(bool databaseClosed) {
   Error error;
   if (!IsReadOnly()) {
-    if (!mBuffer.empty()) {
-      std::uint32_t written = 0;
-      error = Write(mBuffer.data(), static_cast<std::uint32_t>(mBuffer.size()), mWritePosition, written);
-      mWritePosition += written;
-      if (error == 0 && written != mBuffer.size()) error = kErrorReadWrite;
-      mBuffer.clear();
-    }
+    error = WriteBuffer();
     if (error == 0) {
       mHeader.endUTC = DateTime::NowAsMicroSecSinceEpoch();
       mHeader.flags = databaseClosed ? 1 : 0;

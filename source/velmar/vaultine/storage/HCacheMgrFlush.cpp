@@ -326,7 +326,8 @@ Error HCacheMgr::Flush::End(std::uint32_t length) {
   if (error == 0) {
     mFile.SetFlushedSCN();
     mJournal.SetHasTail(false);
-    if (length) mFile.LogPagedEOF(length);
+    // Also when this process is killed, or its disk lost, a redo log ends with a whole flush.
+    if (length != 0 || mFile.GetPagedEOF(length, HPage::kBlockSize) == 0) mFile.LogPagedEOF(length);
   }
   if (mLog) mLog->EndFlush(error == 0);
   return error;
