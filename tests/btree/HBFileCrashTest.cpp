@@ -110,6 +110,37 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
   }
 }
 
+// Behind the longest names there is no room for those of a journal, and in some folders only their owner may make files.
+TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
+  int flushed = -1;
+  for (int after = 0; flushed != 0; after += 2) {
+    SCOPED_TRACE(after);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get(std::string(249, 'n') + ".jkd12");
+    flushed = RunInChild([&] {
+      HBFile file(path);
+      if (file.CreateOpen() != 0) return 1;
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+      HBPosition root(&file, KNull);
+      for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+      if (file.Flush() != 0) return 1;
+      for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
+      Killer const killer(after);
+      return file.Flush() == 0 ? 0 : 1;
+    });
+    ASSERT_LE(flushed, 0);
+    EXPECT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (Error const error = file.Open(File::kPermissionReadWrite); error != 0)
+                  return error.GetCode() % 256;
+                std::string const fault = Check(file, 400);
+                std::printf("%s", fault.c_str());
+                return fault.empty() && file.Close() == 0 ? 0 : 1;
+              }),
+              0);
+  }
+}
+
 // What a killed flush has left lies partly beside the file, and so in no copy of it.
 TEST(HBFileCrashTest, FilesGetRoomForEncryptionOnceTheirLastFlushIsWhole) {
   constexpr std::uint32_t kValues = 2040;

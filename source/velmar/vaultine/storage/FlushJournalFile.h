@@ -49,7 +49,7 @@ constexpr std::uint32_t kCommitted = 2;
 constexpr std::uint32_t kIsElsewhere = 3;
 
 UniversalPath JournalPath(File const& file);  // the usual place
-// Where a flush finds room for its journal when the disk of the database is full.
+// Where a flush has its journal when the disk of the database is full, or no file can be made beside it.
 UniversalPath SparePath(HBFile const& file);
 
 inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {

@@ -313,7 +313,8 @@ void HFlushJournal::TakePagesAside() {
 }
 
 bool HFlushJournal::Takes(std::uint32_t firstPage, std::uint32_t count) const {
-  if (firstPage < mLengthBefore || mIsDiskFull || mFlush != 0) return true;
+  // Nothing beside the database would tell of new pages that are half there.
+  if (firstPage < mLengthBefore || mIsDiskFull || mFlush != 0 || !mWorks) return true;
   if (mCount.load(std::memory_order_relaxed) == 0) return false;
   std::shared_lock lock(mMutex);
   for (std::uint32_t page = firstPage; page < firstPage + count; ++page) {
@@ -431,9 +432,9 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
       for (auto const& [page, image] : mTaken) length = std::max(length, page + 1);
     }
     count = static_cast<std::uint32_t>(mTaken.size());
-    // Where no journal can be made at all, such as in a folder that only its owner may change, the flush goes
-    // on without.
-    if (count == 0 || (!mWorks && MayGoWithout())) return true;
+    // Beside some databases no journal can be made: in a folder that only its owner may change, or behind a name that
+    // leaves no room for a longer one. Where there is none elsewhere either, the flush goes on without, as a single page may.
+    if (count == 0 || (!mWorks && MayGoWithout() && (count == 1 || !MoveToSpare()))) return true;
     if (mWorks) mWorks = StoreFromMemory();
     if (!mWorks && !MoveToSpare()) return false;
     std::uint32_t const blocks = (count * 16 + kBlock - 1) / kBlock;
