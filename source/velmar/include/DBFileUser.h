@@ -296,7 +296,9 @@ public:
   virtual void DisconnectFromNotify() { Disconnect({}, false); }
   void FlushCachedMembers();
 
-  // Copies for which the user needs the right to copy (9), of a file on this machine (819). See DBFile.
+  // Copies for which the user needs the right to copy (9), of a file on this machine (819). See DBFile. Pictures that fields keep outside
+  // of the file are not in a copy, which reads those of the original until they are deleted there: a backup takes along their folder, too
+  // (DBBaseDirectoryCatalog).
   DBError Copy(UniversalPath const& destination);
   DBError CopyCompressed(UniversalPath const& destination, bool clone);
   // Give back the room of what was deleted, and put the pages in order. Others wait meanwhile, if they change anything: this
