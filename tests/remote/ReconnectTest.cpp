@@ -113,6 +113,30 @@ TEST_F(ReconnectTest, ItsHostGoesOnWhenItsDiskWasFull) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Customer"), longName.ToUTF8());
 }
 
+// A kill has taken the host's last records, or an older copy of the file was put back. Their numbers are given to new ones.
+TEST_F(ReconnectTest, SeesNewRecordsInTheirPlacesThatItsHostHasLost) {
+  std::string const shop = engine.GetPath().StdioPath();
+  auto const exchange = [&](std::string const& from, std::string const& to) {
+    remote->GetMainFile()->GetConnection()->Disconnect();
+    ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  };
+  exchange(shop, shop + ".former");
+  AddOrder(u"Cleo", u"1", u"100");
+  remote->GetHost()->TakeNews();
+  EXPECT_EQ(GetOrders(*remote).size(), 3u);
+  exchange(shop + ".former", shop);
+  EXPECT_EQ(GetOrders(*remote).size(), 2u);
+  AddOrder(u"Dora", u"2", u"5");
+  remote->GetHost()->TakeNews();
+  EXPECT_EQ(GetOrders(*file).size(), 3u);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+}
+
 using ReconnectThreadsTest = ReconnectTest;
 
 // Whatever way each of them goes: one opens it anew while another still has what was lost, and both may call for it at once.

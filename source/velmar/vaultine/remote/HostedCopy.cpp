@@ -1068,6 +1068,10 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
     if (error != 0) return error;
     FollowRows(table, differences);
     ForgetIndexes(table);
+    if (keepsRecords) continue;
+    // What the former host had besides is gone for now: this one may give the same numbers to its next records.
+    std::lock_guard const lock(mMutex);
+    mTables[table].gone.Clear();
   }
   return 0;
 }
