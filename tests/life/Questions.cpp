@@ -339,6 +339,16 @@ std::string GetSummaries(Asker const& asker) {
   return ReadGroups(asker,
                     [](DBRecordCursor const& group) { return Evaluate(group, "GetSummary(Rates; Name)"); });
 }
+// At the last record of each name it has them all.
+std::string SumSoFarByName(Asker const& asker) {
+  std::map<std::string, long> sums;
+  auto const found = Find(asker);
+  if (!found) return "";
+  Sort(*found, "Name");
+  for (DBRecordCursor record(found); record.GetNext();)
+    sums[Person::Get(record, "Name")] = ToNumber(Person::Get(record, "Rates by name"));
+  return Describe(sums);
+}
 std::string SelectGroups(Asker const& asker) {
   std::map<std::string, long> sums;
   std::istringstream rows(
@@ -456,6 +466,7 @@ Road const kRoads[] = {
     {"a summary by name", kGroups, SumGroups},
     {"a formula by name", kGroups, GetSummaries},
     {"SELECT by name", kGroups, SelectGroups},
+    {"a running total by name", kGroups, SumSoFarByName},
     {"a running total", kSoFar, SumSoFar},
     {"a find for what is there twice", kRepeated, FindRepeated},
     {"SELECT for what is there twice", kRepeated, SelectRepeated},
