@@ -455,7 +455,7 @@ void DBData::ConvertToNumber() const {
       empty = true;
       break;
   }
-  if (empty) mNumber.SetEmpty();
+  if (empty) mNumber = FixPt(FixPt::kNothing);
   mCurrent = kDataNumber;
 }
 
