@@ -18,13 +18,13 @@ namespace Velmar {
 
 namespace {
 
-std::uint32_t GetBig(std::string_view bytes, int bits) noexcept {
+std::uint32_t ReadSize(std::string_view bytes, int bits) noexcept {
   std::uint32_t value = 0;
   for (char const byte : bytes)
     value = value << bits | (static_cast<unsigned char>(byte) & ((1u << bits) - 1));
   return value;
 }
-std::string ToBig(std::size_t value, int bits, int count) {
+std::string WriteSize(std::size_t value, int bits, int count) {
   std::string bytes;
   for (int i = count; i-- > 0;) bytes += static_cast<char>(value >> i * bits & ((1u << bits) - 1));
   return bytes;
@@ -50,7 +50,7 @@ public:
           name[0] == 'T' || name == "COM" || name == "COMM" || name == "PIC" || name == "APIC";
       int const packed = mVersion == 4 ? 0x0C : mVersion == 3 ? 0xC0 : 0;
       if (!isWanted || (mBytes[at + mHeaderSize - 1] & packed) != 0) continue;
-      plain.append(name).append(ToBig(size, mVersion == 4 ? 7 : 8, mNameSize));
+      plain.append(name).append(WriteSize(size, mVersion == 4 ? 7 : 8, mNameSize));
       plain.append(mBytes.substr(at + 2 * mNameSize, mHeaderSize - 2 * mNameSize + size));
     }
     return plain;
@@ -66,8 +66,8 @@ private:
   // Some programs write the sizes of version 4 like those of version 3.
   std::size_t GetSize(std::size_t at) const {
     std::string_view const bytes = mBytes.substr(at + mNameSize, mNameSize);
-    std::size_t const size = GetBig(bytes, 8);
-    std::size_t const safe = GetBig(bytes, 7);
+    std::size_t const size = ReadSize(bytes, 8);
+    std::size_t const safe = ReadSize(bytes, 7);
     bool const isSafe =
         mVersion == 4 && (IsFrame(at + mHeaderSize + safe) || !IsFrame(at + mHeaderSize + size));
     return isSafe ? safe : size;
@@ -104,18 +104,20 @@ std::string MakePlainTag(ByteBuffer const& sound, std::uint64_t& end) {
       header[3] >= 2 && header[3] <= 4) {
     version = header[3];
     flags = static_cast<unsigned char>(header[5]);
-    std::uint64_t const size = GetBig(std::string_view(header).substr(6), 7);
+    std::uint64_t const size = ReadSize(std::string_view(header).substr(6), 7);
     std::string bytes(static_cast<std::size_t>(std::min(size, sound.GetSize() - kHeader)), '\0');
     if (sound.Get(kHeader, bytes.size(), bytes.data()) != 0) bytes.clear();
     end = std::min(kHeader + size + (flags & kHasFooter ? kHeader : 0), sound.GetSize());
     if (version < 4 && (flags & kHasSafeBytes)) RemoveSafeBytes(bytes);
     std::size_t begin = 0;
     if (version > 2 && (flags & kHasExtendedHeader))
-      begin = version == 4 ? GetBig(bytes.substr(0, 4), 7) : GetBig(bytes.substr(0, 4), 8) + std::size_t{4};
+      begin =
+          version == 4 ? ReadSize(bytes.substr(0, 4), 7) : ReadSize(bytes.substr(0, 4), 8) + std::size_t{4};
     frames = Frames(std::string_view(bytes).substr(std::min(begin, bytes.size())), version).GetPlain();
   }
-  return "ID3" + ToBig(static_cast<std::size_t>(version), 8, 1) + '\0' +
-         static_cast<char>(version == 4 ? flags & kHasSafeBytes : 0) + ToBig(frames.size(), 7, 4) + frames;
+  return "ID3" + WriteSize(static_cast<std::size_t>(version), 8, 1) + '\0' +
+         static_cast<char>(version == 4 ? flags & kHasSafeBytes : 0) + WriteSize(frames.size(), 7, 4) +
+         frames;
 }
 
 // Lets the library read a buffer where it lies, but for its beginning.
