@@ -12,6 +12,7 @@
 #include "../support/Killed.h"
 #include "HBEncryptionHandler.h"
 #include "TreeFile.h"
+#include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
@@ -399,11 +400,9 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
             0);
 }
 
-// Of what was written since the last flush any sector may be missing. The file is then refused as damaged, or
-// it is whole.
-TEST(HBFileCrashTest, TellsTheTruthAfterAPowerCut) {
+// Of what was written since the system last waited for the disk any sector may be missing. The file is whole nevertheless.
+TEST(HBFileCrashTest, KeepsWhatWasFlushedAfterAPowerCut) {
   std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
-  int whole = 0;
   for (int round = 0; round < 10; ++round) {
     SCOPED_TRACE(round);
     TreeFile file;
@@ -419,19 +418,59 @@ TEST(HBFileCrashTest, TellsTheTruthAfterAPowerCut) {
           ASSERT_EQ(file->Flush(), 0);
           flushed = step;
         } else if (step % 150 == 0) {
-          HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);  // written, but not on the disk yet
+          HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);
         }
       }
       faults.CutPower(random());
       static_cast<void>(file->Close());
     }
-    Error const error = file->Open(File::kPermissionReadWrite);
-    if (error == 805) continue;
-    ASSERT_EQ(error, 0);
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
     EXPECT_EQ(Check(*file, flushed), "");
-    ++whole;
   }
-  EXPECT_GE(whole, 5);  // those with nothing written since the flush
+}
+
+// Nothing in a page tells that another one is older, so no verification would find half a change.
+TEST(HBFileCrashTest, APowerCutPartsNoChange) {
+  constexpr std::uint32_t kAccounts = 1000;
+  constexpr int kStart = 100;
+  std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
+  for (int round = 0; round < 30; ++round) {
+    SCOPED_TRACE(round);
+    TreeFile file;
+    HBPosition root;
+    root.SetAnchorToRoot(file.Get());
+    char text[200];  // of which few share a page
+    std::uint32_t size = 0;
+    auto const get = [&](std::uint32_t account) {
+      return root.Get(KeyOf(account), text, size, sizeof text) == HBPosition::kNoNode ? 0 : std::atoi(text);
+    };
+    auto const put = [&](std::uint32_t account, int money) {
+      std::snprintf(text, sizeof text, "%d", money);
+      root.Put(KeyOf(account), text, sizeof text);
+    };
+    for (std::uint32_t i = 0; i < kAccounts; ++i) put(i, kStart);
+    ASSERT_EQ(file->Flush(), 0);
+    {
+      FileFaults faults;
+      faults.CutPowerAt(round % 3 ? FileFaults::kWrite : FileFaults::kFlush, 1 + round * 7, random());
+      for (int i = 1; !faults.IsPowerOff(); ++i) {
+        {
+          HBWholeChange const change(file.Get());
+          std::uint32_t const from = random() % kAccounts;
+          put(from, get(from) - 1);
+          std::uint32_t const to = random() % kAccounts;
+          put(to, get(to) + 1);
+        }
+        if (i % 10 == 0) static_cast<void>(HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*file));
+      }
+      static_cast<void>(file->Close());
+    }
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    root.SetAnchorToRoot(file.Get());
+    int sum = 0;
+    for (std::uint32_t i = 0; i < kAccounts; ++i) sum += get(i);
+    EXPECT_EQ(sum, kAccounts * kStart);
+  }
 }
 
 }  // namespace

@@ -306,7 +306,7 @@ Error HBFile::Flush() {
   if (mType != kCurrentFormat || IsReadOnly()) return 0;
   Error error =
       GetKind() == kKindTemporary ? Error(0) : HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this);
-  // Each flush of a logged file has waited for the disk.
+  // Each flush has waited for the disk, but copies are written past their pages, too.
   if (!TLManager() && IsOpen()) error.Set(File::Flush(false));
   return error;
 }

@@ -103,8 +103,7 @@ public:
                     std::function<void(Error const&)> const& whenWritten);
   // Leaves a paused file alone, whose changes wait for its end (kErrorRetry).
   Error WriteInPassing(HBFile& file);
-  Error WriteChangedPages(HBFile& file, bool locked,
-                          std::uint32_t length = 0);  // without waiting for the disk
+  Error WriteChangedPages(HBFile& file, bool locked, std::uint32_t length = 0);
   // Whether so many changed pages of one file are too many to be left in the cache: the next operations must
   // find others whose frames they can take.
   bool IsFilledBy(std::size_t changedPages) const noexcept {
@@ -242,7 +241,6 @@ private:
   static Error WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
                            std::uint32_t count);
   void PutAside(HFrame& frame, HBFile& file);
-  bool Append(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
   void StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
   bool TryWriteChangedPages(HBFile& file);
   void FlushFiles(std::uint32_t count, bool useFlushLock, bool waits);

@@ -106,27 +106,9 @@ void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
 
 // --- Flushing ----------------------------------------------------------------------------------------------
 
-// False on a full disk, which leaves the file open: its pages wait for better times.
-bool HCacheMgr::Append(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
-                       std::uint32_t count) {
-  if (!file.IsOpen()) return true;
-  Error const error = file.WritePages(blocks, firstPage, count);
-  if (error == kErrorDiskFull) {
-    file.mFlushJournal->NoteFullDisk();
-    return false;
-  }
-  if (error != 0) file.ForceClose(error);
-  return true;
-}
-
-// Pages that take the place of others go to the journal. New ones can stand behind the end of the file at
-// once: no page of it leads to them yet.
 void HCacheMgr::StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
                               std::uint32_t count) {
-  HFlushJournal& journal = *file.mFlushJournal;
-  if (journal.Takes(firstPage, count) || !Append(file, blocks, firstPage, count)) {
-    journal.Add(firstPage, blocks, count);
-  }
+  file.mFlushJournal->Add(firstPage, blocks, count);
   mFlushCount.fetch_add(count, std::memory_order_relaxed);
   file.mPagesToFlush.fetch_sub(count, std::memory_order_release);
 }
@@ -171,7 +153,7 @@ public:
     if (!mFile.IsOpen()) return mFile.mForcedBy.load();
     if (length == 0 && mJournal.HasTail()) length = GetLengthOfTree();
     if (length != 0) mJournal.SetHasTail(true);
-    Error const error = Mark(length);
+    Error const error = Mark();
     ReleaseFile();
     if (!mJournal.HasFlush()) return error;
     StoreMarked();
@@ -189,7 +171,7 @@ private:
     return mCache.PinPage(0, &mFile, changed.page, kPinFindOnly | kPinNoFreeCheck, changed.frame);
   }
   std::uint32_t GetLengthOfTree();
-  Error Mark(std::uint32_t length);
+  Error Mark();
   void StoreMarked();
   bool Commit(std::uint32_t length);
   Error End(std::uint32_t length);
@@ -223,7 +205,7 @@ std::uint32_t HCacheMgr::Flush::GetLengthOfTree() {
 }
 
 // After an error nothing has begun. On a full disk the pages stay as changed as they were.
-Error HCacheMgr::Flush::Mark(std::uint32_t length) {
+Error HCacheMgr::Flush::Mark() {
   mPages = mFile.TakeChangedPages();
   if (mPages.empty() && !mJournal.HasPagesAside()) return 0;
   std::uint32_t before = 0;
@@ -238,9 +220,7 @@ Error HCacheMgr::Flush::Mark(std::uint32_t length) {
 
   mLog = mFile.TLManager();
   mJournal.SetLogIsOver(mLog && !mLog->IsLogging());
-  // A single page gets there whole or not at all.
-  mJournal.Begin(before, mFile.GetSCN(), mPages.size() == 1 && !mJournal.HasPagesAside() && !length,
-                 mLog ? mLog->BeginFlush() : 0);
+  mJournal.Begin(before, mFile.GetSCN(), mLog ? mLog->BeginFlush() : 0);
   mFile.SetFlushSeq(mFile.GetFlushSeq() + 1, mFile.GetSCN());
   mFile.SetFlushSCN(mFile.GetSCN());
   mFile.mPagesToFlush.store(static_cast<std::uint32_t>(mPages.size()));
@@ -269,7 +249,6 @@ void HCacheMgr::Flush::StoreMarked() {
     HFrame* frames[kMost];  // pinned until their pages can be read again from where they went
   };
   auto const run = std::make_unique_for_overwrite<Run>();
-  std::uint32_t const before = mJournal.GetLengthBefore();
   std::uint32_t first = 0;
   std::uint32_t count = 0;
   auto const store = [&] {
@@ -280,7 +259,7 @@ void HCacheMgr::Flush::StoreMarked() {
     HFrame* const frame = Pin(marked);
     if (!frame) continue;
     if (frame->GetPage().BeginCopy()) {
-      if (count == kMost || marked.page != first + count || marked.page == before) store();
+      if (count == kMost || marked.page != first + count) store();
       if (count == 0) first = marked.page;
       mFile.PageToBlock(frame->GetPage(), marked.page, run->blocks[count]);
       frame->GetPage().EndCopy();
@@ -318,7 +297,7 @@ Error HCacheMgr::Flush::End(std::uint32_t length) {
     });
   }
   if (error == 0 && length) error = mFile.SetPagedEOF(length, HPage::kBlockSize);
-  if (error == 0 && mLog && mFile.IsOpen()) error = mFile.File::Flush(false);
+  if (error == 0 && mFile.IsOpen()) error = mFile.File::Flush(false);
   if (error == 0 && mFile.IsOpen()) error = mJournal.End();
   // What is half written belongs to the next opening.
   if (error != 0) mFile.ForceClose(error);
@@ -434,7 +413,7 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
     Flush const none(*this, *file, locked);  // may be under way
     DropPages(*file);
   }
-  // Each flush of a logged file has waited for the disk.
+  // Each flush has waited for the disk, but copies are written past their pages, too.
   if (!(mode & kFlushDiscard) && !file->TLManager() && file->IsOpen()) result.Set(file->File::Flush(false));
   return result;
 }

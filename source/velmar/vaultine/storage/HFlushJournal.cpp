@@ -38,6 +38,7 @@ bool HFlushJournal::IsReady() {
   if (error == kErrorDiskFull) mIsDiskFull = true;
   if (error != 0) return false;
   mFile = std::move(file);
+  mIsNew = true;
   return true;
 }
 
@@ -287,14 +288,14 @@ void HFlushJournal::NoteLogged(std::uint32_t group) {
   DeleteKept();
 }
 
-void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, bool single, std::uint64_t number) {
+void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t number) {
   std::lock_guard lock(mMutex);
   mFlushing = true;
   mLengthBefore = length;
   mSCN = scn;
   mIsDiskFull = false;
   mFlush = number;
-  mWorks = (number != 0 || !single) && IsReady();
+  mWorks = IsReady();
   // What the log has since the last flush leads to the journal where it is.
   bool const isInLog =
       number != 0 && static_cast<std::uint32_t>(number) != static_cast<std::uint32_t>(mEndedFlush);
@@ -310,17 +311,6 @@ void HFlushJournal::TakePagesAside() {
   }
   mAside.clear();
   CountPages();
-}
-
-bool HFlushJournal::Takes(std::uint32_t firstPage, std::uint32_t count) const {
-  // Nothing beside the database would tell of new pages that are half there.
-  if (firstPage < mLengthBefore || mIsDiskFull || mFlush != 0 || !mWorks) return true;
-  if (mCount.load(std::memory_order_relaxed) == 0) return false;
-  std::shared_lock lock(mMutex);
-  for (std::uint32_t page = firstPage; page < firstPage + count; ++page) {
-    if (mAside.contains(page) || mTaken.contains(page)) return true;
-  }
-  return false;
 }
 
 void HFlushJournal::Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count) {
@@ -458,7 +448,7 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     return MayGoWithout();
   }
   if (!WriteState(file, kCommitted, length, at, count, CheckSum(0, table.data(), table.size())) ||
-      (mFlush != 0 && file.Flush(mSpare != nullptr) != 0 && (mSpare || !Renew())))
+      (file.Flush(mSpare || std::exchange(mIsNew, false)) != 0 && (mSpare || !Renew())))
     mWorks = false;
   // The next opening may look for that disk in vain. Without room here for the first block a file that is not logged is verified
   // all the same.

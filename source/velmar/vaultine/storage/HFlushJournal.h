@@ -58,17 +58,14 @@ public:
   void SetLogIsOver(bool isOver) noexcept { mIsLogOver = isOver; }  // before a flush begins
 
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
-  // once the cache's pages are marked. Then it writes new pages behind the end of the file, adds those that
-  // take the place of others, commits with the length that the file will have, writes what is here to its
-  // place, and ends. A single page needs no journal. On a full disk there is none, and nothing may take the
-  // place of another page: the flush puts all of them back, to try again later.
-  // The flush of a logged file has a number. It is one step for a power cut too: it waits for the disk, new pages
-  // come here as well, and without a journal there is none.
-  void Begin(std::uint32_t length, std::uint64_t scn, bool single, std::uint64_t number);
+  // once the cache's pages are marked. Then it adds these, commits with the length that the file will have, writes
+  // what is here to its place, and ends once the disk has that. It is one step for a power cut, too: the disk has
+  // all of it here before the first page takes its place. On a full disk there is no journal, and nothing may take
+  // the place of another page: the flush puts all of them back, to try again later.
+  // The flush of a logged file has a number, and without a journal there is none.
+  void Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t number);
   void TakePagesAside();
   std::uint32_t GetLengthBefore() const noexcept { return mLengthBefore; }
-  // Whether pages are to be added here: others are new, and no older form of them was put aside.
-  bool Takes(std::uint32_t firstPage, std::uint32_t count) const;
   void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
   // Brings blank pages to where new ones will stand behind the end of the file, up to a length.
   Error TakeRoom(std::uint32_t length, Write const& write) const;
@@ -76,7 +73,6 @@ public:
   // back.
   bool Commit(std::uint32_t length, bool exact);
   void PutBack();
-  void NoteFullDisk() noexcept { mIsDiskFull = true; }
   bool HasFlush() const noexcept { return mFlushing; }
   // The tree has given up pages at the end of the file. Until a flush has cut them off, all that come have to.
   bool HasTail() const noexcept { return mHasTail; }
@@ -136,6 +132,7 @@ private:
 
   HBFile const& mDatabase;
   std::unique_ptr<File> mFile;
+  bool mIsNew = false;               // the disk may not have its name yet
   std::unique_ptr<File> mSpare;      // on another disk, for a flush that finds its own full
   std::vector<UniversalPath> mKept;  // links at its former places
   mutable std::shared_mutex mMutex;  // all below; held shared while a block is read, so that it stays
@@ -158,7 +155,7 @@ private:
 
   std::atomic<std::uint64_t> mOpening{0};
   bool mIsLogOver = false;        // since before the flush under way
-  std::uint64_t mFlush = 0;       // the number of the last one, 0 when it need not survive a power cut
+  std::uint64_t mFlush = 0;       // the number of the last one, 0 when the file isn't logged
   std::uint64_t mEndedFlush = 0;  // of the last that is in the file
 
   std::atomic<bool> mFlushing{false};

@@ -17,8 +17,8 @@ using namespace FlushJournalFile;
 
 namespace {
 
-// The newest change in a database. After a power cut the journal on the disk can be older than it, which must
-// not go back then; and an older copy may have taken its place, to which the journal's pages do not fit.
+// The newest change in a part of a database. Another copy may have taken its place, to which the journal's pages do not
+// fit.
 std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t begin, std::uint32_t end) {
   std::uint64_t newest = 0;
   constexpr std::uint32_t kAtOnce = 64;
@@ -142,24 +142,19 @@ bool HasPage(Broken const& broken, std::uint32_t page) {
   return false;
 }
 
-// Whether it is still the database that the journal was written for, and not an older copy in its place. That of a
-// logged one was on the disk before each of its flushes, so that a single page tells. Only the flush that was broken off
-// can have cut that page off, or left half of it, which then can't be decrypted.
+// Whether it is still the database that the journal was written for, and not another copy in its place. All of it was on
+// the disk before each flush, so that a single page tells of an older one. Only the flush that was broken off can have cut
+// that page off, or left half of it, which then can't be decrypted.
 bool Fits(HBFile const& file, Broken const& broken) {
   if (!IsOfLastOpening(broken.opening, file)) return false;
   std::uint32_t const pages = CountPages(file);
   std::uint32_t const page = broken.newestPage;
-  if (broken.opening != 0 && page >= pages)
-    return broken.state == kCommitted && page >= broken.length && pages == broken.length;
-  if (broken.opening != 0) {
-    std::uint64_t const change = page == 0 ? broken.newestBefore : FindNewestChange(file, page, page + 1);
-    return change >= broken.newestBefore || (change == 0 && HasPage(broken, page));
-  }
-  // Behind the flush's last page others may have taken their room already, or a shorter file not yet given it
-  // up.
-  std::uint32_t const end = std::min(pages, broken.length);
-  std::uint64_t const newest = FindNewestChange(file, 1, end);
-  return newest <= broken.scn && std::max(newest, FindNewestChange(file, end, pages)) >= broken.newestBefore;
+  // Behind the flush's last page others may have taken their room already, or a shorter file not yet given it up.
+  if (broken.opening == 0 && FindNewestChange(file, 1, std::min(pages, broken.length)) > broken.scn)
+    return false;
+  if (page >= pages) return broken.state == kCommitted && page >= broken.length && pages == broken.length;
+  std::uint64_t const change = page == 0 ? broken.newestBefore : FindNewestChange(file, page, page + 1);
+  return change >= broken.newestBefore || (change == 0 && HasPage(broken, page));
 }
 
 Error WriteFlush(HBFile& file, File const& journal, Broken const& broken) {
