@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <functional>
 
 #include "../files/PassPhrase.h"
 #include "Album.h"
@@ -26,9 +27,11 @@
 // A disk that fails below the folder of the orders' pictures. As systems do, it takes for written what it has not written: here that
 // shows as a time long ago.
 static std::atomic<bool> gDiskFails{false};
+static std::atomic<std::function<void(std::string const& path)>*> gOnSync{nullptr};
 extern "C" int fsync(int file) {
   std::error_code failed;
   auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), failed).string();
+  if (auto* const tell = gOnSync.load()) (*tell)(path);
   if (!gDiskFails || path.find("/Orders/") == path.npos) return static_cast<int>(::syscall(SYS_fsync, file));
   timespec const longAgo[2] = {};
   ::futimens(file, longAgo);
@@ -311,6 +314,21 @@ TEST_F(DBContainersTest, WhoClosesTheFileTakesTheLastPicturesAlong) {
   EXPECT_EQ(GetFiles(), Files());
   DBSession::SetJobQueue(nullptr);
   jobs.clear();
+}
+
+// The disk may learn of a deletion later than of all that follows. Without its entry nobody would delete the file again.
+TEST_F(DBContainersTest, EntriesStayUntilTheDiskHasNoFileOfTheirs) {
+  std::size_t entries = 0;
+  HBSerialKey<9> const row = AddPicture(u"Open", "photo");
+  std::function<void(std::string const&)> look = [&](std::string const& path) {
+    if (path.ends_with("/Orders/Open") && GetFiles().empty())
+      entries = LibraryEntry::GetAll(file->GetMainFile(), orders).size();
+  };
+  gOnSync = &look;
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "");
+  gOnSync = nullptr;
+  EXPECT_EQ(entries, 1u);
 }
 
 TEST_F(DBContainersTest, ACopyLeavesTheOriginalsFilesAlone) {

@@ -1,6 +1,9 @@
 #include "vaultine/containers/ContainerSweep.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <set>
+#include <string>
 
 #include "DBBaseDirectory.h"
 #include "support/Debug.h"
@@ -39,21 +42,24 @@ bool ContainerSweep::Run(bool leavesOutside) {
   }
   // What the disk has of the database may still refer to them.
   bool const mayDeleteFiles = hasFiles && !mFile.IsFilePaused() && mFile.Flush() == 0;
-  for (Going const& each : going) {
-    if (!each.files.empty() && !mayDeleteFiles) {
-      Spare(each.entry, true);
-      continue;
-    }
-    bool haveGone = true;
+  std::set<std::string> folders;
+  for (Going& each : going) {
+    each.mayGo = each.files.empty() || mayDeleteFiles;
+    if (!each.mayGo) continue;
     for (StoredContainer::File const& file : each.files) {
       list.KeepName(each.entry, file.GetPath());
-      haveGone = DeleteOutside(each, file) && haveGone;
+      each.mayGo = DeleteOutside(each, file) && each.mayGo;
+      folders.insert(std::filesystem::path(file.GetPath()).parent_path());
     }
-    if (haveGone) {
+  }
+  // After a power cut a file could be back, and nobody would know any more that it is to go.
+  for (std::string const& folder : folders) ExternalFile::SyncFolder(folder);
+  for (Going const& each : going) {
+    if (each.mayGo) {
       Delete(each.entry);
       for (StoredContainer::File const& file : each.files) list.ReleaseName(file.GetPath());
     }
-    Spare(each.entry, false);
+    Spare(each.entry, !each.files.empty() && !mayDeleteFiles);
   }
   return isLeft;
 }

@@ -22,6 +22,7 @@ private:
     Entry entry;
     std::shared_ptr<StoredContainer> stored;
     std::vector<StoredContainer::File> files;
+    bool mayGo = false;
   };
 
   std::vector<Entry> Take();

@@ -138,6 +138,13 @@ std::uint64_t ExternalFile::GetIdentity(std::string const& path) {
   return MakeIdentity(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW);
 }
 
+void ExternalFile::SyncFolder(std::string const& folder) {
+  int const handle = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (handle < 0) return;              // it has gone, too
+  static_cast<void>(::fsync(handle));  // what comes back then is no record's
+  ::close(handle);
+}
+
 bool ExternalFile::IsOnDiskOf(std::string const& file, std::string const& folder) {
   struct stat its;
   struct stat that;

@@ -36,6 +36,7 @@ public:
 
   // Names come again. The identity tells whether it is still the same file; 0: there is none.
   static std::uint64_t GetIdentity(std::string const& path);
+  static void SyncFolder(std::string const& folder);  // so that what was deleted there stays deleted
   static bool IsOnDiskOf(std::string const& file, std::string const& folder);  // or will be, when it is made
 
 private:
