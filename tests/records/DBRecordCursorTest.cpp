@@ -114,6 +114,17 @@ TEST_F(DBRecordCursorTest, DependentsWaitUntilTheyAreAskedFor) {
     EXPECT_EQ(transaction.Commit(), 0);
     EXPECT_EQ(Get(cursor, u"Changed"), entersChanges ? "Admin" : "Bob");
     EXPECT_EQ(Get(cursor, u"Named"), entersChanges ? "7" : "6");
+
+    // Somebody defines another calculation between two parts of the import.
+    unistring const name = entersChanges ? u"Fee" : u"Tax";
+    AddFields({{name.c_str(), kDataNumber, 0, 0, u"Quantity * 100"}});
+    EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"9"), 0);
+    cursor.DoDeferredDependencies(transaction);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Get(cursor, name.c_str()), "900");
+    EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"6"), 0);
+    cursor.DoDeferredDependencies(transaction);
+    EXPECT_EQ(transaction.Commit(), 0);
   }
   cursor.ResetDependencies();
   DBTransaction transaction;

@@ -136,11 +136,14 @@ bool DBDependents::AddDependent(std::vector<Dependent>& dependents,
   return true;
 }
 
-DBTempDependents::DBTempDependents(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& changed)
-    : DBDependents(cursor) {
+std::vector<DBDependents::Dependent> const& DBTempDependents::Load() {
+  std::int64_t const version = mCursor.GetRecordFileUser().GetLocalSchemaVersion();
+  if (version == std::exchange(mVersion, version)) return mDependents;
   std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> triggers;
-  DBDepend::ExpandDependencyList(cursor.GetTableProxy().GetFieldCatalog(), changed, false, triggers);
+  DBDepend::ExpandDependencyList(mCursor.GetTableProxy().GetFieldCatalog(), mChanged, false, triggers);
+  mDependents.clear();
   for (auto const& [number, trigger] : triggers) AddDependent(mDependents, trigger);
+  return mDependents;
 }
 
 DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& field,

@@ -41,6 +41,7 @@ public:
                std::int16_t repetition);
 
 protected:
+  DBRecordCursor& mCursor;
   struct Dependent {
     DBDepend::DBTriggerRec trigger;
     std::unique_ptr<DBField> field;
@@ -64,7 +65,6 @@ private:
   void Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
   DBError Write(DBField const& field);
 
-  DBRecordCursor& mCursor;
   DBTransaction* mTransaction = nullptr;
   unsigned mFlags = 0;
   DBFieldSpec mSpec;  // what is being written
@@ -85,18 +85,23 @@ private:
   std::vector<std::unique_ptr<List>> mLists;
 };
 
-// What follows from several fields together: those whose definitions have changed.
+// What follows from several fields together: those whose definitions have changed, or into which an import writes. That may take hours, and
+// others edit definitions meanwhile.
 class DBTempDependents : private DBDependents {
 public:
-  DBTempDependents(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& changed);
-  bool HasDependencies() const noexcept { return !mDependents.empty(); }
+  DBTempDependents(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> changed)
+      : DBDependents(cursor), mChanged(std::move(changed)) {}
+  bool HasDependencies() { return !Load().empty(); }
   // Without kOnModify only what is calculated or looked up: the moment of a record's creation stays.
   DBError Eval(DBTransaction& transaction, unsigned flags = 0) {
-    return DBDependents::Eval(transaction, mDependents, flags | kAllRepetitions, 1);
+    return DBDependents::Eval(transaction, Load(), flags | kAllRepetitions, 1);
   }
 
 private:
+  std::vector<Dependent> const& Load();
+  std::vector<HBSerialKey<5>> const mChanged;
   std::vector<Dependent> mDependents;
+  std::int64_t mVersion = -1;  // of the schema; -1: not read yet
 };
 
 }  // namespace Velmar
