@@ -88,7 +88,8 @@ public:
   // the parent's file, whose login is tried too. 13: the session has the file open already, under another
   // account; it is given all the same. 803: another program has it, or a session of this one that has not called
   // DBFileUser::SetShareable; neither is waited for. What another program shares is opened by its network path, also on the same
-  // machine: "qnnet:/127.0.0.1/Orders". Other errors name the file in a DBFileError. The flags are HBFile's opening flags.
+  // machine: "qnnet:/127.0.0.1/Orders", as UniversalPath::SetUserEntryFormat reads it. Other errors name the file in a DBFileError. The
+  // flags are HBFile's opening flags.
   virtual DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
                                DBFileUser const* parent = nullptr,
                                DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(),
