@@ -45,6 +45,9 @@ protected:
     EXPECT_EQ(changes.Commit(), 0);
   }
   std::int64_t Count(DBFileUser& user, unistring const& typed) const {
+    return Find(user, typed)->GetRowCount();
+  }
+  std::shared_ptr<DBResultSet> Find(DBFileUser& user, unistring const& typed) const {
     auto const requests = DBRequestSet::Create(user, orders);
     DBRequestCursor request(requests);
     DBTransaction typing;
@@ -53,7 +56,7 @@ protected:
     auto const found = DBResultSet::Create(user, orders);
     DBError const error = found->Find(requests);
     EXPECT_TRUE(error == 0 || error == kErrorNoMatch) << error.GetCode();
-    return found->GetRowCount();
+    return found;
   }
 
 private:
@@ -95,6 +98,39 @@ TEST_F(FindsAmidCommitsTest, AreWholeForWhoSeesSomeRecords) {
   }
   DBHost::sIsAskedForNews = asks;
   ends = true;
+  writer.join();
+}
+
+// Either the first two records have the same name or the next two.
+TEST_F(FindsAmidCommitsTest, EqualValuesAreFoundTogether) {
+#ifdef VELMAR_SANITIZED
+  constexpr int kCommits = 100;
+#else
+  constexpr int kCommits = 1000;
+#endif
+  auto const change = [&](DBFileUser& user, bool areFirst) {
+    DBTransaction changes;
+    DBRecordCursor second(user, orders, HBSerialKey<9>(2));
+    DBRecordCursor third(user, orders, HBSerialKey<9>(3));
+    EXPECT_EQ(Shop::Put(second, changes, u"Customer", NameOf(areFirst ? 0 : 1)), 0);
+    EXPECT_EQ(Shop::Put(third, changes, u"Customer", NameOf(areFirst ? 2 : 3)), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+  };
+  change(*file, true);
+  std::atomic<bool> ends{false};
+  std::thread writer([&] {
+    DBSession mine;
+    std::shared_ptr<DBFileUser> user;
+    EXPECT_EQ(mine.OpenFileUser(user, engine.GetPath()), 0);
+    for (int i = 0; i < kCommits; ++i) change(*user, i % 2 != 0);
+    ends = true;
+  });
+  while (!ends) {
+    std::string rows;
+    for (DBRecordCursor row(Find(*file, u"!")); row.GetNext();)
+      rows += std::to_string(row.GetRowKey().GetValue());
+    EXPECT_TRUE(rows == "12" || rows == "34") << rows;
+  }
   writer.join();
 }
 

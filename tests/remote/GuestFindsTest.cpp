@@ -335,6 +335,17 @@ TEST_F(GuestFindsTest, OwnChangesAreFound) {
   }
 }
 
+TEST_F(GuestFindsTest, OwnDeletedRecordsAreNotFound) {
+  Users const users(*this, kLogins[0]);
+  Requests const five{{{{u"Quantity", u"5"}}}};
+  Rows const before = Find(*file, five);
+  DBTransaction changes;
+  DBRecordCursor order(*users.guest, orders, HBSerialKey<9>(before.at(0)));
+  ASSERT_EQ(order.Delete(changes), 0);
+  EXPECT_EQ(Find(*users.guest, five), Rows(before.begin() + 1, before.end()));
+  EXPECT_EQ(Find(*file, five), before);
+}
+
 // The host doesn't know them, and they count in records that nobody has touched.
 TEST_F(GuestFindsTest, FormulasReadOwnChangesOfOtherRecords) {
   AddFields({{u"Sum", kDataNumber, DBField::kUnstored, 0, u"Sum ( Same::Quantity )"}});

@@ -78,8 +78,16 @@ DBError DBHostFinder::FindHere(DBAbstractRidList& result, DBAbstractRidList& bas
 DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const {
   DBTempRidList found(mFileUser);
   if (DBError const error = Ask(found, base, true); error != 0) return error;
-  // Of the records that this machine has not heard of yet, some stand in the place of others that are gone.
-  if (&base != &mProxy.GetMasterRecList()) found.AndRids(base);
+  if (&base != &mProxy.GetMasterRecList()) {
+    found.AndRids(base);
+  } else {
+    // Of the records that this machine has not heard of yet, some stand in the place of others that are gone. But the host doesn't know
+    // what its user is about to delete.
+    DBTempRidList made(mFileUser);
+    DBTempRidList deleted(mFileUser);
+    mProxy.GetPendingRows(made, deleted);
+    found.PruneRids(deleted);
+  }
   if (DBTempRidList held(mFileUser); mProxy.GetHeldRows(held)) {
     found.PruneRids(held);
     held.AndRids(base);

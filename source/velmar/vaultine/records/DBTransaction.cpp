@@ -277,7 +277,8 @@ void DBTransaction::Abort() {
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
       PruneNewRows(*file, table);
-      for (DBHeldRow& held : table) Revert(*file, table, held);
+      // Neighbours' locks stand side by side: those at the end go without moving others.
+      table.ForEachBackwards([&](std::uint64_t row) { Revert(*file, table, *table.Find(row)); });
     }
   }
   Reset();

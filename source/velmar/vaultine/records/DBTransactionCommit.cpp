@@ -395,7 +395,8 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       uniqueValues.Drop(*table.proxy, held.row);
     }
     // They have their former values again, which others may have taken.
-    for (DBHeldRow* const held : failed) transaction.DropRow(*this, table, *held);
+    std::for_each(failed.rbegin(), failed.rend(),
+                  [&](DBHeldRow* held) { transaction.DropRow(*this, table, *held); });
     transaction.mAbortedRows += static_cast<std::int64_t>(failed.size());
     isDone = failed.empty();
     if (!isDone) uniqueValues.BeginAgain();
