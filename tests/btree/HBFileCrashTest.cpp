@@ -400,6 +400,30 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
             0);
 }
 
+// Such as on a copy of the disk that nobody may change.
+TEST(HBFileCrashTest, CanBeReadAfterAPowerCutByWhoMayNotWrite) {
+  TreeFile file;
+  std::string const journal = file.GetPath().StdioPath() + ".flush";
+  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+  {
+    FileFaults faults;
+    HBPosition root;
+    root.SetAnchorToRoot(file.Get());
+    for (std::uint32_t step = 1; step <= 800; ++step) {
+      TakeStep(root, step);
+      if (step % 400 == 0) {
+        ASSERT_EQ(file->Flush(), 0);
+      }
+    }
+    faults.CutPower();
+    std::filesystem::create_hard_link(journal, journal + ".kept");  // the close deletes it
+    static_cast<void>(file->Close());
+  }
+  std::filesystem::rename(journal + ".kept", journal);
+  ASSERT_EQ(file->Open(File::kPermissionRead), 0);
+  EXPECT_EQ(Check(*file, 800), "");
+}
+
 // Of what was written since the system last waited for the disk any sector may be missing. The file is whole nevertheless.
 TEST(HBFileCrashTest, KeepsWhatWasFlushedAfterAPowerCut) {
   std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
@@ -426,6 +450,42 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedAfterAPowerCut) {
     }
     ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
     EXPECT_EQ(Check(*file, flushed), "");
+  }
+}
+
+// A disk may have written half of a single page. Behind the longest names there is no room for those of a journal.
+TEST(HBFileCrashTest, APowerCutBreaksNoPageOfFilesBesideWhichNoJournalCanBe) {
+  TreeFile engine;
+  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+  for (int flushes = 1; flushes <= 4; ++flushes) {
+    SCOPED_TRACE(flushes);
+    HBFile file(engine.GetPath(std::string(248, 'n') + std::to_string(flushes) + ".jkd12"));
+    ASSERT_EQ(file.CreateOpen(), 0);
+    HBPosition root;
+    root.SetAnchorToRoot(&file);
+    auto const put = [&](char letter, std::uint32_t size) {
+      for (std::uint32_t i = 1; i <= 30; ++i)
+        root.Put(HBSerialKey<9>(i), std::string(size, letter).data(), size);
+    };
+    put('a', 100);
+    ASSERT_EQ(file.Flush(), 0);
+    {
+      FileFaults faults;
+      put('b', 60);
+      faults.CutPowerAt(FileFaults::kFlush, flushes, 7);
+      static_cast<void>(file.Flush());
+      static_cast<void>(file.Close());
+    }
+    ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+    root.SetAnchorToRoot(&file);
+    std::string letters;
+    for (std::uint32_t i = 1; i <= 30; ++i) {
+      char value[100] = {};
+      std::uint32_t size = 0;
+      root.Get(HBSerialKey<9>(i), value, size, sizeof value);
+      letters += value[0];
+    }
+    EXPECT_EQ(letters, std::string(30, letters[0]));
   }
 }
 

@@ -423,8 +423,8 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     }
     count = static_cast<std::uint32_t>(mTaken.size());
     // Beside some databases no journal can be made: in a folder that only its owner may change, or behind a name that
-    // leaves no room for a longer one. Where there is none elsewhere either, the flush goes on without, as a single page may.
-    if (count == 0 || (!mWorks && MayGoWithout() && (count == 1 || !MoveToSpare()))) return true;
+    // leaves no room for a longer one. Where there is none elsewhere either, the flush goes on without.
+    if (count == 0 || (!mWorks && MayGoWithout() && !MoveToSpare())) return true;
     if (mWorks) mWorks = StoreFromMemory();
     if (!mWorks && !MoveToSpare()) return false;
     std::uint32_t const blocks = (count * 16 + kBlock - 1) / kBlock;

@@ -170,6 +170,18 @@ Error WriteFlush(HBFile& file, File const& journal, Broken const& broken) {
   return error;
 }
 
+// The journal of a file without a log says that a flush has ended, but doesn't wait for the disk then. So after a power cut it may
+// lack that alone.
+bool HasEnded(HBFile const& file, File const& journal, Broken const& broken) {
+  if (broken.state != kCommitted || broken.opening != 0 || broken.table.empty()) return false;
+  if (CountPages(file) != broken.length) return false;
+  return ForEachPage(journal, broken, [&](std::uint32_t page, unsigned char const* block) {
+    unsigned char stored[kBlock];
+    return ReadWhole(file, stored, kBlock, file.GetPageOffset(page)) &&
+           std::equal(stored, stored + kBlock, block);
+  });
+}
+
 // Ends what the journal holds, or takes it back.
 Error EndFlush(HBFile& file, File const& journal, Broken& broken) {
   bool const isCommitted = broken.state == kCommitted;
@@ -265,6 +277,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   }
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   Broken broken = ReadState(journal);
+  if (!writes && HasEnded(file, journal, broken)) broken.state = kIdle;
   if (broken.state != kIdle && !writes) return kErrorPermission;
   bool const isLost = broken.state == kIsElsewhere;  // and a part of it may be in the file
   Error error = EndFlush(file, journal, broken);
