@@ -1,5 +1,5 @@
 // Files of stored values beside SQLite and LMDB: the same million values of 100 bytes under the same numbers.
-// No peer keeps a journal or waits for the disk before the end, as we don't either.
+// No peer keeps a journal or waits for the disk before the end. We do both with each flush.
 #include <lmdb.h>
 #include <unistd.h>
 
