@@ -278,7 +278,7 @@ void DBTransaction::Abort() {
     for (auto& [key, table] : file->tables) {
       PruneNewRows(*file, table);
       // Neighbours' locks stand side by side: those at the end go without moving others.
-      table.ForEachBackwards([&](std::uint64_t row) { Revert(*file, table, *table.Find(row)); });
+      table.ForEachBackwards([&, &rows = table](std::uint64_t row) { Revert(*file, rows, *rows.Find(row)); });
     }
   }
   Reset();
