@@ -2,6 +2,8 @@
 
 #include "DBValueList.h"
 #include "SharedShop.h"
+#include "support/Thread.h"
+#include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/RCLogin.h"
 
@@ -110,6 +112,23 @@ TEST_F(LostEditsTest, TakeThePlaceOfNothingThatIsNewer) {
       EXPECT_EQ(kind.all(*file).GetKeyByName(name, key, true), isThere) << unistring(name).ToUTF8();
     }
   }
+}
+
+// The host's file is being copied, which may take hours.
+TEST_F(LostEditsTest, WhoStopsWaitingLeavesNoLockBehind) {
+  ASSERT_EQ(file->Pause(kDBLockR, 0), 0);
+  TaskHandler impatient;
+  impatient.SetTerminated(true);
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  EXPECT_EQ(DBSchema(*eve).Open(), kErrorCancelled);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  ASSERT_EQ(file->Resume(), 0);
+  for (int i = 0; i < 20; ++i) {
+    ASSERT_EQ(DBLockMgr::Get().HasLock(*file, KGlobal), kDBLockNone);
+    Thread::Sleep(5);
+  }
+  EXPECT_EQ(DBSchema(*eve).Open(), 0);
+  EXPECT_EQ(DBSchema(*file).Open(), 0);
 }
 
 // What she has entered waits until it is locked again.

@@ -98,6 +98,8 @@ public:
     ShowRecordLock(*path);
     return path->Depth() > 0 ? mTable.FindLock(user, *path, type) : kDBLockNone;
   }
+  // For a guest who has enough of waiting. He hears that it was cancelled (8002), unless he has just got the lock.
+  void LocalEndWait(DBLockUser const& user, DBLockPathPtr const& path) { mTable.EndWaitForFile(user, *path); }
   // One that any transaction of the user's session holds there goes.
   void UnlockSession(DBLockUser user, DBLockPathPtr const& path) {
     DBLockType const type = mTable.FindLockOfSession(user, *path);

@@ -553,6 +553,10 @@ void DBLockTable::KillAllLocks() {
   KillLocks(false, 0, [](DBLockUser const&) { return true; });
 }
 
+void DBLockTable::EndWaitForFile(DBLockUser const& user, DBLockPathObj const& path) {
+  if (path.Depth() > 0) KillLocksAt(user, path, 1, true);
+}
+
 // Some may only be about to wait.
 void DBLockTable::EndAllWaits() {
   mEndsWaits = true;

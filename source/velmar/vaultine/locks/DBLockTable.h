@@ -61,6 +61,8 @@ public:
   // user's session does. Those who wait are woken and answer that they were cancelled.
   void KillAllLocks(DBLockUser const& user, std::int32_t fileId, bool anyTransaction);
   void KillAllLocks();
+  // The same of waits for the file of the path alone, as those in the background are.
+  void EndWaitForFile(DBLockUser const& user, DBLockPathObj const& path);
   // Until the last one who waited has done with the table. From now on nobody may ask for more.
   void EndAllWaits();
   void CancelLostUsers();  // the waits of guests whose connection is gone

@@ -11,6 +11,7 @@
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
+#include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockError.h"
@@ -71,13 +72,29 @@ public:
   // False: nobody has said anything.
   bool Wait(std::uint32_t timeout) {
     constexpr std::uint32_t kLonger = 2;  // than the host, who tells how it ended
-    if (!mIsDone)
-      mBlock.Block(MicroTick::CurrentTick(), timeout < UINT32_MAX - kLonger ? timeout + kLonger : timeout);
+    std::uint32_t const longest = timeout < UINT32_MAX - kLonger ? timeout + kLonger : timeout;
+    if (!mIsDone && mBlock.Block(MicroTick::CurrentTick(), longest) == DBLockBlock::kCancelled)
+      mIsCancelled = true;
     std::lock_guard const lock(sMutex);
+    return mIsDone;
+  }
+  // For who has enough of waiting. His host ends it, and says so, unless he has given him the lock at this moment. Older hosts go on:
+  // then what they say comes too late, and the answer is false.
+  bool GiveUp(DBLockPathPtr const& path) {
+    constexpr std::uint64_t kMost = 1'000'000;  // microseconds
+    MicroTick const start = MicroTick::CurrentTick();
+    bool const isTold =
+        mUser.GetConnection()->IsConnected() && DBLockRemote::Get().Unlock(kDBLockNone, mUser, path, {}) == 0;
+    while (isTold && !Wait(0) && start.DiffCurrentMicroSecs() < kMost) {
+    }
+    std::lock_guard const lock(sMutex);
+    sWaiting.remove(this);
     return mIsDone;
   }
   DBError GetError(DBLockType type, DBLockPathPtr const& path) const {
     if (mResult == 0) return 0;
+    bool const isOwnEnd = mIsDone ? mResult == kErrorLockCancelled : mUser.GetConnection()->IsConnected();
+    if (mIsCancelled && isOwnEnd) return kErrorCancelled;
     DBLockError detail(mResult, type, mUser, path);
     detail.SetUserNameList(mNames);
     detail.SetSelfConflict(mConflict == kWithItself);
@@ -113,6 +130,7 @@ private:
   std::uint64_t mNumber = 0;
   DBLockBlock mBlock;
   int mResult = kErrorHostLost;
+  bool mIsCancelled = false;  // here
   unistring mNames;
   std::uint8_t mConflict = 0;
   std::atomic<bool> mIsDone{false};
@@ -222,7 +240,7 @@ public:
     if (HasFailed()) return kErrorHostLost;  // refused: nobody will ever say more
     std::int32_t const file = path->GetHostFileId();
     if (!hasToWait) DBHostedFile::FollowEdits(GetConnection(), file, PopEdits(*this));
-    if (waiter.Wait(timeout)) {
+    if (waiter.Wait(timeout) || waiter.GiveUp(path)) {
       // What others have changed until then may come later than the word that he has it.
       if (hasToWait) DBHostedFile::HearNews(GetConnectionPtr(), user.GetSessionId(), file);
       return waiter.GetError(type, path);
@@ -286,7 +304,7 @@ public:
     auto const result = Pop<std::uint16_t>();
     if (HasFailed()) return kErrorHostLost;
     if (result != kWaits) return result;
-    waiter.Wait(timeout);
+    if (!waiter.Wait(timeout)) waiter.GiveUp(path);
     return waiter.GetError(to, path).GetCode();
   }
 
@@ -339,7 +357,9 @@ public:
     auto const session = Pop<std::uint32_t>();
     DBLockUser const user = GetUser(transaction);
     DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
-    if (IsAllowed(file)) {
+    if (IsAllowed(file) && type == kDBLockNone) {
+      DBLockMgr::Get().LocalEndWait(user, path);
+    } else if (IsAllowed(file)) {
       if (type == kDBLockAny) type = DBLockMgr::Get().FindLock(user, path, type);
       DBLockArgs const args(DBMesgAddr(session, &GetConnection()), MayTell(code) ? code : 0);
       if (type != kDBLockNone && type < kDBLockTypes)
@@ -581,11 +601,14 @@ private:
   // The host keeps no thread waiting. Where he can't wait without one he refuses, and is asked again.
   static DBError AskAgain(std::uint32_t timeout, bool isShort, std::function<DBError()> const& ask) {
     constexpr int kPause = 20;  // milliseconds
+    constexpr int kWaitForLock = 3;
+    Task task(kWaitForLock, Task::kCancellable, 0, 0);
     MicroTick const start = MicroTick::CurrentTick();
     for (;;) {
       DBError const error = ask();
       if (error != kErrorLockConflict || !isShort || start.DiffCurrentMicroSecs() / 1000000 >= timeout)
         return error;
+      if (!task.Continue()) return DBError(task.GetError());
       Thread::Sleep(kPause);
     }
   }
