@@ -279,6 +279,20 @@ TEST_F(DBTransactionTest, AFormerUseOfTheFileTakesNoLocksAlong) {
   EXPECT_EQ(GetOrders(*theirs).front(), "1 Ann 4 x 7 = 28");
 }
 
+TEST_F(DBTransactionTest, AFormerUseOfTheFileMayOutliveItsSession) {
+  AddOrder(u"Ann", u"3", u"7");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  alignas(DBSession) unsigned char place[sizeof(DBSession)];
+  auto* const mine = new (place) DBSession;
+  std::shared_ptr<DBFileUser> former;
+  ASSERT_EQ(mine->OpenFileUser(former, engine.GetPath()), 0);
+  former->Disconnect({}, false);
+  mine->~DBSession();
+  std::fill(std::begin(place), std::end(place), 0xFF);
+  former.reset();
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 3 x 7 = 21");
+}
+
 // What can no longer be read must not look like an empty table.
 TEST_F(DBTransactionTest, SaysWhenTheDiskHasClosedTheFile) {
   AddOrder(u"Ann", u"3", u"7");

@@ -160,12 +160,15 @@ void DBFileUser::EndUse() {
   mIsOpen = false;
   mIsShutOut = false;
   if (mHasSession) mSession.RemoveFileUser(*this);
+  DBSession::sPutOut.Remove(this);
 }
 
 void DBFileUser::Disconnect(unistring const& message, bool quick) {
   mIsOpen = false;
   if (IsLocal()) DBSharing::Get().Disconnect(*this, message, quick);
   EndUse();
+  // Who still has it may have it longer than its session lasts, which has to tell it so.
+  if (auto const self = weak_from_this().lock(); self && mHasSession) DBSession::sPutOut.Add(self);
   if (DBHost* const host = GetHost()) host->Logout(*this);
 }
 

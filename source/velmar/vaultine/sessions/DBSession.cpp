@@ -68,7 +68,13 @@ DBSession::~DBSession() {
   EndDeferredJobs();
   mNullFileUser.reset();
   static_cast<void>(DBSession::CloseAllFileUsers());
-  for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
+  std::vector<std::shared_ptr<DBFileUser>> left = mFileUsers.GetCopy();
+  sPutOut.ForEach([&](DBFileUser const& fileUser, std::weak_ptr<DBFileUser> const& pointer) {
+    std::shared_ptr<DBFileUser> const own = &fileUser.mSession == this ? pointer.lock() : nullptr;
+    if (own) left.push_back(own);
+    return true;
+  });
+  for (std::shared_ptr<DBFileUser> const& fileUser : left) {
     fileUser->EndUse();
     fileUser->SetIsValid(false);
     fileUser->mHasSession = false;
