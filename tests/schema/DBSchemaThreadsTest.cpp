@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "../guests/NotForGuests.h"
+#include "DBFunction.h"
 #include "DBRecordCursor.h"
 #include "DBTransaction.h"
 #include "SchemaTest.h"
@@ -67,6 +68,23 @@ TEST_F(DBSchemaThreadsTest, AnEditWaitsForACopy) {
   });
   EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
   copy.join();
+}
+
+TEST_F(DBSchemaThreadsTest, NoEditWaitsForAPauseOfItsOwnSession) {
+  DBSchema schema(*user);
+  AddTable(schema, u"T");
+  ASSERT_EQ(user->Pause(kDBLockR, 0), 0);
+  EXPECT_EQ(schema.Commit(), kErrorLockConflict);
+  ASSERT_EQ(user->Resume(), 0);
+  EXPECT_EQ(schema.Commit(), 0);
+  DBFunctionCatalog& functions = user->GetFunctionCatalog();
+  DBFunction one(functions, KUnknown);
+  ASSERT_EQ(one.Create(), 0);
+  ASSERT_EQ(one.SetName(u"One"), 0);
+  ASSERT_EQ(user->Pause(kDBLockR, 0), 0);
+  EXPECT_EQ(one.Commit(false), kErrorLockConflict);
+  ASSERT_EQ(user->Resume(), 0);
+  EXPECT_EQ(one.Commit(false), 0);
 }
 
 // Lists of records are read when they are first asked for, also by commits that have the file locked.

@@ -7,6 +7,7 @@
 #include "DBResource.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
+#include "vaultine/catalog/Patience.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -107,7 +108,7 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
       return std::any_of(mMembers.begin(), mMembers.end(),
                          [](DBCatalogMember const* member) { return member->mLock != nullptr; });
     }();
-    bool const waits = hasMember || (mOptions & kWaitForWriteLocks);
+    bool const waits = (hasMember && GetPatience(mFileUser) != 0) || (mOptions & kWaitForWriteLocks);
     DBLockType const type = mode == kAccessDirect || !key.IsEmpty() ? kDBLockX : kDBLockW;
     std::unique_ptr<DBBundleLock> lock;
     DBError const error = waits ? DBBundleLock::Await(lock, mFileUser, path, type)
@@ -271,7 +272,7 @@ DBError DBCatalog::Store(bool onlyData) {
   AccessMode const mode = GetAccessMode();
   if (!mIsNew && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
   if (mLock->GetLock()) {
-    if (DBError const error = mLock->Upgrade(); error != 0) return error;
+    if (DBError const error = mLock->Upgrade(GetPatience(mFileUser)); error != 0) return error;
   }
   if (KeepsChangesApart()) {
     DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr);

@@ -9,6 +9,7 @@
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/catalog/DBObjectTags.h"
+#include "vaultine/catalog/Patience.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/storage/HBTranLogSeam.h"
@@ -226,7 +227,7 @@ DBError DBCatalogMember::Store(bool deleting) {
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
   if (error != 0) return error;
-  if (mLock && mLock->GetLock()) error = mLock->Upgrade();
+  if (mLock && mLock->GetLock()) error = mLock->Upgrade(GetPatience(GetFileUser()));
   // A host gets the catalog's data at the end of the change, as they are here: until then nobody else may change them there.
   std::optional<DBLock> data;
   if (error == 0 && !wasOpen && mode == kAccessNormal && GetFileUser().IsRemote()) {

@@ -73,7 +73,9 @@ DBError DBBundleLock::Await(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser
   return error;
 }
 
-DBError DBBundleLock::Upgrade() { return mLock ? mLock->Upgrade(kDBLockX, kNoTimeLimit) : DBError(); }
+DBError DBBundleLock::Upgrade(std::uint32_t timeout) {
+  return mLock ? mLock->Upgrade(kDBLockX, timeout) : DBError();
+}
 
 DBError DBBundleLock::Unlock(std::uint32_t code, DBLockUser const* user) {
   if (!mLock) return {};

@@ -25,7 +25,7 @@ public:
   static DBError Await(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
                        HBAbstractKey const& key, DBLockType type);
 
-  DBError Upgrade();  // to exclusive, before the changes are written
+  DBError Upgrade(std::uint32_t timeout = kNoTimeLimit);  // to exclusive, before the changes are written
   // To be asked once the change has begun: until then another session may still bring the next host.
   bool IsLost(DBFileUser const& fileUser) const;
   // Tells the others the code, but not `user`, if given.

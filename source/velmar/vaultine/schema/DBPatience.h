@@ -1,24 +1,9 @@
 #pragma once
 
-#include <cstdint>
-
-#include "DBFile.h"
-#include "DBFileUser.h"
-#include "DBKeys.h"
 #include "DBTableProxy.h"
-#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/catalog/Patience.h"
 
 namespace Velmar {
-
-// The time-out of locks for changes. Who copies a file, or has paused it, keeps them off for as long as that takes. Only a
-// session that has paused it itself would wait for ever.
-inline std::uint32_t GetPatience(DBFileUser const& fileUser) {
-  DBFile const* const file = fileUser.GetMainFile();
-  bool const isOwn = file && file->IsFilePaused() &&
-                     DBLockMgr::Get().FindLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, KNull),
-                                               kDBLockAny) >= kDBLockR;
-  return isOwn ? 0 : kNoTimeLimit;
-}
 
 // Where all who change records of a table have a lock, which grows stronger (kDBLockIX) when they commit.
 inline DBLockPathPtr RecordsPath(DBTableProxy const& table) {

@@ -87,7 +87,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
   std::uint32_t before = 0;
   // No copy is of a moment between the new definitions and the values that follow from them.
   DBLock copies(mLock->GetUser(), mLock->GetPath(), kDBLockIX);
-  if (error == 0) error = copies.Lock(kNoTimeLimit);
+  if (error == 0) error = copies.Lock(GetPatience(mFileUser));
   bool const keepsOffCopies = error == 0;
   if (error == 0) {
     DBFile* const file = mFileUser.GetMainFile();
@@ -142,7 +142,7 @@ bool DBSchema::HasNewOpenMembers() {
 DBError DBSchema::Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler) {
   if (!catalog.IsOpen()) return 0;
   if (DBError const error = catalog.DoCommitProcessing(handler); error != 0) return error;
-  return catalog.GetLock()->Upgrade();
+  return catalog.GetLock()->Upgrade(GetPatience(catalog.GetFileUser()));
 }
 
 void DBSchema::Abort() {

@@ -12,6 +12,7 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBDepend.h"
+#include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
 
@@ -193,7 +194,7 @@ DBError DBTableCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handl
 DBError DBTableCatalog::StoreCommitted() {
   if (mDeleted.empty()) return DBSchemaCatalog::StoreCommitted();
   if (GetLock()->GetLock()) {
-    if (DBError const error = GetLock()->Upgrade(); error != 0) return error;
+    if (DBError const error = GetLock()->Upgrade(GetPatience(GetFileUser())); error != 0) return error;
   }
   HoldDeletedLists();
   DBFile::SchemaChange change(GetFileUser().GetMainFile());
