@@ -131,6 +131,20 @@ TEST_F(LostEditsTest, WhoStopsWaitingLeavesNoLockBehind) {
   EXPECT_EQ(DBSchema(*file).Open(), 0);
 }
 
+// Somebody may still have the file whose session has gone.
+TEST_F(LostEditsTest, NobodyIsLoggedInAgainWithoutASession) {
+  alignas(DBSession) unsigned char place[sizeof(DBSession)];
+  auto* const theirs = new (place) DBSession(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> kept;
+  ASSERT_EQ(theirs->OpenFileUser(kept, path), 0);
+  theirs->~DBSession();
+  std::fill(std::begin(place), std::end(place), 0xFF);
+  LoseAndFindHost();
+  EXPECT_FALSE(kept->IsOpen());
+  kept.reset();
+  EXPECT_TRUE(tom->IsOpen());
+}
+
 // What she has entered waits until it is locked again.
 TEST_F(LostEditsTest, RecordsAreLockedAgain) {
   DBTransaction changes;

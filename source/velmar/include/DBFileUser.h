@@ -76,6 +76,7 @@ public:
 
   // The file, and whose it is.
   DBSession& GetSession() const noexcept { return mSession; }  // while the file user is open
+  bool HasSession() const noexcept { return mHasSession; }     // else it has outlasted that
   std::uint32_t GetSessionID() const noexcept { return mSessionId; }
   DBFile* GetMainFile() const noexcept { return mFile; }
   DBHost* GetHost() const noexcept { return mFile ? mFile->GetHost() : nullptr; }
@@ -442,7 +443,7 @@ private:
   std::uint32_t const mSessionId;
   std::uint32_t mGuestSession = 0;
   RCConnection* mGuest = nullptr;
-  bool mHasSession = true;  // applications may hold it longer than its session
+  std::atomic<bool> mHasSession{true};  // applications may hold it longer than its session
   DBFile* mFile;
   std::unique_ptr<HBFile> mTempFile;
   std::uint32_t const mCreateStamp;

@@ -349,7 +349,8 @@ DBError DBHostedFile::LoginAll(DBSession const& caller, FileUsers& users) {
   std::partition(users.begin(), users.end(), isCaller);
   std::vector<DBFileUser const*> refused;
   for (std::shared_ptr<DBFileUser> const& fileUser : users) {
-    if (fileUser->AuthStatus() == 1) continue;  // does so himself at this moment
+    // Nobody works with what has outlasted its session. Who is just logging in does so himself.
+    if (!fileUser->HasSession() || fileUser->AuthStatus() == 1) continue;
     bool const isRefused = std::any_of(refused.begin(), refused.end(), [&](DBFileUser const* other) {
       return other->GetUserNameW().CaseInsensitiveEqual(fileUser->GetUserNameW()) &&
              other->GetUpdatedPassword() == fileUser->GetUpdatedPassword();

@@ -373,7 +373,7 @@ void DBSession::DumpDBFiles() {
     DebugStreamMsg() << "DumpDBFileInfo path:" << file->GetPath().GetUserEntryFormat()
                      << " name:" << file->GetPath().GetName();
     for (auto const& fileUser : file->GetFileUsers())
-      DebugStreamMsg() << "   session ID:" << fileUser->GetSession().GetSessionID();
+      DebugStreamMsg() << "   session ID:" << fileUser->GetSessionID();
     DebugStreamMsg() << "************* DumpDBFileInfo ***************";
     return true;
   });
