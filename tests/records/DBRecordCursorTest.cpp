@@ -478,6 +478,24 @@ TEST_F(DBRecordCursorTest, FollowsWhatIsChangedAfterARefusedCommit) {
   EXPECT_EQ(Get(bob, u"Id") + " " + Get(bob, u"Named"), "5 9");
 }
 
+// An import may bring them, and then the commit enters none.
+TEST_F(DBRecordCursorTest, ChecksNumbersThatAreImported) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  HBTempPosition fields(file->GetTempFile());
+  fields.Put(FieldOf(cursor, u"Id").GetKey(), nullptr, 0);
+  static_cast<void>(cursor.DeferDependencies(transaction, fields, false));
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Id", u"7"), 0);
+  }
+  EXPECT_EQ(transaction.Commit(), kErrorNotUnique);
+  ASSERT_EQ(Put(cursor, transaction, u"Id", u"8"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Id"), "8");
+}
+
 TEST_F(DBRecordCursorTest, NoRecordIsStoredWithoutItsNumber) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
   DBTransaction transaction;

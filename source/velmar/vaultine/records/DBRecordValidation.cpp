@@ -132,7 +132,9 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
     if ((definition.validation & DBField::kNotEmpty) && !entersLater && !values.Get(key))
       error = kErrorMustNotBeEmpty;
 
-    if ((definition.validation & (DBField::kUnique | DBField::kExisting)) && !entersLater) {
+    // An import brings numbers of its own, and the commit enters none.
+    bool const hasItsValue = !entersLater || (mWorking && mWorking->isEntered);
+    if ((definition.validation & (DBField::kUnique | DBField::kExisting)) && hasItsValue) {
       DBTempDataPtr value;
       for (DBFieldSpec const& change : changed) {
         if (change.GetFieldKey() != key || error != 0 || GetData(*value, change, field, 0) != 0) continue;
