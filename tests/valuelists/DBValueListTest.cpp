@@ -367,6 +367,16 @@ TEST_F(DBValueListTest, TellsLongTextsApart) {
   EXPECT_FALSE(deferred->IsValuePresent(Text(unistring(beginning + u"c"))));
 }
 
+// Their accents have no room in a key that letters have nearly filled.
+TEST_F(DBValueListTest, TellsLongTextsApartByTheirAccents) {
+  unistring const beginning(107, u'x');
+  Order({{beginning + u"e", u"1"}, {beginning + u"\u00E9", u"1"}});
+  DBValueListIterPtr const values = Open(MakeOfField(u"Customers", u"Customer"));
+  EXPECT_EQ(Read(values).size(), 2u);
+  DBValueListIterPtr const deferred = Open(MakeOfField(u"Again", u"Customer"), true);
+  EXPECT_TRUE(deferred->IsValuePresent(Text(unistring(beginning + u"\u00E9"))));
+}
+
 TEST_F(DBValueListTest, DecidesWhatAFieldTakes) {
   HBSerialKey<5> const colours = MakeTyped(u"Colours", u"red\rgreen");
   HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");

@@ -16,8 +16,8 @@ namespace Velmar {
 
 namespace {
 
-// A key of this many bytes may have lost the end of its text.
-constexpr unsigned char kLongKey = 218;
+// A longer key may have lost the end of its text, or accents for which a few bytes were no room.
+constexpr unsigned char kLongKey = 214;
 
 std::unique_ptr<DBField> FindField(DBFileUser& fileUser, DBFieldSpec const& spec) {
   return std::make_unique<DBField>(fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(),
