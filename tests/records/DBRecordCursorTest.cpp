@@ -408,6 +408,16 @@ TEST_F(DBRecordCursorTest, RecordsThatOutliveTheirSessionAreClosed) {
   EXPECT_EQ(cursor.Delete(transaction), kErrorFileClosed);
 }
 
+// Definitions may go round in a circle by names.
+TEST_F(DBRecordCursorTest, ValuesMadeOfTheirOwnTotalHaveAnError) {
+  AddFields({{u"Share", kDataNumber, DBField::kUnstored, 0, u"Quantity + GetField(\"All\")"}});
+  AddTotal(u"All", u"Share");
+  for (int i = 0; i < 5; ++i) AddOrder(u"Ann", u"1", u"1");
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  EXPECT_EQ(Get(cursor, u"Share"), "#" + std::to_string(kErrorTooDeep));
+}
+
 TEST_F(DBRecordCursorTest, CopiesARecord) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});
   AddOrder(u"Ann", u"3", u"7");

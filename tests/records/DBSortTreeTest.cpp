@@ -270,6 +270,47 @@ TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
   }
 }
 
+// A formula by which a set is sorted may ask for places in it, and for sums of its groups.
+TEST_F(DBSortTreeTest, SetsAreSortedByWhatFollowsFromTheirOrder) {
+  AddTotal(u"All", u"Quantity");
+  AddFields({{u"Place", kDataNumber, DBField::kUnstored, 0, u"Get(RecordNumber)"},
+             {u"Bought", kDataNumber, DBField::kUnstored, 0, u"GetSummary(All; Customer)"}});
+  AddOrders({{u"Ada", u"1"}, {u"Ben", u"5"}, {u"Ada", u"2"}, {u"Cleo", u"4"}, {u"Ada", u"0"}});
+  HBSerialKey<5> const occurrence(file->GetTableAliasCatalog().GetFirstTableAliasKey(orders));
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, occurrence);
+  auto const sort = [&](std::vector<DBSortSpec::Entry> const& entries) {
+    DBSortSpec spec;
+    for (DBSortSpec::Entry entry : entries) {
+      entry.SetFieldSpec(DBFieldSpec(occurrence, entry.GetFieldSpec().GetFieldKey()));
+      spec.Add(entry);
+    }
+    return found->Sort(spec);
+  };
+  auto const walk = [&] {
+    Rows rows;
+    for (DBRecordCursor row(found); row.GetNext();) rows.push_back(row.GetRowKey().GetValue());
+    return rows;
+  };
+  DBRecordCursor ada(found, HBSerialKey<9>(3));
+  ASSERT_EQ(sort({By(u"Place", true)}), 0);
+  EXPECT_EQ(walk(), (Rows{5, 4, 3, 2, 1}));
+  ada.Set(HBSerialKey<9>(1));
+  EXPECT_EQ(ada.GetRowOffset(), 5);
+
+  ASSERT_EQ(sort({By(u"Bought", true), By(u"Customer")}), 0);
+  EXPECT_EQ(walk(), (Rows{2, 4, 1, 3, 5}));
+  EXPECT_EQ(Get(ada, u"Bought"), "3");
+  DBTransaction transaction;
+  ASSERT_EQ(Put(ada, transaction, u"Quantity", u"7"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(ada, u"Bought"), "9");
+  ASSERT_EQ(found->Resort(), 0);
+  EXPECT_EQ(walk(), (Rows{1, 3, 5, 2, 4}));
+  ASSERT_EQ(ada.Delete(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(walk(), (Rows{3, 5, 2, 4}));
+}
+
 // A found set that its user sorts, and works with.
 TEST_F(DBSortTreeTest, SetsKeepTheirOrder) {
   AddOrders({{u"Cleo", u"1"}, {u"Ada", u"2"}, {u"Ben", u"1"}, {u"Dora", u"3"}, {u"Ada", u"1"}});

@@ -138,6 +138,8 @@ private:
   DBSortSpec mSortSpec;
   RowOrder mOrder = kUnsorted;
   bool mIsSorting = false;  // formulas that it calculates may ask for places
+  bool mIsSortingValues = false;
+  std::uint16_t mGroupingLevel = 0;  // while groups are told apart by values that may ask for their sums
   std::shared_ptr<DBSortTree> mSortTree;
   std::string mSortVersion;                        // of the values by which it was made
   std::shared_ptr<DBSortTree const> mValuesOrder;  // when the rows stand elsewhere there

@@ -77,6 +77,7 @@ private:
     std::uint8_t highest;  // of the levels of its entries
   };
   class Builder;
+  class KeysInUse;
 
   std::vector<Entry>& Load(std::size_t block) const;
   void Store() const;
@@ -103,6 +104,8 @@ private:
   std::vector<Block> mBlocks;
   std::uint32_t mLastId = 0;
   bool mHasKeyOrder = true;
+  // Formulas by which it is sorted may ask for places in it, and are answered without keys: else each would ask for the next.
+  mutable bool mUsesKeys = false;
   mutable std::vector<std::int64_t> mFirst;  // places before each block; empty when they must be counted
   mutable std::size_t mLoaded = ~std::size_t{0};
   mutable std::vector<Entry> mEntries;  // of the block that was looked at last

@@ -303,9 +303,12 @@ std::shared_ptr<DBSortTree const> DBRowSet::GetOrderOfValues() {
   if (version == mSortVersion && !mNeedsResort && mMisplacedRows->IsClear()) return mSortTree;
   version += ' ' + std::to_string(mRowChanges);
   if (mValuesOrder && version == mValuesVersion) return mValuesOrder;
+  if (std::exchange(mIsSortingValues, true)) return nullptr;  // a value by which they are sorted asks for it
   auto sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
   Task task(kSorting, Task::kCancellable, 0, 0);
-  if (sorted->Build(*mSortedRows, task) != 0) return nullptr;
+  DBError const error = sorted->Build(*mSortedRows, task);
+  mIsSortingValues = false;
+  if (error != 0) return nullptr;
   mValuesOrder = std::move(sorted);
   mValuesVersion = std::move(version);
   return mValuesOrder;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "DBFileUser.h"
 #include "DBRidList.h"
@@ -13,6 +14,19 @@ namespace Velmar {
 
 // A node of the order has 9 bytes for each row: its id and its level. So it is when it travels: then the ids are big-endian, and the
 // nodes are counted from 1 in their order.
+
+class DBSortTree::KeysInUse {
+public:
+  explicit KeysInUse(DBSortTree const& tree) noexcept
+      : mTree(tree), mFormer(std::exchange(tree.mUsesKeys, true)) {}
+  ~KeysInUse() { mTree.mUsesKeys = mFormer; }
+  KeysInUse(KeysInUse const&) = delete;
+  KeysInUse& operator=(KeysInUse const&) = delete;
+
+private:
+  DBSortTree const& mTree;
+  bool const mFormer;
+};
 
 DBSortTree::DBSortTree(DBRowSet& rows, DBSortSpec const& spec)
     : mRows(rows),
@@ -196,7 +210,8 @@ std::int64_t DBSortTree::FindPlace(std::string const& key, std::uint64_t row) co
 std::int64_t DBSortTree::Find(HBSerialKey<9> const& row) const {
   std::lock_guard const lock(mMutex);
   std::uint64_t const number = row.GetValue();
-  if (!mHasKeyOrder) return Scan(number);
+  if (!mHasKeyOrder || mUsesKeys) return Scan(number);
+  KeysInUse const inUse(*this);
   std::int64_t const place = FindPlace(KeyOf(number), number);
   Entry entry;
   return GetEntry(place, entry) && entry.row == number ? place : Scan(number);
@@ -255,6 +270,7 @@ void DBSortTree::Insert(std::int64_t place, std::uint64_t row, std::string const
 
 std::int64_t DBSortTree::Add(HBSerialKey<9> const& row) {
   std::lock_guard const lock(mMutex);
+  KeysInUse const inUse(*this);
   std::string const key = KeyOf(row.GetValue());
   std::int64_t const place = mHasKeyOrder ? FindPlace(key, row.GetValue()) : FirstOf(mBlocks.size()) + 1;
   Insert(place, row.GetValue(), key);
@@ -263,6 +279,7 @@ std::int64_t DBSortTree::Add(HBSerialKey<9> const& row) {
 
 void DBSortTree::AddAt(HBSerialKey<9> const& row, std::int64_t place) {
   std::lock_guard const lock(mMutex);
+  KeysInUse const inUse(*this);
   Insert(std::clamp<std::int64_t>(place, 1, FirstOf(mBlocks.size()) + 1), row.GetValue(),
          KeyOf(row.GetValue()));
 }

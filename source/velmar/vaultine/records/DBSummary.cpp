@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 #include <optional>
+#include <utility>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -176,12 +177,14 @@ public:
   }
 
   // All records of the group to which the cursor's belongs.
-  DBError AddGroup(std::uint16_t level, Totals& totals) {
+  DBError AddGroup(std::uint16_t level, Totals& totals, std::vector<std::uint64_t>* members = nullptr) {
     Places const places = FindGroup(level);
     SetGroup(mTarget, places.order ? kGrand : level);
     return Walk(
         [&](DBRecordCursor const& row) {
-          if (IsInGroup(row)) AddRecord(row, totals);
+          if (!IsInGroup(row)) return true;
+          AddRecord(row, totals);
+          if (members) members->push_back(row.GetRowKey().GetValue());
           return true;
         },
         places);
@@ -208,6 +211,8 @@ public:
     mGroup.clear();
     DBRowSet const& set = *row.GetRowSet();
     if (level == kGrand || level == kRecord || set.GetRowOrder() == DBRowSet::kUnsorted) return;
+    mLevel = level;
+    Grouping const grouping(*row.GetRowSet(), level);
     auto const& entries = set.GetSortSpec().GetEntries();
     if (!mOrder) mOrder.emplace(*row.GetRowSet(), set.GetSortSpec());
     for (std::size_t i = 0; i + level <= entries.size(); ++i) {
@@ -216,6 +221,8 @@ public:
     }
   }
   bool IsInGroup(DBRecordCursor const& row) const {
+    if (mGroup.empty()) return true;
+    Grouping const grouping(*row.GetRowSet(), mLevel);
     for (std::size_t i = 0; i < mGroup.size(); ++i) {
       DBTempDataPtr value;
       static_cast<void>(row.GetData(*value, mGroup[i].spec, mGroup[i].field));
@@ -225,6 +232,20 @@ public:
   }
 
 private:
+  // Tells groups of a level apart.
+  class Grouping {
+  public:
+    Grouping(DBRowSet& set, std::uint16_t level) noexcept
+        : mSet(set), mFormer(std::exchange(set.mGroupingLevel, level)) {}
+    ~Grouping() { mSet.mGroupingLevel = mFormer; }
+    Grouping(Grouping const&) = delete;
+    Grouping& operator=(Grouping const&) = delete;
+
+  private:
+    DBRowSet& mSet;
+    std::uint16_t const mFormer;
+  };
+
   // A value by which records are grouped.
   struct Part {
     Part(DBRecordCursor const& row, DBFieldSpec const& place)
@@ -295,7 +316,9 @@ private:
     bool const isAtHand =
         &row == &mRow && spec.GetRepetition() == 1 && spec.GetTableKey() == row.GetTableAliasKey();
     DBError const error = isAtHand ? mReader.GetData(value, column) : row.GetData(value, spec, field);
-    if (error != 0 && mLoss == 0) mLoss = GetLoss(mTarget.GetTableProxy(), error);
+    // Sums of values that are made of these sums: every record would go as deep again.
+    if (error != 0 && mLoss == 0)
+      mLoss = error == kErrorTooDeep ? error : GetLoss(mTarget.GetTableProxy(), error);
     return error;
   }
 
@@ -335,6 +358,7 @@ private:
   std::size_t mWeightColumn = 0;
   std::int16_t mRepetition = 0;  // 0: all
   std::deque<Part> mGroup;
+  std::uint16_t mLevel = 0;          // of it
   std::optional<DBSortKeys> mOrder;  // tells what is one group there
   DBError mLoss;
 };
@@ -358,7 +382,11 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   if (!cursor.IsValidRowKey() || spec.GetRepetition() < 1 ||
       spec.GetRepetition() > field.GetMaxRepetitions() || !field.GetSummaryDef(summary))
     return 0;
+  // A set may be sorted by the sums of its own groups. While these are told apart they have none, or each would need the next.
+  auto const isUnknown = [&](std::uint16_t of) { return of != kGrand && of <= set.mGroupingLevel; };
+  if (isUnknown(level)) return 0;
   Computation computation(cursor, spec, summary, attempt);
+  if (set.mGroupingLevel != 0 && isUnknown(computation.GetAuxiliaryLevel())) return 0;
   Version const version{cursor.GetTableProxy().GetDataVersion(), set.mRowChanges,
                         cursor.GetRecordFileUser().GetAccessVersion()};
   if (!set.mSummaries) set.mSummaries = std::make_shared<DBSummary>();
@@ -381,6 +409,7 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   DBError error;
   Group place;
   bool isKept = false;
+  std::vector<std::uint64_t> members;
   bool const isRunning = summary.HasFlags(SummaryDef::kRunning) && level != kGrand;
   if (summary.type == SummaryDef::kFraction) {
     if (!computes) return 0;
@@ -397,14 +426,15 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
         summary.HasFlags(SummaryDef::kGrouped) ? computation.GetAuxiliaryLevel() : std::uint16_t{0};
     std::uint64_t const target = cursor.GetRowKey().GetValue();
     bool const isOfRecord = level == kRecord;
-    auto& running = known->mRunning[name];
-    auto found = running.find(target);
+    auto const& running = known->mRunning[name];
+    auto const found = running.find(target);
     if (isOfRecord && isSteady && found != running.end()) {
       number = found->second;
     } else if (!computes) {
       return 0;
     } else if (isOfRecord) {
       DBError ofTarget;
+      std::unordered_map<std::uint64_t, FixPt> results;
       error = computation.AddRunning(restart, [&](DBRecordCursor const& row, Totals const& sums) {
         bool const isTarget = row.GetRowKey().GetValue() == target;
         FixPt here;
@@ -413,10 +443,10 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
           number = here;
           ofTarget = result;
         }
-        if (isSteady) running[row.GetRowKey().GetValue()] = here;
+        if (isSteady) results[row.GetRowKey().GetValue()] = here;
         return isSteady || !isTarget;
       });
-      if (error != 0) running.clear();  // a value was missing somewhere
+      if (error == 0 && known->mVersion == version) known->mRunning[name] = std::move(results);
       if (error == 0) error = ofTarget;
     } else {
       // At the last record of the group.
@@ -438,8 +468,18 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
       value = found->second;
       return 0;
     }
+    // While the set is being sorted by them, nobody knows where the groups will be. Each record asks for its own then.
+    bool const hasNoPlace =
+        isSteady && !isKept && summary.type != SummaryDef::kList && set.GetRowOrder() != DBRowSet::kUnsorted;
+    if (hasNoPlace) {
+      auto const& sums = known->mOfMembers[{name, level}];
+      if (auto const found = sums.find(cursor.GetRowKey().GetValue()); found != sums.end()) {
+        value.SetAsNumber(found->second, type);
+        return 0;
+      }
+    }
     if (!computes) return 0;
-    error = computation.AddGroup(level, totals);
+    error = computation.AddGroup(level, totals, hasNoPlace ? &members : nullptr);
     if (error == 0) error = totals.GetNumber(number);
   }
   isOver = !computation.WasOneMoment() && attempt < DBMoment::kAttempts;
@@ -459,6 +499,12 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
     if (error == 0) error = value.SetAsText(totals.GetList(), &cursor.GetRecordFileUser());
   } else {
     value.SetAsNumber(number, type);
+  }
+  bool const isCurrent = known->mVersion == version;  // values may have asked for sums of newer records
+  isKept = isKept && isCurrent;
+  if (error == 0 && isCurrent && !members.empty()) {
+    auto& sums = known->mOfMembers[{name, level}];
+    for (std::uint64_t const row : members) sums[row] = number;
   }
   if (isKept && (error == 0 || session.GetCacheNaNSummaries())) known->mGroups[place] = value;
   return error;

@@ -3,6 +3,7 @@
 #include <map>
 #include <tuple>
 #include <unordered_map>
+#include <utility>
 
 #include "DBRecordCursor.h"
 
@@ -40,6 +41,8 @@ private:
   using Group = std::tuple<HBKey<10>, std::uint16_t, std::int64_t>;
   std::map<Group, DBData> mGroups;
   std::map<HBKey<10>, std::unordered_map<std::uint64_t, FixPt>> mRunning;  // by record
+  // Of groups that have no place in the order yet, by their records.
+  std::map<std::pair<HBKey<10>, std::uint16_t>, std::unordered_map<std::uint64_t, FixPt>> mOfMembers;
 };
 
 }  // namespace Velmar
