@@ -90,6 +90,19 @@ TEST_F(DBRelatedRecordsTest, FunctionsOverRelatedValues) {
   EXPECT_EQ(Evaluate(customers, ann, u"NPV ( Sales::Sum ; 1 )"), "3.125");
 }
 
+// A chain of records may be longer than anybody can follow. What comes from its end is missing in the result then.
+TEST_F(DBRelatedRecordsTest, ValuesFromTooFarAwayAreAnError) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, customers,
+        {{u"Owed", kDataNumber, DBField::kUnstored, 0, u"1 + GetField ( \"Sales::Owed\" )"}});
+  AddTo(schema, sales, {{u"Owed", kDataNumber, DBField::kUnstored, 0, u"Last ( Customers::Owed )"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  Add(sales, {{u"Who", u"Ann"}});
+  EXPECT_EQ(Read(customers, ann, u"Owed"), "#" + std::to_string(kErrorTooDeep));
+}
+
 TEST_F(DBRelatedRecordsTest, CursorsGoFromTableToTable) {
   Add(customers, {{u"Name", u"Ann"}});
   Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"7"}});

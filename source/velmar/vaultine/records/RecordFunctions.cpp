@@ -284,7 +284,8 @@ DBError ReadLastValue(DBCursor const& cursor, DBFieldSpec spec, DBField const& f
   for (std::int32_t repetition = field.GetMaxRepetitions(); repetition > 0 && !found; --repetition) {
     spec.SetRepetition(static_cast<std::int16_t>(repetition));
     DBError const error = cursor.GetData(value, spec, field);
-    if (DBError const loss = GetLoss(cursor.GetTableProxy(), error); loss != 0) return loss;
+    if (DBError const end = error == kErrorTooDeep ? error : GetLoss(cursor.GetTableProxy(), error); end != 0)
+      return end;
     found = error == 0 && !value.IsEmpty();
   }
   return 0;
