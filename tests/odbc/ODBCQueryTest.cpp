@@ -145,6 +145,12 @@ TEST_F(ODBCQueryTest, LosesNoChangesUnnoticed) {
   server.Kill();
   server.Start();
   EXPECT_EQ(Ask(u"SELECT @@sql_mode"), "STRICT_ALL_TABLES\n");
+  for (char16_t const* const change : {u"INSERT INTO t VALUES(9)", u"DELETE FROM t"}) {
+    server.Kill();
+    server.Start();
+    EXPECT_EQ(query.ExecuteDirect(change), 0);
+    EXPECT_EQ(server.Ask("SELECT * FROM t"), *change == u'I' ? "9" : "");
+  }
 
   // One of a transaction does not, since what came before it is gone.
   ASSERT_EQ(connection->SetAutoCommitMode(0), 0);

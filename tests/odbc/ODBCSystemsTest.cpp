@@ -94,6 +94,30 @@ TEST_F(ODBCSystemsTest, KnowsErrorsOfAllSystems) {
   EXPECT_EQ(system.TakeCalls().size(), 5u);
 }
 
+// A database that was lost before it could answer may have done all that it was asked for.
+TEST_F(ODBCSystemsTest, AsksAgainOnlyForWhatChangesNothing) {
+  struct {
+    char16_t const* statement;
+    std::ptrdiff_t times;
+  } const kCases[] = {{u"SELECT 1", 2}, {u"INSERT INTO t VALUES(1)", 1}, {u"SELECT 1 INTO t", 1}};
+  ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"9");
+  ASSERT_EQ(Connect(), 0);
+  for (char16_t const* const begin : {u"SELECT", u"INSERT"})
+    system.SetAnswer(begin, {.columns = {}, .rows = {}, .state = "08S01"});
+  for (auto const& test : kCases) {
+    std::string const statement = unistring(test.statement).ToUTF8();
+    for (bool const isPrepared : {false, true}) {
+      system.TakeCalls();
+      ODBCQuery query(*connection);
+      EXPECT_EQ(
+          isPrepared ? query.PrepareAndExecute(test.statement, {}) : query.ExecuteDirect(test.statement),
+          kErrorConnectionLost);
+      std::vector<std::string> const calls = system.TakeCalls();
+      EXPECT_EQ(std::count(calls.begin(), calls.end(), statement), test.times) << statement;
+    }
+  }
+}
+
 TEST_F(ODBCSystemsTest, CorrectsWhatDriversSayOfColumns) {
   ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");
   ASSERT_EQ(Connect(), 0);

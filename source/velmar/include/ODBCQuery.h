@@ -21,7 +21,8 @@ struct ODBCRequest;
 // One statement at a time, and its result. Used by one thread at a time. Columns and parameters count from 0; one that does not
 // exist is empty.
 //
-// A statement whose connection was lost runs once more on a new one, unless it belongs to a transaction.
+// A statement whose connection was lost runs once more on a new one, unless it belongs to a transaction, or may have changed something
+// there before that.
 class VELMAR_EXPORT ODBCQuery {
 public:
   explicit ODBCQuery(ODBCConnection& connection, bool scrollable = false);
@@ -92,6 +93,8 @@ private:
   bool RunDriver(std::function<short()> const& call, short& result);
   DBError Execute(std::function<DBError(bool&)> const& operation);
   DBError AskCatalog(std::function<short()> const& function);
+  bool IsReady(unistring const& statement) const;
+  DBError GetErrorOf(unistring const& statement, bool& mayHaveRun) const;
   DBError SetupStatement();
   DBError SetupParameters(std::vector<unistring> const& values);
   DBError PutLongValues(short& result);

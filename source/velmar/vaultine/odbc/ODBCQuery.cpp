@@ -152,10 +152,25 @@ bool ODBCQuery::RunDriver(std::function<short()> const& call, short& result) {
   return !watch || watch->End();
 }
 
+// A database that is lost amid a statement may have run it. So one that doesn't only read is never sent again, and who is gone has to
+// show before.
+bool ODBCQuery::IsReady(unistring const& statement) const {
+  bool const asks = unistring(statement.substr(0, 6)).CaseInsensitiveEqual(u"SELECT");
+  return asks || !mConnection->IsAutoCommitEnabled() || !mConnection->IsDead();
+}
+
+DBError ODBCQuery::GetErrorOf(unistring const& statement, bool& mayHaveRun) const {
+  DBError const error = GetError();
+  mayHaveRun = error == kErrorConnectionLost &&
+               !ODBCRequest{ODBCRequest::kExecute, {statement}}.OnlyReads(*mConnection);
+  return error;
+}
+
 DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) {
   if (mConnection->IsRemoteConnection())
     return AskHost({ODBCRequest::kExecute, {statement, maxRows > 0 ? ToDigits(maxRows) : unistring()}});
   return Execute([&](bool& hasRun) -> DBError {
+    if (!IsReady(statement)) return kErrorConnectionLost;
     if (maxRows > 0)
       SQLSetStmtAttrW(mHandle, SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(std::uintptr_t(maxRows)), 0);
     auto const run = [&] {
@@ -164,7 +179,7 @@ DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) 
     SQLRETURN result = SQL_SUCCESS;
     if (!RunDriver(run, result)) return kErrorOutOfMemory;
     hasRun = HasRun(result);
-    if (!hasRun) return GetError();
+    if (!hasRun) return GetErrorOf(statement, hasRun);
     return SetupColumns(mConnection->IsOracle() || mConnection->IsMSSQLServer() || mConnection->IsMySQL());
   });
 }
@@ -176,6 +191,7 @@ DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<uni
                     {0, 0, static_cast<std::uint16_t>(values.size())},
                     values});
   DBError const error = Execute([&](bool& hasRun) -> DBError {
+    if (!IsReady(statement)) return kErrorConnectionLost;
     if (!SQL_SUCCEEDED(
             SQLPrepareW(mHandle, Units(statement.c_str()), static_cast<SQLINTEGER>(statement.size()))))
       return GetError();
@@ -186,7 +202,7 @@ DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<uni
       if (DBError const wrong = PutLongValues(result); wrong != 0) return wrong;
     }
     hasRun = HasRun(result);
-    return hasRun ? SetupColumns(true) : GetError();
+    return hasRun ? SetupColumns(true) : GetErrorOf(statement, hasRun);
   });
   if (error != 0) Reset();
   return error;

@@ -237,7 +237,11 @@ void ODBCQuery::FixupMySQLTypes(unistring const& catalog, unistring const& table
   if (!catalog.empty()) statement += QuoteForMySQL(catalog) + u".";
   statement += QuoteForMySQL(table);
   ODBCQuery description(*mConnection);
-  if (description.ExecuteDirect(statement) != 0) return;
+  auto const ask = [&] {
+    return SQLExecDirectW(description.mHandle, Units(statement.c_str()),
+                          static_cast<SQLINTEGER>(statement.size()));
+  };
+  if (description.AskCatalog(ask) != 0) return;
   for (std::size_t i = 0; i < mColumns.size() && description.NextRow(); ++i) {
     ODBCColumn& column = *mColumns[i];
     bool isNull = false;
