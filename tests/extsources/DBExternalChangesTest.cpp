@@ -181,6 +181,20 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name, v) FROM t"), "A5,c5,d5");
   EXPECT_EQ(GetAll(table, u"name") + Get(made, u"v"), "A c d 5");
 
+  // Also when its user has gone on with it before he tries again.
+  DBRecordCursor next(*file, table);
+  ASSERT_EQ(next.Create(changes), 0);
+  EXPECT_EQ(Put(changes, next, u"name", u"e"), 0);
+  EXPECT_EQ(Put(changes, next, u"v", u"6"), 0);
+  setenv("LOSES_COMMITS", "1", 1);
+  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  unsetenv("LOSES_COMMITS");
+  EXPECT_EQ(Put(changes, next, u"name", u"f"), 0);
+  EXPECT_EQ(Put(changes, next, u"v", u""), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name, IFNULL(v, '-')) FROM t"), "A5,c5,d5,f-");
+  EXPECT_EQ(GetAll(table, u"name"), "A c d f ");
+
   // Nor what a column has stored in a form of its own.
   server.Run(
       "USE shop; CREATE TABLE rounded(id INT AUTO_INCREMENT PRIMARY KEY, price DECIMAL(10,2), f FLOAT, d "

@@ -65,6 +65,29 @@ bool IsStoredAs(DBData const& stored, DBData const& given, DBSQLColumn const& co
   return (column.sqlType == kChar || column.sqlType == kWideChar) && stored.GetAsText().AsUnistring() == text;
 }
 
+// What a record had when it was written.
+class WrittenValues final : public DBRecordValues {
+public:
+  WrittenValues(std::vector<DBSQLColumn> const& columns, DBRecordValues const& values) {
+    DBTempDataPtr value;
+    for (DBSQLColumn const& column : columns) {
+      if (Load(values, column, *value)) mValues[HBKey<15>(column.field)] = *value;
+    }
+  }
+  DBError Get(DBData& value, HBAbstractKey const& key, DBDataType, unsigned) const override {
+    auto const found = mValues.find(HBKey<15>(key));
+    if (found == mValues.end()) return kErrorMissing;
+    value = found->second;
+    return 0;
+  }
+  bool Has(HBAbstractKey const& key) const override { return mValues.contains(HBKey<15>(key)); }
+  bool GetNext(HBKey<15>&) const override { return false; }
+  bool GetPrev(HBKey<15>&) const override { return false; }
+
+private:
+  std::map<HBKey<15>, DBData> mValues;
+};
+
 }  // namespace
 
 DBError DBExternalChanges::Connect() {
@@ -129,7 +152,10 @@ DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& c
     return 0;
   }
   if (!change.before) {
-    error = Insert(table, *change.after, saved);
+    constexpr std::size_t kMostKept = 1000;  // nobody changes more by hand before he tries again
+    if (mSaved.size() < kMostKept)
+      saved.made = std::make_shared<WrittenValues>(table.GetColumns(), *change.after);
+    error = saved.key ? UpdateMade(table, change, saved) : Insert(table, *change.after, saved);
   } else {
     DBRowKeyValues key;
     unistring const condition = table.GetKeyOf(change.row, key)
@@ -394,6 +420,22 @@ bool DBExternalChanges::HasWritten(DBExternalTable& table, DBRecordChange const&
   return true;
 }
 
+// Whether the row that the query has found is the one that was made so. Another user's may have got its key, if it was never saved.
+bool DBExternalChanges::IsAsMade(DBExternalTable& table, HBSerialKey<9> const& row,
+                                 DBRecordValues const& made) {
+  std::vector<DBSQLColumn> const& columns = table.GetColumns();
+  DBTempDataPtr value;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    DBSQLColumn const& column = columns[i];
+    bool const mayComeThere =
+        column.field == KNull || column.Has(DBSQLColumn::kIdentity) || column.defaultValue.has_value();
+    if (mayComeThere || Load(made, column, *value)) continue;
+    DBExternalTable::ReadValue(*mQuery, static_cast<int>(i), column, *value);
+    if (!value->IsEmpty()) return false;
+  }
+  return HasWritten(table, {row, nullptr, &made, {}});
+}
+
 // Whether the source has saved a row that was written before it was lost. A new one, written again, would be there twice.
 DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange const& change, Saved& saved,
                                        bool& isSaved) {
@@ -408,9 +450,21 @@ DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange co
   if (error != 0) return error;
   bool const isThere = mQuery->NextRow();
   error = mQuery->GetFetchError();
-  isSaved = error == 0 && (saved.isDeleted ? !isThere : isThere && HasWritten(table, change));
-  if (isSaved) saved.key = known->second.key;
-  return error;
+  if (error != 0) return error;
+  bool const isMade =
+      isThere && !change.before && known->second.made && IsAsMade(table, change.row, *known->second.made);
+  isSaved = !isMade && (saved.isDeleted ? !isThere : isThere && HasWritten(table, change));
+  if (isSaved || isMade) saved.key = known->second.key;
+  return 0;
+}
+
+// A new one that is there. Its user may have gone on with it since.
+DBError DBExternalChanges::UpdateMade(DBExternalTable& table, DBRecordChange const& change, Saved& saved) {
+  std::vector<HBKey<15>> fields;
+  for (DBSQLColumn const& column : table.GetColumns()) fields.emplace_back(column.field);
+  DBRowKeyValues const key = *saved.key;
+  DBRecordValues const* const made = mInDoubt.at({&table, change.row.GetValue()}).made.get();
+  return Update(table, {change.row, made, change.after, fields}, key, true, saved);
 }
 
 DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& change,

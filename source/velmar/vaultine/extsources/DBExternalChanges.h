@@ -48,7 +48,8 @@ private:
     DBExternalTable* table;
     HBSerialKey<9> row;
     bool isDeleted;
-    std::optional<DBRowKeyValues> key = {};  // none: nobody can tell which one it is
+    std::optional<DBRowKeyValues> key = {};        // none: nobody can tell which one it is
+    std::shared_ptr<DBRecordValues const> made{};  // of a new one: what it was given
   };
   DBError AppendValue(DBSQLColumn const& column, DBData const& value, Statement& statement);
   DBError Run(Statement const& statement);
@@ -64,7 +65,9 @@ private:
   DBError CheckIsOne(DBExternalTable& table);  // behind its first row. 416: there are more
   bool IsChanged(DBExternalTable& table, DBRecordValues const& before);
   bool HasWritten(DBExternalTable& table, DBRecordChange const& change);
+  bool IsAsMade(DBExternalTable& table, HBSerialKey<9> const& row, DBRecordValues const& made);
   DBError FindInDoubt(DBExternalTable& table, DBRecordChange const& change, Saved& saved, bool& isSaved);
+  DBError UpdateMade(DBExternalTable& table, DBRecordChange const& change, Saved& saved);
   DBError ReadKey(DBExternalTable& table, Saved& saved);
   DBError SelectKey(DBExternalTable& table, unistring const& condition, Saved& saved);
   bool KnowsOutput(DBExternalTable const& table) const;
