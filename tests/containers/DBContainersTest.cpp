@@ -247,6 +247,25 @@ TEST_F(DBContainersTest, FilesOfOneNameDoNotMeet) {
   EXPECT_EQ(GetFiles(), Files{"Orders/Open/photo.jpg"});
 }
 
+// A record whose file was lost has none, rather than that of the next picture with its name.
+TEST_F(DBContainersTest, LostFilesAreNoOthers) {
+  HBSerialKey<9> const first = AddPicture(u"Open", "one");
+  std::string const path = GetFolder() + "/" + GetFiles().at(0);
+  std::filesystem::remove(path);
+  HBSerialKey<9> const second = AddPicture(u"Open", "two");
+  ASSERT_TRUE(std::filesystem::exists(path));
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), u"Open"), "none");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, second), u"Open"), "two");
+  HBSerialKey<9> const third = AddPicture(u"Open", "one");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), u"Open"), "one");
+  // What somebody puts there himself is the picture.
+  std::string const other =
+      GetFolder() + "/" + (GetFiles()[0] == "Orders/Open/photo.jpg" ? GetFiles()[1] : GetFiles()[0]);
+  std::filesystem::remove(other);
+  std::filesystem::create_hard_link(path, other);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, third), u"Open"), "two");
+}
+
 TEST_F(DBContainersTest, LostFilesComeBackWithTheirContent) {
   for (char16_t const* name : {u"Open", u"Secure"}) {
     SCOPED_TRACE(unistring(name).ToUTF8());
@@ -299,6 +318,14 @@ TEST_F(DBContainersTest, WhoGoesWithoutHisFileTakesNobodyElses) {
   for (auto& job : std::exchange(jobs, {})) DBSession::PerformDeferredJob(std::move(job));
   EXPECT_EQ(GetCounts(), "1");
   EXPECT_EQ(GetPicture(cursor, u"Open"), "photo");
+
+  // So it is when somebody has lost the file.
+  std::filesystem::remove(GetFolder() + "/" + GetFiles().at(0));
+  HBSerialKey<9> const other = AddPicture(u"Open", "photo");
+  container.RemoveAll();  // which has it in its hands
+  Delete(cursor.GetRowKey());
+  EXPECT_EQ(GetCounts(), "1");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, other), u"Open"), "photo");
 }
 
 TEST_F(DBContainersTest, WhoClosesTheFileTakesTheLastPicturesAlong) {

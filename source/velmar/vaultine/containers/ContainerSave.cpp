@@ -426,7 +426,7 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
   auto file = std::make_unique<ExternalFile>(mBase.ToUTF8(), where);
   if (Error const error = file->Write(bytes, reference.digest, *mTask); error != 0) return error;
   made.identity = file->GetIdentity();
-  file->SetOwner(ContainerStore::Begin(mFileUser).GetOwner());
+  file->SetOwner(ContainerStore::Begin(mFileUser).GetOwner(), {mTable, mKey});
   for (unistring const& name : MakeNames(value, type, crc)) {
     made.place.name = prefix + name;
     made.path = where + made.place.name.ToUTF8();

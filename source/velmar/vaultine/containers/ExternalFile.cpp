@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
+#include <sstream>
 #include <vector>
 
 #include "support/FileBelow.h"
@@ -32,6 +33,13 @@ std::uint64_t MakeIdentity(int folder, char const* path, int flags) {
 }
 
 constexpr char const* kOwnerAttribute = "user.velmar.owner";  // in decimal digits
+constexpr char const* kEntryAttribute = "user.velmar.entry";  // the numbers of its table and its own
+
+std::string GetAttribute(std::string const& path, char const* name) {
+  char text[48];
+  ssize_t const size = ::getxattr(path.c_str(), name, text, sizeof text);
+  return std::string(text, size > 0 ? static_cast<std::size_t>(size) : 0);
+}
 
 std::string GetLink(int file) { return "/proc/self/fd/" + std::to_string(file); }
 
@@ -122,16 +130,24 @@ bool ExternalFile::SetName(std::string const& name) {
   return ::linkat(AT_FDCWD, GetLink(mFile).c_str(), mFolder, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
 }
 
-void ExternalFile::SetOwner(std::uint64_t owner) {
-  std::string const digits = std::to_string(owner);
-  static_cast<void>(::fsetxattr(mFile, kOwnerAttribute, digits.data(), digits.size(), 0));
+void ExternalFile::SetOwner(std::uint64_t owner, DBContainerUses::Entry const& entry) {
+  std::string const numbers =
+      std::to_string(entry.first.GetValue()) + " " + std::to_string(entry.second.GetValue());
+  for (auto const& [name, text] :
+       {std::pair{kOwnerAttribute, std::to_string(owner)}, {kEntryAttribute, numbers}})
+    static_cast<void>(::fsetxattr(mFile, name, text.data(), text.size(), 0));
 }
 
 std::uint64_t ExternalFile::GetOwner(std::string const& path) {
-  char digits[24] = {};
-  return ::getxattr(path.c_str(), kOwnerAttribute, digits, sizeof digits - 1) > 0
-             ? std::strtoull(digits, nullptr, 10)
-             : 0;
+  return std::strtoull(GetAttribute(path, kOwnerAttribute).c_str(), nullptr, 10);
+}
+
+std::optional<DBContainerUses::Entry> ExternalFile::GetEntry(std::string const& path) {
+  std::istringstream numbers(GetAttribute(path, kEntryAttribute));
+  std::uint64_t table = 0;
+  std::uint64_t entry = 0;
+  if (!(numbers >> table >> entry)) return std::nullopt;
+  return DBContainerUses::Entry(table, entry);
 }
 
 std::uint64_t ExternalFile::GetIdentity(std::string const& path) {

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "support/ByteBuffer.h"
 #include "support/Digest.h"
 #include "support/Error.h"
 #include "support/Task.h"
+#include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
 
@@ -30,9 +32,11 @@ public:
   Error SyncAgain();
   std::uint64_t GetIdentity() const;      // of the file, whatever its name
   bool SetName(std::string const& name);  // false when there is one of this name
-  // Several databases may write into one folder. Where a file system doesn't keep it, and in copies that lack it, it is 0.
-  void SetOwner(std::uint64_t owner);
+  // Several databases may write into one folder, and where a file was lost, another entry may get its name. 0 and nothing where a file
+  // system doesn't keep that, and for copies that lack it.
+  void SetOwner(std::uint64_t owner, DBContainerUses::Entry const& entry);
   static std::uint64_t GetOwner(std::string const& path);
+  static std::optional<DBContainerUses::Entry> GetEntry(std::string const& path);
 
   // Names come again. The identity tells whether it is still the same file; 0: there is none.
   static std::uint64_t GetIdentity(std::string const& path);

@@ -30,8 +30,7 @@ constexpr std::uint64_t kLongestTable = 2 + 8 * 0xFFFF;
 
 }  // namespace
 
-StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContainerUses::Entry const& entry,
-                                 DBFileUser const& fileUser)
+StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContainerUses::Entry const& entry)
     : mUses(std::move(uses)), mEntry(entry) {
   {
     std::shared_lock const lock(mUses->closing);
@@ -62,10 +61,14 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
     }
     mTable = UnpackTable(table);
   }
-  auto const remo = mSmall.find(QuadChar::kType_REMO);
-  if (remo == mSmall.end()) return;
-  mPlace = DBContainerPlace::Read(ByteBuffer(remo->second.data(), remo->second.size()));
-  if (mIsHosted) return;
+  if (auto const remo = mSmall.find(QuadChar::kType_REMO); remo != mSmall.end())
+    mPlace = DBContainerPlace::Read(ByteBuffer(remo->second.data(), remo->second.size()));
+}
+
+StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContainerUses::Entry const& entry,
+                                 DBFileUser const& fileUser)
+    : StoredContainer(std::move(uses), entry) {
+  if (mIsHosted || !mSmall.contains(QuadChar::kType_REMO)) return;
   std::unique_ptr<DBBaseDirectoryEntry> const base =
       fileUser.GetBaseDirectoryCatalog().Find(static_cast<std::uint32_t>(mPlace.baseFolder));
   if (!base || base->GetAbsoluteDirectory(mBase) != 0) mBase.clear();
@@ -250,8 +253,20 @@ std::string StoredContainer::File::GetPath() const {
 }
 
 bool StoredContainer::IsOthers(File const& place) const {
-  std::uint64_t const owner = ExternalFile::GetOwner(place.GetPath());
-  return owner != 0 && owner != mOwner;
+  std::string const path = place.GetPath();
+  std::uint64_t const owner = ExternalFile::GetOwner(path);
+  return (owner != 0 && owner != mOwner) || HasNameOfAnother(path);
+}
+
+// Somebody may also have put a copy of another file in its place, whose picture this is then.
+bool StoredContainer::HasNameOfAnother(std::string const& path) const {
+  std::optional<DBContainerUses::Entry> const writer = ExternalFile::GetEntry(path);
+  if (!writer || *writer == mEntry) return false;
+  StoredContainer other(mUses, *writer);
+  if (other.mPlace.baseFolder != mPlace.baseFolder) return false;
+  other.mBase = mBase;
+  std::vector<File> const files = other.GetFiles();
+  return std::any_of(files.begin(), files.end(), [&](File const& its) { return its.GetPath() == path; });
 }
 
 Error StoredContainer::OpenOutside(File const& place, ByteBuffer& data) const {
@@ -263,6 +278,7 @@ Error StoredContainer::OpenFile(File const& place, ByteBuffer& data) const {
   std::shared_ptr<Velmar::File> source;
   Error const error = OpenFileBelow(place.base, place.folder, place.name, source);
   if (error != 0) return error == kErrorBadPath ? error : Error(kErrorMissing);
+  if (HasNameOfAnother(place.GetPath())) return kErrorMissing;
   return data.Reset(new FileBackedIStream(std::move(source), kReadWindow));
 }
 

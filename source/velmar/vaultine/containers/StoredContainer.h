@@ -49,13 +49,16 @@ public:
   std::vector<File> GetFiles() const;                            // outside
   Error OpenOutside(File const& place, ByteBuffer& data) const;  // one of these, as it lies there
   std::uint64_t GetOwner() const noexcept { return mOwner; }
-  // Whether the file was lost, and another database has one of that name there now.
+  // Whether the file was lost, and another database or entry has one of that name there now.
   bool IsOthers(File const& place) const;
   unistring const& GetBase() const noexcept { return mBase; }
 
 private:
+  StoredContainer(std::shared_ptr<DBContainerUses> uses,
+                  DBContainerUses::Entry const& entry);  // which doesn't know its folder
   bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;
   Error OpenFile(File const& place, ByteBuffer& data) const;
+  bool HasNameOfAnother(std::string const& path) const;  // entry, which has written the file
   std::shared_ptr<DBStoredContainer> FindNewer() const;
   bool FindAtHost(QuadChar type, DBHostContainers::Stream& stream) const;
   bool OpenSent(QuadChar type, ByteBuffer& buffer) const;
