@@ -142,6 +142,50 @@ TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
   }
 }
 
+// Older builds marked a closed file without its last change. A flush that is killed there must be ended, too.
+TEST(HBFileCrashTest, KeepsFilesThatAnOlderBuildHasClosed) {
+  constexpr std::uint32_t kBefore = 2000;
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("old.jkd12");
+  std::string const former = folder.Get("former.jkd12").StdioPath();
+  ASSERT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (file.CreateOpen() != 0) return 1;
+              HBPosition root(&file, KNull);
+              for (std::uint32_t step = 1; step <= kBefore; ++step) TakeStep(root, step);
+              return file.Close() == 0 ? 0 : 1;
+            }),
+            0);
+  std::fstream(path.StdioPath(), std::ios::in | std::ios::out | std::ios::binary)
+      .seekp(2048)
+      .write("\xA1\xA8\0\0\0\0\0\0\0\0", 10);
+  std::filesystem::rename(path.StdioPath(), former);
+  int flushed = -1;
+  for (int after = 0; flushed != 0; after += 3) {
+    SCOPED_TRACE(after);
+    std::filesystem::copy_file(former, path.StdioPath(), std::filesystem::copy_options::overwrite_existing);
+    flushed = RunInChild([&] {
+      HBFile file(path);
+      if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+      HBPosition root(&file, KNull);
+      for (std::uint32_t step = kBefore + 1; step <= kBefore + kFlushEvery; ++step) TakeStep(root, step);
+      Killer const killer(after);
+      return file.Flush() == 0 ? 0 : 1;
+    });
+    ASSERT_LE(flushed, 0);
+    ASSERT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (Error const error = file.Open(File::kPermissionReadWrite); error != 0)
+                  return error.GetCode() % 256;
+                std::string const fault = Check(file, kBefore);
+                std::printf("%s", fault.c_str());
+                return fault.empty() && file.Close() == 0 ? 0 : 1;
+              }),
+              0);
+  }
+}
+
 // What a killed flush has left lies partly beside the file, and so in no copy of it.
 TEST(HBFileCrashTest, FilesGetRoomForEncryptionOnceTheirLastFlushIsWhole) {
   constexpr std::uint32_t kValues = 2040;

@@ -166,9 +166,20 @@ Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) 
       mark == HBFileHeader::kUnfinished)
     return kErrorNeedsRecovery;
   bool const writes = permission != kPermissionRead;
+  if (clean && writes) FindLastChange();
   HBLoggedOpening logged;
   Error const error = HFlushJournal::Settle(*this, clean, writes, insists, logged);
   return error == 0 && logged.number != 0 ? FollowLog(logged, writes, insists) : error;
+}
+
+// Older builds marked a closed file without its last change. If new changes got lower numbers than its pages have, the journal of
+// a flush that is broken off would be taken for that of another file.
+void HBFile::FindLastChange() {
+  std::uint32_t pages = 0;
+  if (HFlushJournal::FindNewestChange(*this, 1, 2) <= GetSCN() || GetPagedEOF(pages, HPage::kBlockSize) != 0)
+    return;
+  SetSCN(HFlushJournal::FindNewestChange(*this, 1, pages));
+  static_cast<void>(WriteCleanCloseAndSCN(true));  // else the next opening looks again
 }
 
 // Each flush of a logged file is whole, and so is what the log adds. So its pages fit together, and no

@@ -101,6 +101,8 @@ public:
   // journal there.
   static bool IsNamed(std::uint64_t opening, File const& database);
   static bool HasLog(HBFile const& file);  // that its next opening follows
+  // In a part of a database, by its pages.
+  static std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t begin, std::uint32_t end);
 
 private:
   struct Image {

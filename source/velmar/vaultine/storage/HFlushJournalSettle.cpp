@@ -17,22 +17,6 @@ using namespace FlushJournalFile;
 
 namespace {
 
-// The newest change in a part of a database. Another copy may have taken its place, to which the journal's pages do not
-// fit.
-std::uint64_t FindNewestChange(HBFile const& file, std::uint32_t begin, std::uint32_t end) {
-  std::uint64_t newest = 0;
-  constexpr std::uint32_t kAtOnce = 64;
-  auto const blocks = std::make_unique<unsigned char[]>(kAtOnce * kBlock);
-  for (std::uint32_t first = begin; first < end; first += kAtOnce) {
-    std::uint32_t count = 0;
-    static_cast<void>(
-        file.Read(blocks.get(), std::min(kAtOnce, end - first) * kBlock, file.GetPageOffset(first), count));
-    for (std::uint32_t i = 0; i < count / kBlock; ++i)
-      newest = std::max(newest, file.GetChangeOfBlock(&blocks[std::size_t{i} * kBlock], first + i));
-  }
-  return newest;
-}
-
 bool IsBlank(unsigned char const (&block)[kBlock]) {
   return std::all_of(block, block + kBlock, [](unsigned char byte) { return byte == 0; });
 }
@@ -150,10 +134,12 @@ bool Fits(HBFile const& file, Broken const& broken) {
   std::uint32_t const pages = CountPages(file);
   std::uint32_t const page = broken.newestPage;
   // Behind the flush's last page others may have taken their room already, or a shorter file not yet given it up.
-  if (broken.opening == 0 && FindNewestChange(file, 1, std::min(pages, broken.length)) > broken.scn)
+  if (broken.opening == 0 &&
+      HFlushJournal::FindNewestChange(file, 1, std::min(pages, broken.length)) > broken.scn)
     return false;
   if (page >= pages) return broken.state == kCommitted && page >= broken.length && pages == broken.length;
-  std::uint64_t const change = page == 0 ? broken.newestBefore : FindNewestChange(file, page, page + 1);
+  std::uint64_t const change =
+      page == 0 ? broken.newestBefore : HFlushJournal::FindNewestChange(file, page, page + 1);
   return change >= broken.newestBefore || (change == 0 && HasPage(broken, page));
 }
 
@@ -241,6 +227,20 @@ Error WithoutJournal(HBFile const& file) {
 }
 
 }  // namespace
+
+std::uint64_t HFlushJournal::FindNewestChange(HBFile const& file, std::uint32_t begin, std::uint32_t end) {
+  std::uint64_t newest = 0;
+  constexpr std::uint32_t kAtOnce = 64;
+  auto const blocks = std::make_unique<unsigned char[]>(kAtOnce * kBlock);
+  for (std::uint32_t first = begin; first < end; first += kAtOnce) {
+    std::uint32_t count = 0;
+    static_cast<void>(
+        file.Read(blocks.get(), std::min(kAtOnce, end - first) * kBlock, file.GetPageOffset(first), count));
+    for (std::uint32_t i = 0; i < count / kBlock; ++i)
+      newest = std::max(newest, file.GetChangeOfBlock(&blocks[std::size_t{i} * kBlock], first + i));
+  }
+  return newest;
+}
 
 void HFlushJournal::MakeWayFor(HBFile const& file) { MakeWay(JournalPath(file), file.GetFileIdentifier()); }
 Error HFlushJournal::DeleteFollowed(HBFile& file) { return DiscardJournals(file); }
