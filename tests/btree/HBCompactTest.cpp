@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/statvfs.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
@@ -252,6 +253,27 @@ TEST(HBCompactTest, PausedFilesCanBeCopied) {
   ASSERT_EQ(file->Close(), 0);
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
   EXPECT_EQ(HBPosition(file.Get(), KNull).Get(HBSerialKey<9>(1)), HBPosition::kLeafNode);
+}
+
+// Somebody pauses a file while a session that is about to sleep waits for it.
+TEST(HBCompactThreadsTest, SessionsThatSleepEndNobodysPause) {
+  TreeFile file;
+  file->WriterGrab();
+  std::atomic<pid_t> thread{0};
+  std::thread sleeper([&] {
+    thread = ::gettid();
+    EXPECT_EQ(file->PrepareForHibernation(), 0);
+  });
+  char state = 0;
+  for (; state != 'S'; ::usleep(100)) {  // until it waits
+    std::ifstream status("/proc/self/task/" + std::to_string(thread) + "/stat");
+    std::string name;
+    status >> name >> name >> state;
+  }
+  EXPECT_EQ(file->Pause(), 0);
+  file->WriterRelease();
+  sleeper.join();
+  EXPECT_TRUE(file->IsFilePaused());
 }
 
 TEST(HBCompactThreadsTest, OthersWorkMeanwhile) {

@@ -326,8 +326,9 @@ Error HBFile::PrepareForHibernation() {
   if (mType != kCurrentFormat || !IsOpen() || mPaused) return 0;
   if (!mOpenedClean) return Flush();
   WriterGrab();
-  Error const error = Pause();
-  if (error == 0) Resume();
+  bool const isOthers = mPaused;  // since this waited
+  Error const error = isOthers ? Error(0) : Pause();
+  if (error == 0 && !isOthers) Resume();
   WriterRelease();
   return error;
 }
