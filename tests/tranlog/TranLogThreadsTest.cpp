@@ -759,6 +759,52 @@ TEST_F(TranLogThreadsTest, FilesThatAreClosedKeepWhatWasAnswered) {
   }
 }
 
+// A commit that still waits for the log takes no mark from a file that somebody closes.
+TEST_F(TranLogThreadsTest, FilesThatAreClosedNeedNoVerification) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              if (!PutAndHarden(file, 1)) return 4;
+              // Once the file has its mark, and before the disk has that.
+              struct Watch : FileWatcher {
+                bool IsMarked() const {
+                  std::ifstream header(path, std::ios::binary);
+                  return header.seekg(2048).get() == 0xAC;
+                }
+                int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+                  if (operation != kFlush || !IsMarked() || hasBegun.exchange(true)) return 0;
+                  commit = std::thread([this] {
+                    result = HardenChanges(*file).GetCode();
+                    hasEnded = true;
+                  });
+                  while (!hasEnded && IsMarked()) ::usleep(100);
+                  return 0;
+                }
+                void After(Operation, int) override {}
+                std::string path;
+                HBFile* file = nullptr;
+                std::thread commit;
+                std::atomic<bool> hasBegun{false};
+                std::atomic<int> result{-1};
+                std::atomic<bool> hasEnded{false};
+              } watch;
+              watch.path = mPath.StdioPath();
+              watch.file = &file;
+              FileWatcher::sWatcher = &watch;
+              Error const error = file.Close();
+              if (!watch.hasBegun) return 5;
+              watch.commit.join();
+              FileWatcher::sWatcher = nullptr;
+              return error == 0 && watch.result == 0 ? 0 : 6;
+            }),
+            0);
+  EXPECT_EQ(RunInChild([](HBFile& file) {
+              file.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
+              return file.Open(File::kPermissionReadWrite).GetCode();
+            }),
+            0);
+}
+
 // What a failed flush may have lost of the journal is written once more.
 TEST_F(TranLogThreadsTest, ADiskThatRecoversIsEnough) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);

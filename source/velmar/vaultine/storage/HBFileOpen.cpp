@@ -349,6 +349,7 @@ Error HBFile::Close() {
     error = cache.FlushFile(this, kFlushLocked);
     if (error == 0 && mFirstWriteDone && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData) &&
         RemoveFreeBlocks() == 0) {
+      mPaused = true;  // commits that wait for the log have all they need here, and would take the mark away
       error = MarkClean(mOpenedClean);
       isClean = error == 0;
     }
@@ -359,6 +360,7 @@ Error HBFile::Close() {
     mForcedBy = error.GetCode();  // for commits that have yet to answer
     error.Set(File::Close());
   }
+  mPaused = false;
   mFirstWriteDone = false;
   mDirty = false;
   {
