@@ -177,6 +177,32 @@ TEST(HBFileDamageThreadsTest, DamageEndsTheUseOfAFileThatIsBeingVerified) {
   EXPECT_FALSE(reader.isOpen);
 }
 
+// Who had it open for reading would keep its first user from writing.
+TEST(HBFileDamageTest, NobodyElseOpensAFileThatIsBeingVerified) {
+  TreeFile file;
+  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
+  ASSERT_EQ(file->Flush(), 0);
+  HBFile killed(file.GetPath("killed.jkd12"));
+  std::filesystem::copy_file(file.GetPath().StdioPath(), killed.GetPath().StdioPath());
+  struct Watch : FileWatcher {
+    explicit Watch(HBFile const& file) : verified(file), other(file.GetPath()) {}
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation == kRead && verified.IsOpeningForWriting() && !other.IsOpen())
+        result = other.Open(File::kPermissionRead).GetCode();
+      return 0;
+    }
+    void After(Operation, int) override {}
+    HBFile const& verified;
+    File other;
+    int result = -1;
+  } watch(killed);
+  FileWatcher::sWatcher = &watch;
+  EXPECT_EQ(killed.Open(File::kPermissionReadWrite), 0);
+  FileWatcher::sWatcher = nullptr;
+  EXPECT_EQ(watch.result, kErrorPermission);
+  EXPECT_FALSE(killed.IsReadOnly());
+}
+
 // To find the free pages of a file takes a glance at their headers. Who just has one of them in his hand may not keep it in the
 // cache like that, and what waits beside the file for its next flush is no less there afterwards.
 TEST(HBFileDamageTest, NobodyFindsPagesWithoutTheirNodes) {

@@ -214,10 +214,14 @@ Error HBFile::CheckHardLinks() {
 Error HBFile::VerifyAtOpen(Permission permission) {
   if (HasOpeningFlag(kOpenRetryOnVerify)) return kErrorRetry;
   std::uint64_t const scn = GetSCN();
-  // Reopened rather than closed, since closing deletes a file that is to go then.
-  Error error = File::Open(kPermissionRead, kReopen);
   mOpeningForWriting = permission != kPermissionRead;
+  // Reopened rather than closed, since closing deletes a file that is to go then. Whoever else opened it now, if only for reading,
+  // would keep this from writing.
+  Error error = File::Open(mOpeningForWriting ? kPermissionProbe : kPermissionRead, kReopen);
+  File claim(GetPath());
+  if (error == 0 && mOpeningForWriting) error = claim.Open(permission);
   if (error == 0) error = Verify(nullptr);
+  static_cast<void>(claim.Close());
   mOpeningForWriting = false;
   Error const reopened = File::Open(permission, kReopen);
   if (reopened != 0 && (error == 0 || error == kErrorCancelled)) error = reopened;
