@@ -177,30 +177,48 @@ TEST(HBFileDamageThreadsTest, DamageEndsTheUseOfAFileThatIsBeingVerified) {
   EXPECT_FALSE(reader.isOpen);
 }
 
-// Who had it open for reading would keep its first user from writing.
-TEST(HBFileDamageTest, NobodyElseOpensAFileThatIsBeingVerified) {
+// Who had it open for reading would keep its first user from writing. And who puts a backup in its place loses nothing of that.
+TEST(HBFileDamageTest, OthersLeaveAFileAloneThatIsBeingVerified) {
   TreeFile file;
   HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
   ASSERT_EQ(file->Flush(), 0);
-  HBFile killed(file.GetPath("killed.jkd12"));
-  std::filesystem::copy_file(file.GetPath().StdioPath(), killed.GetPath().StdioPath());
+  std::string const backup = file.GetPath("backup.jkd12").StdioPath();
   struct Watch : FileWatcher {
-    explicit Watch(HBFile const& file) : verified(file), other(file.GetPath()) {}
     int Before(Operation operation, int, std::int64_t, std::size_t&) override {
-      if (operation == kRead && verified.IsOpeningForWriting() && !other.IsOpen())
-        result = other.Open(File::kPermissionRead).GetCode();
+      if (operation == kRead && verified->IsOpeningForWriting()) {
+        if (auto const work = std::exchange(others, nullptr)) work();
+      }
       return 0;
     }
     void After(Operation, int) override {}
-    HBFile const& verified;
-    File other;
-    int result = -1;
-  } watch(killed);
-  FileWatcher::sWatcher = &watch;
-  EXPECT_EQ(killed.Open(File::kPermissionReadWrite), 0);
-  FileWatcher::sWatcher = nullptr;
-  EXPECT_EQ(watch.result, kErrorPermission);
-  EXPECT_FALSE(killed.IsReadOnly());
+    HBFile const* verified = nullptr;
+    std::function<void()> others;
+  } watch;
+  for (bool const isReplaced : {false, true}) {
+    SCOPED_TRACE(isReplaced);
+    HBFile killed(file.GetPath(isReplaced ? "replaced.jkd12" : "killed.jkd12"));
+    std::string const path = killed.GetPath().StdioPath();
+    std::filesystem::copy_file(file.GetPath().StdioPath(), path);
+    std::filesystem::copy_file(path, backup, std::filesystem::copy_options::overwrite_existing);
+    File other(killed.GetPath());
+    Error opened;
+    watch.verified = &killed;
+    watch.others = [&] {
+      if (isReplaced) {
+        std::filesystem::rename(backup, path);
+      } else {
+        opened = other.Open(File::kPermissionRead);
+      }
+    };
+    FileWatcher::sWatcher = &watch;
+    Error const error = killed.Open(File::kPermissionReadWrite);
+    FileWatcher::sWatcher = nullptr;
+    EXPECT_EQ(error, isReplaced ? kErrorDoesNotExist : 0);
+    EXPECT_EQ(opened, isReplaced ? 0 : kErrorPermission);
+    EXPECT_EQ(killed.IsOpen(), !isReplaced);
+    if (isReplaced) EXPECT_EQ(killed.Open(File::kPermissionReadWrite), 0);
+    EXPECT_FALSE(killed.IsReadOnly());
+  }
 }
 
 // To find the free pages of a file takes a glance at their headers. Who just has one of them in his hand may not keep it in the

@@ -214,6 +214,7 @@ Error HBFile::CheckHardLinks() {
 Error HBFile::VerifyAtOpen(Permission permission) {
   if (HasOpeningFlag(kOpenRetryOnVerify)) return kErrorRetry;
   std::uint64_t const scn = GetSCN();
+  std::uint64_t const identifier = GetFileIdentifier();
   mOpeningForWriting = permission != kPermissionRead;
   // Reopened rather than closed, since closing deletes a file that is to go then. Whoever else opened it now, if only for reading,
   // would keep this from writing.
@@ -223,7 +224,9 @@ Error HBFile::VerifyAtOpen(Permission permission) {
   if (error == 0) error = Verify(nullptr);
   static_cast<void>(claim.Close());
   mOpeningForWriting = false;
-  Error const reopened = File::Open(permission, kReopen);
+  Error reopened = File::Open(permission, kReopen);
+  // The pages in memory don't belong to what somebody has put in its place meanwhile.
+  if (reopened == 0 && GetFileIdentifier() != identifier) reopened = kErrorDoesNotExist;
   if (reopened != 0 && (error == 0 || error == kErrorCancelled)) error = reopened;
   if (error == 0 && !IsReadOnly()) error = StoreLastPageNumber();
   if (error != 0 && error != kErrorCancelled) return error;
