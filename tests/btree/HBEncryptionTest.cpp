@@ -343,6 +343,38 @@ TEST_F(HBEncryptionTest, NobodyChangesAFileWhileItIsConverted) {
   EXPECT_EQ(other.successes, 0);
 }
 
+// Somebody may put a backup in its place meanwhile.
+TEST_F(HBEncryptionTest, AConvertedFileReplacesNoOther) {
+  Create();
+  struct Other : FileWatcher {
+    explicit Other(std::string const& file) : path(file) {
+      std::ofstream(path + ".backup") << "restored";
+      sWatcher = this;
+    }
+    ~Other() override { sWatcher = nullptr; }
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation == kWrite && !isDone.exchange(true)) std::filesystem::rename(path + ".backup", path);
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::string const path;
+    std::atomic<bool> isDone{false};
+  };
+  HBEncryptionInfo info;
+  {
+    Answers const answers({kPassPhrase});
+    HBFile file(path);
+    ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+    info = file.GetEncryptionInfo();
+  }
+  Other const other(path.StdioPath());
+  EXPECT_EQ(HBEncryptionHandler::EncryptDecryptFile(path, nullptr, nullptr, info, nullptr,
+                                                    HBEncryptionInfo::kAES256, HBEncryptionInfo::kPlain,
+                                                    nullptr, nullptr, nullptr, false, 4096, 4096),
+            kErrorDoesNotExist);
+  EXPECT_TRUE(ReadAll(path.StdioPath()) == "restored");
+}
+
 // A process that is killed meanwhile leaves a whole file at the path: another one comes there before the former one goes.
 TEST_F(HBEncryptionTest, AFileThatIsConvertedIsAlwaysAtItsPath) {
   UniversalPath const plain = folder.Get("plain.jkd12");

@@ -55,10 +55,12 @@ public:
   }
 
   // The file of before stays at the backup's path, if there is one. A process that is killed meanwhile leaves a whole one at the path.
-  Error TakePlaceOf(UniversalPath const& path, UniversalPath const* backup, bool isSame) {
+  // `former`: which file this was made of, when it is to replace that alone.
+  Error TakePlaceOf(UniversalPath const& path, UniversalPath const* backup, File const* former) {
+    if (former && File(path).GetFileIdentifier() != former->GetFileIdentifier()) return kErrorDoesNotExist;
     bool const isKept = backup && File(*backup).GetFileIdentifier() != File(path).GetFileIdentifier();
     if (isKept) return Exchange(path, *backup);
-    if (isSame && !backup) HBBesideFile::Replace(path, GetPath());
+    if (former && !backup) HBBesideFile::Replace(path, GetPath());
     Error const error = mFile.Rename(path);
     mIsMade = error != 0;
     return error;
@@ -220,14 +222,16 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   {
     NewFile made(place);
     error = TryConvert(source, made, from, to, flag);
-    if (error == 0) return made.TakePlaceOf(place, destination ? nullptr : backup, !destination);
+    if (error == 0)
+      return made.TakePlaceOf(place, destination ? nullptr : backup, destination ? nullptr : &former);
   }
   if (error != kErrorPageTooFull || room <= 3 * static_cast<std::uint64_t>(size)) return error;
   NewFile copy(place);
   NewFile made(place);
   error = CopyWithRoom(source, copy);
   if (error == 0) error = TryConvert(copy.GetPath(), made, from, to, flag);
-  return error == 0 ? made.TakePlaceOf(place, destination ? nullptr : backup, !destination) : error;
+  return error == 0 ? made.TakePlaceOf(place, destination ? nullptr : backup, destination ? nullptr : &former)
+                    : error;
 }
 
 Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
@@ -251,7 +255,7 @@ Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
   if (!isFull) return 0;
   NewFile copy(path);
   Error const error = CopyWithRoom(path, copy);
-  return error == 0 ? copy.TakePlaceOf(path, nullptr, true) : error;
+  return error == 0 ? copy.TakePlaceOf(path, nullptr, &former) : error;
 }
 
 Error HBEncryptionHandler::EncryptMultiPart(unsigned char* data, std::uint64_t length, int blockSize,
