@@ -216,7 +216,9 @@ TEST(HBFileDamageTest, OthersLeaveAFileAloneThatIsBeingVerified) {
     EXPECT_EQ(error, isReplaced ? kErrorDoesNotExist : 0);
     EXPECT_EQ(opened, isReplaced ? 0 : kErrorPermission);
     EXPECT_EQ(killed.IsOpen(), !isReplaced);
-    if (isReplaced) EXPECT_EQ(killed.Open(File::kPermissionReadWrite), 0);
+    if (isReplaced) {
+      EXPECT_EQ(killed.Open(File::kPermissionReadWrite), 0);
+    }
     EXPECT_FALSE(killed.IsReadOnly());
   }
 }
