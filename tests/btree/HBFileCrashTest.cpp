@@ -166,6 +166,9 @@ TEST(HBFileCrashTest, KeepsFilesThatAnOlderBuildHasClosed) {
     std::filesystem::copy_file(former, path.StdioPath(), std::filesystem::copy_options::overwrite_existing);
     flushed = RunInChild([&] {
       HBFile file(path);
+      file.SetOpeningFlags(HBFile::kOpenRetryOnVerify);  // others need not wait while it is looked through
+      if (file.Open(File::kPermissionReadWrite) != kErrorRetry) return 1;
+      file.SetOpeningFlags(0);
       if (file.Open(File::kPermissionReadWrite) != 0) return 1;
       HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
       HBPosition root(&file, KNull);

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -177,18 +179,18 @@ TEST(HBFileDamageThreadsTest, DamageEndsTheUseOfAFileThatIsBeingVerified) {
   EXPECT_FALSE(reader.isOpen);
 }
 
-// Who had it open for reading would keep its first user from writing. And who puts a backup in its place loses nothing of that.
+// Who had it open for reading would keep its first user from writing. And who puts a backup in its place loses nothing of that. Disks
+// of networks let nobody else read what is locked, not even the process that has the lock.
 TEST(HBFileDamageTest, OthersLeaveAFileAloneThatIsBeingVerified) {
   TreeFile file;
   HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
   ASSERT_EQ(file->Flush(), 0);
   std::string const backup = file.GetPath("backup.jkd12").StdioPath();
   struct Watch : FileWatcher {
-    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
-      if (operation == kRead && verified->IsOpeningForWriting()) {
-        if (auto const work = std::exchange(others, nullptr)) work();
-      }
-      return 0;
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      if (operation != kRead || !verified->IsOpeningForWriting()) return 0;
+      if (auto const work = std::exchange(others, nullptr)) work();
+      return ::flock(descriptor, LOCK_EX | LOCK_NB) == 0 ? 0 : EACCES;
     }
     void After(Operation, int) override {}
     HBFile const* verified = nullptr;

@@ -314,7 +314,7 @@ private:
   Error TakeOverRemains();
   Error CheckHardLinks();
   Error SettleFlush(Permission permission, bool keyMissing, bool insists);
-  void FindLastChange();
+  Error FindLastChange();
   Error FollowLog(HBLoggedOpening const& logged, bool writes, bool insists);
   bool LacksPages();
   Error StoreLastPageNumber();

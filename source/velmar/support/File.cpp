@@ -171,7 +171,7 @@ Error File::Open(Permission permission, std::uint32_t flags) {
     return kErrorPermission;
   }
   mPosition = 0;
-  mWritable = writes;
+  mWritable = writes && !(flags & kOnlyReads);
   mFlushFailure = 0;
   mOpenedBy = ::getpid();
   mDescriptor.store(descriptor, std::memory_order_release);

@@ -48,7 +48,11 @@ public:
     kPermissionExclusive = 3,
     kPermissionProbe = 4,  // reads a file that may be in use elsewhere
   };
-  enum OpenFlag : std::uint32_t { kReopen = 1, kWriteThrough = 0x80000000 };
+  enum OpenFlag : std::uint32_t {
+    kReopen = 1,
+    kOnlyReads = 2,  // with the lock of who writes
+    kWriteThrough = 0x80000000,
+  };
   enum Kind : std::uint32_t { kKindLocal = 0, kKindTemporary = 1, kKindHosted = 2 };
 
   explicit File(UniversalPath const& path = {});  // no path: a temporary file in the temporary folder

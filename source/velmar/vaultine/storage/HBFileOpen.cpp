@@ -166,20 +166,23 @@ Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) 
       mark == HBFileHeader::kUnfinished)
     return kErrorNeedsRecovery;
   bool const writes = permission != kPermissionRead;
-  if (clean && writes) FindLastChange();
+  Error error = clean && writes ? FindLastChange() : Error(0);
   HBLoggedOpening logged;
-  Error const error = HFlushJournal::Settle(*this, clean, writes, insists, logged);
+  if (error == 0) error = HFlushJournal::Settle(*this, clean, writes, insists, logged);
   return error == 0 && logged.number != 0 ? FollowLog(logged, writes, insists) : error;
 }
 
 // Older builds marked a closed file without its last change. If new changes got lower numbers than its pages have, the journal of
 // a flush that is broken off would be taken for that of another file.
-void HBFile::FindLastChange() {
+Error HBFile::FindLastChange() {
   std::uint32_t pages = 0;
   if (HFlushJournal::FindNewestChange(*this, 1, 2) <= GetSCN() || GetPagedEOF(pages, HPage::kBlockSize) != 0)
-    return;
+    return 0;
+  if (HasOpeningFlag(kOpenRetryOnVerify))
+    return kErrorRetry;  // to read every page takes as long as a verification
   SetSCN(HFlushJournal::FindNewestChange(*this, 1, pages));
   static_cast<void>(WriteCleanCloseAndSCN(true));  // else the next opening looks again
+  return 0;
 }
 
 // Each flush of a logged file is whole, and so is what the log adds. So its pages fit together, and no
@@ -217,12 +220,9 @@ Error HBFile::VerifyAtOpen(Permission permission) {
   std::uint64_t const identifier = GetFileIdentifier();
   mOpeningForWriting = permission != kPermissionRead;
   // Reopened rather than closed, since closing deletes a file that is to go then. Whoever else opened it now, if only for reading,
-  // would keep this from writing.
-  Error error = File::Open(mOpeningForWriting ? kPermissionProbe : kPermissionRead, kReopen);
-  File claim(GetPath());
-  if (error == 0 && mOpeningForWriting) error = claim.Open(permission);
+  // would keep this from writing. It reads where it has the lock, since disks of networks refuse all others, also in this process.
+  Error error = File::Open(permission, kReopen | kOnlyReads);
   if (error == 0) error = Verify(nullptr);
-  static_cast<void>(claim.Close());
   mOpeningForWriting = false;
   Error reopened = File::Open(permission, kReopen);
   // The pages in memory don't belong to what somebody has put in its place meanwhile.
