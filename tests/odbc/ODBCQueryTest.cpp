@@ -145,11 +145,11 @@ TEST_F(ODBCQueryTest, LosesNoChangesUnnoticed) {
   server.Kill();
   server.Start();
   EXPECT_EQ(Ask(u"SELECT @@sql_mode"), "STRICT_ALL_TABLES\n");
-  for (char16_t const* const change : {u"INSERT INTO t VALUES(9)", u"DELETE FROM t"}) {
+  for (char16_t const* const statement : {u"SELECT 1;", u"INSERT INTO t VALUES(9)", u"DELETE FROM t"}) {
     server.Kill();
     server.Start();
-    EXPECT_EQ(query.ExecuteDirect(change), 0);
-    EXPECT_EQ(server.Ask("SELECT * FROM t"), *change == u'I' ? "9" : "");
+    EXPECT_EQ(query.ExecuteDirect(statement), 0);
+    EXPECT_EQ(server.Ask("SELECT * FROM t"), *statement == u'I' ? "9" : "");
   }
 
   // One of a transaction does not, since what came before it is gone.

@@ -114,6 +114,7 @@ TEST_F(ODBCSystemsTest, AsksAgainOnlyForWhatChangesNothing) {
           kErrorConnectionLost);
       std::vector<std::string> const calls = system.TakeCalls();
       EXPECT_EQ(std::count(calls.begin(), calls.end(), statement), test.times) << statement;
+      EXPECT_EQ(std::count(calls.begin(), calls.end(), "connect"), 1) << statement;  // for the next one
     }
   }
 }

@@ -98,7 +98,7 @@ bool ODBCRequest::OnlyReads(ODBCConnection const& connection) const {
       if (isFirst ? word != u"SELECT" : isOther(0)) return false;
       // A number ends where a word begins.
       for (std::size_t i = 1; c <= u'9' && i < word.size(); ++i) {
-        if (isOther(i)) return false;
+        if (word[i] > u'9' && isOther(i)) return false;
       }
       // Oracle's q'[it's]' ends elsewhere than other texts.
       if ((word == u"Q" || word == u"NQ") && at + 1 < text.size() && text[at + 1] == u'\'') return false;

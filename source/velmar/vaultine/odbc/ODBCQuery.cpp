@@ -137,10 +137,11 @@ DBError ODBCQuery::Execute(std::function<DBError(bool&)> const& operation) {
     bool hasRun = false;
     DBError error = SetupStatement();
     if (error == 0) error = operation(hasRun);
-    if (error != kErrorConnectionLost || hasRun || isAgain || !mConnection->IsAutoCommitEnabled())
-      return error;
+    if (error != kErrorConnectionLost || isAgain || !mConnection->IsAutoCommitEnabled()) return error;
     Reset();
-    if (error = mConnection->Reconnect(); error != 0) return error;
+    DBError const failed = mConnection->Reconnect();  // also for the next one
+    if (hasRun) return error;
+    if (failed != 0) return failed;
   }
 }
 
@@ -155,8 +156,8 @@ bool ODBCQuery::RunDriver(std::function<short()> const& call, short& result) {
 // A database that is lost amid a statement may have run it. So one that doesn't only read is never sent again, and who is gone has to
 // show before.
 bool ODBCQuery::IsReady(unistring const& statement) const {
-  bool const asks = unistring(statement.substr(0, 6)).CaseInsensitiveEqual(u"SELECT");
-  return asks || !mConnection->IsAutoCommitEnabled() || !mConnection->IsDead();
+  return !mConnection->IsAutoCommitEnabled() ||
+         ODBCRequest{ODBCRequest::kExecute, {statement}}.OnlyReads(*mConnection) || !mConnection->IsDead();
 }
 
 DBError ODBCQuery::GetErrorOf(unistring const& statement, bool& mayHaveRun) const {
