@@ -3,7 +3,8 @@
 // What sanitizers are to pass over in the libraries of others. Memory that these lose, or never free:
 extern "C" [[gnu::visibility("default")]] char const* __lsan_default_suppressions();
 extern "C" char const* __lsan_default_suppressions() {
-  return "leak:libfontconfig\n"  // reading its settings
+  return "leak:CRYPTO_zalloc\n"  // by the ORB's lines, when a program ends meanwhile: nothing shows who asks OpenSSL for it
+         "leak:libfontconfig\n"  // reading its settings
          "leak:libmaodbc.so\n"   // for the process
          "leak:libomniORB4\n";   // for a host that doesn't answer
 }
