@@ -72,6 +72,16 @@ std::string Check(HBFile& file, std::uint32_t flushed) {
   return "";
 }
 
+int CheckInChild(UniversalPath const& path, std::uint32_t flushed) {
+  return RunInChild([&] {
+    HBFile file(path);
+    if (Error const error = file.Open(File::kPermissionReadWrite); error != 0) return error.GetCode() % 256;
+    std::string const fault = Check(file, flushed);
+    std::printf("%s", fault.c_str());
+    return fault.empty() && file.Close() == 0 ? 0 : 1;
+  });
+}
+
 TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
   std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
   for (int round = 0; round < 10; ++round) {
@@ -130,15 +140,7 @@ TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
       return file.Flush() == 0 ? 0 : 1;
     });
     ASSERT_LE(flushed, 0);
-    EXPECT_EQ(RunInChild([&] {
-                HBFile file(path);
-                if (Error const error = file.Open(File::kPermissionReadWrite); error != 0)
-                  return error.GetCode() % 256;
-                std::string const fault = Check(file, 400);
-                std::printf("%s", fault.c_str());
-                return fault.empty() && file.Close() == 0 ? 0 : 1;
-              }),
-              0);
+    EXPECT_EQ(CheckInChild(path, 400), 0);
   }
 }
 
@@ -177,15 +179,7 @@ TEST(HBFileCrashTest, KeepsFilesThatAnOlderBuildHasClosed) {
       return file.Flush() == 0 ? 0 : 1;
     });
     ASSERT_LE(flushed, 0);
-    ASSERT_EQ(RunInChild([&] {
-                HBFile file(path);
-                if (Error const error = file.Open(File::kPermissionReadWrite); error != 0)
-                  return error.GetCode() % 256;
-                std::string const fault = Check(file, kBefore);
-                std::printf("%s", fault.c_str());
-                return fault.empty() && file.Close() == 0 ? 0 : 1;
-              }),
-              0);
+    ASSERT_EQ(CheckInChild(path, kBefore), 0);
   }
 }
 

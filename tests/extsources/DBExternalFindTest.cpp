@@ -298,16 +298,7 @@ TEST_F(DBExternalFindTest, TellsNothingHidden) {
   HBSerialKey<5> const staff = Import(u"staff");
   HBSerialKey<5> const table = file->GetTableProxy(staff).GetTableKey();
   HBSerialKey<5> const pay(file->GetTableProxy(staff).GetFieldCatalog().GetKeyByName(u"pay"));
-  DBPrivileges set(*file, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Clerks"), 0);
-  DBAccess access;
-  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
-  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
-  set.SetTableAccess(table, access);
-  set.SetFieldAccess(table, pay, DBAccessLevel::kNone);
-  ASSERT_EQ(set.Commit(), 0);
-  AddAccount(*file, u"Kim", u"x", set.GetKey());
+  AddAccount(*file, u"Kim", u"x", AddClerks(*file, table, pay));
   DBSession his;
   std::shared_ptr<DBFileUser> clerk;
   ASSERT_EQ(his.OpenFileUser(clerk, engine.GetPath(), nullptr, {u"Kim", u"x"}), 0);

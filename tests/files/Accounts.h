@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
 #include "DBUserAccount.h"
 
 namespace Velmar {
@@ -16,6 +17,20 @@ inline void AddAccount(DBFileUser& file, unistring const& name, unistring const&
   account.SetPrivilegesKey(privileges);
   ASSERT_EQ(account.SetPassword(password, false), 0);
   ASSERT_EQ(account.Commit(), 0);
+}
+
+// A set that shows all of a table's records, but one of their fields.
+inline HBSerialKey<7> AddClerks(DBFileUser& file, HBSerialKey<5> const& table, HBSerialKey<5> const& hidden) {
+  DBPrivileges set(file, KUnknown);
+  EXPECT_EQ(set.Create(), 0);
+  EXPECT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(table, access);
+  set.SetFieldAccess(table, hidden, DBAccessLevel::kNone);
+  EXPECT_EQ(set.Commit(), 0);
+  return HBSerialKey<7>(set.GetKey());
 }
 
 // Whoever has an account by now may come over the network.

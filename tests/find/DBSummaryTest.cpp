@@ -11,7 +11,29 @@
 namespace Velmar {
 namespace {
 
-class DBSummaryTest : public RelatedRecords {};
+class DBSummaryTest : public RelatedRecords {
+protected:
+  void AddTotalOf(Table const& table, unistring const& name, char16_t const* summed, std::uint8_t flags = 0,
+                  char16_t const* group = nullptr) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(table.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField total(fields, KUnknown);
+    ASSERT_EQ(total.Create(), 0);
+    ASSERT_EQ(total.SetName(name), 0);
+    total.SetFieldType(DBField::kSummary);
+    total.SetDataType(kDataNumber);
+    DBField::SummaryDef summary;
+    summary.type = DBField::SummaryDef::kTotal;
+    summary.flags = flags;
+    summary.field = DBFieldSpec(KUnknown, FieldKey(fields, summed));
+    if (group) summary.auxiliary = DBFieldSpec(KUnknown, FieldKey(fields, group));
+    total.SetSummaryDef(summary);
+    ASSERT_EQ(total.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+};
 
 // What they come to is kept then, but only for as long as nothing changes.
 TEST_F(DBSummaryTest, TotalsOfManyRecordsFollowThem) {
@@ -186,23 +208,7 @@ TEST_F(DBSummaryTest, SummariesFollowTheirRecords) {
 
 // Whoever changes them, and though nobody sorts the set again. It goes with its last user, whatever it is sorted by.
 TEST_F(DBSummaryTest, GroupsHaveTheSumsOfTheirRecords) {
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField total(fields, KUnknown);
-    ASSERT_EQ(total.Create(), 0);
-    ASSERT_EQ(total.SetName(u"Total"), 0);
-    total.SetFieldType(DBField::kSummary);
-    total.SetDataType(kDataNumber);
-    DBField::SummaryDef summary;
-    summary.type = DBField::SummaryDef::kTotal;
-    summary.field = DBFieldSpec(KUnknown, FieldKey(fields, u"Sum"));
-    total.SetSummaryDef(summary);
-    ASSERT_EQ(total.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  AddTotalOf(sales, u"Total", u"Sum");
   Add(customers, {{u"Name", u"Ann"}, {u"City", u"Łódź"}});
   std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}, {u"City", u"東京"}});
   for (auto const& [who, sum] :
@@ -256,27 +262,10 @@ TEST_F(DBSummaryTest, RunningTotalsKeepToTheGroupsOfTheOrder) {
       {u"Price", {u"", u"", u"0", u"0", u"0.00", u"1"}, "1 2 1 2 3 1 ", "2 2 5 5 5 6 "},
       {u"What", {u"", u"Ann", u"\"Ann", u"-Ann", u"Bob", u"Bob"}, "1 1 2 3 1 2 ", "1 4 4 4 6 6 "}};
   for (auto const& wanted : kOrders) {
-    auto const addTotal = [&](unistring const& name, std::uint8_t flags) {
-      DBSchema schema(*file);
-      ASSERT_EQ(schema.Open(), 0);
-      DBFieldCatalog& fields = schema.GetFieldCatalog(items.base);
-      ASSERT_EQ(fields.Open(), 0);
-      DBField total(fields, KUnknown);
-      ASSERT_EQ(total.Create(), 0);
-      ASSERT_EQ(total.SetName(name), 0);
-      total.SetFieldType(DBField::kSummary);
-      total.SetDataType(kDataNumber);
-      DBField::SummaryDef summary;
-      summary.flags = flags;
-      summary.field = DBFieldSpec(KUnknown, FieldKey(fields, u"Sale"));
-      if (summary.NeedsAuxField()) summary.auxiliary = DBFieldSpec(KUnknown, FieldKey(fields, wanted.field));
-      total.SetSummaryDef(summary);
-      ASSERT_EQ(total.Commit(), 0);
-      ASSERT_EQ(schema.Commit(), 0);
-    };
     unistring const name(wanted.field);
-    addTotal(u"By" + name, DBField::SummaryDef::kRunning | DBField::SummaryDef::kGrouped);
-    addTotal(u"Until" + name, DBField::SummaryDef::kRunning);
+    AddTotalOf(items, u"By" + name, u"Sale", DBField::SummaryDef::kRunning | DBField::SummaryDef::kGrouped,
+               wanted.field);
+    AddTotalOf(items, u"Until" + name, u"Sale", DBField::SummaryDef::kRunning);
     auto const sorted = DBResultSet::Create(*file, items.alias, KNull, false);
     for (char16_t const* const value : wanted.values)
       sorted->GetRowIdList().Add(HBSerialKey<9>(Add(items, {{u"Sale", u"1"}, {wanted.field, value}})));

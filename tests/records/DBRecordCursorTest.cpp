@@ -8,7 +8,17 @@
 namespace Velmar {
 namespace {
 
-using DBRecordCursorTest = Shop;
+class DBRecordCursorTest : public Shop {
+protected:
+  // An order has the number that the next one is to get.
+  void TakeNextId(DBTransaction& transaction) {
+    AddOrder(u"Ann", u"3", u"7");
+    DBRecordCursor ann(*file, orders);
+    ASSERT_TRUE(ann.GetNext());
+    ASSERT_EQ(Put(ann, transaction, u"Id", u"2"), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+};
 
 TEST_F(DBRecordCursorTest, KeepsRecordsWhoseCalculationsFollow) {
   AddOrder(u"Ann", u"3", u"7");
@@ -434,12 +444,8 @@ TEST_F(DBRecordCursorTest, CopiesARecord) {
 
 TEST_F(DBRecordCursorTest, ChecksWhatIsEnteredAtTheCommit) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});
-  AddOrder(u"Ann", u"3", u"7");
   DBTransaction transaction;
-  DBRecordCursor ann(*file, orders);
-  ASSERT_TRUE(ann.GetNext());
-  ASSERT_EQ(Put(ann, transaction, u"Id", u"2"), 0);  // which the next record is to have
-  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(TakeNextId(transaction));
   DBRecordCursor bob(*file, orders);
   ASSERT_EQ(bob.Create(transaction), 0);
   EXPECT_EQ(transaction.Commit(), kErrorNotUnique);
@@ -472,12 +478,8 @@ TEST_F(DBRecordCursorTest, ChecksWhatFollowsFromTheNumberOfTheCommit) {
 TEST_F(DBRecordCursorTest, FollowsWhatIsChangedAfterARefusedCommit) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique},
              {u"Named", kDataText, 0, 0, u"GetField(\"Price\")"}});
-  AddOrder(u"Ann", u"3", u"7");
   DBTransaction transaction;
-  DBRecordCursor ann(*file, orders);
-  ASSERT_TRUE(ann.GetNext());
-  ASSERT_EQ(Put(ann, transaction, u"Id", u"2"), 0);  // which the next record is to have
-  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(TakeNextId(transaction));
   DBRecordCursor bob(*file, orders);
   ASSERT_EQ(bob.Create(transaction), 0);
   ASSERT_EQ(Put(bob, transaction, u"Price", u"8"), 0);

@@ -45,21 +45,8 @@ protected:
       rows.push_back(order.GetRowKey());
     }
     ASSERT_EQ(transaction.Commit(), 0);
-    AddClerk();
-  }
-  // Who doesn't see all fields.
-  void AddClerk() {
-    DBPrivileges set(*file, KUnknown);
-    ASSERT_EQ(set.Create(), 0);
-    ASSERT_EQ(set.SetName(u"Clerks"), 0);
-    DBAccess access;
-    access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
-    access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
-    set.SetTableAccess(orders, access);
-    set.SetFieldAccess(orders, FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey(),
-                       DBAccessLevel::kNone);
-    ASSERT_EQ(set.Commit(), 0);
-    AddGuest(u"Cleo", u"tulip", set.GetKey());
+    HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
+    AddGuest(u"Cleo", u"tulip", AddClerks(*file, orders, price));
   }
 
   // One commit: two neighbours exchange what they have, or one of them gets a new number.

@@ -93,6 +93,7 @@ public:
   std::vector<std::unique_ptr<DBFindRow>> const& GetRequests() const noexcept { return mRequests; }
   bool IsEmpty() const noexcept { return mRequests.empty(); }
   std::size_t CountFinders() const noexcept { return mFinders.size(); }
+  bool OnlyComparesRecords() const;  // with each other, by a single criterion
   void Clear() noexcept;
   void Optimize();
   void NoteAnswerOfHost() noexcept { ++mAnswersOfHost; }  // to all that one request asks of one table

@@ -380,6 +380,11 @@ bool DBFind::TakesOthers() const {
          });
 }
 
+bool DBFind::OnlyComparesRecords() const {
+  return mFinders.size() == 1 && (mFinders[0]->GetKind() == DBFinder::kFindDuplicates ||
+                                  mFinders[0]->GetKind() == DBFinder::kFindDupsMinusFirst);
+}
+
 DBError DBFind::FindAll(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const {
   DBFindWatch watch(*this);
   std::uint32_t const answers = mAnswersOfHost;
@@ -397,11 +402,7 @@ DBError DBFind::FindAll(DBAbstractRidList& found, DBAbstractRidList& base, Task&
   bool const isOfOnePiece = mAnswersOfHost == answers + 1 && mRequests.size() == 1 &&
                             mRequests[0]->GetRelatedSubRows().empty() &&
                             mRequests[0]->GetMainClientOnlySubRow().IsEmpty();
-  // So is a list of equal values. One of them that is looked at again would tell nothing of the other.
-  bool const comparesRecords =
-      mFinders.size() == 1 && (mFinders[0]->GetKind() == DBFinder::kFindDuplicates ||
-                               mFinders[0]->GetKind() == DBFinder::kFindDupsMinusFirst);
-  return error == 0 && !isOfOnePiece && !comparesRecords ? LookAgain(found, base, watch, task) : error;
+  return error == 0 && !isOfOnePiece ? LookAgain(found, base, watch, task) : error;
 }
 
 DBError DBFind::FindOnce(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const {

@@ -14,6 +14,8 @@
 namespace Velmar {
 
 DBFindWatch::DBFindWatch(DBFind const& find) : mFileUser(find.GetFileUser()) {
+  // One of equal values that is looked at again would tell nothing of the other. A list of them is of one piece.
+  if (find.OnlyComparesRecords()) return;
   HBSerialKey<5> const& table = find.GetFindTableKey();
   for (auto const& request : find.GetRequests()) {
     for (DBFindSubRow const& related : request->GetRelatedSubRows()) {
