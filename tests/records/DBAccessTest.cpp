@@ -450,13 +450,7 @@ TEST_F(DBAccessThreadsTest, RightsChangeWhileOthersRead) {
       for (int row = 1; row <= 3; ++row) {
         cursor.Set(HBSerialKey<9>(static_cast<std::uint64_t>(row)));
         std::string const total = Get(cursor, u"Total");
-        // Until a guest has heard of new rights, the host may have kept back what they hide.
-        bool const isNews = total.empty() && user->IsRemote();
-        EXPECT_TRUE(isNews || total == "#200" ||
-                    total == (row == 1   ? "21"
-                              : row == 2 ? "#200"
-                                         : "100"))
-            << total;
+        EXPECT_TRUE(total == "#200" || total == (row == 1 ? "21" : row == 2 ? "#200" : "100")) << total;
       }
     }
   });

@@ -54,8 +54,8 @@ private:
     HBPosition(to).CopyFrom(sent, kValue, place, 0, nullptr);
     return lost;
   }
-  Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
-                     HBLooseNodes& come) override {
+  Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows, HBLooseNodes& come,
+                     std::uint32_t& /*edits*/) override {
     ++calls;
     if (rows.size() > mostRows) mostRows = rows.size();
     HBPosition nodes;

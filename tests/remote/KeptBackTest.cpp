@@ -206,15 +206,18 @@ TEST_F(KeptBackTest, WhatIsHiddenNeverComes) {
   EXPECT_TRUE(Has(along, "open0"));
   EXPECT_FALSE(Has(along, "hidden") || Has(along, "secret"));
 
-  // The same whether values are many or long.
-  for (std::size_t const length : {0, 400'000}) {
-    ASSERT_EQ(Change(*file, 4, {{u"Memo", u"hidden" + unistring(length, u'x')}}), 0);
-    ASSERT_EQ(Change(*file, 3, {{u"Secret", u"secret" + unistring(length, u'x')}, {u"Memo", u"open"}}), 0);
+  // The same whether values are many or long, and come in one piece or several.
+  for (std::size_t const length : {0, 400'000, 1'200'000}) {
+    unistring const more(length, u'x');
+    ASSERT_EQ(Change(*file, 4, {{u"Memo", u"hidden" + more}}), 0);
+    ASSERT_EQ(Change(*file, 3, {{u"Secret", u"secret" + more}, {u"Memo", u"open" + more}}), 0);
     std::string wanted;
     for (std::uint64_t const row : {3, 4})
       HNode::AppendTo(wanted, HSubKey(HBSerialKey<9>(row).GetKeyString() + 1), {});
     HBLooseNodes got;
-    EXPECT_EQ(Make<RCDownloadList>().Call(place(KItems), wanted, got), 9);
+    auto call = Make<RCDownloadList>();
+    EXPECT_EQ(call.Call(place(KItems), wanted, got), 9) << length;
+    EXPECT_EQ(call.GetEdits(), file->GetMainFile()->GetSchemaVersion());
     if (got.place) {
       for (std::uint64_t const row : {3, 4}) got.place->ReadTree(HBSerialKey<9>(row), got.trees, 64 << 20);
     }

@@ -622,18 +622,23 @@ Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, H
 }
 
 Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
-                                 HBLooseNodes& come) {
+                                 HBLooseNodes& come, std::uint32_t& edits) {
   auto const download = [&](KeptRecords::Rows const& missing, HBLooseNodes& arrived) {
     std::string wanted;
     for (std::uint64_t const row : missing)
       HNode::AppendTo(wanted, HSubKey(HBSerialKey<9>(row).GetKeyString() + 1), {});
     Reader const reader(*this);
-    return RCDownloadList(mConnection, reader.GetSession(), mRemoteSerial).Call(records, wanted, arrived);
+    RCDownloadList call(mConnection, reader.GetSession(), mRemoteSerial);
+    Error const error = call.Call(records, wanted, arrived);
+    edits = call.GetEdits();
+    return error;
   };
   auto const compare = [&](HBPosition const& counts, HBPosition& different) {
     return CompareCounts(counts, different);
   };
-  return mKept->Read(records, rows, mCopy.GetSeenEdits(), {download, compare}, come);
+  Error const error = mKept->Read(records, rows, mCopy.GetSeenEdits(), {download, compare}, come);
+  if (error == kErrorAccessDenied && !mCopy.HasEdits(edits)) FollowEdits(*mConnection, mRemoteSerial, edits);
+  return error;
 }
 
 // What somebody has locked for so long that nobody waits any more comes with the next connection, as after any other loss. And a host who

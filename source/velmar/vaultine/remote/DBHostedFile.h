@@ -77,8 +77,8 @@ private:
   // As its copy knows it.
   Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,
                  bool evenIfLocked) override;
-  Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
-                     HBLooseNodes& come) override;
+  Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows, HBLooseNodes& come,
+                     std::uint32_t& edits) override;
   Error CompareCounts(HBPosition const& counts, HBPosition& different) override;
   std::uint32_t CountEdits() override;
   void Lost(Error const& error) override;

@@ -12,9 +12,10 @@ namespace Velmar {
 // number with that of the copy. It lies below all else in the reply: who doesn't ask for it doesn't see it, and from hosts who
 // don't tell it is 0.
 // An edit counts as soon as somebody could get its locks, which may be before it is whole in the file.
-inline void PushEdits(RCTransaction& reply, DBFile const* file) {
-  reply.Push(file ? file->GetSettledSchemaVersion() & ~std::uint32_t{1} : 0);
+inline std::uint32_t CountEdits(DBFile const& file) {
+  return file.GetSettledSchemaVersion() & ~std::uint32_t{1};
 }
+inline void PushEdits(RCTransaction& reply, DBFile const* file) { reply.Push(file ? CountEdits(*file) : 0); }
 inline std::uint32_t PopEdits(RCTransaction& reply) {
   return reply.ContentAvailable() >= sizeof(std::uint32_t) ? reply.Pop<std::uint32_t>() : 0;
 }

@@ -55,6 +55,7 @@ namespace {
 
 constexpr std::uint64_t kLastRow = DBBitmap::kEndRow - 1;
 constexpr std::uint32_t kMostAtOnce = 2000;
+constexpr int kMostAhead = 5;  // others may go on editing definitions
 
 bool HasItems(HBAbstractKey const& path, int at) {
   HBKey<255> part(KNull);
@@ -172,6 +173,7 @@ public:
   OwnWork(OwnWork const&) = delete;
   OwnWork& operator=(OwnWork const&) = delete;
   // What comes while it follows the first waits for its turn: others may go on for long.
+  static bool WillFollow() noexcept { return tWaiting.depth == 1 && !tWaiting.isFollowing; }
   static void End() {
     if (tWaiting.depth == 1 && !tWaiting.isFollowing) {
       tWaiting.isFollowing = true;
@@ -420,6 +422,7 @@ HBSupplier::Found HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_
   if (!all.IsSet(HBSerialKey<9>(row))) return kNothing;  // a new one of somebody here
   Arrival come;
   if (!BringFrom(table, row, ahead, news, come)) return kNothing;
+  if (come.isAhead) return kElsewhere;
   if (come.nodes.place) {  // they are long: half as many are enough the next time
     std::lock_guard const lock(mMutex);
     mTables[table].ahead = std::max(ahead / 4, 2u);
@@ -513,19 +516,23 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
   }
   OwnWork const work;
   Error error;
+  std::uint32_t edits = 0;
   if (!rows.empty()) {
-    error = AskPatiently([&] { return mHost.DownloadRows(PathOf(table, KItems), rows, come.nodes); });
+    error = AskPatiently([&] { return mHost.DownloadRows(PathOf(table, KItems), rows, come.nodes, edits); });
     DebugPrint(43) << "HostedCopy " << table.KeyToText() << " " << rows.size() << " rows from "
                    << rows.front() << " error " << error.GetCode();
   }
   if (error != 0 && error != kErrorAccessDenied) mHost.Lost(error);  // as above
   std::unique_lock lock(mMutex);
   if (error == kErrorAccessDenied) {  // so much as he gives is all that there is for us
-    mTables[table].isKeptBack = come.isKeptBack = true;
+    Table& known = mTables[table];
+    known.isKeptBack = come.isKeptBack = true;
+    come.isAhead = OwnWork::WillFollow() && !HasEdits(edits) && known.timesAhead < kMostAhead;
+    known.timesAhead = come.isAhead ? known.timesAhead + 1 : 0;
     error = 0;
   }
   // What has changed while it came is missing still.
-  bool const stays = error == 0 && !moving->isAllOutdated;
+  bool const stays = error == 0 && !moving->isAllOutdated && !come.isAhead;
   if (error == 0 && !rows.empty()) {
     moving->isWritten = true;
     ++mComings;
@@ -559,8 +566,13 @@ void HostedCopy::TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPos
   std::string trees;
   bool isKeptBack = false;  // in part
   for (HBPosition::NodeState state; (state = from.GetNext(row)) != HBPosition::kNoNode;) {
-    isKeptBack = isKeptBack || row == KKeptBack;
-    if (row == KKeptBack) continue;
+    if (row == KKeptBack) {
+      std::uint32_t edits = 0;
+      HBPosition(come).GetSwapped(KKeptBack, edits);
+      if (!HasEdits(edits)) return;
+      isKeptBack = true;
+      continue;
+    }
     // News of a record that isn't in the list are on their way.
     if (state != HBPosition::kBranchNode || !row.IsValidSerialKey() || !all.IsSet(HBSerialKey<9>(row)))
       return;

@@ -9,6 +9,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
+#include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/KeptBack.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/storage/HBEngine.h"
@@ -169,6 +170,22 @@ Error RCDownloadList::Call(HBAbstractKey const& parent, std::string_view list, H
   return error == 0 ? Error(mResult) : error;
 }
 
+// The first piece tells it.
+void RCDownloadList::PopResult() {
+  auto const result = Pop<std::uint16_t>();
+  if (CountPieces() <= 1) mResult = result;
+}
+
+void RCDownloadList::PopAddition() {
+  std::uint32_t const edits = PopEdits(*this);
+  if (CountPieces() <= 1) mEdits = edits;
+}
+
+void RCDownloadList::PushAddition() {
+  RefCountedObjPtr<NetGuestFile> const guest = mResult == kErrorAccessDenied ? FindGuest(*this) : nullptr;
+  if (guest) PushEdits(*this, guest->GetFileUser().GetMainFile());
+}
+
 void RCDownloadList::PushRequest() {
   Push(mParent);
   Push(std::uint8_t{1});
@@ -292,7 +309,7 @@ void PutNamedRecords(RCTransaction const& call, HBSerialKey<5> const& table, HBP
   PutTreesInOrder(place, WantedNodes(nodes, wanted, kept).CopyShort());
   if (!kept.HasTaken()) return;
   kept.Note();
-  place.Put(KKeptBack, nullptr, 0);
+  place.PutSwapped(KKeptBack, CountEdits(*guest->GetFileUser().GetMainFile()));
 }
 
 void RCDownloadList::PerformOperation() {

@@ -14,7 +14,8 @@ class NetGuestFile;
 void NoteRead(NetGuestFile& guest, HBAbstractKey const& records, std::span<HBKey<30> const> rows);
 
 // Names of a table's records stand at a place, for an answer that brings these along. They give way to those records that are short;
-// nothing stays there when the login gets none of the table's. Beside them is this node when something had to stay at the host.
+// nothing stays there when the login gets none of the table's. Beside them is this node when something had to stay at the host, with the
+// number of edits that his definitions have seen.
 inline constexpr HBKey<2> KKeptBack(0xFF);
 void PutNamedRecords(RCTransaction const& call, HBSerialKey<5> const& table, HBPosition& place);
 
@@ -72,21 +73,25 @@ public:
       : RCUploadDownload(connection, 92, 1048875, session, file) {}
   using RCUploadDownload::RCUploadDownload;
 
-  // `list` has a node for each of them.
+  // `list` has a node for each of them. 9: something has stayed at the host, by the rules that his definitions had after so many edits.
   Error Call(HBAbstractKey const& parent, std::string_view list, HBLooseNodes& come);
+  std::uint32_t GetEdits() const noexcept { return mEdits; }
 
 private:
   void PushRequest() override;
-  void PopResult() override { Pop(mResult); }
+  void PopResult() override;
+  void PopAddition() override;
   void PopRequest() override;
   bool TakesNodes() const noexcept override { return true; }
   void PerformOperation() override;
   void PushResult() override { Push(mResult); }
+  void PushAddition() override;
 
   std::vector<HBKey<30>> ReadWanted();
 
   HBKey<255> mParent = KNull;
   std::uint16_t mResult = 0;
+  std::uint32_t mEdits = 0;
 };
 
 }  // namespace Velmar

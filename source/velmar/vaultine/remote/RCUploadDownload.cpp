@@ -58,7 +58,9 @@ Error RCUploadDownload::SendPiece(Trailer& trailer) {
   if (Error const error = Send(); error != 0) return error;
   ++mPieces;
   PopResult();
-  return PopTrailer(trailer) ? Error() : Error(kErrorHostLost);
+  if (!PopTrailer(trailer)) return kErrorHostLost;
+  if (ContentAvailable() > trailer.size) PopAddition();
+  return HasFailed() ? Error(kErrorHostLost) : Error();
 }
 
 Error RCUploadDownload::Exchange(HBPosition const* source, HBPosition* destination) {
@@ -284,6 +286,7 @@ bool RCUploadDownload::Perform() {
   if (!isValid) SetFailed();
   SetTransactionLength(trailer.size);
   trailer.place = trailer.transfer;
+  PushAddition();
   PushTrailer(trailer);
   PushResult();
   if (mKept) mKept->isInUse = false;

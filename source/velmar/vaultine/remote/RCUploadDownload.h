@@ -42,6 +42,10 @@ protected:
   static bool HasRoom(HBPosition const& position);  // on the disk, for another piece
   virtual void PerformOperation() {}
   virtual void PushResult() {}
+  // Where guests who don't know of it see nothing.
+  virtual void PushAddition() {}
+  virtual void PopAddition() {}
+
   std::shared_ptr<HBPosition> mTransfer;
   // Without positions, for who wants it so: what has come in one piece, and what travels back in one. Both may be missing.
   virtual bool TakesNodes() const noexcept { return false; }
