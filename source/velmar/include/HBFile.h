@@ -99,8 +99,8 @@ public:
   // once.
   Error KeepInMemory(bool keeps);
   // For a tree that is not whole here: positions ask it for what they miss.
-  HBSupplier* GetSupplier() const noexcept { return mSupplier; }
-  void SetSupplier(HBSupplier* supplier) noexcept { mSupplier = supplier; }
+  HBSupplier* GetSupplier() const noexcept { return mSupplier.load(std::memory_order_acquire); }
+  void SetSupplier(HBSupplier* supplier) noexcept { mSupplier.store(supplier, std::memory_order_release); }
   virtual std::uint16_t GetRemoteHostVersion() { return 0; }
 
   // After a read or write error: closes without writing, so that the file stays marked as not clean.
@@ -318,7 +318,7 @@ private:
   Error FollowLog(HBLoggedOpening const& logged, bool writes, bool insists);
   bool LacksPages();
   Error StoreLastPageNumber();
-  HBSupplier* mSupplier = nullptr;
+  std::atomic<HBSupplier*> mSupplier{nullptr};  // a file may close while others read
   void WriteOut();
   void BeginWholeChange();
   Error EndWholeChange();

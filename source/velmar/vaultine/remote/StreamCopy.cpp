@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 #include <list>
 #include <map>
@@ -39,8 +40,12 @@ std::string GetName(DBHostContainers::Stream const& stream) {
   return context.Get().ConvertToBase16String().ToUTF8();
 }
 
-// What was used last stays, of all processes.
-void KeepRoom(std::string const& folder) {
+// What was used last stays, of all processes. There may be many thousands: nobody looks at all of them for each one that comes.
+void KeepRoom(std::string const& folder, std::uint64_t come) {
+  constexpr std::uint64_t kBetween = kMostOnDisk / 16;
+  static std::atomic<std::uint64_t> sCome{kBetween};
+  if (sCome.fetch_add(come) + come < kBetween) return;
+  sCome = 0;
   struct Old {
     fs::file_time_type time;
     fs::path path;
@@ -191,7 +196,7 @@ bool StreamCopy::Store(std::uint64_t block, std::string bytes) const {
 void StreamCopy::Publish() const {
   std::string const link = "/proc/self/fd/" + std::to_string(mFile);
   if (::linkat(AT_FDCWD, link.c_str(), AT_FDCWD, mPath.c_str(), AT_SYMLINK_FOLLOW) == 0)
-    KeepRoom(fs::path(mPath).parent_path());
+    KeepRoom(fs::path(mPath).parent_path(), mSize);
 }
 
 }  // namespace Velmar
