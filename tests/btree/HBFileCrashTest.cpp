@@ -121,6 +121,67 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
   }
 }
 
+// One write to the journal fails, and soon after that the process is killed: by then the flush must be told of elsewhere.
+TEST(HBFileCrashTest, AJournalThatFailsOnceLeavesNoHalfFlush) {
+  constexpr std::uint32_t kValues = 2040;
+  constexpr std::uint32_t kStep = 340;  // in every second page or so
+  struct Watch : FileWatcher {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      if (operation != kWrite) return 0;
+      std::string const file =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      if (file == database + ".flush" && --untilFault == 0) return EIO;
+      if (file == database && offset != 0 && untilFault <= 0 && ++pages == 2) ::raise(SIGKILL);
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::string database;
+    int untilFault = 0;
+    int pages = 0;
+  } watch;
+  bool hasFailed = true;
+  for (int write = 1; hasFailed; ++write) {
+    SCOPED_TRACE(write);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("failed.jkd12");
+    auto const put = [](HBFile& file, std::uint32_t step, char letter) {
+      std::string const value(20, letter);
+      HBPosition root(&file, KNull);
+      for (std::uint32_t i = 1; i <= kValues; i += step) root.Put(HBSerialKey<9>(i), value.data(), 20);
+    };
+    int const flushed = RunInChild([&] {
+      HBFile file(path);
+      if (file.CreateOpen() != 0) return 1;
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+      put(file, 1, 'a');
+      if (file.Flush() != 0) return 1;
+      put(file, kStep, 'b');
+      watch.database = path.StdioPath();
+      watch.untilFault = write;
+      FileWatcher::sWatcher = &watch;
+      if (file.Flush() != 0) return 1;
+      FileWatcher::sWatcher = nullptr;
+      ::_exit(watch.untilFault > 0 ? 2 : 0);
+    });
+    ASSERT_NE(flushed, 1);
+    hasFailed = flushed != 2;
+    EXPECT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (file.Open(File::kPermissionReadWrite) != 0 || file.Verify(nullptr) != 0) return 2;
+                HBPosition root(&file, KNull);
+                std::uint32_t changed = 0;
+                for (std::uint32_t i = 1; i <= kValues; i += kStep) {
+                  char value[20] = {};
+                  std::uint32_t size = 0;
+                  if (root.Get(HBSerialKey<9>(i), value, size, sizeof value) == HBPosition::kNoNode) return 3;
+                  changed += value[0] == 'b';
+                }
+                return changed == kValues / kStep ? 0 : 4;
+              }),
+              0);
+  }
+}
+
 // Behind the longest names there is no room for those of a journal, and in some folders only their owner may make files.
 TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
   int flushed = -1;

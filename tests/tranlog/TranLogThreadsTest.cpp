@@ -690,6 +690,54 @@ TEST_F(TranLogThreadsTest, AFailedLogIsNeededUntilAFlushHasEnded) {
   }
 }
 
+// Then that flush fails, too, and its file is closed: what the next opening needs stays beside it.
+TEST_F(TranLogThreadsTest, AFileThatHasLostItsLogAndAFlushOpensAgain) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  for (int write = 2; write <= 13; ++write) {
+    int const result = RunInChild([&](HBFile& file) {
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+      if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+      HBPosition root(&file, KNull);
+      FileFaults faults;
+      for (int i = 1; i <= 3; ++i) {
+        std::uint32_t const number = mReport->commits[0] + 1;
+        if (i == 3) faults.Fail(FileFaults::kWrite, 1, EIO);
+        if (i == 3) faults.Fail(FileFaults::kWrite, write, EIO);
+        root.Put(Key(10, number), "text", 4);
+        if (HardenChanges(file) == 0) mReport->commits[0] = number;
+      }
+      static_cast<void>(file.Close());
+      ::_exit(42);
+    });
+    ASSERT_EQ(result, 42);
+    ASSERT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << "write " << write;
+  }
+}
+
+// Nothing that is changed after a pause which has failed may stand behind the mark of a clean close.
+TEST_F(TranLogThreadsTest, AMarkThatIsHalfWrittenTakesNoCommits) {
+  constexpr std::uint32_t kValues = 20;
+  struct ShortHeader : FileWatcher {
+    int Before(Operation operation, int, std::int64_t offset, std::size_t& size) override {
+      if (operation == kWrite && offset == 0 && size == 4096 && !std::exchange(isOver, true)) size = 2100;
+      return 0;
+    }
+    void After(Operation, int) override {}
+    bool isOver = false;
+  } disk;
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              if (file.Open(File::kPermissionReadWrite) != 0 || !PutAndHarden(file, kValues / 2)) return 3;
+              FileWatcher::sWatcher = &disk;
+              Error const paused = file.Pause();
+              FileWatcher::sWatcher = nullptr;
+              if (paused == 0 || !PutAndHarden(file, kValues)) return 4;
+              ::_exit(42);
+            }),
+            42);
+  ExpectWhole(kValues);
+}
+
 // Whoever closes a file under the hands of others, on a full disk too, leaves what they were answered for.
 // They are answered, and wait in memory until the file goes on.
 TEST_F(TranLogThreadsTest, CommitsLeaveAFileAloneThatIsCopied) {

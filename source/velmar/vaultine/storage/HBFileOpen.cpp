@@ -312,8 +312,11 @@ Error HBFile::DoFirstWrite(bool isForLog) {
 
 // Every page is in the file, and nobody changes one before the mark is there, too.
 Error HBFile::MarkClean(bool clean) {
-  Error error = WriteCleanCloseAndSCN(clean);
-  if (error != 0) return error;
+  if (Error const error = WriteCleanCloseAndSCN(clean); error != 0) {
+    // A part of the header may be there, and with it the mark.
+    mFirstWriteDone = WriteCleanCloseAndSCN(false) == 0;
+    return error;
+  }
   mFirstWriteDone = false;
   mDirty = false;
   return File::Flush(false);

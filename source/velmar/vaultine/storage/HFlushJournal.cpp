@@ -250,7 +250,7 @@ bool HFlushJournal::WriteState(File& file, std::uint32_t state, std::uint32_t le
   if (error == kErrorDiskFull) mIsDiskFull = true;
   bool const isWritten = error == 0 && written == kStateSize;
   if (!isWritten) mWorks = false;
-  mIdle = state == kIdle;
+  mIdle = isWritten && state == kIdle;
   return isWritten;
 }
 
@@ -366,6 +366,7 @@ bool HFlushJournal::MoveToSpare() {
     std::uint32_t const at = static_cast<std::uint32_t>(moved.size()) + 1;
     std::uint32_t written = 0;
     if (!ReadBlocks(image, block.get(), 1) ||
+        (!image.memory && CheckSum(0, block.get(), kBlock) != image.check) ||
         spare->Write(block.get(), kBlock, std::int64_t{kBlock} * at, written) != 0 || written != kBlock) {
       static_cast<void>(spare->Close());
       static_cast<void>(spare->GetPath().Delete());
@@ -410,23 +411,14 @@ Error HFlushJournal::TakeRoom(std::uint32_t length, Write const& write) const {
   return error;
 }
 
-bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
+// All pages of the flush are on the disk then, and the next opening finds them.
+bool HFlushJournal::Seal(std::uint32_t length) {
   std::vector<unsigned char> table;
   std::uint32_t at = 0;
   std::uint32_t count = 0;
   {
     std::lock_guard lock(mMutex);
-    if (exact) {
-      std::erase_if(mTaken, [&](auto const& image) { return image.first >= length; });
-    } else {
-      for (auto const& [page, image] : mTaken) length = std::max(length, page + 1);
-    }
     count = static_cast<std::uint32_t>(mTaken.size());
-    // Beside some databases no journal can be made: in a folder that only its owner may change, or behind a name that
-    // leaves no room for a longer one. Where there is none elsewhere either, the flush goes on without.
-    if (count == 0 || (!mWorks && MayGoWithout() && !MoveToSpare())) return true;
-    if (mWorks) mWorks = StoreFromMemory();
-    if (!mWorks && !MoveToSpare()) return false;
     std::uint32_t const blocks = (count * 16 + kBlock - 1) / kBlock;
     table.resize(std::size_t{blocks} * kBlock);
     unsigned char* entry = table.data();
@@ -443,13 +435,37 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     }
   }
   File& file = mSpare ? *mSpare : *mFile;
-  if (!WriteBlocks(file, table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at)) {
-    mWorks = false;
-    return MayGoWithout();
+  return WriteBlocks(file, table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&
+         WriteState(file, kCommitted, length, at, count, CheckSum(0, table.data(), table.size())) &&
+         (file.Flush(mSpare || std::exchange(mIsNew, false)) == 0 || (!mSpare && Renew()));
+}
+
+bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
+  {
+    std::lock_guard lock(mMutex);
+    if (exact) {
+      std::erase_if(mTaken, [&](auto const& image) { return image.first >= length; });
+    } else {
+      for (auto const& [page, image] : mTaken) length = std::max(length, page + 1);
+    }
+    // Beside some databases no journal can be made: in a folder that only its owner may change, or behind a name that
+    // leaves no room for a longer one. Where there is none elsewhere either, the flush goes on without.
+    if (mTaken.empty() || (!mWorks && MayGoWithout() && !MoveToSpare())) return true;
+    if (mWorks) mWorks = StoreFromMemory();
+    if (!mWorks && !MoveToSpare()) return false;
   }
-  if (!WriteState(file, kCommitted, length, at, count, CheckSum(0, table.data(), table.size())) ||
-      (file.Flush(mSpare || std::exchange(mIsNew, false)) != 0 && (mSpare || !Renew())))
-    mWorks = false;
+  mWorks = Seal(length);
+  // A kill would leave half a flush of one that goes on without.
+  if (!mWorks && !mSpare) {
+    bool const isDiskFull = mIsDiskFull;
+    bool isMoved = false;
+    {
+      std::lock_guard lock(mMutex);
+      isMoved = MoveToSpare();
+    }
+    mWorks = isMoved && Seal(length);
+    if (!mWorks) mIsDiskFull = isDiskFull;  // that of the database
+  }
   // The next opening may look for that disk in vain. Without room here for the first block a file that is not logged is verified
   // all the same.
   if (mWorks && mSpare && mFile) {
@@ -554,7 +570,7 @@ void HFlushJournal::Close(bool closedCleanly) {
   UniversalPath const path = mFile->GetResolvedPath();
   bool const isThere = File(path).GetFileIdentifier() == mFile->GetFileIdentifier();
   static_cast<void>(mFile->Close());
-  if (isThere && mIdle && (closedCleanly || mOpening == 0)) {
+  if (isThere && (closedCleanly || (mIdle && mOpening == 0))) {
     Discard(path);
     DeleteKept();
   }

@@ -126,6 +126,7 @@ private:
   void CountPages() noexcept;
   bool StoreFromMemory();
   bool MoveToSpare();
+  bool Seal(std::uint32_t length);
   void DropSpare();
   bool ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const;
   bool WriteBlocks(File& file, void const* data, std::uint32_t count, std::uint32_t block);
