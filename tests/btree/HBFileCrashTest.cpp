@@ -182,6 +182,32 @@ TEST(HBFileCrashTest, AJournalThatFailsOnceLeavesNoHalfFlush) {
   }
 }
 
+// Nobody is left then to try it again.
+TEST(HBFileCrashTest, ClosingOutlivesEachWriteThatFailsOnce) {
+  for (int const failure : {EIO, ENOSPC}) {
+    bool hasFailed = true;
+    for (int write = 1; hasFailed; ++write) {
+      SCOPED_TRACE(testing::Message() << failure << " at write " << write);
+      TreeFile file;
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+      HBPosition root(file.Get(), KNull);
+      for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+      ASSERT_EQ(file->Close(), 0);
+      ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+      root.SetAnchorToRoot(file.Get());
+      for (std::uint32_t step = 401; step <= 500; ++step) TakeStep(root, step);
+      {
+        FileFaults faults;
+        faults.Fail(FileFaults::kWrite, write, failure);
+        static_cast<void>(file->Close());
+        hasFailed = faults.GetCount(FileFaults::kWrite) >= write;
+      }
+      ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+      EXPECT_EQ(Check(*file, 500), "");
+    }
+  }
+}
+
 // Behind the longest names there is no room for those of a journal, and in some folders only their owner may make files.
 TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
   int flushed = -1;

@@ -357,6 +357,8 @@ Error HBFile::Close() {
   bool isClean = false;
   if (!isForced && GetKind() != kKindTemporary && !IsReadOnly()) {
     error = cache.FlushFile(this, kFlushLocked);
+    // No other flush will try it again.
+    if (error == kErrorDiskFull && IsOpen()) error = cache.FlushFile(this, kFlushLocked);
     if (error == 0 && mFirstWriteDone && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData) &&
         RemoveFreeBlocks() == 0) {
       mPaused = true;  // commits that wait for the log have all they need here, and would take the mark away

@@ -210,6 +210,8 @@ Error HCacheMgr::Flush::Mark() {
   if (mPages.empty() && !mJournal.HasPagesAside()) return 0;
   std::uint32_t before = 0;
   Error error = mFile.DoFirstWrite();
+  // Nothing is written yet, so that a fault which passes costs nothing.
+  if (error != 0 && error != kErrorDiskFull) error = mFile.DoFirstWrite();
   if (error == 0) error = mFile.GetPagedEOF(before, HPage::kBlockSize);
   if (error == kErrorDiskFull) {
     for (HBFile::ChangedPage const& changed : mPages) mFile.NoteChangedFrame(changed.frame);
