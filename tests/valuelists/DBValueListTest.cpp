@@ -368,6 +368,18 @@ TEST_F(DBValueListTest, TellsLongTextsApart) {
 }
 
 // Their accents have no room in a key that letters have nearly filled.
+// One record may have several that begin alike.
+TEST_F(DBValueListTest, HasAllLongTextsOfARecord) {
+  unistring const beginning(300, u'x');
+  Order({{beginning + u"a\r" + beginning + u"b", u"1"}, {beginning + u"b\r" + beginning + u"c", u"1"}});
+  DBValueListIterPtr values;
+  values.Setup(*file, SpecOf(u"Customer"), file->GetLocale());
+  std::string const x(300, 'x');
+  EXPECT_EQ(Read(values), (Texts{x + "a", x + "b", x + "c"}));
+  values.Setup(*file, SpecOf(u"Customer"), file->GetLocale(), true, true);
+  EXPECT_TRUE(values->IsValuePresent(Text(beginning + u"c")));
+}
+
 TEST_F(DBValueListTest, TellsLongTextsApartByTheirAccents) {
   unistring const beginning(107, u'x');
   Order({{beginning + u"e", u"1"}, {beginning + u"\u00E9", u"1"}});

@@ -96,13 +96,16 @@ Locale DBFieldValues::GetTextLocale() const {
              : mData->GetLocale();
 }
 
-// The value, or word, that the index has under a key. When others commit meanwhile, the record may have another one by now.
-bool DBFieldValues::ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& key, unistring& text) {
+// The value, or word, that the index has under a key, or all of them where keys end. When others commit meanwhile, the record may have
+// another one by now.
+void DBFieldValues::ReadValues(HBSerialKey<9> const& row, HBAbstractKey const& key, bool takesAll,
+                               std::vector<unistring>& texts) {
+  texts.clear();
   std::int16_t const repetitions = static_cast<std::int16_t>(mPrimary->GetMaxRepetitions());
   HBKey<255> found;
   for (std::int16_t repetition = 1; repetition <= repetitions; ++repetition) {
     DBFieldSpec const field(mSpec.primary.GetTableKey(), mPrimary->GetKey(), repetition);
-    if (mReader->Get(row, field, *mPrimary, *mData) != 0) return false;
+    if (mReader->Get(row, field, *mPrimary, *mData) != 0) return;
     bool const isCurrent = mChanges && mReader->CountChanged() == 0 && mChanges->GetCommitCount() == mCommits;
     std::u16string_view const all = mData->GetAsText().View();
     for (TextIterator value(all, GetTextLocale()); value.GetNextValue();) {
@@ -111,18 +114,17 @@ bool DBFieldValues::ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& ke
       if (!mSpec.byWord) {
         if (!isOnly) DBMetaTree::MakeIndexKey(found, value, *mPrimary, true);
         if (!isOnly && !(found == key)) continue;
-        text = value.GetValueView();
-        return !text.empty();
+        if (!value.GetValueView().empty()) texts.emplace_back(value.GetValueView());
+        if (!takesAll) return;
       }
-      while (value.GetNextWord()) {
+      while (mSpec.byWord && value.GetNextWord()) {
         DBMetaTree::MakeIndexKey(found, value, *mPrimary, false);
         if (!(found == key)) continue;
-        text = value.GetWordView();
-        return true;
+        texts.emplace_back(value.GetWordView());
+        if (!takesAll) return;
       }
     }
   }
-  return false;
 }
 
 DBError DBFieldValues::ReadSecondary(HBSerialKey<9> const& row, unistring& text) {
@@ -201,16 +203,18 @@ void DBFieldValues::VisitEntry(HBAbstractKey const& key, Visitor const& visit, b
   mVisitedEntry = key;
   EntryRows rows(mIndex, key);
   Value value;
+  std::vector<unistring> texts;
   for (HBSerialKey<9> row; !mHasKeptRows && goesOn && rows.Next(row);) {
-    if (!ReadValue(row, key, value.primary)) continue;
-    if (key == DBMetaTree::KInvalidEntry) value.primary = u"?";
+    ReadValues(row, key, isShared, texts);
+    if (texts.empty()) continue;
     static_cast<void>(ReadSecondary(row, value.secondary));
     mVisitedRow = row;
     if (!isShared) {
+      value.primary = key == DBMetaTree::KInvalidEntry ? unistring(u"?") : std::move(texts[0]);
       goesOn = visit(value);
       return;
     }
-    shared.push_back(value);
+    for (unistring const& text : texts) shared.push_back({text, value.secondary});
   }
   GatherFormerEntries();
   if (auto const former = mFormerEntries.find(key); former != mFormerEntries.end()) {

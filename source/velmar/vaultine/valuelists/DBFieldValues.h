@@ -87,7 +87,8 @@ private:
   void AddFormerEntries(HBSerialKey<9> const& row);
   void GatherFormerEntries();
   void ReadKeptRows(Task& task);
-  bool ReadValue(HBSerialKey<9> const& row, HBAbstractKey const& key, unistring& text);
+  void ReadValues(HBSerialKey<9> const& row, HBAbstractKey const& key, bool takesAll,
+                  std::vector<unistring>& texts);
   void ReadAll(HBSerialKey<9> const& row, std::vector<Value>& values);
   Locale GetTextLocale() const;
   DBError ReadSecondary(HBSerialKey<9> const& row, unistring& text);
