@@ -137,6 +137,48 @@ TEST_F(ReconnectTest, SeesNewRecordsInTheirPlacesThatItsHostHasLost) {
   EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
 }
 
+// Two people have begun records when their host is killed, and somebody there makes one before they are back. Or a backup from before that
+// takes its place. Whoever comes first takes no number that the other one still has.
+TEST_F(ReconnectTest, NewRecordsOfAllKeepTheirPlacesAtTheNextHost) {
+  std::string const shop = engine.GetPath().StdioPath();
+  DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(his.OpenFileUser(other, path), 0);
+  for (bool const isBackup : {true, false}) {
+    SCOPED_TRACE(isBackup ? "backup" : "kill");
+    std::size_t const before = GetOrders(*file).size();
+    auto const keep = [&] {
+      ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+      std::filesystem::copy_file(shop, shop + ".left", std::filesystem::copy_options::overwrite_existing);
+    };
+    if (isBackup) keep();
+    DBTransaction first;
+    DBTransaction second;
+    DBRecordCursor hersNew(*remote, orders);
+    DBRecordCursor hisNew(*other, orders);
+    ASSERT_EQ(hersNew.Create(first), 0);
+    ASSERT_EQ(Put(hersNew, first, u"Customer", u"Cleo"), 0);
+    ASSERT_EQ(hisNew.Create(second), 0);
+    ASSERT_EQ(Put(hisNew, second, u"Customer", u"Dora"), 0);
+    if (!isBackup) keep();
+    remote->GetMainFile()->GetConnection()->Disconnect();
+    ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    std::filesystem::copy_file(shop + ".left", shop, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+    if (!isBackup) AddOrder(u"Emil", u"1", u"1");
+    ASSERT_EQ(his.ReconnectFile(*other), 0);
+    EXPECT_EQ(second.RelockRecords(), 0);
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    EXPECT_EQ(first.RelockRecords(), 0);
+    EXPECT_EQ(first.Commit(), 0);
+    EXPECT_EQ(second.Commit(), 0);
+    EXPECT_EQ(GetOrders(*file).size(), before + (isBackup ? 2 : 3));
+    EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+  }
+}
+
 using ReconnectThreadsTest = ReconnectTest;
 
 // Whatever way each of them goes: one opens it anew while another still has what was lost, and both may call for it at once.

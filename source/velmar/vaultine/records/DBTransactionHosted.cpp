@@ -171,21 +171,26 @@ void DBTransaction::NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row) {
   mMemory->versions[{&proxy, row}] = GetVersion(proxy, row);
 }
 
-// A host that has begun anew may give the numbers of its new records to others.
+// A host that has begun anew may give the numbers of its new records to others. So nobody gets those up to the last one any more, but
+// others who come back later have some of them: this one has only what it locks.
 DBError DBTransaction::KeepNumbers(Table const& table) {
   std::uint64_t last = 0;
   for (DBHeldRow const& row : table) {
     if (row.state == kNew) last = row.row;
   }
   DBFileUser const& fileUser = table.proxy->GetFileUser();
+  std::uint32_t const nobody = DBLockMgr::NextTransactionId();
   auto const reserve = [&](std::uint64_t count, HBSerialKey<9>& first) {
     return fileUser.GetHost()->ReserveRows(
-        fileUser, mLockId, table.proxy->GetTableKey(),
+        fileUser, nobody, table.proxy->GetTableKey(),
         static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX)), first);
   };
   HBSerialKey<9> next;
-  DBError const error = reserve(1, next);
-  return error == 0 && next.GetValue() < last ? reserve(last - next.GetValue(), next) : error;
+  DBError error = reserve(1, next);
+  if (error == 0 && next.GetValue() < last) error = reserve(last - next.GetValue(), next);
+  DBLockMgr::Get().KillAllLocks(DBLockUser(fileUser, nobody), fileUser.GetMainFile()->GetRemoteSerialNumber(),
+                                false);
+  return error;
 }
 
 // With the lock comes what others have committed; so the record is read after it. A host that is lost again meanwhile says
