@@ -87,6 +87,7 @@ TEST_F(StoredFormulasTest, GiveWhatTypedOnesGive) {
 
 TEST_F(StoredFormulasTest, SelfIsTheFieldThatHasThem) {
   AddFields({{u"Name", kDataText, 0, 0, u"1"},
+             {u"Label", kDataText, 0, 0, u"1"},
              {u"Code", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"1"}});
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
@@ -107,12 +108,17 @@ TEST_F(StoredFormulasTest, SelfIsTheFieldThatHasThem) {
   };
   set(u"Name", DBField::kFieldFormula, u"GetFieldName(Self) & Quantity");
   set(u"Code", DBField::kEntryFormula, u"Upper(Self) & Quantity");
+  set(u"Label", DBField::kFieldFormula, u"Code & \"!\"");
   ASSERT_EQ(schema.Commit(), 0);
   AddRecord({{u"Quantity", u"3"}, {u"Code", u"ab"}});
   DBRecordCursor record(*file, orders);
   ASSERT_TRUE(record.GetNext());
   EXPECT_EQ(Get(record, u"Name"), "More::Name3");
   EXPECT_EQ(Get(record, u"Code"), "AB3");
+  DBTransaction transaction;
+  ASSERT_EQ(Put(record, transaction, u"Quantity", u"4"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(record, u"Code") + " " + Get(record, u"Label"), "AB34 AB34!");
 }
 
 // Such as a telephone number, or how exactly something was measured.

@@ -247,7 +247,8 @@ void DBDepend::ComputeClosure(HBPosition& node, DBField const& field) {
     }
     pending = std::move(next);
   }
-  mOrder.emplace(closure.size(), field.GetKey());
+  // One that uses itself reaches no less than those that use it, and yet comes before them.
+  mOrder.emplace(closure.size() - closure.count(HBKey<15>(field.GetKey())), field.GetKey());
 }
 
 void DBDepend::MarkPureCalcs() {
