@@ -68,6 +68,30 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
   EXPECT_EQ(Guest(path, u"Ann", u"daisy").error, 0);
 }
 
+// Wherever the one who takes them and the one who has them are.
+TEST_F(GuestRightsTest, RightsEndAtOnceForEverybody) {
+  AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());
+  AddGuest(u"Tom", u"plum", DBPrivileges::KFullAccess());
+  Guest eva(path, u"Eva", u"oak");
+  Guest tom(engine.GetPath(), u"Tom", u"plum");
+  ASSERT_EQ(eva.error, 0);
+  ASSERT_EQ(tom.error, 0);
+  EXPECT_TRUE(tom.file->HasGlobalAccess());
+  for (HBSerialKey<7> const& set : {DBPrivileges::KReadOnly(), DBPrivileges::KFullAccess()}) {
+    DBUserAccount account(*eva.file, u"Tom");
+    ASSERT_EQ(account.Open(), 0);
+    account.SetPrivilegesKey(set);
+    ASSERT_EQ(account.Commit(), 0);
+    bool const hasAll = set == DBPrivileges::KFullAccess();
+    EXPECT_EQ(tom.file->HasGlobalAccess(), hasAll);
+    DBTransaction transaction;
+    DBRecordCursor order(*tom.file, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(Put(order, transaction, u"Quantity", u"4"), hasAll ? 0 : 200);
+  }
+  ASSERT_EQ(DBUserAccount(*eva.file, u"Tom").Delete(), 0);
+  EXPECT_FALSE(tom.file->HasGlobalAccess());
+}
+
 // While guests edit the definitions of a table, its numbers go on: of all that have it open, and also of the fields that change.
 TEST_F(GuestRightsTest, EditsOfFieldsTakeNoSerialNumbersBack) {
   AddGuest(u"Eve", u"pear", DBPrivileges::KFullAccess());

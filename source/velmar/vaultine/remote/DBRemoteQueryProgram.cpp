@@ -232,6 +232,7 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   // The guest holds the locks of these tables.
   for (HBSerialKey<5> const& table : edited.tables)
     static_cast<void>(DBRecordContext::Get().ApplySchemaChanges(fileUser, table, false));
+  if (edited.hasAccounts) fileUser.GetMainFile()->TouchRights();  // also of those who are logged in here
   if (edited.hasCatalogs) RCNetworkStack::Announce();
   return error;
 }
