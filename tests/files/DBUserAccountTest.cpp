@@ -272,7 +272,13 @@ TEST_F(DBUserAccountTest, AccountsAndSetsMustBeSound) {
   ASSERT_EQ(accounts.Open(), 0);
   ChangeAccount(u"Admin", [](DBUserAccount& admin) { admin.SetEnabled(false); });
   EXPECT_EQ(accounts.Commit(), 9);  // nobody could log in any more
-  EXPECT_TRUE(DBUserAccount(*file, u"Admin").IsEnabled());
+  DBUserAccount admin(*file, u"Admin");
+  EXPECT_TRUE(admin.IsEnabled());
+  ASSERT_EQ(admin.Open(), 0);
+  EXPECT_EQ(admin.SetPassword(u"Rose", true), 0);
+  admin.SetEnabled(false);
+  EXPECT_EQ(admin.Commit(), 9);
+  EXPECT_EQ(file->GetUpdatedPassword(), u"");  // by which he comes in, as before
 
   HBSerialKey<7> const used = AddSet(u"Used", 0x6304);
   AddAccount(*file, u"Ben", u"", used);

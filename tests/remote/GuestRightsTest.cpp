@@ -68,6 +68,25 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
   EXPECT_EQ(Guest(path, u"Ann", u"daisy").error, 0);
 }
 
+// What else they change with it isn't lost.
+TEST_F(GuestRightsTest, ManagersChangeTheirOwnAccountsAsAWhole) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Duplicate(DBPrivileges(*file, DBPrivileges::KDataEntry())), 0);
+  ASSERT_EQ(set.SetName(u"Managers"), 0);
+  set.SetFileOptions(set.GetFileOptions() | DBPrivileges::kManageAccounts);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Office", u"ink", HBSerialKey<7>(set.GetKey()));
+  Guest office(path, u"Office", u"ink");
+  ASSERT_EQ(office.error, 0);
+  DBUserAccount account(*office.file, u"Office");
+  ASSERT_EQ(account.Open(), 0);
+  ASSERT_EQ(account.SetName(u"Bureau"), 0);
+  ASSERT_EQ(account.SetPassword(u"pen", true), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  EXPECT_EQ(Guest(path, u"Bureau", u"pen").error, 0);
+  EXPECT_EQ(Guest(path, u"Office", u"pen").error, 212);
+}
+
 // Wherever the one who takes them and the one who has them are.
 TEST_F(GuestRightsTest, RightsEndAtOnceForEverybody) {
   AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());

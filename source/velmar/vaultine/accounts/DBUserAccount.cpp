@@ -324,8 +324,11 @@ DBError DBUserAccount::Validate(InteractiveErrorHandler*) {
 DBError DBUserAccount::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   DBFileUser& fileUser = GetFileUser();
   DBHost* const host = fileUser.GetHost();
-  if (!host || !IsOpen() || !mOwnPassword || fileUser.HasGlobalAccess())
-    return DBCatalogMember::Commit(abortOnError, handler);
+  if (!host || !IsOpen() || !mOwnPassword || fileUser.HasAccess(DBPrivileges::kManageAccounts)) {
+    DBError const error = DBCatalogMember::Commit(abortOnError, handler);
+    if (error == 0 && mOwnPassword) fileUser.SetUpdatedPassword(mOwnPassword->Get());
+    return error;
+  }
   unistringSecure const password(mOwnPassword->Get());
   DBAuthenticationInfo credentials(fileUser.GetAuthenticationInfo());
   credentials.SetNewPassword(fileUser.GetUpdatedPassword());
@@ -347,7 +350,6 @@ DBError DBUserAccount::DoCommitProcessing(InteractiveErrorHandler* handler) {
   }
   if (error != 0) return error;
   UpdateCRC();
-  if (mOwnPassword) GetFileUser().SetUpdatedPassword(mOwnPassword->Get());
   return 0;
 }
 
