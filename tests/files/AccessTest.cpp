@@ -11,6 +11,7 @@
 #include "DBPrivileges.h"
 #include "DBRelation.h"
 #include "DBValueListIter.h"
+#include "support/ApplicationInfo.h"
 #include "vaultine/locks/DBLockType.h"
 
 namespace Velmar {
@@ -536,6 +537,22 @@ TEST_F(AccessTest, OthersLogInWhoeverOpenedTheFile) {
                                DBAuthenticationInfo(DBAuthenticationInfo::kDefaultAdministrator)),
             212);
   EXPECT_EQ(other.OpenFileUser(theirs, engine.GetPath(), nullptr, {u"Admin", u"Sunflower"}), 0);
+}
+
+// A server gets into its own files, and works there for others.
+TEST_F(AccessTest, WhoComesAfterTheHostIsHimself) {
+  int const type = ApplicationInfo::GetApplicationType();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ApplicationInfo::SetApplicationType(ApplicationInfo::kServer);
+  DBAuthenticationInfo const host(DBAuthenticationInfo::kDefaultAdministrator);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, host), 0);
+  EXPECT_EQ(file->Relogin({u"Ann", u"guess"}, false, 1), 212);
+  EXPECT_TRUE(file->HasGlobalAccess());
+  EXPECT_EQ(file->Relogin({u"Ann", u"x"}, false, 1), 0);
+  EXPECT_FALSE(file->HasGlobalAccess());
+  EXPECT_EQ(file->Relogin(host, false, 1), 0);
+  EXPECT_TRUE(file->HasGlobalAccess());
+  ApplicationInfo::SetApplicationType(type);
 }
 
 // A process that is killed leaves what is on the disk.

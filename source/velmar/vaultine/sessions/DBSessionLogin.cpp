@@ -61,6 +61,12 @@ DBError RenewOAuth(DBFileUser const& fileUser, DBAuthenticationInfo& credentials
       DBFileError(kErrorSignedOut, Error(kErrorCannotOpenFile), fileUser.GetUniversalPath(), unistring()));
 }
 
+// What kind of client somebody is stays when he logs in again. That he was the host does not: then anybody would be.
+unistring GetKind(DBAuthenticationInfo const& former) {
+  unistring const& keyword = former.GetPrivilegeExtension();
+  return keyword == DBAuthenticationInfo::kPredefined ? unistring() : keyword;
+}
+
 // Every login ends here: 0 and the account, or why not.
 DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account,
                       unistring const* newPassword) {
@@ -215,7 +221,7 @@ DBError DBSession::UILogin(DBFileUser& fileUser, DBAuthenticationInfo credential
   DBHostIdentity const host = fileUser.GetHost() ? fileUser.GetHost()->GetIdentity() : DBHostIdentity();
   bool usesToken = host.takesToken && ZORO::GetInstance().HaveSecurityToken();
   if (usesToken) flags.bits |= LoginFlags::kMayUseToken;
-  unistring const extension = fileUser.mCredentials.GetPrivilegeExtension();  // of the login before this one
+  unistring const extension = GetKind(fileUser.mCredentials);
   SetAuthenticateFileUser(&fileUser);
   for (;;) {
     std::unique_ptr<unistringSecure> newPassword;
@@ -289,7 +295,8 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
     error = mSession.UILogin(*this, {}, flags, 0, account, attempts);
   } else {
     DBAuthenticationInfo credentials(given);
-    credentials.SetPrivilegeExtension(mCredentials.GetPrivilegeExtension());
+    if (credentials.GetType() != DBAuthenticationInfo::kDefaultAdministrator)
+      credentials.SetPrivilegeExtension(GetKind(mCredentials));
     error = LoginFileUser(*this, credentials, account, nullptr);
     if (error == 0) {
       mCredentials = credentials;
