@@ -106,6 +106,27 @@ TEST_F(IdentityLoginTest, AsksInSeveralSteps) {
   EXPECT_EQ(remote->GetUserAccountKey(), sStaff);
 }
 
+// An application that leaves names and passwords to the file.
+TEST_F(IdentityLoginTest, PasswordsChangeOrStay) {
+  DBUserAccountCatalog::SetExternalAuthenticator([](DBFileUser const* user, DBAuthenticationInfo& credentials,
+                                                    HBAbstractKey& account, unsigned, RCConnection const*) {
+    return DBUserAccountCatalog::InternalAuthenticator(user, credentials, account);
+  });
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
+  DBUserAccount account(*remote, u"Ann");
+  ASSERT_EQ(account.Open(), 0);
+  ASSERT_EQ(account.SetPassword(u"tulip", true), 0);
+  EXPECT_EQ(account.Commit(), 0);
+  HBKey<255> key(KNull);
+  DBAuthenticationInfo credentials(u"Ann", u"tulip");
+  unistring const tooLong(101, u'x');
+  EXPECT_EQ(remote->GetHost()->Login(*remote, credentials, &tooLong, key), 11);
+  DBSession again;
+  EXPECT_EQ(again.OpenFileUser(remote, path, nullptr, {u"Ann", u"tulip"}), 0);
+}
+
 // The service may take long, and the host has others to open its files for.
 TEST_F(IdentityLoginTest, KeepsNobodyElseWaiting) {
   DBSession hers;

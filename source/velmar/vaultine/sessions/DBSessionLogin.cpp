@@ -107,10 +107,16 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
     if (newPassword) {
       if (error != 0 && error != kErrorPasswordExpired) return error;
       error = ChangePassword(fileUser, account, credentials.GetPassword(), *newPassword);
+      if (error != 0) return error;
     }
   }
-  if (external && type != DBAuthenticationInfo::kGuest)
+  if (external && type != DBAuthenticationInfo::kGuest) {
+    // It hears the password that counts by now. Other files may still have the former one, by which this one's user comes there.
+    unistringSecure const former(credentials.GetPassword());
+    if (newPassword) credentials.SetNewPassword(*newPassword);
     error = external(&fileUser, credentials, account, 0, fileUser.GetGuest());
+    if (newPassword) credentials.SetNewPassword(former.Get());
+  }
   if (error == kErrorNextLoginStep) error.Set(DBNextLoginStep(credentials));
   if (error != 0 || credentials.GetPrivilegeExtension().empty()) return error;
 
