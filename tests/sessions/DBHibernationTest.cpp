@@ -16,12 +16,13 @@ public:
   using DBSession::DBSession;
   int asked = 0;
   unistring typed = u"rose";
+  unistring name = u"Ann";
 
 protected:
   DBError Authenticate(DBError const&, LoginFlags, UniversalPath const&, DBAuthenticationInfo& credentials,
                        std::unique_ptr<unistringSecure>&, DBHostIdentity const&) override {
     ++asked;
-    credentials = {u"Ann", typed};
+    credentials = {name, typed};
     return 0;
   }
 };
@@ -122,6 +123,29 @@ TEST_F(DBHibernationTest, WhoHasAnotherPasswordByNowIsAskedForIt) {
   AskingSession after;
   EXPECT_NE(after.RestoreFromHibernation(), 0) << "she types the old one";
   after.typed = u"lily";
+  EXPECT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_TRUE(GetOnlyFile(after));
+}
+
+// What she has entered is hers under any name, and nobody else's.
+TEST_F(DBHibernationTest, WhoHasAnotherNameByNowGoesOn) {
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  DBUserAccount account(*file, u"Ann");
+  ASSERT_EQ(account.Open(), 0);
+  ASSERT_EQ(account.SetName(u"Anna"), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  AddAccount(*file, u"Ben", u"rose", DBPrivileges::KDataEntry());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  AskingSession after;
+  after.name = u"Ben";
+  EXPECT_EQ(after.RestoreFromHibernation(), 212);
+  after.name = u"Anna";
   EXPECT_EQ(after.RestoreFromHibernation(), 0);
   EXPECT_TRUE(GetOnlyFile(after));
 }

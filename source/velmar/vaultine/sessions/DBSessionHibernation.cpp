@@ -25,7 +25,8 @@ namespace Velmar {
 //   01  the path, the file's identifier, 8 bytes; account and password, which only this user can read; type of the account, 4;
 //       kind of client; the file's number, 4; who stands by for its host; 1 when it may log in by itself; after how many minutes its
 //       user is asked again, 4, or -1
-//   02  what the file user keeps of itself     FD  incarnation of the file, 8 bytes     FF  its disk had failed
+//   02  what the file user keeps of itself     17  key of its account
+//   FD  incarnation of the file, 8 bytes       FF  its disk had failed
 
 namespace {
 
@@ -316,6 +317,7 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
     isWhole = record.Write(stream) && isWhole;
   }
   HBCharOStream(state, PathOf(KType)).PutBytes(own.GetBytes().data(), own.GetBytes().size());
+  state.Put(PathOf(KAccess), fileUser.GetUserAccountKey());
   state.PutSwapped(PathOf(KIncarnationID), file.GetIncarnationID());
   if (!fileUser.HasFile() && !fileUser.IsRemote()) state.Put(PathOf(KEnd), nullptr, 0);
 
@@ -431,6 +433,18 @@ DBError DBSession::RestoreFromHibernation() {
   return error;
 }
 
+namespace {
+
+// It may have got another name meanwhile. One that a service gives to several people tells of none of them.
+bool IsSameAccount(DBFileUser const& fileUser, unistring const& name, HBPosition saved) {
+  HBKey<15> key(KNull);
+  if (fileUser.GetUserNameW().CaseInsensitiveEqual(name)) return true;
+  return saved.Get(PathOf(KAccess), key) != HBPosition::kNoNode && key == fileUser.GetUserAccountKey() &&
+         DBUserAccount(fileUser, key).GetUserType() == DBUserAccount::kInternal;
+}
+
+}  // namespace
+
 // The session's saved temporary file tells what to open.
 DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& restored) {
   Hibernation& state = *mHibernation;
@@ -474,7 +488,8 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
   // The session had it open already, and may have other work in it.
   if (!HBPosition(fileUser->GetTempFile(), KNull).NodeExists(KHibernation)) return kErrorInUse;
   restored.push_back(fileUser);
-  if (!fileUser->GetUserNameW().CaseInsensitiveEqual(record.account)) return kErrorWrongAccount;
+  if (!IsSameAccount(*fileUser, record.account, HBPosition(state.tempFile.get(), KNull)))
+    return kErrorWrongAccount;
   if (asks) state.confirmed.emplace(fileUser->GetUserNameW(), fileUser->GetUpdatedPassword());
   return 0;
 }
