@@ -223,6 +223,7 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
     DBPrivilegeExtensionsCatalog(fileUser).RebuildListsInFile();
   }
   if (DBError const closed(change.End()); error == 0) error = closed;
+  if (edited.hasAccounts) fileUser.GetMainFile()->TouchRights();  // also of those who are logged in here
   if (error == 0 && edited.hasCatalogs) error = DBError(HardenChanges(*fileUser.GetMainFile()));
   fileUser.FollowSchema();
   // Whoever saves the file with its pictures looks there.
@@ -232,7 +233,6 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   // The guest holds the locks of these tables.
   for (HBSerialKey<5> const& table : edited.tables)
     static_cast<void>(DBRecordContext::Get().ApplySchemaChanges(fileUser, table, false));
-  if (edited.hasAccounts) fileUser.GetMainFile()->TouchRights();  // also of those who are logged in here
   if (edited.hasCatalogs) RCNetworkStack::Announce();
   return error;
 }
