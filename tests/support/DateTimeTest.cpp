@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <fstream>
 #include <sstream>
 
@@ -84,6 +85,17 @@ TEST(DateTimeTest, CompletesAMissingYear) {
   for (auto const& c : cases) {
     EXPECT_EQ(DateTime::AdjustTwoDigitYear(c.shortYear, c.currentYear), c.expected) << c.shortYear;
   }
+}
+
+TEST(DateTimeTest, NowIsThatOfTheZoneWhichIsSet) {
+  char const* const value = std::getenv("TZ");
+  std::string const former = value ? value : "";
+  ASSERT_EQ(::setenv("TZ", "HOME0", 1), 0);
+  std::int64_t const here = DateTime::Now().GetMicroSecsSinceYearOne();
+  ASSERT_EQ(::setenv("TZ", "AWAY-9", 1), 0);
+  std::int64_t const there = DateTime::Now().GetMicroSecsSinceYearOne();
+  EXPECT_EQ((there - here) / 3'600'000'000, 9);
+  value ? ::setenv("TZ", former.c_str(), 1) : ::unsetenv("TZ");
 }
 
 TEST(DateTimeTest, EveryLanguageReadsWhatItWrites) {

@@ -374,6 +374,7 @@ DateTime DateTime::NowMicroSec() noexcept {
   std::uint64_t micros = NowAsMicroSecSinceEpoch();
   std::time_t seconds = static_cast<std::time_t>(micros / kMicrosPerSecond);
   std::tm local;
+  ::tzset();  // else who travels keeps the zone in which the program began
   localtime_r(&seconds, &local);
   // A leap second has no number of its own.
   return DateTime(local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
