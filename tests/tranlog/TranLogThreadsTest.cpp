@@ -541,6 +541,38 @@ TEST_F(TranLogThreadsTest, ALogWaitsForAFileThatCannotBeRead) {
   EXPECT_EQ(mReport->commits[0], 10u);
 }
 
+// While a file's disk is away a machine may start with a clock that is a year ahead. Only what is old at two starts has had its time.
+TEST_F(TranLogThreadsTest, NoWrongClockEndsALogThatIsNeeded) {
+  namespace fs = std::filesystem;
+  fs::path const folder = mFolder.GetPath();
+  fs::path const log = folder / "log/Archive/1";
+  auto const start = [&] {
+    if (fs::exists(log))
+      fs::last_write_time(log, fs::file_time_type::clock::now() - std::chrono::hours(24 * 365));
+    EXPECT_EQ(RunInChild([](HBFile&) { return 0; }), 0);
+    return fs::exists(log);
+  };
+  auto const move = [&](fs::path const& from, fs::path const& to) {
+    for (char const* const name : {"accounts.jkd12", "accounts.jkd12.flush"})
+      fs::rename(from / name, to / name);
+  };
+  fs::create_directory(folder / "disk");
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) { return CommitTenAndDie(file); }), 42);
+  move(folder, folder / "disk");
+  EXPECT_TRUE(start());
+  EXPECT_TRUE(start());
+  move(folder / "disk", folder);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
+  EXPECT_EQ(mReport->commits[0], 10u);
+
+  ASSERT_EQ(RunInChild([&](HBFile& file) { return CommitTenAndDie(file); }), 42);
+  move(folder, folder / "disk");
+  EXPECT_TRUE(start());
+  EXPECT_TRUE(start());
+  EXPECT_FALSE(start());
+}
+
 // A log that can't be written any more, or whose folder is gone: each commit flushes its file instead. On a full disk
 // it answers an error, and is safe with the next one that finds room.
 TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {

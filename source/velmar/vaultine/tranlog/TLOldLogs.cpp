@@ -226,7 +226,14 @@ Error TLOldLogs::KeepAside(Directory const& from, Directory const& folder) {
 }
 
 void TLOldLogs::DropNeedless(Directory const& folder) {
-  constexpr std::int64_t kLongest = 30;  // days
+  constexpr std::int64_t kLongest = 15;  // days, and as many again
+  constexpr char16_t const* kMarkName = u"old";
+  // The clock of one start may be wrong, as where a battery is empty. So the first one that finds a log old leaves a mark, with which its
+  // folder changes, and the days begin anew.
+  auto const isOver = [](Directory::Entry const& entry, Directory const& kept) {
+    return entry.changed + kLongest < DateTime::Now().GetDaysSinceEpoch() &&
+           File(kept.MakeUniversalPath(kMarkName)).Create() == kErrorExistsAlready;
+  };
   Directory const archive = ArchiveOf(folder);
   for (Directory::Entry const& entry : archive.EnumerateContents()) {
     if (!entry.isFolder) continue;
@@ -237,12 +244,15 @@ void TLOldLogs::DropNeedless(Directory const& folder) {
       group.pages.clear();
       last[group.opening] = group;
     });
-    bool const isOld = entry.changed + kLongest < DateTime::Now().GetDaysSinceEpoch();
-    bool const isNeeded = std::any_of(last.begin(), last.end(), [&](auto const& one) {
-      Wait const wait = FindOut(one.second);
-      return wait == Wait::kWaits || (wait == Wait::kMissing && !isOld);
-    });
-    if (!isNeeded && (!log.isDamaged || isOld)) static_cast<void>(kept.DeleteAll());  // or at another start
+    bool isNeeded = false;
+    bool mayBeNeeded = log.isDamaged;
+    for (auto const& [opening, group] : last) {
+      Wait const wait = isNeeded ? Wait::kWaits : FindOut(group);
+      isNeeded = isNeeded || wait == Wait::kWaits;
+      mayBeNeeded = mayBeNeeded || wait == Wait::kMissing;
+    }
+    if (isNeeded || (mayBeNeeded && !isOver(entry, kept))) continue;
+    static_cast<void>(kept.DeleteAll());  // or at another start
   }
 }
 
