@@ -330,6 +330,31 @@ TEST_F(HostedCopyTest, AnIndexThatGoesCountsAsDropped) {
   EXPECT_NE(DBIndexTree::GetDropCount(), drops);
 }
 
+// Whoever stands in an index goes on there, also when it has left the copy since.
+TEST_F(HostedCopyTest, AnIndexThatGoesComesAgainForWhoIsInIt) {
+  Put(1, 1);
+  HBKey<15> index;
+  index.Concat(kTable, KIndex, HBSerialKey<5>(1));
+  HBPosition entries(&original, index);
+  for (int i = 1; i <= 3; ++i) entries.PutSwapped(HBKey<2>(2 * i), std::uint32_t{1});
+  HBPosition walk;
+  ASSERT_TRUE(walk.GetAnchor(&*host, index));
+  HBKey<10> next(KNull);
+  struct {
+    char const* name;
+    std::function<void()> go;
+    HBKey<2> next;
+  } const kWays[] = {{"from the begin", [&] { walk.GetBegin(); }, HBKey<2>(2)},
+                     {"from a gap", [&] { walk.Get(HBKey<2>(3)); }, HBKey<2>(4)},
+                     {"on from there", [] {}, HBKey<2>(6)}};
+  for (auto const& way : kWays) {
+    Tell(1, kChanged);
+    way.go();
+    EXPECT_NE(walk.GetNext(next), HBPosition::kNoNode) << way.name;
+    EXPECT_EQ(next, way.next) << way.name;
+  }
+}
+
 // The host reads, and then somebody else changes it: what comes is old already.
 TEST_F(HostedCopyTest, NewsOvertakeAnAnswer) {
   Put(1, 1);

@@ -305,6 +305,7 @@ TEST_F(DBValueListThreadsTest, ListsHaveNoHalfCommits) {
     DBValueListIterPtr const customers = Open(lists[0], true, &user);
     EXPECT_TRUE(customers->IsValuePresent(Text(nameOf(static_cast<unsigned>(i) % kNames)))) << i;
     EXPECT_EQ(Complete(customers, u"N1").size(), 10u) << i;
+    EXPECT_EQ(customers->GetStatus(), 0) << i;
   }
   ends = true;
   writer.join();

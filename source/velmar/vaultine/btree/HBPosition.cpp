@@ -27,15 +27,29 @@ PStringProxy RoomIn(HBAbstractKey& key, std::uint32_t most) {
 
 // Looks for a node under the key, and again as long as something comes from where the rest of the file's tree is.
 template <class Search>
-void SearchSupplied(HBAMSlot const& slot, HBAbstractKey const& key, Search const& finds) {
+void SearchSupplied(HBAMSlot& slot, HBAbstractKey const& key, Search const& finds) {
   HBSupplier* const supplier = slot.file->GetSupplier();
   std::uint64_t before = supplier ? supplier->CountArrivals() : 0;
+  std::uint16_t const anchorLevel = slot.anchorLevel;
   if (finds() || !supplier) return;
   HBKey<255> path(slot.anchorKey);
   path.Append(key);
   while (supplier->Supply(path, before)) {
     before = supplier->CountArrivals();
+    slot.anchorLevel = anchorLevel;  // which had left the copy, too
     if (finds()) return;
+  }
+}
+// The same for who goes on from where he stands: his anchor may have left the copy since, and comes again.
+template <class Go>
+void GoSupplied(HBAMSlot& slot, Go const& go) {
+  HBSupplier* const supplier = slot.file->GetSupplier();
+  std::uint16_t const anchorLevel = slot.anchorLevel;
+  for (;;) {
+    std::uint64_t const before = supplier ? supplier->CountArrivals() : 0;
+    go();
+    if (!supplier || slot.anchorLevel != HSlotPos::kNone || !supplier->Supply(slot.anchorKey, before)) return;
+    slot.anchorLevel = anchorLevel;
   }
 }
 void SupplyBelow(HBAMSlot const& slot) {
@@ -43,7 +57,7 @@ void SupplyBelow(HBAMSlot const& slot) {
 }
 
 bool EnterNode(HBAMSlot& slot, HBAbstractKey const& key) {
-  HBAMSlot const former = slot;
+  HBAMSlot former = slot;
   bool entered = false;
   SearchSupplied(former, key, [&] {
     slot = former;
@@ -479,26 +493,34 @@ void HBPosition::PutTrees(std::string_view nodes) {
 
 void HBPosition::GetBegin() {
   if (!IsLive()) return;
-  FileShare const share(mSlot.file);
-  HPosInfo(mSlot, HPosInfo::Access::kReadPages).FirstChild();
+  GoSupplied(mSlot, [&] {
+    FileShare const share(mSlot.file);
+    HPosInfo(mSlot, HPosInfo::Access::kReadPages).FirstChild();
+  });
 }
 
 void HBPosition::GetEnd() {
   if (!IsLive()) return;
-  FileShare const share(mSlot.file);
-  HPosInfo(mSlot, HPosInfo::Access::kReadPages).LastChild();
+  GoSupplied(mSlot, [&] {
+    FileShare const share(mSlot.file);
+    HPosInfo(mSlot, HPosInfo::Access::kReadPages).LastChild();
+  });
 }
 
 HBPosition::NodeState HBPosition::Step(HBAbstractKey& key, BlobProxy& value, bool forward) {
   if (!IsLive()) return kNoNode;
   SupplyBelow(mSlot);
-  FileShare const share(mSlot.file);
-  HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
-  if (!(forward ? walker.NextSlot() : walker.PrevSlot())) return kNoNode;
-  key = walker.GetCurrentKey();
-  HNode const node = walker.GetNode();
-  if (std::uint32_t const length = node.DataLength()) value.Append(node.Data(), length);
-  return StateOf(walker);
+  NodeState state = kNoNode;
+  GoSupplied(mSlot, [&] {
+    FileShare const share(mSlot.file);
+    HPosInfo walker(mSlot, HPosInfo::Access::kReadPages);
+    if (!(forward ? walker.NextSlot() : walker.PrevSlot())) return;
+    key = walker.GetCurrentKey();
+    HNode const node = walker.GetNode();
+    if (std::uint32_t const length = node.DataLength()) value.Append(node.Data(), length);
+    state = StateOf(walker);
+  });
+  return state;
 }
 
 HBPosition::NodeState HBPosition::GetNext(HBAbstractKey& key) {

@@ -345,6 +345,12 @@ std::uint64_t HostedCopy::CountNews(HBSerialKey<5> const& table) {
   return mTables[table].news;
 }
 
+bool HostedCopy::HasNews(HBSerialKey<5> const& table, std::uint64_t since) {
+  std::lock_guard const lock(mMutex);
+  Table const& known = mTables[table];
+  return known.news != since || known.following != 0;
+}
+
 bool HostedCopy::IsMoving(HBSerialKey<5> const& table, std::uint64_t first, std::uint64_t last,
                           bool isWritten) const {
   return std::any_of(mMovingRows.begin(), mMovingRows.end(), [&](MovingRows const& rows) {
@@ -819,7 +825,32 @@ void HostedCopy::FollowRights() {
   for (HBSerialKey<5> const& table : tables) ForgetRows(table, {});
 }
 
+// From the moment when records or an index of theirs leave the copy until the list is right. Whoever goes by the list meanwhile doesn't
+// know which others there are between his records, and who walks through the index finds nothing.
+class HostedCopy::Following {
+public:
+  Following(HostedCopy& copy, HBSerialKey<5> const& table) : mCopy(copy), mTable(table) {
+    std::lock_guard const lock(mCopy.mMutex);
+    ++mCopy.mTables[mTable].following;
+  }
+  ~Following() {
+    std::lock_guard const lock(mCopy.mMutex);
+    Table& known = mCopy.mTables[mTable];
+    --known.following;
+    ++known.news;
+    ++mCopy.mChanges;
+  }
+  Following(Following const&) = delete;
+  Following& operator=(Following const&) = delete;
+
+private:
+  HostedCopy& mCopy;
+  HBSerialKey<5> const mTable;
+};
+
 void HostedCopy::Forget(Place const& place) {
+  std::optional<Following> following;
+  if (IsBaseTableKey(place)) following.emplace(*this, HBSerialKey<5>(TakeFirst(place, 1)));
   std::unique_lock lock(mMutex);
   WaitForTurn(lock, [](bool mayBegin) { return mayBegin; });
   if (auto const moving = mMoving.find(place); moving != mMoving.end()) moving->second.isOutdated = true;
@@ -906,29 +937,6 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
   mMovingRows.erase(moving);
   mChanged.notify_all();
 }
-
-// From the moment when records leave the copy until the list is right. Whoever goes by the list meanwhile doesn't know which others there
-// are between his records.
-class HostedCopy::Following {
-public:
-  Following(HostedCopy& copy, HBSerialKey<5> const& table) : mCopy(copy), mTable(table) {
-    std::lock_guard const lock(mCopy.mMutex);
-    ++mCopy.mTables[mTable].following;
-  }
-  ~Following() {
-    std::lock_guard const lock(mCopy.mMutex);
-    Table& known = mCopy.mTables[mTable];
-    --known.following;
-    ++known.news;
-    ++mCopy.mChanges;
-  }
-  Following(Following const&) = delete;
-  Following& operator=(Following const&) = delete;
-
-private:
-  HostedCopy& mCopy;
-  HBSerialKey<5> const mTable;
-};
 
 // All sessions of this process hear of it as of each other. A record leaves before the list tells of it: so nobody takes one that
 // is still to come for missing.

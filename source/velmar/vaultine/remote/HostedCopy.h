@@ -73,6 +73,7 @@ public:
 
   // For who reads what belongs together. Of a table's records, how often they have changed here.
   std::uint64_t CountNews(HBSerialKey<5> const& table);
+  bool HasNews(HBSerialKey<5> const& table, std::uint64_t since);   // or somebody is just following some
   std::uint64_t CountComings() const noexcept { return mComings; }  // of records, told before they are here
   std::uint64_t CountChanges() const noexcept { return mChanges; }  // of all that is here
   // Of questions about records: what he has said may be newer than what is here.

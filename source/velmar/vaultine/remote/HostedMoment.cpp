@@ -15,7 +15,7 @@ HostedMoment::HostedMoment(DBFile& file, HostedCopy& copy, std::vector<Table> co
 
 bool HostedMoment::HasNews() const {
   return std::any_of(mTables.begin(), mTables.end(),
-                     [&](auto const& table) { return mCopy.CountNews(table.first.key) != table.second; });
+                     [&](auto const& table) { return mCopy.HasNews(table.first.key, table.second); });
 }
 
 // Others may commit as fast as he reads: as soon as it is in vain he needn't go on.
