@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <filesystem>
 
 #include "HBEncryptionInfo.h"
@@ -147,6 +148,36 @@ TEST(HBLogFileTest, PagesWithOtherKeysSpoilNoCopy) {
   EXPECT_EQ(copy.Verify(nullptr), 0);
   EXPECT_EQ(plain->Verify(nullptr), 0);
   EXPECT_EQ(log.Close(false), 0);
+}
+
+// Each write fails the first time, one of them just behind the head of a record.
+TEST(HBLogFileTest, HasAllRecordsWhenItsWritesFailOnce) {
+  constexpr std::uint32_t kRecords = 3100;
+  struct Watch : FileWatcher {
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      return operation == kWrite && (fails = !fails) ? EIO : 0;
+    }
+    void After(Operation, int) override {}
+    bool fails = false;
+  } disk;
+  TestFolder const folder;
+  HBLogFile log(folder.Get("changes.log"));
+  ASSERT_EQ(log.CreateOpen(u"Shop", 1), 0);
+  EXPECT_FALSE(log.AddNewRecord(
+      std::make_unique<HBLogRecord>(1, u"/nowhere/", u"Photos/", u"a", u"b", HBLogRecord::kContainerStored)));
+  std::string const page(4096, 'p');
+  FileWatcher::sWatcher = &disk;
+  for (std::uint32_t i = 1; i <= kRecords; ++i)
+    static_cast<void>(log.AddNewRecord(std::make_unique<HBLogRecord>(i, i, page.data(), 4096)));
+  FileWatcher::sWatcher = nullptr;
+  ASSERT_EQ(log.KeepRecords(), 0);
+  EXPECT_EQ(log.GetLogRecordCount(), kRecords);
+  for (std::uint32_t i = 1; i <= kRecords; ++i) {
+    std::unique_ptr<HBLogRecord> const record = log.GetNextLogRecord();
+    ASSERT_TRUE(record) << i;
+    ASSERT_EQ(record->GetPage(), i);
+    ASSERT_EQ(record->GetBuffLength(), 4096);
+  }
 }
 
 void Overwrite(UniversalPath const& path, std::int64_t at, std::string_view bytes) {

@@ -96,7 +96,7 @@ public:
 
 private:
   bool CopyRemoteContainerFile(HBLogRecord const& record);
-  bool Append(unsigned char const* bytes, std::uint32_t size);
+  bool WriteFullBlocks();
   Error WriteBuffer();
 
   LogHeader mHeader;

@@ -169,27 +169,32 @@ unistring HBLogFile::GetUUID() const {
 }
 
 bool HBLogFile::AddNewRecord(std::unique_ptr<HBLogRecord> record) {
+  if (record->mType == HBLogRecord::kContainerStored && !CopyRemoteContainerFile(*record)) return false;
   mHeader.endMSN = std::max(mHeader.endMSN, record->mLSN);
   ++mHeader.recordCount;
-  if (record->mType == HBLogRecord::kContainerStored && !CopyRemoteContainerFile(*record)) return false;
   unsigned char head[HBLogRecord::kHeadSize];
   PutBig64(head, record->mLSN);
   PutBig32(head + 8, record->mPage);
   PutBig16(head + 12, record->mLength);
   PutBig16(head + 14, record->mType);
-  return Append(head, sizeof head) && Append(record->mPayload, record->mLength);
+  mBuffer.insert(mBuffer.end(), head, head + sizeof head);
+  mBuffer.insert(mBuffer.end(), record->mPayload, record->mPayload + record->mLength);
+  return WriteFullBlocks();
 }
 
-// Writes end on multiples of 64 KiB in the file; the rest waits in the buffer for more, or for the close.
-bool HBLogFile::Append(unsigned char const* bytes, std::uint32_t size) {
-  mBuffer.insert(mBuffer.end(), bytes, bytes + size);
+// Writes end on multiples of 64 KiB in the file; the rest waits in the buffer for more, or for the close. So does what could not be
+// written.
+bool HBLogFile::WriteFullBlocks() {
+  constexpr std::size_t kMost = 1 << 30;
   std::size_t const toBoundary = kWriteSize - mWritePosition % kWriteSize;
   if (mBuffer.size() < toBoundary) return true;
+  std::size_t const size =
+      std::min(toBoundary + (mBuffer.size() - toBoundary) / kWriteSize * kWriteSize, kMost);
   std::uint32_t written = 0;
-  Error const error = Write(mBuffer.data(), static_cast<std::uint32_t>(toBoundary), mWritePosition, written);
+  Error const error = Write(mBuffer.data(), static_cast<std::uint32_t>(size), mWritePosition, written);
   mWritePosition += written;
   mBuffer.erase(mBuffer.begin(), mBuffer.begin() + written);
-  return error == 0 && written == toBoundary;
+  return error == 0 && written == size;
 }
 
 Error HBLogFile::WriteBuffer() {
@@ -213,6 +218,7 @@ Error HBLogFile::Close(bool databaseClosed) {
   Error error;
   if (!IsReadOnly()) {
     error = WriteBuffer();
+    if (error == 0) error = File::Flush(false);
     if (error == 0) {
       mHeader.endUTC = DateTime::NowAsMicroSecSinceEpoch();
       mHeader.flags = databaseClosed ? 1 : 0;
