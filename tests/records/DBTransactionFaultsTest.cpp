@@ -46,6 +46,17 @@ TEST_F(DBTransactionFaultsTest, EachWriteOfACommitMayFail) {
   }
 }
 
+TEST_F(DBTransactionFaultsTest, EachSessionLearnsThatTheFileHasLostChanges) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(other.OpenFileUser(user, engine.GetPath()), 0);
+  AddOrder(u"Ada", u"1", u"1");
+  file->GetMainFile()->ForceClose(kErrorDiskFull);
+  EXPECT_EQ(session.CloseFileUser(file), kErrorDiskFull);
+  EXPECT_EQ(other.CloseFileUser(user), kErrorDiskFull);
+}
+
 // Long values wait for the commit in the temporary file.
 TEST_F(DBTransactionFaultsTest, WithoutOneOfItsValuesNothingOfACommitIsStored) {
   AddOrder(u"Ada", u"1", u"1");

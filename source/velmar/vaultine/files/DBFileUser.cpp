@@ -140,7 +140,11 @@ DBFileUser::~DBFileUser() {
   if (mHasSession) opening.emplace(mSession.mOpeningMutex);
   LockMutex const list(DBSession::sDBFileListChangeMutex);
   mFile->RemoveFileUser(*this);
-  if (mFile->CountFileUsers() > 0) return;
+  if (mFile->CountFileUsers() > 0) {
+    // What this session has committed may be lost as well when the file was closed by force.
+    if (mCloseResult && mFile->IsLocal() && !mFile->IsOpen()) mCloseResult->Set(mFile->Flush());
+    return;
+  }
   DBSession::sDBFileList.AtomicRemoveItem(mFile);
   DBError const closed = mFile->Close();
   if (mCloseResult && closed != 0) *mCloseResult = closed;
