@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <fstream>
 #include <functional>
 
 #include "../files/PassPhrase.h"
@@ -154,6 +155,73 @@ TEST_F(DBContainersTest, NoOtherPictureTakesItsPlace) {
     ASSERT_EQ(PutValue(cursor, transaction, field, value), 0);
     ASSERT_EQ(transaction.Commit(), 0);
     EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, AddPicture(field, photo)), field), photo);
+  }
+}
+
+// Whoever brings a file into a record may meet another program that writes it. What is stored then must not pass for what the file
+// was before.
+TEST_F(DBContainersTest, AFileThatIsWrittenMeanwhileIsNoOthersPicture) {
+  TestFolder folder;
+  UniversalPath const path = folder.Get("scan.bin");
+  std::string const name = path.StdioPath();
+  // Writes the file when somebody begins to read it for the second time: the first one has made the digest.
+  struct Writer final : FileWatcher {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      struct stat its {};
+      struct stat wanted {};
+      if (operation != kRead || offset != 0 || ::fstat(descriptor, &its) != 0 ||
+          ::stat(path.c_str(), &wanted) != 0 || its.st_ino != wanted.st_ino || ++begins != 2)
+        return 0;
+      std::ofstream(path, std::ios::binary | std::ios::in) << bytes;
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::string path;
+    std::string bytes;
+    int begins = 0;
+  };
+  auto const add = [&](char16_t const* field, DBData& value) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    EXPECT_EQ(cursor.Create(transaction), 0);
+    EXPECT_EQ(PutValue(cursor, transaction, field, value), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    DBData stored;
+    ByteBuffer content;
+    EXPECT_EQ(GetValue(cursor, field, stored), 0);
+    EXPECT_EQ(stored.GetBinaryData().GetContent(content), 0);
+    std::string_view bytes;
+    EXPECT_EQ(content.GetWhole(bytes), 0);
+    return std::string(bytes);
+  };
+  unsigned seed = 0;
+  for (char16_t const* const field : {u"Inside", u"Open", u"Secure"}) {
+    for (std::size_t const size : {std::size_t{5000}, std::size_t{2} << 20}) {
+      std::string const former = Noise(size, ++seed);
+      std::string const newer = Noise(size, ++seed);
+      std::ofstream(name, std::ios::binary) << former;
+      std::filesystem::last_write_time(name, std::filesystem::file_time_type::clock::now() -
+                                                 std::chrono::hours(1));  // as files mostly are
+      DBData value = MakeValue(path);
+      if (size == 5000) {  // somebody has asked for the digest long ago
+        CRC digest;
+        ASSERT_EQ(value.GetBinaryData().GetCRC(digest), 0);
+        std::ofstream(name, std::ios::binary | std::ios::in) << newer;
+        EXPECT_TRUE(add(field, value) == newer);
+      } else {
+        Writer writer;
+        writer.path = name;
+        writer.bytes = newer;
+        FileWatcher::sWatcher = &writer;
+        std::string const stored = add(field, value);
+        FileWatcher::sWatcher = nullptr;
+        EXPECT_GE(writer.begins, 2);
+        EXPECT_TRUE(stored == newer);
+      }
+      std::ofstream(name, std::ios::binary | std::ios::in) << former;
+      value = MakeValue(path);
+      EXPECT_TRUE(add(field, value) == former);
+    }
   }
 }
 

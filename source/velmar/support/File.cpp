@@ -265,6 +265,13 @@ Error File::GetEOF(std::int64_t& eof) const {
   return 0;
 }
 
+std::int64_t File::GetWriteTime() const {
+  struct stat info;
+  Call const call(*this);
+  if (call.descriptor < 0 || ::fstat(call.descriptor, &info) != 0) return 0;
+  return std::int64_t{info.st_mtim.tv_sec} * 1'000'000'000 + info.st_mtim.tv_nsec;
+}
+
 Error File::SetEOF(std::int64_t eof) {
   Call const call(*this);
   if (call.descriptor < 0) return kErrorFileNotOpen;

@@ -78,7 +78,8 @@ public:
 
   Error GetEOF(std::int64_t& eof) const;
   Error GetFileSize(std::int64_t& size) const { return GetEOF(size); }
-  Error SetEOF(std::int64_t eof);  // cuts and extends
+  std::int64_t GetWriteTime() const;  // when somebody has written there last, in nanoseconds
+  Error SetEOF(std::int64_t eof);     // cuts and extends
   // To the disk; `full` also what the system knows about the file and, after a create or rename, its folder.
   // Once it has failed, every later flush fails too until the file is opened anew: something written is lost.
   Error Flush(bool full);

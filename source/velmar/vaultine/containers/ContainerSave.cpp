@@ -113,9 +113,22 @@ Error ContainerSave::Run(DBBinaryData& value, HBAbstractKey const& field, DBCurs
     if (Error const error = value.VerifyRemoteContainer(true); error != 0) return error;
   }
 
+  constexpr int kAttempts = 3;
+  for (int attempt = 1;; ++attempt) {
+    Error const error = Take(value);
+    if (!(error == kErrorChangedMeanwhile)) return error;
+    if (attempt == kAttempts) return kErrorReadWrite;
+  }
+}
+
+// 512: somebody has written a file from which the value is read, and its digest would be that of another content.
+Error ContainerSave::Take(DBBinaryData const& value) {
+  mSize = mSizeInside = 0;
+  mRepairs = false;
   // The place counts for the digest: what moves gets an entry of its own.
   DBBinaryData moved = value;
   if (Error const error = moved.LoadAll(); error != 0) return error;
+  mSources.emplace(moved, true);
   for (std::int32_t i = moved.GetCount() - 1; i >= 0; --i) {
     if (IsPlace(moved.GetType(i))) moved.Remove(moved.GetType(i));
   }
@@ -266,6 +279,7 @@ Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
     if (error == 0)
       error = reference.Write(references.emplace_back(value.GetType(i).GetRemoteQuad(), ByteBuffer()).second);
   }
+  if (error == 0 && mSources->HaveChanged()) error = kErrorChangedMeanwhile;
   if (error == 0) error = Announce();
   if (error != 0) {
     GiveUpFiles();
@@ -326,6 +340,7 @@ Error ContainerSave::MakeEntry(DBBinaryData& value) {
   }
   std::vector<LibraryEntry::Stream> streams;
   Error error = WriteStreams(value, streams);
+  if (error == 0 && mSources->HaveChanged()) error = kErrorChangedMeanwhile;
   if (error == 0) error = Announce();
   if (error != 0) {
     GiveUpFiles();

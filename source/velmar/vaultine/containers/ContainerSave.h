@@ -8,6 +8,7 @@
 #include "DBFileUser.h"
 #include "support/Task.h"
 #include "vaultine/containers/OutsideList.h"
+#include "vaultine/containers/SourceFiles.h"
 #include "vaultine/containers/StoredContainer.h"
 
 namespace Velmar {
@@ -42,6 +43,7 @@ private:
     std::uint64_t identity;
   };
 
+  Error Take(DBBinaryData const& value);
   Error FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKey, DBCursor const* cursor);
   bool Share(DBBinaryData& value, Error& error);
   Error Repair(DBBinaryData& value, StoredContainer& entry);
@@ -62,6 +64,7 @@ private:
   HBSerialKey<5> const mTable;
   HBSerialKey<5> mKey;
   std::shared_ptr<DBStoredContainer> mStored;
+  std::optional<SourceFiles> mSources;
   CRC mCRC;
   std::uint64_t mSize = 0;
   std::uint64_t mSizeInside = 0;

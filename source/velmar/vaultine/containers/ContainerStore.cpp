@@ -119,8 +119,10 @@ Error ContainerStore::SaveAtHost(DBBinaryData& value, DBFileUser const& fileUser
     stored = value.GetStored();
     return 0;
   }
+  SourceFiles const sources(value, false);
   Error const error = host.Save(value, fileUser, table, field, folder, key, stored);
-  if (auto const* const own = dynamic_cast<StoredContainer const*>(stored.get()); own && error == 0)
+  if (auto const* const own = dynamic_cast<StoredContainer const*>(stored.get());
+      own && error == 0 && !sources.HaveChanged())
     own->KeepCopy(value);
   return error;
 }

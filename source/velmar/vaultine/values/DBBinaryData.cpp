@@ -27,6 +27,12 @@ ByteBuffer CopyBuffer(ByteBuffer const& buffer) {
   return copy.Reset(new FileBackedIStream(stream->GetFile(), kWindow)) == 0 ? copy : buffer;
 }
 
+// Whether it lies in a file that others may write.
+bool MayChange(ByteBuffer const& buffer) {
+  auto const* const stream = dynamic_cast<FileBackedIStream const*>(buffer.GetStream().get());
+  return stream && !stream->GetFile()->IsDeleteOnClose();
+}
+
 void Feed(CRCContext& context, QuadChar const& type) {
   HBKey<5> const key = DBBinaryData::MakeDataKey(type);
   context.Update(key.GetKeyString() + 2, 4);
@@ -243,6 +249,7 @@ std::uint32_t DBBinaryData::PublishedConstructAdd(unistring const& fileName) {
 Error DBBinaryData::GetCRC(CRC& crc) {
   if (!mCRCIsValid) {
     CRCContext context;
+    bool mayChange = false;
     for (std::int32_t i = 0; i < GetCount(); ++i) {
       if (mStreams[i].type.IsExcludedFromCRC()) continue;
       ByteBuffer* data = nullptr;
@@ -250,9 +257,10 @@ Error DBBinaryData::GetCRC(CRC& crc) {
       Error error = GetData(i, data);
       if (error == 0) error = context.Update(*data);
       if (error != 0) return error;
+      mayChange = mayChange || MayChange(*data);
     }
     mCRC = context.Get();
-    mCRCIsValid = true;
+    mCRCIsValid = !mayChange;
   }
   crc = mCRC;
   return 0;
