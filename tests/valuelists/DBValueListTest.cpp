@@ -12,6 +12,7 @@
 #include "DBSortTree.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/locks/DBLock.h"
 
 namespace Velmar {
 namespace {
@@ -55,15 +56,7 @@ protected:
     return HBSerialKey<5>(twins.GetKey());
   }
   void Check(char16_t const* name, HBSerialKey<5> const& list) {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField field(fields, fields.GetKeyByName(name));
-    ASSERT_EQ(field.Open(), 0);
-    field.SetValidValueListKey(list);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
+    ChangeField(name, [&](DBField& field) { field.SetValidValueListKey(list); });
   }
   HBSerialKey<5> MakeTyped(char16_t const* name, unistring const& values) {
     return Make(name, [&](DBValueList& list) { list.SetCustomListData(Text(values)); });
@@ -81,6 +74,17 @@ protected:
   DBValueListIterPtr Open(HBSerialKey<5> const& list, bool defer = false, DBFileUser* fileUser = nullptr) {
     DBFileUser& user = fileUser ? *fileUser : *file;
     return {DBValueList(user, list), DBRecordCursor(user, orders), kDataText, user.GetLocale(), defer};
+  }
+  void ChangeField(char16_t const* name, std::function<void(DBField&)> const& change) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, fields.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    change(field);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
   }
   static Texts Read(DBValueListIterPtr const& values) {
     Texts texts;
@@ -167,6 +171,30 @@ TEST_F(DBValueListTest, FollowsTheRecords) {
   EXPECT_EQ(Read(Open(customers)), (Texts{"ann", "Bob", "Cleo", "Dora", "Zoe"}));
 }
 
+// Whoever has not heard yet that a field has another type or language, and its index other keys, has its values all the same. So does
+// he whose list was opened before.
+TEST_F(DBValueListTest, FollowsFieldsThatOthersChange) {
+  Order({{u"\u00D6l\rOslo", u"1"}, {u"12", u"1"}, {u"5", u"1"}});
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"12", "5", "\u00D6l", "Oslo"}));
+  DBValueListIterPtr const deferred = Open(customers, true, theirs.get());
+  auto const change = [&](std::function<void(DBField&)> const& act) {
+    ChangeField(u"Customer", act);
+    if (theirs->GetHost()) other.ProcessNotifications();  // his host tells him
+  };
+
+  change([](DBField& field) { field.SetIndexLanguage(Locale::kSwedish); });
+  EXPECT_TRUE(deferred->IsValuePresent(Text(unistring(u"\u00F6l"))));
+  EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"12", "5", "Oslo", "\u00D6l"}));
+  change([](DBField& field) { field.SetDataType(kDataNumber); });
+  EXPECT_TRUE(deferred->IsValuePresent(Text(unistring(u"5.0"))));
+  EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"5", "12", "?"}));
+}
+
 // What somebody has typed into related records is his own until he commits it.
 TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
   InstallFinds();
@@ -241,6 +269,32 @@ TEST_F(DBValueListThreadsTest, ListsAreWholeWhileOthersCommit) {
   }
   ends = true;
   for (std::thread& writer : writers) writer.join();
+}
+
+// The definition of a field is there before its index has the new keys, which may take long.
+TEST_F(DBValueListThreadsTest, ListsAreWholeBeforeTheIndexFollows) {
+  NOT_FOR_GUESTS("it keeps the host from changing an index");
+  Order({{u"\u00D6l\rOslo", u"1"}, {u"12", u"1"}});
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  EXPECT_EQ(Read(Open(customers)), (Texts{"12", "\u00D6l", "Oslo"}));
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  HBKey<15> path;
+  path.Concat(orders, KIndex, KEnd);
+  DBLock commits(DBLockUser(*theirs, 0), DBLock::MakePath(*theirs, path), kDBLockR);
+  ASSERT_EQ(commits.Lock(0), 0);
+  HBSerialKey<5> const customer = SpecOf(u"Customer").GetFieldKey();
+  std::thread editor(
+      [&] { ChangeField(u"Customer", [](DBField& field) { field.SetIndexLanguage(Locale::kSwedish); }); });
+  DBFieldCatalog& fields = theirs->GetTableProxy(orders).GetFieldCatalog();
+  while (DBField(fields, customer).GetIndexLanguage() != Locale::kSwedish) theirs->FollowSchema();
+  EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"12", "Oslo", "\u00D6l"}));
+  EXPECT_TRUE(Open(customers, true, theirs.get())->IsValuePresent(Text(unistring(u"\u00F6l"))));
+  EXPECT_EQ(commits.Unlock(0), 0);
+  editor.join();
+  EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"12", "Oslo", "\u00D6l"}));
 }
 
 // Two records exchange their values in one commit: whoever gathers them meanwhile has both, whichever way he takes.

@@ -12,6 +12,7 @@
 namespace Velmar {
 
 class DBFieldValues;
+struct DBFieldValuesSpec;
 class DBValueListData;
 
 // Reads the values of a list, or of one field: walks them, finds them, and narrows them down to those that
@@ -96,6 +97,9 @@ private:
   void SetupList(DBValueList const& list, DBCursor const& record, bool defer);
   void SetupCustomList(DBValueList const& list);
   bool Generate();  // what was put off
+  template <class Ask>
+  void AskSource(Ask const& ask);
+  void SetSource(DBFileUser& fileUser, DBFieldValuesSpec const& spec);
   bool Read(std::unique_ptr<Found> const& from, std::uint32_t place, DBData* primary, DBData* secondary,
             DBData* display);
   bool ReadInSubset(std::uint32_t place, DBData* primary, DBData* display);

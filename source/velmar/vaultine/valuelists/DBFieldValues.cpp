@@ -29,10 +29,19 @@ DBValueOrder OrderOf(DBField const& field, Locale::Type language) {
           field.GetFileUser().GetLocale()};
 }
 
+// Others may have changed the fields, whose indexes have other keys then.
+DBFileUser& FollowSchema(DBFileUser& fileUser, DBFieldValuesSpec const& spec) {
+  fileUser.FollowSchema();
+  for (DBFieldSpec const* const field : {&spec.primary, &spec.secondary}) {
+    if (field->HasSpec()) fileUser.GetTableProxy(field->GetTableKey()).GetFileUser().FollowSchema();
+  }
+  return fileUser;
+}
+
 }  // namespace
 
 DBFieldValues::DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec)
-    : mFileUser(fileUser),
+    : mFileUser(FollowSchema(fileUser, spec)),
       mSpec(spec),
       mProxy(&fileUser.GetTableProxy(spec.primary.GetTableKey())),
       mOwners{mProxy->GetFileUser().weak_from_this().lock(), nullptr},
@@ -51,6 +60,16 @@ DBFieldValues::DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec
   mOwners[1] = mSecondary->GetFileUser().weak_from_this().lock();
   mSecondaryOrder = OrderOf(*mSecondary, spec.language);
   if (mStatus == 0) mStatus = CheckField(*mSecondary);
+}
+
+bool DBFieldValues::IsCurrent() const {
+  FollowSchema(mFileUser, mSpec);
+  auto const isSame = [this](DBFieldSpec const& spec, Locale::Type language, DBValueOrder const& known) {
+    DBValueOrder const order = OrderOf(*FindField(mFileUser, spec), language);
+    return order.GetType() == known.GetType() && order.GetLanguage() == known.GetLanguage();
+  };
+  return isSame(mSpec.primary, Locale::kNone, *mPrimaryOrder) &&
+         (!mSecondary || isSame(mSpec.secondary, mSpec.language, *mSecondaryOrder));
 }
 
 DBError DBFieldValues::CheckField(DBField const& field) const {
@@ -76,11 +95,18 @@ DBError DBFieldValues::CheckWhole(DBError const& error) const {
   return mReader->GetLoss();
 }
 
+// The definition of a field is changed before its index is.
+bool DBFieldValues::IsIndexLate() const {
+  constexpr std::uint32_t kChangesKeys = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex;
+  return mPrimary->GetFieldCatalog().GetDeferredOps(*mPrimary) & kChangesKeys;
+}
+
 DBError DBFieldValues::OpenIndex() {
   if (mStatus == 0 && !mChanges && IsBaseTableKey(mProxy->GetTableKey()))
     mChanges = &mProxy->GetFileUser().GetMainFile()->GetTableChanges(mProxy->GetTableKey());
   if (mChanges) mCommits = mChanges->GetCommitCount();
-  if (mHasIndex) return 0;
+  mIgnoresIndex = mIgnoresIndex || (mStatus == 0 && IsIndexLate());
+  if (mHasIndex || mIgnoresIndex) return 0;
   DBError const error =
       DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
   mHasIndex = error == 0;
@@ -288,9 +314,16 @@ DBError DBFieldValues::ReadAtOneMoment(std::function<bool(int attempt, DBError& 
   DBError error = mStatus;
   bool isDone = error != 0;
   for (int attempt = 0; !isDone && attempt < DBRecordReader::kAttempts && !begin(attempt, error); ++attempt) {
+    std::uint64_t const drops = DBIndexTree::GetDropCount();
     mReader->BeginMoment(fields, attempt);
     error = read();
     isDone = mReader->EndMoment() || error != 0;
+    if (mHasIndex && !mHasKeptRows && (drops != DBIndexTree::GetDropCount() || IsIndexLate())) {
+      // It may have gone while it was read.
+      isDone = error != 0;
+      mHasIndex = false;
+      mIgnoresIndex = attempt + 2 == DBRecordReader::kAttempts;
+    }
     mFormerEntries.clear();
     mFormerRows.clear();
     mFormerCount = 0;
@@ -328,12 +361,18 @@ void DBFieldValues::GatherFormerEntries() {
   for (std::uint64_t const row : rows) AddFormerEntries(HBSerialKey<9>(row));
 }
 
+DBAbstractRidList& DBFieldValues::GetAllRows() const {
+  return mProxy->HasOwnRecords()
+             ? mProxy->GetMasterRecList()
+             : mProxy->GetFileUser().GetMainFile()->GetMasterRecList(mProxy->GetTableKey());
+}
+
 // The index of a guest follows his host, whatever is kept for him.
 void DBFieldValues::ReadKeptRows(Task& task) {
   DBAbstractRidList* const kept = mReader->GetKeptRows();
-  mHasKeptRows = kept != nullptr;
-  if (!kept) return;
-  DBRidListIter rows(*kept);
+  mHasKeptRows = kept || mIgnoresIndex;
+  if (!mHasKeptRows) return;
+  DBRidListIter rows(kept ? *kept : GetAllRows());
   for (HBSerialKey<9> row; rows.NextRid(row) && task.Continue();) AddFormerEntries(row);
 }
 
@@ -350,7 +389,7 @@ DBError DBFieldValues::Visit(HBAbstractKey const& from, Task& task, std::functio
 // Each entry comes from the index or, when others have taken it away since, from what it was made of.
 DBError DBFieldValues::VisitOnce(HBAbstractKey const& from, Task& task, Visitor const& visit) {
   DBError const error = mStatus == 0 ? OpenIndex() : mStatus;
-  if (error != 0 || !mHasIndex) return error;
+  if (error != 0 || !(mHasIndex || mIgnoresIndex)) return error;
   ReadKeptRows(task);
   HBKey<255> key(from);
   bool goesOn = true;
@@ -447,7 +486,7 @@ DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
   auto const look = [&] {
     found = false;
     DBError const failure = OpenIndex();
-    if (failure != 0 || !mHasIndex || value.GetValueView().empty()) return failure;
+    if (failure != 0 || !(mHasIndex || mIgnoresIndex) || value.GetValueView().empty()) return failure;
     HBKey<255> key;
     DBMetaTree::MakeIndexKey(key, value, *mPrimary, !mSpec.byWord);
     if (key == DBMetaTree::KInvalidEntry) return DBError();
@@ -522,10 +561,7 @@ DBError DBFieldValues::GenerateFromRows(std::vector<Value>& values, Task& task, 
     if (error != 0) return error;
   } else {
     DBAbstractRidList* const kept = mReader->GetKeptRows();
-    DBRidListIter iterator(kept                       ? *kept
-                           : mProxy->IsForeignTable() ? mProxy->GetMasterRecList()
-                                                      : mProxy->GetFileUser().GetMainFile()->GetMasterRecList(
-                                                            mProxy->GetTableKey()));
+    DBRidListIter iterator(kept ? *kept : GetAllRows());
     for (HBSerialKey<9> row; iterator.NextRid(row) && add(row);) continue;
     std::vector<std::uint64_t> changed;  // some may have gone since
     if (mReader->CountChanged() != 0) mReader->AddChanged(changed);

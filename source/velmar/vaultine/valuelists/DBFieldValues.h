@@ -47,6 +47,8 @@ public:
   static inline HostCall sAskHost = nullptr;
 
   DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec);
+  // False when somebody has given a field another type or language since: it has to be made anew then.
+  bool IsCurrent() const;
 
   // 102: no such field; 202: hidden from the user; 413: its values can't stand in a list.
   DBError const& GetStatus() const noexcept { return mStatus; }
@@ -79,6 +81,7 @@ private:
   HBKey<255> MakeBeginning(std::u16string_view typed) const;
   DBError CheckField(DBField const& field) const;
   DBError CheckWhole(DBError const& error) const;
+  bool IsIndexLate() const;
   DBError OpenIndex();
   DBError ReadAtOneMoment(std::function<bool(int attempt, DBError& error)> const& begin,
                           std::function<DBError()> const& read);
@@ -87,6 +90,7 @@ private:
   void AddFormerEntries(HBSerialKey<9> const& row);
   void GatherFormerEntries();
   void ReadKeptRows(Task& task);
+  DBAbstractRidList& GetAllRows() const;
   void ReadValues(HBSerialKey<9> const& row, HBAbstractKey const& key, bool takesAll,
                   std::vector<unistring>& texts);
   void ReadAll(HBSerialKey<9> const& row, std::vector<Value>& values);
@@ -112,6 +116,7 @@ private:
   HBSerialKey<9> mVisitedRow = KUnknown;
   HBKey<255> mVisitedEntry = KNull;
   bool mHasIndex = false;
+  bool mIgnoresIndex = false;  // all records are read
   DBTableChanges const* mChanges = nullptr;
   std::uint64_t mCommits = 0;  // of the table, when the index was opened
   std::unique_ptr<DBRecordReader> mReader;

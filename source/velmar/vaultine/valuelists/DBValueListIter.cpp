@@ -61,10 +61,27 @@ void DBValueListIterPtr::Setup(DBFileUser& fileUser, DBFieldSpec const& field, L
   spec.primary = field;
   spec.byWord = !byValue;
   made->mIsOfField = true;
-  made->mSource = std::make_unique<DBFieldValues>(fileUser, spec);
-  made->mStatus = made->mSource->GetStatus();
-  made->mType = made->mSource->GetPrimaryOrder().GetType();
+  made->SetSource(fileUser, spec);
   if (made->mStatus == 0 && !defer) made->Generate();
+}
+
+void DBValueListIter::SetSource(DBFileUser& fileUser, DBFieldValuesSpec const& spec) {
+  mSource = std::make_unique<DBFieldValues>(fileUser, spec);
+  mStatus = mSource->GetStatus();
+  mType = mSource->GetPrimaryOrder().GetType();
+  if (DBField const* const second = mSource->GetSecondaryField()) mSecondaryType = second->GetDataType();
+}
+
+// Others may change the fields before, or meanwhile.
+template <class Ask>
+void DBValueListIter::AskSource(Ask const& ask) {
+  constexpr int kAttempts = 5;
+  for (int i = 0; i < kAttempts && mStatus == 0; ++i) {
+    bool const isCurrent = mSource->IsCurrent();
+    if (i > 0 && isCurrent) return;
+    if (!isCurrent) SetSource(mSource->GetUser(), DBFieldValuesSpec(mSource->GetSpec()));
+    if (mStatus == 0) ask();
+  }
 }
 
 void DBValueListIter::SetupList(DBValueList const& list, DBCursor const& record, bool defer) {
@@ -84,14 +101,7 @@ void DBValueListIter::SetupList(DBValueList const& list, DBCursor const& record,
   spec.startTable = list.GetStartTable();
   if (!list.GetSortSpec().IsEmpty())
     spec.language = list.GetSortSpec().GetEntries().front().GetLocaleOverride();
-  mSource = std::make_unique<DBFieldValues>(list.GetFileUser(), spec);
-  mStatus = mSource->GetStatus();
-  mType = mSource->GetPrimaryOrder().GetType();
-  if (mHasSecondary) {
-    DBField const field(list.GetFileUser().GetTableProxy(spec.secondary.GetTableKey()).GetFieldCatalog(),
-                        spec.secondary.GetFieldKey());
-    mSecondaryType = field.GetDataType();
-  }
+  SetSource(list.GetFileUser(), spec);
   if (mStatus != 0) return;
   if (!mIsRelated) {
     if (!defer || !mSource->IsInIndexOrder()) Generate();
@@ -148,16 +158,18 @@ bool DBValueListIter::Generate() {
     mStatus = fileUser.WhyClosed();
     return false;
   }
-  DBValueListCache::Place const place = DBValueListCache::MakePlace(fileUser, mSource->GetSpec());
-  DBValueListCache& cache = place.isPersonal ? fileUser.GetOwnValueLists() : file->GetValueListCache();
-  RefCountedObjPtr<DBValueListData> data = cache.Find(place);
-  if (!data) {
+  RefCountedObjPtr<DBValueListData> data;
+  AskSource([&] {
+    DBValueListCache::Place const place = DBValueListCache::MakePlace(fileUser, mSource->GetSpec());
+    DBValueListCache& cache = place.isPersonal ? fileUser.GetOwnValueLists() : file->GetValueListCache();
+    data = cache.Find(place);
+    if (data) return;
     mTask.Begin();
     mStatus = mSource->Generate(data, mTask, nullptr);
     mTask.End();
-    if (mStatus != 0) return false;
-    cache.Store(place, data);
-  }
+    if (mStatus == 0 && mSource->IsCurrent()) cache.Store(place, data);
+  });
+  if (mStatus != 0) return false;
   mAll = std::make_unique<Found>(data);
   return true;
 }
@@ -177,8 +189,7 @@ void DBValueListIter::SetByValue(bool byValue) {
   }
   DBFieldValuesSpec spec = mSource->GetSpec();
   spec.byWord = !byValue;
-  mSource = std::make_unique<DBFieldValues>(mSource->GetUser(), spec);
-  mStatus = mSource->GetStatus();
+  SetSource(mSource->GetUser(), spec);
   mAll.reset();
   mSome.reset();
   mIsSubset = false;
@@ -291,7 +302,10 @@ std::int64_t DBValueListIter::FindValue(Text const& text) {
 bool DBValueListIter::IsValuePresent(Text const& text) {
   if (mAll || mStatus != 0 || !mSource) return FindValue(text) >= 0;
   bool found = false;
-  mStatus = mSource->Has(GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale()), found);
+  AskSource([&] {
+    mStatus =
+        mSource->Has(GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale()), found);
+  });
   return mStatus == 0 && found;
 }
 
@@ -325,11 +339,13 @@ bool DBValueListIter::FindSubset(Text const& text, std::uint32_t most, bool* mor
   if (more) *more = false;
   if (mStatus != 0 || (text.IsEmpty() && most == 0)) return false;
   if (!mAll && mSource && mSource->IsInIndexOrder()) {
-    unistring const typed = GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale());
     RefCountedObjPtr<DBValueListData> data;
-    mTask.Begin();
-    mStatus = mSource->GenerateSome(data, mTask, typed, most, hasMore);
-    mTask.End();
+    AskSource([&] {
+      unistring const typed = GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale());
+      mTask.Begin();
+      mStatus = mSource->GenerateSome(data, mTask, typed, most, hasMore);
+      mTask.End();
+    });
     if (mStatus != 0) return false;
     mSome = std::make_unique<Found>(data);
     mSubsetSize = data->GetCount();
