@@ -9,18 +9,21 @@
 
 #include "../files/Accounts.h"
 #include "../files/Meanwhile.h"
+#include "../guests/NotForGuests.h"
 #include "../support/Sanitized.h"
 #include "DBAuthFile.h"
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
 #include "DBPrivileges.h"
 #include "DBSchema.h"
+#include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "SqlFile.h"
 #include "VQLParserDriver.h"
 #include "support/Task.h"
+#include "vaultine/locks/DBLock.h"
 #include "vaultine/sql/ResultRows.h"
 
 namespace VQL {
@@ -746,6 +749,43 @@ TEST_F(VQLQueryThreadsTest, IndexesGoWhileTheyAreRead) {
     EXPECT_EQ(Ask("SELECT COUNT(*) FROM stock WHERE id >= 0"), "600");
     EXPECT_EQ(Ask("SELECT COUNT(*) FROM stock a JOIN stock b ON b.id = a.amount"), "600");
   }
+}
+
+// Nor does one that has the keys of a field's former language, until others have built it anew.
+TEST_F(VQLQueryThreadsTest, IndexesFollowTheirFieldsLater) {
+  NOT_FOR_GUESTS("it keeps the host from changing an index");
+  std::string rows = "(0, '\u00F6l', 0)";
+  for (int i = 1; i < 600; ++i) rows += ", (" + std::to_string(i) + ", 'x" + std::to_string(i) + "', 0)";
+  ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  std::string const question = "SELECT id FROM stock WHERE name = '\u00F6l'";
+  EXPECT_EQ(Ask(question), "0");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession others;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  HBSerialKey<5> const table(file->GetTableCatalog().GetKeyByName(u"stock"));
+  DBFieldCatalog& fields = file->GetTableProxy(table).GetFieldCatalog();
+  HBSerialKey<5> const name(fields.GetKeyByName(u"name"));
+  HBKey<15> path;
+  path.Concat(table, KIndex, KEnd);
+  DBLock commits(DBLockUser(*file, 0), DBLock::MakePath(*file, path), kDBLockR);
+  ASSERT_EQ(commits.Lock(0), 0);
+  std::thread editor([&] {
+    DBSchema schema(*user);
+    EXPECT_EQ(schema.Open(), 0);
+    DBFieldCatalog& edited = schema.GetFieldCatalog(table);
+    EXPECT_EQ(edited.Open(), 0);
+    DBField field(edited, name);
+    EXPECT_EQ(field.Open(), 0);
+    field.SetIndexLanguage(Locale::kSwedish);
+    EXPECT_EQ(field.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+  });
+  while (DBField(fields, name).GetIndexLanguage() != Locale::kSwedish) file->FollowSchema();
+  EXPECT_EQ(Ask(question), "0");
+  EXPECT_EQ(commits.Unlock(0), 0);
+  editor.join();
+  EXPECT_EQ(Ask(question), "0");
 }
 
 // A table that is deleted while a query reads it is never an empty one.

@@ -9,6 +9,7 @@
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "support/Task.h"
+#include "vaultine/find/DBFinderByIndex.h"
 #include "vaultine/find/DBHostFinder.h"
 #include "vaultine/find/HostWork.h"
 
@@ -262,7 +263,7 @@ bool RowSource::OpenIndex() {
   mIndexState = kUseless;
   mDropCount = DBIndexTree::GetDropCount();
   HBPosition index;
-  if (DBIndexTree::Open(index, *mCriterion.column->field, DBIndexTree::kByValue) != 0) return false;
+  if (!DBFinderByIndex::Open(index, *mCriterion.column->field, DBIndexTree::kByValue)) return false;
   mHeldRows.clear();
   if (mTable.GetProxy().HasHeldRows()) {
     DBTempRidList held(mTable.GetFileUser());
