@@ -1,8 +1,10 @@
 #include <map>
 #include <set>
+#include <thread>
 
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
+#include "../guests/NotForGuests.h"
 #include "DBCalcFormula.h"
 #include "DBFilterCalc.h"
 #include "DBKeys.h"
@@ -12,6 +14,7 @@
 #include "DBValueListIter.h"
 #include "JoinProgram.h"
 #include "RelatedRecords.h"
+#include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/records/DBMoment.h"
 
@@ -584,6 +587,63 @@ TEST_F(DBRelatedRecordsTest, PortalsFilterSortAndMakeRecords) {
   DBRecordCursor behind(*file, sales.alias);  // of all records, which nothing relates to a new one
   behind.GetEnd();
   EXPECT_EQ(PutIn(sales, behind, transaction, {{u"Sum", u"1"}}), 101);
+}
+
+using DBRelatedRecordsThreadsTest = DBRelatedRecordsTest;
+
+// A filter may ask the index of a field, which has the keys of its former language until others have built it anew.
+TEST_F(DBRelatedRecordsThreadsTest, PortalsHaveAllRecordsBeforeTheIndexFollows) {
+  NOT_FOR_GUESTS("it keeps the host from changing an index");
+  auto const setLanguage = [this](DBFileUser& user, Locale::Type language) {
+    DBSchema schema(user);
+    EXPECT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+    EXPECT_EQ(fields.Open(), 0);
+    DBField field(fields, fields.GetKeyByName(u"Who"));
+    EXPECT_EQ(field.Open(), 0);
+    field.SetIndexLanguage(language);
+    EXPECT_EQ(field.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+  };
+  Locale::Type const language = file->GetLocale().GetType();
+  setLanguage(*file, Locale::kSwedish);
+  std::uint64_t const olaf = Add(customers, {{u"Name", u"\u00D6laf"}});
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.base);
+  for (int i = 0; i < 150; ++i) {
+    ASSERT_EQ(sale.Create(transaction), 0);
+    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"\u00D6laf"}}), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  HBTempPosition place(file->GetTempFile());
+  ASSERT_EQ(DBCalcFormula::Set(place, KFormula, Text(unistring(u"Sales::Who = \"\u00D6laf\"")),
+                               customers.alias, &file->GetTableAliasCatalog(), Locale(), 0),
+            0);
+  DBFilterCalc const filter(*file, place, KFormula);
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(olaf));
+  auto const count = [&] {
+    DBError error;
+    auto const related = DBRelatedSet::Create(customer, sales.alias, nullptr, &filter, 0, &error);
+    EXPECT_EQ(error, 0);
+    return related->GetRowCount();
+  };
+  EXPECT_EQ(count(), 150);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession others;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  HBKey<15> path;
+  path.Concat(sales.base, KIndex, KEnd);
+  DBLock commits(DBLockUser(*file, 0), DBLock::MakePath(*file, path), kDBLockR);
+  ASSERT_EQ(commits.Lock(0), 0);
+  std::thread editor([&] { setLanguage(*user, language); });
+  DBFieldCatalog& fields = file->GetTableProxy(sales.base).GetFieldCatalog();
+  HBSerialKey<5> const who(fields.GetKeyByName(u"Who"));
+  while (DBField(fields, who).GetIndexLanguage() != language) file->FollowSchema();
+  EXPECT_EQ(count(), 150);
+  EXPECT_EQ(commits.Unlock(0), 0);
+  editor.join();
+  EXPECT_EQ(count(), 150);
 }
 
 // Portals are to be drawn anew when the field changes by which their records are found.

@@ -134,22 +134,26 @@ DBError FindRows(DBFileUser& fileUser, Comparison const& comparison, HBSerialKey
     rows.Copy(proxy.GetMasterRecList());
     return 0;
   }
+  // What has the keys of the field's former type or language tells nothing, nor does what goes while it is read.
+  constexpr std::uint32_t kChangesKeys = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex;
+  std::uint64_t const drops = DBIndexTree::GetDropCount();
   HBPosition index;
-  if (field.BuildIndexIfMissing(DBIndexTree::GetOption(DBIndexTree::kByValue)) != 0 ||
+  if ((proxy.GetFieldCatalog().GetDeferredOps(field) & kChangesKeys) ||
+      field.BuildIndexIfMissing(DBIndexTree::GetOption(DBIndexTree::kByValue)) != 0 ||
       !DBIndexTree::GetIndexPosition(index, proxy.GetFileUser().GetMainFile(), proxy.GetTableKey(),
                                      HBSerialKey<5>(field.GetKey()), DBIndexTree::kByValue))
     return kErrorNotPossible;
   Task task(kFinding, Task::kCancellable, 0, 0);
   DBAbstractRidList& all = proxy.GetMasterRecList();
   DBError error = range->Find(index, rows, all, task);
-  if (field.GetDataType() == kDataText) return error;
   // What is empty or can't be read as its type lies at the ends of an index. Formulas may take it for 0.
   for (HBKey<220> const& end : {HBKey<220>(DBMetaTree::KNullEntry), HBKey<220>(DBMetaTree::KInvalidEntry)}) {
+    if (field.GetDataType() == kDataText) break;
     DBTempRidList others(fileUser);
     if (error == 0) error = DBIndexRange(end, end).Find(index, others, all, task);
     rows.OrRids(others);
   }
-  return error;
+  return error == 0 && drops != DBIndexTree::GetDropCount() ? DBError(kErrorNotPossible) : error;
 }
 
 DBError FindRows(DBFileUser& fileUser, DBCalc const& node, HBSerialKey<5> const& table,
