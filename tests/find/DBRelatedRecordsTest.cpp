@@ -589,24 +589,45 @@ TEST_F(DBRelatedRecordsTest, PortalsFilterSortAndMakeRecords) {
   EXPECT_EQ(PutIn(sales, behind, transaction, {{u"Sum", u"1"}}), 101);
 }
 
-using DBRelatedRecordsThreadsTest = DBRelatedRecordsTest;
-
-// A filter may ask the index of a field, which has the keys of its former language until others have built it anew.
-TEST_F(DBRelatedRecordsThreadsTest, PortalsHaveAllRecordsBeforeTheIndexFollows) {
-  NOT_FOR_GUESTS("it keeps the host from changing an index");
-  auto const setLanguage = [this](DBFileUser& user, Locale::Type language) {
+class DBRelatedRecordsThreadsTest : public DBRelatedRecordsTest {
+protected:
+  static void SetLanguage(DBFileUser& user, Table const& table, char16_t const* name, Locale::Type language) {
     DBSchema schema(user);
     EXPECT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(table.base);
     EXPECT_EQ(fields.Open(), 0);
-    DBField field(fields, fields.GetKeyByName(u"Who"));
+    DBField field(fields, fields.GetKeyByName(name));
     EXPECT_EQ(field.Open(), 0);
     field.SetIndexLanguage(language);
     EXPECT_EQ(field.Commit(), 0);
     EXPECT_EQ(schema.Commit(), 0);
-  };
+  }
+  // Others give a field another language, and a commit keeps them from its index while something is tried.
+  void TryBeforeIndexFollows(Table const& table, char16_t const* name, Locale::Type language,
+                             std::function<void()> const& attempt) {
+    ASSERT_EQ(file->SetShareable(true), 0);
+    DBSession others;
+    std::shared_ptr<DBFileUser> user;
+    ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+    HBKey<15> path;
+    path.Concat(table.base, KIndex, KEnd);
+    DBLock commits(DBLockUser(*file, 0), DBLock::MakePath(*file, path), kDBLockR);
+    ASSERT_EQ(commits.Lock(0), 0);
+    std::thread editor([&] { SetLanguage(*user, table, name, language); });
+    DBFieldCatalog& fields = file->GetTableProxy(table.base).GetFieldCatalog();
+    HBSerialKey<5> const key(fields.GetKeyByName(name));
+    while (DBField(fields, key).GetIndexLanguage() != language) file->FollowSchema();
+    attempt();
+    EXPECT_EQ(commits.Unlock(0), 0);
+    editor.join();
+  }
+};
+
+// A filter may ask the index of a field, which has the keys of its former language until others have built it anew.
+TEST_F(DBRelatedRecordsThreadsTest, PortalsHaveAllRecordsBeforeTheIndexFollows) {
+  NOT_FOR_GUESTS("it keeps the host from changing an index");
   Locale::Type const language = file->GetLocale().GetType();
-  setLanguage(*file, Locale::kSwedish);
+  SetLanguage(*file, sales, u"Who", Locale::kSwedish);
   std::uint64_t const olaf = Add(customers, {{u"Name", u"\u00D6laf"}});
   DBTransaction transaction;
   DBRecordCursor sale(*file, sales.base);
@@ -628,22 +649,22 @@ TEST_F(DBRelatedRecordsThreadsTest, PortalsHaveAllRecordsBeforeTheIndexFollows) 
     return related->GetRowCount();
   };
   EXPECT_EQ(count(), 150);
-  ASSERT_EQ(file->SetShareable(true), 0);
-  DBSession others;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
-  HBKey<15> path;
-  path.Concat(sales.base, KIndex, KEnd);
-  DBLock commits(DBLockUser(*file, 0), DBLock::MakePath(*file, path), kDBLockR);
-  ASSERT_EQ(commits.Lock(0), 0);
-  std::thread editor([&] { setLanguage(*user, language); });
-  DBFieldCatalog& fields = file->GetTableProxy(sales.base).GetFieldCatalog();
-  HBSerialKey<5> const who(fields.GetKeyByName(u"Who"));
-  while (DBField(fields, who).GetIndexLanguage() != language) file->FollowSchema();
+  TryBeforeIndexFollows(sales, u"Who", language, [&] { EXPECT_EQ(count(), 150); });
   EXPECT_EQ(count(), 150);
-  EXPECT_EQ(commits.Unlock(0), 0);
-  editor.join();
-  EXPECT_EQ(count(), 150);
+}
+
+// In Swedish the last letter is Ö, and in other languages it stands beside O.
+TEST_F(DBRelatedRecordsThreadsTest, LookupsFindTheNearestValueBeforeTheIndexFollows) {
+  NOT_FOR_GUESTS("it keeps the host from changing an index");
+  Locale::Type const language = file->GetLocale().GetType();
+  SetLanguage(*file, prices, u"What", Locale::kSwedish);
+  for (auto const& [what, price] : {std::pair(u"Ink", u"1"), std::pair(u"\u00D6l", u"5")})
+    Add(prices, {{u"What", what}, {u"Price", price}});
+  std::uint64_t const pen = Add(items, {{u"What", u"Pen"}});
+  auto const lookUp = [&] { return Evaluate(items, pen, u"LookupNext ( Prices::Price ; Lower )"); };
+  EXPECT_EQ(lookUp(), "1");
+  TryBeforeIndexFollows(prices, u"What", language, [&] { EXPECT_EQ(lookUp(), "5"); });
+  EXPECT_EQ(lookUp(), "5");
 }
 
 // Portals are to be drawn anew when the field changes by which their records are found.

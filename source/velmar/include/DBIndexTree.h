@@ -47,6 +47,8 @@ public:
   // On the list of a kind of a field's index, which is built when it is missing. The errors are those of
   // DBField::BuildIndexIfMissing, and 107: an index without any value.
   static DBError Open(HBPosition& position, DBField& field, IndexKind kind);
+  // The definition of a field is changed before its index is. Until then that has the keys of the former one, and tells nothing.
+  static bool IsLate(DBField const& field);
   // Grows when an index goes, of whatever field. Who has read one that went meanwhile has seen a part of it; he reads
   // this before he opens the index and behind his last entry, and begins again when it is another.
   static std::uint64_t GetDropCount() noexcept { return sDropCount.load(); }

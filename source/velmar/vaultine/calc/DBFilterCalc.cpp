@@ -134,11 +134,9 @@ DBError FindRows(DBFileUser& fileUser, Comparison const& comparison, HBSerialKey
     rows.Copy(proxy.GetMasterRecList());
     return 0;
   }
-  // What has the keys of the field's former type or language tells nothing, nor does what goes while it is read.
-  constexpr std::uint32_t kChangesKeys = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex;
   std::uint64_t const drops = DBIndexTree::GetDropCount();
   HBPosition index;
-  if ((proxy.GetFieldCatalog().GetDeferredOps(field) & kChangesKeys) ||
+  if (DBIndexTree::IsLate(field) ||
       field.BuildIndexIfMissing(DBIndexTree::GetOption(DBIndexTree::kByValue)) != 0 ||
       !DBIndexTree::GetIndexPosition(index, proxy.GetFileUser().GetMainFile(), proxy.GetTableKey(),
                                      HBSerialKey<5>(field.GetKey()), DBIndexTree::kByValue))

@@ -21,11 +21,8 @@ std::string_view GetBytes(HBAbstractKey const& key) noexcept { return DBFinderBy
 
 }  // namespace
 
-// The definition of a field is changed before its index is, which has the former keys until then.
 bool DBFinderByIndex::Open(HBPosition& index, DBField& field, DBIndexTree::IndexKind kind) {
-  constexpr std::uint32_t kChangesKeys = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex;
-  return !(field.GetFieldCatalog().GetDeferredOps(field) & kChangesKeys) &&
-         DBIndexTree::Open(index, field, kind) == 0;
+  return !DBIndexTree::IsLate(field) && DBIndexTree::Open(index, field, kind) == 0;
 }
 
 // The index may know rows that this user's transactions have deleted, so the base always has its say.

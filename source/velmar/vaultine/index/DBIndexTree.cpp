@@ -75,6 +75,11 @@ DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) 
   return kErrorNoIndex;
 }
 
+bool DBIndexTree::IsLate(DBField const& field) {
+  constexpr std::uint32_t kChangesKeys = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex;
+  return field.GetFieldCatalog().GetDeferredOps(field) & kChangesKeys;
+}
+
 void DBIndexTree::Delete(std::uint8_t kinds) {
   FileLock const lock(mFile);
   HBPosition index;

@@ -234,7 +234,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     DBTempRidList matching(owner);
     // Where others change the index all the time, the records themselves tell at last.
     for (int readings = 1;; ++readings) {
-      bool const readsRows = readings > DBIndexTree::kMostReadings;
+      bool const readsRows = readings > DBIndexTree::kMostReadings || DBIndexTree::IsLate(wanted);
       HBPosition index;
       std::uint64_t const drops = DBIndexTree::GetDropCount();
       auto const isLost = [&] { return !readsRows && drops != DBIndexTree::GetDropCount(); };

@@ -95,17 +95,11 @@ DBError DBFieldValues::CheckWhole(DBError const& error) const {
   return mReader->GetLoss();
 }
 
-// The definition of a field is changed before its index is.
-bool DBFieldValues::IsIndexLate() const {
-  constexpr std::uint32_t kChangesKeys = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex;
-  return mPrimary->GetFieldCatalog().GetDeferredOps(*mPrimary) & kChangesKeys;
-}
-
 DBError DBFieldValues::OpenIndex() {
   if (mStatus == 0 && !mChanges && IsBaseTableKey(mProxy->GetTableKey()))
     mChanges = &mProxy->GetFileUser().GetMainFile()->GetTableChanges(mProxy->GetTableKey());
   if (mChanges) mCommits = mChanges->GetCommitCount();
-  mIgnoresIndex = mIgnoresIndex || (mStatus == 0 && IsIndexLate());
+  mIgnoresIndex = mIgnoresIndex || (mStatus == 0 && DBIndexTree::IsLate(*mPrimary));
   if (mHasIndex || mIgnoresIndex) return 0;
   DBError const error =
       DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
@@ -318,7 +312,8 @@ DBError DBFieldValues::ReadAtOneMoment(std::function<bool(int attempt, DBError& 
     mReader->BeginMoment(fields, attempt);
     error = read();
     isDone = mReader->EndMoment() || error != 0;
-    if (mHasIndex && !mHasKeptRows && (drops != DBIndexTree::GetDropCount() || IsIndexLate())) {
+    if (mHasIndex && !mHasKeptRows &&
+        (drops != DBIndexTree::GetDropCount() || DBIndexTree::IsLate(*mPrimary))) {
       // It may have gone while it was read.
       isDone = error != 0;
       mHasIndex = false;

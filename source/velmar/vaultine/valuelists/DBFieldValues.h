@@ -81,7 +81,6 @@ private:
   HBKey<255> MakeBeginning(std::u16string_view typed) const;
   DBError CheckField(DBField const& field) const;
   DBError CheckWhole(DBError const& error) const;
-  bool IsIndexLate() const;
   DBError OpenIndex();
   DBError ReadAtOneMoment(std::function<bool(int attempt, DBError& error)> const& begin,
                           std::function<DBError()> const& read);
