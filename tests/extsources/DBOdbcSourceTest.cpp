@@ -362,6 +362,37 @@ TEST_F(DBOdbcSourceTest, LosesNoRowsToNewerOnes) {
   EXPECT_EQ(proxy.GetRowCount(), 4000u);
 }
 
+// Most of its rows are still to come when somebody begins to look at all of them.
+TEST_F(DBOdbcSourceTest, HasAllRowsOfAWholeTable) {
+  server.Run(
+      "USE shop; CREATE TABLE orders(id INT PRIMARY KEY, total INT, state VARCHAR(9)); "
+      "INSERT INTO orders SELECT seq, seq * 10, 'old' FROM seq_1001_to_4000");
+  HBSerialKey<5> const table = Import(u"orders");
+  DBTableProxy& proxy = file->GetTableProxy(table);
+  auto const ask = [&](char16_t const* statement) {
+    DBExpressionEnv const env(file.get());
+    DBData result;
+    EXPECT_EQ(VQL::ExecuteFileSQLTextResult(&env, Text(statement), Text(), DBDataVect(), result, u',', u'|'),
+              0);
+    return result.GetAsText().AsUnistring().ToUTF8();
+  };
+  EXPECT_EQ(ask(u"SELECT id FROM orders ORDER BY total DESC FETCH FIRST 3 ROWS ONLY"), "4000|3999|3998");
+
+  // Others put new rows before those that were counted.
+  auto const countThenAdd = [&](std::string const& rows) {
+    ASSERT_EQ(Source().Disconnect(), 0);
+    ASSERT_GE(proxy.GetRowCount(), 3000u);
+    server.Run("USE shop; INSERT INTO orders SELECT seq, 0, 'new' FROM " + rows);
+  };
+  countThenAdd("seq_1_to_10");
+  EXPECT_EQ(ask(u"SELECT state, COUNT(id), MAX(id) FROM orders GROUP BY state"), "new,10,10|old,3000,4000");
+  countThenAdd("seq_11_to_20");
+  DBTempRidList all(*file);  // since the source can't say which texts lie between others
+  HBSerialKey<5> const state(proxy.GetFieldCatalog().GetKeyByName(u"state"));
+  EXPECT_EQ(Source().FindBetween(proxy.GetTableKey(), state, nullptr, nullptr, all), 0);
+  EXPECT_EQ(all.GetCount(), 3020);
+}
+
 TEST_F(DBOdbcSourceTest, GoesWhereItsReferenceLeadsByNow) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t VALUES(7)");
   HBSerialKey<5> const table = Import(u"t");

@@ -11,7 +11,8 @@
 // Texts are compared and ordered by their code units; for people, sort a DBResultSet. Numbers and dates come as SQL writes them, 1225.6
 // and 2025-01-27, whatever the file's language: DBData::SetLocale gives single values its form. What a field allows (value lists, ranges,
 // lengths) binds statements only when it has DBField::kStrictType. A table that the login may not see is an error, "<No Access>"; columns
-// that it may not see are empty.
+// that it may not see are empty. Parameters without a name (?) are counted clause by clause: those in FROM, such as in the condition of a
+// join, come before those of the select list.
 namespace VQL {
 
 // The rows of a result, or after an error one row with one text: "ERROR: " and why. In another open file of

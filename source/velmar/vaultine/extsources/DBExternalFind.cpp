@@ -207,7 +207,17 @@ DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList
     if (!condition.isExact) left.push_back(finder);
   }
   finders = std::move(left);
-  if (!where.empty()) return FindRows(where, found);
+  return where.empty() ? TakeAll(found) : FindRows(where, found);
+}
+
+// For whoever looks at all rows himself. They get their numbers while they are read, also those that have been there all the time.
+DBError DBExternalTable::TakeAll(DBAbstractRidList& found) {
+  DBFileUser& fileUser = mSource.GetFileUser();
+  DBTempRidList unread(fileUser);
+  unread.Copy(mUnbound);
+  Task task(kFinding, Task::kCancellable, 0, unread.GetCount());
+  task.Begin();
+  if (DBError const error = BindRows(unread, task); error != 0) return error;
   found.Copy(fileUser.GetTableProxy(mTable).GetMasterRecList());
   return 0;
 }
@@ -291,10 +301,7 @@ DBError DBExternalTable::FindValues(HBSerialKey<5> const& field, std::vector<uni
   DBFileUser& fileUser = mSource.GetFileUser();
   DBSQLDialect const& dialect = mSource.GetDialect();
   DBSQLColumn const* const known = FindColumn(field);
-  if (!known || known->type != known->naturalType) {
-    found.Copy(fileUser.GetTableProxy(mTable).GetMasterRecList());
-    return 0;
-  }
+  if (!known || known->type != known->naturalType) return TakeAll(found);
   DBSQLColumn column = *known;
   std::vector<DBRowKeyValues> wanted;
   DBTempDataPtr value;
@@ -353,9 +360,7 @@ DBError DBExternalTable::FindBetween(HBSerialKey<5> const& field, DBData const* 
     canCompare = !part.empty();
     condition += (condition.empty() ? u"" : u" AND ") + part;
   }
-  if (canCompare && !condition.empty()) return FindRows(condition, found);
-  found.Copy(mSource.GetFileUser().GetTableProxy(mTable).GetMasterRecList());
-  return 0;
+  return canCompare && !condition.empty() ? FindRows(condition, found) : TakeAll(found);
 }
 
 DBError DBExternalTable::VisitValues(HBSerialKey<5> const& field, HBSerialKey<5> const& second,

@@ -129,6 +129,7 @@ private:
   DBError FindKeyOf(DBRowKeyValues const& values, DBRowKeyValues& written);
   static unistring PackKey(DBRowKeyValues const& values);
   DBSQLColumn const* FindColumn(HBSerialKey<5> const& field) const;
+  DBError TakeAll(DBAbstractRidList& found);
   DBError FindRows(unistring const& condition, DBAbstractRidList& found);  // adds them
   DBError FindRows(unistring const& condition, long long most, std::vector<std::uint64_t>& rows);
   struct TextForm {

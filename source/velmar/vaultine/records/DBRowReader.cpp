@@ -148,13 +148,15 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
   return !mReader.GetRows().empty() && mReader.GetRows().front() == row;
 }
 
-// Neither the session's own changes nor what an application supplies in place of stored values are in the pages.
+// Neither the session's own changes nor what an application supplies in place of stored values are in the pages, and of an external
+// table only the records that somebody has asked for.
 bool DBRowReader::FindRows(std::size_t field, std::uint64_t& next,
                            std::function<bool(std::string_view)> const& skips,
                            std::vector<std::uint64_t>& found) {
   constexpr std::size_t kMost = 1 << 14;
   DBFileUser& fileUser = mCursor.GetRecordFileUser();
-  if (typeid(fileUser) != typeid(DBFileUser) || mCursor.GetTableProxy().HasHeldRows()) return false;
+  DBTableProxy& proxy = mCursor.GetTableProxy();
+  if (typeid(fileUser) != typeid(DBFileUser) || proxy.HasHeldRows() || proxy.IsForeignTable()) return false;
   if (!fileUser.HasFile() || fileUser.IsAboutToClose() || !Prepare() || mFields[field].column < 0)
     return false;
   mReader.Find(next, kMost, static_cast<std::size_t>(mFields[field].column), skips, found);

@@ -95,7 +95,9 @@ void RowSource::BeginAll() {
   if (isFirst) {
     mAll.Associate(mTable.GetAllRows());
     HBSerialKey<9> last;
-    mLast = mAll.GetLastRid(last) ? last.GetValue() : 0;
+    bool const hasRows = mAll.GetLastRid(last);
+    // Rows of an external database get their numbers while they are read, also those that have been there all the time.
+    mLast = mTable.GetProxy().IsForeignTable() ? DBFormerRows::kNoRow - 1 : hasRows ? last.GetValue() : 0;
   }
   mAll.GetBegin();
   mAhead = 0;
