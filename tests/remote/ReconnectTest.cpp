@@ -46,6 +46,20 @@ protected:
     ASSERT_EQ(account.SetPassword(password, false), 0);
     ASSERT_EQ(account.Commit(), 0);
   }
+  HBSerialKey<5> AddNotes() {
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    EXPECT_EQ(table.Create(), 0);
+    EXPECT_EQ(table.SetName(u"Notes"), 0);
+    EXPECT_EQ(table.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+    HBSerialKey<5> const notes(table.GetKey());
+    EXPECT_TRUE(
+        WaitFor([&] { return remote->FollowSchema(), remote->GetTableCatalog().TableExists(notes); }));
+    return notes;
+  }
   std::optional<BadNetwork> way;
   DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
   std::shared_ptr<DBFileUser> remote;
@@ -320,19 +334,7 @@ TEST_F(ReconnectTest, WhoWasPutOutComesBackAsHisSessionsUser) {
 
 // She has looked there before, and there was none.
 TEST_F(ReconnectTest, TheFirstRecordsOfATableAreThere) {
-  HBSerialKey<5> notes;
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    ASSERT_EQ(table.Create(), 0);
-    ASSERT_EQ(table.SetName(u"Notes"), 0);
-    ASSERT_EQ(table.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-    notes = HBSerialKey<5>(table.GetKey());
-  }
-  ASSERT_TRUE(WaitFor([&] { return remote->FollowSchema(), remote->GetTableCatalog().TableExists(notes); }));
+  HBSerialKey<5> const notes = AddNotes();
   EXPECT_FALSE(DBRecordCursor(*remote, notes).GetNext());
   unistring settings;
   DBFileUser::EncodeStandbySettings({address.GetAddressPortString(true)}, settings);
@@ -341,6 +343,21 @@ TEST_F(ReconnectTest, TheFirstRecordsOfATableAreThere) {
   DBTransaction changes;
   ASSERT_EQ(DBRecordCursor(*file, notes).Create(changes), 0);
   ASSERT_EQ(changes.Commit(), 0);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_TRUE(DBRecordCursor(*remote, notes).GetNext());
+}
+
+// She looks there for the first time when her host is gone, and finds nothing.
+TEST_F(ReconnectTest, ATableThatCouldNotComeIsNotEmpty) {
+  int const port = way->GetPort();
+  HBSerialKey<5> const notes = AddNotes();
+  DBTransaction changes;
+  ASSERT_EQ(DBRecordCursor(*file, notes).Create(changes), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  way.reset();  // of which nobody has heard before she looks
+  EXPECT_FALSE(DBRecordCursor(*remote, notes).GetNext());
+  EXPECT_FALSE(remote->HasFile());
+  way.emplace(address.GetPort(), "127.0.0.1", port);
   ASSERT_EQ(hers.ReconnectFile(*remote), 0);
   EXPECT_TRUE(DBRecordCursor(*remote, notes).GetNext());
 }

@@ -312,7 +312,9 @@ bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer
     std::lock_guard const lock(mMutex);
     isOutdated = now && std::exchange(mMoving[place].isOutdated, false);
     if (!isOutdated) {
-      if (now) mThere[place] = CountArrivals() + 1;  // whoever looks for it waits for the file
+      // Whoever looks for it waits for the file. The list of a table's records he makes himself when it can't come: an empty one, which
+      // is compared with the next host's.
+      if (now || IsRecordList(place)) mThere[place] = CountArrivals() + 1;
       mMoving.erase(place);
       ++mChanges;
       CountArrival();
