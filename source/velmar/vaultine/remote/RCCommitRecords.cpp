@@ -88,12 +88,12 @@ DBError RCCreateRecord::Reserve(std::uint32_t transaction, HBAbstractKey const& 
   DBLockUser const user(fileUser, transaction);
   if (!DBGuestLockCount::HasRoom(user)) return kErrorOutOfMemory;
   if (DBError const error = LockRecords(proxy, user); error != 0) return error;
-  // A lock that was granted while he went would stay for ever.
-  if (!FindGuest(*this)) DBLockMgr::Get().LocalKillAllLocks(user, guest->GetId().file, true);
   HBSerialKey<5> const key(table);
   std::uint64_t const number = proxy.GetFacts().TakeRowIds(fileUser.GetMainFile(), key, count);
   // A guest may outlive this process, and comes back to the next one with records that have these numbers.
   proxy.GetFacts().StoreRowIds(fileUser.GetMainFile(), key);
+  // A lock that was granted while he went would stay for ever.
+  if (!FindGuest(*this)) DBLockMgr::Get().LocalKillAllLocks(user, guest->GetId().file, true);
   guest->GetGivenRows().Add(transaction, key, number, count);
   first = HBSerialKey<9>(number);
   return 0;
