@@ -791,5 +791,45 @@ TEST_F(DBRelatedRecordsTest, RelatedRecordsFollowWhatHidesThem) {
   }
 }
 
+// The field that leads there is another one then.
+TEST_F(DBRelatedRecordsTest, LookupsFollowAnotherWay) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  Table const near = AddTable(schema, u"Near", {{u"Key", kDataText}, {u"What", kDataText}});
+  Table const far = AddTable(schema, u"Far", {{u"Key", kDataText}, {u"What", kDataText}});
+  Table const start =
+      AddTable(schema, u"Start", {{u"Near", kDataText}, {u"Far", kDataText}, {u"Price", kDataNumber}});
+  Relate(schema, start, near, {{u"Near", u"Key"}});
+  Relate(schema, start, far, {{u"Far", u"Key"}});
+  Relate(schema, near, prices, {{u"What", u"What"}});
+  DBFieldCatalog& fields = schema.GetFieldCatalog(start.base);
+  DBField price(fields, FieldKey(fields, u"Price"));
+  ASSERT_EQ(price.Open(), 0);
+  DBField::LookupDef lookup;
+  lookup.context = start.alias;
+  lookup.source = DBFieldSpec(prices.alias, FieldKey(schema.GetFieldCatalog(prices.base), u"Price"));
+  price.SetOptions(DBField::kLookup);
+  price.SetLookupDef(lookup);
+  ASSERT_EQ(price.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  Add(prices, {{u"What", u"ham"}, {u"Price", u"7"}});
+  Add(prices, {{u"What", u"egg"}, {u"Price", u"3"}});
+  Add(near, {{u"Key", u"a"}, {u"What", u"ham"}});
+  Add(far, {{u"Key", u"b"}, {u"What", u"egg"}});
+  std::uint64_t const row = Add(start, {{u"Near", u"a"}});
+  EXPECT_EQ(Read(start, row, u"Price"), "7");
+
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  bool fromLeft = true;
+  ASSERT_TRUE(relation.SetAtFirst(near.alias, prices.alias, fromLeft));
+  ASSERT_EQ(relation.Open(), 0);
+  ASSERT_EQ(relation.SetTables(far.alias, prices.alias), 0);
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  Change(*file, start, row, {{u"Far", u"b"}});
+  EXPECT_EQ(Read(start, row, u"Price"), "3");
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -193,6 +193,33 @@ bool DBDepend::ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HB
 
 // --- Fields that decide which records are related ----------------------------------------------------------
 
+// Whether one of the fields reaches another table over another relationship than before the edit.
+static bool HasOtherStarts(DBSchema& schema, DBFieldCatalog const& fields) {
+  DBTableAliasCatalog const& aliases = schema.GetTableAliasCatalog();
+  DBTableAliasCatalog const& stored = schema.GetFileUser().GetTableAliasCatalog();
+  HBPosition starts;
+  HBKey<15> path;
+  path.Concat(KDependencies, KRelations);
+  if (!fields.GetDataPos(starts, path, false)) return false;
+  for (HBKey<255> field; starts.GetNext(field) != HBPosition::kNoNode;) {
+    HBPosition contexts;
+    if (!contexts.GetAnchor(starts, field)) continue;
+    for (HBKey<255> context; contexts.GetNext(context) != HBPosition::kNoNode;) {
+      HBPosition targets;
+      if (!targets.GetAnchor(contexts, context)) continue;
+      for (HBKey<255> target; targets.GetNext(target) != HBPosition::kNoNode;) {
+        HBKey<7> before(KNull);
+        HBKey<7> now(KNull);
+        if (stored.GetNextRelation(context, target, before) !=
+                aliases.GetNextRelation(context, target, now) ||
+            !(before == now))
+          return true;
+      }
+    }
+  }
+  return false;
+}
+
 // Of the tables that the edit has touched, and of all when the graph of relationships has changed: that
 // reaches far.
 void DBDepend::RebuildDependencies(DBSchema& schema) {
@@ -230,7 +257,8 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
         (former.Get(KDependencyVersion, version) == HBPosition::kNoNode || version.Length() != 3 ||
          static_cast<std::uint32_t>(version[2] << 8 | version[3]) < kCurrentVersion);
     areCurrent = areCurrent && !isOutdated && (isStored || touched.contains(tableKey));
-    if (!isStored || isOutdated || tables.NodeExists(key)) {
+    if (!isStored || isOutdated || tables.NodeExists(key) ||
+        (hasOtherGraph && HasOtherStarts(schema, schema.GetFieldCatalog(key)))) {
       DBDepend(schema.GetFieldCatalog(key), aliases).RebuildTriggerTable(isOutdated);
     } else if (hasOtherGraph) {
       tables.CopyFrom(stored, key, 0, nullptr);
