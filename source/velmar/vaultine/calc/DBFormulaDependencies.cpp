@@ -113,7 +113,7 @@ void Walk::Visit(DBCalc const& node, std::uint32_t use) {
       FollowAll(node, use, 1);
       return;
     case DBCalc::kCaseOp:
-      for (std::size_t i = 0; i <= last; ++i) Follow(node, i, i % 2 ? use : inner);
+      for (std::size_t i = 0; i < node.GetOperands().size(); ++i) Follow(node, i, i % 2 ? use : inner);
       return;
     case DBCalc::kLetOp:
     case DBCalc::kWhileOp:
