@@ -52,6 +52,42 @@ TEST_F(OpeningTest, WhatLiesBesideTheFileIsAtItsHost) {
   }
 }
 
+// What somebody enters from then on belongs there.
+TEST_F(OpeningTest, EverybodyFollowsAReferenceThatIsChanged) {
+  std::shared_ptr<DBFileUser> stocks[2];
+  for (int i : {0, 1}) {
+    ASSERT_EQ(session.CreateFileUser(stocks[i], engine.GetPath(i == 0 ? "Old.jkd12" : "New.jkd12")), 0);
+    ASSERT_TRUE(stocks[i]->EnableQnappWithFullAccess());
+    ASSERT_EQ(stocks[i]->SetShareable(true), 0);
+    ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *stocks[i]), 0);
+  }
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Stock"), 0);
+  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:Old"));
+  ASSERT_EQ(reference.Commit(), 0);
+  DBSession hers(DBAuthenticationInfo(u"Admin", u"")), others(DBAuthenticationInfo(u"Admin", u""));
+  for (DBSession* const user : {&hers, &others}) user->SetAutoOpenMode(DBSession::kAutoOpenHostedOrRelative);
+  std::shared_ptr<DBFileUser> remote[2], beside;
+  ASSERT_EQ(hers.OpenFileUser(remote[0], path), 0);
+  ASSERT_EQ(others.OpenFileUser(remote[1], path), 0);
+  auto const getName = [&](int i) {
+    remote[i]->GetHost()->TakeNews();
+    remote[i]->GetSession().ProcessNotifications();
+    EXPECT_EQ(remote[i]->GetReferencedFileUser(reference.GetKey(), beside), 0);
+    return beside ? beside->GetUniversalPath().GetBasename() : unistring();
+  };
+  for (int i : {0, 1}) EXPECT_EQ(getName(i), u"Old");
+  DBFileReference changed(*remote[0], reference.GetKey());
+  for (char16_t const* const name : {u"New", u"Old"}) {
+    DBFileReference& mine = name[0] == u'N' ? reference : changed;
+    ASSERT_EQ(mine.Open(), 0);
+    ASSERT_TRUE(mine.SetUniversalPathListFromString(unistring(u"file:") + name));
+    ASSERT_EQ(mine.Commit(), 0);
+    for (int i : {0, 1}) EXPECT_EQ(getName(i), name);
+  }
+}
+
 TEST_F(OpeningTest, FilesWithLikeNamesStayApart) {
   std::shared_ptr<DBFileUser> small, remote[2];
   ASSERT_EQ(session.CreateFileUser(small, engine.GetPath("shop.jkd12")), 0);

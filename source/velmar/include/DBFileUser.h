@@ -482,6 +482,8 @@ private:
     std::shared_ptr<DBFileUser> fileUser;
     DBError error;
     std::uint32_t createCount = 0;
+    unistring places;                // where it leads
+    std::uint32_t aliasChanges = 0;  // when it still did
   };
   mutable std::mutex mReferencesMutex;
   mutable std::map<HBSerialKey<7>, Reference> mReferences;

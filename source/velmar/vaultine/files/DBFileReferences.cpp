@@ -30,27 +30,42 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
   std::uint32_t const now = sCreateCount.load(std::memory_order_relaxed);
   bool const mayOpen = open && mAuthStatus != 1;
   DBError refused;
+  Reference result;
   fileUser.reset();
+  {
+    SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kShared);
+    result.aliasChanges = mAliasChanges;
+  }
   {
     std::lock_guard const lock(mReferencesMutex);
     if (auto const found = mReferences.find(key); found != mReferences.end()) {
       Reference const& known = found->second;
       if (known.fileUser && known.fileUser->HasFile()) {
         fileUser = known.fileUser;
-        return 0;
+        if (known.aliasChanges == result.aliasChanges) return 0;
       }
       // A file that can't be opened is tried again when another one was opened: it may be that one.
       if (!known.fileUser && !retry && known.createCount == now) return known.error;
       if (!known.fileUser && !retry && IsLoginRefused(known.error)) refused = known.error;
     }
   }
+  // Somebody else may have changed it since.
+  result.places = DBFileReference(*mFileRefCatalog, key).GetUniversalPathListAsString();
+  auto const isUnchanged = [&] {
+    std::lock_guard const lock(mReferencesMutex);
+    auto const found = mReferences.find(key);
+    if (found == mReferences.end() || found->second.places != result.places) return false;
+    found->second.aliasChanges = result.aliasChanges;
+    return true;
+  };
+  if (fileUser && (!HasFile() || isUnchanged())) return 0;
+  fileUser.reset();
   // People may be asked there.
   DBError there;
   if (mayOpen && refused == 0 && mHasSession && mSession.PerformFunctionOnRenderThreadIfNeeded(false, [&] {
         there = GetReferencedFileUser(key, fileUser, open, retry);
       }))
     return there;
-  Reference result;
   result.error = FindReferencedFile(key, result.fileUser, mayOpen && refused == 0);
   if (result.error != 0 && refused != 0) result.error = refused;
   bool const isItself = result.fileUser.get() == this;  // it does not keep itself open
