@@ -12,7 +12,7 @@ namespace Velmar {
 namespace {
 
 // Three weeks after its last change a file goes with its pass phrase, and a folder with its last one. When they are too large together
-// the oldest go sooner, but for those that somebody has open.
+// the oldest go sooner, but for those that somebody has open. What others keep there stays, such as a session that is saved.
 TEST(HBCacheFiles, OldOnesGoWithTheFirstNewOne) {
   TreeFile const engine;
   TestFolder const folder;
@@ -32,6 +32,7 @@ TEST(HBCacheFiles, OldOnesGoWithTheFirstNewOne) {
   make("JKV_older.FCH", 40);
   make("JKV_young.fch", 20);
   make("notes.txt", 40);
+  make("saved/velmar_saved_1.fch", 400);
   make("host/JKV_old.fch", 23);
   make("other/JKV_young.fch", 1);
   make("other/JKV_killed.fch.flush", 23);
@@ -51,7 +52,8 @@ TEST(HBCacheFiles, OldOnesGoWithTheFirstNewOne) {
   for (auto const& entry : std::filesystem::recursive_directory_iterator(caches))
     left.insert(std::filesystem::relative(entry.path(), caches));
   EXPECT_EQ(left, (std::set<std::string>{"JKV_young.fch", "notes.txt", "new", "new/JKV_new.fch", "other",
-                                         "other/JKV_open.fch", "other/JKV_young.fch"}));
+                                         "other/JKV_open.fch", "other/JKV_young.fch", "saved",
+                                         "saved/velmar_saved_1.fch"}));
   unistringSecure passPhrase;
   EXPECT_NE(PasswordKeychain::LookupEARPassword(4, u"JKV_old", passPhrase), 0);
   EXPECT_EQ(PasswordKeychain::LookupEARPassword(4, u"JKV_young", passPhrase), 0);

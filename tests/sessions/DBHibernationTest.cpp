@@ -228,6 +228,31 @@ TEST_F(DBHibernationTest, NothingIsLostWhileItsKeyCannotBeRead) {
   Directory::SetDirectory(kShared, {});
 }
 
+// They lie among the caches, which don't delete them.
+TEST_F(DBHibernationTest, WhatIsHalfSavedOfAnEncryptedFileDoesNotStay) {
+  constexpr int kShared = 2;
+  constexpr int kCaches = 9;
+  for (int const number : {kShared, kCaches})
+    Directory::SetDirectory(number, Directory(UniversalPath(unistring::FromUTF8(temporary.GetPath() + "/"))));
+  ASSERT_EQ(EncryptFile(engine.GetPath()), 0);
+  PassPhraseAnswer const answer;
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(before.SaveForHibernation(), 0);
+      std::vector<UniversalPath> saved;
+      EXPECT_EQ(HBFile::GetCachesDirectory().ProcessFiles(BuildUniversalPathListFunctor(saved)), 0);
+      EXPECT_EQ(saved.size(), 1u);
+      UniversalPath const state =
+          Directory::GetTemporaryDirectory().MakeUniversalPath(u"VIZIVUZO_Hibernate_17");
+      ASSERT_EQ(::truncate(state.StdioPath().c_str(), 0), 0);
+    }
+    file.reset();
+  }
+  for (int const number : {kShared, kCaches}) Directory::SetDirectory(number, {});
+}
+
 // The network is not there when a laptop wakes up, and it is closed again; or its user has begun something else meanwhile.
 TEST_F(DBHibernationTest, NothingTakesThePlaceOfWhatIsStillAwaited) {
   std::string const path = engine.GetPath().StdioPath();

@@ -7,6 +7,7 @@
 #include "DBUserAccount.h"
 #include "HBEncryptionInfo.h"
 #include "HBStreams.h"
+#include "support/Digest.h"
 #include "support/Digits.h"
 #include "support/Encoding.h"
 #include "support/KeyStorage.h"
@@ -32,12 +33,18 @@ namespace {
 
 constexpr char16_t const* kName = u"VIZIVUZO_Hibernate_17";
 constexpr char16_t const* kPlainMark = u"1beef";
-constexpr char16_t const* kEncryptedFolder = u"Hibernated";
 constexpr char16_t const* kSavedName = u"saved_";  // behind what all temporary files begin with
 constexpr char16_t const* kNoFolder = u"\xE000";
 constexpr int kDocuments = 6;
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
+
+// Below the caches, which all sessions of the user have in common, while each temporary folder has a state of its own.
+unistring GetEncryptedFolder() {
+  CRCContext context;
+  context.Update(Directory::GetTemporaryDirectory().GetPath().GetPath());
+  return u"Hibernated" + context.Get().ConvertToBase16String();
+}
 
 UniversalPath GetStatePath() { return Directory::GetTemporaryDirectory().MakeUniversalPath(kName); }
 
@@ -139,13 +146,22 @@ struct Record {
   }
 };
 
-// Those of a process that was killed while it saved stand in no list. Encrypted ones go from the caches by themselves.
+// Those of a process that was killed while it saved stand in no list. Encrypted ones have a key, too.
 void DeleteUnlisted() {
   unistring const begin = unistring(kTempFilePrefix) + kSavedName;
-  Directory const folder = Directory::GetTemporaryDirectory();
-  for (Directory::Entry const& entry : folder.EnumerateContents(
-           [&](Directory::Entry const& found) { return !found.isFolder && found.name.starts_with(begin); }))
-    static_cast<void>(File(folder.MakeUniversalPath(entry.name)).Delete());
+  Directory encrypted = HBFile::GetCachesDirectoryForHostedFile(GetEncryptedFolder(), false);
+  for (Directory const& folder : {Directory::GetTemporaryDirectory(), encrypted}) {
+    for (Directory::Entry const& entry : folder.EnumerateContents([&](Directory::Entry const& found) {
+           return !found.isFolder && found.name.starts_with(begin);
+         })) {
+      UniversalPath const path = folder.MakeUniversalPath(entry.name);
+      static_cast<void>(File(path).Delete());
+      if (path.GetExtension() == HBFile::kCacheFileExtension)
+        static_cast<void>(
+            PasswordKeychain::DeletePassword(PasswordKeychain::kCacheFileKeys, path.GetBasename()));
+    }
+  }
+  static_cast<void>(encrypted.Delete());  // only when it is empty
 }
 
 // Who is away for good leaves nothing that could be read.
@@ -325,7 +341,7 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   line.isEncrypted = file.IsEncrypted();
   line.padSeed = line.isEncrypted ? 0 : Tick::CurrentmSec();
   line.serial = static_cast<std::uint32_t>(tempFile.GetSerialNumber());
-  if (line.isEncrypted) line.folder = kEncryptedFolder;
+  if (line.isEncrypted) line.folder = GetEncryptedFolder();
   line.name = unistring(kTempFilePrefix) + kSavedName + unistring::FromASCII(UUniqueID::GenerateAsHex(false));
   std::unique_ptr<HBFile> const saved = line.MakeFile();
   Error error = line.isEncrypted

@@ -23,10 +23,11 @@ std::atomic<bool> sCleanUp{true};
 Mutex sFolderMutex;
 Directory sFolder;
 
-// With the journals that killed processes have left beside them.
+// With the journals that killed processes have left beside them. Saved sessions lie there, too, and have what nobody else has.
 bool IsCacheFile(Directory::Entry const& entry) {
-  return !entry.isFolder && (entry.extension.CaseInsensitiveEqual(HBFile::kCacheFileExtension) ||
-                             entry.name.ends_with(u".fch.flush"));
+  return !entry.isFolder && entry.name.starts_with(HBFile::kCachePrefixFile) &&
+         (entry.extension.CaseInsensitiveEqual(HBFile::kCacheFileExtension) ||
+          entry.name.ends_with(u".fch.flush"));
 }
 
 // Today, counted as folders count it.
