@@ -20,8 +20,6 @@ constexpr std::int64_t kMostDays = 21;
 constexpr std::uintmax_t kMostSize = std::uintmax_t{2} << 30;
 
 std::atomic<bool> sCleanUp{true};
-Mutex sFolderMutex;
-Directory sFolder;
 
 // With the journals that killed processes have left beside them. Saved sessions lie there, too, and have what nobody else has.
 bool IsCacheFile(Directory::Entry const& entry) {
@@ -88,14 +86,12 @@ HBFile::HBFile(UniversalPath const& path, unistring const& subfolder) : HBFile(p
 }
 
 Directory HBFile::GetCachesDirectory() {
-  LockMutex const lock(sFolderMutex);
-  if (sFolder.IsSet() && sFolder.Exists()) return sFolder;
-  sFolder = Directory::GetDirectory(kCachesFolder);
-  sFolder.SetToChild(u"Quenlar");
-  if (sFolder.CreateIfNotExists() != 0) return sFolder;
-  sFolder.SetToChild(u"DBCache");
-  static_cast<void>(sFolder.CreateIfNotExists());
-  return sFolder;
+  Directory folder = Directory::GetDirectory(kCachesFolder);
+  folder.SetToChild(u"Quenlar");
+  if (folder.CreateIfNotExists() != 0) return folder;
+  folder.SetToChild(u"DBCache");
+  static_cast<void>(folder.CreateIfNotExists());
+  return folder;
 }
 
 Directory HBFile::GetCachesDirectoryForHostedFile(unistring const& subfolder, bool create) {
