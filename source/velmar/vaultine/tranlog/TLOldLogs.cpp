@@ -15,6 +15,7 @@
 #include "support/Random.h"
 #include "support/Thread.h"
 #include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HFlushJournal.h"
 #include "vaultine/tranlog/HBTranLogFile.h"
 #include "vaultine/tranlog/TLBytes.h"
