@@ -1,3 +1,4 @@
+#include "../guests/NotForGuests.h"
 #include "../support/FileFaults.h"
 #include "Shop.h"
 
@@ -47,6 +48,7 @@ TEST_F(DBTransactionFaultsTest, EachWriteOfACommitMayFail) {
 }
 
 TEST_F(DBTransactionFaultsTest, EachSessionLearnsThatTheFileHasLostChanges) {
+  NOT_FOR_GUESTS("a host tells his guests that the file is closed");
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
   std::shared_ptr<DBFileUser> user;
