@@ -701,7 +701,8 @@ void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Op
     parser.SetIgnorePrivileges(true);
   DBCalc::Ptr tree;
   DBError error = parser.DoParse(tree, value.GetText(mFileUser), env.GetTableContext());
-  if (isFieldName &&
+  // Who is too deep must hear of it: else each record of a total goes as deep again.
+  if (isFieldName && error != kErrorTooDeep &&
       (!tree || (tree->GetOpcode() != DBCalc::kDBFieldOp && tree->GetOpcode() != DBCalc::kGetRepetitionOp))) {
     if (isEmpty) return;
     error = kErrorNoField;
