@@ -403,6 +403,21 @@ TEST_F(DBOdbcSourceTest, GoesWhereItsReferenceLeadsByNow) {
   EXPECT_EQ(GetAll(table, u"id"), "7 ");
 }
 
+TEST_F(DBOdbcSourceTest, ReadsItsTablesWithItsNewLogin) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t VALUES(7)");
+  SetReference(u"\"anna\"", u"\"secret\"");
+  HBSerialKey<5> const table = Import(u"t");
+  EXPECT_EQ(GetAll(table, u"id"), "7 ");
+  server.Run("ALTER USER anna IDENTIFIED BY 'other'; INSERT INTO shop.t VALUES(8)");
+  server.Run(
+      server.Ask("SELECT GROUP_CONCAT('KILL ', id SEPARATOR ';') FROM information_schema.processlist WHERE "
+                 "user = 'anna'"));
+  session.answers = {u"other"};
+  EXPECT_EQ(Source().Reconnect(), 0);
+  EXPECT_EQ(GetAll(table, u"id"), "7 8 ");
+  server.Run("ALTER USER anna IDENTIFIED BY 'secret'");
+}
+
 TEST_F(DBOdbcSourceTest, AsksWhereCredentialsAreRefused) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY)");
   SetReference(u"\"anna\"", u"\"wrong\"");

@@ -16,7 +16,7 @@ using QNODBC::ODBCQuery;
 DBExternalTable::DBExternalTable(DBOdbcSource& source, HBSerialKey<5> const& table)
     : mSource(source),
       mTable(table),
-      mDescription(source.GetConnection()),
+      mDescription(std::make_unique<ODBCQuery>(source.GetConnection())),
       mStore(source.GetFileUser()),
       mUnbound(source.GetFileUser()) {}
 
@@ -38,13 +38,16 @@ DBError DBExternalTable::Describe(DBTable const& table, DBFieldCatalog& fields, 
   }
   mName += dialect.QuoteName(mTableName);
 
-  DBError error = mDescription.ColumnInfoOnly(mCatalog, mSchema, mTableName);
-  if (error != 0 || mDescription.GetNumberOfColumns() <= 0) {
+  if (&mDescription->GetODBCConnection() != &mSource.GetConnection())
+    mDescription =
+        std::make_unique<ODBCQuery>(mSource.GetConnection());  // the former one has the former login
+  DBError error = mDescription->ColumnInfoOnly(mCatalog, mSchema, mTableName);
+  if (error != 0 || mDescription->GetNumberOfColumns() <= 0) {
     // Some drivers list a table only once it has been asked for.
     std::int64_t ignored = 0;
     if (error = CountRows(ignored); error == 0)
-      error = mDescription.ColumnInfoOnly(mCatalog, mSchema, mTableName);
-    if (error == 0 && mDescription.GetNumberOfColumns() <= 0) error = kErrorNoTable;
+      error = mDescription->ColumnInfoOnly(mCatalog, mSchema, mTableName);
+    if (error == 0 && mDescription->GetNumberOfColumns() <= 0) error = kErrorNoTable;
   }
   if (error != 0) return mStatus = error;
   std::vector<DBSQLColumn> const formerKey = std::exchange(mKey, {});
@@ -68,24 +71,24 @@ DBError DBExternalTable::Describe(DBTable const& table, DBFieldCatalog& fields, 
 DBSQLColumn DBExternalTable::GetColumn(int index) const {
   constexpr int kLongTexts[] = {-10, -1};
   DBSQLColumn column;
-  column.name = mDescription.GetColumnName(index);
-  column.sqlType = mDescription.GetColumnType(index);
-  column.width = mDescription.GetColumnWidth(index);
-  column.naturalType = column.type = mDescription.GetColumnDBDataType(index);
+  column.name = mDescription->GetColumnName(index);
+  column.sqlType = mDescription->GetColumnType(index);
+  column.width = mDescription->GetColumnWidth(index);
+  column.naturalType = column.type = mDescription->GetColumnDBDataType(index);
   auto const set = [&column](bool isOn, std::uint32_t flag) { column.flags |= isOn ? flag : 0; };
   set(std::count(std::begin(kLongTexts), std::end(kLongTexts), column.sqlType) != 0, DBSQLColumn::kLongText);
-  set(mDescription.GetColumnHasUnicodeType(index), DBSQLColumn::kNational);
-  set(mDescription.GetColumnAutoUniqueValue(index), DBSQLColumn::kIdentity);
-  set(mDescription.GetColumnNullable(index), DBSQLColumn::kNullable);
-  set(mDescription.GetColumnHasDatetimeSecondPrecision(index), DBSQLColumn::kSmallDatetime);
-  set(mDescription.GetColumnIsGUID(index), DBSQLColumn::kGUID);
-  set(mDescription.GetColumnIsDatetimeOffset(index), DBSQLColumn::kDatetimeOffset);
-  set(mDescription.GetColumnIsDatetime2(index), DBSQLColumn::kDatetime2);
-  set(mDescription.GetColumnIsEnumeration(index), DBSQLColumn::kEnumeration);
-  set(mDescription.GetColumnIsRanked(index), DBSQLColumn::kRanked);
-  if (mDescription.GetColumnHasDefaultValue(index)) {
+  set(mDescription->GetColumnHasUnicodeType(index), DBSQLColumn::kNational);
+  set(mDescription->GetColumnAutoUniqueValue(index), DBSQLColumn::kIdentity);
+  set(mDescription->GetColumnNullable(index), DBSQLColumn::kNullable);
+  set(mDescription->GetColumnHasDatetimeSecondPrecision(index), DBSQLColumn::kSmallDatetime);
+  set(mDescription->GetColumnIsGUID(index), DBSQLColumn::kGUID);
+  set(mDescription->GetColumnIsDatetimeOffset(index), DBSQLColumn::kDatetimeOffset);
+  set(mDescription->GetColumnIsDatetime2(index), DBSQLColumn::kDatetime2);
+  set(mDescription->GetColumnIsEnumeration(index), DBSQLColumn::kEnumeration);
+  set(mDescription->GetColumnIsRanked(index), DBSQLColumn::kRanked);
+  if (mDescription->GetColumnHasDefaultValue(index)) {
     bool isNull = false;
-    mDescription.GetColumnDefaultValueAsUnistring(index, column.defaultValue.emplace(), isNull);
+    mDescription->GetColumnDefaultValueAsUnistring(index, column.defaultValue.emplace(), isNull);
   }
   return column;
 }
@@ -105,8 +108,8 @@ bool DBExternalTable::IsReliable(DBSQLColumn const& column) const {
 }
 
 bool DBExternalTable::AddColumn(unistring const& name, std::vector<DBSQLColumn>& key) const {
-  for (int i = 0; i < mDescription.GetNumberOfColumns(); ++i) {
-    if (mDescription.GetColumnName(i) != name) continue;
+  for (int i = 0; i < mDescription->GetNumberOfColumns(); ++i) {
+    if (mDescription->GetColumnName(i) != name) continue;
     key.push_back(GetColumn(i));
     return true;
   }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 
 #include "DBRidList.h"
 #include "DBTempPosition.h"
@@ -40,7 +41,7 @@ public:
   DBError GetStatus() const;
   KeyKind GetKeyKind() const noexcept { return mKeyKind; }
   QNODBC::ODBCQuery const& GetDescription() const noexcept {
-    return mDescription;
+    return *mDescription;
   }                                        // a column each, without rows
   DBSQLColumn GetColumn(int index) const;  // as the source has it, without its field
   unistring const& GetName() const noexcept { return mName; }
@@ -144,7 +145,7 @@ private:
   unistring mSchema;
   unistring mTableName;
   unistring mName;  // all three, quoted
-  QNODBC::ODBCQuery mDescription;
+  std::unique_ptr<QNODBC::ODBCQuery> mDescription;
   KeyKind mKeyKind = kNoKey;
   std::vector<DBSQLColumn> mKey;
   std::vector<DBSQLColumn> mColumns;  // the key, then all that fields show
