@@ -278,6 +278,7 @@ TEST_F(DBUserAccountTest, AccountsAndSetsMustBeSound) {
   EXPECT_EQ(admin.SetPassword(u"Rose", true), 0);
   admin.SetEnabled(false);
   EXPECT_EQ(admin.Commit(), 9);
+  EXPECT_EQ(admin.Commit(), 0);                // of nothing
   EXPECT_EQ(file->GetUpdatedPassword(), u"");  // by which he comes in, as before
 
   HBSerialKey<7> const used = AddSet(u"Used", 0x6304);

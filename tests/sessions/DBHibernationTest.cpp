@@ -6,6 +6,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "HBStreams.h"
+#include "support/ApplicationInfo.h"
 
 namespace Velmar {
 namespace {
@@ -148,6 +149,25 @@ TEST_F(DBHibernationTest, WhoHasAnotherNameByNowGoesOn) {
   after.name = u"Anna";
   EXPECT_EQ(after.RestoreFromHibernation(), 0);
   EXPECT_TRUE(GetOnlyFile(after));
+}
+
+TEST_F(DBHibernationTest, NoGuestGoesOnForTheHost) {
+  int const type = ApplicationInfo::GetApplicationType();
+  ApplicationInfo::SetApplicationType(ApplicationInfo::kServer);
+  {
+    DBSession host(DBAuthenticationInfo(DBAuthenticationInfo::kDefaultAdministrator));
+    ASSERT_EQ(host.OpenFileUser(file, engine.GetPath()), 0);
+    DBUserAccount guest(*file, KIndex);
+    ASSERT_EQ(guest.Open(), 0);
+    guest.SetEnabled(true);
+    ASSERT_EQ(guest.Commit(), 0);
+    ASSERT_EQ(host.SaveForHibernation(), 0);
+    file.reset();
+  }
+  ApplicationInfo::SetApplicationType(type);
+  AskingSession after;
+  after.name = after.typed = DBUserAccount::sGuestAccountName;
+  EXPECT_EQ(after.RestoreFromHibernation(), 212);
 }
 
 // A process may be killed before it has listed what it saves, and an application end before it has finished.

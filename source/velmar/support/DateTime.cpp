@@ -1,6 +1,8 @@
 #include "support/DateTime.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cstdlib>
 #include <ctime>
 #include <iterator>
 #include <limits>
@@ -370,11 +372,21 @@ std::uint64_t DateTime::NowAsMicroSecSinceEpoch() noexcept {
   return static_cast<std::uint64_t>(now.tv_sec) * kMicrosPerSecond + now.tv_nsec / 1000;
 }
 
+// Else who travels keeps the zone in which the program began. Where no variable names it the system looks at a file each time, and
+// formulas ask for each record what day it is.
+static void FollowTimeZone(std::time_t now) noexcept {
+  static std::atomic<std::time_t> sLooked{0};
+  bool const isNamed = std::getenv("TZ") != nullptr;
+  if (!isNamed && sLooked.load(std::memory_order_relaxed) == now) return;
+  ::tzset();
+  sLooked.store(isNamed ? 0 : now, std::memory_order_relaxed);
+}
+
 DateTime DateTime::NowMicroSec() noexcept {
   std::uint64_t micros = NowAsMicroSecSinceEpoch();
   std::time_t seconds = static_cast<std::time_t>(micros / kMicrosPerSecond);
   std::tm local;
-  ::tzset();  // else who travels keeps the zone in which the program began
+  FollowTimeZone(seconds);
   localtime_r(&seconds, &local);
   // A leap second has no number of its own.
   return DateTime(local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,

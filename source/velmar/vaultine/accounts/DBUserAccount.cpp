@@ -325,8 +325,10 @@ DBError DBUserAccount::Commit(bool abortOnError, InteractiveErrorHandler* handle
   DBFileUser& fileUser = GetFileUser();
   DBHost* const host = fileUser.GetHost();
   if (!host || !IsOpen() || !mOwnPassword || fileUser.HasAccess(DBPrivileges::kManageAccounts)) {
+    bool const wasOpen = IsOpen();
     DBError const error = DBCatalogMember::Commit(abortOnError, handler);
-    if (error == 0 && mOwnPassword) fileUser.SetUpdatedPassword(mOwnPassword->Get());
+    bool const isStored = error == 0 && wasOpen && !IsOpen();
+    if (isStored && mOwnPassword) fileUser.SetUpdatedPassword(mOwnPassword->Get());
     return error;
   }
   unistringSecure const password(mOwnPassword->Get());

@@ -451,11 +451,13 @@ DBError DBSession::RestoreFromHibernation() {
 
 namespace {
 
-// It may have got another name meanwhile. One that a service gives to several people tells of none of them.
+// It may have got another name meanwhile. One that a service gives to several people tells of none of them, nor does that of guests,
+// whose key the host has, too.
 bool IsSameAccount(DBFileUser const& fileUser, unistring const& name, HBPosition saved) {
   HBKey<15> key(KNull);
   if (fileUser.GetUserNameW().CaseInsensitiveEqual(name)) return true;
   return saved.Get(PathOf(KAccess), key) != HBPosition::kNoNode && key == fileUser.GetUserAccountKey() &&
+         !(key == DBUserAccount::KGuestAccount()) &&
          DBUserAccount(fileUser, key).GetUserType() == DBUserAccount::kInternal;
 }
 
