@@ -3,10 +3,16 @@
 #include <thread>
 
 #include "../support/WaitFor.h"
+#include "DBFieldCatalog.h"
+#include "DBIndexTree.h"
+#include "DBKeys.h"
 #include "DBNotifications.h"
+#include "DBSchema.h"
+#include "DBTableProxy.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Thread.h"
+#include "vaultine/locks/DBLock.h"
 #include "vaultine/remote/HostRules.h"
 
 namespace Velmar {
@@ -244,6 +250,36 @@ TEST_F(GuestNewsThreadsTest, NobodySortsHalfRecords) {
     ASSERT_TRUE(first.GetNext());
     ASSERT_EQ(first.GetRowKey().GetValue(), kOrders + 2u);
   }
+}
+
+// They hear of the field before its index is built anew, and use none of it until then.
+TEST_F(GuestNewsThreadsTest, IndexesThatHaveFollowedTheirFieldsAreUsedAgain) {
+  ASSERT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Customer").BuildIndexIfMissing(DBField::kIndexed), 0);
+  DBField const customer(remote->GetTableProxy(orders).GetFieldCatalog(),
+                         FieldOf(DBRecordCursor(*remote, orders), u"Customer").GetKey());
+  DBSession others;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  HBKey<15> path;
+  path.Concat(orders, KIndex, KEnd);
+  DBLock commits(DBLockUser(*user, 0), DBLock::MakePath(*user, path), kDBLockR);
+  ASSERT_EQ(commits.Lock(0), 0);
+  std::thread editor([&] {
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    EXPECT_EQ(fields.Open(), 0);
+    DBField field(fields, customer.GetKey());
+    EXPECT_EQ(field.Open(), 0);
+    field.SetIndexLanguage(Locale::kSwedish);
+    EXPECT_EQ(field.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+  });
+  WaitUntil([&] { return DBIndexTree::IsLate(customer); });
+  EXPECT_EQ(commits.Unlock(0), 0);
+  editor.join();
+  remote->GetHost()->TakeNews();
+  EXPECT_FALSE(DBIndexTree::IsLate(customer));
 }
 
 // As for sessions of one process: else it would lack what the edit gives to all records.

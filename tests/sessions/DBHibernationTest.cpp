@@ -155,7 +155,7 @@ TEST_F(DBHibernationTest, NoGuestGoesOnForTheHost) {
   int const type = ApplicationInfo::GetApplicationType();
   ApplicationInfo::SetApplicationType(ApplicationInfo::kServer);
   {
-    DBSession host(DBAuthenticationInfo(DBAuthenticationInfo::kDefaultAdministrator));
+    DBSession host{DBAuthenticationInfo(DBAuthenticationInfo::kDefaultAdministrator)};
     ASSERT_EQ(host.OpenFileUser(file, engine.GetPath()), 0);
     DBUserAccount guest(*file, KIndex);
     ASSERT_EQ(guest.Open(), 0);

@@ -159,7 +159,7 @@ public:
       DBSessionInfo::FullAccess const all(mFileUser);  // the schema asks for it, whoever has opened the file
       static_cast<void>(mFileUser.GetTableProxy(mTable).UploadGlobalRecord());
     }
-    if (error == 0) list.HoistAnchor() ? list.Delete(KDeferred) : false;
+    if (error == 0) DeleteList(list, fields, dependents);
     if (takesLock)
       static_cast<void>(DBLockMgr::Get().Unlock(user, place, type, kRecordsChanged, DBMesgAddr::sNoAddress));
     return error;
@@ -184,6 +184,18 @@ private:
     }
     if (!areChanged) return;
     for (auto const& [number, trigger] : dependents) list.PutSwapped(trigger.field, kOnlyIndex);
+  }
+
+  // Guests have perhaps fetched the list meanwhile, and indexes with the former keys. As long as nobody tells them they would use none of
+  // these fields.
+  void DeleteList(HBPosition& list, std::vector<ListedField> const& fields,
+                  Dependents const& dependents) const {
+    bool const hasIndexes =
+        !dependents.empty() || std::any_of(fields.begin(), fields.end(), [](ListedField const& field) {
+          return (field.operations & kChangesIndex) != 0;
+        });
+    DBFile::SchemaChange const change(hasIndexes ? mFileUser.GetMainFile() : nullptr);
+    if (list.HoistAnchor()) list.Delete(KDeferred);
   }
 
   // Of fields whose values or definitions are others now.
