@@ -273,8 +273,10 @@ TEST_F(DBAccessTest, RightsEndAtOnce) {
   EXPECT_EQ(Get(cursor, u"Customer"), "#200");
   EXPECT_FALSE(cursor.IsReadable());
   DBData value;
-  reader.SetRow(2);
-  EXPECT_EQ(reader.GetData(value, 0), 200);
+  for (std::uint64_t const row : {2, 3}) {
+    reader.SetRow(row);
+    EXPECT_EQ(reader.GetData(value, 0), 200);
+  }
 }
 
 TEST_F(DBAccessTest, RightsAreThoseOfTheAccountToday) {

@@ -93,6 +93,29 @@ TEST_F(DBSchemaChangesTest, RecordsFollowTheirDefinitionsWhoeverHasNoPatience) {
   EXPECT_EQ(followed, 303);
 }
 
+// Its editor has sorted the table, and has not heard yet what others have made and deleted.
+TEST_F(DBSchemaChangesTest, RecordsOfOthersFollowWhoeverHasSortedThem) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*theirs, orders);
+  DBFieldSpec const quantity(orders, FieldOf(DBRecordCursor(all), u"Quantity").GetKey());
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kDescending, quantity});
+  ASSERT_EQ(all->Sort(order), 0);
+  AddOrder(u"Bob", u"4", u"10");
+  SetFormula(*theirs, u"Total", u"Quantity * Price + 5");
+  EXPECT_EQ(GetAll(*file, {u"Total"}), "15 | 25 | 35 | 45 | ");
+  DBRecordCursor last(*file, orders);
+  DBTransaction transaction;
+  ASSERT_TRUE(last.Get(3));
+  ASSERT_EQ(last.Delete(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  SetFormula(*theirs, u"Total", u"Quantity * Price + 6");
+  EXPECT_EQ(GetAll(*file, {u"Total"}), "16 | 26 | 46 | ");
+}
+
 // Another editor looks at the definitions while the records still change.
 TEST_F(DBSchemaChangesTest, RecordsFollowAnEditOnce) {
   AddFields({{u"Photo", kDataContainer}});

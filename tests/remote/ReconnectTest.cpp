@@ -127,6 +127,39 @@ TEST_F(ReconnectTest, ItsHostGoesOnWhenItsDiskWasFull) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Customer"), longName.ToUTF8());
 }
 
+// Long texts, too, are compared whole before hers passes for what the host has stored: somebody may have changed another field.
+TEST_F(ReconnectTest, TakesNoLongTextForStoredThatItsHostHasNot) {
+  int const port = way->GetPort();
+  unistring const former(300'000, u'x');
+  unistring const typed(300'000, u'y');
+  auto const put = [&](DBFileUser& fileUser, DBTransaction& changes, char16_t const* field,
+                       unistring const& text) {
+    DBRecordCursor order(fileUser, orders, HBSerialKey<9>(1));
+    return Put(order, changes, field, text);
+  };
+  for (bool const isStored : {true, false}) {
+    SCOPED_TRACE(isStored);
+    DBTransaction before;
+    ASSERT_EQ(put(*file, before, u"Customer", former), 0);
+    ASSERT_EQ(before.Commit(), 0);
+    remote->GetHost()->TakeNews();
+    DBTransaction changes;
+    ASSERT_EQ(put(*remote, changes, u"Customer", typed), 0);
+    LoseHost();
+    DBTransaction others;
+    ASSERT_TRUE(WaitFor([&] {
+      return put(*file, others, isStored ? u"Customer" : u"Quantity", isStored ? typed : unistring(u"9")) ==
+             0;
+    }));
+    ASSERT_EQ(others.Commit(), 0);
+    way.emplace(address.GetPort(), "127.0.0.1", port);
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    EXPECT_EQ(changes.RelockRecords(), isStored ? 0 : 307);
+    EXPECT_EQ(changes.IsEmpty(), isStored);
+    EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)), u"Customer"), typed.ToUTF8());
+  }
+}
+
 // A kill has taken the host's last records, or an older copy of the file was put back. Their numbers are given to new ones.
 TEST_F(ReconnectTest, SeesNewRecordsInTheirPlacesThatItsHostHasLost) {
   std::string const shop = engine.GetPath().StdioPath();

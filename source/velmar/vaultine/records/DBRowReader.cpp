@@ -51,6 +51,7 @@ bool DBRowReader::Prepare() {
   mIsPrepared = true;
   mSchemaVersion = version;
   mReadsPages = false;
+  mReader = HBRowReader();  // its user may have seen more when he read those rows
   HBKey<15> path;
   path.Concat(proxy.GetTableKey(), KItems);
   HBPosition rows;

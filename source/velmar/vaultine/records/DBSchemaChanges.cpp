@@ -291,6 +291,7 @@ private:
     task.Begin();
     DBRecordCursor cursor(mFileUser, mTable);
     cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kNoLocking);
+    cursor.SetTraversalMode(true);  // the order of a sorted set lacks what others have made since
     DBTempDependents dependents(cursor, changed);
     struct Release {
       Release(DBTableFacts& all, std::vector<ListedField> const& fields) : facts(all) {

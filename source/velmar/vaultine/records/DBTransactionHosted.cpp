@@ -9,13 +9,14 @@
 
 namespace Velmar {
 
-// As it is to be, whole: under `record`, from what `stored` has of its table.
-void DBTransaction::Table::PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row) const {
-  constexpr std::size_t kMost = 1 << 20;  // of one value
+// As it is to be, whole: under `record`, from what `stored` has of its table. Values that stay as they
+// are and longer than `most` are left out.
+void DBTransaction::Table::PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row,
+                                    std::size_t most) const {
   HBKey<30> const path = RowKey(proxy->GetTableKey(), row.row);
   if (row.state == kModified) {
     std::string tree;
-    if (stored.ReadTree(HBSerialKey<9>(row.row), tree, kMost)) record.PutTrees(tree);
+    if (stored.ReadTree(HBSerialKey<9>(row.row), tree, most)) record.PutTrees(tree);
   }
   for (DBRowValues::Value const value : row) {
     HBKey<10> const field = value.GetKey();
@@ -55,6 +56,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   HBFile* const own = fileUser.GetTempFile();
   bool const hadOwn = own->IsOpen();
   if (DBError const lost = hadOwn ? DBError() : file.CheckLongValues(); lost != 0) return lost;
+  constexpr std::size_t kMost = 1 << 20;  // of one value that he has
   HBTempPosition records(hadOwn ? own : nullptr);
   HBTempPosition held(hadOwn ? own : nullptr);
   for (auto& [key, table] : file.tables) {
@@ -76,7 +78,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
       if (row.state == kDeleted) continue;
       HBPosition record;
       record.PutAnchor(records, path);
-      table.PutWhole(record, stored, row);
+      table.PutWhole(record, stored, row, kMost);
     }
   }
   // What was read from a file that is closed by now is not all.
@@ -102,11 +104,10 @@ std::uint64_t GetBegin(CRCContext& digest) {
 }
 
 // Of a record as it lies there; 0: there is none. How often it has changed tells less: a file may have lost its last changes, or be
-// another copy.
-std::uint64_t GetVersion(HBPosition& records, std::uint64_t row) {
-  constexpr std::size_t kMost = 64 << 10;  // of one value
+// another copy. Of values that are longer than `most` only that there are some.
+std::uint64_t GetVersion(HBPosition& records, std::uint64_t row, std::size_t most = 64 << 10) {
   std::string nodes;
-  if (!records.ReadTree(HBSerialKey<9>(row), nodes, kMost)) return 0;
+  if (!records.ReadTree(HBSerialKey<9>(row), nodes, most)) return 0;
   CRCContext digest;
   digest.Update(nodes.data(), nodes.size());
   return GetBegin(digest);
@@ -153,8 +154,8 @@ bool DBTransaction::Table::IsInPlace(DBHeldRow const& row, std::uint64_t number)
   HBTempPosition wanted(proxy->GetFileUser().GetTempFile());
   HBPosition record;
   record.PutAnchor(wanted, HBSerialKey<9>(row.row));
-  PutWhole(record, stored, row);
-  return GetVersion(wanted, row.row) == GetVersion(stored, number);
+  PutWhole(record, stored, row, SIZE_MAX);
+  return GetVersion(wanted, row.row, SIZE_MAX) == GetVersion(stored, number, SIZE_MAX);
 }
 
 std::uint64_t DBTransaction::GetLockedVersion(DBTableProxy& table, std::uint64_t row) const {

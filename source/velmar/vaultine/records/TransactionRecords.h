@@ -158,7 +158,7 @@ struct DBTransaction::Table : DBHeldRows {
     }
   }
 
-  void PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row) const;
+  void PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row, std::size_t most) const;
   // Whether the file has it as it is to be, under this number.
   bool IsInPlace(DBHeldRow const& row, std::uint64_t number) const;
 
