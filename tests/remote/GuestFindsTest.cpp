@@ -361,6 +361,26 @@ TEST_F(GuestFindsTest, FormulasReadOwnChangesOfOtherRecords) {
   EXPECT_EQ(InCopy([&] { return Find(*users.guest, large); }), found);
 }
 
+// Global values may be long lists of what to look for, and each session has its own.
+TEST_F(GuestFindsTest, FormulasReadOwnLongGlobalValues) {
+  AddFields({{u"Wanted", kDataText, DBField::kGlobal},
+             {u"IsWanted", kDataNumber, DBField::kUnstored, 0, u"PatternCount ( Wanted ; Customer )"}});
+  auto const choose = [&](DBFileUser& fileUser, char16_t const* name) {
+    DBTransaction changes;
+    DBRecordCursor order(fileUser, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, changes, u"Wanted", unistring(100'000, u'-') + name), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+  };
+  choose(*file, u"Ben");
+  ASSERT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
+  Users users(*this, kLogins[0]);
+  choose(*users.guest, u"Cleo");
+  Requests const wanted{{{{u"IsWanted", u">0"}}}};
+  Rows const found = Find(*users.guest, wanted);
+  EXPECT_FALSE(found.empty());
+  EXPECT_EQ(InCopy([&] { return Find(*users.guest, wanted); }), found);
+}
+
 // A file of one's own, with notes about customers of the shared one.
 TEST_F(GuestFindsTest, OwnFilesAreRelatedToSharedOnes) {
   Users users(*this, kLogins[0]);

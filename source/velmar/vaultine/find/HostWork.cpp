@@ -22,7 +22,6 @@ bool HostWork::MayAsk(DBTableProxy const& table) {
 
 // Those that were read lie in the temporary file. Whoever has changed one has others than the file.
 bool HostWork::KnowsGlobals(DBFileUser const& fileUser) {
-  constexpr std::size_t kMost = 64 << 10;
   HBPosition own(fileUser.GetTempFile(), KNull);
   HBPosition common(fileUser.GetMainFile(), KNull);
   for (DBTableProxy const* const table : fileUser.GetTableProxyList()) {
@@ -30,7 +29,7 @@ bool HostWork::KnowsGlobals(DBFileUser const& fileUser) {
     path.Append(KGlobal);
     std::string mine;
     std::string theirs;
-    if (own.ReadTree(path, mine, kMost) && (!common.ReadTree(path, theirs, kMost) || mine != theirs))
+    if (own.ReadTree(path, mine, SIZE_MAX) && (!common.ReadTree(path, theirs, SIZE_MAX) || mine != theirs))
       return false;
   }
   return true;

@@ -649,9 +649,9 @@ void HostedCopy::SupplyRows(HBAbstractKey const& path, std::uint64_t first, std:
     return IsMine(table) ? kLastRow : mTables[table].held.FindEnd(row);
   };
   first = std::max<std::uint64_t>(first, 1);
-  std::uint64_t end = findEnd(first);  // of those that are here
+  std::uint64_t const news = CountNews(table);  // first: what is here now may go
+  std::uint64_t end = findEnd(first);           // of those that are here
   if (end == kLastRow) return;
-  std::uint64_t const news = CountNews(table);
   DBRidListIter all(mFile.GetMasterRecList(table));
   all.GotoRid(HBSerialKey<9>(first - 1));
   std::vector<std::uint64_t> rows;
@@ -952,8 +952,11 @@ void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& ne
   if (areAll) {
     ForgetRows(table, {});
     if (Error const error = RefreshList(table, all); error != 0) return mHost.Lost(error);
-    if (HasList(table) && mFile.GetMasterRecList(table).IsClear())
-      HBPosition(&mFile, KNull).Delete(PathOf(table, KItems));
+    if (HasList(table) && mFile.GetMasterRecList(table).IsClear()) {
+      BeginEdit();  // nobody brings the next record meanwhile
+      if (mFile.GetMasterRecList(table).IsClear()) HBPosition(&mFile, KNull).Delete(PathOf(table, KItems));
+      EndEdit();
+    }
   } else {
     std::set<std::uint64_t> all;
     for (DBRowRanges const* const ranges : {&news.created, &news.changed, &news.deleted, &news.others})

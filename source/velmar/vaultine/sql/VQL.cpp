@@ -75,17 +75,18 @@ DBError ParseAndExecuteOnce(DBFileUser& fileUser, unistring const& sql,
   return error == 0 ? Commit(transaction, type) : error;
 }
 
-// Somebody may change a table just between the reading and the run, which has done nothing then.
+// Somebody may change a table just between the reading and the run, which has done nothing then. On a slow machine others may edit
+// definitions faster than a statement finds its records.
 DBError ParseAndExecute(DBFileUser& fileUser, unistring const& sql,
                         std::shared_ptr<Parameters> const& parameters, bool selectsOnly,
                         std::unique_ptr<Query>& query) {
-  constexpr int kMostTimes = 10;
-  DBError error;
-  for (int i = 0; i < kMostTimes; ++i) {
-    error = ParseAndExecuteOnce(fileUser, sql, parameters, selectsOnly, query);
-    if (error != VQLError::kMeaning || VQLError(error).GetMessageNumber() != kSchemaChanged) break;
+  constexpr std::int64_t kMost = 30;  // seconds
+  MicroTick const start = MicroTick::CurrentTick();
+  for (;;) {
+    DBError const error = ParseAndExecuteOnce(fileUser, sql, parameters, selectsOnly, query);
+    bool const isNews = error == VQLError::kMeaning && VQLError(error).GetMessageNumber() == kSchemaChanged;
+    if (!isNews || start.DiffCurrentMicroSecs() >= kMost * 1000000) return error;
   }
-  return error;
 }
 
 DBError FindFile(DBExpressionEnv const* env, Text const& name, std::shared_ptr<DBFileUser>& fileUser) {
