@@ -59,6 +59,31 @@ TEST_F(DBTransactionFaultsTest, EachSessionLearnsThatTheFileHasLostChanges) {
   EXPECT_EQ(other.CloseFileUser(user), kErrorDiskFull);
 }
 
+// He takes his time, and what shows him the record meanwhile reads it by the same cursor.
+TEST_F(DBTransactionFaultsTest, TheFileMayCloseWhileSomebodyIsAskedAboutAValue) {
+  AddOrder(u"Ada", u"1", u"1");
+  AddOrder(u"Ben", u"2", u"1");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+  struct Asked : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      meanwhile();
+      error = 0;
+    }
+    std::function<void()> meanwhile;
+  } asked;
+  asked.meanwhile = [&] {
+    DBTransaction another;
+    EXPECT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(2)).OpenRow(another), 0);
+    file->GetMainFile()->ForceClose(kErrorReadWrite);
+    EXPECT_EQ(Get(cursor, u"Customer"), "#100");
+  };
+  DBField const day = FieldOf(cursor, u"Day");
+  DBData value;
+  ASSERT_EQ(value.SetAsText(u"soon", file->GetLocale()), 0);
+  EXPECT_EQ(cursor.PutData(transaction, value, DBFieldSpec(orders, day.GetKey()), day, &asked), 100);
+}
+
 // Long values wait for the commit in the temporary file.
 TEST_F(DBTransactionFaultsTest, WithoutOneOfItsValuesNothingOfACommitIsStored) {
   AddOrder(u"Ada", u"1", u"1");

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "../files/SessionWith.h"
 #include "../support/Killed.h"
 #include "../support/WaitFor.h"
 #include "DBQueryProgramRunner.h"
@@ -41,6 +42,39 @@ TEST_F(DBTransactionTest, GivesUpEverythingAtOnce) {
   EXPECT_EQ(GetOrders(*file), before);
   Reopen();
   EXPECT_EQ(GetOrders(*file), before);
+}
+
+// Who hears of each change, and looks what has become of the record.
+class Curious : public DBFileUser {
+public:
+  using DBFileUser::DBFileUser;
+  using DBFileUser::OnDataChange;
+  void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const*, DBFieldSpec const*) override {
+    if (look) look();
+  }
+  std::function<void()> look;
+};
+
+TEST_F(DBTransactionTest, ARecordIsGivenUpOnce) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  SessionWith<Curious> hers;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  {
+    DBTransaction transaction(false);
+    DBRecordCursor first(*user, orders, HBSerialKey<9>(1));
+    DBRecordCursor second(*user, orders, HBSerialKey<9>(2));
+    ASSERT_EQ(Put(first, transaction, u"Quantity", u"9"), 0);
+    ASSERT_EQ(Put(second, transaction, u"Quantity", u"9"), 0);
+    static_cast<Curious&>(*user).look = [&] { EXPECT_FALSE(transaction.IsHeld(first)); };
+    EXPECT_EQ(transaction.RemoveRow(first), 0);
+    EXPECT_EQ(transaction.RemoveRow(first), 101);
+    static_cast<Curious&>(*user).look = nullptr;
+    EXPECT_EQ(transaction.GetRowCount(), 1);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21", "2 Ben 9 x 5 = 45"}));
+  ASSERT_EQ(hers.CloseFileUser(user), 0);
 }
 
 TEST_F(DBTransactionTest, FoundSetsHaveAgainWhatWasDeleted) {

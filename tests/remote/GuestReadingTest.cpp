@@ -1,6 +1,7 @@
 #include <atomic>
 #include <thread>
 
+#include "../find/RelatedRecords.h"
 #include "DBRelatedSet.h"
 #include "DeferredJob.h"
 #include "HBSupplier.h"
@@ -60,6 +61,40 @@ TEST_F(GuestReadingTest, WhoCannotWaitGetsRecordsLater) {
   for (std::unique_ptr<DeferredJob>& job : jobs) {
     if (job) DBSession::PerformDeferredJob(std::move(job));
   }
+  jobs.clear();
+}
+
+// A total without the records that come later would pass for the whole.
+TEST_F(GuestReadingTest, TotalsWaitForTheirRecords) {
+  AddTotal(u"All", u"Quantity");
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Some orders"), 0);
+  DBAccess access;
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  set.SetTableAccess(orders, access);
+  ASSERT_EQ(
+      set.SetCalculation(orders, DBAccess::kView, file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                         Text(unistring(u"Quantity > 0")), Locale()),
+      0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Eve", u"pear", set.GetKey());
+  DBSession others{DBAuthenticationInfo(u"Eve", u"pear")};
+  std::shared_ptr<DBFileUser> limited;
+  ASSERT_EQ(others.OpenFileUser(limited, path), 0);
+  static std::vector<std::unique_ptr<DeferredJob>> jobs;
+  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
+    jobs.push_back(std::move(job));
+    return true;
+  });
+  {
+    DBRecordCursor order(*limited, orders, HBSerialKey<9>(1));
+    order.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
+    EXPECT_EQ(Get(order, u"All"), Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"All"));
+  }
+  DBSession::SetJobQueue(nullptr);
+  for (std::unique_ptr<DeferredJob>& job : jobs) DBSession::PerformDeferredJob(std::move(job));
   jobs.clear();
 }
 
@@ -168,6 +203,49 @@ TEST_F(GuestReadingTest, ChangesKnowWhatOthersHaveJustDone) {
     entered += Get(DBRecordCursor(*file, orders, order.GetRowKey()), name);
   }
   EXPECT_EQ(entered, "111");
+}
+
+class GuestPricesTest : public Shared<RelatedRecords> {};
+
+// Its user can ask for what he sees once more, but not for what the record keeps.
+TEST_F(GuestPricesTest, WhatIsStoredWaitsForItsRecordsWhoeverCannot) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, items,
+          {{u"Cost", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+            u"Prices::Price * 2"}});
+    ASSERT_EQ(schema.Commit(), 0);
+    DBTransaction transaction;
+    DBRecordCursor price(*file, prices.base);
+    for (int i = 0; i < 600; ++i) {
+      unistring const number = unistring::FromASCII(std::to_string(i));
+      ASSERT_EQ(price.Create(transaction), 0);
+      ASSERT_EQ(PutIn(prices, price, transaction, {{u"What", u"T" + number}, {u"Price", number}}), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  std::uint64_t const row = Add(items, {{u"Sale", u"1"}});
+  DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  static std::vector<std::unique_ptr<DeferredJob>> jobs;
+  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
+    jobs.push_back(std::move(job));
+    return true;
+  });
+  for (int const price : {100, 400}) {
+    DBTransaction transaction;
+    DBRecordCursor item(*remote, items.base, HBSerialKey<9>(row));
+    item.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
+    unistring const what = u"T" + unistring::FromASCII(std::to_string(price));
+    EXPECT_EQ(PutIn(items, item, transaction, {{u"What", what}}), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Read(items, row, u"Cost"), std::to_string(2 * price));
+  }
+  DBSession::SetJobQueue(nullptr);
+  for (std::unique_ptr<DeferredJob>& job : jobs) DBSession::PerformDeferredJob(std::move(job));
+  jobs.clear();
 }
 
 }  // namespace

@@ -533,7 +533,9 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     if (!isGlobal) {
       std::unique_ptr<DBCursor> related;
       if (DBError const error = GetRelated(spec.GetTableKey(), related); error != 0) return error;
-      related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
+      // What a record is to keep waits for all that it is made of.
+      if (!HasAccessFlag(kEvaluatingDependents))
+        related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
       if (related->GetNext()) return related->GetData(value, spec, field, parts, options);
       DBError const loss = GetLoss(related->GetTableProxy());
       return loss != 0 ? loss : DBError(kErrorNoRecord);
@@ -550,8 +552,10 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
       error != kErrorMissing) {
     return error == 0 && parts == DBData::kPresenceOnly && value.IsEmpty() ? DBError(kErrorEmpty) : error;
   }
-  if (definition.fieldType == DBField::kSummary)
+  if (definition.fieldType == DBField::kSummary) {
+    FlagsForNow const flags(mFlags, 0, DBRelatedSet::kAcceptsDeferred);
     return DBSummary::GetData(value, *this, spec, field, options);
+  }
   if (definition.options & DBField::kUnstored) return GetCalculatedData(value, spec, field);
 
   HBKey<10> key;

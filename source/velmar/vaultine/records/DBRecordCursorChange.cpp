@@ -590,6 +590,8 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   }
   if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0)
     return error;
+  // Who was asked may have taken long, and looked at the record when its file had closed.
+  if (DBError const error = isGlobal ? DBError() : SetupRow(); error != 0) return error;
   auto const type = static_cast<DBDataType>(definition.dataType);
   if (type == kDataNumber) CleanDigits(value);
   HBKey<10> key;

@@ -220,6 +220,7 @@ void DBTransaction::DropRow(File& file, Table& table, DBHeldRow& held) {
   if (held.state == kNew) table.proxy->PruneRecordSets(HBSerialKey<9>(held.row));
   Revert(file, table, held);
   table.Remove(held.row);
+  mLastProxy = nullptr;  // whoever was told has perhaps asked for it
   --mRowCount;
 }
 
