@@ -612,6 +612,25 @@ TEST_F(DBContainersTest, DeletedTablesLeaveNoFiles) {
   EXPECT_EQ(GetFiles(), Files());
 }
 
+// Whoever deletes a table may never have looked at it.
+TEST_F(DBContainersTest, TablesThatSomebodyElseDeletesLeaveNoFiles) {
+  AddPicture(u"Secure", Noise(5000, 2));
+  AddPicture(u"Inside", Noise(5000, 1));
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(other.OpenFileUser(user, engine.GetPath()), 0);
+  {
+    DBSchema schema(*user);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    ASSERT_EQ(DBTable(schema.GetTableCatalog(), orders).Delete(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), Files());
+  EXPECT_EQ(other.CloseFileUser(user), 0);
+}
+
 TEST_F(DBContainersTest, FieldsThatBecomeTextsGiveTheirsBack) {
   AddPicture(u"Inside", Noise(5000, 1));
   AddPicture(u"Inside", Noise(5000, 2));

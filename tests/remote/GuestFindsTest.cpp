@@ -346,6 +346,29 @@ TEST_F(GuestFindsTest, OwnDeletedRecordsAreNotFound) {
   EXPECT_EQ(Find(*file, five), before);
 }
 
+// The host has read global values before somebody stores others, and his guest only after that.
+TEST_F(GuestFindsTest, FormulasReadNewGlobalValuesOfTheFile) {
+  AddFields({{u"Wanted", kDataText, DBField::kGlobal},
+             {u"IsWanted", kDataNumber, DBField::kUnstored, 0, u"PatternCount ( Wanted ; Customer )"}});
+  auto const store = [&](char16_t const* name) {
+    DBTransaction changes;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, changes, u"Wanted", name), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    ASSERT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
+  };
+  store(u"Ben");
+  Users users(*this, kLogins[0]);
+  Requests const wanted{{{{u"IsWanted", u">0"}}}};
+  Rows const former = Find(*users.guest, wanted);
+  store(u"Cleo");
+  users.Follow();
+  EXPECT_EQ(Get(DBRecordCursor(*users.guest, orders, HBSerialKey<9>(1)), u"Wanted"), "Cleo");
+  Rows const found = Find(*users.guest, wanted);
+  EXPECT_NE(found, former);
+  EXPECT_EQ(InCopy([&] { return Find(*users.guest, wanted); }), found);
+}
+
 // The host doesn't know them, and they count in records that nobody has touched.
 TEST_F(GuestFindsTest, FormulasReadOwnChangesOfOtherRecords) {
   AddFields({{u"Sum", kDataNumber, DBField::kUnstored, 0, u"Sum ( Same::Quantity )"}});

@@ -63,6 +63,19 @@ TEST(DBRecordNotificationsTest, EachFollowerHearsOnceOfWhatOthersDo) {
   EXPECT_EQ(Read(ben), "*13 /  / ");
 }
 
+// Whoever reads asks the table which of them are there.
+TEST(DBRecordNotificationsTest, RecordsThatComeAfterATableWasEmptiedAreTold) {
+  DBTableChanges changes;
+  DBTableChanges::Reader anna(changes, 1), ben(changes, 2), cleo(changes, 3);
+  DBNotifyLists truncated;
+  truncated.Add(kDeleted);
+  Commit(changes, 1, 1, 1, kCreated);
+  changes.Add(2, truncated);
+  Commit(changes, 1, 3, 3, kCreated);
+  EXPECT_EQ(Read(cleo), "*1,3 /  / ");
+  EXPECT_EQ(Read(anna), "* /  / ");
+}
+
 TEST(DBRecordNotificationsTest, WhoNeverAsksHearsInTheEndOfEverything) {
   constexpr std::uint64_t kRows = 5 * DBRowRanges::kMostRanges;
   DBTableChanges changes;

@@ -357,6 +357,16 @@ TEST_F(DBSchemaTest, DeletesATableWithAllThatItHas) {
   EXPECT_EQ(Names(user->GetTableAliasCatalog(), DBCatalog::kByName), "Customers, Orders, Orders Copy");
 }
 
+// They hear of it when the file is free again, and by then others may have made records there.
+TEST_F(DBSchemaTest, SetsOfAnEmptiedTableLeaveItTheRecordsThatCameSince) {
+  DBTableProxy& proxy = user->GetTableProxy(orders);
+  user->GetMainFile()->GetMasterRecList(orders).Add(HBSerialKey<9>(7));
+  proxy.PruneRecordSets(KAll);
+  EXPECT_EQ(proxy.GetRowCount(), 1u);
+  proxy.DeleteAllRows();
+  EXPECT_EQ(proxy.GetRowCount(), 0u);
+}
+
 // Only the last of several commits of a field counts, and what its records need is known from the file.
 TEST_F(DBSchemaTest, RemembersWhatRecordsNeedThroughSeveralCommitsOfAField) {
   using Ops = DBFieldCatalog;

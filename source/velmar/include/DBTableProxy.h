@@ -81,6 +81,7 @@ public:
   DBError GetGlobalRowPos(HBPosition& position);
   void SetGlobalRecordDirty() noexcept { mGlobalRecordIsDirty = true; }
   DBError UploadGlobalRecord();  // 200: its user may not change records
+  void RenewGlobalRecord();      // where its user has changed nothing: as the file has them by now
   // No record has what lies there, so the table keeps it until then.
   void KeepGlobalContainer(HBAbstractKey const& value, std::shared_ptr<void const> container) {
     mGlobalContainers[HBKey<10>(value)] = std::move(container);

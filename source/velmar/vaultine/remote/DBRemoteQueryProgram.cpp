@@ -211,6 +211,10 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
     return -1;  // an edit has the file for itself, waits for nobody, and writes what was looked at
   if (edited.hasCatalogs && !fileUser.HasGlobalAccess() && GuestEdits::AreAll(fileUser, program))
     return GuestEdits::Store(fileUser, program);
+  // He asks for what is calculated of global values only where he has those of the file.
+  if (!edited.hasCatalogs) {
+    for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->RenewGlobalRecord();
+  }
   DBFile::SchemaChange change(edited.hasCatalogs ? fileUser.GetMainFile() : nullptr);
   error = DBQueryProgram(program).Execute(&guest.GetSession());
   // He has sealed accounts without their passwords, which nobody tells him. And whoever logs in is looked up in lists: a copy in which

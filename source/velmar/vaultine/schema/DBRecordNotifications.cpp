@@ -66,19 +66,16 @@ void DBNotifyLists::Add(std::uint32_t code) {
 
 void DBNotifyLists::Add(DBNotifyLists const& later) {
   if (later.truncated) Add(kDeleted);
-  if (later.allChanged) Add(kChanged);
-  created.Add(later.created);
-  deleted.Add(later.deleted);
-  others.Add(later.others);
-  later.changed.ForEachRange([&](std::uint64_t first, std::uint64_t last) { Add(first, last, kChanged); });
+  AddBeside(later);
 }
 
-void DBNotifyLists::AddBeside(DBNotifyLists const& others) {
-  bool const isTruncated = truncated || others.truncated;
-  DBNotifyLists rest = others;
-  rest.truncated = false;  // which would end what is here
-  Add(rest);
-  truncated = isTruncated;
+void DBNotifyLists::AddBeside(DBNotifyLists const& same) {
+  truncated = truncated || same.truncated;
+  if (same.allChanged) Add(kChanged);
+  created.Add(same.created);
+  deleted.Add(same.deleted);
+  others.Add(same.others);
+  same.changed.ForEachRange([&](std::uint64_t first, std::uint64_t last) { Add(first, last, kChanged); });
 }
 
 // --- The changes of a table --------------------------------------------------------------------------------
@@ -151,8 +148,12 @@ DBTableChanges::Reader::~Reader() {
 void DBTableChanges::Reader::Read(DBNotifyLists& news) {
   LockMutex const lock(mChanges.mMutex);
   for (auto part = mNext; part != mChanges.mParts.end(); ++part) {
+    // Whoever has emptied the table ends what came before this part. What others did in it may have come behind him.
     for (auto const& [session, lists] : part->changes) {
-      if (session != mSessionId) news.Add(lists);
+      if (session != mSessionId && lists.truncated) news.Add(kDeleted);
+    }
+    for (auto const& [session, lists] : part->changes) {
+      if (session != mSessionId) news.AddBeside(lists);
     }
   }
   auto const former = mNext;

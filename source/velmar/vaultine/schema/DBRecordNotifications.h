@@ -70,7 +70,7 @@ struct VELMAR_EXPORT DBNotifyLists {
   void Add(std::uint64_t first, std::uint64_t last, std::uint32_t code);
   void Add(std::uint32_t code);  // about the whole table
   void Add(DBNotifyLists const& later);
-  void AddBeside(DBNotifyLists const& others);  // of the same time
+  void AddBeside(DBNotifyLists const& same);  // of the same time
 };
 
 // The changes of one table's records, kept once for all sessions that have it in use. A commit adds to the

@@ -208,7 +208,9 @@ void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& tabl
   if (DBHost* const host = fileUser.GetHost()) return host->NoteEdited(fileUser, table);
   HBPosition(fileUser.GetMainFile(), table).Delete(KGlobal);  // whose pictures would stay
   // The list of all records is one for all sessions, and would come back.
-  fileUser.GetTableProxy(table).DeleteAllRows();
+  // Who has never used the table gets none for it any more.
+  DBTableProxy* const used = fileUser.FindTableProxy(table);
+  used ? used->DeleteAllRows() : DBTableProxy(fileUser, table).DeleteAllRows();
   fileUser.GetMainFile()->GetMasterRecList(table).Clear();
   // Its pictures go when nobody has them in his hands any more, and with them their files outside.
   HBPosition node;

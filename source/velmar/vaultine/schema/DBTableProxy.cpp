@@ -427,6 +427,21 @@ DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
   return 0;
 }
 
+void DBTableProxy::RenewGlobalRecord() {
+  HBKey<15> path(mTable);
+  path.Append(KGlobal);
+  std::string own;
+  std::string common;
+  std::lock_guard const lock(mLoadMutex);
+  HBPosition known(mFileUser.GetTempFile(), KNull);
+  if (mGlobalRecordIsDirty || !mFileUser.HasFile() || !known.ReadTree(path, own, SIZE_MAX)) return;
+  static_cast<void>(HBPosition(mFileUser.GetMainFile(), KNull).ReadTree(path, common, SIZE_MAX));
+  if (own == common) return;
+  // In their place, where somebody may be reading them. Half of them would be taken for all.
+  if (!known.CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr)) known.Delete(path);
+  static_cast<void>(DBContainerStore::Get().HoldGlobals(mFileUser, mTable, mGlobalContainers));
+}
+
 DBError DBTableProxy::UploadGlobalRecord() {
   HBFile* const file = mFileUser.GetMainFile();
   if (!mGlobalRecordIsDirty || !file || file->IsReadOnly()) return 0;
@@ -514,9 +529,10 @@ void DBTableProxy::ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* e
 
 void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {
   if (row == KAll) {
-    GetMasterRecList().Clear();
-    if (!IsTempTableKey(mTable) && mFileUser.GetMainFile())
-      mFileUser.GetMainFile()->GetMasterRecList(mTable).Clear();
+    // The list that all sessions have went empty with the records, and others have made new ones since.
+    std::lock_guard const lock(mRowsMutex);
+    if (HasOwnRecords()) GetOwnList().Clear();
+    mOwnListIsCurrent = false;
   } else {
     NoteRow(row, false);
   }
@@ -692,11 +708,11 @@ void DBTableProxy::DeleteAllRows() {
   // A deleted table takes its list along, and who deletes it has the file already.
   bool const keepsList = !isTemporary && mFileUser.GetTableCatalog().TableExists(mTable);
   DBRidList* const list = keepsList ? &mFileUser.GetMainFile()->GetMasterRecList(mTable) : nullptr;
-  if (IsBaseTableKey(mTable)) GetFacts().GetReaders()->ForEach([](DBFormerRows& reader) { reader.Lose(); });
   if (list) list->Grab();
   {
     // The file has the records with their list and the counts of their pictures, or nothing of these.
     HBWholeChange const change(isTemporary ? nullptr : file);
+    if (!isTemporary) GetFacts().GetReaders()->ForEach([](DBFormerRows& reader) { reader.Lose(); });
     HBPosition indexes;
     HBKey<255> index;
     std::vector<HBKey<30>> names;
@@ -713,16 +729,17 @@ void DBTableProxy::DeleteAllRows() {
     // After a kill in between nobody would know that no record has them. Some may still be in somebody's hands, and their keys
     // must not come again meanwhile.
     if (IsBaseTableKey(mTable)) DBContainerStore::Get().ReleaseAll(mFileUser, mTable);
+    // Before others commit: what they make from now on is told behind it.
+    if (DBTableChanges* const changes = FindChanges(mFileUser, mTable)) {
+      DBNotifyLists all;
+      all.truncated = true;
+      changes->Add(mFileUser.GetSessionID(), all);
+      changes->CountCommit();
+    }
   }
   if (list) list->Release();
   PruneRecordSets(KAll);
   FlushSummaries(nullptr, nullptr);
-  if (DBTableChanges* const changes = FindChanges(mFileUser, mTable)) {
-    DBNotifyLists all;
-    all.truncated = true;
-    changes->Add(mFileUser.GetSessionID(), all);
-    changes->CountCommit();
-  }
   TouchChangeCount();
 }
 
