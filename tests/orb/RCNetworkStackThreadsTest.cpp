@@ -201,6 +201,40 @@ TEST(RCNetworkStackThreadsTest, StrangersLeaveRoomForFiles) {
   for (int const line : lines) close(line);
 }
 
+// A call may open files of other hosts, just when its own host ends.
+class ReachesOthers : public RCTransaction {
+public:
+  using RCTransaction::RCTransaction;
+  bool ValidTransaction() const override { return true; }
+  bool Perform() override {
+    hasBegun = true;
+    while (GetConnection().IsConnected()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    result = RCNetworkStack::Get().Initialize(true).GetCode();
+    ResetPerformPush();
+    return true;
+  }
+  static inline std::atomic<bool> hasBegun = false;
+  static inline std::atomic<int> result = -1;
+};
+
+TEST(RCNetworkStackThreadsTest, EndsWhileACallIsAboutToReachSomebody) {
+  constexpr signed char kReachesOthers = 105;
+  TestProcess const guest([](TestProcess::Numbers const& test) {
+    int const port = test.Read();
+    TestNetwork network(true);
+    RCTransaction call(network.Bind(port), kReachesOthers, 100, 0, 0);
+    static_cast<void>(call.Send());
+    test.Read();
+  });
+  {
+    TestNetwork network(false);
+    network.stack.Register<ReachesOthers>(kReachesOthers, "Reaches others");
+    guest.Tell(RCNetworkStack::GetListeningPort());
+    EXPECT_TRUE(WaitFor([] { return ReachesOthers::hasBegun.load(); }));
+  }
+  EXPECT_EQ(ReachesOthers::result, kErrorNoHost);
+}
+
 }  // namespace
 
 }  // namespace Velmar

@@ -219,6 +219,7 @@ private:
   MicroTick const mStackStart = MicroTick::CurrentTick();
   std::atomic<bool> mNetworkAvailable{true};
   std::atomic<bool> mNewConnectionPerBind{false};
+  std::atomic<bool> mIsEnding{false};
 
   std::mutex mBindingMutex;  // guards the three below
   std::condition_variable mBindingsEnded;

@@ -257,9 +257,14 @@ Error RCNetworkStack::Activate(CORBA::ORB* orb, bool clientOnly, bool isOwn) {
   return failure >= ORBFailure::kCorba ? Error(kErrorNoORB) : Error(-1);
 }
 
-// Whoever comes first makes it, and the others wait.
+// Whoever comes first makes it, and the others wait. Its end waits for calls of others, which may be about to reach somebody.
 Error RCNetworkStack::Initialize(bool clientOnly) {
-  std::lock_guard const lock(mInitializing);
+  std::unique_lock lock(mInitializing, std::try_to_lock);
+  while (!lock && !mIsEnding) {
+    Thread::Sleep(1);
+    static_cast<void>(lock.try_lock());
+  }
+  if (!lock) return kErrorNoHost;
   if (mMode == kNoORB) return kErrorNoORB;
   if (!mNetworkAvailable) return kErrorNoHost;
   if (mHolder) return !clientOnly && mMode == kClientOnly ? Error(kErrorPortInUse) : Error();
@@ -286,6 +291,11 @@ Error RCNetworkStack::Uninitialize() {
     mConnections.RemoveAll();
     return 0;
   }
+  struct Ending {
+    explicit Ending(std::atomic<bool>& isEnding) : flag(isEnding) { flag = true; }
+    ~Ending() { flag = false; }
+    std::atomic<bool>& flag;
+  } const ending(mIsEnding);
   if (mMode == kServer) static_cast<void>(DoNetworkRegistration(false));
   {
     std::unique_lock lock(mBindingMutex);
