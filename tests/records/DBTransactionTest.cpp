@@ -432,6 +432,18 @@ TEST_F(DBTransactionTest, GivesBackReservedRecords) {
   }
 }
 
+// Else the next new record would take the place of this one.
+TEST_F(DBTransactionTest, NobodyTakesTheNumberOfTheNextRecord) {
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  for (int i = 0; i < 10; ++i) {
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    HBSerialKey<9> const next(cursor.GetRowKey().GetValue() + 1);
+    EXPECT_EQ(DBRecordCursor(*file, orders).CreateWithKey(transaction, next), 301);
+  }
+  EXPECT_EQ(transaction.GetRowCount(), 10);
+}
+
 // They come from memory, and the file learns of them with the commits.
 TEST_F(DBTransactionTest, NumbersOfRecordsNeverComeTwice) {
   std::uint64_t last = 0;

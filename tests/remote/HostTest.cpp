@@ -295,6 +295,17 @@ TEST_F(HostTest, NothingPassesForDoneThatAFullDiskHasKeptFromIt) {
   EXPECT_NE(changes.Commit(), 0);
   EXPECT_EQ(changes.GetRowCount(), 1);
   EXPECT_EQ(GetOrders(*file), before);
+  {
+    RCTransaction forged(*remote, kCommit, 100);  // brings nothing, for which there is no room either
+    forged.Push(std::uint32_t{0});
+    forged.Push(std::uint64_t{0});
+    forged.Push(std::uint64_t{0});
+    forged.Push(std::int16_t{-1});
+    forged.Push(KNull);
+    forged.Push(std::uint8_t{1});
+    forged.Push(std::uint32_t{1});
+    EXPECT_EQ(forged.Send(), 0);
+  }
   rules.refused = 0;
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_NE(GetOrders(*file), before);

@@ -1,3 +1,7 @@
+#include <atomic>
+#include <thread>
+
+#include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
 #include "RCPerformScriptOnHost.h"
 #include "SharedShop.h"
@@ -10,6 +14,8 @@ class FormulaScript : public RCPerformScriptOnHost {
 public:
   using RCPerformScriptOnHost::RCPerformScriptOnHost;
   static inline int begun = 0;
+  static inline std::shared_ptr<DBFileUser> atWork;
+  static inline std::atomic<bool> isAtWork = false;
 
 protected:
   DBError StartScript(int id, bool waits, std::shared_ptr<DBFileUser> const& fileUser,
@@ -18,6 +24,11 @@ protected:
     if (script == HBSerialKey<7>(2)) return DBFileError(802, Error(20406), path, u"Report");
     if (script == HBSerialKey<7>(3)) {
       ScriptFinished(id, unistring(1'000'001, u'x'), 0);
+      return 0;
+    }
+    if (script == HBSerialKey<7>(4)) {  // goes on until the test ends it
+      atWork = fileUser;
+      isAtWork = true;
       return 0;
     }
     DBExpressionEnv const formulas(fileUser.get(), KUnknown);
@@ -63,6 +74,21 @@ TEST_F(ScriptOnHostTest, TellsWhatHasFailed) {
   EXPECT_EQ(detail->GetMiscString(), u"Report");
   EXPECT_EQ(Run(1, unistring(1'000'001, u'x')), 513);
   EXPECT_EQ(Run(3, u""), 736);
+}
+
+// It hears that its guest has gone, and may still be calculating then.
+TEST_F(ScriptOnHostTest, AScriptHasTheFileUserUntilItLetsGo) {
+  RCConnectionPtr const host = remote->GetMainFile()->GetConnection();
+  std::thread guest([&] { EXPECT_NE(Run(4, u""), 0); });
+  EXPECT_TRUE(WaitFor([] { return FormulaScript::isAtWork.load(); }));
+  host->Disconnect();
+  guest.join();
+  EXPECT_TRUE(WaitFor([&] { return DBSharing::Get().CountGuests(*file->GetMainFile()) == 0; }));
+  std::shared_ptr<DBFileUser> const atWork = std::move(FormulaScript::atWork);
+  ASSERT_TRUE(atWork->HasSession());
+  DBData result;
+  EXPECT_EQ(DBExpressionEnv(atWork.get(), KUnknown).Evaluate(Text(u"Get ( AccountName )"), result), 0);
+  EXPECT_EQ(result.GetAsText().AsUnistring(), u"Ann");
 }
 
 }  // namespace

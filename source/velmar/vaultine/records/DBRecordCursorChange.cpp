@@ -349,6 +349,9 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
     wanted.Set(row);
     if (!mProxy->GetRowLocks().IsReserved(row.GetValue(), transaction.GetId()) || transaction.IsHeld(wanted))
       return kErrorRecordInUse;
+    // Create is about to give these to others.
+    DBTransaction::TableUse const& use = transaction.FindUse(*mProxy);
+    if (row.GetValue() >= use.nextRow && row.GetValue() < use.endOfRows) return kErrorRecordInUse;
   }
   return MakeRow(transaction, row, source, atEnd);
 }

@@ -186,6 +186,12 @@ bool MayCreate(NetGuestFile& guest, DBRecordCursor const& cursor, std::uint32_t 
                                    kDBLockW) == kDBLockW;
 }
 
+// One for which there was no room has no file at all.
+bool HasFile(HBPosition const& position) {
+  HBFile const* const file = position.GetFilePtr();
+  return file && file->IsOpen();
+}
+
 // The records of one table, each with its state or with the fields that have changed.
 DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
                   HBPosition const& values, GuestContainers::Holds& holds) {
@@ -253,16 +259,16 @@ void RCCommitRecords::PerformOperation() {
     if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
     if (error == 0) error = AdoptTables(*guest, transaction, *held, records.get(), holds);
     // What he has sent lies in a temporary file, whose folder may be full.
-    if (error == 0 && !(held->GetFilePtr()->IsOpen() && (!records || records->GetFilePtr()->IsOpen())))
-      error = kErrorReadWrite;
+    if (error == 0 && !(HasFile(*held) && (!records || HasFile(*records)))) error = kErrorReadWrite;
     if (error == 0) {
       bool const hasRecords = !transaction.IsEmpty();
       error = transaction.Commit(nullptr, (mFlags & kLetsPass) == 0);
       isInDoubt = error != 0 && hasRecords && transaction.IsEmpty();
     }
     if (error != 0) transaction.LeaveLocks();
+    // Before his login can end: others may have deleted them when he comes back.
+    if (error == 0 || isInDoubt) guest->GetGivenRows().NoteStored(mTransaction);
   }
-  if (error == 0 || isInDoubt) guest->GetGivenRows().NoteStored(mTransaction);
   // They are stored, but a full disk keeps them from being safe. The reply can't tell that, and who took it for a refusal would
   // store them again: so he loses his host, and looks what is there when he is back.
   // Nor will this login ever take long values when a full disk has closed its temporary file. The next one has another.

@@ -133,6 +133,11 @@ bool RCPerformScriptOnHost::Perform() {
   return true;
 }
 
+// What the script works with outlasts the login when its guest has gone: it only hears later that it is to end.
+static std::shared_ptr<DBFileUser> KeepFileUser(GuestIndex::Guest const& guest) {
+  return {std::make_shared<GuestIndex::Guest>(guest), &guest->GetFileUser()};
+}
+
 DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   if (!guest) return kErrorNoPrivilegeSet;
@@ -149,7 +154,7 @@ DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
     id = ++sLastScript;
     if (waits) sScripts[id];
   }
-  DBError error = StartScript(id, waits, guest->GetFileUser().shared_from_this(), script, parameter);
+  DBError error = StartScript(id, waits, KeepFileUser(guest), script, parameter);
   if (!waits) return error;
   std::unique_lock lock(sScriptsMutex);
   Outcome& outcome = sScripts[id];

@@ -207,10 +207,10 @@ DBError DBTableCatalog::StoreCommitted() {
 void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& table) {
   if (DBHost* const host = fileUser.GetHost()) return host->NoteEdited(fileUser, table);
   HBPosition(fileUser.GetMainFile(), table).Delete(KGlobal);  // whose pictures would stay
-  // The list of all records is one for all sessions, and would come back.
-  // Who has never used the table gets none for it any more.
+  // Who has never used the table gets no proxy for it any more.
   DBTableProxy* const used = fileUser.FindTableProxy(table);
   used ? used->DeleteAllRows() : DBTableProxy(fileUser, table).DeleteAllRows();
+  // The list of all records is one for all sessions, and would come back.
   fileUser.GetMainFile()->GetMasterRecList(table).Clear();
   // Its pictures go when nobody has them in his hands any more, and with them their files outside.
   HBPosition node;
