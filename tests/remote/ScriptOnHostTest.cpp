@@ -5,6 +5,7 @@
 #include "DBExpressionEnv.h"
 #include "RCPerformScriptOnHost.h"
 #include "SharedShop.h"
+#include "vaultine/remote/RCContainerRequests.h"
 
 namespace Velmar {
 namespace {
@@ -15,7 +16,7 @@ public:
   using RCPerformScriptOnHost::RCPerformScriptOnHost;
   static inline int begun = 0;
   static inline std::shared_ptr<DBFileUser> atWork;
-  static inline std::atomic<bool> isAtWork = false;
+  static inline std::atomic<int> isAtWork = 0;  // its number
 
 protected:
   DBError StartScript(int id, bool waits, std::shared_ptr<DBFileUser> const& fileUser,
@@ -28,7 +29,7 @@ protected:
     }
     if (script == HBSerialKey<7>(4)) {  // goes on until the test ends it
       atWork = fileUser;
-      isAtWork = true;
+      isAtWork = id;
       return 0;
     }
     DBExpressionEnv const formulas(fileUser.get(), KUnknown);
@@ -79,8 +80,9 @@ TEST_F(ScriptOnHostTest, TellsWhatHasFailed) {
 // It hears that its guest has gone, and may still be calculating then.
 TEST_F(ScriptOnHostTest, AScriptHasTheFileUserUntilItLetsGo) {
   RCConnectionPtr const host = remote->GetMainFile()->GetConnection();
+  FormulaScript::isAtWork = 0;
   std::thread guest([&] { EXPECT_NE(Run(4, u""), 0); });
-  EXPECT_TRUE(WaitFor([] { return FormulaScript::isAtWork.load(); }));
+  EXPECT_TRUE(WaitFor([] { return FormulaScript::isAtWork != 0; }));
   host->Disconnect();
   guest.join();
   EXPECT_TRUE(WaitFor([&] { return DBSharing::Get().CountGuests(*file->GetMainFile()) == 0; }));
@@ -89,6 +91,28 @@ TEST_F(ScriptOnHostTest, AScriptHasTheFileUserUntilItLetsGo) {
   DBData result;
   EXPECT_EQ(DBExpressionEnv(atWork.get(), KUnknown).Evaluate(Text(u"Get ( AccountName )"), result), 0);
   EXPECT_EQ(result.GetAsText().AsUnistring(), u"Ann");
+}
+
+// Whether somebody may have a picture depends on what the others of his process may see.
+TEST_F(ScriptOnHostTest, AScriptKeepsNobodyElseWaitingForPictures) {
+  DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> there;
+  ASSERT_EQ(his.OpenFileUser(there, path), 0);
+  FormulaScript::isAtWork = 0;
+  std::thread guest([&] { EXPECT_EQ(Run(4, u""), 0); });
+  EXPECT_TRUE(WaitFor([] { return FormulaScript::isAtWork != 0; }));
+  std::atomic<bool> hasAnswer = false;
+  std::thread reader([&] {
+    DBFile const& shared = *there->GetMainFile();
+    RCVerifyContainer call(shared.GetConnection(), his.GetSessionID(), shared.GetRemoteSerialNumber());
+    EXPECT_NE(call.Call({orders, HBSerialKey<5>(1)}, false), 0);  // there is none
+    hasAnswer = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return hasAnswer.load(); }));
+  FormulaScript::ScriptFinished(FormulaScript::isAtWork, u"", 0);
+  guest.join();
+  reader.join();
+  FormulaScript::atWork = nullptr;
 }
 
 }  // namespace

@@ -369,6 +369,25 @@ TEST_F(DBHibernationTest, TellsOfAPictureThatCouldNotBeRead) {
   EXPECT_TRUE(GetOnlyFile(after));
 }
 
+// Systems clear folders for temporary files, and what was entered has gone with it.
+TEST_F(DBHibernationTest, TellsThatWhatWasSavedIsMissing) {
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  int deleted = 0;
+  Directory const folder = Directory::GetTemporaryDirectory();
+  for (Directory::Entry const& entry : folder.EnumerateContents(
+           [](Directory::Entry const& found) { return found.name.find(u"saved_") != unistring::npos; }))
+    deleted += File(folder.MakeUniversalPath(entry.name)).Delete() == 0;
+  ASSERT_EQ(deleted, 1);
+  AskingSession after;
+  EXPECT_EQ(after.RestoreFromHibernation(), 805);
+  EXPECT_FALSE(after.HasFileUsers());
+}
+
 // Its second line names a folder that goes with the session.
 TEST_F(DBHibernationTest, ADamagedStateDeletesNothing) {
   UniversalPath const state = Directory::GetTemporaryDirectory().MakeUniversalPath(u"VIZIVUZO_Hibernate_17");

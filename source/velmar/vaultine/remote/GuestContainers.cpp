@@ -104,13 +104,14 @@ bool GuestContainers::MayHave(Entry const& entry, bool hasTurn) {
       known = table;
     }
   }
-  std::optional<NetGuestFile::Turn> turn;
-  if (!hasTurn && !turn.emplace(mGuest)) return false;
-  if (!fileUser.GetTableCatalog().TableExists(entry.first))
+  std::optional<NetGuestFile::Sight> sight;  // others of his process ask, too
+  if (!hasTurn && !sight.emplace(mGuest, entry.first)) return false;
+  DBFileUser& reader = sight ? sight->GetFileUser() : fileUser;
+  if (!reader.GetTableCatalog().TableExists(entry.first))
     return false;  // else it would be kept for any that he makes up
-  if (known.rights != rights) known = Judge(fileUser, entry.first);
+  if (known.rights != rights) known = Judge(reader, entry.first);
   known.rights = rights;
-  if (known.visible == Table::kSome && !(entry.second == KUnknown)) Search(fileUser, entry, known);
+  if (known.visible == Table::kSome && !(entry.second == KUnknown)) Search(reader, entry, known);
   bool const isVisible = known.visible == Table::kAll || known.found.contains(entry.second);
   std::lock_guard const lock(mMutex);
   mTables[entry.first] = std::move(known);

@@ -399,7 +399,7 @@ DBError DBSession::RestoreFromHibernation() {
       Error opened = state.tempFile->Open(File::kPermissionRead);
       if (opened == 0) opened = state.tempFile->Verify(nullptr);
       if (opened == 0) error = RestoreFileUser(state.restored);
-      isDamaged = isDamaged || (opened != 0 && opened != kErrorDoesNotExist);
+      isDamaged = isDamaged || opened != 0;  // also when somebody has cleared the folder where it lay
       // Others don't wait for a disk that may never work again.
       if (error != 0 && HBPosition(state.tempFile.get(), KNull).NodeExists(PathOf(KEnd))) {
         error = 0;
