@@ -5,6 +5,7 @@
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
+#include "../support/WaitFor.h"
 #include "DBCalcFormula.h"
 #include "DBFilterCalc.h"
 #include "DBKeys.h"
@@ -616,7 +617,8 @@ protected:
     std::thread editor([&] { SetLanguage(*user, table, name, language); });
     DBFieldCatalog& fields = file->GetTableProxy(table.base).GetFieldCatalog();
     HBSerialKey<5> const key(fields.GetKeyByName(name));
-    while (DBField(fields, key).GetIndexLanguage() != language) file->FollowSchema();
+    EXPECT_TRUE(
+        WaitFor([&] { return file->FollowSchema(), DBField(fields, key).GetIndexLanguage() == language; }));
     attempt();
     EXPECT_EQ(commits.Unlock(0), 0);
     editor.join();

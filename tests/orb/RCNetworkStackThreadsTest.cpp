@@ -227,8 +227,8 @@ TEST(RCNetworkStackThreadsTest, EndsWhileACallIsAboutToReachSomebody) {
     test.Read();
   });
   {
+    RCNetworkStack::Get().Register<ReachesOthers>(kReachesOthers, "Reaches others");
     TestNetwork network(false);
-    network.stack.Register<ReachesOthers>(kReachesOthers, "Reaches others");
     guest.Tell(RCNetworkStack::GetListeningPort());
     EXPECT_TRUE(WaitFor([] { return ReachesOthers::hasBegun.load(); }));
   }

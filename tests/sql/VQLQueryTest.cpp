@@ -11,6 +11,7 @@
 #include "../files/Meanwhile.h"
 #include "../guests/NotForGuests.h"
 #include "../support/Sanitized.h"
+#include "../support/WaitFor.h"
 #include "DBAuthFile.h"
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
@@ -781,7 +782,8 @@ TEST_F(VQLQueryThreadsTest, IndexesFollowTheirFieldsLater) {
     EXPECT_EQ(field.Commit(), 0);
     EXPECT_EQ(schema.Commit(), 0);
   });
-  while (DBField(fields, name).GetIndexLanguage() != Locale::kSwedish) file->FollowSchema();
+  EXPECT_TRUE(WaitFor(
+      [&] { return file->FollowSchema(), DBField(fields, name).GetIndexLanguage() == Locale::kSwedish; }));
   EXPECT_EQ(Ask(question), "0");
   EXPECT_EQ(commits.Unlock(0), 0);
   editor.join();

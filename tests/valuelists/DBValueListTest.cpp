@@ -7,6 +7,7 @@
 #include "../guests/NotForGuests.h"
 #include "../records/Shop.h"
 #include "../support/Sanitized.h"
+#include "../support/WaitFor.h"
 #include "DBHost.h"
 #include "DBRelation.h"
 #include "DBSortTree.h"
@@ -289,7 +290,9 @@ TEST_F(DBValueListThreadsTest, ListsAreWholeBeforeTheIndexFollows) {
   std::thread editor(
       [&] { ChangeField(u"Customer", [](DBField& field) { field.SetIndexLanguage(Locale::kSwedish); }); });
   DBFieldCatalog& fields = theirs->GetTableProxy(orders).GetFieldCatalog();
-  while (DBField(fields, customer).GetIndexLanguage() != Locale::kSwedish) theirs->FollowSchema();
+  EXPECT_TRUE(WaitFor([&] {
+    return theirs->FollowSchema(), DBField(fields, customer).GetIndexLanguage() == Locale::kSwedish;
+  }));
   EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"12", "Oslo", "\u00D6l"}));
   EXPECT_TRUE(Open(customers, true, theirs.get())->IsValuePresent(Text(unistring(u"\u00F6l"))));
   EXPECT_EQ(commits.Unlock(0), 0);
