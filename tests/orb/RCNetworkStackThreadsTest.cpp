@@ -227,8 +227,9 @@ TEST(RCNetworkStackThreadsTest, EndsWhileACallIsAboutToReachSomebody) {
     test.Read();
   });
   {
-    RCNetworkStack::Get().Register<ReachesOthers>(kReachesOthers, "Reaches others");
-    TestNetwork network(false);
+    TestNetwork network(false, RCNetworkStack::kListensPlainly, [](RCNetworkStack& stack) {
+      stack.Register<ReachesOthers>(kReachesOthers, "Reaches others");
+    });
     guest.Tell(RCNetworkStack::GetListeningPort());
     EXPECT_TRUE(WaitFor([] { return ReachesOthers::hasBegun.load(); }));
   }

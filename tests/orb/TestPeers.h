@@ -135,12 +135,13 @@ private:
 // A network that runs until the end of the test.
 class TestNetwork {
 public:
-  explicit TestNetwork(bool clientOnly,
-                       RCNetworkStack::Listening listening = RCNetworkStack::kListensPlainly) {
+  explicit TestNetwork(bool clientOnly, RCNetworkStack::Listening listening = RCNetworkStack::kListensPlainly,
+                       void (*registerMore)(RCNetworkStack& stack) = nullptr) {
     TestCertificates::Get().Use();
     RCNetworkStack::SetListening(listening);
     RCNetworkStack::SetListeningPort(0);
     TestCalls::Register(stack);
+    if (registerMore) registerMore(stack);
     stack.SetCallRules(&house);
     EXPECT_EQ(stack.Initialize(clientOnly), 0);
   }

@@ -225,7 +225,9 @@ void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& tabl
   fileUser.GetMainFile()->GetTableFacts(table).Forget();
 }
 
+// A host deletes the records himself. And whoever waits for his turn to edit a copy must not keep what the one before him needs.
 void DBTableCatalog::HoldDeletedLists() {
+  if (GetFileUser().GetHost()) return;
   for (auto const& [key, lock] : mDeleted)
     GetFileUser().GetMainFile()->GetMasterRecList(HBSerialKey<5>(key)).Grab();
   mHoldsDeletedLists = true;

@@ -81,11 +81,12 @@ DBError ParseAndExecute(DBFileUser& fileUser, unistring const& sql,
                         std::shared_ptr<Parameters> const& parameters, bool selectsOnly,
                         std::unique_ptr<Query>& query) {
   constexpr std::int64_t kMost = 30;  // seconds
+  constexpr int kLeastTimes = 10;     // one that takes long itself begins anew, too
   MicroTick const start = MicroTick::CurrentTick();
-  for (;;) {
+  for (int times = 1;; ++times) {
     DBError const error = ParseAndExecuteOnce(fileUser, sql, parameters, selectsOnly, query);
     bool const isNews = error == VQLError::kMeaning && VQLError(error).GetMessageNumber() == kSchemaChanged;
-    if (!isNews || start.DiffCurrentMicroSecs() >= kMost * 1000000) return error;
+    if (!isNews || (times >= kLeastTimes && start.DiffCurrentMicroSecs() >= kMost * 1000000)) return error;
   }
 }
 
