@@ -1,11 +1,10 @@
 #include <map>
 #include <set>
-#include <thread>
 
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
-#include "../support/WaitFor.h"
+#include "../records/LateIndex.h"
 #include "DBCalcFormula.h"
 #include "DBFilterCalc.h"
 #include "DBKeys.h"
@@ -15,7 +14,6 @@
 #include "DBValueListIter.h"
 #include "JoinProgram.h"
 #include "RelatedRecords.h"
-#include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/records/DBMoment.h"
 
@@ -593,15 +591,10 @@ TEST_F(DBRelatedRecordsTest, PortalsFilterSortAndMakeRecords) {
 class DBRelatedRecordsThreadsTest : public DBRelatedRecordsTest {
 protected:
   static void SetLanguage(DBFileUser& user, Table const& table, char16_t const* name, Locale::Type language) {
-    DBSchema schema(user);
-    EXPECT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(table.base);
-    EXPECT_EQ(fields.Open(), 0);
-    DBField field(fields, fields.GetKeyByName(name));
-    EXPECT_EQ(field.Open(), 0);
-    field.SetIndexLanguage(language);
-    EXPECT_EQ(field.Commit(), 0);
-    EXPECT_EQ(schema.Commit(), 0);
+    SetIndexLanguage(user, table.base, KeyOf(user, table, name), language);
+  }
+  static HBSerialKey<5> KeyOf(DBFileUser& user, Table const& table, char16_t const* name) {
+    return HBSerialKey<5>(user.GetTableProxy(table.base).GetFieldCatalog().GetKeyByName(name));
   }
   // Others give a field another language, and a commit keeps them from its index while something is tried.
   void TryBeforeIndexFollows(Table const& table, char16_t const* name, Locale::Type language,
@@ -610,18 +603,9 @@ protected:
     DBSession others;
     std::shared_ptr<DBFileUser> user;
     ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
-    HBKey<15> path;
-    path.Concat(table.base, KIndex, KEnd);
-    DBLock commits(DBLockUser(*file, 0), DBLock::MakePath(*file, path), kDBLockR);
-    ASSERT_EQ(commits.Lock(0), 0);
-    std::thread editor([&] { SetLanguage(*user, table, name, language); });
-    DBFieldCatalog& fields = file->GetTableProxy(table.base).GetFieldCatalog();
-    HBSerialKey<5> const key(fields.GetKeyByName(name));
-    EXPECT_TRUE(
-        WaitFor([&] { return file->FollowSchema(), DBField(fields, key).GetIndexLanguage() == language; }));
+    LateIndex index(*user, *file, table.base, KeyOf(*file, table, name), language);
     attempt();
-    EXPECT_EQ(commits.Unlock(0), 0);
-    editor.join();
+    index.Follow();
   }
 };
 

@@ -2,17 +2,16 @@
 #include <functional>
 #include <thread>
 
+#include "../records/LateIndex.h"
 #include "../support/WaitFor.h"
 #include "DBFieldCatalog.h"
 #include "DBIndexTree.h"
-#include "DBKeys.h"
 #include "DBNotifications.h"
 #include "DBSchema.h"
 #include "DBTableProxy.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Thread.h"
-#include "vaultine/locks/DBLock.h"
 #include "vaultine/remote/HostRules.h"
 
 namespace Velmar {
@@ -260,24 +259,9 @@ TEST_F(GuestNewsThreadsTest, IndexesThatHaveFollowedTheirFieldsAreUsedAgain) {
   DBSession others;
   std::shared_ptr<DBFileUser> user;
   ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
-  HBKey<15> path;
-  path.Concat(orders, KIndex, KEnd);
-  DBLock commits(DBLockUser(*user, 0), DBLock::MakePath(*user, path), kDBLockR);
-  ASSERT_EQ(commits.Lock(0), 0);
-  std::thread editor([&] {
-    DBSchema schema(*file);
-    EXPECT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    EXPECT_EQ(fields.Open(), 0);
-    DBField field(fields, customer.GetKey());
-    EXPECT_EQ(field.Open(), 0);
-    field.SetIndexLanguage(Locale::kSwedish);
-    EXPECT_EQ(field.Commit(), 0);
-    EXPECT_EQ(schema.Commit(), 0);
-  });
+  LateIndex index(*file, *user, orders, HBSerialKey<5>(customer.GetKey()), Locale::kSwedish);
   WaitUntil([&] { return DBIndexTree::IsLate(customer); });
-  EXPECT_EQ(commits.Unlock(0), 0);
-  editor.join();
+  index.Follow();
   remote->GetHost()->TakeNews();
   EXPECT_FALSE(DBIndexTree::IsLate(customer));
 }

@@ -36,32 +36,41 @@ protected:
   std::shared_ptr<DBFileUser> remote;
 };
 
+// An application that has time for no job until its end.
+struct LateJobs {
+  LateJobs() {
+    DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
+      jobs.push_back(std::move(job));
+      return true;
+    });
+  }
+  ~LateJobs() {
+    DBSession::SetJobQueue(nullptr);
+    for (std::unique_ptr<DeferredJob>& job : jobs) {
+      if (job) DBSession::PerformDeferredJob(std::move(job));
+    }
+    jobs.clear();
+  }
+  static inline std::vector<std::unique_ptr<DeferredJob>> jobs;
+};
+
 TEST_F(GuestReadingTest, WhoCannotWaitGetsRecordsLater) {
-  static std::vector<std::unique_ptr<DeferredJob>> jobs;
-  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
-    jobs.push_back(std::move(job));
-    return true;
-  });
+  LateJobs late;
   DBRecordCursor order(*remote, orders, HBSerialKey<9>(400));
   order.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
   EXPECT_EQ(Get(order, u"Customer"), "#7100");
   EXPECT_EQ(Get(order, u"Customer"), "#7100");
   ASSERT_TRUE(order.GetNext());
   EXPECT_EQ(Get(order, u"Customer"), "#7100");
-  ASSERT_EQ(jobs.size(), 1u);
+  ASSERT_EQ(late.jobs.size(), 1u);
   EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(100)), u"Customer"), "C100");
-  std::thread([&] { DBSession::PerformDeferredJob(std::move(jobs.front())); }).join();
+  std::thread([&] { DBSession::PerformDeferredJob(std::move(late.jobs.front())); }).join();
   order.Set(HBSerialKey<9>(410));
   EXPECT_EQ(Get(order, u"Customer"), "C410");
   order.Set(HBSerialKey<9>(300));
   EXPECT_EQ(Get(order, u"Sum"), std::to_string(2 * (300 * 7 % 601) + 1));  // formulas wait
   order.Set(HBSerialKey<9>(kOrders + 1));
   EXPECT_EQ(Get(order, u"Customer"), "#101");
-  DBSession::SetJobQueue(nullptr);
-  for (std::unique_ptr<DeferredJob>& job : jobs) {
-    if (job) DBSession::PerformDeferredJob(std::move(job));
-  }
-  jobs.clear();
 }
 
 // A total without the records that come later would pass for the whole.
@@ -83,19 +92,12 @@ TEST_F(GuestReadingTest, TotalsWaitForTheirRecords) {
   DBSession others{DBAuthenticationInfo(u"Eve", u"pear")};
   std::shared_ptr<DBFileUser> limited;
   ASSERT_EQ(others.OpenFileUser(limited, path), 0);
-  static std::vector<std::unique_ptr<DeferredJob>> jobs;
-  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
-    jobs.push_back(std::move(job));
-    return true;
-  });
+  LateJobs const late;
   {
     DBRecordCursor order(*limited, orders, HBSerialKey<9>(1));
     order.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
     EXPECT_EQ(Get(order, u"All"), Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"All"));
   }
-  DBSession::SetJobQueue(nullptr);
-  for (std::unique_ptr<DeferredJob>& job : jobs) DBSession::PerformDeferredJob(std::move(job));
-  jobs.clear();
 }
 
 // There is always somebody who takes one: the next one waits before it has been let go.
@@ -229,11 +231,7 @@ TEST_F(GuestPricesTest, WhatIsStoredWaitsForItsRecordsWhoeverCannot) {
   DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
-  static std::vector<std::unique_ptr<DeferredJob>> jobs;
-  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
-    jobs.push_back(std::move(job));
-    return true;
-  });
+  LateJobs const late;
   for (int const price : {100, 400}) {
     DBTransaction transaction;
     DBRecordCursor item(*remote, items.base, HBSerialKey<9>(row));
@@ -243,9 +241,6 @@ TEST_F(GuestPricesTest, WhatIsStoredWaitsForItsRecordsWhoeverCannot) {
     EXPECT_EQ(transaction.Commit(), 0);
     EXPECT_EQ(Read(items, row, u"Cost"), std::to_string(2 * price));
   }
-  DBSession::SetJobQueue(nullptr);
-  for (std::unique_ptr<DeferredJob>& job : jobs) DBSession::PerformDeferredJob(std::move(job));
-  jobs.clear();
 }
 
 }  // namespace

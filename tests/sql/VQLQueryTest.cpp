@@ -10,8 +10,8 @@
 #include "../files/Accounts.h"
 #include "../files/Meanwhile.h"
 #include "../guests/NotForGuests.h"
+#include "../records/LateIndex.h"
 #include "../support/Sanitized.h"
-#include "../support/WaitFor.h"
 #include "DBAuthFile.h"
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
@@ -24,7 +24,6 @@
 #include "SqlFile.h"
 #include "VQLParserDriver.h"
 #include "support/Task.h"
-#include "vaultine/locks/DBLock.h"
 #include "vaultine/sql/ResultRows.h"
 
 namespace VQL {
@@ -765,28 +764,10 @@ TEST_F(VQLQueryThreadsTest, IndexesFollowTheirFieldsLater) {
   std::shared_ptr<DBFileUser> user;
   ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
   HBSerialKey<5> const table(file->GetTableCatalog().GetKeyByName(u"stock"));
-  DBFieldCatalog& fields = file->GetTableProxy(table).GetFieldCatalog();
-  HBSerialKey<5> const name(fields.GetKeyByName(u"name"));
-  HBKey<15> path;
-  path.Concat(table, KIndex, KEnd);
-  DBLock commits(DBLockUser(*file, 0), DBLock::MakePath(*file, path), kDBLockR);
-  ASSERT_EQ(commits.Lock(0), 0);
-  std::thread editor([&] {
-    DBSchema schema(*user);
-    EXPECT_EQ(schema.Open(), 0);
-    DBFieldCatalog& edited = schema.GetFieldCatalog(table);
-    EXPECT_EQ(edited.Open(), 0);
-    DBField field(edited, name);
-    EXPECT_EQ(field.Open(), 0);
-    field.SetIndexLanguage(Locale::kSwedish);
-    EXPECT_EQ(field.Commit(), 0);
-    EXPECT_EQ(schema.Commit(), 0);
-  });
-  EXPECT_TRUE(WaitFor(
-      [&] { return file->FollowSchema(), DBField(fields, name).GetIndexLanguage() == Locale::kSwedish; }));
+  HBSerialKey<5> const name(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"name"));
+  LateIndex index(*user, *file, table, name, Locale::kSwedish);
   EXPECT_EQ(Ask(question), "0");
-  EXPECT_EQ(commits.Unlock(0), 0);
-  editor.join();
+  index.Follow();
   EXPECT_EQ(Ask(question), "0");
 }
 

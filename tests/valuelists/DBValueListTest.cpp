@@ -5,15 +5,14 @@
 
 #include "../files/Accounts.h"
 #include "../guests/NotForGuests.h"
+#include "../records/LateIndex.h"
 #include "../records/Shop.h"
 #include "../support/Sanitized.h"
-#include "../support/WaitFor.h"
 #include "DBHost.h"
 #include "DBRelation.h"
 #include "DBSortTree.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/HostWork.h"
-#include "vaultine/locks/DBLock.h"
 
 namespace Velmar {
 namespace {
@@ -282,21 +281,10 @@ TEST_F(DBValueListThreadsTest, ListsAreWholeBeforeTheIndexFollows) {
   DBSession other;
   std::shared_ptr<DBFileUser> theirs;
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
-  HBKey<15> path;
-  path.Concat(orders, KIndex, KEnd);
-  DBLock commits(DBLockUser(*theirs, 0), DBLock::MakePath(*theirs, path), kDBLockR);
-  ASSERT_EQ(commits.Lock(0), 0);
-  HBSerialKey<5> const customer = SpecOf(u"Customer").GetFieldKey();
-  std::thread editor(
-      [&] { ChangeField(u"Customer", [](DBField& field) { field.SetIndexLanguage(Locale::kSwedish); }); });
-  DBFieldCatalog& fields = theirs->GetTableProxy(orders).GetFieldCatalog();
-  EXPECT_TRUE(WaitFor([&] {
-    return theirs->FollowSchema(), DBField(fields, customer).GetIndexLanguage() == Locale::kSwedish;
-  }));
+  LateIndex index(*file, *theirs, orders, SpecOf(u"Customer").GetFieldKey(), Locale::kSwedish);
   EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"12", "Oslo", "\u00D6l"}));
   EXPECT_TRUE(Open(customers, true, theirs.get())->IsValuePresent(Text(unistring(u"\u00F6l"))));
-  EXPECT_EQ(commits.Unlock(0), 0);
-  editor.join();
+  index.Follow();
   EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"12", "Oslo", "\u00D6l"}));
 }
 

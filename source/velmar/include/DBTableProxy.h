@@ -81,7 +81,8 @@ public:
   DBError GetGlobalRowPos(HBPosition& position);
   void SetGlobalRecordDirty() noexcept { mGlobalRecordIsDirty = true; }
   DBError UploadGlobalRecord();  // 200: its user may not change records
-  void RenewGlobalRecord();      // where its user has changed nothing: as the file has them by now
+  bool HasOtherGlobals() const;  // than the file has by now, as far as they were read
+  void RenewGlobalRecord();      // where its user has changed nothing: as the file has them
   // No record has what lies there, so the table keeps it until then.
   void KeepGlobalContainer(HBAbstractKey const& value, std::shared_ptr<void const> container) {
     mGlobalContainers[HBKey<10>(value)] = std::move(container);

@@ -20,19 +20,11 @@ bool HostWork::MayAsk(DBTableProxy const& table) {
   return why == DBFileUser::kNotAll || why == DBFileUser::kFullAccessSet;
 }
 
-// Those that were read lie in the temporary file. Whoever has changed one has others than the file.
+// Whoever has changed one has others than the file.
 bool HostWork::KnowsGlobals(DBFileUser const& fileUser) {
-  HBPosition own(fileUser.GetTempFile(), KNull);
-  HBPosition common(fileUser.GetMainFile(), KNull);
-  for (DBTableProxy const* const table : fileUser.GetTableProxyList()) {
-    HBKey<15> path(table->GetTableKey());
-    path.Append(KGlobal);
-    std::string mine;
-    std::string theirs;
-    if (own.ReadTree(path, mine, SIZE_MAX) && (!common.ReadTree(path, theirs, SIZE_MAX) || mine != theirs))
-      return false;
-  }
-  return true;
+  std::vector<DBTableProxy*> const tables = fileUser.GetTableProxyList();
+  return std::none_of(tables.begin(), tables.end(),
+                      [](DBTableProxy const* table) { return table->HasOtherGlobals(); });
 }
 
 bool HostWork::KnowsValues(DBField const& field) {

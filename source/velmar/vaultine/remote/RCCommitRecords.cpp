@@ -186,12 +186,6 @@ bool MayCreate(NetGuestFile& guest, DBRecordCursor const& cursor, std::uint32_t 
                                    kDBLockW) == kDBLockW;
 }
 
-// One for which there was no room has no file at all.
-bool HasFile(HBPosition const& position) {
-  HBFile const* const file = position.GetFilePtr();
-  return file && file->IsOpen();
-}
-
 // The records of one table, each with its state or with the fields that have changed.
 DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
                   HBPosition const& values, GuestContainers::Holds& holds) {
@@ -259,7 +253,7 @@ void RCCommitRecords::PerformOperation() {
     if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
     if (error == 0) error = AdoptTables(*guest, transaction, *held, records.get(), holds);
     // What he has sent lies in a temporary file, whose folder may be full.
-    if (error == 0 && !(HasFile(*held) && (!records || HasFile(*records)))) error = kErrorReadWrite;
+    if (error == 0 && (IsBroken(held.get()) || IsBroken(records.get()))) error = kErrorReadWrite;
     if (error == 0) {
       bool const hasRecords = !transaction.IsEmpty();
       error = transaction.Commit(nullptr, (mFlags & kLetsPass) == 0);

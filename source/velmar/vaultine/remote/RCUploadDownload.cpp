@@ -39,8 +39,7 @@ bool RCUploadDownload::PopTrailer(Trailer& trailer) {
   return !HasFailed() && trailer.size <= ContentAvailable();
 }
 
-// The folder of temporary files may be full. What is read from a closed one is nothing, and must not pass for all.
-static bool IsBroken(HBPosition const* position) {
+bool RCUploadDownload::IsBroken(HBPosition const* position) {
   return position && !(position->GetFilePtr() && position->GetFilePtr()->IsOpen());
 }
 

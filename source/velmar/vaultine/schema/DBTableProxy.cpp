@@ -427,18 +427,24 @@ DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
   return 0;
 }
 
-void DBTableProxy::RenewGlobalRecord() {
+// Those that were read lie in the temporary file.
+bool DBTableProxy::HasOtherGlobals() const {
   HBKey<15> path(mTable);
   path.Append(KGlobal);
   std::string own;
   std::string common;
+  return HBPosition(mFileUser.GetTempFile(), KNull).ReadTree(path, own, SIZE_MAX) &&
+         (!HBPosition(mFileUser.GetMainFile(), KNull).ReadTree(path, common, SIZE_MAX) || own != common);
+}
+
+void DBTableProxy::RenewGlobalRecord() {
   std::lock_guard const lock(mLoadMutex);
-  HBPosition known(mFileUser.GetTempFile(), KNull);
-  if (mGlobalRecordIsDirty || !mFileUser.HasFile() || !known.ReadTree(path, own, SIZE_MAX)) return;
-  static_cast<void>(HBPosition(mFileUser.GetMainFile(), KNull).ReadTree(path, common, SIZE_MAX));
-  if (own == common) return;
+  if (mGlobalRecordIsDirty || !mFileUser.HasFile() || !HasOtherGlobals()) return;
+  HBKey<15> path(mTable);
+  path.Append(KGlobal);
+  HBPosition own(mFileUser.GetTempFile(), KNull);
   // In their place, where somebody may be reading them. Half of them would be taken for all.
-  if (!known.CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr)) known.Delete(path);
+  if (!own.CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr)) own.Delete(path);
   static_cast<void>(DBContainerStore::Get().HoldGlobals(mFileUser, mTable, mGlobalContainers));
 }
 
