@@ -638,6 +638,19 @@ TEST_F(GuestFindsTest, CatalogsAndTablesChangeAtTheHost) {
   EXPECT_EQ(GetOrders(guest).size(), 1u);
 }
 
+// There is no room left to write down what she asks of the host. The others don't wait until she logs out.
+TEST_F(GuestFindsTest, WhoCannotEmptyATableLetsGoOfIt) {
+  ASSERT_TRUE(file->EnableQnappWithFullAccess());
+  Users const users(*this, {u"Admin", u""});
+  DBFileUser& guest = *users.guest;
+  std::size_t const count = GetOrders(guest).size();
+  ASSERT_EQ(DBLockMgr::Get().Lock(kDBLockW, {guest, 7}, DBLock::MakePath(guest, orders), 0, nullptr), 0);
+  guest.GetTempFile()->ForceClose(kErrorDiskFull);
+  EXPECT_NE(DBQueryProgramRunner(guest).DeleteTable(orders, true, 7), 0);
+  AddOrder(u"Cleo", u"1", u"1");
+  EXPECT_EQ(GetOrders(*file).size(), count + 1);
+}
+
 // --- Programs that no guest of ours would send -------------------------------------------------------------
 
 class GuestProgramsTest : public GuestFindsTest {

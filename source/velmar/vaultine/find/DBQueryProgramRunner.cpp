@@ -187,16 +187,18 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     return error;
   }
 
+  DBLockMgr& locks = DBLockMgr::Get();
+  DBLockUser const user(mFileUser, transactionId);
+  DBLockPathPtr const place = DBLock::MakePath(mFileUser, table);
   if (error == 0 && mFileUser.IsRemote()) {
     BeginForHost()
         .AddInstruction(DBQueryProgram::kTruncateTableOp, mFileUser, KNull, table, KNull)
         .PutSwapped(KOperand1, transactionId);
-    return Execute(nullptr);
+    error = Execute(nullptr);
+    if (error == 0) return error;  // the host has given back the lock
+  } else if (error == 0) {
+    error = locks.Upgrade(kDBLockW, kDBLockX, user, place, kNoTimeLimit);
   }
-  DBLockMgr& locks = DBLockMgr::Get();
-  DBLockUser const user(mFileUser, transactionId);
-  DBLockPathPtr const place = DBLock::MakePath(mFileUser, table);
-  if (error == 0) error = locks.Upgrade(kDBLockW, kDBLockX, user, place, kNoTimeLimit);
   if (error != 0) {
     static_cast<void>(locks.Unlock(user, place, kDBLockW, 0, DBMesgAddr::sNoAddress));
     return error;
