@@ -384,6 +384,57 @@ TEST_F(GuestFindsTest, FormulasReadOwnChangesOfOtherRecords) {
   EXPECT_EQ(InCopy([&] { return Find(*users.guest, large); }), found);
 }
 
+// An edit deletes what its field has no place for any more, and a later one brings nothing of it back.
+TEST_F(GuestFindsTest, OwnGlobalValuesGoWithTheirFields) {
+  AddFields(
+      {{u"Wanted", kDataText, DBField::kGlobal}, {u"Rates", kDataNumber, DBField::kGlobal, 0, nullptr, 3}});
+  auto const change = [&](char16_t const* name, std::uint32_t options, std::uint16_t repetitions) {
+    DBSchema schema(*file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, fields.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(options);
+    field.SetMaxRepetitions(repetitions);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  Users users(*this, kLogins[0]);
+  auto const show = [&](DBFileUser& fileUser) {
+    DBRecordCursor const order(fileUser, orders, HBSerialKey<9>(1));
+    return Get(order, u"Wanted") + " " + Get(order, u"Rates") + " " + Get(order, u"Rates", 3);
+  };
+  auto const see = [&] {
+    users.Follow();
+    EXPECT_EQ(show(*users.guest), show(*users.local));
+    return show(*users.guest);
+  };
+  for (DBFileUser* const fileUser : {users.local.get(), users.guest.get()}) {
+    DBTransaction changes;
+    DBRecordCursor order(*fileUser, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, changes, u"Wanted", u"Ben"), 0);
+    ASSERT_EQ(Put(order, changes, u"Rates", u"7"), 0);
+    ASSERT_EQ(Put(order, changes, u"Rates", u"8", 3), 0);
+  }
+  EXPECT_EQ(see(), "Ben 7 8");
+  change(u"Wanted", 0, 1);
+  change(u"Rates", DBField::kGlobal, 2);
+  see();
+  change(u"Wanted", DBField::kGlobal, 1);
+  change(u"Rates", DBField::kGlobal, 3);
+  EXPECT_EQ(see(), " 7 ");
+}
+
+// Only her own machine knows what a formula asks about the records that she looks at.
+TEST_F(GuestFindsTest, FormulasAskAboutTheRecordsFound) {
+  AddFields({{u"Found", kDataNumber, DBField::kUnstored, 0, u"Get ( FoundCount )"}});
+  Users const users(*this, kLogins[0]);
+  Requests const some{{{{u"Found", u">0"}}}};
+  Rows const found = Find(*users.local, some);
+  EXPECT_FALSE(found.empty());
+  EXPECT_EQ(Find(*users.guest, some), found);
+}
+
 // Global values may be long lists of what to look for, and each session has its own.
 TEST_F(GuestFindsTest, FormulasReadOwnLongGlobalValues) {
   AddFields({{u"Wanted", kDataText, DBField::kGlobal},

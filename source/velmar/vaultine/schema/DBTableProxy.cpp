@@ -364,6 +364,30 @@ bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows) {
 
 // --- Global values -----------------------------------------------------------------------------------------
 
+namespace {
+
+// Those for which edits of their fields have left no place. A text that refers to a picture is one of a field that had pictures.
+std::vector<HBKey<10>> FindMisplaced(DBFileUser const& fileUser, DBFieldCatalog& fields, HBPosition values) {
+  std::vector<HBKey<10>> misplaced;
+  for (HBKey<255> key; values.GetNext(key) != HBPosition::kNoNode && key < KModCount;) {
+    HBSerialKey<5> owner;
+    std::int16_t repetition = 1;
+    DBFieldSpec::ExtractRepetition(key, owner, repetition);
+    DBField const field(fields, owner);
+    DBTempDataPtr text;
+    HBSerialKey<5> entry;
+    bool const hasPlace = field.Exists() && field.HasOptions(DBField::kGlobal) &&
+                          repetition <= field.GetMaxRepetitions() &&
+                          (field.GetDataType() == kDataContainer ||
+                           text->Load(fileUser, values, key, kDataText, DBData::kAllParts, KUnknown) != 0 ||
+                           !DBData::ReadContainerKey(text->GetAsText(), entry));
+    if (!hasPlace) misplaced.emplace_back(key);
+  }
+  return misplaced;
+}
+
+}  // namespace
+
 // Whoever edits fields brings the values of the file up to date. Those of other file users are their own, and what is calculated of them
 // would go on with the former formula.
 void DBTableProxy::FollowGlobalFields() {
@@ -380,10 +404,21 @@ void DBTableProxy::FollowGlobalFields() {
     if (field->HasOptions(DBField::kGlobal))
       counts[HBSerialKey<5>(field->GetKey())] = field->GetDataModCount();
   }
+  // Where the file is, whoever edits it deletes them for all of its users.
+  HBKey<15> path(mTable);
+  path.Append(KGlobal);
+  HBPosition own;
+  std::vector<HBKey<10>> misplaced;
+  if (mFileUser.IsRemote() && own.GetAnchor(mFileUser.GetTempFile(), path))
+    misplaced = FindMisplaced(mFileUser, GetFieldCatalog(), own);
   if (!mFileUser.HasFile()) return;  // which has not shown all of them
   std::vector<HBSerialKey<5>> changed;
   {
     std::lock_guard const lock(mLoadMutex);
+    for (HBKey<10> const& value : misplaced) {
+      own.Delete(value);
+      mGlobalContainers.erase(value);
+    }
     bool const isFirst = std::exchange(mGlobalsVersion, version) == -1;
     mGlobalChanges.swap(counts);
     for (auto const& [field, count] : mGlobalChanges) {
