@@ -79,6 +79,31 @@ TEST_F(ReconnectTest, GoesToWhomStandsBy) {
   EXPECT_EQ(MakeNetAddressFromPath(remote->GetUniversalPath()), address);
 }
 
+// Her host has heard that she is gone, but her last work is not done yet. What she had locked is free before she is back.
+TEST_F(ReconnectTest, FollowsItsFormerLogin) {
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  GuestIndex const& index = DBSession::GetNetHostSession(false)->GetIndex();
+  GuestIndex::Guest former = index.GetGuests(file->GetSerialNumber()).at(0);
+  std::optional<NetGuestFile::Turn> work(std::in_place, *former);
+  int const port = way->GetPort();
+  LoseHost();
+  ASSERT_TRUE(WaitFor([&] { return index.GetGuests(file->GetSerialNumber()).empty(); }));
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  std::atomic<bool> isBack{false};
+  std::thread comingBack([&] {
+    EXPECT_EQ(hers.ReconnectFile(*remote), 0);
+    isBack = true;
+  });
+  EXPECT_FALSE(WaitFor([&] { return isBack.load(); }, 1));
+  work.reset();
+  former = nullptr;
+  comingBack.join();
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+}
+
 // A full disk keeps them from being safe. Taken for refused, they would be stored again, also those that somebody has deleted since.
 TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
   struct FullDisk : HBTranLogManager {

@@ -115,7 +115,9 @@ std::uint32_t GuestIndex::CountGuests(std::int32_t file) const {
 std::uint32_t GuestIndex::CountPresent(std::int32_t file) const {
   auto const guests = std::count_if(mGuests.begin(), mGuests.end(),
                                     [&](auto const& guest) { return guest.first.file == file; });
-  return static_cast<std::uint32_t>(mLeaving.count(file)) + static_cast<std::uint32_t>(guests);
+  auto const leaving = std::count_if(mLeaving.begin(), mLeaving.end(),
+                                     [&](Leaving const& guest) { return guest.id.file == file; });
+  return static_cast<std::uint32_t>(guests + leaving);
 }
 
 bool GuestIndex::HasLogin(RCConnection const& connection, std::uint32_t session) const {
@@ -166,20 +168,21 @@ DBError GuestIndex::Add(Guest const& guest) {
 
 bool GuestIndex::Remove(NetGuestId const& id, bool isLost) {
   Guest guest;
+  std::list<Leaving>::iterator leaving;
   {
     std::lock_guard const lock(mMutex);
     auto const found = mGuests.find(id);
     if (found == mGuests.end()) return false;
     guest = std::move(found->second);
     mGuests.erase(found);
-    mLeaving.insert(id.file);
+    leaving = mLeaving.insert(mLeaving.end(), Leaving{id, id.connection});
   }
-  End(std::move(guest), isLost);
+  End(leaving, std::move(guest), isLost);
   return true;
 }
 
 // His last work and his locks end first, then his session. An application that hears of it may close the file at once.
-void GuestIndex::End(Guest guest, bool isLost) {
+void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isLost) {
   constexpr std::size_t kMostRemembered = 1'000;
   NetGuestId const id = guest->GetId();
   guest->Detach();
@@ -201,7 +204,7 @@ void GuestIndex::End(Guest guest, bool isLost) {
     EndSharing(id.file);  // nobody else has it any more
   {
     std::lock_guard const lock(mMutex);
-    mLeaving.erase(mLeaving.find(id.file));
+    mLeaving.erase(leaving);
   }
   mLeft.notify_all();
   if (isLast)
@@ -252,17 +255,25 @@ static bool IsSameProcess(RCConnection const& a, RCConnection const& b) {
 }
 
 void GuestIndex::RemoveFormer(NetGuestId const& id) {
+  auto const isFormer = [&id](NetGuestId const& other) {
+    return other.session == id.session && other.file == id.file && other.connection != id.connection &&
+           (!other.connection->IsConnected() || IsSameProcess(*other.connection, *id.connection));
+  };
   std::vector<NetGuestId> former;
   {
     std::lock_guard const lock(mMutex);
     for (auto const& [other, guest] : mGuests) {
-      bool const isSame =
-          other.session == id.session && other.file == id.file && other.connection != id.connection;
-      if (isSame && (!other.connection->IsConnected() || IsSameProcess(*other.connection, *id.connection)))
-        former.push_back(other);
+      if (isFormer(other)) former.push_back(other);
     }
   }
   for (NetGuestId const& other : former) Remove(other, true);
+  // Another thread may have noticed it first, and be about to end his login. But a script of his may take hours.
+  constexpr std::chrono::seconds kPatience(30);
+  std::unique_lock lock(mMutex);
+  mLeft.wait_for(lock, kPatience, [&] {
+    return std::none_of(mLeaving.begin(), mLeaving.end(),
+                        [&](Leaving const& other) { return isFormer(other.id); });
+  });
 }
 
 bool GuestIndex::HasNews(std::int32_t file, RCConnection const& ofGuest) const {

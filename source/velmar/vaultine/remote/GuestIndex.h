@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <list>
 #include <map>
 #include <mutex>
 #include <set>
@@ -49,7 +50,7 @@ public:
   void Clear();                              // the engine stops
   void RemoveLost();                         // of whom nothing is under way any more
   // A guest who comes back over another connection: the host may not know yet that the former one is gone, and would refuse him
-  // his own locks.
+  // his own locks. They are free when it returns, unless his last work takes long.
   void RemoveFormer(NetGuestId const& id);
   // For any of them, or none is there any more; or one who has this connection has not followed all yet.
   bool HasNews(std::int32_t file, RCConnection const& ofGuest) const;
@@ -65,16 +66,21 @@ public:
   void AddSession(RCConnection& connection, std::uint32_t session);
 
 private:
+  // Whose login is just ending. Whoever comes back may still ask for the connection then.
+  struct Leaving {
+    NetGuestId id;
+    RCConnectionPtr connection;
+  };
   bool IsKnown(RCConnection const& connection, std::uint32_t session) const;  // under the mutex
   std::uint32_t CountPresent(std::int32_t file) const;                        // under the mutex
-  void End(Guest guest, bool isLost);
+  void End(std::list<Leaving>::iterator leaving, Guest guest, bool isLost);
 
   NetHostSession& mSession;
   mutable std::mutex mMutex;
   mutable std::condition_variable mLeft;
   std::map<std::int32_t, File> mFiles;
   std::map<NetGuestId, Guest> mGuests;
-  std::multiset<std::int32_t> mLeaving;  // the files of those whose login is just ending
+  std::list<Leaving> mLeaving;
   std::set<std::pair<RCConnection const*, std::uint32_t>> mSessions;
   std::deque<std::pair<std::int32_t, GivenRows::Range>> mCreatedByLost;  // in which file; the last ones
 };
