@@ -393,6 +393,8 @@ TEST_F(VQLQueryTest, ResultsAreTheSameWhereverTheyLie) {
   }
   ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
   ASSERT_EQ(Ask("CREATE TABLE copies (id INT, name VARCHAR, amount DECIMAL)"), "");
+  ASSERT_EQ(Ask("CREATE INDEX ON copies (amount)"), "");
+  ASSERT_EQ(Ask("DROP INDEX ON copies (amount)"), "");  // there will be none any more
   char const* const statements[] = {
       "SELECT id, name, amount FROM stock",
       "SELECT name, id FROM stock ORDER BY amount DESC, name",
@@ -415,6 +417,8 @@ TEST_F(VQLQueryTest, ResultsAreTheSameWhereverTheyLie) {
       "DELETE FROM copies",
       "INSERT INTO copies SELECT id, name, amount FROM stock",
       "UPDATE copies SET amount = amount + 1 WHERE id > 50",
+      "SELECT b.name, COUNT(*), SUM(a.id) FROM copies a JOIN stock b ON a.amount = b.amount GROUP BY b.name",
+      "SELECT b.name, COUNT(*), SUM(a.id) FROM stock a JOIN copies b ON a.amount = b.amount GROUP BY b.name",
       "SELECT COUNT(*), SUM(amount) FROM copies"};
   std::size_t const usual = ResultRows::sMostMemory;
   std::vector<std::string> results[2];

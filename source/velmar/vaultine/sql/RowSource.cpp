@@ -200,6 +200,7 @@ bool RowSource::FindMore() {
 bool RowSource::Enter() {
   if (mWalk != kSaved) return mTable.SetRow(mWalk == kAll ? mAt : mRows[mAt - 1]);
   std::uint32_t const place = mSearches->places[mAt - 1];
+  if (place == Searches::kNotSaved) return mTable.SetRow(mSearches->found[mAt - 1]);
   return place != Searches::kNone && mSearches->saved.Enter(place);
 }
 
@@ -483,12 +484,17 @@ int RowSource::AddSearch() {
   Searches::Search& search = all.searches.emplace_back();
   if (value.IsNull()) return 0;
   if (GathersValues()) {
-    search.first = static_cast<std::uint32_t>(all.found.size());
-    if (!IsSameKind(value) || all.found.size() > Searches::kMostFound) {
+    auto const found = mRowsByValue.find(value);
+    if (!IsSameKind(value)) {
       search.first = Searches::kNone;
-    } else if (auto const found = mRowsByValue.find(value); found != mRowsByValue.end()) {
-      all.found.insert(all.found.end(), found->second.begin(), found->second.end());
-      search.count = static_cast<std::uint32_t>(found->second.size());
+    } else if (found != mRowsByValue.end()) {
+      std::vector<std::uint64_t> const& rows = found->second;
+      bool const isFull = all.found.size() > Searches::kMostFound;
+      auto const next = isFull ? Searches::kNone : static_cast<std::uint32_t>(all.found.size());
+      auto const [known, isNew] = all.known.try_emplace(&rows, next);
+      if (isNew && !isFull) all.found.insert(all.found.end(), rows.begin(), rows.end());
+      search.first = known->second;
+      search.count = static_cast<std::uint32_t>(rows.size());
     }
     return 0;
   }
@@ -581,8 +587,8 @@ void RowSource::SaveRows(Searches& all) {
   std::uint32_t place = Searches::kNone;
   for (Found const& found : order) {
     if (found.row != former) {
-      place = Searches::kNone;
-      if (mTable.SetRow(found.row)) {
+      place = all.saved.IsFull() ? Searches::kNotSaved : Searches::kNone;
+      if (place == Searches::kNone && mTable.SetRow(found.row)) {
         place = static_cast<std::uint32_t>(all.saved.GetCount());
         all.saved.Add();
       }

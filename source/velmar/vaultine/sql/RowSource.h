@@ -62,7 +62,8 @@ private:
   struct Searches {
     explicit Searches(TableInfo& table) noexcept : saved(table) {}
     static constexpr std::uint32_t kNone = ~std::uint32_t{0};
-    static constexpr std::size_t kMostFound = 1 << 18;  // later ones are made for themselves
+    static constexpr std::uint32_t kNotSaved = kNone - 1;  // there was no room in memory
+    static constexpr std::size_t kMostFound = 1 << 20;     // later ones are made for themselves
     struct Search {
       std::string key;          // in the index; empty: nothing is to be found there
       std::uint32_t first = 0;  // of what it has found; kNone: it has to be made for itself
@@ -71,6 +72,8 @@ private:
     std::vector<Search> searches;
     std::vector<std::uint64_t> found;   // the rows of one search after the other
     std::vector<std::uint32_t> places;  // where each of them is saved; kNone: its user does not see it
+    // Where they begin for each value that was gathered, and so was asked for before.
+    std::unordered_map<std::vector<std::uint64_t> const*, std::uint32_t> known;
     SavedRows saved;
     std::size_t chosen = 0;
   };
