@@ -312,6 +312,9 @@ TEST_F(VQLQueryTest, JoinsOfManyRowsFindEachMatch) {
             (i % 10 == 0 ? "NULL" : std::to_string(i * 7 % 300)) + ")";
   }
   ASSERT_EQ(Ask("INSERT INTO stock VALUES " + rows), "");
+  // The column that tells the rows apart gets an index for it, and not the other one.
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM stock a JOIN stock b ON a.name = b.name AND a.id = b.id"), "1000");
+  EXPECT_EQ(Ask("CREATE INDEX ON stock (name)"), "");
   char const* const inner = "SELECT COUNT(*), SUM(b.id) FROM stock a JOIN stock b ON b.id = a.amount";
   char const* const outer =
       "SELECT a.name, COUNT(*), COUNT(b.id) FROM stock a LEFT JOIN stock b ON b.amount = a.id GROUP BY "

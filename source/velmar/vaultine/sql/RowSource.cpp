@@ -1,6 +1,7 @@
 #include "vaultine/sql/RowSource.h"
 
 #include <algorithm>
+#include <random>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -64,6 +65,29 @@ double RowSource::Estimate(TableInfo const& table, Criterion const& criterion, d
   if (missing == 0 && !isAtHost) GetIndex(table, column).GetCounts(DBIndexTree::kByValue, total, unique);
   double const each = unique > 0 ? static_cast<double>(total) / static_cast<double>(unique) : 10;
   return values * std::min(each, rows);
+}
+
+double RowSource::CountAlike(TableInfo& table, TableInfo::Column const& column, double rows) {
+  constexpr int kLookedAt = 50;
+  if (!column.field || !DBRowReader::IsStored(column.field->GetFieldDefinition())) return rows;
+  DBRidListIter all(table.GetProxy().GetMasterRecList());
+  HBSerialKey<9> row;
+  if (!all.GetLastRid(row)) return 0;
+  std::uint64_t const last = row.GetValue();
+  std::minstd_rand choose;  // values may come again and again in the same distance
+  std::unordered_map<Value, int, Hash> known;
+  int pairs = 0;
+  int values = 0;
+  for (int i = 0; i < kLookedAt; ++i) {
+    Value value;
+    all.GotoRid(HBSerialKey<9>(choose() % last));
+    if (!all.NextRid(row) || !table.SetRow(row.GetValue()) || table.Read(column, 1, value) != 0 ||
+        value.IsNull())
+      continue;
+    pairs += known[value]++;
+    ++values;
+  }
+  return values < 2 ? 0 : rows * 2 * pairs / (values * (values - 1));
 }
 
 std::size_t RowSource::GetRowCount() {

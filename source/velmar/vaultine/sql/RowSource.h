@@ -33,6 +33,9 @@ public:
   };
   // About how many rows it leaves, for each search; -1 when no index helps. `rows`: without it.
   static double Estimate(TableInfo const& table, Criterion const& criterion, double rows);
+  // About how many rows have the same value, by a look at some of them. For columns whose index is still to be built. What isn't
+  // stored counts as alike.
+  static double CountAlike(TableInfo& table, TableInfo::Column const& column, double rows);
   void Use(Criterion criterion) { mCriterion = std::move(criterion); }
   Criterion const& GetCriterion() const noexcept { return mCriterion; }  // without a column: all rows
   // Without an index: rows are found by their values, which are gathered at the first search.

@@ -359,6 +359,7 @@ double SelectPlanner::ChooseRows(TableInfo& table, std::vector<Condition> const&
   if (table.IsSystemTable()) return all;
   double least = all;
   std::vector<RowSource::Criterion> ranges;
+  std::vector<RowSource::Criterion> rivals;  // of the best one, which seem to leave as many
   for (Condition const& condition : conditions) {
     RowSource::Criterion criterion;
     if (!GetCriterion(*condition.expression, table, known, criterion)) continue;
@@ -381,10 +382,25 @@ double SelectPlanner::ChooseRows(TableInfo& table, std::vector<Condition> const&
     bool const needsHash =
         rows < 0 && criterion.values.size() == 1 && criterion.column->field && looksOutside;
     if (rows < 0 && !needsHash) continue;
-    if ((needsHash ? all / 2 : rows) >= least) continue;
-    least = needsHash ? all / 2 : rows;
+    double const left = needsHash ? all / 2 : rows;
+    if (left == least && needsHash == isHashed && !best.values.empty() && !criterion.values.empty())
+      rivals.push_back(criterion);
+    if (left >= least) continue;
+    least = left;
     best = std::move(criterion);
     isHashed = needsHash;
+    rivals.clear();
+  }
+  // A look at some rows must ask neither a host nor a formula, which may run statements of its own.
+  DBTableProxy const& proxy = table.GetProxy();
+  bool const isLocal = !proxy.GetFileUser().IsRemote() && !proxy.IsForeignTable();
+  if (rivals.empty() || all < kManyRows || !isLocal || table.ChecksRows()) return least;
+  double fewest = RowSource::CountAlike(table, *best.column, all);
+  for (RowSource::Criterion& rival : rivals) {
+    double const alike = RowSource::CountAlike(table, *rival.column, all);
+    if (alike >= fewest) continue;
+    fewest = alike;
+    best = std::move(rival);
   }
   return least;
 }

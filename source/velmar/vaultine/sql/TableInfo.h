@@ -49,6 +49,7 @@ public:
   DBFileUser& GetFileUser() const noexcept { return *mFileUser; }  // that knows the occurrence
   // 200 with the table's name in it: its user sees no records there.
   DBError GetAccess();
+  bool ChecksRows() const noexcept { return mChecksRows; }  // a formula tells which of them he sees
   DBError OpenCursor();  // for new records, which take no right to see others
 
   Column* FindColumn(unistring const& name);  // null: there is none
