@@ -16,6 +16,45 @@ TEST(RCGuestsThreadsTest, LoseTheirPlaceWhenTheyAreKilled) {
   EXPECT_FALSE(connection->IsConnected());
 }
 
+// The thread that serves him has no end before the call has.
+TEST(RCGuestsThreadsTest, LoseItWhenTheyAreKilledDuringACall) {
+  TestProcess guest([](TestProcess::Numbers const& test) {
+    int const port = test.Read();
+    TestNetwork network(true);
+    static_cast<void>(RCTransaction(network.Bind(port), TestCalls::kWaits, 100, 0, 0).Send());
+  });
+  TestNetwork network(false);
+  guest.Tell(RCNetworkStack::GetListeningPort());
+  ASSERT_TRUE(WaitFor([] { return TestCalls::Waits::waiting == 1; }));
+  guest.Kill();
+  EXPECT_TRUE(WaitFor([&] { return network.house.lostGuests == 1; }));
+  EXPECT_TRUE(WaitFor([] { return TestCalls::Waits::waiting == 0; }));
+}
+
+// Whoever leaves may have lines that have ended without his knowing.
+TEST(RCGuestsThreadsTest, LoseItWhenTheyLeaveAfterTheirLineWasCut) {
+  TestProcess const guest([](TestProcess::Numbers const& test) {
+    int const port = test.Read();
+    TestNetwork network(true);
+    RCConnectionPtr const connection = network.Bind(port);
+    test.Tell(Ping(connection).GetCode());
+    test.Read();
+    connection->Disconnect();
+    test.Read();
+  });
+  TestNetwork network(false);
+  BadNetwork between(RCNetworkStack::GetListeningPort());
+  guest.Tell(between.GetPort());
+  ASSERT_EQ(guest.Read(), 0);
+  RCConnectionPtr const connection = network.house.GetGuest();
+  std::uint32_t const heard = connection->GetLastHeardFrom();
+  between.Cut();
+  EXPECT_TRUE(WaitFor([&] { return connection->GetLastHeardFrom() != heard; }));  // he was asked
+  EXPECT_TRUE(connection->IsConnected());
+  guest.Tell(0);
+  EXPECT_TRUE(WaitFor([&] { return network.house.lostGuests == 1; }));
+}
+
 TEST(RCGuestsThreadsTest, KeepItWhileTheyAnswer) {
   TestGuest const guests[2];
   for (int const i : {0, 1}) {

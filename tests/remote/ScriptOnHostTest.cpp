@@ -85,10 +85,8 @@ TEST_F(ScriptOnHostTest, AScriptHasTheFileUserUntilItLetsGo) {
   EXPECT_TRUE(WaitFor([] { return FormulaScript::isAtWork != 0; }));
   host->Disconnect();
   guest.join();
+  EXPECT_TRUE(WaitFor([&] { return DBSharing::Get().CountGuests(*file->GetMainFile()) == 0; }));
   std::shared_ptr<DBFileUser> const atWork = std::move(FormulaScript::atWork);
-  if (!WaitFor([&] { return DBSharing::Get().CountGuests(*file->GetMainFile()) == 0; }, 10)) {
-    GTEST_SKIP() << "a line may stay open for minutes when it is left just as a call begins";
-  }
   ASSERT_TRUE(atWork->HasSession());
   DBData result;
   EXPECT_EQ(DBExpressionEnv(atWork.get(), KUnknown).Evaluate(Text(u"Get ( AccountName )"), result), 0);

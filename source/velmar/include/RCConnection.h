@@ -24,7 +24,7 @@ class OctetSeq;         // the ORB's bytes
 class _objref_RCJKD12;  // and its name of an object
 
 namespace omni {
-class giopConnection;
+class giopStrand;
 }
 
 namespace Velmar {
@@ -60,8 +60,9 @@ public:
   unistring const& GetHost() const noexcept { return mHost; }
   void Cut();  // also those that come later
   bool IsCut() const noexcept { return mIsCut; }
-  // Whether the last one that was in use has ended: its peer is gone, or had let go of it.
+  // Whether the last one that was in use, by either side, has ended: its peer is gone, or had let go of it.
   void KeepLast() noexcept { mKeepsLast = true; }
+  void NoteUse(omni::giopStrand* line);
   bool HasEnded();
   // For who only tries to connect: once cut, lines that others have opened stay as they are.
   void SpareOthers() noexcept { mSparesOthers = true; }
@@ -71,7 +72,7 @@ private:
   std::mutex mMutex;
   std::vector<RCTransport*> mInUse;
   bool mKeepsLast = false;
-  omni::giopConnection* mLast = nullptr;
+  omni::giopStrand* mLast = nullptr;
   std::atomic<bool> mIsCut{false};
   bool mSparesOthers = false;
   bool mIsEncrypted = false;
@@ -240,7 +241,6 @@ private:
   friend class RCNetworkStack;
   friend class RCTransaction;
   friend class RCTransport;
-  friend struct RCServedGuests;
   friend class RPO_i;
   struct Remote;  // the peer's object
 
@@ -253,6 +253,7 @@ private:
   Error SendPush(std::unique_ptr<unsigned char[]> bytes, std::uint32_t length);
   void SetPeerObject(_objref_RCJKD12* object, RCNetworkStack const& stack);
   std::shared_ptr<Semaphore> Check();  // whether a guest lives; signals when that is known
+  void CheckOnce();                    // unless somebody does
   Error Lose(ORBFailure failure);
   char const* GetMark() const noexcept { return mMark; }
   std::shared_ptr<Remote> GetRemote() const;

@@ -44,6 +44,8 @@ public:
   // Once a second: lets those go on which nobody has counted for a minute, tells the guests what waits for them, and sees to the
   // connection that has been silent for too long. A host is asked whether it lives; a guest has had his time.
   bool TickleAConnection();
+  // Asks the guests whose lines have ended whether they live, and lets go of those who don't.
+  void CheckGuests() const;
 
   void SetStatsGathering(bool on);
   void GatherStatistics(std::vector<RCStatsItem>& items, bool reset);

@@ -179,7 +179,6 @@ public:
 private:
   friend class RCConnection;
   friend class RCConnectionList;
-  friend struct RCServedGuests;
   friend class RPO_i;
   friend struct RCInformation;
   struct ORBHolder;  // what Initialize makes

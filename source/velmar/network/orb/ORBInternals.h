@@ -10,6 +10,7 @@
 #include <omniORB4/internal/giopStrand.h>
 #include <omniORB4/internal/giopStreamImpl.h>
 #include <omniORB4/internal/GIOP_C.h>
+#include <omniORB4/internal/GIOP_S.h>
 #include <omniORB4/internal/objectAdapter.h>
 #include <omniORB4/internal/orbParameters.h>
 // clang-format on

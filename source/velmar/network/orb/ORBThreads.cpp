@@ -5,11 +5,11 @@
 #include <set>
 #include <utility>
 
+#include "RCNetworkStack.h"
 #include "network/orb/ORBConfig.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/ORBInternals.h"
 #include "network/orb/RCTransport.h"
-#include "network/orb/RPO_i.h"
 
 namespace Velmar {
 
@@ -22,16 +22,16 @@ void RunThread(omni::omniInterceptors::createThread_T::info_T& info) {
   info.run();
 }
 
-// The ORB says nothing of a connection that has ended, but its thread comes back from here a second later.
+// The ORB says nothing of a connection that has ended, but a thread comes back from here a second later.
 void ServeConnection(omni::omniInterceptors::assignUpcallThread_T::info_T& info) {
   info.run();
-  RCServedGuests::CheckAll();
+  RCNetworkStack::Get().GetConnectionList().CheckGuests();
 }
 
 // Anybody can open lines, as many as he likes. The process needs files besides; the system gives out the lowest free number.
 CORBA::Boolean KeepRoomForFiles(omni::omniInterceptors::serverAcceptConnection_T::info_T& info) {
   rlimit most{};
-  int const line = RCTransport::GetSocket(info.strand.connection);
+  int const line = RCTransport::GetSocket(&info.strand);
   info.reject = ::getrlimit(RLIMIT_NOFILE, &most) == 0 && line >= 0 &&
                 static_cast<rlim_t>(line) > most.rlim_cur / 4 * 3;
   info.why = "too many others are connected";
@@ -40,18 +40,19 @@ CORBA::Boolean KeepRoomForFiles(omni::omniInterceptors::serverAcceptConnection_T
 
 CORBA::Boolean NotePeer(omni::omniInterceptors::serverReceiveRequest_T::info_T& info) {
   Thread::Storage::Get<ClientNetAddressThreadStore>().SetNetAddress(info.peeraddress());
+  RCTransport::SetServed(&info.giop_s.strand());
   return true;
 }
 
 // --- Threads that call ---------------------------------------------------------------------------------------------------
 
 CORBA::Boolean NoteNewLine(omni::omniInterceptors::clientOpenConnection_T::info_T& info) {
-  info.reject = !RCTransport::Note(info.giop_c.strand().connection, info.peeraddress(), true);
+  info.reject = !RCTransport::Note(&info.giop_c.strand(), info.peeraddress(), true);
   info.why = "the peer is to be reached encrypted";
   return true;
 }
 CORBA::Boolean NoteLine(omni::omniInterceptors::clientSendRequest_T::info_T& info) {
-  RCTransport::Note(info.giop_c.strand().connection, info.peeraddress(), false);
+  RCTransport::Note(&info.giop_c.strand(), info.peeraddress(), false);
   return true;
 }
 

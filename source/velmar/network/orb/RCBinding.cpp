@@ -107,30 +107,21 @@ private:
                            bool isEncrypted);
 };
 
-// The ORB has lines left of former connections, and learns that one has ended only when somebody uses it. Nor does a new one always
-// open when another thread gives up its own to the same host just then.
 RCJKD12_var RCNetworkStack::Attempt::FindHost(RCTransport const& transport) {
   std::string host;
   address.GetAddressString(host);
   DebugPrint(16) << "RCConn Connecting to: " << address.GetAddressPortString(true) << " ("
                  << asked.GetAddressPortString(false) << ")";
-  constexpr int kMostLines = 10;
   RCJKD12_var result;
-  Tick const begin = Tick::CurrentTick();
-  bool wasNew = false;
-  for (int i = 0; i <= kMostLines; ++i) {
-    ORBFailure const failure = CallORB("BindRemoteConnectionBlocking", "narrow", [&] {
-      CORBA::Object_var const object = stack.GetORB()->string_to_object(
-          BuildCorbalocString(host.c_str(), address.GetPort(), kObjectKey).c_str());
-      result = RCJKD12::_narrow(object);
-    });
+  auto const narrow = [&] {
+    CORBA::Object_var const object = stack.GetORB()->string_to_object(
+        BuildCorbalocString(host.c_str(), address.GetPort(), kObjectKey).c_str());
+    result = RCJKD12::_narrow(object);
+  };
+  static_cast<void>(transport.CallByAnyLine("BindRemoteConnectionBlocking", "narrow", narrow, [] {
     SSLThreadStorage const& tls = *GetSSLThreadStorage(nullptr);
-    bool const isRefused = tls.GetLastErrorCode() != 0 || tls.GetCertVerifyErrorCode() != 0;
-    bool const isOld = transport.HasLine() && !transport.IsNew();
-    if (failure != ORBFailure::kSystem || isRefused || lines.IsCut() ||
-        begin.DiffCurrentmSecs() >= GetPatience().answer || (!isOld && std::exchange(wasNew, true)))
-      break;
-  }
+    return tls.GetLastErrorCode() != 0 || tls.GetCertVerifyErrorCode() != 0;
+  }));
   return result;
 }
 

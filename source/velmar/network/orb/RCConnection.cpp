@@ -107,11 +107,13 @@ std::shared_ptr<Semaphore> RCConnection::SayFarewell(std::shared_ptr<Remote> rem
   auto const lines = std::make_shared<RCLines>();  // the connection's own are cut
   if (mLines.IsEncrypted()) lines->Encrypt(mLines.GetHost());
   RCSenders::Get().Run([heard, remote = std::move(remote), lines, id = mId, mark = GetMark()] {
-    static_cast<void>(CallORB("RCConnection::InternalDisconnect", "Disconnect", [&] {
+    {
       RCTransport const transport(*lines);
       RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
-      remote->object->Disconnect(id, mark);
-    }));
+      static_cast<void>(transport.CallByAnyLine(
+          "RCConnection::InternalDisconnect", "Disconnect", [&] { remote->object->Disconnect(id, mark); },
+          [] { return false; }));
+    }
     heard->V();
   });
   return heard;

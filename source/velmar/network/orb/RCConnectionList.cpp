@@ -198,9 +198,16 @@ std::uint32_t RCConnectionList::PushNews() {
   return next;
 }
 
+void RCConnectionList::CheckGuests() const {
+  for (RCConnectionPtr const& connection : GetAllInUse()) {
+    if (!connection->GotFromBindCall() && connection->mLines.HasEnded()) connection->CheckOnce();
+  }
+}
+
 bool RCConnectionList::TickleAConnection() {
   constexpr std::uint32_t kLongestUnused = 60000;
   RemoveUnused(kLongestUnused, SIZE_MAX);
+  CheckGuests();
   RCNetworkStack::Patience const& patience = RCNetworkStack::GetPatience();
   std::uint32_t longest = patience.silence;
   RCConnectionPtr chosen;

@@ -75,6 +75,7 @@ RCConnectionPtr RCNetworkStack::Accept(RCConnection::Peer const& peer, CRC const
   if (std::string_view(ORBConfig::GetSelfThreadPeerAddress()).starts_with("giop:ssl:") &&
       !IPAddress::IsAddressOneOfMine(address.GetAddressString()))
     connection->mLines.Encrypt(address.GetAddressString());
+  connection->mLines.KeepLast();
   connection->SetPeerObject(caller, *this);
   mConnections.Add(connection.get());
   DebugPrint(16) << "RCConn Got new connection, id " << id << " from: " << address.GetAddressPortString(true);

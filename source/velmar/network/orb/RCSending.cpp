@@ -343,6 +343,10 @@ std::shared_ptr<Semaphore> RCConnection::Check() {
 void RCConnection::CheckIfSilent() {
   constexpr std::int32_t kMoment = 500;
   if (mGotFromBindCall || !IsConnected() || Tick(mLastHeardFrom).DiffCurrentmSecs() < kMoment) return;
+  CheckOnce();
+}
+
+void RCConnection::CheckOnce() {
   if (!mIsAsked.exchange(true)) Check();
 }
 

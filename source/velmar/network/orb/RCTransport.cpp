@@ -15,6 +15,7 @@
 namespace Velmar {
 
 thread_local RCTransport* RCTransport::sCurrent = nullptr;
+thread_local omni::giopStrand* RCTransport::sServed = nullptr;
 
 RCTransport::RCTransport(RCLines& lines) : mLines(lines), mOuter(sCurrent) {
   sCurrent = this;
@@ -30,13 +31,18 @@ RCTransport::~RCTransport() {
   {
     std::lock_guard const lock(mLines.mMutex);
     std::erase(mLines.mInUse, this);
-    if (mLines.mKeepsLast && !mLines.mIsCut) Take(mLines.mLast, mLine);
   }
+  mLines.NoteUse(mLine);
   Take(mLine, nullptr);
 }
 
 RCLines::~RCLines() {
   if (mLast) RCTransport::Take(mLast, nullptr);
+}
+
+void RCLines::NoteUse(omni::giopStrand* line) {
+  std::lock_guard const lock(mMutex);
+  if (mKeepsLast && !mIsCut) RCTransport::Take(mLast, line);
 }
 
 void RCLines::Cut() {
@@ -55,8 +61,8 @@ struct Socket : omni::SocketHolder {
 
 }  // namespace
 
-int RCTransport::GetSocket(omni::giopConnection* line) noexcept {
-  auto* const holder = dynamic_cast<omni::SocketHolder*>(line);
+int RCTransport::GetSocket(omni::giopStrand const* line) noexcept {
+  auto* const holder = line ? dynamic_cast<omni::SocketHolder*>(line->connection) : nullptr;
   return holder ? Socket::Of(*holder) : -1;
 }
 
@@ -66,28 +72,28 @@ bool RCLines::HasEnded() {
   return line.fd >= 0 && ::poll(&line, 1, 0) > 0;
 }
 
-void RCTransport::Take(omni::giopConnection*& held, omni::giopConnection* line) {
+void RCTransport::Take(omni::giopStrand*& held, omni::giopStrand* line) {
   if (held == line) return;
   omni_tracedmutex_lock const lock(*omni::omniTransportLock);
-  if (line) line->incrRefCount();  // the ORB may let go of it meanwhile
-  if (held) held->decrRefCount();
+  if (line) line->connection->incrRefCount();   // the ORB may let go of it meanwhile
+  if (held) held->deleteStrandAndConnection();  // when nobody else has it
   held = line;
 }
 
-bool RCTransport::Note(omni::giopConnection* line, char const* peer, bool isNew) {
-  if (!sCurrent || !line) return true;
+bool RCTransport::Note(omni::giopStrand* line, char const* peer, bool isNew) {
+  if (!sCurrent || !line->connection) return true;  // it is about to be opened
   std::lock_guard const lock(sCurrent->mMutex);
   if (isNew || sCurrent->mLine != line) sCurrent->mIsNew = isNew;
   Take(sCurrent->mLine, line);
   sCurrent->mIsEncrypted = peer && std::string_view(peer).starts_with("giop:ssl:");
-  if (sCurrent->mIsCut && (isNew || !sCurrent->mLines.mSparesOthers)) line->Shutdown();
+  if (sCurrent->mIsCut && (isNew || !sCurrent->mLines.mSparesOthers)) line->connection->Shutdown();
   return sCurrent->mIsEncrypted || !sCurrent->mLines.mIsEncrypted;
 }
 
 void RCTransport::Cut() {
   std::lock_guard const lock(mMutex);
   mIsCut = true;
-  if (mLine) mLine->Shutdown();
+  if (mLine) mLine->connection->Shutdown();
 }
 
 }  // namespace Velmar

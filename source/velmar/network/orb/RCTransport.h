@@ -3,13 +3,12 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "RCConnection.h"
+#include "RCNetworkStack.h"
+#include "network/orb/ORBExceptions.h"
 #include "orb/RCJKD12.hh"
-
-namespace omni {
-class giopConnection;
-}
 
 namespace Velmar {
 
@@ -33,22 +32,45 @@ public:
     return mIsNew;
   }  // else others have used it before, and it may have ended since
 
+  // The ORB has lines left of former calls, and learns that one has ended only when somebody uses it. Nor does a new one always
+  // open when another thread gives up its own to the same peer just then. So what fails by its line is tried on others, unless
+  // the peer was refused.
+  template <class Call, class IsRefused>
+  ORBFailure CallByAnyLine(char const* function, char const* step, Call const& call,
+                           IsRefused const& isRefused) const {
+    constexpr int kMostLines = 10;
+    Tick const begin = Tick::CurrentTick();
+    bool wasNew = false;
+    for (int i = 0;; ++i) {
+      ORBFailure const failure = CallORB(function, step, call);
+      bool const isOld = HasLine() && !IsNew();
+      if (failure != ORBFailure::kSystem || i == kMostLines || isRefused() || mLines.IsCut() ||
+          begin.DiffCurrentmSecs() >= RCNetworkStack::GetPatience().answer ||
+          (!isOld && std::exchange(wasNew, true)))
+        return failure;
+    }
+  }
+
   // The ORB's interceptors call it, on the thread of the call. The address is as "giop:ssl:HOST:PORT".
-  static bool Note(omni::giopConnection* line, char const* peer, bool isNew);  // false: it must not be used
-  static int GetSocket(omni::giopConnection* line) noexcept;                   // -1: it has none
+  static bool Note(omni::giopStrand* line, char const* peer, bool isNew);  // false: it must not be used
+  static int GetSocket(omni::giopStrand const* line) noexcept;             // -1: it has none
+  // That of the call which the thread serves; null when it came from this process. For one call once.
+  static void SetServed(omni::giopStrand* line) noexcept { sServed = line; }
+  static omni::giopStrand* TakeServed() noexcept { return std::exchange(sServed, nullptr); }
 
 private:
   friend class RCLines;
-  static void Take(omni::giopConnection*& held, omni::giopConnection* line);
+  static void Take(omni::giopStrand*& held, omni::giopStrand* line);
 
   RCLines& mLines;
   RCTransport* const mOuter;
   std::mutex mMutex;
-  omni::giopConnection* mLine = nullptr;
+  omni::giopStrand* mLine = nullptr;
   bool mIsCut = false;
   bool mIsEncrypted = false;
   bool mIsNew = false;
   static thread_local RCTransport* sCurrent;
+  static thread_local omni::giopStrand* sServed;
 };
 
 // A limit for the calls that the thread makes until its end, in milliseconds. The ORB gives up the whole line of a call that

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 #include <vector>
 
 #include "IPAddress.h"
@@ -81,7 +80,8 @@ public:
   Upcall(RPO_i const& servant, std::uint32_t id, char const* mark) : mConnection(servant.Find(id, mark)) {
     if (!mConnection) throw CORBA::BAD_PARAM();
     mConnection->mHasCalled = true;
-    if (!mConnection->GotFromBindCall()) RCServedGuests::Add(*mConnection);
+    omni::giopStrand* const line = RCTransport::TakeServed();
+    if (!mConnection->GotFromBindCall()) mConnection->mLines.NoteUse(line);
   }
   ~Upcall() { mConnection->SetLastHeardFromToNow(); }
   RCConnection* operator->() const noexcept { return mConnection.get(); }
@@ -176,29 +176,6 @@ void RPO_i::Notify(CORBA::ULong id, char const* mark, OctetSeq const& data, Octe
   }
   backChannel = upcall->PackBackChannel().release();
   upcall.Count(0, backChannel->length());
-}
-
-// --- Guests that vanish --------------------------------------------------------------------------------------------------
-
-static thread_local std::vector<std::uint32_t> tServed;
-static thread_local std::string tLine;
-
-// The ORB may give the thread to another line at once, and then nobody else tells that the former one has ended.
-void RCServedGuests::Add(RCConnection& guest) {
-  if (std::string_view const line = ORBConfig::GetSelfThreadPeerAddress(); line != tLine) {
-    CheckAll();
-    tLine = line;
-  }
-  std::uint32_t const id = guest.GetConnectionId();
-  if (std::find(tServed.begin(), tServed.end(), id) == tServed.end()) tServed.push_back(id);
-}
-
-void RCServedGuests::CheckAll() {
-  for (std::uint32_t const id : std::exchange(tServed, {})) {
-    if (RCConnectionPtr const guest =
-            RCNetworkStack::Get().GetConnectionList().GetAndIncrementIfConnected(id))
-      guest->Check();
-  }
 }
 
 }  // namespace Velmar

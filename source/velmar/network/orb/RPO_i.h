@@ -35,10 +35,4 @@ private:
   PortableServer::POA_var const mAdapter;
 };
 
-// The guests whom the calling thread of the ORB has served since it was given to a connection.
-struct RCServedGuests {
-  static void Add(RCConnection& guest);
-  static void CheckAll();  // asks them whether they live, and lets go of those who don't
-};
-
 }  // namespace Velmar
