@@ -1,5 +1,17 @@
+#include <sys/time.h>
+
 #include "../peers/BadNetwork.h"
 #include "TestPeers.h"
+
+// The ORB asks for the time here. Somebody may set the clock an hour ahead whenever it does.
+static std::atomic<bool> sClockIsSet = false;
+extern "C" [[gnu::visibility("default")]] int gettimeofday(timeval* time, void*) noexcept {
+  static std::atomic<long> ahead = 0;
+  timespec now{};
+  clock_gettime(CLOCK_REALTIME, &now);
+  *time = {now.tv_sec + (sClockIsSet ? ahead += 3600 : 0), now.tv_nsec / 1000};
+  return 0;
+}
 
 namespace Velmar {
 
@@ -68,6 +80,22 @@ TEST(RCGuestsThreadsTest, KeepItWhileTheyAnswer) {
     }));
     EXPECT_TRUE(connection->IsConnected()) << i;
     EXPECT_TRUE(guests[i].CallAgain());
+  }
+}
+
+TEST(RCGuestsThreadsTest, KeepItWhenSomebodySetsTheClock) {
+  TestGuest const guest;
+  TestNetwork network(false);
+  ASSERT_TRUE(guest.Connect(RCNetworkStack::GetListeningPort()));
+  RCConnectionPtr const connection = network.house.GetGuest();
+  for (bool const isSet : {false, true}) {
+    std::uint32_t const heard = connection->GetLastHeardFrom();
+    sClockIsSet = isSet;  // in the second round, when there is a line
+    EXPECT_TRUE(WaitFor([&] { return connection->PushBackChannelMsgs(true) == 0; }));
+    EXPECT_TRUE(
+        WaitFor([&] { return connection->GetLastHeardFrom() != heard || !connection->IsConnected(); }));
+    sClockIsSet = false;
+    EXPECT_TRUE(connection->IsConnected()) << isSet;
   }
 }
 

@@ -24,6 +24,7 @@
 #include "network/orb/QNSSLContext.h"
 #include "network/orb/RCHerald.h"
 #include "network/orb/RCSenders.h"
+#include "network/orb/RCTimeLimit.h"
 #include "network/orb/RPO_i.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
@@ -85,7 +86,6 @@ void SetOptions(ORBConfig& config) {
   config.InsertKeyValuePair("maxServerThreadPoolSize", kMostCalls);
   config.InsertKeyValuePair("inConScanPeriod", 145);
   config.InsertKeyValuePair("outConScanPeriod", 80);
-  config.InsertKeyValuePair("supportPerThreadTimeOut", 1);
   config.InsertKeyValuePair("resolveNamesForTransportRules", 0);   // else "[fe80::1%eth0]" suits none of them
   config.InsertKeyValuePair("idleThreadTimeout", 1);               // see ServeConnection
   config.InsertKeyValuePair("clientConnectTimeOutPeriod", 10000);  // a machine that is there answers sooner
@@ -306,6 +306,7 @@ Error RCNetworkStack::Uninitialize() {
   mConnections.RemoveAll();
   RCSenders::ForCalls().Stop();
   RCSenders::Get().Stop();
+  RCTimeLimit::Stop();
   // Whoever still calls must not keep us. The ORB would keep the limit for all calls after the next start, too.
   omni_time_t const former = omni::orbParameters::clientCallTimeOutPeriod;
   omniORB::setClientCallTimeout(sPatience.answer);

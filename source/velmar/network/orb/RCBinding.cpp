@@ -15,6 +15,7 @@
 #include "SSLThreadStorage.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/RCInformation.h"
+#include "network/orb/RCTimeLimit.h"
 #include "network/orb/RCTransport.h"
 #include "support/Debug.h"
 #include "support/Locks.h"
@@ -101,19 +102,20 @@ private:
     isFinal = true;
     host->Disconnect(id, "");
   }
-  RCJKD12_var FindHost(RCTransport const& transport);
+  RCJKD12_var FindHost(RCTransport& transport);
   std::uint32_t Connect(RCJKD12_ptr host, OctetSeq& information);
   RCConnectionPtr TakeOver(RCJKD12_ptr host, std::uint32_t id, RCConnection::Peer const& peer,
                            bool isEncrypted);
 };
 
-RCJKD12_var RCNetworkStack::Attempt::FindHost(RCTransport const& transport) {
+RCJKD12_var RCNetworkStack::Attempt::FindHost(RCTransport& transport) {
   std::string host;
   address.GetAddressString(host);
   DebugPrint(16) << "RCConn Connecting to: " << address.GetAddressPortString(true) << " ("
                  << asked.GetAddressPortString(false) << ")";
   RCJKD12_var result;
   auto const narrow = [&] {
+    RCTimeLimit const limit(GetPatience().answer, [&] { transport.Cut(); });
     CORBA::Object_var const object = stack.GetORB()->string_to_object(
         BuildCorbalocString(host.c_str(), address.GetPort(), kObjectKey).c_str());
     result = RCJKD12::_narrow(object);
@@ -174,8 +176,7 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
     }
   }
   if (!IsThere(address, lines)) return {};
-  RCTransport const transport(lines);
-  RCTimeLimit const limit(GetPatience().answer);
+  RCTransport transport(lines);
   RCJKD12_var const host = FindHost(transport);
   if (lines.IsCut()) return {};  // nobody waits for it any more
   if (CORBA::is_nil(host)) {
@@ -186,6 +187,7 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
   RCConnectionPtr result;
   bool isTooOld = false;
   static_cast<void>(CallORB("BindRemoteConnectionBlocking", "connect", [&] {
+    RCTimeLimit const limit(GetPatience().answer, [&] { transport.Cut(); });
     OctetSeq information;
     std::uint32_t id = 0;
     try {

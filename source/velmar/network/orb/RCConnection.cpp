@@ -8,6 +8,7 @@
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/RCMessages.h"
 #include "network/orb/RCSenders.h"
+#include "network/orb/RCTimeLimit.h"
 #include "network/orb/RCTransport.h"
 #include "support/Debug.h"
 #include "support/Locks.h"
@@ -109,7 +110,7 @@ std::shared_ptr<Semaphore> RCConnection::SayFarewell(std::shared_ptr<Remote> rem
   RCSenders::Get().Run([heard, remote = std::move(remote), lines, id = mId, mark = GetMark()] {
     {
       RCTransport const transport(*lines);
-      RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
+      RCTimeLimit const limit(RCNetworkStack::GetPatience().answer, [&] { lines->Cut(); });
       static_cast<void>(transport.CallByAnyLine(
           "RCConnection::InternalDisconnect", "Disconnect", [&] { remote->object->Disconnect(id, mark); },
           [] { return false; }));

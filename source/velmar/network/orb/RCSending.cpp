@@ -9,6 +9,7 @@
 #include "network/orb/RCHearing.h"
 #include "network/orb/RCMessages.h"
 #include "network/orb/RCSenders.h"
+#include "network/orb/RCTimeLimit.h"
 #include "network/orb/RCTransport.h"
 #include "support/Debug.h"
 #include "support/Locks.h"
@@ -88,7 +89,7 @@ Error RCConnection::Notify(OctetSeq const& block, std::uint32_t patience) {
   ORBFailure const failure =
       CallPeer(*this, "Send() caught a CORBA exception on Notify", "RCConn::Send", "Notify()", [&] {
         RCTransport const transport(mLines);
-        RCTimeLimit const limit(patience);
+        RCTimeLimit const limit(patience, [this] { mLines.Cut(); });
         remote->object->Notify(mId, GetMark(), block, answer);
       });
   --mSendsInProgress;
@@ -384,7 +385,7 @@ Error RCConnection::HandleTimeout() {
     ORBFailure const failure =
         CallPeer(*this, "Tickle CORBA exception", "RCConn::HandleTimeout", "Tickle", [&] {
           RCTransport const transport(mLines);
-          RCTimeLimit const limit(RCNetworkStack::GetPatience().answer);
+          RCTimeLimit const limit(RCNetworkStack::GetPatience().answer, [this] { mLines.Cut(); });
           remote->object->Tickle(mId, GetMark(), *data);
         });
     if (failure == ORBFailure::kNone) {

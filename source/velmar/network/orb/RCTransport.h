@@ -73,15 +73,4 @@ private:
   static thread_local omni::giopStrand* sServed;
 };
 
-// A limit for the calls that the thread makes until its end, in milliseconds. The ORB gives up the whole line of a call that
-// takes longer.
-class RCTimeLimit {
-public:
-  explicit RCTimeLimit(std::uint32_t milliseconds) { omniORB::setClientThreadCallTimeout(milliseconds); }
-  ~RCTimeLimit() { omniORB::setClientThreadCallTimeout(0); }
-
-private:
-  omni_thread::ensure_self const mSelf;  // only threads that the ORB knows have limits
-};
-
 }  // namespace Velmar

@@ -1,0 +1,90 @@
+#include "network/orb/RCTimeLimit.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "support/Thread.h"
+
+namespace Velmar {
+
+class RCTimeLimit::Watch {
+public:
+  static Watch& Get() {
+    static auto* const watch = new Watch;
+    return *watch;
+  }
+
+  void Add(RCTimeLimit& limit) {
+    std::lock_guard const lock(mMutex);
+    mLimits.push_back(&limit);
+    if (!mThread) {
+      mThread = std::make_unique<WatchThread>(*this);
+      if (!mThread->Start()) mThread.reset();  // the next one tries it again
+    }
+    if (limit.mEnd < mNext) mChanged.notify_all();
+  }
+  void Remove(RCTimeLimit& limit) {
+    std::lock_guard const lock(mMutex);
+    std::erase(mLimits, &limit);
+  }
+  void Stop() {
+    std::unique_ptr<Thread> thread;
+    {
+      std::lock_guard const lock(mMutex);
+      thread.swap(mThread);
+    }
+    mChanged.notify_all();
+    if (thread) thread->Wait();
+  }
+
+private:
+  class WatchThread final : public Thread {
+  public:
+    explicit WatchThread(Watch& watch) : mWatch(watch) {}
+    unistring GetName() const override { return u"Velmar::RCTimeLimit"; }
+
+  protected:
+    void Main() override { mWatch.Work(*this); }
+
+  private:
+    Watch& mWatch;
+  };
+
+  void Work(Thread const& self) {
+    std::unique_lock lock(mMutex);
+    while (mThread.get() == &self) {
+      Clock::time_point const now = Clock::now();
+      Clock::time_point next = now + std::chrono::hours(1);
+      for (RCTimeLimit* const limit : mLimits) {
+        if (limit->mIsOver) continue;
+        if (limit->mEnd > now) {
+          next = std::min(next, limit->mEnd);
+        } else {
+          limit->mIsOver = true;
+          limit->mCut();
+        }
+      }
+      mNext = next;
+      mChanged.wait_until(lock, next);
+    }
+  }
+
+  std::mutex mMutex;  // guards all of it
+  std::condition_variable mChanged;
+  std::vector<RCTimeLimit*> mLimits;
+  Clock::time_point mNext;  // when the thread looks at them again
+  std::unique_ptr<Thread> mThread;
+};
+
+RCTimeLimit::RCTimeLimit(std::uint32_t milliseconds, std::function<void()> cut)
+    : mEnd(Clock::now() + std::chrono::milliseconds(milliseconds)), mCut(std::move(cut)) {
+  Watch::Get().Add(*this);
+}
+RCTimeLimit::~RCTimeLimit() { Watch::Get().Remove(*this); }
+void RCTimeLimit::Stop() { Watch::Get().Stop(); }
+
+}  // namespace Velmar
