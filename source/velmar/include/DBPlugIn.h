@@ -3,7 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -164,8 +164,9 @@ private:
   UniversalPath mPath;
   UniversalPath mLibraryPath;
   std::vector<unistring> mStrings{kLastString - kNameString + 1};
-  std::recursive_timed_mutex mCallMutex;  // the block carries one call at a time
-  int mCallDepth = 0;
+  class Turn;
+  Semaphore mTurns{1};                   // the block carries one call at a time,
+  std::atomic<std::thread::id> mCaller;  // and those that this thread makes meanwhile
   DBPlugInCallBlock mCall;
 };
 

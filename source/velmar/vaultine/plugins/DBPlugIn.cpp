@@ -1,8 +1,8 @@
 #include "DBPlugIn.h"
 
 #include <algorithm>
-#include <chrono>
 #include <filesystem>
+#include <mutex>
 
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
@@ -274,17 +274,35 @@ void DBPlugIn::FindWants() {
 
 // --- Calls -------------------------------------------------------------------------------------------------
 
+class DBPlugIn::Turn {
+public:
+  Turn(DBPlugIn& plugIn, std::int32_t milliseconds)
+      : isWithin(plugIn.mCaller == std::this_thread::get_id()),
+        hasCome(isWithin || plugIn.mTurns.P(milliseconds)),
+        mPlugIn(plugIn) {
+    if (hasCome) mPlugIn.mCaller = std::this_thread::get_id();
+  }
+  ~Turn() {
+    if (isWithin || !hasCome) return;
+    mPlugIn.mCaller = std::thread::id();
+    mPlugIn.mTurns.V();
+  }
+  bool const isWithin;  // a call of the same thread
+  bool const hasCome;
+
+private:
+  DBPlugIn& mPlugIn;
+};
+
 // A call that never returns keeps only its own plug-in's block: others give up on that after a while, and the
 // background thread at once.
 std::int64_t DBPlugIn::MakeCall(CallCode code, std::uint8_t a, std::uint8_t b, std::int64_t parameter1,
                                 std::int64_t parameter2, std::int64_t before) {
-  auto const patience = std::chrono::system_clock::now() + std::chrono::seconds(2);
+  constexpr std::int32_t kPatience = 2000;
   if (!PrepareExecutePlugin()) return kErrorNoFunction;
   std::int64_t result = kErrorNoFunction;
-  std::unique_lock lock(mCallMutex, std::defer_lock);
-  if (code == kIdle ? lock.try_lock() : lock.try_lock_until(patience)) {
+  if (Turn const turn(*this, code == kIdle ? 0 : kPatience); turn.hasCome) {
     DBPlugInCallBlock const outer = mCall;
-    ++mCallDepth;
     mCall.result = kErrorNoFunction;
     if (mCall.library) {
       mCall.code = code;
@@ -296,7 +314,7 @@ std::int64_t DBPlugIn::MakeCall(CallCode code, std::uint8_t a, std::uint8_t b, s
       if (mCall.entry && !RunGuarded([this] { mCall.entry(&mCall); })) mCall.result = kErrorPlugInFailed;
     }
     result = mCall.result;
-    if (--mCallDepth > 0) mCall = outer;
+    if (turn.isWithin) mCall = outer;
   }
   FinishExecutePlugin();
   return result;
