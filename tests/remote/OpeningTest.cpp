@@ -1,4 +1,6 @@
 #include <atomic>
+#include <shared_mutex>
+#include <thread>
 
 #include "../orb/FakeNetwork.h"
 #include "../orb/TestPeers.h"
@@ -8,6 +10,7 @@
 #include "NetHostSession.h"
 #include "SharedShop.h"
 #include "vaultine/remote/RCOpen.h"
+#include "vaultine/values/DBContainerUses.h"
 
 namespace Velmar {
 namespace {
@@ -26,6 +29,29 @@ TEST_F(OpeningTest, AFileIsTheSameByEveryNameOfItsHost) {
   MakePathFromNetAddress(path, byOtherName, u"Shop");
   ASSERT_EQ(others.OpenFileUser(same, path), 0);
   EXPECT_EQ(same->GetMainFile(), remote->GetMainFile());
+}
+
+// Somebody still reads a picture of it, and its host may take long to answer.
+TEST_F(OpeningTest, WhoWaitsForTheEndOfAHostedFileKeepsNobodyFromOthers) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBFile const* const closed = remote->GetMainFile();
+  std::shared_ptr<DBContainerUses> const uses = remote->GetMainFile()->GetContainerUses();
+  std::shared_lock reading(uses->closing);
+  std::thread closing([&] { EXPECT_EQ(hers.CloseFileUser(remote), 0); });
+  EXPECT_TRUE(WaitFor([&] { return !DBSession::IsFileOpen(closed); }));
+  std::atomic<bool> isThere = false;
+  std::thread opening([&] {
+    DBSession his;
+    std::shared_ptr<DBFileUser> other;
+    EXPECT_EQ(his.CreateFileUser(other, engine.GetPath("Other.jkd12")), 0);
+    isThere = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return isThere.load(); }));
+  reading.unlock();
+  closing.join();
+  opening.join();
 }
 
 // As files refer to each other when they lie in one folder.

@@ -138,7 +138,7 @@ DBFileUser::~DBFileUser() {
   }
   std::optional<LockMutex<LongWaitMutex>> opening;
   if (mHasSession) opening.emplace(mSession.mOpeningMutex);
-  LockMutex const list(DBSession::sDBFileListChangeMutex);
+  MutexHolder list(DBSession::sDBFileListChangeMutex);
   mFile->RemoveFileUser(*this);
   if (mFile->CountFileUsers() > 0) {
     // What this session has committed may be lost as well when the file was closed by force.
@@ -146,6 +146,11 @@ DBFileUser::~DBFileUser() {
     return;
   }
   DBSession::sDBFileList.AtomicRemoveItem(mFile);
+  if (!mFile
+           ->IsLocal()) {  // it waits for what is on its way from the host; whoever opens the file has another copy
+    list.Release();
+    opening.reset();
+  }
   DBError const closed = mFile->Close();
   if (mCloseResult && closed != 0) *mCloseResult = closed;
   delete mFile;
