@@ -1,6 +1,9 @@
 #include "ORBThread.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 
 #include <set>
 #include <utility>
@@ -38,6 +41,18 @@ CORBA::Boolean KeepRoomForFiles(omni::omniInterceptors::serverAcceptConnection_T
   return true;
 }
 
+// A machine that was switched off amid a call would keep the thread that reads it for ever. Whoever only sleeps loses his place sooner.
+CORBA::Boolean NoticeDeadMachines(omni::omniInterceptors::serverAcceptConnection_T::info_T& info) {
+  int const line = RCTransport::GetSocket(&info.strand);
+  int const isOn = 1, silence = 120, pause = 20,
+            questions = 3;  // seconds; where the line has no such limits it is a local one
+  ::setsockopt(line, SOL_SOCKET, SO_KEEPALIVE, &isOn, sizeof isOn);
+  ::setsockopt(line, IPPROTO_TCP, TCP_KEEPIDLE, &silence, sizeof silence);
+  ::setsockopt(line, IPPROTO_TCP, TCP_KEEPINTVL, &pause, sizeof pause);
+  ::setsockopt(line, IPPROTO_TCP, TCP_KEEPCNT, &questions, sizeof questions);
+  return true;
+}
+
 CORBA::Boolean NotePeer(omni::omniInterceptors::serverReceiveRequest_T::info_T& info) {
   Thread::Storage::Get<ClientNetAddressThreadStore>().SetNetAddress(info.peeraddress());
   RCTransport::SetServed(&info.giop_s.strand());
@@ -71,6 +86,7 @@ void ORBConfig::InitializeThreadTracking() {
   add(interceptors.createThread, &RunThread);
   add(interceptors.assignUpcallThread, &ServeConnection);
   add(interceptors.serverAcceptConnection, &KeepRoomForFiles);
+  add(interceptors.serverAcceptConnection, &NoticeDeadMachines);
   add(interceptors.serverReceiveRequest, &NotePeer);
   add(interceptors.clientOpenConnection, &NoteNewLine);
   add(interceptors.clientSendRequest, &NoteLine);
