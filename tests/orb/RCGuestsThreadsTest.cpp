@@ -90,10 +90,12 @@ TEST(RCGuestsThreadsTest, KeepItWhenSomebodySetsTheClock) {
   RCConnectionPtr const connection = network.house.GetGuest();
   for (bool const isSet : {false, true}) {
     std::uint32_t const heard = connection->GetLastHeardFrom();
+    EXPECT_TRUE(WaitFor([&] { return Tick::CurrentmSec() != heard; }));
     sClockIsSet = isSet;  // in the second round, when there is a line
     EXPECT_TRUE(WaitFor([&] { return connection->PushBackChannelMsgs(true) == 0; }));
-    EXPECT_TRUE(
-        WaitFor([&] { return connection->GetLastHeardFrom() != heard || !connection->IsConnected(); }));
+    EXPECT_TRUE(WaitFor([&] {
+      return connection->GetLastHeardFrom() != heard || !connection->IsConnected();
+    })) << isSet;
     sClockIsSet = false;
     EXPECT_TRUE(connection->IsConnected()) << isSet;
   }
