@@ -653,6 +653,56 @@ TEST_F(DBRelatedRecordsThreadsTest, LookupsFindTheNearestValueBeforeTheIndexFoll
   EXPECT_EQ(lookUp(), "5");
 }
 
+TEST_F(DBRelatedRecordsThreadsTest, ProgramsKnowTheValuesBeforeTheIndexFollows) {
+  NOT_FOR_GUESTS("it keeps the host from changing an index");
+  Locale::Type const language = file->GetLocale().GetType();
+  SetLanguage(*file, prices, u"What", Locale::kSwedish);
+  for (char16_t const* const what : {u"Ink", u"\u00D6l"}) Add(prices, {{u"What", what}});
+  std::uint64_t const pen = Add(items, {{u"What", u"Pen"}});
+  HBSerialKey<5> const field = KeyOf(*file, prices, u"What");
+  auto const lookUp = [&] {
+    DBQueryProgramRunner runner(*file);
+    JoinProgram lookup(runner, *file, items.alias, prices.alias, DBQueryProgram::kLookupRowOp);
+    lookup.instruction.Put(KLookupHigher, KFalse);
+    DBRidList(lookup.program.GetRoot(), lookup.source).Add(HBSerialKey<9>(pen));
+    EXPECT_EQ(runner.Execute(&session), 0);
+    lookup.found.Append(KBegin);
+    HBSerialKey<9> nearest(0);
+    lookup.program.GetRoot().Get(lookup.found, nearest, 10);
+    return nearest.GetValue();
+  };
+  auto const exists = [&](char16_t const* what) {
+    HBKey<220> key;
+    DBMetaTree::MakeIndexKey(key, TextBuffer(unistring(what)), DBField(*file, prices.base, field));
+    DBQueryProgramRunner runner(*file);
+    runner.SetRemoteConnection(file.get());
+    DBProgramPosition& program = runner.GetProgram();
+    HBKey<15> wanted;
+    HBKey<20> answer;
+    program.GetNextUploadDataKey(wanted);
+    program.GetNextDownloadDataKey(answer);
+    program.AddInstruction(DBQueryProgram::kExistsInIndexOp, *file, prices.base, wanted, answer)
+        .Put(KFieldKey, field);
+    HBPosition data;
+    program.GetDataPosition(data, wanted);
+    data.Put(key, nullptr, 0);
+    EXPECT_EQ(runner.Execute(&session), 0);
+    answer.Append(KBegin);
+    HBKey<5> told(KNull);
+    program.GetRoot().Get(answer, told);
+    EXPECT_EQ(DBQuery::IsExisting(DBRecordCursor(*file, prices.alias), field, key), told == KTrue);
+    return told == KTrue;
+  };
+  auto const test = [&](std::uint64_t nearest) {
+    EXPECT_EQ(lookUp(), nearest);
+    EXPECT_TRUE(exists(u"\u00D6l"));
+    EXPECT_FALSE(exists(u"Oil"));
+  };
+  test(1);
+  TryBeforeIndexFollows(prices, u"What", language, [&] { test(2); });
+  test(2);
+}
+
 // Portals are to be drawn anew when the field changes by which their records are found.
 TEST_F(DBRelatedRecordsTest, ApplicationsHearThatOthersAreRelated) {
   class Hearing : public DBFileUser {

@@ -645,28 +645,57 @@ DBError DBJoin::LookupProjected(DBFileUser& fileUser, std::vector<DBJoinPred> co
       candidates.Take(matching);
       continue;
     }
-    DBField wanted(fileUser.GetTableProxy(table).GetFieldCatalog(), step.predicates[i].wanted);
-    HBPosition index;
-    if (DBError const failure = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue); failure != 0)
-      return failure == kErrorNoIndex ? DBError(kErrorNoMatch) : failure;
-    HBKey<255> key(KNull);
-    for (std::string const& one : given[i].keys) key = std::max<HBKey<255>>(key, KeyOf<220>(one));
-    for (unistring const& text : given[i].longTexts) {
-      HBKey<220> cut;
-      DBMetaTree::MakeIndexKey(cut, TextBuffer(text), wanted);
-      key = std::max<HBKey<255>>(key, cut);
-    }
-    index.Get(key);
-    while ((upwards ? index.GetNext(key) : index.GetPrev(key)) != HBPosition::kNoNode && task.Continue() &&
-           IsMatchable(DBFinderByRows::GetBytes(key))) {
-      DBRidList rows(index, key, false);
-      matching.AndRids(rows, candidates);
-      if (DBRidListIter first(matching); first.GetFirstRid(row)) return 0;
-      index.Get(key);
-    }
-    return kErrorNoMatch;
+    return join.FindNearest(row, candidates, step.predicates[i].wanted, given[i], upwards, task);
   }
   return 0;
+}
+
+// The first of some rows that have the next value behind all given ones.
+DBError DBJoin::FindNearest(HBSerialKey<9>& row, DBAbstractRidList& candidates, HBSerialKey<5> const& field,
+                            Given const& given, bool upwards, Task& task) {
+  DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
+  DBField wanted(table.GetFieldCatalog(), field);
+  HBKey<255> from(KNull);
+  for (std::string const& one : given.keys) from = std::max<HBKey<255>>(from, KeyOf<220>(one));
+  for (unistring const& text : given.longTexts) {
+    HBKey<220> cut;
+    DBMetaTree::MakeIndexKey(cut, TextBuffer(text), wanted);
+    from = std::max<HBKey<255>>(from, cut);
+  }
+  DBTempRidList matching(mFileUser);
+  // The index does not have what this user's transactions have changed.
+  for (int i = 0; i < DBIndexTree::kMostReadings && !table.HasHeldRows(); ++i) {
+    std::uint64_t const drops = DBIndexTree::GetDropCount();
+    HBPosition index;
+    if (!DBFinderByIndex::Open(index, wanted, DBIndexTree::kByValue)) break;
+    HBKey<255> key(from);
+    matching.Clear();
+    index.Get(key);
+    while (matching.IsClear() && (upwards ? index.GetNext(key) : index.GetPrev(key)) != HBPosition::kNoNode &&
+           task.Continue() && IsMatchable(DBFinderByRows::GetBytes(key))) {
+      DBRidList rows(index, key, false);
+      matching.AndRids(rows, candidates);
+      index.Get(key);
+    }
+    if (task.GetError() != 0) return task.GetError();
+    if (drops != DBIndexTree::GetDropCount()) continue;
+    return DBRidListIter(matching).GetFirstRid(row) ? DBError() : DBError(kErrorNoMatch);
+  }
+  std::string const start(DBFinderByRows::GetBytes(from));
+  std::string nearest;
+  auto const isBehind = [&](std::string_view a, std::string_view b) { return upwards ? a > b : a < b; };
+  DBFinder const finder(DBFieldSpec(mStep.to, field), DBFinder::kIndexMatch);
+  DBFinderByRows reader(finder, mFileUser, wanted);
+  DBError error = reader.FindByKeys(matching, candidates, task, [&](std::string_view key) {
+    if (IsMatchable(key) && isBehind(key, start) && (nearest.empty() || isBehind(nearest, key)))
+      nearest = key;
+    return false;
+  });
+  if (error == 0 && !nearest.empty())
+    error =
+        reader.FindByKeys(matching, candidates, task, [&](std::string_view key) { return key == nearest; });
+  if (error != 0) return error;
+  return DBRidListIter(matching).GetFirstRid(row) ? DBError() : DBError(kErrorNoMatch);
 }
 
 // Without a value that must be equal, an external source at least leaves out what lies beyond a number, a date or a time.

@@ -110,6 +110,8 @@ private:
   DBError FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task);
   DBError ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, std::vector<Keys> const& tuples,
                      Task& task);
+  DBError FindNearest(HBSerialKey<9>& row, DBAbstractRidList& candidates, HBSerialKey<5> const& field,
+                      Given const& given, bool upwards, Task& task);
   bool FindRangeInSource(DBAbstractRidList& found, std::vector<Given> const& given) const;
   DBError AddRelated(DBAbstractRidList& result, std::vector<Given> const& given, Task& task);
   DBError FindPredicate(DBAbstractRidList& result, DBAbstractRidList& base, Predicate const& predicate,

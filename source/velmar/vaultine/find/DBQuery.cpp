@@ -11,10 +11,14 @@
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "support/Task.h"
+#include "vaultine/find/DBFinderByIndex.h"
+#include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBUniqueValues.h"
+#include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
 
@@ -99,22 +103,37 @@ bool DBQuery::IsExisting(DBRecordCursor const& cursor, HBSerialKey<5> const& fie
   DBField indexed(cursor.GetTableProxy().GetFieldCatalog(), field);
   bool const mayAsk =
       cursor.HasAccessFlag(DBCursor::kIgnorePrivileges) || indexed.GetAccessLevel() >= DBField::kReadOnly;
-  HBPosition entries;
   bool const isCut = value && DBUniqueValues::IsCut(indexed, entry);
   if (bool exists = false; mayAsk && !isCut && AskHost(indexed, entry, except, exists)) return exists;
-  if (!mayAsk || DBIndexTree::Open(entries, indexed, DBIndexTree::kByValue) != 0) return false;
-  DBRidList rows(false);
-  if (!rows.Initialize(entries, entry, false)) return false;
+  constexpr std::uint32_t kByValue = DBIndexTree::GetOption(DBIndexTree::kByValue);
+  if (!mayAsk || indexed.CanBuildIndexIfMissing(kByValue) == kErrorCannotIndex) return false;
   DBRecordCursor other(cursor);
   other.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kInFile);
-  HBPosition excepted(except);
-  DBRidListIter iterator(rows);
-  for (HBSerialKey<9> row; iterator.NextRid(row);) {
-    if (excepted.IsAssociated() && excepted.NodeExists(row)) continue;
-    other.Set(row);
-    if (!isCut || DBUniqueValues::HasValue(other, indexed, entry, *value)) return true;
+  DBIndexKeys keys(indexed, 1 << DBIndexTree::kByValue, indexed.GetFileUser().GetLocale());
+  auto const hasEntry = [&] {
+    std::shared_ptr<DBRecordValues const> values;
+    if (other.GetValues(values) != 0) return false;
+    keys.Read(*values);
+    return keys.Any([&](std::string_view key) { return key == DBFinderByRows::GetBytes(entry); });
+  };
+  for (int readings = 1;; ++readings) {
+    std::uint64_t const drops = DBIndexTree::GetDropCount();
+    HBPosition entries;
+    // Where the index can't tell, the records themselves do.
+    bool const readsRows = readings > DBIndexTree::kMostReadings ||
+                           !DBFinderByIndex::Open(entries, indexed, DBIndexTree::kByValue);
+    DBRidList filed(false);
+    if (!readsRows) filed.Initialize(entries, entry, false);
+    HBPosition excepted(except);
+    DBRidListIter rows(readsRows ? cursor.GetTableProxy().GetMasterRecList() : filed);
+    for (HBSerialKey<9> row; rows.NextRid(row);) {
+      if (excepted.IsAssociated() && excepted.NodeExists(row)) continue;
+      other.Set(row);
+      if (readsRows && !hasEntry()) continue;
+      if (!isCut || DBUniqueValues::HasValue(other, indexed, entry, *value)) return true;
+    }
+    if (readsRows || drops == DBIndexTree::GetDropCount()) return false;
   }
-  return false;
 }
 
 }  // namespace Velmar

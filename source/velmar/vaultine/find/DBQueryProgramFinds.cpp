@@ -6,7 +6,6 @@
 #include "HBStreams.h"
 #include "support/Task.h"
 #include "vaultine/find/DBProgramOperands.h"
-#include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/rowlists/StoredRows.h"
 
 namespace Velmar {
@@ -147,19 +146,24 @@ DBError DBQueryProgram::ExistsInIndex(DBSession& session, HBPosition& instructio
   DBAccess const access(table.GetFileUser(), table.GetTableKey());
   bool const countsAll = HearsOfHiddenRows(access, field);
   if (!countsAll && access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kNoRows) return kErrorAccessDenied;
-  HBPosition index;
-  if (DBError const error = DBIndexTree::Open(index, field, DBIndexTree::kByValue); error != 0) return error;
+  constexpr std::uint32_t kByValue = DBIndexTree::GetOption(DBIndexTree::kByValue);
+  if (DBError const error = field.BuildIndexIfMissing(kByValue); error != 0) return error;
   DBTempRidList excepted(fileUser);
   HBPosition nodes;
   HBKey<255> name;
   if (!operands.list.IsEmpty() && nodes.GetAnchor(*this, operands.list)) {
     while (nodes.GetNext(name) != HBPosition::kNoNode) excepted.Add(HBSerialKey<9>(name));
   }
+  DBFinder finder(DBFieldSpec(operands.table, key), DBFinder::kIndexMatch);
+  finder.SetIgnoresPrivileges(true);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   bool isFound = false;
   if (nodes.GetAnchor(*this, operands.source)) {
     while (!isFound && nodes.GetNext(name) != HBPosition::kNoNode) {
       DBTempRidList rows(fileUser);
-      DBIndexEntries::AddRowsTo(rows, index, name);
+      finder.SetBeginKey(name);
+      if (DBError const error = finder.Find(fileUser, rows, table.GetMasterRecList(), task); error != 0)
+        return error;
       rows.PruneRids(excepted);
       if (!countsAll) rows.FilterByAccess(fileUser, operands.table);
       isFound = !rows.IsClear();
