@@ -203,7 +203,7 @@ bool ContainerSave::GetPlace(DBField const& field, unistring const& path, DBCont
 
 unistring ContainerSave::SolvePath(DBField const& field, DBCursor const* cursor) {
   if (!field.Exists() || !field.IsRemoteContainer() || field.GetEncryptionType() != 0) return {};
-  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kStoragePathFormula);
+  RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kStoragePathFormula);
   if (!formula || !formula->HasCalculation()) return field.GetDefaultStoragePath();
   DBTempDataPtr result;
   DBFieldSpec const spec(HBSerialKey<5>(field.GetBaseTableKey()), field.GetKey());

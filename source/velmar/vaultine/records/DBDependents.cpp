@@ -253,7 +253,7 @@ DBError DBDependents::EvalOneRep(Dependent const& dependent) {
   DBField const& field = *dependent.field;
   if (field.GetFieldType() != DBField::kCalculation)
     return mCursor.IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
-  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
   Solve(*formula, field, false);
   return Write(field);
@@ -345,7 +345,7 @@ void DBDependents::EnterCalculation(DBField const& field) {
   if (!field.HasOptions(DBField::kReplaceExisting) &&
       mCursor.GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kErrorEmpty)
     return;
-  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kEntryFormula);
+  RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kEntryFormula);
   if (!formula) return;
   Solve(*formula, field, true);
   static_cast<void>(Write(field));

@@ -69,7 +69,8 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
   DBFieldSpec spec(stale.key);
   spec.SetTableKey(cursor.GetTableProxy().GetTableKey());
   DBField const& field = FindField(spec.GetFieldKey());
-  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  // Others may have changed it when the related records are read, and another calculation then reads it anew.
+  RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
   if (!formula || spec.GetRepetition() > last) return;
   DBDataType const type = field.GetDataType();

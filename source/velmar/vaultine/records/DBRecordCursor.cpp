@@ -575,9 +575,8 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
 
 DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec,
                                           DBField const& field) const {
-  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
-  RefCountedObjPtr<DBCalcFormula> const hold(formula);
   FlagsForNow const flags(mFlags, kHideAccessErrors | kEvaluating, DBRelatedSet::kAcceptsDeferred);
   formula->SetRepNumber(spec.GetRepetition());
   formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));

@@ -105,7 +105,7 @@ DBError DBRecordCursor::ValidateByValueList(DBData const& value, DBField const& 
 }
 
 DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& spec) {
-  DBCalcFormula* const formula = field.GetCalculationCode(DBField::kValidationFormula);
+  RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kValidationFormula);
   if (!formula) return 0;
   formula->SetRepNumber(spec.GetRepetition());
   DBTempDataPtr result;
