@@ -115,20 +115,28 @@ TEST_F(DBTransactionFaultsTest, WithoutOneOfItsValuesNothingOfACommitIsStored) {
 TEST_F(DBTransactionFaultsTest, NoFormerValueStaysForWantOfRoomForTheNewOne) {
   std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
   unistring const longer(std::u16string(900, u'b'));
-  AddFields({{u"Letter", kDataText, 0, 0, u"Customer & Customer"}});
+  AddFields({{u"Letter", kDataText, 0, 0, u"Customer & Customer"},
+             {u"Pages", kDataNumber, 0, 0, u"Length ( Letter )"}});
   AddOrder(u"Ada", u"1", u"1");
+  AddOrder(u"Ben", u"1", u"1");
   DBTransaction transaction;
   DBRecordCursor order(*file, orders);
+  DBRecordCursor other(*file, orders, HBSerialKey<9>(2));
   ASSERT_TRUE(order.GetNext());
   ASSERT_EQ(Put(order, transaction, u"Quantity", u"2"), 0);
+  ASSERT_EQ(other.OpenRow(transaction), 0);
   DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
   EXPECT_EQ(Put(order, transaction, u"Customer", longer), 0);
-  EXPECT_EQ(Get(order, u"Letter"), "#20409");
+  EXPECT_EQ(Get(order, u"Letter") + Get(order, u"Pages"), "#20409#20409");
+  EXPECT_EQ(transaction.Commit(), kErrorDiskFull);
+  // Others are changed meanwhile.
+  EXPECT_EQ(Put(other, transaction, u"Customer", u"Cleo"), 0);
+  EXPECT_EQ(Get(other, u"Letter") + Get(order, u"Pages"), "CleoCleo#20409");
   DBSession::SetMinDiskSpaceForWrites(usual);
-  EXPECT_EQ(transaction.Commit(), kErrorReadWrite);
-  EXPECT_EQ(Put(order, transaction, u"Customer", u"Ben"), 0);
+  EXPECT_EQ(Get(order, u"Pages"), "1800");
   EXPECT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Get(order, u"Letter"), "BenBen");
+  EXPECT_EQ(Get(order, u"Letter").size(), 1800u);
+  EXPECT_EQ(Get(other, u"Letter") + Get(other, u"Pages"), "CleoCleo8");
 
   // What is entered by itself follows at once, and whoever has entered the rest hears of it.
   AddFields({{u"Copy", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,

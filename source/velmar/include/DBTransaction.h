@@ -149,7 +149,7 @@ private:
 
   DBHeldRow* Find(DBRecordCursor const& cursor) const;
   static DBHeldCalculator& GetCalculator(DBHeldRow const& held);
-  static void Calculate(DBHeldRow& held);  // what waits of it
+  static DBError Calculate(DBHeldRow& held);  // what waits of it
   DBHeldRow& AddRow(DBRecordCursor const& cursor, RowState state);
   static void CountChange(Table& table, std::uint8_t state, int step);
   static void PruneNewRows(File const& file, Table const& table);
@@ -187,7 +187,7 @@ private:
   DBError ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered);
   DBError ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
                       DBUniqueValues& uniqueValues, Terms& terms);
-  void Calculate();
+  DBError Calculate();
   DBError WriteToSources(Terms const& terms, bool overwrites);
   void RollBackSources();
   bool HasSeveralHosts() const;

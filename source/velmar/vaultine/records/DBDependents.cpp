@@ -168,8 +168,7 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbst
     HBKey<10> key;
     DBFieldSpec(KUnknown, dependent.trigger.field, isSameRepetition ? repetition : std::int16_t{1})
         .GetFieldRepetitionKey(key);
-    if (!DBTransaction::GetCalculator(held).Note(mCursor, held, key, !isSameRepetition))
-      return mCursor.GetRecordFileUser().WhyClosed();
+    DBTransaction::GetCalculator(held).Note(mCursor, held, key, !isSameRepetition);
     if (transaction.AreNotificationsDeferred()) continue;  // the field that it follows has been told of
     DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field,
                            isSameRepetition ? repetition : std::int16_t{1});

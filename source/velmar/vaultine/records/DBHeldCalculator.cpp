@@ -10,15 +10,17 @@
 
 namespace Velmar {
 
-bool DBHeldCalculator::Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value,
+// How many calculations have found no room. What another one was made of meanwhile, also in another table, isn't there.
+static thread_local std::uint32_t tFailures = 0;
+
+void DBHeldCalculator::Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value,
                             bool allRepetitions) {
+  // What can't be made now goes on waiting beside this.
   for (DBHeldRow* other = held.rows.GetStale(); other && other != &held; other = held.rows.GetStale()) {
-    if (!writer.GetRecordFileUser().HasFile()) return false;
-    Calculate(*other);
+    if (Calculate(*other) != 0 || other->hasStale) break;
   }
-  if (!held.HasStale() && mDepth == 0) StandWith(writer);
+  if (!held.hasStale && mDepth == 0) StandWith(writer);
   held.NoteStale(value, allRepetitions);
-  return true;
 }
 
 void DBHeldCalculator::StandWith(DBRecordCursor const& writer) {
@@ -30,8 +32,13 @@ void DBHeldCalculator::StandWith(DBRecordCursor const& writer) {
   mCursor->TakeStored(writer);
 }
 
-void DBHeldCalculator::Calculate(DBHeldRow& held) {
-  while (held.HasStale() && mCursor->GetRecordFileUser().HasFile()) Calculate(held, held.GetFirstStale());
+DBError DBHeldCalculator::Calculate(DBHeldRow& held) {
+  std::uint32_t const failures = tFailures;
+  while (held.hasStale && mCursor->GetRecordFileUser().HasFile()) {
+    Calculate(held, held.GetFirstStale());
+    if (tFailures != failures) return kErrorDiskFull;
+  }
+  return 0;
 }
 
 void DBHeldCalculator::Calculate(DBHeldRow& held, DBStaleValue const& stale) {
@@ -90,18 +97,22 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
     formula->SetAutoExtend(false);
     formula->SetHasMoreReps(stale.allRepetitions && repetition < last);
+    std::uint32_t const failures = tFailures;
     DBError error = formula->Solve(value, cursor, spec, field);
     if (!cursor.GetRecordFileUser().HasFile()) return held.NoteStale(stale.key, stale.allRepetitions);
     value.ConvertData(type);
     if (IsDateOrTime(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
     HBKey<10> key;
     spec.GetFieldRepetitionKey(key);
-    DBError const stored = cursor.StoreValue(held, value, key, type);
+    DBError const stored =
+        tFailures == failures ? cursor.StoreValue(held, value, key, type) : DBError(kErrorDiskFull);
     if (stored == kErrorDiskFull) {
-      // Its former value would pass for the new one. A commit refuses a long value that is not there.
+      // Its former value would pass for the new one, and a long value that is not there does for none.
       DBTableProxy const& table = cursor.GetTableProxy();
       HBPosition(table.GetFileUser().GetTempFile(), table.GetCopyPath(held.row)).Delete(key);
       held.Set(key, DBRowValues::kInFile);
+      held.NoteStale(stale.key, stale.allRepetitions);
+      ++tFailures;
     }
     if (error == 0) error = stored;
     if (error != 0) DBEvalErrors::Get().AddError(spec.GetFieldKey());

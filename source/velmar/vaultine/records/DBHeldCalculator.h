@@ -18,11 +18,11 @@ public:
     mCursor.reset();
     mResults.clear();
   }
-  // After the writer has changed what a value is made of. False: his host is lost, and another record's calculations have to wait for
-  // him.
-  bool Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value, bool allRepetitions);
-  // All that waits of it. While its file is closed that goes on waiting: there lies what else it is made of.
-  void Calculate(DBHeldRow& held);
+  // After the writer has changed what a value is made of.
+  void Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value, bool allRepetitions);
+  // All that waits of it. While its file is closed that goes on waiting: there lies what else it is made of. So does what finds no room,
+  // with all that is made of it (809).
+  DBError Calculate(DBHeldRow& held);
   void Calculate(DBHeldRow& held, DBStaleValue const& stale);
   std::uint64_t GetFieldsVersion(DBTableProxy& table);  // read once for as long as the schema stays
 

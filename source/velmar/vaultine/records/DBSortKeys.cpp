@@ -118,7 +118,7 @@ DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& 
     if (DBHeldRow const* const changed = proxy.FindWorkingValues(row)) {
       DBRowValues::Value const found = changed->Find(level.value);
       // Calculations that wait, and values of several nodes, are the cursor's business.
-      if (changed->HasStale() || (found && found.GetKind() != DBRowValues::kBytes)) {
+      if (changed->hasStale || (found && found.GetKind() != DBRowValues::kBytes)) {
         DBRecordCursor cursor(std::static_pointer_cast<DBRecordSet>(mRows.shared_from_this()), row);
         return cursor.GetData(value, level.spec, *level.field, 0);
       }

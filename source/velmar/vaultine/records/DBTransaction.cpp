@@ -89,8 +89,8 @@ DBHeldCalculator& DBTransaction::GetCalculator(DBHeldRow const& held) {
   return *table.calculator;
 }
 
-void DBTransaction::Calculate(DBHeldRow& held) {
-  if (held.HasStale()) GetCalculator(held).Calculate(held);
+DBError DBTransaction::Calculate(DBHeldRow& held) {
+  return held.hasStale ? GetCalculator(held).Calculate(held) : DBError();
 }
 
 DBTransaction::RowState DBTransaction::GetRowState(DBRecordCursor const& cursor) const {
@@ -115,7 +115,7 @@ std::vector<DBFieldSpec> DBTransaction::GetModifiedFields(DBRecordCursor const& 
   std::vector<DBFieldSpec> fields;
   DBHeldRow* const held = Find(cursor);
   if (!held || held->state == kDeleted) return fields;
-  Calculate(*held);
+  static_cast<void>(Calculate(*held));  // what finds no room has changed, too
   for (DBRowValues::Value const value : *held) {
     DBFieldSpec spec;
     spec.Set(value.GetKey());

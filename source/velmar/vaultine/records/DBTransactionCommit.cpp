@@ -295,16 +295,17 @@ std::vector<DBDataSource*> DBTransaction::File::GetSources() const {
 // Of all records, by the rules that hold now. What is calculated or entered with a commit is there then. When it fails nothing is
 // given up but what its caller wants to drop.
 DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) {
-  Calculate();
+  DBError error = Calculate();
+  if (error != 0) return error;
   for (auto const& file : mFiles) file->fileUser->FollowSchema();
   // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
-  DBError error = terms.handler ? DBError() : File::LockOutCopiesOfAll(*this);
+  if (!terms.handler) error = File::LockOutCopiesOfAll(*this);
   if (error == 0) error = ValidateRecords(terms, uniqueValues, false);
   if (error != 0 || mRowCount == 0) return error;
   for (auto const& file : mFiles) {
     if (error == 0) error = file->Finish(*this);
   }
-  Calculate();
+  if (error == 0) error = Calculate();
   for (auto const& file : mFiles) {
     if (error == 0) error = file->ValidateEntered(*this, terms, uniqueValues);
     if (error == 0) error = file->CheckLongValues();
@@ -312,13 +313,16 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
   return error;
 }
 
-void DBTransaction::Calculate() {
+// What a lost host has goes on waiting for him.
+DBError DBTransaction::Calculate() {
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
-      for (DBHeldRow* held = table.GetStale(); held && file->fileUser->HasFile(); held = table.GetStale())
-        Calculate(*held);
+      for (DBHeldRow* held = table.GetStale(); held && file->fileUser->HasFile(); held = table.GetStale()) {
+        if (DBError const error = Calculate(*held); error != 0) return error;
+      }
     }
   }
+  return 0;
 }
 
 namespace {

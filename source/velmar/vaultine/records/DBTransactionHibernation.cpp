@@ -132,7 +132,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   if (mIsInvalid) ++count;  // one that is missing: sleep makes nothing good that others have changed
   out.Put(count);
   if (count == 0) return;
-  Calculate();
+  DBError error = Calculate();
   HBKey<10> key;
   fileUser.GetTempFile()->GetNextTempKey(key);
   HBPosition files;
@@ -140,7 +140,6 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   HBSerialKey<5> number(0);
   DBFileUser const* last = nullptr;
   HBPosition saved;
-  DBError error;
   ForEachHeld([&](DBTableProxy& table, DBHeldRow const& held) {
     DBFileUser& user = table.GetFileUser();
     if (&user != last) {
@@ -164,7 +163,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     DBError const saved = SaveRow(table, held, record);
     if (user.HasFile()) error.Set(saved);
     // Without what a lost host has of it, it can be read again, but not committed.
-    if (saved == 0 && !held.HasStale()) record.Put(KDigest, GetDigest(record).GetBytes(), CRC::kSize);
+    if (saved == 0 && !held.hasStale) record.Put(KDigest, GetDigest(record).GetBytes(), CRC::kSize);
   });
   out.PutKey(key.GetKeyString()).Put(mLockId);
   if (error != 0) out.SetFailed();

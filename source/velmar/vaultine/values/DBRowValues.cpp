@@ -205,11 +205,12 @@ void DBRowValues::Delete(HBAbstractKey const& key) {
 // --- Calculations that wait --------------------------------------------------------------------------------
 
 DBStaleValue const* DBHeldRow::FindStale(HBAbstractKey const& key) const noexcept {
-  if (!HasStale()) return nullptr;
+  if (!hasStale) return nullptr;
   HBKey<10> field;  // all repetitions are noted with the first
   HBAbstractKey::TruncateSerialKey(key, field);
   for (DBStaleValue const& stale : rows.mStale) {
-    if (stale.key == key || (stale.allRepetitions && stale.key == field)) return &stale;
+    if (stale.held == this && (stale.key == key || (stale.allRepetitions && stale.key == field)))
+      return &stale;
   }
   return nullptr;
 }
@@ -217,34 +218,44 @@ DBStaleValue const* DBHeldRow::FindStale(HBAbstractKey const& key) const noexcep
 // Several values lead to one calculation, and are mostly set one after the other.
 void DBHeldRow::NoteStale(HBAbstractKey const& key, bool allRepetitions) {
   std::vector<DBStaleValue>& all = rows.mStale;
-  if (HasStale() && all.back().key == key && (all.back().allRepetitions || !allRepetitions)) return;
+  if (hasStale && all.back().held == this && all.back().key == key &&
+      (all.back().allRepetitions || !allRepetitions))
+    return;
   if (!allRepetitions && FindStale(key)) return;
-  auto const place = std::lower_bound(
-      all.begin(), all.end(), key,
-      [](DBStaleValue const& stale, HBAbstractKey const& other) { return stale.key < other; });
-  if (place != all.end() && place->key == key) {
+  auto const place = std::lower_bound(all.begin(), all.end(), key,
+                                      [this](DBStaleValue const& stale, HBAbstractKey const& other) {
+                                        return stale.held == this ? stale.key < other : stale.held->row < row;
+                                      });
+  if (place != all.end() && place->held == this && place->key == key) {
     place->allRepetitions = true;
   } else {
-    all.insert(place, {HBKey<10>(key), allRepetitions});
+    all.insert(place, {this, HBKey<10>(key), allRepetitions});
   }
-  rows.mStaleRow = this;
+  hasStale = true;
 }
 
-DBStaleValue const& DBHeldRow::GetFirstStale() const noexcept { return rows.mStale.front(); }
+DBStaleValue const& DBHeldRow::GetFirstStale() const noexcept {
+  return *std::find_if(rows.mStale.begin(), rows.mStale.end(),
+                       [this](DBStaleValue const& stale) { return stale.held == this; });
+}
 
 DBStaleValue DBHeldRow::Take(DBStaleValue const& stale) noexcept {
   std::vector<DBStaleValue>& all = rows.mStale;
   DBStaleValue const taken = stale;
-  all.erase(all.begin() + (&stale - all.data()));
-  if (all.empty()) rows.mStaleRow = nullptr;
+  auto const next = all.erase(all.begin() + (&stale - all.data()));
+  hasStale = (next != all.end() && next->held == this) || (next != all.begin() && next[-1].held == this);
   return taken;
 }
 
 void DBHeldRow::Clear() noexcept {
   DBRowValues::Clear();
-  if (!HasStale()) return;
-  rows.mStale.clear();
-  rows.mStaleRow = nullptr;
+  ForgetStale();
+}
+
+void DBHeldRow::ForgetStale() noexcept {
+  if (!hasStale) return;
+  hasStale = false;
+  std::erase_if(rows.mStale, [this](DBStaleValue const& stale) { return stale.held == this; });
 }
 
 // --- Records -----------------------------------------------------------------------------------------------
@@ -301,7 +312,9 @@ DBHeldRow& DBHeldRows::Add(std::uint64_t row) {
 }
 
 void DBHeldRows::Remove(std::uint64_t row) {
-  if (!Find(row)) return;
+  DBHeldRow* const held = Find(row);
+  if (!held) return;
+  held->ForgetStale();
   std::size_t const index = FindBlock(row);
   Block& block = mBlocks[index];
   block.erase(block.begin() + static_cast<std::ptrdiff_t>(FindPlace(block, row)));

@@ -156,9 +156,11 @@ public:
 };
 
 class DBHeldRows;
+struct DBHeldRow;
 
 // A calculation that is still to be made for a record.
 struct DBStaleValue {
+  DBHeldRow* held;
   HBKey<10> key;  // of its field, with the repetition
   bool allRepetitions;
 };
@@ -168,17 +170,18 @@ struct DBHeldRow : DBRowValues {
   DBHeldRow(DBHeldRows& rows, DBRowMemory& memory, std::uint64_t row) noexcept
       : DBRowValues(memory), rows(rows), row(row) {}
 
-  bool HasStale() const noexcept;
   // The calculation to which a value belongs, while it is still to be made.
   DBStaleValue const* FindStale(HBAbstractKey const& key) const noexcept;
-  void NoteStale(HBAbstractKey const& key, bool allRepetitions);  // while no other record has any
+  void NoteStale(HBAbstractKey const& key, bool allRepetitions);
   // The first one: formulas may set variables for those behind them.
   DBStaleValue const& GetFirstStale() const noexcept;
   DBStaleValue Take(DBStaleValue const& stale) noexcept;
   void Clear() noexcept;
+  void ForgetStale() noexcept;
 
   DBHeldRows& rows;
   std::uint8_t state = 0;
+  bool hasStale : 1 = false;    // calculations that wait
   bool isFinished : 1 = false;  // nothing is entered at the commit: that was done elsewhere
   bool isEntered : 1 = false;   // a refused commit has done it, and nobody has changed the record since
   bool hasNumbers : 1 = false;  // from that commit, which it keeps
@@ -225,7 +228,8 @@ public:
       for (auto held = block->rbegin(); held != block->rend(); ++held) action((*held)->row);
     }
   }
-  DBHeldRow* GetStale() const noexcept { return mStaleRow; }
+  // The first one whose calculations wait.
+  DBHeldRow* GetStale() const noexcept { return mStale.empty() ? nullptr : mStale.front().held; }
   DBHeldRow* Find(std::uint64_t row) const noexcept;
   DBHeldRow& Add(std::uint64_t row);  // or the one that is there
   void Remove(std::uint64_t row);
@@ -244,10 +248,7 @@ private:
   DBRowMemory& mValueMemory;
   std::vector<Block> mBlocks;  // none of them is empty
   std::size_t mCount = 0;
-  DBHeldRow* mStaleRow = nullptr;    // whose calculations wait: of one record at a time
-  std::vector<DBStaleValue> mStale;  // by their keys
+  std::vector<DBStaleValue> mStale;  // by their records, mostly only one, and keys
 };
-
-inline bool DBHeldRow::HasStale() const noexcept { return rows.mStaleRow == this; }
 
 }  // namespace Velmar
