@@ -433,61 +433,70 @@ TEST_F(ReconnectTest, NothingIsReadOfWhatHasNotCome) {
   EXPECT_TRUE(error == kErrorHostLost || value.GetAsText().AsUnistring() == u"Cleo") << error.GetCode();
 }
 
+class PricesTest : public ReconnectTest {
+protected:
+  // By which orders look up theirs.
+  void AddPrices() {
+    HBSerialKey<5> prices;
+    HBSerialKey<5> columns[2];
+    {
+      DBSchema schema(*file);
+      DBTableAliasCatalog& graph = schema.GetTableAliasCatalog();
+      DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+      ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+      ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+      ASSERT_EQ(fields.Open(), 0);
+      DBTable table(schema.GetTableCatalog(), KUnknown);
+      ASSERT_EQ(table.Create(), 0);
+      ASSERT_EQ(table.SetName(u"Prices"), 0);
+      ASSERT_EQ(table.Commit(), 0);
+      prices = HBSerialKey<5>(table.GetKey());
+      DBFieldCatalog& others = schema.GetFieldCatalog(prices);
+      ASSERT_EQ(others.Open(), 0);
+      for (int const i : {0, 1}) {
+        DBField field(others, KUnknown);
+        ASSERT_EQ(field.Create(), 0);
+        ASSERT_EQ(field.SetName(i == 0 ? u"Who" : u"Price"), 0);
+        field.SetFieldType(DBField::kDataField);
+        field.SetDataType(i == 0 ? kDataText : kDataNumber);
+        ASSERT_EQ(field.Commit(), 0);
+        columns[i] = HBSerialKey<5>(field.GetKey());
+      }
+      HBSerialKey<5> const from = graph.GetFirstTableAliasKey(orders),
+                           to = graph.GetFirstTableAliasKey(prices);
+      DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+      ASSERT_EQ(relation.Create(), 0);
+      ASSERT_EQ(relation.SetTables(from, to), 0);
+      relation.AddJoinPredicate(
+          DBJoinPred(DBJoinPred::kJoinEqual, HBSerialKey<5>(fields.GetKeyByName(u"Customer")), columns[0]));
+      ASSERT_EQ(relation.Commit(), 0);
+      DBField price(fields, fields.GetKeyByName(u"Price"));
+      ASSERT_EQ(price.Open(), 0);
+      price.SetOptions(DBField::kLookup);
+      price.SetLookupDef({.source = {to, columns[1]}, .context = from});
+      ASSERT_EQ(price.Commit(), 0);
+      ASSERT_EQ(schema.Commit(), 0);
+    }
+    {
+      DBTransaction changes;
+      DBRecordCursor price(*file, prices);
+      ASSERT_EQ(price.Create(changes), 0);
+      for (int const i : {0, 1}) {
+        DBData value;
+        ASSERT_EQ(value.SetAsText(i == 0 ? u"Ben" : u"8", Locale()), 0);
+        DBField const field(price.GetTableProxy().GetFieldCatalog(), columns[i]);
+        ASSERT_EQ(price.PutData(changes, value, DBFieldSpec(prices, columns[i]), field), 0);
+      }
+      ASSERT_EQ(changes.Commit(), 0);
+    }
+  }
+};
+
 // What can't be looked up isn't taken for missing.
-TEST_F(ReconnectTest, NothingIsLookedUpWithoutItsHost) {
+TEST_F(PricesTest, NothingIsLookedUpWithoutItsHost) {
   InstallFinds();
   int const port = way->GetPort();
-  HBSerialKey<5> prices;
-  HBSerialKey<5> columns[2];
-  {
-    DBSchema schema(*file);
-    DBTableAliasCatalog& graph = schema.GetTableAliasCatalog();
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
-    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-    ASSERT_EQ(fields.Open(), 0);
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    ASSERT_EQ(table.Create(), 0);
-    ASSERT_EQ(table.SetName(u"Prices"), 0);
-    ASSERT_EQ(table.Commit(), 0);
-    prices = HBSerialKey<5>(table.GetKey());
-    DBFieldCatalog& others = schema.GetFieldCatalog(prices);
-    ASSERT_EQ(others.Open(), 0);
-    for (int const i : {0, 1}) {
-      DBField field(others, KUnknown);
-      ASSERT_EQ(field.Create(), 0);
-      ASSERT_EQ(field.SetName(i == 0 ? u"Who" : u"Price"), 0);
-      field.SetFieldType(DBField::kDataField);
-      field.SetDataType(i == 0 ? kDataText : kDataNumber);
-      ASSERT_EQ(field.Commit(), 0);
-      columns[i] = HBSerialKey<5>(field.GetKey());
-    }
-    HBSerialKey<5> const from = graph.GetFirstTableAliasKey(orders), to = graph.GetFirstTableAliasKey(prices);
-    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-    ASSERT_EQ(relation.Create(), 0);
-    ASSERT_EQ(relation.SetTables(from, to), 0);
-    relation.AddJoinPredicate(
-        DBJoinPred(DBJoinPred::kJoinEqual, HBSerialKey<5>(fields.GetKeyByName(u"Customer")), columns[0]));
-    ASSERT_EQ(relation.Commit(), 0);
-    DBField price(fields, fields.GetKeyByName(u"Price"));
-    ASSERT_EQ(price.Open(), 0);
-    price.SetOptions(DBField::kLookup);
-    price.SetLookupDef({.source = {to, columns[1]}, .context = from});
-    ASSERT_EQ(price.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
-  {
-    DBTransaction changes;
-    DBRecordCursor price(*file, prices);
-    ASSERT_EQ(price.Create(changes), 0);
-    for (int const i : {0, 1}) {
-      DBData value;
-      ASSERT_EQ(value.SetAsText(i == 0 ? u"Ben" : u"8", Locale()), 0);
-      DBField const field(price.GetTableProxy().GetFieldCatalog(), columns[i]);
-      ASSERT_EQ(price.PutData(changes, value, DBFieldSpec(prices, columns[i]), field), 0);
-    }
-    ASSERT_EQ(changes.Commit(), 0);
-  }
+  AddPrices();
   remote->GetHost()->TakeNews();
   DBTransaction changes;
   DBRecordCursor order(*remote, orders);
@@ -501,6 +510,30 @@ TEST_F(ReconnectTest, NothingIsLookedUpWithoutItsHost) {
   EXPECT_EQ(Put(order, changes, u"Customer", u"Ben"), 0);
   EXPECT_EQ(Get(order, u"Price"), "8");
   EXPECT_EQ(changes.Commit(), 0);
+}
+
+// She hears of it while another record is calculated than the one that she changes.
+TEST_F(PricesTest, EachRecordIsCalculatedWhenItsHostIsBack) {
+  InstallFinds();
+  int const port = way->GetPort();
+  AddPrices();
+  AddFields({{u"Worth", kDataNumber, 0, 0, u"Quantity * Lookup ( Prices::Price ; 0 )"}});
+  for (int i = 0; i < 2; ++i) AddOrder(u"Ben", u"1", u"1");
+  remote->GetHost()->TakeNews();
+  DBTransaction changes;
+  DBRecordCursor first(*remote, orders, HBSerialKey<9>(3));
+  DBRecordCursor second(*remote, orders, HBSerialKey<9>(4));
+  for (DBRecordCursor* const order : {&first, &second}) ASSERT_EQ(order->OpenRow(changes), 0);
+  ASSERT_EQ(Put(first, changes, u"Quantity", u"2"), 0);
+  way.reset();
+  EXPECT_EQ(Put(second, changes, u"Quantity", u"3"), 0);
+  EXPECT_FALSE(remote->HasFile());
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  ASSERT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Worth"), "16");
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(4)), u"Worth"), "24");
 }
 
 // A laptop is closed in the midst of work and opened in another network. What its user has open is hers again, or she hears who has

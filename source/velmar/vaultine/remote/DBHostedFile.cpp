@@ -426,6 +426,7 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     SetPath(mHostedPath);
     SetIncarnationID(mIncarnation);
     SetLossReason(0);
+    DBFile::SchemaChange const change(this);  // a definition that was read without the host is none, and known as such
     TouchRights();
     TouchRecordStamp();
   } else {
