@@ -664,22 +664,23 @@ TEST_F(DBContainersTest, TypedTextsAreNobodysPicture) {
   EXPECT_EQ(GetCounts(), "1");
 }
 
-// Somebody stops it or the disk is full, people go on working, and the next opening does the rest.
+// Somebody stops a change of fields, or the disk is full then.
+struct Trouble : TaskHandler {
+  explicit Trouble(bool full) : isFull(full) { Thread::CurrentThread()->SetTaskHandler(this); }
+  ~Trouble() override {
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+    DBSession::SetMinDiskSpaceForWrites(least);
+  }
+  void Begin(Task& task) override {
+    if (isFull && task.GetKind() == kChangingRecords) DBSession::SetMinDiskSpaceForWrites(~std::uint64_t{0});
+  }
+  bool Continue(Task& task) override { return isFull || task.GetKind() != kIndexing; }
+  bool const isFull;
+  std::uint64_t const least = DBSession::GetMinDiskSpaceForWrites();
+};
+
+// People go on working, and the next opening does the rest.
 TEST_F(DBContainersTest, WhatIsLeftOfAChangeTouchesNoNewValues) {
-  struct Trouble : TaskHandler {
-    explicit Trouble(bool full) : isFull(full) { Thread::CurrentThread()->SetTaskHandler(this); }
-    ~Trouble() override {
-      Thread::CurrentThread()->SetTaskHandler(nullptr);
-      DBSession::SetMinDiskSpaceForWrites(least);
-    }
-    void Begin(Task& task) override {
-      if (isFull && task.GetKind() == kChangingRecords)
-        DBSession::SetMinDiskSpaceForWrites(~std::uint64_t{0});
-    }
-    bool Continue(Task& task) override { return isFull || task.GetKind() != kIndexing; }
-    bool const isFull;
-    std::uint64_t const least = DBSession::GetMinDiskSpaceForWrites();
-  };
   char16_t const* picture = u"Inside";
   char16_t const* text = u"Customer";
   for (bool const isFull : {false, true}) {
@@ -713,6 +714,32 @@ TEST_F(DBContainersTest, WhatIsLeftOfAChangeTouchesNoNewValues) {
     EXPECT_EQ(GetCounts(), "1");
     std::swap(picture, text);
   }
+}
+
+TEST_F(DBContainersTest, WhatIsLeftOfAChangeKeepsNothingFromTheNextOne) {
+  AddPicture(u"Inside", "secret");
+  {
+    Trouble const trouble(true);
+    DBSchema schema(*file);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    for (char16_t const* const name : {u"Number", u"Customer"}) {
+      DBField field(catalog, catalog.GetKeyByName(name));
+      ASSERT_EQ(field.Open(), 0);
+      name == std::u16string_view(u"Number") ? field.SetDataType(kDataDate)
+                                             : field.SetOptions(field.GetOptions() | DBField::kIndexed);
+      ASSERT_EQ(field.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Customer", u"01\uE000"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  SetType(u"Customer", kDataContainer);
+  EXPECT_EQ(GetPicture(cursor, u"Customer"), "none");
+  EXPECT_EQ(Get(cursor, u"Customer"), "01");
 }
 
 TEST_F(DBContainersTest, OthersKeepTheGlobalPictureThatTheyKnow) {

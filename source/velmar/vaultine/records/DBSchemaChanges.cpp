@@ -276,7 +276,9 @@ private:
   // Whether nobody can have entered the value since its field is another one.
   bool IsLeftOver(HBPosition const& record, HBSerialKey<5> const& key, HBAbstractKey const& value) const {
     DBField const field(mFields, key);
-    if (!field.Exists() || field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored)) return true;
+    if (!field.Exists() || field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) ||
+        DBFieldSpec(HBKey<15>(value)).GetRepetition() > field.GetMaxRepetitions())
+      return true;
     DBTempDataPtr text;
     HBSerialKey<5> entry;
     return field.GetDataType() != kDataContainer &&

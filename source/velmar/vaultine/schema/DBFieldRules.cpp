@@ -163,6 +163,13 @@ DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
     if (GetDataType() == kDataDate) waiting |= Ops::kConvertToDate;
     if (GetDataType() == kDataTimeStamp) waiting |= Ops::kConvertToTimeStamp;
   }
+  // Since an earlier edit people have perhaps entered real values, which what it has left must not touch. What this one asks for concerns
+  // them, too.
+  if (waiting & Ops::kIsLate) {
+    waiting &= ~std::uint32_t{Ops::kTakeMarksOff};
+    if ((operations & Ops::kDeleteValues) || !(waiting & (Ops::kDeleteValues | Ops::kReleaseContainers)))
+      waiting &= ~std::uint32_t{Ops::kIsLate};
+  }
   operations |= waiting;
   if (operations &
       (Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents))
