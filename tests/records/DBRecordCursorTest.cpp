@@ -508,6 +508,28 @@ TEST_F(DBRecordCursorTest, ChecksNumbersThatAreImported) {
   EXPECT_EQ(Get(cursor, u"Id"), "8");
 }
 
+// Nobody hears of it before.
+TEST_F(DBRecordCursorTest, CommitsDoWhatAnImportCouldNot) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  HBTempPosition fields(file->GetTempFile());
+  fields.Put(FieldOf(order, u"Quantity").GetKey(), nullptr, 0);
+  ASSERT_TRUE(order.DeferDependencies(transaction, fields, true));
+  ASSERT_EQ(order.Create(transaction), 0);
+  ASSERT_EQ(Put(order, transaction, u"Price", u"2"), 0);
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
+  HBKey<30> field;
+  field.Concat(orders, KCatalog, KItems, HBSerialKey<5>(FieldOf(order, u"Id").GetKey()));
+  DBLock edit(DBLockUser(*file, DBLockMgr::NextTransactionId()), DBLock::MakePath(*file, field), kDBLockW);
+  ASSERT_EQ(edit.Lock(0), 0);
+  order.DoDeferredDependencies(transaction);
+  EXPECT_EQ(transaction.Commit(), kErrorSchemaInUse);
+  ASSERT_EQ(edit.Unlock(0), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Id") + " " + Get(order, u"Total"), "1 10");
+}
+
 TEST_F(DBRecordCursorTest, NoRecordIsStoredWithoutItsNumber) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
   DBTransaction transaction;

@@ -92,6 +92,7 @@ public:
   DBTempDependents(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> changed)
       : DBDependents(cursor), mChanged(std::move(changed)) {}
   bool HasDependencies() { return !Load().empty(); }
+  std::vector<HBSerialKey<5>> const& GetChanged() const noexcept { return mChanged; }
   // Without kOnModify only what is calculated or looked up: the moment of a record's creation stays.
   DBError Eval(DBTransaction& transaction, unsigned flags = 0) {
     return DBDependents::Eval(transaction, Load(), flags | kAllRepetitions, 1);

@@ -17,6 +17,7 @@
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
@@ -67,8 +68,17 @@ bool DBRecordCursor::DeferDependencies(DBTransaction& transaction, HBPosition& f
   return mDeferred->HasDependencies();
 }
 
+// Nobody is told here: what can't be done now the commit tries again, and tells why not.
 void DBRecordCursor::DoDeferredDependencies(DBTransaction& transaction) const {
-  if (mDeferred) static_cast<void>(mDeferred->Eval(transaction, DBDependents::kOnModify));
+  if (!mDeferred) return;
+  DBError error = mDeferred->Eval(transaction, DBDependents::kOnModify);
+  if (!mFileUser->HasFile()) error = mFileUser->WhyClosed();
+  DBHeldRow* const held = transaction.Find(*this);
+  if (!held) return;
+  auto& unfinished = static_cast<DBTransaction::Table&>(held->rows).unfinished;
+  unfinished.erase(held->row);
+  if (error != 0)
+    unfinished.emplace(held->row, DBTransaction::Table::Unfinished{*this, mDeferred->GetChanged()});
 }
 
 void DBRecordCursor::ResetDependencies() const {

@@ -295,7 +295,11 @@ std::vector<DBDataSource*> DBTransaction::File::GetSources() const {
 // Of all records, by the rules that hold now. What is calculated or entered with a commit is there then. When it fails nothing is
 // given up but what its caller wants to drop.
 DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) {
-  DBError error = Calculate();
+  DBError error;
+  for (auto const& file : mFiles) {
+    if (error == 0) error = file->FinishImport(*this);
+  }
+  if (error == 0) error = Calculate();
   if (error != 0) return error;
   for (auto const& file : mFiles) file->fileUser->FollowSchema();
   // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
@@ -442,6 +446,21 @@ DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHa
   DBUniqueValues uniqueValues(*this, false);
   Terms terms{handler};
   return ValidateRow(own, fields, uniqueValues, terms);
+}
+
+DBError DBTransaction::File::FinishImport(DBTransaction& transaction) {
+  for (auto& [key, table] : tables) {
+    for (auto next = table.unfinished.begin(); next != table.unfinished.end();
+         next = table.unfinished.erase(next)) {
+      auto& [cursor, changed] = next->second;
+      DBHeldRow const* const held = table.Find(next->first);
+      if (!held || held->state == kDeleted) continue;
+      DBError const error = DBTempDependents(cursor, changed).Eval(transaction, DBDependents::kOnModify);
+      if (!fileUser->HasFile()) return fileUser->WhyClosed();
+      if (error != 0) return error;
+    }
+  }
+  return 0;
 }
 
 // What is entered when a record is changed. One that can't have its number now would never get it.

@@ -119,7 +119,13 @@ struct DBTransaction::Table : DBHeldRows {
   DBTableProxy* const proxy;
   std::unique_ptr<DBHeldCalculator> calculator;
   std::vector<HBSerialKey<5>> enteredFields;  // that are checked when the commit has entered them
-  std::uint64_t fieldsVersion = 0;            // at a host, when the first of its records came
+  // What follows from these fields, where an import could not do it at once.
+  struct Unfinished {
+    DBRecordCursor cursor;
+    std::vector<HBSerialKey<5>> changed;
+  };
+  std::map<std::uint64_t, Unfinished> unfinished;  // by their rows
+  std::uint64_t fieldsVersion = 0;                 // at a host, when the first of its records came
   // Its indexes, and the lock on them during a commit.
   std::unique_ptr<DBRecordFollower> follower;
   std::optional<DBLock> indexLock;
@@ -227,6 +233,7 @@ struct DBTransaction::File {
 
   DBError Validate(DBTransaction& transaction, Table& table, std::vector<HBSerialKey<5>> const& fields,
                    Terms& terms, DBUniqueValues& uniqueValues, Task* task);
+  DBError FinishImport(DBTransaction& transaction);
   DBError Finish(DBTransaction& transaction);
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
   DBError CheckLongValues() const;
