@@ -446,4 +446,81 @@ TEST_F(DBExternalFindTest, SaysWhyItKnowsNothing) {
   }
 }
 
+// Rows get their numbers while they are read, and others have put new ones before them. Whoever looks at all of them, or takes what is left
+// of all, has them nevertheless.
+TEST_F(DBExternalFindTest, LosesNoneToNewerOnes) {
+  HBSerialKey<5> const asking = MakeOwn(*file, u"asking", {{u"v", kDataText}, {u"n", kDataNumber}});
+  DBTransaction changes;
+  DBRecordCursor asks(*file, asking);
+  ASSERT_EQ(asks.Create(changes), 0);
+  ASSERT_EQ(Put(changes, asks, u"v", u"new"), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  using Name = char16_t const*;
+  auto const getSpec = [&](HBSerialKey<5> const& table, Name name) {
+    return DBFieldSpec(table, file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
+  };
+  auto const addUp = [&](HBSerialKey<5> const&, Name name) {
+    DBExpressionEnv env(file.get(), asking);
+    env.SetCursors(&asks, nullptr);
+    DBData result;
+    EXPECT_EQ(env.Evaluate(Text(u"Sum ( " + unistring(name) + u"::n )"), result), 0);
+    return result.GetAsText().AsUnistring().ToUTF8();
+  };
+  struct {
+    Name table;
+    std::optional<DBJoinPred::Type> relation;
+    std::function<std::string(HBSerialKey<5> const&, Name)> ask;
+    std::string answer;
+  } const questions[] = {
+      {u"omitted",
+       {},
+       [&](HBSerialKey<5> const& table, Name) {
+         auto const found = DBResultSet::Create(*file, table);
+         DBFieldSpec const spec = getSpec(table, u"v");
+         DBTransaction typing;
+         auto const requests = DBRequestSet::Create(*file, table);
+         DBRequestCursor request(requests);
+         EXPECT_EQ(request.Create(typing), 0);
+         EXPECT_EQ(request.SetOmitState(typing, true), 0);
+         DBData value;
+         static_cast<void>(value.SetAsText(u"new", file->GetLocale()));
+         EXPECT_EQ(request.PutData(typing, value, spec, DBField(*file, spec)), 0);
+         EXPECT_EQ(found->Find(requests), 0);
+         server.Run(
+             "USE shop; INSERT INTO omitted VALUES(-1, 'new', 0)");  // before anybody has read what was found
+         std::map<std::string, int> counts;
+         for (DBRecordCursor each(found); each.GetNext();) ++counts[Get(each, u"v")];
+         return std::to_string(counts["old"]) + " of " + std::to_string(found->GetRowIdList().GetCount());
+       },
+       "3000 of 3000"},
+      {u"greater", DBJoinPred::kJoinLessThan, addUp, "7501500"},
+      {u"everything", DBJoinPred::kJoinCartesian, addUp, "7501500"},
+      {u"sorted",
+       {},
+       [&](HBSerialKey<5> const& table, Name) {
+         DBSortSpec order;
+         order.Add({DBSortSpec::Entry::kDescending, getSpec(table, u"n")});
+         auto const all = DBResultSet::Create(*file, table);
+         EXPECT_EQ(all->Sort(order), 0);
+         int count = 0;
+         std::string first;
+         for (DBRecordCursor each(all); each.GetNext(); ++count) {
+           if (count == 0) first = Get(each, u"n");
+         }
+         return first + " of " + std::to_string(count);
+       },
+       "4000 of 4000"}};
+  for (auto const& question : questions) {
+    std::string const name = unistring(question.table).ToUTF8();
+    SCOPED_TRACE(name);
+    server.Run("USE shop; CREATE TABLE " + name + "(id INT PRIMARY KEY, v VARCHAR(60), n INT); INSERT INTO " +
+               name + " SELECT seq, 'old', seq FROM seq_1001_to_4000");
+    HBSerialKey<5> const table = Import(question.table);
+    if (question.relation) Relate(*file, asking, u"v", table, u"v", *question.relation);
+    ASSERT_EQ(file->GetTableProxy(table).GetRowCount(), 3000u);
+    server.Run("USE shop; INSERT INTO " + name + " SELECT seq, 'new', 0 FROM seq_1_to_1000");
+    EXPECT_EQ(question.ask(table, question.table), question.answer);
+  }
+}
+
 }  // namespace Velmar

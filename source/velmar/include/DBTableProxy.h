@@ -55,6 +55,9 @@ public:
   // Brings records of an external source that are not there yet: these, or one with those behind it, which are mostly asked for next.
   DBError LoadRecords(DBAbstractRidList& rows);
   DBError LoadRecordsFrom(HBSerialKey<9> const& row, std::int64_t count);
+  // The rows of an external source have their numbers for good once somebody has read them. Until then new ones of others may take these. So
+  // whoever takes what is left of all records, or a copy of their list to read them, asks for this first.
+  DBError NumberRecords();
   // Why its source has not said which records there are, when somebody has wanted their list since this was asked last.
   DBError TakeListError() const;
   // They have gone from the source. Sets hear of it with the notifications.

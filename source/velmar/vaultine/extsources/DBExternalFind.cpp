@@ -210,14 +210,19 @@ DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList
   return where.empty() ? TakeAll(found) : FindRows(where, found);
 }
 
-// For whoever looks at all rows himself. They get their numbers while they are read, also those that have been there all the time.
+// For whoever looks at all rows himself. They get their numbers while they are read, also those that have been there all the time:
+// others may have put new ones before them since the count. Where they go on with that, the rest stays to be read.
 DBError DBExternalTable::TakeAll(DBAbstractRidList& found) {
+  constexpr int kMostTimes = 10;
   DBFileUser& fileUser = mSource.GetFileUser();
+  if (DBError const error = NumberTheRest(); error != 0) return error;
   DBTempRidList unread(fileUser);
-  unread.Copy(mUnbound);
-  Task task(kFinding, Task::kCancellable, 0, unread.GetCount());
+  Task task(kFinding, Task::kCancellable, 0, mUnbound.GetCount());
   task.Begin();
-  if (DBError const error = BindRows(unread, task); error != 0) return error;
+  for (int i = 0; i < kMostTimes && unread.IsClear() && !mUnbound.IsClear(); ++i) {
+    unread.Copy(mUnbound);
+    if (DBError const error = BindRows(unread, task); error != 0) return error;
+  }
   found.Copy(fileUser.GetTableProxy(mTable).GetMasterRecList());
   return 0;
 }

@@ -257,7 +257,9 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
     if (!task.Continue()) error = task.GetError();
   }
   if (error == 0) error = FindKeys(result, given.keys, mStep.predicates[0], task);
-  DBAbstractRidList& all = mFileUser.GetTableProxy(mStep.to).GetMasterRecList();
+  DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
+  if (error == 0 && !given.longTexts.empty()) error = table.NumberRecords();
+  DBAbstractRidList& all = table.GetMasterRecList();
   for (unistring const& text : given.longTexts) {
     if (error == 0) error = AddMatches(result, all, mStep.predicates[0], text, task);
   }
@@ -754,6 +756,8 @@ DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Given> const& 
   } else if (table.IsForeignTable() && FindRangeInSource(related, given)) {
     table.GetHeldRows(related);
     base = &related;
+  } else if (DBError const error = table.NumberRecords(); error != 0) {
+    return error;
   }
   for (std::size_t n = 0; n < given.size(); ++n) {
     std::size_t const i = n == 0 ? mFirst : n <= mFirst ? n - 1 : n;

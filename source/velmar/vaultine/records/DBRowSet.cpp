@@ -168,13 +168,13 @@ DBError DBRowSet::Resort() {
   if (DBDataSource* const source = mProxy.GetForeignDataSource())
     source->EnableDataFetch(mProxy.GetTableKey(), true);
   mIsSorting = true;
+  DBError error = IsMasterSet() ? mProxy.NumberRecords() : DBError();
   mSortVersion = GetOrderVersion();
   Task task(kSorting, Task::kCancellable, 0, 0);
   auto rows = std::make_unique<DBTempRidList>(mFileUser);
   rows->Copy(GetRowIdList());
   std::shared_ptr<DBSortTree> sorted = TakeSortedRows(*rows, mSortVersion);
-  DBError error;
-  if (mProxy.IsForeignTable()) {  // what its source doesn't give has no place in the order
+  if (error == 0 && mProxy.IsForeignTable()) {  // what its source doesn't give has no place in the order
     DBTempRidList wanted(mFileUser);
     wanted.Copy(*rows);
     error = mProxy.LoadRecords(wanted);

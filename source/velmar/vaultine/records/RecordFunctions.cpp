@@ -143,7 +143,8 @@ private:
       if (failure == 0 && !value->IsEmpty()) visit(*value);
       if (failure != 0) error = failure == kErrorTooDeep ? failure : GetLoss(mTable, failure);
     }
-    return reader.ReadsPages() && !moment.IsOfGuest() ? isOver : moment.IsOver();
+    bool const isReadAtOnce = reader.ReadsPages() && !moment.IsOfGuest() && !mTable.IsForeignTable();
+    return isReadAtOnce ? isOver : moment.IsOver();
   }
 
   Reference const& mReference;

@@ -25,6 +25,8 @@ public:
   // The way leads from each occurrence to the next one.
   RelatedMoment(DBTableProxy const& table, DBFileUser& names, std::span<HBSerialKey<5> const> occurrences)
       : mFile(table.GetFileUser().GetMainFile()), mStamp(mFile ? mFile->GetRecordStamp() : 0) {
+    if (table.IsForeignTable()) mForeign = &table;
+    if (mForeign) mForeignChanges = mForeign->GetChangeCount();
     if (!mFile || !mFile->GetHost() || !DBHostMoment::sBegin) return;
     std::vector<DBHostMoment::Table> tables;
     auto const add = [&](HBSerialKey<5> const& occurrence) {
@@ -39,11 +41,16 @@ public:
     mOfGuest = DBHostMoment::sBegin(table.GetFileUser(), std::move(tables), false);
   }
   bool IsOfGuest() const noexcept { return mOfGuest != nullptr; }
-  bool IsOver() const { return mOfGuest ? !mOfGuest->End() : mFile && mFile->GetRecordStamp() != mStamp; }
+  bool IsOver() const {
+    if (mForeign && mForeign->GetChangeCount() != mForeignChanges) return true;
+    return mOfGuest ? !mOfGuest->End() : mFile && mFile->GetRecordStamp() != mStamp;
+  }
 
 private:
   DBFile const* const mFile;
   std::uint32_t const mStamp;
+  DBTableProxy const* mForeign = nullptr;  // where reading brings rows to light that others have added
+  std::uint32_t mForeignChanges = 0;
   std::unique_ptr<DBHostMoment> mOfGuest;
 };
 

@@ -110,6 +110,13 @@ DBError DBTableProxy::LoadRecordsFrom(HBSerialKey<9> const& row, std::int64_t co
   return LoadRecords(next);
 }
 
+DBError DBTableProxy::NumberRecords() {
+  if (!mSource) return 0;
+  std::vector<DBFinder*> nothingElse;
+  DBTempRidList all(mFileUser);
+  return mSource->Find(mTable, nothingElse, all);
+}
+
 // The source is asked outside of the lock: it works with this table itself. One that can't answer is asked again.
 DBRidList& DBTableProxy::GetForeignList() {
   {
@@ -597,6 +604,7 @@ void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {
 
 void DBTableProxy::ExtendRecordSets(DBAbstractRidList& rows, DBRowSet const* except) {
   NoteRows(rows, true);
+  if (mSource) TouchChangeCount();  // what was found among the others lacks them
   std::vector<std::shared_ptr<DBRowSet>> sets;
   GetRowSetPtrList(sets);
   for (auto const& set : sets) {
