@@ -1,6 +1,8 @@
 #include "../support/Places.h"
 #include "ExternalTables.h"
 #include "ScriptedSystem.h"
+#include "VQLParserDriver.h"
+#include "support/Task.h"
 #include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
@@ -549,6 +551,50 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
     EXPECT_EQ(calls, test.calls);
     ASSERT_EQ(Source().Disconnect(), 0);
   }
+}
+
+// What a record looks up there is missing then, and so the statement has failed: the transaction that held the record before has it
+// unchanged.
+TEST_F(DBExternalChangesTest, LeavesRecordsAsTheyWereWithoutALookup) {
+  server.Run(
+      "USE shop; CREATE TABLE prices(id INT PRIMARY KEY, price INT); INSERT INTO prices VALUES(1, 10), (2, "
+      "20)");
+  HBSerialKey<5> const own =
+      MakeOwn(*file, u"orders", {{u"ware", kDataNumber}, {u"price", kDataNumber}, {u"n", kDataNumber}});
+  HBSerialKey<5> const prices = Import(u"prices");
+  Relate(*file, own, u"ware", prices, u"id");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(own).GetTableKey());
+    ASSERT_EQ(fields.Open(), 0);
+    DBField price(fields, fields.GetKeyByName(u"price"));
+    ASSERT_EQ(price.Open(), 0);
+    price.SetOptions(DBField::kLookup);
+    price.SetLookupDef(
+        {.source = {prices, file->GetTableProxy(prices).GetFieldCatalog().GetKeyByName(u"price")},
+         .context = own});
+    ASSERT_EQ(price.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction changes;
+  DBRecordCursor order(*file, own);
+  ASSERT_EQ(order.Create(changes), 0);
+  EXPECT_EQ(Put(changes, order, u"ware", u"1"), 0);
+  EXPECT_EQ(Put(changes, order, u"n", u"5"), 0);
+  EXPECT_EQ(Get(order, u"ware") + ' ' + Get(order, u"price"), "1 10");
+  Task task(0, Task::kCancellable, 0, 0);
+  auto const update = [&] {
+    VQL::VQLParserDriver driver(u"UPDATE orders SET n = 6, ware = 2", *file);
+    EXPECT_EQ(driver.ParseQuery(), 0);
+    return driver.TakeQuery()->Execute(changes, task);
+  };
+  server.Kill();
+  EXPECT_NE(update(), 0);
+  EXPECT_EQ(Get(order, u"n") + ' ' + Get(order, u"ware") + ' ' + Get(order, u"price"), "5 1 10");
+  server.Start();
+  EXPECT_EQ(update(), 0);
+  EXPECT_EQ(Get(order, u"n") + ' ' + Get(order, u"ware") + ' ' + Get(order, u"price"), "6 2 20");
 }
 
 }  // namespace Velmar

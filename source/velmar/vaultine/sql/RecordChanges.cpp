@@ -167,9 +167,14 @@ bool UpdateStatement::Write(TableInfo& table, Value const* values) {
     if (error == 0) continue;
     NoteFailure(error);
     if (isOwn) static_cast<void>(transaction.RemoveRow(cursor));
-    for (std::size_t k = 0; !isOwn && k < i; ++k)
-      static_cast<void>(
-          cursor.PutData(transaction, former[k], getSpec(k), *mTargets[k].column->field, nullptr, false));
+    // The last one may be there, too: then a host or source was lost from which something was to be looked up for it.
+    for (std::size_t k = 0; !isOwn && k <= i; ++k) {
+      DBField const& field = *mTargets[k].column->field;
+      DBTempDataPtr now;
+      static_cast<void>(cursor.GetData(*now, getSpec(k), field));
+      if (!DBData::ExactEqual(*now, former[k], field.GetDataType()))
+        static_cast<void>(cursor.PutData(transaction, former[k], getSpec(k), field, nullptr, false));
+    }
     return false;
   }
   return true;
