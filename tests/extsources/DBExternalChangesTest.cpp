@@ -553,6 +553,67 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
   }
 }
 
+// Own records and external ones come together or not at all, whichever statement is refused and wherever the connection is lost. Who then
+// tries again has each of them once.
+TEST_F(DBExternalChangesTest, EachStepMayFail) {
+  server.Run("USE shop; CREATE TABLE t(id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(9), v INT)");
+  HBSerialKey<5> const own = MakeOwn(*file, u"orders", {{u"n", kDataNumber}});
+  HBSerialKey<5> const table = Import(u"t");
+  DBRecordCursor order(*file, own);
+  {
+    DBTransaction changes;
+    ASSERT_EQ(order.Create(changes), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+  }
+  auto const find = [&](std::string const& name) {
+    DBRecordCursor row(*file, table);
+    while (row.GetNext() && Get(row, u"name") != name) {
+    }
+    return row;
+  };
+  auto const getStored = [&] {
+    DBRecordCursor stored(order);
+    stored.SetAccessFlags(DBCursor::kInFile);
+    return server.Ask("SELECT GROUP_CONCAT(name, IFNULL(v, '-') ORDER BY name) FROM t") + ' ' +
+           Get(stored, u"n");
+  };
+  int number = 0;
+  for (std::string const how : {"refused", "before", "after"}) {
+    for (int step = 1, hasFailed = true; hasFailed; ++step) {
+      SCOPED_TRACE(std::to_string(step) + ' ' + how);
+      server.Run("USE shop; DELETE FROM t; INSERT INTO t(name, v) VALUES('a', 1), ('b', 2), ('c', 3)");
+      Source().SyncAllTables(nullptr);
+      std::string const former = number == 0 ? "" : std::to_string(number);
+      std::string const last = std::to_string(++number);
+      DBTransaction changes;
+      DBRecordCursor first = find("a");
+      EXPECT_EQ(Put(changes, first, u"v", u"10"), 0);
+      EXPECT_EQ(Put(changes, first, u"name", u"A"), 0);
+      EXPECT_EQ(find("b").Delete(changes), 0);
+      DBRecordCursor made(*file, table);
+      ASSERT_EQ(made.Create(changes), 0);
+      EXPECT_EQ(Put(changes, made, u"name", u"d"), 0);
+      EXPECT_EQ(Put(changes, order, u"n", unistring::FromASCII(last)), 0);
+
+      setenv("STEP_FAILS", (std::to_string(step) + ' ' + how).c_str(), 1);
+      DBError const error = changes.Commit();
+      hasFailed = getenv("STEP_FAILED") != nullptr;
+      unsetenv("STEP_FAILS");
+      unsetenv("STEP_FAILED");
+      if (error != 0) {
+        EXPECT_EQ(changes.GetRowCount(), 4);
+        // Only who is cut off behind the end of a transaction can't know.
+        std::string const stored = getStored();
+        EXPECT_TRUE(stored == "a1,b2,c3 " + former || (how == "after" && stored == "A10,c3,d- " + former))
+            << stored;
+        EXPECT_EQ(changes.Commit(), 0);
+      }
+      EXPECT_EQ(getStored(), "A10,c3,d- " + last);
+    }
+    EXPECT_GT(number, 5);
+  }
+}
+
 // What a record looks up there is missing then, and so the statement has failed: the transaction that held the record before has it
 // unchanged.
 TEST_F(DBExternalChangesTest, LeavesRecordsAsTheyWereWithoutALookup) {
