@@ -390,7 +390,8 @@ DBError DBFind::FindAll(DBAbstractRidList& found, DBAbstractRidList& base, Task&
   std::uint32_t const answers = mAnswersOfHost;
   DBError error;
   if (TakesOthers()) {
-    error = mFileUser.GetTableProxy(mTable).NumberRecords();
+    DBTableProxy& table = mFileUser.GetTableProxy(mTable);
+    if (&base == &table.GetMasterRecList()) error = table.NumberRecords();
     if (error != 0) return error;
     // Whoever comes while an index or the records are read would be taken for one that does not match.
     DBTempRidList former(mFileUser);
