@@ -2,6 +2,7 @@
 #include "Shop.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/schema/DBDepend.h"
 
 namespace Velmar {
 namespace {
@@ -263,6 +264,24 @@ TEST_F(DBSchemaChangesTest, WhatATableHasOnceFollowsItsFormula) {
   cursor.Disassociate();
   Reopen();
   EXPECT_EQ(Get(DBRecordCursor(*file, orders), u"Fee"), "30");
+}
+
+// An older engine has left something out of them.
+TEST_F(DBSchemaChangesTest, OldListsOfWhatFollowsAFieldAreMadeAnew) {
+  HBKey<30> path;
+  path.Concat(KTableAliasCatalog, KIndex, KDependencies, orders);
+  HBPosition lists;
+  ASSERT_TRUE(lists.GetAnchor(file->GetMainFile(), path));
+  lists.Put(KDependencyVersion, HBInt16Key(10));
+  ASSERT_TRUE(lists.Delete(FieldOf(DBRecordCursor(*file, orders), u"Quantity").GetKey()));
+  lists = HBPosition();
+  Reopen();
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBTransaction transaction;
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"5"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Total"), "50");
 }
 
 }  // namespace

@@ -36,6 +36,10 @@ inline constexpr HBKey<2> KRelationDepend(0x00);
 // triggers in the order in which the fields are to be evaluated. They are made when a schema is committed.
 class DBDepend {
 public:
+  // Whoever opens a file that has older ones makes them anew, and so does the next edit where that was not possible.
+  static constexpr std::uint16_t kVersion = 11;
+  static std::uint32_t ReadVersion(HBPosition lists);  // of a table; 0: none
+
   struct DBTriggerRec {
     enum Flags : std::uint8_t {
       kFieldTypeMask = 0x03,

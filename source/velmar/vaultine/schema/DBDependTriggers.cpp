@@ -8,7 +8,7 @@ namespace Velmar {
 
 // Below the data of the occurrence catalog, in 0E / T for each table T; F and G are fields, n the place of G
 // in the order of evaluation, O and P occurrences:
-//   FF 03                       version: 02 00 0A
+//   FF 03                       version: 02 00 0B
 //   FF / G                      n
 //   F / 00                      F decides which records are related
 //   F / 01                      F depends on itself
@@ -21,8 +21,7 @@ namespace Velmar {
 
 namespace {
 
-constexpr unsigned char kVersion[] = {2, 0, 10};
-constexpr std::uint32_t kCurrentVersion = 10;
+constexpr std::uint32_t kHasSameUses = 10;  // what a field uses is listed as today since this version
 
 HBSerialKey<9> PlaceAfter(std::uint64_t number) { return HBSerialKey<9>(number + 1); }
 bool IsField(HBAbstractKey const& used) { return !DBFieldSpec::IsPackedKey(used) && used < KAll; }
@@ -54,6 +53,12 @@ bool DBDepend::DBTriggerRec::ReadNext(HBPosition& position, HBAbstractKey& key) 
   return true;
 }
 
+std::uint32_t DBDepend::ReadVersion(HBPosition lists) {
+  HBInt16Key version;
+  bool const hasAny = lists.Get(KDependencyVersion, version, 4) != HBPosition::kNoNode;
+  return hasAny && version.Length() == 3 ? version.GetValue() : 0;
+}
+
 // --- Making the triggers of a table ------------------------------------------------------------------------
 
 void DBDepend::RebuildTriggerTable(bool rebuildDirect) {
@@ -68,7 +73,7 @@ void DBDepend::RebuildTriggerTable(bool rebuildDirect) {
   if (!mAliases.GetDataPos(tables, KDependencies, true)) return;
   HBPosition node;
   node.PutAnchor(tables, mFields.GetTableKey());
-  node.Put(KDependencyVersion, kVersion, sizeof kVersion);
+  node.Put(KDependencyVersion, HBInt16Key(kVersion));
   ExpandDependencies(node);
   HBKey<15> strict;
   strict.Concat(KRequired, KBegin);
@@ -250,16 +255,13 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
   for (HBSerialKey<7> const& tableKey : keys) {
     HBSerialKey<5> const key(tableKey);
     HBPosition former;
-    HBKey<3> version(KNull);
     bool const isStored = wasStored && former.GetAnchor(stored, key);
-    bool const isOutdated =
-        isStored &&
-        (former.Get(KDependencyVersion, version) == HBPosition::kNoNode || version.Length() != 3 ||
-         static_cast<std::uint32_t>(version[2] << 8 | version[3]) < kCurrentVersion);
+    std::uint32_t const version = isStored ? ReadVersion(former) : kVersion;
+    bool const isOutdated = version < kVersion;
     areCurrent = areCurrent && !isOutdated && (isStored || touched.contains(tableKey));
     if (!isStored || isOutdated || tables.NodeExists(key) ||
         (hasOtherGraph && HasOtherStarts(schema, schema.GetFieldCatalog(key)))) {
-      DBDepend(schema.GetFieldCatalog(key), aliases).RebuildTriggerTable(isOutdated);
+      DBDepend(schema.GetFieldCatalog(key), aliases).RebuildTriggerTable(version < kHasSameUses);
     } else if (hasOtherGraph) {
       tables.CopyFrom(stored, key, 0, nullptr);
       DeleteRelationalDependents(tables, key);

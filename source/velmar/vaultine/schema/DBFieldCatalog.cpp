@@ -327,12 +327,8 @@ std::uint32_t DBFieldCatalog::GetDependencyListVersion(DBFileUser const& fileUse
   if (!fileUser.IsLocal()) return 0;
   HBKey<30> path;
   path.Concat(KTableAliasCatalog, KIndex, KDependencies, table);
-  HBPosition position;
-  HBKey<3> version(KNull);
-  if (!position.GetAnchor(fileUser.GetMainFile(), path) ||
-      position.Get(KDependencyVersion, version) == HBPosition::kNoNode)
-    return 0;
-  return version.Length() == 3 ? version[2] << 8 | version[3] : 0;
+  HBPosition lists;
+  return lists.GetAnchor(fileUser.GetMainFile(), path) ? DBDepend::ReadVersion(lists) : 0;
 }
 
 DBError DBFieldCatalog::RebuildDependencyLists(DBFileUser& fileUser) {

@@ -20,6 +20,7 @@
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DocumentThumbnails.h"
 #include "vaultine/files/UnfinishedFile.h"
+#include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/sessions/DBFileView.h"
 #include "vaultine/sessions/DamagedFileLogThread.h"
@@ -36,7 +37,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kDependencyListVersion = 10;
 constexpr int kBeingVerified = 8501;
 constexpr char16_t const* kVersionText = u"\"18.0\"";
 
@@ -604,7 +604,7 @@ DBError DBSession::EngineOnOpenFileUser(DBFileUser& fileUser) {
     HBSerialKey<5> const key(table->GetKey());
     DBError const error = DBRecordContext::Get().ApplySchemaChanges(fileUser, key, true);
     if (error != 0 && error != kErrorLockConflict) return error;
-    isOutdated |= DBFieldCatalog::GetDependencyListVersion(fileUser, key) < kDependencyListVersion;
+    isOutdated |= DBFieldCatalog::GetDependencyListVersion(fileUser, key) < DBDepend::kVersion;
   }
   return isOutdated && mayRebuild ? DBFieldCatalog::RebuildDependencyLists(fileUser) : DBError();
 }
