@@ -14,7 +14,11 @@ protected:
     AddOrder(u"Ann", u"3", u"7.5");
   }
   DBError Define(unistring const& name, unistring const& parameters, unistring const& body) {
-    DBFunctionCatalog& catalog = file->GetFunctionCatalog();
+    return Define(*file, name, parameters, body);
+  }
+  static DBError Define(DBFileUser& fileUser, unistring const& name, unistring const& parameters,
+                        unistring const& body) {
+    DBFunctionCatalog& catalog = fileUser.GetFunctionCatalog();
     HBKey<7> key(KUnknown);
     bool const isKnown = catalog.GetKeyByName(name, key, true);
     DBFunction function(catalog, key);
@@ -64,6 +68,68 @@ TEST_F(DBFunctionTest, CallsFunctionsOfTheFile) {
   // A formula that was stored sees the function of today.
   ASSERT_EQ(Define(u"Half", u"x", u"x * 0.5 & \"!\""), 0);
   EXPECT_EQ(Evaluate(u"Half(3)"), "1.5!");
+}
+
+// Like those of a formula that has changed itself, for whoever has the file open.
+TEST_F(DBFunctionTest, StoredValuesFollowTheFunctionsThatMakeThem) {
+  ASSERT_EQ(Define(u"Rate", u"x", u"x * 2"), 0);
+  ASSERT_EQ(Define(u"Fee", u"x", u"Rate(x) + 1"), 0);
+  AddFields({{u"Cost", kDataNumber, DBField::kIndexed, 0, u"Fee(Price)"},
+             {u"More", kDataText, 0, 0, u"Cost & \"!\""},
+             {u"Usual", kDataNumber, DBField::kGlobal, 0, u"Rate(10)"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  auto const getAll = [&](DBFileUser& fileUser) {
+    DBRecordCursor cursor(fileUser, orders);
+    EXPECT_TRUE(cursor.GetNext());
+    return Get(cursor, u"Cost") + " " + Get(cursor, u"More") + " " + Get(cursor, u"Usual");
+  };
+  auto const expectAll = [&](char const* values) {
+    other.ProcessNotifications();
+    session.ProcessNotifications();
+    EXPECT_EQ(getAll(*file), values);
+    EXPECT_EQ(getAll(*theirs), values);
+  };
+  expectAll("16 16! 20");
+  ASSERT_EQ(Define(u"Rate", u"x", u"x * 4"), 0);
+  expectAll("31 31! 40");
+  ASSERT_EQ(Define(*theirs, u"Rate", u"x", u"x * 6"), 0);
+  expectAll("46 46! 60");
+
+  // Whoever works in a record would store what he has calculated before.
+  {
+    DBRecordCursor order(*theirs, orders);
+    DBTransaction transaction;
+    ASSERT_TRUE(order.GetNext());
+    ASSERT_EQ(Put(order, transaction, u"Price", u"10"), 0);
+    EXPECT_EQ(Define(u"Rate", u"x", u"x * 8"), kErrorSchemaInUse);
+    EXPECT_EQ(Define(u"Unused", u"x", u"x * 8"), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  expectAll("61 61! 60");
+  {
+    DBRecordCursor order(*file, orders);
+    DBTransaction transaction;
+    ASSERT_TRUE(order.GetNext());
+    ASSERT_EQ(Put(order, transaction, u"Price", u"11"), 0);
+    EXPECT_EQ(Define(*theirs, u"Rate", u"x", u"x * 8"), kErrorSchemaInUse);
+  }
+  expectAll("61 61! 60");
+
+  // Several at once.
+  DBFunctionCatalog& catalog = theirs->GetFunctionCatalog();
+  ASSERT_EQ(catalog.Open(), 0);
+  ASSERT_EQ(Define(*theirs, u"Rate", u"x", u"x"), 0);
+  ASSERT_EQ(Define(*theirs, u"Fee", u"x", u"Rate(x) + 5"), 0);
+  expectAll("61 61! 60");
+  ASSERT_EQ(catalog.Commit(), 0);
+  expectAll("15 15! 10");
+  HBKey<7> key;
+  ASSERT_TRUE(catalog.GetKeyByName(u"Fee", key, true));
+  ASSERT_EQ(DBFunction(catalog, key).Delete(), 0);
+  expectAll("? ?! 10");
 }
 
 // Formulas would call one of them, and whoever has made the other would not know why.

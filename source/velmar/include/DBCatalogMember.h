@@ -111,6 +111,8 @@ protected:
   virtual DBError DoCommitProcessing(InteractiveErrorHandler* handler) { return Validate(handler); }
   virtual DBError DoDeleteProcessing(InteractiveErrorHandler*) { return 0; }
   virtual void DoAbortProcessing() {}
+  // Puts the edit in place, or takes the member out, with all that belongs to it in the file.
+  virtual DBError StoreCommitted(bool deleting) { return Store(deleting); }
 
 private:
   friend class DBCatalog;

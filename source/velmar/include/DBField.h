@@ -261,6 +261,8 @@ public:
   DBError ValidateName(unistring const& name) const override;
   DBError Validate(InteractiveErrorHandler* handler) override;
   HBSerialKey<9> GetDataModCount() const;  // grows when stored values change with the definition
+  // What its formula calls is another thing now: the records follow with the commit of the schema, as for a new formula.
+  DBError EvaluateAgain();
   std::uint16_t GetPrimaryKeyConfidence() const;
   bool IsPrimaryKeyCandidate(std::uint16_t level) const { return GetPrimaryKeyConfidence() >= level; }
   // 107: the index can be built. 2055: the field can't have it.

@@ -14,7 +14,8 @@ class DBCalcSolver;
 class DBFunctionCatalog;
 
 // A function that a file defines: a formula over its parameters, which all formulas of the file can use by
-// its name.
+// its name. Stored values that it makes follow its commit and its deletion, which answer 303 while somebody works with these
+// records or edits definitions.
 class VELMAR_EXPORT DBFunction : public DBCatalogMember {
 public:
   DBFunction(DBFunctionCatalog& catalog, HBAbstractKey const& key);
@@ -40,11 +41,12 @@ public:
   DBError GetBodyAsText(Text& body) const;  // 10: it has none any more
   DBError GetBodyCalculation(unistring& body) const;
   bool GetBody(std::string& polish, std::uint16_t& arity) const;  // as it is evaluated
+  static bool ReadBody(HBPosition const& function, std::string& polish, std::uint16_t& arity);
   void StripAllCalculationText();
   bool DoRecover(Task& task, RecoverInfo& info) override;
 
 protected:
-  DBError DoDeleteProcessing(InteractiveErrorHandler* handler) override;
+  DBError StoreCommitted(bool deleting) override;
 
 private:
   DBError ParseParamList(DBCalcParse& parser, unistring const& parameters,
@@ -84,6 +86,9 @@ public:
     DBFunctionCatalog& mCatalog;
     DBCalcSolver* mSolver;
   };
+
+protected:
+  DBError StoreCommitted() override;
 
 private:
   Locale const mLocale;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -33,7 +34,8 @@ public:
   bool IsDirty() const;
   DBError Validate(InteractiveErrorHandler* handler = nullptr);
   // After an error the edit stays open. 13: a table or a field that was created is not committed yet.
-  DBError Commit(InteractiveErrorHandler* handler = nullptr);
+  // `store` puts other things in place that the records follow, too. What it answers is the result.
+  DBError Commit(InteractiveErrorHandler* handler = nullptr, std::function<DBError()> const& store = {});
   void Abort();
 
   DBTableCatalog& GetTableCatalog() noexcept { return *mTables; }

@@ -6,6 +6,7 @@
 #include "DBFileUser.h"
 #include "support/Unicode.h"
 #include "vaultine/btree/LockedReading.h"
+#include "vaultine/calc/DBFunctionChange.h"
 #include "vaultine/calc/DBStoredValue.h"
 
 namespace Velmar {
@@ -185,15 +186,20 @@ DBError DBFunction::GetBodyCalculation(unistring& body) const {
   return error;
 }
 
-// A body belongs to its parameters.
 bool DBFunction::GetBody(std::string& polish, std::uint16_t& arity) const {
   HBPosition node;
-  if (!GetDataPos(node)) return false;
+  return GetDataPos(node) && ReadBody(node, polish, arity);
+}
+
+// A body belongs to its parameters.
+bool DBFunction::ReadBody(HBPosition const& function, std::string& polish, std::uint16_t& arity) {
   HBKey<5> body;
   body.Concat(KFunction, KPolish);
-  return ReadLocked(node, KFunction, [&] {
-    arity = GetArity();
-    return ReadWhole(node, body, polish);
+  return ReadLocked(function, KFunction, [&] {
+    HBInt16Key parameters;
+    bool const hasAny = HBPosition(function).Get(KArity, parameters, 4) != HBPosition::kNoNode;
+    arity = hasAny && parameters.Length() == 3 ? parameters.GetValue() : 0;
+    return ReadWhole(function, body, polish);
   });
 }
 
@@ -202,7 +208,14 @@ void DBFunction::StripAllCalculationText() {
   if (IsOpen() && GetDataPos(node, KFunction, false) && node.Delete(KFormula)) SetDirty(true);
 }
 
-DBError DBFunction::DoDeleteProcessing(InteractiveErrorHandler*) { return 0; }
+// What is committed to an open catalog waits for its own commit.
+DBError DBFunction::StoreCommitted(bool deleting) {
+  HBPosition edited;
+  DBFunctionChange change(GetFileUser());
+  if (!GetFunctionCatalog().IsOpen() && GetAccessMode() == kAccessNormal)
+    change.Add(GetKey(), !deleting && GetDataPos(edited) ? &edited : nullptr);
+  return change.Store([&] { return DBCatalogMember::StoreCommitted(deleting); });
+}
 
 // A body that lost its evaluated form gets it back from its text, which belongs to the parameters.
 bool DBFunction::DoRecover(Task& task, RecoverInfo& info) {
@@ -236,6 +249,18 @@ void DBFunctionCatalog::StripAllCalculationText() {
     function->StripAllCalculationText();
     if (function->Commit() != 0) break;
   }
+}
+
+DBError DBFunctionCatalog::StoreCommitted() {
+  DBFunctionChange change(GetFileUser());
+  for (bool const areDeleted : {false, true}) {
+    if (GetAccessMode() != kAccessNormal) break;
+    for (HBSerialKey<7> const& key : GetChangedMembers(areDeleted)) {
+      HBPosition edited;
+      change.Add(key, !areDeleted && DBFunction(*this, key).GetDataPos(edited) ? &edited : nullptr);
+    }
+  }
+  return change.Store([&] { return DBCatalog::StoreCommitted(); });
 }
 
 void DBFunctionCatalog::ClearCachedData() {

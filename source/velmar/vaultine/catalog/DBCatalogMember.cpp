@@ -174,7 +174,7 @@ DBError DBCatalogMember::Commit(bool abortOnError, InteractiveErrorHandler* hand
     return 0;
   }
   DBError error = DoCommitProcessing(handler);
-  if (error == 0) error = Store(false);
+  if (error == 0) error = StoreCommitted(false);
   if (error != 0) {
     if (abortOnError || error == kErrorHostLost) Abort();
     return error;
@@ -347,7 +347,7 @@ DBError DBCatalogMember::Delete(InteractiveErrorHandler* handler) {
     if (DBError const error = Open(false); error != 0) return error;
   }
   DBError error = DoDeleteProcessing(handler);
-  if (error == 0) error = Store(true);
+  if (error == 0) error = StoreCommitted(true);
   if (error != 0) {
     if (!wasOpen) Abort();
     return error;

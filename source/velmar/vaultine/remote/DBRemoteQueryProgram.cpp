@@ -14,6 +14,7 @@
 #include "RCNetworkStack.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/calc/DBFunctionChange.h"
 #include "vaultine/remote/GuestEdits.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
@@ -122,6 +123,7 @@ struct Edited {
   bool hasOthers = false;  // instructions that may have to wait for somebody
   bool hasAccounts = false;
   bool hasFolders = false;
+  bool hasFunctions = false;
   std::set<HBSerialKey<5>> tables;  // whose fields are among it
 };
 
@@ -164,10 +166,31 @@ Edited FindEdited(HBPosition const& program) {
     destination.Extract(first, 1);
     if (first == KAccess) edited.hasAccounts = true;
     if (first == KBaseDirectories) edited.hasFolders = true;
+    if (first == KGlobalFunctions) edited.hasFunctions = true;
     if (destination.SubKeyCount() > 1 && first.IsValidSerialKey() && IsBaseTableKey(first))
       edited.tables.insert(HBSerialKey<5>(first));
   }
   return edited;
+}
+
+DBError RunProgram(NetGuestFile& guest, HBPosition const& program, Edited const& edited) {
+  DBFileUser& fileUser = guest.GetFileUser();
+  DBFile::SchemaChange change(edited.hasCatalogs ? fileUser.GetMainFile() : nullptr);
+  DBError error = DBQueryProgram(program).Execute(&guest.GetSession());
+  // He has sealed accounts without their passwords, which nobody tells him. And whoever logs in is looked up in lists: a copy in which
+  // something has gone wrong would shut everybody out.
+  if (edited.hasAccounts && error == 0) {
+    fileUser.FollowSchema();
+    DBUserAccountCatalog accounts(fileUser);
+    accounts.RebuildListsInFile();
+    accounts.SealInFile();
+    DBPrivilegeExtensionsCatalog(fileUser).RebuildListsInFile();
+  }
+  if (DBError const closed(change.End()); error == 0) error = closed;
+  if (edited.hasAccounts) fileUser.GetMainFile()->TouchRights();  // also of those who are logged in here
+  if (error == 0 && edited.hasCatalogs) error = DBError(HardenChanges(*fileUser.GetMainFile()));
+  fileUser.FollowSchema();
+  return error;
 }
 
 }  // namespace
@@ -215,21 +238,9 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   if (!edited.hasCatalogs) {
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->RenewGlobalRecord();
   }
-  DBFile::SchemaChange change(edited.hasCatalogs ? fileUser.GetMainFile() : nullptr);
-  error = DBQueryProgram(program).Execute(&guest.GetSession());
-  // He has sealed accounts without their passwords, which nobody tells him. And whoever logs in is looked up in lists: a copy in which
-  // something has gone wrong would shut everybody out.
-  if (edited.hasAccounts && error == 0) {
-    fileUser.FollowSchema();
-    DBUserAccountCatalog accounts(fileUser);
-    accounts.RebuildListsInFile();
-    accounts.SealInFile();
-    DBPrivilegeExtensionsCatalog(fileUser).RebuildListsInFile();
-  }
-  if (DBError const closed(change.End()); error == 0) error = closed;
-  if (edited.hasAccounts) fileUser.GetMainFile()->TouchRights();  // also of those who are logged in here
-  if (error == 0 && edited.hasCatalogs) error = DBError(HardenChanges(*fileUser.GetMainFile()));
-  fileUser.FollowSchema();
+  DBFunctionChange functions(fileUser);
+  if (edited.hasFunctions) GuestEdits::FindFunctions(program, functions);
+  error = functions.Store([&] { return RunProgram(guest, program, edited); });
   // Whoever saves the file with its pictures looks there.
   if (edited.hasFolders && error == 0)
     static_cast<void>(

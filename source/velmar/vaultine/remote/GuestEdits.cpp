@@ -11,6 +11,7 @@
 #include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "vaultine/accounts/SecretNodes.h"
+#include "vaultine/calc/DBFunctionChange.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/locks/DBLockMgr.h"
 
@@ -142,6 +143,20 @@ bool GuestEdits::AreAll(DBFileUser const& fileUser, HBPosition const& program) {
              program,
              [&](EditedNode const& node) { return hasAny = FindCatalog(fileUser, node.path) != nullptr; }) &&
          hasAny;
+}
+
+void GuestEdits::FindFunctions(HBPosition const& program, DBFunctionChange& change) {
+  HBKey<5> members;
+  members.Concat(KGlobalFunctions, KItems);
+  ForEachNode(program, [&](EditedNode const& node) {
+    HBKey<255> key;
+    if (!node.path.Contains(members) || node.path.SubKeyCount() != 3) return true;
+    node.path.Extract(key, 3);
+    HBPosition sent;
+    if (key.IsValidSerialKey())
+      change.Add(key, node.sent.IsAssociated() && sent.GetAnchor(node.sent, key) ? &sent : nullptr);
+    return true;
+  });
 }
 
 DBError GuestEdits::Store(DBFileUser& fileUser, HBPosition const& program) {

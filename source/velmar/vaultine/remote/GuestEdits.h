@@ -5,6 +5,7 @@
 namespace Velmar {
 
 class DBFileUser;
+class DBFunctionChange;
 class HBAbstractKey;
 class HBPosition;
 
@@ -17,6 +18,8 @@ public:
   // Whether a program has such edits and nothing else.
   static bool AreAll(DBFileUser const& fileUser, HBPosition const& program);
   static DBError Store(DBFileUser& fileUser, HBPosition const& program);
+  // Those among its edits, whoever has sent them.
+  static void FindFunctions(HBPosition const& program, DBFunctionChange& change);
 };
 
 }  // namespace Velmar

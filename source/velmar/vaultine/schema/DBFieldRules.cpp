@@ -239,6 +239,17 @@ std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) cons
   return (ops & kValuesChange) && isIndexed ? ops | Ops::kBuildIndex : ops;
 }
 
+DBError DBField::EvaluateAgain() {
+  if (DBError const error = Open(true); error != 0) return error;
+  IncrementDataModCount();
+  if (DBError const error = Commit(); error != 0) return error;
+  DBFieldCatalog& catalog = GetFieldCatalog();
+  std::uint32_t operations = catalog.GetDeferredOps(*this) | DBFieldCatalog::kEvaluateDependents;
+  if (HasAnyOfOptions(kIndexMask)) operations |= DBFieldCatalog::kBuildIndex;
+  catalog.PutDeferredOps(*this, operations);
+  return 0;
+}
+
 HBSerialKey<9> DBField::GetDataModCount() const {
   HBSerialKey<9> count;
   GetMemberData(KDataModCount, count, 10);

@@ -67,7 +67,7 @@ DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
 
 // First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the
 // disk meanwhile waits for the last one. What it means for the records comes after that.
-DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
+DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError()> const& store) {
   if (mLock && mTables->HasLostCopies()) return kErrorReadWrite;
   if (mLock && HasNewOpenMembers()) return kErrorInUse;
   DBError error = Validate(handler);
@@ -123,6 +123,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler) {
     for (DBFieldCatalog* const catalog : changed) places.push_back(catalog->GetCatalogKeyPath());
     if (!hasOnlyFields) places.assign(1, KNull);
     mFileUser.FollowOwnEdit(before, places);
+    if (store) error = store();  // after a kill the next opening does what is listed with the fields
     for (DBFieldCatalog* const catalog : changed) catalog->ApplyDeferred();
     std::unique_ptr<DBLock> const lock = std::move(mLock);
     static_cast<void>(lock->Unlock(3, from));

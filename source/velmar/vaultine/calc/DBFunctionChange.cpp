@@ -1,0 +1,96 @@
+#include "vaultine/calc/DBFunctionChange.h"
+
+#include "DBCalcFormula.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBFunction.h"
+#include "DBTable.h"
+#include "DBTableProxy.h"
+
+namespace Velmar {
+
+namespace {
+
+DBCalc::Ptr MakeTree(std::string const& polish) {
+  BufferSwapIStream stream(polish.data(), polish.size());
+  return DBCalc::ReadAsPolish(stream);
+}
+
+}  // namespace
+
+void DBFunctionChange::Add(HBAbstractKey const& function, HBPosition const* edited) {
+  std::string before;
+  std::string now;
+  std::uint16_t arityBefore = 0;
+  std::uint16_t arityNow = 0;
+  HBKey<15> path;
+  path.Concat(KGlobalFunctions, KItems, function);
+  HBPosition stored;
+  bool const existed =
+      stored.GetAnchor(mFileUser.GetMainFile(), path) && DBFunction::ReadBody(stored, before, arityBefore);
+  bool const exists = edited && DBFunction::ReadBody(*edited, now, arityNow);
+  if (existed != exists || arityBefore != arityNow || before != now) mFunctions.emplace(function);
+}
+
+bool DBFunctionChange::AreCalledBy(DBCalc const& formula) const {
+  return !formula.ForEach([&](DBCalc const& node) {
+    bool const isCall = node.GetOpcode() == DBCalc::kDBFncCallOp || node.GetOpcode() == DBCalc::kDBTailCallOp;
+    return !isCall || !mFunctions.contains(node.Get<HBSerialKey<5>>());
+  });
+}
+
+void DBFunctionChange::AddCallers() {
+  std::vector<std::pair<HBSerialKey<5>, DBCalc::Ptr>> others;
+  DBMemberTypedIterator<DBFunction> functions(mFileUser.GetFunctionCatalog(), DBCatalog::kByKey);
+  while (DBFunction const* const function = functions.GetNext()) {
+    std::string polish;
+    std::uint16_t arity = 0;
+    if (!function->GetBody(polish, arity)) continue;
+    if (DBCalc::Ptr body = MakeTree(polish)) others.emplace_back(function->GetKey(), std::move(body));
+  }
+  for (bool hasMore = true; hasMore;) {
+    hasMore = false;
+    for (auto const& [key, body] : others)
+      hasMore |= !mFunctions.contains(key) && AreCalledBy(*body) && mFunctions.insert(key).second;
+  }
+}
+
+std::vector<DBFieldSpec> DBFunctionChange::FindFields() const {
+  std::vector<DBFieldSpec> found;
+  DBMemberTypedIterator<DBTable> tables(mFileUser.GetTableCatalog(), DBCatalog::kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (DBTable const* const table = tables.GetNext()) {
+    DBFieldCatalog& catalog = mFileUser.GetTableProxy(table->GetKey()).GetFieldCatalog();
+    DBMemberTypedIterator<DBField> fields(catalog, DBCatalog::kByKey);
+    fields.SetIgnorePrivileges(true);
+    while (DBField const* const field = fields.GetNext()) {
+      if (field->GetFieldType() != DBField::kCalculation || field->HasOptions(DBField::kUnstored)) continue;
+      DBCalcFormula const* const formula = field->GetCalculationCode(DBField::kFieldFormula);
+      DBCalc::Ptr const tree = formula ? MakeTree(formula->GetPolish()) : nullptr;
+      if (tree && AreCalledBy(*tree)) found.emplace_back(table->GetKey(), field->GetKey());
+    }
+  }
+  return found;
+}
+
+// A host does it for his guests. And a recovery gives functions back what they had.
+DBError DBFunctionChange::Store(std::function<DBError()> const& store) {
+  bool const isRecovery = mFileUser.GetOpeningFlags() & HBFile::kOpenForRecover;
+  if (mFunctions.empty() || mFileUser.IsRemote() || isRecovery) return store();
+  AddCallers();
+  DBSchema schema(mFileUser);
+  for (DBFieldSpec const& field : FindFields()) {
+    DBFieldCatalog& fields = schema.GetFieldCatalog(field.GetTableKey());
+    DBError error = fields.Open();
+    if (error == 0) error = DBField(fields, field.GetFieldKey()).EvaluateAgain();
+    if (error != 0) return error;
+  }
+  if (!schema.IsOpen()) return store();
+  return schema.Commit(nullptr, [&] {
+    DBError const error = store();
+    mFileUser.FollowSchema();  // the records follow by what this file user knows
+    return error;
+  });
+}
+
+}  // namespace Velmar

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <functional>
+#include <set>
+#include <vector>
+
+#include "DBError.h"
+#include "HBKey.h"
+
+namespace Velmar {
+
+class DBCalc;
+class DBFieldSpec;
+class DBFileUser;
+class HBPosition;
+
+// Functions of a file that are about to be stored. The stored values of fields whose formulas call them, also through other
+// functions, follow them like a new formula of their own.
+class DBFunctionChange {
+public:
+  explicit DBFunctionChange(DBFileUser& fileUser) : mFileUser(fileUser) {}
+
+  // By the node that it is to have; null: it goes. One that gives the same values changes nothing.
+  void Add(HBAbstractKey const& function, HBPosition const* edited);
+  // 303: somebody works with records that would follow, or edits definitions. Then `store` isn't called.
+  DBError Store(std::function<DBError()> const& store);
+
+private:
+  void AddCallers();
+  bool AreCalledBy(DBCalc const& formula) const;
+  std::vector<DBFieldSpec> FindFields() const;
+
+  DBFileUser& mFileUser;
+  std::set<HBSerialKey<5>> mFunctions;
+};
+
+}  // namespace Velmar
