@@ -8,6 +8,7 @@
 
 #include "HBBulkPosition.h"
 #include "HBStreams.h"
+#include "HBSupplier.h"
 #include "TreeFile.h"
 #include "support/ByteBuffer.h"
 
@@ -313,6 +314,47 @@ TEST_F(HBPositionTest, AnchorsAtNodes) {
   EXPECT_TRUE(below.IsValid(true));
   EXPECT_FALSE(below.IsValid(false));
   EXPECT_EQ(below.Get(Key("02")), HBPosition::kNoNode);
+}
+
+// Somebody else makes each second list of them after it was missed and before it is made.
+class Overtaking final : public HBSupplier {
+public:
+  explicit Overtaking(HBFile* file) : mFile(file) {}
+  bool Supply(HBAbstractKey const& path, std::uint64_t) override {
+    if (OnlyLooking::IsOn() || path.SubKeyCount() != 2 || mCount++ % 2 != 0) return false;
+    OnlyLooking const looking;
+    HBPosition(mFile, path).Put(HBKey<2>(1), "first", 5);
+    return false;
+  }
+  Found SupplyTree(HBAbstractKey const&, std::uint64_t, std::string&) override { return kNothing; }
+  void SupplyBelow(HBAbstractKey const&) override {}
+  void SupplyRows(HBAbstractKey const&, std::uint64_t, std::size_t) override {}
+  void SupplyRows(HBAbstractKey const&, std::span<std::uint64_t const>) override {}
+  bool ShouldAsk(HBAbstractKey const&) override { return false; }
+  std::size_t CountMissing(HBAbstractKey const&, std::span<std::uint64_t const>) override { return 0; }
+
+private:
+  HBFile* const mFile;
+  unsigned mCount = 0;
+};
+
+TEST_F(HBPositionTest, EntersListsThatOthersMakeMeanwhile) {
+  constexpr std::uint32_t kLists = 3001;
+  HBPosition lists(file.Get(), Key("01"));
+  Overtaking others(file.Get());
+  file->SetSupplier(&others);
+  for (std::uint32_t i = 0; i < kLists; ++i) {
+    HBPosition list;
+    ASSERT_EQ(list.SetAnchor(lists, HBSerialKey<5>(1 + i * 1000 % kLists)), i % 2 != 0);  // in all places
+    list.Put(HBKey<2>(2), "second", 6);
+  }
+  file->SetSupplier(nullptr);
+  for (std::uint32_t i = 0; i < kLists; ++i) {
+    HBPosition list;
+    ASSERT_TRUE(list.GetAnchor(lists, HBSerialKey<5>(1 + i * 1000 % kLists)));
+    ASSERT_EQ(Show(list), i % 2 != 0 ? "02=7365636F6E64" : "01=6669727374 02=7365636F6E64");
+  }
+  EXPECT_EQ(file->Verify(nullptr), 0);
 }
 
 TEST_F(HBPositionTest, DoesNothingWithoutAnOpenFile) {

@@ -213,11 +213,10 @@ bool HBPosition::SetAnchor(HBPosition const& from, HBAbstractKey const& key) {
   if (!EnterNode(slot, key)) {
     FileLock const lock(slot.file);
     HPosChange walker(slot);
-    // Another thread may have made it meanwhile.
-    if (!walker.FindKey(key) || !walker.EnterChildren()) {
-      made = walker.InsertKey(key) && walker.FindKey(key) && walker.EnterChildren();
-      if (!made) slot.anchorLevel = HSlotPos::kNone;
-    }
+    bool isThere = false;  // another thread may have made it meanwhile
+    bool const entered = walker.InsertKey(key, &isThere) && walker.EnterChildren();
+    if (!entered) slot.anchorLevel = HSlotPos::kNone;
+    made = entered && !isThere;
   }
   TakeAnchor(slot);
   return made;
@@ -249,8 +248,7 @@ void HBPosition::PutAnchor(HBPosition const& from, HBAbstractKey const& key) {
   {
     FileLock const lock(slot.file);
     HPosChange walker(slot);
-    if (!walker.InsertKey(key) || !walker.FindKey(key) || !walker.EnterChildren())
-      slot.anchorLevel = HSlotPos::kNone;
+    if (!walker.InsertKey(key) || !walker.EnterChildren()) slot.anchorLevel = HSlotPos::kNone;
   }
   TakeAnchor(slot);
 }
@@ -569,7 +567,7 @@ void HBTempPosition::CreateNode(HBFile* file) {
   do {
     file->GetNextTempKey(mTempKey);
   } while (root.NodeExists(mTempKey));
-  SetAnchor(root, mTempKey);
+  PutAnchor(root, mTempKey);
 }
 
 void HBTempPosition::RemoveNode() {

@@ -548,7 +548,7 @@ std::size_t HPosChange::DeleteLists(std::span<HBSerialKey<9> const> keys) {
   return count;
 }
 
-bool HPosChange::InsertKey(HBAbstractKey const& key) {
+bool HPosChange::InsertKey(HBAbstractKey const& key, bool* isThere) {
   HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, key);
   // The deepest level has no room for a list below it.
@@ -564,6 +564,7 @@ bool HPosChange::InsertKey(HBAbstractKey const& key) {
   mSlot.state = HBAMSlot::kOnNode;
   if (found) {
     mSlot.current = search.parent;
+    if (isThere && !IsLeaf()) return *isThere = true;
     if (!IsLeaf() && !DeleteChildren()) return false;
     ChangePage(2, [&](HPageChange page) {
       page.ReplaceData(search.parent, nullptr, 0);

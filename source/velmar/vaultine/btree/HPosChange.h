@@ -26,7 +26,8 @@ public:
 
   // False when the anchor is gone or the key lies too deep.
   bool PutValue(HBAbstractKey const& key, void const* data, std::uint32_t length);
-  bool InsertKey(HBAbstractKey const& key);  // an empty list of children, whatever was there
+  // An empty list of children, whatever was there, and stands on its node. Whoever asks whether there is one already keeps that.
+  bool InsertKey(HBAbstractKey const& key, bool* isThere = nullptr);
   bool DeleteKey(HBAbstractKey const& key);
   bool DeleteBelowAnchor();
 

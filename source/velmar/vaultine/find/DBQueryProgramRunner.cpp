@@ -18,8 +18,8 @@ DBQueryProgramRunner::DBQueryProgramRunner(DBFileUser& fileUser)
     : mFileUser(fileUser), mPosition(fileUser.GetTempFile()) {}
 
 void DBQueryProgramRunner::Clear() {
+  if (mProgram) mPosition.DeleteBelow();
   mProgram.reset();
-  mPosition.DeleteBelow();
 }
 
 void DBQueryProgramRunner::SetRemoteConnection(DBFileUser const* fileUser) {

@@ -228,7 +228,8 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   WorkForGuest const work(guest, edited.hasCatalogs);
   FollowTables(guest, program);
   GuestContainers::Holds pictures;
-  DBError error = guest.GetContainers().TakeReferences(program, pictures);
+  DBError error;
+  if (edited.hasCatalogs) error = guest.GetContainers().TakeReferences(program, pictures);
   if (error != 0) return error;
   if (edited.hasCatalogs && edited.hasOthers)
     return -1;  // an edit has the file for itself, waits for nobody, and writes what was looked at

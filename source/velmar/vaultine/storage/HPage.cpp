@@ -376,7 +376,7 @@ bool HPage::ContinuesToNext(HSlotPos pos) const noexcept {
 
 void HPage::GetKeyOfSlot(HSlotPos pos, HBAbstractKey& key, int above) const noexcept {
   HSlotPos path[kMostLevels + 1];
-  for (HSlotPos at = pos; at.level > 0; at = GetParent(at)) path[at.level] = at;
+  for (HSlotPos at = pos; at.level > above; at = GetParent(at)) path[at.level] = at;
   key.Clear();
   for (int level = above + 1; level <= pos.level; ++level) GetNode(path[level]).AppendKeyTo(key);
 }
