@@ -2,21 +2,34 @@
 
 #include <gtest/gtest.h>
 #include <spawn.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
+#include <filesystem>
+#include <fstream>
+#include <functional>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "FileFaults.h"
 #include "Killed.h"
 #include "TestFolder.h"
 #include "support/DateTime.h"
 #include "support/Directory.h"
+
+// What happens between the opening of a file and its lock.
+static thread_local std::function<void()> const* gBeforeLock = nullptr;
+extern "C" int flock(int file, int operation) noexcept {
+  if (auto const* const happen = std::exchange(gBeforeLock, nullptr)) (*happen)();
+  return static_cast<int>(::syscall(SYS_flock, file, operation));
+}
 
 namespace Velmar {
 
@@ -88,6 +101,24 @@ TEST_F(FileTest, OneWriterKeepsOthersOut) {
   EXPECT_EQ(file.Open(File::kPermissionRead), 0);
   EXPECT_EQ(file.Open(File::kPermissionWrite), 20402);
   EXPECT_EQ(Put(other, "x", 0), 20402);
+}
+
+// Whoever had it open until now may have put a new one there, as he does to encrypt it, or deleted it.
+TEST_F(FileTest, OpensWhatLiesThereOnceItIsFree) {
+  std::filesystem::path const place = file.GetPath().StdioPath();
+  ASSERT_EQ(file.Close(), 0);
+  std::function<void()> const replace = [&] {
+    std::filesystem::path const made = place.parent_path() / "new.dat";
+    std::ofstream(made) << "new";
+    std::filesystem::rename(made, place);
+  };
+  gBeforeLock = &replace;
+  ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(Content(file), "new");
+  ASSERT_EQ(file.Close(), 0);
+  std::function<void()> const remove = [&] { std::filesystem::remove(place); };
+  gBeforeLock = &remove;
+  EXPECT_EQ(file.Open(File::kPermissionRead), kErrorDoesNotExist);
 }
 
 TEST_F(FileTest, AFullDiskIsReportedWithItsPlace) {

@@ -149,26 +149,36 @@ Error File::Create(unsigned mode, bool) {
   return 0;
 }
 
+static bool IsAt(std::string const& path, struct stat const& file) {
+  struct stat found;
+  return ::stat(path.c_str(), &found) == 0 && found.st_dev == file.st_dev && found.st_ino == file.st_ino;
+}
+
 Error File::Open(Permission permission, std::uint32_t flags) {
   if (IsOpen()) {
     if (Error error = CloseDescriptor(); error != 0) return error;
   }
+  constexpr int kMostAttempts = 100;  // on disks where a file has another number each time
+  std::string const path = mPath.StdioPath();
   bool const writes = permission >= kPermissionWrite && permission <= kPermissionExclusive;
   // Without O_NONBLOCK a pipe would hold the thread until somebody writes into it.
   int const mode =
       (writes ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK | (flags & kWriteThrough ? O_DSYNC : 0);
-  int const descriptor = ::open(mPath.StdioPath().c_str(), mode);
-  if (descriptor < 0) return ErrorFor(errno);
-  struct stat info;
-  bool refused = ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
-  // A file system without locks goes on without.
-  if (!refused && permission != kPermissionProbe &&
-      ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
-    refused = errno == EWOULDBLOCK;
-  }
-  if (refused) {
+  int descriptor = -1;
+  for (int attempt = 1;; ++attempt) {
+    descriptor = ::open(path.c_str(), mode);
+    if (descriptor < 0) return ErrorFor(errno);
+    struct stat info;
+    bool refused = ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
+    // A file system without locks goes on without.
+    if (!refused && permission != kPermissionProbe &&
+        ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
+      refused = errno == EWOULDBLOCK;
+    }
+    // Who had the lock until now may have put another file in its place, and what is written here would be lost.
+    if (!refused && (attempt == kMostAttempts || IsAt(path, info))) break;
     ::close(descriptor);
-    return kErrorPermission;
+    if (refused) return kErrorPermission;
   }
   mPosition = 0;
   mWritable = writes && !(flags & kOnlyReads);
