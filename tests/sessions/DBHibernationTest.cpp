@@ -1,3 +1,6 @@
+#include <sys/inotify.h>
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "../files/Accounts.h"
@@ -192,6 +195,33 @@ TEST_F(DBHibernationTest, WhatIsHalfSavedDoesNotStay) {
     file.reset();
   }
   EXPECT_EQ(countFiles(), 0u);
+}
+
+// A process that is killed on the way leaves no list of what is gone, which the next one would miss.
+TEST_F(DBHibernationTest, TheListOfWhatWasSavedGoesFirst) {
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  std::string const folder = Directory::GetTemporaryDirectory().GetPath().StdioPath();
+  int const watch = ::inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+  ASSERT_GE(::inotify_add_watch(watch, folder.c_str(), IN_DELETE), 0);
+  AskingSession after;
+  ASSERT_EQ(after.RestoreFromHibernation(), 0);
+  alignas(inotify_event) char events[65536];
+  ssize_t const size = ::read(watch, events, sizeof events);
+  ::close(watch);
+  std::vector<std::string> deleted;
+  for (ssize_t at = 0; at < size;) {
+    auto const* const event = reinterpret_cast<inotify_event const*>(events + at);
+    for (char const* const kind : {"Hibernate", "saved_"}) {
+      if (std::string_view(event->name).find(kind) != std::string_view::npos) deleted.emplace_back(kind);
+    }
+    at += static_cast<ssize_t>(sizeof *event + event->len);
+  }
+  EXPECT_EQ(deleted, (std::vector<std::string>{"Hibernate", "saved_"}));
 }
 
 // A server may be out of reach, and a disk not be there yet.

@@ -231,15 +231,18 @@ bool DBSession::HasHibernationState() { return GetStatePath().Exists(); }
 
 void DBSession::DeleteHibernationState(bool deleteTempFiles) {
   UniversalPath const path = GetStatePath();
+  std::vector<Line> lines;
   if (deleteTempFiles) {
     unifileistream in(path.StdioPath(), Unicode::kUTF16);
     unistring text;
     for (int number = 0; in.IsGood() && in.GetLine(text); ++number) {
-      if (Line line; number >= 2 && line.Read(text)) line.Delete();
+      if (Line line; number >= 2 && line.Read(text)) lines.push_back(std::move(line));
     }
-    DeleteUnlisted();
   }
+  // First: a process that is killed on the way leaves no list of what is gone.
   static_cast<void>(File(path).Delete());
+  for (Line const& line : lines) line.Delete();
+  if (deleteTempFiles) DeleteUnlisted();
 }
 
 bool DBSession::IsRestoringFromHibernation() const noexcept { return mHibernation && mHibernation->task; }
