@@ -269,8 +269,10 @@ TEST_F(DBHibernationTest, NothingIsLostWhileItsKeyCannotBeRead) {
   }
   std::string const keychain = temporary.GetPath() + "/keychain.vkv";
   ASSERT_EQ(::rename(keychain.c_str(), (keychain + ".away").c_str()), 0);
-  ASSERT_EQ(::symlink(keychain.c_str(), keychain.c_str()), 0);
   AskingSession after;
+  EXPECT_EQ(after.RestoreFromHibernation(), 20414) << "it may lie on another disk";
+  EXPECT_FALSE(after.HasFileUsers());
+  ASSERT_EQ(::symlink(keychain.c_str(), keychain.c_str()), 0);
   EXPECT_EQ(after.RestoreFromHibernation(), 20409);
   ASSERT_EQ(::rename((keychain + ".away").c_str(), keychain.c_str()), 0);
   EXPECT_EQ(after.RestoreFromHibernation(), 0);

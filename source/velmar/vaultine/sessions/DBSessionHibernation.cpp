@@ -87,13 +87,14 @@ struct Line {
     };
     return isPlain(name) && isPlain(folder);
   }
-  // For the moment: the file itself, or the keychain with its key.
-  bool IsOutOfReach() const {
-    File saved(GetPath());
+  // What keeps it from being read for the moment: the process has too many files open, or its user's keychain lies on a disk that isn't
+  // there yet.
+  Error FindObstacle() const {
     unistringSecure key;
-    return saved.Open(File::kPermissionProbe) == kErrorReadWrite ||
-           (isEncrypted && PasswordKeychain::LookupEARPassword(PasswordKeychain::kCacheFileKeys, name, key) ==
-                               kErrorReadWrite);
+    Error const error = File(GetPath()).Open(File::kPermissionProbe);
+    if (error != 0) return error == kErrorReadWrite ? error : Error();
+    return isEncrypted ? PasswordKeychain::LookupEARPassword(PasswordKeychain::kCacheFileKeys, name, key)
+                       : Error();
   }
   void Delete() const {
     static_cast<void>(File(GetPath()).Delete());
@@ -395,8 +396,8 @@ DBError DBSession::RestoreFromHibernation() {
       error = kErrorCancelled;
     } else if (!line.Read(text)) {
       isDamaged = isDamaged || !text.empty();
-    } else if (line.IsOutOfReach()) {
-      error = kErrorReadWrite;  // the process may have too many files open
+    } else if (Error const obstacle = line.FindObstacle(); obstacle != 0) {
+      error = DBError(obstacle);
     } else {
       state.tempFile = line.MakeFile();
       Error opened = state.tempFile->Open(File::kPermissionRead);
