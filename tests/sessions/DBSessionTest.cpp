@@ -146,6 +146,16 @@ TEST_F(DBSessionTest, OneSessionHasAFileOnce) {
   EXPECT_FALSE(DBSession::IsFileOpen(open));
 }
 
+TEST_F(DBSessionTest, AFileThatSomebodyHasKeptIsFoundOnceItIsOpenAgain) {
+  std::shared_ptr<DBFileUser> const kept = file;
+  std::shared_ptr<DBFileUser> found;
+  ASSERT_EQ(session.CloseFileUser(file), 13);
+  EXPECT_FALSE(session.FindFileUser(found, engine.GetPath()));
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_TRUE(session.FindFileUser(found, engine.GetPath()));
+  EXPECT_EQ(found, file);
+}
+
 TEST_F(DBSessionTest, AFileStaysSharedWithoutWhoeverHasSharedIt) {
   NOT_FOR_GUESTS("A file that has guests can't be closed.");
   ASSERT_EQ(file->SetShareable(true), 0);

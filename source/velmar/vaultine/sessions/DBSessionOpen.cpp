@@ -406,6 +406,7 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
       return error;
     }
     if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
+    mine->SetIsValid(true);  // the session may have closed it while somebody still had it
     fileUser = mine;
     bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone &&
                          !(credentials == mine->GetAuthenticationInfo());

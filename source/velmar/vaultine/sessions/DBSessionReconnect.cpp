@@ -58,6 +58,7 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
   if (error == 0) {
     fileUser.mIsShutOut = false;
     fileUser.mIsOpen = true;
+    fileUser.SetIsValid(true);
     mFileUsers.Add(fileUser.shared_from_this());  // his host may have put him out
   } else {
     fileUser.mCredentials = former;
