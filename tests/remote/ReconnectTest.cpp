@@ -681,6 +681,16 @@ TEST_F(LaptopTest, KeepsWhatWasEnteredWhenItsHostIsLost) {
   EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(newRow)), u"Customer"), "Dora");
 }
 
+// Her other network leads there, too. A second login would take the records from the first one.
+TEST_F(LaptopTest, HasAFileOnceByWhicheverWaySheComes) {
+  UniversalPath direct;
+  std::shared_ptr<DBFileUser> again;
+  MakePathFromNetAddress(direct, address, u"Shop");
+  ASSERT_EQ(laptop->OpenFileUser(again, direct), 0);
+  EXPECT_EQ(again, remote);
+  ExpectHerWork();
+}
+
 // What the new record has was calculated by the former definitions.
 TEST_F(LaptopTest, HearsThatFieldsHaveChangedMeanwhile) {
   for (DBRecordCursor order(*remote, orders, HBSerialKey<9>(1)); order.GetRowKey().GetValue() < 3;

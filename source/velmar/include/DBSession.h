@@ -349,7 +349,7 @@ private:
   struct Hibernation;
 
   static DBFile* InternalFindFile(std::vector<UniversalPath>& paths, DBFileUser const* parent);
-  static DBFile* FindSameFile(DBFile const& opened);
+  DBFile* FindSameFile(DBFile const& opened) const;
   DBError SignIn(unistring const& host, int attempts = 1);
   DBError OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
                     unistring const& keyword, QNCertVerifyCallBackInfo* certificateCheck, std::uint32_t flags,

@@ -170,15 +170,20 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   return found;
 }
 
-// Which may be open by another name of its host, or since somebody else typed its pass phrase meanwhile.
-DBFile* DBSession::FindSameFile(DBFile const& opened) {
+// Which may be open by another name of its host, or since somebody else typed its pass phrase meanwhile. A session has one login at a
+// host, also when another way leads there: a second one would put the first out.
+DBFile* DBSession::FindSameFile(DBFile const& opened) const {
+  auto const isSameAtHost = [&](DBFile const& file) {
+    return file.GetHost() && !IsLost(file) &&
+           file.GetRemoteSerialNumber() == opened.GetRemoteSerialNumber() &&
+           (file.GetConnection() == opened.GetConnection() ||
+            (file.GetIncarnationID() == opened.GetIncarnationID() && file.GetFileUserBySession(this)));
+  };
   DBFile* found = nullptr;
   sDBFileList.ForEach([&](DBFile* file) {
     bool const isSame = opened.IsLocal()
                             ? file->IsLocal() && file->GetOpenedIdentifier() == opened.GetOpenedIdentifier()
-                            : file->GetHost() && file->GetConnection() == opened.GetConnection() &&
-                                  !IsLost(*file) &&
-                                  file->GetRemoteSerialNumber() == opened.GetRemoteSerialNumber();
+                            : isSameAtHost(*file);
     if (isSame && !file->IsAboutToClose()) found = file;
     return !found;
   });
