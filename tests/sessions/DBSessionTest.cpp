@@ -3,15 +3,18 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <fstream>
 #include <future>
+#include <thread>
 
 #include "../files/Accounts.h"
 #include "../files/Engine.h"
 #include "../files/PassPhrase.h"
 #include "../guests/NotForGuests.h"
 #include "../support/FileFaults.h"
+#include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
@@ -154,6 +157,42 @@ TEST_F(DBSessionTest, AFileThatSomebodyHasKeptIsFoundOnceItIsOpenAgain) {
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   EXPECT_TRUE(session.FindFileUser(found, engine.GetPath()));
   EXPECT_EQ(found, file);
+}
+
+// Whoever is asked for a password may be away for hours, and jobs of his session work with what it has open already.
+TEST_F(DBSessionTest, AnOpenQuestionKeepsNobodyFromOtherFiles) {
+  struct Away : DBSession {
+    DBError Authenticate(DBError const&, LoginFlags, UniversalPath const& asking,
+                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&,
+                         DBHostIdentity const&) override {
+      job = std::jthread([this, asking] {
+        std::shared_ptr<DBFileUser> found;
+        findsThis = FindFileUser(found, asking);
+        findsOther = FindFileUser(found, other);
+        isDone = true;
+      });
+      EXPECT_TRUE(WaitFor([&] { return isDone.load(); }, 10));
+      credentials = {u"Ann", u"Open Sesame"};
+      return 0;
+    }
+    UniversalPath other;
+    std::atomic<bool> findsThis{false};
+    std::atomic<bool> findsOther{false};
+    std::atomic<bool> isDone{false};
+    std::jthread job;
+  } away;
+  AddAccount(*file, u"Ann", u"Open Sesame", DBPrivileges::KReadOnly());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::shared_ptr<DBFileUser> other;
+  std::shared_ptr<DBFileUser> found;
+  away.other = engine.GetPath("Other.jkd12");
+  ASSERT_EQ(away.CreateFileUser(other, away.other), 0);
+  ASSERT_EQ(away.OpenFileUser(file, engine.GetPath(), nullptr, {u"Ann", u"?"}), 0);
+  EXPECT_TRUE(away.findsOther);
+  EXPECT_FALSE(away.findsThis) << "nobody has logged in yet";
+  EXPECT_TRUE(away.FindFileUser(found, engine.GetPath()));
+  found.reset();
+  file.reset();
 }
 
 TEST_F(DBSessionTest, AFileStaysSharedWithoutWhoeverHasSharedIt) {

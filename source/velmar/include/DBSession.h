@@ -365,7 +365,7 @@ private:
   DBError CheckAccounts(DBFileUser& fileUser);
   std::unique_ptr<HBFile> MakeTempFile(DBFile& file, CreateType type, DBError& error);
   DBError Login(DBFileUser& fileUser, DBFileUser const* parent, DBAuthenticationInfo const& credentials,
-                HBAbstractKey& account);
+                HBAbstractKey& account, MutexHolder<LongWaitMutex>& opening);
   DBError UILogin(DBFileUser& fileUser, DBAuthenticationInfo credentials, LoginFlags flags, DBError error,
                   HBAbstractKey& account, int attempts);
   DBError EngineOnOpenFileUser(DBFileUser& fileUser);

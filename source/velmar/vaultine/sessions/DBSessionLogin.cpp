@@ -175,7 +175,8 @@ static bool HasOtherHost(DBFileUser const& fileUser, DBFileUser const& parent) {
 // Without asking anybody: with the credentials that were given, or the session's; else with the parent's, and
 // with those that the file itself names.
 DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
-                         DBAuthenticationInfo const& credentials, HBAbstractKey& account) {
+                         DBAuthenticationInfo const& credentials, HBAbstractKey& account,
+                         MutexHolder<LongWaitMutex>& opening) {
   auto const attempt = [&](DBAuthenticationInfo with, bool isGiven) {
     if (!isGiven && with.GetType() == DBAuthenticationInfo::kDefaultAdministrator)
       return DBError(kErrorWrongAccount);  // no file and no parent speaks for the host
@@ -209,7 +210,12 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
   // Whoever comes back sees the name that he had.
   DBAuthenticationInfo former = IsRestoringFromHibernation() ? credentials : DBAuthenticationInfo();
   former.SetPromptForAuth(false);
-  return UILogin(fileUser, std::move(former), flags, error, account, kMostAttempts);
+  // He may be away for hours, and the session's jobs look for other files meanwhile.
+  opening.Release();
+  error = UILogin(fileUser, std::move(former), flags, error, account, kMostAttempts);
+  opening.Grab();
+  ++DBFileUser::sCreateCount;  // those who have looked for this one in vain try it again
+  return error;
 }
 
 // Asks the application, which may ask its user.

@@ -200,7 +200,8 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
   DBFile* const file = InternalFindFile(candidates, parent);
   if (isOpen) *isOpen = file != nullptr;
   if (file) fileUser = file->GetFileUserBySession(this);
-  if (fileUser && !fileUser->IsValid()) fileUser.reset();
+  bool const isLoggingIn = fileUser && !fileUser->mPrivileges && fileUser->mAuthStatus == 1;
+  if (isLoggingIn || (fileUser && !fileUser->IsValid())) fileUser.reset();
   return fileUser != nullptr;
 }
 
@@ -547,11 +548,11 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   if (!(flags & HBFile::kOpenVerifyCatalogsOnly)) {
     HBKey<255> account(KNull);
     DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
-    error =
-        type != kNewFile
-            ? Login(*fileUser, parent, credentials, account)
-            : Login(*fileUser, nullptr,
-                    {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()}, account);
+    error = type != kNewFile
+                ? Login(*fileUser, parent, credentials, account, opening.session)
+                : Login(*fileUser, nullptr,
+                        {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()},
+                        account, opening.session);
     // Who shares a file with others is announced to the application.
     bool const isGuest = fileUser->IsShared() && !fileUser->InitiatedSharing();
     if (error != 0) {
