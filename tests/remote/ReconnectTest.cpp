@@ -681,6 +681,33 @@ TEST_F(LaptopTest, KeepsWhatWasEnteredWhenItsHostIsLost) {
   EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(newRow)), u"Customer"), "Dora");
 }
 
+// She has opened the file anew, and still looks at what she had entered before.
+TEST_F(LaptopTest, KeepsWhatWasEnteredBeforeItsFileWasOpenedAnew) {
+  int const port = way->GetPort();
+  LoseHost();
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  std::shared_ptr<DBFileUser> anew;
+  ASSERT_EQ(laptop->OpenFileUser(anew, path), 0);
+  ASSERT_NE(anew, remote);
+  ASSERT_EQ(laptop->SaveForHibernation(), 0);
+  anew.reset();
+  remote.reset();
+  laptop.emplace();
+  WakeUp();
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)), u"Quantity"), "5");
+}
+
+// An administrator may have thought that she had gone.
+TEST_F(LaptopTest, KeepsWhatWasEnteredWhenItsHostHasPutHerOut) {
+  remote->DisconnectFromNotify();
+  ASSERT_FALSE(laptop->HasFileUsers());
+  Hibernate(false);
+  WakeUp();
+  EXPECT_EQ(laptop->restored, 307) << "a total is missing";
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)), u"Quantity"), "5");
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(newRow)), u"Customer"), "Dora");
+}
+
 // Her other network leads there, too. A second login would take the records from the first one.
 TEST_F(LaptopTest, HasAFileOnceByWhicheverWaySheComes) {
   UniversalPath direct;

@@ -375,6 +375,7 @@ private:
   void CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates);
   void TakeNews();
   void RemoveFileUser(DBFileUser& fileUser) { mFileUsers.Remove(&fileUser); }
+  std::vector<std::shared_ptr<DBFileUser>> GetAllFileUsers() const;  // also those that were put out
 
   bool QueueDeferredJob(std::unique_ptr<DeferredJob> job);
   std::unique_ptr<DeferredJob> PickHighestPriorityJob();

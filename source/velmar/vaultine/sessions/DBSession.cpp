@@ -68,12 +68,7 @@ DBSession::~DBSession() {
   EndDeferredJobs();
   mNullFileUser.reset();
   static_cast<void>(DBSession::CloseAllFileUsers());
-  std::vector<std::shared_ptr<DBFileUser>> left = mFileUsers.GetCopy();
-  sPutOut.ForEach([&](DBFileUser const& fileUser, std::weak_ptr<DBFileUser> const& pointer) {
-    std::shared_ptr<DBFileUser> const own = &fileUser.mSession == this ? pointer.lock() : nullptr;
-    if (own) left.push_back(own);
-    return true;
-  });
+  std::vector<std::shared_ptr<DBFileUser>> const left = GetAllFileUsers();
   for (std::shared_ptr<DBFileUser> const& fileUser : left) {
     fileUser->EndUse();
     fileUser->SetIsValid(false);
@@ -92,6 +87,16 @@ void DBSession::SetMinDiskSpaceForWrites(std::uint64_t bytes) noexcept {
 }
 
 // --- Lookups -----------------------------------------------------------------------------------------------
+
+std::vector<std::shared_ptr<DBFileUser>> DBSession::GetAllFileUsers() const {
+  std::vector<std::shared_ptr<DBFileUser>> all = mFileUsers.GetCopy();
+  sPutOut.ForEach([&](DBFileUser const& fileUser, std::weak_ptr<DBFileUser> const& pointer) {
+    if (std::shared_ptr<DBFileUser> own = &fileUser.mSession == this ? pointer.lock() : nullptr)
+      all.push_back(std::move(own));
+    return true;
+  });
+  return all;
+}
 
 bool DBSession::IsFileOpen(DBFile const* file) {
   bool found = false;

@@ -271,11 +271,26 @@ bool DBSession::AllowAutoLoginAfterRestore(DBFileUser const& fileUser) {
 
 // --- Saving ------------------------------------------------------------------------------------------------
 
+namespace {
+
+// Whoever has lost a file may have opened it anew. A session has it under one account, the last one.
+bool IsOpenAsAnother(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser>> const& open) {
+  return std::any_of(open.begin(), open.end(), [&](std::shared_ptr<DBFileUser> const& other) {
+    return other->GetCreateStamp() > fileUser.GetCreateStamp() &&
+           other->GetUniversalPath() == fileUser.GetUniversalPath() &&
+           !other->GetUserNameW().CaseInsensitiveEqual(fileUser.GetUserNameW());
+  });
+}
+
+}  // namespace
+
 DBError DBSession::SaveForHibernation() {
   bool const isOwn = !WritingHibernationFile();
+  // Whoever has lost his host or his disk, or was put out, has still entered something.
+  std::vector<std::shared_ptr<DBFileUser>> open = GetAllFileUsers();
   if (isOwn) {
     if (mHibernation && mHibernation->isAwaited && HasHibernationState())
-      return HasFileUsers() ? kErrorInUse : 0;
+      return open.empty() ? 0 : kErrorInUse;
     DeleteHibernationState(true);
     if (DBError const error = CreateHibernationFile(); error != 0) return error;
   }
@@ -284,12 +299,10 @@ DBError DBSession::SaveForHibernation() {
     unistring lines = ToDigits(CurrentTime()) + u"\n";
     lines += mTempFolder.IsSet() ? mTempFolder.GetPath().GetCommandLineFormat() : unistring(kNoFolder);
     lines += u"\n";
-    std::vector<std::shared_ptr<DBFileUser>> open = mFileUsers.GetCopy();
     std::sort(open.begin(), open.end(),
               [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
     for (std::shared_ptr<DBFileUser> const& fileUser : open) {
-      // Whoever has lost his host or his disk has still entered something.
-      if (!fileUser->GetPrivileges()) continue;
+      if (!fileUser->GetPrivileges() || IsOpenAsAnother(*fileUser, open)) continue;
       if (error == 0) error = SaveFileUser(*fileUser, lines);
       static_cast<void>(fileUser->GetMainFile()->PrepareForHibernation());
     }
@@ -415,6 +428,8 @@ DBError DBSession::RestoreFromHibernation() {
   bool isOpen = error == 0;
   for (std::size_t i = 0; isOpen && i < state.restored.size(); ++i) {
     HBPosition own(state.restored[i]->GetTempFile(), KNull);
+    if (auto const found = state.seconds.find(i); found != state.seconds.end())
+      isDamaged |= !own.CopyFrom(HBPosition(found->second.get(), KNull), KHibernation, 0, nullptr);
     HBCharIStream stream(own, PathOf(KType));
     DBError const restored = state.restored[i]->RestoreFromHibernation(stream);
     if (restored == kErrorDiskFull) PostponeRestoring(restored);
@@ -443,6 +458,7 @@ DBError DBSession::RestoreFromHibernation() {
   mAutoOpenMode = mode;
   state.task = nullptr;
   state.confirmed.clear();
+  state.seconds.clear();
   // A host may be out of reach for the moment: what was entered is still there for the next attempt.
   state.isAwaited = !isOpen;
   if (isOpen) {
@@ -454,6 +470,10 @@ DBError DBSession::RestoreFromHibernation() {
 }
 
 namespace {
+
+bool Has(std::vector<std::shared_ptr<DBFileUser>> const& list, std::shared_ptr<DBFileUser> const& fileUser) {
+  return std::find(list.begin(), list.end(), fileUser) != list.end();
+}
 
 // It may have got another name meanwhile. One that a service gives to several people tells of none of them, nor does that of guests,
 // whose key the host has, too.
@@ -505,13 +525,16 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
   LeadSerialNumbersTo(std::abs(std::int64_t{record.serial}));
   std::shared_ptr<DBFileUser> fileUser;
   constexpr std::uint32_t kFlags = HBFile::kOpenFromHibernated;
-  if (DBError const error = OpenFileUser(fileUser, paths, nullptr, credentials, kFlags); error != 0)
+  DBError const error = OpenFileUser(fileUser, paths, nullptr, credentials, kFlags);
+  bool const isThere = Has(restored, fileUser);
+  if (error != 0 && !isThere)
     return isReplaced && (error == kErrorFileClosed || error == kErrorCannotOpenFile) ? kErrorMissing : error;
   // The session had it open already, and may have other work in it.
   if (!HBPosition(fileUser->GetTempFile(), KNull).NodeExists(KHibernation)) return kErrorInUse;
   restored.push_back(fileUser);
   if (!IsSameAccount(*fileUser, record.account, HBPosition(state.tempFile.get(), KNull)))
     return kErrorWrongAccount;
+  if (isThere) state.seconds.emplace(restored.size() - 1, std::move(state.tempFile));
   if (asks) state.confirmed.emplace(fileUser->GetUserNameW(), fileUser->GetUpdatedPassword());
   return 0;
 }

@@ -59,7 +59,8 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
     fileUser.mIsShutOut = false;
     fileUser.mIsOpen = true;
     fileUser.SetIsValid(true);
-    mFileUsers.Add(fileUser.shared_from_this());  // his host may have put him out
+    sPutOut.Remove(&fileUser);  // where his host may have left him
+    mFileUsers.Add(fileUser.shared_from_this());
   } else {
     fileUser.mCredentials = former;
     fileUser.SetUpdatedPassword(formerPassword.Get());

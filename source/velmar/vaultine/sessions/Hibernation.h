@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <set>
 #include <utility>
@@ -19,6 +20,8 @@ struct DBSession::Hibernation {
   std::int64_t minutesAway = 0;
   unistring userName;
   std::unique_ptr<HBFile> tempFile;  // of the file user that is opened
+  // What the second use of a file had that was open twice, by its number in `restored`.
+  std::map<std::size_t, std::unique_ptr<HBFile>> seconds;
   DBError postponedBy;
   std::set<std::pair<unistring, unistring>>
       confirmed;                                      // accounts and passwords that its user has given again
