@@ -716,6 +716,10 @@ TEST_F(LaptopTest, HasAFileOnceByWhicheverWaySheComes) {
   ASSERT_EQ(laptop->OpenFileUser(again, direct), 0);
   EXPECT_EQ(again, remote);
   ExpectHerWork();
+  way.reset();  // of which nobody has heard yet
+  ASSERT_EQ(laptop->OpenFileUser(again, direct), 0);
+  EXPECT_NE(again, remote);
+  EXPECT_EQ(GetOrders(*again), GetOrders(*file));
 }
 
 // What the new record has was calculated by the former definitions.

@@ -392,6 +392,7 @@ private:
   std::atomic<Tick> mLastActivity;
   std::atomic<std::uint64_t> mNextRemoteId{0};
   mutable LongWaitMutex mOpeningMutex;  // one opening of a session at a time
+  LongWaitMutex mLoginQuestions;        // and one question for a password, without the former
   MutexedMap<DBFileUser> mFileUsers;
   ReentrantMutex mRecordNotificationsMutex;  // held by who works them off
   LockableList<DBTransaction*> mTransactions;

@@ -212,7 +212,10 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
   former.SetPromptForAuth(false);
   // He may be away for hours, and the session's jobs look for other files meanwhile.
   opening.Release();
-  error = UILogin(fileUser, std::move(former), flags, error, account, kMostAttempts);
+  {
+    LockMutex const question(mLoginQuestions);
+    error = UILogin(fileUser, std::move(former), flags, error, account, kMostAttempts);
+  }
   opening.Grab();
   ++DBFileUser::sCreateCount;  // those who have looked for this one in vain try it again
   return error;

@@ -99,6 +99,13 @@ bool IsSameHosted(UniversalPath const& wanted, UniversalPath const& open) {
              : wanted.GetPath().CaseInsensitiveEqual(open.GetPath()) && getName(wanted) == getName(open);
 }
 
+// Also by another way to its host.
+bool IsSameAtHost(DBFile const& file, DBFile const& opened) {
+  return file.GetHost() && file.GetRemoteSerialNumber() == opened.GetRemoteSerialNumber() &&
+         (file.GetConnection() == opened.GetConnection() ||
+          file.GetIncarnationID() == opened.GetIncarnationID());
+}
+
 // Those who have it can only look at what has come, until they reconnect it. Whoever opens it now gets a copy of his own.
 bool IsLost(DBFile const& file) { return !file.IsLocal() && !file.IsOpen(); }
 
@@ -173,17 +180,13 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
 // Which may be open by another name of its host, or since somebody else typed its pass phrase meanwhile. A session has one login at a
 // host, also when another way leads there: a second one would put the first out.
 DBFile* DBSession::FindSameFile(DBFile const& opened) const {
-  auto const isSameAtHost = [&](DBFile const& file) {
-    return file.GetHost() && !IsLost(file) &&
-           file.GetRemoteSerialNumber() == opened.GetRemoteSerialNumber() &&
-           (file.GetConnection() == opened.GetConnection() ||
-            (file.GetIncarnationID() == opened.GetIncarnationID() && file.GetFileUserBySession(this)));
-  };
   DBFile* found = nullptr;
   sDBFileList.ForEach([&](DBFile* file) {
-    bool const isSame = opened.IsLocal()
-                            ? file->IsLocal() && file->GetOpenedIdentifier() == opened.GetOpenedIdentifier()
-                            : isSameAtHost(*file);
+    bool const isSame =
+        opened.IsLocal()
+            ? file->IsLocal() && file->GetOpenedIdentifier() == opened.GetOpenedIdentifier()
+            : IsSameAtHost(*file, opened) && !IsLost(*file) &&
+                  (file->GetConnection() == opened.GetConnection() || file->GetFileUserBySession(this));
     if (isSame && !file->IsAboutToClose()) found = file;
     return !found;
   });
@@ -303,6 +306,10 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Release();
       result = SignIn(path.GetPathElement(1), kMostAttempts);
       if (result == 0) result = OpenFile(*file, permission);
+      // Where it is open already, nobody may answer any more on the way by which it came.
+      for (std::shared_ptr<DBFileUser> const& other : mFileUsers.GetCopy()) {
+        if (result == 0 && IsSameAtHost(*other->GetMainFile(), *file)) other->GetHost()->TakeNews();
+      }
       opening.session.Grab();
       opening.list.Grab();
     } else {
