@@ -264,6 +264,22 @@ TEST_F(CommitOfManyPlacesTest, NobodyFailsForWhatHeOnlyHolds) {
   EXPECT_EQ(changes.Commit(), 0);
 }
 
+// What stands for itself is saved at once, and stays so when another place refuses its part.
+TEST_F(CommitOfManyPlacesTest, WhoStandsOnASavedRecordReadsItAnew) {
+  DBTransaction changes;
+  DBRecordCursor saved(*users[2], tables[2]);
+  DBRecordCursor refused(*users[0], tables[0]);
+  for (DBRecordCursor* const thing : {&saved, &refused}) {
+    ASSERT_EQ(thing->Create(changes), 0);
+    ASSERT_EQ(Put(changes, *thing, u"n", u"1"), 0);
+  }
+  databases[0]->SetAnswer(u"SELECT", {.columns = {{u"id", 4}, {u"n", 4}}, .rows = {{u"7", u"2"}}});
+  hosts[0]->refusal = kErrorHostLost;
+  EXPECT_EQ(changes.Commit(nullptr, true, true), kErrorHostLost);
+  EXPECT_EQ(Count(), (Counts{0, 0, 1, 0, 0, 0}));
+  EXPECT_EQ(Get(saved, u"n"), "2");
+}
+
 // What a database refuses at once keeps the others from storing anything.
 TEST_F(CommitOfManyPlacesTest, AStatementMayBeRefused) {
   Counts expected{};

@@ -264,6 +264,7 @@ DBError DBTransaction::WriteToSources(Terms const& terms, bool overwrites) {
         table.Remove(row);
         --mRowCount;
       }
+      table.proxy->TouchDirtyCount();  // cursors stand on what was held of them
       mLastProxy = nullptr;
       if (error != 0) return error;
     }
