@@ -90,6 +90,16 @@ public:
                         transaction.Commit() == 0;
     ::_exit(isDone ? 0 : 1);
   }
+  // How often its first record has changed.
+  int CountChanges() {
+    Open();
+    return static_cast<int>(DBRecordCursor(*file, orders, HBSerialKey<9>(1)).GetModCount());
+  }
+  [[noreturn]] void AddCalculationAndVanish() {
+    Open();
+    AddFields({{u"Double", kDataNumber, 0, 0, u"Quantity * 2"}});
+    ::_exit(static_cast<int>(DBRecordCursor(*file, orders, HBSerialKey<9>(1)).GetModCount()));
+  }
   // What its user reads, and whether the file is sound all the same.
   std::string TryToOpen() {
     InstallIndexes();
@@ -210,6 +220,19 @@ TEST(LoggedCommitThreadsTest, TransfersAreWholeOrNotAtAll) {
         << round;
   }
   ::munmap(memory, sizeof(Reported));
+}
+
+// Whoever has locked a record there takes it for changed by others when its count goes on.
+TEST(LoggedCommitThreadsTest, AfterAKillNoFieldIsCalculatedOnceMore) {
+  TestFolder const folder;
+  auto const run = [&](auto const& work) {
+    return WaitForProcess(StartProcess([&] { return work(LoggedShop(folder.GetPath())); }));
+  };
+  ASSERT_EQ(run([](LoggedShop&& shop) { return shop.OpenAccounts(1) ? 0 : 1; }), 0);
+  int const before = run([](LoggedShop&& shop) { return shop.CountChanges(); });
+  int const calculated = run([](LoggedShop&& shop) -> int { shop.AddCalculationAndVanish(); });
+  EXPECT_EQ(calculated, before + 1);
+  EXPECT_EQ(run([](LoggedShop&& shop) { return shop.CountChanges(); }), calculated);
 }
 
 // Its last commits are nowhere else: the file waits for the log, and tells where that should be.

@@ -27,6 +27,7 @@
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/values/DBRowValues.h"
 
@@ -160,6 +161,8 @@ public:
       static_cast<void>(mFileUser.GetTableProxy(mTable).UploadGlobalRecord());
     }
     if (error == 0) DeleteList(list, fields, dependents);
+    // After a kill the next opening would change all records once more, which guests then take for changed by others.
+    if (Error const failure = HardenChanges(*mFileUser.GetMainFile()); error == 0) error = failure;
     if (takesLock)
       static_cast<void>(DBLockMgr::Get().Unlock(user, place, type, kRecordsChanged, DBMesgAddr::sNoAddress));
     return error;
