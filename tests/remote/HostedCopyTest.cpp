@@ -488,6 +488,24 @@ TEST_F(HostedCopyTest, WhatIsStillRightStaysWhenTheHostIsBack) {
   EXPECT_TRUE(host->GetMasterRecList(kTable).IsSet(HBSerialKey<9>(kRows + 1)));
 }
 
+// A kill has taken back what a host had told last, and somebody follows that when the next one is there already.
+TEST_F(HostedCopyTest, WhatAFormerHostHasToldHidesNothing) {
+  for (std::uint32_t row = 1; row <= 3; ++row) Put(row, row);
+  EXPECT_EQ(Get(2), 2u);
+  ASSERT_EQ(host->GetMasterRecList(kTable).GetCount(), 3);
+  DBNotifyLists news;
+  news.Add(2, 2, kDeleted);
+  news.Add(4, 4, kCreated);
+  std::uint64_t const number = host->copy.NoteTold();
+  ASSERT_EQ(host->copy.CompareWithHost(false), 0);
+  host->copy.FollowRows(kTable, news, number);
+  EXPECT_EQ(Get(2), 2u);
+  EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), 3);
+  Delete(2);
+  host->copy.FollowRows(kTable, news, host->copy.NoteTold());
+  EXPECT_EQ(Get(2), 0u);
+}
+
 // More have gone than are told of one by one.
 TEST_F(HostedCopyTest, WhatLiesBetweenManyThatWentIsThere) {
   constexpr std::uint64_t kRows = 2 * DBRowRanges::kMostRanges + 200;

@@ -844,7 +844,7 @@ void DBHostedFile::FollowMessage(DBMesg const& message, std::uint64_t told) {
     key.Extract(row, 3);
     news.Add(row.GetSerialKeyValue(), row.GetSerialKeyValue(), message.AttnCode());
   }
-  mCopy.FollowRows(HBSerialKey<5>(table), news);
+  mCopy.FollowRows(HBSerialKey<5>(table), news, told);
 }
 
 }  // namespace Velmar

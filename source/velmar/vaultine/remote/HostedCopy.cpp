@@ -942,7 +942,7 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
 
 // All sessions of this process hear of it as of each other. A record leaves before the list tells of it: so nobody takes one that
 // is still to come for missing.
-void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news) {
+void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news, std::uint64_t number) {
   DBNotifyLists all = news;
   Following const following(*this, table);
   // Ranges that are full also tell of rows between them, to which nothing has happened.
@@ -967,7 +967,7 @@ void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& ne
     news.created.ForEachRow([&](HBSerialKey<9> const& row) { rows.created.push_back(row.GetValue()); });
     news.deleted.ForEachRow([&](HBSerialKey<9> const& row) { rows.deleted.push_back(row.GetValue()); });
     ForgetRows(table, rows.all);
-    ChangeList(table, rows);
+    if (!ChangeList(table, rows, number)) return;
   }
   ForgetIndexes(table);
   DBTableChanges& changes = mFile.GetTableChanges(table);
@@ -989,28 +989,34 @@ void HostedCopy::FollowOwn(HBSerialKey<5> const& table, Rows const& rows) {
   if (rows.all.empty()) return;
   Following const following(*this, table);
   ForgetRows(table, rows.all);
-  ChangeList(table, rows);
+  ChangeList(table, rows, kNow);
   ForgetIndexes(table);
   mFile.GetTableChanges(table).CountCommit();
   mFile.TouchRecordStamp();
 }
 
-// News of several calls may overtake each other. But no record has the number of one that is gone.
-void HostedCopy::ChangeList(HBSerialKey<5> const& table, Rows const& rows) {
+// News of several calls may overtake each other. But no record has the number of one that is gone, unless the next host has begun with
+// nothing and gives it out anew. False: a former host has told them, and they came too late.
+bool HostedCopy::ChangeList(HBSerialKey<5> const& table, Rows const& rows, std::uint64_t number) {
   DBRidList* const list = HasList(table) ? &mFile.GetMasterRecList(table) : nullptr;
   if (list) list->Grab();
   std::vector<std::uint64_t> created = rows.created;
-  {
-    std::lock_guard const lock(mMutex);
+  std::unique_lock lock(mMutex);
+  bool const isOfThisHost = number > mToldBefore;
+  if (isOfThisHost) {
     Table& known = mTables[table];
     for (std::uint64_t const row : rows.deleted) known.gone.Add(row, row);
     std::erase_if(created, [&](std::uint64_t row) { return known.gone.FindEnd(row) != 0; });
     if (known.isRefreshed) known.come.insert(known.come.end(), created.begin(), created.end());
   }
-  if (!list) return;
-  if (!created.empty()) list->Add(created);
-  for (std::uint64_t const row : rows.deleted) list->Remove(HBSerialKey<9>(row));
+  lock.unlock();
+  if (!list) return isOfThisHost;
+  if (isOfThisHost) {
+    if (!created.empty()) list->Add(created);
+    for (std::uint64_t const row : rows.deleted) list->Remove(HBSerialKey<9>(row));
+  }
   list->Release();
+  return isOfThisHost;
 }
 
 // Whether the list of all records is here; one that is coming has them all when it is.
@@ -1076,6 +1082,7 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
   std::vector<HBSerialKey<5>> tables;
   {
     std::lock_guard const lock(mMutex);
+    if (!keepsRecords) mToldBefore = mTold;
     for (auto const& [place, arrival] : mThere) {  // there may be no more of a table than its list
       if (IsRecordList(place)) mTables.try_emplace(HBSerialKey<5>(TakeFirst(place, 1)));
     }

@@ -105,7 +105,9 @@ public:
     return static_cast<std::int32_t>(edits - mSeenEdits.load()) <= 0;
   }
   void FollowRights();  // somebody of this process may see more than before
-  void FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news);
+  // By the number that NoteTold has given them, news of a former host are known when they come too late.
+  static constexpr std::uint64_t kNow = UINT64_MAX;
+  void FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news, std::uint64_t number = kNow);
   // Whoever has committed something sees it at once. The host's own word may come with the answer of another thread's call.
   struct Rows {
     std::vector<std::uint64_t> all;  // ascending
@@ -192,7 +194,7 @@ private:
   void ForgetIndexes(HBSerialKey<5> const& table);
   void ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows);
   bool HasList(HBSerialKey<5> const& table);
-  void ChangeList(HBSerialKey<5> const& table, Rows const& rows);
+  bool ChangeList(HBSerialKey<5> const& table, Rows const& rows, std::uint64_t number);
   Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences);
   Error RefreshPlaces();
   Error CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences);
@@ -206,6 +208,7 @@ private:
   std::map<Place, Moving> mMoving;
   std::list<MovingRows> mMovingRows;
   std::map<HBSerialKey<5>, Table> mTables;
+  std::uint64_t mToldBefore = 0;  // this host has begun with nothing: so much others had told
   std::atomic<std::uint64_t> mComings{0};
   std::atomic<std::uint64_t> mChanges{0};
   std::atomic<std::uint64_t> mAnswers{0};
