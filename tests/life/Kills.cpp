@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "../support/Killed.h"
+#include "DBFieldCatalog.h"
 #include "HBTranLogManagerMain.h"
 #include "Life.h"
 #include "RCNetworkStack.h"
@@ -93,6 +94,23 @@ void TakeAway(DBFileUser& file, std::string const& owner, int answered) {
     if (Person::Get(order, "Owner") == owner) Must(order.Delete(changes));
   }
   Must(changes.Commit());
+}
+
+// The host makes it in all records. Those of others stay as they are.
+void AddCalculation(DBFileUser& file, std::string const& name) {
+  DBSchema schema(file);
+  Must(schema.Open());
+  DBFieldCatalog& fields = schema.GetFieldCatalog(GetOrders(file));
+  Must(fields.Open());
+  DBField field(fields, KUnknown);
+  Must(field.Create());
+  Must(field.SetName(U(name)));
+  field.SetFieldType(DBField::kCalculation);
+  field.SetDataType(kDataNumber);
+  Must(field.SetCalculation(DBField::kFieldFormula, KUnknown,
+                            Text(unistring(u"If ( Owner = 100 ; Quantity * 2 ; \"\" )"))));
+  Must(field.Commit());
+  Must(schema.Commit());
 }
 
 // --- The other processes ---------------------------------------------------------------------------------------
@@ -257,11 +275,13 @@ void ChangeHosts(Person& me, Draw& draw) {
   std::filesystem::create_directories(file + ".log");
   Must(me.file->Copy(UniversalPath(U(file))));
   Holdings const mine = Calculate(me.committed);
-  int port = 0, last = 0, present = 0, inBackup = 0;
+  int last = 0, present = 0, inBackup = 0;
   DBSession session;
   std::shared_ptr<DBFileUser> hosted;
   std::optional<Orders> orders;
   DBTransaction changes;
+  // A port that the system gives to a host is not free for the next one as long as connections to it linger.
+  int port = AwaitPort(*std::make_unique<Process>(std::vector<std::string>{"host", file, "0"}));
   for (int hosts = 2 + draw.Below(4); hosts > 0; --hosts) {
     Process host({"host", file, std::to_string(port)});
     port = AwaitPort(host);
@@ -273,7 +293,10 @@ void ChangeHosts(Person& me, Draw& draw) {
       DBSession another;  // whose user comes before anybody has noticed
       std::shared_ptr<DBFileUser> anew;
       if (draw.OneIn(2)) {
-        Must(another.OpenFileUser(anew, hosted->GetUniversalPath(), nullptr, kAdmin));
+        DBError opened = another.OpenFileUser(anew, hosted->GetUniversalPath(), nullptr, kAdmin);
+        if (opened == kErrorHostLost)  // now it has been noticed
+          opened = another.OpenFileUser(anew, hosted->GetUniversalPath(), nullptr, kAdmin);
+        Must(opened);
         orders->In(*anew).Compare(present);
         static_cast<void>(another.CloseFileUser(anew));
       }
@@ -291,7 +314,11 @@ void ChangeHosts(Person& me, Draw& draw) {
       Must(difference.empty(), "at another host: ", difference);
     }
     for (int i = draw.Below(5); i >= 0; --i) Must(orders->Commit(present = ++last));
+    if (draw.OneIn(3)) AddCalculation(*hosted, "Double " + std::to_string(last));
     Must(orders->Enter(changes, ++last));
+    DBRecordCursor added(*hosted, GetOrders(*hosted));
+    Must(added.Create(changes));
+    Must(Put(changes, added, "Owner", "200"));
     host.Kill();
 
     if (inBackup != 0 && draw.OneIn(2)) {
