@@ -161,8 +161,9 @@ public:
       static_cast<void>(mFileUser.GetTableProxy(mTable).UploadGlobalRecord());
     }
     if (error == 0) DeleteList(list, fields, dependents);
-    // After a kill the next opening would change all records once more, which guests then take for changed by others.
-    if (Error const failure = HardenChanges(*mFileUser.GetMainFile()); error == 0) error = failure;
+    // After a kill the next opening would change all records once more, which guests then take for changed by others. Nothing else is
+    // wrong with that when the log has no room.
+    static_cast<void>(HardenChanges(*mFileUser.GetMainFile()));
     if (takesLock)
       static_cast<void>(DBLockMgr::Get().Unlock(user, place, type, kRecordsChanged, DBMesgAddr::sNoAddress));
     return error;
