@@ -273,6 +273,7 @@ void ChangeHosts(Person& me, Draw& draw) {
                     backup = folder + "/Backup.jkd12";
   std::filesystem::remove_all(folder);
   std::filesystem::create_directories(file + ".log");
+  std::filesystem::create_directory_symlink(me.life.folder + "/Life", folder + "/Life");  // its pictures
   Must(me.file->Copy(UniversalPath(U(file))));
   Holdings const mine = Calculate(me.committed);
   int last = 0, present = 0, inBackup = 0;
@@ -310,9 +311,9 @@ void ChangeHosts(Person& me, Draw& draw) {
       }
       changes.Abort();
       orders->Compare(present);
-      std::string const difference = Compare(me.Read(*hosted), mine);
-      Must(difference.empty(), "at another host: ", difference);
     }
+    std::string const difference = Compare(me.Read(*hosted), mine);
+    Must(difference.empty(), "at another host: ", difference);
     for (int i = draw.Below(5); i >= 0; --i) Must(orders->Commit(present = ++last));
     if (draw.OneIn(3)) AddCalculation(*hosted, "Double " + std::to_string(last));
     Must(orders->Enter(changes, ++last));

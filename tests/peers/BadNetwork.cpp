@@ -24,14 +24,23 @@ void Hurry(int socket) {
   setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
 
+int BindTo(sockaddr_in& address) {
+  int const bound = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  int const on = 1;
+  setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  socklen_t size = sizeof address;
+  bind(bound, reinterpret_cast<sockaddr*>(&address), size);
+  getsockname(bound, reinterpret_cast<sockaddr*>(&address), &size);
+  return bound;
+}
+
 }  // namespace
 
-BadNetwork::BadNetwork(int target, char const* address, int port)
-    : mTarget(target), mSocket(socket(AF_INET, SOCK_STREAM, 0)) {
+BadNetwork::BadNetwork(int target, char const* address, int port) : mTarget(target) {
   sockaddr_in own = Local(port, address);
-  socklen_t size = sizeof own;
-  bind(mSocket, reinterpret_cast<sockaddr*>(&own), size);
-  getsockname(mSocket, reinterpret_cast<sockaddr*>(&own), &size);
+  // Until the process ends nobody else gets the port: another way may begin there when this one is gone.
+  if (port == 0) BindTo(own);
+  mSocket = BindTo(own);
   mPort = ntohs(own.sin_port);
   listen(mSocket, 64);
   mThread = std::thread([this] {
