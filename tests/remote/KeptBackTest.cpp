@@ -9,14 +9,18 @@
 #include "DBQueryProgram.h"
 #include "DBVarMap.h"
 #include "HBSupplier.h"
+#include "NetHostSession.h"
 #include "RCPerformScriptOnHost.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
+#include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/KeptBack.h"
 #include "vaultine/remote/RCCompareModCounts.h"
 #include "vaultine/remote/RCDownload.h"
+#include "vaultine/remote/RCLogin.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -224,6 +228,34 @@ TEST_F(KeptBackTest, WhatIsHiddenNeverComes) {
     EXPECT_TRUE(Has(got.trees, "open"));
     EXPECT_FALSE(Has(got.trees, "hidden") || Has(got.trees, "secret")) << length;
   }
+}
+
+// Whoever logs out while the host looks for what he has asked for is nobody any more.
+TEST_F(KeptBackTest, NothingIsForWhoHasLoggedOut) {
+  std::int32_t const number = file->GetSerialNumber();
+  auto const guest = DBSession::GetNetHostSession(false)->GetIndex().GetGuests(number).front();
+  RCDownloadFromHost const asked(RCConnectionPtr(&guest->GetConnection()), eve.GetSessionID(), number);
+  RCLogout::Call(RCConnectionPtr(remote->GetHost()->GetConnection()), eve.GetSessionID(), number);
+  HBKey<30> records(orders);
+  records.Append(KItems);
+  HBPosition stored;
+  ASSERT_TRUE(stored.GetAnchor(file->GetMainFile(), records));
+  std::string nodes;
+  HNode::OpenList(nodes, HSubKey(HBSerialKey<9>(4).GetKeyString() + 1));
+  ASSERT_TRUE(stored.ReadTree(HBSerialKey<9>(4), nodes, SIZE_MAX));
+  HNode::CloseList(nodes);
+  ASSERT_TRUE(Has(nodes, "hidden"));
+
+  KeptBack kept(asked, records);
+  EXPECT_FALSE(kept.IsNothing());
+  kept.TakeFrom(nodes);
+  EXPECT_EQ(nodes, "");
+  HBTempPosition copy;
+  copy.CopyFrom(stored, HBSerialKey<9>(4), 0, nullptr);
+  kept.TakeFrom(copy, HBSerialKey<9>(4));
+  EXPECT_FALSE(copy.NodeExists(HBSerialKey<9>(4)));
+  EXPECT_TRUE(kept.HasTaken());
+  kept.Note();
 }
 
 // An index has the values of all records.

@@ -195,6 +195,32 @@ TEST_F(DBSessionTest, AnOpenQuestionKeepsNobodyFromOtherFiles) {
   file.reset();
 }
 
+// Two threads may want the same file. The second one has it with the answer to the first one's question.
+TEST_F(DBSessionTest, WhoeverOpensAFileWaitsForItsPassword) {
+  struct Asked : DBSession {
+    DBError Authenticate(DBError const&, LoginFlags, UniversalPath const& asking,
+                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&,
+                         DBHostIdentity const&) override {
+      std::shared_ptr<DBFileUser> within;
+      EXPECT_EQ(OpenFileUser(within, asking), 1) << "nobody else can answer";
+      second =
+          std::async(std::launch::async, [this, asking] { return OpenFileUser(also, asking).GetCode(); });
+      second.wait_for(std::chrono::milliseconds(50));  // enough for who doesn't wait
+      credentials = {u"Ann", u"Open Sesame"};
+      return 0;
+    }
+    std::shared_ptr<DBFileUser> also;
+    std::future<int> second;
+  } asked;
+  AddAccount(*file, u"Ann", u"Open Sesame", DBPrivileges::KReadOnly());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(asked.OpenFileUser(file, engine.GetPath(), nullptr, {u"Ann", u"?"}), 0);
+  EXPECT_EQ(asked.second.get(), 0);
+  EXPECT_EQ(asked.also, file);
+  asked.also.reset();
+  file.reset();
+}
+
 TEST_F(DBSessionTest, AFileStaysSharedWithoutWhoeverHasSharedIt) {
   NOT_FOR_GUESTS("A file that has guests can't be closed.");
   ASSERT_EQ(file->SetShareable(true), 0);

@@ -19,7 +19,9 @@ KeptBack::KeptBack(RCTransaction const& call, HBAbstractKey const& place) {
   if (!place.IsEmpty()) place.Extract(table, 1);
   if (!table.IsValidSerialKey() || !IsBaseTableKey(table) || table == KUnknown) return;
   mTable = table;
-  for (RefCountedObjPtr<NetGuestFile> const& guest : GetLogins(call)) {
+  std::vector<RefCountedObjPtr<NetGuestFile>> const guests = GetLogins(call);
+  mIsAll = guests.empty();
+  for (RefCountedObjPtr<NetGuestFile> const& guest : guests) {
     std::shared_ptr<NeededFields const> needs = guest->GetHiddenData().GetNeeds();
     if (!needs || needs->HasAll(mTable)) {
       mReaders.clear();
@@ -33,7 +35,7 @@ KeptBack::KeptBack(RCTransaction const& call, HBAbstractKey const& place) {
     mReaders.push_back({guest, needs, !needs->HidesRecords(mTable)});
     mJudges = mJudges || !mReaders.back().seesAll;
   }
-  if (IsNothing()) return;
+  if (mReaders.empty()) return;
   HBKey<15> path;
   path.Concat(mTable, KItems);
   mRecords.GetAnchor(&GetFile(), path);
@@ -42,6 +44,7 @@ KeptBack::KeptBack(RCTransaction const& call, HBAbstractKey const& place) {
 KeptBack::~KeptBack() = default;
 
 void KeptBack::Note() const {
+  if (mIsAll) return;
   GuestNews& news = mReaders.front().guest->GetNews();
   if (mJudges) {
     news.NoteHiddenRecords(mTable);
@@ -146,6 +149,10 @@ void KeptBack::TakeFrom(std::string& records) {
     std::string_view values;
   };
   if (IsNothing()) return;
+  if (mIsAll) {
+    mHasTaken = mHasTaken || !records.empty();
+    return records.clear();
+  }
   std::vector<Record> all;
   std::vector<std::uint64_t> rows;
   auto const* const bytes = reinterpret_cast<unsigned char const*>(records.data());
@@ -188,6 +195,11 @@ void KeptBack::TakeFrom(std::string& records) {
 
 void KeptBack::TakeFrom(HBPosition& copy, HBAbstractKey const& row) {
   if (IsNothing()) return;
+  if (mIsAll) {
+    copy.Delete(row);
+    mHasTaken = true;
+    return;
+  }
   std::uint64_t const number = row.GetSerialKeyValue();
   HBPosition record;
   Sight sight;

@@ -25,7 +25,8 @@ public:
   // Of the table to which a place belongs; of others nothing has to stay.
   KeptBack(RCTransaction const& call, HBAbstractKey const& place);
   ~KeptBack();
-  bool IsNothing() const noexcept { return mReaders.empty(); }
+  bool IsNothing() const noexcept { return mReaders.empty() && !mIsAll; }
+  bool IsAll() const noexcept { return mIsAll; }  // the last of them has logged out since he asked
   bool HasTaken() const noexcept { return mHasTaken; }
   void Note() const;  // so that they hear when they may have it
 
@@ -61,6 +62,7 @@ private:
   bool mJudges = false;          // some of them don't see all records
   HBPosition mRecords;
   bool mHasTaken = false;
+  bool mIsAll = false;
 };
 
 }  // namespace Velmar

@@ -84,6 +84,7 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   mOwner = file;
   FlushList(*file->GetMainFile(), mKey);
   if (KeptBack kept(*this, mKey); !kept.IsNothing() && !KeptBack::IsHarmless(mKey)) {
+    if (kept.IsAll()) return nullptr;
     kept.Note();
     HBFile const* const aside = HBEngine::sEngine->GetGlobalTempFile();
     std::shared_ptr<HBPosition> const left = kept.Copy(mKey);

@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "CloudFactory.h"
 #include "DBHost.h"
 #include "DBPrivilegeExtensions.h"
@@ -212,11 +214,11 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
   former.SetPromptForAuth(false);
   // He may be away for hours, and the session's jobs look for other files meanwhile.
   opening.Release();
-  {
-    LockMutex const question(mLoginQuestions);
-    error = UILogin(fileUser, std::move(former), flags, error, account, kMostAttempts);
-  }
-  opening.Grab();
+  // Within another opening the mutex is still held, and whoever is asked meanwhile may need it for his answer.
+  std::optional<LockMutex<LongWaitMutex>> question;
+  if (!mOpeningMutex.IsMine()) question.emplace(mLoginQuestions);
+  error = UILogin(fileUser, std::move(former), flags, error, account, kMostAttempts);
+  opening.Grab();              // before those go on who wait for this file
   ++DBFileUser::sCreateCount;  // those who have looked for this one in vain try it again
   return error;
 }

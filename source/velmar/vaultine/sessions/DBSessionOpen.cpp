@@ -16,6 +16,7 @@
 #include "HBStreams.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
+#include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DocumentThumbnails.h"
@@ -405,9 +406,20 @@ DBError DBSession::CheckAuthorization(DBFileUser& fileUser, DBFileUser const* pa
 DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,
                                DBAuthenticationInfo const& credentials, std::uint32_t flags,
                                Opening& opening) {
-  if (std::shared_ptr<DBFileUser> const mine = file.GetFileUserBySession(this)) {
-    if (!mine->GetPrivileges()) return kErrorCancelled;  // it is just logging in
-    if (mine->IsRemote() && !mine->IsOpen()) {           // its host has let in the others alone
+  if (std::shared_ptr<DBFileUser> mine = file.GetFileUserBySession(this)) {
+    if (!mine->GetPrivileges()) {  // it is just logging in
+      if (mine->AuthStatus() != 1 || mLoginQuestions.IsMine()) return kErrorCancelled;
+      UniversalPath const path = file.GetPath();
+      mine.reset();
+      opening.list.Release();
+      opening.session.Release();
+      if (mOpeningMutex.IsMine()) return kErrorCancelled;  // by an opening around this one
+      // Another thread is asked for the password, and this one has the file with the answer.
+      { LockMutex const question(mLoginQuestions); }
+      Thread::Sleep(1);  // it may be one that has yet to be asked
+      return OpenFileUser(fileUser, path, parent, credentials, flags);
+    }
+    if (mine->IsRemote() && !mine->IsOpen()) {  // its host has let in the others alone
       opening.list.Release();
       opening.session.Release();
       if (credentials.GetType() != DBAuthenticationInfo::kNone) {

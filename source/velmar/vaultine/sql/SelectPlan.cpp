@@ -383,7 +383,10 @@ double SelectPlanner::ChooseRows(TableInfo& table, std::vector<Condition> const&
         rows < 0 && criterion.values.size() == 1 && criterion.column->field && looksOutside;
     if (rows < 0 && !needsHash) continue;
     double const left = needsHash ? all / 2 : rows;
-    if (left == least && needsHash == isHashed && !best.values.empty() && !criterion.values.empty())
+    // What an index has counted is no guess, and worth no look at the rows.
+    bool const isGuess = criterion.column->field && !criterion.column->field->HasOptions(DBField::kIndexed);
+    if (isGuess && left == least && needsHash == isHashed && !best.values.empty() &&
+        !criterion.values.empty())
       rivals.push_back(criterion);
     if (left >= least) continue;
     least = left;
