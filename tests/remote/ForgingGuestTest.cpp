@@ -109,6 +109,32 @@ TEST_F(ForgingGuestTest, GetsWhatHisFieldsShow) {
   EXPECT_EQ(Make<RCDownloadList>().Call(items, wanted, got), 9);
 }
 
+// Nodes that a list names come as they do by themselves.
+TEST_F(ForgingGuestTest, GetsNoDigestOfAPassword) {
+  HBKey<30> accounts(KUserAccounts);
+  accounts.Append(KItems);
+  HBKey<30> own(accounts);
+  own.Append(remote->GetUserAccountKey());
+  HBKey<30> place(own);
+  place.Append(KRequests);
+  char digest[255];
+  std::uint32_t size = 0;
+  HBPosition(file->GetMainFile(), KNull).Get(place, digest, size, sizeof digest);
+  ASSERT_GT(size, 0u);
+  auto const download = [&](HBAbstractKey const& parent, HBAbstractKey const& name) {
+    std::string wanted;
+    HNode::AppendTo(wanted, HSubKey(name.GetKeyString() + 1), {});
+    HBLooseNodes got;
+    EXPECT_EQ(Make<RCDownloadList>().Call(parent, wanted, got), 0);
+    if (got.place) got.place->ReadTree(name, got.trees, 1 << 20);
+    return got.trees;
+  };
+  std::string const account = download(accounts, remote->GetUserAccountKey());
+  EXPECT_NE(account.find("Eve"), std::string::npos);
+  for (std::string const& got : {account, download(own, KRequests)})
+    EXPECT_EQ(got.find(std::string(digest, size)), std::string::npos);
+}
+
 // Asks for a node, and sends others along as if they belonged below it.
 class AskingWithData final : public RCUploadDownload {
 public:

@@ -84,12 +84,22 @@ TEST_F(ReconnectTest, FollowsItsFormerLogin) {
   DBTransaction changes;
   DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
   ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
-  GuestIndex const& index = DBSession::GetNetHostSession(false)->GetIndex();
+  GuestIndex& index = DBSession::GetNetHostSession(false)->GetIndex();
   GuestIndex::Guest former = index.GetGuests(file->GetSerialNumber()).at(0);
   std::optional<NetGuestFile::Turn> work(std::in_place, *former);
   int const port = way->GetPort();
   LoseHost();
   ASSERT_TRUE(WaitFor([&] { return index.GetGuests(file->GetSerialNumber()).empty(); }));
+  // Somebody else's session may have the same number, and he doesn't wait for her work.
+  RCConnectionPtr const another(new RCConnection(1, CRC()));
+  std::atomic<bool> isIn{false};
+  std::thread comingIn([&] {
+    NetGuestId const id = former->GetId();
+    index.RemoveFormer({another.get(), id.session, id.file});
+    isIn = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return isIn.load(); }, 20));
+  comingIn.join();
   way.emplace(address.GetPort(), "127.0.0.1", port);
   std::atomic<bool> isBack{false};
   std::thread comingBack([&] {

@@ -9,6 +9,7 @@
 #include "../records/Shop.h"
 #include "../support/Sanitized.h"
 #include "DBHost.h"
+#include "DBIndexSet.h"
 #include "DBRelation.h"
 #include "DBSortTree.h"
 #include "vaultine/find/DBFinds.h"
@@ -193,6 +194,23 @@ TEST_F(DBValueListTest, FollowsFieldsThatOthersChange) {
   change([](DBField& field) { field.SetDataType(kDataNumber); });
   EXPECT_TRUE(deferred->IsValuePresent(Text(unistring(u"5.0"))));
   EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"5", "12", "?"}));
+}
+
+// An open list outlives the index that it has read.
+TEST_F(DBValueListTest, OutlivesTheIndexOfItsField) {
+  Order({{u"Ann", u"1"}, {u"Ben", u"2"}});
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBValueListIterPtr const typed = Open(customers, true, theirs.get());
+  EXPECT_EQ(Complete(typed, u"A"), (Texts{"Ann"}));
+  EXPECT_TRUE(typed->IsValuePresent(Text(unistring(u"Ben"))));
+  ASSERT_EQ(DBIndexSet::Create(*file, orders, SpecOf(u"Customer").GetFieldKey())->DeleteIndex(), 0);
+  EXPECT_TRUE(typed->IsValuePresent(Text(unistring(u"Ben"))));
+  EXPECT_EQ(Complete(typed, u"B"), (Texts{"Ben"}));
+  EXPECT_EQ(typed->GetStatus(), 0);
 }
 
 // What somebody has typed into related records is his own until he commits it.

@@ -267,12 +267,14 @@ void GuestIndex::RemoveFormer(NetGuestId const& id) {
     }
   }
   for (NetGuestId const& other : former) Remove(other, true);
-  // Another thread may have noticed it first, and be about to end his login. But a script of his may take hours.
+  // Another thread may have noticed it first, and be about to end his login. But a script of his may take hours. The sessions of other
+  // people have the same numbers, and nobody waits for these.
   constexpr std::chrono::seconds kPatience(30);
   std::unique_lock lock(mMutex);
   mLeft.wait_for(lock, kPatience, [&] {
-    return std::none_of(mLeaving.begin(), mLeaving.end(),
-                        [&](Leaving const& other) { return isFormer(other.id); });
+    return std::none_of(mLeaving.begin(), mLeaving.end(), [&](Leaving const& other) {
+      return isFormer(other.id) && IsSameProcess(*other.connection, *id.connection);
+    });
   });
 }
 

@@ -342,8 +342,14 @@ void RCDownloadList::PerformOperation() {
   NoteRead(*guest, mParent, wanted);
   HBPosition nodes;
   KeptBack kept(*this, areRecords ? mParent : HBKey<255>(KNull));
-  if (nodes.GetAnchor(guest->GetFileUser().GetMainFile(), mParent))
+  if (!nodes.GetAnchor(guest->GetFileUser().GetMainFile(), mParent)) {
+  } else if (SecretNodes::MayLieBelow(mParent)) {
+    mTransfer = std::make_shared<HBTempPosition>();
+    for (HBKey<30> const& key : wanted) mTransfer->CopyFrom(nodes, key, 0, nullptr);
+    SecretNodes::Hide(*mTransfer, mParent);
+  } else {
     mTransfer = WantedNodes(nodes, wanted, kept).Copy(mNodesBack);
+  }
   if (kept.HasTaken()) {
     kept.Note();
     mResult = kErrorAccessDenied;  // he asks again when he may have more

@@ -100,7 +100,11 @@ DBError DBFieldValues::OpenIndex() {
     mChanges = &mProxy->GetFileUser().GetMainFile()->GetTableChanges(mProxy->GetTableKey());
   if (mChanges) mCommits = mChanges->GetCommitCount();
   mIgnoresIndex = mIgnoresIndex || (mStatus == 0 && DBIndexTree::IsLate(*mPrimary));
+  // It may have gone since the last question.
+  std::uint64_t const drops = DBIndexTree::GetDropCount();
+  mHasIndex = mHasIndex && mDrops == drops;
   if (mHasIndex || mIgnoresIndex) return 0;
+  mDrops = drops;
   DBError const error =
       DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
   mHasIndex = error == 0;

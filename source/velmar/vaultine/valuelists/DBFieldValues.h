@@ -115,6 +115,7 @@ private:
   HBSerialKey<9> mVisitedRow = KUnknown;
   HBKey<255> mVisitedEntry = KNull;
   bool mHasIndex = false;
+  std::uint64_t mDrops = 0;    // of indexes, when it was opened
   bool mIgnoresIndex = false;  // all records are read
   DBTableChanges const* mChanges = nullptr;
   std::uint64_t mCommits = 0;  // of the table, when the index was opened
