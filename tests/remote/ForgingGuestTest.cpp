@@ -1,9 +1,13 @@
 #include <fstream>
 #include <thread>
 
+#include "DBAuthFile.h"
+#include "DBFileReference.h"
 #include "DBNotifications.h"
 #include "DBPassword.h"
 #include "DBQueryProgram.h"
+#include "DBSchema.h"
+#include "DBTableAlias.h"
 #include "GuestPictures.h"
 #include "NetHostSession.h"
 #include "support/Digits.h"
@@ -566,6 +570,103 @@ TEST_F(ForgingGuestTest, PutsNoOthersIntoGlobalValues) {
   EXPECT_EQ(GetCounts(), "1 1 1");
   EXPECT_EQ(put(1, false, false), 0);
   EXPECT_EQ(GetCounts(), "2 1 1");
+}
+
+// He has logged in to another file, too, by which the host has this one open for him.
+TEST_F(ForgingGuestTest, PutsNothingIntoOtherFiles) {
+  AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
+  std::shared_ptr<DBFileUser> desk;
+  ASSERT_EQ(session.CreateFileUser(desk, engine.GetPath("Desk.jkd12")), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *desk), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, *file), 0);
+  DBFileReference shop(*desk, KUnknown);
+  ASSERT_EQ(shop.Create(), 0);
+  ASSERT_EQ(shop.SetName(u"Shop"), 0);
+  UniversalPath beside;
+  ASSERT_TRUE(beside.SetUserEntryFormat(u"file:" + engine.GetPath().GetName()));
+  ASSERT_TRUE(shop.Set({beside}));
+  ASSERT_EQ(shop.Commit(), 0);
+  DBSchema schema(*desk);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(alias.Create(orders, HBSerialKey<5>(shop.GetKey())), 0);
+  ASSERT_EQ(alias.SetName(u"There"), 0);
+  ASSERT_EQ(alias.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  AddAccount(*desk, u"Eve", u"pear", DBPrivileges::KDataEntry());
+  LetGuestsIn(*desk);
+  ASSERT_EQ(desk->SetShareable(true), 0);
+  UniversalPath there;
+  std::shared_ptr<DBFileUser> hers;
+  MakePathFromNetAddress(there, address, u"Desk");
+  ASSERT_EQ(eve.OpenFileUser(hers, there), 0);
+
+  HBTempPosition root;
+  DBProgramPosition program;
+  program.SetRootPosition(root, KIndex);
+  HBKey<15> answer;
+  program.GetNextDownloadDataKey(answer);
+  program.AddInstruction(DBQueryProgram::kSimpleFindOp, *hers, HBSerialKey<5>(alias.GetKey()), KUpload,
+                         answer);
+  EXPECT_EQ(DBRemoteQueryProgram(*hers).Call(program.GetRoot()), 0);
+
+  DBData picture;
+  std::string tree;
+  picture.Clear(kDataContainer);
+  picture.GetBinaryData(true).Reset(file.get(), orders, HBSerialKey<5>(2));
+  picture.SaveReference(HBKey<15>(KeyOf(u"Logo")), tree);
+  HBTempPosition second;
+  DBProgramPosition edit;
+  edit.SetRootPosition(second, KIndex);
+  HBKey<15> sent;
+  HBPosition values;
+  edit.GetNextUploadDataKey(sent);
+  edit.GetDataPosition(values, sent);
+  values.SetAnchor(HBPosition(values), KGlobal);
+  values.PutTrees(tree);
+  edit.AddInstruction(DBQueryProgram::kUploadMultipleOp, *remote, KNull, sent, orders);
+  EXPECT_NE(DBRemoteQueryProgram(*hers).Call(edit.GetRoot()), 0);
+  EXPECT_EQ(GetCounts(), "1 1 1");
+  EXPECT_EQ(Download(Name(2)), "#100");
+}
+
+// A program that begins as a question, and writes the edit itself.
+TEST_F(ForgingGuestTest, WritesNoInstructionsWithOthers) {
+  AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
+  eve.ProcessNotifications();
+  DBData picture;
+  std::string tree;
+  picture.Clear(kDataContainer);
+  picture.GetBinaryData(true).Reset(file.get(), orders, HBSerialKey<5>(2));
+  picture.SaveReference(HBKey<15>(KeyOf(u"Logo")), tree);
+  HBTempPosition root;
+  DBProgramPosition program;
+  program.SetRootPosition(root, KIndex);
+  HBKey<15> sent;
+  HBKey<15> hidden;
+  HBPosition values;
+  HBPosition later;
+  HBPosition instruction;
+  HBSerialKey<5> number;
+  program.GetNextUploadDataKey(sent);
+  program.GetDataPosition(values, sent);
+  values.SetAnchor(HBPosition(values), KGlobal);
+  values.PutTrees(tree);
+  program.GetNextUploadDataKey(hidden);
+  program.GetDataPosition(later, hidden);
+  later.PutSwapped(KOpcode, std::uint8_t{DBQueryProgram::kUploadMultipleOp});
+  later.Put(KSrc, sent);
+  later.Put(KDest, orders);
+  later.PutSwapped(KFileId, remote->GetHost()->GetFileId());
+  program.CreateNextInstruction(DBQueryProgram::kCopyNodeOp, instruction, number);
+  HBKey<15> next(KInstructions);
+  next.Append(HBSerialKey<5>(9));
+  instruction.Put(KSrc, hidden);
+  instruction.Put(KDest, next);
+  EXPECT_NE(DBRemoteQueryProgram(*remote).Call(program.GetRoot()), 0);
+  EXPECT_EQ(GetCounts(), "1 1 1");
+  EXPECT_EQ(Download(Name(2)), "#100");
 }
 
 // Names of records, as if a find had left them there for the host to fill in.

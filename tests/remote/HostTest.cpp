@@ -506,6 +506,26 @@ TEST_F(ServerTest, WhoGuessesIsLockedOut) {
   EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Admin", u""}), 0) << "others are";
 }
 
+// Whatever the host's application makes of what he sends along.
+TEST_F(ServerTest, WhoGuessesForANewPasswordIsLockedOut) {
+  DBSession stranger(DBAuthenticationInfo(u"Admin", u""));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(stranger.OpenFileUser(remote, path), 0);
+  DBUserAccountCatalog::SetExternalAuthenticator(
+      [](DBFileUser const*, DBAuthenticationInfo&, HBAbstractKey&, unsigned, RCConnection const*) {
+        return DBError(kErrorWrongAccount);
+      });
+  unistring const wanted(u"mine");
+  for (int guess = 0; guess < 7; ++guess) {
+    DBAuthenticationInfo credentials(u"Ann", ToDigits(guess));
+    credentials.SetNTAuthentication("?", 1);
+    HBKey<255> account(KNull);
+    EXPECT_EQ(remote->GetHost()->Login(*remote, credentials, &wanted, account), guess < 5 ? 212 : 214)
+        << guess;
+  }
+  DBUserAccountCatalog::SetExternalAuthenticator(nullptr);
+}
+
 // One that was lost and is back, and one that was opened meanwhile.
 TEST_F(HostTest, WhoClosesOneCopyWaitsForNoEditOfTheOther) {
   DBSession sessions[] = {DBSession(DBAuthenticationInfo(u"Ann", u"rose")),

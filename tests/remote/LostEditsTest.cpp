@@ -1,5 +1,8 @@
+#include <atomic>
 #include <thread>
 
+#include "../support/WaitFor.h"
+#include "DBFunction.h"
 #include "DBValueList.h"
 #include "SharedShop.h"
 #include "support/Thread.h"
@@ -129,6 +132,41 @@ TEST_F(LostEditsTest, WhoStopsWaitingLeavesNoLockBehind) {
   }
   EXPECT_EQ(DBSchema(*eve).Open(), 0);
   EXPECT_EQ(DBSchema(*file).Open(), 0);
+}
+
+// Somebody at the host commits definitions, and then waits for the functions that she has locked.
+TEST_F(LostEditsTest, WhoHasLockedFunctionsWaitsForNoDefinitions) {
+  DBFunction rate(eve->GetFunctionCatalog(), KUnknown);
+  ASSERT_EQ(rate.Create(), 0);
+  ASSERT_EQ(rate.Set(u"Rate", u"x", Text(u"x * 2")), 0);
+  ASSERT_EQ(rate.Commit(), 0);
+  file->FollowSchema();
+  AddFields({{u"Cost", kDataNumber, 0, 0, u"Rate(Price)"}});
+  ASSERT_EQ(rate.Open(), 0);
+  ASSERT_EQ(rate.Set(u"Rate", u"x", Text(u"x * 4")), 0);
+
+  DBLockUser const committer(*file, DBLockMgr::NextTransactionId());
+  DBLockPathPtr const definitions = DBLock::MakePath(*file, KGlobal);
+  DBLock edit(committer, definitions, kDBLockW);
+  DBLock commit(committer, definitions, kDBLockIX);
+  ASSERT_EQ(edit.Lock(0), 0);
+  ASSERT_EQ(commit.Lock(0), 0);
+  std::atomic<bool> isRefused{false};
+  std::thread end([&] {
+    EXPECT_TRUE(WaitFor([&] { return isRefused.load(); }));
+    EXPECT_EQ(commit.Unlock(0), 0);
+    EXPECT_EQ(edit.Unlock(0), 0);
+  });
+  EXPECT_EQ(rate.Commit(false), kErrorSchemaInUse);
+  isRefused = true;
+  end.join();
+  rate.Abort();
+  ASSERT_EQ(rate.Open(), 0);
+  ASSERT_EQ(rate.Set(u"Rate", u"x", Text(u"x * 4")), 0);
+  EXPECT_EQ(rate.Commit(), 0);
+  DBRecordCursor order(*file, orders);
+  ASSERT_TRUE(order.GetNext());
+  EXPECT_EQ(Get(order, u"Cost"), "28");
 }
 
 // Somebody may still have the file whose session has gone.

@@ -29,7 +29,8 @@ public:
   DBSchema& operator=(DBSchema const&) = delete;
 
   DBFileUser& GetFileUser() const noexcept { return mFileUser; }
-  DBError Open();  // 207: the user may not change the schema
+  // 207: the user may not change the schema. Whoever has locked what another edit may need doesn't wait until that is committed.
+  DBError Open(bool waits = true);
   bool IsOpen() const noexcept { return mLock != nullptr; }
   bool IsDirty() const;
   DBError Validate(InteractiveErrorHandler* handler = nullptr);

@@ -74,18 +74,21 @@ std::vector<DBFieldSpec> DBFunctionChange::FindFields() const {
 }
 
 // A host does it for his guests. And a recovery gives functions back what they had.
-DBError DBFunctionChange::Store(std::function<DBError()> const& store) {
+DBError DBFunctionChange::Store(std::function<DBError()> const& store, bool isForGuest) {
   bool const isRecovery = mFileUser.GetOpeningFlags() & HBFile::kOpenForRecover;
   if (mFunctions.empty() || mFileUser.IsRemote() || isRecovery) return store();
   AddCallers();
+  std::vector<DBFieldSpec> const followers = FindFields();
+  if (followers.empty()) return store();
   DBSchema schema(mFileUser);
-  for (DBFieldSpec const& field : FindFields()) {
+  // A guest has the catalog of functions locked by now, for which whoever commits definitions may wait.
+  if (DBError const error = schema.Open(!isForGuest); error != 0) return error;
+  for (DBFieldSpec const& field : followers) {
     DBFieldCatalog& fields = schema.GetFieldCatalog(field.GetTableKey());
     DBError error = fields.Open();
     if (error == 0) error = DBField(fields, field.GetFieldKey()).EvaluateAgain();
     if (error != 0) return error;
   }
-  if (!schema.IsOpen()) return store();
   return schema.Commit(nullptr, [&] {
     DBError const error = store();
     mFileUser.FollowSchema();  // the records follow by what this file user knows

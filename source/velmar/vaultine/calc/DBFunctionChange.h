@@ -23,7 +23,7 @@ public:
   // By the node that it is to have; null: it goes. One that gives the same values changes nothing.
   void Add(HBAbstractKey const& function, HBPosition const* edited);
   // 303: somebody works with records that would follow, or edits definitions. Then `store` isn't called.
-  DBError Store(std::function<DBError()> const& store);
+  DBError Store(std::function<DBError()> const& store, bool isForGuest = false);
 
 private:
   void AddCallers();

@@ -48,6 +48,9 @@ DBError DBQueryProgram::Execute(DBSession* session) {
 DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
   std::uint8_t opcode = kNoQueryOp;
   if (!instruction.GetSwapped(KOpcode, opcode)) return kRefused;
+  // A host has looked at all of them before the first one runs: none writes another.
+  if (opcode != kUploadMultipleOp && ReadProgramKey(instruction, KDest).Contains(KInstructions))
+    return kRefused;
   switch (opcode) {
     case kQueryVersionOp:
       return QueryVersion(instruction);

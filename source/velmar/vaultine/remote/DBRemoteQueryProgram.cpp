@@ -120,7 +120,7 @@ private:
 
 struct Edited {
   bool hasCatalogs = false;
-  bool hasOthers = false;  // instructions that may have to wait for somebody
+  bool hasOthers = false;  // instructions that may have to wait for somebody, or edits of other files
   bool hasAccounts = false;
   bool hasFolders = false;
   bool hasFunctions = false;
@@ -145,7 +145,7 @@ void FollowTables(NetGuestFile& guest, HBPosition const& program) {
   }
 }
 
-Edited FindEdited(HBPosition const& program) {
+Edited FindEdited(HBPosition const& program, std::int32_t ownFile) {
   HBPosition instructions;
   HBPosition instruction;
   HBKey<255> key;
@@ -159,7 +159,9 @@ Edited FindEdited(HBPosition const& program) {
     bool const isEdit =
         opcode == DBQueryProgram::kUploadMultipleOp || opcode == DBQueryProgram::kDeleteTableOp;
     edited.hasCatalogs = edited.hasCatalogs || isEdit;
-    edited.hasOthers = edited.hasOthers || !isEdit;
+    std::int32_t file = 0;
+    instruction.GetSwapped(KFileId, file);
+    edited.hasOthers = edited.hasOthers || !isEdit || file != ownFile;
     if (opcode != DBQueryProgram::kUploadMultipleOp) continue;
     instruction.Get(KDest, destination);
     if (!destination.IsValid() || destination.IsEmpty()) continue;
@@ -224,7 +226,7 @@ void AddUpload(DBProgramPosition& program, std::int32_t file, HBPosition const& 
 
 DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   DBFileUser& fileUser = guest.GetFileUser();
-  Edited const edited = FindEdited(program);
+  Edited const edited = FindEdited(program, guest.GetId().file);
   WorkForGuest const work(guest, edited.hasCatalogs);
   FollowTables(guest, program);
   GuestContainers::Holds pictures;
@@ -241,7 +243,7 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   }
   DBFunctionChange functions(fileUser);
   if (edited.hasFunctions) GuestEdits::FindFunctions(program, functions);
-  error = functions.Store([&] { return RunProgram(guest, program, edited); });
+  error = functions.Store([&] { return RunProgram(guest, program, edited); }, true);
   // Whoever saves the file with its pictures looks there.
   if (edited.hasFolders && error == 0)
     static_cast<void>(

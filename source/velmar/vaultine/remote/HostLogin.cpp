@@ -77,11 +77,12 @@ DBError AskAuthenticator(DBAuthenticationInfo& credentials, RCConnection& guest)
   return error == kErrorPasswordExpired ? error : DBError();
 }
 
-// Credentials that an application of the host checks itself are its own matter.
+// Credentials that an application of the host checks itself are its own matter. With a new password the file checks the former one.
 DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,
-                          RCTransaction const& call, std::function<DBError()> const& login) {
-  bool const isExternal =
-      !credentials.GetNTAuthentication().empty() && DBUserAccountCatalog::GetExternalAuthenticator();
+                          RCTransaction const& call, bool hasNewPassword,
+                          std::function<DBError()> const& login) {
+  bool const isExternal = !hasNewPassword && !credentials.GetNTAuthentication().empty() &&
+                          DBUserAccountCatalog::GetExternalAuthenticator();
   if (isExternal || credentials.GetType() != DBAuthenticationInfo::kNameAndPassword) return login();
   unistring const from = call.GetConnection().GetRemoteAddress().GetAddressNoBrackets();
   if (file.IsAtBadAttemptLimit(credentials, from)) return kErrorAccountLocked;
@@ -95,7 +96,7 @@ DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo co
 
 DBError CheckLogin(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,
                    RCTransaction const& call, HBAbstractKey& account) {
-  return HostLoginFileUser(file, credentials, call, [&] {
+  return HostLoginFileUser(file, credentials, call, false, [&] {
     DBAuthenticationInfo tried = credentials;
     // Whoever is asked elsewhere who somebody is may take long, and others have questions about the file, too.
     if (DBUserAccountCatalog::GetExternalAuthenticator()) {

@@ -27,7 +27,8 @@ bool MayHaveToken(RCConnection const& host);
 
 // Every login of a guest: 214 for whoever has guessed too often, without trying.
 DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,
-                          RCTransaction const& call, std::function<DBError()> const& login);
+                          RCTransaction const& call, bool hasNewPassword,
+                          std::function<DBError()> const& login);
 // Whether the credentials are right.
 DBError CheckLogin(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,
                    RCTransaction const& call, HBAbstractKey& account);

@@ -186,7 +186,8 @@ DBError RCLogin::Login(NetHostInternalFileUser& file, Request& request, HBAbstra
       name.CaseInsensitiveEqual(accounts.GetDocumentDefaultUserName()))
     request.credentials.SetNewPassword(accounts.GetDocumentDefaultPassword());
   if (request.mode == kCheck) return CheckLogin(file, request.credentials, *this, account);
-  return HostLoginFileUser(file, request.credentials, *this, [&] { return Open(file, request, account); });
+  return HostLoginFileUser(file, request.credentials, *this, request.newPassword.has_value(),
+                           [&] { return Open(file, request, account); });
 }
 
 DBError RCLogin::Open(NetHostInternalFileUser& file, Request& request, HBAbstractKey& account) const {

@@ -34,12 +34,12 @@ DBSchema::DBSchema(DBFileUser& fileUser)
 
 DBSchema::~DBSchema() { Abort(); }
 
-DBError DBSchema::Open() {
+DBError DBSchema::Open(bool waits) {
   if (mLock) return 0;
   if (!mFileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;
   auto lock = std::make_unique<DBLock>(DBLockUser(mFileUser, DBLockMgr::NextTransactionId()),
                                        DBLock::MakePath(mFileUser, KGlobal), kDBLockW);
-  if (DBError const error = lock->Lock(GetPatience(mFileUser)); error != 0)
+  if (DBError const error = lock->Lock(waits ? GetPatience(mFileUser) : 0); error != 0)
     return error == kErrorLockConflict ? DBLockError::WithCode(error, 303) : error;
   mLock = std::move(lock);
   mFileUser.FollowSchema();
