@@ -427,6 +427,7 @@ private:
       const;  // its session has left it, and got another file user while somebody still had this one
   void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below
   void FollowOwnAccount() const;
+  void UsePrivileges(HBSerialKey<7> const& set) const;
   DBTableProxy& GetReferencedTable(DBTableAlias const& alias, std::uint32_t aliasChanges) const;
   DBError FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
                              bool open) const;
@@ -463,7 +464,10 @@ private:
   unistring mStandbySettings;
   unistring mUploadFolder;
   HBKey<15> mAccountKey = KNull;
-  std::unique_ptr<DBPrivileges> mPrivileges;
+  // Its account's, and those that it had before: other threads may still be reading them.
+  mutable std::atomic<DBPrivileges const*> mPrivileges{nullptr};
+  mutable std::vector<std::unique_ptr<DBPrivileges>> mKnownPrivileges;
+  mutable std::mutex mPrivilegesMutex;                       // of these
   mutable std::atomic<std::uint32_t> mSeenRightsVersion{0};  // of the file, when the account was last asked
   DateTime mTimeLastAuthenticated;
   std::int32_t mAuthStatus = 0;

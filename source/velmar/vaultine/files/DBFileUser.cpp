@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "DBAuthFile.h"
 #include "DBBaseDirectory.h"
@@ -109,7 +110,8 @@ DBFileUser::~DBFileUser() {
   mGlobalVars.ClearVariables();
   mScopedVars.ClearVariables();
   // Proxies and catalogs read the files, and give back what they have locked.
-  mPrivileges.reset();
+  mPrivileges = nullptr;
+  mKnownPrivileges.clear();
   mTableProxies.clear();
   mDataSources.clear();
   mBaseDirectoryCatalog.reset();
@@ -549,35 +551,46 @@ void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess)
   mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
   if (&accountKey != &mAccountKey) mAccountKey = accountKey;
   if (accountKey.IsEmpty() && !fullAccess) {
-    mPrivileges.reset();
+    mPrivileges = nullptr;
     return;
   }
   HBSerialKey<7> set = KIndex;
   if (!fullAccess) set = DBUserAccount(*mUserAccountCatalog, accountKey).GetPrivilegesKey();
-  if (mPrivileges) {
-    mPrivileges->SetKey(set);
-  } else {
-    mPrivileges = std::make_unique<DBPrivileges>(*mPrivilegesCatalog, set);
-  }
+  UsePrivileges(set);
+}
+
+void DBFileUser::UsePrivileges(HBSerialKey<7> const& set) const {
+  std::lock_guard const lock(mPrivilegesMutex);
+  auto known = std::find_if(mKnownPrivileges.begin(), mKnownPrivileges.end(),
+                            [&](auto const& privileges) { return privileges->GetKey() == set; });
+  if (known == mKnownPrivileges.end())
+    known = mKnownPrivileges.insert(known, std::make_unique<DBPrivileges>(*mPrivilegesCatalog, set));
+  mPrivileges = known->get();
 }
 
 DBPrivileges const* DBFileUser::GetPrivileges() const {
   if (mFile && mSeenRightsVersion.load(std::memory_order_relaxed) != mFile->GetRightsVersion())
     FollowOwnAccount();
-  return mPrivileges.get();
+  return mPrivileges;
 }
 
-// One that has gone or is disabled has no rights. The engine's own file users have none.
+// One that has gone or is disabled has no rights. The engine's own file users have none. Whatever thread notices a change looks for
+// itself: so none goes by what another one has still to find out.
 void DBFileUser::FollowOwnAccount() const {
+  static thread_local DBFileUser const* tFollowing =
+      nullptr;  // which is asked about while its account is read
   bool const isOfHost = mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
-  if (!mPrivileges || mAuthStatus != 0 || isOfHost || mAccountKey.IsEmpty()) return;
+  if (!mPrivileges || mAuthStatus != 0 || isOfHost || mAccountKey.IsEmpty() || tFollowing == this) return;
   std::uint32_t const version = mFile->GetRightsVersion();
-  if (mSeenRightsVersion.exchange(version, std::memory_order_relaxed) == version) return;
+  DBFileUser const* const former = std::exchange(tFollowing, this);
   DBUserAccount const account(*mUserAccountCatalog, mAccountKey);
   HBSerialKey<7> const set = account.IsEnabled() ? account.GetPrivilegesKey() : HBSerialKey<7>(KUnknown);
-  if (set == mPrivileges->GetKey()) return;
-  mPrivileges->SetKey(set);
-  mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
+  tFollowing = former;
+  if (!(set == mPrivileges.load()->GetKey())) {
+    UsePrivileges(set);
+    mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
+  }
+  mSeenRightsVersion.store(version, std::memory_order_release);
 }
 
 bool DBFileUser::HasGlobalAccess() const { return GetAllAccess() != kNotAll; }
@@ -677,9 +690,10 @@ DBError DBFileUser::ResetTamperCRCs(bool commit) {
 
 std::uint8_t DBFileUser::GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const {
   if (HasGlobalAccess()) return DBField::kReadWrite;
-  if (!mPrivileges) return DBField::kNoAccess;
+  DBPrivileges const* const privileges = mPrivileges;
+  if (!privileges) return DBField::kNoAccess;
   return static_cast<std::uint8_t>(
-      mPrivileges->GetFieldAccess(mTableAliasCatalog->GetBaseTableKey(table), field));
+      privileges->GetFieldAccess(mTableAliasCatalog->GetBaseTableKey(table), field));
 }
 
 bool DBFileUser::MayUseTable(HBSerialKey<5> const& table) const {
