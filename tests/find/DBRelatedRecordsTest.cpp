@@ -47,6 +47,23 @@ protected:
         set.SetCalculation(sales.base, DBAccess::kView, sales.alias, Text(unistring(formula)), Locale()), 0);
     ASSERT_EQ(set.Commit(), 0);
   }
+  // Each customer's largest one comes first.
+  void SortSales() {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    bool fromLeft = true;
+    ASSERT_TRUE(relation.SetAtFirst(customers.alias, sales.alias, fromLeft));
+    ASSERT_EQ(relation.Open(), 0);
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kDescending,
+               DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), u"Sum"))});
+    relation.SetSortSpec(fromLeft, order);
+    relation.SetOption(DBRelation::kSortRelated, fromLeft, true);
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
 };
 
 TEST_F(DBRelatedRecordsTest, FormulasReadWhatIsRelated) {
@@ -258,25 +275,77 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortTheirRecords) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
   for (char16_t const* const sum : {u"7", u"30", u"10"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
   EXPECT_EQ(Read(customers, ann, u"All"), "7\r30\r10");
+  ASSERT_NO_FATAL_FAILURE(SortSales());
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});
+  for (char16_t const* const sum : {u"1", u"3", u"2"}) Add(sales, {{u"Who", u"Bob"}, {u"Sum", sum}});
+  Change(*file, sales, 4, {{u"Sum", u"5"}});
+  EXPECT_EQ(Read(customers, bob, u"All"), "5\r3\r2");
+  EXPECT_EQ(Evaluate(customers, ann, u"Lookup ( Sales::Sum )"), "30");
+}
+
+// Nobody knows then which one that is.
+TEST_F(DBRelatedRecordsTest, NoneIsTheFirstWhenSomebodyStopsTheirSorting) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"7", u"30", u"10"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  ASSERT_NO_FATAL_FAILURE(SortSales());
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  std::shared_ptr<DBRelatedSet> const shown = DBRelatedSet::Create(customer, sales.alias);
+  DBField const sum = FieldOf(DBRecordCursor(*file, sales.base), u"Sum");
+  char16_t const* const formulas[] = {u"Sales::Sum", u"Lookup ( Sales::Sum )", u"Last ( Sales::Sum )",
+                                      u"GetNthRecord ( Sales::Sum ; 2 )", u"List ( Sales::Sum )"};
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } stopsAll;
+  TaskHandler* const former = Thread::CurrentThread()->GetTaskHandler();
+  Thread::CurrentThread()->SetTaskHandler(&stopsAll);
+  {
+    DBTransaction transaction;
+    EXPECT_EQ(DBRecordCursor(shown, HBSerialKey<9>(2)).Delete(transaction, 2), 1);
+  }
+  for (char16_t const* const formula : formulas)
+    EXPECT_EQ(Evaluate(customer, customers, formula), "#1") << unistring(formula).ToUTF8();
+  {
+    DBTransaction transaction;
+    DBRecordCursor writer(customer);
+    DBData value;
+    value.SetAsNumber(FixPt(99));
+    EXPECT_EQ(writer.PutData(transaction, value, DBFieldSpec(sales.alias, sum.GetKey()), sum), 1);
+    EXPECT_TRUE(transaction.IsEmpty());
+  }
+  Thread::CurrentThread()->SetTaskHandler(former);
+  std::string values;
+  for (char16_t const* const formula : formulas) values += Evaluate(customer, customers, formula) + " ";
+  EXPECT_EQ(values, "30 30 7 10 30\r10\r7 ");
+}
+
+// Also by what is calculated of records that are not on the way there, while somebody looks at the former order.
+TEST_F(DBRelatedRecordsTest, RelationshipsSortByWhatIsNotStored) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sale : {u"1", u"2", u"3"}) {
+    Add(sales, {{u"Who", u"Ann"}, {u"Sum", sale}});
+    Add(items, {{u"Sale", sale}, {u"Price", sale}});
+  }
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, sales, {{u"Value", kDataNumber, 0, 0, u"Sum ( Items::Price )"}});
   ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
   DBRelation relation(schema.GetRelationCatalog(), KUnknown);
   bool fromLeft = true;
   ASSERT_TRUE(relation.SetAtFirst(customers.alias, sales.alias, fromLeft));
   ASSERT_EQ(relation.Open(), 0);
   DBSortSpec order;
-  order.Add({DBSortSpec::Entry::kDescending,
-             DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), u"Sum"))});
+  order.Add({DBSortSpec::Entry::kAscending,
+             DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), u"Value"))});
   relation.SetSortSpec(fromLeft, order);
   relation.SetOption(DBRelation::kSortRelated, fromLeft, true);
   ASSERT_EQ(relation.Commit(), 0);
   ASSERT_EQ(schema.Commit(), 0);
-  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});
-  for (char16_t const* const sum : {u"1", u"3", u"2"}) Add(sales, {{u"Who", u"Bob"}, {u"Sum", sum}});
-  Change(*file, sales, 4, {{u"Sum", u"5"}});
-  EXPECT_EQ(Read(customers, bob, u"All"), "5\r3\r2");
-  EXPECT_EQ(Evaluate(customers, ann, u"Lookup ( Sales::Sum )"), "30");
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  std::shared_ptr<DBRelatedSet> const portal = DBRelatedSet::Create(customer, sales.alias);
+  EXPECT_EQ(Read(customers, ann, u"All"), "1\r2\r3");
+  Change(*file, items, 1, {{u"Price", u"9"}});
+  EXPECT_EQ(Read(customers, ann, u"All"), "2\r3\r1");
+  EXPECT_EQ(Read(customers, ann, u"First"), "2");
 }
 
 // Also those that others make and delete while a transaction has records of its own.

@@ -289,6 +289,26 @@ TEST_F(DBRecordValuesTest, SetsLoseWhatIsDeleted) {
   EXPECT_EQ(mine->GetDefaultRowKey().GetValue(), 5u);
 }
 
+// That is everybody's.
+TEST_F(DBRecordValuesTest, SetsChangeNoListOfTheirTable) {
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
+  std::int64_t const count = all->GetRowCount();
+  DBRow const first(HBSerialKey<9>(1));
+  DBRow const unknown(HBSerialKey<9>(1000));
+  for (DBRecordSet* const set : {all.get(), static_cast<DBRecordSet*>(found.get())}) {
+    set->AddRow(unknown);
+    set->AddRow(unknown, first);
+  }
+  EXPECT_FALSE(all->RemoveRow(first));
+  EXPECT_FALSE(found->RemoveRow(unknown));
+  EXPECT_TRUE(found->IsMasterSet());
+  EXPECT_TRUE(found->RemoveRow(first));
+  EXPECT_FALSE(found->HasRow(first.GetKey()));
+  EXPECT_EQ(found->GetRowCount(), count - 1);
+  EXPECT_EQ(all->GetRowCount(), count);
+}
+
 // A portal shows the rows for which its formula is true; what can't be evaluated stays hidden.
 TEST_F(DBRecordValuesTest, FormulasFilterRows) {
   AddOrder(u"Cleo", u"", u"1");

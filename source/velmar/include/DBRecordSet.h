@@ -48,6 +48,7 @@ public:
   bool IsMasterSet() const override { return mHasAll; }
   DBAbstractRidList& GetRowIdList() const override;
   bool IsPrivateRowSet() const override { return !mOwnRows; }
+  bool RemoveRow(DBRow const& row) override;  // it no longer follows the table then
 
   // Rows from the cursor's on, in its order.
   void Include(DBRecordCursor const& cursor, std::int64_t count);

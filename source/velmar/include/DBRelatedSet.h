@@ -96,6 +96,9 @@ private:
   bool IsLimitedByOthers() const;
   DBSortSpec const* GetWantedOrder() const;
   void SortByRelation();
+  void SortBy(DBSortSpec const& order);
+  std::uint64_t CountAllChanges() const;
+  bool HasOutdatedOrder() const;
   void StoreOrder() override {}
   std::shared_ptr<DBSortTree> TakeSortedRows(DBAbstractRidList& rows, std::string const& version) override;
 
@@ -112,6 +115,8 @@ private:
   std::shared_ptr<RowSetThread> mSetup;   // at work, or done and not looked at yet
   std::shared_ptr<RowSetThread> mSorter;  // has an order that nobody has asked for yet
   int mDeferrals = 0;                     // in a row
+  bool mSortsUnstored = false;
+  std::uint64_t mAllChanges = 0;  // when it was sorted by fields that are not stored
 };
 
 }  // namespace Velmar

@@ -90,7 +90,10 @@ public:
   void ClearOrder();
   RowOrder GetRowOrder() const noexcept { return mOrder; }
   DBSortSpec const& GetSortSpec() const noexcept { return mSortSpec; }
-  // The order of a sorted set, which is made when somebody asks for it first; otherwise null.
+  // The order of a sorted set is made when somebody asks for it first. Whoever takes a row by its place, and gives its values to
+  // others, asks for it before: after an error, see Resort, any row would pass for the first.
+  DBError MakeOrder() { return mOrder == kUnsorted || mSortTree ? DBError() : Resort(); }
+  // Null when the set isn't sorted.
   DBSortTree* GetSortTree();
   // The same by the values as they are now, whoever has changed them: users may still see a former order. Null when
   // the set isn't sorted.
@@ -107,7 +110,8 @@ protected:
     return nullptr;
   }
   virtual void StoreOrder();
-  void SortLater(DBSortSpec const& spec);            // when somebody asks for the order
+  void SortLater(DBSortSpec const& spec);  // when somebody asks for the order
+  bool HasLostOrder() const noexcept { return mOrder == kUnsorted && mNeedsResort; }  // by an error
   void ResetCursorOffsets(std::int64_t behind = 0);  // they no longer know how many rows are before theirs
   void SetRowOrder(RowOrder order);
   void LoadOrder();
@@ -118,6 +122,7 @@ protected:
   void RemoveFromOrder(DBAbstractRidList& rows);
   void RebuildOrderLater() noexcept;  // many rows have come or gone
   std::string GetOrderVersion() const;
+  bool IsSorting() const noexcept { return mIsSorting; }
 
 private:
   friend class DBCursor;

@@ -15,10 +15,10 @@ static thread_local std::uint32_t tFailures = 0;
 
 void DBHeldCalculator::Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value,
                             bool allRepetitions) {
-  // What can't be made now goes on waiting beside this.
-  for (DBHeldRow* other = held.rows.GetStale(); other && other != &held; other = held.rows.GetStale()) {
-    if (Calculate(*other) != 0 || other->hasStale) break;
-  }
+  // What can't be made now goes on waiting beside this. Once several records wait, trying them again with each value would hold up an
+  // import for hours.
+  DBHeldRow* const other = held.rows.GetStale();
+  if (other && other != &held && !held.rows.HasSeveralStale()) static_cast<void>(Calculate(*other));
   if (!held.hasStale && mDepth == 0) StandWith(writer);
   held.NoteStale(value, allRepetitions);
 }

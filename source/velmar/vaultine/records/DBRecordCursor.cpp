@@ -536,6 +536,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
       // What a record is to keep waits for all that it is made of.
       if (!HasAccessFlag(kEvaluatingDependents))
         related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
+      if (DBError const error = related->GetRowSet()->MakeOrder(); error != 0) return error;
       if (related->GetNext()) return related->GetData(value, spec, field, parts, options);
       DBError const loss = GetLoss(related->GetTableProxy());
       return loss != 0 ? loss : DBError(kErrorNoRecord);

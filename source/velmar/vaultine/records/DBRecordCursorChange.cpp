@@ -481,6 +481,7 @@ DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count,
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
   std::vector<std::uint64_t> rows{mRow.GetKey().GetValue()};
   if (count > 1) {
+    if (DBError const error = mIgnoresOrder ? DBError() : mRowSet->MakeOrder(); error != 0) return error;
     DBRecordCursor row(*this);
     while (--count > 0 && row.GetNext()) rows.push_back(row.GetRowKey().GetValue());
   }

@@ -158,6 +158,11 @@ void DBResultSet::Exclude(DBRecordCursor const& cursor, std::int64_t count) {
   ResetCursorOffsets();
 }
 
+bool DBResultSet::RemoveRow(DBRow const& row) {
+  if (mHasAll && HasRow(row.GetKey())) UseOwnList(true);
+  return DBRecordSet::RemoveRow(row);
+}
+
 void DBResultSet::IncludeAll(bool follow) {
   if (!mHasAll) ClearOrder();
   if (!follow) {

@@ -202,6 +202,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   if (Thread::OutOfStack()) return kErrorTooDeep;
   DBError error;
   std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, table, repetition, &error);
+  if (error == 0) error = set->MakeOrder();
   if (error != 0) return error;
   if (DBRecordCursor first(set); first.GetNext()) {
     row = first.GetRowKey();
@@ -214,6 +215,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   std::unique_ptr<DBCursor> source = MakeCursor();
   if (HBSerialKey<5> const& neighbour = relation.GetRelatedTable(!fromLeft); !(neighbour == mTable)) {
     error = GetRelated(neighbour, source);
+    if (error == 0) error = source->GetRowSet()->MakeOrder();
     if (error != 0) return error;
     if (!source->GetNext()) return kErrorNoMatch;
   }
@@ -295,6 +297,7 @@ public:
     }
     DBError error;
     std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(mOrigin, neighbour, 0, &error);
+    if (error == 0) error = set->MakeOrder();
     if (error != 0) return error;
     DBRecordCursor partner(set);
     bool const hasNone = !partner.GetNext();
@@ -400,6 +403,7 @@ DBError DBRecordCursor::PutRelatedData(DBTransaction& transaction, DBData& value
                                        bool validate) {
   DBError error;
   std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, spec.GetTableKey(), 0, &error);
+  if (error == 0) error = set->MakeOrder();
   if (error != 0) return error;
   DBRecordCursor related(set);
   related.GetNext();

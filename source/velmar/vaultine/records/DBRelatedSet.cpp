@@ -199,7 +199,9 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
   mWay = DBRelationWay::Find(GetFileUser(), parent.GetTableAliasKey(), GetTableKey());
   std::string version = GetVersion(parent);
   if (!force && !version.empty() && version == mVersion) {
+    if (HasLostOrder()) SortByRelation();
     mDeferrals = 0;
+    if (HasOutdatedOrder()) SortByRelation();
     return 0;
   }
   mVersion.clear();
@@ -317,10 +319,34 @@ DBSortSpec const* DBRelatedSet::GetWantedOrder() const {
 void DBRelatedSet::SortByRelation() {
   mSorter.reset();
   if (DBSortSpec const* const order = GetWantedOrder()) {
-    SortLater(*order);
+    SortBy(*order);
   } else {
     ClearOrder();
   }
+}
+
+void DBRelatedSet::SortBy(DBSortSpec const& order) {
+  SortLater(order);
+  mSortsUnstored =
+      std::any_of(order.GetEntries().begin(), order.GetEntries().end(), [&](DBSortSpec::Entry const& entry) {
+        return DBField(GetTableProxy().GetFieldCatalog(), entry.GetFieldSpec().GetFieldKey())
+            .HasOptions(DBField::kUnstored);
+      });
+  if (mSortsUnstored) mAllChanges = CountAllChanges();
+}
+
+std::uint64_t DBRelatedSet::CountAllChanges() const {
+  std::uint64_t count = 0;
+  for (DBTableProxy const* const table : GetTableProxy().GetFileUser().GetTableProxyList())
+    count += table->GetDataVersion();
+  return count;
+}
+
+// What is calculated when somebody reads it may follow from any record, and not only from those on the way. An order that a user
+// has chosen is his.
+bool DBRelatedSet::HasOutdatedOrder() const {
+  DBSortSpec const* const order = mSortsUnstored && !IsSorting() ? GetWantedOrder() : nullptr;
+  return order && GetRowOrder() != kUnsorted && GetSortSpec() == *order && mAllChanges != CountAllChanges();
 }
 
 bool DBRelatedSet::GetResult(HBAbstractKey const& name, FixPt& number) {
@@ -463,7 +489,7 @@ void DBRelatedSet::TakeDeferredRows() {
   }
   ResetCursorOffsets();
   if (!work.order || GetRowOrder() != kUnsorted) return;  // its user has sorted it himself
-  SortLater(*work.order);
+  SortBy(*work.order);
   if (work.sorted) mSorter = setup;
 }
 

@@ -4,6 +4,7 @@
 #include "DBField.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBRowSet.h"
 #include "DBTableProxy.h"
 #include "vaultine/records/DBCursorValues.h"
 
@@ -96,7 +97,8 @@ DBError DBFieldIterator::FindValues() {
   if (!mCursor) return kErrorNoRecord;
   if (mIsRelated) {
     std::unique_ptr<DBCursor> related;
-    DBError const error = mCursor->GetRelated(mTable, related);
+    DBError error = mCursor->GetRelated(mTable, related);
+    if (error == 0) error = related->GetRowSet()->MakeOrder();
     if (error != 0) return error;
     mRelated = std::move(related);
     return mRelated->GetNext() ? mRelated->GetValues(mValues) : DBError(kErrorNoRecord);

@@ -80,12 +80,15 @@ bool DBRowSet::FindPosition() {
 
 DBAbstractRidList& DBRowSet::GetRowIdList() const { return mProxy.GetMasterRecList(); }
 
+// The list of all rows is that of the table, for everybody.
 void DBRowSet::AddRow(DBRow const& row) {
+  if (IsMasterSet() && !HasRow(row.GetKey())) return;
   GetRowIdList().Add(row.GetKey());
   AppendToOrder(row.GetKey());
 }
 
 void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
+  if (IsMasterSet() && !HasRow(row.GetKey())) return;
   GetRowIdList().Add(row.GetKey());
   std::int64_t const before = mSortTree && place.IsKnownKey() ? mSortTree->Find(place.GetKey()) : 0;
   if (before != 0) {
@@ -123,6 +126,7 @@ HBSerialKey<9> DBRowSet::GetDefaultRowKey() const {
 void DBRowSet::SetDefaultRowKey(HBSerialKey<9> const& row) { GetPosition().Put(kDefaultRow, row); }
 
 bool DBRowSet::RemoveRow(DBRow const& row) {
+  if (IsMasterSet()) return false;
   bool const was = GetRowIdList().Remove(row.GetKey());
   std::int64_t const place = RemoveFromOrder(row.GetKey());
   ResetCursorOffsets(place != 0 ? place : row.GetOffset());
@@ -203,6 +207,7 @@ DBError DBRowSet::Resort() {
   mIsSorting = false;
   if (error != 0) {
     ClearOrder();
+    mNeedsResort = true;
     return error;
   }
   ResetCursorOffsets();
@@ -276,11 +281,12 @@ bool DBRowSet::UpdateOrder() {
 void DBRowSet::ClearOrder() {
   RebuildOrderLater();
   if (mOrder != kUnsorted) SetRowOrder(kUnsorted);
+  mNeedsResort = false;
   ResetCursorOffsets();
 }
 
 DBSortTree* DBRowSet::GetSortTree() {
-  if (mOrder != kUnsorted && !mSortTree) static_cast<void>(Resort());
+  static_cast<void>(MakeOrder());
   return mSortTree.get();
 }
 

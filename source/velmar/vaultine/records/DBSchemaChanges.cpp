@@ -438,6 +438,7 @@ DBError AddRelated(DBRecordCursor const& parent, HBSerialKey<5> const& table,
                    std::vector<HBSerialKey<9>>& rows) {
   DBError error;
   std::shared_ptr<DBRelatedSet> const related = DBRelatedSet::Create(parent, table, 0, &error);
+  if (error == 0) error = related->MakeOrder();
   if (error != 0) return error;
   for (DBRecordCursor row(related); row.GetNext();) rows.push_back(row.GetRowKey());
   return 0;
@@ -479,6 +480,7 @@ public:
     if (isOnStart || start == KUnknown) return AddRelated(parent, table, rows);
     DBError error;
     std::shared_ptr<DBRelatedSet> const between = DBRelatedSet::Create(parent, start, 0, &error);
+    if (error == 0) error = between->MakeOrder();
     if (error != 0) return error;
     DBRecordCursor first(between);
     return first.GetNext() ? AddRelated(first, table, rows) : error;

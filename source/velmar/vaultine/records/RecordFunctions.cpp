@@ -97,6 +97,7 @@ public:
       RelatedMoment const moment(mTable, mReference.cursor->GetAliasFileUser(), way);
       std::unique_ptr<DBCursor> related;
       DBError error = mReference.cursor->GetRelated(mReference.spec.GetTableKey(), related);
+      if (error == 0 && mInOrder) error = related->GetRowSet()->MakeOrder();
       if (error != 0) return error;
       ListRows(static_cast<DBRecordCursor&>(*related));
       bool const isOver = VisitRecords(static_cast<DBRecordCursor&>(*related), moment, error, visit);
@@ -303,6 +304,7 @@ DBError Last(DBArguments const& a) {
   } else {
     std::unique_ptr<DBCursor> related;
     error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related);
+    if (error == 0) error = related->GetRowSet()->MakeOrder();
     if (error != 0) return error;
     related->GetEnd();
     while (error == 0 && !found && related->GetPrev())
@@ -323,6 +325,9 @@ DBError GetNthRecord(DBArguments const& a) {
   } else if (DBError const error = reference.cursor->GetRelated(reference.spec.GetTableKey(), record);
              error != 0) {
     return error;
+  }
+  if (DBRowSet* const set = record->GetRowSet()) {
+    if (DBError const error = set->MakeOrder(); error != 0) return error;
   }
   std::int64_t const number = a.GetInteger(1);
   if (number < 1 || !record->Get(number)) {

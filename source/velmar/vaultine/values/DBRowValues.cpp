@@ -204,13 +204,24 @@ void DBRowValues::Delete(HBAbstractKey const& key) {
 
 // --- Calculations that wait --------------------------------------------------------------------------------
 
+namespace {
+
+// Those of a record stand side by side.
+std::vector<DBStaleValue>::iterator FindFirst(std::vector<DBStaleValue>& all,
+                                              DBHeldRow const& held) noexcept {
+  return std::partition_point(all.begin(), all.end(),
+                              [&](DBStaleValue const& stale) { return stale.held->row < held.row; });
+}
+
+}  // namespace
+
 DBStaleValue const* DBHeldRow::FindStale(HBAbstractKey const& key) const noexcept {
   if (!hasStale) return nullptr;
   HBKey<10> field;  // all repetitions are noted with the first
   HBAbstractKey::TruncateSerialKey(key, field);
-  for (DBStaleValue const& stale : rows.mStale) {
-    if (stale.held == this && (stale.key == key || (stale.allRepetitions && stale.key == field)))
-      return &stale;
+  for (auto stale = FindFirst(rows.mStale, *this); stale != rows.mStale.end() && stale->held == this;
+       ++stale) {
+    if (stale->key == key || (stale->allRepetitions && stale->key == field)) return &*stale;
   }
   return nullptr;
 }
@@ -234,10 +245,7 @@ void DBHeldRow::NoteStale(HBAbstractKey const& key, bool allRepetitions) {
   hasStale = true;
 }
 
-DBStaleValue const& DBHeldRow::GetFirstStale() const noexcept {
-  return *std::find_if(rows.mStale.begin(), rows.mStale.end(),
-                       [this](DBStaleValue const& stale) { return stale.held == this; });
-}
+DBStaleValue const& DBHeldRow::GetFirstStale() const noexcept { return *FindFirst(rows.mStale, *this); }
 
 DBStaleValue DBHeldRow::Take(DBStaleValue const& stale) noexcept {
   std::vector<DBStaleValue>& all = rows.mStale;
@@ -255,7 +263,9 @@ void DBHeldRow::Clear() noexcept {
 void DBHeldRow::ForgetStale() noexcept {
   if (!hasStale) return;
   hasStale = false;
-  std::erase_if(rows.mStale, [this](DBStaleValue const& stale) { return stale.held == this; });
+  auto const first = FindFirst(rows.mStale, *this);
+  rows.mStale.erase(first, std::find_if(first, rows.mStale.end(),
+                                        [this](DBStaleValue const& stale) { return stale.held != this; }));
 }
 
 // --- Records -----------------------------------------------------------------------------------------------

@@ -230,6 +230,9 @@ public:
   }
   // The first one whose calculations wait.
   DBHeldRow* GetStale() const noexcept { return mStale.empty() ? nullptr : mStale.front().held; }
+  bool HasSeveralStale() const noexcept {
+    return !mStale.empty() && mStale.front().held != mStale.back().held;
+  }
   DBHeldRow* Find(std::uint64_t row) const noexcept;
   DBHeldRow& Add(std::uint64_t row);  // or the one that is there
   void Remove(std::uint64_t row);
