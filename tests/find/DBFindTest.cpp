@@ -290,6 +290,32 @@ TEST_F(DBFindTest, FollowsFieldsThatOthersChange) {
   EXPECT_EQ(Find(texts.indexed, u"12", locale, records, 0), "3");
 }
 
+// A find that was made ready before may run after the fields have changed, whoever has heard of that first.
+TEST_F(DBFindTest, RunsAgainWhenItsFieldsHaveChanged) {
+  Locale const locale(Locale::kEnglish);
+  Pair const texts = AddPair(kDataText, Locale::kEnglish, 1);
+  AddRecords(texts, {u"\u00D6l", u"Oslo", u"12", u"5", u"123"}, locale);
+  DBError error;
+  auto const requests = MakeRequest(texts.indexed, u"\u00F6l", locale, error);
+  DBFind find(*file, orders);
+  ASSERT_EQ(find.Parse(requests), 0);
+  DBTempRidList found(*file);
+  EXPECT_EQ(find.Find(found), 0);
+  EXPECT_EQ(ToText(found, 0), "1");
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  DBField field(fields, texts.indexed);
+  ASSERT_EQ(field.Open(), 0);
+  field.SetIndexLanguage(Locale::kSwedish);
+  ASSERT_EQ(field.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(Find(texts.indexed, u"\u00F6l", locale, file->GetTableProxy(orders).GetMasterRecList(), 0), "1");
+  EXPECT_EQ(find.Find(found), 0);
+  EXPECT_EQ(ToText(found, 0), "1");
+}
+
 // A find may have been made before others delete its table: then there is none, and not one without a match.
 TEST_F(DBFindTest, TellsThatTheTableHasGone) {
   AddOrder(u"Ada", u"1", u"1");

@@ -8,10 +8,15 @@
 #include "../records/LateIndex.h"
 #include "../records/Shop.h"
 #include "../support/Sanitized.h"
+#include "DBFinder.h"
 #include "DBHost.h"
 #include "DBIndexSet.h"
+#include "DBMetaTree.h"
 #include "DBRelation.h"
+#include "DBRidList.h"
 #include "DBSortTree.h"
+#include "DBTaskKind.h"
+#include "DBTempTableMgr.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/HostWork.h"
 
@@ -211,6 +216,54 @@ TEST_F(DBValueListTest, OutlivesTheIndexOfItsField) {
   EXPECT_TRUE(typed->IsValuePresent(Text(unistring(u"Ben"))));
   EXPECT_EQ(Complete(typed, u"B"), (Texts{"Ben"}));
   EXPECT_EQ(typed->GetStatus(), 0);
+}
+
+// Temporary tables are each user's own, though all have the same names.
+TEST_F(DBValueListTest, TemporaryTablesHaveListsOfTheirOwn) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  for (std::shared_ptr<DBFileUser> const& user : {file, theirs}) {
+    unistring const name(user == file ? u"Ann" : u"Ben");
+    HBSerialKey<5> table;
+    ASSERT_EQ(DBTempTableMgr::CreateTempTable(*user, table), 0);
+    DBFieldCatalog& fields = user->GetTableProxy(table).GetFieldCatalog();
+    EXPECT_EQ(fields.Open(), 0);
+    DBField made(fields, KUnknown);
+    HBSerialKey<5> const key(DBField::kFirstTemporaryField);
+    ASSERT_EQ(made.Create(&key), 0);
+    made.SetFieldType(DBField::kDataField);
+    made.SetDataType(kDataText);
+    ASSERT_EQ(made.Commit(), 0);
+    ASSERT_EQ(fields.Commit(), 0);
+    DBField const field(fields, key);
+    ASSERT_TRUE(field.Exists());
+    DBFieldSpec const spec(table, field.GetKey());
+    auto const read = [&] {
+      DBValueListIterPtr values;
+      values.Setup(*user, spec, user->GetLocale());
+      EXPECT_EQ(values->GetStatus(), 0);
+      return Read(values);
+    };
+    DBRecordCursor cursor(*user, table);
+    Texts expected;
+    for (unistring const& value : {name, unistring(name + u"2")}) {
+      DBTransaction transaction;
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      DBData data;
+      static_cast<void>(data.SetAsText(value, user->GetLocale()));
+      ASSERT_EQ(cursor.PutData(transaction, data, spec, field), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+      expected.push_back(value.ToUTF8());
+      EXPECT_EQ(read(), expected);
+      Task task(kFinding, Task::kCancellable, 0, 0);
+      DBTempRidList found(*user);
+      DBFinder const all(spec, DBMetaTree::KNullEntry, DBMetaTree::KInvalidEntry);
+      EXPECT_EQ(all.Find(*user, found, user->GetTableProxy(table).GetMasterRecList(), task), 0);
+      EXPECT_EQ(found.GetCount(), static_cast<std::int64_t>(expected.size()));
+    }
+  }
 }
 
 // What somebody has typed into related records is his own until he commits it.

@@ -109,6 +109,9 @@ public:
 
 private:
   bool FollowSchema() const;
+  std::uint32_t GetSchemaVersion() const;
+  bool IsOutdated() const;
+  DBError CheckTables() const;
   bool TakesOthers() const;
   DBError FindAll(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const;
   DBError FindOnce(DBAbstractRidList& found, DBAbstractRidList& base, Task& task) const;
@@ -122,6 +125,7 @@ private:
   std::shared_ptr<DBRequestSet> mParsed;  // null when the requests were made by hand
   std::vector<std::unique_ptr<DBFindRow>> mRequests;
   std::vector<std::unique_ptr<DBFinder>> mFinders;
+  std::uint32_t mSchemaVersion = 0;  // by which they were parsed
 };
 
 }  // namespace Velmar

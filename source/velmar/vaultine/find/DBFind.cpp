@@ -319,6 +319,21 @@ bool DBFind::FollowSchema() const {
   return hasChanged;
 }
 
+std::uint32_t DBFind::GetSchemaVersion() const {
+  std::uint32_t version = mFileUser.GetLocalSchemaVersion();
+  for (auto const& finder : mFinders)
+    version +=
+        mFileUser.GetTableProxy(finder->GetFieldSpec().GetTableKey()).GetFileUser().GetLocalSchemaVersion();
+  return version;
+}
+
+// Its user may have heard of a change by other work, too, or have made it.
+bool DBFind::IsOutdated() const {
+  if (!mParsed) return false;
+  FollowSchema();
+  return GetSchemaVersion() != mSchemaVersion;
+}
+
 // The keys of the finders depend on the types and languages of the fields, and so do the indexes: where one of them is
 // another now, keys of the former one would find nothing.
 DBError DBFind::Parse(std::shared_ptr<DBRequestSet> const& requests) {
@@ -331,8 +346,21 @@ DBError DBFind::Parse(std::shared_ptr<DBRequestSet> const& requests) {
   }
   if (error != 0) return error;
   mParsed = parsed;
+  mSchemaVersion = GetSchemaVersion();
   Optimize();
   return 0;
+}
+
+DBError DBFind::CheckTables() const {
+  auto const check = [this](HBSerialKey<5> const& table) {
+    DBTableProxy const& proxy = mFileUser.GetTableProxy(table);
+    if (!proxy.GetFileUser().IsOpen()) return proxy.GetFileUser().WhyClosed();
+    return proxy.IsForeignTable() ? DBError() : proxy.GetStatus();
+  };
+  DBError error = check(mTable);
+  for (std::size_t i = 0; i < mFinders.size() && error == 0; ++i)
+    error = check(mFinders[i]->GetFieldSpec().GetTableKey());
+  return error;
 }
 
 DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
@@ -348,8 +376,11 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   // Where rules hide some records, those that are found are looked at once more, and a commit may put others in their place meanwhile.
   constexpr std::int64_t kMany = 20'000;
   DBTableProxy const& table = mFileUser.GetTableProxy(mTable);
-  for (int i = 0; i == 0 || (i < kAttempts && error == 0 && mParsed && FollowSchema()); ++i) {
-    if (i > 0) error = Parse(mParsed);
+  for (int i = 0; i == 0 || (i < kAttempts && error == 0 && IsOutdated()); ++i) {
+    if (IsOutdated()) {
+      error = CheckTables();
+      if (error == 0) error = Parse(mParsed);
+    }
     if (error != 0) break;
     error = SeesSomeRows(table)
                 ? ReadAtOneMoment(table, mFileUser, {&mTable, 1}, base.GetCount() > kMany, find)
@@ -359,13 +390,7 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   // A disk that fails has closed it, and all lists read as empty. So do the places of a host who is gone, and a table that others
   // have deleted meanwhile.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
-  auto const checkTable = [&](HBSerialKey<5> const& table) {
-    DBTableProxy const& proxy = mFileUser.GetTableProxy(table);
-    if (error == 0 && !proxy.GetFileUser().IsOpen()) error = proxy.GetFileUser().WhyClosed();
-    if (error == 0 && !proxy.IsForeignTable()) error = proxy.GetStatus();
-  };
-  checkTable(mTable);
-  for (auto const& finder : mFinders) checkTable(finder->GetFieldSpec().GetTableKey());
+  if (error == 0) error = CheckTables();
   result.Take(found);
   return error == 0 && !mIsLocal && result.IsClear() ? DBError(kErrorNoMatch) : error;
 }

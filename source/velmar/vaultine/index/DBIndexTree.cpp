@@ -77,7 +77,9 @@ DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) 
 
 bool DBIndexTree::IsLate(DBField const& field) {
   constexpr std::uint32_t kChangesKeys = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex;
-  return field.GetFieldCatalog().GetDeferredOps(field) & kChangesKeys;
+  // Commits keep no index of a table that lies in its user's temporary file.
+  return IsTempTableKey(field.GetFieldCatalog().GetTableKey()) ||
+         (field.GetFieldCatalog().GetDeferredOps(field) & kChangesKeys);
 }
 
 void DBIndexTree::Delete(std::uint8_t kinds) {

@@ -33,7 +33,7 @@ void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> c
   DBFileUser& fileUser = proxy.GetFileUser();
   DBFile* const file = fileUser.GetMainFile();
   place.stamp.push_back(file ? file->GetTableChanges(proxy.GetTableKey()).GetCommitCount() : 0);
-  if (proxy.IsForeignTable()) {  // of whose records each user has his own
+  if (proxy.HasOwnRecords()) {  // which are this user's alone
     place.isPersonal = true;
     place.stamp.push_back(fileUser.GetCreateStamp());
     place.stamp.push_back(proxy.GetDataVersion());
