@@ -7,6 +7,7 @@
 
 #include "HBEncryptionInfo.h"
 #include "TreeFile.h"
+#include "vaultine/btree/FileLock.h"
 
 namespace Velmar {
 namespace {
@@ -108,8 +109,11 @@ TEST(HBLogFileTest, EndsWithTheLastFlushOfALostFile) {
   HBFile copy(FillAndCopy(file));
   UniversalPath const log = ChangeWithLog(file);
   ASSERT_EQ(file->Flush(), 0);
-  PutNames(*file, 2000, 20000, "lost ");
-  file->ForceClose(kErrorReadWrite);  // as when its disk fails
+  {
+    FileLock const alone(file.Get());  // the engine flushes nothing of it meanwhile
+    PutNames(*file, 2000, 20000, "lost ");
+    file->ForceClose(kErrorReadWrite);  // as when its disk fails
+  }
   static_cast<void>(file->Close());
 
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);

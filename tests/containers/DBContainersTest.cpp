@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <cstring>
 #include <fstream>
 #include <functional>
 
@@ -825,6 +826,25 @@ TEST_F(DBContainersTest, WhatIsTooLargeIsRefusedWhole) {
   DBSession::SetMinDiskSpaceForWrites(usual);
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetCounts(), "1");
+}
+
+TEST_F(DBContainersTest, OfStreamsOfOneTypeTheNewestStays) {
+  for (char16_t const* const name : {u"Inside", u"Secure", u"Open"}) {
+    SCOPED_TRACE(unistring(name).ToUTF8());
+    DBData value;
+    for (char const* const bytes : {"oldest", "old", "new"})
+      ASSERT_EQ(value.GetBinaryData(true).PublishedAdd(QuadChar::kType_JPEG,
+                                                       static_cast<std::uint32_t>(std::strlen(bytes)), bytes),
+                0);
+    EXPECT_EQ(Content(value), "new");
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(PutValue(cursor, transaction, name, value), 0);
+    EXPECT_EQ(Content(value), "new");
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(GetPicture(cursor, name), "new");
+  }
 }
 
 TEST_F(DBContainersTest, StreamsOutliveTheirValueAndItsRecord) {

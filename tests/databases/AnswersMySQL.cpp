@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <string>
 
 namespace {
@@ -20,6 +21,8 @@ enum class Fate { kGoes, kRefused, kLostBefore, kLostAfter };
 // STEP_FAILS is a number and a word: the statement or commit with this number from then on is "refused", or the connection is lost "before"
 // it or "after" it. STEP_FAILED is there then.
 Fate GetFate() {
+  static std::mutex mutex;
+  std::lock_guard const lock(mutex);
   static std::string wanted;
   static int left = 0;
   char const* const setting = std::getenv("STEP_FAILS");

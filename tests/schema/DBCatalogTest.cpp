@@ -211,5 +211,21 @@ TEST_F(DBCatalogTest, FindsMembersByNameKindAndContent) {
   EXPECT_FALSE(notes->GetFirstKeyByCRC(one, key));
 }
 
+// Its key sorts behind the rest of the longer name.
+TEST_F(DBCatalogTest, ALongerNameHidesNoneOfEqualOnes) {
+  HBSerialKey<7> const first = Add(u"Same");
+  HBSerialKey<7> const second(1000);
+  Note note(*notes, KUnknown);
+  ASSERT_EQ(note.Create(&second), 0);
+  ASSERT_EQ(note.SetName(u"same"), 0);
+  ASSERT_EQ(note.Commit(), 0);
+  Add(u"Same thing");
+  EXPECT_EQ(notes->GetKeyByName(u"SAME"), first);
+  ASSERT_EQ(Note(*notes, first).Delete(), 0);
+  EXPECT_EQ(notes->GetKeyByName(u"SAME"), second);
+  EXPECT_FALSE(notes->IsNameUnique(u"Same", KUnknown));
+  EXPECT_EQ(notes->GetKeyByName(u"Sam"), KUnknown);
+}
+
 }  // namespace
 }  // namespace Velmar

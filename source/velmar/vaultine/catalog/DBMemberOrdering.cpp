@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "DBResource.h"
 #include "support/Collation.h"
@@ -44,6 +45,10 @@ HBKey<255> NameKey(unistring name) {
   unsigned char length = kMostNameBytes;
   MakeCollationKey(Locale::kGeneral, name.data(), name.size(), bytes, length, 0);
   return length == 0 ? HBKey<255>(KBegin) : HBKey<255>(bytes, length);
+}
+
+bool BeginsWith(HBAbstractKey const& entry, HBAbstractKey const& name) noexcept {
+  return entry[1] >= name[1] && std::memcmp(entry.GetKeyString() + 2, name.GetKeyString() + 2, name[1]) == 0;
 }
 
 HBKey<255> WithMember(HBKey<255> key, HBAbstractKey const& member) {
@@ -140,12 +145,11 @@ bool M_DBNameList::FindName(HBKey<255> const& nameKey, HBAbstractKey& key, bool 
   DBCatalogList list = GetOrderedList();
   HBKey<255> entry(nameKey);
   HBKey<7> member;
-  // Members with equal names stand one after the other.
-  bool more = list.Get(nameKey, member);
+  // Between members with equal names may stand longer ones that begin alike.
+  bool isFirst = list.Get(nameKey, member);
   list.GoTo(nameKey);
-  while (more || list.GetNext(entry, member)) {
-    if (!more && !(entry == WithMember(nameKey, member))) break;
-    more = false;
+  while (isFirst || (list.GetNext(entry, member) && BeginsWith(entry, nameKey))) {
+    if (!std::exchange(isFirst, false) && !(entry == WithMember(nameKey, member))) continue;
     if (skipFolderHeaders && (mCatalog.GetFolderState(member) & DBCatalogMember::kMFolderBegin)) continue;
     if (!anyAccess && !mCatalog.HasAccessToMember(member)) continue;
     key = member;

@@ -387,6 +387,13 @@ void DBBinaryData::UnloadAll() {
 // What was in memory is read from the file from now on.
 Error DBBinaryData::Save(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field,
                          DBCursor const* cursor, Task* task) {
+  // Streams of one type have one place there. It is for the one that is read.
+  for (std::int32_t i = GetCount() - 1; i >= 0; --i) {
+    QuadChar const type = mStreams[i].type;
+    if (GetIndex(type) == i) continue;
+    mStreams.erase(mStreams.begin() + i);
+    NoteChange(type);
+  }
   HBSerialKey<5> key;
   std::shared_ptr<DBStoredContainer> stored;
   if (Error const error =

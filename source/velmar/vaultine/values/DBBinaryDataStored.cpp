@@ -46,7 +46,7 @@ Error DBBinaryData::SaveToPosition(HBPosition& position, bool forTransfer) {
     QuadChar const type = GetType(i);
     if (forTransfer ? type.IsRemoteType() : isOutside && type.IsRemotableType() && IsStreamBacked(type))
       continue;
-    if (i + 1 < GetCount() && GetType(i + 1) == type) continue;  // those of one type have one place
+    if (GetIndex(type) != i) continue;  // those of one type have one place, and this is the one that is read
     ByteBuffer* data = nullptr;
     if (Error const error = GetData(i, data); error != 0) return error;
     position.Put(MakeDataKey(type), *data);
