@@ -243,6 +243,27 @@ TEST_F(LyingHostTest, NonsenseForAnAnswer) {
   }
 }
 
+// A file that is encrypted may end before its last block. But nobody reads on there.
+TEST_F(LyingHostTest, EndsFilesBeforeTheirEnd) {
+  for (char16_t const* const field : {u"Open", u"Secure"}) {
+    std::string const photo = Noise(3000, 1);
+    ASSERT_EQ(Change(*file, field, photo), 0);
+    Guest ann;
+    Open(ann);
+    Liar::Tell<RCDownloadFile>(95, [](RCTransaction& answer) {
+      constexpr std::uint32_t kBehindData = 6;
+      std::string const all(reinterpret_cast<char*>(answer.GetBuffer()), answer.GetTransactionLength());
+      auto const less = static_cast<std::uint32_t>(all.size()) - kBehindData - 16;
+      answer.ResetPerformPush();
+      answer.Push(all.data(), less);
+      answer.Push(less);
+      answer.Push(std::int16_t{0});
+    });
+    EXPECT_NE(Look(*ann.file, field), photo);
+    Liar::TellTruth();
+  }
+}
+
 // Copies of pictures stay on their guests' disks, by digests that he can name as well as the host who has them.
 TEST_F(LyingHostTest, SpoilsNoPicturesOfOthers) {
   TestFolder const cache;

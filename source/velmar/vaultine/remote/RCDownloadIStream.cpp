@@ -43,6 +43,7 @@ RCDownloadIStream::int_type RCDownloadIStream::underflow() {
   std::uint64_t const block = next / StreamCopy::kBlock;
   ShowNothing(next);
   if (next >= mStream.size || Read(block) != 0) return traits_type::eof();
+  if (next - block * StreamCopy::kBlock >= mBlock.size()) return traits_type::eof();  // it was no padding
   Show(block * StreamCopy::kBlock, mBlock.data(), mBlock.size(), next);
   return traits_type::to_int_type(*gptr());
 }
