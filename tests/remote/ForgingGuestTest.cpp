@@ -342,6 +342,34 @@ TEST_F(ForgingGuestTest, CreatesNoRecordsInPlaceOfOthers) {
   }
 }
 
+// Values of fields that there are not would stay in the file for ever.
+TEST_F(ForgingGuestTest, PutsNothingBesideTheFields) {
+  HBKey<30> path;
+  path.Concat(orders, KItems, HBSerialKey<9>(1));
+  DBLock lock(DBLockUser(*remote, 7), DBLock::MakePath(*remote, path), kDBLockW);
+  ASSERT_EQ(lock.Lock(0), 0);
+  HBKey<10> second(KeyOf(u"Customer"));
+  DBFieldSpec::AppendRepetition(second, 2);
+  HBTempPosition held;
+  HBTempPosition records;
+  HBPosition fields;
+  HBPosition record;
+  fields.PutAnchor(held, path);
+  record.PutAnchor(records, path);
+  for (HBKey<10> const& key : {HBKey<10>(KeyOf(u"Customer")), second, HBKey<10>(HBSerialKey<5>(99))}) {
+    fields.Put(key, nullptr, 0);
+    record.Put(key, unistring(u"Eve"));
+  }
+  RCCommitRecords call(*remote);
+  EXPECT_TRUE(call.Bring(records));
+  EXPECT_EQ(call.Call(7, held, false), 0);
+  HBPosition stored;
+  ASSERT_TRUE(stored.GetAnchor(file->GetMainFile(), path));
+  EXPECT_TRUE(stored.NodeExists(KeyOf(u"Customer")));
+  EXPECT_FALSE(stored.NodeExists(second));
+  EXPECT_FALSE(stored.NodeExists(HBSerialKey<5>(99)));
+}
+
 // He may neither lead the numbers back nor change what a record has begun with, though both come from his process.
 TEST_F(ForgingGuestTest, ChangesNothingThatOnlyNewRecordsGet) {
   AddFields({{u"Maker", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kCreatorAccount},

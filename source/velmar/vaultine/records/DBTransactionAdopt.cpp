@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <optional>
+
 #include "DBFieldCatalog.h"
 #include "DBFieldSpec.h"
 #include "DBFileUser.h"
@@ -10,6 +13,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/EnteredValues.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/ValuePlace.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
@@ -55,6 +59,15 @@ DBError DBTransaction::CheckFields(DBRecordCursor const& cursor, std::vector<HBK
   return 0;
 }
 
+// What has no place in the table's records would stay there for ever.
+static bool HasPlace(DBFieldCatalog& fields, HBAbstractKey const& key) {
+  if (key == KModCount || key == KIncarnationID) return true;
+  std::optional<ValuePlace> const place = ValuePlace::Read(key);
+  if (!place) return false;
+  DBField const field(fields, place->field);
+  return field.Exists() && place->repetition <= std::max<int>(field.GetMaxRepetitions(), 1);
+}
+
 DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPosition const& records,
                                 std::vector<HBKey<10>> fields) {
   HBSerialKey<9> const& row = cursor.GetRowKey();
@@ -67,6 +80,7 @@ DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPositi
       fields.emplace_back(field);
   }
   DBError error = LockTable(proxy);
+  std::erase_if(fields, [&](HBKey<10> const& key) { return !HasPlace(proxy.GetFieldCatalog(), key); });
   if (error == 0) error = CheckAdopted(cursor, state, fields);
   if (error != 0) return error;
   if (state == kNew) DBAccess::NoteCreatedRow(proxy.GetFileUser(), proxy.GetTableKey(), row);

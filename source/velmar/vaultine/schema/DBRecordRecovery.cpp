@@ -13,6 +13,7 @@
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/RowKey.h"
+#include "vaultine/schema/ValuePlace.h"
 #include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
@@ -94,22 +95,15 @@ private:
     mValues.clear();
     record.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
       if (key == KModCount || key == KIncarnationID) return;
-      HBKey<255> field;
-      std::int16_t repetition = 1;
-      HBKey<15> again(KNull);
-      if (key.Length() <= 8) {
-        DBFieldSpec::ExtractRepetition(key, field, repetition);
-        again = field;
-        if (field.Length() <= 5 && repetition >= 1) DBFieldSpec::AppendRepetition(again, repetition);
-      }
-      if (!(again == key) || field.Length() > 5 || !field.IsValidSerialKey() || repetition < 1 ||
-          repetition > DBField::kMaxRepetitions) {
+      std::optional<ValuePlace> const place = ValuePlace::Read(key);
+      if (!place) {
         mDamaged.emplace_back(key);
         return;
       }
-      if (mValues.empty() || !(mValues.back().first == field)) mValues.emplace_back(field, repetition);
-      mValues.back().second = repetition;
-      if (state == HBPosition::kBranchNode || !IsPlain(value)) mDoubtful.emplace_back(field, key);
+      if (mValues.empty() || !(mValues.back().first == place->field))
+        mValues.emplace_back(place->field, place->repetition);
+      mValues.back().second = place->repetition;
+      if (state == HBPosition::kBranchNode || !IsPlain(value)) mDoubtful.emplace_back(place->field, key);
     });
     for (auto const& [field, key] : mDoubtful) {
       if (Know(field).isContainer) {
