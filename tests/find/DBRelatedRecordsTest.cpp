@@ -48,7 +48,7 @@ protected:
     ASSERT_EQ(set.Commit(), 0);
   }
   // Each customer's largest one comes first.
-  void SortSales() {
+  void SortSales(char16_t const* field = u"Sum") {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
@@ -58,7 +58,7 @@ protected:
     ASSERT_EQ(relation.Open(), 0);
     DBSortSpec order;
     order.Add({DBSortSpec::Entry::kDescending,
-               DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), u"Sum"))});
+               DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), field))});
     relation.SetSortSpec(fromLeft, order);
     relation.SetOption(DBRelation::kSortRelated, fromLeft, true);
     ASSERT_EQ(relation.Commit(), 0);
@@ -346,6 +346,35 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortByWhatIsNotStored) {
   Change(*file, items, 1, {{u"Price", u"9"}});
   EXPECT_EQ(Read(customers, ann, u"All"), "2\r3\r1");
   EXPECT_EQ(Read(customers, ann, u"First"), "2");
+}
+
+// To know the place of a record is to know its part, and so to look at all of them once more.
+TEST_F(DBRelatedRecordsTest, RelationshipsSortByPartsOfTheirOwnTotal) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"1", u"2", u"3"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  Add(items, {{u"Price", u"1"}});
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, sales, {{u"Part", kDataNumber, 0, 0, u"Sum / Customers::Total"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(SortSales(u"Part"));
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  DBRecordCursor shown(DBRelatedSet::Create(customer, sales.alias));
+  EXPECT_TRUE(shown.GetNext());
+  EXPECT_EQ(shown.GetRowKey().GetValue(), 3u);
+  Change(*file, items, 1, {{u"Price", u"2"}});
+  shown.Set(HBSerialKey<9>(2));
+  EXPECT_TRUE(shown.GetNext());
+  EXPECT_EQ(shown.GetRowKey().GetValue(), 1u);
+  Change(*file, sales, 1, {{u"Sum", u"9"}});
+  shown.Set(HBSerialKey<9>(3));
+  shown.GetNext();
+  shown.GetBegin();
+  std::string rows;
+  while (shown.GetNext()) rows += std::to_string(shown.GetRowKey().GetValue());
+  EXPECT_EQ(rows, "132");
+  shown.GetRowSet()->RemoveRow(DBRow(HBSerialKey<9>(3)));
+  EXPECT_EQ(shown.GetRowSet()->GetRowCount(), 2);
 }
 
 // Also those that others make and delete while a transaction has records of its own.

@@ -92,7 +92,7 @@ public:
   DBSortSpec const& GetSortSpec() const noexcept { return mSortSpec; }
   // The order of a sorted set is made when somebody asks for it first. Whoever takes a row by its place, and gives its values to
   // others, asks for it before: after an error, see Resort, any row would pass for the first.
-  DBError MakeOrder() { return mOrder == kUnsorted || mSortTree ? DBError() : Resort(); }
+  DBError MakeOrder();
   // Null when the set isn't sorted.
   DBSortTree* GetSortTree();
   // The same by the values as they are now, whoever has changed them: users may still see a former order. Null when
@@ -122,7 +122,7 @@ protected:
   void RemoveFromOrder(DBAbstractRidList& rows);
   void RebuildOrderLater() noexcept;  // many rows have come or gone
   std::string GetOrderVersion() const;
-  bool IsSorting() const noexcept { return mIsSorting; }
+  bool IsSorting() const noexcept;  // or looks for a place: formulas by which it is sorted may be at work
 
 private:
   friend class DBCursor;
@@ -152,6 +152,7 @@ private:
   std::unique_ptr<DBTempRidList> mSortedRows;  // the list may be ahead of it
   std::unique_ptr<DBTempRidList> mMisplacedRows;
   bool mNeedsResort = false;
+  bool mIsOutdated = false;  // the order that is there, and stays as long as it is in use
   std::mutex mCursorsMutex;
   std::vector<DBCursor*> mCursors;
   std::uint64_t mRowChanges = 0;          // of the list

@@ -39,6 +39,8 @@ public:
   DBError SortGroups(DBSortSpec const& spec, Task& task);
   static bool HasSummary(DBSortSpec::Entry const& entry) noexcept;
   void Clear();
+  // Whether a formula by which it is sorted is at work for it: whoever has asked it for a place goes on in it afterwards.
+  bool IsInUse() const noexcept { return mUsesKeys; }
 
   // The order as it travels, below a node. False, and no order: it is not one of just these rows.
   void Save(HBPosition const& position) const;

@@ -167,7 +167,7 @@ void DBRowSet::SortLater(DBSortSpec const& spec) {
 }
 
 DBError DBRowSet::Resort() {
-  if (mOrder == kUnsorted || mIsSorting) return 0;
+  if (mOrder == kUnsorted || IsSorting()) return 0;
   RebuildOrderLater();
   if (DBDataSource* const source = mProxy.GetForeignDataSource())
     source->EnableDataFetch(mProxy.GetTableKey(), true);
@@ -209,6 +209,12 @@ DBError DBRowSet::Resort() {
     ClearOrder();
     mNeedsResort = true;
     return error;
+  }
+  if (mIsOutdated) {  // a formula has looked for the rows anew, and has mostly found the same
+    DBTempRidList both(mFileUser);
+    both.AndRids(*mSortedRows, GetRowIdList());
+    std::int64_t const count = both.GetCount();
+    mIsOutdated = count != mSortedRows->GetCount() || count != GetRowIdList().GetCount();
   }
   ResetCursorOffsets();
   return 0;
@@ -285,9 +291,18 @@ void DBRowSet::ClearOrder() {
   ResetCursorOffsets();
 }
 
+DBError DBRowSet::MakeOrder() {
+  if (mIsOutdated) RebuildOrderLater();
+  return mOrder == kUnsorted || mSortTree ? DBError() : Resort();
+}
+
 DBSortTree* DBRowSet::GetSortTree() {
   static_cast<void>(MakeOrder());
-  return mSortTree.get();
+  return mOrder == kUnsorted ? nullptr : mSortTree.get();
+}
+
+bool DBRowSet::IsSorting() const noexcept {
+  return mIsSorting || mIsSortingValues || (mSortTree && mSortTree->IsInUse());
 }
 
 // All by which the rows are sorted, as far as its changes are counted.
@@ -381,8 +396,9 @@ void DBRowSet::RemoveFromOrder(DBAbstractRidList& rows) {
 }
 
 void DBRowSet::RebuildOrderLater() noexcept {
-  mSortTree.reset();
   mValuesOrder.reset();
+  mIsOutdated = IsSorting();
+  if (!mIsOutdated) mSortTree.reset();
 }
 
 // --- Stored sets -------------------------------------------------------------------------------------------

@@ -60,7 +60,7 @@ DBError DBTransaction::CheckFields(DBRecordCursor const& cursor, std::vector<HBK
 }
 
 // What has no place in the table's records would stay there for ever.
-static bool HasPlace(DBFieldCatalog& fields, HBAbstractKey const& key) {
+static bool IsPlaceOfField(DBFieldCatalog& fields, HBAbstractKey const& key) {
   if (key == KModCount || key == KIncarnationID) return true;
   std::optional<ValuePlace> const place = ValuePlace::Read(key);
   if (!place) return false;
@@ -80,7 +80,7 @@ DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPositi
       fields.emplace_back(field);
   }
   DBError error = LockTable(proxy);
-  std::erase_if(fields, [&](HBKey<10> const& key) { return !HasPlace(proxy.GetFieldCatalog(), key); });
+  std::erase_if(fields, [&](HBKey<10> const& key) { return !IsPlaceOfField(proxy.GetFieldCatalog(), key); });
   if (error == 0) error = CheckAdopted(cursor, state, fields);
   if (error != 0) return error;
   if (state == kNew) DBAccess::NoteCreatedRow(proxy.GetFileUser(), proxy.GetTableKey(), row);
