@@ -101,6 +101,24 @@ TEST(RCRawCallsThreadsTest, WorkForThoseWhoAreConnected) {
   EXPECT_EQ(caller.network.house.lostGuests, 1);
 }
 
+// Who comes from the same address, as all do who come through one router, can guess a guest's number.
+TEST(RCRawCallsThreadsTest, MakeNobodyElsesCalls) {
+  TestGuest const guest;
+  RawCaller caller;
+  ASSERT_TRUE(guest.Connect(RCNetworkStack::GetListeningPort()));
+  std::uint32_t const id = caller.network.house.GetGuest()->GetConnectionId();
+  OctetSeq_var back;
+  OctetSeq data = RawCaller::Bytes("d" + std::string(19, '\0') + "hello");
+  for (char const* const mark : {"", "host", "marks", "0123456789ABCDEF0123456789ABCDEF"}) {
+    EXPECT_THROW(caller.host->Perform(id, mark, 100, data, back), CORBA::BAD_PARAM) << mark;
+    EXPECT_THROW(caller.host->Tickle(id, mark, data), CORBA::BAD_PARAM) << mark;
+    EXPECT_THROW(caller.host->Notify(id, mark, data, back), CORBA::BAD_PARAM) << mark;
+    caller.host->Disconnect(id, mark);
+  }
+  EXPECT_EQ(caller.network.house.lostGuests, 0);
+  EXPECT_TRUE(guest.CallAgain());
+}
+
 // Pops whatever its request says, in any order, and answers as it is told.
 class PopsAnything final : public RCTransaction {
 public:

@@ -256,6 +256,7 @@ private:
   void CheckOnce();                    // unless somebody does
   Error Lose(ORBFailure failure);
   char const* GetMark() const noexcept { return mMark; }
+  static std::string MakeGuestMark(CRC const& key);  // known to both ends alone, as the key is
   std::shared_ptr<Remote> GetRemote() const;
   std::unique_ptr<OctetSeq> PackBackChannel();
   int ProcessBackChannel(OctetSeq const& block);
@@ -322,6 +323,8 @@ private:
   std::set<std::uint32_t> mNewsAhead;           // and these behind it
   std::mutex mNewsMutex;
   std::condition_variable mNewsChanged;
+
+  std::string mGuestMark;  // of the guest's calls, at both ends; empty for an older one. Set like the peer
 
   static inline std::atomic<WebServicesSettings> sWebServicesSettings{nullptr};
   static inline std::atomic<BackChannelCallback> sBackChannelCallback{nullptr};

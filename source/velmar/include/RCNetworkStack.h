@@ -192,7 +192,7 @@ private:
   RCConnectionPtr BindRemoteConnectionBlocking(RCNetAddress const& address, Error& error, RCLines& lines);
   bool StartBinding(RCNetAddress const& address, std::shared_ptr<Binding> const& binding, bool plainAllowed);
   RCConnectionPtr Accept(RCConnection::Peer const& peer, CRC const& key, _objref_RCJKD12* caller,
-                         RCNetAddress const& address);
+                         RCNetAddress const& address, bool marksCalls);
   bool IsIdTaken(std::uint32_t id) const;
   void Disconnected(RCConnection& connection, bool isLost);
   void AddNews(RCConnection& guest);

@@ -17,6 +17,7 @@
 #include "network/orb/RCInformation.h"
 #include "network/orb/RCTimeLimit.h"
 #include "network/orb/RCTransport.h"
+#include "network/orb/RPO_i.h"
 #include "support/Debug.h"
 #include "support/Locks.h"
 #include "support/Task.h"
@@ -93,6 +94,7 @@ struct RCNetworkStack::Attempt {
   RCLines& lines;
   Error error;
   bool isFinal = false;  // another address would not help
+  CRC key = {};          // of the connection that the host has made last
 
   RCConnectionPtr Run();
 
@@ -100,7 +102,10 @@ private:
   void Refuse(RCJKD12_ptr host, std::uint32_t id, int code) {
     error = code;
     isFinal = true;
-    host->Disconnect(id, "");
+    Drop(host, id);
+  }
+  void Drop(RCJKD12_ptr host, std::uint32_t id) const {
+    host->Disconnect(id, RCConnection::MakeGuestMark(key).c_str());
   }
   RCJKD12_var FindHost(RCTransport& transport);
   std::uint32_t Connect(RCJKD12_ptr host, OctetSeq& information);
@@ -132,14 +137,14 @@ std::uint32_t RCNetworkStack::Attempt::Connect(RCJKD12_ptr host, OctetSeq& infor
   for (;;) {
     CORBA::String_var reserved;
     RCInformation::Write(information, 0, false);
-    std::uint32_t const id = host->Connect(stack.GetSelf(), "", "", information, reserved);
+    std::uint32_t const id = host->Connect(stack.GetSelf(), RPO_i::kMarksCalls, "", information, reserved);
     if (information.length() < CRC::kSize) throw CORBA::BAD_PARAM();
+    std::memcpy(key.GetBytes(), information.get_buffer(), CRC::kSize);
     RCConnectionPtr const own = stack.mConnections.GetAndIncrementIfConnected(id, RCConnectionList::kGuests);
-    bool const isOurs =
-        own && std::memcmp(own->GetConnectionKey().GetBytes(), information.get_buffer(), CRC::kSize) == 0;
+    bool const isOurs = own && own->GetConnectionKey() == key;
     if ((!own || isOurs) && !stack.mConnections.GetAndIncrementIfConnected(id, RCConnectionList::kHosts))
       return id;
-    host->Disconnect(id, "");
+    Drop(host, id);
   }
 }
 
@@ -161,7 +166,7 @@ RCConnectionPtr RCNetworkStack::Attempt::TakeOver(RCJKD12_ptr host, std::uint32_
   DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
                  << " to: " << known->GetRemoteAddress().GetAddressString() << ", and drop new connection id "
                  << id;
-  host->Disconnect(id, "");
+  Drop(host, id);
   return known;
 }
 
@@ -217,10 +222,10 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
     }
     result = TakeOver(host, id, peer, isEncrypted);
     if (result) return;
-    CRC key;
-    std::memcpy(key.GetBytes(), information.get_buffer(), CRC::kSize);
     auto* const connection = new RCConnection(id, key);
     result = connection;
+    connection->mGuestMark = RCConnection::MakeGuestMark(key);
+    connection->mMark = connection->mGuestMark.c_str();
     connection->mPeer = peer;
     connection->mGotFromBindCall = true;
     connection->mLines.KeepLast();

@@ -107,13 +107,13 @@ std::shared_ptr<Semaphore> RCConnection::SayFarewell(std::shared_ptr<Remote> rem
   auto heard = std::make_shared<Semaphore>();
   auto const lines = std::make_shared<RCLines>();  // the connection's own are cut
   if (mLines.IsEncrypted()) lines->Encrypt(mLines.GetHost());
-  RCSenders::Get().Run([heard, remote = std::move(remote), lines, id = mId, mark = GetMark()] {
+  RCSenders::Get().Run([heard, remote = std::move(remote), lines, id = mId, mark = std::string(GetMark())] {
     {
       RCTransport const transport(*lines);
       RCTimeLimit const limit(RCNetworkStack::GetPatience().answer, [&] { lines->Cut(); });
       static_cast<void>(transport.CallByAnyLine(
-          "RCConnection::InternalDisconnect", "Disconnect", [&] { remote->object->Disconnect(id, mark); },
-          [] { return false; }));
+          "RCConnection::InternalDisconnect", "Disconnect",
+          [&] { remote->object->Disconnect(id, mark.c_str()); }, [] { return false; }));
     }
     heard->V();
   });
@@ -130,6 +130,12 @@ void RCConnection::NotifySemaphores() {
     semaphore->V();
     return true;
   });
+}
+
+std::string RCConnection::MakeGuestMark(CRC const& key) {
+  CRCContext digest;  // the key itself covers secrets
+  digest.Update(key.GetBytes(), CRC::kSize);
+  return digest.Get().ConvertToBase16String().ToUTF8();
 }
 
 // --- Who the peer is -----------------------------------------------------------------------------------------------------

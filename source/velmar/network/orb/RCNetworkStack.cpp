@@ -58,7 +58,7 @@ void RCNetworkStack::SetRemoteServerPort(unsigned int port) {
 // --- Connections ---------------------------------------------------------------------------------------------------------
 
 RCConnectionPtr RCNetworkStack::Accept(RCConnection::Peer const& peer, CRC const& key, RCJKD12_ptr caller,
-                                       RCNetAddress const& address) {
+                                       RCNetAddress const& address, bool marksCalls) {
   constexpr std::uint32_t kStep = 3;
   std::uint32_t id = 0;
   {
@@ -70,6 +70,7 @@ RCConnectionPtr RCNetworkStack::Accept(RCConnection::Peer const& peer, CRC const
   }
   RCConnectionPtr const connection(new RCConnection(id, key));
   connection->mPeer = peer;
+  if (marksCalls) connection->mGuestMark = RCConnection::MakeGuestMark(key);
   connection->mRemoteAddress = connection->mResolvedAddress = address;
   // News go by the guest's own line, which is encrypted. But on this machine he is called at a port of his, which isn't.
   if (std::string_view(ORBConfig::GetSelfThreadPeerAddress()).starts_with("giop:ssl:") &&

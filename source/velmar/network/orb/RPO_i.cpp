@@ -59,6 +59,7 @@ RCConnectionPtr RPO_i::Find(std::uint32_t id, char const* mark) const {
   RCConnectionPtr connection;
   if (std::strcmp(mark, kFromOwnHost) != 0)
     connection = list.GetAndIncrementIfConnected(id, RCConnectionList::kGuests);
+  if (connection && !connection->mGuestMark.empty() && connection->mGuestMark != mark) return {};
   if (!connection) connection = list.GetAndIncrementIfConnected(id, RCConnectionList::kHosts);
   if (!connection) return {};
   // A thread of the ORB mostly serves one line.
@@ -99,7 +100,7 @@ private:
 
 // --- What they call ------------------------------------------------------------------------------------------------------
 
-CORBA::ULong RPO_i::Connect(RCJKD12_ptr caller, char const*, char const*, OctetSeq& information,
+CORBA::ULong RPO_i::Connect(RCJKD12_ptr caller, char const* marks, char const*, OctetSeq& information,
                             CORBA::String_out reserved) {
   constexpr RCConnection::ProtocolEnum kLeastWithAnswer = 6;
   RCConnection::Peer const peer = RCInformation::Read(information, 0);
@@ -110,7 +111,8 @@ CORBA::ULong RPO_i::Connect(RCJKD12_ptr caller, char const*, char const*, OctetS
   CRC key;
   if (peer.protocol < kLeastWithAnswer || !Random_Bytes(key.GetBytes(), CRC::kSize)) throw CORBA::BAD_PARAM();
   RCConnectionPtr const connection =
-      mStack.Accept(peer, key, caller, RCNetAddress(unistring::FromASCII(GetCallersAddress())));
+      mStack.Accept(peer, key, caller, RCNetAddress(unistring::FromASCII(GetCallersAddress())),
+                    std::strcmp(marks, kMarksCalls) == 0);
   information.length(CRC::kSize);
   std::memcpy(information.get_buffer(), key.GetBytes(), CRC::kSize);
   RCInformation::Write(information, CRC::kSize, isRefused);
