@@ -73,6 +73,31 @@ protected:
     ASSERT_EQ(field.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
   }
+  // A table of another file, which has it as "people".
+  void AddBuyers(std::shared_ptr<DBFileUser>& people) {
+    ASSERT_EQ(session.CreateFileUser(people, engine.GetPath("People.jkd12")), 0);
+    Ask(*people, "CREATE TABLE people (id INT, name VARCHAR, town VARCHAR)");
+    Ask(*people, "INSERT INTO people VALUES (1, 'Ann', 'Bern'), (2, 'Łucja', 'Łódź')");
+    DBFileReference reference(*file, KUnknown);
+    ASSERT_EQ(reference.Create(), 0);
+    ASSERT_EQ(reference.SetName(u"People"), 0);
+    ASSERT_TRUE(reference.Set({UniversalPath(u"People.jkd12")}));
+    ASSERT_EQ(reference.Commit(), 0);
+    ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *people), 0);
+    ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*people, *file), 0);
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+    DBTableAlias buyers(schema.GetTableAliasCatalog(), KUnknown);
+    HBSerialKey<7> alias = KUnknown;
+    ASSERT_TRUE(people->GetTableAliasCatalog().GetKeyByName(u"people", alias));
+    ASSERT_EQ(buyers.Create(people->GetTableAliasCatalog().GetBaseTableKey(alias),
+                            HBSerialKey<5>(reference.GetKey())),
+              0);
+    ASSERT_EQ(buyers.SetName(u"buyers"), 0);
+    ASSERT_EQ(buyers.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   // Of somebody, with the password x, who may read the records for which a formula is true.
   void AddLimitedAccount(char16_t const* name, char16_t const* table, char16_t const* formula) {
     HBSerialKey<7> alias = KUnknown;
@@ -536,6 +561,36 @@ TEST_F(VQLQueryThreadsTest, NoChangeIsLostBetweenReadingAndWriting) {
   EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 2"), std::to_string(3 + done));
 }
 
+TEST_F(VQLQueryThreadsTest, NoChangeIsLostInTablesOfOtherFiles) {
+  NOT_FOR_GUESTS("their host shares one file");
+  std::shared_ptr<DBFileUser> people;
+  AddBuyers(people);
+  std::string rows = "(0)";  // to be read behind the one that is changed
+  for (int i = 1; i < 500; ++i) rows += ", (0)";
+  ASSERT_EQ(Ask(*people, "INSERT INTO people (id) VALUES " + rows), "");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(people->SetShareable(true), 0);
+  std::atomic<int> done{0};
+  auto const work = [&] {
+    DBSession own;
+    std::shared_ptr<DBFileUser> user;
+    EXPECT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+    DBExpressionEnv const env(user.get());
+    DBData result;
+    for (int i = 0; i < 200; ++i) {
+      DBError const error = ExecuteFileSQLTextResult(
+          &env, Text(unistring(u"UPDATE buyers SET id = id + 1 WHERE name LIKE 'A%'")), Text(), {}, result,
+          u',', u'|');
+      if (error == 0) ++done;
+    }
+  };
+  std::thread other(work);
+  work();
+  other.join();
+  EXPECT_GT(done, 0);
+  EXPECT_EQ(Ask("SELECT id FROM buyers WHERE name = 'Ann'"), std::to_string(1 + done));
+}
+
 // Others add records without end, with a statement that was read once. Whoever changes all of them changes those that
 // there were.
 TEST_F(VQLQueryThreadsTest, ChangesEndInBusyTables) {
@@ -898,28 +953,7 @@ TEST_F(VQLQueryTest, FormulasThatAskForThemselvesEnd) {
 
 TEST_F(VQLQueryTest, TablesLieInOtherFiles) {
   std::shared_ptr<DBFileUser> people;
-  ASSERT_EQ(session.CreateFileUser(people, engine.GetPath("People.jkd12")), 0);
-  Ask(*people, "CREATE TABLE people (id INT, name VARCHAR, town VARCHAR)");
-  Ask(*people, "INSERT INTO people VALUES (1, 'Ann', 'Bern'), (2, 'Łucja', 'Łódź')");
-  DBFileReference reference(*file, KUnknown);
-  ASSERT_EQ(reference.Create(), 0);
-  ASSERT_EQ(reference.SetName(u"People"), 0);
-  ASSERT_TRUE(reference.Set({UniversalPath(u"People.jkd12")}));
-  ASSERT_EQ(reference.Commit(), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *people), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*people, *file), 0);
-  DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
-  DBTableAlias buyers(schema.GetTableAliasCatalog(), KUnknown);
-  HBSerialKey<7> alias = KUnknown;
-  ASSERT_TRUE(people->GetTableAliasCatalog().GetKeyByName(u"people", alias));
-  ASSERT_EQ(buyers.Create(people->GetTableAliasCatalog().GetBaseTableKey(alias),
-                          HBSerialKey<5>(reference.GetKey())),
-            0);
-  ASSERT_EQ(buyers.SetName(u"buyers"), 0);
-  ASSERT_EQ(buyers.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
+  AddBuyers(people);
 
   EXPECT_EQ(Ask("SELECT i.name, b.name FROM items i LEFT JOIN buyers b ON b.id = i.id"),
             "nail,Ann|saw,Łucja|rope,");

@@ -109,7 +109,8 @@ DBError Statement::TakeNews() const {
 // those that are held stays. In the end it leaves out others that have come: in a busy table there is always one more.
 DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose) {
   constexpr int kMostRuns = 3;
-  DBFile const* const file = query.GetTables()[0]->GetFileUser().GetMainFile();
+  DBFile const* const file =
+      query.GetTables()[0]->GetProxy().GetFileUser().GetMainFile();  // that has the records
   if (!file) return kErrorFileClosed;
   DBError error = TakeNews();
   if (error != 0) return error;
