@@ -6,6 +6,8 @@
 #include "DBPrivileges.h"
 #include "DBRidList.h"
 #include "ExternalTables.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 
@@ -521,6 +523,38 @@ TEST_F(DBExternalFindTest, LosesNoneToNewerOnes) {
     server.Run("USE shop; INSERT INTO " + name + " SELECT seq, 'new', 0 FROM seq_1_to_1000");
     EXPECT_EQ(question.ask(table, question.table), question.answer);
   }
+}
+
+// An application that shows how far a search is may show records of its table, too.
+TEST_F(DBExternalFindTest, GivesNoNumberTwiceWhileItIsWatched) {
+  constexpr int kRows = 30000;
+  server.Run(
+      "USE shop; CREATE TABLE watched(id INT PRIMARY KEY, f INT); INSERT INTO watched SELECT seq, 1 FROM "
+      "seq_1_to_30000");
+  HBSerialKey<5> const table = Import(u"watched");
+  DBTableProxy& proxy = file->GetTableProxy(table);
+  ASSERT_EQ(proxy.GetRowCount(), std::uint64_t{kRows});
+  struct : TaskHandler {
+    bool Continue(Task& task) override {
+      if (task.GetCurrentValue() > 3000 && show) std::exchange(show, nullptr)();
+      return true;
+    }
+    std::function<void()> show;
+  } watcher;
+  std::string shown;
+  watcher.show = [&] { shown = Get(DBRecordCursor(*file, table, HBSerialKey<9>(29000)), u"id"); };
+  Thread::CurrentThread()->SetTaskHandler(&watcher);
+  DBTempRidList found(*file);
+  DBData one;
+  one.SetAsNumber(FixPt(1));
+  HBSerialKey<5> const field(proxy.GetFieldCatalog().GetKeyByName(u"f"));
+  EXPECT_EQ(Source().FindBetween(proxy.GetTableKey(), field, &one, &one, found), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(shown, "29000");
+  EXPECT_EQ(found.GetCount(), kRows);
+  std::set<std::string> ids;
+  for (DBRecordCursor each(*file, table); each.GetNext();) ids.insert(Get(each, u"id"));
+  EXPECT_EQ(ids.size(), std::size_t{kRows});
 }
 
 }  // namespace Velmar

@@ -274,18 +274,22 @@ DBError DBExternalTable::FindVanished(std::vector<std::uint64_t>& rows) {
 
 // --- Numbers get keys --------------------------------------------------------------------------------------
 
-// A row that nobody has read yet gets one of the counted numbers, or a new one when others have added more since the count.
+// A row that nobody has read yet gets one of the counted numbers, or a new one when others have added more since the count. The number is
+// taken at once: who watches over the search may read records of this table meanwhile, which get numbers, too.
 HBSerialKey<9> DBExternalTable::Numbering::Next(unistring const& packed) {
   HBSerialKey<9> row;
-  bool const isCounted = mUnbound.NextRid(row);
-  if (!isCounted) row = mTable.TakeRows(1);
+  bool const isCounted = DBRidListIter(mTable.mUnbound).GetFirstRid(row);
+  if (isCounted) {
+    mTable.mUnbound.Remove(row);
+  } else {
+    row = mTable.TakeRows(1);
+  }
   (isCounted ? mUsed : mMade).push_back(row.GetValue());
   mTable.Bind(row, packed);
   return row;
 }
 
 DBError DBExternalTable::Numbering::Finish(DBAbstractRidList* wanted) {
-  mUnbound.Disassociate();
   DBFileUser& fileUser = mTable.mSource.GetFileUser();
   if (!mMade.empty()) {
     DBTempRidList made(fileUser);
@@ -293,10 +297,11 @@ DBError DBExternalTable::Numbering::Finish(DBAbstractRidList* wanted) {
     fileUser.GetTableProxy(mTable.mTable).ExtendRecordSets(made);
   }
   if (mUsed.empty()) return 0;
-  DBTempRidList used(fileUser);
-  used.Add(mUsed);
-  mTable.mUnbound.PruneRids(used);
-  if (wanted) wanted->PruneRids(used);
+  if (wanted) {
+    DBTempRidList used(fileUser);
+    used.Add(mUsed);
+    wanted->PruneRids(used);
+  }
   return mTable.NumberTheRest();
 }
 

@@ -102,13 +102,12 @@ private:
   // Numbers and keys.
   class Numbering {
   public:
-    explicit Numbering(DBExternalTable& table) : mTable(table), mUnbound(table.mUnbound) {}
+    explicit Numbering(DBExternalTable& table) : mTable(table) {}
     HBSerialKey<9> Next(unistring const& packed);
     DBError Finish(DBAbstractRidList* wanted);  // takes those out that have a key now
 
   private:
     DBExternalTable& mTable;
-    DBRidListIter mUnbound;
     std::vector<std::uint64_t> mUsed;
     std::vector<std::uint64_t> mMade;
   };
