@@ -1,9 +1,11 @@
+#include <functional>
 #include <random>
 
 #include "../values/Cases.h"
 #include "DBExpressionEnv.h"
 #include "DBFilterCalc.h"
 #include "Shop.h"
+#include "support/Thread.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 
 namespace Velmar {
@@ -139,6 +141,17 @@ TEST_F(StoredFormulasTest, KeepWhatANumberFieldHasBesidesItsNumber) {
     EXPECT_EQ(Get(record, name), "0171 / 2.50") << unistring(name).ToUTF8();
 }
 
+// Whichever stands first.
+TEST_F(StoredFormulasTest, NoNumberTimesAnotherIsZero) {
+  AddRecord({{u"Quantity", u"some"}, {u"Price", u"5"}});
+  AddFields({{u"Before", kDataText, 0, 0, u"GetAsNumber(Quantity) * Price & \"\""},
+             {u"After", kDataText, 0, 0, u"Price * GetAsNumber(Quantity) & \"\""}});
+  DBRecordCursor record(*file, orders);
+  ASSERT_TRUE(record.GetNext());
+  EXPECT_EQ(Get(record, u"Before"), "0");
+  EXPECT_EQ(Get(record, u"After"), "0");
+}
+
 // Some hundred formulas drawn at random.
 TEST_F(StoredFormulasTest, GiveWhatTypedOnesGiveWhateverTheyAre) {
   AddRecord({{u"Customer", u"7 nails"}, {u"Quantity", u"-2.5"}, {u"Price", u"7"}, {u"Parts", u"4"}});
@@ -243,6 +256,46 @@ TEST_F(StoredFormulasTest, ChooseAmongManyAsAmongFew) {
     }
   }
   EXPECT_GT(chosen, 1000);
+}
+
+// The longest that an index is asked for. Others are solved for one record after the other.
+TEST_F(StoredFormulasTest, LongFiltersFitTheStack) {
+  struct Worker : Thread {
+    explicit Worker(std::function<void()> task) : work(std::move(task)) {}
+    void Main() override { work(); }
+    std::function<void()> work;
+  };
+  HBSerialKey<5> const alias = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  HBSerialKey<5> const quantity(FieldOf(DBRecordCursor(*file, orders), u"Quantity").GetKey());
+  AddOrder(u"Ann", u"3", u"7");
+  auto const makeFilter = [&](int comparisons) {
+    DBCalc::Ptr tree;
+    for (int i = 0; i < comparisons; ++i) {
+      DBCalc::Ptr comparison = DBCalc::Make(
+          DBCalc::kDBIsEqualOp,
+          std::make_unique<DBCalc>(DBCalc::kDBFieldOp, DBCalc::FieldReference{DBFieldSpec(alias, quantity)}),
+          std::make_unique<DBCalc>(DBCalc::kDBNumData, DBCalc::Number{FixPt(3)}));
+      tree =
+          tree ? DBCalc::Make(DBCalc::kOrOp, std::move(tree), std::move(comparison)) : std::move(comparison);
+    }
+    RefCountedObjPtr<DBCalcFormula> const formula(DBCalcFormula::ConvertToFormula(*file, alias, tree.get()));
+    auto filter = std::make_unique<DBFilterCalc>(*file, *formula);
+    filter->SetFilterType(alias);
+    return filter;
+  };
+  Worker thread([&] {
+    int longest = 1;
+    for (int step = 1 << 14; step > 50; step /= 2) {
+      if (makeFilter(longest + step)->IsOptimizable()) longest += step;
+    }
+    DBTempRidList rows(*file);
+    DBError const error = makeFilter(longest)->GetFilteredSet(*file, alias, rows);
+    EXPECT_TRUE(error == kErrorNotPossible || (error == 0 && rows.GetCount() == 1)) << error.GetCode();
+    EXPECT_EQ(makeFilter(100)->GetFilteredSet(*file, alias, rows), 0);
+  });
+  thread.SetStackSize(1 << 20);
+  ASSERT_TRUE(thread.Start());
+  thread.Wait();
 }
 
 }  // namespace

@@ -118,8 +118,8 @@ public:
   }
   // Of any two exponents.
   bool SetProduct(DBDataArg const& a, DBDataArg const& b) noexcept {
-    if ((a.Kind() | b.Kind()) != 0 || (a.mNumber.mScale.flags | b.mNumber.mScale.flags) != FixPt::kNumber ||
-        a.mNumber.mExtraPrecision == 0 || IsOwner())
+    if ((a.Kind() | b.Kind()) != 0 || a.mNumber.mScale.flags != FixPt::kNumber ||
+        b.mNumber.mScale.flags != FixPt::kNumber || a.mNumber.mExtraPrecision == 0 || IsOwner())
       return false;
     FixPt product;
     product.mPrecision = a.mNumber.mPrecision;

@@ -156,6 +156,7 @@ DBError FindRows(DBFileUser& fileUser, Comparison const& comparison, HBSerialKey
 
 DBError FindRows(DBFileUser& fileUser, DBCalc const& node, HBSerialKey<5> const& table,
                  DBAbstractRidList& rows) {
+  if (Thread::OutOfStack()) return kErrorNotPossible;
   if (!IsBoth(node)) {
     Comparison const comparison(fileUser, node, table);
     return comparison ? FindRows(fileUser, comparison, table, rows) : DBError(kErrorNotPossible);
