@@ -194,9 +194,22 @@ TEST_F(DeferredJobThreadsTest, WhoWaitsForAJobDoesWhatItAsksFor) {
   session->PauseDeferredJobs();
   session->ResumeDeferredJobs();
   ask();
+  // Who waits in the midst of another function does it, too.
+  session->PerformFunction(
+      [&] {
+        session->PauseDeferredJobs();
+        session->ResumeDeferredJobs();
+        EXPECT_EQ(asked, 3);
+        ask();
+        EXPECT_EQ(session->LookupDeferredJob(Question(*file, begun, asked), false), 0);
+        EXPECT_EQ(asked, 4);
+      },
+      true);
+  session->ProcessFunctions(TaskHandler::kAsynchronous);
+  ask();
   file.reset();
   session.reset();
-  EXPECT_EQ(asked, 3);
+  EXPECT_EQ(asked, 5);
   controller.Shutdown();
 }
 

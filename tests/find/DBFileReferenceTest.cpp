@@ -553,6 +553,21 @@ TEST_F(DBFileReferenceTest, OpensFilesWhereTheApplicationAsksPeople) {
   EXPECT_EQ(asking.CloseFileUser(file), 0);
 }
 
+// Whoever keeps a file longer than its session can still look at its tables, and finds those of other files closed.
+TEST_F(DBFileReferenceTest, OutlastsItsSession) {
+  Authorize();
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  auto gone = std::make_unique<DBSession>();
+  ASSERT_EQ(gone->OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(gone->OpenFileUser(people, GetPeoplePath()), 0);
+  EXPECT_EQ(file->GetTableProxy(occurrence).GetStatus(), 0);
+  gone.reset();
+  EXPECT_NE(file->GetTableProxy(occurrence).GetStatus(), 0);
+  people.reset();
+  file.reset();
+}
+
 // Whoever opens the other file on the way hears then what others have changed in this one.
 TEST_F(DBFileReferenceTest, FindsItsWayWhileTheSchemaChanges) {
   Authorize();

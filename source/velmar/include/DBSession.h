@@ -384,6 +384,9 @@ private:
   DBError FindFailure(DeferredJob const& job);
   void DeferredJobFinished(std::unique_ptr<DeferredJob> job);
   void DrainDeferredJobs(DBFileUser const& fileUser);
+  void WaitForJob(std::unique_lock<std::mutex>& lock, std::function<bool()> const& isDone);
+  void RunFunctions(TaskHandler::FunctionType type);
+  void DoWhatJobsAskFor();
 
   DBAuthenticationInfo mCredentials;
   unistring mName;

@@ -219,7 +219,7 @@ bool DBFileUser::IsForeignReference(HBAbstractKey const& reference) const {
 DBTableProxy& DBFileUser::GetReferencedTable(DBTableAlias const& alias, std::uint32_t aliasChanges) const {
   std::shared_ptr<DBFileUser> other;
   if (GetReferencedFileUser(alias.GetBaseTableFileKey(), other) != 0)
-    return mSession.GetNullFileUser().GetTableProxy(KUnknown);
+    return (mHasSession ? mSession.GetNullFileUser() : *this).GetTableProxy(KUnknown);
   DBTableProxy& proxy = other->GetTableProxy(alias.GetBaseTableKey());
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
   if (!(proxy.GetTableKey() == KUnknown) && aliasChanges == mAliasChanges)

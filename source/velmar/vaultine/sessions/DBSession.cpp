@@ -67,7 +67,11 @@ DBSession::~DBSession() {
   sSessionList.AtomicRemoveItem(this);
   EndDeferredJobs();
   mNullFileUser.reset();
-  static_cast<void>(DBSession::CloseAllFileUsers());
+  if (DBError const error = DBSession::CloseAllFileUsers(); error != 0 && error != kErrorInUse) {
+    // One that has guests can't be closed. The others get what their user leaves there all the same.
+    std::vector<std::shared_ptr<DBFileUser>> open = mFileUsers.GetCopy();
+    for (std::shared_ptr<DBFileUser>& fileUser : open) static_cast<void>(CloseFileUser(fileUser));
+  }
   std::vector<std::shared_ptr<DBFileUser>> const left = GetAllFileUsers();
   for (std::shared_ptr<DBFileUser> const& fileUser : left) {
     fileUser->EndUse();
@@ -412,26 +416,45 @@ void DBSession::AddFunctions(TaskHandler::FunctionList functions) {
 }
 
 void DBSession::ProcessFunctions(TaskHandler::FunctionType type) {
-  if (mProcessingFunctions != 0 || !Thread::CurrentThread()->CanPresentUI()) return;
+  if (mProcessingFunctions == 0 && Thread::CurrentThread()->CanPresentUI()) RunFunctions(type);
+}
+
+// The others stay in the queue meanwhile: whoever waits for a job within one of them may have to run them first.
+void DBSession::RunFunctions(TaskHandler::FunctionType type) {
   struct Processing {
     explicit Processing(std::atomic<std::uint32_t>& depth) : count(depth) { ++count; }
     ~Processing() { --count; }
     std::atomic<std::uint32_t>& count;
   } const processing(mProcessingFunctions);
-  TaskHandler::FunctionList functions;
-  {
-    std::lock_guard const lock(mFunctionsMutex);
-    functions.swap(mFunctions);
-  }
-  for (auto function = functions.begin(); function != functions.end();) {
-    if (!function->first(type)) {
-      ++function;
-      continue;
+  std::size_t kept = 0;  // at the front
+  std::unique_lock lock(mFunctionsMutex);
+  auto const getEndOfKept = [&] {
+    return std::next(mFunctions.begin(), static_cast<std::ptrdiff_t>(std::min(kept, mFunctions.size())));
+  };
+  for (std::size_t left = mFunctions.size(); left > 0 && kept < mFunctions.size(); --left) {
+    TaskHandler::FunctionList next;
+    next.splice(next.end(), mFunctions, getEndOfKept());
+    lock.unlock();
+    if (next.front().first(type)) {
+      next.front().second();
+      next.clear();  // what it holds may queue another one as it goes
     }
-    function->second();
-    function = functions.erase(function);
+    lock.lock();
+    if (next.empty()) continue;
+    mFunctions.splice(getEndOfKept(), next);
+    ++kept;
   }
-  AddFunctions(std::move(functions));
+  mFunctions.splice(mFunctions.end(), mFunctions, mFunctions.begin(), getEndOfKept());
+}
+
+// The job at work may have handed functions to the session's thread, which may be this one, and wait for them. In the midst of
+// another function only those run for which somebody waits.
+void DBSession::DoWhatJobsAskFor() {
+  if (mProcessingFunctions == 0) {
+    ProcessFunctions(TaskHandler::kBoth);
+  } else if (Thread::CurrentThread()->CanPresentUI()) {
+    RunFunctions(TaskHandler::kSynchronous);
+  }
 }
 
 // --- Notifications -----------------------------------------------------------------------------------------

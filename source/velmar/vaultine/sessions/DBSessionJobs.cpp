@@ -18,18 +18,15 @@ constexpr std::uint32_t kSecondsOfFailure = 30;
 // Whose job the thread is at: it must never wait for itself.
 constinit thread_local DBSession const* sOwnSession = nullptr;
 
-// The job at work may have handed functions to the session's thread, which may be this one, and wait for them.
-template <class Condition>
-void WaitForJob(DBSession& session, std::condition_variable& jobEnded, std::unique_lock<std::mutex>& lock,
-                Condition const& isDone) {
-  while (!jobEnded.wait_for(lock, std::chrono::milliseconds(10), isDone)) {
+}  // namespace
+
+void DBSession::WaitForJob(std::unique_lock<std::mutex>& lock, std::function<bool()> const& isDone) {
+  while (!mJobEnded.wait_for(lock, std::chrono::milliseconds(10), isDone)) {
     lock.unlock();
-    session.ProcessFunctions(TaskHandler::kBoth);
+    DoWhatJobsAskFor();
     lock.lock();
   }
 }
-
-}  // namespace
 
 // --- On the engine's threads -------------------------------------------------------------------------------
 
@@ -136,7 +133,7 @@ DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
     }
     blocker = match->CreateBlocker();
   }
-  return blocker->Wait([this] { ProcessFunctions(TaskHandler::kBoth); });
+  return blocker->Wait([this] { DoWhatJobsAskFor(); });
 }
 
 DBError DBSession::FindFailure(DeferredJob const& job) {
@@ -169,7 +166,7 @@ bool DBSession::HasDeferredJob() const {
 void DBSession::PauseDeferredJobs() {
   std::unique_lock lock(mJobsMutex);
   mJobsPaused = true;
-  if (sOwnSession != this) WaitForJob(*this, mJobEnded, lock, [this] { return !mJobFile; });
+  if (sOwnSession != this) WaitForJob(lock, [this] { return !mJobFile; });
 }
 
 void DBSession::ResumeDeferredJobs() {
@@ -186,7 +183,7 @@ void DBSession::DrainDeferredJobs(DBFileUser const& fileUser) {
   if (mJobFile == file) DropQueuedJob();
   if (!mJobFile && !mJobsPaused) StartNextJob();
   if (sOwnSession == this) return;
-  WaitForJob(*this, mJobEnded, lock, [&] { return mJobFile != file; });
+  WaitForJob(lock, [&] { return mJobFile != file; });
 }
 
 void DBSession::EndDeferredJobs() {
@@ -194,7 +191,7 @@ void DBSession::EndDeferredJobs() {
   mJobsPaused = true;
   mWaitingJobs.clear();
   DropQueuedJob();
-  WaitForJob(*this, mJobEnded, lock, [this] { return !mJobFile; });
+  WaitForJob(lock, [this] { return !mJobFile; });
 }
 
 }  // namespace Velmar
