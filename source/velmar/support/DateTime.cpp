@@ -6,6 +6,7 @@
 #include <ctime>
 #include <iterator>
 #include <limits>
+#include <mutex>
 #include <string>
 
 #include "support/FixPt.h"
@@ -378,6 +379,8 @@ static void FollowTimeZone(std::time_t now) noexcept {
   static std::atomic<std::time_t> sLooked{0};
   bool const isNamed = std::getenv("TZ") != nullptr;
   if (!isNamed && sLooked.load(std::memory_order_relaxed) == now) return;
+  static std::mutex sMutex;  // the system has one of its own, which sanitizers don't see
+  std::lock_guard const lock(sMutex);
   ::tzset();
   sLooked.store(isNamed ? 0 : now, std::memory_order_relaxed);
 }
