@@ -4,6 +4,7 @@
 #include <random>
 #include <sstream>
 
+#include "../records/LateIndex.h"
 #include "../records/Shop.h"
 #include "../support/Places.h"
 #include "DBMetaTree.h"
@@ -271,17 +272,7 @@ TEST_F(DBFindTest, FollowsFieldsThatOthersChange) {
   std::shared_ptr<DBFileUser> user;
   ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
   DBRidList& records = file->GetTableProxy(orders).GetMasterRecList();
-  auto const change = [&](auto&& act) {
-    DBSchema schema(*user);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField field(fields, texts.indexed);
-    ASSERT_EQ(field.Open(), 0);
-    act(field);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  };
+  auto const change = [&](auto&& act) { EditField(*user, orders, texts.indexed, act); };
   EXPECT_EQ(Find(texts.indexed, u"\u00F6l", locale, records, 0), "1");
   EXPECT_EQ(Find(texts.indexed, u"12", locale, records, 0), "3 5");
   change([](DBField& field) { field.SetIndexLanguage(Locale::kSwedish); });
@@ -302,15 +293,7 @@ TEST_F(DBFindTest, RunsAgainWhenItsFieldsHaveChanged) {
   DBTempRidList found(*file);
   EXPECT_EQ(find.Find(found), 0);
   EXPECT_EQ(ToText(found, 0), "1");
-  DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-  ASSERT_EQ(fields.Open(), 0);
-  DBField field(fields, texts.indexed);
-  ASSERT_EQ(field.Open(), 0);
-  field.SetIndexLanguage(Locale::kSwedish);
-  ASSERT_EQ(field.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
+  SetIndexLanguage(*file, orders, texts.indexed, Locale::kSwedish);
   EXPECT_EQ(Find(texts.indexed, u"\u00F6l", locale, file->GetTableProxy(orders).GetMasterRecList(), 0), "1");
   EXPECT_EQ(find.Find(found), 0);
   EXPECT_EQ(ToText(found, 0), "1");

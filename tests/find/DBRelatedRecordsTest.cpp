@@ -48,7 +48,8 @@ protected:
     ASSERT_EQ(set.Commit(), 0);
   }
   // Each customer's largest one comes first.
-  void SortSales(char16_t const* field = u"Sum") {
+  void SortSales(char16_t const* field = u"Sum",
+                 DBSortSpec::Entry::SortOrder direction = DBSortSpec::Entry::kDescending) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
@@ -57,8 +58,7 @@ protected:
     ASSERT_TRUE(relation.SetAtFirst(customers.alias, sales.alias, fromLeft));
     ASSERT_EQ(relation.Open(), 0);
     DBSortSpec order;
-    order.Add({DBSortSpec::Entry::kDescending,
-               DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), field))});
+    order.Add({direction, DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), field))});
     relation.SetSortSpec(fromLeft, order);
     relation.SetOption(DBRelation::kSortRelated, fromLeft, true);
     ASSERT_EQ(relation.Commit(), 0);
@@ -328,18 +328,8 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortByWhatIsNotStored) {
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
   AddTo(schema, sales, {{u"Value", kDataNumber, 0, 0, u"Sum ( Items::Price )"}});
-  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  bool fromLeft = true;
-  ASSERT_TRUE(relation.SetAtFirst(customers.alias, sales.alias, fromLeft));
-  ASSERT_EQ(relation.Open(), 0);
-  DBSortSpec order;
-  order.Add({DBSortSpec::Entry::kAscending,
-             DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), u"Value"))});
-  relation.SetSortSpec(fromLeft, order);
-  relation.SetOption(DBRelation::kSortRelated, fromLeft, true);
-  ASSERT_EQ(relation.Commit(), 0);
   ASSERT_EQ(schema.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(SortSales(u"Value", DBSortSpec::Entry::kAscending));
   DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
   std::shared_ptr<DBRelatedSet> const portal = DBRelatedSet::Create(customer, sales.alias);
   EXPECT_EQ(Read(customers, ann, u"All"), "1\r2\r3");

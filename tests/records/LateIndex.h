@@ -13,17 +13,21 @@
 
 namespace Velmar {
 
-inline void SetIndexLanguage(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& key,
-                             Locale::Type language) {
+template <class Act>
+void EditField(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& key, Act const& act) {
   DBSchema schema(fileUser);
   EXPECT_EQ(schema.Open(), 0);
   DBFieldCatalog& fields = schema.GetFieldCatalog(table);
   EXPECT_EQ(fields.Open(), 0);
   DBField field(fields, key);
   EXPECT_EQ(field.Open(), 0);
-  field.SetIndexLanguage(language);
+  act(field);
   EXPECT_EQ(field.Commit(), 0);
   EXPECT_EQ(schema.Commit(), 0);
+}
+inline void SetIndexLanguage(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& key,
+                             Locale::Type language) {
+  EditField(fileUser, table, key, [&](DBField& field) { field.SetIndexLanguage(language); });
 }
 
 // Somebody has given a field another language, and a commit of somebody else keeps him from its index until that may follow.

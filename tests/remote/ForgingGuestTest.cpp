@@ -1,13 +1,10 @@
 #include <fstream>
 #include <thread>
 
-#include "DBAuthFile.h"
-#include "DBFileReference.h"
 #include "DBNotifications.h"
 #include "DBPassword.h"
 #include "DBQueryProgram.h"
-#include "DBSchema.h"
-#include "DBTableAlias.h"
+#include "Desk.h"
 #include "GuestPictures.h"
 #include "NetHostSession.h"
 #include "support/Digits.h"
@@ -51,6 +48,21 @@ protected:
   }
   HBSerialKey<5> KeyOf(char16_t const* field) const {
     return HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), field).GetKey());
+  }
+  // Sends the picture that is hidden from him as the global value "Logo", and answers where it lies.
+  HBKey<15> SendLogo(DBProgramPosition& program) {
+    DBData picture;
+    std::string tree;
+    HBKey<15> sent;
+    HBPosition values;
+    picture.Clear(kDataContainer);
+    picture.GetBinaryData(true).Reset(file.get(), orders, HBSerialKey<5>(2));
+    picture.SaveReference(HBKey<15>(KeyOf(u"Logo")), tree);
+    program.GetNextUploadDataKey(sent);
+    program.GetDataPosition(values, sent);
+    values.SetAnchor(HBPosition(values), KGlobal);
+    values.PutTrees(tree);
+    return sent;
   }
   template <class Call>
   Call Make() const {
@@ -604,56 +616,27 @@ TEST_F(ForgingGuestTest, PutsNoOthersIntoGlobalValues) {
 TEST_F(ForgingGuestTest, PutsNothingIntoOtherFiles) {
   AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
   std::shared_ptr<DBFileUser> desk;
-  ASSERT_EQ(session.CreateFileUser(desk, engine.GetPath("Desk.jkd12")), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *desk), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, *file), 0);
-  DBFileReference shop(*desk, KUnknown);
-  ASSERT_EQ(shop.Create(), 0);
-  ASSERT_EQ(shop.SetName(u"Shop"), 0);
-  UniversalPath beside;
-  ASSERT_TRUE(beside.SetUserEntryFormat(u"file:" + engine.GetPath().GetName()));
-  ASSERT_TRUE(shop.Set({beside}));
-  ASSERT_EQ(shop.Commit(), 0);
-  DBSchema schema(*desk);
-  ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
-  DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
-  ASSERT_EQ(alias.Create(orders, HBSerialKey<5>(shop.GetKey())), 0);
-  ASSERT_EQ(alias.SetName(u"There"), 0);
-  ASSERT_EQ(alias.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
+  HBSerialKey<5> const there = AddDesk(session, *file, orders, engine.GetPath("Desk.jkd12"), desk);
   AddAccount(*desk, u"Eve", u"pear", DBPrivileges::KDataEntry());
   LetGuestsIn(*desk);
   ASSERT_EQ(desk->SetShareable(true), 0);
-  UniversalPath there;
+  UniversalPath hosted;
   std::shared_ptr<DBFileUser> hers;
-  MakePathFromNetAddress(there, address, u"Desk");
-  ASSERT_EQ(eve.OpenFileUser(hers, there), 0);
+  MakePathFromNetAddress(hosted, address, u"Desk");
+  ASSERT_EQ(eve.OpenFileUser(hers, hosted), 0);
 
   HBTempPosition root;
   DBProgramPosition program;
   program.SetRootPosition(root, KIndex);
   HBKey<15> answer;
   program.GetNextDownloadDataKey(answer);
-  program.AddInstruction(DBQueryProgram::kSimpleFindOp, *hers, HBSerialKey<5>(alias.GetKey()), KUpload,
-                         answer);
+  program.AddInstruction(DBQueryProgram::kSimpleFindOp, *hers, there, KUpload, answer);
   EXPECT_EQ(DBRemoteQueryProgram(*hers).Call(program.GetRoot()), 0);
 
-  DBData picture;
-  std::string tree;
-  picture.Clear(kDataContainer);
-  picture.GetBinaryData(true).Reset(file.get(), orders, HBSerialKey<5>(2));
-  picture.SaveReference(HBKey<15>(KeyOf(u"Logo")), tree);
   HBTempPosition second;
   DBProgramPosition edit;
   edit.SetRootPosition(second, KIndex);
-  HBKey<15> sent;
-  HBPosition values;
-  edit.GetNextUploadDataKey(sent);
-  edit.GetDataPosition(values, sent);
-  values.SetAnchor(HBPosition(values), KGlobal);
-  values.PutTrees(tree);
-  edit.AddInstruction(DBQueryProgram::kUploadMultipleOp, *remote, KNull, sent, orders);
+  edit.AddInstruction(DBQueryProgram::kUploadMultipleOp, *remote, KNull, SendLogo(edit), orders);
   EXPECT_NE(DBRemoteQueryProgram(*hers).Call(edit.GetRoot()), 0);
   EXPECT_EQ(GetCounts(), "1 1 1");
   EXPECT_EQ(Download(Name(2)), "#100");
@@ -663,24 +646,14 @@ TEST_F(ForgingGuestTest, PutsNothingIntoOtherFiles) {
 TEST_F(ForgingGuestTest, WritesNoInstructionsWithOthers) {
   AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
   eve.ProcessNotifications();
-  DBData picture;
-  std::string tree;
-  picture.Clear(kDataContainer);
-  picture.GetBinaryData(true).Reset(file.get(), orders, HBSerialKey<5>(2));
-  picture.SaveReference(HBKey<15>(KeyOf(u"Logo")), tree);
   HBTempPosition root;
   DBProgramPosition program;
   program.SetRootPosition(root, KIndex);
-  HBKey<15> sent;
+  HBKey<15> const sent = SendLogo(program);
   HBKey<15> hidden;
-  HBPosition values;
   HBPosition later;
   HBPosition instruction;
   HBSerialKey<5> number;
-  program.GetNextUploadDataKey(sent);
-  program.GetDataPosition(values, sent);
-  values.SetAnchor(HBPosition(values), KGlobal);
-  values.PutTrees(tree);
   program.GetNextUploadDataKey(hidden);
   program.GetDataPosition(later, hidden);
   later.PutSwapped(KOpcode, std::uint8_t{DBQueryProgram::kUploadMultipleOp});

@@ -2,16 +2,14 @@
 
 #include "../find/RelatedTables.h"
 #include "../support/WaitFor.h"
-#include "DBAuthFile.h"
 #include "DBExpressionEnv.h"
-#include "DBFileReference.h"
 #include "DBIndexTree.h"
 #include "DBQueryProgram.h"
 #include "DBVarMap.h"
+#include "Desk.h"
 #include "HBSupplier.h"
 #include "NetHostSession.h"
 #include "RCPerformScriptOnHost.h"
-#include "SharedShop.h"
 #include "VQL.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/index/DBIndexEntries.h"
@@ -398,28 +396,14 @@ TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
   HostWork::sIsWanted = false;
   ExpectSame("before: ");
   std::shared_ptr<DBFileUser> desk;
-  ASSERT_EQ(session.CreateFileUser(desk, engine.GetPath("Desk.jkd12")), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *desk), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, *file), 0);
-  DBFileReference shop(*desk, KUnknown);
-  ASSERT_EQ(shop.Create(), 0);
-  ASSERT_EQ(shop.SetName(u"Shop"), 0);
-  UniversalPath beside;
-  ASSERT_TRUE(beside.SetUserEntryFormat(u"file:" + engine.GetPath().GetName()));
-  ASSERT_TRUE(shop.Set({beside}));
-  ASSERT_EQ(shop.Commit(), 0);
+  HBSerialKey<5> const there = AddDesk(session, *file, orders, engine.GetPath("Desk.jkd12"), desk);
   DBSchema schema(*desk);
   ASSERT_EQ(schema.Open(), 0);
   Table const notes = AddTable(schema, u"Notes", {{u"Who", kDataText}});
-  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
   ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
-  ASSERT_EQ(alias.Create(orders, HBSerialKey<5>(shop.GetKey())), 0);
-  ASSERT_EQ(alias.SetName(u"There"), 0);
-  ASSERT_EQ(alias.Commit(), 0);
   DBRelation relation(schema.GetRelationCatalog(), KUnknown);
   ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(notes.alias, HBSerialKey<5>(alias.GetKey())), 0);
+  ASSERT_EQ(relation.SetTables(notes.alias, there), 0);
   relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual,
                                        FieldKey(schema.GetFieldCatalog(notes.base), u"Who"), KeyOf(u"Memo")));
   relation.SetOption(DBRelation::kCascadeDeletes, true, true);
@@ -436,9 +420,9 @@ TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
   AddAccount(*desk, u"Eve", u"pear", DBPrivileges::KDataEntry());
   LetGuestsIn(*desk);
   ASSERT_EQ(desk->SetShareable(true), 0);
-  UniversalPath there;
-  MakePathFromNetAddress(there, address, u"Desk");
-  for (UniversalPath const& place : {engine.GetPath("Desk.jkd12"), there}) {
+  UniversalPath hosted;
+  MakePathFromNetAddress(hosted, address, u"Desk");
+  for (UniversalPath const& place : {engine.GetPath("Desk.jkd12"), hosted}) {
     std::shared_ptr<DBFileUser> hers;
     ASSERT_EQ(eve.OpenFileUser(hers, place), 0);
     DBRecordCursor of(*hers, notes.base, HBSerialKey<9>(1));

@@ -98,6 +98,25 @@ protected:
     ASSERT_EQ(buyers.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
   }
+  // Two sessions take the same step again and again. How many have succeeded.
+  int TakeSteps(unistring const& statement) {
+    constexpr int kSteps = 200;
+    std::atomic<int> done{0};
+    auto const work = [&] {
+      DBSession own;
+      std::shared_ptr<DBFileUser> user;
+      EXPECT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
+      DBExpressionEnv const env(user.get());
+      DBData result;
+      for (int i = 0; i < kSteps; ++i) {
+        if (ExecuteFileSQLTextResult(&env, Text(statement), Text(), {}, result, u',', u'|') == 0) ++done;
+      }
+    };
+    std::thread other(work);
+    work();
+    other.join();
+    return done;
+  }
   // Of somebody, with the password x, who may read the records for which a formula is true.
   void AddLimitedAccount(char16_t const* name, char16_t const* table, char16_t const* formula) {
     HBSerialKey<7> alias = KUnknown;
@@ -540,24 +559,7 @@ TEST_F(VQLQueryTest, TheFirstOfLongRecordsAreThoseOfAll) {
 using VQLQueryThreadsTest = VQLQueryTest;
 TEST_F(VQLQueryThreadsTest, NoChangeIsLostBetweenReadingAndWriting) {
   ASSERT_EQ(file->SetShareable(true), 0);
-  constexpr int kSteps = 200;
-  std::atomic<int> done{0};
-  auto const work = [&] {
-    DBSession own;
-    std::shared_ptr<DBFileUser> user;
-    EXPECT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
-    DBExpressionEnv const env(user.get());
-    DBData result;
-    for (int i = 0; i < kSteps; ++i) {
-      DBError const error = ExecuteFileSQLTextResult(
-          &env, Text(unistring(u"UPDATE items SET amount = amount + 1 WHERE id = 2")), Text(), {}, result,
-          u',', u'|');
-      if (error == 0) ++done;
-    }
-  };
-  std::thread other(work);
-  work();
-  other.join();
+  int const done = TakeSteps(u"UPDATE items SET amount = amount + 1 WHERE id = 2");
   EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 2"), std::to_string(3 + done));
 }
 
@@ -570,23 +572,7 @@ TEST_F(VQLQueryThreadsTest, NoChangeIsLostInTablesOfOtherFiles) {
   ASSERT_EQ(Ask(*people, "INSERT INTO people (id) VALUES " + rows), "");
   ASSERT_EQ(file->SetShareable(true), 0);
   ASSERT_EQ(people->SetShareable(true), 0);
-  std::atomic<int> done{0};
-  auto const work = [&] {
-    DBSession own;
-    std::shared_ptr<DBFileUser> user;
-    EXPECT_EQ(own.OpenFileUser(user, engine.GetPath()), 0);
-    DBExpressionEnv const env(user.get());
-    DBData result;
-    for (int i = 0; i < 200; ++i) {
-      DBError const error = ExecuteFileSQLTextResult(
-          &env, Text(unistring(u"UPDATE buyers SET id = id + 1 WHERE name LIKE 'A%'")), Text(), {}, result,
-          u',', u'|');
-      if (error == 0) ++done;
-    }
-  };
-  std::thread other(work);
-  work();
-  other.join();
+  int const done = TakeSteps(u"UPDATE buyers SET id = id + 1 WHERE name LIKE 'A%'");
   EXPECT_GT(done, 0);
   EXPECT_EQ(Ask("SELECT id FROM buyers WHERE name = 'Ann'"), std::to_string(1 + done));
 }

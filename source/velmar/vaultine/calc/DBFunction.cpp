@@ -74,9 +74,15 @@ void DBFunction::SetParameterList(std::vector<unistring> const& parameters) {
   SetMemberData(KParamList, list);
 }
 
-std::uint16_t DBFunction::GetArity() const {
+static std::uint16_t ReadArity(HBPosition function) {
   HBInt16Key arity;
-  return GetMemberData(KArity, arity, 4) && arity.Length() == 3 ? arity.GetValue() : 0;
+  bool const hasAny = function.Get(KArity, arity, 4) != HBPosition::kNoNode;
+  return hasAny && arity.Length() == 3 ? arity.GetValue() : 0;
+}
+
+std::uint16_t DBFunction::GetArity() const {
+  HBPosition node;
+  return GetDataPos(node) ? ReadArity(node) : 0;
 }
 
 unistring DBFunction::GetPrototype() const {
@@ -196,9 +202,7 @@ bool DBFunction::ReadBody(HBPosition const& function, std::string& polish, std::
   HBKey<5> body;
   body.Concat(KFunction, KPolish);
   return ReadLocked(function, KFunction, [&] {
-    HBInt16Key parameters;
-    bool const hasAny = HBPosition(function).Get(KArity, parameters, 4) != HBPosition::kNoNode;
-    arity = hasAny && parameters.Length() == 3 ? parameters.GetValue() : 0;
+    arity = ReadArity(function);
     return ReadWhole(function, body, polish);
   });
 }

@@ -65,7 +65,7 @@ std::vector<DBFieldSpec> DBFunctionChange::FindFields() const {
     fields.SetIgnorePrivileges(true);
     while (DBField const* const field = fields.GetNext()) {
       if (field->GetFieldType() != DBField::kCalculation || field->HasOptions(DBField::kUnstored)) continue;
-      DBCalcFormula const* const formula = field->GetCalculationCode(DBField::kFieldFormula);
+      RefCountedObjPtr<DBCalcFormula> const formula = field->GetCalculationCode(DBField::kFieldFormula);
       DBCalc::Ptr const tree = formula ? MakeTree(formula->GetPolish()) : nullptr;
       if (tree && AreCalledBy(*tree)) found.emplace_back(table->GetKey(), field->GetKey());
     }

@@ -148,8 +148,8 @@ DBFileUser::~DBFileUser() {
     return;
   }
   DBSession::sDBFileList.AtomicRemoveItem(mFile);
-  if (!mFile
-           ->IsLocal()) {  // it waits for what is on its way from the host; whoever opens the file has another copy
+  // A hosted one waits for what is on its way. Whoever opens it meanwhile has another copy.
+  if (!mFile->IsLocal()) {
     list.Release();
     opening.reset();
   }
@@ -577,8 +577,7 @@ DBPrivileges const* DBFileUser::GetPrivileges() const {
 // One that has gone or is disabled has no rights. The engine's own file users have none. Whatever thread notices a change looks for
 // itself: so none goes by what another one has still to find out.
 void DBFileUser::FollowOwnAccount() const {
-  static thread_local DBFileUser const* tFollowing =
-      nullptr;  // which is asked about while its account is read
+  static thread_local DBFileUser const* tFollowing = nullptr;  // reading its account asks for its rights
   bool const isOfHost = mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
   if (!mPrivileges || mAuthStatus != 0 || isOfHost || mAccountKey.IsEmpty() || tFollowing == this) return;
   std::uint32_t const version = mFile->GetRightsVersion();

@@ -377,7 +377,7 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   constexpr std::int64_t kMany = 20'000;
   DBTableProxy const& table = mFileUser.GetTableProxy(mTable);
   for (int i = 0; i == 0 || (i < kAttempts && error == 0 && IsOutdated()); ++i) {
-    if (IsOutdated()) {
+    if (i > 0 || IsOutdated()) {
       error = CheckTables();
       if (error == 0) error = Parse(mParsed);
     }

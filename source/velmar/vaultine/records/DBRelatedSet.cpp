@@ -199,9 +199,8 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
   mWay = DBRelationWay::Find(GetFileUser(), parent.GetTableAliasKey(), GetTableKey());
   std::string version = GetVersion(parent);
   if (!force && !version.empty() && version == mVersion) {
-    if (HasLostOrder()) SortByRelation();
     mDeferrals = 0;
-    if (HasOutdatedOrder()) SortByRelation();
+    if (HasLostOrder() || HasOutdatedOrder()) SortByRelation();
     return 0;
   }
   mVersion.clear();

@@ -255,15 +255,18 @@ static bool IsSameProcess(RCConnection const& a, RCConnection const& b) {
 }
 
 void GuestIndex::RemoveFormer(NetGuestId const& id) {
-  auto const isFormer = [&id](NetGuestId const& other) {
-    return other.session == id.session && other.file == id.file && other.connection != id.connection &&
-           (!other.connection->IsConnected() || IsSameProcess(*other.connection, *id.connection));
+  auto const isAlike = [&id](NetGuestId const& other) {
+    return other.session == id.session && other.file == id.file && other.connection != id.connection;
+  };
+  auto const isSameProcess = [&id](NetGuestId const& other) {
+    return IsSameProcess(*other.connection, *id.connection);
   };
   std::vector<NetGuestId> former;
   {
     std::lock_guard const lock(mMutex);
     for (auto const& [other, guest] : mGuests) {
-      if (isFormer(other)) former.push_back(other);
+      if (isAlike(other) && (!other.connection->IsConnected() || isSameProcess(other)))
+        former.push_back(other);
     }
   }
   for (NetGuestId const& other : former) Remove(other, true);
@@ -272,9 +275,8 @@ void GuestIndex::RemoveFormer(NetGuestId const& id) {
   constexpr std::chrono::seconds kPatience(30);
   std::unique_lock lock(mMutex);
   mLeft.wait_for(lock, kPatience, [&] {
-    return std::none_of(mLeaving.begin(), mLeaving.end(), [&](Leaving const& other) {
-      return isFormer(other.id) && IsSameProcess(*other.connection, *id.connection);
-    });
+    return std::none_of(mLeaving.begin(), mLeaving.end(),
+                        [&](Leaving const& other) { return isAlike(other.id) && isSameProcess(other.id); });
   });
 }
 

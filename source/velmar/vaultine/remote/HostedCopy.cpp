@@ -1010,12 +1010,11 @@ bool HostedCopy::ChangeList(HBSerialKey<5> const& table, Rows const& rows, std::
     if (known.isRefreshed) known.come.insert(known.come.end(), created.begin(), created.end());
   }
   lock.unlock();
-  if (!list) return isOfThisHost;
-  if (isOfThisHost) {
+  if (list && isOfThisHost) {
     if (!created.empty()) list->Add(created);
     for (std::uint64_t const row : rows.deleted) list->Remove(HBSerialKey<9>(row));
   }
-  list->Release();
+  if (list) list->Release();
   return isOfThisHost;
 }
 

@@ -342,12 +342,12 @@ void RCDownloadList::PerformOperation() {
   NoteRead(*guest, mParent, wanted);
   HBPosition nodes;
   KeptBack kept(*this, areRecords ? mParent : HBKey<255>(KNull));
-  if (!nodes.GetAnchor(guest->GetFileUser().GetMainFile(), mParent)) {
-  } else if (SecretNodes::MayLieBelow(mParent)) {
+  bool const isThere = nodes.GetAnchor(guest->GetFileUser().GetMainFile(), mParent);
+  if (isThere && SecretNodes::MayLieBelow(mParent)) {
     mTransfer = std::make_shared<HBTempPosition>();
     for (HBKey<30> const& key : wanted) mTransfer->CopyFrom(nodes, key, 0, nullptr);
     SecretNodes::Hide(*mTransfer, mParent);
-  } else {
+  } else if (isThere) {
     mTransfer = WantedNodes(nodes, wanted, kept).Copy(mNodesBack);
   }
   if (kept.HasTaken()) {
