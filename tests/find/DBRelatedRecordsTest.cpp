@@ -9,6 +9,7 @@
 #include "DBFilterCalc.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
+#include "DBQuery.h"
 #include "DBQueryProgramRunner.h"
 #include "DBSortSpec.h"
 #include "DBValueListIter.h"

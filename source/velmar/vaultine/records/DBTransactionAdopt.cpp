@@ -13,6 +13,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/EnteredValues.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/RowKey.h"
 #include "vaultine/schema/ValuePlace.h"
 #include "vaultine/values/DBRowValues.h"
 
