@@ -21,9 +21,9 @@ public:
     host = RCJKD12::_narrow(object);
     RCInformation::Write(information, 0, false);
   }
-  std::uint32_t Connect(OctetSeq data) {
+  std::uint32_t Connect(OctetSeq data, RCJKD12_var const& self = RCJKD12::_nil()) {
     CORBA::String_var reserved;
-    std::uint32_t const id = host->Connect(RCJKD12::_nil(), "", "", data, reserved);
+    std::uint32_t const id = host->Connect(self, "", "", data, reserved);
     answer = data;
     return id;
   }
@@ -68,6 +68,21 @@ TEST(RCRawCallsThreadsTest, ConnectOnlyWithWholeInformation) {
   EXPECT_EQ(RCInformation::Read(caller.answer, 16).protocol, 0);
   old[at] = 5;
   EXPECT_THROW(caller.Connect(old), CORBA::BAD_PARAM);
+}
+
+// It stays as long as the connection, and a thousand of these may be there for nothing.
+TEST(RCRawCallsThreadsTest, ConnectOnlyWithAReferenceOfUsualLength) {
+  RawCaller caller;
+  auto const connect = [&](int addresses, std::size_t key) {
+    std::string place = "corbaloc::192.0.2.1:1";
+    for (int i = 2; i <= addresses; ++i) place += ",:192.0.2.1:" + std::to_string(i);
+    place += "/" + std::string(key, 'k');
+    CORBA::Object_var const object = caller.network.stack.GetORB()->string_to_object(place.c_str());
+    caller.Connect(caller.information, RCJKD12::_unchecked_narrow(object));
+  };
+  EXPECT_NO_THROW(connect(300, 20));
+  EXPECT_THROW(connect(3000, 20), CORBA::BAD_PARAM);
+  EXPECT_THROW(connect(1, 100'000), CORBA::BAD_PARAM);
 }
 
 TEST(RCRawCallsThreadsTest, WorkForThoseWhoAreConnected) {

@@ -4,6 +4,10 @@
 #include <cstring>
 #include <vector>
 
+#include <omniORB4/CORBA.h>
+
+#include <omniORB4/omniObjRef.h>
+
 #include "IPAddress.h"
 #include "network/orb/ORBConfig.h"
 #include "network/orb/RCInformation.h"
@@ -50,6 +54,16 @@ bool ComesFrom(RCConnection const& connection) {
   if (!IPAddress(other.GetAddressNoBrackets()).IsValidIPAddress()) return connection.GotFromBindCall();
   RCNetAddress const caller(unistring::FromASCII(GetCallersAddress()));
   return toAddress(other.GetAddressString()) == toAddress(caller.GetAddressString());
+}
+
+// Of a caller's reference, which stays in memory as long as his connection. Of its addresses the ORB makes up to ten times as much.
+std::size_t GetSize(RCJKD12_ptr caller) {
+  if (CORBA::is_nil(caller)) return 0;
+  omniIOR_var const reference = caller->_PR_getobj()->_getIOR();
+  IOP::TaggedProfileList const& profiles = reference->iopProfiles();
+  std::size_t size = std::strlen(reference->repositoryID()) + profiles.length() * sizeof(IOP::TaggedProfile);
+  for (CORBA::ULong i = 0; i < profiles.length(); ++i) size += profiles[i].profile_data.length();
+  return size;
 }
 
 }  // namespace
@@ -103,6 +117,8 @@ private:
 CORBA::ULong RPO_i::Connect(RCJKD12_ptr caller, char const* marks, char const*, OctetSeq& information,
                             CORBA::String_out reserved) {
   constexpr RCConnection::ProtocolEnum kLeastWithAnswer = 6;
+  constexpr std::size_t kLongestReference = 32'768;  // has hundreds of addresses
+  if (GetSize(caller) > kLongestReference) throw CORBA::BAD_PARAM();
   RCConnection::Peer const peer = RCInformation::Read(information, 0);
   bool const isRefused = peer.protocol < RCInformation::kLeastProtocol;
   if (isRefused)
