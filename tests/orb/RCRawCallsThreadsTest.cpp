@@ -78,7 +78,8 @@ TEST(RCRawCallsThreadsTest, ConnectOnlyWithAReferenceOfUsualLength) {
     for (int i = 2; i <= addresses; ++i) place += ",:192.0.2.1:" + std::to_string(i);
     place += "/" + std::string(key, 'k');
     CORBA::Object_var const object = caller.network.stack.GetORB()->string_to_object(place.c_str());
-    caller.Connect(caller.information, RCJKD12::_unchecked_narrow(object));
+    std::uint32_t const id = caller.Connect(caller.information, RCJKD12::_unchecked_narrow(object));
+    caller.host->Disconnect(id, "");  // before anybody is called there
   };
   EXPECT_NO_THROW(connect(300, 20));
   EXPECT_THROW(connect(3000, 20), CORBA::BAD_PARAM);
@@ -132,6 +133,27 @@ TEST(RCRawCallsThreadsTest, MakeNobodyElsesCalls) {
   }
   EXPECT_EQ(caller.network.house.lostGuests, 0);
   EXPECT_TRUE(guest.CallAgain());
+}
+
+// And who is at the address of a guest's host can't pass for that host.
+TEST(RCRawCallsThreadsTest, SayNothingInTheNameOfAHost) {
+  TestHost const host;
+  RawCaller caller;
+  RCConnectionPtr const connection = caller.network.Bind(host.port);
+  ASSERT_TRUE(connection);
+  RCConnection::SetBackChannelCallback(
+      [](RCConnection&, std::int32_t, unsigned char const*, std::uint16_t) { ADD_FAILURE(); });
+  std::uint32_t const id = connection->GetConnectionId();
+  OctetSeq_var back;
+  OctetSeq data = RawCaller::Bytes(std::string("\xFF\0\0\0\3 \0\1x", 9));
+  for (char const* const mark : {"", "host", "marks", "0123456789ABCDEF0123456789ABCDEF"}) {
+    EXPECT_THROW(caller.host->Notify(id, mark, data, back), CORBA::BAD_PARAM) << mark;
+    EXPECT_THROW(caller.host->Perform(id, mark, 100, data, back), CORBA::BAD_PARAM) << mark;
+    caller.host->Disconnect(id, mark);
+  }
+  RCConnection::SetBackChannelCallback(nullptr);
+  EXPECT_EQ(caller.network.house.lostHosts, 0);
+  EXPECT_EQ(Ping(connection), 0);
 }
 
 // Pops whatever its request says, in any order, and answers as it is told.

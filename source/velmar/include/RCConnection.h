@@ -255,8 +255,9 @@ private:
   std::shared_ptr<Semaphore> Check();  // whether a guest lives; signals when that is known
   void CheckOnce();                    // unless somebody does
   Error Lose(ORBFailure failure);
-  char const* GetMark() const noexcept { return mMark; }
-  static std::string MakeGuestMark(CRC const& key);  // known to both ends alone, as the key is
+  char const* GetMark() const noexcept { return mMark.c_str(); }
+  enum class Caller : unsigned char { kGuest, kHost };
+  static std::string MakeMark(CRC const& key, Caller caller);  // known to both ends alone, as the key is
   std::shared_ptr<Remote> GetRemote() const;
   std::unique_ptr<OctetSeq> PackBackChannel();
   int ProcessBackChannel(OctetSeq const& block);
@@ -289,7 +290,8 @@ private:
   RCNetAddress mResolvedAddress;
   Certificate mRemoteIdentity;
   std::string mPeerObject;
-  char const* mMark = "";  // sent with each call; see RPO_i
+  std::string mMark;       // sent with each call; see RPO_i
+  std::string mPeersMark;  // comes with each of his; empty for an older peer, who has none
 
   mutable std::mutex mMutex;  // guards what follows
   std::shared_ptr<Remote> mRemote;
@@ -323,8 +325,6 @@ private:
   std::set<std::uint32_t> mNewsAhead;           // and these behind it
   std::mutex mNewsMutex;
   std::condition_variable mNewsChanged;
-
-  std::string mGuestMark;  // of the guest's calls, at both ends; empty for an older one. Set like the peer
 
   static inline std::atomic<WebServicesSettings> sWebServicesSettings{nullptr};
   static inline std::atomic<BackChannelCallback> sBackChannelCallback{nullptr};

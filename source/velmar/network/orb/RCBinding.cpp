@@ -95,6 +95,7 @@ struct RCNetworkStack::Attempt {
   Error error;
   bool isFinal = false;  // another address would not help
   CRC key = {};          // of the connection that the host has made last
+  bool hostMarksCalls = false;
 
   RCConnectionPtr Run();
 
@@ -105,7 +106,7 @@ private:
     Drop(host, id);
   }
   void Drop(RCJKD12_ptr host, std::uint32_t id) const {
-    host->Disconnect(id, RCConnection::MakeGuestMark(key).c_str());
+    host->Disconnect(id, RCConnection::MakeMark(key, RCConnection::Caller::kGuest).c_str());
   }
   RCJKD12_var FindHost(RCTransport& transport);
   std::uint32_t Connect(RCJKD12_ptr host, OctetSeq& information);
@@ -140,6 +141,7 @@ std::uint32_t RCNetworkStack::Attempt::Connect(RCJKD12_ptr host, OctetSeq& infor
     std::uint32_t const id = host->Connect(stack.GetSelf(), RPO_i::kMarksCalls, "", information, reserved);
     if (information.length() < CRC::kSize) throw CORBA::BAD_PARAM();
     std::memcpy(key.GetBytes(), information.get_buffer(), CRC::kSize);
+    hostMarksCalls = std::strcmp(reserved, RPO_i::kMarksCalls) == 0;
     RCConnectionPtr const own = stack.mConnections.GetAndIncrementIfConnected(id, RCConnectionList::kGuests);
     bool const isOurs = own && own->GetConnectionKey() == key;
     if ((!own || isOurs) && !stack.mConnections.GetAndIncrementIfConnected(id, RCConnectionList::kHosts))
@@ -224,8 +226,8 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
     if (result) return;
     auto* const connection = new RCConnection(id, key);
     result = connection;
-    connection->mGuestMark = RCConnection::MakeGuestMark(key);
-    connection->mMark = connection->mGuestMark.c_str();
+    connection->mMark = RCConnection::MakeMark(key, RCConnection::Caller::kGuest);
+    if (hostMarksCalls) connection->mPeersMark = RCConnection::MakeMark(key, RCConnection::Caller::kHost);
     connection->mPeer = peer;
     connection->mGotFromBindCall = true;
     connection->mLines.KeepLast();

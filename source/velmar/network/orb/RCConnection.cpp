@@ -132,9 +132,10 @@ void RCConnection::NotifySemaphores() {
   });
 }
 
-std::string RCConnection::MakeGuestMark(CRC const& key) {
+std::string RCConnection::MakeMark(CRC const& key, Caller caller) {
   CRCContext digest;  // the key itself covers secrets
   digest.Update(key.GetBytes(), CRC::kSize);
+  if (caller == Caller::kHost) digest.Update(u"host");
   return digest.Get().ConvertToBase16String().ToUTF8();
 }
 

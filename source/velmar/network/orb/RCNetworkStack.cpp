@@ -11,7 +11,6 @@
 #include "network/orb/RCHerald.h"
 #include "network/orb/RCMessages.h"
 #include "network/orb/RCTransport.h"
-#include "network/orb/RPO_i.h"
 #include "support/Debug.h"
 #include "support/Task.h"
 #include "support/Thread.h"
@@ -70,7 +69,10 @@ RCConnectionPtr RCNetworkStack::Accept(RCConnection::Peer const& peer, CRC const
   }
   RCConnectionPtr const connection(new RCConnection(id, key));
   connection->mPeer = peer;
-  if (marksCalls) connection->mGuestMark = RCConnection::MakeGuestMark(key);
+  if (marksCalls) {
+    connection->mMark = RCConnection::MakeMark(key, RCConnection::Caller::kHost);
+    connection->mPeersMark = RCConnection::MakeMark(key, RCConnection::Caller::kGuest);
+  }
   connection->mRemoteAddress = connection->mResolvedAddress = address;
   // News go by the guest's own line, which is encrypted. But on this machine he is called at a port of his, which isn't.
   if (std::string_view(ORBConfig::GetSelfThreadPeerAddress()).starts_with("giop:ssl:") &&
@@ -94,7 +96,6 @@ void RCConnection::SetPeerObject(RCJKD12_ptr object, RCNetworkStack const& stack
   mRemote = std::make_shared<Remote>();
   mRemote->object = RCJKD12::_duplicate(object);
   mPeerObject = stack.GetObjectName(object);
-  if (!mGotFromBindCall && mPeerObject == stack.GetObjectName(stack.GetSelf())) mMark = RPO_i::kFromOwnHost;
   mIsConnected = true;
 }
 

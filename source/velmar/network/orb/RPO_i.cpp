@@ -69,12 +69,14 @@ std::size_t GetSize(RCJKD12_ptr caller) {
 }  // namespace
 
 RCConnectionPtr RPO_i::Find(std::uint32_t id, char const* mark) const {
-  RCConnectionList const& list = mStack.GetConnectionList();
-  RCConnectionPtr connection;
-  if (std::strcmp(mark, kFromOwnHost) != 0)
-    connection = list.GetAndIncrementIfConnected(id, RCConnectionList::kGuests);
-  if (connection && !connection->mGuestMark.empty() && connection->mGuestMark != mark) return {};
-  if (!connection) connection = list.GetAndIncrementIfConnected(id, RCConnectionList::kHosts);
+  auto const find = [&](RCConnectionList::Peers peers) {
+    RCConnectionPtr const found = mStack.GetConnectionList().GetAndIncrementIfConnected(id, peers);
+    bool const isCaller = found && (found->mPeersMark.empty() || found->mPeersMark == mark);
+    return isCaller ? found : RCConnectionPtr();
+  };
+  // Both ends of a connection from a process to itself have one number.
+  RCConnectionPtr connection = find(RCConnectionList::kGuests);
+  if (!connection) connection = find(RCConnectionList::kHosts);
   if (!connection) return {};
   // A thread of the ORB mostly serves one line.
   static thread_local RCConnection const* sKnown = nullptr;
@@ -126,13 +128,13 @@ CORBA::ULong RPO_i::Connect(RCJKD12_ptr caller, char const* marks, char const*, 
                    << ", from: " << peer.name;
   CRC key;
   if (peer.protocol < kLeastWithAnswer || !Random_Bytes(key.GetBytes(), CRC::kSize)) throw CORBA::BAD_PARAM();
+  bool const marksCalls = std::strcmp(marks, kMarksCalls) == 0;
   RCConnectionPtr const connection =
-      mStack.Accept(peer, key, caller, RCNetAddress(unistring::FromASCII(GetCallersAddress())),
-                    std::strcmp(marks, kMarksCalls) == 0);
+      mStack.Accept(peer, key, caller, RCNetAddress(unistring::FromASCII(GetCallersAddress())), marksCalls);
   information.length(CRC::kSize);
   std::memcpy(information.get_buffer(), key.GetBytes(), CRC::kSize);
   RCInformation::Write(information, CRC::kSize, isRefused);
-  reserved = CORBA::string_dup("");
+  reserved = CORBA::string_dup(marksCalls ? kMarksCalls : "");
   return connection->GetConnectionId();
 }
 

@@ -11,10 +11,8 @@ namespace Velmar {
 // say. Each process has one, and the network stack does the work.
 class RPO_i final : public POA_RCJKD12 {
 public:
-  // Sent instead of the reserved text by the host's end of a connection from a process to itself: both ends have one number.
-  static constexpr char const* kFromOwnHost = "host";
-  // A guest says so when he connects. From then on each of his calls has the mark that follows from the connection's key: its number can
-  // be guessed, and others may come from the same address. Older guests have none, and older hosts don't look.
+  // A guest says so when he connects, and then his host does, too. From then on each call of either has the mark that follows from the
+  // connection's key: its number can be guessed, and others may come from the same address. Older peers have none, and don't look.
   static constexpr char const* kMarksCalls = "marks";
 
   RPO_i(RCNetworkStack& stack, PortableServer::POA_ptr adapter)
