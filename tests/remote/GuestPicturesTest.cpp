@@ -151,6 +151,26 @@ TEST_F(GuestPicturesTest, WhoIsBackStillHasWhatHeHasPut) {
   EXPECT_EQ(GetCounts(), "1 1 1");
 }
 
+// Both work in one copy of the file, which has what they have sent.
+TEST_F(GuestPicturesTest, AreReadToTheirEndWhileAnotherPutsTheSame) {
+  std::string const film = Noise(3000000, 1);
+  Guest first;
+  Guest second;
+  for (Guest* const guest : {&first, &second}) Open(*guest);
+  ASSERT_EQ(first.file->GetMainFile(), second.file->GetMainFile());
+  DBTransaction transaction;
+  DBRecordCursor order(*first.file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(PutPicture(order, transaction, u"Inside", film), 0);
+  DBData value;
+  ByteBuffer* data = nullptr;
+  char begin = 0;
+  ASSERT_EQ(GetValue(order, u"Inside", value), 0);
+  ASSERT_EQ(value.GetBinaryData().GetData(QuadChar::kType_JPEG, data), 0);
+  ASSERT_EQ(data->Get(0, 1, &begin), 0);
+  ASSERT_EQ(Change(*second.file, u"Inside", film, 2), 0);
+  EXPECT_TRUE(Content(value) == film);
+}
+
 // Somebody goes just when a part of a picture is asked for.
 class LateDownload : public RCTransaction {
 public:

@@ -15,7 +15,8 @@ void HostedHolds::Add(Entry const& entry, std::uint32_t session, Sent sent) {
   std::lock_guard const lock(mMutex);
   Hold& hold = mHolds[entry];
   ++hold.sessions[session];
-  if (sent.value) hold.sent = std::move(sent);
+  // It is the same content. What is there already somebody may be reading.
+  if (!hold.sent.value) hold.sent = std::move(sent);
 }
 
 std::function<void()> HostedHolds::Release(DBHostedFile& hosted, Entry const& entry) {
