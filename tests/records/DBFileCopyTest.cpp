@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "../guests/NotForGuests.h"
@@ -209,7 +210,8 @@ protected:
   TestFolder const folder;
 };
 
-// Wherever the process ends that makes it, what it leaves is not taken for a copy, unless it is one, and the file is unharmed.
+// Wherever the process ends that makes it, what it leaves is not taken for a copy, unless it is one, keeps nobody from making one of that
+// name, and the file is unharmed.
 TEST_F(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
   Orders const all{"1 Ann 3 x 7 = 21"};
   int refused = 0;
@@ -235,9 +237,21 @@ TEST_F(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
     });
     EXPECT_TRUE(found == 0 || (!isWhole && found == 2)) << found;
     refused += found == 2;
+    if (found == 2) {
+      EXPECT_EQ(Run([&] {
+                  CopiedShop shop(folder.GetPath());
+                  shop.Open("Shop.jkd12");
+                  if (shop.GetFile().Copy(shop.GetPath(name)) != 0) return 1;
+                  shop.Open(name);
+                  return shop.error == 0 && shop.Read() == all ? 0 : 2;
+                }),
+                0);
+    }
     ASSERT_LT(operations, 1000);
   }
   EXPECT_GT(refused, 0);
+  for (auto const& entry : std::filesystem::directory_iterator(folder.GetPath()))
+    EXPECT_TRUE(entry.path().extension() == ".jkd12") << entry.path();
   EXPECT_EQ(Run([&] {
               CopiedShop shop(folder.GetPath());
               shop.Open("Shop.jkd12");
@@ -260,10 +274,10 @@ TEST_F(DBFileCopyCrashTest, NorDoesAPartOfACompressedOrRecoveredOne) {
     int left;
   };
   for (bool const recovers : {false, true}) {
+    std::string const name = recovers ? "New.jkd12" : "Copy.jkd12";
     int refused = 0;
     for (int steps = 0, isWhole = 0; !isWhole; steps += 2) {
       SCOPED_TRACE(testing::Message() << recovers << " " << steps);
-      std::string const name = (recovers ? "New" : "Copy") + std::to_string(steps) + ".jkd12";
       isWhole =
           Run([&]() -> int {
             CopiedShop shop(folder.GetPath());

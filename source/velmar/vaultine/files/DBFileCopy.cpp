@@ -7,11 +7,11 @@
 #include "HBEncryptionInfo.h"
 #include "support/Debug.h"
 #include "support/Task.h"
+#include "vaultine/files/FileDraft.h"
 #include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
-#include "vaultine/storage/HFlushJournal.h"
 #include "vaultine/values/DBContainerStore.h"
 #include "vaultine/values/DBContainerUses.h"
 
@@ -57,31 +57,14 @@ Error CreateCopy(DBFile const& source, HBFile& target, bool newSalt) {
   return target.CreateOpen(nullptr, &info);
 }
 
-// A file that lacks something must not look whole.
-DBError Finish(HBFile& target, DBError error) {
-  bool deletes = false;
-  if (error == 0) {
-    error = target.Close();
-  } else if (target.IsOpen()) {
-    target.ForceClose(error);
-    static_cast<void>(target.Close());
-  } else {
-    deletes = true;
-  }
-  if (error == kErrorDiskFull) {  // it would keep everybody's work from the room that it takes
-    static_cast<void>(HFlushJournal::DeleteFollowed(target));
-    deletes = true;
-  }
-  if (deletes) static_cast<void>(target.Delete());
-  return error;
-}
-
 }  // namespace
 
 // --- Copies ------------------------------------------------------------------------------------------------
 
 DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUser, bool newSalt) {
-  HBFile target(destination);
+  FileDraft draft(destination);
+  if (Error const error = draft.Begin(); error != 0) return error;
+  HBFile target(draft.GetPath());
   if (Error const error = CreateCopy(*this, target, newSalt); error != 0) return error;
   Task task(kCopying, Task::kCancellable, 0, 0);
   task.Begin(destination.GetBasename());
@@ -105,7 +88,7 @@ DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUse
   if (error == 0) error = FlushJournalFile::SetNeedsJournal(target, false);
   task.End();
   ++mContainerUses->copies;
-  return Finish(target, error);
+  return draft.Finish(target, error);
 }
 
 namespace {
@@ -192,7 +175,9 @@ DBError CopyNodes(DBFile& source, HBFile& target, bool clone, Task& task) {
 }  // namespace
 
 DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser const* fileUser, bool clone) {
-  HBFile target(destination);
+  FileDraft draft(destination);
+  if (Error const error = draft.Begin(); error != 0) return error;
+  HBFile target(draft.GetPath());
   if (Error const error = CreateCopy(*this, target, true); error != 0) return error;
   UnfinishedFile::Begin(target);
   Task task(kCopying, Task::kCancellable, 0, 0);
@@ -219,7 +204,7 @@ DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser cons
     DBUserAccountCatalog::DoPostClone(root);
   }
   if (error == 0) UnfinishedFile::End(target);
-  return Finish(target, error);
+  return draft.Finish(target, error);
 }
 
 // --- What a user may do with his file ----------------------------------------------------------------------

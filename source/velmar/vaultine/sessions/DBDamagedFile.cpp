@@ -5,6 +5,7 @@
 #include "DBKeys.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
+#include "vaultine/files/FileDraft.h"
 #include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/sessions/DamagedFileLogThread.h"
 #include "vaultine/storage/FlushJournalFile.h"
@@ -75,9 +76,15 @@ DBError DBDamagedFile::VerifyCatalogs(bool* isInsecure) {
 
 DBError DBDamagedFile::Recover(UniversalPath const& destination, HRecoverStats& stats, DBLogger* logger) {
   if (DBError const error = Open(); error != 0) return error;
-  HBFile target(destination);
+  FileDraft draft(destination);
+  Error error = draft.Begin();
+  if (error != 0) {
+    static_cast<void>(mFile->Close());
+    return error;
+  }
+  HBFile target(draft.GetPath());
   HBFile order;
-  Error error = target.CreateOpen(nullptr, mFile->IsEncrypted() ? &mFile->GetEncryptionInfo() : nullptr);
+  error = target.CreateOpen(nullptr, mFile->IsEncrypted() ? &mFile->GetEncryptionInfo() : nullptr);
   if (error == 0) {
     UnfinishedFile::Begin(target);
     error = order.CreateOpen();
@@ -95,10 +102,7 @@ DBError DBDamagedFile::Recover(UniversalPath const& destination, HRecoverStats& 
       error = mFile->CopyRemoteContainerHeaderTo(target);
       UnfinishedFile::End(target);
     }
-    // What is not whole must not look like it.
-    if (error != 0) target.ForceClose(error);
-    Error const closed = target.Close();
-    if (error == 0) error = closed;
+    error = draft.Finish(target, error);
   }
   static_cast<void>(mFile->Close());
   return error;
@@ -107,20 +111,20 @@ DBError DBDamagedFile::Recover(UniversalPath const& destination, HRecoverStats& 
 DBError DBDamagedFile::Copy(UniversalPath const& destination) {
   if (DBError const error = Open(); error != 0) return error;
   static_cast<void>(mFile->Close());
-  HBFile target(destination);
-  Error error = target.CreateOpen();
-  if (error == 0) error = target.Close();
+  FileDraft draft(destination);
+  Error error = draft.Begin();
   if (error != 0) return error;
   File from(mFile->GetPath());
-  File to(destination);
+  File to(draft.GetPath());
   error = from.Open(File::kPermissionRead);
+  if (error == 0) error = to.Create();
   if (error == 0) error = to.Open(File::kPermissionReadWrite);
   if (error == 0) error = from.CopyData(to, kDefaultCopyBufferSize, nullptr);
   if (error == 0) error = FlushJournalFile::ForgetJournal(to);  // its journal stays with the original
   if (error == 0) error = to.Flush(true);
   if (to.IsOpen()) error.Set(to.Close());
   if (from.IsOpen()) error.Set(from.Close());
-  return error;
+  return error == 0 ? draft.GiveName() : error;
 }
 
 DBError DBDamagedFile::CopyCompressed(UniversalPath const& destination, bool clone) {
