@@ -6,8 +6,11 @@
 #include <atomic>
 #include <chrono>
 #include <fstream>
+#include <functional>
 #include <future>
+#include <memory>
 #include <thread>
+#include <vector>
 
 #include "../files/Accounts.h"
 #include "../files/Engine.h"
@@ -86,6 +89,34 @@ TEST_F(DBSessionTest, EachRefusalSaysWhy) {
   EXPECT_EQ(Describe(session.CreateFileUser(made, engine.GetPath())),
             "800 20406 Shop.jkd12");  // never replaced
   EXPECT_FALSE(made);
+}
+
+// An application takes over the end of a file user, and has no thread any more that would run it.
+TEST_F(DBSessionTest, FilesCloseThoughNobodyRunsTheirEnd) {
+  using Queue = std::vector<std::function<void()>>;
+  struct Application : DBSession {
+    explicit Application(Queue& functions) : queue(functions) {}
+    bool PerformFunctionOnRenderThreadIfNeeded(bool asynchronous, std::function<void()> const& function,
+                                               std::function<bool()> const&, bool) override {
+      if (asynchronous) queue.push_back(function);
+      return asynchronous;
+    }
+    Queue& queue;
+  };
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  Queue queue;
+  auto application = std::make_unique<Application>(queue);
+  for (bool const isDropped : {true, false}) {
+    SCOPED_TRACE(isDropped);
+    ASSERT_EQ(application->OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(application->CloseFileUser(file), 0);
+    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 803);
+    isDropped ? queue.clear() : application.reset();
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+  }
+  ASSERT_EQ(queue.size(), 1u);
+  queue.front()();  // too late, and no harm
 }
 
 TEST_F(DBSessionTest, ADiskThatFailsIsNoWrongPassword) {

@@ -1,6 +1,7 @@
 #include "DBFileUser.h"
 
 #include <algorithm>
+#include <functional>
 #include <optional>
 #include <utility>
 
@@ -29,6 +30,7 @@
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/files/DocumentThumbnails.h"
+#include "vaultine/files/HandedEnds.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/storage/HBEngine.h"
@@ -89,12 +91,12 @@ void DBFileUser::Destroy() {
     delete this;
     return;
   }
-  auto const end = [this] {
+  std::function<void()> const end = HandedEnds::Hand(mSession, [this] {
     if (!std::exchange(mIsDestroyed, true) && mSession.ShouldDestroyFileUser())
       static_cast<void>(mSession.DestroyFileUser(*this));
     mSession.RemoveFileUser(*this);
     delete this;
-  };
+  });
   if (!mSession.PerformFunctionOnRenderThreadIfNeeded(true, end)) end();
 }
 

@@ -13,6 +13,7 @@
 #include "support/Debug.h"
 #include "support/Digits.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/files/HandedEnds.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/sessions/DBSideThread.h"
 #include "vaultine/sessions/Hibernation.h"
@@ -67,6 +68,7 @@ DBSession::~DBSession() {
   sSessionList.AtomicRemoveItem(this);
   EndDeferredJobs();
   mNullFileUser.reset();
+  HandedEnds::RunAll(*this);
   if (DBError const error = DBSession::CloseAllFileUsers(); error != 0 && error != kErrorInUse) {
     // One that has guests can't be closed. The others get what their user leaves there all the same.
     std::vector<std::shared_ptr<DBFileUser>> open = mFileUsers.GetCopy();
