@@ -208,6 +208,34 @@ TEST(HBFileCrashTest, ClosingOutlivesEachWriteThatFailsOnce) {
   }
 }
 
+// What was committed meanwhile is in memory alone, and each commit has answered.
+TEST(HBFileCrashTest, GoesOnAfterAFailedSync) {
+  bool hasFailed = true;
+  for (int sync = 1; hasFailed; ++sync) {
+    SCOPED_TRACE(sync);
+    TreeFile file;
+    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+    HBPosition root(file.Get(), KNull);
+    for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+    ASSERT_EQ(file->Close(), 0);
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    root.SetAnchorToRoot(file.Get());
+    for (std::uint32_t step = 401; step <= 500; ++step) TakeStep(root, step);
+    {
+      FileFaults faults;
+      faults.Fail(FileFaults::kFlush, sync, EIO);
+      static_cast<void>(file->Flush());
+      hasFailed = faults.GetCount(FileFaults::kFlush) >= sync;
+      for (std::uint32_t step = 501; step <= 600; ++step) TakeStep(root, step);
+      EXPECT_EQ(file->Flush(), 0);
+      faults.CutPower();
+      static_cast<void>(file->Close());
+    }
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    EXPECT_EQ(Check(*file, 600), "");
+  }
+}
+
 // Behind the longest names there is no room for those of a journal, and in some folders only their owner may make files.
 TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
   int flushed = -1;

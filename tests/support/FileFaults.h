@@ -11,6 +11,7 @@
 #include <map>
 #include <mutex>
 #include <random>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -31,6 +32,9 @@ namespace Velmar {
 // After a power cut the files lie there as a crash would leave them, and every call fails with EIO until
 // RestorePower, so that what still runs can change nothing. To crash at each step of something, run it once,
 // ask GetCount how many writes it took, and run it again with a cut at each of them.
+//
+// What a failed flush was to bring to the disk is not there, unless it is written anew: like that of a system, the next flush succeeds
+// without it.
 //
 // Folders are not part of it: a created, renamed or deleted file stays so.
 class FileFaults : public FileWatcher {
@@ -77,7 +81,10 @@ public:
     int const count = ++mCounts[operation];
     for (Fault const& fault : mFaults) {
       if (fault.operation != operation || !(fault.n == count || (fault.stays && fault.n < count))) continue;
-      if (fault.kind == kFails) return static_cast<int>(fault.value);
+      if (fault.kind == kFails) {
+        if (operation == kFlush) LoseChanges(descriptor);
+        return static_cast<int>(fault.value);
+      }
       if (fault.kind == kShortened) size = std::min<std::size_t>(size, fault.value);
       if (fault.kind == kCut) Cut(fault.value);
     }
@@ -103,12 +110,20 @@ public:
     bool const writesThrough = (::fcntl(descriptor, F_GETFL) & O_DSYNC) != 0;
     Changes& changes = Find(descriptor);
     if (operation == kFlush || writesThrough) {
-      ::close(changes.descriptor);
-      mFiles.erase(Identify(descriptor));
+      if (changes.lost.empty()) {
+        ::close(changes.descriptor);
+        mFiles.erase(Identify(descriptor));
+      } else {
+        std::erase_if(changes.flushed,
+                      [&](auto const& sector) { return !changes.lost.contains(sector.first); });
+        changes.since.clear();
+        changes.size = SizeOf(descriptor);
+      }
       return;
     }
     Change change{SizeOf(descriptor), {}};
     for (std::int64_t at = mFirst; at * kSector < mEnd; ++at) {
+      changes.lost.erase(at);
       change.sectors.emplace_back(at, ReadSector(changes.descriptor, at));
     }
     changes.since.push_back(std::move(change));
@@ -127,6 +142,7 @@ private:
     int descriptor = -1;
     std::int64_t size = 0;
     std::map<std::int64_t, Sector> flushed;  // what the changed sectors held then
+    std::set<std::int64_t> lost;             // of these, though the system takes them for written
     std::vector<Change> since;
   };
 
@@ -170,6 +186,12 @@ private:
       changes.size = SizeOf(descriptor);
     }
     return changes;
+  }
+
+  void LoseChanges(int descriptor) {
+    auto const found = mFiles.find(Identify(descriptor));
+    if (found == mFiles.end()) return;
+    for (auto const& [at, sector] : found->second.flushed) found->second.lost.insert(at);
   }
 
   void Cut(std::uint64_t seed) {

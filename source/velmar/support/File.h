@@ -83,6 +83,7 @@ public:
   // To the disk; `full` also what the system knows about the file and, after a create or rename, its folder.
   // Once it has failed, every later flush fails too until the file is opened anew: something written is lost.
   Error Flush(bool full);
+  void ForgetFlushFailure() noexcept { mFlushFailure = 0; }  // by who writes all of that again
   Error CopyData(File& destination, std::uint32_t bufferSize, FileCopyTransformer* transformer);
 
   UniversalPath const& GetPath() const noexcept { return mPath; }

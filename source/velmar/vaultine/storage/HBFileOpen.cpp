@@ -301,6 +301,7 @@ Error HBFile::DoFirstWrite(bool isForLog) {
   if (mFirstWriteDone || IsReadOnly()) return 0;
   if (isForLog && mPaused) return kErrorRetry;
   if (HBTranLogManager* const log = TLManager()) log->BeginOpening(*mFlushJournal);
+  ForgetFlushFailure();  // the disk has all pages, and gets the header anew
   Error error = WriteCleanCloseAndSCN(false);
   // A power cut must not leave new pages under the old mark, nor take a new file from its folder.
   if (error == 0 && GetKind() != kKindTemporary) error = File::Flush(true);

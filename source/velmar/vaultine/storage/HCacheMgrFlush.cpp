@@ -174,6 +174,7 @@ private:
   Error Mark();
   void StoreMarked();
   bool Commit(std::uint32_t length);
+  Error WriteToPlaces(std::uint32_t length);
   Error End(std::uint32_t length);
   Error PutBack();
 
@@ -291,15 +292,23 @@ bool HCacheMgr::Flush::Commit(std::uint32_t length) {
   return mJournal.Commit(length ? length : grown, length != 0);
 }
 
+Error HCacheMgr::Flush::WriteToPlaces(std::uint32_t length) {
+  Error error =
+      mJournal.WriteAll([&](unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
+        return WriteBlocks(mFile, blocks, firstPage, count);
+      });
+  if (error == 0 && length) error = mFile.SetPagedEOF(length, HPage::kBlockSize);
+  return error == 0 ? mFile.File::Flush(false) : error;
+}
+
 Error HCacheMgr::Flush::End(std::uint32_t length) {
   Error error;
-  if (mFile.IsOpen()) {
-    error = mJournal.WriteAll([&](unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
-      return WriteBlocks(mFile, blocks, firstPage, count);
-    });
+  if (mFile.IsOpen()) error = WriteToPlaces(length);
+  // When a disk can't be synced, nobody knows what it has. A fault that passes costs nothing, since the journal still has all pages.
+  if (error != 0 && mFile.IsOpen()) {
+    mFile.ForgetFlushFailure();
+    error = WriteToPlaces(length);
   }
-  if (error == 0 && length) error = mFile.SetPagedEOF(length, HPage::kBlockSize);
-  if (error == 0 && mFile.IsOpen()) error = mFile.File::Flush(false);
   if (error == 0 && mFile.IsOpen()) error = mJournal.End();
   // What is half written belongs to the next opening.
   if (error != 0) mFile.ForceClose(error);
