@@ -19,7 +19,7 @@ struct End {
 };
 
 std::mutex sMutex;
-std::vector<std::shared_ptr<End>> sEnds;
+auto& sEnds = *new std::vector<std::shared_ptr<End>>;  // the application's queue may outlive static objects
 
 // Noted until it has ended, so that the session waits for it.
 void End::Run() {

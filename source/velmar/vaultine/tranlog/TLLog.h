@@ -87,7 +87,8 @@ private:
   std::condition_variable mGathered;
   std::chrono::nanoseconds mLastTime{0};  // that it took
   std::vector<std::unique_ptr<TLHBFile>> mFiles;
-  // Of files that were closed, one for each: a commit that came before may still ask it.
+  // Of files that were closed: a commit that came before may still ask it. Whoever commits keeps his file, so that another one at its
+  // address comes when nobody asks any more.
   std::map<HBFile const*, std::unique_ptr<TLHBFile>> mClosed;
   std::vector<Orphan> mOrphans;
   struct {
