@@ -2,7 +2,10 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
+#include <fstream>
+#include <string>
 #include <thread>
 
 #include "../guests/NotForGuests.h"
@@ -49,6 +52,18 @@ TEST_F(DBFileCopyTest, CopiesAreWhole) {
   EXPECT_EQ(file->Copy(engine.GetPath("Other.jkd12")), 9);
   EXPECT_EQ(file->CopyCompressed(engine.GetPath("Other.jkd12"), true), 9);
   EXPECT_FALSE(engine.GetPath("Other.jkd12").Exists());
+}
+
+// Copies often have the date in their names, which nobody uses again when one is broken off. Others may be at work beside this one.
+TEST_F(DBFileCopyTest, WhatKilledProcessesHaveLeftGoesAfterADay) {
+  std::string const old = engine.GetPath("velmar_copy_1_a.qntmp").StdioPath();
+  std::string const recent = engine.GetPath("velmar_copy_1_b.qntmp").StdioPath();
+  for (std::string const& path : {old, recent}) std::ofstream(path) << "a part";
+  std::filesystem::last_write_time(old,
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
+  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  EXPECT_FALSE(std::filesystem::exists(old));
+  EXPECT_TRUE(std::filesystem::exists(recent));
 }
 
 // What a disk has no room for keeps nobody else from writing there.

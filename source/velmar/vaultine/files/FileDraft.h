@@ -7,8 +7,8 @@ namespace Velmar {
 class HBFile;
 
 // A database that is made of another one. It lies beside its place, and gets its name when it is whole and on the disk. Until then an empty
-// file keeps the name. A killed process leaves that, which is no database: so the name is free for the next who makes one, and he takes
-// away what else was left.
+// file keeps the name. A killed process leaves that, which is no database: so the name is free for the next who makes one, and he deletes
+// what else was left. What has another name, which may never come again, goes with the next one in that folder after a day.
 class FileDraft {
 public:
   explicit FileDraft(UniversalPath const& destination) : mName(destination) {}
@@ -24,7 +24,6 @@ public:
 
 private:
   bool IsNameFree() const;
-  void Delete() const;
 
   File mName;  // the empty file, locked
   UniversalPath mPath;
