@@ -309,6 +309,41 @@ TEST_F(HBEncryptionTest, FilesAreConvertedWhole) {
   EXPECT_EQ(files, 3u);
 }
 
+// It may have in the clear what is encrypted by now.
+TEST_F(HBEncryptionTest, WhatAKilledConversionHasLeftGoesWithTheNextOne) {
+  struct Watch : FileWatcher {
+    Watch() { sWatcher = this; }
+    ~Watch() override { sWatcher = nullptr; }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      if (operation != kWrite || !left.empty()) return 0;
+      std::string const made =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      left = made.substr(0, made.rfind('_')) + "_left.qntmp";
+      std::ofstream(left) << "in the clear";
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::string left;
+  };
+  UniversalPath const plain = folder.Get("plain.jkd12");
+  {
+    HBFile file(plain);
+    ASSERT_EQ(file.CreateOpen(), 0);
+    ASSERT_EQ(file.Close(), 0);
+  }
+  unistring const passPhrase = kPassPhrase;
+  auto const encrypt = [&] {
+    return HBEncryptionHandler::EncryptDecryptFile(plain, nullptr, &path, HBEncryptionInfo(), nullptr,
+                                                   HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
+                                                   &passPhrase, nullptr, nullptr, false, 4096, 4096);
+  };
+  Watch const watch;
+  ASSERT_EQ(encrypt(), 0);
+  EXPECT_TRUE(std::filesystem::exists(watch.left));
+  ASSERT_EQ(encrypt(), 0);
+  EXPECT_FALSE(std::filesystem::exists(watch.left));
+}
+
 // His changes would go with the file that is replaced.
 TEST_F(HBEncryptionTest, NobodyChangesAFileWhileItIsConverted) {
   UniversalPath const plain = folder.Get("plain.jkd12");

@@ -3,15 +3,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <ctime>
 #include <string>
 
 #include "HBFile.h"
-#include "support/Digits.h"
-#include "support/Directory.h"
-#include "support/Random.h"
-#include "vaultine/storage/CheckSum.h"
-#include "vaultine/storage/FlushJournalFile.h"
+#include "vaultine/storage/FileDrafts.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -29,41 +24,6 @@ Error CreateEmpty(UniversalPath const& path) {
   return file.Close();
 }
 
-constexpr std::u16string_view kDraftPrefix = u"velmar_copy_";
-
-// Of all drafts for a name: by its sum, since the name itself may be as long as names can be.
-unistring MakePrefix(UniversalPath const& path) {
-  std::string const name = path.GetName().ToUTF8();
-  return unistring(kDraftPrefix) + ToDigits(CheckSum(0, name.data(), name.size())) + u"_";
-}
-
-void DeleteDraft(UniversalPath const& path) {
-  HBFile file(path);
-  if (!file.Exists()) return;
-  static_cast<void>(FlushJournalFile::SparePath(file).Delete());
-  static_cast<void>(FlushJournalFile::DiscardJournals(file));
-  static_cast<void>(file.Delete());
-}
-
-// Nobody else makes a file of this name now. Those of others, who may be at work on disks of networks where no lock tells of it, are
-// written all the time.
-void DeleteLeftDrafts(UniversalPath const& place) {
-  Directory const folder(place);
-  unistring const ours = MakePrefix(place);
-  auto const isOld = [](UniversalPath const& path) {
-    constexpr std::time_t kDay = 24 * 60 * 60;
-    struct stat info;
-    return ::stat(path.StdioPath().c_str(), &info) == 0 && info.st_mtime + kDay < std::time(nullptr);
-  };
-  auto const isLeft = [&](Directory::Entry const& entry) {
-    return !entry.isFolder && entry.name.starts_with(kDraftPrefix) &&
-           entry.name.ends_with(kTempFileExtension) &&
-           (entry.name.starts_with(ours) || isOld(folder.MakeUniversalPath(entry.name)));
-  };
-  for (Directory::Entry const& entry : folder.EnumerateContents(isLeft))
-    DeleteDraft(folder.MakeUniversalPath(entry.name));
-}
-
 // Somebody may have made the empty file beforehand, for others to read the new one.
 void CopyRights(std::string const& from, std::string const& to) {
   struct stat info;
@@ -75,7 +35,7 @@ void CopyRights(std::string const& from, std::string const& to) {
 
 FileDraft::~FileDraft() {
   if (!mPath.IsValid()) return;
-  DeleteDraft(mPath);
+  FileDrafts::Delete(mPath);
   if (IsNameFree()) static_cast<void>(mName.Delete());
 }
 
@@ -87,10 +47,8 @@ Error FileDraft::Begin() {
   Error error = mName.Open(File::kPermissionReadWrite);
   if (error == 0) error = mName.SetEOF(0);
   if (error != 0) return error;
-  DeleteLeftDrafts(mName.GetPath());
-  mPath = mName.GetPath();
-  mPath.SetName(MakePrefix(mPath) + unistring::FromASCII(UUniqueID::GenerateAsHex(false)) +
-                unistring(kTempFileExtension));
+  FileDrafts::DeleteLeft(mName.GetPath());
+  mPath = FileDrafts::MakePath(mName.GetPath());
   return 0;
 }
 

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <cstring>
 #include <optional>
@@ -10,6 +9,7 @@
 #include "HBEncryptionHandler.h"
 #include "HBFile.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/FileDrafts.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBFileHeader.h"
@@ -31,7 +31,7 @@ constexpr std::size_t kFlagAt = kEncryptionAt + 314;
 // A file beside another one, deleted unless it is put in a place of its own.
 class NewFile {
 public:
-  explicit NewFile(UniversalPath const& neighbour) : mFile(MakePath(neighbour)) {}
+  explicit NewFile(UniversalPath const& place) : mFile(FileDrafts::MakePath(place)) {}
   ~NewFile() {
     if (!mIsMade) return;
     static_cast<void>(mFile.Close());
@@ -83,14 +83,6 @@ private:
     }
     mIsMade = error != 0;
     return error;
-  }
-
-  static UniversalPath MakePath(UniversalPath path) {
-    static std::atomic<std::uint32_t> sCount{0};
-    path.SetName(unistring(kTempFilePrefix) +
-                 unistring::FromASCII(std::to_string(::getpid()) + "E" + std::to_string(++sCount)) +
-                 unistring(kTempFileExtension));
-    return path;
   }
 
   File mFile;
@@ -219,6 +211,7 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   if (replaced && replaced->Exists()) {
     if (Error const inUse = unused.emplace(*replaced).Open(File::kPermissionRead); inUse != 0) return inUse;
   }
+  FileDrafts::DeleteLeft(place);
   {
     NewFile made(place);
     error = TryConvert(source, made, from, to, flag);
@@ -253,6 +246,7 @@ Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
        at += HPage::kBlockSize)
     isFull = GetBig16(block + 14) < kTrailer;
   if (!isFull) return 0;
+  FileDrafts::DeleteLeft(path);
   NewFile copy(path);
   Error const error = CopyWithRoom(path, copy);
   return error == 0 ? copy.TakePlaceOf(path, nullptr, &former) : error;

@@ -1,0 +1,66 @@
+#include "vaultine/storage/FileDrafts.h"
+
+#include <sys/stat.h>
+
+#include <ctime>
+#include <string>
+
+#include "HBFile.h"
+#include "support/Digits.h"
+#include "support/Directory.h"
+#include "support/Random.h"
+#include "vaultine/storage/CheckSum.h"
+#include "vaultine/storage/FlushJournalFile.h"
+
+namespace Velmar {
+
+namespace {
+
+constexpr std::u16string_view kDraftPrefix = u"velmar_copy_";
+
+// Of all drafts for a name: by its sum, since the name itself may be as long as names can be.
+unistring MakePrefix(UniversalPath const& place) {
+  std::string const name = place.GetName().ToUTF8();
+  return unistring(kDraftPrefix) + ToDigits(CheckSum(0, name.data(), name.size())) + u"_";
+}
+
+bool IsInUse(UniversalPath const& path) { return File(path).Open(File::kPermissionReadWrite) != 0; }
+
+// Those at work are written all the time, also on disks of networks where no lock tells of them.
+bool IsOld(UniversalPath const& path) {
+  constexpr std::time_t kDay = 24 * 60 * 60;
+  struct stat info;
+  return ::stat(path.StdioPath().c_str(), &info) == 0 && info.st_mtime + kDay < std::time(nullptr);
+}
+
+}  // namespace
+
+UniversalPath FileDrafts::MakePath(UniversalPath const& place) {
+  UniversalPath path = place;
+  path.SetName(MakePrefix(place) + unistring::FromASCII(UUniqueID::GenerateAsHex(false)) +
+               unistring(kTempFileExtension));
+  return path;
+}
+
+void FileDrafts::Delete(UniversalPath const& draft) {
+  HBFile file(draft);
+  if (!file.Exists()) return;
+  static_cast<void>(FlushJournalFile::SparePath(file).Delete());
+  static_cast<void>(FlushJournalFile::DiscardJournals(file));
+  static_cast<void>(file.Delete());
+}
+
+void FileDrafts::DeleteLeft(UniversalPath const& place) {
+  Directory const folder(place);
+  unistring const ours = MakePrefix(place);
+  auto const isLeft = [&](Directory::Entry const& entry) {
+    if (entry.isFolder || !entry.name.starts_with(kDraftPrefix) || !entry.name.ends_with(kTempFileExtension))
+      return false;
+    UniversalPath const path = folder.MakeUniversalPath(entry.name);
+    return entry.name.starts_with(ours) ? !IsInUse(path) : IsOld(path);
+  };
+  for (Directory::Entry const& entry : folder.EnumerateContents(isLeft))
+    Delete(folder.MakeUniversalPath(entry.name));
+}
+
+}  // namespace Velmar
