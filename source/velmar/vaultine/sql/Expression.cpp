@@ -330,26 +330,36 @@ bool Quantified::FindInSet(Value const& value, bool& holds) {
   }
   if (value.GetType() != mQuery->GetColumns()[0].type) return false;
   if (std::uint64_t const run = mQuery->GetEnv().run; std::exchange(mSetRun, run) != run) FillSet();
+  if (!mHasSet) return false;
   bool const isMember = mSigns.empty() ? mSet.Has(value) : IsAmongStored(value);
   holds = mIsAll ? !mSetHasNull && !isMember : isMember;
   return true;
 }
 
+// A CASE may give values of several kinds. All are compared as values of the column's type.
 void Quantified::FillSet() {
   ResultRows const& rows = mQuery->GetRows();
+  DBDataType const type = mQuery->GetColumns()[0].type;
   mSet.Clear();
   mSigns.clear();
+  mHasSet = true;
   mSetHasNull = false;
   if (rows.IsStored()) {
     mSetHasNull = rows[0][0].IsNull();
-    for (std::size_t row = 0; row < rows.GetCount(); row += kRowsOfSign) mSigns.push_back(rows[row][0]);
+    // Kinds come one after the other.
+    mHasSet =
+        rows[mSetHasNull ? 1 : 0][0].GetType() == type && rows[rows.GetCount() - 1][0].GetType() == type;
+    for (std::size_t row = 0; mHasSet && row < rows.GetCount(); row += kRowsOfSign)
+      mSigns.push_back(rows[row][0]);
     return;
   }
   for (std::size_t row = 0; row < rows.GetCount(); ++row) {
-    if (rows[row][0].IsNull()) {
+    Value value = rows[row][0];
+    value.ConvertTo(type);
+    if (value.IsNull()) {
       mSetHasNull = true;
     } else {
-      mSet.Add(rows[row][0]);
+      mSet.Add(value);
     }
   }
 }

@@ -175,6 +175,7 @@ private:
   ValueSet mSet;              // of a query's rows, unless they have no room in memory
   std::vector<Value> mSigns;  // then each of these begins some of the stored ones, which come in order
   std::uint64_t mSetRun = 0;
+  bool mHasSet = false;  // which tells the same as all rows
   bool mSetHasNull = false;
 };
 
