@@ -5,6 +5,7 @@
 #include "../guests/NotForGuests.h"
 #include "DBIndexSet.h"
 #include "DBIndexTree.h"
+#include "DBTempTableMgr.h"
 #include "Shop.h"
 #include "vaultine/records/DBUniqueValues.h"
 
@@ -120,6 +121,47 @@ TEST_F(DBUniqueValuesTest, BuildsAnIndexThatIsGone) {
   ASSERT_EQ(DBIndexSet::Create(*file, orders, HBSerialKey<5>(field.GetKey()))->DeleteIndex(), 0);
   EXPECT_EQ(Add(u"Oslo"), 504);
   EXPECT_EQ(Add(u"Rome"), 0);
+}
+
+// Their records lie with their user, and commits keep no index of them.
+TEST_F(DBUniqueValuesTest, TemporaryTablesHaveThemToo) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  HBSerialKey<5> table;
+  ASSERT_EQ(DBTempTableMgr::CreateTempTable(*theirs, table), 0);
+  DBFieldCatalog& fields = theirs->GetTableProxy(table).GetFieldCatalog();
+  ASSERT_EQ(fields.Open(), 0);
+  DBField made(fields, KUnknown);
+  HBSerialKey<5> const key(DBField::kFirstTemporaryField);
+  ASSERT_EQ(made.Create(&key), 0);
+  made.SetFieldType(DBField::kDataField);
+  made.SetDataType(kDataText);
+  made.SetValidationOptions(DBField::kUnique);
+  ASSERT_EQ(made.Commit(), 0);
+  ASSERT_EQ(fields.Commit(), 0);
+  DBRecordCursor cursor(*theirs, table);
+  auto const enter = [&](DBTransaction& transaction, char16_t const* code) {
+    if (DBError const error = cursor.Create(transaction); error != 0) return error;
+    DBData value;
+    static_cast<void>(value.SetAsText(code, theirs->GetLocale()));
+    return cursor.PutData(transaction, value, {table, key}, DBField(fields, key));
+  };
+  auto const add = [&](char16_t const* code) {
+    DBTransaction transaction;
+    DBError const error = enter(transaction, code);
+    return error != 0 ? error : transaction.Commit();
+  };
+  for (char16_t const* const code : {u"Rome", u"Bern", u"Oslo"}) EXPECT_EQ(add(code), 0);
+  EXPECT_EQ(add(u"bern"), 504);
+  DBTransaction transaction;
+  cursor.Set(HBSerialKey<9>(3));
+  ASSERT_EQ(cursor.Delete(transaction), 0);
+  EXPECT_EQ(enter(transaction, u"Oslo"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(enter(transaction, u"Paris"), 0);
+  EXPECT_EQ(enter(transaction, u"Paris"), 504);
 }
 
 using DBUniqueValuesThreadsTest = DBUniqueValuesTest;

@@ -14,6 +14,10 @@
 #include "DBTransaction.h"
 #include "support/Collation.h"
 #include "support/TextIterator.h"
+#include "vaultine/index/DBIndexKeys.h"
+#include "vaultine/index/KeyBytes.h"
+#include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/TransactionRecords.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
@@ -43,7 +47,28 @@ DBUniqueValues::~DBUniqueValues() {
 }
 
 bool DBUniqueValues::IsLeftToHost(DBRecordCursor const& cursor) const {
-  return !mLooksForHosts && cursor.GetTableProxy().GetFileUser().IsRemote();
+  DBTableProxy const& proxy = cursor.GetTableProxy();
+  return !mLooksForHosts && proxy.GetFileUser().IsRemote() && !IsTempTableKey(proxy.GetTableKey());
+}
+
+// As their user sees them.
+DBUniqueValues::RowsByKey DBUniqueValues::ReadRows(DBRecordCursor const& cursor, DBField const& field) {
+  RowsByKey rows;
+  DBRecordCursor record(cursor);
+  record.SetAccessFlags(kAsEngine);
+  DBCursorValues const values(record);
+  DBIndexKeys keys(field, 1 << DBIndexTree::kByValue, cursor.GetTableProxy().GetFileUser().GetLocale());
+  DBRidListIter all(cursor.GetTableProxy().GetMasterRecList());
+  for (HBSerialKey<9> row; all.NextRid(row);) {
+    if (row == cursor.GetRowKey()) continue;
+    record.Set(row);
+    keys.Read(values);
+    keys.Any([&](std::string_view key) {
+      rows.emplace(GetBytes(KeyOf<255>(key)), row.GetValue());
+      return false;
+    });
+  }
+  return rows;
 }
 
 DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field, Index*& index) {
@@ -54,9 +79,14 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   if (!isNew && index->IsCurrent()) return 0;
   DBFileUser& fileUser = proxy.GetFileUser();
   HBSerialKey<5> const& table = proxy.GetTableKey();
+  if (IsTempTableKey(table)) {
+    index->canTell = field.IsIndexable();
+    index->others = index->canTell ? ReadRows(cursor, field) : RowsByKey();
+    index->exists = !index->others->empty();
+    return 0;
+  }
   // From here on nobody drops the index. A host locks its own when it stores the records.
-  if (isNew && mLocks && !fileUser.IsRemote() && !IsTempTableKey(table) &&
-      field.HasValidationOptions(DBField::kUnique)) {
+  if (isNew && mLocks && !fileUser.IsRemote() && field.HasValidationOptions(DBField::kUnique)) {
     HBKey<15> path;
     path.Concat(table, KIndex, key);
     // Two who write are refused at once; these are to wait for each other.
@@ -116,7 +146,6 @@ bool DBUniqueValues::Has(DBRecordCursor& other, DBField const& field, HBAbstract
   if (state == DBTransaction::kDeleted) return false;
   if (state == DBTransaction::kNotHeld && !IsCut(field, key)) return true;
   // While a transaction makes records, what others have committed since is not among those that its user sees.
-  constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
   other.SetAccessFlags(state == DBTransaction::kNotHeld ? kAsEngine | DBCursor::kInFile : kAsEngine);
   return HasValue(other, field, key, value);
 }
@@ -154,14 +183,17 @@ bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& fie
     return Has(other, field, key, value);
   };
   DBRidList rows(false);
-  if (index.exists && rows.Initialize(index.entries, key, false)) {
+  if (index.exists && !index.others && rows.Initialize(index.entries, key, false)) {
     DBRidListIter iterator(rows);
     for (HBSerialKey<9> row; iterator.NextRid(row);) {
       if (isAnother(row.GetValue())) return true;
     }
   }
-  auto const [first, end] = index.checked.equal_range(GetBytes(key));
-  return std::any_of(first, end, [&](auto const& checked) { return isAnother(checked.second); });
+  auto const hasAnother = [&](RowsByKey const& known) {
+    auto const [first, end] = known.equal_range(GetBytes(key));
+    return std::any_of(first, end, [&](auto const& each) { return isAnother(each.second); });
+  };
+  return (index.others && hasAnother(*index.others)) || hasAnother(index.checked);
 }
 
 DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value) {

@@ -45,18 +45,21 @@ public:
   static bool IsCut(DBField const& field, HBAbstractKey const& key);
 
 private:
+  using RowsByKey = std::unordered_multimap<std::string, std::uint64_t>;
   struct Index {
     bool canTell = false;  // the field can have one
     bool exists = false;   // and some value is in it
     HBPosition entries;    // by value
     std::optional<DBLock> lock;
-    std::uint64_t drops = 0;  // before it was opened
+    std::uint64_t drops = 0;          // before it was opened
+    std::optional<RowsByKey> others;  // of a temporary table, whose indexes no commit keeps
     // Without a lock others may have dropped it since.
-    bool IsCurrent() const noexcept { return lock || drops == DBIndexTree::GetDropCount(); }
-    std::unordered_multimap<std::string, std::uint64_t> checked;  // rows of this transaction, by their keys
+    bool IsCurrent() const noexcept { return lock || others || drops == DBIndexTree::GetDropCount(); }
+    RowsByKey checked;  // rows of this transaction
   };
   bool IsLeftToHost(DBRecordCursor const& cursor) const;
   DBError Find(DBRecordCursor const& cursor, DBField const& field, Index*& index);
+  static RowsByKey ReadRows(DBRecordCursor const& cursor, DBField const& field);
   bool HasAnother(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key,
                   DBData const& value, Index& index) const;
   // Whether a record has the value now: the index knows what is stored, and only the first bytes of long
