@@ -103,6 +103,47 @@ TEST_F(TransactionHibernationTest, GoesOnInAnotherProcess) {
   }
 }
 
+// One leaves to the commit what it couldn't do at once, and the other has brought its own numbers.
+TEST_F(TransactionHibernationTest, ImportsGoOn) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::uint64_t rows[2] = {};
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
+    for (bool const isUnfinished : {true, false}) {
+      DBRecordCursor order(*hers, orders);
+      HBTempPosition fields(hers->GetTempFile());
+      HBSerialKey<5> const id(FieldOf(order, u"Id").GetKey());
+      fields.Put(FieldOf(order, isUnfinished ? u"Quantity" : u"Id").GetKey(), nullptr, 0);
+      static_cast<void>(order.DeferDependencies(window.work, fields, isUnfinished));
+      ASSERT_EQ(order.Create(window.work), 0);
+      rows[isUnfinished] = order.GetRowKey().GetValue();
+      if (!isUnfinished) {
+        ASSERT_EQ(Put(order, window.work, u"Id", u"7"), 0);
+        continue;
+      }
+      ASSERT_EQ(Put(order, window.work, u"Price", u"2"), 0);
+      ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
+      HBKey<30> field;
+      field.Concat(orders, KCatalog, KItems, id);
+      DBLock edit(DBLockUser(*file, DBLockMgr::NextTransactionId()), DBLock::MakePath(*file, field),
+                  kDBLockW);
+      ASSERT_EQ(edit.Lock(0), 0);
+      order.DoDeferredDependencies(window.work);
+      ASSERT_EQ(edit.Unlock(0), 0);
+    }
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  Window window;
+  Restore(window);
+  EXPECT_EQ(window.restored, 0);
+  EXPECT_EQ(window.work.Commit(), 0);
+  EXPECT_EQ(GetOfHers(rows[true], u"Id") + " " + GetOfHers(rows[true], u"Total"), "1 10");
+  EXPECT_EQ(GetOfHers(rows[false], u"Id"), "7");
+}
+
 // Whoever shares a file has global values of his own.
 TEST_F(TransactionHibernationTest, GlobalValuesGoAlong) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}, {u"Logo", kDataContainer, DBField::kGlobal}});

@@ -27,7 +27,8 @@
 namespace Velmar {
 
 // What is left of a transaction when its session gives up its process. The stream has the number of its records, 8 bytes, and if there
-// are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file each file has a number, and below:
+// are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file is FE when an import has entered what
+// others leave to the commit. Each file has a number there, and below:
 //   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
 //   05 table row     a record that the transaction holds:
 //       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes; for a new one, that of its fields
@@ -127,6 +128,8 @@ struct DBTransaction::Former {
 // --- Saving ------------------------------------------------------------------------------------------------
 
 void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
+  // It goes with the cursors of the import. What can't be done now keeps its record from being committed.
+  for (auto const& file : mFiles) static_cast<void>(file->FinishImport(*this));
   std::int64_t count = 0;
   ForEachHeld([&](DBTableProxy&, DBHeldRow const&) { ++count; });
   if (mIsInvalid) ++count;  // one that is missing: sleep makes nothing good that others have changed
@@ -137,6 +140,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   fileUser.GetTempFile()->GetNextTempKey(key);
   HBPosition files;
   files.SetAnchor(fileUser.GetTempFile(), HibernationPath(KItems, key));
+  if (mDefersDependencies) files.Put(KModified, nullptr, 0);
   HBSerialKey<5> number(0);
   DBFileUser const* last = nullptr;
   HBPosition saved;
@@ -156,14 +160,16 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     HBPosition record;
     record.SetAnchor(saved, path);
     record.PutSwapped(KType, held.state);
-    std::uint64_t const fields = static_cast<Table&>(held.rows).fieldsVersion;
+    auto const& rows = static_cast<Table const&>(held.rows);
+    std::uint64_t const fields = rows.fieldsVersion;
     record.PutSwapped(KModified, held.state != kNew ? GetLockedVersion(table, held.row)
                                  : fields != 0      ? fields
                                                     : GetCalculator(held).GetFieldsVersion(table));
     DBError const saved = SaveRow(table, held, record);
     if (user.HasFile()) error.Set(saved);
     // Without what a lost host has of it, it can be read again, but not committed.
-    if (saved == 0 && !held.hasStale) record.Put(KDigest, GetDigest(record).GetBytes(), CRC::kSize);
+    if (saved == 0 && !held.hasStale && !rows.unfinished.contains(held.row))
+      record.Put(KDigest, GetDigest(record).GetBytes(), CRC::kSize);
   });
   out.PutKey(key.GetKeyString()).Put(mLockId);
   if (error != 0) out.SetFailed();
@@ -213,6 +219,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
   in.Get<std::uint32_t>();  // others may have this number by now
   HBPosition files;
   if (!in.HasFailed()) files.GetAnchor(fileUser.GetTempFile(), HibernationPath(KItems, HBKey<40>(key)));
+  mDefersDependencies = files.IsAssociated() && HBPosition(files).NodeExists(KModified);
   DBError error;
   HBKey<255> number;
   while (files.GetNext(number) != HBPosition::kNoNode) {
