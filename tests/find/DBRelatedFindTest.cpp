@@ -557,16 +557,20 @@ TEST_F(DBRelatedFindTest, RelatesByFieldsThatOthersHaveChanged) {
     return DBRelatedSet::Create(DBRecordCursor(*file, customers.alias, HBSerialKey<9>(1)), sales.alias, 0)
         ->GetRowCount();
   };
-  auto const countFound = [&] {
+  auto const parse = [&] {
     DBQuickFind find(*file, file->GetLocale(), sales.alias);
     DBFieldSpec who;
     EXPECT_EQ(who.Set(*file, u"Who", sales.alias), 0);
     find.AddFieldSpec(who);
     EXPECT_EQ(find.ParseString(u"\u00F6rn"), 0);
+    return find;
+  };
+  auto const countFound = [&](DBQuickFind const& find) {
     auto const found = DBResultSet::Create(*file, sales.alias);
     static_cast<void>(found->Find(find));
     return found->GetRowCount();
   };
+  DBQuickFind const kept = parse();
   DBSession others;
   std::shared_ptr<DBFileUser> user;
   ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
@@ -584,8 +588,9 @@ TEST_F(DBRelatedFindTest, RelatesByFieldsThatOthersHaveChanged) {
   EXPECT_EQ(countRelated(), 2);
   change(Locale::kSwedish);
   EXPECT_EQ(countRelated(), 2);
+  EXPECT_EQ(countFound(kept), 2);
   change(Locale::kEnglish);
-  EXPECT_EQ(countFound(), 2);
+  EXPECT_EQ(countFound(parse()), 2);
 }
 
 // Two orders that change hands in one commit leave both customers with one.

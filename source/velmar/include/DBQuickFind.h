@@ -25,13 +25,17 @@ public:
       : mFileUser(fileUser), mLocale(locale), mTable(table) {}
   DBFileUser& GetFileUser() const noexcept { return mFileUser; }
   HBSerialKey<5> const& GetTable() const noexcept { return mTable; }
-  void AddFieldSpec(DBFieldSpec const& field) { mFields.push_back(field); }
+  void AddFieldSpec(DBFieldSpec const& field);  // for the words that follow
   std::vector<DBFieldSpec> const& GetFieldSpecs() const noexcept { return mFields; }
   // Fields in which a word can't be looked for are passed over, also those that the user may not see.
   DBError ParseString(unistring const& text);
   std::vector<Entry> const& GetFindList() const noexcept { return mFinds; }
+  // Makes the finds anew when fields have changed since: a word is looked for by their types and languages. DBResultSet::Find does so
+  // by itself, for a copy.
+  DBError FollowFields();
 
 private:
+  std::uint32_t GetSchemaVersion(DBFieldSpec const& field) const;
   DBError AddWord(unistring const& word);
   DBError AddRequest(DBFind& find, DBFieldSpec const& spec, unistring const& word) const;
 
@@ -39,7 +43,9 @@ private:
   Locale const mLocale;
   HBSerialKey<5> const mTable;
   std::vector<DBFieldSpec> mFields;
+  std::vector<unistring> mWords;  // also those that can't be looked for now
   std::vector<Entry> mFinds;
+  std::uint32_t mSchemaVersion = 0;  // by which they were made
 };
 
 }  // namespace Velmar

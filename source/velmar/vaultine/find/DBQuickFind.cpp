@@ -1,5 +1,7 @@
 #include "DBQuickFind.h"
 
+#include <utility>
+
 #include "DBData.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -50,13 +52,37 @@ unistring GetNextWord(std::u16string_view text, std::size_t& at) {
 
 }  // namespace
 
+std::uint32_t DBQuickFind::GetSchemaVersion(DBFieldSpec const& field) const {
+  DBFileUser& owner = mFileUser.GetTableProxy(field.GetTableKey()).GetFileUser();
+  owner.FollowSchema();
+  return owner.GetLocalSchemaVersion();
+}
+
+void DBQuickFind::AddFieldSpec(DBFieldSpec const& field) {
+  mFields.push_back(field);
+  mSchemaVersion += GetSchemaVersion(field);
+}
+
+DBError DBQuickFind::FollowFields() {
+  mFileUser.FollowSchema();  // which also knows where the fields are
+  std::uint32_t version = mFileUser.GetLocalSchemaVersion();
+  for (DBFieldSpec const& field : mFields) version += GetSchemaVersion(field);
+  if (std::exchange(mSchemaVersion, version) == version) return 0;
+  mFinds.clear();
+  DBError error;
+  for (std::size_t i = 0; i < mWords.size() && error == 0; ++i) error = AddWord(mWords[i]);
+  return error;
+}
+
 DBError DBQuickFind::ParseString(unistring const& text) {
-  mFileUser.FollowSchema();  // the words become keys of the fields' types and languages
+  if (DBError const error = FollowFields(); error != 0) return error;
   TextBuffer const buffer(text);
   std::uint32_t start = 0;
   DBFindParser::SkipWhiteSpaces(buffer, start);
   for (std::size_t at = start; at < text.size(); at = start) {
-    if (DBError const error = AddWord(GetNextWord(text, at)); error != 0) return error;
+    unistring const word = GetNextWord(text, at);
+    if (DBError const error = AddWord(word); error != 0) return error;
+    mWords.push_back(word);
     start = static_cast<std::uint32_t>(at);
     DBFindParser::SkipWhiteSpaces(buffer, start);
   }

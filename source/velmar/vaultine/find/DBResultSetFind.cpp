@@ -79,8 +79,10 @@ DBError DBFind::Find(std::shared_ptr<DBResultSet> const& set, Task& task) {
 }
 
 // Each word narrows down what those before it have found.
-DBError DBResultSet::Find(DBQuickFind const& find) {
+DBError DBResultSet::Find(DBQuickFind const& quickFind) {
   if (GetStatus() != 0) return GetStatus();
+  DBQuickFind find(quickFind);
+  if (DBError const error = find.FollowFields(); error != 0) return error;
   Filling const filling(mIsPartial);
   UseOwnList(false);
   std::vector<DBQuickFind::Entry> const& words = find.GetFindList();
