@@ -115,15 +115,26 @@ TEST_F(DBFunctionTest, StoredValuesFollowTheFunctionsThatMakeThem) {
     ASSERT_TRUE(order.GetNext());
     ASSERT_EQ(Put(order, transaction, u"Price", u"11"), 0);
     EXPECT_EQ(Define(*theirs, u"Rate", u"x", u"x * 8"), kErrorSchemaInUse);
+
+    // Who keeps his edit commits it when the others are done.
+    DBFunctionCatalog& functions = theirs->GetFunctionCatalog();
+    HBKey<7> key;
+    ASSERT_TRUE(functions.GetKeyByName(u"Rate", key, true));
+    DBFunction rate(functions, key);
+    ASSERT_EQ(rate.Open(), 0);
+    ASSERT_EQ(rate.Set(u"Rate", u"x", Text(u"x * 3")), 0);
+    EXPECT_EQ(rate.Commit(false), kErrorSchemaInUse);
+    transaction.Abort();
+    EXPECT_EQ(rate.Commit(false), 0);
   }
-  expectAll("61 61! 60");
+  expectAll("31 31! 30");
 
   // Several at once.
   DBFunctionCatalog& catalog = theirs->GetFunctionCatalog();
   ASSERT_EQ(catalog.Open(), 0);
   ASSERT_EQ(Define(*theirs, u"Rate", u"x", u"x"), 0);
   ASSERT_EQ(Define(*theirs, u"Fee", u"x", u"Rate(x) + 5"), 0);
-  expectAll("61 61! 60");
+  expectAll("31 31! 30");
   ASSERT_EQ(catalog.Commit(), 0);
   expectAll("15 15! 10");
   HBKey<7> key;

@@ -15,7 +15,8 @@ class DBFunctionCatalog;
 
 // A function that a file defines: a formula over its parameters, which all formulas of the file can use by
 // its name. Stored values that it makes follow its commit and its deletion, which answer 303 while somebody works with these
-// records or edits definitions.
+// records or edits definitions. Then nothing has changed, and the edit is given up, unless Commit was told to keep it, which can
+// be called again.
 class VELMAR_EXPORT DBFunction : public DBCatalogMember {
 public:
   DBFunction(DBFunctionCatalog& catalog, HBAbstractKey const& key);
