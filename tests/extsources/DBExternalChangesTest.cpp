@@ -220,6 +220,17 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   unsetenv("LOSES_COMMITS");
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM rounded"), "2");
+
+  // Nor when its user ends the connection before he tries again.
+  ASSERT_EQ(next.Create(changes), 0);
+  EXPECT_EQ(Put(changes, next, u"name", u"g"), 0);
+  setenv("LOSES_COMMITS", "1", 1);
+  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  ASSERT_EQ(Source().Disconnect(), 0);
+  unsetenv("LOSES_COMMITS");
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "A,c,d,f,g");
+  EXPECT_EQ(GetAll(table, u"name"), "g A c d f ");
 }
 
 // Nobody waits for it for ever. What it does with the changes in the end it does once.

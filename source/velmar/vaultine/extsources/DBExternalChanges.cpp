@@ -107,12 +107,15 @@ DBError DBExternalChanges::Connect() {
 DBError DBExternalChanges::End(bool rollback) {
   constexpr short kCommit = 0;
   constexpr short kRollback = 1;
-  if (mIsLost) return rollback ? DBError() : DBError(kErrorConnectionLost);
+  if (std::exchange(mIsLost, false)) return rollback ? DBError() : DBError(kErrorConnectionLost);
   std::vector<Saved> saved = std::exchange(mSaved, {});
   DBError const error = mConnection ? mConnection->Commit(rollback ? kRollback : kCommit) : DBError();
   if (!rollback && (error == kErrorConnectionLost || error == kErrorHostLost)) {
     mInDoubt.clear();
-    for (Saved& each : saved) mInDoubt.insert_or_assign({each.table, each.row.GetValue()}, std::move(each));
+    for (Saved& each : saved) {
+      std::pair const place(each.table->GetTableKey(), each.row.GetValue());
+      mInDoubt.insert_or_assign(place, std::move(each));
+    }
   }
   if (rollback || error != 0) return error;
   mInDoubt.clear();
@@ -136,7 +139,6 @@ void DBExternalChanges::Disconnect() {
 
 void DBExternalChanges::GiveUp() {
   mSaved.clear();
-  mInDoubt.clear();
   Disconnect();
   mIsLost = true;
 }
@@ -439,7 +441,7 @@ bool DBExternalChanges::IsAsMade(DBExternalTable& table, HBSerialKey<9> const& r
 // Whether the source has saved a row that was written before it was lost. A new one, written again, would be there twice.
 DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange const& change, Saved& saved,
                                        bool& isSaved) {
-  auto const known = mInDoubt.find({&table, change.row.GetValue()});
+  auto const known = mInDoubt.find({table.GetTableKey(), change.row.GetValue()});
   if (known == mInDoubt.end() || known->second.isDeleted != saved.isDeleted) return 0;
   std::optional<DBRowKeyValues> key = known->second.key;
   if (saved.isDeleted && !table.GetKeyOf(change.row, key.emplace())) key.reset();
@@ -463,7 +465,7 @@ DBError DBExternalChanges::UpdateMade(DBExternalTable& table, DBRecordChange con
   std::vector<HBKey<15>> fields;
   for (DBSQLColumn const& column : table.GetColumns()) fields.emplace_back(column.field);
   DBRowKeyValues const key = *saved.key;
-  DBRecordValues const* const made = mInDoubt.at({&table, change.row.GetValue()}).made.get();
+  DBRecordValues const* const made = mInDoubt.at({table.GetTableKey(), change.row.GetValue()}).made.get();
   return Update(table, {change.row, made, change.after, fields}, key, true, saved);
 }
 

@@ -36,7 +36,8 @@ public:
   bool IsInDoubt() const noexcept { return !mInDoubt.empty(); }
   bool IsConnected() const noexcept { return mConnection != nullptr; }
   void Disconnect();  // until the transaction tries again
-  // The tables go: what was written and not saved is lost, and must not count as saved.
+  // The tables go: what was written and not saved is lost, and must not count as saved. What may have been saved before is still to be
+  // asked for.
   void GiveUp();
 
 private:
@@ -77,9 +78,9 @@ private:
   DBOdbcConnectionPtr mConnection;
   std::unique_ptr<QNODBC::ODBCQuery> mQuery;  // goes before its connection
   std::vector<Saved> mSaved;
-  std::map<std::pair<DBExternalTable*, std::uint64_t>, Saved> mInDoubt;  // written last, and perhaps saved
-  bool mHasOtherTexts = false;                                           // than plain ones
-  bool mIsLost = false;
+  std::map<std::pair<HBSerialKey<5>, std::uint64_t>, Saved> mInDoubt;  // written last, and perhaps saved
+  bool mHasOtherTexts = false;                                         // than plain ones
+  bool mIsLost = false;                                                // until the end of the transaction
 };
 
 }  // namespace Velmar

@@ -39,6 +39,7 @@ public:
   DBError Describe(DBTable const& table, DBFieldCatalog& fields, bool validatesKey);
   void MatchFields(DBFieldCatalog& fields);  // once they show the columns
   DBError GetStatus() const;
+  HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }  // in the file
   KeyKind GetKeyKind() const noexcept { return mKeyKind; }
   QNODBC::ODBCQuery const& GetDescription() const noexcept {
     return *mDescription;

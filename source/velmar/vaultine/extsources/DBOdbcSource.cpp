@@ -61,8 +61,11 @@ DBError DBOdbcSource::OnConnect() {
 DBError DBOdbcSource::OnDisconnect(bool keepTables) {
   LockMutex const lock(mMutex);
   if (!keepTables) {
-    std::erase_if(mChanges, [](auto const& each) { return !each.second.IsConnected(); });
-    for (auto& [transaction, changes] : mChanges) changes.GiveUp();
+    std::erase_if(mChanges,
+                  [](auto const& each) { return !each.second.IsConnected() && !each.second.IsInDoubt(); });
+    for (auto& [transaction, changes] : mChanges) {
+      if (changes.IsConnected()) changes.GiveUp();
+    }
     mTables.clear();
     mEdited.clear();
   }
