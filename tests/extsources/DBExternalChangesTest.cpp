@@ -564,6 +564,59 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
   }
 }
 
+// There a date has a time of day, which its field doesn't show.
+TEST_F(DBExternalChangesTest, OracleTellsRowsApartByTheTimesOfDates) {
+  QNODBC::AddDataSource("scripted", std::string("Driver=") + kScriptedDriver);
+  SetReference(u"\"anna\"", u"\"\"", u"scripted");
+  ScriptedSystem system(u"scripted", u"Oracle", u"12");
+  system.texts[29] = u"\"";  // around names
+  ScriptedSystem::Answer columns;
+  columns.columns.resize(13);
+  columns.rows = {{u"", u"", u"", u"at", u"93", u"DATE", u"19", u"", u"0", u"", u"0", u"", u"NULL"},
+                  {u"", u"", u"", u"n", u"4", u"int", u"10", u"", u"0", u"", u"1", u"", u"NULL"}};
+  system.SetAnswer(u"Columns(", columns);
+  ScriptedSystem::Answer keys;
+  keys.columns.resize(6);
+  keys.rows = {{u"", u"", u"", u"at", u"1", u""}};
+  system.SetAnswer(u"PrimaryKeys(", keys);
+  system.SetAnswer(u"SELECT COUNT", {.columns = {{u"n", 4}}, .rows = {{u"2"}}});
+  // What the driver takes for a date comes without its time.
+  for (auto const& [column, size] : {std::pair(u"\"at\"", 19ul), {u"CAST(\"at\" AS TIMESTAMP)", 26ul}}) {
+    std::u16string const select = std::u16string(u"SELECT ") + column + u",\"n\" FROM \"T\"";
+    ScriptedSystem::Answer rows{.columns = {{u"at", 93, size}, {u"n", 4}},
+                                .rows = {{u"2024-01-31 10:00:00", u"1"}, {u"2024-01-31 11:30:00", u"2"}}};
+    system.SetAnswer(select, rows);
+    rows.rows.clear();
+    system.SetAnswer(select + u" WHERE", rows);
+    rows.rows = {{u"2024-01-31 11:30:00", u"2"}};
+    system.SetAnswer(select + u" WHERE \"at\"=TO_DATE('2024-01-31 11:30:00','YYYY-MM-DD HH24:MI:SS') FOR",
+                     rows);
+  }
+  ASSERT_EQ(Source().Connect(), 0);
+  HBSerialKey<5> const table = Import(u"T", ODBCTableIdentity(reference, {}, {}, u"T"));
+  EXPECT_EQ(GetAll(table, u"n"), "1 2 ");
+  EXPECT_EQ(GetAll(table, u"at"), "1/31/2024 1/31/2024 ");
+  static_cast<void>(system.TakeCalls());
+  DBTempRidList found(*file);
+  HBSerialKey<5> const at(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"at"));
+  EXPECT_EQ(
+      Source().FindValues(file->GetTableProxy(table).GetTableKey(), at, {u"1/31/2024", u"2/1/2024"}, found),
+      0);
+  EXPECT_TRUE(system.TakeCalls().back().ends_with(
+      R"(WHERE ("at">={d '2024-01-31'} AND "at"<{d '2024-01-31'}+1) OR ("at">={d '2024-02-01'} AND "at"<{d '2024-02-01'}+1))"));
+  DBTransaction changes;
+  DBRecordCursor second(*file, table, HBSerialKey<9>(2));
+  EXPECT_EQ(Put(changes, second, u"n", u"3"), 0);
+  static_cast<void>(system.TakeCalls());
+  EXPECT_EQ(changes.Commit(), 0);
+  std::vector<std::string> calls = system.TakeCalls();
+  std::erase_if(calls, [](std::string const& call) { return !call.starts_with("UPDATE"); });
+  EXPECT_EQ(calls,
+            std::vector<std::string>{
+                R"(UPDATE "T" SET "n"=3 WHERE "at"=TO_DATE('2024-01-31 11:30:00','YYYY-MM-DD HH24:MI:SS'))"});
+  ASSERT_EQ(Source().Disconnect(), 0);
+}
+
 // Own records and external ones come together or not at all, whichever statement is refused and wherever the connection is lost. Who then
 // tries again has each of them once.
 TEST_F(DBExternalChangesTest, EachStepMayFail) {

@@ -212,7 +212,7 @@ unistring DBExternalChanges::GetLockingSelect(DBExternalTable const& table,
                                               std::vector<DBSQLColumn> const& columns,
                                               unistring const& condition) const {
   DBSQLDialect const& dialect = mSource.GetDialect();
-  return unistring(u"SELECT " + dialect.QuoteNames(columns) + u" FROM " + table.GetName() +
+  return unistring(u"SELECT " + dialect.GetReadable(columns) + u" FROM " + table.GetName() +
                    (dialect.IsSQLServer() ? u" WITH (UPDLOCK)" : u"") + u" WHERE " + condition +
                    (dialect.IsSQLServer() ? u"" : u" FOR UPDATE"));
 }
@@ -232,7 +232,7 @@ DBError DBExternalChanges::ReadKey(DBExternalTable& table, Saved& saved) {
 }
 
 DBError DBExternalChanges::SelectKey(DBExternalTable& table, unistring const& condition, Saved& saved) {
-  DBError const error = mQuery->ExecuteDirect(u"SELECT " + mSource.GetDialect().QuoteNames(table.GetKey()) +
+  DBError const error = mQuery->ExecuteDirect(u"SELECT " + mSource.GetDialect().GetReadable(table.GetKey()) +
                                               u" FROM " + table.GetName() + u" WHERE " + condition);
   return error != 0 ? error : ReadKey(table, saved);
 }
@@ -505,7 +505,7 @@ DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& 
 
   unistring const condition = dialect.GetRowCondition(table.GetKey(), key);
   unistring const select = changesRow ? GetLockingSelect(table, columns, condition)
-                                      : unistring(u"SELECT " + dialect.QuoteNames(columns) + u" FROM " +
+                                      : unistring(u"SELECT " + dialect.GetReadable(columns) + u" FROM " +
                                                   table.GetName() + u" WHERE " + condition);
   if (DBError const error = mQuery->ExecuteDirect(select); error != 0) return error;
   if (!mQuery->NextRow()) {

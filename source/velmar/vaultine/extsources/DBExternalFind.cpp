@@ -38,6 +38,16 @@ Condition GetEmptyCondition(DBSQLDialect const& dialect, DBSQLColumn const& colu
   return {text, true};
 }
 
+// Whether a date lies on a day that begins with this constant, or not behind it, whatever its time.
+unistring CompareDay(DBSQLDialect const& dialect, DBSQLColumn const& column,
+                     DBSQLDialect::Comparison comparison, unistring const& constant) {
+  unistring const begin = Compare(dialect, column, DBSQLDialect::kGreaterOrEqual, constant);
+  unistring const end = Compare(dialect, column, DBSQLDialect::kLess, constant + u"+1");
+  return comparison == DBSQLDialect::kGreaterOrEqual ? begin
+         : comparison == DBSQLDialect::kLessOrEqual  ? end
+                                                     : unistring(begin + u" AND " + end);
+}
+
 // A comparison with a typed number; empty when it is none. Where a column shows fewer digits than it has, those nearby pass, too.
 Condition CompareNumber(DBSQLDialect const& dialect, DBSQLColumn const& column,
                         DBSQLDialect::Comparison comparison, unistring const& typed, Locale const& locale) {
@@ -192,8 +202,8 @@ DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList
           mSource.GetDialect().GetRowCondition(mKey, key, finder->GetKind() == DBFinder::kNotRowIdMatch),
           true};
     } else if (column && finder->GetKind() == DBFinder::kFindDuplicates) {
-      // Which texts are the same only the engine knows.
-      if (column->type != kDataText)
+      // Which texts are the same only the engine knows, and dates are by their days.
+      if (column->type != kDataText && !column->Has(DBSQLColumn::kDateWithTime))
         condition = GetDuplicateCondition(mSource.GetDialect(), *column, mKey, mName);
     } else if (column) {
       condition = GetCondition(mSource.GetDialect(), *column, *finder, fileUser.GetLocale());
@@ -248,7 +258,7 @@ DBError DBExternalTable::FindRows(unistring const& condition, long long most,
   unistring const select = mKeyKind == kDesignatedKey ? u"SELECT DISTINCT " : u"SELECT ";
   ODBCQuery query(mSource.GetConnection());
   if (DBError const error =
-          query.ExecuteDirect(select + mSource.GetDialect().QuoteNames(isWhole ? mColumns : mKey) +
+          query.ExecuteDirect(select + mSource.GetDialect().GetReadable(isWhole ? mColumns : mKey) +
                                   u" FROM " + mName + u" " + kSearched + u" WHERE " + condition,
                               most);
       error != 0)
@@ -335,6 +345,14 @@ DBError DBExternalTable::FindValues(HBSerialKey<5> const& field, std::vector<uni
       taken = 1;
       condition =
           CompareNumber(dialect, column, DBSQLDialect::kEqual, *wanted[next][0], Locale(Locale::kExact)).text;
+    } else if (column.Has(DBSQLColumn::kDateWithTime)) {
+      constexpr std::size_t kMostDays = 20;  // whose conditions any statement has room for
+      taken = std::min(kMostDays, wanted.size() - next);
+      for (std::size_t i = next; i < next + taken; ++i) {
+        unistring const day = dialect.GetConstant(*wanted[i][0], column.type, column.flags);
+        condition +=
+            (i == next ? u"(" : u" OR (") + CompareDay(dialect, column, DBSQLDialect::kEqual, day) + u")";
+      }
     } else {
       taken = dialect.AppendRowsCondition({column}, wanted, next, condition);
     }
@@ -360,7 +378,8 @@ DBError DBExternalTable::FindBetween(HBSerialKey<5> const& field, DBData const* 
                            Locale(Locale::kExact))
                  .text;
     } else if (unistring const constant = dialect.GetConstant(*end, *column); !constant.empty()) {
-      part = Compare(dialect, *column, comparison, constant);
+      part = column->Has(DBSQLColumn::kDateWithTime) ? CompareDay(dialect, *column, comparison, constant)
+                                                     : Compare(dialect, *column, comparison, constant);
     }
     canCompare = !part.empty();
     condition += (condition.empty() ? u"" : u" AND ") + part;

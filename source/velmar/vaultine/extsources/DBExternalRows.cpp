@@ -260,7 +260,7 @@ DBError DBExternalTable::FindVanished(std::vector<std::uint64_t>& rows) {
   }
   for (std::size_t next = 0; next < keys.size();) {
     DBSQLDialect const& dialect = mSource.GetDialect();
-    unistring statement = u"SELECT " + dialect.QuoteNames(mKey) + u" FROM " + mName + u" WHERE ";
+    unistring statement = u"SELECT " + dialect.GetReadable(mKey) + u" FROM " + mName + u" WHERE ";
     std::size_t const taken = dialect.AppendRowsCondition(mKey, keys, next, statement);
     if (taken == 0) return kErrorKeyTooLong;
     ODBCQuery query(mSource.GetConnection());
@@ -341,7 +341,7 @@ DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wante
   DBSQLDialect const& dialect = mSource.GetDialect();
   bool const isWhole = mIsShort && IsNextToBind(wanted);
   unistring statement(mKeyKind == kDesignatedKey ? u"SELECT DISTINCT " : u"SELECT ");
-  statement += dialect.QuoteNames(isWhole ? mColumns : mKey) + u" FROM " + mName;
+  statement += dialect.GetReadable(isWhole ? mColumns : mKey) + u" FROM " + mName;
   if (depth > 0) {
     std::vector<DBSQLColumn> const same(mKey.begin(), mKey.begin() + static_cast<std::ptrdiff_t>(depth) - 1);
     DBSQLColumn const& next = mKey[depth - 1];
@@ -352,7 +352,9 @@ DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wante
   statement += u" ORDER BY ";
   for (DBSQLColumn const& column : mKey) {
     if (&column != &mKey[0]) statement += u",";
-    statement += dialect.QuoteName(column.name) + (dialect.IsOracle() ? u" NULLS FIRST" : u"");
+    // What differs must be what is sorted.
+    statement += (mKeyKind == kDesignatedKey ? dialect.GetReadable(column) : dialect.QuoteName(column.name)) +
+                 (dialect.IsOracle() ? u" NULLS FIRST" : u"");
   }
   ODBCQuery query(mSource.GetConnection());
   if (DBError const error = query.ExecuteDirect(statement, kPage); error != 0) return error;
@@ -431,7 +433,7 @@ DBError DBExternalTable::LoadBatch(std::vector<std::uint64_t> const& rows,
                                    std::vector<DBRowKeyValues> const& keys, std::size_t begin,
                                    std::size_t& taken, DBTempRidList& missing) {
   DBSQLDialect const& dialect = mSource.GetDialect();
-  unistring statement = u"SELECT " + dialect.QuoteNames(mColumns) + u" FROM " + mName + u" WHERE ";
+  unistring statement = u"SELECT " + dialect.GetReadable(mColumns) + u" FROM " + mName + u" WHERE ";
   taken = dialect.AppendRowsCondition(mKey, keys, begin, statement);
   if (taken == 0) return kErrorKeyTooLong;
   ODBCQuery query(mSource.GetConnection());
@@ -470,9 +472,10 @@ HBPosition DBExternalTable::GetRecords() const {
 
 // One column of a time stamp may stand for its day or its time alone.
 void DBExternalTable::ReadValue(ODBCQuery& query, int index, DBSQLColumn const& column, DBData& value) {
+  DBDataType const sent = column.Has(DBSQLColumn::kDateWithTime) ? kDataTimeStamp : column.naturalType;
   query.GetColumnData(index, value);
-  if (value.IsEmpty() || column.type == column.naturalType) return;
-  if (column.naturalType != kDataTimeStamp || !IsDateTimeType(column.type)) {
+  if (value.IsEmpty() || column.type == sent) return;
+  if (sent != kDataTimeStamp || !IsDateTimeType(column.type)) {
     static_cast<void>(
         value.SetAsText(query.GetColumnUnistringData(index), Locale(Locale::kExact), column.type));
     return;
@@ -577,7 +580,7 @@ DBError DBExternalTable::FindKeyOf(DBRowKeyValues const& values, DBRowKeyValues&
   unistring const condition = dialect.GetRowCondition(mKey, values);
   if (condition.empty()) return 0;
   ODBCQuery query(mSource.GetConnection());
-  if (DBError const error = query.ExecuteDirect(u"SELECT " + dialect.QuoteNames(mKey) + u" FROM " + mName +
+  if (DBError const error = query.ExecuteDirect(u"SELECT " + dialect.GetReadable(mKey) + u" FROM " + mName +
                                                 u" WHERE " + condition);
       error != 0)
     return error;

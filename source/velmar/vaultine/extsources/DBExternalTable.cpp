@@ -86,6 +86,7 @@ DBSQLColumn DBExternalTable::GetColumn(int index) const {
   set(mDescription->GetColumnIsDatetime2(index), DBSQLColumn::kDatetime2);
   set(mDescription->GetColumnIsEnumeration(index), DBSQLColumn::kEnumeration);
   set(mDescription->GetColumnIsRanked(index), DBSQLColumn::kRanked);
+  set(mSource.GetDialect().IsOracle() && column.naturalType == kDataDate, DBSQLColumn::kDateWithTime);
   if (mDescription->GetColumnHasDefaultValue(index)) {
     bool isNull = false;
     mDescription->GetColumnDefaultValueAsUnistring(index, column.defaultValue.emplace(), isNull);

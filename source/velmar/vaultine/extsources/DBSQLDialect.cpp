@@ -187,6 +187,17 @@ unistring DBSQLDialect::QuoteNames(std::vector<DBSQLColumn> const& columns,
   return names;
 }
 
+unistring DBSQLDialect::GetReadable(DBSQLColumn const& column) const {
+  unistring const name = QuoteName(column.name);
+  return column.Has(DBSQLColumn::kDateWithTime) ? unistring(u"CAST(" + name + u" AS TIMESTAMP)") : name;
+}
+
+unistring DBSQLDialect::GetReadable(std::vector<DBSQLColumn> const& columns) const {
+  unistring list;
+  for (DBSQLColumn const& column : columns) list += (list.empty() ? u"" : u",") + GetReadable(column);
+  return list;
+}
+
 bool DBSQLDialect::KeepsEmptyTexts(DBSQLColumn const& column) const noexcept {
   return column.naturalType == kDataText && !IsOracle() &&
          !column.Has(DBSQLColumn::kGUID | DBSQLColumn::kDatetimeOffset | DBSQLColumn::kEnumeration);
@@ -248,7 +259,12 @@ unistring DBSQLDialect::GetConstant(DBData const& value, DBSQLColumn const& colu
 
 bool DBSQLDialect::AppendKeyValue(DBSQLColumn const& column, unistring const& text,
                                   unistring& statement) const {
-  unistring const constant = GetConstant(text, column.naturalType, column.flags);
+  unistring constant;
+  if (!column.Has(DBSQLColumn::kDateWithTime)) {
+    constant = GetConstant(text, column.naturalType, column.flags);
+  } else if (IsDateTimeText(text)) {
+    constant = u"TO_DATE('" + text + u"','YYYY-MM-DD HH24:MI:SS')";
+  }
   statement += constant;
   return !constant.empty();
 }
@@ -275,8 +291,11 @@ unistring DBSQLDialect::GetFollowingCondition(DBSQLColumn const& column,
                                               unistring const& table) const {
   unistring const name = QuoteName(column.name);
   if (!value) return unistring(name + u" IS NOT NULL");
-  if (!column.Has(DBSQLColumn::kRanked))
-    return unistring(name + u">" + GetConstant(*value, column.naturalType, column.flags));
+  if (!column.Has(DBSQLColumn::kRanked)) {
+    unistring condition(name + u">");
+    AppendKeyValue(column, *value, condition);
+    return condition;
+  }
   return unistring(name + u"+0>COALESCE((SELECT " + name + u"+0 FROM " + table + u" WHERE " +
                    GetRowCondition({column}, {value}) + u" LIMIT 1),0)");
 }

@@ -27,9 +27,10 @@ struct DBSQLColumn {
     kTimeStampAsTime = 0x100,
     kDatetimeOffset = 0x200,
     kDatetime2 = 0x400,
-    kEnumeration = 0x800,   // one text of a few
-    kAnyLanguage = 0x1000,  // its texts are to be compared by all languages, rather than as the column does
-    kRanked = 0x2000,       // sorted by the numbers of its texts, but compared by the texts
+    kEnumeration = 0x800,    // one text of a few
+    kAnyLanguage = 0x1000,   // its texts are to be compared by all languages, rather than as the column does
+    kRanked = 0x2000,        // sorted by the numbers of its texts, but compared by the texts
+    kDateWithTime = 0x4000,  // a date has a time of day there, by which keys differ
     kStoredFlags = 0x7E5,
   };
 
@@ -78,6 +79,10 @@ public:
   unistring GetExactColumn(DBSQLColumn const& column) const;
   // All of them, with "," between.
   unistring QuoteNames(std::vector<DBSQLColumn> const& columns, unistring const& tableAlias = {}) const;
+
+  // To be read, with all that tells one value from another.
+  unistring GetReadable(DBSQLColumn const& column) const;
+  unistring GetReadable(std::vector<DBSQLColumn> const& columns) const;
 
   // Whether it can have a text without characters, which some systems take for none.
   bool KeepsEmptyTexts(DBSQLColumn const& column) const noexcept;

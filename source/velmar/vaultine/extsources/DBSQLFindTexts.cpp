@@ -206,7 +206,8 @@ bool DBSQLDialect::GetLowerBound(DBFinder const& finder, DBSQLColumn const& colu
   }
   if (!ApplyLimits(column, false, bound)) return false;
   if (bound.isOpen) return true;
-  if (column.Has(DBSQLColumn::kTimeStampAsDate) && !isIncluded) {  // not at any time of that day
+  if (column.Has(DBSQLColumn::kTimeStampAsDate | DBSQLColumn::kDateWithTime) &&
+      !isIncluded) {  // not at any time of that day
     ++value.day;
     bound.comparison = kGreaterOrEqual;
     return value.NormalizeAsDate() == 0;
@@ -236,7 +237,8 @@ bool DBSQLDialect::GetUpperBound(DBFinder const& finder, DBSQLColumn const& colu
         isLastDay && isIncluded && (column.type == kDataDate || IsLastSecond(value, 23, kLastMillisecond));
     // All of a month ends on its 31st, also where it has none.
     bool const isWholeMonth = !bound.isOpen && !value.IsValidDate();
-    if (isWholeMonth || (column.Has(DBSQLColumn::kTimeStampAsDate) && isIncluded && !bound.isOpen)) {
+    if (isWholeMonth || (column.Has(DBSQLColumn::kTimeStampAsDate | DBSQLColumn::kDateWithTime) &&
+                         isIncluded && !bound.isOpen)) {
       if (isWholeMonth) {
         value.SetDate(value.month + 1, 1, value.year);
       } else {
