@@ -70,6 +70,23 @@ TEST_F(DBFunctionTest, CallsFunctionsOfTheFile) {
   EXPECT_EQ(Evaluate(u"Half(3)"), "1.5!");
 }
 
+// A name stands for all repetitions of a field, not only for the first.
+TEST_F(DBFunctionTest, StoredValuesFollowAllOfAFieldUnderAnotherName) {
+  ASSERT_EQ(Define(u"AddUp", u"x", u"Sum(x)"), 0);
+  AddFields({{u"Parts", kDataNumber, 0, 0, nullptr, 3},
+             {u"A", kDataNumber, 0, 0, u"Let(x = Parts; Sum(x))"},
+             {u"B", kDataNumber, 0, 0, u"AddUp(Parts)"},
+             {u"C", kDataNumber, 0, 0, u"While([x = If(Price; Parts); i = 0]; i < 1; [i = 1]; Last(x))"}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"4"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"5", 3), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"A") + " " + Get(cursor, u"B") + " " + Get(cursor, u"C"), "9 9 5");
+}
+
 // Like those of a formula that has changed itself, for whoever has the file open.
 TEST_F(DBFunctionTest, StoredValuesFollowTheFunctionsThatMakeThem) {
   ASSERT_EQ(Define(u"Rate", u"x", u"x * 2"), 0);

@@ -19,6 +19,7 @@ enum Use : std::uint32_t {
   kSummaryOfGroup = 4,
   kBreakField = 8,
   kRelatedRecord = 16,
+  kHandedOn = 32,  // under another name, by which functions get all of it: Let(x = Parts; Sum(x))
 };
 
 // Selectors whose value does not change while a record stays the same.
@@ -73,6 +74,7 @@ private:
 
 void Walk::Visit(DBCalc const& node, std::uint32_t use) {
   std::uint32_t const inner = use & ~std::uint32_t{kArgument};
+  std::uint32_t const named = kArgument | kHandedOn;
   std::uint16_t const opcode = node.GetOpcode();
   std::size_t const last = node.GetOperands().size() - 1;
   switch (opcode) {
@@ -117,8 +119,12 @@ void Walk::Visit(DBCalc const& node, std::uint32_t use) {
       return;
     case DBCalc::kLetOp:
     case DBCalc::kWhileOp:
-      for (std::size_t i = 0; i < last; ++i) Follow(node, i, inner);
+      for (std::size_t i = 0; i < last; ++i) Follow(node, i, named);
       Follow(node, last, use);
+      return;
+    case DBCalc::kDBFncCallOp:
+    case DBCalc::kDBTailCallOp:
+      FollowAll(node, named);
       return;
     case DBCalc::kGetFieldOp:
       if (mSelector != DBField::kValidationFormula) Put(KModification, 1);
@@ -174,6 +180,7 @@ void Walk::VisitField(DBFieldSpec const& used, std::uint32_t use) {
   };
   std::uint8_t kind =
       (use & kArgument) && (use & kAsWhole) && !(use & kSummaryOfGroup) ? kDependWhole : kDependSameRep;
+  if ((use & kArgument) && (use & kHandedOn)) kind = kDependBoth;
   if ((use & kArgument) && (use & kSummaryOfGroup)) {
     Put(KSummaryFields, kDependNone);
     DBField::SummaryDef summary;
