@@ -169,6 +169,20 @@ TEST_F(DBSchemaChangesTest, CalculationsFollowFieldsThatBecomeGlobal) {
   EXPECT_EQ(Get(order, u"Total"), "21");
 }
 
+TEST_F(DBSchemaChangesTest, ACalculationWithOneValueLeavesNoneInTheRecords) {
+  AddFields({{u"Last", kDataNumber, DBField::kGlobal, 0, u"Quantity * 100"}});
+  DBRecordCursor order(*file, orders);
+  ASSERT_TRUE(order.GetNext());
+  DBTransaction transaction;
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"7"), 0);
+  EXPECT_EQ(Get(order, u"Last"), "700");
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetAll(*file, {u"Last"}), "700 | 700 | 700 | ");
+  HBKey<30> path;
+  path.Concat(orders, KItems, order.GetRowKey(), FieldOf(order, u"Last").GetKey());
+  EXPECT_FALSE(HBPosition(file->GetMainFile(), KNull).NodeExists(path));
+}
+
 // Another session is at work and has not been told yet.
 TEST_F(DBSchemaChangesTest, NobodyStoresAnythingByAnOldSchema) {
   ASSERT_EQ(file->SetShareable(true), 0);

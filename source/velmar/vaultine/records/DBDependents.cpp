@@ -63,7 +63,9 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
       if (trigger.type < kDependRelational) made.unstored.push_back(trigger);
       continue;
     }
-    made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation;
+    // A value that the table has only once is written at once: it has no place in the record, where the others wait.
+    made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation &&
+                            !(trigger.flags & DBDepend::DBTriggerRec::kGlobal);
   }
   return made;
 }
