@@ -1,3 +1,5 @@
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "../support/Places.h"
@@ -222,6 +224,37 @@ TEST_F(ThumbnailsTest, OnTheDiskTheyAreAsSafeAsTheirPictures) {
   ASSERT_EQ(value.GetBinaryData().GetExactThumbnail(size, true, item), 0);
   EXPECT_TRUE(Image2D::LoadImage(item->GetData(), QuadChar::kType_JPEG));
   EXPECT_EQ(CountCached(), 3u);
+}
+
+// Its disk may be full, or have lost in a power cut what was new there.
+TEST_F(ThumbnailsTest, ABadCacheKeepsThemFromNobody) {
+  KeepThumbnails();
+  for (char16_t const* const field : {u"Inside", u"Secure", u"Open"}) {
+    SCOPED_TRACE(unistring(field).ToUTF8());
+    DBBinaryData value = Store(field, Draw(400, 300), "a.jpg");
+    auto const isMade = [&] {
+      CoordSize size{100, 100};
+      DiskCache::Item item;
+      return value.GetExactThumbnail(size, true, item) == 0 &&
+             Image2D::LoadImage(item->GetData(), QuadChar::kType_JPEG) != nullptr;
+    };
+    unistring const folder = std::exchange(gSharedCachePath, gSharedCachePath + u"file/");
+    std::ofstream(cacheFolder.GetPath() + "/file").close();  // where a folder should be
+    EXPECT_TRUE(isMade());
+    gSharedCachePath = folder;
+    std::filesystem::remove(cacheFolder.GetPath() + "/file");
+
+    EXPECT_TRUE(isMade());
+    for (std::uintmax_t const size : {0, 1000}) {
+      for (auto const& entry : std::filesystem::recursive_directory_iterator(cacheFolder.GetPath())) {
+        if (!entry.is_regular_file()) continue;
+        std::filesystem::resize_file(entry.path(), 0);
+        std::filesystem::resize_file(entry.path(), size);
+      }
+      delete std::exchange(gSharedCacheManager, new DiskCache(64 << 20, 64 << 20));  // a new process
+      EXPECT_TRUE(isMade()) << size;
+    }
+  }
 }
 
 TEST_F(ThumbnailsTest, TheSessionMakesThemLater) {

@@ -74,14 +74,22 @@ struct Place {
   unistring folder;
   unistring path;
 
+  // After a power cut a file may have its name and nothing but zeros, or not even these.
   bool Find(unistring const& name, DiskCache::Item& item) const {
-    return !folder.empty() && gSharedCacheManager &&
-           gSharedCacheManager->GetObject(folder, path, name, {}, item) == 0;
+    if (folder.empty() || !gSharedCacheManager ||
+        gSharedCacheManager->GetObject(folder, path, name, {}, item) != 0)
+      return false;
+    std::uint32_t beginning = 0;
+    if (item->GetData().Get(0, sizeof beginning, &beginning) == 0 && beginning != 0) return true;
+    item.reset();
+    return false;
   }
+  // Where the cache can't be written each one is made anew: a full disk keeps nobody from his pictures.
   Error Add(unistring const& name, ByteBuffer const& bytes, CacheItemPersistence persistence,
             DiskCache::Item& item) const {
-    if (!folder.empty() && gSharedCacheManager)
-      return gSharedCacheManager->AddObject(folder, path, name, bytes, persistence, &item);
+    if (!folder.empty() && gSharedCacheManager &&
+        gSharedCacheManager->AddObject(folder, path, name, bytes, persistence, &item) == 0)
+      return 0;
     ByteBuffer own = bytes;
     Error const error = own.LoadFromStream();
     if (error == 0) item = new CacheItem({}, {}, {}, own);
