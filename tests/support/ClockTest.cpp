@@ -1,8 +1,12 @@
 #include "support/Clock.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <ctime>
+#include <fstream>
+
+#include "Killed.h"
 
 namespace Velmar {
 namespace {
@@ -31,6 +35,21 @@ TEST(ClockTest, TellsTheTimeOfTheWallClock) {
   std::int64_t const now = CurrentTime();
   EXPECT_GE(now, before - 1);  // its own seconds begin a little earlier or later
   EXPECT_LE(now, std::time(nullptr) + 1);
+}
+
+// The system can tell processes of a namespace that the machine has slept since they were begun.
+TEST(ClockTest, GoesOnWhileTheMachineSleeps) {
+  constexpr std::int64_t kSlept = 36000;
+  enum { kRight, kWrong, kImpossible };
+  std::int64_t const before = CurrentTime();
+  int const result = WaitForProcess(StartProcess([&]() -> int {
+    if (::unshare(CLONE_NEWUSER) != 0 || ::unshare(CLONE_NEWTIME) != 0 ||
+        !(std::ofstream("/proc/self/timens_offsets") << "boottime " << kSlept << " 0\n").flush())
+      return kImpossible;
+    return WaitForProcess(StartProcess([&] { return CurrentTime() - before >= kSlept ? kRight : kWrong; }));
+  }));
+  if (result == kImpossible) GTEST_SKIP() << "the system gives no namespaces here";
+  EXPECT_EQ(result, kRight);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "support/Clock.h"
 
+#include <time.h>
+
 #include <chrono>
 
 namespace Velmar {
@@ -11,13 +13,19 @@ std::int64_t Steady() noexcept {
   return std::chrono::duration_cast<Unit>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
+// Of the clock that goes on while the machine sleeps, as the steady one doesn't.
+std::chrono::nanoseconds SinceBoot() noexcept {
+  timespec now;
+  clock_gettime(CLOCK_BOOTTIME, &now);
+  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+}
+
 }  // namespace
 
 std::int64_t CurrentTime() noexcept {
   using namespace std::chrono;
-  static nanoseconds const start =
-      system_clock::now().time_since_epoch() - steady_clock::now().time_since_epoch();
-  return duration_cast<seconds>(start + steady_clock::now().time_since_epoch()).count();
+  static nanoseconds const start = system_clock::now().time_since_epoch() - SinceBoot();
+  return duration_cast<seconds>(start + SinceBoot()).count();
 }
 
 Tick Tick::CurrentTick() noexcept {

@@ -6,8 +6,8 @@
 
 namespace Velmar {
 
-// Seconds since 1970. The wall clock is read once and the steady clock added, so that no deadline jumps when
-// somebody sets the clock.
+// Seconds since 1970. The wall clock is read once, and what has passed since is added, also while the machine
+// slept: so no deadline jumps when somebody sets the clock.
 VELMAR_EXPORT std::int64_t CurrentTime() noexcept;
 
 // Steady milliseconds in 32 bits, for spans of up to 49 days; the differences are right across the wrap. 0
