@@ -144,6 +144,17 @@ DBError GuestIndex::Add(Guest const& guest) {
   NetGuestId const& id = guest->GetId();
   bool isFirst = false;
   {
+    // Their accounts may have to be read, and whoever has the file alone may ask here meanwhile who has locked something.
+    std::vector<Guest> sameSet;
+    std::vector<Guest> sameUser;
+    for (Guest const& known : GetGuests(*id.connection)) {
+      if (known->GetId().file != id.file || !NetGuestFile::HaveSamePrivileges(*known, *guest)) continue;
+      sameSet.push_back(known);
+      if (NetGuestFile::AreSameUser(*known, *guest)) sameUser.push_back(known);
+    }
+    auto const isOneOf = [](std::vector<Guest> const& guests, Guest const& known) {
+      return std::find(guests.begin(), guests.end(), known) != guests.end();
+    };
     std::lock_guard const lock(mMutex);
     bool const isNew = !IsKnown(*id.connection, id.session);
     bool isOnly = true;
@@ -153,9 +164,8 @@ DBError GuestIndex::Add(Guest const& guest) {
       if (other.connection != id.connection || other.file != id.file) continue;
       guest->ShareNews(*known);
       isOnly = false;
-      bool const isSameSet = NetGuestFile::HaveSamePrivileges(*known, *guest);
-      isSetKnown = isSetKnown || isSameSet;
-      isUserKnown = isUserKnown || (isSameSet && NetGuestFile::AreSameUser(*known, *guest));
+      isSetKnown = isSetKnown || isOneOf(sameSet, known);
+      isUserKnown = isUserKnown || isOneOf(sameUser, known);
     }
     if (!isOnly && !isUserKnown) guest->GetNews().NoteOtherUser(!isSetKnown);
     if (!mGuests.emplace(id, guest).second) return kErrorSingleUser;
