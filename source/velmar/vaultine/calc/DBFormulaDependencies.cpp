@@ -180,7 +180,7 @@ void Walk::VisitField(DBFieldSpec const& used, std::uint32_t use) {
   };
   std::uint8_t kind =
       (use & kArgument) && (use & kAsWhole) && !(use & kSummaryOfGroup) ? kDependWhole : kDependSameRep;
-  if ((use & kArgument) && (use & kHandedOn)) kind = kDependBoth;
+  if ((use & kArgument) && (use & kHandedOn) && !(use & kAsWhole)) kind = kDependBoth;
   if ((use & kArgument) && (use & kSummaryOfGroup)) {
     Put(KSummaryFields, kDependNone);
     DBField::SummaryDef summary;
