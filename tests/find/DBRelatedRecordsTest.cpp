@@ -15,6 +15,8 @@
 #include "DBValueListIter.h"
 #include "JoinProgram.h"
 #include "RelatedRecords.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/records/DBMoment.h"
 
@@ -123,6 +125,34 @@ TEST_F(DBRelatedRecordsTest, ValuesFromTooFarAwayAreAnError) {
   // Where the stack lies decides which of the two formulas comes to its end.
   std::string const owed = Read(customers, ann, u"Owed");
   EXPECT_TRUE(owed == "#" + std::to_string(kErrorTooDeep) || owed == "?") << owed;
+}
+
+// Who belongs to a record is to follow from who belongs to the others, and so on. Nobody could try all of that.
+TEST_F(DBRelatedRecordsTest, MatchFieldsThatRelyOnTheirRelationshipAreAnError) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, customers, {{u"Friend", kDataText}});
+  Table const others = AddOccurrence(schema, customers, u"Others");
+  Relate(schema, customers, others, {{u"Name", u"Friend"}});
+  DBFieldCatalog& fields = schema.GetFieldCatalog(customers.base);
+  DBField field(fields, FieldKey(fields, u"Friend"));
+  ASSERT_EQ(field.Open(), 0);
+  field.SetFieldType(DBField::kCalculation);
+  field.SetOptions(DBField::kUnstored);
+  ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, customers.alias, Text(u"List ( Others::City )")), 0);
+  ASSERT_EQ(field.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const name : {u"Bob", u"Eve"}) Add(customers, {{u"Name", name}});
+  struct : TaskHandler {  // who would wait for ever otherwise
+    bool Continue(Task&) override { return ++count < 100'000; }
+    int count = 0;
+  } patience;
+  Thread::CurrentThread()->SetTaskHandler(&patience);
+  std::string const read = Read(customers, ann, u"Friend");
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_TRUE(read == "#" + std::to_string(kErrorTooDeep) || read == "?") << read;
+  EXPECT_LT(patience.count, 100'000);
 }
 
 TEST_F(DBRelatedRecordsTest, CursorsGoFromTableToTable) {

@@ -48,7 +48,8 @@ public:
   // Why other records can't be read either: then nothing may be said of all of them.
   DBError GetLoss() const {
     DBTableProxy const& table = mCursor.GetTableProxy();
-    if (mError == 0 || mError == kErrorFileClosed) return mError;
+    // A formula that leads too deep does so with each record anew, from every level on which it reads several.
+    if (mError == 0 || mError == kErrorFileClosed || mError == kErrorTooDeep) return mError;
     // A formula may lack a sum that nobody wants to wait for. But who has stopped an external source gets no other records.
     return mError == kErrorCancelled && !table.IsForeignTable() ? DBError() : Velmar::GetLoss(table, mError);
   }
