@@ -144,6 +144,24 @@ TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
   }
 }
 
+// An administrator puts her out again before she has her records. That says nothing about them.
+TEST_F(ReconnectTest, KeepsWhatWasEnteredWhenItsHostGoesAgain) {
+  int const port = way->GetPort();
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  LoseHost();
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  GuestIndex& index = DBSession::GetNetHostSession(false)->GetIndex();
+  for (auto const& guest : index.GetGuests(file->GetSerialNumber())) index.Remove(guest->GetId(), true);
+  EXPECT_EQ(changes.RelockRecords(), kErrorHostLost);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Quantity"), "5");
+}
+
 // A disk that was full for a moment has closed what the host has on it for her login, and for the file itself.
 TEST_F(ReconnectTest, ItsHostGoesOnWhenItsDiskWasFull) {
   std::int32_t const number = file->GetSerialNumber();
@@ -288,6 +306,38 @@ TEST_F(ReconnectThreadsTest, AllSessionsOfAProcessGetTheirFileAgain) {
     remote->GetHost()->TakeNews();
     for (auto const& each : {remote, other, anew}) EXPECT_EQ(GetOrders(*each), GetOrders(*file)) << i;
   }
+}
+
+// Somebody changes her record before she has it again. The thread that hears of it has yet to follow.
+TEST_F(ReconnectThreadsTest, WritesOverNothingOfWhichAnotherThreadHears) {
+  static std::thread::id asker;
+  static std::atomic<bool> isTold{false};
+  static std::atomic<bool> hasLocked{false};
+  static RCConnection::BackChannelCallback follow = nullptr;
+  int const port = way->GetPort();
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  LoseHost();
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  asker = std::this_thread::get_id();
+  follow = RCConnection::GetBackChannelCallback();
+  RCConnection::SetBackChannelCallback(
+      [](RCConnection& host, std::int32_t code, unsigned char const* data, std::uint16_t length) {
+        if (std::this_thread::get_id() != asker && !isTold.exchange(true)) {
+          for (int i = 0; i < 500 && !hasLocked; ++i) Thread::Sleep(1);
+        }
+        follow(host, code, data, length);
+      });
+  DBTransaction others;
+  DBRecordCursor same(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(same, others, u"Quantity", u"9"), 0);
+  ASSERT_EQ(others.Commit(), 0);
+  EXPECT_TRUE(WaitFor([] { return isTold.load(); }));
+  EXPECT_EQ(changes.RelockRecords(), 307);
+  hasLocked = true;
+  RCConnection::SetBackChannelCallback(follow);
 }
 
 // She gives up a host that stands still, and has him again, while another one of her process is asked whether he goes on waiting.

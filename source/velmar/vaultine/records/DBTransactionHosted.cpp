@@ -194,8 +194,24 @@ DBError DBTransaction::KeepNumbers(Table const& table) {
   return error;
 }
 
-// With the lock comes what others have committed; so the record is read after it. A host that is lost again meanwhile says
-// nothing about the records. One that was lost while it answered a commit may have stored its part.
+bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) const {
+  for (auto const& [key, table] : tables) {
+    if (table.proxy->HasOwnRecords()) continue;
+    // What was calculated follows the former definitions.
+    if (!table.IsEmpty() && GetFieldsVersion(*table.proxy) != table.fieldsVersion) return true;
+    for (DBHeldRow const& row : table) {
+      if (row.state == kNotHeld) continue;
+      std::uint64_t const before =
+          row.state == kNew ? 0 : transaction.GetLockedVersion(*table.proxy, row.row);
+      if (GetVersion(*table.proxy, row.row) != before) return true;
+    }
+  }
+  return false;
+}
+
+// What others have committed another thread may have heard and not followed yet: so the records are compared after all locks, and what
+// was told until then. A host that is lost again meanwhile says nothing about them, also when another session has found him by now. One
+// that was lost while it answered a commit may have stored its part.
 DBError DBTransaction::RelockRecords() {
   DBError error;
   std::vector<File*> stored;
@@ -208,7 +224,6 @@ DBError DBTransaction::RelockRecords() {
       return LockPatiently(fileUser, ownName,
                            [&] { return DBLockMgr::Get().Lock(type, user, path, 0, nullptr); });
     };
-    bool isChanged = false;
     file->hostLogin = fileUser.GetHostLogin();
     for (TableUse& use : mTables) {
       if (use.fileUser.lock().get() == &fileUser)
@@ -217,26 +232,25 @@ DBError DBTransaction::RelockRecords() {
     for (auto& [key, table] : file->tables) {
       if (table.proxy->HasOwnRecords() || error != 0) continue;
       error = take(kDBLockIW, RecordsPath(*table.proxy));
-      // What was calculated follows the former definitions.
-      isChanged = isChanged || (!table.IsEmpty() && GetFieldsVersion(*table.proxy) != table.fieldsVersion);
       if (error == 0 && table.made != 0) error = KeepNumbers(table);
       for (DBHeldRow const& row : table) {
         if (row.state == kNotHeld) continue;
         if (error == 0) error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)));
         if (error == kErrorNoRecord && row.state == kDeleted) error = 0;  // as it is to be
         if (error != 0) break;
-        std::uint64_t const before = row.state == kNew ? 0 : GetLockedVersion(*table.proxy, row.row);
-        isChanged = isChanged || GetVersion(*table.proxy, row.row) != before;
       }
     }
-    if (isChanged && error == 0) {
+    if (error == 0) fileUser.GetHost()->TakeNews();
+    bool const isChanged = error == 0 && file->HasChangedAtHost(*this);
+    if (isChanged) {
       if (file->IsInPlace()) {
         stored.push_back(file.get());
       } else {
         error = kErrorLocksLost;
       }
     }
-    if (user.IsLost() || !fileUser.HasFile()) return kErrorHostLost;
+    bool const isLost = user.IsLost() || user.HasLostLocks(fileUser) || !fileUser.HasFile();
+    if (error == kErrorHostLost || isLost) return kErrorHostLost;
   }
   if (error == 0) {
     for (File* const file : stored) {

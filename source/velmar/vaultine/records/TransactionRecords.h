@@ -269,6 +269,8 @@ struct DBTransaction::File {
     });
   }
   bool IsInPlace() const;  // all that the file is to get
+  // Whether somebody else has, or an edit of fields, since its records were locked first.
+  bool HasChangedAtHost(DBTransaction const& transaction) const;
   void Prepare(DBTransaction& transaction);
   void KeepFormerRows() const;
   DBError Write();  // by whoever has the file and the lists of its tables
