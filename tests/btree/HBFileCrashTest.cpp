@@ -458,47 +458,52 @@ TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
   }
 }
 
-// After a kill in the midst of a flush, with a new file under the old name.
+// After a kill in the midst of a flush, with a new file under the old name. A database of the cloud is a file of its host, too.
 TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
-  TestFolder const folder;
-  UniversalPath const path = folder.Get("first.jkd12");
-  UniversalPath const renamed = folder.Get("second.jkd12");
-  ASSERT_EQ(RunInChild([&] {
-              HBFile file(path);
-              if (file.CreateOpen() != 0) return 1;
-              HBPosition root;
-              root.SetAnchorToRoot(&file);
-              for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
-              if (file.Flush() != 0) return 1;
-              for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
-              // Killed at the first write after the commit, which the journal tells of at its byte 11.
-              struct Watch : FileWatcher {
-                int Before(Operation operation, int, std::int64_t, std::size_t&) override {
-                  std::ifstream stream(journal, std::ios::binary);
-                  stream.seekg(11);
-                  if (operation == kWrite && stream.get() == 2) ::_exit(0);
-                  return 0;
-                }
-                void After(Operation, int) override {}
-                std::string journal;
-              } watch;
-              watch.journal = path.StdioPath() + ".flush";
-              FileWatcher::sWatcher = &watch;
-              static_cast<void>(file.Flush());
-              return 1;
-            }),
-            0);
-  std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
-  EXPECT_EQ(RunInChild([&] {
-              HBFile other(path);
-              if (other.CreateOpen() != 0 || other.Close() != 0) return 1;
-              HBFile file(renamed);
-              if (file.Open(File::kPermissionReadWrite) != 0) return 2;
-              std::string const fault = Check(file, 800);
-              std::printf("%s", fault.c_str());
-              return fault.empty() && file.Close() == 0 ? 0 : 3;
-            }),
-            0);
+  for (std::u16string_view const type : {kType_File, kType_Cistern}) {
+    SCOPED_TRACE(type == kType_File);
+    TestFolder const folder;
+    UniversalPath path = folder.Get("first.jkd12");
+    UniversalPath renamed = folder.Get("second.jkd12");
+    path.SetType(type);
+    renamed.SetType(type);
+    ASSERT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (file.CreateOpen() != 0) return 1;
+                HBPosition root;
+                root.SetAnchorToRoot(&file);
+                for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+                if (file.Flush() != 0) return 1;
+                for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
+                // Killed at the first write after the commit, which the journal tells of at its byte 11.
+                struct Watch : FileWatcher {
+                  int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+                    std::ifstream stream(journal, std::ios::binary);
+                    stream.seekg(11);
+                    if (operation == kWrite && stream.get() == 2) ::_exit(0);
+                    return 0;
+                  }
+                  void After(Operation, int) override {}
+                  std::string journal;
+                } watch;
+                watch.journal = path.StdioPath() + ".flush";
+                FileWatcher::sWatcher = &watch;
+                static_cast<void>(file.Flush());
+                return 1;
+              }),
+              0);
+    std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
+    EXPECT_EQ(RunInChild([&] {
+                HBFile other(path);
+                if (other.CreateOpen() != 0 || other.Close() != 0) return 1;
+                HBFile file(renamed);
+                if (file.Open(File::kPermissionReadWrite) != 0) return 2;
+                std::string const fault = Check(file, 800);
+                std::printf("%s", fault.c_str());
+                return fault.empty() && file.Close() == 0 ? 0 : 3;
+              }),
+              0);
+  }
 }
 
 // A flush that found no room beside its file was broken off on another disk. Somebody writes a backup over the file, and later

@@ -43,7 +43,7 @@ Error FileDraft::Begin() {
   if (Error const error = CreateEmpty(mName.GetPath()); error != 0) return error;
   // A link may lead to another disk. Not every folder has a name that can be told.
   UniversalPath const place = mName.GetResolvedPath();
-  if (place.Exists()) mName.SetPath(place);
+  if (File(place).GetFileIdentifier() == mName.GetFileIdentifier()) mName.SetPath(place);
   Error error = mName.Open(File::kPermissionReadWrite);
   if (error == 0) error = mName.SetEOF(0);
   if (error != 0) return error;

@@ -26,7 +26,7 @@ unistring MakePrefix(UniversalPath const& place) {
 
 bool IsInUse(UniversalPath const& path) { return File(path).Open(File::kPermissionReadWrite) != 0; }
 
-// Those at work are written all the time, also on disks of networks where no lock tells of them.
+// Most of those at work are written all the time, also on disks of networks where no lock tells of them.
 bool IsOld(UniversalPath const& path) {
   constexpr std::time_t kDay = 24 * 60 * 60;
   struct stat info;
@@ -37,6 +37,7 @@ bool IsOld(UniversalPath const& path) {
 
 UniversalPath FileDrafts::MakePath(UniversalPath const& place) {
   UniversalPath path = place;
+  path.SetType(kType_File);  // whatever it becomes
   path.SetName(MakePrefix(place) + unistring::FromASCII(UUniqueID::GenerateAsHex(false)) +
                unistring(kTempFileExtension));
   return path;
@@ -44,7 +45,7 @@ UniversalPath FileDrafts::MakePath(UniversalPath const& place) {
 
 void FileDrafts::Delete(UniversalPath const& draft) {
   HBFile file(draft);
-  if (!file.Exists()) return;
+  if (file.GetFileIdentifier() == 0) return;  // it is not there
   static_cast<void>(FlushJournalFile::SparePath(file).Delete());
   static_cast<void>(FlushJournalFile::DiscardJournals(file));
   static_cast<void>(file.Delete());
@@ -57,7 +58,7 @@ void FileDrafts::DeleteLeft(UniversalPath const& place) {
     if (entry.isFolder || !entry.name.starts_with(kDraftPrefix) || !entry.name.ends_with(kTempFileExtension))
       return false;
     UniversalPath const path = folder.MakeUniversalPath(entry.name);
-    return entry.name.starts_with(ours) ? !IsInUse(path) : IsOld(path);
+    return (entry.name.starts_with(ours) || IsOld(path)) && !IsInUse(path);
   };
   for (Directory::Entry const& entry : folder.EnumerateContents(isLeft))
     Delete(folder.MakeUniversalPath(entry.name));

@@ -22,6 +22,8 @@ std::uint64_t ReadOpening(File const& database) {
 
 UniversalPath JournalPath(File const& file) {
   UniversalPath path = file.GetResolvedPath();
+  if (path.IsInCistern())
+    path.SetType(kType_File);  // who hosts a database of the cloud has it here, with its journal
   path.SetName(path.GetName() + u".flush");
   return path;
 }
