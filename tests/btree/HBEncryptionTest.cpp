@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "../support/Killed.h"
+#include "../support/NetworkDisk.h"
 #include "HBEncryptionHandler.h"
 #include "TreeFile.h"
 #include "support/Debug.h"
@@ -307,6 +308,45 @@ TEST_F(HBEncryptionTest, FilesAreConvertedWhole) {
   std::size_t files = 0;
   for ([[maybe_unused]] auto const& entry : std::filesystem::directory_iterator(folder.GetPath())) ++files;
   EXPECT_EQ(files, 3u);
+}
+
+TEST_F(HBEncryptionTest, FilesOutliveDisksThatReplaceNoOpenFile) {
+  UniversalPath const plain = folder.Get("plain.jkd12");
+  UniversalPath const backup = folder.Get("backup.jkd12");
+  UniversalPath const other = folder.Get("other.jkd12");
+  for (UniversalPath const& made : {plain, backup, other}) {
+    HBFile file(made);
+    ASSERT_EQ(file.CreateOpen(), 0);
+    if (made == plain) Fill(file);
+    ASSERT_EQ(file.Close(), 0);
+  }
+  NetworkDisk const disk;
+  unistring const passPhrase = kPassPhrase;
+  struct {
+    UniversalPath const* backup;
+    UniversalPath const* destination;
+  } const ways[] = {{nullptr, &other}, {&backup, nullptr}, {&plain, nullptr}, {nullptr, nullptr}};
+  Answers const answers({passPhrase});
+  for (auto const& way : ways) {
+    SCOPED_TRACE(&way - ways);
+    HBEncryptionInfo info;
+    {
+      HBFile file(plain);
+      ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+      info = file.GetEncryptionInfo();
+      ASSERT_EQ(file.Close(), 0);
+    }
+    EXPECT_EQ(HBEncryptionHandler::EncryptDecryptFile(plain, way.backup, way.destination, info, nullptr,
+                                                      info.GetEncryptionType(), HBEncryptionInfo::kAES256,
+                                                      &passPhrase, nullptr, nullptr, false, 4096, 4096),
+              0);
+    for (UniversalPath const* const made : {&plain, way.backup, way.destination}) {
+      if (!made) continue;
+      HBFile file(*made);
+      ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+      EXPECT_EQ(CountValues(file), kValues);
+    }
+  }
 }
 
 // It may have in the clear what is encrypted by now.

@@ -10,6 +10,7 @@
 
 #include "../guests/NotForGuests.h"
 #include "../support/Killed.h"
+#include "../support/NetworkDisk.h"
 #include "DBDamagedFile.h"
 #include "DBIndexTree.h"
 #include "HBAMBenchmark.h"
@@ -52,6 +53,14 @@ TEST_F(DBFileCopyTest, CopiesAreWhole) {
   EXPECT_EQ(file->Copy(engine.GetPath("Other.jkd12")), 9);
   EXPECT_EQ(file->CopyCompressed(engine.GetPath("Other.jkd12"), true), 9);
   EXPECT_FALSE(engine.GetPath("Other.jkd12").Exists());
+}
+
+TEST_F(DBFileCopyTest, CopiesGoToDisksThatReplaceNoOpenFile) {
+  NetworkDisk const disk;
+  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 0);
+  for (char const* const name : {"Copy.jkd12", "Compressed.jkd12"})
+    Open(name, [&](DBFileUser& copy) { EXPECT_EQ(GetOrders(copy), all); });
 }
 
 // Copies often have the date in their names, which nobody uses again when one is broken off. Others may be at work beside this one.

@@ -63,7 +63,13 @@ Error FileDraft::GiveName() {
   CopyRights(mName.GetPath().StdioPath(), mPath.StdioPath());
   File file(mPath);
   Error error = file.Open(File::kPermissionProbe);
-  if (error == 0) error = file.Rename(mName.GetPath());
+  if (error != 0) return error;
+  error = file.Rename(mName.GetPath());
+  if (error != 0) {  // some disks of networks replace no file, or none that is open
+    static_cast<void>(mName.Close());
+    if (IsNameFree()) static_cast<void>(mName.Delete());
+    if (File(mName.GetPath()).GetFileIdentifier() == 0) error = file.Rename(mName.GetPath());
+  }
   if (error != 0) return error;
   mPath = UniversalPath();
   error = file.Flush(true);  // with its name

@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <cstring>
 #include <optional>
+#include <vector>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -55,19 +56,27 @@ public:
   }
 
   // The file of before stays at the backup's path, if there is one. A process that is killed meanwhile leaves a whole one at the path.
-  // `former`: which file this was made of, when it is to replace that alone.
-  Error TakePlaceOf(UniversalPath const& path, UniversalPath const* backup, File const* former) {
+  // `former`: which file this was made of, when it is to replace that alone. `open`: what the caller keeps others from changing.
+  Error TakePlaceOf(UniversalPath const& path, UniversalPath const* backup, File const* former,
+                    std::vector<File*> const& open) {
     if (former && File(path).GetFileIdentifier() != former->GetFileIdentifier()) return kErrorDoesNotExist;
     bool const isKept = backup && File(*backup).GetFileIdentifier() != File(path).GetFileIdentifier();
-    if (isKept) return Exchange(path, *backup);
+    if (isKept) return Exchange(path, *backup, open);
     if (former && !backup) HBBesideFile::Replace(path, GetPath());
-    Error const error = mFile.Rename(path);
+    Error const error = Rename(mFile, path, open);
     mIsMade = error != 0;
     return error;
   }
 
 private:
-  Error Exchange(UniversalPath const& path, UniversalPath const& backup) {
+  // Some disks of networks replace no file that is open, and yet it goes once it is closed: then there is only the new one.
+  static Error Rename(File& file, UniversalPath const& path, std::vector<File*> const& open) {
+    Error const error = file.Rename(path);
+    if (error == 0) return error;
+    for (File* const each : open) static_cast<void>(each->Close());
+    return File(path).GetFileIdentifier() == 0 ? file.Rename(path) : error;
+  }
+  Error Exchange(UniversalPath const& path, UniversalPath const& backup, std::vector<File*> const& open) {
     std::string const here = GetPath().StdioPath();
     std::string const there = path.StdioPath();
     auto const exchange = [&] {
@@ -75,7 +84,8 @@ private:
     };
     // Not every file system can do that.
     bool const isExchanged = exchange();
-    Error error = File(isExchanged ? GetPath() : path).Rename(backup);
+    File former(isExchanged ? GetPath() : path);
+    Error error = Rename(former, backup, open);
     if (error != 0 && isExchanged) static_cast<void>(exchange());  // the first error is the one to report
     if (error == 0 && !isExchanged) {
       error = mFile.Rename(path);
@@ -208,23 +218,26 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   // Whoever has the file that goes would write into one without a name.
   UniversalPath const* const replaced = destination ? destination : backup;
   std::optional<File> unused;
-  if (replaced && replaced->Exists()) {
+  if (replaced && File(*replaced).GetFileIdentifier() != 0) {
     if (Error const inUse = unused.emplace(*replaced).Open(File::kPermissionRead); inUse != 0) return inUse;
   }
   FileDrafts::DeleteLeft(place);
+  std::vector<File*> open{&former};
+  if (unused) open.push_back(&*unused);
+  auto const takePlace = [&](NewFile& made) {
+    return made.TakePlaceOf(place, destination ? nullptr : backup, destination ? nullptr : &former, open);
+  };
   {
     NewFile made(place);
     error = TryConvert(source, made, from, to, flag);
-    if (error == 0)
-      return made.TakePlaceOf(place, destination ? nullptr : backup, destination ? nullptr : &former);
+    if (error == 0) return takePlace(made);
   }
   if (error != kErrorPageTooFull || room <= 3 * static_cast<std::uint64_t>(size)) return error;
   NewFile copy(place);
   NewFile made(place);
   error = CopyWithRoom(source, copy);
   if (error == 0) error = TryConvert(copy.GetPath(), made, from, to, flag);
-  return error == 0 ? made.TakePlaceOf(place, destination ? nullptr : backup, destination ? nullptr : &former)
-                    : error;
+  return error == 0 ? takePlace(made) : error;
 }
 
 Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
@@ -249,7 +262,7 @@ Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
   FileDrafts::DeleteLeft(path);
   NewFile copy(path);
   Error const error = CopyWithRoom(path, copy);
-  return error == 0 ? copy.TakePlaceOf(path, nullptr, &former) : error;
+  return error == 0 ? copy.TakePlaceOf(path, nullptr, &former, {&former}) : error;
 }
 
 Error HBEncryptionHandler::EncryptMultiPart(unsigned char* data, std::uint64_t length, int blockSize,
