@@ -349,6 +349,27 @@ TEST_F(HBEncryptionTest, FilesOutliveDisksThatReplaceNoOpenFile) {
   }
 }
 
+// Else what a link leads to would stay in the clear, and be worked in by whoever knows it by its own name.
+TEST_F(HBEncryptionTest, FilesAreConvertedWhereTheyAre) {
+  UniversalPath const plain = folder.Get("plain.jkd12");
+  UniversalPath const link = folder.Get("link.jkd12");
+  {
+    HBFile file(plain);
+    ASSERT_EQ(file.CreateOpen(), 0);
+    Fill(file);
+    ASSERT_EQ(file.Close(), 0);
+  }
+  std::filesystem::create_symlink(plain.StdioPath(), link.StdioPath());
+  unistring const passPhrase = kPassPhrase;
+  ASSERT_EQ(HBEncryptionHandler::PrepareFileForEncryption(link), 0);
+  ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(link, nullptr, nullptr, HBEncryptionInfo(), nullptr,
+                                                    HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
+                                                    &passPhrase, nullptr, nullptr, false, 4096, 4096),
+            0);
+  EXPECT_TRUE(std::filesystem::is_symlink(link.StdioPath()));
+  EXPECT_EQ(HBEncryptionInfoFileReader().GetEncryptionType(plain), HBEncryptionInfo::kAES256);
+}
+
 // It may have in the clear what is encrypted by now.
 TEST_F(HBEncryptionTest, WhatAKilledConversionHasLeftGoesWithTheNextOne) {
   struct Watch : FileWatcher {

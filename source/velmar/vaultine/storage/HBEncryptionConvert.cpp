@@ -176,6 +176,12 @@ Error CopyWithRoom(UniversalPath const& source, NewFile& copy) {
   return error != 0 ? error : closed;
 }
 
+// Where links to a file lead that is to be replaced: else it would stay there as it was.
+UniversalPath FindPlace(File const& file) {
+  UniversalPath const place = file.GetResolvedPath();
+  return File(place).GetFileIdentifier() == file.GetFileIdentifier() ? place : file.GetPath();
+}
+
 Error TryConvert(UniversalPath const& source, NewFile& made, Form const& from, Form const& to, bool flag) {
   File file(source);
   Error error = file.Open(File::kPermissionRead);
@@ -211,10 +217,10 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   Error error = former.Open(File::kPermissionRead);
   if (error == 0) error = former.GetEOF(size);
   if (error != 0) return error;
-  std::uint64_t const room = FreeSpaceOnLocalVol(source);
+  UniversalPath const place = destination ? *destination : backup ? source : FindPlace(former);
+  std::uint64_t const room = FreeSpaceOnLocalVol(destination ? source : place);
   if (room <= 2 * static_cast<std::uint64_t>(size)) return kErrorNoRoomToEncrypt;
 
-  UniversalPath const& place = destination ? *destination : source;
   // Whoever has the file that goes would write into one without a name.
   UniversalPath const* const replaced = destination ? destination : backup;
   std::optional<File> unused;
@@ -259,10 +265,11 @@ Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
        at += HPage::kBlockSize)
     isFull = GetBig16(block + 14) < kTrailer;
   if (!isFull) return 0;
-  FileDrafts::DeleteLeft(path);
-  NewFile copy(path);
+  UniversalPath const place = FindPlace(former);
+  FileDrafts::DeleteLeft(place);
+  NewFile copy(place);
   Error const error = CopyWithRoom(path, copy);
-  return error == 0 ? copy.TakePlaceOf(path, nullptr, &former, {&former}) : error;
+  return error == 0 ? copy.TakePlaceOf(place, nullptr, &former, {&former}) : error;
 }
 
 Error HBEncryptionHandler::EncryptMultiPart(unsigned char* data, std::uint64_t length, int blockSize,
