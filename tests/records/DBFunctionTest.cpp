@@ -87,6 +87,23 @@ TEST_F(DBFunctionTest, StoredValuesFollowAllOfAFieldUnderAnotherName) {
   EXPECT_EQ(Get(cursor, u"A") + " " + Get(cursor, u"B") + " " + Get(cursor, u"C"), "9 9 5");
 }
 
+TEST_F(DBFunctionTest, WhatWasTypedIntoARepetitionStaysWhileAnotherOneIsEntered) {
+  ASSERT_EQ(Define(u"Twice", u"x", u"x * 2"), 0);
+  constexpr std::uint32_t kEntered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  AddFields({{u"Parts", kDataNumber, 0, 0, nullptr, 3},
+             {u"A", kDataNumber, kEntered, 0, u"Let(x = Parts; x * 2)", 3},
+             {u"B", kDataNumber, kEntered, 0, u"Twice(Parts)", 3}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"4"), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"A", u"7"), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"B", u"7"), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"5", 2), 0);
+  EXPECT_EQ(Get(cursor, u"A") + " " + Get(cursor, u"A", 2), "7 10");
+  EXPECT_EQ(Get(cursor, u"B") + " " + Get(cursor, u"B", 2), "7 10");
+}
+
 // Like those of a formula that has changed itself, for whoever has the file open.
 TEST_F(DBFunctionTest, StoredValuesFollowTheFunctionsThatMakeThem) {
   ASSERT_EQ(Define(u"Rate", u"x", u"x * 2"), 0);

@@ -180,7 +180,9 @@ void Walk::VisitField(DBFieldSpec const& used, std::uint32_t use) {
   };
   std::uint8_t kind =
       (use & kArgument) && (use & kAsWhole) && !(use & kSummaryOfGroup) ? kDependWhole : kDependSameRep;
-  if ((use & kArgument) && (use & kHandedOn) && !(use & kAsWhole)) kind = kDependBoth;
+  // What was typed into other repetitions than the changed one is not entered anew.
+  bool const keepsOthers = !isCalculation && mField.GetMaxRepetitions() > 1;
+  if ((use & kArgument) && (use & kHandedOn) && !(use & kAsWhole) && !keepsOthers) kind = kDependBoth;
   if ((use & kArgument) && (use & kSummaryOfGroup)) {
     Put(KSummaryFields, kDependNone);
     DBField::SummaryDef summary;
