@@ -114,7 +114,7 @@ void MatchMask(unistring const& text) {
 
 extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
   if (size < 2) return 0;
-  auto const kind = static_cast<unsigned char>(data[0]) % 8;
+  unsigned const kind = static_cast<unsigned char>(data[0]) % 8;
   Locale const locale(kLanguages[static_cast<unsigned char>(data[1]) % 4]);
   unistring const text = unistring::FromUTF8({data + 2, size - 2});
   if (kind >= kDataText && kind <= kDataTimeStamp) Validate(text, static_cast<DBDataType>(kind), locale);
