@@ -162,6 +162,24 @@ TEST_F(ReconnectTest, KeepsWhatWasEnteredWhenItsHostGoesAgain) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Quantity"), "5");
 }
 
+// A backup is made when she is back, and lets nobody change anything for a moment.
+TEST_F(ReconnectTest, WaitsForTheEndOfACopy) {
+  int const port = way->GetPort();
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  LoseHost();
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  ASSERT_EQ(file->Pause(kDBLockR, 60), 0);
+  std::jthread const copying([&] {
+    Thread::Sleep(100);
+    EXPECT_EQ(file->Resume(), 0);
+  });
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+}
+
 // A disk that was full for a moment has closed what the host has on it for her login, and for the file itself.
 TEST_F(ReconnectTest, ItsHostGoesOnWhenItsDiskWasFull) {
   std::int32_t const number = file->GetSerialNumber();

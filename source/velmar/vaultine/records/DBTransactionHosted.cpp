@@ -220,9 +220,10 @@ DBError DBTransaction::RelockRecords() {
     if (!fileUser.IsRemote()) continue;
     DBLockUser const user(fileUser, mLockId);
     unistring const ownName = GetHolderName(fileUser);
+    // Nobody loses what he has entered because the file is just being copied. Who has changed a record isn't waited for.
     auto const take = [&](DBLockType type, DBLockPathPtr const& path) {
       return LockPatiently(fileUser, ownName,
-                           [&] { return DBLockMgr::Get().Lock(type, user, path, 0, nullptr); });
+                           [&] { return DBLockMgr::Get().Lock(type, user, path, kNoTimeLimit, nullptr); });
     };
     file->hostLogin = fileUser.GetHostLogin();
     for (TableUse& use : mTables) {
