@@ -360,6 +360,8 @@ TEST_F(HBEncryptionTest, FilesAreConvertedWhereTheyAre) {
     ASSERT_EQ(file.Close(), 0);
   }
   std::filesystem::create_symlink(plain.StdioPath(), link.StdioPath());
+  constexpr std::filesystem::perms kForGroup{0660};  // its members go on working with it
+  std::filesystem::permissions(plain.StdioPath(), kForGroup);
   unistring const passPhrase = kPassPhrase;
   ASSERT_EQ(HBEncryptionHandler::PrepareFileForEncryption(link), 0);
   ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(link, nullptr, nullptr, HBEncryptionInfo(), nullptr,
@@ -368,6 +370,7 @@ TEST_F(HBEncryptionTest, FilesAreConvertedWhereTheyAre) {
             0);
   EXPECT_TRUE(std::filesystem::is_symlink(link.StdioPath()));
   EXPECT_EQ(HBEncryptionInfoFileReader().GetEncryptionType(plain), HBEncryptionInfo::kAES256);
+  EXPECT_EQ(std::filesystem::status(plain.StdioPath()).permissions(), kForGroup);
 }
 
 // It may have in the clear what is encrypted by now.

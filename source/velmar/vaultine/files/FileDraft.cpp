@@ -1,10 +1,5 @@
 #include "vaultine/files/FileDraft.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
-#include <string>
-
 #include "HBFile.h"
 #include "vaultine/storage/FileDrafts.h"
 #include "vaultine/storage/HBEngine.h"
@@ -22,13 +17,6 @@ Error CreateEmpty(UniversalPath const& path) {
   if (Error const error = file.CreateOpen(); error != 0) return error;
   static_cast<void>(HBEngine::sEngine->GetCacheMgr()->FlushFile(&file, kFlushInvalidate | kFlushDiscard));
   return file.Close();
-}
-
-// Somebody may have made the empty file beforehand, for others to read the new one.
-void CopyRights(std::string const& from, std::string const& to) {
-  struct stat info;
-  if (::stat(from.c_str(), &info) == 0 && ::chown(to.c_str(), info.st_uid, info.st_gid) == 0)
-    static_cast<void>(::chmod(to.c_str(), info.st_mode & 07777));
 }
 
 }  // namespace
@@ -60,7 +48,7 @@ bool FileDraft::IsNameFree() const {
 
 Error FileDraft::GiveName() {
   if (!IsNameFree()) return kErrorExistsAlready;
-  CopyRights(mName.GetPath().StdioPath(), mPath.StdioPath());
+  FileDrafts::CopyRights(mName.GetPath(), mPath);  // somebody may have made the empty file beforehand
   File file(mPath);
   Error error = file.Open(File::kPermissionProbe);
   if (error != 0) return error;

@@ -1,6 +1,7 @@
 #include "vaultine/storage/FileDrafts.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <ctime>
 #include <string>
@@ -41,6 +42,16 @@ UniversalPath FileDrafts::MakePath(UniversalPath const& place) {
   path.SetName(MakePrefix(place) + unistring::FromASCII(UUniqueID::GenerateAsHex(false)) +
                unistring(kTempFileExtension));
   return path;
+}
+
+void FileDrafts::CopyRights(UniversalPath const& place, UniversalPath const& draft) {
+  std::string const made = draft.StdioPath();
+  struct stat info;
+  // Not everybody can give a file away, but to a group of his own.
+  if (::stat(place.StdioPath().c_str(), &info) == 0 &&
+      (::chown(made.c_str(), info.st_uid, info.st_gid) == 0 ||
+       ::chown(made.c_str(), static_cast<uid_t>(-1), info.st_gid) == 0))
+    static_cast<void>(::chmod(made.c_str(), info.st_mode & 07777));
 }
 
 void FileDrafts::Delete(UniversalPath const& draft) {

@@ -60,6 +60,7 @@ public:
   Error TakePlaceOf(UniversalPath const& path, UniversalPath const* backup, File const* former,
                     std::vector<File*> const& open) {
     if (former && File(path).GetFileIdentifier() != former->GetFileIdentifier()) return kErrorDoesNotExist;
+    FileDrafts::CopyRights(path, GetPath());
     bool const isKept = backup && File(*backup).GetFileIdentifier() != File(path).GetFileIdentifier();
     if (isKept) return Exchange(path, *backup, open);
     if (former && !backup) HBBesideFile::Replace(path, GetPath());
