@@ -100,6 +100,19 @@ TEST_F(HBRecoverTest, TakesEverythingFromASoundFile) {
   EXPECT_EQ(result.stats.duplicates, 0u);
 }
 
+// Pages are taken in an order that needs room in the temporary folder.
+TEST_F(HBRecoverTest, TellsWhenItCouldNotTakeAllPages) {
+  HBFile source(file.GetPath());
+  HBFile target(file.GetPath("recovered.jkd12"));
+  HBFile order;
+  HRecoverStats stats;
+  ASSERT_EQ(source.ForceOpen(File::kPermissionRead), 0);
+  ASSERT_EQ(target.CreateOpen(), 0);
+  ASSERT_EQ(order.CreateOpen(), 0);
+  order.ForceClose(kErrorDiskFull);
+  EXPECT_EQ(HBFile::RecoverFile(&source, &target, &order, stats), kErrorDiskFull);
+}
+
 TEST_F(HBRecoverTest, LosesOnlyWhatTheDamageHit) {
   std::mt19937 random(7);
   int const all = kLists * kValues;

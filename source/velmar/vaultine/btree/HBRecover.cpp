@@ -27,6 +27,7 @@ public:
   Recovery(HBFile& source, HBFile& destination, HBFile& temporary, HRecoverStats& stats)
       : mSource(source),
         mDestination(destination),
+        mTemporary(temporary),
         mStats(stats),
         mCache(*HBEngine::sEngine->GetCacheMgr()),
         mOrder(&temporary, KNull),
@@ -51,6 +52,7 @@ private:
 
   HBFile& mSource;
   HBFile& mDestination;
+  HBFile& mTemporary;
   HRecoverStats& mStats;
   HCacheMgr& mCache;
   HBPosition mOrder;
@@ -101,8 +103,8 @@ Error Recovery::Run() {
   if (Error const error = mSource.GetPagedEOF(pages, HPage::kBlockSize); error != 0) return error;
   if (Error const error = Scan(pages); error != 0) return error;
   if (Error const error = Rebuild(); error != 0) return error;
-  // Whoever could not be written to has been closed by force, and tells why.
-  return mDestination.Flush();
+  // Whoever could not be written to has been closed by force, and tells why. Without the order of all pages some were left out.
+  return mTemporary.IsOpen() ? mDestination.Flush() : mTemporary.Flush();
 }
 
 // Leaves a copy of a data page with sound nodes in mPage.
