@@ -55,12 +55,19 @@ TEST_F(DBFileCopyTest, CopiesAreWhole) {
   EXPECT_FALSE(engine.GetPath("Other.jkd12").Exists());
 }
 
-TEST_F(DBFileCopyTest, CopiesGoToDisksThatReplaceNoOpenFile) {
-  NetworkDisk const disk;
-  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
-  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 0);
-  for (char const* const name : {"Copy.jkd12", "Compressed.jkd12"})
-    Open(name, [&](DBFileUser& copy) { EXPECT_EQ(GetOrders(copy), all); });
+TEST_F(DBFileCopyTest, CopiesGoToDisksThatReplaceNoFile) {
+  for (bool const renames : {true, false}) {
+    SCOPED_TRACE(renames);
+    NetworkDisk const disk(renames);
+    ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+    ASSERT_EQ(file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 0);
+    for (char const* const name : {"Copy.jkd12", "Compressed.jkd12"}) {
+      Open(name, [&](DBFileUser& copy) { EXPECT_EQ(GetOrders(copy), all); });
+      EXPECT_EQ(engine.GetPath(name).Delete(), 0);
+    }
+  }
+  for (auto const& entry : std::filesystem::directory_iterator(engine.GetPath("").StdioPath()))
+    EXPECT_NE(entry.path().extension(), ".qntmp");
 }
 
 // Copies often have the date in their names, which nobody uses again when one is broken off. Others may be at work beside this one.

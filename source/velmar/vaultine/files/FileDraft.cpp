@@ -1,6 +1,7 @@
 #include "vaultine/files/FileDraft.h"
 
 #include "HBFile.h"
+#include "support/Directory.h"
 #include "vaultine/storage/FileDrafts.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -37,6 +38,8 @@ Error FileDraft::Begin() {
   if (error != 0) return error;
   FileDrafts::DeleteLeft(mName.GetPath());
   mPath = FileDrafts::MakePath(mName.GetPath());
+  if (!FindWritableFile(mPath))  // only the owner of the folder makes files there, and has made this one
+    mPath = Directory::GetTemporaryDirectory().MakeUniversalPath(mPath.GetName());
   return 0;
 }
 
@@ -58,10 +61,23 @@ Error FileDraft::GiveName() {
     if (IsNameFree()) static_cast<void>(mName.Delete());
     if (File(mName.GetPath()).GetFileIdentifier() == 0) error = file.Rename(mName.GetPath());
   }
-  if (error != 0) return error;
+  if (error != 0) return CopyToName(file);
   mPath = UniversalPath();
   error = file.Flush(true);  // with its name
   if (error != 0) static_cast<void>(file.Delete());
+  return error;
+}
+
+// Where nothing may take the place of that file.
+Error FileDraft::CopyToName(File& draft) const {
+  File file(mName.GetPath());
+  Error error = file.Create();
+  if (error == 0 || error == kErrorExistsAlready) error = file.Open(File::kPermissionReadWrite);
+  if (error != 0) return error;
+  if (!IsNameFree()) return kErrorExistsAlready;
+  error = draft.CopyData(file, kDefaultCopyBufferSize, nullptr);
+  if (error == 0) error = file.Flush(true);
+  if (error != 0) static_cast<void>(file.SetEOF(0));
   return error;
 }
 

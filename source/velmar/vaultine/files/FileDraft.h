@@ -24,6 +24,7 @@ public:
 
 private:
   bool IsNameFree() const;
+  Error CopyToName(File& draft) const;
 
   File mName;  // the empty file, locked
   UniversalPath mPath;
