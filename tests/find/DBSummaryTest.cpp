@@ -14,7 +14,7 @@ namespace {
 class DBSummaryTest : public RelatedRecords {
 protected:
   void AddTotalOf(Table const& table, unistring const& name, char16_t const* summed, std::uint8_t flags = 0,
-                  char16_t const* group = nullptr) {
+                  char16_t const* group = nullptr, Table const* ofTable = nullptr) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     DBFieldCatalog& fields = schema.GetFieldCatalog(table.base);
@@ -28,7 +28,11 @@ protected:
     summary.type = DBField::SummaryDef::kTotal;
     summary.flags = flags;
     summary.field = DBFieldSpec(KUnknown, FieldKey(fields, summed));
-    if (group) summary.auxiliary = DBFieldSpec(KUnknown, FieldKey(fields, group));
+    if (ofTable) {
+      summary.auxiliary = DBFieldSpec(ofTable->alias, FieldKey(schema.GetFieldCatalog(ofTable->base), group));
+    } else if (group) {
+      summary.auxiliary = DBFieldSpec(KUnknown, FieldKey(fields, group));
+    }
     total.SetSummaryDef(summary);
     ASSERT_EQ(total.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
@@ -242,6 +246,7 @@ TEST_F(DBSummaryTest, GroupsHaveTheSumsOfTheirRecords) {
     Change(*second, sales, 3, {{u"Who", u"Ann"}});
     EXPECT_EQ(sums(), "7 7 7 8 ");
     Change(*second, sales, 3, {{u"Who", u"Bob"}});
+    EXPECT_EQ(sums(), "3 3 12 12 ");
     if (table.base == customers.base) {
       Change(*second, customers, bob, {{u"City", u"Łódź"}});
       EXPECT_EQ(sums(), "15 15 15 15 ");
@@ -250,6 +255,48 @@ TEST_F(DBSummaryTest, GroupsHaveTheSumsOfTheirRecords) {
     former = sorted;
   }
   EXPECT_TRUE(former.expired());
+}
+
+// Though nothing in their own table has changed.
+TEST_F(DBSummaryTest, RunningTotalsBeginAnewWhereOtherTablesSay) {
+  AddTotalOf(sales, u"SoFar", u"Sum", DBField::SummaryDef::kRunning | DBField::SummaryDef::kGrouped, u"City",
+             &customers);
+  Add(customers, {{u"Name", u"Ann"}, {u"City", u"Bonn"}});
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}, {u"City", u"Rome"}});
+  for (auto const& [who, sum] : {std::pair(u"Ann", u"1"), std::pair(u"Ann", u"2"), std::pair(u"Bob", u"4")})
+    Add(sales, {{u"Who", who}, {u"Sum", sum}});
+  auto const sorted = DBResultSet::Create(*file, sales.alias);
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending,
+             DBFieldSpec(customers.alias,
+                         FieldKey(file->GetTableProxy(customers.base).GetFieldCatalog(), u"City"))});
+  ASSERT_EQ(sorted->Sort(order), 0);
+  DBRecordCursor const last(sorted, HBSerialKey<9>(3));
+  EXPECT_EQ(Get(last, sales, u"SoFar"), "4");
+  Change(*file, customers, bob, {{u"City", u"Bonn"}});
+  EXPECT_EQ(Get(last, sales, u"SoFar"), "7");
+}
+
+// Where a group stands says nothing of what was there before.
+TEST_F(DBSummaryTest, SetsAreSortedAgainByTheSumsOfTheirGroups) {
+  AddTotalOf(sales, u"Total", u"Sum");
+  for (auto const& [who, sum] : {std::pair(u"Ann", u"9"), std::pair(u"Bob", u"4"), std::pair(u"Cid", u"1")})
+    Add(sales, {{u"Who", who}, {u"Sum", sum}});
+  DBFieldCatalog& fields = file->GetTableProxy(sales.base).GetFieldCatalog();
+  DBSortSpec::Entry byTotal{DBSortSpec::Entry::kAscending,
+                            DBFieldSpec(sales.alias, FieldKey(fields, u"Who"))};
+  byTotal.SetSummarySpec(DBFieldSpec(sales.alias, FieldKey(fields, u"Total")));
+  DBSortSpec order;
+  order.Add(byTotal);
+  auto const sorted = DBResultSet::Create(*file, sales.alias);
+  ASSERT_EQ(sorted->Sort(order), 0);
+  for (int i = 0; i < 2; ++i) {
+    std::string all;
+    for (DBRecordCursor sale(sorted); sale.GetNext();)
+      all += Get(sale, sales, u"Who") + Evaluate(sale, sales, u"GetSummary ( Total ; Who )") + " ";
+    EXPECT_EQ(all, "Cid1 Bob4 Ann9 ");
+    ASSERT_EQ(sorted->Resort(), 0);
+  }
 }
 
 // Nothing is another value than 0, and a text is sorted from its first word on.

@@ -202,6 +202,7 @@ DBError DBRowSet::Resort() {
     mMisplacedRows = std::make_unique<DBTempRidList>(mFileUser);
     mNeedsResort = false;
     if (mOrder == kPartlySorted) SetRowOrder(kSorted);
+    ResetCursorOffsets();  // sums of groups are known by places of the former order
     error = mSortTree->SortGroups(mSortSpec, task);
   }
   mIsSorting = false;

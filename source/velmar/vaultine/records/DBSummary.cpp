@@ -372,6 +372,14 @@ DBError DBSummary::GetData(DBData& value, DBRecordCursor const& cursor, DBFieldS
   }
 }
 
+void DBSummary::FollowOrder(std::string const& version) {
+  if (version == mOrder) return;
+  std::erase_if(mGroups, [](auto const& known) { return std::get<std::uint16_t>(known.first) != kGrand; });
+  mRunning.clear();
+  mOfMembers.clear();
+  mOrder = version;
+}
+
 DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,
                            DBField const& field, std::uint16_t level, int attempt, bool& isOver) {
   value.Clear(kDataNumber);
@@ -393,6 +401,14 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   std::shared_ptr<DBSummary> const known = set.mSummaries;
   if (!(known->mVersion == version)) *known = DBSummary();
   known->mVersion = version;
+  bool const isRunning = summary.HasFlags(SummaryDef::kRunning) && level != kGrand;
+  bool const hasGroups =
+      set.GetRowOrder() != DBRowSet::kUnsorted &&
+      (isRunning ? summary.HasFlags(SummaryDef::kGrouped) : level != kGrand && level != kRecord);
+  std::string const order = hasGroups ? set.GetOrderVersion() : std::string();
+  if (hasGroups) known->FollowOrder(order);
+  // Values may ask for sums of newer records.
+  auto const isCurrent = [&] { return known->mVersion == version && (!hasGroups || known->mOrder == order); };
   HBKey<10> name;
   spec.GetFieldRepetitionKey(name);
   bool const isSteady = computation.IsSteady();
@@ -410,7 +426,6 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   Group place;
   bool isKept = false;
   std::vector<std::uint64_t> members;
-  bool const isRunning = summary.HasFlags(SummaryDef::kRunning) && level != kGrand;
   if (summary.type == SummaryDef::kFraction) {
     if (!computes) return 0;
     bool const isOfGroup = summary.HasFlags(SummaryDef::kAuxiliary);
@@ -446,7 +461,7 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
         if (isSteady) results[row.GetRowKey().GetValue()] = here;
         return isSteady || !isTarget;
       });
-      if (error == 0 && known->mVersion == version) known->mRunning[name] = std::move(results);
+      if (error == 0 && isCurrent()) known->mRunning[name] = std::move(results);
       if (error == 0) error = ofTarget;
     } else {
       // At the last record of the group.
@@ -500,9 +515,8 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   } else {
     value.SetAsNumber(number, type);
   }
-  bool const isCurrent = known->mVersion == version;  // values may have asked for sums of newer records
-  isKept = isKept && isCurrent;
-  if (error == 0 && isCurrent && !members.empty()) {
+  isKept = isKept && isCurrent();
+  if (error == 0 && !members.empty() && isCurrent()) {
     auto& sums = known->mOfMembers[{name, level}];
     for (std::uint64_t const row : members) sums[row] = number;
   }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <string>
 #include <tuple>
 #include <unordered_map>
 #include <utility>
@@ -30,6 +31,9 @@ private:
   static DBError Compute(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,
                          DBField const& field, std::uint16_t level, int attempt, bool& isOver);
 
+  // Which records are a group may follow from other tables.
+  void FollowOrder(std::string const& version);
+
   struct Version {
     std::uint64_t data = 0;
     std::uint64_t rows = 0;
@@ -37,6 +41,7 @@ private:
     friend bool operator==(Version const&, Version const&) noexcept = default;
   };
   Version mVersion;
+  std::string mOrder;  // its version, as far as groups were asked for
   // A field with its repetition, a level, and where the group begins in the order of the set.
   using Group = std::tuple<HBKey<10>, std::uint16_t, std::int64_t>;
   std::map<Group, DBData> mGroups;
