@@ -277,6 +277,18 @@ TEST_F(DBSummaryTest, RunningTotalsBeginAnewWhereOtherTablesSay) {
   EXPECT_EQ(Get(last, sales, u"SoFar"), "7");
 }
 
+TEST_F(DBSummaryTest, TotalsHaveTheRecordsThatAreAddedToASet) {
+  AddTotalOf(sales, u"Total", u"Sum");
+  for (char16_t const* const sum : {u"1", u"2", u"4"}) Add(sales, {{u"Sum", sum}});
+  auto const found = DBResultSet::Create(*file, sales.alias, KNull, false);
+  DBRecordCursor const last(found, HBSerialKey<9>(3));
+  for (auto const& [row, total] : {std::pair(3u, "4"), std::pair(1u, "5"), std::pair(2u, "7")}) {
+    found->AddRow(DBRow(HBSerialKey<9>(row)));
+    EXPECT_EQ(Get(last, sales, u"Total"), total);
+    EXPECT_EQ(last.GetRowOffset(), found->GetRowCount());
+  }
+}
+
 // Where a group stands says nothing of what was there before.
 TEST_F(DBSummaryTest, SetsAreSortedAgainByTheSumsOfTheirGroups) {
   AddTotalOf(sales, u"Total", u"Sum");

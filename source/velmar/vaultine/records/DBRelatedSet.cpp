@@ -377,7 +377,6 @@ void DBRelatedSet::FlushToDisk() {
 void DBRelatedSet::AddRow(DBRow const& row) {
   StopDeferredSetup(false);
   DBRowSet::AddRow(row);
-  ResetCursorOffsets();
 }
 
 void DBRelatedSet::AddRow(DBRow const& row, DBRow const& place) {

@@ -85,6 +85,7 @@ void DBRowSet::AddRow(DBRow const& row) {
   if (IsMasterSet() && !HasRow(row.GetKey())) return;
   GetRowIdList().Add(row.GetKey());
   AppendToOrder(row.GetKey());
+  ResetCursorOffsets();
 }
 
 void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
