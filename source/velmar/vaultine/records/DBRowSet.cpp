@@ -322,6 +322,7 @@ std::string DBRowSet::GetOrderVersion() const {
 
 std::shared_ptr<DBSortTree const> DBRowSet::GetOrderOfValues() {
   if (!GetSortTree()) return nullptr;
+  if (mIsSorting) return mSortTree;  // which is new; else it is made anew with every commit of others
   std::string version = GetOrderVersion();
   if (version == mSortVersion && !mNeedsResort && mMisplacedRows->IsClear()) return mSortTree;
   version += ' ' + std::to_string(mRowChanges);
