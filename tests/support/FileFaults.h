@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "support/File.h"
+#include "support/WatchedCall.h"
 
 namespace Velmar {
 
@@ -41,7 +42,7 @@ class FileFaults : public FileWatcher {
 public:
   FileFaults() { sWatcher = this; }
   ~FileFaults() override {
-    sWatcher = nullptr;
+    WatchedCall::EndWatch();
     ForgetChanges();
   }
 

@@ -23,6 +23,7 @@
 #include "TestFolder.h"
 #include "support/DateTime.h"
 #include "support/Directory.h"
+#include "support/WatchedCall.h"
 
 // What happens between the opening of a file and its lock.
 static thread_local std::function<void()> const* gBeforeLock = nullptr;
@@ -198,6 +199,25 @@ TEST_F(FileTest, AReadNeverReachesTheNextFile) {
   stop = true;
   for (std::thread& reader : readers) reader.join();
   EXPECT_EQ(foreign, 0);
+}
+
+// Else a thread of the engine tells something that has gone.
+TEST_F(FileTest, AWatchEndsWithTheCallsThatItKnows) {
+  struct Watch final : FileWatcher {
+    std::atomic<bool> isTold{false};
+    std::atomic<bool> hasEnded{false};
+    int Before(Operation, int, std::int64_t, std::size_t&) override {
+      for (isTold = true; sWatcher != nullptr;) std::this_thread::yield();
+      return 0;
+    }
+    void After(Operation, int) override { hasEnded = true; }
+  } watch;
+  FileWatcher::sWatcher = &watch;
+  std::thread writer([&] { EXPECT_EQ(Put(file, "word", 0), 0); });
+  while (!watch.isTold) std::this_thread::yield();
+  WatchedCall::EndWatch();
+  EXPECT_TRUE(watch.hasEnded);
+  writer.join();
 }
 
 TEST_F(FileTest, AHostileNameOpensNoOtherFile) {

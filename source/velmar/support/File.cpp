@@ -17,11 +17,44 @@
 #include "support/Directory.h"
 #include "support/Machine.h"
 #include "support/TimeAccounting.h"
+#include "support/WatchedCall.h"
 
 namespace Velmar {
 
 std::atomic<FileWatcher*> FileWatcher::sWatcher{nullptr};
+std::atomic<std::uint32_t> WatchedCall::sTelling{0};
 thread_local bool File::sUIAllowedOnResolve = true;
+
+// It looks again once it counts: so whoever ends the watch waits for it, or it finds nobody.
+WatchedCall::Use::Use() noexcept {
+  if (!FileWatcher::sWatcher.load(std::memory_order_relaxed)) [[likely]]
+    return;
+  ++sTelling;
+  watcher = FileWatcher::sWatcher;
+  if (!watcher) --sTelling;
+}
+
+WatchedCall::Use::~Use() {
+  if (watcher) [[unlikely]]
+    --sTelling;
+}
+
+WatchedCall::WatchedCall(FileWatcher::Operation operation, int descriptor, std::int64_t offset,
+                         std::size_t& size)
+    : mOperation(operation), mDescriptor(descriptor) {
+  if (mUse.watcher) [[unlikely]]
+    failure = mUse.watcher->Before(operation, descriptor, offset, size);
+}
+
+WatchedCall::~WatchedCall() {
+  if (mUse.watcher && failure == 0) [[unlikely]]
+    mUse.watcher->After(mOperation, mDescriptor);
+}
+
+void WatchedCall::EndWatch() noexcept {
+  FileWatcher::sWatcher = nullptr;
+  while (sTelling != 0) std::this_thread::yield();
+}
 
 // Keeps the descriptor open for as long as a call needs it: once closed, its number can belong to another
 // file.
@@ -83,31 +116,6 @@ int ErrorFor(int number) noexcept {
       return kErrorReadWrite;
   }
 }
-
-// Tells the watcher, if there is one, of a call that begins and of its end.
-class Watched {
-public:
-  Watched(FileWatcher::Operation operation, int descriptor, std::int64_t offset, std::size_t& size)
-      : mWatcher(FileWatcher::sWatcher.load(std::memory_order_relaxed)),
-        mOperation(operation),
-        mDescriptor(descriptor) {
-    if (mWatcher) [[unlikely]]
-      failure = mWatcher->Before(operation, descriptor, offset, size);
-  }
-  ~Watched() {
-    if (mWatcher && failure == 0) [[unlikely]]
-      mWatcher->After(mOperation, mDescriptor);
-  }
-  Watched(Watched const&) = delete;
-  Watched& operator=(Watched const&) = delete;
-
-  int failure = 0;
-
-private:
-  FileWatcher* mWatcher;
-  FileWatcher::Operation mOperation;
-  int mDescriptor;
-};
 
 // The name of a file is in its folder, which has a disk copy of its own.
 int FlushFolder(UniversalPath folder, int descriptor) {
@@ -195,7 +203,7 @@ Error File::CloseDescriptor() {
   std::size_t size = 0;
   int number = 0;
   {
-    Watched const watched(FileWatcher::kClose, descriptor, 0, size);
+    WatchedCall const watched(FileWatcher::kClose, descriptor, 0, size);
     number = watched.failure;
   }
   // A process that this one is just starting has the file, too, and would keep the lock for a moment more. But it gives back none
@@ -219,7 +227,7 @@ Error File::Read(void* buffer, std::uint32_t size, std::int64_t offset, std::uin
   Call const call(*this);
   if (call.descriptor < 0) return kErrorFileNotOpen;
   std::size_t wanted = size;
-  Watched const watched(FileWatcher::kRead, call.descriptor, offset, wanted);
+  WatchedCall const watched(FileWatcher::kRead, call.descriptor, offset, wanted);
   if (watched.failure) return Failure(watched.failure, offset);
   while (count < wanted) {
     ssize_t const moved =
@@ -239,7 +247,7 @@ Error File::Write(void const* data, std::uint32_t size, std::int64_t offset, std
   if (call.descriptor < 0) return kErrorFileNotOpen;
   if (mForcedReadOnly || !mWritable) return kErrorPermission;
   std::size_t wanted = size;
-  Watched const watched(FileWatcher::kWrite, call.descriptor, offset, wanted);
+  WatchedCall const watched(FileWatcher::kWrite, call.descriptor, offset, wanted);
   if (watched.failure) return Failure(watched.failure, offset);
   while (count < wanted) {
     ssize_t const moved =
@@ -287,7 +295,7 @@ Error File::SetEOF(std::int64_t eof) {
   if (call.descriptor < 0) return kErrorFileNotOpen;
   if (mForcedReadOnly || !mWritable) return kErrorPermission;
   std::size_t size = 0;
-  Watched const watched(FileWatcher::kSetEOF, call.descriptor, eof, size);
+  WatchedCall const watched(FileWatcher::kSetEOF, call.descriptor, eof, size);
   if (watched.failure) return Failure(watched.failure, eof);
   return ::ftruncate(call.descriptor, eof) == 0 ? Error() : Failure(errno, eof);
 }
@@ -300,7 +308,7 @@ Error File::Flush(bool full) {
   std::lock_guard const lock(mFlushing);
   if (int const number = mFlushFailure) return Failure(number, 0);
   std::size_t size = 0;
-  Watched const watched(FileWatcher::kFlush, call.descriptor, 0, size);
+  WatchedCall const watched(FileWatcher::kFlush, call.descriptor, 0, size);
   int number = watched.failure;
   while (number == 0 && (full ? ::fsync(call.descriptor) : ::fdatasync(call.descriptor)) != 0) {
     if (errno == EINVAL) break;  // a device, which has nothing to flush
