@@ -25,6 +25,7 @@
 #include "support/MsgQ.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "support/WatchedCall.h"
 
 // A disk that fails below the folder of the orders' pictures. As systems do, it takes for written what it has not written: here that
 // shows as a time long ago.
@@ -358,6 +359,39 @@ TEST_F(DBContainersTest, LostFilesComeBackWithTheirContent) {
     EXPECT_EQ(GetCounts(), "");
     EXPECT_EQ(GetFiles(), Files());
   }
+}
+
+// A disk that can't be read for a moment doesn't make a picture somebody else's.
+TEST_F(DBContainersTest, UnreadableFilesGoLater) {
+  struct Unreadable final : FileWatcher {
+    explicit Unreadable(int times) : left(times) { sWatcher = this; }
+    ~Unreadable() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      std::error_code failed;
+      std::filesystem::path const link = "/proc/self/fd/" + std::to_string(descriptor);
+      bool const isPicture = std::filesystem::read_symlink(link, failed).extension() == ".jpg";
+      return operation == kRead && isPicture && left-- > 0 ? EIO : 0;
+    }
+    void After(Operation, int) override {}
+    std::atomic<int> left;
+  };
+  HBSerialKey<9> const row = AddPicture(u"Open", "photo");
+  {
+    Unreadable const disk(1);
+    Delete(AddPicture(u"Open", "photo"));  // which writes it anew
+    EXPECT_LE(disk.left, 0);
+  }
+  EXPECT_EQ(GetFiles().size(), 1u);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Open"), "photo");
+  {
+    Unreadable const disk(1000);
+    Delete(row);
+    EXPECT_EQ(GetCounts(), "0");
+  }
+  EXPECT_EQ(GetFiles().size(), 1u);
+  Reopen();
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), Files());
 }
 
 // A kill may part an entry from its file. Then another one has the same bytes under the same name.

@@ -290,7 +290,7 @@ Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
     HBPosition node(&mFile, LibraryEntry::GetPath(mTable, mKey));
     for (auto const& [type, bytes] : references) node.Put(DBBinaryData::MakeDataKey(type), bytes);
   }
-  DeleteDamaged(entry);
+  DeleteFormer(entry);
   auto repaired = std::make_shared<StoredContainer>(mUses, DBContainerUses::Entry(mTable, mKey), mFileUser);
   {
     std::lock_guard const lock(mUses->mutex);  // before the former one goes, and a sweep comes
@@ -301,9 +301,10 @@ Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
   return 0;
 }
 
-// Nobody has changed an encrypted file for his own purpose. The disk must know the new one first.
-void ContainerSave::DeleteDamaged(StoredContainer const& entry) {
-  if (!mPlace->IsSecure() || mFile.IsFilePaused() || mFile.Flush() != 0) return;
+// The disk must know the new ones first. Nobody has changed an encrypted file for his own purpose. An open one that the entry has
+// written, and that has its content still, was only unreadable for a moment, or another one of the entry's was lost.
+void ContainerSave::DeleteFormer(StoredContainer const& entry) {
+  if (mFile.IsFilePaused() || mFile.Flush() != 0) return;
   for (StoredContainer::File const& old : entry.GetFiles()) {
     bool const isNew = std::any_of(mFiles.begin(), mFiles.end(),
                                    [&](NewFile const& file) { return file.place.name == old.name; });
@@ -311,6 +312,11 @@ void ContainerSave::DeleteDamaged(StoredContainer const& entry) {
     if (isNew || entry.IsOthers(old) ||
         DiskCache::ValidateAndConcatenatePaths(old.base, old.folder, old.name, path) != 0)
       continue;
+    bool const isOurs =
+        old.isSecure || (ExternalFile::GetEntry(old.GetPath()) == DBContainerUses::Entry(mTable, mKey) &&
+                         DiskCache::CheckObjectFileData(old.base, old.folder, old.name,
+                                                        old.digest.ConvertToBase16String()) == 0);
+    if (!isOurs) continue;
     static_cast<void>(gSharedCacheManager ? gSharedCacheManager->RemoveObject(old.base, old.folder, old.name)
                                           : path.Delete());  // it may be missing
   }

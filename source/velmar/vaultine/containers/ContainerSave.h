@@ -47,7 +47,7 @@ private:
   Error FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKey, DBCursor const* cursor);
   bool Share(DBBinaryData& value, Error& error);
   Error Repair(DBBinaryData& value, StoredContainer& entry);
-  void DeleteDamaged(StoredContainer const& entry);
+  void DeleteFormer(StoredContainer const& entry);
   Error CheckSizes(DBBinaryData& value);
   Error MakeEntry(DBBinaryData& value);
   Error WriteStreams(DBBinaryData& value, std::vector<LibraryEntry::Stream>& streams);

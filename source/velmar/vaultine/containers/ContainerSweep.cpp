@@ -124,7 +124,13 @@ bool ContainerSweep::DeleteOutside(Going const& going, StoredContainer::File con
   if (DiskCache::ValidateAndConcatenatePaths(place.base, place.folder, place.name, path) != 0) return true;
   if (!DeleteFromCistern(going, place, path)) return false;
   if (!going.stored->IsInCistern()) {
-    if (!path.Exists() || going.stored->IsOthers(place) || !IsOurs(place)) return true;
+    if (!path.Exists() || going.stored->IsOthers(place)) return true;
+    if (!place.isSecure) {
+      Error const error = DiskCache::CheckObjectFileData(place.base, place.folder, place.name,
+                                                         place.digest.ConvertToBase16String());
+      if (error == kErrorReadWrite) return false;  // whose it is shows when the disk works again
+      if (error != 0) return true;                 // what somebody has changed in an open folder is his
+    }
     if ((gSharedCacheManager ? gSharedCacheManager->RemoveObject(place.base, place.folder, place.name)
                              : path.Delete()) != 0)
       return false;
@@ -134,12 +140,6 @@ bool ContainerSweep::DeleteOutside(Going const& going, StoredContainer::File con
                    << "]. ";
   mFile.PostRemoteStorageEvent(RemoteStorageEventMsg::kGone, path);
   return true;
-}
-
-// What somebody has changed in an open folder isn't.
-bool ContainerSweep::IsOurs(StoredContainer::File const& place) {
-  return place.isSecure || DiskCache::CheckObjectFileData(place.base, place.folder, place.name,
-                                                          place.digest.ConvertToBase16String()) == 0;
 }
 
 bool ContainerSweep::DeleteFromCistern(Going const& going, StoredContainer::File const& place,

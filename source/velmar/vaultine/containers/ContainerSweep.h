@@ -31,7 +31,6 @@ private:
   void Spare(Entry const& entry, bool isForNext);
   bool HasFolder(StoredContainer const& stored) const;
   bool DeleteOutside(Going const& going, StoredContainer::File const& place);
-  static bool IsOurs(StoredContainer::File const& place);
   bool DeleteFromCistern(Going const& going, StoredContainer::File const& place, UniversalPath const& path);
 
   DBFileUser const& mFileUser;
