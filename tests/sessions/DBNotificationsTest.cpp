@@ -1,6 +1,7 @@
 #include "DBNotifications.h"
 
 #include <functional>
+#include <map>
 
 #include "../files/SessionWith.h"
 #include "../records/Shop.h"
@@ -91,6 +92,36 @@ TEST_F(DBNotificationsTest, WhoHearsOfAChangeMayReadTheRecord) {
   ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
   static_cast<HearingFileUser&>(*annas).whenChanged = nullptr;
   EXPECT_EQ(seen, "5 Rose 2 10 ") << "as it is when the last of its fields has changed";
+}
+
+// Also of what is calculated of other calculations, and of a value that the table has only once.
+TEST_F(DBNotificationsTest, WhoHearsOfACalculationReadsItsNewValue) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
+             {u"Twice", kDataNumber, DBField::kGlobal, 0, u"Rate * 2"},
+             {u"Tax", kDataNumber, DBField::kUnstored, 0, u"Total + 1"},
+             {u"Due", kDataNumber, 0, 0, u"Total * Twice"}});
+  anna.ProcessNotifications();
+  DBRecordCursor order(*annas, orders, HBSerialKey<9>(1));
+  DBRecordCursor const seen(order);
+  std::map<std::uint64_t, std::string> shown;
+  auto& hers = static_cast<HearingFileUser&>(*annas);
+  hers.whenChanged = [&] {
+    for (char16_t const* const name : {u"Total", u"Tax", u"Due"}) {
+      std::uint64_t const key = FieldOf(seen, name).GetKey().GetValue();
+      if (hers.heard.ends_with(" " + std::to_string(key) + "\n")) shown[key] = Get(seen, name);
+    }
+  };
+  auto const getShown = [&] {
+    std::string all;
+    for (auto const& [field, text] : shown) all += text + " ";
+    return all;
+  };
+  DBTransaction changes(false);
+  ASSERT_EQ(Put(order, changes, u"Rate", u"5"), 0);
+  EXPECT_EQ(getShown(), "20 ");
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"4"), 0);
+  EXPECT_EQ(getShown(), "8 9 80 ");
+  hers.whenChanged = nullptr;
 }
 
 TEST_F(DBNotificationsTest, WhoHoldsARecordHearsWhoWantsIt) {

@@ -148,32 +148,52 @@ std::vector<DBDependents::Dependent> const& DBTempDependents::Load() {
   return mDependents;
 }
 
-DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& field,
-                             std::int16_t repetition) {
-  List& list = LoadList(field);
-  if (!list.ways.empty()) NotifyRelations(transaction, field, &mCursor.GetRowKey());
+void DBDependents::NotifyUnstored(DBTransaction& transaction, List const& list, std::int16_t repetition,
+                                  bool inAllRows) const {
   for (DBDepend::DBTriggerRec const& trigger : list.unstored) {
     bool const isOfAllRows =
-        trigger.GetFieldType() == DBField::kSummary ||
+        inAllRows || trigger.GetFieldType() == DBField::kSummary ||
         (trigger.flags & (DBDepend::DBTriggerRec::kGlobal | DBDepend::DBTriggerRec::kGlobalScope));
     DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), trigger.field,
                            trigger.type == kDependSameRep ? repetition : std::int16_t{0});
     transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged,
                                  isOfAllRows ? nullptr : &mCursor.GetRowKey(), &spec);
   }
+}
+
+void DBDependents::FollowGlobal(DBTransaction& transaction, HBAbstractKey const& field,
+                                std::int16_t repetition) {
+  static_cast<void>(Eval(transaction, field, 0, repetition));
+  NotifyRelations(transaction, field, nullptr);
+  if (!transaction.AreNotificationsDeferred()) NotifyUnstored(transaction, LoadList(field), repetition, true);
+}
+
+// Who is told may read all at once. So everything is noted or made before.
+DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& field,
+                             std::int16_t repetition) {
+  List const& list = LoadList(field);
   if (!list.isCalculatedOnly) {
     static_cast<void>(Eval(transaction, field, 0, repetition));
-    return mLoss;
+    DBError const loss = mLoss;
+    NotifyRelations(transaction, field, &mCursor.GetRowKey());
+    NotifyUnstored(transaction, LoadList(field), repetition, false);
+    return loss;
   }
+  auto const isSameRepetition = [](Dependent const& dependent) {
+    return dependent.trigger.type == kDependSameRep;
+  };
   for (Dependent const& dependent : list.dependents) {
-    bool const isSameRepetition = dependent.trigger.type == kDependSameRep;
     HBKey<10> key;
-    DBFieldSpec(KUnknown, dependent.trigger.field, isSameRepetition ? repetition : std::int16_t{1})
+    DBFieldSpec(KUnknown, dependent.trigger.field, isSameRepetition(dependent) ? repetition : std::int16_t{1})
         .GetFieldRepetitionKey(key);
-    DBTransaction::GetCalculator(held).Note(mCursor, held, key, !isSameRepetition);
-    if (transaction.AreNotificationsDeferred()) continue;  // the field that it follows has been told of
+    DBTransaction::GetCalculator(held).Note(mCursor, held, key, !isSameRepetition(dependent));
+  }
+  if (!list.ways.empty()) NotifyRelations(transaction, field, &mCursor.GetRowKey());
+  NotifyUnstored(transaction, list, repetition, false);
+  if (transaction.AreNotificationsDeferred()) return 0;  // the field that they follow has been told of
+  for (Dependent const& dependent : list.dependents) {
     DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field,
-                           isSameRepetition ? repetition : std::int16_t{1});
+                           isSameRepetition(dependent) ? repetition : std::int16_t{1});
     transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged, &mCursor.GetRowKey(),
                                  &spec);
   }

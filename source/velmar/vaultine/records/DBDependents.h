@@ -27,6 +27,8 @@ public:
   // be looked up: the record lacks that until the field is written again.
   DBError Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& list,
                  std::int16_t repetition);
+  // The same of a value that the table has only once.
+  void FollowGlobal(DBTransaction& transaction, HBAbstractKey const& field, std::int16_t repetition);
   bool HasFollowers(HBAbstractKey const& list) {
     List const& known = LoadList(list);
     return !known.dependents.empty() || !known.unstored.empty() || !known.ways.empty();
@@ -82,6 +84,8 @@ private:
   };
   void AddWays(List& list, HBSerialKey<5> const& field) const;
   List& LoadList(HBAbstractKey const& list);
+  void NotifyUnstored(DBTransaction& transaction, List const& list, std::int16_t repetition,
+                      bool inAllRows) const;
   std::vector<std::unique_ptr<List>> mLists;
 };
 

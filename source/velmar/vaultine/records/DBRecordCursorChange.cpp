@@ -630,8 +630,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   }
   if (HasAccessFlag(kEvaluatingDependents) || mDeferred) return 0;
   if (isGlobal) {
-    GetDependencies().NotifyRelations(transaction, spec.GetFieldKey(), nullptr);
-    static_cast<void>(GetDependencies().Eval(transaction, spec.GetFieldKey(), 0, spec.GetRepetition()));
+    GetDependencies().FollowGlobal(transaction, spec.GetFieldKey(), spec.GetRepetition());
     return 0;
   }
   return GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), spec.GetRepetition());
