@@ -289,6 +289,39 @@ TEST_F(DBSummaryTest, TotalsHaveTheRecordsThatAreAddedToASet) {
   }
 }
 
+// Until the set is sorted anew it still stands in the former order.
+TEST_F(DBSummaryTest, GroupsFollowAGlobalValueThatTellsThemApart) {
+  AddTotalOf(sales, u"Total", u"Sum");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales,
+          {{u"Limit", kDataNumber, DBField::kGlobal}, {u"IsMuch", kDataNumber, 0, 0, u"Sum > Limit"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  for (char16_t const* const sum : {u"1", u"2", u"4", u"8"}) Add(sales, {{u"Sum", sum}});
+  Change(*file, sales, 1, {{u"Limit", u"3"}});
+  DBFieldSpec const group(sales.alias,
+                          FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"IsMuch"));
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, group});
+  auto const sorted = DBResultSet::Create(*file, sales.alias);
+  ASSERT_EQ(sorted->Sort(order), 0);
+  auto const sums = [&] {
+    std::string all;
+    for (std::uint64_t row = 1; row <= 4; ++row)
+      all += Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(row)), sales, u"GetSummary ( Total ; IsMuch )") +
+             " ";
+    return all;
+  };
+  EXPECT_EQ(sums(), "3 3 12 12 ");
+  Change(*file, sales, 1, {{u"Limit", u"1"}});
+  EXPECT_TRUE(sorted->AdjustOrder(0x1200, sales.base, nullptr, nullptr, &group));
+  EXPECT_EQ(sums(), "1 14 14 14 ");
+  EXPECT_TRUE(sorted->UpdateOrder());
+  EXPECT_EQ(sums(), "1 14 14 14 ");
+}
+
 // Where a group stands says nothing of what was there before.
 TEST_F(DBSummaryTest, SetsAreSortedAgainByTheSumsOfTheirGroups) {
   AddTotalOf(sales, u"Total", u"Sum");

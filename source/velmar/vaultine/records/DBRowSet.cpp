@@ -255,7 +255,8 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
   }
   if (!mSortTree) return true;  // it will be made of what the records are then
   if (!isOwn || bySummaries || (!row && !rows)) {
-    mNeedsResort = true;  // any row may be related to those of another table
+    // Any row may be related to those of another table. Sums of groups are known by places of the former order.
+    if (!std::exchange(mNeedsResort, true)) ResetCursorOffsets();
     return true;
   }
   if (row) {
