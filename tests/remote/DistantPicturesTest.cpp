@@ -101,6 +101,36 @@ TEST_F(DistantPicturesTest, ComeFromAnyPlaceOnAndOnce) {
   RCNetworkStack::Get().GetConnectionList().SetStatsGathering(false);
 }
 
+// What has come is not synced, and the next process may find less of it, or holes.
+TEST_F(DistantPicturesTest, AreWholeAfterAPowerCut) {
+  RCNetworkStack::Get().GetConnectionList().SetStatsGathering(true);
+  std::string const photo = Noise(2500000, 31);
+  ASSERT_EQ(Change(*guest.file, u"Open", photo), 0);
+  for (bool const isShort : {false, true}) {
+    EXPECT_TRUE(Look(*guest.file, u"Open") == photo);
+    std::size_t copies = 0;
+    for (auto const& entry : std::filesystem::directory_iterator(cacheFolder.GetPath() + "/Streams")) {
+      std::uintmax_t const size = entry.file_size();
+      std::filesystem::resize_file(entry, 1500000);
+      if (!isShort) std::filesystem::resize_file(entry, size);
+      ++copies;
+    }
+    EXPECT_EQ(copies, 1u);
+    for (int i = 0; i < 16; ++i) {  // so that it is opened again
+      DBHostContainers::Stream other;
+      other.size = 1;
+      other.secret = std::to_string(i);
+      EXPECT_TRUE(StreamCopy::Find(other));
+    }
+    EXPECT_TRUE(Look(*guest.file, u"Open") == photo) << isShort;
+    EXPECT_TRUE(Look(*guest.file, u"Open") == photo) << isShort;
+    CountMoved();
+    EXPECT_TRUE(Look(*guest.file, u"Open") == photo) << isShort;
+    EXPECT_LT(CountMoved(), 100000u) << isShort;
+  }
+  RCNetworkStack::Get().GetConnectionList().SetStatsGathering(false);
+}
+
 TEST_F(DistantPicturesTest, AreThereForWhoHasPutThem) {
   RCNetworkStack::Get().GetConnectionList().SetStatsGathering(true);
   unsigned seed = 20;

@@ -12,6 +12,7 @@
 
 #include "support/CipherStreams.h"
 #include "support/DiskCache.h"
+#include "vaultine/storage/CheckSum.h"
 
 namespace Velmar {
 
@@ -66,6 +67,24 @@ void KeepRoom(std::string const& folder, std::uint64_t come) {
   }
 }
 
+bool ReadFile(int file, char* bytes, std::size_t size, std::int64_t at) {
+  for (std::size_t done = 0; done < size;) {
+    ssize_t const count = ::pread(file, bytes + done, size - done, at + static_cast<std::int64_t>(done));
+    if (count <= 0) return false;
+    done += static_cast<std::size_t>(count);
+  }
+  return true;
+}
+
+bool WriteFile(int file, char const* bytes, std::size_t size, std::int64_t at) {
+  for (std::size_t done = 0; done < size;) {
+    ssize_t const count = ::pwrite(file, bytes + done, size - done, at + static_cast<std::int64_t>(done));
+    if (count <= 0) return false;
+    done += static_cast<std::size_t>(count);
+  }
+  return true;
+}
+
 std::mutex sMutex;
 std::map<std::string, std::weak_ptr<StreamCopy>> sCopies;
 std::list<std::shared_ptr<StreamCopy>> sKept;  // the last one first
@@ -99,15 +118,16 @@ std::shared_ptr<StreamCopy> StreamCopy::Find(DBHostContainers::Stream const& str
 StreamCopy::StreamCopy(DBHostContainers::Stream const& stream, std::string path)
     : mPath(std::move(path)), mSize(stream.size), mSecret(stream.secret) {
   std::uint64_t const blocks = (mSize - 1) / kBlock + 1;
-  std::int64_t const length = GetPlace(blocks - 1) + static_cast<std::int64_t>(GetSize(blocks - 1));
-  struct stat info;
   mFile = ::open(mPath.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
-  if (mFile >= 0 && ::fstat(mFile, &info) == 0 && info.st_size == length) {
+  if (mFile >= 0 && LoadChecks(blocks)) {
     mBlocks.assign(blocks, true);
     ::futimens(mFile, nullptr);
     return;
   }
-  if (mFile >= 0) ::close(mFile);
+  if (mFile >= 0) {
+    ::close(mFile);
+    ::unlink(mPath.c_str());  // it would keep its name from the next one
+  }
   std::string const folder = fs::path(mPath).parent_path();
   std::error_code failed;
   fs::space_info const space = fs::space(folder, failed);
@@ -115,6 +135,7 @@ StreamCopy::StreamCopy(DBHostContainers::Stream const& stream, std::string path)
   mFile = hasRoom ? ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600) : -1;
   if (mFile < 0) return;  // the size is the host's word
   mBlocks.assign(blocks, false);
+  mChecks.assign(blocks, 0);
   mMissing = blocks;
 }
 
@@ -135,7 +156,7 @@ Error StreamCopy::Read(std::uint64_t block, std::string& bytes, Bring const& bri
     if (mBlocks[block]) {
       lock.unlock();
       if (Load(block, bytes)) return 0;
-      ::unlink(mPath.c_str());  // somebody has damaged it
+      Discard();
       return bring(bytes);
     }
   }
@@ -167,36 +188,55 @@ std::int64_t StreamCopy::GetPlace(std::uint64_t block) const {
 
 std::string StreamCopy::GetKey(std::uint64_t block) const { return mSecret + std::to_string(block); }
 
+// False when the file isn't as long as it must be. The size is the host's word, and memory is taken for what is there.
+bool StreamCopy::LoadChecks(std::uint64_t blocks) {
+  struct stat info;
+  std::int64_t const end = GetPlace(blocks - 1) + static_cast<std::int64_t>(GetSize(blocks - 1));
+  std::uint64_t const size = blocks * sizeof mChecks[0];
+  if (::fstat(mFile, &info) != 0 || end < 0 || info.st_size < end ||
+      static_cast<std::uint64_t>(info.st_size - end) != size)
+    return false;
+  mChecks.resize(blocks);
+  return ReadFile(mFile, reinterpret_cast<char*>(mChecks.data()), size, end);
+}
+
 bool StreamCopy::Load(std::uint64_t block, std::string& bytes) const {
   bytes.resize(GetSize(block));
-  for (std::size_t done = 0; done < bytes.size();) {
-    ssize_t const count = ::pread(mFile, bytes.data() + done, bytes.size() - done,
-                                  GetPlace(block) + static_cast<std::int64_t>(done));
-    if (count <= 0) return false;
-    done += static_cast<std::size_t>(count);
-  }
+  if (!ReadFile(mFile, bytes.data(), bytes.size(), GetPlace(block)) ||
+      CheckSum(block, bytes.data(), bytes.size()) != mChecks[block])
+    return false;
   std::string const key = GetKey(block);
   return mSecret.empty() || DecryptBufferAES(kCipher, bytes, key.data(), key.size()) == 0;
 }
 
-bool StreamCopy::Store(std::uint64_t block, std::string bytes) const {
+bool StreamCopy::Store(std::uint64_t block, std::string bytes) {
   std::string const key = GetKey(block);
   if (!mSecret.empty() && EncryptBufferAES(kCipher, bytes, key.data(), key.size()) != 0) return false;
   if (bytes.size() != GetSize(block)) return false;
-  for (std::size_t done = 0; done < bytes.size();) {
-    ssize_t const count = ::pwrite(mFile, bytes.data() + done, bytes.size() - done,
-                                   GetPlace(block) + static_cast<std::int64_t>(done));
-    if (count <= 0) return false;
-    done += static_cast<std::size_t>(count);
-  }
-  return true;
+  mChecks[block] = CheckSum(block, bytes.data(), bytes.size());
+  return WriteFile(mFile, bytes.data(), bytes.size(), GetPlace(block));
 }
 
 // Somebody may have been faster: it is the same.
 void StreamCopy::Publish() const {
+  std::uint64_t const last = mChecks.size() - 1;
+  std::int64_t const end = GetPlace(last) + static_cast<std::int64_t>(GetSize(last));
+  if (!WriteFile(mFile, reinterpret_cast<char const*>(mChecks.data()), mChecks.size() * sizeof mChecks[0],
+                 end))
+    return;
   std::string const link = "/proc/self/fd/" + std::to_string(mFile);
   if (::linkat(AT_FDCWD, link.c_str(), AT_FDCWD, mPath.c_str(), AT_SYMLINK_FOLLOW) == 0)
     KeepRoom(fs::path(mPath).parent_path(), mSize);
+}
+
+// It is damaged. Whoever looks for it next begins a new one.
+void StreamCopy::Discard() const {
+  std::lock_guard const lock(sMutex);
+  auto const known = sCopies.find(mPath);
+  if (known == sCopies.end() || known->second.lock().get() != this) return;
+  ::unlink(mPath.c_str());
+  sCopies.erase(known);
+  sKept.remove_if([this](std::shared_ptr<StreamCopy> const& kept) { return kept.get() == this; });
 }
 
 }  // namespace Velmar

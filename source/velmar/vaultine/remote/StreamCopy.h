@@ -15,7 +15,8 @@ namespace Velmar {
 
 // What this machine has of a stream that lies at a host, shared by all who read it. It is a file without a name in the folder of
 // the cache, which gets one when it is whole: so it is there the next time, also for another process. What must not lie there
-// openly is encrypted, each block by itself. Any thread.
+// openly is encrypted, each block by itself. Nobody waits for the disk: a power cut may leave holes, and so the file ends with the
+// check sums of its blocks, 8 bytes each. Any thread.
 class StreamCopy {
 public:
   static constexpr std::uint32_t kBlock = 1048560;
@@ -36,9 +37,11 @@ private:
   std::string GetKey(std::uint64_t block) const;
   std::size_t GetSize(std::uint64_t block) const;
   std::int64_t GetPlace(std::uint64_t block) const;
+  bool LoadChecks(std::uint64_t blocks);
   bool Load(std::uint64_t block, std::string& bytes) const;
-  bool Store(std::uint64_t block, std::string bytes) const;
+  bool Store(std::uint64_t block, std::string bytes);
   void Publish() const;
+  void Discard() const;
 
   std::string const mPath;  // that it has in the end
   std::uint64_t const mSize;
@@ -46,7 +49,8 @@ private:
   int mFile = -1;
   mutable std::mutex mMutex;
   std::condition_variable mChanged;
-  std::vector<bool> mBlocks;  // that are here
+  std::vector<bool> mBlocks;           // that are here
+  std::vector<std::uint64_t> mChecks;  // of their bytes in the file
   std::uint64_t mMissing = 0;
   std::set<std::uint64_t> mComing;
 };
