@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <new>
 #include <thread>
 
 #include "../support/TestFolder.h"
@@ -119,6 +120,23 @@ TEST_F(DeferredJobThreadsTest, TheSameWorkIsDoneOnceAndItsFailureKept) {
   EXPECT_TRUE(session->ScheduleJob(MakeWork(1), true, error));
   EXPECT_EQ(error, 5);
   EXPECT_EQ(done, std::vector{1});
+}
+
+// The process and its other jobs go on.
+TEST_F(DeferredJobThreadsTest, WhatIsTooLargeForTheMemoryFails) {
+  struct TooLarge final : DeferredJob {
+    using DeferredJob::DeferredJob;
+    void Perform(DBFileUser&) override { throw std::bad_alloc(); }
+  };
+  Start();
+  auto const perform = [&](std::unique_ptr<DeferredJob> job) {
+    std::shared_ptr<JobBlocker> const blocker = job->CreateBlocker();
+    EXPECT_TRUE(session->AddDeferredJob(std::move(job)));
+    return blocker->Wait();
+  };
+  EXPECT_EQ(perform(std::make_unique<TooLarge>(*file, KUnknown)), kErrorOutOfMemory);
+  EXPECT_EQ(perform(MakeWork(2)), 0);
+  EXPECT_EQ(done, std::vector{2});
 }
 
 TEST_F(DeferredJobThreadsTest, JobsGoWithTheirFileAndSession) {

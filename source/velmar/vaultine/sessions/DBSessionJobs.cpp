@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <chrono>
+#include <new>
 
 #include "DBSession.h"
 #include "DBSessionInfo.h"
@@ -44,8 +45,12 @@ void DBSession::PerformDeferredJob(std::unique_ptr<DeferredJob> job) {
 
   DBSessionInfo::Get().sessionId = session->mSessionId;
   sOwnSession = session;
-  if (std::shared_ptr<DBFileUser> const fileUser = session->GetFileUserRefFromID(job->GetSerialNumber()))
-    job->Perform(*fileUser);
+  try {
+    if (std::shared_ptr<DBFileUser> const fileUser = session->GetFileUserRefFromID(job->GetSerialNumber()))
+      job->Perform(*fileUser);
+  } catch (std::bad_alloc const&) {  // it would end the process
+    job->SetError(kErrorOutOfMemory);
+  }
   session->DeferredJobFinished(std::move(job));
   sOwnSession = nullptr;
 }
