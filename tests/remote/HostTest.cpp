@@ -596,6 +596,22 @@ TEST_F(ServerTest, GuessesAreCountedByWhereTheyComeFrom) {
   }
 }
 
+// A program may have its files open in the host's session and nowhere else. They stay shared when the last guest has gone.
+TEST_F(HostTest, TheHostsOwnSessionMayShareFiles) {
+  std::shared_ptr<DBFileUser> own;
+  ASSERT_EQ(file->Copy(engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(DBSession::GetNetHostSession(true)->OpenFileUser(own, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(own->SetShareable(true), 0);
+  path.SetName(u"Stock");
+  for (int time = 0; time < 2; ++time) {
+    DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+    std::shared_ptr<DBFileUser> remote;
+    ASSERT_EQ(hers.OpenFileUser(remote, path), 0) << time;
+    EXPECT_EQ(hers.CloseFileUser(remote), 0);
+  }
+  EXPECT_EQ(DBSession::GetNetHostSession(true)->CloseFileUser(own), 0);
+}
+
 // He hasn't noticed yet. Of what has changed since then nobody has told his process.
 TEST_F(HostTest, WhoOpensAFileAfterAnotherWasPutOutReadsItAsItIs) {
   DBAuthenticationInfo const ann(u"Ann", u"rose");

@@ -210,8 +210,9 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
   DBAuthenticationInfo const login = guest->GetFileUser().GetAuthenticationInfo();
   UniversalPath const path = guest->GetFileUser().GetUniversalPath();
   guest.reset();
-  if (File const file = FindFile(id.file); file && file->GetMainFile()->CountFileUsers() == 1)
-    EndSharing(id.file);  // nobody else has it any more
+  if (File const file = FindFile(id.file);
+      file && !file->InitiatedSharing() && file->GetMainFile()->CountFileUsers() == 1)
+    EndSharing(id.file);  // nobody has it any more but the host, who has opened it for guests alone
   {
     std::lock_guard const lock(mMutex);
     mLeaving.erase(leaving);
