@@ -612,6 +612,29 @@ TEST_F(HostTest, TheHostsOwnSessionMayShareFiles) {
   EXPECT_EQ(DBSession::GetNetHostSession(true)->CloseFileUser(own), 0);
 }
 
+// Who comes back over another line ends what is left of his former login. Others can tell the same of themselves, but know no password.
+TEST_F(HostTest, OnlyAPasswordEndsAFormerLogin) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  RCNetworkStack::Get().SetNewConnectionPerBind(true);
+  RCConnectionPtr const line = Connect();
+  RCNetworkStack::Get().SetNewConnectionPerBind(false);
+  DBFile const& main = *file->GetMainFile();
+  GuestIndex& index = DBSession::GetNetHostSession(true)->GetIndex();
+  for (bool const isRight : {false, true}) {
+    DBAuthenticationInfo credentials(u"Ann", isRight ? u"rose" : u"guess");
+    HBKey<255> account(KNull);
+    DBError const error = RCLogin(line, 80, 9001, hers.GetSessionID(), main.GetSerialNumber())
+                              .Call(*remote, main.GetRndSeed() + main.InternalCreation(), credentials,
+                                    RCLogin::kNew, nullptr, account);
+    EXPECT_EQ(error == 0, isRight);
+    auto const guests = index.GetGuests(main.GetSerialNumber());
+    ASSERT_EQ(guests.size(), 1u);
+    EXPECT_EQ(guests.front()->GetConnection().GetConnectionId() == line->GetConnectionId(), isRight);
+  }
+}
+
 // He hasn't noticed yet. Of what has changed since then nobody has told his process.
 TEST_F(HostTest, WhoOpensAFileAfterAnotherWasPutOutReadsItAsItIs) {
   DBAuthenticationInfo const ann(u"Ann", u"rose");

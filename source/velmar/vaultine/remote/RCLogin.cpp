@@ -200,10 +200,10 @@ DBError RCLogin::Open(NetHostInternalFileUser& file, Request& request, HBAbstrac
   if (guest) {
     error = guest->Relogin(request.credentials, newPassword);
   } else {
-    index.RemoveFormer(id);
     if (!index.HasRoom(GetConnection())) return kErrorTooManyGuests;
     guest = new NetGuestFile(id, request.sessionName, request.environment);
     error = guest->Login(file, request.credentials, newPassword);
+    if (error == 0) index.RemoveFormer(id);  // now that he has proved who he is
     if (error == 0) error = index.Add(guest);
   }
   if (error != 0) return error;
