@@ -350,9 +350,9 @@ TEST_F(ForgedCallsTest, LockLittleForLittleRights) {
   ASSERT_EQ(guests.size(), 1u);
   DBLockPathPtr const records = DBLock::MakePath(*file, below(orders, KItems));
   DBLock commit(DBLockUser(*file, 8), records, kDBLockIX);
-  guests.front()->EndLongReading();
+  guests.front()->EndShortLocks();
   EXPECT_EQ(commit.Lock(0), kErrorLockConflict);
-  guests.front()->EndLongReading(0);
+  guests.front()->EndShortLocks(0);
   EXPECT_EQ(commit.Lock(0), 0);
   EXPECT_EQ(commit.Unlock(0), 0);
 
@@ -373,6 +373,76 @@ TEST_F(ForgedCallsTest, LockLittleForLittleRights) {
   std::uint64_t const most = DBGuestLockCount::sMostLocks.exchange(0);
   EXPECT_EQ(lock(below(orders, KItems), kDBLockR), kErrorOutOfMemory);
   DBGuestLockCount::sMostLocks = most;
+}
+
+// Who may change records keeps them from others, who are told so at once. Any other lock of his they would wait for.
+TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  for (auto const selector : {DBAccess::kView, DBAccess::kEdit})
+    access.SetRowAccessLevel(selector, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(orders, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Ida", u"fig", set.GetKey());
+  DBSession clerk(DBAuthenticationInfo(u"Ida", u"fig"));
+  std::shared_ptr<DBFileUser> clerks;
+  ASSERT_EQ(clerk.OpenFileUser(clerks, path), 0);
+  DBHost const& host = *clerks->GetHost();
+  auto const lock = [&](HBAbstractKey const& place, DBLockType type) {
+    RCTransaction call(RCConnectionPtr(host.GetConnection()), 60, 2085, clerk.GetSessionID(),
+                       host.GetFileId());
+    call.Push(std::uint64_t{1});
+    call.Push(std::uint32_t{0});
+    call.Push(std::uint8_t{0});
+    call.Push(place);
+    call.Push(std::int32_t{0});
+    call.Push(host.GetFileId());
+    call.Push(std::uint32_t{7});
+    call.Push(static_cast<std::uint16_t>(type));
+    EXPECT_EQ(call.Send(), 0);
+    return int{call.Pop<std::uint16_t>()};
+  };
+  auto const below = [](HBAbstractKey const& parent, HBAbstractKey const& part, HBAbstractKey const& last) {
+    HBKey<255> key(parent);
+    key.Append(part, last);
+    return key;
+  };
+  HBKey<255> endless(orders);
+  endless.Append(KItems);
+  unsigned char const name[60] = {1};
+  endless.Append(name, sizeof name);
+  EXPECT_EQ(lock(endless, kDBLockX), kErrorAccessDenied)
+      << "a lock has no room for it, and is one on all records";
+  EXPECT_EQ(lock(below(KUserAccounts, KItems, DBUserAccount(*file, u"Boss").GetKey()), kDBLockW),
+            kErrorAccessDenied);
+
+  auto const guests =
+      DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetMainFile()->GetSerialNumber());
+  ASSERT_EQ(guests.size(), 1u);
+  HBKey<255> const order = below(orders, KItems, HBSerialKey<9>(1));
+  HBKey<255> value(order);
+  value.Append(HBSerialKey<5>(1));
+  HBKey<255> accounts(KUserAccounts);
+  accounts.Append(KIndex);
+  struct {
+    HBKey<255> place;
+    DBLockType type;
+    bool lasts;
+  } const locks[] = {{order, kDBLockX, false},    {order, kDBLockIW, false},
+                     {value, kDBLockW, false},    {below(orders, KIndex, KEnd), kDBLockX, false},
+                     {accounts, kDBLockX, false}, {order, kDBLockW, true}};
+  for (auto const& each : locks) {
+    SCOPED_TRACE(each.place.KeyToText().ToUTF8());
+    ASSERT_EQ(lock(each.place, each.type), 0);
+    DBLock others(DBLockUser(*file, 8), DBLock::MakePath(*file, each.place), kDBLockW);
+    EXPECT_EQ(others.Lock(0), kErrorLockConflict);
+    guests.front()->EndShortLocks(0);
+    EXPECT_EQ(others.Lock(0) != 0, each.lasts);
+    static_cast<void>(others.Unlock(0));
+  }
 }
 
 // Each login needs a file of the host's.

@@ -212,6 +212,17 @@ protected:
       Push(isConflict ? unistring(detail.GetUserNameList().substr(0, kMostNames)) : unistring());
     }
   }
+  // One that is short is not waited for here: it would begin unnoticed. His process asks again.
+  DBError LockForGuest(DBLockType type, DBLockPathPtr const& path, std::uint32_t transaction,
+                       std::uint32_t timeout, std::function<DBError(std::uint32_t)> const& lock) const {
+    RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+    bool const isShort =
+        guest && !guest->GetFileUser().HasGlobalAccess() && IsGuestLockShort(type, path->GetKey());
+    DBError const error = lock(isShort ? 0 : timeout);
+    if (error == 0 && isShort) guest->NoteShortLock(type, GetUser(transaction), path);
+    DropIfGone(path->GetHostFileId(), transaction);
+    return error;
+  }
   // A lock that was granted while he went would stay for ever.
   void DropIfGone(std::int32_t file, std::uint32_t transaction) const {
     if (!FindGuest(*this)) DBLockMgr::Get().LocalKillAllLocks(GetUser(transaction), file, true);
@@ -263,16 +274,14 @@ public:
     auto const waiter = Pop<std::uint64_t>();
     HBKey<255> count(KNull);
     DBLockArgs args(file, wantsCount ? &count : nullptr);
-    DBError error = CheckRight(file, type, key);
+    DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
+    DBError error = CheckRight(file, type, path->GetKey());
     if (error == 0) {
       auto const wanted = static_cast<DBLockType>(type);
-      DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
-      RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-      bool const isShort = IsGuestReading(wanted) && guest && !guest->GetFileUser().HasGlobalAccess();
-      error = DBLockMgr::Get().LocalLockNonBlocking(wanted, kDBLockNone, GetUser(transaction), path, &args,
-                                                    isShort ? 0 : timeout, waiter);
-      if (error == 0 && isShort) guest->NoteReading(wanted, GetUser(transaction), path);
-      DropIfGone(file, transaction);
+      error = LockForGuest(wanted, path, transaction, timeout, [&](std::uint32_t patience) {
+        return DBLockMgr::Get().LocalLockNonBlocking(wanted, kDBLockNone, GetUser(transaction), path, &args,
+                                                     patience, waiter);
+      });
     }
     ResetPerformPush();
     std::shared_ptr<NetHostInternalFileUser> const locked = error == 0 ? FindSharedFile(*this) : nullptr;
@@ -318,12 +327,14 @@ public:
     auto const timeout = Pop<std::uint32_t>();
     auto const waiter = Pop<std::uint64_t>();
     bool const isUpgrade = from < kDBLockTypes && !IsGuestReading(static_cast<DBLockType>(to));
-    DBError error = isUpgrade ? CheckRight(file, to, key) : DBError(kErrorFileClosed);
+    DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
+    DBError error = isUpgrade ? CheckRight(file, to, path->GetKey()) : DBError(kErrorFileClosed);
     if (error == 0) {
-      error = DBLockMgr::Get().LocalUpgradeNonBlocking(static_cast<DBLockType>(from),
-                                                       static_cast<DBLockType>(to), GetUser(transaction),
-                                                       DBLock::MakePath(file, key, 0), timeout, waiter);
-      DropIfGone(file, transaction);
+      auto const wanted = static_cast<DBLockType>(to);
+      error = LockForGuest(wanted, path, transaction, timeout, [&](std::uint32_t patience) {
+        return DBLockMgr::Get().LocalUpgradeNonBlocking(static_cast<DBLockType>(from), wanted,
+                                                        GetUser(transaction), path, patience, waiter);
+      });
     }
     ResetPerformPush();
     Push(static_cast<std::uint16_t>(error.GetCode()));
@@ -404,6 +415,7 @@ public:
     } else {
       error = DBLockMgr::Get().LocalRequestNotification(
           GetUser(0), path, DBLockArgs(DBMesgAddr(session, &GetConnection()), mask));
+      DropIfGone(file, 0);
     }
     ResetPerformPush();
     Push(static_cast<std::uint16_t>(error.GetCode()));

@@ -137,6 +137,16 @@ bool GuestEdits::IsPlace(DBFileUser const& fileUser, HBAbstractKey const& path) 
   return FindCatalog(fileUser, path) != nullptr;
 }
 
+bool GuestEdits::MayLock(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  DBCatalog* const catalog = FindCatalog(fileUser, path);
+  if (!catalog || path.SubKeyCount() == catalog->GetCatalogKeyPath().SubKeyCount() + 1)
+    return catalog != nullptr;
+  HBKey<255> key;
+  path.ExtractLast(key);
+  if (!catalog->ValidateMemberKey(key)) return false;
+  return !catalog->MemberExists(key) || catalog->MayStore(catalog->MakeMember(key).get(), false) == 0;
+}
+
 bool GuestEdits::AreAll(DBFileUser const& fileUser, HBPosition const& program) {
   bool hasAny = false;
   return ForEachNode(

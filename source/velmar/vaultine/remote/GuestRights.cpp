@@ -74,7 +74,7 @@ bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey con
   int const depth = key.SubKeyCount();
   key.Extract(first, 1);
   if (!first.IsValidSerialKey() || !IsBaseTableKey(first) || first == KUnknown)
-    return GuestEdits::IsPlace(fileUser, key);
+    return IsGuestReading(type) ? GuestEdits::IsPlace(fileUser, key) : GuestEdits::MayLock(fileUser, key);
   if (depth > 1) key.Extract(part, 2);
   HBSerialKey<5> const table(first);
   if (part == KGlobal) return depth == 2 && fileUser.MayEditRecords(table);
@@ -85,6 +85,18 @@ bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey con
   // The values in indexes are those that are to stay the only ones. The whole list is for who changes definitions.
   bool const isOne = depth > 2 || type == kDBLockIW || type == kDBLockIX;
   return isOne && (part == KItems || part == KIndex) && MayChangeRecords(fileUser, table);
+}
+
+bool IsGuestLockShort(DBLockType type, HBAbstractKey const& key) {
+  HBKey<255> parent(KNull);
+  HBKey<255> last(KNull);
+  int const depth = key.SubKeyCount();
+  if (IsGuestReading(type) || depth < 2) return true;
+  key.Extract(parent, depth - 1);
+  key.Extract(last, depth);
+  if (!IsBaseTableKey(key)) return !(parent == KItems);  // a catalog's own lists change with each member
+  if (depth == 2) return !(last == KItems && (type == kDBLockIW || type == kDBLockIX));
+  return !(depth == 3 && parent == KItems && type == kDBLockW);
 }
 
 void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstractRidList& rows) {

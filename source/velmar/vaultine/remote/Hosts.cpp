@@ -102,7 +102,7 @@ void TickHosts() {
   for (GuestIndex::File const& file : host->GetIndex().GetFiles()) {
     for (GuestIndex::Guest const& guest : host->GetIndex().GetGuests(file->GetSerialNumber())) {
       guest->GetContainers().EndIdleReading();
-      guest->EndLongReading();
+      guest->EndShortLocks();
     }
   }
 }

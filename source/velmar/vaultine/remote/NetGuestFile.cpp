@@ -223,23 +223,23 @@ void NetGuestFile::Tell(std::uint32_t code, unistring const& text1, unistring co
   RCNetworkStack::Announce();
 }
 
-void NetGuestFile::NoteReading(DBLockType type, DBLockUser const& user, DBLockPathPtr const& records) {
-  std::lock_guard const lock(mReadingMutex);
-  mReading.push_back({type, user, records, Tick::CurrentTick()});
+void NetGuestFile::NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path) {
+  std::lock_guard const lock(mShortLocksMutex);
+  mShortLocks.push_back({type, user, path, Tick::CurrentTick()});
 }
 
-void NetGuestFile::EndLongReading(std::uint32_t seconds) {
-  std::vector<Reading> ended;
+void NetGuestFile::EndShortLocks(std::uint32_t seconds) {
+  std::vector<ShortLock> ended;
   {
-    std::lock_guard const lock(mReadingMutex);
-    auto const first = std::find_if(mReading.begin(), mReading.end(), [&](Reading const& reading) {
-      return reading.since.DiffCurrentSecs() < seconds;
+    std::lock_guard const lock(mShortLocksMutex);
+    auto const first = std::find_if(mShortLocks.begin(), mShortLocks.end(), [&](ShortLock const& held) {
+      return held.since.DiffCurrentSecs() < seconds;
     });
-    std::move(mReading.begin(), first, std::back_inserter(ended));
-    mReading.erase(mReading.begin(), first);
+    std::move(mShortLocks.begin(), first, std::back_inserter(ended));
+    mShortLocks.erase(mShortLocks.begin(), first);
   }
-  for (Reading const& reading : ended)  // most have been given back
-    static_cast<void>(DBLockMgr::Get().LocalUnlock(reading.user, reading.records, reading.type, nullptr));
+  for (ShortLock const& held : ended)  // most have been given back
+    static_cast<void>(DBLockMgr::Get().LocalUnlock(held.user, held.path, held.type, nullptr));
 }
 
 DBError NetGuestFile::KeepSerialNumbers() {

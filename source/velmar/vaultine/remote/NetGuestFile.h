@@ -123,9 +123,9 @@ public:
     std::optional<DBFileView> mBeside;
   };
 
-  // While he reads records as one, nobody commits any: that ends when it has lasted too long.
-  void NoteReading(DBLockType type, DBLockUser const& user, DBLockPathPtr const& records);
-  void EndLongReading(std::uint32_t seconds = 10);  // is called once a second
+  // A lock for which others wait, as commits do while he reads records as one: it ends when it has lasted too long.
+  void NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path);
+  void EndShortLocks(std::uint32_t seconds = 10);  // is called once a second
 
   // The serial numbers that he has taken stay taken, also when this process is killed while he still fills in their records. One
   // who takes very many waits for the disk now and then: he commits them soon.
@@ -158,14 +158,14 @@ private:
   HiddenData mHiddenData{*this};
   GuestContainers mContainers{*this};
   GivenRows mGivenRows;
-  struct Reading {
+  struct ShortLock {
     DBLockType type;
     DBLockUser user;
-    DBLockPathPtr records;
+    DBLockPathPtr path;
     Tick since;
   };
-  std::mutex mReadingMutex;
-  std::vector<Reading> mReading;
+  std::mutex mShortLocksMutex;
+  std::vector<ShortLock> mShortLocks;
   GuestMoments mMoments;
   std::atomic<Tick> mNumbersKept{Tick()};
   std::atomic<std::uint32_t> mNumbersAtOnce{0};
