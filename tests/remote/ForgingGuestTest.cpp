@@ -191,6 +191,38 @@ TEST_F(ForgingGuestTest, HearsNoMoreAfterHisLogout) {
   }
 }
 
+// Or when somebody has taken his rights away.
+TEST_F(ForgingGuestTest, HearsNoMoreThanHeMayByThen) {
+  AddOrder(unistring(3'000'000, u'x'), u"1", u"1");
+  HBKey<30> record;
+  record.Concat(orders, KItems, HBSerialKey<9>(3));
+  DBPrivileges set(*file, KUnknown);
+  auto const setRows = [&](DBAccess::RowLevel level) {
+    DBAccess access;
+    access.SetRowAccessLevel(DBAccess::kView, level);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+    set.SetTableAccess(orders, access);
+    EXPECT_EQ(set.Commit(), 0);
+  };
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Readers"), 0);
+  setRows(DBAccess::kAllRows);
+  AddGuest(u"Fay", u"plum", set.GetKey());
+  ASSERT_EQ(eve.CloseFileUser(remote), 0);
+  DBSession fay(DBAuthenticationInfo(u"Fay", u"plum"));
+  ASSERT_EQ(fay.OpenFileUser(remote, path), 0);
+  for (bool const loses : {false, true}) {
+    AskingWithData call(RCConnectionPtr(remote->GetHost()->GetConnection()), 15, fay.GetSessionID(),
+                        remote->GetHost()->GetFileId(), record);
+    call.afterFirst = [&] {
+      if (!loses) return;
+      EXPECT_EQ(set.Open(), 0);
+      setRows(DBAccess::kNoRows);
+    };
+    EXPECT_EQ(call.Call(nullptr) != 0, loses);
+  }
+}
+
 TEST_F(ForgingGuestTest, BeginsNoTransfersWithoutEnd) {
   RCConnectionPtr const connection = Connect();
   auto position = std::make_shared<HBPosition>();

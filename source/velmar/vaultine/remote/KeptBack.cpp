@@ -101,6 +101,12 @@ bool KeptBack::IsHarmless(HBAbstractKey const& place) {
                                            [&](HBKey<2> const* key) { return second == *key; });
 }
 
+bool KeptBack::IsWhole(HBAbstractKey const& place) const {
+  HBKey<255> const field = GetPartOf(place, 3);
+  return IsNothing() || IsHarmless(place) ||
+         (GetPartOf(place, 2) == KIndex && field.IsValidSerialKey() && HasWholeIndex(HBSerialKey<5>(field)));
+}
+
 std::shared_ptr<HBPosition> KeptBack::Copy(HBAbstractKey const& place) {
   HBKey<255> const second = GetPartOf(place, 2);
   HBKey<255> const third = GetPartOf(place, 3);

@@ -37,6 +37,7 @@ public:
   // What a place has without it: a record, a field's index, the table's global values, or what tells nothing of records. Null when
   // all of it stays, as whatever no guest's engine asks for: many records at once, or a single value.
   std::shared_ptr<HBPosition> Copy(HBAbstractKey const& place);
+  bool IsWhole(HBAbstractKey const& place) const;  // nothing of it has to stay
   // Whether a place has nothing but what definitions and lists of row numbers tell.
   static bool IsHarmless(HBAbstractKey const& place);
 

@@ -84,6 +84,7 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   mOwner = file;
   FlushList(*file->GetMainFile(), mKey);
   if (KeptBack kept(*this, mKey); !kept.IsNothing() && !KeptBack::IsHarmless(mKey)) {
+    if (kept.IsWhole(mKey)) mPlace = mKey;
     if (kept.IsAll()) return nullptr;
     kept.Note();
     HBFile const* const aside = HBEngine::sEngine->GetGlobalTempFile();
@@ -104,11 +105,18 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   auto below = std::make_shared<HBPosition>();
   below->GetAnchor(root, mKey);
   if (GuestContainers::IsEntry(mKey)) return GuestContainers::CopyShortStreams(*below);
-  if (!SecretNodes::MayLieBelow(mKey)) return below;
+  if (!SecretNodes::MayLieBelow(mKey)) {
+    mPlace = mKey;
+    return below;
+  }
   auto copy = std::make_shared<HBTempPosition>();
   copy->CopyFrom(*below, 0, nullptr);
   SecretNodes::Hide(*copy, mKey);
   return copy;
+}
+
+bool RCDownloadFromHost::MayGoOn() const {
+  return mPlace.IsEmpty() || (MayGuestRead(*this, mPlace) && KeptBack(*this, mPlace).IsWhole(mPlace));
 }
 
 void RCDownloadFromHost::PerformOperation() {

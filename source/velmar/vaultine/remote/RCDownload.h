@@ -37,6 +37,7 @@ protected:
   void PopRequest() override { Pop(mKey); }
   std::shared_ptr<HBPosition> PrepareTransfer() override;  // the node itself
   bool TakesData() const noexcept override { return false; }
+  bool MayGoOn() const override;
   void PerformOperation() override;
   void PushResult() override;
   void SetState(HBPosition::NodeState state) noexcept { mState = state; }

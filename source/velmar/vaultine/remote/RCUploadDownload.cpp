@@ -155,6 +155,7 @@ struct RCUploadDownload::Kept final : HBPosition {
   std::shared_ptr<HBPosition> position;
   std::weak_ptr<void> owner;
   bool hasOwner = false;
+  HBKey<255> place = KNull;
   std::int8_t opcode = 0;
   std::uint32_t session = 0;
   std::uint32_t file = 0;
@@ -169,6 +170,7 @@ void RCUploadDownload::Keep(Trailer& trailer, bool isUpload) {
   kept->position = mTransfer;
   kept->owner = mOwner;
   kept->hasOwner = mOwner != nullptr;
+  kept->place = mPlace;
   kept->opcode = GetOpCode();
   kept->session = GetSessionId();
   kept->file = GetFileId();
@@ -184,7 +186,8 @@ bool RCUploadDownload::FindKept(std::uint64_t number, bool isUpload) {
     return false;
   mKept = kept;
   mOwner = kept->owner.lock();
-  if (!kept->hasOwner || mOwner) mTransfer = kept->position;
+  mPlace = kept->place;
+  if ((!kept->hasOwner || mOwner) && MayGoOn()) mTransfer = kept->position;
   return mTransfer != nullptr;
 }
 

@@ -54,6 +54,9 @@ protected:
   std::optional<std::string> mNodesCome;
   std::string mNodesBack;
   std::shared_ptr<void> mOwner;  // of a file in which mTransfer stands; when he is gone the call ends
+  HBKey<255> mPlace = KNull;     // where it stands there, unless it is a copy
+  // Before each further piece: rights may have ended.
+  virtual bool MayGoOn() const { return true; }
 
 private:
   struct Trailer;
