@@ -422,15 +422,23 @@ TEST_F(ExternalTablesOfGuestsTest, AreNoWayToHiddenOnes) {
   ASSERT_EQ(session.OpenFileUser(hers, remote->GetUniversalPath()), 0);
   QNODBC::ODBCDescription ignored;
   std::uint32_t number = 0;
-  for (bool const isSeen : {false, true}) {
+  auto const show = [&](bool isSeen) {
     DBAccess access;
     if (isSeen) access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
-    ASSERT_EQ(set.Open(), 0);
+    EXPECT_EQ(set.Open(), 0);
     set.SetTableAccess(file->GetTableProxy(goods).GetTableKey(), access);
-    ASSERT_EQ(set.Commit(), 0);
+    EXPECT_EQ(set.Commit(), 0);
     session.ProcessNotifications();
+  };
+  for (bool const isSeen : {false, true}) {
+    show(isSeen);
     EXPECT_EQ(QNODBC::RCODBCConnect(*hers).Call(u"shop", {}, false, true, ignored, number) == 0, isSeen);
   }
+  RCConnectionPtr const line(hers->GetHost()->GetConnection());
+  std::string const reads = ForgedStatement::Write(number, u"SELECT 1");
+  EXPECT_EQ(ForgedStatement(line).Send(reads), 0);
+  show(false);
+  EXPECT_EQ(ForgedStatement(line).Send(reads), kErrorAccessDenied);
 }
 
 TEST_F(ExternalTablesOfGuestsTest, LeaveRoomAtTheHost) {

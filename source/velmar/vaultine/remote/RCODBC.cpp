@@ -36,7 +36,8 @@ public:
   struct Hosted {
     ConnectionPtr connection;
     NetGuestId login;
-    unistring source;  // when the file has lent its credentials for it
+    unistring source;                      // when the file has lent its credentials for it
+    std::vector<HBSerialKey<5>> tables{};  // that the file shows of it
   };
   // A place for one that is about to be made: whoever connects several times at once has no more than others. 0: he has all that he
   // may.
@@ -49,12 +50,14 @@ public:
     return mNext++;
   }
   // Nothing when the place is gone, as after a logout.
-  void Put(std::uint32_t number, ConnectionPtr connection, unistring source) {
+  void Put(std::uint32_t number, ConnectionPtr connection, unistring source,
+           std::vector<HBSerialKey<5>> tables) {
     std::lock_guard const lock(mMutex);
     auto const found = mConnections.find(number);
     if (found == mConnections.end()) return;
     found->second.connection = std::move(connection);
     found->second.source = std::move(source);
+    found->second.tables = std::move(tables);
   }
   // Numbers can be guessed, and the line over which a call comes can't. Without a connection: he has no such one.
   Hosted Find(std::uint32_t number, RCConnection const& guest) const {
@@ -283,21 +286,23 @@ static bool FindCredentials(DBFileUser& fileUser, unistring const& dataSource, u
   return reference || fileUser.HasGlobalAccess();
 }
 
+// Tables for which the file lends him its credentials.
+static bool MayUseAny(NetGuestFile& guest, std::vector<HBSerialKey<5>> const& tables) {
+  return tables.empty() || MayChangeAny(guest.GetFileUser(), tables) ||
+         std::any_of(tables.begin(), tables.end(),
+                     [&](HBSerialKey<5> const& table) { return !guest.GetHiddenData().HasTable(table); });
+}
+
 // Who may not know the credentials that his file has for a source can't send any. There they are those for his account, unless he may use
 // none of the tables that the file shows of it.
 static bool FindCredentials(NetGuestFile& guest, unistring const& dataSource, unistring const& wanted,
-                            DBAuthenticationInfo& credentials) {
-  std::vector<HBSerialKey<5>> tables;
+                            DBAuthenticationInfo& credentials, std::vector<HBSerialKey<5>>& tables) {
   {
     NetGuestFile::Turn const turn(guest);
-    if (!turn) return false;
-    DBFileUser& fileUser = guest.GetFileUser();
-    if (!FindCredentials(fileUser, dataSource, wanted, credentials)) return false;
-    tables = GetTables(fileUser, dataSource);
-    if (tables.empty() || MayChangeAny(fileUser, tables)) return true;
+    if (!turn || !FindCredentials(guest.GetFileUser(), dataSource, wanted, credentials)) return false;
+    tables = GetTables(guest.GetFileUser(), dataSource);
   }
-  return std::any_of(tables.begin(), tables.end(),
-                     [&](HBSerialKey<5> const& table) { return !guest.GetHiddenData().HasTable(table); });
+  return MayUseAny(guest, tables);
 }
 
 static bool HasFullAccess(NetGuestFile& guest) {
@@ -323,7 +328,9 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
       (IsAccountOfHost(account) && !HasFullAccess(*guest)))
     return kErrorWrongAccount;
   bool const areLent = account.empty();
-  if (areLent && !FindCredentials(*guest, dataSource, password, credentials)) return kErrorWrongAccount;
+  std::vector<HBSerialKey<5>> tables;
+  if (areLent && !FindCredentials(*guest, dataSource, password, credentials, tables))
+    return kErrorWrongAccount;
   password.SecureClear();
   number = HostedConnections::Get().Reserve(guest->GetId());
   if (number == 0) return kErrorNoConnection;
@@ -334,7 +341,7 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
   if (error == 0 && connection->IsOfFiles() && !areLent && !HasFullAccess(*guest)) error = kErrorWrongAccount;
   if (error == 0) {
     description = connection->GetDescription();
-    HostedConnections::Get().Put(number, connection, areLent ? dataSource : unistring());
+    HostedConnections::Get().Put(number, connection, areLent ? dataSource : unistring(), std::move(tables));
   }
   // He may have gone meanwhile, and nobody would ever close it.
   if (error != 0 || !FindGuest(*this)) HostedConnections::Get().Remove(number);
@@ -408,10 +415,20 @@ DBError RCODBCQuery::Call(std::uint32_t connection, ODBCRequest const& request, 
   return error != 0 ? DBError(error) : mError;
 }
 
+static RefCountedObjPtr<NetGuestFile> FindLogin(NetGuestId const& login) {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  return host ? host->GetIndex().Find(login) : nullptr;
+}
+
+// His rights may have ended since he has connected.
+static bool MayRead(NetGuestId const& login, std::vector<HBSerialKey<5>> const& tables) {
+  RefCountedObjPtr<NetGuestFile> const guest = FindLogin(login);
+  return guest && MayUseAny(*guest, tables);
+}
+
 // With the file's credentials he may do there what his account may do here: who can't change any of the source's tables only reads.
 static bool MayChange(NetGuestId const& login, unistring const& dataSource) {
-  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  RefCountedObjPtr<NetGuestFile> const guest = host ? host->GetIndex().Find(login) : nullptr;
+  RefCountedObjPtr<NetGuestFile> const guest = FindLogin(login);
   if (!guest) return false;
   NetGuestFile::Turn const turn(*guest);
   if (!turn) return false;
@@ -429,6 +446,8 @@ void RCODBCQuery::PerformOperation() {
   if (!isComplete || !hosted.connection) {
     mError = kErrorNotPossible;
   } else if (request.SendsFiles()) {
+    mError = kErrorAccessDenied;
+  } else if (!hosted.source.empty() && !MayRead(hosted.login, hosted.tables)) {
     mError = kErrorAccessDenied;
   } else if (!hosted.source.empty() && !request.OnlyReads(*hosted.connection) &&
              !MayChange(hosted.login, hosted.source)) {
