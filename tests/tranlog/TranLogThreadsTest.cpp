@@ -286,6 +286,48 @@ TEST_F(TranLogThreadsTest, RecoveriesSurvivePowerCuts) {
   }
 }
 
+// Then the file doesn't open, or it has what was committed. The next opening goes on from there.
+TEST_F(TranLogThreadsTest, ARecoveryThatCannotReadTheJournalOnceLosesNothing) {
+  struct Faults : FileFaults {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      std::filesystem::path const link = "/proc/self/fd/" + std::to_string(descriptor);
+      bool const isIt = operation == kRead && std::filesystem::read_symlink(link).extension() == ".flush";
+      return isIt && left-- == 1 ? EIO : FileFaults::Before(operation, descriptor, offset, size);
+    }
+    std::atomic<std::uint32_t> left = 0;
+  };
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  mReport->isReady = false;  // with all reads
+  for (std::uint32_t n = 1; !mReport->isReady; ++n) {
+    ASSERT_EQ(RunInChild([&](HBFile& file) {
+                if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+                HBPosition(&file, KNull).Put(Key(1, 0), &n, sizeof n);
+                if (HardenChanges(file) != 0) return 4;
+                ::_exit(42);
+              }),
+              42)
+        << n;
+    ASSERT_EQ(RunInChild([&](HBFile& again) {
+                HBFile first(mPath);
+                bool isOpen = false;
+                {
+                  Faults faults;
+                  faults.left = n;
+                  isOpen = first.Open(File::kPermissionReadWrite) == 0;
+                  mReport->isReady = faults.left > 0 && faults.left <= n;
+                }
+                HBFile& file = isOpen ? first : again;
+                if (!isOpen && file.Open(File::kPermissionReadWrite) != 0) return 5;
+                if (file.Verify(nullptr) != 0) return 6;
+                HBPosition root(&file, KNull);
+                if (Get(root, Key(1, 0)) != n || Get(root, Key(1, kAccounts - 1)) != kStart) return 7;
+                return file.Close() == 0 ? 0 : 8;
+              }),
+              0)
+        << "read " << n;
+  }
+}
+
 // Who commits in one file does not wait for a long change in another one.
 TEST_F(TranLogThreadsTest, ABusyFileHoldsUpNoOther) {
   EXPECT_EQ(RunInChild([&](HBFile& file) {

@@ -80,11 +80,15 @@ struct Broken {
   std::vector<unsigned char> table;  // empty when a power cut has left only a part of it
 };
 
-Broken ReadState(File const& journal) {
-  Broken broken;
+// A journal that can't be read just now is still needed: then this and the next ones fail, and it stays.
+Error ReadState(File const& journal, Broken& broken) {
   unsigned char state[kStateSize];
+  std::uint32_t count = 0;
   std::int64_t size = 0;
-  if (!ReadBlock(journal, state)) return broken;
+  Error error = journal.Read(state, kStateSize, 0, count);
+  if (error == kErrorEndOfFile || (error == 0 && !std::equal(state, state + 8, "HBAMFLSH"))) return 0;
+  if (error == 0) error = journal.GetEOF(size);
+  if (error != 0) return error;
   broken.state = GetBig32(state + 8);
   broken.length = GetBig32(state + 12);
   broken.scn = GetBig64(state + 24);
@@ -95,28 +99,33 @@ Broken ReadState(File const& journal) {
   broken.newestPage = GetBig32(state + 80);
   std::size_t const bytes = std::size_t{GetBig32(state + 16)} * 16;
   std::int64_t const at = std::int64_t{kBlock} * GetBig32(state + 20);
-  if (broken.state != kCommitted || journal.GetEOF(size) != 0 || at + static_cast<std::int64_t>(bytes) > size)
-    return broken;
-  broken.table.resize((bytes + kBlock - 1) / kBlock * kBlock);
-  if (!ReadWhole(journal, broken.table.data(), static_cast<std::uint32_t>(broken.table.size()), at) ||
-      CheckSum(0, broken.table.data(), broken.table.size()) != GetBig64(state + 32))
-    broken.table.clear();
-  broken.table.resize(broken.table.empty() ? 0 : bytes);
-  return broken;
+  if (broken.state != kCommitted || at + static_cast<std::int64_t>(bytes) > size) return 0;
+  std::vector<unsigned char> table((bytes + kBlock - 1) / kBlock * kBlock);
+  error = journal.Read(table.data(), static_cast<std::uint32_t>(table.size()), at, count);
+  if (error == kErrorEndOfFile) return 0;
+  if (error != 0 || CheckSum(0, table.data(), table.size()) != GetBig64(state + 32)) return error;
+  table.resize(bytes);
+  broken.table = std::move(table);
+  return 0;
 }
 
-// Calls `use` with each page of the flush; false when one is damaged.
+// Calls `use` with each page of the flush. 824 when one is damaged.
 template <class Use>
-bool ForEachPage(File const& journal, Broken const& broken, Use const& use) {
+Error ForEachPage(File const& journal, Broken const& broken, Use const& use) {
   auto const block = std::make_unique<unsigned char[]>(kBlock);
   for (std::size_t i = 0; i < broken.table.size(); i += 16) {
     std::uint32_t const page = GetBig32(&broken.table[i]);
-    if (page == 0 || page >= broken.length ||
-        !ReadWhole(journal, block.get(), kBlock, std::int64_t{kBlock} * GetBig32(&broken.table[i + 4])) ||
-        CheckSum(0, block.get(), kBlock) != GetBig64(&broken.table[i + 8]) || !use(page, block.get()))
-      return false;
+    std::uint32_t count = 0;
+    if (page == 0 || page >= broken.length) return kErrorDamaged;
+    Error error =
+        journal.Read(block.get(), kBlock, std::int64_t{kBlock} * GetBig32(&broken.table[i + 4]), count);
+    if (error == kErrorEndOfFile ||
+        (error == 0 && CheckSum(0, block.get(), kBlock) != GetBig64(&broken.table[i + 8])))
+      return kErrorDamaged;
+    if (error == 0) error = use(page, block.get());
+    if (error != 0) return error;
   }
-  return true;
+  return 0;
 }
 
 bool HasPage(Broken const& broken, std::uint32_t page) {
@@ -129,26 +138,39 @@ bool HasPage(Broken const& broken, std::uint32_t page) {
 // Whether it is still the database that the journal was written for, and not another copy in its place. All of it was on
 // the disk before each flush, so that a single page tells of an older one. Only the flush that was broken off can have cut
 // that page off, or left half of it, which then can't be decrypted.
-bool Fits(HBFile const& file, Broken const& broken) {
-  if (!IsOfLastOpening(broken.opening, file)) return false;
+Error FindOutIfItFits(HBFile const& file, Broken& broken) {
+  unsigned char block[kBlock];
+  std::uint32_t count = 0;
+  broken.fits = false;
+  if (broken.opening != 0) {
+    Error const error = file.Read(block, 8, HBFileHeader::kOpeningAt, count);
+    if (error == kErrorEndOfFile) return 0;
+    if (error != 0 || GetBig64(block) != broken.opening) return error;
+  }
   std::uint32_t const pages = CountPages(file);
   std::uint32_t const page = broken.newestPage;
   // Behind the flush's last page others may have taken their room already, or a shorter file not yet given it up.
   if (broken.opening == 0 &&
       HFlushJournal::FindNewestChange(file, 1, std::min(pages, broken.length)) > broken.scn)
-    return false;
-  if (page >= pages) return broken.state == kCommitted && page >= broken.length && pages == broken.length;
-  std::uint64_t const change =
-      page == 0 ? broken.newestBefore : HFlushJournal::FindNewestChange(file, page, page + 1);
-  return change >= broken.newestBefore || (change == 0 && HasPage(broken, page));
+    return 0;
+  if (page >= pages) {
+    broken.fits = broken.state == kCommitted && page >= broken.length && pages == broken.length;
+    return 0;
+  }
+  std::uint64_t change = broken.newestBefore;
+  if (page != 0) {
+    if (Error const error = file.Read(block, kBlock, file.GetPageOffset(page), count); error != 0)
+      return error;
+    change = file.GetChangeOfBlock(block, page);
+  }
+  broken.fits = change >= broken.newestBefore || (change == 0 && HasPage(broken, page));
+  return 0;
 }
 
 Error WriteFlush(HBFile& file, File const& journal, Broken const& broken) {
-  Error error;
-  ForEachPage(journal, broken, [&](std::uint32_t page, unsigned char const* block) {
+  Error error = ForEachPage(journal, broken, [&](std::uint32_t page, unsigned char const* block) {
     std::uint32_t written = 0;
-    error = file.Write(block, kBlock, file.GetPageOffset(page), written);
-    return error == 0;
+    return file.Write(block, kBlock, file.GetPageOffset(page), written);
   });
   if (error == 0) error = file.SetPagedEOF(broken.length, kBlock);
   DebugPrint(2) << "Ended a flush of " << broken.table.size() / 16 << " pages in "
@@ -162,26 +184,29 @@ bool HasEnded(HBFile const& file, File const& journal, Broken const& broken) {
   if (broken.state != kCommitted || broken.opening != 0 || broken.table.empty()) return false;
   if (CountPages(file) != broken.length) return false;
   return ForEachPage(journal, broken, [&](std::uint32_t page, unsigned char const* block) {
-    unsigned char stored[kBlock];
-    return ReadWhole(file, stored, kBlock, file.GetPageOffset(page)) &&
-           std::equal(stored, stored + kBlock, block);
-  });
+           unsigned char stored[kBlock];
+           bool const isThere = ReadWhole(file, stored, kBlock, file.GetPageOffset(page)) &&
+                                std::equal(stored, stored + kBlock, block);
+           return Error(isThere ? 0 : kErrorMissing);
+         }) == 0;
 }
 
-// Ends what the journal holds, or takes it back.
-Error EndFlush(HBFile& file, File const& journal, Broken& broken) {
+// Ends what the journal holds, or takes it back. Who insists on the file goes on without what can't be read.
+Error EndFlush(HBFile& file, File const& journal, Broken& broken, bool insists) {
   bool const isCommitted = broken.state == kCommitted;
   if (!isCommitted && broken.opening == 0) return broken.state == kIdle ? Error(0) : CutToLastPage(file);
-  if (!Fits(file, broken)) {
+  if (Error const error = FindOutIfItFits(file, broken); error != 0 && !insists) return error;
+  if (!broken.fits) {
     DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
     broken.opening = 0;
-    broken.fits = false;
     return 0;
   }
   // A power cut may have left any part of the journal.
-  bool const isWhole =
-      isCommitted && !broken.table.empty() && ForEachPage(journal, broken, [](auto, auto) { return true; });
-  if (!isWhole) return broken.state == kIdle ? Error(0) : CutToLastPage(file);
+  Error const damage = isCommitted && !broken.table.empty()
+                           ? ForEachPage(journal, broken, [](auto, auto) { return Error(); })
+                           : Error(kErrorDamaged);
+  if (damage != 0 && damage != kErrorDamaged && !insists) return damage;
+  if (damage != 0) return broken.state == kIdle ? Error(0) : CutToLastPage(file);
   broken.endedFlush = broken.flush;
   return WriteFlush(file, journal, broken);
 }
@@ -276,11 +301,12 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
     if (error != 0) return error == kErrorPermission && !usual.Exists() ? Error(0) : error;
   }
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
-  Broken broken = ReadState(journal);
+  Broken broken;
+  if (Error const error = ReadState(journal, broken); error != 0 && !insists) return error;
   if (!writes && HasEnded(file, journal, broken)) broken.state = kIdle;
   if (broken.state != kIdle && !writes) return kErrorPermission;
   bool const isLost = broken.state == kIsElsewhere;  // and a part of it may be in the file
-  Error error = EndFlush(file, journal, broken);
+  Error error = EndFlush(file, journal, broken, insists);
   if (error == 0 && !broken.fits && needsJournal) error = WithoutJournal(file);
   if (error == 0 && broken.state == kIdle) CutRoomForPages(file);
   if (error == 0 && writes) error = file.File::Flush(false);
@@ -334,7 +360,13 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
   PutBig32(state + 80, 0);  // all newer pages are here
   if (error == 0) error = journal.Write(state, kStateSize, 0, written);
   if (error == 0) error = journal.Flush(false);
-  if (error == 0) error = WriteFlush(file, journal, ReadState(journal));
+  if (error == 0) {
+    Broken broken;
+    broken.length = length;
+    table.resize(std::size_t{at} * 16);
+    broken.table = std::move(table);
+    error = WriteFlush(file, journal, broken);
+  }
   return error == 0 ? file.File::Flush(false) : error;
 }
 
