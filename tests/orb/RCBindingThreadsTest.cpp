@@ -92,14 +92,24 @@ TEST(RCBindingThreadsTest, GivesTheConnectionThatThereIs) {
 // Both say that they run on this machine, at this port.
 TEST(RCBindingThreadsTest, DoesNotTakeOneHostForAnother) {
   TestHost const host, other;
-  BadNetwork const first(host.port), second(other.port, "127.0.0.2", first.GetPort());
+  BadNetwork const first(host.port);
+  BadNetwork second(other.port, "127.0.0.2", first.GetPort());
+  second.listens = true;
   TestNetwork network(true);
   RCConnectionPtr const toHost = network.Bind(first.GetPort(), "127.0.0.1");
   RCConnectionPtr const toOther = network.Bind(first.GetPort(), "127.0.0.2");
   ASSERT_TRUE(toHost && toOther);
   EXPECT_NE(toHost, toOther);
   EXPECT_GT(second.connections, 0);
+  // Nor could the other one make the guest's calls there.
+  auto const hears = [&](RCConnectionPtr const& connection) {
+    CRCContext mark;
+    mark.Update(connection->GetConnectionKey().GetBytes(), CRC::kSize);
+    return second.GetHeard().find(mark.Get().ConvertToBase16String().ToUTF8()) != std::string::npos;
+  };
+  EXPECT_FALSE(hears(toHost));
   EXPECT_EQ(Ping(toOther), 0);
+  EXPECT_TRUE(hears(toOther));
 }
 
 TEST(RCBindingThreadsTest, TriesAgainWhereOldLinesHaveEnded) {

@@ -66,6 +66,11 @@ void BadNetwork::Cut() {
   for (int const one : mOpen) shutdown(one, SHUT_RDWR);
 }
 
+std::string BadNetwork::GetHeard() {
+  std::lock_guard const lock(mMutex);
+  return mHeard;
+}
+
 void BadNetwork::Serve(int client) {
   int const server = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in const address = Local(mTarget);
@@ -87,6 +92,10 @@ void BadNetwork::Serve(int client) {
     auto const count = read(ends[from].fd, piece, sizeof piece);
     if (delay > 0) std::this_thread::sleep_for(std::chrono::milliseconds(delay));
     if (count > 0) bytes += count;
+    if (count > 0 && from == 0 && listens) {
+      std::lock_guard const lock(mMutex);
+      mHeard.append(piece, static_cast<std::size_t>(count));
+    }
     if (long const at = thenAt; at != 0 && bytes >= at && thenAt.exchange(0) != 0) then();
     if (last != 0 && bytes >= last) {
       Cut();

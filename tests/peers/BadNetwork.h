@@ -4,6 +4,7 @@
 #include <functional>
 #include <mutex>
 #include <set>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -22,6 +23,8 @@ public:
   void Cut();                             // all that there are
   std::function<void()> then;    // happens once, behind `thenAt` bytes and before anything else comes through
   std::atomic<long> thenAt = 0;  // 0: never
+  std::atomic<bool> listens = false;
+  std::string GetHeard();  // what clients have said meanwhile
 
 private:
   void Serve(int client);
@@ -30,6 +33,7 @@ private:
   std::atomic<bool> mEnds = false;
   std::mutex mMutex;
   std::set<int> mOpen;
+  std::string mHeard;
   std::vector<std::thread> mServing;
   std::thread mThread;
 };

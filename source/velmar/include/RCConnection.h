@@ -256,7 +256,8 @@ private:
   void CheckOnce();                    // unless somebody does
   Error Lose(ORBFailure failure);
   char const* GetMark() const noexcept { return mMark.c_str(); }
-  enum class Caller : unsigned char { kGuest, kHost };
+  // No call is made with the last: a guest shows it to a host who may be the one that he knows, or any other.
+  enum class Caller : unsigned char { kGuest, kHost, kNobody };
   static std::string MakeMark(CRC const& key, Caller caller);  // known to both ends alone, as the key is
   std::shared_ptr<Remote> GetRemote() const;
   std::unique_ptr<OctetSeq> PackBackChannel();

@@ -151,20 +151,22 @@ std::uint32_t RCNetworkStack::Attempt::Connect(RCJKD12_ptr host, OctetSeq& infor
 }
 
 // The host may be known under another name. What hosts say of themselves proves nothing: one that claims to be another would get
-// the logins that are meant for that one. So the host itself must know the connection.
+// the logins that are meant for that one. So the host itself must know the connection. It doesn't hear the mark of the guest's
+// calls, with which another one could make them.
 RCConnectionPtr RCNetworkStack::Attempt::TakeOver(RCJKD12_ptr host, std::uint32_t id,
                                                   RCConnection::Peer const& peer, bool isEncrypted) {
   if (stack.mNewConnectionPerBind) return {};
   RCConnectionPtr known = stack.mConnections.GetAndIncrementIfConnected(
       peer.macAddress, peer.persistentId, peer.protocol, address.GetPort(), true);
   if (!known || known->IsEncrypted() != isEncrypted) return {};
-  OctetSeq news;
+  OctetSeq nothing;
   try {
-    host->Tickle(known->GetConnectionId(), known->GetMark(), news);
+    host->Tickle(known->GetConnectionId(),
+                 RCConnection::MakeMark(known->GetConnectionKey(), RCConnection::Caller::kNobody).c_str(),
+                 nothing);
   } catch (CORBA::BAD_PARAM const&) {
     return {};
   }
-  known->ProcessBackChannel(news);
   DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
                  << " to: " << known->GetRemoteAddress().GetAddressString() << ", and drop new connection id "
                  << id;

@@ -136,6 +136,7 @@ std::string RCConnection::MakeMark(CRC const& key, Caller caller) {
   CRCContext digest;  // the key itself covers secrets
   digest.Update(key.GetBytes(), CRC::kSize);
   if (caller == Caller::kHost) digest.Update(u"host");
+  if (caller == Caller::kNobody) digest.Update(u"nobody");
   return digest.Get().ConvertToBase16String().ToUTF8();
 }
 

@@ -91,6 +91,12 @@ RCConnectionPtr RPO_i::Find(std::uint32_t id, char const* mark) const {
   return connection;
 }
 
+bool RPO_i::Knows(std::uint32_t id, char const* mark) const {
+  RCConnectionPtr const guest =
+      mStack.GetConnectionList().GetAndIncrementIfConnected(id, RCConnectionList::kGuests);
+  return guest && RCConnection::MakeMark(guest->GetConnectionKey(), RCConnection::Caller::kNobody) == mark;
+}
+
 // A call of somebody who is connected, until its end.
 class RPO_i::Upcall {
 public:
@@ -155,6 +161,7 @@ static void LogTickle(RCConnection const& guest, OctetSeq const& data) {
 }
 
 void RPO_i::Tickle(CORBA::ULong id, char const* mark, OctetSeq& data) {
+  if (Knows(id, mark)) return data.length(0);
   Upcall const call(*this, id, mark);
   std::uint32_t const received = data.length();
   if (gDebugger.IsPrintable(16)) LogTickle(*call.get(), data);

@@ -31,6 +31,7 @@ public:
 private:
   class Upcall;
   RCConnectionPtr Find(std::uint32_t id, char const* mark) const;
+  bool Knows(std::uint32_t id, char const* mark) const;  // a guest who looks whether this is his host
 
   RCNetworkStack& mStack;
   PortableServer::POA_var const mAdapter;
