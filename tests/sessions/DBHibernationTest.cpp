@@ -1,11 +1,15 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cerrno>
 #include <filesystem>
+#include <string>
 
 #include "../files/Accounts.h"
 #include "../files/PassPhrase.h"
 #include "../records/Shop.h"
+#include "../support/FileFaults.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "HBStreams.h"
@@ -107,6 +111,46 @@ TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
   ASSERT_TRUE(GetOnlyFile(last));
   EXPECT_TRUE(GetOnlyFile(last)->GetGlobalVars().GetVariableValue(u"$$days", value));
   EXPECT_EQ(value.GetAsText().AsUnistring(), u"thirty");
+}
+
+TEST_F(DBHibernationTest, ASessionOutlivesEachReadThatFailsOnce) {
+  struct Faults : FileFaults {
+    explicit Faults(int n) : left(n) {}
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      std::filesystem::path const link = "/proc/self/fd/" + std::to_string(descriptor);
+      bool const isIt = operation == kRead &&
+                        std::filesystem::read_symlink(link).string().find("saved_") != std::string::npos;
+      return isIt && left-- == 1 ? EIO : FileFaults::Before(operation, descriptor, offset, size);
+    }
+    std::atomic<int> left;
+  };
+  bool hasFailed = true;
+  for (int n = 1; hasFailed; ++n) {
+    SCOPED_TRACE(n);
+    {
+      DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+      DBData value;
+      ASSERT_EQ(value.SetAsText(longText.substr(0, 5000), file->GetLocale()), 0);
+      file->GetGlobalVars().SetVariableValue(u"$$letter", value, true);
+      ASSERT_EQ(before.SaveForHibernation(), 0);
+      file.reset();
+    }
+    AskingSession after;
+    {
+      Faults faults(n);
+      DBError const error = after.RestoreFromHibernation();
+      hasFailed = faults.left <= 0;
+      ASSERT_TRUE(error == 0 || DBSession::HasHibernationState()) << error.GetCode();
+    }
+    if (!GetOnlyFile(after)) {
+      ASSERT_EQ(after.RestoreFromHibernation(), 0);
+    }
+    ASSERT_TRUE(GetOnlyFile(after));
+    DBData value;
+    EXPECT_TRUE(GetOnlyFile(after)->GetGlobalVars().GetVariableValue(u"$$letter", value));
+    EXPECT_EQ(value.GetAsText().AsUnistring().size(), 5000u);
+  }
 }
 
 TEST_F(DBHibernationTest, WhoHasAnotherPasswordByNowIsAskedForIt) {

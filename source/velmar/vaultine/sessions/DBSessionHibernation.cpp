@@ -182,6 +182,17 @@ Error CreateEncrypted(HBFile& file, unistring const& name, char type) {
   return error == 0 ? file.CreateOpen(nullptr, &info) : error;
 }
 
+// What is damaged nobody can restore any more, and a read that fails once doesn't tell of that.
+Error OpenSaved(Line const& line, std::unique_ptr<HBFile>& file) {
+  Error error = -1;
+  for (int attempt = 1; attempt <= 2 && error != 0; ++attempt) {
+    file = line.MakeFile();
+    error = file->Open(File::kPermissionRead);
+    if (error == 0) error = file->Verify(nullptr);
+  }
+  return error;
+}
+
 // Of the session that has been saved. It will be deleted with this one, so it has to be such a folder.
 Directory FindSessionFolder(unistring const& commandLine) {
   UniversalPath wanted;
@@ -412,9 +423,7 @@ DBError DBSession::RestoreFromHibernation() {
     } else if (Error const obstacle = line.FindObstacle(); obstacle != 0) {
       error = DBError(obstacle);
     } else {
-      state.tempFile = line.MakeFile();
-      Error opened = state.tempFile->Open(File::kPermissionRead);
-      if (opened == 0) opened = state.tempFile->Verify(nullptr);
+      Error const opened = OpenSaved(line, state.tempFile);
       if (opened == 0) error = RestoreFileUser(state.restored);
       isDamaged = isDamaged || opened != 0;  // also when somebody has cleared the folder where it lay
       // Others don't wait for a disk that may never work again.
