@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <fstream>
 #include <random>
 
 #include "../support/Bytes.h"
+#include "../support/FileFaults.h"
 #include "TreeFile.h"
 
 namespace Velmar {
@@ -111,6 +113,18 @@ TEST_F(HBRecoverTest, TellsWhenItCouldNotTakeAllPages) {
   ASSERT_EQ(order.CreateOpen(), 0);
   order.ForceClose(kErrorDiskFull);
   EXPECT_EQ(HBFile::RecoverFile(&source, &target, &order, stats), kErrorDiskFull);
+}
+
+TEST_F(HBRecoverTest, LosesNothingByAReadThatFailsOnce) {
+  WriteFile(file.GetPath("damaged.jkd12"), bytes);
+  for (int const read : {30, 40}) {  // of pages, after the opening
+    FileFaults faults;
+    faults.Fail(FileFaults::kRead, read, EIO);
+    Recovered const result = Recover(file, file.GetPath("damaged.jkd12"));
+    EXPECT_EQ(result.error, 0);
+    EXPECT_GT(faults.GetCount(FileFaults::kRead), read);
+    EXPECT_EQ(result.values, kLists * kValues);
+  }
 }
 
 TEST_F(HBRecoverTest, LosesOnlyWhatTheDamageHit) {

@@ -110,7 +110,9 @@ Error Recovery::Run() {
 // Leaves a copy of a data page with sound nodes in mPage.
 Recovery::Kind Recovery::ReadPage(std::uint32_t number) {
   FileLock const lock(&mSource);
-  HFrame* const frame = mCache.PinPage(160, &mSource, number, kPinNoFreeCheck | kPinTolerant);
+  auto const pin = [&] { return mCache.PinPage(160, &mSource, number, kPinNoFreeCheck | kPinTolerant); };
+  HFrame* frame = pin();
+  if (!frame) frame = pin();  // a disk that fails gives some pages only when it is asked again
   if (!frame) return Kind::kUnreadable;
   HPage const& page = frame->GetPage();
   Kind kind = Kind::kSound;
