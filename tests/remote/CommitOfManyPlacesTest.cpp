@@ -4,6 +4,7 @@
 #include "../extsources/ExternalTables.h"
 #include "../files/Accounts.h"
 #include "../support/Places.h"
+#include "../support/WaitFor.h"
 #include "RCNetworkStack.h"
 #include "ScriptedSystem.h"
 #include "vaultine/remote/Hosts.h"
@@ -407,6 +408,52 @@ TEST_F(CommitOfManyPlacesTest, WhatALostHostHasStoredIsDone) {
         EXPECT_EQ(found, unistring(value).ToUTF8()) << i;
       }
     }
+  }
+}
+
+// By the time that he is back somebody else works with what one host has stored, or has changed what the other one has not.
+TEST_F(CommitOfManyPlacesTest, WhatIsStoredIsDoneWhateverOthersDoMeanwhile) {
+  others.SetSessionName(u"Somebody else");  // else it would be waited for as a former login
+  for (bool const isRefused : {false, true}) {
+    SCOPED_TRACE(isRefused);
+    DBTransaction changes;
+    std::vector<DBRecordCursor> things;
+    for (std::size_t const i : {0, 1, 5}) {
+      DBRecordCursor& thing = things.emplace_back(*users[i], tables[i]);
+      ASSERT_EQ(thing.Create(changes), 0);
+      ASSERT_EQ(Put(changes, thing, u"n", u"1"), 0);
+    }
+    if (isRefused) {
+      ASSERT_EQ(changes.Commit(), 0);
+      for (DBRecordCursor& thing : things) ASSERT_EQ(Put(changes, thing, u"n", u"2"), 0);
+    }
+    std::size_t stored = 2;  // either may be asked first
+    for (std::size_t const i : {0, 1}) {
+      hosts[i]->after = [&, i] {
+        stored = i;
+        RCNetworkStack::Get().GetConnectionList().DisconnectAll();
+      };
+    }
+    EXPECT_EQ(changes.Commit(), kErrorHostLost);
+    for (auto& host : hosts) host->after = [] {};
+    ASSERT_LT(stored, 2u);
+
+    DBTransaction his;
+    std::size_t const place = isRefused ? 1 - stored : stored;
+    DBRecordCursor theirs(*shared[place], tables[place], things[place].GetRowKey());
+    EXPECT_TRUE(WaitFor([&] { return Put(his, theirs, u"n", u"9") == 0; }));
+    if (isRefused) {
+      EXPECT_EQ(his.Commit(), 0);
+    }
+    for (std::size_t const i : {0, 1}) ASSERT_EQ(session.ReconnectFile(*users[i]), 0);
+    EXPECT_EQ(changes.RelockRecords(), isRefused ? 307 : 0);
+    EXPECT_EQ(changes.GetRowCount(), 2);
+    EXPECT_FALSE(changes.IsHeld(*users[stored], things[stored].GetBaseTableKey()));
+    EXPECT_EQ(changes.Commit(), isRefused ? 307 : 0);
+    changes.Abort();
+    his.Abort();
+    EXPECT_EQ(Get(DBRecordCursor(*shared[stored], tables[stored], things[stored].GetRowKey()), u"n"),
+              isRefused ? "2" : "1");
   }
 }
 

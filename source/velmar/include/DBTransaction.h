@@ -173,6 +173,7 @@ private:
                                std::function<DBError()> const& lock);
   std::uint64_t GetLockedVersion(DBTableProxy& table, std::uint64_t row) const;
   DBError KeepNumbers(Table const& table);
+  DBError LockAgainAtHost(File const& file);
   void NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row);
 
   // The steps of a commit.

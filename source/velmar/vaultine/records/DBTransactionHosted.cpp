@@ -209,9 +209,34 @@ bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) con
   return false;
 }
 
+// Nobody loses what he has entered because the file is just being copied. Who works with a record isn't waited for.
+DBError DBTransaction::LockAgainAtHost(File const& file) {
+  DBFileUser const& fileUser = *file.fileUser;
+  DBLockUser const user(fileUser, mLockId);
+  unistring const ownName = GetHolderName(fileUser);
+  auto const take = [&](DBLockType type, DBLockPathPtr const& path) {
+    return LockPatiently(fileUser, ownName,
+                         [&] { return DBLockMgr::Get().Lock(type, user, path, kNoTimeLimit, nullptr); });
+  };
+  for (auto const& [key, table] : file.tables) {
+    if (table.proxy->HasOwnRecords()) continue;
+    DBError error = take(kDBLockIW, RecordsPath(*table.proxy));
+    if (error == 0 && table.made != 0) error = KeepNumbers(table);
+    if (error != 0) return error;
+    for (DBHeldRow const& row : table) {
+      if (row.state == kNotHeld) continue;
+      error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)));
+      if (error == kErrorNoRecord && row.state == kDeleted) error = 0;  // as it is to be
+      if (error != 0) return error;
+    }
+  }
+  return 0;
+}
+
 // What others have committed another thread may have heard and not followed yet: so the records are compared after all locks, and what
 // was told until then. A host that is lost again meanwhile says nothing about them, also when another session has found him by now. One
-// that was lost while it answered a commit may have stored its part.
+// that was lost while it answered a commit may have stored its part. That is held no longer, whatever others refuse, or have made of it:
+// its user would enter it again.
 DBError DBTransaction::RelockRecords() {
   DBError error;
   std::vector<File*> stored;
@@ -219,49 +244,31 @@ DBError DBTransaction::RelockRecords() {
     DBFileUser& fileUser = *file->fileUser;
     if (!fileUser.IsRemote()) continue;
     DBLockUser const user(fileUser, mLockId);
-    unistring const ownName = GetHolderName(fileUser);
-    // Nobody loses what he has entered because the file is just being copied. Who has changed a record isn't waited for.
-    auto const take = [&](DBLockType type, DBLockPathPtr const& path) {
-      return LockPatiently(fileUser, ownName,
-                           [&] { return DBLockMgr::Get().Lock(type, user, path, kNoTimeLimit, nullptr); });
-    };
     file->hostLogin = fileUser.GetHostLogin();
     for (TableUse& use : mTables) {
       if (use.fileUser.lock().get() == &fileUser)
         use.nextRow = use.endOfRows;  // his former login had the rest
     }
-    for (auto& [key, table] : file->tables) {
-      if (table.proxy->HasOwnRecords() || error != 0) continue;
-      error = take(kDBLockIW, RecordsPath(*table.proxy));
-      if (error == 0 && table.made != 0) error = KeepNumbers(table);
-      for (DBHeldRow const& row : table) {
-        if (row.state == kNotHeld) continue;
-        if (error == 0) error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)));
-        if (error == kErrorNoRecord && row.state == kDeleted) error = 0;  // as it is to be
-        if (error != 0) break;
-      }
-    }
-    if (error == 0) fileUser.GetHost()->TakeNews();
-    bool const isChanged = error == 0 && file->HasChangedAtHost(*this);
-    if (isChanged) {
-      if (file->IsInPlace()) {
-        stored.push_back(file.get());
-      } else {
-        error = kErrorLocksLost;
-      }
-    }
+    DBError refusal = error != 0 ? error : LockAgainAtHost(*file);
+    if (refusal != kErrorHostLost) fileUser.GetHost()->TakeNews();
+    bool const mayBeStored = refusal != 0 ? file->HasChanges(nullptr) : file->HasChangedAtHost(*this);
+    bool const isStored = mayBeStored && file->IsInPlace();
     bool const isLost = user.IsLost() || user.HasLostLocks(fileUser) || !fileUser.HasFile();
-    if (error == kErrorHostLost || isLost) return kErrorHostLost;
-  }
-  if (error == 0) {
-    for (File* const file : stored) {
-      file->WriteOwnTables();
-      file->NoteStored(nullptr);
+    if (refusal == kErrorHostLost || isLost) return kErrorHostLost;
+    if (isStored) {
+      stored.push_back(file.get());
+    } else {
+      if (mayBeStored) refusal.Set(kErrorLocksLost);
+      error.Set(refusal);
     }
-    if (!stored.empty()) error = LetGo();
-    if (mRowCount == 0) Reset();
-    return error;
   }
+  for (File* const file : stored) {
+    file->WriteOwnTables();
+    file->NoteStored(nullptr);
+  }
+  DBError const failure = stored.empty() ? DBError() : LetGo();
+  if (mRowCount == 0) Reset();
+  if (error == 0 || mRowCount == 0) return failure;
   mIsInvalid = true;
   for (auto const& file : mFiles) {
     if (file->fileUser->IsRemote())
