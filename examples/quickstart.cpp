@@ -23,13 +23,14 @@ void Try(DBError const& error) {
   std::exit(1);
 }
 
+// Its first occurrence, by which relationships and formulas name it.
 Key AddTable(DBSchema& schema, unistring const& name) {
   DBTable table(schema.GetTableCatalog(), KUnknown);
   Try(table.Create());
   Try(table.SetName(name));
   Try(table.Commit());
   Try(schema.GetFieldCatalog(table.GetKey()).Open());
-  return table.GetKey();
+  return schema.GetTableAliasCatalog().GetFirstTableAliasKey(table.GetKey());
 }
 
 Key AddField(DBFieldCatalog& fields, unistring const& name, DBDataType type, unistring const& formula = u"") {
@@ -71,11 +72,10 @@ int main() {
     Key const quantity = AddField(fields, u"Quantity", kDataNumber);
     Key const price = AddField(fields, u"Price", kDataNumber);
     AddField(fields, u"Total", kDataNumber, u"Quantity * Price");
-    DBTableAliasCatalog& graph = schema.GetTableAliasCatalog();
     Try(schema.GetRelationCatalog().Open());
     DBRelation relation(schema.GetRelationCatalog(), KUnknown);
     Try(relation.Create());
-    Try(relation.SetTables(graph.GetFirstTableAliasKey(customers), graph.GetFirstTableAliasKey(orders)));
+    Try(relation.SetTables(customers, orders));
     relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, name, customer));
     Try(relation.Commit());
     Try(schema.Commit());

@@ -100,7 +100,7 @@ public:
   DBError SetRelatedTable(bool fromLeft, HBSerialKey<5> const& table) {
     return fromLeft ? SetTables(GetLeftTable(), table) : SetTables(table, GetRightTable());
   }
-  // 8201: a way already leads from one to the other; 8202: both are the same.
+  // Of the occurrences, not the tables (10). 8201: a way already leads from one to the other; 8202: both are the same.
   DBError SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& right);
   DBSortSpec const& GetSortSpec(bool fromLeft) const {
     return fromLeft ? GetDefinition().leftToRight : GetDefinition().rightToLeft;
