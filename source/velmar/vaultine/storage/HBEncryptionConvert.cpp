@@ -65,11 +65,18 @@ public:
     if (isKept) return Exchange(path, *backup, open);
     if (former && !backup) HBBesideFile::Replace(path, GetPath());
     Error const error = Rename(mFile, path, open);
+    if (error == 0) KeepName(mFile);
     mIsMade = error != 0;
     return error;
   }
 
 private:
+  // After a power cut, too: what is encrypted now would be there in the clear again.
+  static void KeepName(File& file) {
+    if (file.Open(File::kPermissionProbe) != 0) return;
+    static_cast<void>(file.Flush(true));
+    static_cast<void>(file.Close());
+  }
   // Some disks of networks replace no file that is open, and yet it goes once it is closed: then there is only the new one.
   static Error Rename(File& file, UniversalPath const& path, std::vector<File*> const& open) {
     Error const error = file.Rename(path);
@@ -92,6 +99,7 @@ private:
       error = mFile.Rename(path);
       if (error != 0) static_cast<void>(File(backup).Rename(path));
     }
+    if (error == 0) KeepName(former);
     mIsMade = error != 0;
     return error;
   }
