@@ -6,6 +6,7 @@
 
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCUploadDownload.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
 namespace {
@@ -149,6 +150,32 @@ TEST_F(GuestPicturesTest, WhoIsBackStillHasWhatHeHasPut) {
   EXPECT_TRUE(Look(*file, u"Inside") == photo);
   EXPECT_EQ(Look(*file, u"Secure"), "small");
   EXPECT_EQ(GetCounts(), "1 1 1");
+}
+
+// It has another key there by then. The host stores it, but can't answer for that.
+TEST_F(GuestPicturesTest, WhoIsBackFindsThoseThatHisHostHasStored) {
+  struct FullDisk : HBTranLogManager {
+    Error Harden() override { return kErrorDiskFull; }
+  } log;
+  Guest guest;
+  Open(guest);
+  DBTransaction transaction;
+  DBRecordCursor order(*guest.file, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  ASSERT_EQ(PutPicture(order, transaction, u"Inside", "mine"), 0);
+  guest.file->GetMainFile()->GetConnection()->Disconnect();
+  EXPECT_EQ(transaction.Commit(), 20603);
+  for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
+    Thread::Sleep(10);
+  ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  ASSERT_EQ(transaction.RelockRecords(), 0);
+  file->GetMainFile()->TLSetManager(&log);
+  EXPECT_EQ(transaction.Commit(), 20603);
+  file->GetMainFile()->TLSetManager(nullptr);
+  ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  EXPECT_EQ(transaction.RelockRecords(), 0);
+  EXPECT_TRUE(transaction.IsEmpty());
+  EXPECT_EQ(Look(*guest.file, u"Inside", order.GetRowKey().GetValue()), "mine");
 }
 
 // Both work in one copy of the file, which has what they have sent.

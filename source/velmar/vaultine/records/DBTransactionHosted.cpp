@@ -1,11 +1,14 @@
 #include <algorithm>
 #include <cstring>
 
+#include "DBField.h"
+#include "DBFieldSpec.h"
 #include "support/Digest.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBPatience.h"
+#include "vaultine/values/DBHostContainers.h"
 
 namespace Velmar {
 
@@ -135,6 +138,31 @@ std::uint64_t GetFieldsVersion(DBTableProxy& table) {
   return GetBegin(digest);
 }
 
+// What was sent to a host who was lost has another key at the next one, which a commit gives him.
+static void RenewPictures(DBTableProxy& table, HBPosition& record, DBHeldRow const& row) {
+  DBFileUser& fileUser = table.GetFileUser();
+  HBSerialKey<5> const& owner = table.GetTableKey();
+  for (DBRowValues::Value const value : row) {
+    HBKey<10> const key = value.GetKey();
+    DBField const field(table.GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
+    DBTempDataPtr text;
+    HBSerialKey<5> entry;
+    if (field.GetDataType() != kDataContainer ||
+        text->Load(fileUser, HBPosition(record), key, kDataText, DBData::kAllParts, owner) != 0 ||
+        !DBData::ReadContainerKey(text->GetAsText(), entry))
+      continue;
+    HBSerialKey<5> const now = DBHostContainers::Get().GetNewKey(*fileUser.GetMainFile(), owner, entry);
+    if (now == entry) continue;
+    DBTempDataPtr picture;
+    std::string tree;
+    picture->Clear(kDataContainer);
+    picture->GetBinaryData(true).Reset(&fileUser, owner, now);
+    picture->SaveReference(key, tree);
+    record.Delete(key);
+    record.PutTrees(tree);
+  }
+}
+
 bool DBTransaction::File::IsInPlace() const {
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
@@ -155,6 +183,7 @@ bool DBTransaction::Table::IsInPlace(DBHeldRow const& row, std::uint64_t number)
   HBPosition record;
   record.PutAnchor(wanted, HBSerialKey<9>(row.row));
   PutWhole(record, stored, row, SIZE_MAX);
+  if (proxy->GetFileUser().IsRemote()) RenewPictures(*proxy, record, row);
   return GetVersion(wanted, row.row, SIZE_MAX) == GetVersion(stored, number, SIZE_MAX);
 }
 
