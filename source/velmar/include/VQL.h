@@ -9,7 +9,8 @@
 // TIMESTAMP or, for containers, BLOB. Values are stored as a program's; see DBCursor::PutData. Groups are made by columns, not by
 // expressions: for sums by month the table has a formula field with the month. The first ten rows are FETCH FIRST 10 ROWS ONLY.
 // Texts are compared and ordered by their code units; for people, sort a DBResultSet. Numbers and dates come as SQL writes them, 1225.6
-// and 2025-01-27, whatever the file's language: DBData::SetLocale gives single values its form. What a field allows (value lists, ranges,
+// and 2025-01-27, whatever the file's language: DBData::SetLocale gives single values its form. Dates are written so, too, DATE '2025-01-27':
+// a text that isn't, as in Born > '1/27/2025', compares with no date, and nothing is found. What a field allows (value lists, ranges,
 // lengths) binds statements only when it has DBField::kStrictType. A table that the login may not see is an error, "<No Access>"; columns
 // that it may not see are empty. Parameters without a name (?) are counted clause by clause: those in FROM, such as in the condition of a
 // join, come before those of the select list.
