@@ -102,6 +102,21 @@ protected:
   }
 };
 
+// Nobody can follow it to an end. What the others have says nothing of that.
+TEST_F(DBRelatedFindTest, ARecordThatLeadsBackToItselfHidesNoOthers) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    Table const wholes = AddOccurrence(schema, items, u"Wholes");
+    Relate(schema, items, wholes, {{u"What", u"Sale"}});
+    AddTo(schema, items,
+          {{u"Path", kDataText, DBField::kUnstored, 0, u"GetField ( \"Wholes::Path\" ) & \"/\" & Sale"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  AddRecords(items, {u"Sale", u"What"}, {{{u"3", u"3"}}, {{u"1", u"2"}}, {{u"2", u""}}});
+  EXPECT_EQ(Find(items, {{u"Path", u"*2*"}}), (RowSet{2, 3}));
+}
+
 TEST_F(DBRelatedFindTest, FindsByWhatRelatedRecordsHave) {
   AddSales();
   EXPECT_EQ(Find(customers, {{u"City", u"Oslo"}, {u"Sales::Sum", u">100"}}), (RowSet{1, 2, 4}));

@@ -23,6 +23,43 @@ public:
   // Whether a value of the record passes a test. Not when one can't be read.
   template <class Test>
   bool Any(Test&& test) {
+    Search const search;
+    bool const passes = AnyValue(test);
+    if (mError == kErrorTooDeep && Search::sDepth > 1) Search::sIsTooDeep = true;
+    mIsTooDeep = mError == kErrorTooDeep && Search::sIsTooDeep;
+    return passes;
+  }
+  // The bytes of the only value, when they are at hand.
+  bool GetBytes(std::string_view& bytes) {
+    if (mRepeats || mSpec.GetRepetition() != 1 || !mReader.GetBytes(bytes, mColumn)) return false;
+    mError = 0;
+    return true;
+  }
+  DBError const& GetError() const noexcept { return mError; }  // of the last record
+  // Why other records can't be read either: then nothing may be said of all of them.
+  DBError GetLoss() const {
+    DBTableProxy const& table = mCursor.GetTableProxy();
+    if (mError == 0 || mError == kErrorFileClosed || mIsTooDeep) return mError;
+    // A formula may lack a sum that nobody wants to wait for. But who has stopped an external source gets no other records.
+    return mError == kErrorCancelled && !table.IsForeignTable() ? DBError() : Velmar::GetLoss(table, mError);
+  }
+
+private:
+  // Formulas may search, too, by fields whose formulas search again. What is too deep then is so for each record anew, on every level.
+  // But one record alone that leads back to itself hides no others.
+  struct Search {
+    Search() noexcept {
+      if (sDepth++ == 0) sIsTooDeep = false;
+    }
+    ~Search() { --sDepth; }
+    Search(Search const&) = delete;
+    Search& operator=(Search const&) = delete;
+    static inline constinit thread_local int sDepth = 0;
+    static inline constinit thread_local bool sIsTooDeep = false;  // one within another
+  };
+
+  template <class Test>
+  bool AnyValue(Test&& test) {
     DBFieldSpec spec(mSpec);
     auto const passes = [&] {
       mError = spec.GetRepetition() == 1 ? mReader.GetData(*mValue, mColumn)
@@ -38,23 +75,7 @@ public:
     }
     return false;
   }
-  // The bytes of the only value, when they are at hand.
-  bool GetBytes(std::string_view& bytes) {
-    if (mRepeats || mSpec.GetRepetition() != 1 || !mReader.GetBytes(bytes, mColumn)) return false;
-    mError = 0;
-    return true;
-  }
-  DBError const& GetError() const noexcept { return mError; }  // of the last record
-  // Why other records can't be read either: then nothing may be said of all of them.
-  DBError GetLoss() const {
-    DBTableProxy const& table = mCursor.GetTableProxy();
-    // A formula that leads too deep does so with each record anew, from every level on which it reads several.
-    if (mError == 0 || mError == kErrorFileClosed || mError == kErrorTooDeep) return mError;
-    // A formula may lack a sum that nobody wants to wait for. But who has stopped an external source gets no other records.
-    return mError == kErrorCancelled && !table.IsForeignTable() ? DBError() : Velmar::GetLoss(table, mError);
-  }
 
-private:
   DBRecordCursor const& mCursor;
   DBRowReader& mReader;
   std::size_t const mColumn;
@@ -62,6 +83,7 @@ private:
   DBFieldSpec const mSpec;
   DBField const& mField;
   bool const mRepeats;
+  bool mIsTooDeep = false;
   DBTempDataPtr mValue;
   DBError mError;
 };
