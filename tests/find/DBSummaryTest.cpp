@@ -318,8 +318,11 @@ TEST_F(DBSummaryTest, GroupsFollowAGlobalValueThatTellsThemApart) {
   Change(*file, sales, 1, {{u"Limit", u"1"}});
   EXPECT_TRUE(sorted->AdjustOrder(0x1200, sales.base, nullptr, nullptr, &group));
   EXPECT_EQ(sums(), "1 14 14 14 ");
+  Change(*file, sales, 1, {{u"Limit", u"5"}});
+  EXPECT_TRUE(sorted->AdjustOrder(0x1200, sales.base, nullptr, nullptr, &group));
+  EXPECT_EQ(sums(), "7 7 7 8 ");
   EXPECT_TRUE(sorted->UpdateOrder());
-  EXPECT_EQ(sums(), "1 14 14 14 ");
+  EXPECT_EQ(sums(), "7 7 7 8 ");
 }
 
 // Where a group stands says nothing of what was there before.
@@ -342,6 +345,10 @@ TEST_F(DBSummaryTest, SetsAreSortedAgainByTheSumsOfTheirGroups) {
     EXPECT_EQ(all, "Cid1 Bob4 Ann9 ");
     ASSERT_EQ(sorted->Resort(), 0);
   }
+  // A copy is sorted by the first question for a sum.
+  auto const copy = DBResultSet::Create(*file, sales.alias);
+  copy->Copy(*sorted);
+  EXPECT_EQ(Evaluate(DBRecordCursor(copy, HBSerialKey<9>(3)), sales, u"GetSummary ( Total ; Who )"), "1");
 }
 
 // Nothing is another value than 0, and a text is sorted from its first word on.

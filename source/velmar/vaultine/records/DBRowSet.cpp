@@ -255,8 +255,9 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
   }
   if (!mSortTree) return true;  // it will be made of what the records are then
   if (!isOwn || bySummaries || (!row && !rows)) {
-    // Any row may be related to those of another table. Sums of groups are known by places of the former order.
-    if (!std::exchange(mNeedsResort, true)) ResetCursorOffsets();
+    // Any row may be related to those of another table. Sums of groups are known by places of the former order. A global value, which
+    // is counted nowhere, may have changed once more.
+    if (!std::exchange(mNeedsResort, true) || (!row && !rows)) ResetCursorOffsets();
     return true;
   }
   if (row) {

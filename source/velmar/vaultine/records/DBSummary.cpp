@@ -477,8 +477,9 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
     std::int64_t const first = isGrand ? 0 : computation.FindGroup(level).first;
     isKept = isSteady && (isGrand || first != 0);
     place = {name, isGrand ? kGrand : level, first};
+    // The set may have been sorted just now, and what is known may still be by the places before that.
     if (auto const found = known->mGroups.find(place);
-        isKept && found != known->mGroups.end() &&
+        isKept && isCurrent() && found != known->mGroups.end() &&
         !(triesAgain && summary.type != SummaryDef::kList && found->second.GetAsNumber().IsNaN())) {
       value = found->second;
       return 0;
