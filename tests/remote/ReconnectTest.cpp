@@ -180,6 +180,28 @@ TEST_F(ReconnectTest, WaitsForTheEndOfACopy) {
   EXPECT_EQ(changes.Commit(), 0);
 }
 
+// She gives up waiting, and not what she has entered.
+TEST_F(ReconnectTest, KeepsWhatWasEnteredWhenNobodyWaitsForTheEndOfACopy) {
+  int const port = way->GetPort();
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  LoseHost();
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  ASSERT_EQ(file->Pause(kDBLockR, 60), 0);
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } impatience;
+  Thread::CurrentThread()->SetTaskHandler(&impatience);
+  EXPECT_EQ(changes.RelockRecords(), kErrorCancelled);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(file->Resume(), 0);
+  EXPECT_EQ(changes.Commit(), kErrorHostLost);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+}
+
 // A disk that was full for a moment has closed what the host has on it for her login, and for the file itself.
 TEST_F(ReconnectTest, ItsHostGoesOnWhenItsDiskWasFull) {
   std::int32_t const number = file->GetSerialNumber();

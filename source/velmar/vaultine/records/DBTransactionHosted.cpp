@@ -280,6 +280,10 @@ DBError DBTransaction::RelockRecords() {
     }
     DBError refusal = error != 0 ? error : LockAgainAtHost(*file);
     if (refusal != kErrorHostLost) fileUser.GetHost()->TakeNews();
+    if (refusal == kErrorCancelled) {
+      file->hostLogin = 0;  // nothing was compared: no commit may pass before another attempt
+      return refusal;
+    }
     bool const mayBeStored = refusal != 0 ? file->HasChanges(nullptr) : file->HasChangedAtHost(*this);
     bool const isStored = mayBeStored && file->IsInPlace();
     bool const isLost = user.IsLost() || user.HasLostLocks(fileUser) || !fileUser.HasFile();
