@@ -1,7 +1,10 @@
+#include <string>
 #include <thread>
 
 #include "../find/RelatedRecords.h"
+#include "../peers/BadNetwork.h"
 #include "DBExpressionEnv.h"
+#include "DBIndexTree.h"
 #include "DBPassword.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
@@ -109,6 +112,46 @@ TEST_F(GuestRightsTest, RightsEndAtOnceForEverybody) {
   }
   ASSERT_EQ(DBUserAccount(*eva.file, u"Tom").Delete(), 0);
   EXPECT_FALSE(tom.file->HasGlobalAccess());
+}
+
+// He is just getting an index that somebody hides from him.
+TEST_F(GuestRightsTest, NobodyLosesHisHostWithHisRights) {
+  std::string words;
+  for (int i = 0; i < 100'000; ++i) words += "w" + std::to_string(i) + " ";
+  AddOrder(unistring::FromASCII(words), u"1", u"1");
+  DBField customer = FieldOf(DBRecordCursor(*file, orders), u"Customer");
+  ASSERT_EQ(customer.BuildIndexIfMissing(DBIndexTree::GetOption(DBIndexTree::kByWord)), 0);
+  HBSerialKey<5> const field(customer.GetKey());
+  DBPrivileges set(*file, KUnknown);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Readers"), 0);
+  set.SetTableAccess(orders, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Fay", u"plum", set.GetKey());
+
+  BadNetwork way(address.GetPort());
+  RCNetAddress around(u"127.0.0.1");
+  around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
+  MakePathFromNetAddress(path, around, u"Shop");
+  Guest fay(path, u"Fay", u"plum");
+  ASSERT_EQ(fay.error, 0);
+  EXPECT_EQ(Get(DBRecordCursor(*fay.file, orders, HBSerialKey<9>(1)), u"Customer"), "Ann");
+  way.then = [&] {
+    EXPECT_EQ(set.Open(), 0);
+    set.SetFieldAccess(orders, field, DBAccessLevel::kNone);
+    EXPECT_EQ(set.Commit(), 0);
+  };
+  way.thenAt = way.bytes + 500'000;  // of more than a million
+  HBKey<30> index;
+  index.Concat(orders, KIndex, field);
+  static_cast<void>(HBPosition(fay.file->GetMainFile(), KNull).NodeExists(index));
+  fay.file->GetHost()->TakeNews();
+  DBRecordCursor const order(*fay.file, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Get(order, u"Quantity"), "3");
+  EXPECT_EQ(Get(order, u"Customer"), "#202");
 }
 
 // While guests edit the definitions of a table, its numbers go on: of all that have it open, and also of the fields that change.

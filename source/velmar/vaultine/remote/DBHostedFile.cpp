@@ -426,7 +426,8 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     SetPath(mHostedPath);
     SetIncarnationID(mIncarnation);
     SetLossReason(0);
-    DBFile::SchemaChange const change(this);  // a definition that was read without the host is none, and known as such
+    DBFile::SchemaChange const change(
+        this);  // a definition that was read without the host is none, and known as such
     TouchRights();
     TouchRecordStamp();
   } else {
@@ -609,6 +610,23 @@ DBError DBHostedFile::SendEdit(std::set<HBKey<30>> const& edited) {
 
 // --- The copy ----------------------------------------------------------------------------------------------
 
+namespace {
+
+// An answer may end halfway because somebody's rights have. Asked anew, the host tells what is left of them: he isn't lost.
+template <class Call>
+Error DownloadWhole(RCConnectionPtr const host, std::uint32_t session, std::int32_t file,
+                    HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state) {
+  constexpr int kAttempts = 3;
+  for (int attempt = 1;; ++attempt) {
+    Call call(host, session, file);
+    Error const error = call.Call(place, to, place, state);
+    bool const isHalf = error == kErrorHostLost && call.HasBegun() && host->IsConnected();
+    if (!isHalf || attempt == kAttempts) return error;
+  }
+}
+
+}  // namespace
+
 Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,
                              bool evenIfLocked) {
   Reader const reader(*this);
@@ -618,8 +636,9 @@ Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, H
   }
   // Whoever edits has the lock that counts. Another one would have to wait for those who wait for his.
   if (mEdits != 0 || evenIfLocked)
-    return RCDownloadFromHost(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
-  return RCDownloadWithLock(mConnection, reader.GetSession(), mRemoteSerial).Call(place, to, place, state);
+    return DownloadWhole<RCDownloadFromHost>(mConnection, reader.GetSession(), mRemoteSerial, place, to,
+                                             state);
+  return DownloadWhole<RCDownloadWithLock>(mConnection, reader.GetSession(), mRemoteSerial, place, to, state);
 }
 
 Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,

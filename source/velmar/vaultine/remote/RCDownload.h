@@ -30,6 +30,7 @@ public:
   // then, as after an error.
   Error Call(HBAbstractKey const& key, HBPosition const& destination, HBAbstractKey const& to,
              HBPosition::NodeState& state);
+  bool HasBegun() const noexcept { return CountPieces() > 1; }  // after an error: a part of it had come
 
 protected:
   void PushRequest() override { Push(mKey); }
