@@ -40,6 +40,14 @@ protected:
     DBRecordCursor order(*remote, orders);
     EXPECT_NE(order.Create(changes), 0);
   }
+  void EnterAndComeBack(DBTransaction& changes) {
+    int const port = way->GetPort();
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+    LoseHost();
+    way.emplace(address.GetPort(), "127.0.0.1", port);
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  }
   void SetPassword(unistring const& name, unistring const& password) {
     DBUserAccount account(*file, name);
     ASSERT_EQ(account.Open(), 0);
@@ -146,13 +154,8 @@ TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
 
 // An administrator puts her out again before she has her records. That says nothing about them.
 TEST_F(ReconnectTest, KeepsWhatWasEnteredWhenItsHostGoesAgain) {
-  int const port = way->GetPort();
   DBTransaction changes;
-  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
-  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
-  LoseHost();
-  way.emplace(address.GetPort(), "127.0.0.1", port);
-  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  ASSERT_NO_FATAL_FAILURE(EnterAndComeBack(changes));
   GuestIndex& index = DBSession::GetNetHostSession(false)->GetIndex();
   for (auto const& guest : index.GetGuests(file->GetSerialNumber())) index.Remove(guest->GetId(), true);
   EXPECT_EQ(changes.RelockRecords(), kErrorHostLost);
@@ -164,13 +167,8 @@ TEST_F(ReconnectTest, KeepsWhatWasEnteredWhenItsHostGoesAgain) {
 
 // A backup is made when she is back, and lets nobody change anything for a moment.
 TEST_F(ReconnectTest, WaitsForTheEndOfACopy) {
-  int const port = way->GetPort();
   DBTransaction changes;
-  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
-  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
-  LoseHost();
-  way.emplace(address.GetPort(), "127.0.0.1", port);
-  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  ASSERT_NO_FATAL_FAILURE(EnterAndComeBack(changes));
   ASSERT_EQ(file->Pause(kDBLockR, 60), 0);
   std::jthread const copying([&] {
     Thread::Sleep(100);
@@ -182,13 +180,8 @@ TEST_F(ReconnectTest, WaitsForTheEndOfACopy) {
 
 // She gives up waiting, and not what she has entered.
 TEST_F(ReconnectTest, KeepsWhatWasEnteredWhenNobodyWaitsForTheEndOfACopy) {
-  int const port = way->GetPort();
   DBTransaction changes;
-  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
-  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
-  LoseHost();
-  way.emplace(address.GetPort(), "127.0.0.1", port);
-  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  ASSERT_NO_FATAL_FAILURE(EnterAndComeBack(changes));
   ASSERT_EQ(file->Pause(kDBLockR, 60), 0);
   struct : TaskHandler {
     bool Continue(Task&) override { return false; }
@@ -354,13 +347,8 @@ TEST_F(ReconnectThreadsTest, WritesOverNothingOfWhichAnotherThreadHears) {
   static std::atomic<bool> isTold{false};
   static std::atomic<bool> hasLocked{false};
   static RCConnection::BackChannelCallback follow = nullptr;
-  int const port = way->GetPort();
   DBTransaction changes;
-  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
-  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
-  LoseHost();
-  way.emplace(address.GetPort(), "127.0.0.1", port);
-  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  ASSERT_NO_FATAL_FAILURE(EnterAndComeBack(changes));
   asker = std::this_thread::get_id();
   follow = RCConnection::GetBackChannelCallback();
   RCConnection::SetBackChannelCallback(
