@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -180,6 +181,47 @@ TEST(HBFileCrashTest, AJournalThatFailsOnceLeavesNoHalfFlush) {
               }),
               0);
   }
+}
+
+// Some disks read what a power cut has half written only when it was written again, as the flush does that is ended.
+TEST(HBFileCrashTest, EndsAFlushWhosePageCannotBeRead) {
+  struct Watch : FileWatcher {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      constexpr std::int64_t kPage = 2 * 4096;  // the only one with values
+      bool const isIt =
+          offset <= kPage && kPage < offset + static_cast<std::int64_t>(size) &&
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).extension() ==
+              ".jkd12";
+      if (!isIt || (operation != kRead && operation != kWrite)) return 0;
+      if (operation == kWrite && !std::exchange(isHalf, false)) ::raise(SIGKILL);
+      return isHalf ? EIO : 0;
+    }
+    void After(Operation, int) override {}
+    bool isHalf = false;
+  } watch;
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("half.jkd12");
+  ASSERT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (file.CreateOpen() != 0) return 1;
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              HBPosition root(&file, KNull);
+              for (std::uint32_t step = 1; step <= 5; ++step) TakeStep(root, step);
+              if (file.Flush() != 0) return 2;
+              for (std::uint32_t step = 6; step <= 10; ++step) TakeStep(root, step);
+              FileWatcher::sWatcher = &watch;
+              return file.Flush() == 0 ? 3 : 4;
+            }),
+            -1);
+  EXPECT_EQ(RunInChild([&] {
+              HBFile file(path);
+              watch.isHalf = true;
+              FileWatcher::sWatcher = &watch;
+              Error const error = file.Open(File::kPermissionReadWrite);
+              FileWatcher::sWatcher = nullptr;
+              return error == 0 && Check(file, 10).empty() && file.Close() == 0 ? 0 : 1;
+            }),
+            0);
 }
 
 // Nobody is left then to try it again.

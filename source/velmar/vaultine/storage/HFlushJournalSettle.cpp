@@ -159,9 +159,10 @@ Error FindOutIfItFits(HBFile const& file, Broken& broken) {
   }
   std::uint64_t change = broken.newestBefore;
   if (page != 0) {
-    if (Error const error = file.Read(block, kBlock, file.GetPageOffset(page), count); error != 0)
-      return error;
-    change = file.GetChangeOfBlock(block, page);
+    // A power cut may also have left it unreadable until it is written again, as the flush does.
+    Error const error = file.Read(block, kBlock, file.GetPageOffset(page), count);
+    if (error != 0 && !HasPage(broken, page)) return error;
+    change = error == 0 ? file.GetChangeOfBlock(block, page) : 0;
   }
   broken.fits = change >= broken.newestBefore || (change == 0 && HasPage(broken, page));
   return 0;
