@@ -41,8 +41,8 @@ protected:
     EXPECT_EQ(list.Commit(), 0);
     return HBSerialKey<5>(list.GetKey());
   }
-  // Another occurrence of the orders, in which each has those with the same value.
-  HBSerialKey<5> AddTwins(char16_t const* field) {
+  // Another occurrence of the orders, in which each has those with the same value, or with that of another field.
+  HBSerialKey<5> AddTwins(char16_t const* field, char16_t const* given = nullptr) {
     DBSchema schema(*file);
     EXPECT_EQ(schema.Open(), 0);
     EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
@@ -55,8 +55,8 @@ protected:
     EXPECT_EQ(relation.Create(), 0);
     EXPECT_EQ(relation.SetTables(file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), twins.GetKey()),
               0);
-    HBSerialKey<5> const key = SpecOf(field).GetFieldKey();
-    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, key, key));
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, SpecOf(given ? given : field).GetFieldKey(),
+                                         SpecOf(field).GetFieldKey()));
     EXPECT_EQ(relation.Commit(), 0);
     EXPECT_EQ(schema.Commit(), 0);
     return HBSerialKey<5>(twins.GetKey());
@@ -287,6 +287,8 @@ TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
   ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 0);
   EXPECT_EQ(Read(Open(both, false, theirs.get())), Texts{"Ann 4"});
   EXPECT_EQ(Read(Open(both)), Texts{"Ann 3"});
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"5"), 0);
+  EXPECT_EQ(Read(Open(both, false, theirs.get())), Texts{"Ann 5"});
 
   HBSerialKey<5> const related = Make(u"Related", [&](DBValueList& list) {
     list.SetType(DBValueList::kFieldValues);
@@ -295,7 +297,7 @@ TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
     list.SetStartTable(sales);
   });
   other.ProcessNotifications();
-  for (auto const& [user, quantity] : {std::pair(theirs.get(), "4"), {file.get(), "3"}}) {
+  for (auto const& [user, quantity] : {std::pair(theirs.get(), "5"), {file.get(), "3"}}) {
     DBRecordCursor const order(*user, orders, HBSerialKey<9>(1));
     EXPECT_EQ(Read({DBValueList(*user, related), order, kDataText, user->GetLocale()}), Texts{quantity});
   }
@@ -307,6 +309,41 @@ TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
   EXPECT_EQ(Read({edited, DBRecordCursor(*file, orders), kDataText, file->GetLocale()}), Texts{"blue"});
   other.ProcessNotifications();
   EXPECT_EQ(Read(Open(typed, false, theirs.get())), Texts{"red"});
+}
+
+// Global values are each user's own, and lead each to other records.
+TEST_F(DBValueListTest, FollowsGlobalValues) {
+  InstallFinds();
+  AddFields({{u"Choice", kDataText, DBField::kGlobal},
+             {u"Chosen", kDataText, DBField::kUnstored, 0, u"Choice & \"!\""}});
+  Order({{u"Ann", u"3"}, {u"Bob", u"1"}});
+  HBSerialKey<5> const twins = AddTwins(u"Customer", u"Choice");
+  HBSerialKey<5> const related = Make(u"Related", [&](DBValueList& list) {
+    list.SetType(DBValueList::kFieldValues);
+    list.SetPrimaryFieldSpec(
+        {file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), SpecOf(u"Customer").GetFieldKey()});
+    list.SetSecondaryFieldSpec({twins, SpecOf(u"Quantity").GetFieldKey()});
+  });
+  HBSerialKey<5> const calculated = MakeOfField(u"Calculated", u"Customer", u"Chosen");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  auto const choose = [&](DBFileUser& user, char16_t const* name) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(user, orders);
+    EXPECT_EQ(Put(cursor, transaction, u"Choice", name), 0);
+  };
+  choose(*file, u"Ann");
+  choose(*theirs, u"Bob");
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(Read(Open(related)), (Texts{"Ann 3", "Bob 3"}));
+    EXPECT_EQ(Read(Open(related, false, theirs.get())), (Texts{"Ann 1", "Bob 1"}));
+    EXPECT_EQ(Read(Open(calculated)), (Texts{"Ann: Ann!", "Bob: Ann!"}));
+  }
+  choose(*file, u"Bob");
+  EXPECT_EQ(Read(Open(related)), (Texts{"Ann 1", "Bob 1"}));
+  EXPECT_EQ(Read(Open(calculated)), (Texts{"Ann: Bob!", "Bob: Bob!"}));
 }
 
 using DBValueListThreadsTest = DBValueListTest;

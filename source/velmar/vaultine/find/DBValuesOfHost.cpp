@@ -12,6 +12,7 @@
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/DBProgramOperands.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/schema/DBRelationWay.h"
 #include "vaultine/valuelists/DBFieldValues.h"
 
 namespace Velmar {
@@ -114,7 +115,7 @@ DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instru
 
 namespace {
 
-// What it is told has been committed. Related records are seen with their user's own changes.
+// What it is told has been committed. Related records are seen with their user's own changes, and may follow from his global values.
 bool MayAskForValues(DBFieldValues const& values, bool evenIfHere) {
   DBFileUser& fileUser = values.GetUser();
   DBFieldValuesSpec const& spec = values.GetSpec();
@@ -129,6 +130,14 @@ bool MayAskForValues(DBFieldValues const& values, bool evenIfHere) {
     std::vector<DBTableProxy*> const tables = fileUser.GetTableProxyList();
     if (std::any_of(tables.begin(), tables.end(), [](DBTableProxy* each) { return each->HasHeldRows(); }))
       return false;
+    auto const way = DBRelationWay::Find(fileUser, spec.primary.GetTableKey(), spec.secondary.GetTableKey());
+    for (std::size_t i = 0; way && i < way->GetSteps().size(); ++i) {
+      std::vector<DBFieldSpec> const& compared = way->GetSteps()[i].fields;
+      if (!std::all_of(compared.begin(), compared.end(), [&](DBFieldSpec const& field) {
+            return HostWork::KnowsValues(DBField(fileUser, field));
+          }))
+        return false;
+    }
   }
   return evenIfHere || HostWork::ShouldAsk(table, spec.sortsBySecondary
                                                       ? HBSerialKey<5>(KUnknown)

@@ -2,11 +2,13 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBKeys.h"
 #include "DBRelation.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Clock.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
 
@@ -55,7 +57,18 @@ void AddRelatedTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialK
   DBTableProxy& proxy = user.GetTableProxy(table);
   if (!proxy.HasHeldRows()) return;
   KeepForUser(place, proxy.GetFileUser());
-  place.stamp.push_back(proxy.GetDirtyCount());
+  place.stamp.push_back(proxy.GetDataVersion());
+}
+
+// As this user has them: they may decide which records are related, and formulas read them.
+void AddGlobals(DBValueListCache::Place& place, DBTableProxy& proxy) {
+  HBKey<15> path(proxy.GetTableKey());
+  path.Append(KGlobal);
+  HBPosition globals;
+  std::string values;
+  if (proxy.GetGlobalRowPos(globals) == 0)
+    HBPosition(proxy.GetFileUser().GetTempFile(), KNull).ReadTree(path, values, SIZE_MAX);
+  place.stamp.push_back(std::hash<std::string>()(values));
 }
 
 void AddField(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSpec const& spec) {
@@ -85,6 +98,11 @@ DBValueListCache::Place DBValueListCache::MakePlace(DBFileUser& fileUser, DBFiel
   std::vector<HBSerialKey<5>> way;
   if (!(from == to)) fileUser.GetTableAliasCatalog().GetRelatedTableList(from, to, way);
   for (std::size_t i = 1; i < way.size(); ++i) AddRelatedTable(place, fileUser, way[i]);
+  auto const relations = way.empty() ? nullptr : DBRelationWay::Find(fileUser, from, to);
+  if (relations && relations->GetVersion(fileUser).empty()) KeepForUser(place, fileUser);
+  if (way.empty()) way.push_back(from);
+  for (std::size_t i = 0; place.isPersonal && i < way.size(); ++i)
+    AddGlobals(place, fileUser.GetTableProxy(way[i]));
   return place;
 }
 
