@@ -7,6 +7,7 @@
 #include "DBRecordSet.h"
 #include "DBRelation.h"
 #include "DBTaskKind.h"
+#include "DBValueListIter.h"
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
 #include "SharedShop.h"
@@ -85,6 +86,27 @@ TEST_F(ReconnectTest, GoesToWhomStandsBy) {
   EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
   EXPECT_EQ(GetOrders(*remote).size(), 3u);
   EXPECT_EQ(MakeNetAddressFromPath(remote->GetUniversalPath()), address);
+}
+
+// Nothing else than the list has come from there that could be compared.
+TEST_F(ReconnectTest, HasListsOfValuesAsTheyAreByNow) {
+  InstallFinds();
+  ASSERT_EQ(hers.CloseFileUser(remote), 0);
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  auto const countCustomers = [&] {
+    DBValueListIterPtr values;
+    DBField const customer = FieldOf(DBRecordCursor(*remote, orders), u"Customer");
+    values.Setup(*remote, DBFieldSpec(orders, customer.GetKey()), remote->GetLocale());
+    return values->GetSavedCount();
+  };
+  EXPECT_EQ(countCustomers(), 2u);
+  int const port = way->GetPort();
+  way.reset();
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  AddOrder(u"Cleo", u"1", u"100");
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(countCustomers(), 3u);
 }
 
 // Her host has heard that she is gone, but her last work is not done yet. What she had locked is free before she is back.

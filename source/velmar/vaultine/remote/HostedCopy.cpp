@@ -1082,8 +1082,9 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
   {
     std::lock_guard const lock(mMutex);
     if (!keepsRecords) mToldBefore = mTold;
-    for (auto const& [place, arrival] : mThere) {  // there may be no more of a table than its list
-      if (IsRecordList(place)) mTables.try_emplace(HBSerialKey<5>(TakeFirst(place, 1)));
+    for (auto const& [place, arrival] : mThere) {  // there may be no more of a table than its fields
+      if (IsBaseTableKey(place) && place.SubKeyCount() > 1)
+        mTables.try_emplace(HBSerialKey<5>(TakeFirst(place, 1)));
     }
     for (auto& [table, known] : mTables) {
       tables.push_back(table);
@@ -1099,6 +1100,7 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
     if (error != 0) return error;
     FollowRows(table, differences);
     ForgetIndexes(table);
+    mFile.GetTableChanges(table).CountCommit();  // lists of values may have come without any record
     if (keepsRecords) continue;
     // What the former host had besides is gone for now: this one may give the same numbers to its next records.
     std::lock_guard const lock(mMutex);
