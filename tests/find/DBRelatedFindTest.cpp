@@ -638,6 +638,13 @@ TEST_F(DBRelatedFindThreadsTest, FindWhatIsRelatedToOthersMeanwhile) {
     ASSERT_EQ(transaction.Commit(), 0);
   });
   for (int i = 0; i < 60; ++i) EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">100"}}).size(), kCustomers);
+  // Each order has some customer all the time.
+  DBRecordCursor const all(DBResultSet::Create(*file, customers.alias));
+  auto const related = DBResultSet::Create(*file, sales.alias);
+  for (int i = 0; i < 60; ++i) {
+    EXPECT_EQ(DBQuery::FullJoin(all, related), 0);
+    EXPECT_EQ(related->GetRowCount(), kCustomers);
+  }
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBUniqueValues.h"
+#include "vaultine/records/RelatedMoment.h"
 #include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
@@ -37,13 +38,24 @@ DBError DBQuery::FullJoin(DBCursor const& cursor, std::shared_ptr<DBResultSet> c
   Task task(kFinding, Task::kCancellable, 0, 0);
   task.Begin();
   DBTempRidList rows(fileUser);
-  rows.Copy(cursor.GetRowSet()->GetRowIdList());
-  DBError error;
-  for (DBRelationWay::Step const& step : way->GetSteps()) {
-    DBTempRidList related(fileUser);
-    if (error == 0) error = DBJoin(fileUser, step).Find(related, rows, task);
-    rows.Take(related);
-  }
+  auto const follow = [&] {
+    rows.Copy(cursor.GetRowSet()->GetRowIdList());
+    DBError error;
+    for (DBRelationWay::Step const& step : way->GetSteps()) {
+      DBTempRidList related(fileUser);
+      if (error == 0) error = DBJoin(fileUser, step).Find(related, rows, task);
+      rows.Take(related);
+    }
+    return error;
+  };
+  // What others move from one of these records to another one is related to some of them all the time, and must not be missed.
+  constexpr std::int64_t kMany = 20'000;
+  DBTableProxy const& table = result->GetTableProxy();
+  HBSerialKey<5> const ends[] = {cursor.GetTableAliasKey(), result->GetTableKey()};
+  bool const isShared = !table.HasOwnRecords() && !table.IsForeignTable();
+  DBError error = isShared ? ReadAtOneMoment(table, fileUser, ends,
+                                             cursor.GetRowSet()->GetRowIdList().GetCount() > kMany, follow)
+                           : follow();
   // To what nobody can read any more nothing was related.
   if (error == 0) error = GetLoss(fileUser);
   result->ExcludeAll();
