@@ -165,6 +165,30 @@ TEST_F(DeferredJobThreadsTest, JobsGoWithTheirFileAndSession) {
   controller.Shutdown();
 }
 
+// Whoever takes up a job in vain deletes it, and its session must not look at it any more.
+TEST_F(DeferredJobThreadsTest, ASessionIsFoundUntilItHasLetGoOfItsJobs) {
+  struct Last final : DeferredJob {
+    Last(DBFileUser const& fileUser, bool& found) : DeferredJob(fileUser, KUnknown), isFound(found) {}
+    ~Last() override {
+      DBSession::GetSessionList().ForEach(
+          [&](DBSession* one) { return !(isFound = one->GetSessionID() == GetSessionID()); });
+    }
+    bool& isFound;
+  };
+  Start();
+  static std::unique_ptr<DeferredJob> sQueued;
+  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
+    sQueued = std::move(job);
+    return true;
+  });
+  bool isFound = false;
+  EXPECT_TRUE(session->AddDeferredJob(MakeWork(2)));
+  EXPECT_TRUE(session->AddDeferredJob(std::make_unique<Last>(*file, isFound)));
+  session.reset();
+  EXPECT_TRUE(isFound);
+  sQueued.reset();
+}
+
 // Some of what a job needs can only be done by the thread with the windows, which may be the one that waits.
 TEST_F(DeferredJobThreadsTest, WhoWaitsForAJobDoesWhatItAsksFor) {
   class Question : public DeferredJob {

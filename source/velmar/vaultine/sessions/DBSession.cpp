@@ -65,8 +65,8 @@ DBSession::~DBSession() {
     LockMutex const lock(sNumbersMutex);
     sSessionsByNumber.erase(mSessionId);  // from now on nobody sends it anything
   }
+  EndDeferredJobs();  // a thread that finds no session for a job deletes it
   sSessionList.AtomicRemoveItem(this);
-  EndDeferredJobs();
   mNullFileUser.reset();
   HandedEnds::RunAll(*this);
   if (DBError const error = DBSession::CloseAllFileUsers(); error != 0 && error != kErrorInUse) {
