@@ -220,5 +220,24 @@ TEST_F(LostEditsTest, UseNoNumbersOfFormerLogins) {
   }
 }
 
+using SealedByGuestTest = SharedShop;
+
+// An administrator changes the rights from elsewhere, while somebody at the host changes others of which her copy has yet to hear.
+TEST_F(SealedByGuestTest, RightsAreSealedAsTheHostHasThem) {
+  DBSession hers(DBAuthenticationInfo(u"Admin", u""));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBPrivileges set(*remote, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  ASSERT_TRUE(DBPrivileges(*remote, DBPrivileges::KReadOnly()).Exists());
+  HBKey<30> digest;
+  digest.Concat(KPrivileges, KItems, DBPrivileges::KReadOnly());
+  digest.Append(KCount);
+  HBPosition(remote->GetMainFile(), KNull).Put(digest, "as it was before", 16);
+  ASSERT_EQ(set.Commit(), 0);
+  EXPECT_FALSE(DBPrivilegesCatalog(*file).HasBeenTampered());
+}
+
 }  // namespace
 }  // namespace Velmar

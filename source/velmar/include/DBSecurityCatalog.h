@@ -15,6 +15,8 @@ public:
   void SetAccessMode(AccessMode mode) override;
   // Digests of what the file has, in the file itself: for members that somebody has stored who can't compute them.
   void SealInFile();
+  // The same of the list of members alone, each of which has a digest of its own.
+  void SealListInFile();
 
 protected:
   DBSecurityCatalog(DBFileUser& fileUser, HBAbstractKey const& path, std::uint32_t options)

@@ -69,8 +69,16 @@ void DBSecurityCatalog::SealInFile() {
     digest.Append(KCount);
     members.Put(digest, MakeMember(key)->ComputeCRC().GetBytes(), CRC::kSize);
   }
+  SealListInFile();
+}
+
+void DBSecurityCatalog::SealListInFile() {
+  HBKey<255> path(GetCatalogKeyPath());
+  path.Append(KItems);
+  HBPosition members;
   HBPosition data;
-  if (GetDataPos(data)) data.Put(KMembersDigest, ComputeDigest(*this, keys).GetBytes(), CRC::kSize);
+  if (members.GetAnchor(GetRoot(), path) && GetDataPos(data))
+    data.Put(KMembersDigest, ComputeDigest(*this, GetChildren(members)).GetBytes(), CRC::kSize);
 }
 
 bool DBSecurityCatalog::UpdateCatalog(DBCatalogMember&, bool) {

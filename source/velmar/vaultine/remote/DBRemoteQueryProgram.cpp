@@ -1,11 +1,14 @@
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 
+#include <initializer_list>
 #include <optional>
 #include <set>
 
+#include "DBAuthFile.h"
 #include "DBBaseDirectory.h"
 #include "DBKeys.h"
 #include "DBPrivilegeExtensions.h"
+#include "DBPrivileges.h"
 #include "DBQueryProgram.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
@@ -186,7 +189,15 @@ DBError RunProgram(NetGuestFile& guest, HBPosition const& program, Edited const&
     DBUserAccountCatalog accounts(fileUser);
     accounts.RebuildListsInFile();
     accounts.SealInFile();
-    DBPrivilegeExtensionsCatalog(fileUser).RebuildListsInFile();
+    // The others are sealed by what his copy had of them. Somebody may have changed one meanwhile, and nobody could open the file any more.
+    DBPrivilegesCatalog sets(fileUser);
+    DBPrivilegeExtensionsCatalog extensions(fileUser);
+    DBAuthFileCatalog files(fileUser);
+    for (DBSecurityCatalog* const catalog :
+         std::initializer_list<DBSecurityCatalog*>{&sets, &extensions, &files}) {
+      catalog->RebuildListsInFile();
+      catalog->SealListInFile();
+    }
   }
   if (DBError const closed(change.End()); error == 0) error = closed;
   if (edited.hasAccounts) fileUser.GetMainFile()->TouchRights();  // also of those who are logged in here
