@@ -9,6 +9,8 @@
 #include "SharedShop.h"
 #include "support/ApplicationInfo.h"
 #include "support/KeyStorage.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -198,9 +200,15 @@ TEST_F(KeptRecordsTest, AnotherProcessMayHaveThem) {
 
 TEST_F(KeptRecordsTest, AFullDiskKeepsNobodyFromHisFile) {
   FileFaults faults;
-  whileOpen = [&](DBFileUser&) { faults.Fail(FileFaults::kWrite, 1, ENOSPC, true); };
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  whileOpen = [&](DBFileUser&) {
+    cache.SetFlushDelay(1000);  // of the host's own file, which lies elsewhere
+    EXPECT_EQ(file->GetMainFile()->Flush(), 0);
+    faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+  };
   EXPECT_GE(Open(), kOrders);
   faults.RestorePower();
+  cache.SetFlushDelay(0);
   whileOpen = nullptr;
   EXPECT_GE(Open(), kOrders);
   EXPECT_LT(Open(), kOrders / 4);
