@@ -9,9 +9,12 @@ extern "C" char const* __lsan_default_suppressions() {
          "leak:libomniORB4\n";   // for a host that doesn't answer
 }
 
-// The connections of a driver share his environment, where each writes that there is no error yet.
+// Races of others:
 extern "C" [[gnu::visibility("default")]] char const* __tsan_default_suppressions();
-extern "C" char const* __tsan_default_suppressions() { return "race:libmaodbc.so\n"; }
+extern "C" char const* __tsan_default_suppressions() {
+  return "race:CRYPTO_THREAD_lock_free\n"  // of OpenSSL's end with threads of the ORB, whose own end the sanitizer doesn't see
+         "race:libmaodbc.so\n";  // connections of a driver share his environment, where each writes that there is no error yet
+}
 
 // OpenSSL reads its settings when it is needed first. They are left over when a program ends meanwhile, and so nobody else begins it.
 extern "C" [[gnu::weak]] int OPENSSL_init_crypto(std::uint64_t options, void const* settings);
