@@ -82,8 +82,11 @@ protected:
 
   void Create(char type = HBEncryptionInfo::kAES256) {
     HBEncryptionInfo const info = MakeInfo(type);
-    HBFile file(path);
-    ASSERT_EQ(file.CreateOpen(nullptr, &info), 0);
+    Create(path, &info);
+  }
+  static void Create(UniversalPath const& place, HBEncryptionInfo const* info = nullptr) {
+    HBFile file(place);
+    ASSERT_EQ(file.CreateOpen(nullptr, info), 0);
     Fill(file);
     ASSERT_EQ(file.Close(), 0);
   }
@@ -261,12 +264,7 @@ TEST_F(HBEncryptionTest, FilesThatComeInPartsAreEncrypted) {
 TEST_F(HBEncryptionTest, FilesAreConvertedWhole) {
   UniversalPath const plain = folder.Get("plain.jkd12");
   UniversalPath const backup = folder.Get("backup.jkd12");
-  {
-    HBFile file(plain);
-    ASSERT_EQ(file.CreateOpen(), 0);
-    Fill(file);
-    ASSERT_EQ(file.Close(), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(Create(plain));
   std::string const before = ReadAll(folder.GetPath() + "/plain.jkd12");
   unistring const passPhrase = kPassPhrase;
   auto const convert = [&](UniversalPath const& source, UniversalPath const* kept, UniversalPath const* to,
@@ -353,12 +351,7 @@ TEST_F(HBEncryptionTest, FilesOutliveDisksThatReplaceNoOpenFile) {
 TEST_F(HBEncryptionTest, FilesAreConvertedWhereTheyAre) {
   UniversalPath const plain = folder.Get("plain.jkd12");
   UniversalPath const link = folder.Get("link.jkd12");
-  {
-    HBFile file(plain);
-    ASSERT_EQ(file.CreateOpen(), 0);
-    Fill(file);
-    ASSERT_EQ(file.Close(), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(Create(plain));
   std::filesystem::create_symlink(plain.StdioPath(), link.StdioPath());
   constexpr std::filesystem::perms kForGroup{0660};  // its members go on working with it
   std::filesystem::permissions(plain.StdioPath(), kForGroup);

@@ -224,6 +224,17 @@ TEST(HBFileCrashTest, EndsAFlushWhosePageCannotBeRead) {
             0);
 }
 
+// 400 steps are on the disk then, and 100 more in memory alone.
+void TakeStepsAndOpenAgain(TreeFile& file, HBPosition& root) {
+  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+  root.SetAnchorToRoot(file.Get());
+  for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+  ASSERT_EQ(file->Close(), 0);
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  root.SetAnchorToRoot(file.Get());
+  for (std::uint32_t step = 401; step <= 500; ++step) TakeStep(root, step);
+}
+
 // Nobody is left then to try it again.
 TEST(HBFileCrashTest, ClosingOutlivesEachWriteThatFailsOnce) {
   for (int const failure : {EIO, ENOSPC}) {
@@ -231,13 +242,8 @@ TEST(HBFileCrashTest, ClosingOutlivesEachWriteThatFailsOnce) {
     for (int write = 1; hasFailed; ++write) {
       SCOPED_TRACE(testing::Message() << failure << " at write " << write);
       TreeFile file;
-      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-      HBPosition root(file.Get(), KNull);
-      for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
-      ASSERT_EQ(file->Close(), 0);
-      ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
-      root.SetAnchorToRoot(file.Get());
-      for (std::uint32_t step = 401; step <= 500; ++step) TakeStep(root, step);
+      HBPosition root;
+      ASSERT_NO_FATAL_FAILURE(TakeStepsAndOpenAgain(file, root));
       {
         FileFaults faults;
         faults.Fail(FileFaults::kWrite, write, failure);
@@ -256,13 +262,8 @@ TEST(HBFileCrashTest, GoesOnAfterAFailedSync) {
   for (int sync = 1; hasFailed; ++sync) {
     SCOPED_TRACE(sync);
     TreeFile file;
-    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-    HBPosition root(file.Get(), KNull);
-    for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
-    ASSERT_EQ(file->Close(), 0);
-    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
-    root.SetAnchorToRoot(file.Get());
-    for (std::uint32_t step = 401; step <= 500; ++step) TakeStep(root, step);
+    HBPosition root;
+    ASSERT_NO_FATAL_FAILURE(TakeStepsAndOpenAgain(file, root));
     {
       FileFaults faults;
       faults.Fail(FileFaults::kFlush, sync, EIO);

@@ -5,8 +5,8 @@
 #include "../guests/NotForGuests.h"
 #include "DBIndexSet.h"
 #include "DBIndexTree.h"
-#include "DBTempTableMgr.h"
 #include "Shop.h"
+#include "TempTable.h"
 #include "vaultine/records/DBUniqueValues.h"
 
 namespace Velmar {
@@ -129,31 +129,21 @@ TEST_F(DBUniqueValuesTest, TemporaryTablesHaveThemToo) {
   DBSession other;
   std::shared_ptr<DBFileUser> theirs;
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
-  HBSerialKey<5> table;
-  ASSERT_EQ(DBTempTableMgr::CreateTempTable(*theirs, table), 0);
-  DBFieldCatalog& fields = theirs->GetTableProxy(table).GetFieldCatalog();
-  ASSERT_EQ(fields.Open(), 0);
-  DBField made(fields, KUnknown);
-  HBSerialKey<5> const key(DBField::kFirstTemporaryField);
-  ASSERT_EQ(made.Create(&key), 0);
-  made.SetFieldType(DBField::kDataField);
-  made.SetDataType(kDataText);
-  made.SetValidationOptions(DBField::kUnique);
-  ASSERT_EQ(made.Commit(), 0);
-  ASSERT_EQ(fields.Commit(), 0);
-  DBRecordCursor cursor(*theirs, table);
-  auto const enter = [&](DBTransaction& transaction, char16_t const* code) {
+  DBFieldSpec const code = MakeTempTable(*theirs, DBField::kUnique);
+  DBField const field(theirs->GetTableProxy(code.GetTableKey()).GetFieldCatalog(), code.GetFieldKey());
+  DBRecordCursor cursor(*theirs, code.GetTableKey());
+  auto const enter = [&](DBTransaction& transaction, char16_t const* text) {
     if (DBError const error = cursor.Create(transaction); error != 0) return error;
     DBData value;
-    static_cast<void>(value.SetAsText(code, theirs->GetLocale()));
-    return cursor.PutData(transaction, value, {table, key}, DBField(fields, key));
+    static_cast<void>(value.SetAsText(text, theirs->GetLocale()));
+    return cursor.PutData(transaction, value, code, field);
   };
-  auto const add = [&](char16_t const* code) {
+  auto const add = [&](char16_t const* text) {
     DBTransaction transaction;
-    DBError const error = enter(transaction, code);
+    DBError const error = enter(transaction, text);
     return error != 0 ? error : transaction.Commit();
   };
-  for (char16_t const* const code : {u"Rome", u"Bern", u"Oslo"}) EXPECT_EQ(add(code), 0);
+  for (char16_t const* const text : {u"Rome", u"Bern", u"Oslo"}) EXPECT_EQ(add(text), 0);
   EXPECT_EQ(add(u"bern"), 504);
   DBTransaction transaction;
   cursor.Set(HBSerialKey<9>(3));

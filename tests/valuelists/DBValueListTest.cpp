@@ -7,6 +7,7 @@
 #include "../guests/NotForGuests.h"
 #include "../records/LateIndex.h"
 #include "../records/Shop.h"
+#include "../records/TempTable.h"
 #include "../support/Sanitized.h"
 #include "DBFinder.h"
 #include "DBHost.h"
@@ -16,7 +17,6 @@
 #include "DBRidList.h"
 #include "DBSortTree.h"
 #include "DBTaskKind.h"
-#include "DBTempTableMgr.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/HostWork.h"
 
@@ -226,20 +226,10 @@ TEST_F(DBValueListTest, TemporaryTablesHaveListsOfTheirOwn) {
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
   for (std::shared_ptr<DBFileUser> const& user : {file, theirs}) {
     unistring const name(user == file ? u"Ann" : u"Ben");
-    HBSerialKey<5> table;
-    ASSERT_EQ(DBTempTableMgr::CreateTempTable(*user, table), 0);
-    DBFieldCatalog& fields = user->GetTableProxy(table).GetFieldCatalog();
-    EXPECT_EQ(fields.Open(), 0);
-    DBField made(fields, KUnknown);
-    HBSerialKey<5> const key(DBField::kFirstTemporaryField);
-    ASSERT_EQ(made.Create(&key), 0);
-    made.SetFieldType(DBField::kDataField);
-    made.SetDataType(kDataText);
-    ASSERT_EQ(made.Commit(), 0);
-    ASSERT_EQ(fields.Commit(), 0);
-    DBField const field(fields, key);
+    DBFieldSpec const spec = MakeTempTable(*user);
+    HBSerialKey<5> const table(spec.GetTableKey());
+    DBField const field(user->GetTableProxy(table).GetFieldCatalog(), spec.GetFieldKey());
     ASSERT_TRUE(field.Exists());
-    DBFieldSpec const spec(table, field.GetKey());
     auto const read = [&] {
       DBValueListIterPtr values;
       values.Setup(*user, spec, user->GetLocale());

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "DBData.h"
 #include "DBRowData.h"
 #include "DBTableProxy.h"
@@ -18,12 +20,14 @@ public:
         mIsOne(repetition != 0 && repetition <= field.GetMaxRepetitions()),
         mSpec(spec.GetTableKey(), spec.GetFieldKey(), mIsOne ? repetition : std::int16_t{1}),
         mField(field),
-        mRepeats(!mIsOne && field.GetMaxRepetitions() > 1) {}
+        mRepeats(!mIsOne && field.GetMaxRepetitions() > 1),
+        mIsMadeNow(field.GetFieldType() == DBField::kSummary || field.HasOptions(DBField::kUnstored)) {}
 
   // Whether a value of the record passes a test. Not when one can't be read.
   template <class Test>
   bool Any(Test&& test) {
-    Search const search;
+    std::optional<Search> search;
+    if (mIsMadeNow) search.emplace();
     bool const passes = AnyValue(test);
     if (mError == kErrorTooDeep && Search::sDepth > 1) Search::sIsTooDeep = true;
     mIsTooDeep = mError == kErrorTooDeep && Search::sIsTooDeep;
@@ -83,6 +87,7 @@ private:
   DBFieldSpec const mSpec;
   DBField const& mField;
   bool const mRepeats;
+  bool const mIsMadeNow;  // its values are, by formulas
   bool mIsTooDeep = false;
   DBTempDataPtr mValue;
   DBError mError;

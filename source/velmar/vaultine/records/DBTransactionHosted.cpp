@@ -279,11 +279,11 @@ DBError DBTransaction::RelockRecords() {
         use.nextRow = use.endOfRows;  // his former login had the rest
     }
     DBError refusal = error != 0 ? error : LockAgainAtHost(*file);
-    if (refusal != kErrorHostLost) fileUser.GetHost()->TakeNews();
     if (refusal == kErrorCancelled) {
       file->hostLogin = 0;  // nothing was compared: no commit may pass before another attempt
       return refusal;
     }
+    if (refusal != kErrorHostLost) fileUser.GetHost()->TakeNews();
     bool const mayBeStored = refusal != 0 ? file->HasChanges(nullptr) : file->HasChangedAtHost(*this);
     bool const isStored = mayBeStored && file->IsInPlace();
     bool const isLost = user.IsLost() || user.HasLostLocks(fileUser) || !fileUser.HasFile();

@@ -82,7 +82,6 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   if (IsTempTableKey(table)) {
     index->canTell = field.IsIndexable();
     index->others = index->canTell ? ReadRows(cursor, field) : RowsByKey();
-    index->exists = !index->others->empty();
     return 0;
   }
   // From here on nobody drops the index. A host locks its own when it stores the records.
@@ -183,7 +182,7 @@ bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& fie
     return Has(other, field, key, value);
   };
   DBRidList rows(false);
-  if (index.exists && !index.others && rows.Initialize(index.entries, key, false)) {
+  if (index.exists && rows.Initialize(index.entries, key, false)) {
     DBRidListIter iterator(rows);
     for (HBSerialKey<9> row; iterator.NextRid(row);) {
       if (isAnother(row.GetValue())) return true;

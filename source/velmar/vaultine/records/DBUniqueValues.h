@@ -48,7 +48,7 @@ private:
   using RowsByKey = std::unordered_multimap<std::string, std::uint64_t>;
   struct Index {
     bool canTell = false;  // the field can have one
-    bool exists = false;   // and some value is in it
+    bool exists = false;   // and some value is in the index
     HBPosition entries;    // by value
     std::optional<DBLock> lock;
     std::uint64_t drops = 0;          // before it was opened

@@ -426,8 +426,8 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     SetPath(mHostedPath);
     SetIncarnationID(mIncarnation);
     SetLossReason(0);
-    DBFile::SchemaChange const change(
-        this);  // a definition that was read without the host is none, and known as such
+    // A definition that was read without the host is none, and known as such.
+    DBFile::SchemaChange const change(this);
     TouchRights();
     TouchRecordStamp();
   } else {

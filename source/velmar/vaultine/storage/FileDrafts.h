@@ -9,8 +9,8 @@ namespace Velmar {
 class FileDrafts {
 public:
   static UniversalPath MakePath(UniversalPath const& place);  // a new one each time
-  static void CopyRights(UniversalPath const& place,
-                         UniversalPath const& draft);  // whoever may use what is there may go on
+  // Whoever may use what is at the place may go on.
+  static void CopyRights(UniversalPath const& place, UniversalPath const& draft);
   static void Delete(UniversalPath const& draft);
   // What is left of those for this place, unless somebody has it open, and of others in the folder after a day.
   static void DeleteLeft(UniversalPath const& place);

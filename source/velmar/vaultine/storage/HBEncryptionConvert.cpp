@@ -11,7 +11,6 @@
 #include "HBFile.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/FileDrafts.h"
-#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBTree.h"
@@ -36,8 +35,7 @@ public:
   ~NewFile() {
     if (!mIsMade) return;
     static_cast<void>(mFile.Close());
-    static_cast<void>(FlushJournalFile::DiscardJournals(mFile));  // of one that was worked in
-    static_cast<void>(mFile.GetPath().Delete());
+    FileDrafts::Delete(mFile.GetPath());
   }
   NewFile(NewFile const&) = delete;
   NewFile& operator=(NewFile const&) = delete;
