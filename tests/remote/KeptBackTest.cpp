@@ -352,6 +352,21 @@ TEST_F(KeptBackTest, NobodySeesHalfARecordAfterAReconnection) {
   EXPECT_EQ(Get(DBRecordCursor(*remote, orders, created.GetRowKey()), u"Memo"), "new");
 }
 
+// Somebody with more rights opens the file in her process. What of her record comes for him alone nobody has changed.
+TEST_F(KeptBackTest, WhatOthersMaySeeTakesNobodysRecordsWhenTheHostIsBack) {
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(3));
+  ASSERT_EQ(Put(order, changes, u"Memo", u"hers"), 0);
+  DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> more;
+  ASSERT_EQ(his.OpenFileUser(more, path), 0);
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  ASSERT_EQ(eve.ReconnectFile(*remote), 0);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Memo"), "hers");
+}
+
 // Who may see more gets more, whoever has read the same records before: the logins of a process share them.
 TEST_F(KeptBackTest, OthersOfTheSameProcessSeeWhatTheyMay) {
   HostWork::sIsWanted = false;

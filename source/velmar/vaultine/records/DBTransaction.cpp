@@ -307,6 +307,7 @@ void DBTransaction::Reset() {
   mMemory->rows.Release();
   mMemory->values.Release();
   mMemory->versions.clear();
+  mMemory->isHidden.clear();
   mIsInvalid = mIsEnding = false;
   mId = mLockId = DBLockMgr::NextTransactionId();
   for (auto const& fileUser : sweptFiles) DBContainerStore::Get().Sweep(*fileUser);

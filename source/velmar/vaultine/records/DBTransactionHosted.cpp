@@ -3,6 +3,7 @@
 
 #include "DBField.h"
 #include "DBFieldSpec.h"
+#include "DBPrivileges.h"
 #include "support/Digest.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -106,24 +107,51 @@ std::uint64_t GetBegin(CRCContext& digest) {
   return first | 1;
 }
 
+using IsLeftOut = std::function<bool(HBAbstractKey const& value)>;
+
 // Of a record as it lies there; 0: there is none. How often it has changed tells less: a file may have lost its last changes, or be
 // another copy. Of values that are longer than `most` only that there are some.
-std::uint64_t GetVersion(HBPosition& records, std::uint64_t row, std::size_t most = 64 << 10) {
+std::uint64_t GetVersion(HBPosition& records, std::uint64_t row, std::size_t most = 64 << 10,
+                         IsLeftOut const& isLeftOut = nullptr) {
   std::string nodes;
   if (!records.ReadTree(HBSerialKey<9>(row), nodes, most)) return 0;
+  DBRowValues values;
+  values.LookAt(nodes);
   CRCContext digest;
-  digest.Update(nodes.data(), nodes.size());
+  for (DBRowValues::Value const value : values) {
+    if (!isLeftOut || !isLeftOut(value.GetKey()))
+      digest.Update(value.GetTree().data(), value.GetTree().size());
+  }
   return GetBegin(digest);
 }
 
-std::uint64_t GetVersion(DBTableProxy& proxy, std::uint64_t row) {
+std::uint64_t GetVersion(DBTableProxy& proxy, std::uint64_t row, IsLeftOut const& isLeftOut = nullptr) {
   HBKey<15> records;
   records.Concat(proxy.GetTableKey(), KItems);
   HBPosition position;
-  return position.GetAnchor(proxy.GetFileUser().GetMainFile(), records) ? GetVersion(position, row) : 0;
+  return position.GetAnchor(proxy.GetFileUser().GetMainFile(), records)
+             ? GetVersion(position, row, 64 << 10, isLeftOut)
+             : 0;
 }
 
 }  // namespace
+
+// The copy of a hosted file also has what others of this process may see, for as long as they are there.
+std::uint64_t DBTransaction::Memory::GetVersion(DBTableProxy& table, std::uint64_t row) {
+  DBFileUser const& fileUser = table.GetFileUser();
+  DBPrivileges const* const privileges = fileUser.IsRemote() ? fileUser.GetPrivileges() : nullptr;
+  if (!privileges || privileges->GetKey() == DBPrivileges::KFullAccess())
+    return Velmar::GetVersion(table, row);
+  return Velmar::GetVersion(table, row, [&](HBAbstractKey const& value) {
+    HBSerialKey<5> field;
+    DBFieldSpec::StripRepetition(value, field);
+    auto const [known, isNew] = isHidden.try_emplace({&table, field});
+    if (isNew)
+      known->second =
+          value < KModCount && privileges->GetFieldAccess(table.GetTableKey(), field) == DBAccessLevel::kNone;
+    return known->second;
+  });
+}
 
 std::uint64_t GetFieldsVersion(DBTableProxy& table) {
   CRCContext digest;
@@ -189,7 +217,7 @@ bool DBTransaction::Table::IsInPlace(DBHeldRow const& row, std::uint64_t number)
 
 std::uint64_t DBTransaction::GetLockedVersion(DBTableProxy& table, std::uint64_t row) const {
   auto const known = mMemory->versions.find({&table, row});
-  return known != mMemory->versions.end() ? known->second : GetVersion(table, row);
+  return known != mMemory->versions.end() ? known->second : mMemory->GetVersion(table, row);
 }
 
 bool DBTransaction::IsLocking(DBRecordCursor const& cursor) const {
@@ -198,7 +226,7 @@ bool DBTransaction::IsLocking(DBRecordCursor const& cursor) const {
 }
 
 void DBTransaction::NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row) {
-  mMemory->versions[{&proxy, row}] = GetVersion(proxy, row);
+  mMemory->versions[{&proxy, row}] = mMemory->GetVersion(proxy, row);
 }
 
 // A host that has begun anew may give the numbers of its new records to others. So nobody gets those up to the last one any more, but
@@ -232,7 +260,7 @@ bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) con
       if (row.state == kNotHeld) continue;
       std::uint64_t const before =
           row.state == kNew ? 0 : transaction.GetLockedVersion(*table.proxy, row.row);
-      if (GetVersion(*table.proxy, row.row) != before) return true;
+      if (transaction.mMemory->GetVersion(*table.proxy, row.row) != before) return true;
     }
   }
   return false;

@@ -204,6 +204,9 @@ struct DBTransaction::Memory {
   DBRowMemory values;
   // Of records at hosts, as they were when they were locked.
   std::map<std::pair<DBTableProxy const*, std::uint64_t>, std::uint64_t> versions;
+  // As it is now, for its user.
+  std::uint64_t GetVersion(DBTableProxy& table, std::uint64_t row);
+  std::map<std::pair<DBTableProxy const*, HBSerialKey<5>>, bool> isHidden;  // a field, for him
 };
 
 // What the caller of a commit wants, and what his user has said since.
