@@ -196,28 +196,55 @@ TEST_F(LostEditsTest, RecordsAreLockedAgain) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
 }
 
+// Her host does all that it is asked for, and `lose` once it has done one of these calls and not answered yet.
+struct LosingRules final : RCCallRules {
+  bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
+  void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+    usual.PerformAs(call, perform);
+    if (call.GetOpCode() == opCode && --calls == 0) std::thread(lose).join();
+  }
+  void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+  void LoseAfter(int call, int count) {
+    opCode = call;
+    calls = count;
+  }
+  HostRules usual;
+  std::atomic<int> opCode{0};
+  std::atomic<int> calls{0};
+  std::function<void()> lose;
+};
+constexpr int kLock = 60;
+constexpr int kCreateRecord = 71;
+
 // A new account gets its number by one lock and its place by the next. The host that comes after either may give both to somebody else.
 TEST_F(LostEditsTest, UseNoNumbersOfFormerLogins) {
-  struct Rules final : RCCallRules {
-    bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
-    void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
-      constexpr int kLock = 60;
-      usual.PerformAs(call, perform);
-      if (call.GetOpCode() == kLock && --locks == 0) std::thread(lose).join();
-    }
-    void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
-    HostRules usual;
-    std::atomic<int> locks{0};
-    std::function<void()> lose;
-  } static rules;
+  static LosingRules rules;
   rules.lose = [this] { LoseAndFindHost(); };
   RCNetworkStack::Get().SetCallRules(&rules);
   for (auto const& [lock, name] : {std::pair(1, u"Max"), {2, u"Zoe"}}) {
-    rules.locks = lock;
+    rules.LoseAfter(kLock, lock);
     EXPECT_EQ(DBUserAccount(*eve, KUnknown).Create(), kErrorHostLost) << lock;
     AddAccount(*eve, name, u"rose", DBPrivileges::KDataEntry());
     EXPECT_EQ(Login(name, u"rose"), 0);
   }
+}
+
+// A record that is locked for a former login nobody could commit, and the host would have no word for why.
+TEST_F(LostEditsTest, RecordsBeginWithOneLogin) {
+  static LosingRules rules;
+  rules.lose = [this] { LoseAndFindHost(); };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  DBTransaction changes;
+  DBRecordCursor order(*eve, orders, HBSerialKey<9>(1));
+  rules.LoseAfter(kLock, 1);
+  EXPECT_EQ(Put(order, changes, u"Quantity", u"5"), kErrorHostLost);
+  EXPECT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  rules.LoseAfter(kCreateRecord, 1);
+  EXPECT_EQ(order.Create(changes), kErrorHostLost);
+  EXPECT_EQ(order.Create(changes), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
 }
 
 using SealedByGuestTest = SharedShop;

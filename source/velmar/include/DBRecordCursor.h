@@ -116,7 +116,8 @@ private:
   DBError GetAccessError(int code, DBField const& field) const;
   DBError GetReadAccess() const;
   DBError GetCreateAccess(DBCursor const* source = nullptr) const;
-  DBError MakeRow(DBTransaction& transaction, HBSerialKey<9> const& row, DBCursor const* source, bool atEnd);
+  DBError MakeRow(DBTransaction& transaction, HBSerialKey<9> const& row, std::uint32_t hostLogin,
+                  DBCursor const* source, bool atEnd);
 
   DBError SetupRow() const;
   DBError BringRows() const;

@@ -95,8 +95,17 @@ DBError DBRecordCursor::OpenRow(DBTransaction& transaction) {
   return error;
 }
 
+// Whether its host was lost since somebody had that login, also when another session has found him again: what was locked there is so no
+// more, and what was read of it since may not be all.
+static bool IsLostSince(std::uint32_t hostLogin, DBTableProxy const& table) {
+  DBFileUser const& fileUser = table.GetFileUser();
+  return fileUser.IsRemote() && !table.HasOwnRecords() &&
+         (!fileUser.HasFile() || fileUser.GetHostLogin() != hostLogin);
+}
+
 // Its new values stay with the transaction. Some may delete what they may not change, and others the reverse.
 DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose) {
+  std::uint32_t const hostLogin = mFileUser->GetHostLogin();
   DBHeldRow* const former = transaction.Find(*this);
   if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   if (former && former->state == DBTransaction::kDeleted) return kErrorNoRecord;
@@ -122,6 +131,10 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
   bool const isAtHand =
       mIsSetUp && !mWorking && !HasAccessFlag(kInFile) && mTableStamp == mProxy->GetDirtyCount();
   DBHeldRow& held = transaction.AddRow(*this, DBTransaction::kModified);
+  if (IsLostSince(hostLogin, *mProxy)) {
+    static_cast<void>(transaction.RemoveRow(*this));
+    return kErrorHostLost;
+  }
   held.isToDelete = purpose == kToDelete;
   held.isUnlocked = HasAccessFlag(kNoLocking);
   if (held.isUnlocked) held.isFinished = true;  // no person has changed it
@@ -253,6 +266,7 @@ DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& 
 // --- New records -------------------------------------------------------------------------------------------
 
 DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* source, bool atEnd) {
+  std::uint32_t const hostLogin = mFileUser->GetHostLogin();
   if (DBError const error = GetCreateAccess(source); error != 0) return error;
   // Nobody else knows the record before the commit: only the table as a whole must stay as it is.
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
@@ -275,7 +289,7 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
       if (DBError const error = GetCreateAccess(source); error != 0) return error;
     }
   }
-  return MakeRow(transaction, HBSerialKey<9>(use.nextRow++), source, atEnd);
+  return MakeRow(transaction, HBSerialKey<9>(use.nextRow++), hostLogin, source, atEnd);
 }
 
 DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
@@ -351,6 +365,7 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
 // Under any other id there may be a record already, or one to come.
 DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,
                                       DBCursor const* source, bool atEnd) {
+  std::uint32_t const hostLogin = mFileUser->GetHostLogin();
   if (DBError const error = GetCreateAccess(source); error != 0) return error;
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
   if (mProxy->IsForeignTable()) return kErrorNotAvailable;
@@ -363,14 +378,14 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
     DBTransaction::TableUse const& use = transaction.FindUse(*mProxy);
     if (row.GetValue() >= use.nextRow && row.GetValue() < use.endOfRows) return kErrorRecordInUse;
   }
-  return MakeRow(transaction, row, source, atEnd);
+  return MakeRow(transaction, row, hostLogin, source, atEnd);
 }
 
-DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const& row, DBCursor const* source,
-                                bool atEnd) {
+DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const& row,
+                                std::uint32_t hostLogin, DBCursor const* source, bool atEnd) {
   if (source == this) {  // who is about to leave it
     DBRecordCursor const former(*this);
-    return MakeRow(transaction, row, &former, atEnd);
+    return MakeRow(transaction, row, hostLogin, &former, atEnd);
   }
   mFlags &= static_cast<std::uint16_t>(~kInFile);  // where the record is not yet
   DBRow const former = mRow;
@@ -399,6 +414,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   } else if (error == 0 && fields.Test(DBFieldCatalog::kHasCreationPureList)) {
     error = GetDependencies().Eval(transaction, KCreationPure, DBDependents::kOnCreate, 1);
   }
+  if (IsLostSince(hostLogin, *mProxy)) error = kErrorHostLost;
   if (error != 0) {
     static_cast<void>(transaction.RemoveRow(*this));
     mRow = former;

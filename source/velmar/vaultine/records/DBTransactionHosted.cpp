@@ -154,6 +154,8 @@ std::uint64_t DBTransaction::Memory::GetVersion(DBTableProxy& table, std::uint64
 }
 
 std::uint64_t GetFieldsVersion(DBTableProxy& table) {
+  DBFileUser const& fileUser = table.GetFileUser();
+  std::uint32_t const hostLogin = fileUser.GetHostLogin();
   CRCContext digest;
   DBMemberTypedIterator<DBField> fields(table.GetFieldCatalog(), DBCatalog::kByKey);
   fields.SetIgnorePrivileges(true);
@@ -163,6 +165,7 @@ std::uint64_t GetFieldsVersion(DBTableProxy& table) {
     digest.Update(field->GetKey().GetKeyString(), field->GetKey().Length() + 1u);
     digest.Update(count.GetKeyString(), count.Length() + 1u);
   }
+  if (!fileUser.HasFile() || fileUser.GetHostLogin() != hostLogin) return 0;
   return GetBegin(digest);
 }
 
