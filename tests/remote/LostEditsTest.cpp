@@ -266,5 +266,19 @@ TEST_F(SealedByGuestTest, RightsAreSealedAsTheHostHasThem) {
   EXPECT_FALSE(DBPrivilegesCatalog(*file).HasBeenTampered());
 }
 
+// She has seen no set yet, and those of the host come while she commits hers.
+TEST_F(SealedByGuestTest, TheFirstSetOfAnAdministratorStays) {
+  DBSession hers(DBAuthenticationInfo(u"Admin", u""));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBPrivileges set(*remote, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  HBSerialKey<7> const key(set.GetKey());
+  ASSERT_EQ(set.Commit(), 0);
+  EXPECT_EQ(DBPrivileges(*file, key).GetName().ToUTF8(), "Clerks");
+  EXPECT_EQ(DBPrivileges(*remote, key).GetName().ToUTF8(), "Clerks");
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -278,10 +278,7 @@ DBError DBCatalog::Store(bool onlyData) {
     DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr);
     if (mLock->IsLost(mFileUser)) return kErrorHostLost;
     if (HasLostCopies()) return kErrorReadWrite;
-    HBPosition const target = GetStoredRoot();
-    bool const stored = (onlyData || StoreMembers(target)) && StoreData(target) && !HasLostCopies();
-    if (!stored && mode == kAccessNormal) GiveUpHalf();
-    if (DBHost* const host = stored && mode == kAccessNormal ? mFileUser.GetHost() : nullptr) {
+    if (DBHost* const host = mode == kAccessNormal ? mFileUser.GetHost() : nullptr) {
       HBKey<255> path(mPath);
       path.Append(KIndex);
       host->NoteEdited(mFileUser, path);
@@ -295,6 +292,9 @@ DBError DBCatalog::Store(bool onlyData) {
         }
       }
     }
+    HBPosition const target = GetStoredRoot();
+    bool const stored = (onlyData || StoreMembers(target)) && StoreData(target) && !HasLostCopies();
+    if (!stored && mode == kAccessNormal) GiveUpHalf();
     if (DBError const closed = change.End(stored ? 0 : kErrorReadWrite); closed != 0) return closed;
     if (!stored) return kErrorReadWrite;
   }

@@ -571,7 +571,9 @@ void DBHostedFile::BeginEdit() {
   ++mEdits;
 }
 
+// What were put where the host's has not come yet would be gone when that does.
 void DBHostedFile::NoteEdited(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  static_cast<void>(mCopy.Supply(path, 0));
   mEdited.insert(HBKey<30>(path));
   mEditor = &fileUser;
 }
