@@ -1,5 +1,9 @@
 #include "DBAuthFile.h"
 
+#include <atomic>
+#include <thread>
+
+#include "../support/WaitFor.h"
 #include "Engine.h"
 
 namespace Velmar {
@@ -55,6 +59,35 @@ TEST_F(DBAuthFileTest, OnlyAuthorizedFilesOpenAnother) {
   key->SetAuthToken(token);
   ASSERT_EQ(key->Commit(), 0);
   EXPECT_EQ(OpenStockFromShop(), 825);
+}
+
+// The application shows the question in a window, whose thread opens another file for it.
+TEST_F(DBAuthFileTest, OthersOpenFilesWhileSomebodyIsAskedForIt) {
+  struct Asking : DBSession {
+    DBError AddAuthorization(DBError const&, DBFileUser& parent, DBFileUser& fileUser) override {
+      window = std::jthread([this] {
+        DBSession other;
+        std::shared_ptr<DBFileUser> opened;
+        EXPECT_EQ(other.CreateFileUser(opened, help), 0);
+        hasOpened = true;
+      });
+      EXPECT_TRUE(WaitFor([this] { return hasOpened.load(); }));
+      return DBAuthFileCatalog::AddAuthorization(parent, fileUser);
+    }
+    UniversalPath help;
+    std::atomic<bool> hasOpened{false};
+    std::jthread window;
+  } asking;
+  asking.help = engine.GetPath("Help.jkd12");
+  shop.reset();
+  stock.reset();
+  ASSERT_EQ(session.CloseAllFileUsers(), 0);
+  std::shared_ptr<DBFileUser> parent;
+  std::shared_ptr<DBFileUser> opened;
+  ASSERT_EQ(asking.OpenFileUser(parent, engine.GetPath("Shop.jkd12")), 0);
+  ASSERT_EQ(asking.OpenFileUser(opened, engine.GetPath("Stock.jkd12")), 0);
+  std::shared_ptr<DBFileUser> again;
+  EXPECT_EQ(asking.OpenFileUser(again, engine.GetPath("Stock.jkd12"), parent.get()), 0);
 }
 
 TEST_F(DBAuthFileTest, RefusesFilesWithForeignChanges) {

@@ -430,7 +430,13 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
       if (error == 0) fileUser = mine;
       return error;
     }
-    if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
+    // The application may ask somebody, and other threads open their files for his answer.
+    opening.list.Release();
+    opening.session.Release();
+    DBError const refusal = CheckAuthorization(*mine, parent);
+    opening.session.Grab();
+    opening.list.Grab();
+    if (refusal != 0) return refusal;
     mine->SetIsValid(true);  // the session may have closed it while somebody still had it
     fileUser = mine;
     bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone &&
