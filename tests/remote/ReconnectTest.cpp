@@ -217,6 +217,27 @@ TEST_F(ReconnectTest, KeepsWhatWasEnteredWhenNobodyWaitsForTheEndOfACopy) {
   EXPECT_EQ(changes.Commit(), 0);
 }
 
+// Her host takes somebody of her name for her former login, which would go by itself.
+TEST_F(ReconnectTest, KeepsWhatWasEnteredWhenNobodyWaitsForTheFormerLogin) {
+  DBSession former(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(former.OpenFileUser(other, path), 0);
+  DBTransaction changes;
+  ASSERT_NO_FATAL_FAILURE(EnterAndComeBack(changes));
+  DBTransaction locks;
+  DBRecordCursor order(*other, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(locks.Add(order), 0);
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } impatience;
+  Thread::CurrentThread()->SetTaskHandler(&impatience);
+  EXPECT_EQ(changes.RelockRecords(), kErrorCancelled);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  locks.Abort();
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+}
+
 // A disk that was full for a moment has closed what the host has on it for her login, and for the file itself.
 TEST_F(ReconnectTest, ItsHostGoesOnWhenItsDiskWasFull) {
   std::int32_t const number = file->GetSerialNumber();

@@ -251,7 +251,8 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
   }
   if (error == 0 && mRowCount != count) error = kErrorMissing;
   if (error == 0) return 0;
-  if (error == kErrorDiskFull && fileUser.GetSession().PostponeRestoring(error)) {
+  bool const mayTryAgain = error == kErrorDiskFull || error == kErrorCancelled;
+  if (mayTryAgain && fileUser.GetSession().PostponeRestoring(error)) {
     Abort();
     return error;
   }
@@ -404,7 +405,8 @@ DBError DBTransaction::LockPatiently(DBFileUser const& fileUser, unistring const
     DBLockError conflict(0);
     bool const isOwn =
         fileUser.IsRemote() && conflict.Retrieve(error) && conflict.GetUserNameList() == formerHolder;
-    if (!isOwn || start.DiffCurrentmSecs() >= kMost || !task.Continue()) return error;
+    if (!isOwn || start.DiffCurrentmSecs() >= kMost) return error;
+    if (!task.Continue()) return task.GetError();  // nobody else has it
   }
 }
 
