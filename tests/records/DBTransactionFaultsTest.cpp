@@ -59,6 +59,19 @@ TEST_F(DBTransactionFaultsTest, EachSessionLearnsThatTheFileHasLostChanges) {
   EXPECT_EQ(other.CloseFileUser(user), kErrorDiskFull);
 }
 
+// It would read as empty.
+TEST_F(DBTransactionFaultsTest, ALostFileDoesNotOpenAgainAmidItsTransaction) {
+  NOT_FOR_GUESTS("a guest's file is connected again");
+  AddOrder(u"Ada", u"1", u"1");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"2"), 0);
+  file->GetMainFile()->ForceClose(kErrorReadWrite);
+  std::shared_ptr<DBFileUser> again;
+  EXPECT_EQ(session.OpenFileUser(again, engine.GetPath()), kErrorFileClosed);
+  EXPECT_EQ(again, nullptr);
+}
+
 // He takes his time, and what shows him the record meanwhile reads it by the same cursor.
 TEST_F(DBTransactionFaultsTest, TheFileMayCloseWhileSomebodyIsAskedAboutAValue) {
   AddOrder(u"Ada", u"1", u"1");

@@ -437,6 +437,7 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
     opening.session.Grab();
     opening.list.Grab();
     if (refusal != 0) return refusal;
+    if (!mine->IsOpen()) return mine->WhyClosed();  // a disk error has closed it, and it would read as empty
     mine->SetIsValid(true);  // the session may have closed it while somebody still had it
     fileUser = mine;
     bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone &&
