@@ -1,5 +1,7 @@
+#include <functional>
 #include <map>
 #include <set>
+#include <utility>
 
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
@@ -17,7 +19,9 @@
 #include "RelatedRecords.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/find/DBJoin.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/records/DBCascader.h"
 #include "vaultine/records/DBMoment.h"
 
 namespace Velmar {
@@ -512,6 +516,35 @@ TEST_F(DBRelatedRecordsTest, RecordsThatChangeHandsMeanwhileStay) {
   EXPECT_EQ(Count(items), 1);
   EXPECT_EQ(Read(sales, 2, u"Who"), "Bob");
   Change(*second, sales, 2, {{u"Sum", u"1"}});  // nobody holds it
+}
+
+// From Ann, whose orders are looked for last, to Bob, whose own have been found by then.
+TEST_F(DBRelatedRecordsTest, RecordsThatMoveBetweenDeletedOnesGoAlong) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  for (char16_t const* const name : {u"Ann", u"Bob"}) Add(customers, {{u"Name", name}});
+  Add(sales, {{u"Who", u"Ann"}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  static std::function<void()> meanwhile;
+  meanwhile = [&] { Change(*second, sales, 1, {{u"Who", u"Bob"}}); };
+  DBCascader::Install([](DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                         DBAbstractRidList& rows, DBAbstractRidList& related) {
+    for (std::uint64_t const row : {2, 1}) {
+      DBTempRidList one(fileUser);
+      DBTempRidList found(fileUser);
+      if (rows.IsSet(HBSerialKey<9>(row))) one.Add(HBSerialKey<9>(row));
+      EXPECT_EQ(DBJoin::FindDeletedWith(fileUser, from, to, one, found), 0);
+      related.OrRids(found);
+      if (auto const move = std::exchange(meanwhile, nullptr)) move();
+    }
+    return DBError();
+  });
+  DBTransaction transaction;
+  EXPECT_EQ(DBRecordCursor(*file, customers.base).DeleteAll(transaction), 0);
+  DBCascader::Install(DBJoin::FindDeletedWith);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Count(customers), 0);
+  EXPECT_EQ(Count(sales), 0);
 }
 
 // Whoever adds up many records sees them as they were when he began. The portal of one of them shows what belongs to it now.

@@ -1,6 +1,9 @@
 #include "vaultine/records/DBCascader.h"
 
+#include <utility>
+
 #include "DBFileUser.h"
+#include "DBHost.h"
 #include "DBRelation.h"
 #include "DBSession.h"
 #include "DBTableAlias.h"
@@ -9,6 +12,14 @@
 #include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
+
+namespace {
+
+DBTableChanges const& GetChanges(DBTableProxy const& proxy) {
+  return proxy.GetFileUser().GetMainFile()->GetTableChanges(proxy.GetTableKey());
+}
+
+}  // namespace
 
 DBCascader::Join DBCascader::sJoin = nullptr;
 
@@ -38,8 +49,22 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
   for (std::uint64_t const row : rows) first.next.Add(HBSerialKey<9>(row));
   first.all.Copy(first.next);
   if (DBError const error = Hold(first, first.next); error != 0) return error;
-  // Each record goes through this once, so that relationships in a circle end.
-  for (bool goesOn = cascades; goesOn;) {
+  constexpr int kAttempts = 4;  // others may change records all the time
+  for (int attempt = 1; cascades; ++attempt) {
+    if (DBError const error = FollowAll(); error != 0) return error;
+    if (attempt == kAttempts || !HaveOthersCommitted()) break;
+    for (auto& [proxy, table] : mTables) {
+      for (std::uint64_t const row : table->rows) table->next.Add(HBSerialKey<9>(row));
+    }
+  }
+  for (auto& [proxy, table] : mTables) mTransaction.DeleteHeld(table->cursor, table->rows);
+  mIsDone = true;
+  return 0;
+}
+
+// Each record goes through this once, so that relationships in a circle end.
+DBError DBCascader::FollowAll() {
+  for (bool goesOn = true; goesOn;) {
     goesOn = false;
     std::vector<Table*> waiting;
     for (auto& [proxy, table] : mTables) {
@@ -47,16 +72,26 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
     }
     mIsFollowing = true;
     for (Table* const table : waiting) {
-      DBTempRidList reached(cursor.GetRecordFileUser());
+      DBTempRidList reached(table->cursor.GetRecordFileUser());
       reached.Copy(table->next);
       table->next.Clear();
       if (DBError const error = Follow(*table, reached); error != 0) return error;
       goesOn = true;
     }
   }
-  for (auto& [proxy, table] : mTables) mTransaction.DeleteHeld(table->cursor, table->rows);
-  mIsDone = true;
   return 0;
+}
+
+// Then a record may have moved to one whose own had been looked for before, from one whose own were looked for later.
+bool DBCascader::HaveOthersCommitted() {
+  bool haveCommitted = false;
+  for (auto& [proxy, table] : mTables) {
+    if (!table->commits) continue;
+    if (DBHost* const host = proxy->GetFileUser().GetHost()) host->TakeNews();
+    std::uint64_t const now = GetChanges(*proxy).GetCommitCount();
+    haveCommitted = std::exchange(*table->commits, now) != now || haveCommitted;
+  }
+  return haveCommitted;
 }
 
 // Those that the handler lets stay are left out, with all that would have gone with them.
@@ -158,7 +193,8 @@ DBError DBCascader::HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from
                                 DBAbstractRidList& rows, Table& table) {
   if (!sJoin) return kErrorNotPossible;
   DBTableProxy& proxy = table.cursor.GetTableProxy();
-  DBTableChanges const& changes = proxy.GetFileUser().GetMainFile()->GetTableChanges(proxy.GetTableKey());
+  DBTableChanges const& changes = GetChanges(proxy);
+  if (!table.commits) table.commits = changes.GetCommitCount();
   DBTempRidList held(proxy.GetFileUser());
   for (bool goesOn = true; goesOn;) {
     std::uint64_t const commits = changes.GetCommitCount();

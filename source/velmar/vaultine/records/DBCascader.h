@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "DBRecordCursor.h"
@@ -38,12 +39,15 @@ private:
     DBTempRidList all;   // that were reached
     DBTempRidList next;  // and held, but not followed yet
     std::vector<std::uint64_t> rows;
-    std::vector<std::uint64_t> held;  // for this alone
+    std::vector<std::uint64_t> held;       // for this alone
+    std::optional<std::uint64_t> commits;  // when records were first looked for here
   };
   Table& FindTable(DBTableProxy& proxy);
   DBError Hold(Table& table, DBAbstractRidList& rows);
   void Release(Table& table, DBAbstractRidList& rows);
   DBError HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLeftOut);
+  DBError FollowAll();
+  bool HaveOthersCommitted();  // since it was asked last
   DBError Follow(Table& table, DBAbstractRidList& rows);
   DBError Follow(DBFileUser& fileUser, HBSerialKey<5> const& from, DBAbstractRidList& rows);
   DBError HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
