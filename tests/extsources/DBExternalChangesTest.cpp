@@ -221,6 +221,18 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM rounded"), "2");
 
+  // Nor when each then stands for itself.
+  DBRecordCursor several[] = {{*file, rounded}, {*file, rounded}, {*file, rounded}};
+  for (DBRecordCursor& row : several) {
+    ASSERT_EQ(row.Create(changes), 0);
+    EXPECT_EQ(Put(changes, row, u"n", u"4"), 0);
+  }
+  setenv("LOSES_COMMITS", "1", 1);
+  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  unsetenv("LOSES_COMMITS");
+  EXPECT_EQ(changes.Commit(nullptr, true, true), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM rounded WHERE n = 4"), "3");
+
   // Nor when its user ends the connection before he tries again.
   ASSERT_EQ(next.Create(changes), 0);
   EXPECT_EQ(Put(changes, next, u"name", u"g"), 0);

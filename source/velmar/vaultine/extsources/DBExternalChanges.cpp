@@ -111,16 +111,15 @@ DBError DBExternalChanges::End(bool rollback) {
   std::vector<Saved> saved = std::exchange(mSaved, {});
   DBError const error = mConnection ? mConnection->Commit(rollback ? kRollback : kCommit) : DBError();
   if (!rollback && (error == kErrorConnectionLost || error == kErrorHostLost)) {
-    mInDoubt.clear();
     for (Saved& each : saved) {
       std::pair const place(each.table->GetTableKey(), each.row.GetValue());
       mInDoubt.insert_or_assign(place, std::move(each));
     }
   }
   if (rollback || error != 0) return error;
-  mInDoubt.clear();
   bool const hasOtherTexts = std::exchange(mHasOtherTexts, false);
   for (Saved const& each : saved) {
+    mInDoubt.erase({each.table->GetTableKey(), each.row.GetValue()});  // others may still wait for their turn
     if (hasOtherTexts) each.table->NoteTexts();
     if (each.key) {
       each.table->NoteSaved(each.row, *each.key);
@@ -149,14 +148,14 @@ DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& c
   bool isSaved = false;
   DBError error = FindInDoubt(table, change, saved, isSaved);
   if (error != 0) return error;
+  constexpr std::size_t kMostKept = 1000;  // nobody changes more by hand before he tries again
+  if (!change.before && mSaved.size() < kMostKept)
+    saved.made = std::make_shared<WrittenValues>(table.GetColumns(), *change.after);
   if (isSaved) {
     mSaved.push_back(std::move(saved));
     return 0;
   }
   if (!change.before) {
-    constexpr std::size_t kMostKept = 1000;  // nobody changes more by hand before he tries again
-    if (mSaved.size() < kMostKept)
-      saved.made = std::make_shared<WrittenValues>(table.GetColumns(), *change.after);
     error = saved.key ? UpdateMade(table, change, saved) : Insert(table, *change.after, saved);
   } else {
     DBRowKeyValues key;

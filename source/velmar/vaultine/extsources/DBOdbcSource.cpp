@@ -261,7 +261,8 @@ DBError DBOdbcSource::FinishTransaction(std::uint32_t transaction, bool rollback
   auto const known = mChanges.find(transaction);
   if (known == mChanges.end()) return 0;
   DBError const error = known->second.End(rollback);
-  if (known->second.IsInDoubt()) {
+  bool const isOver = !rollback && error == 0;
+  if (!isOver && known->second.IsInDoubt()) {
     known->second.Disconnect();
   } else {
     mChanges.erase(known);
