@@ -1,3 +1,5 @@
+#include <span>
+
 #include "../support/Places.h"
 #include "ExternalTables.h"
 #include "ScriptedSystem.h"
@@ -688,6 +690,56 @@ TEST_F(DBExternalChangesTest, EachStepMayFail) {
     }
     EXPECT_GT(number, 5);
   }
+}
+
+// Whichever table comes first here: a database wants parents before their children, and the other way round when they go, or deletes the
+// children itself.
+TEST_F(DBExternalChangesTest, WritesRecordsThatNeedEachOther) {
+  server.Run(
+      "USE shop; CREATE TABLE a(id INT PRIMARY KEY); CREATE TABLE b(id INT PRIMARY KEY); CREATE TABLE c(id "
+      "INT "
+      "PRIMARY KEY); CREATE TABLE ofa(id INT, FOREIGN KEY(id) REFERENCES a(id), PRIMARY KEY(id)); CREATE "
+      "TABLE ofb LIKE ofa; ALTER TABLE ofb ADD FOREIGN KEY(id) REFERENCES b(id); CREATE TABLE ofc LIKE ofa; "
+      "ALTER TABLE ofc ADD FOREIGN KEY(id) REFERENCES c(id) ON DELETE CASCADE");
+  std::vector<DBRecordCursor> records;
+  for (char16_t const* const name : {u"ofa", u"a", u"b", u"ofb", u"c", u"ofc"})
+    records.emplace_back(*file, Import(name));
+  auto const count = [&] {
+    return server.Ask("SELECT (SELECT COUNT(*) FROM a) + (SELECT COUNT(*) FROM ofb) + COUNT(*) FROM ofc");
+  };
+  DBTransaction changes;
+  for (bool const eachAlone : {false, true}) {
+    std::span const used(records.data(), eachAlone ? 4 : 6);
+    for (DBRecordCursor& record : used) {
+      ASSERT_EQ(record.Create(changes), 0);
+      EXPECT_EQ(Put(changes, record, u"id", u"1"), 0);
+    }
+    EXPECT_EQ(changes.Commit(nullptr, true, eachAlone), 0);
+    EXPECT_EQ(changes.GetAbortedRowCount(), 0);
+    EXPECT_EQ(count(), eachAlone ? "2" : "3");
+    for (DBRecordCursor& record : used) EXPECT_EQ(record.Delete(changes), 0);
+    EXPECT_EQ(changes.Commit(nullptr, true, eachAlone), 0);
+    EXPECT_EQ(changes.GetAbortedRowCount(), 0);
+    EXPECT_EQ(count(), "0");
+  }
+  // It changes hands before its former parent goes.
+  DBRecordCursor& child = records[5];
+  DBRecordCursor parents[] = {records[4], records[4]};
+  for (std::size_t i = 0; i < 2; ++i) {
+    ASSERT_EQ(parents[i].Create(changes), 0);
+    EXPECT_EQ(Put(changes, parents[i], u"id", i == 0 ? u"1" : u"2"), 0);
+  }
+  ASSERT_EQ(child.Create(changes), 0);
+  EXPECT_EQ(Put(changes, child, u"id", u"1"), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Put(changes, child, u"id", u"2"), 0);
+  EXPECT_EQ(parents[0].Delete(changes), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT id FROM ofc"), "2");
+  // One whose parent is missing is refused as ever.
+  ASSERT_EQ(records[0].Create(changes), 0);
+  EXPECT_EQ(Put(changes, records[0], u"id", u"2"), 0);
+  EXPECT_EQ(changes.Commit(), kErrorExternalDatabase);
 }
 
 // What a record looks up there is missing then, and so the statement has failed: the transaction that held the record before has it

@@ -123,6 +123,7 @@ private:
   struct Former;
   struct Terms;
   struct Refusal;
+  struct Turns;
 
   // A table in which it works: the lock on its records as a whole, and ids for new records that were taken
   // from the table and not used yet. What is left of them goes back.
@@ -191,6 +192,7 @@ private:
                       DBUniqueValues& uniqueValues, Terms& terms);
   DBError Calculate();
   DBError WriteToSources(Terms const& terms, bool overwrites);
+  DBError WriteTurn(Terms const& terms, bool overwrites, Turns& turns);
   void RollBackSources();
   bool HasSeveralHosts() const;
   DBError LockForCommit(File& file);

@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <functional>
+#include <limits>
+#include <map>
 #include <optional>
 
 #include "DBFieldCatalog.h"
@@ -220,21 +222,95 @@ DBError DBTransaction::WriteToSources(Terms const& terms) {
   return error != 0 ? error : WriteToSources(terms, true);
 }
 
+namespace {
+
+// As MySQL, SQL Server and Oracle tell it, in whichever language.
+bool IsForeignKeyRefusal(DBError const& error) {
+  if (error != kErrorExternalDatabase) return false;
+  unistring const text = ErrorString(error).GetText();
+  auto const has = [&text](char16_t const* part) { return text.find(part) != unistring::npos; };
+  return has(u"FOREIGN KEY") || has(u"foreign key") || has(u"REFERENCE") || has(u"ORA-02291") ||
+         has(u"ORA-02292");
+}
+
+}  // namespace
+
+// The order in which sources get the records: deletions first, since another record may get what a deleted one had. Beyond that only
+// they know which ones need each other: what they refuse for want of another one is tried again behind the others.
+struct DBTransaction::Turns {
+  int now = 0;
+  int others = std::numeric_limits<int>::max();  // than deletions: not known yet
+  bool mayWait = true;
+  bool hasWritten = false;
+  bool hasWaiting = false;
+  bool hasDeleted = false;
+  std::map<std::pair<Table const*, std::uint64_t>, int> moved;
+
+  bool IsNow(Table const& table, DBRecordChange const& change) const {
+    auto const known = moved.find({&table, change.row.GetValue()});
+    return now == (known != moved.end() ? known->second : change.after ? others : 0);
+  }
+  bool Postpone(Table const& table, DBRecordChange const& change, DBError const& refused, bool eachAlone) {
+    if (!mayWait) return false;
+    // The source may have deleted it along with another one.
+    bool const isGone = !eachAlone && hasDeleted &&
+                        refused == (change.after ? kErrorChangedMeanwhile : kErrorStatementFailed);
+    if (!isGone && !IsForeignKeyRefusal(refused)) return false;
+    moved[{&table, change.row.GetValue()}] = isGone ? kFirst : now + 1;
+    (isGone ? hasWritten : hasWaiting) = true;
+    return true;
+  }
+  // False: all are written.
+  bool GoOn() {
+    if (now >= others) {
+      if (!hasWaiting) return false;
+      mayWait = hasWritten;
+    } else if (!hasWaiting || !hasWritten) {
+      others = now + 1;
+    }
+    ++now;
+    return true;
+  }
+  static constexpr int kFirst = -1;
+};
+
+DBError DBTransaction::WriteToSources(Terms const& terms, bool overwrites) {
+  Turns turns;
+  do {
+    if (DBError const error = WriteTurn(terms, overwrites, turns); error != 0) return error;
+  } while (turns.GoOn());
+  if (turns.moved.empty() || terms.dropFailed) return 0;
+  // With what it refuses a source may end its transaction, and forget what came before. So it gets all of them anew, as it wants them.
+  RollBackSources();
+  turns.mayWait = false;
+  int const last = turns.now;
+  for (turns.now = Turns::kFirst; turns.now <= last; ++turns.now) {
+    if (DBError const error = WriteTurn(terms, overwrites, turns); error != 0) return error;
+  }
+  return 0;
+}
+
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,
 // as it does of the engine's own checks; a source that can't be reached refuses none.
-DBError DBTransaction::WriteToSources(Terms const& terms, bool overwrites) {
+DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& turns) {
   bool const eachAlone = terms.dropFailed;
   std::uint32_t const flags = (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
                               (eachAlone ? std::uint32_t{DBDataSource::kEachAlone} : 0);
+  turns.hasWritten = false;
+  turns.hasWaiting = false;
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
       DBDataSource* const source = table.proxy->GetForeignDataSource();
-      if (!source) continue;
+      if (!source || (turns.now == 0 && table.deleted == 0)) continue;
       std::vector<std::uint64_t> saved;
       std::vector<std::uint64_t> failed;
       auto const write = [&, &table = table](DBDataSource& to, DBRecordChange const& change) -> DBError {
+        if (!turns.IsNow(table, change)) return 0;
         HBSerialKey<5> const& name = table.proxy->GetTableKey();
         DBError const refused = to.ValidateRow(mId, name, change, flags);
+        if (refused != 0 && turns.Postpone(table, change, refused, eachAlone)) return 0;
+        turns.hasWritten = turns.hasWritten || refused == 0;
+        turns.hasDeleted = turns.hasDeleted || (refused == 0 && !change.after);
         if (!eachAlone || refused == kErrorConnectionLost || refused == kErrorHostLost) return refused;
         DBError answer = refused;
         if (refused != 0 && terms.handler) terms.handler->Process(answer);
@@ -245,16 +321,7 @@ DBError DBTransaction::WriteToSources(Terms const& terms, bool overwrites) {
         (isSaved ? saved : failed).push_back(change.row.GetValue());
         return 0;
       };
-      // Another record may get what a deleted one had.
-      DBError error;
-      for (bool const deletes : {true, false}) {
-        if (error != 0 || (deletes && table.deleted == 0)) continue;
-        error = table.ForEachChange(
-            [&](DBDataSource& to, DBRecordChange const& change) {
-              return deletes == (change.after == nullptr) ? write(to, change) : DBError();
-            },
-            *source);
-      }
+      DBError const error = table.ForEachChange(write, *source);
       for (std::uint64_t const row : failed) DropRow(*file, table, *table.Find(row));
       mAbortedRows += static_cast<std::int64_t>(failed.size());
       for (std::uint64_t const row : saved) {
