@@ -362,7 +362,9 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortByWhatIsNotStored) {
   }
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
-  AddTo(schema, sales, {{u"Value", kDataNumber, 0, 0, u"Sum ( Items::Price )"}});
+  AddTo(schema, sales,
+        {{u"Pinned", kDataNumber, DBField::kGlobal},
+         {u"Value", kDataNumber, 0, 0, u"If ( Sum = Pinned ; 0 ; Sum ( Items::Price ) )"}});
   ASSERT_EQ(schema.Commit(), 0);
   ASSERT_NO_FATAL_FAILURE(SortSales(u"Value", DBSortSpec::Entry::kAscending));
   DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
@@ -371,6 +373,8 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortByWhatIsNotStored) {
   Change(*file, items, 1, {{u"Price", u"9"}});
   EXPECT_EQ(Read(customers, ann, u"All"), "2\r3\r1");
   EXPECT_EQ(Read(customers, ann, u"First"), "2");
+  Change(*file, sales, 1, {{u"Pinned", u"3"}});
+  EXPECT_EQ(Read(customers, ann, u"All"), "3\r2\r1");
 }
 
 // To know the place of a record is to know its part, and so to look at all of them once more.

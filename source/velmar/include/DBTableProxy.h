@@ -82,7 +82,11 @@ public:
   // The values of its global fields. They begin with those of the file, and stay with the file user until it
   // uploads them.
   DBError GetGlobalRowPos(HBPosition& position);
-  void SetGlobalRecordDirty() noexcept { mGlobalRecordIsDirty = true; }
+  void SetGlobalRecordDirty() noexcept {
+    mGlobalRecordIsDirty = true;
+    ++mGlobalsCount;
+  }
+  std::uint64_t CountGlobalChanges() const noexcept { return mGlobalsCount; }
   DBError UploadGlobalRecord();  // 200: its user may not change records
   bool HasOtherGlobals() const;  // than the file has by now, as far as they were read
   void RenewGlobalRecord();      // where its user has changed nothing: as the file has them
@@ -193,6 +197,7 @@ private:
   std::int64_t mGlobalsVersion = -1;  // of the schema, when these were counted; -1: never
   std::map<HBSerialKey<5>, HBSerialKey<9>> mGlobalChanges;
   std::atomic<bool> mGlobalRecordIsDirty{false};
+  std::atomic<std::uint64_t> mGlobalsCount{0};  // of their changes
   std::map<HBKey<10>, std::shared_ptr<void const>> mGlobalContainers;
   std::unique_ptr<DBRecordNotifications> const mNotifications;
   std::atomic<std::uint32_t> mChangeCount{0};

@@ -337,7 +337,7 @@ void DBRelatedSet::SortBy(DBSortSpec const& order) {
 std::uint64_t DBRelatedSet::CountAllChanges() const {
   std::uint64_t count = 0;
   for (DBTableProxy const* const table : GetTableProxy().GetFileUser().GetTableProxyList())
-    count += table->GetDataVersion();
+    count += table->GetDataVersion() + table->CountGlobalChanges();
   return count;
 }
 

@@ -488,6 +488,7 @@ void DBTableProxy::RenewGlobalRecord() {
   // In their place, where somebody may be reading them. Half of them would be taken for all.
   if (!own.CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr)) own.Delete(path);
   static_cast<void>(DBContainerStore::Get().HoldGlobals(mFileUser, mTable, mGlobalContainers));
+  ++mGlobalsCount;
 }
 
 DBError DBTableProxy::UploadGlobalRecord() {
