@@ -553,6 +553,28 @@ TEST_F(DBContainersTest, AnEncryptedDatabaseKeepsItsFiles) {
   EXPECT_EQ(GetFiles(), Files());
 }
 
+// After a power cut, too, wherever the backup is.
+TEST_F(DBContainersTest, AnEncryptedDatabaseIsOnTheDiskUnderItsName) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::string const place = engine.GetPath().StdioPath();
+  std::filesystem::create_directory(place + ".backups");
+  std::string const backup = place + ".backups/former";
+  bool isOnDisk = false;
+  std::function<void(std::string const&)> look = [&](std::string const& path) {
+    isOnDisk = isOnDisk || (std::filesystem::exists(backup) &&
+                            path == std::filesystem::canonical(place).parent_path().string());
+  };
+  UniversalPath const kept(unistring::FromUTF8(backup));
+  unistring const passPhrase = u"Quiet Harbour 7";
+  gOnSync = &look;
+  EXPECT_EQ(HBEncryptionHandler::EncryptDecryptFile(
+                engine.GetPath(), &kept, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
+                HBEncryptionInfo::kAES256, &passPhrase, nullptr, nullptr, false, 4096, 4096),
+            0);
+  gOnSync = nullptr;
+  EXPECT_TRUE(isOnDisk);
+}
+
 TEST_F(DBContainersTest, AFolderThatCannotBeWrittenIsAnError) {
   ASSERT_EQ(ReplaceWholeFile(engine.GetPath("Shop"), "no folder"), 0);
   DBTransaction transaction;

@@ -97,7 +97,12 @@ private:
       error = mFile.Rename(path);
       if (error != 0) static_cast<void>(File(backup).Rename(path));
     }
-    if (error == 0) KeepName(former);
+    if (error == 0) {
+      KeepName(former);
+      // The backup may be in another folder. A file that is renamed to its own name brings its folder to the disk, too.
+      File made(path);
+      if (made.Rename(path) == 0) KeepName(made);
+    }
     mIsMade = error != 0;
     return error;
   }
