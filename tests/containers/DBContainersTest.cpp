@@ -575,6 +575,32 @@ TEST_F(DBContainersTest, AnEncryptedDatabaseIsOnTheDiskUnderItsName) {
   EXPECT_TRUE(isOnDisk);
 }
 
+// Of files that other databases may need.
+TEST_F(DBContainersTest, AListThatCannotBeReadStays) {
+  struct Unreadable : FileWatcher {
+    Unreadable() { sWatcher = this; }
+    ~Unreadable() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      std::error_code failed;
+      auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), failed);
+      return operation == kRead && path.extension() == ".outside" ? EIO : 0;
+    }
+    void After(Operation, int) override {}
+  };
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::string const list = engine.GetPath().StdioPath() + ".outside";
+  std::ofstream(list) << "= 1 2\n";
+  {
+    Unreadable const unreadable;
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    AddPicture(u"Open", "photo");
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+  }
+  std::string bytes;
+  EXPECT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(list)), bytes), 0);
+  EXPECT_TRUE(bytes.starts_with("= 1 2\n")) << bytes;
+}
+
 TEST_F(DBContainersTest, AFolderThatCannotBeWrittenIsAnError) {
   ASSERT_EQ(ReplaceWholeFile(engine.GetPath("Shop"), "no folder"), 0);
   DBTransaction transaction;

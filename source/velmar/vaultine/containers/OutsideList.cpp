@@ -140,6 +140,7 @@ bool OutsideList::Append(std::string const& lines) {
 }
 
 void OutsideList::Store(std::string const& lines) {
+  if (mIsUnread) return;  // nobody else knows what it says
   if (lines.empty()) {
     ::unlink(mPath.c_str());
   } else {
@@ -183,9 +184,11 @@ void OutsideList::FindOwner(std::vector<Replaced> const& replaced) {
 
 void OutsideList::Settle(HasEntry const& hasEntry) {
   std::string bytes;
-  bool const isThere = ReadWholeFile(UniversalPath(unistring::FromUTF8(mPath)), bytes) == 0;
+  Error const error = ReadWholeFile(UniversalPath(unistring::FromUTF8(mPath)), bytes);
+  mIsUnread = error != 0 && error != kErrorDoesNotExist;
+  if (mIsUnread) bytes.clear();
   FindOwner(ReadReplaced(bytes));
-  if (!isThere) return;
+  if (error != 0) return;
   std::uint64_t own = 0;
   HBPosition(&mFile, KNull).GetSwapped(GetNumberPath(), own);
   struct File {

@@ -87,7 +87,8 @@ private:
   std::vector<std::uint64_t> mNumbers;  // that the disk may have, the newest last; none before the first line
   std::optional<std::uint32_t> mCopies;  // of the database, when it got the newest
   std::size_t mCount = 0;
-  std::string mForeign;  // lines of other databases
+  std::string mForeign;    // lines of other databases
+  bool mIsUnread = false;  // though it is there: it only grows until the next opening
   std::uint64_t mOwner = 0;
   std::mutex mKeptMutex;
   std::map<std::string, DBContainerUses::Entry> mKept;  // by path
