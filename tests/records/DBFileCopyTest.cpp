@@ -14,6 +14,7 @@
 #include "DBDamagedFile.h"
 #include "DBIndexTree.h"
 #include "HBAMBenchmark.h"
+#include "HBLogFile.h"
 #include "Shop.h"
 #include "support/Task.h"
 #include "vaultine/locks/DBLockType.h"
@@ -130,6 +131,39 @@ TEST_F(DBFileCopyTest, ClonesHaveDefinitionsAlone) {
   DBIndexTree(file->GetMainFile(), orders, HBSerialKey<5>(FieldOf(cursor, u"Note").GetKey()))
       .GetCounts(DBIndexTree::kByValue, total, unique);
   EXPECT_EQ(unique, 1);
+}
+
+// Also of a file with free pages, and when nothing has happened between two logs.
+TEST_F(DBFileCopyTest, CopiesFollowByRedoLogs) {
+  DBFile& shop = *file->GetMainFile();
+  std::u16string const name(900, u'E');
+  for (int i = 0; i < 50; ++i) AddOrder(name.c_str(), u"1", u"1");
+  ASSERT_EQ(shop.Flush(), 0);
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ASSERT_TRUE(order.GetNext());
+  ASSERT_EQ(order.Delete(transaction, 30), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  UniversalPath const path = engine.GetPath("Copy.jkd12");
+  ASSERT_EQ(shop.SetLogFile(engine.GetPath("0.log")), 0);
+  ASSERT_EQ(shop.Copy(path, file.get(), false), 0);
+  for (int i = 0; i < 3; ++i) {
+    if (i != 1) AddOrder(u"Cem", u"4", u"4");
+    ASSERT_EQ(shop.Flush(), 0);
+    ASSERT_EQ(shop.SetLogFile(engine.GetPath(std::to_string(i + 1) + ".log")), 0);
+    HBFile copy(path);
+    ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0) << i;
+    copy.DetachFreeListOnClose(false);
+    HBLogFile log(engine.GetPath(std::to_string(i) + ".log"));
+    ASSERT_EQ(log.Open(File::kPermissionRead), 0);
+    while (auto const record = log.GetNextLogRecord()) {
+      bool const isLength = record->GetType() == HBLogRecord::kNewEOF;
+      EXPECT_EQ(isLength ? copy.SetPagedEOF(record->GetPage(), 4096) : copy.ApplyRedoLog(*record), 0);
+    }
+    ASSERT_EQ(log.Close(false), 0);
+    ASSERT_EQ(copy.Close(), 0);
+  }
+  Open("Copy.jkd12", [&](DBFileUser& copy) { EXPECT_EQ(GetOrders(copy), GetOrders(*file)); });
 }
 
 TEST_F(DBFileCopyTest, PausesOnceAndCompacts) {
