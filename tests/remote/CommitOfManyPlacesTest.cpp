@@ -22,8 +22,8 @@ public:
 
   std::function<void()> before = [] {};
   std::function<void()> after = [] {};
-  DBError refusal;  // in place of a commit
-  bool hasNoNumbers = false;
+  DBError refusal;       // in place of a commit
+  DBError hasNoNumbers;  // why
 
   DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                  HBPosition const& held, bool checksAll) override {
@@ -58,7 +58,7 @@ public:
   DBError NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                           HBSerialKey<5> const& field, unistring& value, std::int32_t step,
                           std::uint32_t flags) override {
-    if (hasNoNumbers) return kErrorHostLost;
+    if (hasNoNumbers != 0) return hasNoNumbers;
     return mHost.NextSerialValue(fileUser, table, field, value, step, flags);
   }
   DBError BuildIndex(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& field,
@@ -322,8 +322,8 @@ TEST_F(CommitOfManyPlacesTest, NobodyAsksAHostForEver) {
   EXPECT_EQ(changes.Commit(), 0);
 }
 
-// The first who notices that a host is gone may be the one who asks him for a number.
-TEST_F(CommitOfManyPlacesTest, NumbersOfALostHostAreEnteredLater) {
+// The first who notices that a host is gone, or that its disk is full, may be the one who asks him for a number.
+TEST_F(CommitOfManyPlacesTest, NumbersThatAHostCannotGiveAreEnteredLater) {
   HBSerialKey<5> const numbered = MakeOwn(*shared[0], u"numbered", {{u"n", kDataNumber}});
   {
     DBSchema schema(*shared[0]);
@@ -341,13 +341,15 @@ TEST_F(CommitOfManyPlacesTest, NumbersOfALostHostAreEnteredLater) {
   hosts[0]->TakeNews();
   DBTransaction changes;
   DBRecordCursor thing(*users[0], numbered);
-  ASSERT_EQ(thing.Create(changes), 0);
-  hosts[0]->hasNoNumbers = true;
-  EXPECT_EQ(changes.Commit(), kErrorHostLost);
-  EXPECT_EQ(changes.GetRowCount(), 1);
-  hosts[0]->hasNoNumbers = false;
-  EXPECT_EQ(changes.Commit(), 0);
-  EXPECT_EQ(Get(thing, u"n"), "1");
+  for (ErrorCode const reason : {kErrorHostLost, kErrorDiskFull}) {
+    ASSERT_EQ(thing.Create(changes), 0);
+    hosts[0]->hasNoNumbers = reason;
+    EXPECT_EQ(changes.Commit(), reason);
+    EXPECT_EQ(changes.GetRowCount(), 1);
+    hosts[0]->hasNoNumbers = 0;
+    EXPECT_EQ(changes.Commit(), 0);
+    EXPECT_EQ(Get(thing, u"n"), reason == kErrorHostLost ? "1" : "2");
+  }
 }
 
 // Its disk has failed while the hosts were storing their parts.

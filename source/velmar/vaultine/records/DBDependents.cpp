@@ -231,7 +231,9 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
       result = EvalAllReps(dependent);
     }
     // A number that can't be had now can be later, but only by a record that isn't there yet.
-    if (result == kErrorSchemaInUse || (result != 0 && GetLoss(mCursor.GetTableProxy(), result) != 0)) break;
+    if (result == kErrorSchemaInUse || result == kErrorDiskFull ||
+        (result != 0 && GetLoss(mCursor.GetTableProxy(), result) != 0))
+      break;
     result = 0;  // the others follow all the same
   }
   if (result == 0 && mLoss == kErrorDiskFull) result = mLoss;
