@@ -384,7 +384,7 @@ TEST_F(DBHibernationTest, NothingTakesThePlaceOfWhatIsStillAwaited) {
   EXPECT_EQ(after.SaveForHibernation(), 0);
 }
 
-// Her user is asked for a password, and starts the application once more.
+// Her user is asked for a password, and starts the application once more. What that has to save would go with what is restored.
 TEST_F(DBHibernationTest, OnlyOneGoesOn) {
   {
     DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
@@ -395,16 +395,19 @@ TEST_F(DBHibernationTest, OnlyOneGoesOn) {
   class Twice : public AskingSession {
   public:
     DBError second;
+    DBError saved;
 
   protected:
     DBError FinishFileUserObject(DBFileUser& fileUser, bool isNew) override {
       AskingSession other;
       second = other.RestoreFromHibernation();
+      saved = other.SaveForHibernation();
       return AskingSession::FinishFileUserObject(fileUser, isNew);
     }
   } first;
   EXPECT_EQ(first.RestoreFromHibernation(), 0);
   EXPECT_EQ(first.second, 20402);
+  EXPECT_EQ(first.saved, 20402);
   EXPECT_TRUE(GetOnlyFile(first));
 }
 

@@ -222,23 +222,31 @@ void LeadSerialNumbersTo(std::int64_t wanted) {
 
 DBError DBSession::CreateHibernationFile() {
   if (mHibernation && mHibernation->isAwaited && HasHibernationState()) return kErrorInUse;
-  File file(GetStatePath());
-  static_cast<void>(file.Delete());
-  Error error = file.Create();
-  if (error == 0) error = file.SetDataProtectionLevel(2);
-  if (error != 0) return DBError(error);
   if (!mHibernation) mHibernation = std::make_unique<Hibernation>();
-  mHibernation->isWriting = true;
+  std::unique_ptr<File>& file = mHibernation->written;
+  file = std::make_unique<File>(GetStatePath());
+  // Who restores the last one deletes all that is saved when he has it.
+  Error error = file->Open(File::kPermissionReadWrite);
+  if (error != kErrorPermission) {
+    static_cast<void>(file->Delete());
+    error = file->Create();
+    if (error == 0) error = file->SetDataProtectionLevel(2);
+    if (error == 0) error = file->Open(File::kPermissionReadWrite);
+  }
+  if (error != 0) {
+    file.reset();
+    return DBError(error);
+  }
   mHibernation->isAwaited = false;
   return 0;
 }
 
 void DBSession::CloseHibernationFile(bool deleteIt) {
-  if (mHibernation) mHibernation->isWriting = false;
+  if (mHibernation) mHibernation->written.reset();
   if (deleteIt) static_cast<void>(File(GetStatePath()).Delete());
 }
 
-bool DBSession::WritingHibernationFile() const noexcept { return mHibernation && mHibernation->isWriting; }
+bool DBSession::WritingHibernationFile() const noexcept { return mHibernation && mHibernation->written; }
 bool DBSession::HasHibernationState() { return GetStatePath().Exists(); }
 
 void DBSession::DeleteHibernationState(bool deleteTempFiles) {
@@ -302,8 +310,8 @@ DBError DBSession::SaveForHibernation() {
   if (isOwn) {
     if (mHibernation && mHibernation->isAwaited && HasHibernationState())
       return open.empty() ? 0 : kErrorInUse;
-    DeleteHibernationState(true);
     if (DBError const error = CreateHibernationFile(); error != 0) return error;
+    DeleteUnlisted();
   }
   DBError error;
   {

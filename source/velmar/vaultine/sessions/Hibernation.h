@@ -12,7 +12,7 @@ namespace Velmar {
 
 // What a session knows while it saves or restores its files.
 struct DBSession::Hibernation {
-  bool isWriting = false;
+  std::unique_ptr<File> written;  // the state, which nobody else has meanwhile
   bool isSaved = false;
   bool isAwaited = false;  // what could not be restored yet: nothing else may take its place
   // While it restores.
