@@ -1,4 +1,5 @@
 #include <cstring>
+#include <utility>
 
 #include "DBField.h"
 #include "DBFieldCatalog.h"
@@ -8,6 +9,7 @@
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
 #include "DBSession.h"
+#include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "DBTransaction.h"
@@ -30,16 +32,23 @@ namespace Velmar {
 // are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file is FE when an import has entered what
 // others leave to the commit. Each file has a number there, and below:
 //   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
+//   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
 //   05 table row     a record that the transaction holds:
 //       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes; for a new one, that of its fields
 //       03 field  the types of a field that has been changed, 2 bytes, which are 0 when they could not be read
-//       10 field  which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
+//       10 field  which one that was, 8 bytes, as of a table
 //       05 field  its value, as files have it     1F field  its picture or file, with all data
 //       DC  a digest of the others, 16 bytes
 
 namespace {
 
 constexpr HBKey<2> KDigest(0xDC);
+
+HBKey<10> TablePath(HBAbstractKey const& table) {
+  HBKey<10> path;
+  path.Concat(KList, table);
+  return path;
+}
 
 // Another host may have it by now. Copies, and files that were made together, only have other names.
 std::shared_ptr<DBFileUser> FindFileUser(DBSession const& session, unistring const& path,
@@ -67,18 +76,18 @@ bool HasPlace(DBField const& field, std::int16_t repetition) {
          repetition <= field.GetMaxRepetitions();
 }
 
-std::uint64_t GetIdentity(DBField const& field) {
+std::uint64_t GetIdentity(DBCatalogMember const& member) {
   CRCContext digest;
-  unistring const name = field.GetName();
+  unistring const name = member.GetName();
   digest.Update(name.data(), name.size() * sizeof(char16_t));
   std::uint32_t begin = 0;
   std::memcpy(&begin, digest.Get().GetBytes(), sizeof begin);
-  return std::uint64_t{begin} << 32 | static_cast<std::uint32_t>(field.GetModCount().GetValue());
+  return std::uint64_t{begin} << 32 | static_cast<std::uint32_t>(member.GetModCount().GetValue());
 }
-// An older copy of the file may have taken its place, where somebody has then made another field with this number. One that
+// An older copy of the file may have taken its place, where somebody has then made another table or field with this number. One that
 // has only got another name was edited.
-bool IsAnother(DBField const& field, std::uint64_t before) {
-  std::uint64_t const now = GetIdentity(field);
+bool IsAnother(DBCatalogMember const& member, std::uint64_t before) {
+  std::uint64_t const now = GetIdentity(member);
   return now >> 32 != before >> 32 && static_cast<std::uint32_t>(now) <= static_cast<std::uint32_t>(before);
 }
 
@@ -143,6 +152,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   if (mDefersDependencies) files.Put(KModified, nullptr, 0);
   HBSerialKey<5> number(0);
   DBFileUser const* last = nullptr;
+  DBTableProxy const* lastTable = nullptr;
   HBPosition saved;
   ForEachHeld([&](DBTableProxy& table, DBHeldRow const& held) {
     DBFileUser& user = table.GetFileUser();
@@ -155,6 +165,9 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
       saved.Put(KDescription, GetHolderName(user));
       last = &user;
     }
+    if (std::exchange(lastTable, &table) != &table && user.HasFile())
+      saved.PutSwapped(TablePath(table.GetTableKey()),
+                       GetIdentity(DBTable(user.GetTableCatalog(), table.GetTableKey())));
     HBKey<30> path;
     path.Concat(KItems, table.GetTableKey(), HBSerialKey<9>(held.row));
     HBPosition record;
@@ -238,6 +251,10 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
     if (!user) continue;
     former.isOfThisOpening = user->GetMainFile()->GetIncarnationID() == incarnation;
     for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
+      std::uint64_t identity = 0;
+      if (saved.GetSwapped(TablePath(table), identity) &&
+          IsAnother(DBTable(user->GetTableCatalog(), table), identity))
+        continue;
       DBRecordCursor cursor(*user, HBSerialKey<5>(table));
       HBPosition rows;
       if (cursor.GetTableProxy().GetStatus() != 0 || !rows.GetAnchor(tables, table)) continue;
