@@ -428,6 +428,26 @@ TEST_F(DBHibernationTest, NobodyWaitsForADiskThatHasFailed) {
   EXPECT_EQ(GetOnlyFile(after)->GetUniversalPath().GetName(), u"Shop.jkd12");
 }
 
+// The process would go with the last commits, and nobody know.
+TEST_F(DBHibernationTest, TellsThatTheLastCommitsFindNoRoom) {
+  DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+  ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+  AddOrder(u"Ben", u"1", u"1");
+  struct FullDisk : FileFaults {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      std::filesystem::path const link = "/proc/self/fd/" + std::to_string(descriptor);
+      bool const isIt = operation == kWrite && std::filesystem::read_symlink(link).filename() == "Shop.jkd12";
+      return isIt ? ENOSPC : FileFaults::Before(operation, descriptor, offset, size);
+    }
+  };
+  {
+    FullDisk const disk;
+    EXPECT_EQ(before.SaveForHibernation(), kErrorDiskFull);
+    EXPECT_TRUE(DBSession::HasHibernationState()) << "who has to go all the same keeps what he has entered";
+  }
+  EXPECT_EQ(before.SaveForHibernation(), 0);
+}
+
 TEST_F(DBHibernationTest, TellsOfAPictureThatCouldNotBeRead) {
   {
     DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));

@@ -314,6 +314,7 @@ DBError DBSession::SaveForHibernation() {
     DeleteUnlisted();
   }
   DBError error;
+  DBError notStored;  // of what was committed last
   {
     unistring lines = ToDigits(CurrentTime()) + u"\n";
     lines += mTempFolder.IsSet() ? mTempFolder.GetPath().GetCommandLineFormat() : unistring(kNoFolder);
@@ -323,7 +324,8 @@ DBError DBSession::SaveForHibernation() {
     for (std::shared_ptr<DBFileUser> const& fileUser : open) {
       if (!fileUser->GetPrivileges() || IsOpenAsAnother(*fileUser, open)) continue;
       if (error == 0) error = SaveFileUser(*fileUser, lines);
-      static_cast<void>(fileUser->GetMainFile()->PrepareForHibernation());
+      Error const stored = fileUser->GetMainFile()->PrepareForHibernation();
+      if (!fileUser->IsRemote()) notStored.Set(DBError(stored));
     }
     // All at once: a process that is killed before has saved nothing.
     unifileostream out(GetStatePath().StdioPath(), Unicode::kUTF16);
@@ -331,10 +333,9 @@ DBError DBSession::SaveForHibernation() {
     if (!out.Close() && error == 0) error = kErrorDiskFull;
   }
   if (mHibernation) mHibernation->isSaved = error == 0;
-  if (!isOwn) return error;
-  CloseHibernationFile(false);
-  if (error != 0) DeleteHibernationState(true);
-  return error;
+  if (isOwn) CloseHibernationFile(false);
+  if (isOwn && error != 0) DeleteHibernationState(true);
+  return error != 0 ? error : notStored;
 }
 
 DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
