@@ -5,6 +5,7 @@
 #include "../files/Accounts.h"
 #include "../files/PassPhrase.h"
 #include "DBPrivileges.h"
+#include "DBTableAlias.h"
 #include "Window.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/values/DBRecordValues.h"
@@ -506,6 +507,33 @@ TEST_F(TransactionHibernationTest, WhoseTableIsGoneHearsThatNothingIsCommitted) 
     ASSERT_EQ(window.SaveForHibernation(), 0);
     hers.reset();
   }
+}
+
+// What she has entered would let her see the record.
+TEST_F(TransactionHibernationTest, ShowsNothingThatHasBeenTakenFromItsUser) {
+  WorkAndLeave();
+  DBPrivileges rights(*file, KUnknown);
+  ASSERT_EQ(rights.Create(), 0);
+  ASSERT_EQ(rights.SetName(u"Big orders"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  access.SetRowAccessLevel(DBAccess::kEdit, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  rights.SetTableAccess(orders, access);
+  ASSERT_EQ(rights.SetCalculation(orders, DBAccess::kView,
+                                  file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                                  Text(unistring(u"Quantity = 5")), Locale()),
+            0);
+  ASSERT_EQ(rights.Commit(), 0);
+  DBUserAccount ann(*file, u"Ann");
+  ASSERT_EQ(ann.Open(), 0);
+  ann.SetPrivilegesKey(HBSerialKey<7>(rights.GetKey()));
+  ASSERT_EQ(ann.Commit(), 0);
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(window.restored, 307);
+  EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+  EXPECT_EQ(GetOfHers(1, u"Price"), "");
 }
 
 // She has pulled it out amid her work.

@@ -302,8 +302,9 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
     return;
   }
   DBHeldRow* const locked = Find(cursor);
-  // What somebody has deleted is all there is of the record.
-  DBHeldRow& held = locked ? *locked : AddRow(cursor, cursor.RowExists() ? kModified : kNew);
+  // When somebody has deleted it, or its user may not see it any more, what he has entered is all there is of the record.
+  bool const hasOthers = !locked && cursor.RowExists() && cursor.IsReadable();
+  DBHeldRow& held = locked ? *locked : AddRow(cursor, hasOthers ? kModified : kNew);
   if (state == kNew) {
     // What was calculated follows the former definitions.
     if (version != 0 && version != GetCalculator(held).GetFieldsVersion(cursor.GetTableProxy()))
