@@ -536,6 +536,27 @@ TEST_F(TransactionHibernationTest, ShowsNothingThatHasBeenTakenFromItsUser) {
   EXPECT_EQ(GetOfHers(1, u"Price"), "");
 }
 
+// In the copy that has taken the place of the file somebody else's record has the number of hers, and she may add none any more.
+TEST_F(TransactionHibernationTest, MixesNoNewRecordWithAnothers) {
+  UniversalPath const backup = engine.GetPath("Backup.jkd12");
+  ASSERT_EQ(file->Copy(backup), 0);
+  WorkAndLeave();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(File(backup).Rename(engine.GetPath()), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  while (!DBRecordCursor(*file, orders, HBSerialKey<9>(newRow)).RowExists()) AddOrder(u"Gil", u"3", u"7");
+  DBUserAccount ann(*file, u"Ann");
+  ASSERT_EQ(ann.Open(), 0);
+  ann.SetPrivilegesKey(DBPrivileges::KReadOnly());
+  ASSERT_EQ(ann.Commit(), 0);
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(window.restored, 307);
+  EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+  EXPECT_EQ(GetOfHers(newRow, u"Quantity"), "");
+}
+
 // She has pulled it out amid her work.
 TEST_F(TransactionHibernationTest, KeepsWhatWasEnteredWhenItsDiskIsGone) {
   ASSERT_EQ(session.CloseFileUser(file), 0);

@@ -302,8 +302,9 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
     return;
   }
   DBHeldRow* const locked = Find(cursor);
-  // When somebody has deleted it, or its user may not see it any more, what he has entered is all there is of the record.
-  bool const hasOthers = !locked && cursor.RowExists() && cursor.IsReadable();
+  // When somebody has deleted it, or its user may not see it any more, what he has entered is all there is of the record. A new one that
+  // gets no number may have that of another one by now.
+  bool const hasOthers = !locked && state != kNew && cursor.RowExists() && cursor.IsReadable();
   DBHeldRow& held = locked ? *locked : AddRow(cursor, hasOthers ? kModified : kNew);
   if (state == kNew) {
     // What was calculated follows the former definitions.
