@@ -349,19 +349,25 @@ TEST_F(GuestRightsTest, OnlyHostsSayWhereAFileIs) {
   EXPECT_EQ(local->GetStandbyAddress(), u"");
 }
 
-// Customers have orders, and these have items, which accounts may delete with them or not, and never see.
+// Customers have orders, and these have items, which accounts may delete with them or not. Orders they never see.
 class HiddenRelatedTest : public Shared<RelatedRecords> {
 protected:
-  void AddClerk(char16_t const* name, DBAccess::RowLevel mayDeleteOrders) {
+  void AddClerk(char16_t const* name, DBAccess::RowLevel mayDeleteOrders, DBAccess::RowLevel mayDeleteItems,
+                DBAccess::RowLevel seesItems, DBAccessLevel fieldsOfOrders = DBAccessLevel::kNone) {
     DBPrivileges set(*file, KUnknown);
     ASSERT_EQ(set.Create(), 0);
     ASSERT_EQ(set.SetName(name), 0);
     DBAccess access;
     access.SetRowAccessLevel(DBAccess::kDelete, mayDeleteOrders);
-    for (Table const& table : {sales, items}) set.SetTableAccess(table.base, access);
+    access.SetDefaultFieldAccess(fieldsOfOrders);
+    set.SetTableAccess(sales.base, access);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+    access.SetRowAccessLevel(DBAccess::kDelete, mayDeleteItems);
+    for (DBAccess::Selector const right : {DBAccess::kView, DBAccess::kEdit})
+      access.SetRowAccessLevel(right, seesItems);
+    set.SetTableAccess(items.base, access);
     for (DBAccess::Selector const right : {DBAccess::kView, DBAccess::kEdit, DBAccess::kDelete})
       access.SetRowAccessLevel(right, DBAccess::kAllRows);
-    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
     set.SetTableAccess(customers.base, access);
     ASSERT_EQ(set.Commit(), 0);
     AddGuest(name, u"pear", set.GetKey());
@@ -396,11 +402,15 @@ protected:
 TEST_F(HiddenRelatedTest, RecordsGoWithThoseTheyBelongTo) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);
   SetOption(sales, items, DBRelation::kCascadeDeletes);
-  AddClerk(u"Front", DBAccess::kNoRows);
-  AddClerk(u"Back", DBAccess::kAllRows);
+  constexpr auto kAll = DBAccess::kAllRows;
+  constexpr auto kNone = DBAccess::kNoRows;
+  AddClerk(u"Front", kNone, kNone, kNone);
+  AddClerk(u"Floor", kAll, kNone, kAll, DBAccessLevel::kReadOnly);
+  AddClerk(u"Back", kAll, kAll, kNone);
+  AddClerk(u"Cellar", kAll, kAll, kAll, DBAccessLevel::kReadOnly);
   std::uint64_t const other = Add(customers, {{u"Name", u"Ben"}});
   Add(sales, {{u"Who", u"Ben"}});
-  for (char16_t const* const name : {u"Front", u"Back"}) {
+  for (char16_t const* const name : {u"Front", u"Floor", u"Back", u"Cellar"}) {
     int const expected = name[0] == u'F' ? 200 : 0;
     for (UniversalPath const& place : {engine.GetPath(), path}) {
       DBSession session;
@@ -423,6 +433,35 @@ TEST_F(HiddenRelatedTest, RecordsGoWithThoseTheyBelongTo) {
           EXPECT_EQ(Delete(customers, zoe - 1), 0);
         }
       }
+    }
+  }
+}
+
+// He has given the item to another order before he deletes its own, all at once.
+TEST_F(HiddenRelatedTest, WhatHasMovedToAnotherRecordStays) {
+  SetOption(sales, items, DBRelation::kCascadeDeletes);
+  constexpr auto kAll = DBAccess::kAllRows;
+  AddClerk(u"Attic", kAll, kAll, kAll);
+  AddClerk(u"Cellar", kAll, kAll, kAll, DBAccessLevel::kReadOnly);
+  std::uint64_t const kept = Add(sales, {{u"Who", u"Ben"}});
+  for (char16_t const* const name : {u"Attic", u"Cellar"}) {
+    for (UniversalPath const& place : {engine.GetPath(), path}) {
+      SCOPED_TRACE(unistring(name).ToUTF8());
+      std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}});
+      unistring const id = unistring::FromUTF8(Read(sales, sale, u"Id"));
+      std::uint64_t const moved = Add(items, {{u"Sale", id}});
+      Add(items, {{u"Sale", id}});
+      DBSession session;
+      std::shared_ptr<DBFileUser> clerk;
+      ASSERT_EQ(session.OpenFileUser(clerk, place, nullptr, {name, u"pear"}), 0);
+      DBTransaction transaction;
+      DBRecordCursor item(*clerk, items.base, HBSerialKey<9>(moved));
+      EXPECT_EQ(PutIn(items, item, transaction, {{u"Sale", unistring::FromUTF8(Read(sales, kept, u"Id"))}}),
+                0);
+      EXPECT_EQ(DBRecordCursor(*clerk, sales.base, HBSerialKey<9>(sale)).Delete(transaction), 0);
+      EXPECT_EQ(transaction.Commit(), 0);
+      EXPECT_EQ(Count(items), 1);
+      EXPECT_EQ(Delete(items, moved), 0);
     }
   }
 }

@@ -3,10 +3,12 @@
 #include <memory>
 #include <set>
 
+#include "DBData.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBPrivileges.h"
 #include "DBQueryProgramRunner.h"
+#include "DBRecordCursor.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
 #include "HBStreams.h"
@@ -165,7 +167,51 @@ DBError DBJoin::FindWithHost(DBAbstractRidList& result, DBAbstractRidList& rows,
 
 // --- Records that are deleted with others ------------------------------------------------------------------
 
-// Records that are hidden from a guest don't come here, and would stay behind when he deletes what they belong to.
+// As they lie at the host.
+static DBError AskForDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                                 DBAbstractRidList& rows, DBAbstractRidList& result) {
+  DBQueryProgramRunner runner(fileUser);
+  DBProgramPosition& program = runner.BeginForHost();
+  HBKey<15> given;
+  HBKey<15> answer;
+  program.GetNextUploadDataKey(given);
+  program.GetNextDownloadDataKey(answer);
+  DBRidList(program.GetRoot(), given).Copy(rows);
+  program.AddInstruction(DBQueryProgram::kDeletedWithOp, fileUser, to, given, answer).Put(KOperand1, from);
+  if (DBError const error = runner.Execute(nullptr); error != 0) return error;
+  DBRidList found(program.GetRoot(), answer);
+  result.AndRids(found, fileUser.GetTableProxy(to).GetMasterRecList());
+  return 0;
+}
+
+// Takes out the records that the user has given to others, which the host doesn't know yet.
+void DBJoin::PruneMoved(DBAbstractRidList& rows) const {
+  DBRecordCursor now(mFileUser, mStep.to);
+  now.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+  DBRecordCursor before(now);
+  before.SetAccessFlags(now.GetAccessFlags() | DBCursor::kInFile);
+  DBTempRidList moved(mFileUser);
+  mFileUser.GetTableProxy(mStep.to).GetHeldRows(moved);
+  moved.AndRids(rows);
+  DBRidListIter iterator(moved);
+  for (HBSerialKey<9> row; iterator.NextRid(row);) {
+    now.Set(row);
+    before.Set(row);
+    bool const isMoved =
+        std::any_of(mStep.predicates.begin(), mStep.predicates.end(), [&](Predicate const& predicate) {
+          DBFieldSpec const spec(mStep.to, predicate.wanted);
+          DBField const field(mFileUser, spec);
+          DBTempDataPtr value;
+          DBTempDataPtr former;
+          return now.GetData(*value, spec, field) == 0 && before.GetData(*former, spec, field) == 0 &&
+                 !DBData::ExactEqual(*value, *former, field.GetDataType());
+        });
+    if (isMoved) rows.Remove(row);
+  }
+}
+
+// Records that are hidden from a guest don't come here, and would stay behind when he deletes what they belong to. So would those that
+// he sees, when what they belong to is hidden.
 DBError DBJoin::FindDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& result) {
   if (DBError const error = FindAll(fileUser, from, to, rows, result); error != 0) return error;
@@ -182,25 +228,28 @@ DBError DBJoin::FindDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from
                                                                           : DBError();
   }
 
-  DBQueryProgramRunner runner(owner);
-  DBProgramPosition& program = runner.BeginForHost();
-  HBKey<15> given;
-  HBKey<15> answer;
-  program.GetNextUploadDataKey(given);
-  program.GetNextDownloadDataKey(answer);
-  DBRidList(program.GetRoot(), given).Copy(rows);
-  program.AddInstruction(DBQueryProgram::kDeletedWithOp, fileUser, to, given, answer).Put(KOperand1, from);
-  if (DBError const error = runner.Execute(nullptr); error != 0) return error;
-  DBRidList found(program.GetRoot(), answer);
-  DBTempRidList hidden(fileUser);
-  hidden.AndRids(found, table.GetMasterRecList());
-  if (!join.IsHidden()) {  // what he sees he may have changed
+  DBTempRidList related(fileUser);
+  if (DBError const error = AskForDeletedWith(fileUser, from, to, rows, related); error != 0) return error;
+  if (join.IsHidden()) {
+    join.PruneMoved(related);
+  } else {  // what he sees he may have changed
     DBTempRidList seen(fileUser);
-    seen.Copy(hidden);
+    seen.Copy(related);
     seen.FilterByAccess(fileUser, to);
-    hidden.PruneRids(seen);
+    related.PruneRids(seen);
+    DBTempRidList hidden(fileUser);
+    seen.Copy(rows);
+    seen.FilterByAccess(fileUser, from);
+    hidden.DiffRids(rows, seen);
+    if (!hidden.IsClear()) {
+      DBTempRidList others(fileUser);
+      if (DBError const error = AskForDeletedWith(fileUser, from, to, hidden, others); error != 0)
+        return error;
+      join.PruneMoved(others);
+      related.OrRids(others);
+    }
   }
-  result.OrRids(hidden);
+  result.OrRids(related);
   return 0;
 }
 

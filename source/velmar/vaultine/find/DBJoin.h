@@ -82,6 +82,7 @@ private:
   bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
   bool IsHidden() const;
   bool IsAllSeen() const;
+  void PruneMoved(DBAbstractRidList& rows) const;
   bool CanProject() const;
   bool CanHostFind() const;
   bool ShouldAskHost() const;
