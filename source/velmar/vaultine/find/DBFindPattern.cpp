@@ -26,7 +26,8 @@ DBFindPattern::Literal::Literal(DBFindOperand const& operand, Locale const& loca
       isQuoted(operand.IsQuoted()),
       hasWeight(CollationPattern(locale.GetType(), text).Match(text, 0) != 0),
       signs(CountSigns(text)),
-      pattern(locale.GetType(), text) {}
+      pattern(locale.GetType(), text),
+      tail(text.substr(pattern.Match(text, 0))) {}
 
 std::uint32_t DBFindPattern::Literal::Match(TextBuffer const& tested, std::uint32_t at) const {
   std::u16string_view const whole = tested.View();
@@ -35,7 +36,8 @@ std::uint32_t DBFindPattern::Literal::Match(TextBuffer const& tested, std::uint3
     std::uint32_t const size = tested.IsMatchFoldingAll(text, at);
     return size != 0 ? size : kNone;
   }
-  std::size_t const size = pattern.Match(whole, at);
+  std::size_t size = pattern.Match(whole, at);
+  if (size != 0 && whole.substr(at + size).starts_with(tail)) size += tail.size();
   if (size == 0 || CountSigns(whole.substr(at, size)) != signs) return kNone;
   if (isQuoted && tested.IsMatchFoldingAll(text, at) == 0) return kNone;
   return static_cast<std::uint32_t>(size);

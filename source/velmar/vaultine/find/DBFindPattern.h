@@ -29,6 +29,7 @@ private:
     bool hasWeight;  // others are compared by their characters alone
     std::size_t signs;
     CollationPattern pattern;
+    unistring tail;  // what has no weight at its end, as marks of direction
   };
   struct Choice {
     std::uint32_t element;
