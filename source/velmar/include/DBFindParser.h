@@ -70,8 +70,8 @@ protected:
 
   bool IsRangeOperation(std::uint32_t position, std::uint32_t& length) const noexcept;
   bool EndsText(std::uint32_t position) const noexcept;  // an operator begins there
-  // A space between the digits of a number, where the locale groups them so.
-  bool IsGroupingSpace(std::uint32_t position) const noexcept;
+  // A space between the digits of a number, where the locale groups them so: people type a plain one.
+  bool IsGroupingSpace(TextBuffer const& text, std::uint32_t position) const noexcept;
   char16_t At(std::uint32_t position) const noexcept { return Unicode::ConvertToASCII(mText[position]); }
 
 private:

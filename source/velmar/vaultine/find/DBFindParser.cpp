@@ -53,10 +53,10 @@ bool DBFindParser::EndsText(std::uint32_t position) const noexcept {
   return IsFindOperator(c) || (c == u'~' && At(position + 1) == u'=') || IsRangeOperation(position, length);
 }
 
-bool DBFindParser::IsGroupingSpace(std::uint32_t position) const noexcept {
-  char16_t const next = At(position + 1);
-  return mType == kDataNumber && Unicode::ConvertToASCII(mLocale->GetGroupingSeparator()) == u' ' &&
-         next >= u'0' && next <= u'9';
+bool DBFindParser::IsGroupingSpace(TextBuffer const& text, std::uint32_t position) const noexcept {
+  char16_t const next = Unicode::ConvertToASCII(text[position + 1]);
+  return mType == kDataNumber && IsWhiteSpace(mLocale->GetGroupingSeparator()) && next >= u'0' &&
+         next <= u'9';
 }
 
 // --- Operators ---------------------------------------------------------------------------------------------
@@ -133,7 +133,7 @@ std::uint32_t DBFindParser::GetNextText(Text& out, std::uint32_t& position, std:
     } else if (!isQuoted) {
       if (EndsText(i)) return i;
       if (c == u'\r' && mType == kDataText && hasText) return i;
-      if (IsTypedSpace(mText[i]) && hasText && !IsGroupingSpace(i)) return i;
+      if (IsTypedSpace(mText[i]) && hasText && !IsGroupingSpace(mText, i)) return i;
     }
     out.Append(mText[i]);
     hasText = hasText || (c != u' ' && c != u'~');

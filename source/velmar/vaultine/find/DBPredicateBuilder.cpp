@@ -184,11 +184,7 @@ bool DBPredicateBuilder::GetOperand(DBFindOperand& operand, Text const& token, s
       break;
     }
     if (c == u'\\' && at + 1 < end) ++at;
-    bool const isSpace = c == u'\r' || c == u' ';
-    bool const isGrouping = GetDataType() == kDataNumber && charAt(at + 1) >= u'0' &&
-                            charAt(at + 1) <= u'9' &&
-                            Unicode::ConvertToASCII(GetLocale()->GetGroupingSeparator()) == c;
-    if (isSpace && !isQuoted && !isGrouping) {
+    if (!isQuoted && (c == u'\r' || (c == u' ' && !IsGroupingSpace(token, at)))) {
       SkipWhiteSpaces(token, at);
       break;
     }
@@ -270,12 +266,7 @@ std::uint32_t DBPredicateBuilder::ScanForRegExDelimiter(Text& out, Text const& t
     char16_t const c = Unicode::ConvertToASCII(token[at]);
     if (c == u'"' || c == u'#' || c == u'*' || c == u'@') return at;
     if (c == u'\r' && !isWhole) return at;
-    if (token[at] == u' ' && !isWhole) {
-      char16_t const next = at + 1 < end ? Unicode::ConvertToASCII(token[at + 1]) : u'\0';
-      bool const isGrouping = GetDataType() == kDataNumber && next >= u'0' && next <= u'9' &&
-                              Unicode::ConvertToASCII(GetLocale()->GetGroupingSeparator()) == u' ';
-      if (!isGrouping) return at;
-    }
+    if (token[at] == u' ' && !isWhole && !IsGroupingSpace(token, at)) return at;
     if (c == u'\\' && at + 1 < end) ++at;
     out.Append(token[at]);
   }
