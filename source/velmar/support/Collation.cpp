@@ -526,6 +526,17 @@ int CompareCharacters(Locale::Type type, std::u16string_view a, std::u16string_v
 
 // --- Searching ---------------------------------------------------------------------------------------------
 
+std::u16string ComposeLetters(std::u16string_view text) {
+  std::u16string composed(3 * text.size(), u'\0');  // few characters become two or three
+  UErrorCode error = U_ZERO_ERROR;
+  std::int32_t const size =
+      unorm2_normalize(GetComposer(), text.data(), static_cast<std::int32_t>(text.size()), composed.data(),
+                       static_cast<std::int32_t>(composed.size()), &error);
+  if (U_FAILURE(error)) return std::u16string(text);
+  composed.resize(static_cast<std::size_t>(size));
+  return composed;
+}
+
 CollationPattern::CollationPattern(Locale::Type type, std::u16string_view pattern) : mType(type) {
   if (type == Locale::kExact) {
     std::transform(pattern.begin(), pattern.end(), std::back_inserter(mUnits), GetExactUnit);

@@ -22,6 +22,9 @@ int CompareCollation(Locale::Type type, std::u16string_view a, std::u16string_vi
 // not "ss".
 int CompareCharacters(Locale::Type type, std::u16string_view a, std::u16string_view b) noexcept;
 
+// The text with one character for each letter and its accents, where there is one.
+std::u16string ComposeLetters(std::u16string_view text);
+
 // The characters that the frozen tables know. What a newer library knows beyond them must not change any stored key.
 USet const* GetKnownCharacters() noexcept;
 

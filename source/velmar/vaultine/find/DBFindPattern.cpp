@@ -39,7 +39,10 @@ std::uint32_t DBFindPattern::Literal::Match(TextBuffer const& tested, std::uint3
   std::size_t size = pattern.Match(whole, at);
   if (size != 0 && whole.substr(at + size).starts_with(tail)) size += tail.size();
   if (size == 0 || CountSigns(whole.substr(at, size)) != signs) return kNone;
-  if (isQuoted && tested.IsMatchFoldingAll(text, at) == 0) return kNone;
+  // Letters and their accents may be one character here, and several there.
+  if (isQuoted && tested.IsMatchFoldingAll(text, at) == 0 &&
+      TextBuffer(ComposeLetters(whole.substr(at, size))).IsMatchFoldingAll(ComposeLetters(text), 0) == 0)
+    return kNone;
   return static_cast<std::uint32_t>(size);
 }
 
