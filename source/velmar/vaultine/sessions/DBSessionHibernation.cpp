@@ -228,7 +228,7 @@ DBError DBSession::CreateHibernationFile() {
   // Who restores the last one deletes all that is saved when he has it.
   Error error = file->Open(File::kPermissionReadWrite);
   if (error != kErrorPermission) {
-    static_cast<void>(file->Delete());
+    if (error != kErrorDoesNotExist) static_cast<void>(file->Delete());  // else it is that of who saves now
     error = file->Create();
     if (error == 0) error = file->SetDataProtectionLevel(2);
     if (error == 0) error = file->Open(File::kPermissionReadWrite);
