@@ -196,6 +196,20 @@ TEST_F(LostEditsTest, RecordsAreLockedAgain) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
 }
 
+// Eve is still there, and by her login their process asks whether the host is.
+TEST_F(LostEditsTest, WhoIsPutOutAloneComesBack) {
+  DBTransaction changes;
+  DBRecordCursor order(*tom, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  DBFile const& copy = *tom->GetMainFile();
+  RCLogout::Call(RCConnectionPtr(copy.GetConnection()), tom->GetSessionID(), copy.GetRemoteSerialNumber());
+  EXPECT_EQ(changes.Commit(), kErrorHostLost);
+  EXPECT_EQ(his.ReconnectFile(*tom), 0);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
+}
+
 // Her host does all that it is asked for, and `lose` once it has done one of these calls and not answered yet.
 struct LosingRules final : RCCallRules {
   bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }

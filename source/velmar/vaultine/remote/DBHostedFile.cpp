@@ -365,12 +365,21 @@ DBError DBHostedFile::LoginAll(DBSession const& caller, FileUsers& users) {
   return 0;
 }
 
-// Others have the file again already.
+// Others have the file again already, or the host has put out this one alone, which nobody notices who asks by another login.
 DBError DBHostedFile::LoginLater(DBSession const& session) {
   std::uint32_t const id = session.GetSessionID();
-  {
+  bool isKnown = false;
+  RCConnectionPtr host;
+  {  // another session may bring the next one
+    std::lock_guard const lock(sHostedMutex);
+    std::lock_guard const logins(mMutex);
+    isKnown = mLogins.contains(id);
+    host = mConnection;
+  }
+  if (isKnown && HearNews(host, id, mRemoteSerial)) return 0;
+  if (isKnown) {
     std::lock_guard const lock(mMutex);
-    if (mLogins.contains(id)) return 0;
+    mLogins.erase(id);
   }
   for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUsers()) {
     if (fileUser->GetSessionID() != id) continue;
@@ -502,7 +511,9 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
   }
   AskForNews();
   if (GetLossReason() != 0) return GetLossReason();
-  return fileUser.GetHostLogin() != login ? kErrorHostLost : kErrorTableInUse;
+  bool const isLoggedIn =
+      fileUser.GetHostLogin() == login && HearNews(mConnection, fileUser.GetSessionID(), mRemoteSerial);
+  return isLoggedIn ? kErrorTableInUse : kErrorHostLost;
 }
 
 // By table, what has happened to each of its records; see DBHost.
