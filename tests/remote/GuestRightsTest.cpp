@@ -466,6 +466,42 @@ TEST_F(HiddenRelatedTest, WhatHasMovedToAnotherRecordStays) {
   }
 }
 
+// The order goes with the same commit, and its items may go because it is Ann's.
+TEST_F(HiddenRelatedTest, RulesAskForWhatWasThereBefore) {
+  SetOption(sales, items, DBRelation::kCascadeDeletes);
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Ann's"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(sales.base, access);
+  access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kLimitedRows);
+  set.SetTableAccess(items.base, access);
+  ASSERT_EQ(
+      set.SetCalculation(items.base, DBAccess::kDelete, items.alias, Text(u"Sales::Who = \"Ann\""), Locale()),
+      0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Clerk", u"pear", set.GetKey());
+  for (UniversalPath const& place : {engine.GetPath(), path}) {
+    for (auto const& [who, expected] : {std::pair(u"Ann", 0), {u"Ben", 200}}) {
+      std::uint64_t const sale = Add(sales, {{u"Who", who}});
+      Add(items, {{u"Sale", unistring::FromUTF8(Read(sales, sale, u"Id"))}});
+      DBSession session;
+      std::shared_ptr<DBFileUser> clerk;
+      ASSERT_EQ(session.OpenFileUser(clerk, place, nullptr, {u"Clerk", u"pear"}), 0);
+      DBTransaction transaction;
+      EXPECT_EQ(DBRecordCursor(*clerk, sales.base, HBSerialKey<9>(sale)).Delete(transaction), expected);
+      EXPECT_EQ(transaction.Commit(), 0);
+      EXPECT_EQ(Count(items), expected == 0 ? 0 : 1);
+      if (expected != 0) {
+        EXPECT_EQ(Delete(sales, sale), 0);
+      }
+    }
+  }
+}
+
 // Whoever edits something reads what belongs to it, and so do the others of his process, whose copy he waits for.
 TEST_F(GuestRightsTest, AProcessReadsWhatOneOfItHasLocked) {
   AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());

@@ -108,9 +108,9 @@ public:
   // On a host, when a commit has failed: the guest keeps his locks, and may try again.
   void LeaveLocks() noexcept { mLeavesLocks = true; }
   // On a host: a record as a guest's transaction holds it. `records` has it whole, and `fields` names what has changed. Refuses
-  // what the guest may not do, or has not locked.
+  // what the guest may not do, or has not locked. `isAllowed`: the rules for the record have been asked, and let him.
   DBError AdoptRow(DBRecordCursor& cursor, RowState state, HBPosition const& records,
-                   std::vector<HBKey<10>> fields);
+                   std::vector<HBKey<10>> fields, bool isAllowed = false);
 
 private:
   friend class DBRecordCursor;
@@ -160,7 +160,8 @@ private:
   void DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t> const& rows);
   void Reset();
   void ReleaseIfIdle();
-  DBError CheckAdopted(DBRecordCursor& cursor, RowState state, std::vector<HBKey<10>> const& fields) const;
+  DBError CheckAdopted(DBRecordCursor& cursor, RowState state, std::vector<HBKey<10>> const& fields,
+                       bool isAllowed) const;
   static DBError CheckFields(DBRecordCursor const& cursor, std::vector<HBKey<10>> const& fields);
   static DBError TakeValues(DBRecordCursor const& cursor, DBHeldRow& held, HBPosition const& from,
                             HBAbstractKey const& record, std::vector<HBKey<10>> const& fields);

@@ -21,7 +21,7 @@ namespace Velmar {
 
 // The guest's process has looked at all of this, too. But it may be anybody's.
 DBError DBTransaction::CheckAdopted(DBRecordCursor& cursor, RowState state,
-                                    std::vector<HBKey<10>> const& fields) const {
+                                    std::vector<HBKey<10>> const& fields, bool isAllowed) const {
   DBTableProxy& proxy = cursor.GetTableProxy();
   DBFileUser const& fileUser = proxy.GetFileUser();
   if (proxy.IsForeignTable() || state < kNew || state > kDeleted) return kErrorNotPossible;
@@ -37,7 +37,8 @@ DBError DBTransaction::CheckAdopted(DBRecordCursor& cursor, RowState state,
     if (DBLockMgr::Get().FindLock(user, DBLock::MakePath(fileUser, path), kDBLockW) != kDBLockW)
       return kErrorRecordInUse;
     if (!cursor.RowExists()) return kErrorNoRecord;
-    if (!(state == kDeleted ? cursor.IsDeleteable() : cursor.IsWriteable())) return kErrorNoRecordAccess;
+    if (!isAllowed && !(state == kDeleted ? cursor.IsDeleteable() : cursor.IsWriteable()))
+      return kErrorNoRecordAccess;
   }
   return CheckFields(cursor, fields);
 }
@@ -70,7 +71,7 @@ static bool IsPlaceOfField(DBFieldCatalog& fields, HBAbstractKey const& key) {
 }
 
 DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPosition const& records,
-                                std::vector<HBKey<10>> fields) {
+                                std::vector<HBKey<10>> fields, bool isAllowed) {
   HBSerialKey<9> const& row = cursor.GetRowKey();
   DBTableProxy& proxy = cursor.GetTableProxy();
   if (state != kDeleted && !HBPosition(records).NodeExists(row)) return kErrorNoRecord;
@@ -82,7 +83,7 @@ DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPositi
   }
   DBError error = LockTable(proxy);
   std::erase_if(fields, [&](HBKey<10> const& key) { return !IsPlaceOfField(proxy.GetFieldCatalog(), key); });
-  if (error == 0) error = CheckAdopted(cursor, state, fields);
+  if (error == 0) error = CheckAdopted(cursor, state, fields, isAllowed);
   if (error != 0) return error;
   if (state == kNew) DBAccess::NoteCreatedRow(proxy.GetFileUser(), proxy.GetTableKey(), row);
   DBHeldRow& held = AddRow(cursor, state);

@@ -1,8 +1,11 @@
 #include "vaultine/remote/RCCommitRecords.h"
 
+#include <map>
+
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
+#include "DBRidList.h"
 #include "DBSession.h"
 #include "DBTable.h"
 #include "DBTableProxy.h"
@@ -186,9 +189,46 @@ bool MayCreate(NetGuestFile& guest, DBRecordCursor const& cursor, std::uint32_t 
                                    kDBLockW) == kDBLockW;
 }
 
+using AllowedRows = std::map<HBSerialKey<5>, DBTempRidList>;
+
+// Rules may ask for records that the same commit changes or deletes, such as the order of an item. What they allow before the first of
+// these is allowed; for the others they are asked again when their turn comes.
+AllowedRows FindAllowed(DBFileUser& fileUser, HBPosition tables) {
+  AllowedRows allowed;
+  if (fileUser.HasGlobalAccess()) return allowed;
+  HBKey<255> table;
+  for (tables.GetBegin(); tables.GetNext(table) != HBPosition::kNoNode;) {
+    HBKey<255> items(table);
+    items.Append(KItems);
+    HBPosition held;
+    if (!table.IsValidSerialKey() || !IsBaseTableKey(table) ||
+        !fileUser.GetTableCatalog().TableExists(table) || !held.GetAnchor(tables, items))
+      continue;
+    HBSerialKey<5> const key(table);
+    DBAccess const access(fileUser, key);
+    if (!access.GetAccessFilter(DBAccess::kView) && !access.GetAccessFilter(DBAccess::kEdit) &&
+        !access.GetAccessFilter(DBAccess::kDelete))
+      continue;
+    DBTempRidList& rows = allowed.try_emplace(key, fileUser).first->second;
+    DBRecordCursor cursor(fileUser, key);
+    HBKey<255> row;
+    unsigned char state[2] = {};
+    std::uint32_t size = 0;
+    for (;;) {
+      HBPosition::NodeState const node = held.GetNext(row, state, size, sizeof state);
+      if (node == HBPosition::kNoNode) break;
+      bool const isDeleted = node != HBPosition::kBranchNode && state[0] == DBTransaction::kDeleted;
+      if (!row.IsValidSerialKey() || (!isDeleted && node != HBPosition::kBranchNode)) continue;
+      cursor.Set(HBSerialKey<9>(row));
+      if (isDeleted ? cursor.IsDeleteable() : cursor.IsWriteable()) rows.Add(cursor.GetRowKey());
+    }
+  }
+  return allowed;
+}
+
 // The records of one table, each with its state or with the fields that have changed.
 DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
-                  HBPosition const& values, GuestContainers::Holds& holds) {
+                  HBPosition const& values, DBAbstractRidList* allowed, GuestContainers::Holds& holds) {
   HBKey<255> row;
   HBKey<255> field;
   unsigned char state[2];
@@ -209,7 +249,8 @@ DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCurso
       return kErrorRecordInUse;
     if (what != DBTransaction::kDeleted)
       error = guest.GetContainers().TakeReferences(cursor, values, isModified ? &fields : nullptr, holds);
-    if (error == 0) error = transaction.AdoptRow(cursor, what, values, std::move(fields));
+    bool const isAllowed = allowed && what != DBTransaction::kNew && allowed->IsSet(cursor.GetRowKey());
+    if (error == 0) error = transaction.AdoptRow(cursor, what, values, std::move(fields), isAllowed);
   }
   return error;
 }
@@ -217,6 +258,7 @@ DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCurso
 DBError AdoptTables(NetGuestFile& guest, DBTransaction& transaction, HBPosition& tables,
                     HBPosition const* records, GuestContainers::Holds& holds) {
   DBFileUser& fileUser = guest.GetFileUser();
+  AllowedRows allowed = FindAllowed(fileUser, tables);
   HBKey<255> table;
   for (tables.GetBegin(); tables.GetNext(table) != HBPosition::kNoNode;) {
     HBKey<255> items(table);
@@ -228,7 +270,10 @@ DBError AdoptTables(NetGuestFile& guest, DBTransaction& transaction, HBPosition&
       return kErrorNoTable;
     if (records) values.GetAnchor(*records, items);
     DBRecordCursor cursor(fileUser, HBSerialKey<5>(table));
-    if (DBError const error = AdoptRows(guest, transaction, cursor, rows, values, holds); error != 0)
+    auto const known = allowed.find(cursor.GetBaseTableKey());
+    if (DBError const error = AdoptRows(guest, transaction, cursor, rows, values,
+                                        known != allowed.end() ? &known->second : nullptr, holds);
+        error != 0)
       return error;
   }
   return 0;
