@@ -349,6 +349,34 @@ TEST_F(GuestRightsTest, OnlyHostsSayWhereAFileIs) {
   EXPECT_EQ(local->GetStandbyAddress(), u"");
 }
 
+// Also what their maker may not change there, or not even see.
+TEST_F(GuestRightsTest, CopiesHaveAllOfTheirOriginal) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  for (DBAccess::Selector const right : {DBAccess::kCreate, DBAccess::kView})
+    access.SetRowAccessLevel(right, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(orders, access);
+  DBRecordCursor const order(*file, orders);
+  set.SetFieldAccess(orders, FieldOf(order, u"Price").GetKey(), DBAccessLevel::kReadOnly);
+  set.SetFieldAccess(orders, FieldOf(order, u"Customer").GetKey(), DBAccessLevel::kNone);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Eve", u"pear", set.GetKey());
+  for (UniversalPath const& place : {engine.GetPath(), path}) {
+    Guest eve(place, u"Eve", u"pear");
+    ASSERT_EQ(eve.error, 0);
+    DBTransaction transaction;
+    DBRecordCursor const original(*eve.file, orders, HBSerialKey<9>(1));
+    DBRecordCursor copy(*eve.file, orders);
+    EXPECT_EQ(copy.Create(transaction, &original), 0);
+    EXPECT_EQ(Put(copy, transaction, u"Quantity", u"4"), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(GetOrders(*file).back().substr(2), "Ann 4 x 7 = 28");
+  }
+}
+
 // Customers have orders, and these have items, which accounts may delete with them or not. Orders they never see.
 class HiddenRelatedTest : public Shared<RelatedRecords> {
 protected:

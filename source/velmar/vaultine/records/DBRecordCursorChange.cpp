@@ -406,6 +406,9 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source);
       record && IsSameBaseTable(*record)) {
     CopyValues(*record);
+    DBHeldRow const* const other = record->mWorking;
+    held.source =
+        other && other->state == DBTransaction::kNew ? other->source : record->GetRowKey().GetValue();
     if (held.IsEmpty()) error = record->SetupRow();  // somebody may have deleted it meanwhile
   }
 

@@ -75,7 +75,9 @@ DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPositi
   HBSerialKey<9> const& row = cursor.GetRowKey();
   DBTableProxy& proxy = cursor.GetTableProxy();
   if (state != kDeleted && !HBPosition(records).NodeExists(row)) return kErrorNoRecord;
+  std::vector<HBKey<10>> copied;  // from another record, whatever the guest may change
   if (state == kNew) {
+    copied.swap(fields);
     HBPosition sent;
     HBKey<255> field;
     for (sent.GetAnchor(records, row); sent.GetNext(field) != HBPosition::kNoNode;)
@@ -83,7 +85,9 @@ DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPositi
   }
   DBError error = LockTable(proxy);
   std::erase_if(fields, [&](HBKey<10> const& key) { return !IsPlaceOfField(proxy.GetFieldCatalog(), key); });
-  if (error == 0) error = CheckAdopted(cursor, state, fields, isAllowed);
+  std::vector<HBKey<10>> own(fields);
+  std::erase_if(own, [&](HBKey<10> const& key) { return std::ranges::find(copied, key) != copied.end(); });
+  if (error == 0) error = CheckAdopted(cursor, state, own, isAllowed);
   if (error != 0) return error;
   if (state == kNew) DBAccess::NoteCreatedRow(proxy.GetFileUser(), proxy.GetTableKey(), row);
   DBHeldRow& held = AddRow(cursor, state);

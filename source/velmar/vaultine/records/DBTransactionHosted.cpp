@@ -71,7 +71,12 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
     stored.GetAnchor(fileUser.GetMainFile(), items);
     for (DBHeldRow const& row : table) {
       HBKey<30> const path = RowKey(key, row.row);
-      if (row.state == kDeleted || row.state == kNew) {
+      if (row.state == kNew && row.source != 0) {
+        // The host adds what he keeps back of it.
+        unsigned char copy[9] = {row.state};
+        for (int i = 1; i <= 8; ++i) copy[i] = static_cast<unsigned char>(row.source >> (64 - 8 * i));
+        held.Put(path, copy, sizeof copy);
+      } else if (row.state == kDeleted || row.state == kNew) {
         held.Put(path, &row.state, 1);
       } else {
         if (row.IsEmpty()) continue;

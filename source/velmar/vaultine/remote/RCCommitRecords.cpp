@@ -2,6 +2,10 @@
 
 #include <map>
 
+#include "DBData.h"
+#include "DBField.h"
+#include "DBFieldCatalog.h"
+#include "DBFieldSpec.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
@@ -16,11 +20,13 @@
 #include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/EnteredValues.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 
@@ -226,12 +232,47 @@ AllowedRows FindAllowed(DBFileUser& fileUser, HBPosition tables) {
   return allowed;
 }
 
+// A copy of a record has also what its maker may not change there, or not even see. Answers where that lies.
+std::vector<HBKey<10>> AddToCopy(DBRecordCursor const& copy, std::uint64_t original, HBPosition const& values,
+                                 GuestContainers::Holds& holds) {
+  std::vector<HBKey<10>> added;
+  DBTableProxy& table = copy.GetTableProxy();
+  DBFileUser& fileUser = table.GetFileUser();
+  DBRecordCursor const source(fileUser, table.GetTableKey(), HBSerialKey<9>(original));
+  HBKey<30> path;
+  path.Concat(table.GetTableKey(), KItems, source.GetRowKey());
+  HBPosition stored;
+  HBPosition record;
+  if (fileUser.HasGlobalAccess() || !source.RowExists() || !source.IsReadable() ||
+      !stored.GetAnchor(fileUser.GetMainFile(), path) || !record.GetAnchor(values, copy.GetRowKey()))
+    return added;
+  for (HBKey<255> key; stored.GetNext(key) != HBPosition::kNoNode && key < KModCount;) {
+    HBSerialKey<5> owner;
+    DBFieldSpec::StripRepetition(key, owner);
+    DBField const field(table.GetFieldCatalog(), owner);
+    auto const level = fileUser.GetFieldAccess(table.GetTableKey(), owner);
+    if (level == DBField::kReadWrite || !field.Exists() || field.HasOptions(DBField::kUnmodifiable)) continue;
+    if (IsEnteredByEngine(field, true) && (level != DBField::kNoAccess || record.NodeExists(key))) continue;
+    record.Delete(key);
+    if (!record.CopyFrom(stored, key, 0, nullptr)) continue;
+    added.emplace_back(key);
+    DBTempDataPtr value;
+    HBSerialKey<5> entry;
+    if (field.GetDataType() == kDataContainer &&
+        value->Load(fileUser, HBPosition(stored), key, kDataText, DBData::kAllParts, table.GetTableKey()) ==
+            0 &&
+        DBData::ReadContainerKey(value->GetAsText(), entry))
+      holds.push_back(DBContainerStore::Get().Hold(fileUser, table.GetTableKey(), entry));
+  }
+  return added;
+}
+
 // The records of one table, each with its state or with the fields that have changed.
 DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
                   HBPosition const& values, DBAbstractRidList* allowed, GuestContainers::Holds& holds) {
   HBKey<255> row;
   HBKey<255> field;
-  unsigned char state[2];
+  unsigned char state[10];
   std::uint32_t size = 0;
   DBError error;
   while (error == 0) {
@@ -249,6 +290,10 @@ DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCurso
       return kErrorRecordInUse;
     if (what != DBTransaction::kDeleted)
       error = guest.GetContainers().TakeReferences(cursor, values, isModified ? &fields : nullptr, holds);
+    if (std::uint64_t original = 0; error == 0 && what == DBTransaction::kNew && size == 9) {
+      for (int i = 1; i <= 8; ++i) original = original << 8 | state[i];
+      fields = AddToCopy(cursor, original, values, holds);
+    }
     bool const isAllowed = allowed && what != DBTransaction::kNew && allowed->IsSet(cursor.GetRowKey());
     if (error == 0) error = transaction.AdoptRow(cursor, what, values, std::move(fields), isAllowed);
   }

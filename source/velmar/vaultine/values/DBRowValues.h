@@ -189,6 +189,7 @@ struct DBHeldRow : DBRowValues {
   bool isUnlocked : 1 = false;  // others may change or delete it meanwhile
   bool isToDelete : 1 = false;  // its user may delete it; whether he may change it was not asked
   std::uint64_t const row;
+  std::uint64_t source = 0;  // the stored record of which a new one was made
 };
 
 // Those of one table, in the order of their numbers. They stay where they are until they are removed.
