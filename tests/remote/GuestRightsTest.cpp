@@ -355,7 +355,7 @@ TEST_F(GuestRightsTest, CopiesHaveAllOfTheirOriginal) {
   ASSERT_EQ(set.Create(), 0);
   ASSERT_EQ(set.SetName(u"Clerks"), 0);
   DBAccess access;
-  for (DBAccess::Selector const right : {DBAccess::kCreate, DBAccess::kView})
+  for (DBAccess::Selector const right : {DBAccess::kCreate, DBAccess::kView, DBAccess::kDelete})
     access.SetRowAccessLevel(right, DBAccess::kAllRows);
   access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
   set.SetTableAccess(orders, access);
@@ -364,15 +364,18 @@ TEST_F(GuestRightsTest, CopiesHaveAllOfTheirOriginal) {
   set.SetFieldAccess(orders, FieldOf(order, u"Customer").GetKey(), DBAccessLevel::kNone);
   ASSERT_EQ(set.Commit(), 0);
   AddGuest(u"Eve", u"pear", set.GetKey());
+  HBSerialKey<9> row(1);
   for (UniversalPath const& place : {engine.GetPath(), path}) {
     Guest eve(place, u"Eve", u"pear");
     ASSERT_EQ(eve.error, 0);
     DBTransaction transaction;
-    DBRecordCursor const original(*eve.file, orders, HBSerialKey<9>(1));
+    DBRecordCursor original(*eve.file, orders, row);
     DBRecordCursor copy(*eve.file, orders);
     EXPECT_EQ(copy.Create(transaction, &original), 0);
     EXPECT_EQ(Put(copy, transaction, u"Quantity", u"4"), 0);
+    EXPECT_EQ(original.Delete(transaction), 0);
     EXPECT_EQ(transaction.Commit(), 0);
+    row = copy.GetRowKey();
     EXPECT_EQ(GetOrders(*file).back().substr(2), "Ann 4 x 7 = 28");
   }
 }

@@ -269,7 +269,8 @@ std::vector<HBKey<10>> AddToCopy(DBRecordCursor const& copy, std::uint64_t origi
 
 // The records of one table, each with its state or with the fields that have changed.
 DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
-                  HBPosition const& values, DBAbstractRidList* allowed, GuestContainers::Holds& holds) {
+                  HBPosition const& values, DBAbstractRidList* allowed, bool deletes,
+                  GuestContainers::Holds& holds) {
   HBKey<255> row;
   HBKey<255> field;
   unsigned char state[10];
@@ -285,6 +286,7 @@ DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCurso
     }
     bool const isModified = node == HBPosition::kBranchNode;
     auto const what = isModified ? DBTransaction::kModified : DBTransaction::RowState(state[0]);
+    if ((what == DBTransaction::kDeleted) != deletes) continue;
     cursor.Set(HBSerialKey<9>(row));
     if (what == DBTransaction::kNew && !MayCreate(guest, cursor, transaction.GetLockId()))
       return kErrorRecordInUse;
@@ -316,10 +318,13 @@ DBError AdoptTables(NetGuestFile& guest, DBTransaction& transaction, HBPosition&
     if (records) values.GetAnchor(*records, items);
     DBRecordCursor cursor(fileUser, HBSerialKey<5>(table));
     auto const known = allowed.find(cursor.GetBaseTableKey());
-    if (DBError const error = AdoptRows(guest, transaction, cursor, rows, values,
-                                        known != allowed.end() ? &known->second : nullptr, holds);
-        error != 0)
-      return error;
+    for (bool const deletes : {false, true}) {  // at last: a copy may take the place of its original
+      rows.GetBegin();
+      if (DBError const error = AdoptRows(guest, transaction, cursor, rows, values,
+                                          known != allowed.end() ? &known->second : nullptr, deletes, holds);
+          error != 0)
+        return error;
+    }
   }
   return 0;
 }
