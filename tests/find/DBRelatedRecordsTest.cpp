@@ -279,6 +279,29 @@ TEST_F(DBRelatedRecordsTest, LookupsKnowWhatIsNotCommitted) {
   EXPECT_EQ(read(), "7 5");
 }
 
+// Each repetition of a match field counts, also in records that are being changed.
+TEST_F(DBRelatedRecordsTest, LookupsKnowAllRepetitionsOfWhatIsNotCommitted) {
+  Table offered;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    offered = AddTable(schema, u"Offered", {{u"Sizes", kDataNumber, 0, 0, nullptr, 2}, {u"Name", kDataText}});
+    Relate(schema, sales, offered, {{u"Sum", u"Sizes"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::uint64_t const sale = Add(sales, {{u"Sum", u"5"}});
+  DBRecordCursor shoe(*file, offered.base, HBSerialKey<9>(Add(offered, {{u"Name", u"shoe"}})));
+  DBTransaction transaction;
+  DBField const sizes = FieldOf(shoe, u"Sizes");
+  DBData size;
+  size.SetAsNumber(FixPt(7));
+  ASSERT_EQ(shoe.PutData(transaction, size, DBFieldSpec(offered.base, sizes.GetKey(), 2), sizes), 0);
+  char16_t const* const formula = u"LookupNext ( Offered::Name ; Higher )";
+  EXPECT_EQ(Evaluate(sales, sale, formula), "shoe");
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Evaluate(sales, sale, formula), "shoe");
+}
+
 TEST_F(DBRelatedRecordsTest, ValueListsOfferWhatIsRelated) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
   std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});

@@ -104,12 +104,10 @@ std::vector<Entry> MakeEntries(DBRecordCursor& record, DBAbstractRidList& rows, 
   constexpr std::size_t kSurelyWhole = 20;
   std::vector<Entry> entries;
   DBIndexKeys keys(field, 1 << DBIndexTree::kByValue, field.GetFileUser().GetLocale());
-  DBFieldSpec const spec(record.GetTableAliasKey(), field.GetKey());
+  DBFieldSpec spec(record.GetTableAliasKey(), field.GetKey());
   DBTempDataPtr value;
-  DBRidListIter iterator(rows);
-  for (HBSerialKey<9> row; iterator.NextRid(row);) {
-    record.Set(row);
-    if (record.GetData(*value, spec, field) != 0 || value->IsEmpty()) continue;
+  auto const add = [&](HBSerialKey<9> const& row) {
+    if (record.GetData(*value, spec, field) != 0 || value->IsEmpty()) return;
     keys.Clear();
     keys.Add(*value);
     keys.Any([&](std::string_view bytes) {
@@ -118,12 +116,20 @@ std::vector<Entry> MakeEntries(DBRecordCursor& record, DBAbstractRidList& rows, 
         entries.push_back({key, {}, row});
       return false;
     });
-    if (field.GetDataType() != kDataText) continue;
+    if (field.GetDataType() != kDataText) return;
     for (TextIterator values(value->GetAsText().View(), value->GetLocale()); values.GetNextValue();) {
       if (values.GetValueView().size() <= kSurelyWhole) continue;
       Entry entry{KNull, values.GetValue(), row};
       DBMetaTree::MakeIndexKey(entry.key, values, field, true);
       if (DBUniqueValues::IsCut(field, entry.key)) entries.push_back(std::move(entry));
+    }
+  };
+  DBRidListIter iterator(rows);
+  for (HBSerialKey<9> row; iterator.NextRid(row);) {
+    record.Set(row);
+    for (int repetition = 1; repetition <= field.GetMaxRepetitions(); ++repetition) {
+      spec.SetRepetition(static_cast<std::int16_t>(repetition));
+      add(row);
     }
   }
   return entries;
