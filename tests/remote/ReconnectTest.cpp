@@ -158,14 +158,19 @@ TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
     ASSERT_EQ(file->GetMainFile()->TLManager(), nullptr);
     file->GetMainFile()->TLSetManager(&log);
     EXPECT_EQ(changes.Commit(), kErrorHostLost);
-    file->GetMainFile()->TLSetManager(nullptr);
     if (isDeleted) {
+      file->GetMainFile()->TLSetManager(nullptr);
       DBTransaction others;
       ASSERT_EQ(DBRecordCursor(*file, orders, order.GetRowKey()).Delete(others), 0);
       ASSERT_EQ(others.Commit(), 0);
     }
     way.emplace(address.GetPort(), "127.0.0.1", port);
     ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    if (!isDeleted) {  // a kill may still take them from him
+      EXPECT_EQ(changes.RelockRecords(), kErrorHostLost);
+      EXPECT_EQ(changes.GetRowCount(), 1);
+      file->GetMainFile()->TLSetManager(nullptr);
+    }
     EXPECT_EQ(changes.RelockRecords(), isDeleted ? 307 : 0);
     EXPECT_EQ(changes.IsEmpty(), !isDeleted);
     changes.Abort();

@@ -298,6 +298,12 @@ DBError DBTransaction::LockAgainAtHost(File const& file) {
   return 0;
 }
 
+// A host whose disk was full has stored records that a kill would still take from him. He answers for all of them when he is given none.
+static bool IsSafeAtHost(DBFileUser const& fileUser, std::uint32_t transaction) {
+  HBTempPosition const nothing(fileUser.GetTempFile());
+  return fileUser.GetHost()->Commit(fileUser, transaction, nothing, nothing, true) == 0;
+}
+
 // What others have committed another thread may have heard and not followed yet: so the records are compared after all locks, and what
 // was told until then. A host that is lost again meanwhile says nothing about them, also when another session has found him by now. One
 // that was lost while it answered a commit may have stored its part. That is held no longer, whatever others refuse, or have made of it:
@@ -324,6 +330,10 @@ DBError DBTransaction::RelockRecords() {
     bool const isStored = mayBeStored && file->IsInPlace();
     bool const isLost = user.IsLost() || user.HasLostLocks(fileUser) || !fileUser.HasFile();
     if (refusal == kErrorHostLost || isLost) return kErrorHostLost;
+    if (isStored && !IsSafeAtHost(fileUser, mLockId)) {
+      file->hostLogin = 0;  // nor may a commit store it again
+      return kErrorHostLost;
+    }
     if (isStored) {
       stored.push_back(file.get());
     } else {

@@ -26,6 +26,7 @@
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
@@ -351,7 +352,8 @@ void RCCommitRecords::PerformOperation() {
     if (error == 0 && (IsBroken(held.get()) || IsBroken(records.get()))) error = kErrorReadWrite;
     if (error == 0) {
       bool const hasRecords = !transaction.IsEmpty();
-      error = transaction.Commit(nullptr, (mFlags & kLetsPass) == 0);
+      error = hasRecords ? transaction.Commit(nullptr, (mFlags & kLetsPass) == 0)
+                         : DBError(HardenChanges(*guest->GetFileUser().GetMainFile()));  // of former commits
       isInDoubt = error != 0 && hasRecords && transaction.IsEmpty();
     }
     if (error != 0) transaction.LeaveLocks();
