@@ -53,7 +53,8 @@ bool HaveGoods(unsigned seed) {
 void DefineGoods(DBFileUser& file) {
   QNODBC::MariaDB::GetEmpty().Run(
       "CREATE TABLE shop.Goods (number INT PRIMARY KEY, owner INT NOT NULL, name VARCHAR(60), price INT, "
-      "note LONGTEXT)");
+      "note LONGTEXT); "
+      "CREATE TABLE shop.Sales (number INT AUTO_INCREMENT PRIMARY KEY, Owner INT, Quantity INT)");
   DBFileReference shop(file.GetFileRefCatalog(), KUnknown);
   Must(shop.Create());
   Must(shop.SetName(u"Shop"));
@@ -62,24 +63,26 @@ void DefineGoods(DBFileUser& file) {
   Must(shop.SetOdbcAuthProperties({u"\"root\"", u"\"\"", {}}, isInvalid));
   Must(shop.Commit());
   DBDataSource& source = *file.GetForeignDataSource(shop.GetKey(), true);
-  std::vector<DBDataSource::TableInfo> tables;
-  Must(source.GetTableList({.catalog = u"shop", .schema = {}, .table = u"Goods"}, tables));
-  Must(tables.size() == 1, "there are ", tables.size(), " tables");
   DBSchema schema(file);
   Must(schema.Open());
   Must(schema.GetTableCatalog().Open());
   Must(schema.GetTableAliasCatalog().Open());
-  DBTable table(schema.GetTableCatalog(), KUnknown);
-  Must(table.Create());
-  Must(table.SetName(u"Goods"));
-  table.SetFileRefKey(shop.GetKey());
-  table.SetTableIdentity(*tables[0].identity);
-  Must(table.Commit());
-  Must(source.SyncTable(table, DBDataSource::kCreateFields));
-  DBTableAlias occurrence(schema.GetTableAliasCatalog(), KUnknown);
-  Must(occurrence.Create(Key(table.GetKey()), shop.GetKey()));
-  Must(occurrence.SetName(u"Goods"));
-  Must(occurrence.Commit());
+  for (char16_t const* const name : {u"Goods", u"Sales"}) {
+    std::vector<DBDataSource::TableInfo> tables;
+    Must(source.GetTableList({.catalog = u"shop", .schema = {}, .table = name}, tables));
+    Must(tables.size() == 1, "there are ", tables.size(), " tables");
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    Must(table.Create());
+    Must(table.SetName(name));
+    table.SetFileRefKey(shop.GetKey());
+    table.SetTableIdentity(*tables[0].identity);
+    Must(table.Commit());
+    Must(source.SyncTable(table, DBDataSource::kCreateFields));
+    DBTableAlias occurrence(schema.GetTableAliasCatalog(), KUnknown);
+    Must(occurrence.Create(Key(table.GetKey()), shop.GetKey()));
+    Must(occurrence.SetName(name));
+    Must(occurrence.Commit());
+  }
   Must(schema.Commit());
 }
 

@@ -9,6 +9,7 @@
 
 #include "../support/Killed.h"
 #include "DBFieldCatalog.h"
+#include "DBTable.h"
 #include "HBTranLogManagerMain.h"
 #include "Life.h"
 #include "RCNetworkStack.h"
@@ -32,7 +33,8 @@ DBError Put(DBTransaction& changes, DBRecordCursor& order, std::string const& na
 // Makes them with the first commit. Each of them gets its number.
 class Orders {
 public:
-  Orders(DBFileUser& file, std::string owner) : mFile(file), mOwner(std::move(owner)) {}
+  Orders(DBFileUser& file, std::string owner, char const* table = "Orders")
+      : mFile(file), mOwner(std::move(owner)), mTable(table) {}
   DBError Commit(int number) {
     DBTransaction changes;
     DBError const error = Enter(changes, number);
@@ -41,7 +43,7 @@ public:
   DBError Enter(DBTransaction& changes, int number) {
     DBError error;
     for (std::size_t i = 0; i < kTogether && error == 0; ++i) {
-      DBRecordCursor order(mFile, GetOrders(mFile));
+      DBRecordCursor order(mFile, GetTable());
       if (mRows.size() == i) {
         error = order.Create(changes);
         if (error == 0) error = Put(changes, order, "Owner", mOwner);
@@ -55,19 +57,36 @@ public:
   }
   void Compare(int number) const {
     for (HBSerialKey<9> const& row : mRows) {
-      std::string const is = Person::Get(DBRecordCursor(mFile, GetOrders(mFile), row), "Quantity");
+      std::string const is = Person::Get(DBRecordCursor(mFile, GetTable(), row), "Quantity");
       Must(is == std::to_string(number), "an order has ", is, ", should have ", number);
     }
   }
   Orders In(DBFileUser& other) const {
-    Orders same(other, mOwner);
+    Orders same(other, mOwner, mTable);
     same.mRows = mRows;
     return same;
   }
+  // The number of all that are there; 0: there are none.
+  int Read() const {
+    std::vector<std::string> numbers;
+    for (DBRecordCursor order(mFile, GetTable()); order.GetNext();) {
+      if (Person::Get(order, "Owner") == mOwner) numbers.push_back(Person::Get(order, "Quantity"));
+    }
+    if (numbers.empty()) return 0;
+    Must(numbers.size() == kTogether, "there are ", numbers.size(), " ", mTable, " of one commit");
+    for (std::string const& number : numbers)
+      Must(number == numbers[0], "one commit has left ", numbers[0], " and ", number, " in ", mTable);
+    return std::stoi(numbers[0]);
+  }
+  bool AreHeld(DBTransaction const& changes) const { return changes.IsHeld(mFile, GetBaseTable()); }
 
 private:
+  Key GetTable() const { return Key(mFile.GetTableAliasCatalog().GetKeyByName(U(mTable))); }
+  Key GetBaseTable() const { return Key(mFile.GetTableCatalog().GetKeyByName(U(mTable))); }
+
   DBFileUser& mFile;
   std::string const mOwner;
+  char const* mTable;
   std::vector<HBSerialKey<9>> mRows;
 };
 
@@ -339,6 +358,115 @@ void ChangeHosts(Person& me, Draw& draw) {
   changes.Abort();
   static_cast<void>(session.CloseFileUser(hosted));
   std::filesystem::remove_all(folder);
+}
+
+namespace {
+
+// A copy of the file at a host, and its guest here.
+class Branch {
+public:
+  Branch(Person& me, DBSession& session, int number)
+      : mSession(session), mFile(me.life.folder + ".branches/" + std::to_string(number) + "/Other.jkd12") {
+    std::filesystem::create_directories(mFile + ".log");
+    Must(me.file->Copy(UniversalPath(U(mFile))));
+    mPort = AwaitPort(*std::make_unique<Process>(std::vector<std::string>{"host", mFile, "0"}));
+    if (Start()) Must(session.OpenFileUser(guest, MakePath(mPort, number, "Other"), nullptr, kAdmin));
+  }
+  ~Branch() {
+    if (guest) static_cast<void>(mSession.CloseFileUser(guest));
+  }
+  Branch(Branch const&) = delete;
+  Branch& operator=(Branch const&) = delete;
+
+  void Kill() { mHost->Kill(); }
+  bool Return() {  // false: another program has its port
+    if (!Start()) return false;
+    Must(mSession.ReconnectFile(*guest));
+    return true;
+  }
+  int Read(Orders const& orders) const {  // what the host has left
+    DBSession session;
+    std::shared_ptr<DBFileUser> file;
+    Must(session.OpenFileUser(file, UniversalPath(U(mFile)), nullptr, kAdmin));
+    return orders.In(*file).Read();
+  }
+
+  std::shared_ptr<DBFileUser> guest;
+
+private:
+  bool Start() {
+    mHost.emplace(std::vector<std::string>{"host", mFile, std::to_string(mPort)});
+    return AwaitPort(*mHost) != 0;
+  }
+  DBSession& mSession;
+  std::string const mFile;
+  int mPort = 0;
+  std::optional<Process> mHost;
+};
+
+// Amid it the hosts of some are killed, or a statement to the database fails.
+DBError CommitWithLosses(DBTransaction& changes, std::vector<Branch*> const& lost, Draw& draw) {
+  char const* const ways[] = {" refused", " before", " after"};
+  std::string const step = std::to_string(1 + draw.Below(30)) + draw.From(ways);
+  auto const moment = static_cast<useconds_t>(draw.Below(draw.OneIn(2) ? 3000 : 30000));
+  if (draw.OneIn(2)) ::setenv("STEP_FAILS", step.c_str(), 1);
+  std::jthread killer([&] {
+    ::usleep(moment);
+    for (Branch* const branch : lost) branch->Kill();
+  });
+  DBError const error = changes.Commit();
+  killer.join();
+  ::unsetenv("STEP_FAILS");
+  return error;
+}
+
+}  // namespace
+
+// One transaction changes the file, copies of it at two hosts, and an external database where there is one. When some of them refuse or
+// are lost, he tries it again once they are back, or gives it up.
+void CommitInSeveralPlaces(Person& me, Draw& draw) {
+  if (!me.life.HasGuests()) return;
+  std::filesystem::remove_all(me.life.folder + ".branches");
+  std::string const owner = std::to_string(1000000 * me.number + ++me.codes);
+  DBSession session;
+  std::shared_ptr<DBFileUser> file;
+  Must(session.OpenFileUser(file, me.GetPath(), nullptr, kAdmin));
+  Branch north(me, session, 1), south(me, session, 2);
+  if (!north.guest || !south.guest) return;
+  std::vector<Orders> places = {{*north.guest, owner}, {*south.guest, owner}, {*file, owner}};
+  if (me.life.hasGoods) places.emplace_back(*file, owner, "Sales");
+  std::vector<int> stored(places.size());
+  DBTransaction changes;
+  for (int number = 1, last = 2 + draw.Below(5); number <= last; ++number) {
+    for (Orders& place : places) Must(place.Enter(changes, number));
+    std::vector<Branch*> lost;
+    for (Branch* const branch : {&north, &south}) {
+      if (draw.OneIn(3)) lost.push_back(branch);
+    }
+    DBError const error = CommitWithLosses(changes, lost, draw);
+    Must((error == 0) == changes.IsEmpty(), changes.GetRowCount(), " are held after ", error.GetCode());
+    if (!places[2].AreHeld(changes)) stored[2] = number;
+    Must(places[2].In(*me.file).Read() == stored[2], "the file lacks what is held no longer");
+    for (Branch* const branch : lost) {
+      if (!branch->Return()) return changes.Abort();
+    }
+    Must(changes.RelockRecords(), "after ", error.GetCode());
+    bool const givesUp = number > 1 && draw.OneIn(4);
+    givesUp ? changes.Abort() : Must(changes.Commit(), "again after ", error.GetCode());
+    for (std::size_t i = 0; i < places.size(); ++i) {
+      int const is = places[i].Read();
+      Must(is == number || (givesUp && is == stored[i]), "place ", i, " has ", is, ", should have ", number);
+      stored[i] = is;
+    }
+  }
+  DBSession another;
+  std::shared_ptr<DBFileUser> anew;
+  Must(another.OpenFileUser(anew, me.GetPath(), nullptr, kAdmin));
+  for (std::size_t i = 2; i < places.size(); ++i)
+    Must(places[i].In(*anew).Read() == stored[i], "others find something else in place ", i);
+  for (Branch* const branch : {&north, &south}) branch->Kill();
+  Must(north.Read(places[0]) == stored[0] && south.Read(places[1]) == stored[1], "a host has lost a commit");
+  TakeAway(*me.file, owner, stored[2]);
 }
 
 }  // namespace Velmar
