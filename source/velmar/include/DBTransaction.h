@@ -94,6 +94,7 @@ public:
   // When the host of a file was lost and is reconnected: takes the locks of its records again. What he had stored before he could
   // answer is held no longer. 307: somebody has one of them, or has changed it. Then it has none, and can only be given up.
   // 1: the user has stopped waiting for the end of a copy of the file; try again then.
+  // 20603: the host is lost again, or its disk is full and a kill would take what it has stored; try again later.
   DBError RelockRecords();
   bool IsInvalid() const noexcept { return mIsInvalid; }
 
