@@ -14,21 +14,10 @@
 #include "HBSubTree.h"
 #include "HBSupplier.h"
 #include "support/Workers.h"
+#include "vaultine/remote/HeldRows.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
-
-// Row numbers whose records are here as the host has them, those without a record among them.
-class HeldRows {
-public:
-  std::uint64_t FindEnd(std::uint64_t row) const noexcept;  // of the run that it is in; 0 when it is in none
-  void Add(std::uint64_t first, std::uint64_t last);
-  bool Remove(std::uint64_t row);  // whether it was there
-  void Clear() noexcept { mRuns.clear(); }
-
-private:
-  std::map<std::uint64_t, std::uint64_t> mRuns;  // the last row of each by its first
-};
 
 // What a hosted file's tree has of the host's. It fills itself a place at a time, which is what comes and goes as one: a catalog, a
 // table's fields, its list of records, an index, a record. A place that has come stays until the host tells that it has changed,

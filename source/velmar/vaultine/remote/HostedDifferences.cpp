@@ -1,0 +1,179 @@
+#include "vaultine/remote/HostedCopy.h"
+
+#include "DBRidList.h"
+#include "vaultine/remote/HostedPlaces.h"
+#include "vaultine/remote/HostedTurns.h"
+
+namespace Velmar {
+
+namespace {
+
+// All of it, which may be a single value.
+std::string ReadPlace(HBPosition from, HBAbstractKey const& place) {
+  constexpr std::size_t kMost = 64 << 20;
+  unsigned char value[4096];
+  BlobProxy blob(value, sizeof value);
+  HBPosition::NodeState const state = from.Get(place, blob, true);
+  std::string all(1, static_cast<char>(state));
+  if (state == HBPosition::kLeafNode) all.append(reinterpret_cast<char const*>(value), blob.GetPosition());
+  if (state == HBPosition::kBranchNode) from.ReadTree(place, all, kMost);
+  return all;
+}
+
+}  // namespace
+
+// The host tells of all that changes from the first reading of a table on, so nothing falls between.
+Error HostedCopy::CompareWithHost(bool keepsRecords) {
+  if (Error const error = RefreshPlaces(); error != 0) return error;
+  std::vector<HBSerialKey<5>> tables;
+  {
+    std::lock_guard const lock(mMutex);
+    if (!keepsRecords) mToldBefore = mTold;
+    for (auto const& [place, arrival] : mThere) {  // there may be no more of a table than its fields
+      if (IsBaseTableKey(place) && place.SubKeyCount() > 1)
+        mTables.try_emplace(HBSerialKey<5>(TakeFirst(place, 1)));
+    }
+    for (auto& [table, known] : mTables) {
+      tables.push_back(table);
+      if (!keepsRecords) known.gone.Clear();
+    }
+  }
+  for (HBSerialKey<5> const& table : tables) {
+    DBNotifyLists differences;
+    differences.allChanged = !keepsRecords;
+    Error error;
+    if (keepsRecords) error = RefreshList(table, differences);
+    if (keepsRecords && error == 0) error = CompareRecords(table, differences);
+    if (error != 0) return error;
+    FollowRows(table, differences);
+    ForgetIndexes(table);
+    mFile.GetTableChanges(table).CountCommit();  // lists of values may have come without any record
+    if (keepsRecords) continue;
+    // What the former host had besides is gone for now: this one may give the same numbers to its next records.
+    std::lock_guard const lock(mMutex);
+    mTables[table].gone.Clear();
+  }
+  return 0;
+}
+
+// What catalogs keep. What of it is other at the host comes into its place in one change. Indexes and containers go, since they may
+// be large. The caller has begun an edit.
+Error HostedCopy::RefreshPlaces() {
+  std::uint32_t const edits = mHost.CountEdits();
+  std::vector<Place> places;
+  std::vector<Place> large;
+  {
+    std::lock_guard const lock(mMutex);
+    for (auto const& [place, arrival] : mThere) {
+      if (Locate(place).kind != Where::kPlace || IsRecordList(place)) continue;
+      (IsDefinition(place) ? places : large).push_back(place);
+    }
+  }
+  for (Place const& place : large) Forget(place);
+  std::vector<Place> gone;
+  std::list<std::pair<Place, HBTempPosition>> others;
+  for (Place const& place : places) {
+    HBTempPosition& now =
+        others.emplace_back(std::piecewise_construct, std::tuple(place), std::tuple()).second;
+    HBPosition::NodeState state = HBPosition::kNoNode;
+    Error const error = mHost.Download(place, now, state, false);
+    if (error == kErrorLockConflict || error == kErrorAccessDenied) {
+      // Whoever wants it waits until it has changed, or asks once somebody is logged in again.
+      gone.push_back(place);
+    } else if (error != 0) {
+      return error;  // all stays as it was, and is compared with the next host
+    } else if (ReadPlace(HBPosition(&mFile, KNull), place) == ReadPlace(now, place)) {
+      others.pop_back();
+    }
+  }
+  FollowRights();
+  {
+    std::lock_guard const lock(mMutex);
+    for (Place const& place : gone) mThere.erase(place);
+  }
+  if (!others.empty()) {
+    DBFile::SchemaChange const change(&mFile);
+    HBPosition root(&mFile, KNull);
+    for (auto const& [place, now] : others) root.CopyFrom(now, place, place, 0, nullptr);
+  }
+  mSeenEdits = edits;
+  return 0;
+}
+
+// Others keep the list itself: so it gets what it lacks and loses what is gone.
+Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences) {
+  Place const place = PathOf(table, KMasterList);
+  if (!HasList(table)) return 0;
+  DBRidList& all = mFile.GetMasterRecList(table);
+  {
+    std::unique_lock lock(mMutex);
+    WaitForTurn(lock, [&](bool mayBegin) { return mayBegin && !mMoving.contains(place); });
+    mMoving[place] = {std::this_thread::get_id()};
+    mTables[table].isRefreshed = true;
+  }
+  OwnWork const work;
+  HBTempPosition now;
+  HBPosition::NodeState state = HBPosition::kNoNode;
+  Error const error =
+      AskForPlace([&](bool evenIfLocked) { return mHost.Download(place, now, state, evenIfLocked); });
+  if (error == 0) {
+    DBRidList fresh(now, place);
+    DBTempRidList gone;
+    DBTempRidList come;
+    HBSerialKey<9> row;
+    all.Grab();
+    gone.DiffRids(all, fresh);
+    come.DiffRids(fresh, all);
+    {
+      std::lock_guard const lock(mMutex);
+      Table& known = mTables[table];
+      for (std::uint64_t const newer : known.come) gone.Remove(HBSerialKey<9>(newer));
+      for (DBRidListIter each(gone); each.NextRid(row);) known.gone.Add(row.GetValue(), row.GetValue());
+      for (DBRidListIter each(come); each.NextRid(row);) {
+        if (known.gone.FindEnd(row.GetValue()) != 0) come.Remove(row);
+      }
+    }
+    all.PruneRids(gone);
+    all.OrRids(come);
+    all.Release();
+    for (DBRidListIter each(gone); each.NextRid(row);) differences.Add(row.GetValue(), row.GetValue(), 0x400);
+    for (DBRidListIter each(come); each.NextRid(row);) differences.Add(row.GetValue(), row.GetValue(), 0x100);
+  }
+  std::lock_guard const lock(mMutex);
+  mTables[table].isRefreshed = false;
+  mTables[table].come.clear();
+  mMoving.erase(place);
+  mChanged.notify_all();
+  return error;
+}
+
+// By the counts of their changes.
+Error HostedCopy::CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences) {
+  OnlyLooking const looking;
+  Place const items = PathOf(table, KItems);
+  HBPosition records;
+  if (!records.GetAnchor(&mFile, items)) return 0;
+  HBTempPosition counts;
+  HBPosition wanted;
+  wanted.SetAnchor(counts, items);
+  HBPosition reader(records);  // whoever reads a node goes there
+  HBKey<255> row;
+  bool isEmpty = true;
+  for (records.GetBegin(); records.GetNext(row) != HBPosition::kNoNode; isEmpty = false) {
+    HBKey<255> path(row);
+    path.Append(KModCount);
+    HBKey<10> count(KNull);
+    reader.Get(path, count);
+    wanted.Put(row, count);
+  }
+  if (isEmpty) return 0;
+  HBTempPosition changed;
+  if (Error const error = mHost.CompareCounts(counts, changed); error != 0) return error;
+  HBPosition different;
+  if (!different.GetAnchor(changed, items)) return 0;
+  while (different.GetNext(row) != HBPosition::kNoNode)
+    differences.Add(row.GetSerialKeyValue(), row.GetSerialKeyValue(), 0x200);
+  return 0;
+}
+
+}  // namespace Velmar

@@ -1,0 +1,77 @@
+#include "vaultine/remote/HostedTurns.h"
+
+#include "support/LockOrder.h"
+
+namespace Velmar {
+
+namespace {
+
+struct Waiting {
+  int depth = 0;
+  bool isFollowing = false;
+  std::vector<std::function<void()>> news;
+};
+thread_local Waiting tWaiting;
+
+}  // namespace
+
+bool HostedCopy::OwnWork::WillFollow() noexcept { return tWaiting.depth == 1 && !tWaiting.isFollowing; }
+
+void HostedCopy::AfterOwnWork(std::function<void()> follow) {
+  if (tWaiting.depth == 0 && !tWaiting.isFollowing) return follow();
+  tWaiting.news.push_back(std::move(follow));
+}
+
+void HostedCopy::BeginOwnWork() noexcept { ++tWaiting.depth; }
+bool HostedCopy::IsAtOwnWork() noexcept { return tWaiting.depth != 0; }
+
+void HostedCopy::EndOwnWork() {
+  if (tWaiting.depth == 1 && !tWaiting.isFollowing) {
+    tWaiting.isFollowing = true;
+    while (!tWaiting.news.empty()) {
+      std::vector<std::function<void()>> news;
+      news.swap(tWaiting.news);
+      tWaiting.depth = 0;  // it may have to bring something itself
+      for (auto const& follow : news) follow();
+      tWaiting.depth = 1;
+    }
+    tWaiting.isFollowing = false;
+  }
+  --tWaiting.depth;
+}
+
+// Whoever brings a place needs the file for a moment. Others who had it and waited for the place would wait for ever; an editor has
+// the copy for himself.
+void HostedCopy::AssertMayAsk() const {
+  if (mEditor != std::this_thread::get_id()) LockOrder::AssertMayWait();
+}
+
+void HostedCopy::BeginEdit() {
+  std::unique_lock lock(mMutex);
+  if (mEdits == 0 || mEditor != std::this_thread::get_id()) {
+    ++mWaitingEditors;
+    std::uint64_t const turn = mAskedEdits++;
+    mChanged.wait(lock, [&] {
+      return mEndedEdits == turn && mFirstOthers == 0 && mMoving.empty() && mMovingRows.empty();
+    });
+    --mWaitingEditors;
+  }
+  mEditor = std::this_thread::get_id();
+  ++mEdits;
+  ++tWaiting.depth;
+}
+
+void HostedCopy::EndEdit() {
+  {
+    std::lock_guard const lock(mMutex);
+    if (--mEdits == 0) {
+      mEditor = std::thread::id();
+      mFirstOthers = mWaitingOthers;
+      ++mEndedEdits;
+      mChanged.notify_all();
+    }
+  }
+  EndOwnWork();
+}
+
+}  // namespace Velmar
