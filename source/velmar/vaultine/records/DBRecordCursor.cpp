@@ -13,6 +13,7 @@
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
+#include "vaultine/records/FirstRecord.h"
 #include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
@@ -532,12 +533,11 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   if (!IsSameTableAlias(spec.GetTableKey())) {
     if (!isGlobal) {
       std::unique_ptr<DBCursor> related;
-      if (DBError const error = GetRelated(spec.GetTableKey(), related); error != 0) return error;
+      if (DBError const error = GetFirstRelated(*this, spec.GetTableKey(), related); error != 0) return error;
       // What a record is to keep waits for all that it is made of.
       if (!HasAccessFlag(kEvaluatingDependents))
         related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
-      if (DBError const error = related->GetRowSet()->MakeOrder(); error != 0) return error;
-      if (related->GetNext()) return related->GetData(value, spec, field, parts, options);
+      if (related->IsValidRowKey()) return related->GetData(value, spec, field, parts, options);
       DBError const loss = GetLoss(related->GetTableProxy());
       return loss != 0 ? loss : DBError(kErrorNoRecord);
     }

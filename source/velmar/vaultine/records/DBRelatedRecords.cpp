@@ -22,6 +22,7 @@
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBUniqueValues.h"
+#include "vaultine/records/FirstRecord.h"
 
 namespace Velmar {
 
@@ -208,9 +209,11 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   if (Thread::OutOfStack()) return kErrorTooDeep;
   DBError error;
   std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, table, repetition, &error);
-  if (error == 0) error = set->MakeOrder();
   if (error != 0) return error;
-  if (DBRecordCursor first(set); first.GetNext()) {
+  DBRecordCursor first(set);
+  error = GoToFirst(first);
+  if (error != 0) return error;
+  if (first.IsValidRowKey()) {
     row = first.GetRowKey();
     return 0;
   }
@@ -220,10 +223,9 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   if (!relation.SetAtLast(mTable, table, fromLeft)) return kErrorNoRelationship;
   std::unique_ptr<DBCursor> source = MakeCursor();
   if (HBSerialKey<5> const& neighbour = relation.GetRelatedTable(!fromLeft); !(neighbour == mTable)) {
-    error = GetRelated(neighbour, source);
-    if (error == 0) error = source->GetRowSet()->MakeOrder();
+    error = GetFirstRelated(*this, neighbour, source);
     if (error != 0) return error;
-    if (!source->GetNext()) return kErrorNoMatch;
+    if (!source->IsValidRowKey()) return kErrorNoMatch;
   }
   DBTableProxy& proxy = mAliasFileUser->GetTableProxy(table);
   DBFileUser& owner = proxy.GetFileUser();
@@ -303,10 +305,11 @@ public:
     }
     DBError error;
     std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(mOrigin, neighbour, 0, &error);
-    if (error == 0) error = set->MakeOrder();
     if (error != 0) return error;
     DBRecordCursor partner(set);
-    bool const hasNone = !partner.GetNext();
+    error = GoToFirst(partner);
+    if (error != 0) return error;
+    bool const hasNone = !partner.IsValidRowKey();
     bool created = false;
     error = EnsurePartner(partner, made, relation, fromLeft, set->CanCreateRelated(), hasNone, created);
     if (error == 0 && created) error = Link(partner);
@@ -407,13 +410,9 @@ DBError DBRecordCursor::PutIntoNewRecord(DBTransaction& transaction, DBData& val
 DBError DBRecordCursor::PutRelatedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                        DBField const& field, InteractiveErrorHandler* handler,
                                        bool validate) {
-  DBError error;
-  std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, spec.GetTableKey(), 0, &error);
-  if (error == 0) error = set->MakeOrder();
-  if (error != 0) return error;
-  DBRecordCursor related(set);
-  related.GetNext();
-  return related.PutData(transaction, value, spec, field, handler, validate);
+  std::unique_ptr<DBCursor> related;
+  DBError const error = GetFirstRelated(*this, spec.GetTableKey(), related);
+  return error != 0 ? error : related->PutData(transaction, value, spec, field, handler, validate);
 }
 
 }  // namespace Velmar

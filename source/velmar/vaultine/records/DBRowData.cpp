@@ -7,6 +7,7 @@
 #include "DBRowSet.h"
 #include "DBTableProxy.h"
 #include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/FirstRecord.h"
 
 namespace Velmar {
 
@@ -97,11 +98,9 @@ DBError DBFieldIterator::FindValues() {
   if (!mCursor) return kErrorNoRecord;
   if (mIsRelated) {
     std::unique_ptr<DBCursor> related;
-    DBError error = mCursor->GetRelated(mTable, related);
-    if (error == 0) error = related->GetRowSet()->MakeOrder();
-    if (error != 0) return error;
+    if (DBError const error = GetFirstRelated(*mCursor, mTable, related); error != 0) return error;
     mRelated = std::move(related);
-    return mRelated->GetNext() ? mRelated->GetValues(mValues) : DBError(kErrorNoRecord);
+    return mRelated->IsValidRowKey() ? mRelated->GetValues(mValues) : DBError(kErrorNoRecord);
   }
   return mIsGlobal ? GetGlobalValues(mCursor->GetAliasFileUser().GetTableProxy(mTable), mValues)
                    : mCursor->GetValues(mValues);

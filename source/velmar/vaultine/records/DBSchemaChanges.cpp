@@ -21,6 +21,7 @@
 #include "vaultine/records/DBMoment.h"
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/records/FirstRecord.h"
 #include "vaultine/records/RecordFunctions.h"
 #include "vaultine/records/RelatedMoment.h"
 #include "vaultine/schema/DBFormerRows.h"
@@ -434,8 +435,7 @@ private:
   std::optional<DBMoment> mMoment;  // ends before its cursor
 };
 
-DBError AddRelated(DBRecordCursor const& parent, HBSerialKey<5> const& table,
-                   std::vector<HBSerialKey<9>>& rows) {
+DBError AddRelated(DBCursor const& parent, HBSerialKey<5> const& table, std::vector<HBSerialKey<9>>& rows) {
   DBError error;
   std::shared_ptr<DBRelatedSet> const related = DBRelatedSet::Create(parent, table, 0, &error);
   if (error == 0) error = related->MakeOrder();
@@ -478,12 +478,9 @@ public:
     // Its occurrences are those of its own file, and lead nowhere in this one.
     if (!isOnStart && &record->GetAliasFileUser() != &fileUser) return kErrorNoRelationship;
     if (isOnStart || start == KUnknown) return AddRelated(parent, table, rows);
-    DBError error;
-    std::shared_ptr<DBRelatedSet> const between = DBRelatedSet::Create(parent, start, 0, &error);
-    if (error == 0) error = between->MakeOrder();
-    if (error != 0) return error;
-    DBRecordCursor first(between);
-    return first.GetNext() ? AddRelated(first, table, rows) : error;
+    std::unique_ptr<DBCursor> first;
+    DBError const error = GetFirstRelated(parent, start, first);
+    return error == 0 && first->IsValidRowKey() ? AddRelated(*first, table, rows) : error;
   }
   DBError ReadRelated(DBCursor const& from, DBFileUser& fileUser, HBSerialKey<5> const& start,
                       HBSerialKey<5> const& table, std::function<DBError()> const& read) override {
