@@ -8,7 +8,7 @@ namespace Velmar {
 
 class DBFileUser;
 
-// The result of an engine operation. Its texts come from the resource database.
+// The result of an engine operation, 0 when it has succeeded. Headers tell errors by number: support/ErrorCodes.h names and explains them.
 class VELMAR_EXPORT DBError : public Error {
 public:
   constexpr DBError() noexcept = default;

@@ -17,8 +17,8 @@ class DBRowValues;
 class DBTransaction;
 struct DBHeldRow;
 
-// A place on a record. Changes go into a transaction: others see them when it commits, and until then the
-// record is theirs to read, but not to change.
+// A place on a record. A new cursor on a table, or on an occurrence of it, stands before the first one: GetNext takes it there.
+// Changes go into a transaction: until that commits, others read the record as it was, and can't change it.
 //
 // A record is read whole, as one commit left it. It stays like that until the cursor moves, its session has
 // heard of changes, or a field is asked for a second time.

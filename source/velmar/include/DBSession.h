@@ -116,9 +116,9 @@ public:
   bool FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name,
                     DBFileUser const* parent) const;
 
-  // 13: somebody still has it, mostly the caller himself: cursors, sets, transactions and a DBSchema of it must have gone first. It
-  // lives until they let it go. When the file user is gone after another
-  // error, 809 for a full disk, the file has lost what was not written yet; else the caller keeps it.
+  // 13: somebody still uses it, mostly the caller himself: cursors, sets, transactions and a DBSchema of it must have gone first. It
+  // ends when they let go of it. After any other error the pointer tells more: when it is null the file user is gone, and the file has
+  // lost what was not written yet (809: the disk is full); else the caller still has it.
   DBError CloseFileUser(std::shared_ptr<DBFileUser>& fileUser);
   virtual DBError DestroyFileUser(DBFileUser& fileUser);  // the session's last work on it
   virtual DBError CloseAllFileUsers();

@@ -27,9 +27,11 @@ public:
   VaultineController(VaultineController const&) = delete;
   VaultineController& operator=(VaultineController const&) = delete;
 
-  // An engine that runs goes on as it is. False when the system has no memory or thread for it: then nothing
-  // of it runs. With page-level locking and transaction support a commit that has answered survives kills and
-  // power cuts; it waits for the disk, once for all who commit at a time. See HBTranLogManagerMain.
+  // With `pageLevelLocking` and `transactSupport` a commit that has answered survives kills and power cuts; it waits for the disk, once
+  // for all who commit at a time (see HBTranLogManagerMain). Without them the last second or so may be lost.
+  // `multithreadedAccess` is for sessions that work on several threads: those in different files don't wait for each other. All files
+  // share the cache. `encryption` is for temporary files of the engine; null: they get a key that ends with the process.
+  // False when the system has no memory or thread for it: then nothing of it runs. An engine that runs already goes on as it is.
   virtual bool Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
                      bool pageLevelLocking, bool transactSupport);
   virtual void Shutdown();
@@ -56,7 +58,7 @@ public:
   std::uint32_t GetSendMesgCount() const;
   DBError WaitForNotificationFowarding();  // of all that came before; 16: it takes more than a second
 
-  static VaultineController* sEngineController;
+  static VaultineController* sEngineController;  // the only one; null when there is none
 
 private:
   class DBBackgroundThread;
