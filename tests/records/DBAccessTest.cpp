@@ -41,6 +41,14 @@ protected:
     AddAccount(*file, name, u"x", privileges);
     ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(), nullptr, {name, u"x"}), 0);
   }
+  // All fields of the orders, and with all records what the selectors say.
+  void Allow(DBPrivileges& set, std::initializer_list<DBAccess::Selector> selectors = {}) {
+    DBAccess access;
+    for (DBAccess::Selector const selector : selectors)
+      access.SetRowAccessLevel(selector, DBAccess::kAllRows);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+    set.SetTableAccess(orders, access);
+  }
   void Limit(DBPrivileges& set, DBAccess::Selector selector, char16_t const* formula) {
     DBAccess access = set.GetTableAccess(orders);
     access.SetRowAccessLevel(selector, DBAccess::kLimitedRows);
@@ -56,10 +64,7 @@ protected:
 
 TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          DBAccess access;
-          access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kAllRows);
-          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-          set.SetTableAccess(orders, access);
+          Allow(set, {DBAccess::kDelete});
           Limit(set, DBAccess::kView, u"Customer = Get ( AccountName )");
           Limit(set, DBAccess::kEdit, u"Total < 50");
         }));
@@ -92,9 +97,7 @@ TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
 
 TEST_F(DBAccessTest, CursorsThatGetAnothersPlaceShowWhatHasStayedVisible) {
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          DBAccess access;
-          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-          set.SetTableAccess(orders, access);
+          Allow(set);
           Limit(set, DBAccess::kView, u"Customer = Get ( AccountName )");
         }));
   DBRecordCursor const first(*user, orders, HBSerialKey<9>(1));
@@ -113,10 +116,7 @@ TEST_F(DBAccessTest, CursorsThatGetAnothersPlaceShowWhatHasStayedVisible) {
 // Some may delete what they may not change. Who can't delete all that he asks for deletes nothing.
 TEST_F(DBAccessTest, DeletingTakesARightOfItsOwn) {
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          DBAccess access;
-          access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
-          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-          set.SetTableAccess(orders, access);
+          Allow(set, {DBAccess::kView});
           Limit(set, DBAccess::kDelete, u"Total < 50");
         }));
   struct Asked : InteractiveErrorHandler {
@@ -145,9 +145,7 @@ TEST_F(DBAccessTest, IndexesShowWhatTheirUserMaySee) {
   for (HBSerialKey<5> const& field : {customer, price})
     ASSERT_EQ(DBIndexSet::Create(*file, orders, field)->IndexAll(DBField::kIndexed), 0);
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          DBAccess access;
-          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-          set.SetTableAccess(orders, access);
+          Allow(set);
           Limit(set, DBAccess::kView, u"Customer = Get ( AccountName )");
           set.SetFieldAccess(orders, price, DBAccessLevel::kNone);
         }));
@@ -173,10 +171,7 @@ TEST_F(DBAccessTest, IndexesShowWhatTheirUserMaySee) {
 
 TEST_F(DBAccessTest, UsersFinishWhatTheyHaveCreated) {
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          DBAccess access;
-          access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
-          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-          set.SetTableAccess(orders, access);
+          Allow(set, {DBAccess::kCreate});
           Limit(set, DBAccess::kView, u"Total > 50");
           Limit(set, DBAccess::kEdit, u"0");
         }));
@@ -329,11 +324,7 @@ TEST_F(DBAccessTest, WhoLosesFullAccessWritesNothingMore) {
   ASSERT_TRUE(cursor.GetNext());
   ASSERT_EQ(write(8), 0);
   HBSerialKey<7> const mayRead = AddSet([&](DBPrivileges& set) {
-    DBAccess access;
-    access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
-    access.SetRowAccessLevel(DBAccess::kEdit, DBAccess::kAllRows);
-    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-    set.SetTableAccess(orders, access);
+    Allow(set, {DBAccess::kView, DBAccess::kEdit});
     set.SetFieldAccess(orders, HBSerialKey<5>(price.GetKey()), DBAccessLevel::kReadOnly);
   });
   DBUserAccount account(*file, u"Ann");
@@ -350,9 +341,7 @@ TEST_F(DBAccessTest, FormulasFollowTheirFunctions) {
   ASSERT_EQ(mayRead.Set(u"MayRead", u"", Text(unistring(u"1"))), 0);
   ASSERT_EQ(mayRead.Commit(), 0);
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          DBAccess access;
-          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-          set.SetTableAccess(orders, access);
+          Allow(set);
           Limit(set, DBAccess::kView, u"MayRead");
         }));
   DBRecordCursor const cursor(*user, orders, HBSerialKey<9>(1));
@@ -372,9 +361,7 @@ TEST_F(DBAccessTest, NobodyCallsFunctionsThatAreHiddenFromHim) {
   limit.SetIsAvailableToUser(false);
   ASSERT_EQ(limit.Commit(), 0);
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          DBAccess access;
-          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-          set.SetTableAccess(orders, access);
+          Allow(set);
           Limit(set, DBAccess::kView, u"Evaluate ( \"Total > Limit\" )");
         }));
   for (int i = 0; i < 2; ++i) {
@@ -388,10 +375,7 @@ TEST_F(DBAccessTest, NobodyCallsFunctionsThatAreHiddenFromHim) {
 TEST_F(DBAccessTest, RightsAreThoseOfTheLastLogin) {
   HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          DBAccess access;
-          access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
-          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-          set.SetTableAccess(orders, access);
+          Allow(set, {DBAccess::kCreate});
           Limit(set, DBAccess::kView, u"Total > 50");
           set.SetFieldAccess(orders, price, DBAccessLevel::kNone);
         }));
@@ -412,12 +396,7 @@ TEST_F(DBAccessTest, RightsAreThoseOfTheLastLogin) {
 }
 
 TEST_F(DBAccessTest, WhoSeesNothingSeesWhatHeHasMade) {
-  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          DBAccess access;
-          access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
-          access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-          set.SetTableAccess(orders, access);
-        }));
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) { Allow(set, {DBAccess::kCreate}); }));
   DBTransaction transaction;
   DBRecordCursor made(*user, orders);
   for (char16_t const* const name : {u"Zoe", u"Yan"}) {
@@ -538,9 +517,7 @@ private:
 TEST_F(DBAccessTest, NobodyWaitsUntilOthersStopCommitting) {
   constexpr int kMost = 50;
   AddAccount(*file, u"Ann", u"x", AddSet([&](DBPrivileges& set) {
-    DBAccess access;
-    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-    set.SetTableAccess(orders, access);
+    Allow(set);
     Limit(set, DBAccess::kView, u"Customer = Get ( AccountName )");
   }));
   SessionWith<Interrupted> hers;
