@@ -32,12 +32,7 @@ protected:
     orders = former;
   }
   Table AddTable(DBSchema& schema, char16_t const* name, std::vector<Field> const& fields) {
-    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    EXPECT_EQ(table.Create(), 0);
-    EXPECT_EQ(table.SetName(name), 0);
-    EXPECT_EQ(table.Commit(), 0);
-    HBSerialKey<5> const key(table.GetKey());
+    HBSerialKey<5> const key = Shop::AddTable(schema, name);
     Table const made{key, schema.GetTableAliasCatalog().GetFirstTableAliasKey(key)};
     AddTo(schema, made, fields);
     return made;

@@ -34,12 +34,7 @@ protected:
     ASSERT_EQ(session.CreateFileUser(file, engine.GetPath()), 0);
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
-    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    ASSERT_EQ(table.Create(), 0);
-    ASSERT_EQ(table.SetName(u"Orders"), 0);
-    ASSERT_EQ(table.Commit(), 0);
-    orders = HBSerialKey<5>(table.GetKey());
+    orders = AddTable(schema, u"Orders");
     AddFields(schema, {{u"Number", kDataNumber, DBField::kEnterSerial},
                        {u"Customer", kDataText},
                        {u"Day", kDataDate, 0, DBField::kMustBeDate},
@@ -47,6 +42,22 @@ protected:
                        {u"Price", kDataNumber},
                        {u"Total", kDataNumber, 0, 0, u"Quantity * Price"}});
     ASSERT_EQ(schema.Commit(), 0);
+  }
+
+  static HBSerialKey<5> AddTable(DBSchema& schema, unistring const& name) {
+    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    EXPECT_EQ(table.Create(), 0);
+    EXPECT_EQ(table.SetName(name), 0);
+    EXPECT_EQ(table.Commit(), 0);
+    return HBSerialKey<5>(table.GetKey());
+  }
+  HBSerialKey<5> AddTable(unistring const& name) const {
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    HBSerialKey<5> const table = AddTable(schema, name);
+    EXPECT_EQ(schema.Commit(), 0);
+    return table;
   }
 
   void AddFields(DBSchema& schema, std::vector<Field> const& fields) {

@@ -456,19 +456,8 @@ TEST_F(TransactionHibernationTest, NothingGoesIntoAnotherField) {
 
 TEST_F(TransactionHibernationTest, NothingGoesIntoAnotherTable) {
   UniversalPath const backup = engine.GetPath("Backup.jkd12");
-  auto const addTable = [&](char16_t const* name) {
-    DBSchema schema(*file);
-    EXPECT_EQ(schema.Open(), 0);
-    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    EXPECT_EQ(table.Create(), 0);
-    EXPECT_EQ(table.SetName(name), 0);
-    EXPECT_EQ(table.Commit(), 0);
-    EXPECT_EQ(schema.Commit(), 0);
-    return HBSerialKey<5>(table.GetKey());
-  };
   ASSERT_EQ(file->Copy(backup), 0);
-  HBSerialKey<5> const notes = addTable(u"Notes");
+  HBSerialKey<5> const notes = AddTable(u"Notes");
   ASSERT_EQ(session.CloseFileUser(file), 0);
   {
     Window window(DBAuthenticationInfo(u"Ann", u"rose"));
@@ -479,7 +468,7 @@ TEST_F(TransactionHibernationTest, NothingGoesIntoAnotherTable) {
   }
   ASSERT_EQ(File(backup).Rename(engine.GetPath()), 0);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  ASSERT_EQ(addTable(u"Bills"), notes);
+  ASSERT_EQ(AddTable(u"Bills"), notes);
   ASSERT_EQ(file->SetShareable(true), 0);
   Window window;
   ASSERT_NO_FATAL_FAILURE(Restore(window));

@@ -206,17 +206,6 @@ protected:
     RCNetworkStack::Get().SetNewConnectionPerBind(false);
     SharedShop::TearDown();
   }
-  HBSerialKey<5> AddTable(unistring const& name) {
-    DBSchema schema(*file);
-    EXPECT_EQ(schema.Open(), 0);
-    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    EXPECT_EQ(table.Create(), 0);
-    EXPECT_EQ(table.SetName(name), 0);
-    EXPECT_EQ(table.Commit(), 0);
-    EXPECT_EQ(schema.Commit(), 0);
-    return HBSerialKey<5>(table.GetKey());
-  }
   std::string ReadWholeFile() const {
     HBPosition root(file->GetMainFile(), KNull);
     std::string bytes(4 << 20, '\0');

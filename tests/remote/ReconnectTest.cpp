@@ -56,15 +56,7 @@ protected:
     ASSERT_EQ(account.Commit(), 0);
   }
   HBSerialKey<5> AddNotes() {
-    DBSchema schema(*file);
-    EXPECT_EQ(schema.Open(), 0);
-    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    EXPECT_EQ(table.Create(), 0);
-    EXPECT_EQ(table.SetName(u"Notes"), 0);
-    EXPECT_EQ(table.Commit(), 0);
-    EXPECT_EQ(schema.Commit(), 0);
-    HBSerialKey<5> const notes(table.GetKey());
+    HBSerialKey<5> const notes = AddTable(u"Notes");
     EXPECT_TRUE(
         WaitFor([&] { return remote->FollowSchema(), remote->GetTableCatalog().TableExists(notes); }));
     return notes;
@@ -579,14 +571,9 @@ protected:
       DBSchema schema(*file);
       DBTableAliasCatalog& graph = schema.GetTableAliasCatalog();
       DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-      ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
       ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
       ASSERT_EQ(fields.Open(), 0);
-      DBTable table(schema.GetTableCatalog(), KUnknown);
-      ASSERT_EQ(table.Create(), 0);
-      ASSERT_EQ(table.SetName(u"Prices"), 0);
-      ASSERT_EQ(table.Commit(), 0);
-      prices = HBSerialKey<5>(table.GetKey());
+      prices = AddTable(schema, u"Prices");
       DBFieldCatalog& others = schema.GetFieldCatalog(prices);
       ASSERT_EQ(others.Open(), 0);
       for (int const i : {0, 1}) {
