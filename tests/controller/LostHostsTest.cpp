@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "../remote/Answers.h"
 #include "../support/Sanitized.h"
 #include "DBExpressionEnv.h"
 #include "DBFind.h"
@@ -17,13 +18,6 @@ namespace {
 
 using Key = HBSerialKey<5>;
 
-std::string Show(DBError const& error, DBData const& answer = {}) {
-  return error == 0 ? answer.GetAsText().AsUnistring().ToUTF8() : "#" + std::to_string(error.GetCode());
-}
-
-Key TableOf(DBFileUser const& file, char16_t const* name) {
-  return Key(file.GetTableAliasCatalog().GetKeyByName(name));
-}
 DBFieldSpec SpecOf(DBRecordCursor const& record, char16_t const* name) {
   return DBFieldSpec(record.GetTableAliasKey(), record.GetTableProxy().GetFieldCatalog().GetKeyByName(name));
 }
@@ -33,14 +27,6 @@ DBError Enter(DBTransaction& transaction, Record& record, DBFieldSpec const& spe
   DBData value;
   static_cast<void>(value.SetAsText(text, file.GetLocale()));
   return record.PutData(transaction, value, spec, DBField(file, spec));
-}
-
-std::string Query(DBFileUser& file, char16_t const* statement) {
-  DBExpressionEnv const formulas(&file, KUnknown);
-  DBData answer;
-  DBError const error =
-      VQL::ExecuteFileSQLTextResult(&formulas, Text(unistring(statement)), Text(), {}, answer, u'\t', u'\n');
-  return Show(error, answer);
 }
 
 std::string SumRelated(DBFileUser& file) {

@@ -1,5 +1,6 @@
 #include "../peers/BadNetwork.h"
 #include "../support/FileFaults.h"
+#include "Answers.h"
 #include "DBExpressionEnv.h"
 #include "DBQuery.h"
 #include "DBRelatedSet.h"
@@ -10,7 +11,6 @@
 #include "DBValueListIter.h"
 #include "NetHostSession.h"
 #include "SharedShop.h"
-#include "VQL.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
@@ -21,24 +21,11 @@ namespace {
 
 using Key = HBSerialKey<5>;
 
-std::string Show(DBError const& error, DBData const& answer = {}) {
-  return error == 0 ? answer.GetAsText().AsUnistring().ToUTF8() : "#" + std::to_string(error.GetCode());
-}
-Key TableOf(DBFileUser const& file, char16_t const* name) {
-  return Key(file.GetTableAliasCatalog().GetKeyByName(name));
-}
 DBFieldSpec SpecOf(DBFileUser& file, char16_t const* table, char16_t const* name) {
   Key const key = TableOf(file, table);
   return DBFieldSpec(key, file.GetTableProxy(key).GetFieldCatalog().GetKeyByName(name));
 }
 
-std::string Query(DBFileUser& file, char16_t const* statement) {
-  DBExpressionEnv const formulas(&file, KUnknown);
-  DBData answer;
-  DBError const error =
-      VQL::ExecuteFileSQLTextResult(&formulas, Text(unistring(statement)), Text(), {}, answer, u'\t', u'\n');
-  return Show(error, answer);
-}
 std::string Evaluate(DBFileUser& file, char16_t const* formula) {
   Key const table = TableOf(file, u"Customers");
   DBRecordCursor customer(file, table, HBSerialKey<9>(3));
