@@ -23,6 +23,9 @@ namespace Velmar {
 // table's fields, its list of records, an index, a record. A place that has come stays until the host tells that it has changed,
 // and is whole for whoever reads it. Any thread reads, brings and tells; each place is brought by one of them, while the others
 // wait for it.
+//
+// Places come in HostedCopy.cpp, and records in HostedRecords.cpp. HostedNews.cpp follows what the host tells, HostedDifferences.cpp
+// compares the copy with him, and HostedTurns.cpp says who waits for whom.
 class HostedCopy final : public HBSupplier {
 public:
   // A host that answers 8003 is asked again: somebody changes the place there, and will have done so in a moment.
