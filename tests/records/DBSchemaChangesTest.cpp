@@ -78,6 +78,22 @@ TEST_F(DBSchemaChangesTest, RecordsLoseWhatTheirFieldsNoLongerHave) {
   EXPECT_EQ(Get(cursor, u"Count"), "1");
 }
 
+TEST_F(DBSchemaChangesTest, ANewFieldHasNoValuesOfOneWhoseKeyItTakesInTheSameEdit) {
+  DBSchema schema(*file);
+  DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(catalog.Open(), 0);
+  HBSerialKey<7> const key = catalog.GetKeyByName(u"Customer");
+  ASSERT_EQ(DBField(catalog, key).Delete(), 0);
+  DBField another(catalog, KUnknown);
+  ASSERT_EQ(another.Create(&key), 0);
+  ASSERT_EQ(another.SetName(u"Salary"), 0);
+  another.SetFieldType(DBField::kDataField);
+  another.SetDataType(kDataText);
+  ASSERT_EQ(another.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(GetAll(*file, {u"Salary", u"Quantity"}), " 1 |  2 |  3 | ");
+}
+
 // Else they would have values by the former definition for good.
 TEST_F(DBSchemaChangesTest, RecordsFollowTheirDefinitionsWhoeverHasNoPatience) {
   Change(*file, u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kNotEmpty); });

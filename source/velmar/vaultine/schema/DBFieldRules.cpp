@@ -152,8 +152,11 @@ DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
   using Ops = DBFieldCatalog;
   DBField const former(catalog, GetKey());
   DBField const stored(GetFileUser(), catalog.GetTableKey(), GetKey());
+  // One that takes the key of a field that this edit has deleted gets none of its values.
+  std::uint32_t const edited = catalog.GetDeferredOps(*this);
+  bool const isAnother = stored.Exists() && (edited & Ops::kFieldDeleted);
   std::uint32_t operations =
-      CollectDeferredOps(stored, stored.Exists()) |
+      (isAnother ? edited : 0) | CollectDeferredOps(stored, stored.Exists() && !isAnother) |
       (CollectDeferredOps(former, !IsNew() && former.Exists()) & Ops::kUpdateDependencies);
   std::uint32_t waiting = stored.GetFieldCatalog().GetDeferredOps(stored);
   if (operations & Ops::kDeleteIndex) waiting &= ~std::uint32_t{Ops::kBuildIndex};
