@@ -1,6 +1,7 @@
 #include "../records/Window.h"
 #include "GuestPictures.h"
 
+#include <filesystem>
 #include <random>
 #include <thread>
 
@@ -255,6 +256,32 @@ TEST_F(GuestPicturesTest, WhoIsBackSeesTheOthersPictures) {
     EXPECT_EQ(Look(*by, u"Inside", 1), "mine");
     EXPECT_EQ(Look(*by, u"Inside", 2), "theirs");
   }
+}
+
+// An older copy has taken the place of the file at its host, and gives keys again that came after it.
+TEST_F(GuestPicturesTest, WhoIsBackSeesThePicturesOfAnOlderCopy) {
+  std::string const shop = engine.GetPath().StdioPath();
+  auto const reopenAfter = [&](auto&& work) {
+    ASSERT_EQ(file->SetShareable(false), 0);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    work();
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+  };
+  reopenAfter([&] { std::filesystem::copy_file(shop, shop + ".backup"); });
+  Guest guest;
+  Open(guest);
+  DBData former;  // which she still looks at
+  ASSERT_EQ(Change(*file, u"Inside", "former"), 0);
+  ASSERT_EQ(GetValue(DBRecordCursor(*guest.file, orders, HBSerialKey<9>(1)), u"Inside", former), 0);
+  ASSERT_EQ(Content(former), "former");
+  guest.file->GetMainFile()->GetConnection()->Disconnect();
+  for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
+    Thread::Sleep(10);
+  reopenAfter([&] { std::filesystem::rename(shop + ".backup", shop); });
+  ASSERT_EQ(Change(*file, u"Inside", "theirs"), 0);
+  ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  EXPECT_EQ(Look(*guest.file, u"Inside"), "theirs");
 }
 
 // Four of them replace each other's pictures and look at them, while the host's own user does the same. Nobody ever sees another

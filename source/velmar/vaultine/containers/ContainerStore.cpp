@@ -10,6 +10,7 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DeferredJob.h"
+#include "support/Digest.h"
 #include "support/LockOrder.h"
 #include "vaultine/containers/ContainerSave.h"
 #include "vaultine/containers/ContainerSweep.h"
@@ -23,6 +24,14 @@ namespace Velmar {
 namespace {
 
 bool IsOurs(DBFile const* file) { return file && file->IsLocal() && !file->IsReadOnly(); }
+
+// A host whose file was replaced by an older copy gives keys again that came after that.
+bool IsSame(DBStoredContainer const& held, DBFile const& file, HBPosition& entry) {
+  CRC now;
+  std::uint32_t size = 0;
+  return !file.GetHost() || entry.Get(KCount, now.GetBytes(), size, CRC::kSize) != HBPosition::kLeafNode ||
+         now == held.GetCRC();
+}
 
 }  // namespace
 
@@ -73,7 +82,8 @@ std::shared_ptr<DBStoredContainer> ContainerStore::Hold(DBFileUser const& fileUs
     if (auto const found = uses->held.find(entry); found != uses->held.end()) held = found->second.lock();
   }
   HBPosition there;  // whoever has it may have come too late, too
-  if (held) return there.GetAnchor(file, path) ? held : nullptr;
+  if (held && !there.GetAnchor(file, path)) return nullptr;
+  if (held && IsSame(*held, *file, there)) return held;
   // It reads the file, and so is neither made nor given up under the mutex.
   auto made = std::make_shared<StoredContainer>(uses, entry, fileUser);
   if (!made->Exists()) return nullptr;
@@ -83,6 +93,7 @@ std::shared_ptr<DBStoredContainer> ContainerStore::Hold(DBFileUser const& fileUs
     uses->changed.wait(lock, [&] { return !uses->dying.contains(entry); });
     std::weak_ptr<DBStoredContainer>& known = uses->held[entry];
     other = known.lock();
+    if (other == held) other = nullptr;
     if (!other) known = made;
   }
   if (other) made = nullptr;
