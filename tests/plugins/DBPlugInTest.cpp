@@ -115,6 +115,9 @@ TEST_F(DBPlugInTest, TakesTheirPlaces) {
   EXPECT_EQ(Enable("Twice.qnx64", replaces), "");
   EXPECT_FALSE(std::filesystem::exists(folder + "/Saved"));
   EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"None.qnx64", replaces), 20405);
+  ASSERT_TRUE(DBPlugIn::PrepareExecutePlugin());  // somebody calls, and doesn't come back
+  EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", replaces), 3);
+  DBPlugIn::FinishExecutePlugin();
   EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", replaces), 0);
   EXPECT_TRUE(std::filesystem::exists(folder + "/Saved/Twice.qnx64"));
   EXPECT_EQ(Evaluate(u"Twice(4)"), "8");

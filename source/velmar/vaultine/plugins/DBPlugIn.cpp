@@ -5,8 +5,10 @@
 #include <mutex>
 
 #include "support/ApplicationInfo.h"
+#include "support/Clock.h"
 #include "support/Debug.h"
 #include "support/Directory.h"
+#include "support/Thread.h"
 #include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/plugins/FaultGuard.h"
 
@@ -181,7 +183,12 @@ DBError DBPlugIn::BackupOldPlugIn(UniversalPath const& path, UniversalPath& back
 }
 
 DBError DBPlugIn::UpdatePlugIn(UniversalPath const& path, unistring const& newName, int flags) {
-  { SharingLockHolder const untilNobodyCalls(sPluginCallLock, SharingLockHolder::kUntilFree); }
+  // A call may never return, or be the one within which this happens. Nobody else is kept from his functions meanwhile.
+  constexpr std::uint32_t kLongest = 3000;
+  for (Tick const begin = Tick::CurrentTick(); !PrepareUnloadPlugin(); Thread::Sleep(1)) {
+    if (begin.DiffCurrentmSecs() >= kLongest) return kErrorNotAvailable;
+  }
+  FinishUnloadPlugin();
   std::filesystem::path const old = GetNativePath(path);
   std::filesystem::path const added = old.parent_path() / newName.ToUTF8();
   State status = kEnabled;
