@@ -533,6 +533,40 @@ TEST_F(HiddenRelatedTest, RulesAskForWhatWasThereBefore) {
   }
 }
 
+// The item opens its order, which the same commit brings before it.
+TEST_F(HiddenRelatedTest, OneChangeAllowsAnother) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  for (DBAccess::Selector const right : {DBAccess::kView, DBAccess::kEdit})
+    access.SetRowAccessLevel(right, DBAccess::kAllRows);
+  set.SetTableAccess(items.base, access);
+  access.SetRowAccessLevel(DBAccess::kEdit, DBAccess::kLimitedRows);
+  set.SetTableAccess(sales.base, access);
+  ASSERT_EQ(
+      set.SetCalculation(sales.base, DBAccess::kEdit, sales.alias, Text(u"Items::What = \"open\""), Locale()),
+      0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Clerk", u"pear", set.GetKey());
+  for (UniversalPath const& place : {engine.GetPath(), path}) {
+    std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}});
+    std::uint64_t const item = Add(items, {{u"Sale", unistring::FromUTF8(Read(sales, sale, u"Id"))}});
+    DBSession session;
+    std::shared_ptr<DBFileUser> clerk;
+    ASSERT_EQ(session.OpenFileUser(clerk, place, nullptr, {u"Clerk", u"pear"}), 0);
+    DBTransaction transaction;
+    DBRecordCursor order(*clerk, sales.base, HBSerialKey<9>(sale));
+    DBRecordCursor thing(*clerk, items.base, HBSerialKey<9>(item));
+    EXPECT_EQ(PutIn(sales, order, transaction, {{u"Sum", u"6"}}), 200);
+    EXPECT_EQ(PutIn(items, thing, transaction, {{u"What", u"open"}}), 0);
+    EXPECT_EQ(PutIn(sales, order, transaction, {{u"Sum", u"6"}}), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Read(sales, sale, u"Sum"), "6");
+  }
+}
+
 // Whoever edits something reads what belongs to it, and so do the others of his process, whose copy he waits for.
 TEST_F(GuestRightsTest, AProcessReadsWhatOneOfItHasLocked) {
   AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());

@@ -1,6 +1,7 @@
 #include "vaultine/remote/RCCommitRecords.h"
 
 #include <map>
+#include <utility>
 
 #include "DBData.h"
 #include "DBField.h"
@@ -268,9 +269,9 @@ std::vector<HBKey<10>> AddToCopy(DBRecordCursor const& copy, std::uint64_t origi
   return added;
 }
 
-// The records of one table, each with its state or with the fields that have changed.
+// The records of one table, each with its state or with the fields that have changed. Counts those that a rule doesn't let him have yet.
 DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
-                  HBPosition const& values, DBAbstractRidList* allowed, bool deletes,
+                  HBPosition const& values, DBAbstractRidList* allowed, bool deletes, std::size_t& refused,
                   GuestContainers::Holds& holds) {
   HBKey<255> row;
   HBKey<255> field;
@@ -281,14 +282,14 @@ DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCurso
     HBPosition::NodeState const node = rows.GetNext(row, state, size, sizeof state);
     if (node == HBPosition::kNoNode) break;
     if (!row.IsValidSerialKey()) return kErrorNoRecord;
-    std::vector<HBKey<10>> fields;
-    if (HBPosition below; node == HBPosition::kBranchNode && below.GetAnchor(rows, row)) {
-      while (below.GetNext(field) != HBPosition::kNoNode) fields.emplace_back(field);
-    }
     bool const isModified = node == HBPosition::kBranchNode;
     auto const what = isModified ? DBTransaction::kModified : DBTransaction::RowState(state[0]);
-    if ((what == DBTransaction::kDeleted) != deletes) continue;
     cursor.Set(HBSerialKey<9>(row));
+    if ((what == DBTransaction::kDeleted) != deletes || transaction.IsHeld(cursor)) continue;
+    std::vector<HBKey<10>> fields;
+    if (HBPosition below; isModified && below.GetAnchor(rows, row)) {
+      while (below.GetNext(field) != HBPosition::kNoNode) fields.emplace_back(field);
+    }
     if (what == DBTransaction::kNew && !MayCreate(guest, cursor, transaction.GetLockId()))
       return kErrorRecordInUse;
     if (what != DBTransaction::kDeleted)
@@ -299,14 +300,18 @@ DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCurso
     }
     bool const isAllowed = allowed && what != DBTransaction::kNew && allowed->IsSet(cursor.GetRowKey());
     if (error == 0) error = transaction.AdoptRow(cursor, what, values, std::move(fields), isAllowed);
+    if (error == kErrorNoRecordAccess) {
+      ++refused;
+      error = 0;
+    }
   }
   return error;
 }
 
 DBError AdoptTables(NetGuestFile& guest, DBTransaction& transaction, HBPosition& tables,
-                    HBPosition const* records, GuestContainers::Holds& holds) {
+                    HBPosition const* records, AllowedRows& allowed, std::size_t& refused,
+                    GuestContainers::Holds& holds) {
   DBFileUser& fileUser = guest.GetFileUser();
-  AllowedRows allowed = FindAllowed(fileUser, tables);
   HBKey<255> table;
   for (tables.GetBegin(); tables.GetNext(table) != HBPosition::kNoNode;) {
     HBKey<255> items(table);
@@ -322,12 +327,28 @@ DBError AdoptTables(NetGuestFile& guest, DBTransaction& transaction, HBPosition&
     for (bool const deletes : {false, true}) {  // at last: a copy may take the place of its original
       rows.GetBegin();
       if (DBError const error = AdoptRows(guest, transaction, cursor, rows, values,
-                                          known != allowed.end() ? &known->second : nullptr, deletes, holds);
+                                          known != allowed.end() ? &known->second : nullptr, deletes, refused,
+                                          holds);
           error != 0)
         return error;
     }
   }
   return 0;
+}
+
+// What he may change only since he has changed something else waits for that.
+DBError AdoptAll(NetGuestFile& guest, DBTransaction& transaction, HBPosition& tables,
+                 HBPosition const* records, GuestContainers::Holds& holds) {
+  constexpr int kMostRounds = 10;
+  AllowedRows allowed = FindAllowed(guest.GetFileUser(), tables);
+  std::size_t before = 0;
+  for (int round = 1; round <= kMostRounds; ++round) {
+    std::size_t refused = 0;
+    DBError const error = AdoptTables(guest, transaction, tables, records, allowed, refused, holds);
+    if (error != 0 || refused == 0) return error;
+    if (refused == std::exchange(before, refused)) break;
+  }
+  return kErrorNoRecordAccess;
 }
 
 }  // namespace
@@ -347,7 +368,7 @@ void RCCommitRecords::PerformOperation() {
       error = guest->GetNews().HasDefinitions() ? DBError(kErrorTableInUse)
                                                 : DBError();  // he looks at them first
     if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
-    if (error == 0) error = AdoptTables(*guest, transaction, *held, records.get(), holds);
+    if (error == 0) error = AdoptAll(*guest, transaction, *held, records.get(), holds);
     // What he has sent lies in a temporary file, whose folder may be full.
     if (error == 0 && (IsBroken(held.get()) || IsBroken(records.get()))) error = kErrorReadWrite;
     if (error == 0) {
