@@ -380,6 +380,41 @@ TEST_F(GuestRightsTest, CopiesHaveAllOfTheirOriginal) {
   }
 }
 
+// The price has changed since the copy was made, whose maker then gives the original away. He never sees what it is worth.
+TEST_F(GuestRightsTest, CopiesAddUp) {
+  AddFields({{u"Worth", kDataText, 0, 0, u"If ( Quantity > 2 ; \"much\" ; \"\" )"}});
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  for (DBAccess::Selector const right : {DBAccess::kCreate, DBAccess::kEdit})
+    access.SetRowAccessLevel(right, DBAccess::kAllRows);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(orders, access);
+  HBSerialKey<5> const own = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  ASSERT_EQ(set.SetCalculation(orders, DBAccess::kView, own, Text(u"Customer = \"Ann\""), Locale()), 0);
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  set.SetFieldAccess(orders, FieldOf(order, u"Price").GetKey(), DBAccessLevel::kReadOnly);
+  set.SetFieldAccess(orders, FieldOf(order, u"Worth").GetKey(), DBAccessLevel::kNone);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Eve", u"pear", set.GetKey());
+  Guest eve(path, u"Eve", u"pear");
+  ASSERT_EQ(eve.error, 0);
+  DBTransaction hers;
+  DBRecordCursor original(*eve.file, orders, HBSerialKey<9>(1));
+  DBRecordCursor copy(*eve.file, orders);
+  EXPECT_EQ(copy.Create(hers, &original), 0);
+  EXPECT_EQ(Put(copy, hers, u"Quantity", u"2"), 0);
+  DBTransaction others;
+  EXPECT_EQ(Put(order, others, u"Price", u"8"), 0);
+  EXPECT_EQ(others.Commit(), 0);
+  EXPECT_EQ(Put(original, hers, u"Customer", u"Ben"), 0);
+  EXPECT_EQ(hers.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).back().substr(2), "Ann 2 x 8 = 16");
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, copy.GetRowKey()), u"Worth"), "");
+}
+
 // Customers have orders, and these have items, which accounts may delete with them or not. Orders they never see.
 class HiddenRelatedTest : public Shared<RelatedRecords> {
 protected:

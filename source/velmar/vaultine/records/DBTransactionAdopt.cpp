@@ -11,6 +11,7 @@
 #include "DBTransaction.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/EnteredValues.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/schema/RowKey.h"
@@ -94,7 +95,13 @@ DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPositi
   held.isFinished = true;
   if (state != kNew)
     proxy.GetRowLocks().NoteMoved(row.GetValue(), mId);  // the lock manager has given it to the guest
-  return state == kDeleted ? DBError() : TakeValues(cursor, held, records, row, fields);
+  if (state == kDeleted) return 0;
+  error = TakeValues(cursor, held, records, row, fields);
+  for (HBKey<10> const& key : copied) {  // of what its maker has not seen he has calculated nothing
+    DBField const field(proxy.GetFieldCatalog(), DBFieldSpec(HBKey<15>(key)).GetFieldKey());
+    if (field.GetFieldType() == DBField::kCalculation) GetCalculator(held).Note(cursor, held, key, false);
+  }
+  return error;
 }
 
 // Those that are not there are emptied.

@@ -21,6 +21,7 @@
 #include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/DBDependents.h"
 #include "vaultine/records/EnteredValues.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostEdits.h"
@@ -29,6 +30,7 @@
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/values/DBContainerStore.h"
+#include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
 
@@ -197,10 +199,18 @@ bool MayCreate(NetGuestFile& guest, DBRecordCursor const& cursor, std::uint32_t 
                                    kDBLockW) == kDBLockW;
 }
 
+// The record of which a new one was made; 0: none.
+std::uint64_t GetOriginal(unsigned char const* state, std::uint32_t size) {
+  std::uint64_t original = 0;
+  for (int i = 1; size == 9 && state[0] == DBTransaction::kNew && i <= 8; ++i)
+    original = original << 8 | state[i];
+  return original;
+}
+
 using AllowedRows = std::map<HBSerialKey<5>, DBTempRidList>;
 
 // Rules may ask for records that the same commit changes or deletes, such as the order of an item. What they allow before the first of
-// these is allowed; for the others they are asked again when their turn comes.
+// these is allowed; for the others they are asked again when their turn comes. Of a new record, whether its original may be read.
 AllowedRows FindAllowed(DBFileUser& fileUser, HBPosition tables) {
   AllowedRows allowed;
   if (fileUser.HasGlobalAccess()) return allowed;
@@ -220,50 +230,72 @@ AllowedRows FindAllowed(DBFileUser& fileUser, HBPosition tables) {
     DBTempRidList& rows = allowed.try_emplace(key, fileUser).first->second;
     DBRecordCursor cursor(fileUser, key);
     HBKey<255> row;
-    unsigned char state[2] = {};
+    unsigned char state[10] = {};
     std::uint32_t size = 0;
     for (;;) {
       HBPosition::NodeState const node = held.GetNext(row, state, size, sizeof state);
       if (node == HBPosition::kNoNode) break;
-      bool const isDeleted = node != HBPosition::kBranchNode && state[0] == DBTransaction::kDeleted;
-      if (!row.IsValidSerialKey() || (!isDeleted && node != HBPosition::kBranchNode)) continue;
-      cursor.Set(HBSerialKey<9>(row));
-      if (isDeleted ? cursor.IsDeleteable() : cursor.IsWriteable()) rows.Add(cursor.GetRowKey());
+      bool const isModified = node == HBPosition::kBranchNode;
+      bool const isDeleted = !isModified && state[0] == DBTransaction::kDeleted;
+      std::uint64_t const original = isModified ? 0 : GetOriginal(state, size);
+      if (!row.IsValidSerialKey() || (!isDeleted && !isModified && original == 0)) continue;
+      cursor.Set(original != 0 ? HBSerialKey<9>(original) : HBSerialKey<9>(row));
+      if (isDeleted ? cursor.IsDeleteable() : isModified ? cursor.IsWriteable() : cursor.IsReadable())
+        rows.Add(HBSerialKey<9>(row));
     }
   }
   return allowed;
 }
 
-// A copy of a record has also what its maker may not change there, or not even see. Answers where that lies.
+// A copy of a record has also what its maker may not change there, or not even see. Answers where that lies, and which fields somebody has
+// changed since the copy was made: what follows from them follows from their former values.
 std::vector<HBKey<10>> AddToCopy(DBRecordCursor const& copy, std::uint64_t original, HBPosition const& values,
+                                 bool isReadable, std::vector<HBSerialKey<5>>& changed,
                                  GuestContainers::Holds& holds) {
+  constexpr std::size_t kMostCompared = 64 << 10;  // of one value
   std::vector<HBKey<10>> added;
   DBTableProxy& table = copy.GetTableProxy();
   DBFileUser& fileUser = table.GetFileUser();
   DBRecordCursor const source(fileUser, table.GetTableKey(), HBSerialKey<9>(original));
   HBKey<30> path;
-  path.Concat(table.GetTableKey(), KItems, source.GetRowKey());
+  path.Concat(table.GetTableKey(), KItems);
+  HBPosition records;
   HBPosition stored;
   HBPosition record;
-  if (fileUser.HasGlobalAccess() || !source.RowExists() || !source.IsReadable() ||
-      !stored.GetAnchor(fileUser.GetMainFile(), path) || !record.GetAnchor(values, copy.GetRowKey()))
+  std::string now;
+  std::string before;
+  if (fileUser.HasGlobalAccess() || !source.RowExists() || !(isReadable || source.IsReadable()) ||
+      !records.GetAnchor(fileUser.GetMainFile(), path) || !stored.GetAnchor(records, source.GetRowKey()) ||
+      !record.GetAnchor(values, copy.GetRowKey()) ||
+      !records.ReadTree(source.GetRowKey(), now, kMostCompared) ||
+      !HBPosition(values).ReadTree(copy.GetRowKey(), before, kMostCompared))
     return added;
+  DBRowValues theirs;
+  DBRowValues sent;
+  theirs.LookAt(now);
+  sent.LookAt(before);
   for (HBKey<255> key; stored.GetNext(key) != HBPosition::kNoNode && key < KModCount;) {
     HBSerialKey<5> owner;
     DBFieldSpec::StripRepetition(key, owner);
     DBField const field(table.GetFieldCatalog(), owner);
     auto const level = fileUser.GetFieldAccess(table.GetTableKey(), owner);
     if (level == DBField::kReadWrite || !field.Exists() || field.HasOptions(DBField::kUnmodifiable)) continue;
-    if (IsEnteredByEngine(field, true) && (level != DBField::kNoAccess || record.NodeExists(key))) continue;
+    DBRowValues::Value const former = sent.Find(key);
+    bool const isKnown = former || level != DBField::kNoAccess;
+    bool const isEnteredAnew =
+        field.GetFieldType() != DBField::kCalculation && !field.HasOptions(DBField::kLookup);
+    if (IsEnteredByEngine(field, true) && (isKnown || isEnteredAnew)) continue;
+    DBRowValues::Value const value = theirs.Find(key);
+    if (isKnown && value && !(former && former.GetTree() == value.GetTree())) changed.push_back(owner);
     record.Delete(key);
     if (!record.CopyFrom(stored, key, 0, nullptr)) continue;
     added.emplace_back(key);
-    DBTempDataPtr value;
+    DBTempDataPtr picture;
     HBSerialKey<5> entry;
     if (field.GetDataType() == kDataContainer &&
-        value->Load(fileUser, HBPosition(stored), key, kDataText, DBData::kAllParts, table.GetTableKey()) ==
+        picture->Load(fileUser, HBPosition(stored), key, kDataText, DBData::kAllParts, table.GetTableKey()) ==
             0 &&
-        DBData::ReadContainerKey(value->GetAsText(), entry))
+        DBData::ReadContainerKey(picture->GetAsText(), entry))
       holds.push_back(DBContainerStore::Get().Hold(fileUser, table.GetTableKey(), entry));
   }
   return added;
@@ -294,12 +326,13 @@ DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCurso
       return kErrorRecordInUse;
     if (what != DBTransaction::kDeleted)
       error = guest.GetContainers().TakeReferences(cursor, values, isModified ? &fields : nullptr, holds);
-    if (std::uint64_t original = 0; error == 0 && what == DBTransaction::kNew && size == 9) {
-      for (int i = 1; i <= 8; ++i) original = original << 8 | state[i];
-      fields = AddToCopy(cursor, original, values, holds);
-    }
-    bool const isAllowed = allowed && what != DBTransaction::kNew && allowed->IsSet(cursor.GetRowKey());
+    bool const isAllowed = allowed && allowed->IsSet(cursor.GetRowKey());
+    std::uint64_t const original = isModified ? 0 : GetOriginal(state, size);
+    std::vector<HBSerialKey<5>> changed;
+    if (error == 0 && original != 0) fields = AddToCopy(cursor, original, values, isAllowed, changed, holds);
     if (error == 0) error = transaction.AdoptRow(cursor, what, values, std::move(fields), isAllowed);
+    if (error == 0 && !changed.empty())
+      error = DBTempDependents(cursor, changed).Eval(transaction, DBDependents::kKeepsLookups);
     if (error == kErrorNoRecordAccess) {
       ++refused;
       error = 0;
@@ -326,9 +359,9 @@ DBError AdoptTables(NetGuestFile& guest, DBTransaction& transaction, HBPosition&
     auto const known = allowed.find(cursor.GetBaseTableKey());
     for (bool const deletes : {false, true}) {  // at last: a copy may take the place of its original
       rows.GetBegin();
-      if (DBError const error = AdoptRows(guest, transaction, cursor, rows, values,
-                                          known != allowed.end() ? &known->second : nullptr, deletes, refused,
-                                          holds);
+      if (DBError const error =
+              AdoptRows(guest, transaction, cursor, rows, values,
+                        known != allowed.end() ? &known->second : nullptr, deletes, refused, holds);
           error != 0)
         return error;
     }
