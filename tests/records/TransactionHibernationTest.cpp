@@ -104,6 +104,39 @@ TEST_F(TransactionHibernationTest, GoesOnInAnotherProcess) {
   }
 }
 
+// With the price of the original, which their maker may not enter.
+TEST_F(TransactionHibernationTest, CopiesGoOn) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  for (DBAccess::Selector const right : {DBAccess::kCreate, DBAccess::kView})
+    access.SetRowAccessLevel(right, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(orders, access);
+  set.SetFieldAccess(orders, FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey(),
+                     DBAccessLevel::kReadOnly);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Eve", u"pear", set.GetKey());
+  {
+    Window window(DBAuthenticationInfo(u"Eve", u"pear"));
+    ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
+    DBRecordCursor const original(*hers, orders, HBSerialKey<9>(1));
+    DBRecordCursor copy(*hers, orders);
+    ASSERT_EQ(copy.Create(window.work, &original), 0);
+    ASSERT_EQ(Put(copy, window.work, u"Quantity", u"4"), 0);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(window.restored, 0);
+  EXPECT_EQ(window.work.Commit(), 0);
+  hers.reset();
+  EXPECT_EQ(GetOrders(*file).back(), "5 Ann 4 x 2 = 8");
+}
+
 // One leaves to the commit what it couldn't do at once, and the other has brought its own numbers.
 TEST_F(TransactionHibernationTest, ImportsGoOn) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});

@@ -35,6 +35,7 @@ namespace Velmar {
 //   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
 //   05 table row     a record that the transaction holds:
 //       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes; for a new one, that of its fields
+//       FD  of a copy, which record it was made of, 8 bytes
 //       03 field  the types of a field that has been changed, 2 bytes, which are 0 when they could not be read
 //       10 field  which one that was, 8 bytes, as of a table
 //       05 field  its value, as files have it     1F field  its picture or file, with all data
@@ -126,6 +127,29 @@ DBError SavePicture(DBTableProxy& table, DBRowValues::Value const& value, HBPosi
   return DBError(picture->GetBinaryData().SaveToPosition(place, true));
 }
 
+// What a copy has of its original its user need not be allowed to enter.
+void RemoveCopied(DBTableProxy& table, std::uint64_t original, HBPosition record,
+                  std::vector<HBKey<10>>& fields) {
+  HBKey<15> path;
+  path.Concat(table.GetTableKey(), KItems);
+  HBPosition records;
+  std::string stored;
+  std::string saved;
+  if (!records.GetAnchor(table.GetFileUser().GetMainFile(), path) ||
+      !records.ReadTree(HBSerialKey<9>(original), stored, SIZE_MAX) ||
+      !record.ReadTree(KItems, saved, SIZE_MAX))
+    return;
+  DBRowValues theirs;
+  DBRowValues own;
+  theirs.LookAt(stored);
+  own.LookAt(saved);
+  std::erase_if(fields, [&](HBKey<10> const& key) {
+    DBRowValues::Value const value = own.Find(key);
+    DBRowValues::Value const former = theirs.Find(key);
+    return value && former && value.GetTree() == former.GetTree();
+  });
+}
+
 }  // namespace
 
 // Who held its records.
@@ -173,6 +197,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     HBPosition record;
     record.SetAnchor(saved, path);
     record.PutSwapped(KType, held.state);
+    if (held.source != 0) record.PutSwapped(KIncarnationID, held.source);
     auto const& rows = static_cast<Table const&>(held.rows);
     std::uint64_t const fields = rows.fieldsVersion;
     record.PutSwapped(KModified, held.state != kNew ? GetLockedVersion(table, held.row)
@@ -307,6 +332,7 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   bool const hasOthers = !locked && state != kNew && cursor.RowExists() && cursor.IsReadable();
   DBHeldRow& held = locked ? *locked : AddRow(cursor, hasOthers ? kModified : kNew);
   if (state == kNew) {
+    record.GetSwapped(KIncarnationID, held.source);
     // What was calculated follows the former definitions.
     if (version != 0 && version != GetCalculator(held).GetFieldsVersion(cursor.GetTableProxy()))
       error.Set(kErrorLocksLost);
@@ -365,7 +391,9 @@ DBError DBTransaction::RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HB
       error.Set(cursor.StoreValue(held, *value, key, field.GetDataType()));
     }
   }
-  error.Set(CheckFields(cursor, fields));
+  std::vector<HBKey<10>> entered(fields);
+  if (held.source != 0) RemoveCopied(cursor.GetTableProxy(), held.source, record, entered);
+  error.Set(CheckFields(cursor, entered));
   error.Set(TakeValues(cursor, held, record, KItems, unchanged));
   return error;
 }
