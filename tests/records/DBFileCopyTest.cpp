@@ -145,8 +145,12 @@ TEST_F(DBFileCopyTest, CopiesFollowByRedoLogs) {
   ASSERT_EQ(order.Delete(transaction, 30), 0);
   ASSERT_EQ(transaction.Commit(), 0);
   UniversalPath const path = engine.GetPath("Copy.jkd12");
+  UniversalPath const other = engine.GetPath("Other.jkd12");
+  ASSERT_EQ(shop.Copy(other, file.get(), false), 0);
   ASSERT_EQ(shop.SetLogFile(engine.GetPath("0.log")), 0);
   ASSERT_EQ(shop.Copy(path, file.get(), false), 0);
+  // One that follows no log does without free pages.
+  EXPECT_LT(std::filesystem::file_size(other.StdioPath()), std::filesystem::file_size(path.StdioPath()));
   for (int i = 0; i < 3; ++i) {
     if (i != 1) AddOrder(u"Cem", u"4", u"4");
     ASSERT_EQ(shop.Flush(), 0);

@@ -53,9 +53,10 @@ private:
 
 // The redo log of one database file: every page it wrote, every change of its length and of its remote
 // container files, so that a copy of an earlier state can be brought forward: HBFile::ApplyRedoLog takes the records, but
-// HBFile::SetPagedEOF the lengths. That of an encrypted database fits copies with the same keys, as DBFile::Copy makes them without
-// `newSalt`; others answer 824 and stay as they are. A copy that is to follow several logs is told HBFile::DetachFreeListOnClose(false)
-// whenever it was opened: else closing it may move pages, which the next log would miss. One thread at a time; the database file sees to that with its redo-log mutex.
+// HBFile::SetPagedEOF the lengths. The log must have begun before the copy was made: else closing that may have moved pages. That of an
+// encrypted database fits copies with the same keys, as DBFile::Copy makes them without `newSalt`; others answer 824 and stay as they
+// are. A copy that is to follow several logs is told HBFile::DetachFreeListOnClose(false) whenever it was opened: else closing it may
+// move pages, which the next log would miss. One thread at a time; the database file sees to that with its redo-log mutex.
 class VELMAR_EXPORT HBLogFile : public File {
 public:
   struct LogHeader {

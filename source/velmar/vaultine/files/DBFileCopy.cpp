@@ -86,8 +86,9 @@ DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUse
   // It has all pages of one moment. Once the disk has them it is a file like others.
   if (error == 0) error = target.Flush();
   if (error == 0) error = FlushJournalFile::SetNeedsJournal(target, false);
-  // One with the same keys may follow the file by its redo log, which knows pages by their numbers. So none may move as it closes.
-  if (!newSalt) target.GetFreeList().Clear();
+  // It may follow the file by a redo log, which knows pages by their numbers. So none may move as it closes.
+  bool const hasOtherKeys = newSalt && IsEncrypted();
+  if (GetLogFilePath().IsValid() && !hasOtherKeys) target.GetFreeList().Clear();
   task.End();
   ++mContainerUses->copies;
   return draft.Finish(target, error);
