@@ -722,7 +722,7 @@ TEST_F(DBExternalChangesTest, WritesRecordsThatNeedEachOther) {
     EXPECT_EQ(changes.GetAbortedRowCount(), 0);
     EXPECT_EQ(count(), "0");
   }
-  // It changes hands before its former parent goes.
+  // It changes hands before its former parent goes, and keeps what nobody sees here.
   DBRecordCursor& child = records[5];
   DBRecordCursor parents[] = {records[4], records[4]};
   for (std::size_t i = 0; i < 2; ++i) {
@@ -732,10 +732,32 @@ TEST_F(DBExternalChangesTest, WritesRecordsThatNeedEachOther) {
   ASSERT_EQ(child.Create(changes), 0);
   EXPECT_EQ(Put(changes, child, u"id", u"1"), 0);
   ASSERT_EQ(changes.Commit(), 0);
+  server.Run("USE shop; ALTER TABLE ofc ADD unseen INT; UPDATE ofc SET unseen = 7");
   EXPECT_EQ(Put(changes, child, u"id", u"2"), 0);
   EXPECT_EQ(parents[0].Delete(changes), 0);
+  changes.SetAllowDirtyWrites(true);
   EXPECT_EQ(changes.Commit(), 0);
-  EXPECT_EQ(server.Ask("SELECT id FROM ofc"), "2");
+  EXPECT_EQ(server.Ask("SELECT CONCAT(id, ' ', unseen) FROM ofc"), "2 7");
+  // Tables without transactions can't take back what they have.
+  server.Run("USE shop; CREATE TABLE notes(id INT AUTO_INCREMENT PRIMARY KEY) ENGINE=MyISAM");
+  DBRecordCursor note(*file, Import(u"notes"));
+  for (DBRecordCursor* const record : {&records[0], &records[1], &note})
+    ASSERT_EQ(record->Create(changes), 0);
+  for (int i : {0, 1}) EXPECT_EQ(Put(changes, records[i], u"id", u"3"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM notes"), "1");
+  // One that has another key by now is there, and not deleted with the others.
+  changes.SetAllowDirtyWrites(false);
+  DBRecordCursor pair[] = {records[2], records[2]};
+  for (std::size_t i = 0; i < 2; ++i) {
+    ASSERT_EQ(pair[i].Create(changes), 0);
+    EXPECT_EQ(Put(changes, pair[i], u"id", i == 0 ? u"5" : u"6"), 0);
+  }
+  ASSERT_EQ(changes.Commit(), 0);
+  for (DBRecordCursor& record : pair) EXPECT_EQ(record.Delete(changes), 0);
+  server.Run("USE shop; UPDATE b SET id = 7 WHERE id = 6");
+  EXPECT_EQ(changes.Commit(), kErrorStatementFailed);
+  changes.Abort();
   // One whose parent is missing is refused as ever.
   ASSERT_EQ(records[0].Create(changes), 0);
   EXPECT_EQ(Put(changes, records[0], u"id", u"2"), 0);

@@ -107,6 +107,7 @@ DBError DBExternalChanges::Connect() {
 DBError DBExternalChanges::End(bool rollback) {
   constexpr short kCommit = 0;
   constexpr short kRollback = 1;
+  mHasDeleted = false;
   if (std::exchange(mIsLost, false)) return rollback ? DBError() : DBError(kErrorConnectionLost);
   std::vector<Saved> saved = std::exchange(mSaved, {});
   DBError const error = mConnection ? mConnection->Commit(rollback ? kRollback : kCommit) : DBError();
@@ -509,7 +510,7 @@ DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& 
   if (DBError const error = mQuery->ExecuteDirect(select); error != 0) return error;
   if (!mQuery->NextRow()) {
     if (mQuery->GetFetchError() != 0) return mQuery->GetFetchError();
-    return overwrites ? Insert(table, *change.after, saved) : DBError(kErrorChangedMeanwhile);
+    return overwrites && !mHasDeleted ? Insert(table, *change.after, saved) : DBError(kErrorChangedMeanwhile);
   }
   if (!overwrites && IsChanged(table, *change.before)) return kErrorChangedMeanwhile;
   if (!changesRow) {
@@ -541,11 +542,23 @@ DBError DBExternalChanges::DeleteOne(DBExternalTable& table, unistring const& co
   return error != 0 ? error : Delete(table, condition, overwrites);
 }
 
+// What others still see has gone with another row. There reading waits for no transaction.
+bool DBExternalChanges::HasTakenAlong(DBExternalTable const& table, unistring const& condition) const {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  if (!mHasDeleted || !(dialect.IsMySQL() || dialect.IsOracle())) return false;
+  ODBCQuery query(mSource.GetConnection());
+  return query.ExecuteDirect(u"SELECT 1 FROM " + table.GetName() + u" WHERE " + condition) == 0 &&
+         query.NextRow();
+}
+
 // SQL Server doesn't count reliably what triggers have a hand in.
 DBError DBExternalChanges::Delete(DBExternalTable& table, unistring const& condition, bool overwrites) {
   DBError const error = mQuery->ExecuteDirect(u"DELETE FROM " + table.GetName() + u" WHERE " + condition);
-  bool const isMissing = mQuery->GetNumberOfRows() == 0 && !overwrites && !mSource.GetDialect().IsSQLServer();
-  return error != 0 || !isMissing ? error : DBError(kErrorStatementFailed);
+  if (error != 0) return error;
+  bool const isMissing = mQuery->GetNumberOfRows() == 0 && !mSource.GetDialect().IsSQLServer();
+  if (isMissing && !overwrites && !HasTakenAlong(table, condition)) return kErrorStatementFailed;
+  mHasDeleted = true;
+  return 0;
 }
 
 }  // namespace Velmar

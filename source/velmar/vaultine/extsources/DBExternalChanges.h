@@ -28,7 +28,8 @@ public:
   explicit DBExternalChanges(DBOdbcSource& source) noexcept : mSource(source) {}
 
   DBError Connect();
-  // 512: others have changed or deleted the row since it was read. `overwrites`: their changes go, and it is there again.
+  // 512: others have changed or deleted the row since it was read. `overwrites`: their changes go, and it is there again; but 512 when
+  // it may have gone with what was deleted before, for then it is to come first.
   DBError Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites);
   // Saves all that was written, or none of it, and lets the tables know. A source that is lost amid that may have saved it, and is
   // asked when the transaction tries again.
@@ -61,6 +62,7 @@ private:
                  bool overwrites, Saved& saved);
   DBError DeleteOne(DBExternalTable& table, unistring const& condition, bool overwrites);
   DBError Delete(DBExternalTable& table, unistring const& condition, bool overwrites);
+  bool HasTakenAlong(DBExternalTable const& table, unistring const& condition) const;
   unistring GetLockingSelect(DBExternalTable const& table, std::vector<DBSQLColumn> const& columns,
                              unistring const& condition) const;
   DBError CheckIsOne(DBExternalTable& table);  // behind its first row. 416: there are more
@@ -80,6 +82,7 @@ private:
   std::vector<Saved> mSaved;
   std::map<std::pair<HBSerialKey<5>, std::uint64_t>, Saved> mInDoubt;  // written last, and perhaps saved
   bool mHasOtherTexts = false;                                         // than plain ones
+  bool mHasDeleted = false;                                            // what may have taken other rows along
   bool mIsLost = false;                                                // until the end of the transaction
 };
 

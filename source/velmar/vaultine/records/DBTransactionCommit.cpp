@@ -1,6 +1,6 @@
 #include <algorithm>
 #include <functional>
-#include <limits>
+#include <initializer_list>
 #include <map>
 #include <optional>
 
@@ -224,70 +224,62 @@ DBError DBTransaction::WriteToSources(Terms const& terms) {
 
 namespace {
 
-// As MySQL, SQL Server and Oracle tell it, in whichever language.
-bool IsForeignKeyRefusal(DBError const& error) {
+bool Says(DBError const& error, std::initializer_list<char16_t const*> parts) {
   if (error != kErrorExternalDatabase) return false;
   unistring const text = ErrorString(error).GetText();
-  auto const has = [&text](char16_t const* part) { return text.find(part) != unistring::npos; };
-  return has(u"FOREIGN KEY") || has(u"foreign key") || has(u"REFERENCE") || has(u"ORA-02291") ||
-         has(u"ORA-02292");
+  return std::any_of(parts.begin(), parts.end(),
+                     [&](char16_t const* part) { return text.find(part) != unistring::npos; });
 }
 
 }  // namespace
 
-// The order in which sources get the records: deletions first, since another record may get what a deleted one had. Beyond that only
-// they know which ones need each other: what they refuse for want of another one is tried again behind the others.
+// Only sources know which records need each other. What they refuse for want of another one is tried again behind the others.
 struct DBTransaction::Turns {
+  static constexpr int kBeforeAll = -1;
+  static constexpr int kMost = 50;  // else a long chain would take for ever
   int now = 0;
-  int others = std::numeric_limits<int>::max();  // than deletions: not known yet
   bool mayWait = true;
   bool hasWritten = false;
   bool hasWaiting = false;
   bool hasDeleted = false;
+  bool mustBeginAnew = false;
   std::map<std::pair<Table const*, std::uint64_t>, int> moved;
 
   bool IsNow(Table const& table, DBRecordChange const& change) const {
     auto const known = moved.find({&table, change.row.GetValue()});
-    return now == (known != moved.end() ? known->second : change.after ? others : 0);
+    return now == (known != moved.end() ? known->second : 0);
   }
-  bool Postpone(Table const& table, DBRecordChange const& change, DBError const& refused, bool eachAlone) {
+  // False: it is refused.
+  bool Move(Table const& table, DBRecordChange const& change, DBError const& refused) {
     if (!mayWait) return false;
-    // The source may have deleted it along with another one.
-    bool const isGone = !eachAlone && hasDeleted &&
-                        refused == (change.after ? kErrorChangedMeanwhile : kErrorStatementFailed);
-    if (!isGone && !IsForeignKeyRefusal(refused)) return false;
-    moved[{&table, change.row.GetValue()}] = isGone ? kFirst : now + 1;
-    (isGone ? hasWritten : hasWaiting) = true;
+    // It may have gone with a deleted one, to which it belongs no longer.
+    bool const isGone = refused == kErrorChangedMeanwhile && hasDeleted;
+    // In whichever language. MySQL and Oracle take back the refused statement alone. SQL Server may end its transaction with it, and
+    // forget what came before.
+    bool const isTakenBack = Says(refused, {u"foreign key", u"ORA-02291", u"ORA-02292"});
+    if (!isGone && !isTakenBack && !Says(refused, {u"FOREIGN KEY", u"REFERENCE"})) return false;
+    moved[{&table, change.row.GetValue()}] = isGone ? kBeforeAll : now + 1;
+    hasWaiting = hasWaiting || !isGone;
+    mustBeginAnew = mustBeginAnew || !isTakenBack;
     return true;
   }
-  // False: all are written.
-  bool GoOn() {
-    if (now >= others) {
-      if (!hasWaiting) return false;
-      mayWait = hasWritten;
-    } else if (!hasWaiting || !hasWritten) {
-      others = now + 1;
-    }
-    ++now;
-    return true;
-  }
-  static constexpr int kFirst = -1;
 };
 
 DBError DBTransaction::WriteToSources(Terms const& terms, bool overwrites) {
   Turns turns;
-  do {
-    if (DBError const error = WriteTurn(terms, overwrites, turns); error != 0) return error;
-  } while (turns.GoOn());
-  if (turns.moved.empty() || terms.dropFailed) return 0;
-  // With what it refuses a source may end its transaction, and forget what came before. So it gets all of them anew, as it wants them.
+  DBError error = WriteTurn(terms, overwrites, turns);
+  while (error == 0 && turns.hasWaiting) {
+    turns.mayWait = turns.hasWritten && turns.now < Turns::kMost;
+    ++turns.now;
+    error = WriteTurn(terms, overwrites, turns);
+  }
+  if (error != 0 || !turns.mustBeginAnew || terms.dropFailed) return error;
   RollBackSources();
   turns.mayWait = false;
   int const last = turns.now;
-  for (turns.now = Turns::kFirst; turns.now <= last; ++turns.now) {
-    if (DBError const error = WriteTurn(terms, overwrites, turns); error != 0) return error;
-  }
-  return 0;
+  for (turns.now = Turns::kBeforeAll; error == 0 && turns.now <= last; ++turns.now)
+    error = WriteTurn(terms, overwrites, turns);
+  return error;
 }
 
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,
@@ -301,16 +293,15 @@ DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& tur
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
       DBDataSource* const source = table.proxy->GetForeignDataSource();
-      if (!source || (turns.now == 0 && table.deleted == 0)) continue;
+      if (!source) continue;
       std::vector<std::uint64_t> saved;
       std::vector<std::uint64_t> failed;
       auto const write = [&, &table = table](DBDataSource& to, DBRecordChange const& change) -> DBError {
-        if (!turns.IsNow(table, change)) return 0;
         HBSerialKey<5> const& name = table.proxy->GetTableKey();
         DBError const refused = to.ValidateRow(mId, name, change, flags);
-        if (refused != 0 && turns.Postpone(table, change, refused, eachAlone)) return 0;
+        if (refused != 0 && turns.Move(table, change, refused)) return 0;
         turns.hasWritten = turns.hasWritten || refused == 0;
-        turns.hasDeleted = turns.hasDeleted || (refused == 0 && !change.after);
+        turns.hasDeleted = turns.hasDeleted || (!eachAlone && !change.after);
         if (!eachAlone || refused == kErrorConnectionLost || refused == kErrorHostLost) return refused;
         DBError answer = refused;
         if (refused != 0 && terms.handler) terms.handler->Process(answer);
@@ -321,7 +312,17 @@ DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& tur
         (isSaved ? saved : failed).push_back(change.row.GetValue());
         return 0;
       };
-      DBError const error = table.ForEachChange(write, *source);
+      // Another record may get what a deleted one had.
+      DBError error;
+      for (bool const deletes : {true, false}) {
+        if (error != 0 || (deletes && table.deleted == 0)) continue;
+        error = table.ForEachChange(
+            [&, &table = table](DBDataSource& to, DBRecordChange const& change) {
+              bool const isNow = deletes == (change.after == nullptr) && turns.IsNow(table, change);
+              return isNow ? write(to, change) : DBError();
+            },
+            *source);
+      }
       for (std::uint64_t const row : failed) DropRow(*file, table, *table.Find(row));
       mAbortedRows += static_cast<std::int64_t>(failed.size());
       for (std::uint64_t const row : saved) {
