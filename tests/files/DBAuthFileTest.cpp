@@ -62,32 +62,51 @@ TEST_F(DBAuthFileTest, OnlyAuthorizedFilesOpenAnother) {
 }
 
 // The application shows the question in a window, whose thread opens another file for it.
-TEST_F(DBAuthFileTest, OthersOpenFilesWhileSomebodyIsAskedForIt) {
-  struct Asking : DBSession {
-    DBError AddAuthorization(DBError const&, DBFileUser& parent, DBFileUser& fileUser) override {
-      window = std::jthread([this] {
-        DBSession other;
-        std::shared_ptr<DBFileUser> opened;
-        EXPECT_EQ(other.CreateFileUser(opened, help), 0);
-        hasOpened = true;
-      });
-      EXPECT_TRUE(WaitFor([this] { return hasOpened.load(); }));
-      return DBAuthFileCatalog::AddAuthorization(parent, fileUser);
+struct Asking : DBSession {
+  Asking(UniversalPath const& help, std::shared_ptr<DBFileUser>* last) : help(help), last(last) {}
+  DBError AddAuthorization(DBError const& error, DBFileUser& parent, DBFileUser& fileUser) override {
+    if (last) {
+      last->reset();
+      return error;
     }
-    UniversalPath help;
-    std::atomic<bool> hasOpened{false};
-    std::jthread window;
-  } asking;
-  asking.help = engine.GetPath("Help.jkd12");
+    ExpectOthersToOpenFiles();
+    return DBAuthFileCatalog::AddAuthorization(parent, fileUser);
+  }
+  DBError DestroyFileUser(DBFileUser& fileUser) override {
+    if (!window.joinable()) ExpectOthersToOpenFiles();
+    return DBSession::DestroyFileUser(fileUser);
+  }
+  void ExpectOthersToOpenFiles() {
+    window = std::jthread([this] {
+      DBSession other;
+      std::shared_ptr<DBFileUser> opened;
+      EXPECT_EQ(other.CreateFileUser(opened, help), 0);
+      hasOpened = true;
+    });
+    EXPECT_TRUE(WaitFor([this] { return hasOpened.load(); }));
+  }
+  UniversalPath const help;
+  std::shared_ptr<DBFileUser>* const last;  // whoever else has the file lets it go, and it is refused
+  std::atomic<bool> hasOpened{false};
+  std::jthread window;
+};
+
+// When it is refused, nobody else may have the file any more. What ends with it may wait for others who open theirs.
+TEST_F(DBAuthFileTest, OthersOpenFilesWhileSomebodyIsAskedForIt) {
   shop.reset();
   stock.reset();
   ASSERT_EQ(session.CloseAllFileUsers(), 0);
-  std::shared_ptr<DBFileUser> parent;
-  std::shared_ptr<DBFileUser> opened;
-  ASSERT_EQ(asking.OpenFileUser(parent, engine.GetPath("Shop.jkd12")), 0);
-  ASSERT_EQ(asking.OpenFileUser(opened, engine.GetPath("Stock.jkd12")), 0);
-  std::shared_ptr<DBFileUser> again;
-  EXPECT_EQ(asking.OpenFileUser(again, engine.GetPath("Stock.jkd12"), parent.get()), 0);
+  for (bool const refuses : {false, true}) {
+    SCOPED_TRACE(refuses);
+    Asking asking(engine.GetPath(refuses ? "More help.jkd12" : "Help.jkd12"), refuses ? &stock : nullptr);
+    std::shared_ptr<DBFileUser> parent;
+    ASSERT_EQ(asking.OpenFileUser(parent, engine.GetPath(refuses ? "Help.jkd12" : "Shop.jkd12")), 0);
+    ASSERT_EQ(asking.OpenFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+    std::shared_ptr<DBFileUser> again;
+    EXPECT_EQ(asking.OpenFileUser(again, engine.GetPath("Stock.jkd12"), parent.get()) != 0, refuses);
+    EXPECT_TRUE(asking.hasOpened);
+    stock.reset();
+  }
 }
 
 TEST_F(DBAuthFileTest, RefusesFilesWithForeignChanges) {

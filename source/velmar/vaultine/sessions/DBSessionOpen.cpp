@@ -433,11 +433,9 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
     // The application may ask somebody, and other threads open their files for his answer.
     opening.list.Release();
     opening.session.Release();
-    DBError const refusal = CheckAuthorization(*mine, parent);
-    opening.session.Grab();
-    opening.list.Grab();
-    if (refusal != 0) return refusal;
+    if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
     if (!mine->IsOpen()) return mine->WhyClosed();  // a disk error has closed it, and it would read as empty
+    opening.session.Grab();
     mine->SetIsValid(true);  // the session may have closed it while somebody still had it
     fileUser = mine;
     bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone &&
