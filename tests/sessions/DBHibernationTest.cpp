@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cerrno>
 #include <filesystem>
+#include <fstream>
 #include <string>
 
 #include "../files/Accounts.h"
@@ -347,6 +348,30 @@ TEST_F(DBHibernationTest, WhatIsHalfSavedOfAnEncryptedFileDoesNotStay) {
     file.reset();
   }
   for (int const number : {kShared, kCaches}) Directory::SetDirectory(number, {});
+}
+
+// Another process is put to sleep as soon as the list is gone, while the keychain gives up the key of what was restored.
+TEST_F(DBHibernationTest, WhatOthersSaveMeanwhileStays) {
+  ASSERT_EQ(EncryptFile(engine.GetPath()), 0);
+  PassPhraseAnswer const answer;
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  struct Another : FileFaults {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      if (!DBSession::HasHibernationState() && !hasSaved.exchange(true)) std::ofstream{saved};
+      return FileFaults::Before(operation, descriptor, offset, size);
+    }
+    std::string const saved =
+        Directory::GetTemporaryDirectory().MakeUniversalPath(u"velmar_saved_next.qntmp").StdioPath();
+    std::atomic<bool> hasSaved{false};
+  } another;
+  AskingSession after;
+  ASSERT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_TRUE(std::filesystem::exists(another.saved));
 }
 
 // The network is not there when a laptop wakes up, and it is closed again; or its user has begun something else meanwhile.

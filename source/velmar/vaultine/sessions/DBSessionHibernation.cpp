@@ -147,21 +147,28 @@ struct Record {
   }
 };
 
-// Those of a process that was killed while it saved stand in no list. Encrypted ones have a key, too.
-void DeleteUnlisted() {
+// Those of a process that was killed while it saved stand in no list.
+std::vector<UniversalPath> FindSaved() {
   unistring const begin = unistring(kTempFilePrefix) + kSavedName;
-  Directory encrypted = HBFile::GetCachesDirectoryForHostedFile(GetEncryptedFolder(), false);
-  for (Directory const& folder : {Directory::GetTemporaryDirectory(), encrypted}) {
-    for (Directory::Entry const& entry : folder.EnumerateContents([&](Directory::Entry const& found) {
-           return !found.isFolder && found.name.starts_with(begin);
-         })) {
-      UniversalPath const path = folder.MakeUniversalPath(entry.name);
-      static_cast<void>(File(path).Delete());
-      if (path.GetExtension() == HBFile::kCacheFileExtension)
-        static_cast<void>(
-            PasswordKeychain::DeletePassword(PasswordKeychain::kCacheFileKeys, path.GetBasename()));
-    }
+  std::vector<UniversalPath> saved;
+  for (Directory const& folder : {Directory::GetTemporaryDirectory(),
+                                  HBFile::GetCachesDirectoryForHostedFile(GetEncryptedFolder(), false)}) {
+    for (Directory::Entry const& entry : folder.EnumerateContents(
+             [&](Directory::Entry const& found) { return !found.isFolder && found.name.starts_with(begin); }))
+      saved.push_back(folder.MakeUniversalPath(entry.name));
   }
+  return saved;
+}
+
+// Encrypted ones have a key, too.
+void DeleteSaved(std::vector<UniversalPath> const& saved) {
+  for (UniversalPath const& path : saved) {
+    static_cast<void>(File(path).Delete());
+    if (path.GetExtension() == HBFile::kCacheFileExtension)
+      static_cast<void>(
+          PasswordKeychain::DeletePassword(PasswordKeychain::kCacheFileKeys, path.GetBasename()));
+  }
+  Directory encrypted = HBFile::GetCachesDirectoryForHostedFile(GetEncryptedFolder(), false);
   static_cast<void>(encrypted.Delete());  // only when it is empty
 }
 
@@ -259,10 +266,12 @@ void DBSession::DeleteHibernationState(bool deleteTempFiles) {
       if (Line line; number >= 2 && line.Read(text)) lines.push_back(std::move(line));
     }
   }
+  // From then on others may save something.
+  std::vector<UniversalPath> const saved = deleteTempFiles ? FindSaved() : std::vector<UniversalPath>();
   // First: a process that is killed on the way leaves no list of what is gone.
   static_cast<void>(File(path).Delete());
   for (Line const& line : lines) line.Delete();
-  if (deleteTempFiles) DeleteUnlisted();
+  if (deleteTempFiles) DeleteSaved(saved);
 }
 
 bool DBSession::IsRestoringFromHibernation() const noexcept { return mHibernation && mHibernation->task; }
@@ -311,7 +320,7 @@ DBError DBSession::SaveForHibernation() {
     if (mHibernation && mHibernation->isAwaited && HasHibernationState())
       return open.empty() ? 0 : kErrorInUse;
     if (DBError const error = CreateHibernationFile(); error != 0) return error;
-    DeleteUnlisted();
+    DeleteSaved(FindSaved());
   }
   DBError error;
   DBError notStored;  // of what was committed last
