@@ -415,6 +415,33 @@ TEST_F(GuestRightsTest, CopiesAddUp) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, copy.GetRowKey()), u"Worth"), "");
 }
 
+// He hears it when he deletes the order, and not when he saves all that he has entered with it.
+TEST_F(GuestRightsTest, WhatMayGoOnlyAsItIsNowIsStoredBefore) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  for (DBAccess::Selector const right : {DBAccess::kView, DBAccess::kEdit})
+    access.SetRowAccessLevel(right, DBAccess::kAllRows);
+  access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kLimitedRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(orders, access);
+  HBSerialKey<5> const own = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  ASSERT_EQ(set.SetCalculation(orders, DBAccess::kDelete, own, Text(u"Quantity = 0"), Locale()), 0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Eve", u"pear", set.GetKey());
+  Guest eve(path, u"Eve", u"pear");
+  ASSERT_EQ(eve.error, 0);
+  DBTransaction transaction;
+  DBRecordCursor order(*eve.file, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"0"), 0);
+  EXPECT_EQ(order.Delete(transaction), 200);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(order.Delete(transaction), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), Orders{"2 Ben 2 x 1.5 = 3"});
+}
+
 // Customers have orders, and these have items, which accounts may delete with them or not. Orders they never see.
 class HiddenRelatedTest : public Shared<RelatedRecords> {
 protected:

@@ -111,6 +111,12 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
   if (former && former->state == DBTransaction::kDeleted) return kErrorNoRecord;
   if (purpose == kToDelete && !IsDeleteable()) return RowExists() ? kErrorNoRecordAccess : kErrorNoRecord;
   if (former && former->state != DBTransaction::kNotHeld) {
+    bool const isChanged = former->state == DBTransaction::kModified && !former->IsEmpty();
+    if (purpose == kToDelete && isChanged && mFileUser->IsRemote()) {
+      DBRecordCursor stored(*this);  // its host never hears how it has changed before it goes
+      stored.SetAccessFlags(GetAccessFlags() | kInFile);
+      return stored.IsDeleteable() ? DBError() : DBError(kErrorNoRecordAccess);
+    }
     if (purpose == kToDelete || !former->isToDelete) return 0;
     ResetState();
     if (!IsWriteable()) return kErrorNoRecordAccess;
