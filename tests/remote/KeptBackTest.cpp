@@ -228,6 +228,20 @@ TEST_F(KeptBackTest, WhatIsHiddenNeverComes) {
   }
 }
 
+// She is there twice, and the rule shows neither of her the order that one has just made.
+TEST_F(KeptBackTest, WhatSomebodyHasMadeIsWhole) {
+  DBSession again{DBAuthenticationInfo(u"Eve", u"pear")};
+  std::shared_ptr<DBFileUser> second;
+  ASSERT_EQ(again.OpenFileUser(second, path), 0);
+  DBTransaction transaction;
+  DBRecordCursor order(*second, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  ASSERT_EQ(Put(order, transaction, u"Customer", u"Max"), 0);
+  ASSERT_EQ(Put(order, transaction, u"Memo", u"mine"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Memo"), "mine");
+}
+
 // Whoever logs out while the host looks for what he has asked for is nobody any more.
 TEST_F(KeptBackTest, NothingIsForWhoHasLoggedOut) {
   std::int32_t const number = file->GetSerialNumber();

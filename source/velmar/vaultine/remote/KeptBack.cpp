@@ -27,13 +27,19 @@ KeptBack::KeptBack(RCTransaction const& call, HBAbstractKey const& place) {
       mReaders.clear();
       return;
     }
-    bool const isKnown = std::any_of(mReaders.begin(), mReaders.end(), [&](Reader const& other) {
+    auto reader = std::find_if(mReaders.begin(), mReaders.end(), [&](Reader const& other) {
       return NetGuestFile::HaveSamePrivileges(*other.guest, *guest) &&
              (other.seesAll || NetGuestFile::AreSameUser(*other.guest, *guest));
     });
-    if (isKnown) continue;
-    mReaders.push_back({guest, needs, !needs->HidesRecords(mTable)});
-    mJudges = mJudges || !mReaders.back().seesAll;
+    if (reader == mReaders.end()) {
+      mReaders.push_back({guest, needs, !needs->HidesRecords(mTable), std::make_shared<DBTempRidList>()});
+      reader = mReaders.end() - 1;
+    }
+    if (reader->seesAll) continue;
+    mJudges = true;
+    DBFileUser const& fileUser = guest->GetFileUser();
+    if (DBAccess(fileUser, mTable).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows)
+      DBAccess::AddCreatedRows(fileUser, mTable, *reader->own);
   }
   if (mReaders.empty()) return;
   HBKey<15> path;
@@ -65,7 +71,8 @@ std::vector<KeptBack::Sight> KeptBack::Judge(std::span<std::uint64_t const> rows
     DBRecordCursor record(fileUser, mTable);
     for (std::size_t i = 0; i < rows.size(); ++i) {
       record.Set(HBSerialKey<9>(rows[i]));
-      seen[i][reader] = sight && access.HasRowAccess(DBAccess::kView, &record);
+      bool const isOwn = mReaders[reader].own->IsSet(record.GetRowKey());
+      seen[i][reader] = sight && (isOwn || access.HasRowAccess(DBAccess::kView, &record));
     }
   }
   return seen;
@@ -291,6 +298,7 @@ void KeptBack::AddSeenRows(HBSerialKey<5> const& field, DBAbstractRidList& rows)
     seen.Copy(GetFile().GetMasterRecList(mTable));
     seen.FilterByAccess(fileUser, mTable);
     rows.OrRids(seen);
+    rows.OrRids(*reader.own);
   }
 }
 
