@@ -19,6 +19,7 @@
 #include "RelatedRecords.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/records/DBCascader.h"
@@ -903,6 +904,42 @@ TEST_F(DBRelatedRecordsTest, ApplicationsHearThatOthersAreRelated) {
   EXPECT_TRUE(heard.contains({customers.alias, sales.alias, ann}));
   EXPECT_TRUE(heard.contains({customers.alias, items.alias, ann}));
   EXPECT_FALSE(heard.contains({sales.alias, items.alias, ann}));
+}
+
+// With each commit a sum begins anew, and at last it keeps others from it. When the application itself writes down what it was asked, it
+// must not wait for its own sum.
+TEST_F(DBRelatedRecordsTest, ApplicationsMayKeepWhatFormulasAskThem) {
+  class Player : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    DBError GetAVPlayerAttribute(DBData const&, DBData& value) override {
+      value.SetAsNumber(FixPt(7));
+      DBTransaction changes;
+      EXPECT_EQ(DBRecordCursor(*this, table).Create(changes), 0);
+      EXPECT_EQ(changes.Commit(), 0);
+      ++questions;
+      return 0;
+    }
+    HBSerialKey<5> table;
+    int questions = 0;
+  };
+  InstallCalcFunctions();
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, items,
+          {{u"Length", kDataNumber, DBField::kUnstored, 0, u"GetAVPlayerAttribute ( \"duration\" )"}});
+    AddTo(schema, sales, {{u"Length", kDataNumber, DBField::kUnstored, 0, u"Sum ( Items::Length )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}});
+  Add(items, {{u"Sale", u"1"}});
+  SessionWith<Player> other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  auto& player = static_cast<Player&>(*second);
+  player.table = items.base;
+  EXPECT_EQ(Read(*second, sales, sale, u"Length"), "7");
+  EXPECT_EQ(Count(items), 1 + player.questions);
 }
 
 // A match field that is calculated, or one for the whole table, changes without any record of the way.

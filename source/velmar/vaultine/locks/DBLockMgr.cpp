@@ -82,8 +82,9 @@ DBError DBLockMgr::Lock(DBLockType type, DBLockUser const& user, DBLockPathPtr c
   if (mQuitting) return kErrorLockCancelled;
   if (user.IsLost()) return kErrorHostLost;
   DBError const error = DBLockRemote::Get().Lock(type, user, path, timeout, args);
-  // With the answer came what others have changed; the caller is about to read it.
-  if (type >= kDBLockR && IsBaseTable(path->GetKey())) {
+  // With the answer came what others have changed; the caller is about to read it. But the application hears of it, too, and would wait
+  // for itself if it changed records while this keeps changes out.
+  if (type > kDBLockR && IsBaseTable(path->GetKey())) {
     DBLockSessions::Get().ProcessNotifications(user.GetSessionId());
   }
   return error;

@@ -10,6 +10,7 @@
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/RelatedMoment.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -327,6 +328,7 @@ DBTransaction::TableUse& DBTransaction::FindUse(DBTableProxy& proxy) {
 // As long as it works in a table, nobody changes that as a whole.
 DBError DBTransaction::LockTable(DBTableProxy& proxy) {
   if (proxy.HasOwnRecords()) return 0;
+  Silence::EndOwn();
   TableUse& use = FindUse(proxy);
   DBFileUser& fileUser = proxy.GetFileUser();
   if (use.isLocked) {

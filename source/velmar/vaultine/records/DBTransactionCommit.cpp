@@ -12,6 +12,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBUniqueValues.h"
+#include "vaultine/records/RelatedMoment.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/storage/HBTranLogSeam.h"
@@ -34,6 +35,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     Reset();
     return 0;
   }
+  Silence::EndOwn();
   // All who commit to several files take their locks in one order, and so do not wait for each other.
   std::sort(mFiles.begin(), mFiles.end(), [](auto const& a, auto const& b) {
     return std::less<>()(a->fileUser->GetMainFile(), b->fileUser->GetMainFile());

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "DBFileUser.h"
@@ -58,7 +59,8 @@ private:
 class Silence {
 public:
   explicit Silence(DBTableProxy const& table)
-      : mLock(DBLockUser(table.GetFileUser(), DBLockMgr::NextTransactionId()), RecordsPath(table), kDBLockR) {
+      : mLock(DBLockUser(table.GetFileUser(), DBLockMgr::NextTransactionId()), RecordsPath(table), kDBLockR),
+        mOuter(std::exchange(sInner, this)) {
     // Others may wait for what the caller's transactions hold. Requests of finds are nobody else's.
     std::vector<DBTableProxy*> const tables = table.GetFileUser().GetTableProxyList();
     bool const mayWait = table.GetFileUser().GetSession().GetTransactionList().GetCount() == 0 ||
@@ -70,14 +72,25 @@ public:
     if (DBHost* const host = table.GetFileUser().GetHost(); host && mIsLocked) host->TakeNews();
   }
   ~Silence() {
-    if (mIsLocked) static_cast<void>(mLock.Unlock(0));
+    Unlock();
+    sInner = mOuter;
   }
   Silence(Silence const&) = delete;
   Silence& operator=(Silence const&) = delete;
+  // Those of this thread. Formulas may ask the application, and when it changes records then, it would wait for itself.
+  static void EndOwn() {
+    for (Silence* each = sInner; each; each = each->mOuter) each->Unlock();
+  }
 
 private:
+  void Unlock() {
+    if (std::exchange(mIsLocked, false)) static_cast<void>(mLock.Unlock(0));
+  }
+
   static constexpr std::uint32_t kMostWait = 2;  // seconds
+  static inline thread_local Silence* sInner = nullptr;
   DBLock mLock;
+  Silence* const mOuter;
   bool mIsLocked = false;
 };
 
