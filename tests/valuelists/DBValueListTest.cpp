@@ -17,6 +17,7 @@
 #include "DBRidList.h"
 #include "DBSortTree.h"
 #include "DBTaskKind.h"
+#include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/HostWork.h"
 
@@ -148,6 +149,18 @@ TEST_F(DBValueListTest, IsNeverEmptyForWantOfADisk) {
     EXPECT_EQ(former->GetStatus(), kErrorReadWrite);
     EXPECT_EQ(Read(Open(key)), values) << "it is made anew";
   }
+  struct : TaskHandler {
+    void End(Task& task) override {
+      if (task.GetKind() == kGatheringValues)
+        HBEngine::sEngine->GetGlobalTempFile()->ForceClose(kErrorDiskFull);
+    }
+  } fillsDisk;
+  Order({{u"Cleo", u"3"}});  // the values are gathered once more, and the disk is full when they are there
+  Thread::CurrentThread()->SetTaskHandler(&fillsDisk);
+  DBValueListIterPtr const late = Open(customers, true);
+  EXPECT_EQ(Read(late), Texts());
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(late->GetStatus(), kErrorReadWrite);
 }
 
 TEST_F(DBValueListTest, FollowsTheRecords) {

@@ -225,7 +225,11 @@ void SetValue(DBData& data, unistring const& value, DBDataType type, Locale cons
 
 bool DBValueListIter::Read(std::unique_ptr<Found> const& from, std::uint32_t place, DBData* primary,
                            DBData* secondary, DBData* display) {
-  if (!from || !from->reader.Get(place, from->value)) return false;
+  if (!from) return false;
+  if (!from->reader.Get(place, from->value)) {
+    if (place < from->GetData().GetCount()) mStatus = kErrorReadWrite;  // it has the value, which is lost
+    return false;
+  }
   DBValueListData::Value const& value = from->value;
   Locale const& stored = from->GetData().GetPrimaryOrder().GetLocale();
   Locale const& storedSecond = from->GetData().GetSecondaryOrder().GetLocale();
