@@ -123,13 +123,13 @@ TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStill) {
 // The host lives, and answers all others: only the call's own line keeps back the rest.
 TEST(RCCallsThreadsTest, EndWhenTheirAnswerStopsHalfway) {
   TestHost const host;
+  std::atomic<bool> hasEnded = false;  // read by who is between until that ends
   BadNetwork between(host.port);
   TestNetwork network(true);
   RCNetworkStack::Patience& patience = RCNetworkStack::GetPatience();
   RCConnectionPtr const connection = network.Bind(between.GetPort());
   ASSERT_TRUE(connection);
   std::string bytes(1'000'000, 'x');
-  std::atomic<bool> hasEnded = false;
   between.then = [&] { EXPECT_TRUE(WaitFor([&] { return hasEnded.load(); }, 20)); };
   between.thenAt = between.bytes + 1'500'000;
   patience.silence = patience.guests = 300;
