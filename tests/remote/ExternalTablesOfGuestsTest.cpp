@@ -300,6 +300,34 @@ TEST_F(ExternalTablesOfGuestsTest, ChangeByEachReference) {
   ODBCConnection::DeleteODBCConnection(connection);
 }
 
+// A host judges his own records as he has them. Of these he has none.
+TEST_F(ExternalTablesOfGuestsTest, GoOnceAChangeAllowsIt) {
+  HBSerialKey<5> const table = file->GetTableProxy(goods).GetTableKey();
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  for (DBAccess::Selector const right : {DBAccess::kView, DBAccess::kEdit})
+    access.SetRowAccessLevel(right, DBAccess::kAllRows);
+  access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kLimitedRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(table, access);
+  ASSERT_EQ(set.SetCalculation(table, DBAccess::kDelete, goods, Text(u"name = \"gone\""), Locale()), 0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Max", u"pear", set.GetKey());
+  LetGuestsIn(*file);
+  DBSession session(DBAuthenticationInfo(u"Max", u"pear"));
+  std::shared_ptr<DBFileUser> his;
+  ASSERT_EQ(session.OpenFileUser(his, remote->GetUniversalPath()), 0);
+  DBTransaction changes;
+  DBRecordCursor thing(*his, goods, HBSerialKey<9>(7));
+  EXPECT_EQ(thing.Delete(changes), 200);
+  EXPECT_EQ(Put(changes, thing, u"name", u"gone"), 0);
+  EXPECT_EQ(thing.Delete(changes), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM shop.goods WHERE id = 7"), "0");
+}
+
 TEST_F(ExternalTablesOfGuestsTest, ServeTheirGuestAlone) {
   int const before = CountClients();
   auto* const connection = new ODBCConnection;

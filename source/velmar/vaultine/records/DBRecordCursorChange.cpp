@@ -112,7 +112,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
   if (purpose == kToDelete && !IsDeleteable()) return RowExists() ? kErrorNoRecordAccess : kErrorNoRecord;
   if (former && former->state != DBTransaction::kNotHeld) {
     bool const isChanged = former->state == DBTransaction::kModified && !former->IsEmpty();
-    if (purpose == kToDelete && isChanged && mFileUser->IsRemote()) {
+    if (purpose == kToDelete && isChanged && mFileUser->IsRemote() && !mProxy->HasOwnRecords()) {
       DBRecordCursor stored(*this);  // its host never hears how it has changed before it goes
       stored.SetAccessFlags(GetAccessFlags() | kInFile);
       return stored.IsDeleteable() ? DBError() : DBError(kErrorNoRecordAccess);
