@@ -738,6 +738,13 @@ TEST_F(DBExternalChangesTest, WritesRecordsThatNeedEachOther) {
   changes.SetAllowDirtyWrites(true);
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT CONCAT(id, ' ', unseen) FROM ofc"), "2 7");
+  // Also when the next one is new.
+  ASSERT_EQ(parents[0].Create(changes), 0);
+  EXPECT_EQ(Put(changes, parents[0], u"id", u"3"), 0);
+  EXPECT_EQ(Put(changes, child, u"id", u"3"), 0);
+  EXPECT_EQ(parents[1].Delete(changes), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT CONCAT(id, ' ', unseen) FROM ofc"), "3 7");
   // Tables without transactions can't take back what they have.
   server.Run("USE shop; CREATE TABLE notes(id INT AUTO_INCREMENT PRIMARY KEY) ENGINE=MyISAM");
   DBRecordCursor note(*file, Import(u"notes"));

@@ -240,6 +240,7 @@ struct DBTransaction::Turns {
   static constexpr int kBeforeAll = -1;
   static constexpr int kMost = 50;  // else a long chain would take for ever
   int now = 0;
+  int deletions = 0;  // the turn with which they begin
   bool mayWait = true;
   bool hasWritten = false;
   bool hasWaiting = false;
@@ -249,7 +250,8 @@ struct DBTransaction::Turns {
 
   bool IsNow(Table const& table, DBRecordChange const& change) const {
     auto const known = moved.find({&table, change.row.GetValue()});
-    return now == (known != moved.end() ? known->second : 0);
+    int const turn = known != moved.end() ? known->second : 0;
+    return now == (change.after ? turn : deletions + turn);
   }
   // False: it is refused.
   bool Move(Table const& table, DBRecordChange const& change, DBError const& refused) {
@@ -276,12 +278,20 @@ DBError DBTransaction::WriteToSources(Terms const& terms, bool overwrites) {
     error = WriteTurn(terms, overwrites, turns);
   }
   if (error != 0 || !turns.mustBeginAnew || terms.dropFailed) return error;
-  RollBackSources();
   turns.mayWait = false;
-  int const last = turns.now;
-  for (turns.now = Turns::kBeforeAll; error == 0 && turns.now <= last; ++turns.now)
-    error = WriteTurn(terms, overwrites, turns);
-  return error;
+  int const last = turns.now + 1;
+  for (;;) {
+    RollBackSources();
+    turns.now = Turns::kBeforeAll;
+    while ((error = WriteTurn(terms, overwrites, turns)) == 0 && turns.now < turns.deletions + last)
+      ++turns.now;
+    if (error != kErrorExternalDatabase || turns.now != Turns::kBeforeAll) return error;
+    // It is to belong to a new one. So it comes behind that, and what is deleted behind both.
+    for (auto& [row, turn] : turns.moved) {
+      if (turn == Turns::kBeforeAll) turn = last;
+    }
+    turns.deletions = last + 1;
+  }
 }
 
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,
