@@ -48,6 +48,7 @@ public:
                              DBAbstractRidList& rows);
   static void ForgetCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                HBSerialKey<9> const& row);
+  static bool WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor);
 
   // As it is stored; see DBAccess.cpp.
   static HBKey<2> GetFormulaKey(Selector selector) noexcept;
@@ -57,7 +58,6 @@ public:
 
 private:
   bool HasGlobalAccess() const;
-  static bool WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor);
 
   std::array<RowLevel, 4> mRows{};
   class Formula;

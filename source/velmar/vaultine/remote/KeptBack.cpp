@@ -27,19 +27,18 @@ KeptBack::KeptBack(RCTransaction const& call, HBAbstractKey const& place) {
       mReaders.clear();
       return;
     }
-    auto reader = std::find_if(mReaders.begin(), mReaders.end(), [&](Reader const& other) {
+    auto const reader = std::find_if(mReaders.begin(), mReaders.end(), [&](Reader const& other) {
       return NetGuestFile::HaveSamePrivileges(*other.guest, *guest) &&
              (other.seesAll || NetGuestFile::AreSameUser(*other.guest, *guest));
     });
     if (reader == mReaders.end()) {
-      mReaders.push_back({guest, needs, !needs->HidesRecords(mTable), std::make_shared<DBTempRidList>()});
-      reader = mReaders.end() - 1;
+      mReaders.push_back({guest, needs, !needs->HidesRecords(mTable), {}});
+      mJudges = mJudges || !mReaders.back().seesAll;
+    } else if (!reader->seesAll &&
+               DBAccess(guest->GetFileUser(), mTable).GetRowAccessLevel(DBAccess::kCreate) ==
+                   DBAccess::kAllRows) {
+      reader->others.push_back(guest);
     }
-    if (reader->seesAll) continue;
-    mJudges = true;
-    DBFileUser const& fileUser = guest->GetFileUser();
-    if (DBAccess(fileUser, mTable).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows)
-      DBAccess::AddCreatedRows(fileUser, mTable, *reader->own);
   }
   if (mReaders.empty()) return;
   HBKey<15> path;
@@ -71,8 +70,12 @@ std::vector<KeptBack::Sight> KeptBack::Judge(std::span<std::uint64_t const> rows
     DBRecordCursor record(fileUser, mTable);
     for (std::size_t i = 0; i < rows.size(); ++i) {
       record.Set(HBSerialKey<9>(rows[i]));
-      bool const isOwn = mReaders[reader].own->IsSet(record.GetRowKey());
-      seen[i][reader] = sight && (isOwn || access.HasRowAccess(DBAccess::kView, &record));
+      auto const hasMade = [&](RefCountedObjPtr<NetGuestFile> const& other) {
+        return DBAccess::WasCreatedHere(other->GetFileUser(), record);
+      };
+      auto const& others = mReaders[reader].others;
+      seen[i][reader] = sight && (access.HasRowAccess(DBAccess::kView, &record) ||
+                                  std::any_of(others.begin(), others.end(), hasMade));
     }
   }
   return seen;
@@ -298,7 +301,8 @@ void KeptBack::AddSeenRows(HBSerialKey<5> const& field, DBAbstractRidList& rows)
     seen.Copy(GetFile().GetMasterRecList(mTable));
     seen.FilterByAccess(fileUser, mTable);
     rows.OrRids(seen);
-    rows.OrRids(*reader.own);
+    for (RefCountedObjPtr<NetGuestFile> const& other : reader.others)
+      DBAccess::AddCreatedRows(other->GetFileUser(), mTable, rows);
   }
 }
 

@@ -13,7 +13,6 @@ namespace Velmar {
 
 class DBAbstractRidList;
 class DBFile;
-class DBTempRidList;
 class NeededFields;
 class NetGuestFile;
 class RCTransaction;
@@ -47,7 +46,7 @@ private:
     RefCountedObjPtr<NetGuestFile> guest;
     std::shared_ptr<NeededFields const> needs;
     bool seesAll;
-    std::shared_ptr<DBTempRidList> own;  // records that his account's logins have made
+    std::vector<RefCountedObjPtr<NetGuestFile>> others;  // of his account: he sees what they have made
   };
   using Sight = std::vector<bool>;  // whether each of them sees a record
   std::vector<Sight> Judge(std::span<std::uint64_t const> rows) const;
