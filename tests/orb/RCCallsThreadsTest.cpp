@@ -120,25 +120,6 @@ TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStill) {
   patience.answer = 30000;
 }
 
-// The host lives, and answers all others: only the call's own line keeps back the rest.
-TEST(RCCallsThreadsTest, EndWhenTheirAnswerStopsHalfway) {
-  TestHost const host;
-  std::atomic<bool> hasEnded = false;  // read by who is between until that ends
-  BadNetwork between(host.port);
-  TestNetwork network(true);
-  RCNetworkStack::Patience& patience = RCNetworkStack::GetPatience();
-  RCConnectionPtr const connection = network.Bind(between.GetPort());
-  ASSERT_TRUE(connection);
-  std::string bytes(1'000'000, 'x');
-  between.then = [&] { EXPECT_TRUE(WaitFor([&] { return hasEnded.load(); }, 20)); };
-  between.thenAt = between.bytes + 1'500'000;
-  patience.silence = patience.guests = 300;
-  EXPECT_EQ(Echo(connection, bytes), kErrorHostLost);
-  hasEnded = true;
-  patience.silence = 60000;
-  patience.guests = 65000;
-}
-
 // Whoever finds out that he does may not have to wait for them.
 TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStillHoweverManyWait) {
   constexpr int kCalls = 60;

@@ -57,12 +57,7 @@ Error RCConnection::Perform(RCCall& call) {
   std::uint32_t const sent = call.length;
   ORBFailure const failure =
       CallPeer(*this, "Send() caught a CORBA exception on Perform", "RCConn::Send", "Perform()", [&] {
-        // The host may live and answer all others, while the rest of this answer stays away.
-        RCTransport transport(mLines);
-        RCNetworkStack::Patience const& patience = RCNetworkStack::GetPatience();
-        std::uint32_t const longest = patience.silence + patience.guests;
-        RCTimeLimit const limit(
-            longest, [&] { return transport.MayEnd(longest); }, [&] { transport.Cut(); });
+        RCTransport const transport(mLines);
         OctetSeq octets(call.size, call.length, call.bytes.get(), false);
         OctetSeq_var news;
         remote->object->Perform(mId, GetMark(), call.size, octets, news);

@@ -61,7 +61,6 @@ private:
       Clock::time_point next = now + std::chrono::hours(1);
       for (RCTimeLimit* const limit : mLimits) {
         if (limit->mIsOver) continue;
-        if (limit->mEnd <= now && limit->mGoesOn && limit->mGoesOn()) limit->mEnd = now + limit->mLength;
         if (limit->mEnd > now) {
           next = std::min(next, limit->mEnd);
         } else {
@@ -82,9 +81,7 @@ private:
 };
 
 RCTimeLimit::RCTimeLimit(std::uint32_t milliseconds, std::function<void()> cut)
-    : RCTimeLimit(milliseconds, nullptr, std::move(cut)) {}
-RCTimeLimit::RCTimeLimit(std::uint32_t milliseconds, std::function<bool()> goesOn, std::function<void()> cut)
-    : mLength(milliseconds), mEnd(Clock::now() + mLength), mGoesOn(std::move(goesOn)), mCut(std::move(cut)) {
+    : mEnd(Clock::now() + std::chrono::milliseconds(milliseconds)), mCut(std::move(cut)) {
   Watch::Get().Add(*this);
 }
 RCTimeLimit::~RCTimeLimit() { Watch::Get().Remove(*this); }

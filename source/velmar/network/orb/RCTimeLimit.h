@@ -11,8 +11,6 @@ namespace Velmar {
 class RCTimeLimit {
 public:
   RCTimeLimit(std::uint32_t milliseconds, std::function<void()> cut);
-  // As long again each time that `goesOn` answers true by then.
-  RCTimeLimit(std::uint32_t milliseconds, std::function<bool()> goesOn, std::function<void()> cut);
   ~RCTimeLimit();
   RCTimeLimit(RCTimeLimit const&) = delete;
   RCTimeLimit& operator=(RCTimeLimit const&) = delete;
@@ -21,9 +19,7 @@ public:
 private:
   using Clock = std::chrono::steady_clock;
   class Watch;
-  std::chrono::milliseconds const mLength;
-  Clock::time_point mEnd;
-  std::function<bool()> const mGoesOn;
+  Clock::time_point const mEnd;
   std::function<void()> const mCut;
   bool mIsOver = false;
 };

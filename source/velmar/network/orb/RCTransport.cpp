@@ -3,10 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <poll.h>
-#include <sys/socket.h>
 
 #include <omniORB4/CORBA.h>
 
@@ -91,17 +88,6 @@ bool RCTransport::Note(omni::giopStrand* line, char const* peer, bool isNew) {
   sCurrent->mIsEncrypted = peer && std::string_view(peer).starts_with("giop:ssl:");
   if (sCurrent->mIsCut && (isNew || !sCurrent->mLines.mSparesOthers)) line->connection->Shutdown();
   return sCurrent->mIsEncrypted || !sCurrent->mLines.mIsEncrypted;
-}
-
-// A host works as long as he likes before he answers, and sends nothing meanwhile: then what came last is older than the request. Lines
-// within this machine can't tell. An encrypted one brings more than the answer when it is new.
-bool RCTransport::MayEnd(std::uint32_t milliseconds) {
-  std::lock_guard const lock(mMutex);
-  tcp_info line{};
-  socklen_t size = sizeof line;
-  if ((mIsEncrypted && mIsNew) || ::getsockopt(GetSocket(mLine), IPPROTO_TCP, TCP_INFO, &line, &size) != 0)
-    return true;
-  return line.tcpi_last_data_recv >= line.tcpi_last_data_sent || line.tcpi_last_data_recv < milliseconds;
 }
 
 void RCTransport::Cut() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -26,8 +25,6 @@ public:
   RCTransport(RCTransport const&) = delete;
   RCTransport& operator=(RCTransport const&) = delete;
   void Cut();
-  // False: its answer has begun, and nothing more of it came for so long.
-  bool MayEnd(std::uint32_t milliseconds);
 
   bool HasLine() const noexcept { return mLine != nullptr; }  // false: the peer is this process
   bool IsEncrypted() const noexcept { return mIsEncrypted; }
