@@ -1,4 +1,6 @@
 #include <cstring>
+#include <fstream>
+#include <sstream>
 
 #include "../peers/BadNetwork.h"
 #include "TestPeers.h"
@@ -118,6 +120,25 @@ TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStill) {
   EXPECT_TRUE(WaitFor([&] { return network.house.lostHosts == 1; }));
   patience.silence = 60000;
   patience.answer = 30000;
+}
+
+// The system asks on their lines, and the host's system answers however long he works. Who waits for an answer has nothing to send.
+TEST(RCCallsThreadsTest, EndWhenTheNetworkHasForgottenTheirLine) {
+  TestHost const host;
+  BadNetwork const between(host.port);
+  TestNetwork network(true);
+  RCConnectionPtr const connection = network.Bind(between.GetPort());
+  ASSERT_TRUE(connection);
+  EXPECT_TRUE(WaitFor([&] {
+    std::ifstream lines("/proc/net/tcp");
+    std::string number, from, to, state, queues, timer;
+    for (std::string line; std::getline(lines, line);) {
+      std::istringstream(line) >> number >> from >> to >> state >> queues >> timer;
+      bool const isTheirs = to.size() == 13 && std::stoi(to.substr(9), nullptr, 16) == between.GetPort();
+      if (isTheirs && timer.starts_with("02:")) return true;
+    }
+    return false;
+  }));
 }
 
 // Whoever finds out that he does may not have to wait for them.

@@ -41,15 +41,20 @@ CORBA::Boolean KeepRoomForFiles(omni::omniInterceptors::serverAcceptConnection_T
   return true;
 }
 
-// A machine that was switched off amid a call would keep the thread that reads it for ever. Whoever only sleeps loses his place sooner.
-CORBA::Boolean NoticeDeadMachines(omni::omniInterceptors::serverAcceptConnection_T::info_T& info) {
-  int const line = RCTransport::GetSocket(&info.strand);
+// A machine that was switched off amid a call would keep the thread that reads it for ever, and so would a network that has forgotten the
+// line while its host worked. Whoever only sleeps loses his place sooner.
+void NoticeDeadMachines(omni::giopStrand const& strand) {
+  int const line = RCTransport::GetSocket(&strand);
   int const isOn = 1, silence = 120, pause = 20,
             questions = 3;  // seconds; where the line has no such limits it is a local one
   ::setsockopt(line, SOL_SOCKET, SO_KEEPALIVE, &isOn, sizeof isOn);
   ::setsockopt(line, IPPROTO_TCP, TCP_KEEPIDLE, &silence, sizeof silence);
   ::setsockopt(line, IPPROTO_TCP, TCP_KEEPINTVL, &pause, sizeof pause);
   ::setsockopt(line, IPPROTO_TCP, TCP_KEEPCNT, &questions, sizeof questions);
+}
+
+CORBA::Boolean AcceptLine(omni::omniInterceptors::serverAcceptConnection_T::info_T& info) {
+  NoticeDeadMachines(info.strand);
   return true;
 }
 
@@ -62,6 +67,7 @@ CORBA::Boolean NotePeer(omni::omniInterceptors::serverReceiveRequest_T::info_T& 
 // --- Threads that call ---------------------------------------------------------------------------------------------------
 
 CORBA::Boolean NoteNewLine(omni::omniInterceptors::clientOpenConnection_T::info_T& info) {
+  NoticeDeadMachines(info.giop_c.strand());
   info.reject = !RCTransport::Note(&info.giop_c.strand(), info.peeraddress(), true);
   info.why = "the peer is to be reached encrypted";
   return true;
@@ -86,7 +92,7 @@ void ORBConfig::InitializeThreadTracking() {
   add(interceptors.createThread, &RunThread);
   add(interceptors.assignUpcallThread, &ServeConnection);
   add(interceptors.serverAcceptConnection, &KeepRoomForFiles);
-  add(interceptors.serverAcceptConnection, &NoticeDeadMachines);
+  add(interceptors.serverAcceptConnection, &AcceptLine);
   add(interceptors.serverReceiveRequest, &NotePeer);
   add(interceptors.clientOpenConnection, &NoteNewLine);
   add(interceptors.clientSendRequest, &NoteLine);
