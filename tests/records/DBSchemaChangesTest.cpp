@@ -94,6 +94,26 @@ TEST_F(DBSchemaChangesTest, ANewFieldHasNoValuesOfOneWhoseKeyItTakesInTheSameEdi
   EXPECT_EQ(GetAll(*file, {u"Salary", u"Quantity"}), " 1 |  2 |  3 | ");
 }
 
+// An edit that has put a field in the place of another one could not change the records, and people have entered values since.
+TEST_F(DBSchemaChangesTest, LaterEditsChangeWhatWasEnteredAfterAnInterruptedOne) {
+  AddFields({{u"Due", kDataText}});
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBTransaction transaction;
+  ASSERT_EQ(Put(cursor, transaction, u"Due", u"1/2/20"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  HBKey<30> path;
+  path.Concat(orders, KCatalog, KIndex, KDeferred);
+  HBPosition left;
+  left.PutAnchor(HBPosition(file->GetMainFile(), KNull), path);
+  left.PutSwapped(FieldOf(cursor, u"Due").GetKey(),
+                  std::uint32_t{DBFieldCatalog::kFieldDeleted | DBFieldCatalog::kDeleteValues |
+                                DBFieldCatalog::kDeleteIndex | DBFieldCatalog::kIsLate});
+  left = HBPosition();
+  Change(*file, u"Due", [](DBField& field) { field.SetDataType(kDataDate); });
+  EXPECT_EQ(Get(cursor, u"Due"), "1/2/2020");
+}
+
 // Else they would have values by the former definition for good.
 TEST_F(DBSchemaChangesTest, RecordsFollowTheirDefinitionsWhoeverHasNoPatience) {
   Change(*file, u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kNotEmpty); });

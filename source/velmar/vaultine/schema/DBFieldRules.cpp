@@ -152,9 +152,10 @@ DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
   using Ops = DBFieldCatalog;
   DBField const former(catalog, GetKey());
   DBField const stored(GetFileUser(), catalog.GetTableKey(), GetKey());
-  // One that takes the key of a field that this edit has deleted gets none of its values.
+  // One that takes the key of a field that this edit has deleted, and no earlier one, gets none of its values.
   std::uint32_t const edited = catalog.GetDeferredOps(*this);
-  bool const isAnother = stored.Exists() && (edited & Ops::kFieldDeleted);
+  bool const isAnother =
+      stored.Exists() && (edited & (Ops::kFieldDeleted | Ops::kIsLate)) == Ops::kFieldDeleted;
   std::uint32_t operations =
       (isAnother ? edited : 0) | CollectDeferredOps(stored, stored.Exists() && !isAnother) |
       (CollectDeferredOps(former, !IsNew() && former.Exists()) & Ops::kUpdateDependencies);
