@@ -159,8 +159,14 @@ TEST_F(DBValueListTest, IsNeverEmptyForWantOfADisk) {
   Thread::CurrentThread()->SetTaskHandler(&fillsDisk);
   DBValueListIterPtr const late = Open(customers, true);
   EXPECT_EQ(Read(late), Texts());
-  Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(late->GetStatus(), kErrorReadWrite);
+  // Nor are records sorted by what is left of it.
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, SpecOf(u"Customer"), customers});
+  EXPECT_EQ(all->Sort(order), kErrorReadWrite);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(all->Sort(order), 0);
 }
 
 TEST_F(DBValueListTest, FollowsTheRecords) {

@@ -367,7 +367,7 @@ private:
 DBError DBSortTree::Build(DBAbstractRidList& rows, Task& task) {
   std::lock_guard const lock(mMutex);
   Clear();
-  DBError const error = Builder(*this, rows, task).Build();
+  DBError const error = mKeys->GetStatus() != 0 ? mKeys->GetStatus() : Builder(*this, rows, task).Build();
   if (error != 0) Clear();
   return error;
 }

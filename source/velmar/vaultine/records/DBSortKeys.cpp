@@ -13,6 +13,7 @@
 #include "DBValueListIter.h"
 #include "support/Collation.h"
 #include "support/TextIterator.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/values/DBRowValues.h"
 
@@ -142,7 +143,7 @@ DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& 
 // Values that the list has come first, as they stand in it: their keys are 1, 2, 3 and so on. FD and their
 // own key make the others follow.
 std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5> const& list,
-                                                                   Level const& level) const {
+                                                                   Level const& level) {
   auto places = std::make_shared<ListPlaces>();
   Locale const locale(Locale::FixedInternationals(level.language));
   DBSessionInfo::AccessOverride const seesList;  // whoever sorts gets the same order
@@ -158,6 +159,7 @@ std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5
     places->try_emplace(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u),
                         place);
   }
+  if (mStatus == 0) mStatus = GetLoss(mRows.GetTableProxy(), values->GetStatus());
   return places;
 }
 

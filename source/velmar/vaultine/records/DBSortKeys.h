@@ -20,6 +20,7 @@ public:
   DBSortKeys(DBRowSet& rows, DBSortSpec const& spec);
   DBSortKeys(DBSortKeys const& other);  // for another thread
   DBSortKeys& operator=(DBSortKeys const&) = delete;
+  DBError const& GetStatus() const noexcept { return mStatus; }  // why a value list has no order for them
 
   // Whether any number of threads may make keys at once. That needs fields which the records have stored, and
   // which their user may see in all of them, and a session that changes none.
@@ -54,7 +55,7 @@ private:
     bool isDescending;
     std::shared_ptr<ListPlaces const> places;  // in the order of a value list; null: in their own
   };
-  std::shared_ptr<ListPlaces const> ReadList(HBSerialKey<5> const& list, Level const& level) const;
+  std::shared_ptr<ListPlaces const> ReadList(HBSerialKey<5> const& list, Level const& level);
   static bool MakePlaceKey(HBAbstractKey& key, Level const& level, TextIterator const* value);
   static bool MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData const& value);
   bool MayReadFile() const;
@@ -67,6 +68,7 @@ private:
   static unistring GetSortedText(Level const& level, DBData const& value);
 
   DBRowSet& mRows;
+  DBError mStatus;
   std::vector<Level> mLevels;
   bool mReadsFile = false;
   bool mHasChanges = false;  // some transaction of the session holds records
