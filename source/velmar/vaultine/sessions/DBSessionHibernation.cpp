@@ -342,8 +342,8 @@ DBError DBSession::SaveForHibernation() {
     if (!out.Close() && error == 0) error = kErrorDiskFull;
   }
   if (mHibernation) mHibernation->isSaved = error == 0;
+  if (isOwn && error != 0) DeleteHibernationState(true);  // before others may save something
   if (isOwn) CloseHibernationFile(false);
-  if (isOwn && error != 0) DeleteHibernationState(true);
   return error != 0 ? error : notStored;
 }
 
