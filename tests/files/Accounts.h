@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <initializer_list>
+
+#include "DBFileUser.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
+#include "DBTableAlias.h"
 #include "DBUserAccount.h"
 
 namespace Velmar {
@@ -39,6 +43,21 @@ inline void LetGuestsIn(DBFileUser& file) {
   ASSERT_EQ(applications.Open(), 0);
   applications.AddAllPrivilegeSets();
   ASSERT_EQ(applications.Commit(), 0);
+}
+
+// Whoever has the set may do these to all records of a table, and one more where a rule lets him.
+inline void LimitRecords(DBPrivileges& set, HBSerialKey<5> const& table,
+                         std::initializer_list<DBAccess::Selector> rights, DBAccess::Selector limited,
+                         char16_t const* rule) {
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  for (DBAccess::Selector const right : rights) access.SetRowAccessLevel(right, DBAccess::kAllRows);
+  access.SetRowAccessLevel(limited, DBAccess::kLimitedRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(table, access);
+  HBSerialKey<5> const own = set.GetFileUser().GetTableAliasCatalog().GetFirstTableAliasKey(table);
+  ASSERT_EQ(set.SetCalculation(table, limited, own, Text(unistring(rule)), Locale()), 0);
 }
 
 }  // namespace Velmar

@@ -258,17 +258,8 @@ TEST_F(GuestRightsTest, GuestsEditWhatTheyMay) {
 // A variable of his own process decides which records he may change, there and at the host.
 TEST_F(GuestRightsTest, HostsKnowTheVariablesOfFormulas) {
   DBPrivileges set(*file, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Clerks"), 0);
-  DBAccess access;
-  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
-  access.SetRowAccessLevel(DBAccess::kEdit, DBAccess::kLimitedRows);
-  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-  set.SetTableAccess(orders, access);
-  ASSERT_EQ(
-      set.SetCalculation(orders, DBAccess::kEdit, file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
-                         Text(unistring(u"Customer = $$Who and $$Day = Date ( 5 ; 17 ; 2024 )")), Locale()),
-      0);
+  LimitRecords(set, orders, {DBAccess::kView}, DBAccess::kEdit,
+               u"Customer = $$Who and $$Day = Date ( 5 ; 17 ; 2024 )");
   ASSERT_EQ(set.Commit(), 0);
   AddGuest(u"Cleo", u"pear", set.GetKey());
   Guest cleo(path, u"Cleo", u"pear");
@@ -384,16 +375,7 @@ TEST_F(GuestRightsTest, CopiesHaveAllOfTheirOriginal) {
 TEST_F(GuestRightsTest, CopiesAddUp) {
   AddFields({{u"Worth", kDataText, 0, 0, u"If ( Quantity > 2 ; \"much\" ; \"\" )"}});
   DBPrivileges set(*file, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Clerks"), 0);
-  DBAccess access;
-  for (DBAccess::Selector const right : {DBAccess::kCreate, DBAccess::kEdit})
-    access.SetRowAccessLevel(right, DBAccess::kAllRows);
-  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
-  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-  set.SetTableAccess(orders, access);
-  HBSerialKey<5> const own = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
-  ASSERT_EQ(set.SetCalculation(orders, DBAccess::kView, own, Text(u"Customer = \"Ann\""), Locale()), 0);
+  LimitRecords(set, orders, {DBAccess::kCreate, DBAccess::kEdit}, DBAccess::kView, u"Customer = \"Ann\"");
   DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
   set.SetFieldAccess(orders, FieldOf(order, u"Price").GetKey(), DBAccessLevel::kReadOnly);
   set.SetFieldAccess(orders, FieldOf(order, u"Worth").GetKey(), DBAccessLevel::kNone);
@@ -418,16 +400,7 @@ TEST_F(GuestRightsTest, CopiesAddUp) {
 // He hears it when he deletes the order, and not when he saves all that he has entered with it.
 TEST_F(GuestRightsTest, WhatMayGoOnlyAsItIsNowIsStoredBefore) {
   DBPrivileges set(*file, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Clerks"), 0);
-  DBAccess access;
-  for (DBAccess::Selector const right : {DBAccess::kView, DBAccess::kEdit})
-    access.SetRowAccessLevel(right, DBAccess::kAllRows);
-  access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kLimitedRows);
-  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-  set.SetTableAccess(orders, access);
-  HBSerialKey<5> const own = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
-  ASSERT_EQ(set.SetCalculation(orders, DBAccess::kDelete, own, Text(u"Quantity = 0"), Locale()), 0);
+  LimitRecords(set, orders, {DBAccess::kView, DBAccess::kEdit}, DBAccess::kDelete, u"Quantity = 0");
   ASSERT_EQ(set.Commit(), 0);
   AddGuest(u"Eve", u"pear", set.GetKey());
   Guest eve(path, u"Eve", u"pear");

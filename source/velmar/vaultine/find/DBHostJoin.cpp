@@ -127,28 +127,46 @@ void DBJoin::AddTo(DBProgramPosition& program, HBAbstractKey const& rows, HBAbst
 
 // --- Finding -----------------------------------------------------------------------------------------------
 
-DBError DBJoin::AskHost(DBAbstractRidList& result, DBAbstractRidList& rows) const {
-  DBTableProxy& to = mFileUser.GetTableProxy(mStep.to);
-  DBQueryProgramRunner runner(to.GetFileUser());
-  DBProgramPosition& program = runner.BeginForHost();
+namespace {
+
+// What a host is asked about some records or values that he is given.
+struct HostQuestion {
+  explicit HostQuestion(DBFileUser& fileUser) : runner(fileUser), program(runner.BeginForHost()) {
+    program.GetNextUploadDataKey(given);
+    program.GetNextDownloadDataKey(answer);
+  }
+  void Give(DBAbstractRidList& rows) { DBRidList(program.GetRoot(), given).Copy(rows); }
+  // The answer is records of that table.
+  DBError Ask(DBAbstractRidList& result, DBTableProxy& table) {
+    if (DBError const error = runner.Execute(nullptr); error != 0) return error;
+    DBRidList found(program.GetRoot(), answer);
+    result.AndRids(found, table.GetMasterRecList());
+    return 0;
+  }
+
+  DBQueryProgramRunner runner;
+  DBProgramPosition& program;
   HBKey<15> given;
   HBKey<15> answer;
-  program.GetNextUploadDataKey(given);
-  program.GetNextDownloadDataKey(answer);
+};
+
+}  // namespace
+
+DBError DBJoin::AskHost(DBAbstractRidList& result, DBAbstractRidList& rows) const {
+  DBTableProxy& to = mFileUser.GetTableProxy(mStep.to);
+  HostQuestion question(to.GetFileUser());
+  DBProgramPosition& program = question.program;
   if (HasHostGivenRows()) {
-    DBRidList(program.GetRoot(), given).Copy(rows);
-    AddTo(program, given, answer);
+    question.Give(rows);
+    AddTo(program, question.given, question.answer);
   } else {
     Projected const projected = GetProjected();
-    DBError const error = DBQueryProgram::LocalProjection(mFileUser, projected.specs, projected.infos,
-                                                          mStep.from, rows, program.GetRoot(), given);
+    DBError const error = DBQueryProgram::LocalProjection(
+        mFileUser, projected.specs, projected.infos, mStep.from, rows, program.GetRoot(), question.given);
     if (error != 0) return error;
-    AddJoin(program, given, answer);
+    AddJoin(program, question.given, question.answer);
   }
-  if (DBError const error = runner.Execute(nullptr); error != 0) return error;
-  DBRidList found(program.GetRoot(), answer);
-  result.AndRids(found, to.GetMasterRecList());
-  return 0;
+  return question.Ask(result, to);
 }
 
 DBError DBJoin::FindWithHost(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
@@ -170,18 +188,12 @@ DBError DBJoin::FindWithHost(DBAbstractRidList& result, DBAbstractRidList& rows,
 // As they lie at the host.
 static DBError AskForDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                  DBAbstractRidList& rows, DBAbstractRidList& result) {
-  DBQueryProgramRunner runner(fileUser);
-  DBProgramPosition& program = runner.BeginForHost();
-  HBKey<15> given;
-  HBKey<15> answer;
-  program.GetNextUploadDataKey(given);
-  program.GetNextDownloadDataKey(answer);
-  DBRidList(program.GetRoot(), given).Copy(rows);
-  program.AddInstruction(DBQueryProgram::kDeletedWithOp, fileUser, to, given, answer).Put(KOperand1, from);
-  if (DBError const error = runner.Execute(nullptr); error != 0) return error;
-  DBRidList found(program.GetRoot(), answer);
-  result.AndRids(found, fileUser.GetTableProxy(to).GetMasterRecList());
-  return 0;
+  HostQuestion question(fileUser);
+  question.Give(rows);
+  question.program
+      .AddInstruction(DBQueryProgram::kDeletedWithOp, fileUser, to, question.given, question.answer)
+      .Put(KOperand1, from);
+  return question.Ask(result, fileUser.GetTableProxy(to));
 }
 
 // Takes out the records that the user has given to others, which the host doesn't know yet.
@@ -270,14 +282,9 @@ bool DBJoin::ShouldAskForValues(DBAbstractRidList& rows) const {
 // Where few records are wanted, a filter that has their values keeps most others from travelling.
 DBError DBJoin::FindByValuesOfHost(DBAbstractRidList& result, DBAbstractRidList& rows) const {
   DBFileUser& owner = mFileUser.GetTableProxy(mStep.from).GetFileUser();
-  DBQueryProgramRunner runner(owner);
-  DBProgramPosition& program = runner.BeginForHost();
-  HBKey<15> given;
-  HBKey<15> answer;
-  program.GetNextUploadDataKey(given);
-  program.GetNextDownloadDataKey(answer);
-  DBRidList(program.GetRoot(), given).Copy(rows);
-  HBPosition instruction = AddProjection(program, given, answer);
+  HostQuestion question(owner);
+  question.Give(rows);
+  HBPosition instruction = AddProjection(question.program, question.given, question.answer);
   bool const isEqual = mStep.predicates.size() == 1 && mStep.predicates[0].type == DBJoinPred::kJoinEqual;
   if (isEqual && mCandidates) {
     BloomFilter filter;
@@ -293,12 +300,12 @@ DBError DBJoin::FindByValuesOfHost(DBAbstractRidList& result, DBAbstractRidList&
       instruction.Put(KOperand2, bytes.get(), static_cast<std::uint32_t>(size));
     }
   }
-  if (DBError const error = runner.Execute(nullptr); error != 0) return error;
+  if (DBError const error = question.runner.Execute(nullptr); error != 0) return error;
   std::vector<DBJoinPred> predicates;
   for (Predicate const& predicate : mStep.predicates)
     predicates.emplace_back(predicate.type, predicate.wanted, predicate.given);
   HBPosition projected;
-  if (!projected.GetAnchor(program.GetRoot(), answer)) return 0;
+  if (!projected.GetAnchor(question.program.GetRoot(), question.answer)) return 0;
   return FindProjected(mFileUser, predicates, mStep.to, projected, result);
 }
 

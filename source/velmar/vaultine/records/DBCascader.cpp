@@ -1,5 +1,6 @@
 #include "vaultine/records/DBCascader.h"
 
+#include <set>
 #include <utility>
 
 #include "DBFileUser.h"
@@ -85,9 +86,11 @@ DBError DBCascader::FollowAll() {
 // Then a record may have moved to one whose own had been looked for before, from one whose own were looked for later.
 bool DBCascader::HaveOthersCommitted() {
   bool haveCommitted = false;
+  std::set<DBHost*> asked;
   for (auto& [proxy, table] : mTables) {
     if (!table->commits) continue;
-    if (DBHost* const host = proxy->GetFileUser().GetHost()) host->TakeNews();
+    if (DBHost* const host = proxy->GetFileUser().GetHost(); host && asked.insert(host).second)
+      host->TakeNews();
     std::uint64_t const now = GetChanges(*proxy).GetCommitCount();
     haveCommitted = std::exchange(*table->commits, now) != now || haveCommitted;
   }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 #include <optional>
 
 #include "DBFieldCatalog.h"
@@ -86,9 +87,13 @@ DBError DBTransaction::AdoptRow(DBRecordCursor& cursor, RowState state, HBPositi
   }
   DBError error = LockTable(proxy);
   std::erase_if(fields, [&](HBKey<10> const& key) { return !IsPlaceOfField(proxy.GetFieldCatalog(), key); });
-  std::vector<HBKey<10>> own(fields);
-  std::erase_if(own, [&](HBKey<10> const& key) { return std::ranges::find(copied, key) != copied.end(); });
-  if (error == 0) error = CheckAdopted(cursor, state, own, isAllowed);
+  std::vector<HBKey<10>> own;
+  if (!copied.empty()) {
+    std::ranges::copy_if(fields, std::back_inserter(own), [&](HBKey<10> const& key) {
+      return std::ranges::find(copied, key) == copied.end();
+    });
+  }
+  if (error == 0) error = CheckAdopted(cursor, state, copied.empty() ? fields : own, isAllowed);
   if (error != 0) return error;
   if (state == kNew) DBAccess::NoteCreatedRow(proxy.GetFileUser(), proxy.GetTableKey(), row);
   DBHeldRow& held = AddRow(cursor, state);

@@ -9,6 +9,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBPatience.h"
+#include "vaultine/storage/BigEndian.h"
 #include "vaultine/values/DBHostContainers.h"
 
 namespace Velmar {
@@ -74,7 +75,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
       if (row.state == kNew && row.source != 0) {
         // The host adds what he keeps back of it.
         unsigned char copy[9] = {row.state};
-        for (int i = 1; i <= 8; ++i) copy[i] = static_cast<unsigned char>(row.source >> (64 - 8 * i));
+        PutBig64(copy + 1, row.source);
         held.Put(path, copy, sizeof copy);
       } else if (row.state == kDeleted || row.state == kNew) {
         held.Put(path, &row.state, 1);

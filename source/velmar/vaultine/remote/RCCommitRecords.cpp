@@ -28,6 +28,7 @@
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/values/DBContainerStore.h"
 #include "vaultine/values/DBRowValues.h"
@@ -201,10 +202,7 @@ bool MayCreate(NetGuestFile& guest, DBRecordCursor const& cursor, std::uint32_t 
 
 // The record of which a new one was made; 0: none.
 std::uint64_t GetOriginal(unsigned char const* state, std::uint32_t size) {
-  std::uint64_t original = 0;
-  for (int i = 1; size == 9 && state[0] == DBTransaction::kNew && i <= 8; ++i)
-    original = original << 8 | state[i];
-  return original;
+  return size == 9 && state[0] == DBTransaction::kNew ? GetBig64(state + 1) : 0;
 }
 
 using AllowedRows = std::map<HBSerialKey<5>, DBTempRidList>;
