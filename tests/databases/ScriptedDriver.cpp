@@ -5,8 +5,10 @@
 #include <sqlucode.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <thread>
 
 // Only what an ODBC 3 driver manager needs of a driver that speaks UTF-16. Values are texts here, and become what the
 // program has bound when it fetches them.
@@ -170,7 +172,12 @@ SQLRETURN SQL_API SQLDriverConnectW(SQLHDBC handle, SQLHWND, SQLWCHAR* in, SQLSM
   return Connect(handle,
                  begin == Text::npos ? Text() : text.substr(begin + 7, text.find(u';', begin) - begin - 7));
 }
-SQLRETURN SQL_API SQLDisconnect(SQLHDBC) { return SQL_SUCCESS; }
+SQLRETURN SQL_API SQLDisconnect(SQLHDBC) {
+  ++ScriptedSystem::sLeaving;
+  while (ScriptedSystem::sStandsStill) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  --ScriptedSystem::sLeaving;
+  return SQL_SUCCESS;
+}
 SQLRETURN SQL_API SQLSetConnectAttrW(SQLHDBC handle, SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER) {
   auto& connection = *static_cast<Connection*>(static_cast<Handle*>(handle));
   if (connection.system && attribute == SQL_ATTR_AUTOCOMMIT)

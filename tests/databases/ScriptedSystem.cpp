@@ -32,6 +32,9 @@ std::string ToUTF8(Text const& text) {
 
 }  // namespace
 
+std::atomic<bool> ScriptedSystem::sStandsStill{false};
+std::atomic<int> ScriptedSystem::sLeaving{0};
+
 ScriptedSystem::ScriptedSystem(Text name, Text system, Text version) : mName(std::move(name)) {
   texts = {{SQL_DBMS_NAME, std::move(system)}, {SQL_DBMS_VER, std::move(version)},
            {SQL_IDENTIFIER_QUOTE_CHAR, u"\""}, {SQL_SEARCH_PATTERN_ESCAPE, u"\\"},

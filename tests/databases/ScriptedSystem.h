@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -40,6 +41,10 @@ public:
   std::vector<std::string> TakeCalls();
   std::map<unsigned short, std::u16string> texts;  // what SQLGetInfo answers
   std::map<unsigned short, unsigned> numbers;
+
+  // Whoever leaves any system waits then, and so many do.
+  static std::atomic<bool> sStandsStill;
+  static std::atomic<int> sLeaving;
 
   static ScriptedSystem* Find(std::u16string const& name);
   Answer Ask(std::u16string const& statement);

@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "../support/Places.h"
+#include "../support/WaitFor.h"
 #include "MariaDB.h"
 #include "ODBCQuery.h"
 #include "ScriptedSystem.h"
@@ -186,6 +190,26 @@ TEST_F(ODBCSystemsTest, ReadsWhatEachSystemMeans) {
     query.GetColumnUnistringData(0, &isNull);
     EXPECT_TRUE(isNull);
   }
+}
+
+// A driver that stands still as it closes what nobody uses.
+TEST_F(ODBCSystemsTest, OthersConnectWhileAnIdleConnectionCloses) {
+  ScriptedSystem const system(u"scripted", u"Other", u"9");
+  ASSERT_EQ(Connect(), 0);
+  ScriptedSystem::sStandsStill = true;
+  ODBCConnection::CloseInactiveConnections();
+  EXPECT_TRUE(WaitFor([] { return ScriptedSystem::sLeaving != 0; }));
+  auto* const another = new ODBCConnection;
+  std::atomic<bool> isConnected{false};
+  std::jthread connecting([&] {
+    EXPECT_EQ(another->Connect(nullptr, u"scripted", {u"anna", u"secret"}, false, true), 0);
+    isConnected = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return isConnected.load(); }));
+  ScriptedSystem::sStandsStill = false;
+  connecting.join();
+  ODBCConnection::DeleteODBCConnection(another);
+  ODBCConnection::Shutdown();
 }
 
 }  // namespace QNODBC

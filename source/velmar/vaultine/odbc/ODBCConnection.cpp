@@ -280,8 +280,8 @@ void ODBCConnection::Disconnect(bool force, bool onlyIfIdle) {
 void ODBCConnection::Close() {
   SQLHDBC const handle = std::exchange(mHandle, nullptr);
   if (!handle) return;
-  if (mAutoCommit) return Free(handle, false);
-  AwaitDriver([handle] { return Free(handle, true), SQLRETURN{SQL_SUCCESS}; }, [] {});
+  AwaitDriver([handle, rollsBack = !mAutoCommit] { return Free(handle, rollsBack), SQLRETURN{SQL_SUCCESS}; },
+              [] {});
 }
 
 DBError ODBCConnection::ApplyCommitMode() {

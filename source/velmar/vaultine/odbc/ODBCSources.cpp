@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <memory>
 #include <set>
+#include <vector>
 
 #include "DBFileUser.h"
 #include "ODBCConnection.h"
@@ -16,8 +17,8 @@ using namespace Velmar;
 
 namespace {
 
-// Both outlive what else is global, whose connections may go last. No connection is waited for behind this mutex: one that is
-// busy isn't idle.
+// Both outlive what else is global, whose connections may go last. No connection is waited for behind this mutex, and no driver:
+// whoever connects needs it.
 constinit Mutex gConnectionsMutex;
 std::set<ODBCConnection*>& GetConnections() {
   static auto* const connections = new std::set<ODBCConnection*>;
@@ -37,10 +38,18 @@ private:
   void Main() override {
     while (std::unique_ptr<Msg>(GetMyMsgQ()->GetMsg())->GetCode() != kQuit) CloseIdle();
   }
+  // One that is busy isn't idle. And one whose mutex is held here doesn't go before that is released.
   static void CloseIdle() {
-    LockMutex const lock(gConnectionsMutex);
-    for (ODBCConnection* const connection : GetConnections()) {
-      if (!connection->mMutex.TryGrab()) continue;
+    std::vector<ODBCConnection*> all;
+    {
+      LockMutex const lock(gConnectionsMutex);
+      all.assign(GetConnections().begin(), GetConnections().end());
+    }
+    for (ODBCConnection* const connection : all) {
+      {
+        LockMutex const lock(gConnectionsMutex);
+        if (!GetConnections().contains(connection) || !connection->mMutex.TryGrab()) continue;
+      }
       connection->Disconnect(false, true);
       connection->mMutex.Release();
     }
