@@ -80,13 +80,14 @@ struct Asking : DBSession {
     window = std::jthread([this] {
       DBSession other;
       std::shared_ptr<DBFileUser> opened;
-      EXPECT_EQ(other.CreateFileUser(opened, help), 0);
+      EXPECT_EQ((isOwnWindow ? *this : other).CreateFileUser(opened, help), 0);
       hasOpened = true;
     });
     EXPECT_TRUE(WaitFor([this] { return hasOpened.load(); }));
   }
   UniversalPath const help;
   std::shared_ptr<DBFileUser>* const last;  // whoever else has the file lets it go, and it is refused
+  bool isOwnWindow = false;                 // one of the same session
   std::atomic<bool> hasOpened{false};
   std::jthread window;
 };
@@ -107,6 +108,21 @@ TEST_F(DBAuthFileTest, OthersOpenFilesWhileSomebodyIsAskedForIt) {
     EXPECT_TRUE(asking.hasOpened);
     stock.reset();
   }
+}
+
+TEST_F(DBAuthFileTest, ASessionOpensOtherFilesWhileItIsAskedForANewOne) {
+  shop.reset();
+  stock.reset();
+  ASSERT_EQ(session.CloseAllFileUsers(), 0);
+  Asking asking(engine.GetPath("Help.jkd12"), nullptr);
+  asking.isOwnWindow = true;
+  ASSERT_EQ(asking.OpenFileUser(shop, engine.GetPath("Shop.jkd12")), 0);
+  EXPECT_EQ(asking.OpenFileUser(stock, engine.GetPath("Stock.jkd12"), shop.get()), 0);
+  EXPECT_TRUE(asking.hasOpened);
+  std::shared_ptr<DBFileUser> found;
+  EXPECT_TRUE(asking.FindFileUser(found, {engine.GetPath("Stock.jkd12")}, nullptr, nullptr));
+  shop.reset();
+  stock.reset();
 }
 
 TEST_F(DBAuthFileTest, RefusesFilesWithForeignChanges) {

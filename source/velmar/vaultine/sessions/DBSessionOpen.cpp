@@ -205,7 +205,8 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
   if (isOpen) *isOpen = file != nullptr;
   if (file) fileUser = file->GetFileUserBySession(this);
   bool const isLoggingIn = fileUser && !fileUser->mPrivileges && fileUser->mAuthStatus == 1;
-  if (isLoggingIn || (fileUser && !fileUser->IsValid())) fileUser.reset();
+  bool const isAsking = fileUser && fileUser->mAuthStatus == 1 && mLoginQuestions.IsMine();
+  if (isLoggingIn || (fileUser && !fileUser->IsValid() && !isAsking)) fileUser.reset();
   return fileUser != nullptr;
 }
 
@@ -407,7 +408,8 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
                                DBAuthenticationInfo const& credentials, std::uint32_t flags,
                                Opening& opening) {
   if (std::shared_ptr<DBFileUser> mine = file.GetFileUserBySession(this)) {
-    if (!mine->GetPrivileges()) {  // it is just logging in
+    bool const isAsked = mine->AuthStatus() == 1 && !mine->IsValid() && !mLoginQuestions.IsMine();
+    if (!mine->GetPrivileges() || isAsked) {  // it is just logging in
       if (mine->AuthStatus() != 1 || mLoginQuestions.IsMine()) return kErrorCancelled;
       UniversalPath const path = file.GetPath();
       mine.reset();
@@ -592,7 +594,18 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
         DBEventSender::Send(DBEventSender::kFirstLogin, fileUser->GetAuthenticationInfo(), *fileUser);
       DBEventSender::Send(DBEventSender::kLoginSucceeded, fileUser->GetAuthenticationInfo(), *fileUser);
     }
-    error = CheckAuthorization(*fileUser, parent);
+    DBAuthFileCatalog& authorized = fileUser->GetAuthFileCatalog();
+    if (parent && authorized.GetRequiresAuthorization() && authorized.VerifyAuthorization(*parent) != 0) {
+      // As in a login, other threads open their files for somebody's answer. This one they get behind it.
+      fileUser->SetIsValid(false);
+      opening.session.Release();
+      std::optional<LockMutex<LongWaitMutex>> question;
+      bool const isWithinAnother = mOpeningMutex.IsMine();
+      isWithinAnother ? fileUser->SetIsValid(true) : static_cast<void>(question.emplace(mLoginQuestions));
+      error = CheckAuthorization(*fileUser, parent);
+      opening.session.Grab();
+      if (error == 0) fileUser->SetIsValid(true);
+    }
     if (error == 0 && type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
     opening.session.Release();
     if (error == 0) fileUser->WriteCatalogDefaults();
