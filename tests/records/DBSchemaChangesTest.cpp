@@ -114,6 +114,29 @@ TEST_F(DBSchemaChangesTest, LaterEditsChangeWhatWasEnteredAfterAnInterruptedOne)
   EXPECT_EQ(Get(cursor, u"Due"), "1/2/2020");
 }
 
+// Its records go with the end of the edit, and would be those of the new table.
+TEST_F(DBSchemaChangesTest, NoNewTableTakesTheKeyOfOneThatGoesInTheSameEdit) {
+  DBSchema schema(*file);
+  DBTableCatalog& tables = schema.GetTableCatalog();
+  ASSERT_EQ(tables.Open(), 0);
+  ASSERT_EQ(DBTable(tables, orders).Delete(), 0);
+  EXPECT_NE(DBTable(tables, KUnknown).Create(&orders), 0);
+  // The last keys come before the first ones.
+  HBPosition data;
+  ASSERT_TRUE(tables.GetDataPos(data));
+  data.Put(KSerNum, HBSerialKey<7>(orders.GetValue() - 1));
+  DBTable another(tables, KUnknown);
+  ASSERT_EQ(another.Create(), 0);
+  ASSERT_EQ(another.SetName(u"Salaries"), 0);
+  HBSerialKey<5> const key(another.GetKey());
+  ASSERT_EQ(another.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(file->GetTableProxy(key).GetMasterRecList().GetCount(), 0);
+  DBSchema next(*file);
+  ASSERT_EQ(next.GetTableCatalog().Open(), 0);
+  EXPECT_EQ(DBTable(next.GetTableCatalog(), KUnknown).Create(&orders), 0);
+}
+
 // Else they would have values by the former definition for good.
 TEST_F(DBSchemaChangesTest, RecordsFollowTheirDefinitionsWhoeverHasNoPatience) {
   Change(*file, u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kNotEmpty); });

@@ -1,5 +1,7 @@
 #include "DBTable.h"
 
+#include <algorithm>
+
 #include "DBDataSource.h"
 #include "DBFieldCatalog.h"
 #include "DBFile.h"
@@ -21,6 +23,7 @@ namespace Velmar {
 namespace {
 
 constexpr int kNoSchema = -1;
+constexpr int kKeyTaken = -1;
 constexpr std::uint64_t kFirstTable = 0x80;
 constexpr std::uint64_t kLastTable = 0x10407F;
 
@@ -129,10 +132,16 @@ bool DBTableCatalog::HasAccessToMember(HBAbstractKey const& key) const {
   return fileUser.HasGlobalAccess() || fileUser.MayUseTable(HBSerialKey<5>(key));
 }
 
-// Keys are handed out upwards from the last one and then from the begin, past those in use.
+// Keys are handed out upwards from the last one and then from the begin, past those in use. The records of a table that this edit
+// deletes are there until its end, and would be those of the next one under its key.
 DBError DBTableCatalog::GenerateMemberKey(HBAbstractKey& key) {
+  std::vector<HBSerialKey<7>> const deleted = GetChangedMembers(true);
+  auto const isLeaving = [&](HBAbstractKey const& table) {
+    return std::find(deleted.begin(), deleted.end(), table) != deleted.end();
+  };
+  if (!key.IsEmpty()) return isLeaving(key) ? kKeyTaken : 0;
   HBPosition data;
-  if (!key.IsEmpty() || !IsOpen() || !GetDataPos(data)) return 0;
+  if (!IsOpen() || !GetDataPos(data)) return 0;
   HBSerialKey<7> last;
   data.Get(KSerNum, last);
   std::uint64_t const start =
@@ -142,7 +151,7 @@ DBError DBTableCatalog::GenerateMemberKey(HBAbstractKey& key) {
   do {
     value = value >= kLastTable ? kFirstTable + 1 : value + 1;
     if (value == start) error = kErrorTooManyTables;
-  } while (error == 0 && MemberExists(HBSerialKey<7>(value)));
+  } while (error == 0 && (MemberExists(HBSerialKey<7>(value)) || isLeaving(HBSerialKey<7>(value))));
   key = HBSerialKey<7>(value);
   data.Put(KSerNum, key);
   return error;
