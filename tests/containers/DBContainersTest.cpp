@@ -9,6 +9,8 @@
 #include <cstring>
 #include <fstream>
 #include <functional>
+#include <set>
+#include <thread>
 
 #include "../files/PassPhrase.h"
 #include "Album.h"
@@ -359,6 +361,38 @@ TEST_F(DBContainersTest, LostFilesComeBackWithTheirContent) {
     EXPECT_EQ(GetCounts(), "");
     EXPECT_EQ(GetFiles(), Files());
   }
+}
+
+// What the disk of a paused file may still need goes once that has closed.
+TEST_F(DBContainersTest, DamagedFilesGoAlsoWhenTheirFileIsPaused) {
+  std::string const photo = Noise(5000, 1);
+  AddPicture(u"Secure", photo);
+  ASSERT_EQ(ReplaceWholeFile(UniversalPath(unistring::FromUTF8(GetFolder() + "/" + GetFiles().at(0))), "x"),
+            0);
+  ASSERT_EQ(file->Pause(kDBLockNone, 0), 0);
+  HBSerialKey<9> const row = AddPicture(u"Secure", photo);
+  EXPECT_EQ(GetFiles().size(), 2u);
+  EXPECT_EQ(file->Resume(), 0);
+  Reopen();
+  EXPECT_EQ(GetFiles().size(), 1u);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Secure"), photo);
+}
+
+// Keys for guests' pictures are on the disk before they have them; whoever pauses the file brings them there, too.
+TEST_F(DBContainersTest, GuestsGetTheirKeysWhileSomebodyPausesTheFile) {
+  std::atomic<bool> isOver{false};
+  std::jthread pausing([&] {
+    for (std::uint32_t i = 0; !isOver; ++i) {
+      ASSERT_EQ(file->Pause(kDBLockNone, 0), 0);
+      HBPosition(file->GetMainFile(), orders).PutSwapped(HBKey<2>(0x77), i);
+      ASSERT_EQ(file->Resume(), 0);
+    }
+  });
+  std::set<int> errors;
+  for (std::uint64_t table = 200; table < 4000; ++table)
+    errors.insert(LibraryEntry::Reserve(file->GetMainFile(), HBSerialKey<5>(table)).GetCode());
+  isOver = true;
+  EXPECT_EQ(errors, std::set{0});
 }
 
 // A disk that can't be read for a moment doesn't make a picture somebody else's.

@@ -301,10 +301,11 @@ Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
   return 0;
 }
 
-// The disk must know the new ones first. Nobody has changed an encrypted file for his own purpose. An open one that the entry has
-// written, and that has its content still, was only unreadable for a moment, or another one of the entry's was lost.
+// The disk must know the new ones first. That of a paused file, or a full one, does so when the file has closed. Nobody has changed an
+// encrypted file for his own purpose. An open one that the entry has written, and that has its content still, was only unreadable for a
+// moment, or another one of the entry's was lost.
 void ContainerSave::DeleteFormer(StoredContainer const& entry) {
-  if (mFile.IsFilePaused() || mFile.Flush() != 0) return;
+  bool const isOnDisk = !mFile.IsFilePaused() && mFile.Flush() == 0;
   for (StoredContainer::File const& old : entry.GetFiles()) {
     bool const isNew = std::any_of(mFiles.begin(), mFiles.end(),
                                    [&](NewFile const& file) { return file.place.name == old.name; });
@@ -317,8 +318,13 @@ void ContainerSave::DeleteFormer(StoredContainer const& entry) {
                          DiskCache::CheckObjectFileData(old.base, old.folder, old.name,
                                                         old.digest.ConvertToBase16String()) == 0);
     if (!isOurs) continue;
-    static_cast<void>(gSharedCacheManager ? gSharedCacheManager->RemoveObject(old.base, old.folder, old.name)
-                                          : path.Delete());  // it may be missing
+    auto const remove = [old, path, identity = ExternalFile::GetIdentity(old.GetPath())] {
+      if (ExternalFile::GetIdentity(old.GetPath()) != identity) return;  // it may be missing, too
+      static_cast<void>(gSharedCacheManager
+                            ? gSharedCacheManager->RemoveObject(old.base, old.folder, old.name)
+                            : path.Delete());
+    };
+    isOnDisk ? remove() : ContainerStore::Begin(mFileUser).DoWhenClosed(remove);
   }
 }
 

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "DBBinaryData.h"
+#include "support/ErrorCodes.h"
 #include "vaultine/containers/StoredStream.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -119,7 +120,8 @@ Error LibraryEntry::Reserve(HBFile* file, Key const& table) {
     if (GetNumber(reserved, table) >= last + kAtOnce / 2 || file->IsFilePaused()) return 0;
     reserved.Put(table, Key(last + kAtOnce));
   }
-  return file->Flush();
+  Error const error = file->Flush();
+  return error == kErrorRetry ? Error() : error;  // it was paused meanwhile, and that has brought it there
 }
 
 void LibraryEntry::SkipReserved(HBFile* file) {

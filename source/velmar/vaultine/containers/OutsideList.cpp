@@ -5,6 +5,7 @@
 
 #include <iterator>
 #include <sstream>
+#include <utility>
 
 #include "DBFile.h"
 #include "DBKeys.h"
@@ -282,9 +283,15 @@ void OutsideList::BeforeFlush() {
   mHasFailed = !mFailedFiles.empty();
 }
 
+void OutsideList::DoWhenClosed(std::function<void()> work) {
+  std::lock_guard const lock(mMutex);
+  mLastWork.push_back(std::move(work));
+}
+
 void OutsideList::OnClosed() {
   BeforeFlush();  // for those that have failed
   std::lock_guard const lock(mMutex);
+  for (auto const& work : std::exchange(mLastWork, {})) work();
   if (!mNumbers.empty() && mUses.empty()) Store(mForeign);
   mNumbers.clear();
   mCopies.reset();

@@ -71,6 +71,8 @@ public:
   // with each flush, and whoever brings another one waits and hears of it.
   Error SyncLater(std::unique_ptr<ExternalFile> file);
   void BeforeFlush() override;
+  // What has to wait until the disk has all of the database.
+  void DoWhenClosed(std::function<void()> work);
   void OnClosed() override;
 
 private:
@@ -90,6 +92,7 @@ private:
   std::string mForeign;    // lines of other databases
   bool mIsUnread = false;  // though it is there: it only grows until the next opening
   std::uint64_t mOwner = 0;
+  std::vector<std::function<void()>> mLastWork;
   std::mutex mKeptMutex;
   std::map<std::string, DBContainerUses::Entry> mKept;  // by path
   std::mutex mNewFilesMutex;
