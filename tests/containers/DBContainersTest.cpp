@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "../files/PassPhrase.h"
+#include "../support/FileFaults.h"
 #include "Album.h"
 #include "DBLibrary.h"
 #include "DBLibraryRecoverer.h"
@@ -363,19 +364,28 @@ TEST_F(DBContainersTest, LostFilesComeBackWithTheirContent) {
   }
 }
 
-// What the disk of a paused file may still need goes once that has closed.
+// The disk of a paused file may still need them. They go with the closing, or with the opening after a power cut.
 TEST_F(DBContainersTest, DamagedFilesGoAlsoWhenTheirFileIsPaused) {
   std::string const photo = Noise(5000, 1);
-  AddPicture(u"Secure", photo);
-  ASSERT_EQ(ReplaceWholeFile(UniversalPath(unistring::FromUTF8(GetFolder() + "/" + GetFiles().at(0))), "x"),
-            0);
-  ASSERT_EQ(file->Pause(kDBLockNone, 0), 0);
-  HBSerialKey<9> const row = AddPicture(u"Secure", photo);
-  EXPECT_EQ(GetFiles().size(), 2u);
-  EXPECT_EQ(file->Resume(), 0);
-  Reopen();
-  EXPECT_EQ(GetFiles().size(), 1u);
-  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Secure"), photo);
+  FileFaults faults;
+  for (bool const isCut : {false, true}) {
+    SCOPED_TRACE(isCut);
+    AddPicture(u"Secure", photo);
+    std::string const damaged = GetFolder() + "/" + GetFiles().at(0);
+    ASSERT_EQ(ReplaceWholeFile(UniversalPath(unistring::FromUTF8(damaged)), "x"), 0);
+    ASSERT_EQ(file->Pause(kDBLockNone, 0), 0);
+    HBSerialKey<9> const row = AddPicture(u"Secure", photo);
+    EXPECT_EQ(GetFiles().size(), 2u);
+    EXPECT_EQ(file->Resume(), 0);
+    ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+    if (isCut) faults.CutPower();
+    EXPECT_EQ(session.CloseFileUser(file) != 0, isCut);
+    file.reset();
+    faults.RestorePower();
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    EXPECT_EQ(GetFiles().size(), 1u);
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Secure"), photo);
+  }
 }
 
 // Keys for guests' pictures are on the disk before they have them; whoever pauses the file brings them there, too.

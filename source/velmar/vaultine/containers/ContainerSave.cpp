@@ -301,9 +301,9 @@ Error ContainerSave::Repair(DBBinaryData& value, StoredContainer& entry) {
   return 0;
 }
 
-// The disk must know the new ones first. That of a paused file, or a full one, does so when the file has closed. Nobody has changed an
-// encrypted file for his own purpose. An open one that the entry has written, and that has its content still, was only unreadable for a
-// moment, or another one of the entry's was lost.
+// The disk must know the new ones first. That of a paused file, or a full one, does so later, or never after a kill: then the list knows
+// what to do. Nobody has changed an encrypted file for his own purpose. An open one that the entry has written, and that has its content
+// still, was only unreadable for a moment, or another one of the entry's was lost.
 void ContainerSave::DeleteFormer(StoredContainer const& entry) {
   bool const isOnDisk = !mFile.IsFilePaused() && mFile.Flush() == 0;
   for (StoredContainer::File const& old : entry.GetFiles()) {
@@ -318,13 +318,18 @@ void ContainerSave::DeleteFormer(StoredContainer const& entry) {
                          DiskCache::CheckObjectFileData(old.base, old.folder, old.name,
                                                         old.digest.ConvertToBase16String()) == 0);
     if (!isOurs) continue;
-    auto const remove = [old, path, identity = ExternalFile::GetIdentity(old.GetPath())] {
+    std::uint64_t const identity = ExternalFile::GetIdentity(old.GetPath());
+    auto const remove = [old, path, identity] {
       if (ExternalFile::GetIdentity(old.GetPath()) != identity) return;  // it may be missing, too
       static_cast<void>(gSharedCacheManager
                             ? gSharedCacheManager->RemoveObject(old.base, old.folder, old.name)
                             : path.Delete());
     };
-    isOnDisk ? remove() : ContainerStore::Begin(mFileUser).DoWhenClosed(remove);
+    if (isOnDisk) {
+      remove();
+    } else if (identity != 0 && mOutside->Add(mTable, mKey, identity, old.GetPath(), true)) {
+      ContainerStore::Begin(mFileUser).DoWhenFlushed(remove);
+    }
   }
 }
 

@@ -122,6 +122,7 @@ void OutsideList::Begin(std::uint32_t copies) {
   mCount = 0;
   if (mFile.Flush() != 0 || !mFile.IsOpen()) return;
   mNumbers = {next};
+  EndWaiting();  // what the list says of it goes now
   Store(mForeign + open);
 }
 
@@ -283,15 +284,19 @@ void OutsideList::BeforeFlush() {
   mHasFailed = !mFailedFiles.empty();
 }
 
-void OutsideList::DoWhenClosed(std::function<void()> work) {
+void OutsideList::DoWhenFlushed(std::function<void()> work) {
   std::lock_guard const lock(mMutex);
-  mLastWork.push_back(std::move(work));
+  mWaiting.push_back(std::move(work));
+}
+
+void OutsideList::EndWaiting() {
+  for (auto const& work : std::exchange(mWaiting, {})) work();
 }
 
 void OutsideList::OnClosed() {
   BeforeFlush();  // for those that have failed
   std::lock_guard const lock(mMutex);
-  for (auto const& work : std::exchange(mLastWork, {})) work();
+  EndWaiting();
   if (!mNumbers.empty() && mUses.empty()) Store(mForeign);
   mNumbers.clear();
   mCopies.reset();

@@ -71,8 +71,8 @@ public:
   // with each flush, and whoever brings another one waits and hears of it.
   Error SyncLater(std::unique_ptr<ExternalFile> file);
   void BeforeFlush() override;
-  // What has to wait until the disk has all of the database.
-  void DoWhenClosed(std::function<void()> work);
+  // What has to wait until the disk has all that the database says now: for a flush that begins the list anew, or the closing.
+  void DoWhenFlushed(std::function<void()> work);
   void OnClosed() override;
 
 private:
@@ -80,6 +80,7 @@ private:
   void Begin(std::uint32_t copies);
   bool Append(std::string const& lines);
   void Store(std::string const& lines);
+  void EndWaiting();
   std::string GetOpenLines(std::uint64_t number) const;
 
   DBFile& mFile;
@@ -92,7 +93,7 @@ private:
   std::string mForeign;    // lines of other databases
   bool mIsUnread = false;  // though it is there: it only grows until the next opening
   std::uint64_t mOwner = 0;
-  std::vector<std::function<void()>> mLastWork;
+  std::vector<std::function<void()>> mWaiting;
   std::mutex mKeptMutex;
   std::map<std::string, DBContainerUses::Entry> mKept;  // by path
   std::mutex mNewFilesMutex;
