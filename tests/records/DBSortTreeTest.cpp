@@ -122,6 +122,12 @@ TEST_F(DBSortTreeTest, SortsGroupsBySummaries) {
   EXPECT_TRUE(all->AdjustOrder(0x100, orders, &cursor.GetRowKey(), nullptr, &changed));
   EXPECT_TRUE(all->UpdateOrder());
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{6, 3, 2, 5, 4, 1}));
+
+  // So does a record that leaves it.
+  ASSERT_EQ(cursor.Delete(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_TRUE(all->UpdateOrder());
+  EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{2, 5, 4, 1, 6}));
 }
 
 // Also when the session began to change records only after it had sorted them.

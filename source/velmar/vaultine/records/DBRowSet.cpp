@@ -364,6 +364,7 @@ void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
 std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {
   if (!mSortTree || !mSortedRows->Remove(row)) return 0;
   mMisplacedRows->Remove(row);
+  if (HasSummaries(mSortSpec)) mNeedsResort = true;  // what is left of its group comes to another sum
   std::int64_t const place = mSortTree->Remove(row);
   HBSerialKey<9> before = KBegin;
   mSortTree->GetRow(place - 1, before);
