@@ -154,8 +154,15 @@ TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
   EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{1, 2}));
   auto const more = DBRequestSet::Create(*file, customers.alias);
   AddRequest(more, {{u"City", u"Bergen"}});
+  DBSortSpec byName;
+  byName.Add({DBSortSpec::Entry::kDescending,
+              DBFieldSpec(customers.alias,
+                          FieldKey(file->GetTableProxy(customers.base).GetFieldCatalog(), u"Name"))});
+  ASSERT_EQ(found->Sort(byName), 0);
   EXPECT_EQ(found->Extend(more), 0);
-  EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{1, 2, 3}));
+  std::vector<std::uint64_t> rows;
+  for (DBRecordCursor row(found); row.GetNext();) rows.push_back(row.GetRowKey().GetValue());
+  EXPECT_EQ(rows, (std::vector<std::uint64_t>{3, 2, 1}));  // still in its order
   auto const none = DBRequestSet::Create(*file, customers.alias);
   AddRequest(none, {{u"City", u"Rome"}});
   EXPECT_EQ(found->Extend(none), 401);

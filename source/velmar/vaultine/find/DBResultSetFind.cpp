@@ -62,8 +62,9 @@ DBError DBResultSet::Extend(DBFind& find) {
     UseOwnList(true);
   } else {
     error = find.Extend(*mRows, *mRows);
+    RebuildOrderLater();
   }
-  ClearOrder();
+  ResetCursorOffsets();
   return error;
 }
 
