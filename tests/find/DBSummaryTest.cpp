@@ -275,6 +275,13 @@ TEST_F(DBSummaryTest, RunningTotalsBeginAnewWhereOtherTablesSay) {
   EXPECT_EQ(Get(last, sales, u"SoFar"), "4");
   Change(*file, customers, bob, {{u"City", u"Bonn"}});
   EXPECT_EQ(Get(last, sales, u"SoFar"), "7");
+
+  // Who lives in no city is somebody.
+  DBRecordCursor const ofNobody(sorted, HBSerialKey<9>(Add(sales, {{u"Who", u"Cid"}, {u"Sum", u"8"}})));
+  for (std::uint64_t customer = 1; customer <= bob; ++customer)
+    Change(*file, customers, customer, {{u"City", u""}});
+  ASSERT_EQ(sorted->Resort(), 0);
+  EXPECT_EQ(Get(ofNobody, sales, u"SoFar"), "8");
 }
 
 TEST_F(DBSummaryTest, TotalsHaveTheRecordsThatAreAddedToASet) {

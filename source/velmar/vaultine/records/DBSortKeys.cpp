@@ -189,16 +189,21 @@ bool DBSortKeys::MakePlaceKey(HBAbstractKey& key, Level const& level, TextIterat
   return isWhole;
 }
 
-// A text is sorted from its first word on.
-bool DBSortKeys::MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData const& value) {
-  if (level.type == kDataNumber && value.IsTyped(level.type) && !level.places) {
-    key = DBFixPtKey(value.GetAsNumber(), level.isDescending);
+// A text is sorted from its first word on. What can't be read comes last, and is no empty value.
+bool DBSortKeys::MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData const* value) {
+  if (!value) {
+    key = DBMetaTree::KInvalidEntry;
+    if (level.isDescending) key.Invert();
+    return true;
+  }
+  if (level.type == kDataNumber && value->IsTyped(level.type) && !level.places) {
+    key = DBFixPtKey(value->GetAsNumber(), level.isDescending);
     return true;
   }
   Locale const locale =
-      level.type == kDataText ? Locale(Locale::FixedInternationals(level.language)) : value.GetLocale();
-  TextIterator text(value.GetAsText().View(), locale);
-  bool const hasWord = !value.IsEmpty() && text.GetNextValue() && text.GetNextWord();
+      level.type == kDataText ? Locale(Locale::FixedInternationals(level.language)) : value->GetLocale();
+  TextIterator text(value->GetAsText().View(), locale);
+  bool const hasWord = !value->IsEmpty() && text.GetNextValue() && text.GetNextWord();
   if (level.places) return MakePlaceKey(key, level, hasWord ? &text : nullptr);
   if (hasWord)
     return DBMetaTree::MakeSortIndexKey(key, text, level.type, &locale.international(), DBMetaTree::kSortText,
@@ -211,10 +216,7 @@ bool DBSortKeys::MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData
 bool DBSortKeys::MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row) {
   DBError const error = level.type == kDataNone ? DBError(kErrorNoField) : Read(level, row, *mValue);
   if (error == kErrorMissing) mValue->Clear(level.type);
-  if (error == 0 || error == kErrorMissing) return MakeSortValueKey(key, level, *mValue);
-  key = DBMetaTree::KInvalidEntry;
-  if (level.isDescending) key.Invert();
-  return true;
+  return MakeSortValueKey(key, level, error == 0 || error == kErrorMissing ? mValue.get() : nullptr);
 }
 
 void DBSortKeys::Append(std::string& keys, HBSerialKey<9> const& row) {
@@ -268,7 +270,7 @@ int DBSortKeys::CompareKeys(char const* a, char const* b) const {
   return Compare(a, b, [](Level const&, int&) { return false; });
 }
 
-bool DBSortKeys::AreInOneGroup(std::size_t at, DBData const& a, DBData const& b) const {
+bool DBSortKeys::AreInOneGroup(std::size_t at, DBData const* a, DBData const* b) const {
   Level const& level = mLevels[at];
   if (level.type == kDataNone) return true;
   HBKey<255> keyA;
@@ -276,7 +278,7 @@ bool DBSortKeys::AreInOneGroup(std::size_t at, DBData const& a, DBData const& b)
   bool const isWhole = MakeSortValueKey(keyA, level, a);
   if (MakeSortValueKey(keyB, level, b) != isWhole || !(keyA == keyB)) return false;
   return isWhole || level.type != kDataText ||
-         CompareCollation(level.language, GetSortedText(level, a), GetSortedText(level, b)) == 0;
+         CompareCollation(level.language, GetSortedText(level, *a), GetSortedText(level, *b)) == 0;
 }
 
 unistring DBSortKeys::GetSortedText(Level const& level, DBData const& value) {

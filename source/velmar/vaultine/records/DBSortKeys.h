@@ -36,8 +36,8 @@ public:
   // The same, but it reads no record: 0 also for texts that go on behind the same key. Those have marks.
   int CompareKeys(char const* a, char const* b) const;
   static bool HasMarks(char const* keys) noexcept { return *keys != 0; }
-  // Whether two values of a level stand in one group. The most significant level is 0 here.
-  bool AreInOneGroup(std::size_t level, DBData const& a, DBData const& b) const;
+  // Whether two values of a level stand in one group; null when a record's can't be read. The most significant level is 0 here.
+  bool AreInOneGroup(std::size_t level, DBData const* a, DBData const* b) const;
   // All rows differ, if only by their ids.
   bool IsBefore(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB) {
     int const order = Compare(a, rowA, b, rowB);
@@ -57,7 +57,7 @@ private:
   };
   std::shared_ptr<ListPlaces const> ReadList(HBSerialKey<5> const& list, Level const& level);
   static bool MakePlaceKey(HBAbstractKey& key, Level const& level, TextIterator const* value);
-  static bool MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData const& value);
+  static bool MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData const* value);
   bool MayReadFile() const;
   void OpenRecords();
   DBError Read(Level const& level, HBSerialKey<9> const& row, DBData& value);

@@ -217,16 +217,18 @@ public:
     if (!mOrder) mOrder.emplace(*row.GetRowSet(), set.GetSortSpec());
     for (std::size_t i = 0; i + level <= entries.size(); ++i) {
       Part& part = mGroup.emplace_back(row, entries[i].GetFieldSpec());
-      static_cast<void>(row.GetData(part.value, part.spec, part.field));
+      part.isReadable = part.Read(row, part.value);
     }
   }
   bool IsInGroup(DBRecordCursor const& row) const {
     if (mGroup.empty()) return true;
     Grouping const grouping(*row.GetRowSet(), mLevel);
     for (std::size_t i = 0; i < mGroup.size(); ++i) {
+      Part const& part = mGroup[i];
       DBTempDataPtr value;
-      static_cast<void>(row.GetData(*value, mGroup[i].spec, mGroup[i].field));
-      if (!mOrder->AreInOneGroup(i, *value, mGroup[i].value)) return false;
+      bool const isReadable = part.Read(row, *value);
+      if (!mOrder->AreInOneGroup(i, isReadable ? value.get() : nullptr, part.isReadable ? &part.value : nullptr))
+        return false;
     }
     return true;
   }
@@ -250,9 +252,16 @@ private:
   struct Part {
     Part(DBRecordCursor const& row, DBFieldSpec const& place)
         : spec(place), field(CatalogOf(row, place), place.GetFieldKey()) {}
+    // False for a field of another table where that has no record. A record that is there may have no value.
+    bool Read(DBRecordCursor const& row, DBData& result) const {
+      DBError const error = row.GetData(result, spec, field);
+      if (error == kErrorMissing) result.Clear(field.GetDataType());
+      return error == 0 || error == kErrorMissing;
+    }
     DBFieldSpec const spec;
     DBField const field;
     DBData value;
+    bool isReadable = false;
   };
 
   // Definitions leave out the occurrence: it is that of the summary.
