@@ -280,7 +280,8 @@ TEST_F(DBSummaryTest, RunningTotalsBeginAnewWhereOtherTablesSay) {
   DBRecordCursor const ofNobody(sorted, HBSerialKey<9>(Add(sales, {{u"Who", u"Cid"}, {u"Sum", u"8"}})));
   for (std::uint64_t customer = 1; customer <= bob; ++customer)
     Change(*file, customers, customer, {{u"City", u""}});
-  ASSERT_EQ(sorted->Resort(), 0);
+  EXPECT_TRUE(sorted->AdjustOrder(0x201, customers.base, nullptr, nullptr, nullptr));
+  EXPECT_TRUE(sorted->UpdateOrder());
   EXPECT_EQ(Get(ofNobody, sales, u"SoFar"), "8");
 }
 

@@ -245,9 +245,17 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
   constexpr std::uint16_t kKeepsOrder = 1;
   bool const isOwn = table == mTable || table == mProxy.GetTableKey();
   if (mOrder != kSorted || !(change & kValuesChanged)) return false;
+  // Who tells of a change names the table itself, and the order names occurrences of it.
+  auto const isChanged = [&](DBFieldSpec const& by) {
+    return by.HasSpec() && (!field || by.GetFieldKey() == field->GetFieldKey()) &&
+           &mFileUser.GetTableProxy(by.GetTableKey()) == &mFileUser.GetTableProxy(table);
+  };
+  auto const& entries = mSortSpec.GetEntries();
+  bool const isSortedBy = std::any_of(entries.begin(), entries.end(), [&](DBSortSpec::Entry const& entry) {
+    return isChanged(entry.GetFieldSpec()) || isChanged(entry.GetSummarySpec());
+  });
   bool const bySummaries = isOwn && HasSummaries(mSortSpec);
-  if (field && !bySummaries ? !mSortSpec.HasField(*field) : !isOwn && !mSortSpec.HasTable(table))
-    return false;
+  if (!isSortedBy && (field ? !bySummaries : !isOwn)) return false;
   if (mSortSpec.HasFlags(kKeepsOrder)) {
     if (isOwn && row && !HasRow(*row)) return false;
     SetRowOrder(kPartlySorted);
