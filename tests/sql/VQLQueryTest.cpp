@@ -212,6 +212,12 @@ TEST_F(VQLQueryTest, DeepTextsNeitherCrashNorHang) {
     ask(open, 30'000, "1", open[std::strlen(open) - 1] == '(' ? ")" : "");
     EXPECT_TRUE(lastError == 7 || lastError == VQLError::kSyntax) << open << lastError.GetCode();
   }
+  for (char const* const next : {" CROSS JOIN items", " UNION SELECT id FROM items"}) {
+    std::string all = "SELECT id FROM items";
+    for (int i = 0; i < 100'000; ++i) all += next;
+    Ask(all);
+    EXPECT_EQ(lastError, 7) << next;
+  }
   // Each value within is asked for once.
   EXPECT_EQ(ask("COALESCE(", 64, "id", ", 0)"), "1|2|3");
   EXPECT_EQ(ask("NULLIF(", 64, "id", ", 0)"), "1|2|3");

@@ -5,6 +5,7 @@
 #include "DBFileUser.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "support/Thread.h"
 
 namespace VQL {
 
@@ -97,6 +98,7 @@ RowQuery& VQLSQLSemanticAnalyzer::MakeQuery(QueryNode const& node) {
 
 // A chain of unions of one kind is one union of many queries.
 RowQuery& VQLSQLSemanticAnalyzer::MakeUnion(QueryNode const& node) {
+  if (Thread::OutOfStack()) throw DBError(kErrorTooDeep);
   RowQuery& left = MakeQuery(*node.left);
   RowQuery& right = MakeQuery(*node.right);
   std::vector<RowQuery::Column> const& columns = left.GetColumns();
@@ -154,6 +156,7 @@ SelectQuery& VQLSQLSemanticAnalyzer::MakeSelect(QueryNode const& node, ResultNod
 // Conditions of inner joins are like those of the whole query, or of the outer join that they are in.
 void VQLSQLSemanticAnalyzer::AddTables(TableNode const& node, std::vector<SelectJoin>& joins,
                                        std::vector<Expression*>& conditions) {
+  if (Thread::OutOfStack()) throw DBError(kErrorTooDeep);
   if (node.kind == TableNode::kTable) {
     joins.push_back({.table = &AddTable(*node.name, node.label), .outer = {}, .on = {}});
     return;
