@@ -3,6 +3,7 @@
 #include "../calc/Formula.h"
 #include "../support/OpenSSLProgram.h"
 #include "../values/Cases.h"
+#include "support/Thread.h"
 #include "vaultine/calc/DBOpcodes.h"
 
 namespace Velmar {
@@ -129,6 +130,25 @@ TEST(JsonFunctions, TakeLargeTexts) {
   std::string const set = "JsonSetElement(\"{}\"; Substitute(Substitute(\"0000000000\"; \"0\"; \"" +
                           std::string(100, '1') + "\"); \"1\"; \"a.\"); 1; JSONNumber)";
   EXPECT_EQ(Formula("Left(" + set + "; 2)").Show(), "\"? \"");
+}
+
+// Nor do threads with a small stack, which read what isn't nested that deep.
+TEST(JsonFunctions, TakeNoMoreThanTheStack) {
+  InstallCalcFunctions();
+  struct Worker : Thread {
+    void Main() override {
+      for (int const levels : {40, 990}) {
+        std::string json = "1";
+        for (int i = 0; i < levels; ++i) json = "{\\\"a\\\":" + json + "}";
+        shown.push_back(Formula("Left(JSONGetElement(\"" + json + "\"; \"a\"); 2)").Show());
+      }
+    }
+    std::vector<std::string> shown;
+  } thread;
+  thread.SetStackSize(384 << 10);
+  ASSERT_TRUE(thread.Start());
+  thread.Wait();
+  EXPECT_EQ(thread.shown, (std::vector<std::string>{"\"{\"\"", "\"? \""}));
 }
 
 }  // namespace

@@ -151,6 +151,11 @@ bool Thread::FindStackLimit(std::uintptr_t here) noexcept {
   return here < sStackLimit;
 }
 
+std::size_t Thread::GetStackLeft() noexcept {
+  char here;
+  return OutOfStack() ? 0 : reinterpret_cast<std::uintptr_t>(&here) - sStackLimit;
+}
+
 bool Thread::IsTerminated() const noexcept {
   if (mTerminated.load(std::memory_order_relaxed)) return true;
   TaskHandler const* const handler = GetTaskHandler();

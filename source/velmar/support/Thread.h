@@ -60,6 +60,8 @@ public:
     auto const place = reinterpret_cast<std::uintptr_t>(&here);
     return place < sStackLimit || (!sStackLimit && FindStackLimit(place));
   }
+  // For what nests without asking at each level: how many bytes it may take.
+  static std::size_t GetStackLeft() noexcept;
   // The thread, or the handler of its task, was told to stop.
   bool IsTerminated() const noexcept;
   void SetTerminated(bool terminated) noexcept { mTerminated.store(terminated, std::memory_order_relaxed); }

@@ -3,6 +3,7 @@
 #include <json/reader.h>
 #include <json/writer.h>
 
+#include <algorithm>
 #include <cfloat>
 #include <charconv>
 #include <cmath>
@@ -146,11 +147,17 @@ std::string PutSpellings(std::string const& text, Spellings const& spellings) {
 
 }  // namespace
 
+int CountPossibleJsonLevels() noexcept {
+  constexpr std::size_t kBytes = 1024;  // the library takes half of it for a level
+  constexpr std::size_t kFewest = 50;   // for which there is always room
+  return static_cast<int>(std::clamp(Thread::GetStackLeft() / kBytes, kFewest, std::size_t{kMostJsonLevels}));
+}
+
 bool ReadJson(std::string_view text, bool isStrict, Json::Value& value, std::string& message) {
   Json::CharReaderBuilder builder;
   if (isStrict) Json::CharReaderBuilder::strictMode(&builder.settings_);
   builder["collectComments"] = false;
-  builder["stackLimit"] = kMostJsonLevels;
+  builder["stackLimit"] = CountPossibleJsonLevels();
   std::unique_ptr<Json::CharReader> const reader(builder.newCharReader());
   auto const parse = [&](std::string_view bytes, std::string& error) {
     return reader->parse(bytes.data(), bytes.data() + bytes.size(), &value, &error);
@@ -196,8 +203,10 @@ void JsonDocument::Clear() {
 }
 
 bool JsonDocument::Load(std::u16string_view text, std::string& message) {
-  if (!mText.empty() && mText == text) return true;
+  int const mostLevels = CountPossibleJsonLevels();
+  if (!mText.empty() && mText == text && mMostLevels <= mostLevels) return true;
   Clear();
+  mMostLevels = mostLevels;
   std::string bytes;
   EncodeUTF8(text, bytes, true);
   if (!ReadJson(bytes, true, mRoot, message)) return false;

@@ -12,6 +12,7 @@ namespace Velmar {
 
 // Nothing is nested deeper than this: reading, writing and freeing take a piece of the stack for each level.
 constexpr int kMostJsonLevels = 1000;
+int CountPossibleJsonLevels() noexcept;  // fewer where little of the stack is left
 
 // The way to an element: "a.b[2]" is three steps.
 struct JsonStep {
@@ -37,6 +38,7 @@ public:
 private:
   Json::Value mRoot;
   std::u16string mText;  // that it was read from, or written as; empty when there is none
+  int mMostLevels = 0;   // that it may have
 };
 
 // Values whose numbers have more digits than a double keep them, and are written with them.

@@ -248,7 +248,8 @@ std::size_t CountLevels(Json::Value const& value) {
 // Makes what is missing on the way.
 void SetElement(Json::Value& root, JsonPath const& path, Json::Value element, std::uint64_t& gaps) {
   constexpr std::uint64_t kNullSize = 5;
-  if (path.size() + CountLevels(element) >= kMostJsonLevels) Refuse(kTooDeep);
+  if (path.size() + CountLevels(element) >= static_cast<std::size_t>(CountPossibleJsonLevels()))
+    Refuse(kTooDeep);
   Json::Value* value = &root;
   for (JsonStep const& step : path) {
     if (step.isIndex && value->isArray() && step.index > value->size()) gaps += step.index - value->size();
