@@ -11,6 +11,8 @@
 #include "QNFileTransferWebServicesClient.h"
 #include "network/WebTransfer.h"
 #include "support/Encoding.h"
+#include "support/ErrorCodes.h"
+#include "support/File.h"
 #include "support/WholeFile.h"
 
 namespace Velmar {
@@ -204,6 +206,12 @@ TEST_F(FileTransferTest, DatabasesComeWithTheirContainers) {
   EXPECT_EQ(upload([](std::int64_t, void*) { return false; }), 1);
   EXPECT_TRUE(log.ends_with("databaseuploadevent3")) << log;
   EXPECT_EQ(client.UploadDatabase(database, {}, u"Databases", 1, {}, nullptr, nullptr), 11);
+  // Nobody changes it before all has gone.
+  UniversalPath path = database;
+  auto const isHeld = [](std::int64_t, void* file) {
+    return File(*static_cast<UniversalPath*>(file)).Open(File::kPermissionWrite) == kErrorPermission;
+  };
+  EXPECT_EQ(client.UploadDatabase(database, {u"RC"}, u"Databases/", 1, {}, isHeld, &path), 0);
 
   // For a host of the cloud several threads send them.
   files.clear();

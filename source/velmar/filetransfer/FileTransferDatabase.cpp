@@ -6,6 +6,7 @@
 #include "filetransfer/RemotePath.h"
 #include "support/Debug.h"
 #include "support/Encoding.h"
+#include "support/File.h"
 #include "support/Workers.h"
 
 namespace Velmar {
@@ -54,6 +55,11 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
   RemotePath remote;
   std::string databaseUri, containersUri;
   if (!remote.Set(remoteFolder + database.GetName())) return kErrorInvalidName;
+  // What somebody put into it meanwhile would lack its containers there.
+  File held(database);
+  if (!(flags & kInUse)) {
+    if (Error const error = held.Open(File::kPermissionRead); error != 0) return error;
+  }
   std::string const uri = remote.GetURI();
   Error error = GetDatabaseUploadInfo(remoteFolder + database.GetName(), databaseUri, containersUri);
   if (error == 0) error = TellUploadEvent(uri, kBegun, (flags & kOverwrite) != 0);
