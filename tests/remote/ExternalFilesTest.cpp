@@ -62,13 +62,15 @@ protected:
     ApplicationInfo::SetApplicationType(mFormer);
     WebTransfer::TestWith({});
   }
-  DBError PutFile(DBFileUser& by, std::string const& bytes) const {
+  // Something else may have the file's name before it is saved.
+  DBError PutFile(DBFileUser& by, std::string const& bytes, std::string const& later = {}) const {
     EXPECT_EQ(ReplaceWholeFile(folder.Get("film.bin"), bytes), 0);
     DBTransaction transaction;
     DBRecordCursor order(by, orders, HBSerialKey<9>(1));
     DBData value;
     value.Clear(kDataContainer);
     EXPECT_EQ(value.GetBinaryData(true).LoadFromFile(folder.Get("film.bin"), true), 0);
+    EXPECT_TRUE(later.empty() || ReplaceWholeFile(folder.Get("film.bin"), later) == 0);
     DBError const error = PutValue(order, transaction, u"Secure", value);
     return error != 0 ? error : transaction.Commit();
   }
@@ -107,6 +109,14 @@ TEST_F(ExternalFilesTest, GoToTheWebServiceOfTheHost) {
   DBContainerCalls::SetRCLoadWebServiceStreamsCall(nullptr);
   EXPECT_EQ(PutFile(*guest.file, Noise(100000, 3)), 10);
   EXPECT_TRUE(Read(*file) == other);
+}
+
+TEST_F(ExternalFilesTest, AreThoseThatWereChosen) {
+  Guest guest;
+  Open(guest);
+  std::string const film = Noise(100000, 1);
+  ASSERT_EQ(PutFile(*guest.file, film, Noise(100000, 2)), 0);
+  EXPECT_TRUE(Read(*file) == film);
 }
 
 }  // namespace

@@ -299,7 +299,11 @@ UniversalPath DBBinaryData::GetStreamFilePath(QuadChar const& type) const {
                                    [&](DataStream const& candidate) { return candidate.type == type; });
   if (stream == mStreams.end()) return {};
   auto const* const source = dynamic_cast<FileBackedIStream const*>(stream->buffer.GetStream().get());
-  return source ? source->GetFile()->GetPath() : UniversalPath();
+  if (!source) return {};
+  File const& file = *source->GetFile();
+  // Programs that save a file often put a new one in its place. The stream is that of the former one.
+  bool const isThere = File(file.GetPath()).GetFileIdentifier() == file.GetFileIdentifier();
+  return isThere ? file.GetPath() : UniversalPath();
 }
 
 // --- Names -------------------------------------------------------------------------------------------------
