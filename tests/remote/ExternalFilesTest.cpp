@@ -1,5 +1,6 @@
 #include <mutex>
 
+#include "../orb/TestPeers.h"
 #include "../peers/WebPeers.h"
 #include "../support/TestFolder.h"
 #include "GuestPictures.h"
@@ -14,6 +15,7 @@ namespace {
 struct Service {
   WebReply Answer(WebRequest request) {
     std::lock_guard const lock(mutex);
+    last = request;
     std::string const command = request.headers["x-jkv-command"];
     std::string data = "null";
     if (command == "getfilelist") data = R"([{"uri":"Databases/SHOP.JKD12","displayPath":"Shop"}])";
@@ -26,6 +28,7 @@ struct Service {
   }
   std::mutex mutex;
   std::map<std::string, std::string> files;
+  WebRequest last;
   bool isClosed = false;
 };
 Service* sService = nullptr;
@@ -117,6 +120,23 @@ TEST_F(ExternalFilesTest, AreThoseThatWereChosen) {
   std::string const film = Noise(100000, 1);
   ASSERT_EQ(PutFile(*guest.file, film, Noise(100000, 2)), 0);
   EXPECT_TRUE(Read(*file) == film);
+}
+
+class EncryptedExternalFilesTest : public ExternalFilesTest {
+protected:
+  EncryptedExternalFilesTest() {
+    TestCertificates::Get().Use();
+    listening = RCNetworkStack::kListensEncrypted;
+  }
+};
+
+TEST_F(EncryptedExternalFilesTest, DontTravelInTheClear) {
+  Guest guest;
+  Open(guest);
+  std::string const film = Noise(100000, 1);
+  ASSERT_EQ(PutFile(*guest.file, film), 0);
+  EXPECT_TRUE(Read(*file) == film);
+  EXPECT_TRUE(service.last.head.empty()) << service.last.head;
 }
 
 }  // namespace

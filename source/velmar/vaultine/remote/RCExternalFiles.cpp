@@ -58,6 +58,8 @@ Error RCUploadBinaryData::UploadExternalFiles(DBBinaryData& value, std::vector<Q
   if (connection.GetRemoteApplicationType() != ApplicationInfo::kServer ||
       !connection.GetRemoteWebServiceSettings(port, isEncrypted))
     return kErrorNotAvailable;
+  // Who has an encrypted connection expects that of his pictures and his session, too.
+  if (connection.IsEncrypted() && !isEncrypted) return kErrorNotAvailable;
   std::vector<UniversalPath> files;
   std::vector<unistring> names;
   std::int64_t size = 0;
