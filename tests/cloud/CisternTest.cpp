@@ -194,6 +194,11 @@ TEST_F(CisternTest, DownloadsOfOneObjectDontMeet) {
   std::string content;
   EXPECT_EQ(ReadWholeFile(local, content), 0);
   EXPECT_EQ(content, "content");
+
+  // Nor does one replace what it was told to spare.
+  EXPECT_EQ(local.Delete(), 0);
+  asked = 0;
+  EXPECT_EQ(drive->DownloadDatabaseFile(local, UniversalPath(name), false), 20406);
 }
 
 TEST_F(CisternTest, TagsKeepWhatIsKnownOfADatabase) {

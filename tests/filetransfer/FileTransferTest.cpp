@@ -186,6 +186,15 @@ TEST_F(FileTransferTest, MovesFilesBothWays) {
   EXPECT_EQ(download(u"X/Y/d"), 0);  // what has broken off leaves nothing in its way
   EXPECT_EQ(Directory(folder.Get("new/Y/")).EnumerateContents().size(), 2u);
   for (char16_t const* const path : {u"c", u"X/../c", u"X/..", u"X/..\\c"}) EXPECT_EQ(download(path), 11);
+
+  files["/qnws/X/own"] = "theirs";
+  auto const save = [](std::int64_t, void* file) {
+    return ReplaceWholeFile(*static_cast<UniversalPath*>(file), "own") == 0;
+  };
+  UniversalPath own = folder.Get("new/own");
+  EXPECT_EQ(client.DownloadFiles({u"X/own"}, downloads, 0, {}, save, &own), 20406);
+  EXPECT_EQ(ReadWholeFile(own, content), 0);
+  EXPECT_EQ(content, "own");
 }
 
 TEST_F(FileTransferTest, DatabasesComeWithTheirContainers) {

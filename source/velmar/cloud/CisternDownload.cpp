@@ -75,6 +75,7 @@ Error Cistern::Download(UniversalPath const& local, UniversalPath const& remote,
     error = kErrorDoesNotExist;  // whatever it was
   }
   if (error == 0) error = file.Flush(true);
+  if (error == 0 && !overwrite && target.Exists()) error = kErrorExistsAlready;  // somebody's own meanwhile
   if (error == 0) error = file.Rename(target);
   if (error == 0) return file.Flush(true);  // with its name
   static_cast<void>(file.Delete());         // the error says why

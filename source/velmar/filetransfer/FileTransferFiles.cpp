@@ -117,6 +117,7 @@ Error QNFileTransferWebServicesClient::DownloadFiles(std::vector<unistring> cons
     if (error == 0) error = ReadFileTransferReply(replyHeaders, {}, data);
     File made(aside);
     if (error == 0) error = made.Open(File::kPermissionWrite);
+    if (error == 0 && local.Exists()) error = kErrorExistsAlready;  // somebody's own meanwhile
     if (error == 0) error = made.Rename(local);
     if (error != 0) static_cast<void>(aside.Delete());  // the error says why
     if (error == 0) error = made.Flush(true);           // with its name
