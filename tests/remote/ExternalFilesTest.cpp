@@ -4,6 +4,7 @@
 #include "../peers/WebPeers.h"
 #include "../support/TestFolder.h"
 #include "GuestPictures.h"
+#include "filetransfer/FileTransferReply.h"
 #include "network/WebTransfer.h"
 #include "support/ApplicationInfo.h"
 #include "support/Directory.h"
@@ -119,6 +120,18 @@ TEST_F(ExternalFilesTest, AreThoseThatWereChosen) {
   Open(guest);
   std::string const film = Noise(100000, 1);
   ASSERT_EQ(PutFile(*guest.file, film, Noise(100000, 2)), 0);
+  EXPECT_TRUE(Read(*file) == film);
+}
+
+TEST_F(ExternalFilesTest, DontWaitForAServiceThatStandsStill) {
+  Guest guest;
+  Open(guest);
+  std::string const film = Noise(100000, 1);
+  sFileTransferPatience = 1;
+  std::unique_lock silence(service.mutex);
+  EXPECT_EQ(PutFile(*guest.file, film), 0);
+  silence.unlock();
+  sFileTransferPatience = 60;
   EXPECT_TRUE(Read(*file) == film);
 }
 

@@ -62,7 +62,8 @@ Error QNFileTransferWebServicesClient::Ask(char const* name, Method method, std:
   std::string reply;
   Json::Value read;
   Error error = mRequestor->SendRequest(method, path, headers, nullptr, 0, replyHeaders, reply,
-                                        WebServiceRequestor::kNoTimeout, {}, WebServiceRequestor::kNoTimeout);
+                                        WebServiceRequestor::kNoTimeout, {},
+                                        data ? sFileTransferPatience : WebServiceRequestor::kNoTimeout);
   if (error == 0) error = ReadFileTransferReply(replyHeaders, reply, read);
   if (error == 0 && data) *data = read;
   DebugPrint(56) << "FileTransferWebService_" << name << " result: [" << error.GetCode() << "] ";

@@ -49,6 +49,7 @@ struct WebServiceRequestor::Request {
   std::string const& path;
   std::uint32_t connectTimeout, timeout;
   Progress progress;
+  bool isUpload = false;
 };
 
 WebServiceRequestor::WebServiceRequestor() = default;
@@ -112,6 +113,10 @@ Error WebServiceRequestor::Send(Request const& request, Headers const& headers, 
   }
   if (request.connectTimeout != kNoTimeout) web.Set(CURLOPT_CONNECTTIMEOUT, long{request.connectTimeout});
   if (request.timeout != kNoTimeout) web.Set(CURLOPT_TIMEOUT, long{request.timeout});
+  if (request.isUpload && request.timeout == kNoTimeout) {  // but nobody is silent for so long
+    web.Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    web.Set(CURLOPT_LOW_SPEED_TIME, 600L);
+  }
   if (request.progress) {
     web.Set(CURLOPT_NOPROGRESS, 0L);
     web.Set(CURLOPT_XFERINFOFUNCTION, &Tell);
@@ -180,7 +185,7 @@ Error WebServiceRequestor::SendFile(RequestMethod method, std::string const& pat
     web.Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(size));
   }
   web.SetReceiver(KeepIn(replyBody));
-  Request request{"SendFile", method == kPost ? kPost : kPut, path, connectTimeout, timeout, {}};
+  Request request{"SendFile", method == kPost ? kPost : kPut, path, connectTimeout, timeout, {}, true};
   if (progress) {
     request.progress = [=](double, double, double, double sent) {
       return progress(static_cast<std::int64_t>(sent), context) ? 0 : 1;
