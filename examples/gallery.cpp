@@ -39,6 +39,7 @@ void Put(DBTransaction& changes, DBRecordCursor& work, unistring const& name, DB
 
 void Fetch(unistring const& url, IQNURLConnectionDelegate& receiver) {
   QNURLRequest request(url, 10, true);
+  request.SetCURLOptions(std::string("--fail"));  // or a page that says "not found" would be the picture
   Try(QNURLConnection::SendSynchronousRequest(&request, &receiver, true));
 }
 
