@@ -180,6 +180,7 @@ namespace {
 // The calls of an application, with a store in memory.
 std::map<std::string, std::string> sStore;
 int sDownloads = 0;
+bool sIsLost = false;  // what the store says of the next file
 
 class ContainersInTheCloudTest : public DBContainerTransferTest {
 protected:
@@ -193,8 +194,8 @@ protected:
           ByteBuffer copy = data;
           std::string_view bytes;
           if (Error const error = copy.GetWhole(bytes); error != 0) return error;
-          sStore[target.StdioPath()] = bytes;
-          return 0;
+          if (!sStore.emplace(target.StdioPath(), bytes).second) return kErrorExistsAlready;
+          return std::exchange(sIsLost, false) ? kErrorStoreFailed : 0;
         });
     DBContainerCalls::SetRCDownloadFromCisternDirectlyCall(
         [](unistring const& base, unistring const& folder, unistring const& name, HBSerialKey<5> const&,
@@ -251,6 +252,22 @@ TEST_F(ContainersInTheCloudTest, TheirFilesLieThere) {
   Delete(row);
   EXPECT_EQ(GetCounts(), "");
   EXPECT_TRUE(sStore.empty());
+}
+
+TEST_F(ContainersInTheCloudTest, AFileThatCameUnheardStopsNobody) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  UniversalPath path = engine.GetPath();
+  path.SetType(kType_Cistern);
+  ASSERT_EQ(session.OpenFileUser(file, path), 0);
+  std::string const photo = Noise(2500000, 1);
+  sIsLost = true;
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    EXPECT_EQ(cursor.Create(transaction), 0);
+    EXPECT_EQ(PutPicture(cursor, transaction, u"Secure", photo), kErrorStoreFailed);
+  }
+  EXPECT_TRUE(GetPicture(DBRecordCursor(*file, orders, AddPicture(u"Secure", photo)), u"Secure") == photo);
 }
 
 }  // namespace Velmar

@@ -413,6 +413,8 @@ std::vector<unistring> ContainerSave::MakeNames(DBBinaryData& value, QuadChar ty
   unistring const unique = unistring::FromASCII(UUniqueID::GenerateAsHex(false));
   if (mPlace->IsSecure()) {
     unistring const own = u"_" + number(mTable);
+    // The store of the cloud takes no name twice, and may have the same picture from somebody who was killed before his commit.
+    if (mFile.GetPath().IsInCistern()) return {unistring(own + u"_" + unique.substr(0, 8))};
     return {own, own + u"_" + number(mKey), own + u"_" + unique};
   }
   unistring folder;
