@@ -270,4 +270,14 @@ TEST_F(ContainersInTheCloudTest, AFileThatCameUnheardStopsNobody) {
   EXPECT_TRUE(GetPicture(DBRecordCursor(*file, orders, AddPicture(u"Secure", photo)), u"Secure") == photo);
 }
 
+TEST_F(ContainersInTheCloudTest, DatabasesWithALogTakePictures) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  UniversalPath path = engine.GetPath();
+  path.SetType(kType_Cistern);
+  ASSERT_EQ(session.OpenFileUser(file, path), 0);
+  ASSERT_EQ(file->GetMainFile()->SetLogFile(engine.GetPath("changes.log")), 0);
+  std::string const photo = Noise(2500000, 1);
+  EXPECT_TRUE(GetPicture(DBRecordCursor(*file, orders, AddPicture(u"Secure", photo)), u"Secure") == photo);
+}
+
 }  // namespace Velmar

@@ -76,7 +76,8 @@ public:
   Error Open(Permission permission);
   Error Close(bool databaseClosed);
 
-  bool AddNewRecord(std::unique_ptr<HBLogRecord> record);
+  // Keeps a copy of a container file that was stored, unless somebody else keeps the file.
+  bool AddNewRecord(std::unique_ptr<HBLogRecord> record, bool keepsFile = true);
   // Whatever happens from now on, those that were added can be read.
   Error KeepRecords();
   std::unique_ptr<HBLogRecord> GetNextLogRecord();  // null at the end, and at damage

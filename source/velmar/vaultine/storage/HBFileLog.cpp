@@ -107,9 +107,10 @@ bool HBFile::AddRedoLogForRemoteStorageChange(unistring const& path, unistring c
   unistring const folder = root.GetCommandLineFormat();
   unistring relative = path;
   if (relative.ReplaceAll(folder, {}) != 1) return true;  // not below the folder that the log follows
-  return mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(
-      GetSCN(), folder, relative, a, b,
-      deleted ? HBLogRecord::kContainerDeleted : HBLogRecord::kContainerStored));
+  auto const type = deleted ? HBLogRecord::kContainerDeleted : HBLogRecord::kContainerStored;
+  // The store of the cloud has the files of its databases by then, and none is here.
+  return mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(GetSCN(), folder, relative, a, b, type),
+                                !GetPath().IsInCistern());
 }
 
 // --- Transaction log ---------------------------------------------------------------------------------------

@@ -168,8 +168,9 @@ unistring HBLogFile::GetUUID() const {
   return text;
 }
 
-bool HBLogFile::AddNewRecord(std::unique_ptr<HBLogRecord> record) {
-  if (record->mType == HBLogRecord::kContainerStored && !CopyRemoteContainerFile(*record)) return false;
+bool HBLogFile::AddNewRecord(std::unique_ptr<HBLogRecord> record, bool keepsFile) {
+  if (record->mType == HBLogRecord::kContainerStored && keepsFile && !CopyRemoteContainerFile(*record))
+    return false;
   mHeader.endMSN = std::max(mHeader.endMSN, record->mLSN);
   ++mHeader.recordCount;
   unsigned char head[HBLogRecord::kHeadSize];
@@ -257,7 +258,6 @@ bool HBLogFile::CopyRemoteContainerFile(HBLogRecord const& record) {
   if (!record.GetRemoteContainerFileInfo(folder, path, a, b, copyName)) return false;
   UniversalPath source;
   if (!source.SetCommandLineFormat(folder + path + a + b)) return false;
-  if (source.IsInCistern()) return true;
   if (!source.Exists() || mCopyFolder.CreateIfNotExists() != 0) return false;
   File original(source);
   File copy(mCopyFolder.MakeUniversalPath(copyName));
