@@ -1,6 +1,7 @@
 #include "DBFileReference.h"
 
 #include "../files/Accounts.h"
+#include "../files/SessionWith.h"
 #include "../records/Shop.h"
 #include "DBAuthFile.h"
 #include "DBEvalErrors.h"
@@ -524,6 +525,29 @@ TEST_F(DBFileReferenceTest, FilesCloseInAnyOrder) {
   EXPECT_EQ(session.GetFileUserListCopy().size(), 2u);
   EXPECT_EQ(session.CloseFileUser(file), 0);
   EXPECT_EQ(session.GetFileUserListCopy().size(), 0u);
+}
+
+// An application shows its tables anew when it is told, also while one of their files closes.
+TEST_F(DBFileReferenceTest, TablesOfAClosedFileAreLookedForAgain) {
+  struct ShowingUser : DBFileUser {
+    using DBFileUser::DBFileUser;
+    void OnCatalogChange(HBAbstractKey const&, HBAbstractKey const&) override {
+      if (!(shown == KUnknown)) static_cast<void>(GetTableProxy(shown));
+    }
+    HBSerialKey<5> shown = KUnknown;
+  };
+  Authorize();
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  SessionWith<ShowingUser> showing;
+  ASSERT_EQ(showing.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(showing.OpenFileUser(people, GetPeoplePath()), 0);
+  static_cast<ShowingUser&>(*file).shown = occurrence;
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+  EXPECT_EQ(showing.CloseFileUser(people), 0);
+  showing.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+  EXPECT_EQ(showing.CloseFileUser(file), 0);
 }
 
 TEST_F(DBFileReferenceTest, OpensFilesWhereTheApplicationAsksPeople) {

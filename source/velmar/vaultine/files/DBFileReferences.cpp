@@ -131,17 +131,20 @@ void DBFileUser::TakeReferences(std::vector<std::shared_ptr<DBFileUser>>& taken,
       return;
   }
   NotifyCatalogChange(KNull, false);
-  std::lock_guard const lock(mReferencesMutex);
-  std::erase_if(mReferences, [&](auto& entry) {
-    if (to && entry.second.fileUser.get() != to) return false;
-    taken.push_back(std::move(entry.second.fileUser));
-    return true;
-  });
-  std::erase_if(mFormerReferences, [&](std::shared_ptr<DBFileUser>& former) {
-    if (to && former.get() != to) return false;
-    taken.push_back(std::move(former));
-    return true;
-  });
+  {
+    std::lock_guard const lock(mReferencesMutex);
+    std::erase_if(mReferences, [&](auto& entry) {
+      if (to && entry.second.fileUser.get() != to) return false;
+      taken.push_back(std::move(entry.second.fileUser));
+      return true;
+    });
+    std::erase_if(mFormerReferences, [&](std::shared_ptr<DBFileUser>& former) {
+      if (to && former.get() != to) return false;
+      taken.push_back(std::move(former));
+      return true;
+    });
+  }
+  ForgetCatalogs(KNull);  // an application may have read them again when it was told
 }
 
 std::vector<DBFileUser const*> DBFileUser::GetReferences() const {
