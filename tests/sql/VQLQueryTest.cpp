@@ -299,6 +299,8 @@ TEST_F(VQLQueryTest, RunsSeeWhatThereIs) {
   std::unique_ptr<Query> const query = driver.TakeQuery();
   auto const count = [&] { return query->Execute(transaction, task) == 0 ? query->GetResultSize() : -1; };
   EXPECT_EQ(count(), 3);
+  DBData value;
+  for (std::int64_t const row : {0, 4}) EXPECT_EQ(query->GetData(row, 0, value), 101) << row;
   EXPECT_EQ(Run("INSERT INTO items VALUES (4, 'axe', 1)"), "");
   EXPECT_EQ(count(), 4);
   EXPECT_EQ(transaction.Commit(), 0);

@@ -90,7 +90,6 @@ DBError SQLCursorEntry::Fetch(SQLFetchType type, std::uint32_t count) {
 
 DBError SQLCursorEntry::GetData(unsigned column, DBData& value) const {
   if (!mIsOpen) return kErrorCursorNotOpen;
-  if (mRow < 1 || mRow > mQuery->GetResultSize()) return kErrorNoRecord;
   return mQuery->GetData(mRow, column, value);
 }
 

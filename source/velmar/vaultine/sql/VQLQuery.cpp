@@ -33,6 +33,7 @@ QuadChar Query::GetColumnStream(unsigned column) const {
   return mStatement->GetResult()->GetColumns().at(column).stream;
 }
 DBError Query::GetData(std::int64_t row, unsigned column, DBData& value) const {
+  if (row < 1 || row > GetResultSize() || column >= GetColumnCount()) return kErrorNoRecord;
   ResultRows const& rows = mStatement->GetResult()->GetRows();
   Value const* const values = rows[static_cast<std::size_t>(row) - 1];
   values[column].Get(value);
