@@ -7,7 +7,9 @@
 #include "../support/Killed.h"
 #include "../support/WaitFor.h"
 #include "DBQueryProgramRunner.h"
+#include "DBRelatedSet.h"
 #include "DBTempTableMgr.h"
+#include "DBUserAccount.h"
 #include "Shop.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/schema/DBTableFacts.h"
@@ -321,9 +323,19 @@ TEST_F(DBTransactionTest, AFormerUseOfTheFileMayOutliveItsSession) {
   std::shared_ptr<DBFileUser> former;
   ASSERT_EQ(mine->OpenFileUser(former, engine.GetPath()), 0);
   former->Disconnect({}, false);
+  std::shared_ptr<DBFileUser> const none = mine->GetNullFileUser().shared_from_this();  // as cursors have it
   mine->~DBSession();
   std::fill(std::begin(place), std::end(place), 0xFF);
-  former.reset();
+  EXPECT_EQ(former->GetDefaultParentPath(), UniversalPath());
+  DBAuthenticationInfo login(u"Admin", u"");
+  HBKey<15> account(KNull);
+  EXPECT_EQ(former->GetUserAccountCatalog().LoginValid(login, account), 100);
+  DBRecordCursor order(*former, orders);
+  order.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
+  EXPECT_TRUE(DBRelatedSet::Create(order, orders)->IsEmpty());
+  static_cast<void>(DBField(*former, orders, HBSerialKey<5>(1)).GetNextSerialValue());  // a host has the numbers
+  order.Disassociate();
+  EXPECT_EQ(session.CloseFileUser(former), 0);
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 3 x 7 = 21");
 }
 

@@ -208,7 +208,7 @@ bool DBFile::HasFileUser(std::function<bool(DBFileUser& fileUser)> const& test) 
 std::shared_ptr<DBFileUser> DBFile::FindFileUser(std::uint32_t createStamp) const {
   LockMutex const lock(mFileUsersMutex);
   for (auto const& [address, fileUser] : mFileUsers) {
-    if (address->GetCreateStamp() == createStamp) return fileUser.lock();
+    if (address->GetCreateStamp() == createStamp) return address->HasSession() ? fileUser.lock() : nullptr;
   }
   return nullptr;
 }

@@ -210,7 +210,7 @@ void DBFileUser::ClearDeleteOnClose() noexcept {
 }
 
 UniversalPath DBFileUser::GetDefaultParentPath() const {
-  return mSession.GetTempSessionDirectory().GetPath();
+  return mHasSession ? mSession.GetTempSessionDirectory().GetPath() : UniversalPath();
 }
 DBFileUser::FileFilter DBFileUser::GetDefaultFileFilter() const {
   return [](UniversalPath const&, void*, bool) { return false; };

@@ -143,7 +143,7 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
     if (!isFormer) proxy.AddRowSet(set);
   }
   // Formulas whose results are stored are calculated within a transaction, and so wait for all records.
-  bool const accepts = (parent.GetAccessFlags() & kAcceptsDeferred) && !isRequest &&
+  bool const accepts = (parent.GetAccessFlags() & kAcceptsDeferred) && !isRequest && fileUser.HasSession() &&
                        fileUser.GetSession().GetTransactionList().GetCount() == 0;
   DBError result = set->mSetup ? set->AwaitSetup(accepts) : DBError();
   if (result == 0) {
@@ -414,7 +414,7 @@ bool HasIndex(DBTableProxy& table, DBRelationWay::Step const& step) {
 // its while where little is to be done.
 bool DBRelatedSet::MayFindElsewhere(DBCursor const& parent) const {
   constexpr std::uint64_t kFewRecords = 5000;
-  if (!mWay || mFilter || DBSessionInfo::Get().hasAccessOverride) return false;
+  if (!mWay || mWay->GetSteps().empty() || mFilter || DBSessionInfo::Get().hasAccessOverride) return false;
   DBFileUser& fileUser = GetFileUser();
   std::uint64_t records = 0;
   auto const isOpen = [&](HBSerialKey<5> const& table) {

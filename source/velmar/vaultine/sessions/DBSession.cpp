@@ -67,19 +67,21 @@ DBSession::~DBSession() {
   }
   EndDeferredJobs();  // a thread that finds no session for a job deletes it
   sSessionList.AtomicRemoveItem(this);
-  mNullFileUser.reset();
   HandedEnds::RunAll(*this);
   if (DBError const error = DBSession::CloseAllFileUsers(); error != 0 && error != kErrorInUse) {
     // One that has guests can't be closed. The others get what their user leaves there all the same.
     std::vector<std::shared_ptr<DBFileUser>> open = mFileUsers.GetCopy();
     for (std::shared_ptr<DBFileUser>& fileUser : open) static_cast<void>(CloseFileUser(fileUser));
   }
-  std::vector<std::shared_ptr<DBFileUser>> const left = GetAllFileUsers();
+  std::vector<std::shared_ptr<DBFileUser>> left = GetAllFileUsers();
+  // Cursors on tables that couldn't be reached have it.
+  if (mNullFileUser) left.push_back(std::move(mNullFileUser));
   for (std::shared_ptr<DBFileUser> const& fileUser : left) {
     fileUser->EndUse();
     fileUser->SetIsValid(false);
     fileUser->mHasSession = false;
   }
+  left.clear();
   DBPlugIn::SendSessionShutdown(mSessionId);
   if (WritingHibernationFile()) DeleteHibernationState(true);  // the application has not finished it
   bool const goesOn = mHibernation && mHibernation->isSaved && HasHibernationState();  // in another process
@@ -209,6 +211,7 @@ std::uint32_t DBSession::CountValidSessions() {
 // --- Closing -----------------------------------------------------------------------------------------------
 
 DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
+  if (fileUser && !fileUser->HasSession()) fileUser.reset();  // that has closed it
   if (!fileUser) return 0;
   if (mHibernation) std::erase(mHibernation->restored, fileUser);
   auto const result = std::make_shared<DBError>();

@@ -72,6 +72,7 @@ unistring GetKind(DBAuthenticationInfo const& former) {
 // Every login ends here: 0 and the account, or why not.
 DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account,
                       unistring const* newPassword) {
+  if (!fileUser.HasSession()) return kErrorFileClosed;
   DBAuthenticationInfo::AuthTypes const type = credentials.GetType();
   if (type == DBAuthenticationInfo::kNone) return kErrorWrongAccount;
   if (type == DBAuthenticationInfo::kOAuth) {
