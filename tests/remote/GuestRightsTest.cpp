@@ -1,3 +1,4 @@
+#include <functional>
 #include <string>
 #include <thread>
 
@@ -383,18 +384,88 @@ TEST_F(GuestRightsTest, CopiesAddUp) {
   AddGuest(u"Eve", u"pear", set.GetKey());
   Guest eve(path, u"Eve", u"pear");
   ASSERT_EQ(eve.error, 0);
-  DBTransaction hers;
-  DBRecordCursor original(*eve.file, orders, HBSerialKey<9>(1));
-  DBRecordCursor copy(*eve.file, orders);
-  EXPECT_EQ(copy.Create(hers, &original), 0);
-  EXPECT_EQ(Put(copy, hers, u"Quantity", u"2"), 0);
-  DBTransaction others;
-  EXPECT_EQ(Put(order, others, u"Price", u"8"), 0);
-  EXPECT_EQ(others.Commit(), 0);
-  EXPECT_EQ(Put(original, hers, u"Customer", u"Ben"), 0);
-  EXPECT_EQ(hers.Commit(), 0);
-  EXPECT_EQ(GetOrders(*file).back().substr(2), "Ann 2 x 8 = 16");
-  EXPECT_EQ(Get(DBRecordCursor(*file, orders, copy.GetRowKey()), u"Worth"), "");
+  for (auto const& [price, expected] : {std::pair(u"8", "Ann 2 x 8 = 16"), {u"", "Ann 2 x  = 0"}}) {
+    DBTransaction hers;
+    DBRecordCursor original(*eve.file, orders, HBSerialKey<9>(1));
+    DBRecordCursor copy(*eve.file, orders);
+    EXPECT_EQ(copy.Create(hers, &original), 0);
+    EXPECT_EQ(Put(copy, hers, u"Quantity", u"2"), 0);
+    DBTransaction others;
+    EXPECT_EQ(Put(order, others, u"Price", price), 0);
+    EXPECT_EQ(others.Commit(), 0);
+    EXPECT_EQ(Put(original, hers, u"Customer", u"Ben"), 0);
+    EXPECT_EQ(hers.Commit(), 0);
+    EXPECT_EQ(GetOrders(*file).back().substr(2), expected);
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, copy.GetRowKey()), u"Worth"), "");
+    EXPECT_EQ(Put(order, others, u"Customer", u"Ann"), 0);
+    EXPECT_EQ(others.Commit(), 0);
+    eve.file->GetHost()->TakeNews();
+  }
+}
+
+// What has happened since she began keeps one of her records from the host. He says which, and she saves the others.
+TEST_F(GuestRightsTest, ARecordThatIsRefusedKeepsNoOthers) {
+  AddFields({{u"Memo", kDataText}});
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, orders, {DBAccess::kCreate, DBAccess::kView}, DBAccess::kEdit, u"Number > 0");
+  DBRecordCursor const order(*file, orders);
+  set.SetFieldAccess(orders, FieldOf(order, u"Customer").GetKey(), DBAccessLevel::kNone);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Eve", u"pear", set.GetKey());
+  AddOrder(u"Cleo", u"1", u"1");
+  Guest eve(path, u"Eve", u"pear");
+  ASSERT_EQ(eve.error, 0);
+  auto const edit = [&](auto const& change) {
+    ASSERT_EQ(set.Open(), 0);
+    change();
+    ASSERT_EQ(set.Commit(), 0);
+  };
+  std::pair<int, std::function<void()>> const meanwhile[] = {
+      {101,
+       [&] {
+         DBTransaction others;
+         EXPECT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(1)).Delete(others), 0);
+         EXPECT_EQ(others.Commit(), 0);
+       }},
+      {201,
+       [&] {
+         edit([&] {
+           set.SetFieldAccess(orders, FieldOf(order, u"Price").GetKey(), DBAccessLevel::kReadOnly);
+         });
+       }},
+      {200, [&] {
+         edit([&] {
+           EXPECT_EQ(set.SetCalculation(orders, DBAccess::kEdit,
+                                        file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                                        Text(u"Number > 2"), Locale()),
+                     0);
+         });
+       }}};
+  for (auto const& [expected, happens] : meanwhile) {
+    SCOPED_TRACE(expected);
+    DBTransaction hers;
+    DBRecordCursor other(*eve.file, orders, HBSerialKey<9>(3));
+    DBRecordCursor refused(*eve.file, orders, HBSerialKey<9>(2));
+    EXPECT_EQ(Put(other, hers, u"Memo", unistring::FromASCII(std::to_string(expected))), 0);
+    if (expected == 101) {
+      DBRecordCursor const original(*eve.file, orders, HBSerialKey<9>(1));
+      EXPECT_EQ(refused.Create(hers, &original), 0);
+    } else {
+      EXPECT_EQ(Put(refused, hers, expected == 201 ? u"Price" : u"Memo", u"5"), 0);
+    }
+    happens();
+    DBError const error = hers.Commit();
+    EXPECT_EQ(error, expected);
+    std::int32_t table = 0;
+    std::int64_t row = 0;
+    EXPECT_TRUE(ErrorDetail::Retrieve(error, table, row));
+    EXPECT_EQ(HBSerialKey<5>(static_cast<std::uint64_t>(table)), orders);
+    EXPECT_EQ(HBSerialKey<9>(static_cast<std::uint64_t>(row)), refused.GetRowKey());
+    EXPECT_EQ(hers.RemoveRow(refused), 0);
+    EXPECT_EQ(hers.Commit(), 0);
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Memo"), std::to_string(expected));
+  }
+  EXPECT_EQ(GetOrders(*file), (Orders{"2 Ben 2 x 1.5 = 3", "3 Cleo 1 x 1 = 1"}));
 }
 
 // He hears it when he deletes the order, and not when he saves all that he has entered with it.

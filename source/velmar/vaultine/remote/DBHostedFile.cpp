@@ -505,7 +505,10 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
     }
     AskForNews();
     if (GetLossReason() != 0) return GetLossReason();
-    // He has no word for why he refuses. Mostly there are definitions of which he hadn't told.
+    if (auto const& [code, table, row] = commit.GetRefused(); code != 0)
+      return ErrorDetail(code, static_cast<std::int32_t>(table.GetValue()),
+                         static_cast<std::int64_t>(row.GetValue()));
+    // He has no word for other reasons. Mostly there are definitions of which he hadn't told.
     if (attempt < kAttempts) FollowSchema();
     if (GetSchemaVersion() != definitions) break;
   }

@@ -143,8 +143,10 @@ void RCUploadListToHostTempLocation::PerformOperation() {
 Error RCCommitRecords::Call(std::uint32_t transaction, HBPosition const& held, bool checksAll) {
   mTransaction = transaction;
   mFlags = checksAll ? kCompleteBeforeReturning : kCompleteBeforeReturning | kLetsPass;
+  mFlags |= kAsksWhy;
   if (!mRecords.empty()) mFlags |= kBringsRecords;
-  return Exchange(&held, nullptr);
+  Error const error = Exchange(&held, nullptr);
+  return error != 0 ? error : Error(mRefused.code);
 }
 
 bool RCCommitRecords::Bring(HBPosition const& records) {
@@ -174,6 +176,20 @@ void RCCommitRecords::PopRequest() {
   if ((mFlags & kBringsRecords) == 0) return;
   mRecords.resize(std::min(Pop<std::uint32_t>(), kMostBrought));
   Pop(mRecords.data(), static_cast<std::uint32_t>(mRecords.size()));
+}
+
+void RCCommitRecords::PushAddition() {
+  if (mRefused.code == 0) return;
+  Push(mRefused.row);
+  Push(mRefused.table);
+  Push(std::int32_t{mRefused.code});
+}
+
+void RCCommitRecords::PopAddition() {
+  mRefused.code = Pop<std::int32_t>();
+  Pop(mRefused.table);
+  Pop(mRefused.row);
+  if (mRefused.code == 0) SetFailed();
 }
 
 // They come from outside. Null: that are no records.
@@ -206,6 +222,11 @@ std::uint64_t GetOriginal(unsigned char const* state, std::uint32_t size) {
 }
 
 using AllowedRows = std::map<HBSerialKey<5>, DBTempRidList>;
+
+struct Refusals {
+  std::size_t count;  // by rules, which may allow more behind the next change
+  RCCommitRecords::Refused& last;
+};
 
 // Rules may ask for records that the same commit changes or deletes, such as the order of an item. What they allow before the first of
 // these is allowed; for the others they are asked again when their turn comes. Of a new record, whether its original may be read.
@@ -245,13 +266,42 @@ AllowedRows FindAllowed(DBFileUser& fileUser, HBPosition tables) {
   return allowed;
 }
 
-// A copy of a record has also what its maker may not change there, or not even see. Answers where that lies, and which fields somebody has
+// Whether a copy has the value from its original, and not from the guest: he may not change it there, or not even see it.
+bool IsOfOriginal(DBTableProxy& table, HBAbstractKey const& value, bool isSent) {
+  HBSerialKey<5> owner;
+  DBFieldSpec::StripRepetition(value, owner);
+  DBField const field(table.GetFieldCatalog(), owner);
+  auto const level = table.GetFileUser().GetFieldAccess(table.GetTableKey(), owner);
+  if (level == DBField::kReadWrite || !field.Exists() || field.HasOptions(DBField::kUnmodifiable))
+    return false;
+  bool const isKnown = isSent || level != DBField::kNoAccess;
+  bool const isEnteredAnew =
+      field.GetFieldType() != DBField::kCalculation && !field.HasOptions(DBField::kLookup);
+  return !IsEnteredByEngine(field, true) || !(isKnown || isEnteredAnew);
+}
+
+// Whether the copy would lack something without its original, or has what nobody can compare any more.
+bool NeedsOriginal(DBTableProxy& table, DBRowValues const& sent) {
+  DBMemberTypedIterator<DBField> fields(table.GetFieldCatalog(), DBCatalog::kByKey);
+  fields.SetIgnorePrivileges(true);
+  while (DBField const* const field = fields.GetNext()) {
+    HBSerialKey<5> const key(field->GetKey());
+    bool const isSent = static_cast<bool>(sent.Find(key));
+    bool const isHidden =
+        table.GetFileUser().GetFieldAccess(table.GetTableKey(), key) == DBField::kNoAccess &&
+        field->GetFieldType() != DBField::kSummary &&
+        !field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored);
+    if ((isSent || isHidden) && IsOfOriginal(table, key, isSent)) return true;
+  }
+  return false;
+}
+
+// A copy of a record has also what its maker may not change there, or not even see. Tells where that lies, and which fields somebody has
 // changed since the copy was made: what follows from them follows from their former values.
-std::vector<HBKey<10>> AddToCopy(DBRecordCursor const& copy, std::uint64_t original, HBPosition const& values,
-                                 bool isReadable, std::vector<HBSerialKey<5>>& changed,
-                                 GuestContainers::Holds& holds) {
+DBError AddToCopy(DBRecordCursor const& copy, std::uint64_t original, HBPosition const& values,
+                  bool isReadable, std::vector<HBKey<10>>& added, std::vector<HBSerialKey<5>>& changed,
+                  GuestContainers::Holds& holds) {
   constexpr std::size_t kMostCompared = 64 << 10;  // of one value
-  std::vector<HBKey<10>> added;
   DBTableProxy& table = copy.GetTableProxy();
   DBFileUser& fileUser = table.GetFileUser();
   DBRecordCursor const source(fileUser, table.GetTableKey(), HBSerialKey<9>(original));
@@ -262,46 +312,52 @@ std::vector<HBKey<10>> AddToCopy(DBRecordCursor const& copy, std::uint64_t origi
   HBPosition record;
   std::string now;
   std::string before;
-  if (fileUser.HasGlobalAccess() || !source.RowExists() || !(isReadable || source.IsReadable()) ||
-      !records.GetAnchor(fileUser.GetMainFile(), path) || !stored.GetAnchor(records, source.GetRowKey()) ||
-      !record.GetAnchor(values, copy.GetRowKey()) ||
-      !records.ReadTree(source.GetRowKey(), now, kMostCompared) ||
+  if (fileUser.HasGlobalAccess() || !record.GetAnchor(values, copy.GetRowKey()) ||
       !HBPosition(values).ReadTree(copy.GetRowKey(), before, kMostCompared))
-    return added;
+    return 0;
   DBRowValues theirs;
   DBRowValues sent;
-  theirs.LookAt(now);
   sent.LookAt(before);
+  bool const isThere = source.RowExists() && records.GetAnchor(fileUser.GetMainFile(), path) &&
+                       stored.GetAnchor(records, source.GetRowKey()) &&
+                       records.ReadTree(source.GetRowKey(), now, kMostCompared);
+  if (!isThere || !(isReadable || source.IsReadable()))
+    return !NeedsOriginal(table, sent) ? 0 : isThere ? kErrorNoRecordAccess : kErrorNoRecord;
+  theirs.LookAt(now);
+  auto const noteChange = [&](HBAbstractKey const& value) {
+    DBFieldSpec::StripRepetition(value, changed.emplace_back());
+  };
+  for (DBRowValues::Value const former : sent) {
+    HBKey<10> const key = former.GetKey();
+    if (!(key < KModCount) || theirs.Find(key) || !IsOfOriginal(table, key, true)) continue;
+    record.Delete(key);
+    noteChange(key);
+  }
   for (HBKey<255> key; stored.GetNext(key) != HBPosition::kNoNode && key < KModCount;) {
+    DBRowValues::Value const former = sent.Find(key);
+    if (!IsOfOriginal(table, key, static_cast<bool>(former))) continue;
     HBSerialKey<5> owner;
     DBFieldSpec::StripRepetition(key, owner);
-    DBField const field(table.GetFieldCatalog(), owner);
-    auto const level = fileUser.GetFieldAccess(table.GetTableKey(), owner);
-    if (level == DBField::kReadWrite || !field.Exists() || field.HasOptions(DBField::kUnmodifiable)) continue;
-    DBRowValues::Value const former = sent.Find(key);
-    bool const isKnown = former || level != DBField::kNoAccess;
-    bool const isEnteredAnew =
-        field.GetFieldType() != DBField::kCalculation && !field.HasOptions(DBField::kLookup);
-    if (IsEnteredByEngine(field, true) && (isKnown || isEnteredAnew)) continue;
+    bool const isKnown = former || fileUser.GetFieldAccess(table.GetTableKey(), owner) != DBField::kNoAccess;
     DBRowValues::Value const value = theirs.Find(key);
-    if (isKnown && value && !(former && former.GetTree() == value.GetTree())) changed.push_back(owner);
+    if (isKnown && value && !(former && former.GetTree() == value.GetTree())) noteChange(key);
     record.Delete(key);
     if (!record.CopyFrom(stored, key, 0, nullptr)) continue;
     added.emplace_back(key);
     DBTempDataPtr picture;
     HBSerialKey<5> entry;
-    if (field.GetDataType() == kDataContainer &&
+    if (DBField(table.GetFieldCatalog(), owner).GetDataType() == kDataContainer &&
         picture->Load(fileUser, HBPosition(stored), key, kDataText, DBData::kAllParts, table.GetTableKey()) ==
             0 &&
         DBData::ReadContainerKey(picture->GetAsText(), entry))
       holds.push_back(DBContainerStore::Get().Hold(fileUser, table.GetTableKey(), entry));
   }
-  return added;
+  return 0;
 }
 
 // The records of one table, each with its state or with the fields that have changed. Counts those that a rule doesn't let him have yet.
 DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCursor& cursor, HBPosition& rows,
-                  HBPosition const& values, DBAbstractRidList* allowed, bool deletes, std::size_t& refused,
+                  HBPosition const& values, DBAbstractRidList* allowed, bool deletes, Refusals& refused,
                   GuestContainers::Holds& holds) {
   HBKey<255> row;
   HBKey<255> field;
@@ -327,12 +383,14 @@ DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCurso
     bool const isAllowed = allowed && allowed->IsSet(cursor.GetRowKey());
     std::uint64_t const original = isModified ? 0 : GetOriginal(state, size);
     std::vector<HBSerialKey<5>> changed;
-    if (error == 0 && original != 0) fields = AddToCopy(cursor, original, values, isAllowed, changed, holds);
+    if (error == 0 && original != 0)
+      error = AddToCopy(cursor, original, values, isAllowed, fields, changed, holds);
     if (error == 0) error = transaction.AdoptRow(cursor, what, values, std::move(fields), isAllowed);
     if (error == 0 && !changed.empty())
       error = DBTempDependents(cursor, changed).Eval(transaction, DBDependents::kKeepsLookups);
+    if (error != 0) refused.last = {error.GetCode(), cursor.GetBaseTableKey(), cursor.GetRowKey()};
     if (error == kErrorNoRecordAccess) {
-      ++refused;
+      ++refused.count;
       error = 0;
     }
   }
@@ -340,7 +398,7 @@ DBError AdoptRows(NetGuestFile& guest, DBTransaction& transaction, DBRecordCurso
 }
 
 DBError AdoptTables(NetGuestFile& guest, DBTransaction& transaction, HBPosition& tables,
-                    HBPosition const* records, AllowedRows& allowed, std::size_t& refused,
+                    HBPosition const* records, AllowedRows& allowed, Refusals& refused,
                     GuestContainers::Holds& holds) {
   DBFileUser& fileUser = guest.GetFileUser();
   HBKey<255> table;
@@ -369,15 +427,15 @@ DBError AdoptTables(NetGuestFile& guest, DBTransaction& transaction, HBPosition&
 
 // What he may change only since he has changed something else waits for that.
 DBError AdoptAll(NetGuestFile& guest, DBTransaction& transaction, HBPosition& tables,
-                 HBPosition const* records, GuestContainers::Holds& holds) {
+                 HBPosition const* records, GuestContainers::Holds& holds, RCCommitRecords::Refused& last) {
   constexpr int kMostRounds = 10;
   AllowedRows allowed = FindAllowed(guest.GetFileUser(), tables);
   std::size_t before = 0;
   for (int round = 1; round <= kMostRounds; ++round) {
-    std::size_t refused = 0;
+    Refusals refused{0, last};
     DBError const error = AdoptTables(guest, transaction, tables, records, allowed, refused, holds);
-    if (error != 0 || refused == 0) return error;
-    if (refused == std::exchange(before, refused)) break;
+    if (error != 0 || refused.count == 0) return error;
+    if (refused.count == std::exchange(before, refused.count)) break;
   }
   return kErrorNoRecordAccess;
 }
@@ -388,6 +446,7 @@ void RCCommitRecords::PerformOperation() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   std::shared_ptr<HBPosition> const held = std::exchange(mTransfer, nullptr);
   DBError error = kErrorFileClosed;
+  Refused refused;
   bool isInDoubt = false;
   if (guest) {
     NetGuestFile::Turn const turn(*guest);
@@ -399,7 +458,7 @@ void RCCommitRecords::PerformOperation() {
       error = guest->GetNews().HasDefinitions() ? DBError(kErrorTableInUse)
                                                 : DBError();  // he looks at them first
     if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
-    if (error == 0) error = AdoptAll(*guest, transaction, *held, records.get(), holds);
+    if (error == 0) error = AdoptAll(*guest, transaction, *held, records.get(), holds, refused);
     // What he has sent lies in a temporary file, whose folder may be full.
     if (error == 0 && (IsBroken(held.get()) || IsBroken(records.get()))) error = kErrorReadWrite;
     if (error == 0) {
@@ -424,8 +483,14 @@ void RCCommitRecords::PerformOperation() {
     return DBLockMgr::Get().LocalKillAllLocks({id.session, mTransaction, id.connection, true}, id.file,
                                               false);
   }
-  DebugPrint(43) << "RCCommitRecords refused with " << error.GetCode();  // which the reply can't tell
-  SetFailed();
+  DebugPrint(43) << "RCCommitRecords refused with " << error.GetCode();
+  bool const isOfRecord =
+      error == kErrorNoRecordAccess || error == kErrorNoWriteAccess || error == kErrorNoRecord;
+  if ((mFlags & kAsksWhy) && isOfRecord && refused.code == error.GetCode()) {
+    mRefused = refused;
+  } else {
+    SetFailed();
+  }
 }
 
 }  // namespace Velmar

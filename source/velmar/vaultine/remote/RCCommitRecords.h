@@ -34,10 +34,15 @@ private:
   void PerformOperation() override;
 };
 
-// 70: the commit. The tree that comes with it names the records, and what has happened to each; see DBHost::Commit. There is no
-// room for a reason when it is refused: the reply is empty then.
+// 70: the commit. The tree that comes with it names the records, and what has happened to each; see DBHost::Commit. When it is refused
+// the reply is empty, but for guests who ask why: they hear which record they may not have like this.
 class RCCommitRecords final : public RCUploadDownload {
 public:
+  struct Refused {
+    int code = 0;
+    HBSerialKey<5> table;
+    HBSerialKey<9> row;
+  };
   explicit RCCommitRecords(DBFileUser const& fileUser)
       : RCUploadDownload(fileUser, 70, 1048627 + kMostBrought) {}
   using RCUploadDownload::RCUploadDownload;
@@ -45,11 +50,14 @@ public:
   // The records themselves, which else go there before; see RCOpen::kTakesRecordsWithCommits. False when they are many.
   bool Bring(HBPosition const& records);
   Error Call(std::uint32_t transaction, HBPosition const& held, bool checksAll);
+  Refused const& GetRefused() const noexcept { return mRefused; }
 
 private:
   void PushRequest() override;
   void PopRequest() override;
   void PerformOperation() override;
+  void PushAddition() override;
+  void PopAddition() override;
 
   static constexpr std::uint32_t kMostBrought = 32 << 10;
   std::shared_ptr<HBPosition> TakeBrought();
@@ -58,10 +66,12 @@ private:
     kCompleteBeforeReturning = 0x01,
     kLetsPass = 0x02,  // what the guest's user has let pass, or was not asked for
     kBringsRecords = 0x10,
+    kAsksWhy = 0x20,
   };
   std::string mRecords;  // as SerializeSubTree has them
   std::uint32_t mTransaction = 0;
   std::uint8_t mFlags = kCompleteBeforeReturning;
+  Refused mRefused;
 };
 
 }  // namespace Velmar
