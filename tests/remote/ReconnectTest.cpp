@@ -310,8 +310,8 @@ TEST_F(ReconnectTest, SeesNewRecordsInTheirPlacesThatItsHostHasLost) {
   EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
 }
 
-// Two people have begun records when their host is killed, and somebody there makes one before they are back. Or a backup from before that
-// takes its place. Whoever comes first takes no number that the other one still has.
+// Two people have just begun records when their host is killed, and somebody there makes one before they are back. Or a backup from before
+// that takes its place. Whoever comes first takes no number that the other one still has.
 TEST_F(ReconnectTest, NewRecordsOfAllKeepTheirPlacesAtTheNextHost) {
   std::string const shop = engine.GetPath().StdioPath();
   DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));
@@ -321,9 +321,9 @@ TEST_F(ReconnectTest, NewRecordsOfAllKeepTheirPlacesAtTheNextHost) {
     SCOPED_TRACE(isBackup ? "backup" : "kill");
     std::size_t const before = GetOrders(*file).size();
     auto const keep = [&] {
-      ASSERT_EQ(file->GetMainFile()->Flush(), 0);
       std::filesystem::copy_file(shop, shop + ".left", std::filesystem::copy_options::overwrite_existing);
     };
+    ASSERT_EQ(file->GetMainFile()->Flush(), 0);
     if (isBackup) keep();
     DBTransaction first;
     DBTransaction second;

@@ -76,7 +76,7 @@ Error DBFile::Close() {
   // Not under the mutex, for which commits wait while they have the file.
   if (IsOpen() && !IsReadOnly()) {
     for (DBRidList* const list : lists) list->Flush(false);
-    for (auto const& [table, known] : facts) known->StoreRowIds(this, table);
+    for (auto const& [table, known] : facts) known->StoreLastRowId(this, table);
   }
   if (CountFileUsers() == 0) {
     LockMutex const lock(mMasterListsMutex);

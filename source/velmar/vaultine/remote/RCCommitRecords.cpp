@@ -104,8 +104,7 @@ DBError RCCreateRecord::Reserve(std::uint32_t transaction, HBAbstractKey const& 
   if (DBError const error = LockRecords(proxy, user); error != 0) return error;
   HBSerialKey<5> const key(table);
   std::uint64_t const number = proxy.GetFacts().TakeRowIds(fileUser.GetMainFile(), key, count);
-  // A guest may outlive this process, and comes back to the next one with records that have these numbers.
-  proxy.GetFacts().StoreRowIds(fileUser.GetMainFile(), key);
+  proxy.GetFacts().KeepRowIds(fileUser.GetMainFile(), key);
   // A lock that was granted while he went would stay for ever.
   if (!FindGuest(*this)) DBLockMgr::Get().LocalKillAllLocks(user, guest->GetId().file, true);
   guest->GetGivenRows().Add(transaction, key, number, count);

@@ -55,24 +55,37 @@ public:
                                             std::memory_order_relaxed);
   }
   void StoreRowIds(HBFile* file, HBAbstractKey const& table) {
-    // Else one who was overtaken on his way to the file would leave an older number there, and the next opening would give
-    // those of records out again.
-    HBWholeChange const change(file);
-    HBSerialKey<9> last;
-    {
+    Store(file, table, [&] { return std::max(mLastRow, mStoredRow); });
+  }
+  // When the file closes: nobody needs any more what was stored ahead.
+  void StoreLastRowId(HBFile* file, HBAbstractKey const& table) {
+    Store(file, table, [&] {
+      mKeptRow = 0;
+      return mLastRow;
+    });
+  }
+  // For those who outlive this process, and come back to the next one with records that have the numbers taken so far: these are on the
+  // disk then. Few wait for it, since many others go there along with them.
+  void KeepRowIds(HBFile* file, HBAbstractKey const& table) {
+    constexpr std::uint64_t kAhead = 1 << 14;
+    auto const areKept = [&] {
       std::lock_guard const lock(mMutex);
-      if (mLastRow == mStoredRow) return;
-      last = mStoredRow = mLastRow;
-    }
-    HBKey<10> counter;
-    counter.Concat(table, KSerNum);
-    HBPosition(file, KNull).Put(counter, last);
+      return mLastRow <= mKeptRow;
+    };
+    if (areKept()) return;
+    std::lock_guard const turn(mKeeping);
+    if (areKept()) return;
+    std::uint64_t last = 0;
+    Store(file, table, [&] { return last = std::max(mLastRow + kAhead, mStoredRow); });
+    if (file->Flush() != 0) return;  // why not the commit tells
+    std::lock_guard const lock(mMutex);
+    mKeptRow = last;
   }
   // The table has been deleted; another one may get its key.
   void Forget() {
     std::lock_guard const lock(mMutex);
     mHasRowIds = false;
-    mLastRow = mStoredRow = mRowBefore = 0;
+    mLastRow = mStoredRow = mKeptRow = mRowBefore = 0;
     mHasNoIndex = false;
   }
 
@@ -110,6 +123,22 @@ public:
   std::shared_ptr<DBTableReaders> const& GetReaders() const noexcept { return mReaders; }
 
 private:
+  template <class ChooseLast>
+  void Store(HBFile* file, HBAbstractKey const& table, ChooseLast const& chooseLast) {
+    // Else one who was overtaken on his way to the file would leave an older number there, and the next opening would give
+    // those of records out again.
+    HBWholeChange const change(file);
+    HBSerialKey<9> last;
+    {
+      std::lock_guard const lock(mMutex);
+      std::uint64_t const chosen = chooseLast();
+      if (chosen == mStoredRow) return;
+      last = mStoredRow = chosen;
+    }
+    HBKey<10> counter;
+    counter.Concat(table, KSerNum);
+    HBPosition(file, KNull).Put(counter, last);
+  }
   // Not under the mutex, which those take who have the file.
   void ReadRowIds(HBFile* file, HBAbstractKey const& table) {
     HBSerialKey<9> last;
@@ -123,10 +152,12 @@ private:
 
   static constexpr std::uint32_t kSessions = 64;  // of more than these, some share what is known
   std::atomic<std::uint32_t> mUsualCounts[kSessions] = {};
+  std::mutex mKeeping;  // comes before the other one
   mutable std::mutex mMutex;
   std::atomic<bool> mHasRowIds{false};
   std::uint64_t mLastRow = 0;
-  std::uint64_t mStoredRow = 0;
+  std::uint64_t mStoredRow = 0;  // in the file, which may be ahead
+  std::uint64_t mKeptRow = 0;    // on the disk
   std::uint64_t mRowBefore = 0;  // the last one when the file was opened
   std::atomic<bool> mHasNoIndex{false};
   std::uint32_t mSchemaVersion = 0;
