@@ -196,6 +196,23 @@ TEST_F(LostEditsTest, RecordsAreLockedAgain) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
 }
 
+// So do records under numbers that her former login had got for them.
+TEST_F(LostEditsTest, ReservedNumbersAreLockedAgain) {
+  DBTransaction changes;
+  DBRecordCursor order(*eve, orders);
+  HBSerialKey<9> first;
+  ASSERT_EQ(order.CreateKeys(changes, first, 2), 0);
+  LoseAndFindHost();
+  EXPECT_EQ(hers.ReconnectFile(*eve), 0);
+  for (std::uint64_t const row : {first.GetValue(), first.GetValue() + 1}) {
+    EXPECT_EQ(order.CreateWithKey(changes, HBSerialKey<9>(row)), 0);
+    EXPECT_EQ(changes.Commit(), kErrorHostLost);
+    EXPECT_EQ(changes.RelockRecords(), 0);
+  }
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).size(), 4u);
+}
+
 // Eve is still there, and by her login their process asks whether the host is.
 TEST_F(LostEditsTest, WhoIsPutOutAloneComesBack) {
   DBTransaction changes;

@@ -137,6 +137,7 @@ private:
     bool isCommitted =
         false;             // or about to be: its lock keeps off those who read the table, or all of the file
     bool hasKeys = false;  // that its user has reserved
+    std::uint32_t hostLogin = 0;  // that has got the first of these
     std::uint64_t nextRow = 0;
     std::uint64_t endOfRows = 0;
     std::uint32_t blockSize = 0;

@@ -300,11 +300,14 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
 
 DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
   if (mProxy->HasOwnRecords()) return kErrorNotAvailable;
+  std::uint32_t const hostLogin = mFileUser->GetHostLogin();
   DBError error = GetCreateAccess();
   if (error == 0) error = transaction.LockTable(*mProxy);
   if (error == 0) error = ReserveRows(transaction, first, count);
-  if (error == 0) transaction.FindUse(*mProxy).hasKeys = true;
-  return error;
+  if (error != 0) return error;
+  DBTransaction::TableUse& use = transaction.FindUse(*mProxy);
+  if (!std::exchange(use.hasKeys, true)) use.hostLogin = hostLogin;
+  return 0;
 }
 
 void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
@@ -375,6 +378,7 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
   if (DBError const error = GetCreateAccess(source); error != 0) return error;
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
   if (mProxy->IsForeignTable()) return kErrorNotAvailable;
+  std::uint32_t givenTo = hostLogin;
   if (!IsTempTableKey(mProxy->GetTableKey())) {
     DBRecordCursor wanted(*this);
     wanted.Set(row);
@@ -383,8 +387,14 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
     // Create is about to give these to others.
     DBTransaction::TableUse const& use = transaction.FindUse(*mProxy);
     if (row.GetValue() >= use.nextRow && row.GetValue() < use.endOfRows) return kErrorRecordInUse;
+    givenTo = use.hostLogin;
   }
-  return MakeRow(transaction, row, hostLogin, source, atEnd);
+  if (DBError const error = MakeRow(transaction, row, hostLogin, source, atEnd); error != 0) return error;
+  // The next host doesn't know who has it, until it is locked there like what was entered before.
+  for (auto const& file : transaction.mFiles) {
+    if (file->fileUser.get() == mFileUser && IsLostSince(givenTo, *mProxy)) file->hostLogin = givenTo;
+  }
+  return 0;
 }
 
 DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const& row,
