@@ -308,6 +308,18 @@ TEST_F(ReconnectTest, SeesNewRecordsInTheirPlacesThatItsHostHasLost) {
   remote->GetHost()->TakeNews();
   EXPECT_EQ(GetOrders(*file).size(), 3u);
   EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+
+  // Somebody there gets the number of one that she has begun, and deletes his. Who has heard that would never see hers under it.
+  DBTransaction changes;
+  DBRecordCursor begun(*remote, orders);
+  ASSERT_EQ(begun.Create(changes), 0);
+  exchange(shop + ".former", shop);
+  for (int i = 0; i < 2; ++i) AddOrder(u"Emil", u"1", u"1");
+  DBTransaction deletion;
+  ASSERT_EQ(DBRecordCursor(*file, orders, begun.GetRowKey()).Delete(deletion), 0);
+  ASSERT_EQ(deletion.Commit(), 0);
+  EXPECT_EQ(changes.RelockRecords(), 307);
+  changes.Abort();
 }
 
 // Two people have just begun records when their host is killed, and somebody there makes one before they are back. Or a backup from before

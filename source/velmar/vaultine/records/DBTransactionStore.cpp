@@ -257,6 +257,7 @@ DBError DBTransaction::File::WriteTable(HBSerialKey<5> const& key, Table& table)
       list->AddRange(HBSerialKey<9>(range.first), static_cast<std::int64_t>(range.last - range.first + 1));
     } else {
       for (std::uint64_t row = range.first; row <= range.last; ++row) list->Remove(HBSerialKey<9>(row));
+      table.proxy->GetFacts().NoteDeleted(&main, key, range.first, range.last);
     }
   }
   return error;

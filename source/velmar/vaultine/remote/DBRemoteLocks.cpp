@@ -7,6 +7,7 @@
 
 #include "DBNotifications.h"
 #include "DBSession.h"
+#include "DBTable.h"
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
 #include "RCConnection.h"
@@ -22,6 +23,7 @@
 #include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
 
@@ -197,8 +199,12 @@ protected:
     std::uint64_t const number = row.GetSerialKeyValue();
     NetGuestId const& id = guest.GetId();
     if (host->GetIndex().IsGivenToOther(id, owner, number)) return kErrorLockConflict;
-    bool const isGone = host->GetIndex().WasCreatedByLost(id.file, owner, number) &&
-                        !HBPosition(guest.GetFileUser().GetMainFile(), KNull).NodeExists(key);
+    DBFileUser& fileUser = guest.GetFileUser();
+    if (HBPosition(fileUser.GetMainFile(), KNull).NodeExists(key) ||
+        !fileUser.GetTableCatalog().TableExists(owner))
+      return 0;
+    bool const isGone = host->GetIndex().WasCreatedByLost(id.file, owner, number) ||
+                        fileUser.GetMainFile()->GetTableFacts(owner).WasDeleted(number);
     return isGone ? kErrorNoRecord : 0;
   }
   void PushResult(DBError const& error) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
 #include "HBPosition.h"
@@ -44,6 +45,21 @@ public:
     std::lock_guard const lock(mMutex);
     return mRowBefore;
   }
+  // Guests outlive a host that is killed, and come back with new records, which he may have stored before he could answer. So it is
+  // remembered who was deleted of the last records that there were before this opening: nobody makes one of these anew. By whoever has
+  // the file.
+  void NoteDeleted(HBFile* file, HBAbstractKey const& table, std::uint64_t first, std::uint64_t last) {
+    constexpr std::uint64_t kMost = 2 * kAhead;
+    if (!mHasRowIds.load(std::memory_order_acquire)) ReadRowIds(file, table);
+    std::lock_guard const lock(mMutex);
+    std::uint64_t const end = std::min(last, mRowBefore);
+    for (std::uint64_t row = std::max(first, mRowBefore - std::min(mRowBefore, kMost)); row <= end; ++row)
+      mDeleted.insert(row);
+  }
+  bool WasDeleted(std::uint64_t row) const {
+    std::lock_guard const lock(mMutex);
+    return mDeleted.contains(row);
+  }
   // How many records a session makes at a time, as far as is known. With as many numbers from the begin on they lie side by
   // side, also while others make some.
   std::uint32_t GetUsualCount(std::uint32_t session) const noexcept {
@@ -67,7 +83,6 @@ public:
   // For those who outlive this process, and come back to the next one with records that have the numbers taken so far: these are on the
   // disk then. Few wait for it, since many others go there along with them.
   void KeepRowIds(HBFile* file, HBAbstractKey const& table) {
-    constexpr std::uint64_t kAhead = 1 << 14;
     auto const areKept = [&] {
       std::lock_guard const lock(mMutex);
       return mLastRow <= mKeptRow;
@@ -86,6 +101,7 @@ public:
     std::lock_guard const lock(mMutex);
     mHasRowIds = false;
     mLastRow = mStoredRow = mKeptRow = mRowBefore = 0;
+    mDeleted.clear();
     mHasNoIndex = false;
   }
 
@@ -150,6 +166,7 @@ private:
     mHasRowIds = true;
   }
 
+  static constexpr std::uint64_t kAhead = 1 << 14;  // numbers of rows that are stored before somebody takes them
   static constexpr std::uint32_t kSessions = 64;  // of more than these, some share what is known
   std::atomic<std::uint32_t> mUsualCounts[kSessions] = {};
   std::mutex mKeeping;  // comes before the other one
@@ -159,6 +176,7 @@ private:
   std::uint64_t mStoredRow = 0;  // in the file, which may be ahead
   std::uint64_t mKeptRow = 0;    // on the disk
   std::uint64_t mRowBefore = 0;  // the last one when the file was opened
+  std::set<std::uint64_t> mDeleted;
   std::atomic<bool> mHasNoIndex{false};
   std::uint32_t mSchemaVersion = 0;
   std::shared_ptr<Fields const> mContainerFields;
