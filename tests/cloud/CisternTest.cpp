@@ -336,6 +336,20 @@ TEST_F(CisternTest, AFolderIsSynchronised) {
   EXPECT_EQ(drive->DownloadFileMultiPart(folder.Get("3"), Path(u"a.jkd12"), {}, Cistern::kDatabaseFolder,
                                          false, u"2", false, 0),
             20406);
+
+  Save("DB/RC_Data_JKV/3", "sent");
+  WebServer meddler(
+      [&](WebRequest const& request) {
+        WebReply reply = cloud(request);
+        if (request.verb == "POST" && request.target.find("JKV/3?uploadId") != std::string::npos)
+          Save("DB/RC_Data_JKV/3", "changed");
+        return reply;
+      },
+      shown);
+  WebTransfer::TestWith(authority.certificate, meddler.GetPort());
+  EXPECT_EQ(drive->SyncToCloud(Directory(folder.Get("DB/")), nullptr), 0);
+  EXPECT_EQ(Read("DB/RC_Data_JKV/3"), "changed");
+
   // Several threads have connections of their own.
   std::vector<std::thread> threads;
   std::atomic<int> good = 0;

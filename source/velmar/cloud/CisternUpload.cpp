@@ -14,6 +14,13 @@ constexpr std::uint64_t kUploadPart = Cistern::sMaxFileSizeForSinglePart;
 
 std::string HexOf(CRC const& digest) { return digest.ConvertToBase16String().ToUTF8(); }
 
+// Another one once the file is written or replaced.
+std::uint64_t GetVersion(UniversalPath const& path) {
+  File file(path);
+  if (file.Open(File::kPermissionProbe) != 0) return 0;
+  return file.GetFileIdentifier() + static_cast<std::uint64_t>(file.GetWriteTime());
+}
+
 }  // namespace
 
 Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPath const& target,
@@ -124,10 +131,13 @@ Error Cistern::SyncToCloud(Directory const& folder, void (*)(float)) {
   Error error = folder.ProcessFiles(BuildPathListExtensionFunctor(databases, u"jkd12"), 1);
   if (error == 0 && containerFolder.Exists())
     error = containerFolder.ProcessFiles(BuildUniversalPathListFunctor(containers));
+  std::vector<std::uint64_t> versions;
+  for (UniversalPath const& file : containers) versions.push_back(GetVersion(file));
   if (error == 0) error = UploadFileList(databases, folder.GetPath(), kDatabaseFolder);
   if (error == 0) error = UploadFileList(containers, folder.GetPath(), kDatabaseFolder);
   // Only what has been sent; what came meanwhile keeps its folder.
   for (std::size_t i = 0; i < containers.size() && error == 0; ++i) {
+    if (GetVersion(containers[i]) != versions[i]) continue;  // nor has the store what was changed since
     error = containers[i].Delete();
     for (Directory empty(containers[i]);
          error == 0 && empty.GetPath().CountPathElements() > folder.GetPath().CountPathElements() &&
