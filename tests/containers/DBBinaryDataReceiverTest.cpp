@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "../peers/WebPeers.h"
+#include "../support/FileFaults.h"
 #include "DBBinaryData.h"
 
 namespace Velmar {
@@ -67,6 +68,12 @@ TEST(DBBinaryDataReceiver, TakesWhatAServerSends) {
   ASSERT_EQ(fetch("/a"), 0);
   ASSERT_EQ(value.GetIndex(QuadChar::kType_TIFF), 0);
   EXPECT_EQ(value.GetSize(0), body.size());
+  value.RemoveAll();
+  {
+    FileFaults faults;
+    faults.Fail(FileFaults::kWrite, 3, ENOSPC);  // of its end
+    EXPECT_EQ(fetch("/a"), kErrorOutOfMemory);
+  }
   value.RemoveAll();
   EXPECT_EQ(fetch("/empty"), kErrorMissing);
   EXPECT_EQ(value.GetCount(), 1);

@@ -47,7 +47,11 @@ void QNURLConnection::ProtocolDidReceiveResponse(QNURLProtocol*, void* line, std
 void QNURLConnection::ProtocolDidFinishLoading(QNURLProtocol*) {
   mError = mHasReceived ? Error() : Error(kErrorMissing);
   if (mTask) mTask->End();
-  if (mDelegate) mDelegate->ConnectionDidFinishLoading(this);
+  try {
+    if (mDelegate) mDelegate->ConnectionDidFinishLoading(this);
+  } catch (std::bad_alloc const&) {
+    mError = kErrorOutOfMemory;
+  }
 }
 
 void QNURLConnection::ProtocolDidFail(QNURLProtocol*, Error const* error) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 #include <string>
+#include <utility>
 
 #include "DBBinaryData.h"
 
@@ -95,7 +96,10 @@ void DBBinaryDataReceiver::ConnectionDidReceiveData(QNURLConnection* connection,
 
 void DBBinaryDataReceiver::ConnectionDidFinishLoading(QNURLConnection* connection) {
   OpenStreamIfNeeded(connection);
-  CloseStream();
+  // Its end is written only now, and the disk may be full.
+  if (std::uint32_t const stream = std::exchange(mStream, kClosed);
+      stream != kClosed && mValue->FinishAdd(stream) != 0)
+    throw std::bad_alloc();
 }
 
 void DBBinaryDataReceiver::ConnectionDidFail(QNURLConnection*, Error const*) { CloseStream(); }
