@@ -322,6 +322,8 @@ TEST_F(DBTransactionTest, AFormerUseOfTheFileMayOutliveItsSession) {
   auto* const mine = new (place) DBSession;
   std::shared_ptr<DBFileUser> former;
   ASSERT_EQ(mine->OpenFileUser(former, engine.GetPath()), 0);
+  HBSerialKey<5> own;
+  ASSERT_EQ(DBTempTableMgr::CreateTempTable(*former, own), 0);
   former->Disconnect({}, false);
   std::shared_ptr<DBFileUser> const none = mine->GetNullFileUser().shared_from_this();  // as cursors have it
   mine->~DBSession();
@@ -333,6 +335,8 @@ TEST_F(DBTransactionTest, AFormerUseOfTheFileMayOutliveItsSession) {
   DBRecordCursor order(*former, orders);
   order.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
   EXPECT_TRUE(DBRelatedSet::Create(order, orders)->IsEmpty());
+  DBTransaction changes;
+  EXPECT_EQ(DBRecordCursor(*former, own).Create(changes), 100);
   static_cast<void>(DBField(*former, orders, HBSerialKey<5>(1)).GetNextSerialValue());  // a host has the numbers
   order.Disassociate();
   EXPECT_EQ(session.CloseFileUser(former), 0);

@@ -235,7 +235,7 @@ DBError DBRecordCursor::GetCreateAccess(DBCursor const* source) const {
     if (DBError const error = record->GetReadAccess(); error != 0) return error;
   }
   HBSerialKey<5> const& table = mProxy->GetTableKey();
-  if (IsTempTableKey(table)) return 0;
+  if (IsTempTableKey(table)) return mFileUser->HasSession() ? DBError() : mFileUser->WhyClosed();
   if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   if (Error reason; !mProxy->IsForeignTable() && mFileUser->GetMainFile()->IsReadOnly(reason))
     return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);
