@@ -227,7 +227,8 @@ public:
       Part const& part = mGroup[i];
       DBTempDataPtr value;
       bool const isReadable = part.Read(row, *value);
-      if (!mOrder->AreInOneGroup(i, isReadable ? value.get() : nullptr, part.isReadable ? &part.value : nullptr))
+      if (!mOrder->AreInOneGroup(i, isReadable ? value.get() : nullptr,
+                                 part.isReadable ? &part.value : nullptr))
         return false;
     }
     return true;
