@@ -645,6 +645,33 @@ TEST_F(VQLQueryTest, ChangesAreWhole) {
   EXPECT_EQ(Items(), "1,nail,70|2,saw,0|3,rope,0");
 }
 
+// Whichever column is named first.
+TEST_F(VQLQueryTest, GivenValuesStayWhereOthersWouldBeEntered) {
+  Ask("CREATE TABLE sales (price INT, total INT, amount INT)");
+  {
+    DBSchema schema(*file);
+    HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetKeyByName(u"sales");
+    DBFieldCatalog& fields = schema.GetFieldCatalog(sales);
+    ASSERT_EQ(fields.Open(), 0);
+    for (auto const& [name, formula] :
+         {std::pair(u"price", u"10 * amount"), std::pair(u"total", u"price + 1")}) {
+      DBField field(fields, fields.GetKeyByName(name));
+      ASSERT_EQ(field.Open(), 0);
+      field.SetOptions(field.GetOptions() | DBField::kEnterCalculation | DBField::kReplaceExisting);
+      ASSERT_EQ(field.SetCalculation(DBField::kEntryFormula, sales, Text(unistring(formula))), 0);
+      ASSERT_EQ(field.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  auto const getSales = [&] { return Ask("SELECT amount, price, total FROM sales"); };
+  Ask("INSERT INTO sales (total, price, amount) VALUES (7, 5, 1), (NULL, 6, 2), (NULL, NULL, 3)");
+  EXPECT_EQ(getSales(), "1,5,7|2,6,7|3,30,31");
+  Ask("INSERT INTO sales SELECT * FROM sales WHERE amount = 1");
+  EXPECT_EQ(getSales(), "1,5,7|2,6,7|3,30,31|1,5,7");
+  Ask("UPDATE sales SET price = 4, amount = amount + 1");
+  EXPECT_EQ(getSales(), "2,4,5|3,4,5|4,4,5|2,4,5");
+}
+
 TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
   ASSERT_EQ(file->SetShareable(true), 0);
   HBSerialKey<7> alias = KUnknown;

@@ -6,7 +6,8 @@
 // Statements in SQL, run at once in a transaction of their own: what they change is there when they come back. An INSERT or UPDATE of
 // several records leaves out those that can't be stored, such as a second one with a unique value, and fails only when none is left.
 // Names that SQL uses itself, such as "Language", "Day" or "Month", stand in double quotes. Fields are VARCHAR, DECIMAL, DATE, TIME,
-// TIMESTAMP or, for containers, BLOB. Values are stored as a program's; see DBCursor::PutData. Groups are made by columns, not by
+// TIMESTAMP or, for containers, BLOB. Values are stored as a program's; see DBCursor::PutData. One that a statement gives to a field stays,
+// though the field looks its values up or calculates them from others. Groups are made by columns, not by
 // expressions: for sums by month the table has a formula field with the month. The first ten rows are FETCH FIRST 10 ROWS ONLY.
 // Texts are compared and ordered by their code units; for people, sort a DBResultSet. Numbers and dates come as SQL writes them, 1225.6
 // and 2025-01-27, whatever the file's language: DBData::SetLocale gives single values its form. Dates are written so, too, DATE '2025-01-27':

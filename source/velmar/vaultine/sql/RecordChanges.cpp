@@ -2,12 +2,19 @@
 
 #include <algorithm>
 
+#include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Task.h"
 
 namespace VQL {
+
+namespace {
+
+constexpr std::uint32_t kFollowsOthers = DBField::kLookup | DBField::kEnterCalculation;
+
+}  // namespace
 
 DBError ContainerExpr::Build(Value& value, QuadChar type, unistring const& fileName) {
   bool const isPlain = type == QuadChar() && fileName.empty();
@@ -33,7 +40,32 @@ int ContainerExpr::Solve(Value& result) {
   return Build(result, mType, mFileName).GetCode();
 }
 
+// A field that looks its value up, or calculates it from others, takes what the statement gives it, wherever that stands among the
+// values of those others. NULL leaves it free to do so.
+void RecordChange::BeginRecord(TableInfo& table) {
+  bool const areEntered = std::any_of(mTargets.begin(), mTargets.end(), [](TargetField const& target) {
+    return target.column->field->HasAnyOfOptions(kFollowsOthers);
+  });
+  if (!areEntered) return;
+  if (mFields.empty()) {
+    DBMemberTypedIterator<DBField> fields(table.GetProxy().GetFieldCatalog(), DBCatalog::kByKey);
+    fields.SetIgnorePrivileges(true);
+    while (DBField const* const field = fields.GetNext()) mFields.emplace_back(field->GetKey());
+  }
+  mFreeFields = mFields;
+  table.GetCursor().SetAutoEntryEnabled(true, &mFreeFields);
+}
+
 DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {
+  DBError const error = PutValue(table, target, value);
+  if (error == 0 && !value.IsNull() && target.column->field->HasAnyOfOptions(kFollowsOthers)) {
+    std::erase(mFreeFields, target.column->key);
+    table.GetCursor().SetAutoEntryEnabled(true, &mFreeFields);
+  }
+  return error;
+}
+
+DBError RecordChange::PutValue(TableInfo& table, TargetField const& target, Value const& value) {
   TableInfo::Column const& column = *target.column;
   if (value.IsNull() && column.field->HasValidationOptions(DBField::kNotEmpty)) return kErrorMustNotBeEmpty;
   if (value.IsContainer()) {
@@ -77,6 +109,7 @@ void InsertStatement::AddRow(std::vector<Expression*> values) {
 DBError InsertStatement::AddRecord(auto&& write) {
   DBTransaction& transaction = *GetEnv().transaction;
   DBRecordCursor& cursor = mTable->GetCursor();
+  BeginRecord(*mTable);
   if (DBError const error = cursor.Create(transaction); error != 0)
     return mResultSize == 0 ? WhyNothingChanged(error) : error;
   DBError error = write();
@@ -162,6 +195,7 @@ bool UpdateStatement::Write(TableInfo& table, Value const* values) {
   };
   for (std::size_t i = 0; i < former.size(); ++i)
     static_cast<void>(cursor.GetData(former[i], getSpec(i), *mTargets[i].column->field));
+  BeginRecord(table);
   for (std::size_t i = 0; i < mTargets.size(); ++i) {
     DBError const error = Put(table, mTargets[i], values[i]);
     if (error == 0) continue;

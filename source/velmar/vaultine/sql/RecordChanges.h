@@ -48,6 +48,7 @@ protected:
   RecordChange(DBFileUser& fileUser, Query::QueryType type) : Statement(fileUser, type) {
     GetEnv().writes = true;
   }
+  void BeginRecord(TableInfo& table);  // before it gets its first value, or is made
   DBError Put(TableInfo& table, TargetField const& target, Value const& value);
   void NoteFailure(DBError const& error) { mRowError = error; }
   DBError Finish();  // the result, when all was tried
@@ -56,8 +57,12 @@ protected:
   std::vector<TargetField> mTargets;
 
 private:
+  DBError PutValue(TableInfo& table, TargetField const& target, Value const& value);
+
   DBError mRowError;
   DBData mData;
+  std::vector<HBSerialKey<5>> mFields;      // of the table
+  std::vector<HBSerialKey<5>> mFreeFields;  // that the record has no value of the statement in yet
 };
 
 class InsertStatement final : public RecordChange {
