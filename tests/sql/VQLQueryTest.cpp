@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <fstream>
+#include <functional>
 #include <thread>
 
 #include "../files/Accounts.h"
@@ -13,6 +14,7 @@
 #include "../records/LateIndex.h"
 #include "../support/Sanitized.h"
 #include "DBAuthFile.h"
+#include "DBExternalFunctions.h"
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
 #include "DBPrivileges.h"
@@ -616,6 +618,41 @@ TEST_F(VQLQueryThreadsTest, ChangesEndInBusyTables) {
   EXPECT_LT(added, kMost);
   other.join();
   EXPECT_EQ(Ask("SELECT COUNT(*), SUM(amount) FROM stock WHERE id >= 0"), "5000,5000");
+}
+
+// While a statement looks for a record, others put a new one in its place, again and again.
+TEST_F(VQLQueryTest, ChangesFindWhatHasTakenThePlaceOfRecords) {
+  static std::function<void()> sMeanwhile;
+  QuadChar const id("Test");
+  ASSERT_EQ(DBExternalFunctions::RegisterExternalFunction(
+                id, 1, u"Meanwhile", u"Meanwhile", {}, 0, 0, 0,
+                [](short, DBExpressionEnv const&, DBDataVect const&, DBData& result) -> short {
+                  sMeanwhile();
+                  result.SetAsNumber(FixPt(1));
+                  return 0;
+                }),
+            0);
+  AddCalculation(u"items", u"late", u"Meanwhile");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession otherSession;
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(otherSession.OpenFileUser(other, engine.GetPath()), 0);
+  int count = 0;
+  sMeanwhile = [&] {
+    if (++count > 3) return;
+    DBTransaction changes;
+    for (char16_t const* const sql :
+         {u"DELETE FROM items WHERE id = 2", u"INSERT INTO items (id) VALUES (2)"}) {
+      VQLParserDriver driver(sql, *other);
+      ASSERT_EQ(driver.ParseQuery(), 0);
+      EXPECT_EQ(driver.TakeQuery()->Execute(changes, task), 0);
+    }
+    EXPECT_EQ(changes.Commit(), 0);
+  };
+  EXPECT_EQ(Ask("UPDATE items SET amount = 5 WHERE id = 2 AND late = 1"), "");
+  EXPECT_GT(count, 3);
+  EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 2"), "5");
+  DBExternalFunctions::UnRegisterExternalFunction(id, 1);
 }
 
 // All of a statement is there afterwards, or nothing; of INSERT and UPDATE without the records that fail.

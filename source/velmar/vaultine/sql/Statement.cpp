@@ -4,6 +4,7 @@
 
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/Clock.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/sql/Messages.h"
@@ -106,24 +107,31 @@ DBError Statement::TakeNews() const {
 }
 
 // When somebody has committed anything before the records were held, the query runs again: what it finds then of
-// those that are held stays. In the end it leaves out others that have come: in a busy table there is always one more.
+// those that are held stays. In the end it leaves out others that have come: in a busy table there is always one more. But when some that
+// it had found have gone, the others may be what has taken their place.
 DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose) {
   constexpr int kMostRuns = 3;
+  constexpr std::int64_t kPatience = 5;  // seconds
   DBFile const* const file =
       query.GetTables()[0]->GetProxy().GetFileUser().GetMainFile();  // that has the records
   if (!file) return kErrorFileClosed;
   DBError error = TakeNews();
   if (error != 0) return error;
-  for (int run = 1;; ++run, ++mEnv.run) {
+  MicroTick const start = MicroTick::CurrentTick();
+  bool haveGone = false;
+  for (int run = 1; error == 0; ++run, ++mEnv.run) {
     std::uint32_t const stamp = file->GetRecordStamp();
     error = RunAtOnce(query);
     bool isNew = false;
-    if (error == 0 && run == kMostRuns) {
+    bool const isLast =
+        run >= kMostRuns && (!haveGone || start.DiffCurrentMicroSecs() >= kPatience * 1000000);
+    if (error == 0 && isLast) {
       error = KeepHeld(query, column);
     } else if (error == 0) {
-      error = HoldResult(query, column, purpose, isNew);
+      error = HoldResult(query, column, purpose, isNew, haveGone);
     }
-    if (error != 0 || !isNew || file->GetRecordStamp() == stamp) break;
+    if (error != 0 || !isNew || (!haveGone && file->GetRecordStamp() == stamp)) break;
+    if (haveGone) error = TakeNews();  // a guest may not have heard of it yet
   }
   std::sort(mHeldRows.begin(), mHeldRows.end());
   if (error != 0) ReleaseRows(query);
@@ -140,7 +148,8 @@ void Statement::ReleaseRows(SelectQuery& query) {
 }
 
 DBError Statement::HoldResult(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose,
-                              bool& isNew) {
+                              bool& isNew, bool& haveGone) {
+  haveGone = false;
   DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
   ResultRows const& rows = query.GetRows();
   for (std::size_t row = 0; row < rows.GetCount(); ++row) {
@@ -148,8 +157,13 @@ DBError Statement::HoldResult(SelectQuery& query, std::size_t column, DBRecordCu
     if (mEnv.transaction->IsHeld(cursor)) continue;
     isNew = true;
     DBError const error = cursor.HoldRow(*mEnv.transaction, purpose);
-    if (error == 0) mHeldRows.push_back(cursor.GetRowKey().GetValue());
-    if (error != 0 && error != kErrorNoRecord) return error;
+    if (error == 0) {
+      mHeldRows.push_back(cursor.GetRowKey().GetValue());
+    } else if (error == kErrorNoRecord) {
+      haveGone = true;
+    } else {
+      return error;
+    }
   }
   return 0;
 }

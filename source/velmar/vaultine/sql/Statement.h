@@ -60,8 +60,8 @@ protected:
   DBError HoldRows(SelectQuery& query, std::size_t column,
                    DBRecordCursor::HoldPurpose purpose = DBRecordCursor::kToChange);
   void ReleaseRows(SelectQuery& query);  // that are held since then
-  DBError HoldResult(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose,
-                     bool& isNew);
+  DBError HoldResult(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose, bool& isNew,
+                     bool& haveGone);
   DBError KeepHeld(SelectQuery& query, std::size_t column);
   bool HoldsByItself(std::uint64_t row) const {
     return std::binary_search(mHeldRows.begin(), mHeldRows.end(), row);
