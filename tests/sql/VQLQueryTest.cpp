@@ -75,6 +75,19 @@ protected:
     ASSERT_EQ(field.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
   }
+  // It replaces what there is whenever a field changes that the formula reads.
+  void EnterByItself(char16_t const* table, char16_t const* name, char16_t const* formula) {
+    DBSchema schema(*file);
+    HBSerialKey<5> const key = file->GetTableAliasCatalog().GetKeyByName(table);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(key);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, fields.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(field.GetOptions() | DBField::kEnterCalculation | DBField::kReplaceExisting);
+    ASSERT_EQ(field.SetCalculation(DBField::kEntryFormula, key, Text(unistring(formula))), 0);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   // A table of another file, which has it as "people".
   void AddBuyers(std::shared_ptr<DBFileUser>& people) {
     ASSERT_EQ(session.CreateFileUser(people, engine.GetPath("People.jkd12")), 0);
@@ -620,25 +633,36 @@ TEST_F(VQLQueryThreadsTest, ChangesEndInBusyTables) {
   EXPECT_EQ(Ask("SELECT COUNT(*), SUM(amount) FROM stock WHERE id >= 0"), "5000,5000");
 }
 
+// Formulas can call it: Meanwhile is 1, and does some work.
+struct FunctionOfTest {
+  FunctionOfTest() {
+    EXPECT_EQ(
+        DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Meanwhile", u"Meanwhile", {}, 0, 0, 0, Run),
+        0);
+  }
+  ~FunctionOfTest() {
+    DBExternalFunctions::UnRegisterExternalFunction(kId, 1);
+    sWork = nullptr;
+  }
+  static short Run(short, DBExpressionEnv const&, DBDataVect const&, DBData& result) {
+    sWork();
+    result.SetAsNumber(FixPt(1));
+    return 0;
+  }
+  inline static std::function<void()> sWork;
+  QuadChar const kId{"Test"};
+};
+
 // While a statement looks for a record, others put a new one in its place, again and again.
 TEST_F(VQLQueryTest, ChangesFindWhatHasTakenThePlaceOfRecords) {
-  static std::function<void()> sMeanwhile;
-  QuadChar const id("Test");
-  ASSERT_EQ(DBExternalFunctions::RegisterExternalFunction(
-                id, 1, u"Meanwhile", u"Meanwhile", {}, 0, 0, 0,
-                [](short, DBExpressionEnv const&, DBDataVect const&, DBData& result) -> short {
-                  sMeanwhile();
-                  result.SetAsNumber(FixPt(1));
-                  return 0;
-                }),
-            0);
+  FunctionOfTest const function;
   AddCalculation(u"items", u"late", u"Meanwhile");
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession otherSession;
   std::shared_ptr<DBFileUser> other;
   ASSERT_EQ(otherSession.OpenFileUser(other, engine.GetPath()), 0);
   int count = 0;
-  sMeanwhile = [&] {
+  FunctionOfTest::sWork = [&] {
     if (++count > 3) return;
     DBTransaction changes;
     for (char16_t const* const sql :
@@ -652,7 +676,27 @@ TEST_F(VQLQueryTest, ChangesFindWhatHasTakenThePlaceOfRecords) {
   EXPECT_EQ(Ask("UPDATE items SET amount = 5 WHERE id = 2 AND late = 1"), "");
   EXPECT_GT(count, 3);
   EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 2"), "5");
-  DBExternalFunctions::UnRegisterExternalFunction(id, 1);
+}
+
+// Its user stops a statement in its midst, and goes on with what else the transaction has.
+TEST_F(VQLQueryTest, StatementsThatAreStoppedLeaveNothing) {
+  FunctionOfTest const function;
+  Ask("ALTER TABLE items ADD COLUMN entered INT");
+  EnterByItself(u"items", u"entered", u"Meanwhile + 0 * amount");
+  EXPECT_EQ(Run("UPDATE items SET name = 'x' WHERE id = 3"), "");
+  for (char const* const sql : {"INSERT INTO items (id, amount) VALUES (4, 4), (5, 5), (6, 6)",
+                                "INSERT INTO items (id, amount) SELECT id + 3, amount FROM items",
+                                "UPDATE items SET amount = 0 WHERE id < 3"}) {
+    TaskHandler user;
+    FunctionOfTest::sWork = [&, count = 0]() mutable { user.SetTerminated(++count == 2); };
+    VQLParserDriver driver(unistring::FromUTF8(sql), *file);
+    ASSERT_EQ(driver.ParseQuery(), 0);
+    Task stopped(0, Task::kCancellable, 0, 0, &user);
+    EXPECT_EQ(driver.TakeQuery()->Execute(transaction, stopped), 1) << sql;
+    EXPECT_EQ(transaction.GetRowCount(), 1) << sql;
+  }
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Items(), "1,nail,70|2,saw,3|3,x,12");
 }
 
 // All of a statement is there afterwards, or nothing; of INSERT and UPDATE without the records that fail.
@@ -685,21 +729,8 @@ TEST_F(VQLQueryTest, ChangesAreWhole) {
 // Whichever column is named first.
 TEST_F(VQLQueryTest, GivenValuesStayWhereOthersWouldBeEntered) {
   Ask("CREATE TABLE sales (price INT, total INT, amount INT)");
-  {
-    DBSchema schema(*file);
-    HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetKeyByName(u"sales");
-    DBFieldCatalog& fields = schema.GetFieldCatalog(sales);
-    ASSERT_EQ(fields.Open(), 0);
-    for (auto const& [name, formula] :
-         {std::pair(u"price", u"10 * amount"), std::pair(u"total", u"price + 1")}) {
-      DBField field(fields, fields.GetKeyByName(name));
-      ASSERT_EQ(field.Open(), 0);
-      field.SetOptions(field.GetOptions() | DBField::kEnterCalculation | DBField::kReplaceExisting);
-      ASSERT_EQ(field.SetCalculation(DBField::kEntryFormula, sales, Text(unistring(formula))), 0);
-      ASSERT_EQ(field.Commit(), 0);
-    }
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  EnterByItself(u"sales", u"price", u"10 * amount");
+  EnterByItself(u"sales", u"total", u"price + 1");
   auto const getSales = [&] { return Ask("SELECT amount, price, total FROM sales"); };
   Ask("INSERT INTO sales (total, price, amount) VALUES (7, 5, 1), (NULL, 6, 2), (NULL, NULL, 3)");
   EXPECT_EQ(getSales(), "1,5,7|2,6,7|3,30,31");

@@ -117,6 +117,7 @@ DBError InsertStatement::AddRecord(auto&& write) {
   if (error == 0) {
     ++mResultSize;
     mLastModifiedRow = cursor.GetRowKey();
+    mHeldRows.push_back(mLastModifiedRow.GetValue());
     return 0;
   }
   static_cast<void>(transaction.RemoveRow(cursor));
@@ -124,8 +125,15 @@ DBError InsertStatement::AddRecord(auto&& write) {
   return 0;
 }
 
+// Its transaction may have other work, and go on after an error.
 DBError InsertStatement::Run() {
   if (DBError const error = mTable->OpenCursor(); error != 0) return error;
+  DBError const error = AddRecords();
+  if (error != 0) ReleaseRows(*mTable);
+  return error;
+}
+
+DBError InsertStatement::AddRecords() {
   Task& task = *GetEnv().task;
   if (!mSource) {
     Value value;
@@ -170,7 +178,7 @@ DBError UpdateStatement::Run() {
   }
   if (DBError const error = HoldRows(query, 0); error != 0) return error;
   if (!GetEnv().task->Continue()) {
-    ReleaseRows(query);
+    ReleaseRows(table);
     return kErrorCancelled;
   }
   ResultRows const& rows = query.GetRows();
@@ -181,7 +189,9 @@ DBError UpdateStatement::Run() {
     ++mResultSize;
     mLastModifiedRow = key;
   }
-  return Finish();
+  DBError const error = Finish();
+  if (error != 0) ReleaseRows(table);
+  return error;
 }
 
 // After a failure the record is as it was before the statement.
@@ -220,7 +230,7 @@ DBError DeleteStatement::Run() {
   auto& query = static_cast<SelectQuery&>(*GetResult());
   if (DBError const error = HoldRows(query, 0, DBRecordCursor::kToDelete); error != 0) return error;
   DBError const error = GetEnv().task->Continue() ? DeleteHeld(query) : DBError(kErrorCancelled);
-  if (error != 0) ReleaseRows(query);
+  if (error != 0) ReleaseRows(*query.GetTables()[0]);
   return error;
 }
 

@@ -134,12 +134,14 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCurs
     if (haveGone) error = TakeNews();  // a guest may not have heard of it yet
   }
   std::sort(mHeldRows.begin(), mHeldRows.end());
-  if (error != 0) ReleaseRows(query);
+  if (error != 0) ReleaseRows(*query.GetTables()[0]);
   return error;
 }
 
-void Statement::ReleaseRows(SelectQuery& query) {
-  DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
+void Statement::ReleaseRows(TableInfo const& table) {
+  mResultSize = 0;
+  mLastModifiedRow = KUnknown;
+  DBRecordCursor& cursor = table.GetCursor();
   for (std::uint64_t const held : mHeldRows) {
     cursor.Set(HBSerialKey<9>(held));
     static_cast<void>(mEnv.transaction->RemoveRow(cursor));

@@ -59,7 +59,7 @@ protected:
   // more what was found. After an error it holds none.
   DBError HoldRows(SelectQuery& query, std::size_t column,
                    DBRecordCursor::HoldPurpose purpose = DBRecordCursor::kToChange);
-  void ReleaseRows(SelectQuery& query);  // that are held since then
+  void ReleaseRows(TableInfo const& table);  // that are held since then
   DBError HoldResult(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose, bool& isNew,
                      bool& haveGone);
   DBError KeepHeld(SelectQuery& query, std::size_t column);
@@ -70,6 +70,7 @@ protected:
   DBFileUser& mFileUser;
   std::int64_t mResultSize = 0;
   HBSerialKey<9> mLastModifiedRow = KUnknown;
+  std::vector<std::uint64_t> mHeldRows;  // that were free before it ran, or not there
 
 private:
   int RunInMoments(RowQuery& query);
@@ -86,7 +87,6 @@ private:
   std::vector<std::unique_ptr<RowQuery>> mQueries;
   RowQuery* mResult = nullptr;
   std::size_t mRowIdColumn = 0;
-  std::vector<std::uint64_t> mHeldRows;  // that were free before it ran
   bool mIsPrepared = false;
 };
 
