@@ -366,6 +366,26 @@ TEST_F(KeptBackTest, NobodySeesHalfARecordAfterAReconnection) {
   EXPECT_EQ(Get(DBRecordCursor(*remote, orders, created.GetRowKey()), u"Memo"), "new");
 }
 
+// He will refuse it, and takes what else she has entered.
+TEST_F(KeptBackTest, WhatAHostShowsNoMoreTakesNoOtherChangesAlong) {
+  DBTransaction transaction;
+  DBRecordCursor created(*remote, orders);
+  ASSERT_EQ(created.Create(transaction), 0);
+  ASSERT_EQ(Put(created, transaction, u"Customer", u"Ann"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(3));
+  for (DBRecordCursor* const each : {&created, &order})
+    ASSERT_EQ(Put(*each, transaction, u"Memo", u"late"), 0);
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  ASSERT_EQ(eve.ReconnectFile(*remote), 0);
+  EXPECT_EQ(transaction.RelockRecords(), 0);
+  EXPECT_EQ(transaction.Commit(), 200);
+  EXPECT_EQ(transaction.RemoveRow(created), 0);
+  EXPECT_EQ(Get(created, u"Memo"), "#200");
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Memo"), "late");
+}
+
 // Somebody with more rights opens the file in her process. What of her record comes for him alone nobody has changed.
 TEST_F(KeptBackTest, WhatOthersMaySeeTakesNobodysRecordsWhenTheHostIsBack) {
   DBTransaction changes;

@@ -260,6 +260,14 @@ DBError DBTransaction::KeepNumbers(Table const& table) {
   return error;
 }
 
+// A record that its user may see only since he has made it the next host keeps back. He will refuse what has changed there, and nothing
+// else of the transaction.
+static bool IsShown(DBTableProxy& table, std::uint64_t row) {
+  DBRecordCursor cursor(table.GetFileUser(), table.GetTableKey(), HBSerialKey<9>(row));
+  cursor.SetAccessFlags(DBCursor::kInFile);
+  return cursor.IsReadable();
+}
+
 bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) const {
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
@@ -269,7 +277,8 @@ bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) con
       if (row.state == kNotHeld) continue;
       std::uint64_t const before =
           row.state == kNew ? 0 : transaction.GetLockedVersion(*table.proxy, row.row);
-      if (transaction.mMemory->GetVersion(*table.proxy, row.row) != before) return true;
+      if (transaction.mMemory->GetVersion(*table.proxy, row.row) == before) continue;
+      if (row.state != kModified || IsShown(*table.proxy, row.row)) return true;
     }
   }
   return false;

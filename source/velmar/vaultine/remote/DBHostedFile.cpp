@@ -39,6 +39,7 @@
 #include "vaultine/storage/HBPad.h"
 #include "vaultine/storage/HPage.h"
 #include "vaultine/values/DBContainerUses.h"
+#include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
 
@@ -315,7 +316,9 @@ static void ForgetCreatedRows(DBFileUser& fileUser) {
     DBAccess::AddCreatedRows(fileUser, table->GetTableKey(), created);
     DBRidListIter rows(created);
     for (HBSerialKey<9> row; rows.NextRid(row);) {
-      if (!table->IsHeld(row.GetValue())) DBAccess::ForgetCreatedRow(fileUser, table->GetTableKey(), row);
+      DBHeldRow const* const held = table->FindWorkingValues(row);
+      if (held && held->state == DBTransaction::kNew) continue;  // it will be made by this one
+      DBAccess::ForgetCreatedRow(fileUser, table->GetTableKey(), row);
     }
   }
 }
