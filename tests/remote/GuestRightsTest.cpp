@@ -639,6 +639,35 @@ TEST_F(HiddenRelatedTest, RulesAskForWhatWasThereBefore) {
   }
 }
 
+// The item may go with the order to which he has just given it, but not before its host knows that.
+TEST_F(HiddenRelatedTest, RulesAskForTheFormerOrderOfWhatHasMoved) {
+  SetOption(sales, items, DBRelation::kCascadeDeletes);
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, items.base, {DBAccess::kView, DBAccess::kEdit}, DBAccess::kDelete,
+               u"Sales::Who = \"Ann\"");
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(sales.base, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Clerk", u"pear", set.GetKey());
+  std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}});
+  std::uint64_t const item = Add(items, {});
+  DBSession session;
+  std::shared_ptr<DBFileUser> clerk;
+  ASSERT_EQ(session.OpenFileUser(clerk, path, nullptr, {u"Clerk", u"pear"}), 0);
+  DBTransaction transaction;
+  DBRecordCursor thing(*clerk, items.base, HBSerialKey<9>(item));
+  DBRecordCursor order(*clerk, sales.base, HBSerialKey<9>(sale));
+  EXPECT_EQ(PutIn(items, thing, transaction, {{u"Sale", unistring::FromUTF8(Read(sales, sale, u"Id"))}}), 0);
+  for (int const expected : {200, 0}) {
+    EXPECT_EQ(order.Delete(transaction), expected);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Count(items), expected == 0 ? 0 : 1);
+  }
+}
+
 // The item opens its order, which the same commit brings before it.
 TEST_F(HiddenRelatedTest, OneChangeAllowsAnother) {
   DBPrivileges set(*file, KUnknown);

@@ -172,6 +172,7 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBA
     DBJoin join(fileUser, steps[i]);
     join.mIsUnrestricted = set.IsUnrestricted() && seesAll(steps[i].from) && seesAll(steps[i].to);
     if (i == 0) join.mRepetition = set.GetParentRepetition();
+    join.mIsInFile = i == 0 && parent.HasAccessFlag(DBCursor::kInFile);
     DBTempRidList related(fileUser);
     error = i == 0 && isRequest ? join.FindOfRequest(related, parent, task) : join.Find(related, rows, task);
     rows.Take(related);
@@ -239,10 +240,17 @@ DBError DBJoin::FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from,
 
 // --- One field that must be equal --------------------------------------------------------------------------
 
+DBRecordCursor DBJoin::MakeGivenCursor() const {
+  constexpr unsigned kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
+  DBRecordCursor cursor(mFileUser, mStep.from);
+  cursor.SetAccessFlags(static_cast<std::uint16_t>((mIsUnrestricted ? kAsEngine : 0u) |
+                                                   (mIsInFile ? unsigned{DBCursor::kInFile} : 0u)));
+  return cursor;
+}
+
 DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   constexpr std::size_t kMostKeys = 1 << 21;  // in memory at once
-  DBRecordCursor cursor(mFileUser, mStep.from);
-  if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+  DBRecordCursor cursor = MakeGivenCursor();
   DBRowReader reader(cursor);
   Projection projection(*this, mStep.predicates[0], cursor, reader);
   Given given;
@@ -446,8 +454,7 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const&
 // --- Everything else ---------------------------------------------------------------------------------------
 
 DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
-  DBRecordCursor cursor(mFileUser, mStep.from);
-  if (mIsUnrestricted) cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+  DBRecordCursor cursor = MakeGivenCursor();
   DBRowReader reader(cursor);
   std::vector<std::unique_ptr<Projection>> projections;
   for (Predicate const& predicate : mStep.predicates)

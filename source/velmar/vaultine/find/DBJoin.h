@@ -103,6 +103,7 @@ private:
   bool FindByIndex(DBAbstractRidList& result, FewMatch& match);
   bool KeepMatching(DBAbstractRidList& result, Few& few, FewMatch const& known);
   DBError FindOfRequest(DBAbstractRidList& result, DBCursor const& request, Task& task);
+  DBRecordCursor MakeGivenCursor() const;
   DBError FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   static bool FindInIndex(DBAbstractRidList& found, Keys const& keys, DBField& field, Task& task,
                           DBError& error);
@@ -124,10 +125,11 @@ private:
 
   DBFileUser& mFileUser;
   DBRelationWay::Step const& mStep;
-  bool mIsUnrestricted = false;        // nothing is hidden from its user
-  std::int16_t mRepetition = 0;        // of the given fields; 0: all
-  std::size_t mFirst = 0;              // the comparison that leaves the fewest rows, as far as that is known
-  DBAbstractRidList* mBase = nullptr;  // else all rows of the wanted table
+  bool mIsUnrestricted = false;  // nothing is hidden from its user
+  bool mIsInFile = false;        // the given rows count as they are there, whatever their user has entered
+  std::int16_t mRepetition = 0;  // of the given fields; 0: all
+  std::size_t mFirst = 0;        // the comparison that leaves the fewest rows, as far as that is known
+  DBAbstractRidList* mBase = nullptr;        // else all rows of the wanted table
   DBAbstractRidList* mCandidates = nullptr;  // all that its user is interested in, if he knows
   std::vector<unistring> mTexts;             // an external source looks for these instead of keys
   std::unordered_set<std::string> mKnown;    // values whose related rows are in the result already
