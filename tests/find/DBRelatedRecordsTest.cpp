@@ -942,6 +942,48 @@ TEST_F(DBRelatedRecordsTest, ApplicationsMayKeepWhatFormulasAskThem) {
   EXPECT_EQ(Count(items), 1 + player.questions);
 }
 
+// Who changes the definition of a field takes the whole table, which the sum reads.
+TEST_F(DBRelatedRecordsTest, ApplicationsMayChangeDefinitionsWhereFormulasAskThem) {
+  class Player : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    DBError GetAVPlayerAttribute(DBData const&, DBData& value) override {
+      value.SetAsNumber(FixPt(7));
+      DBSchema schema(*this);
+      DBFieldCatalog& fields = schema.GetFieldCatalog(table);
+      EXPECT_EQ(fields.Open(), 0);
+      DBField field(fields, fields.GetKeyByName(u"Asked"));
+      EXPECT_EQ(field.Open(), 0);
+      EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown,
+                                     Text(u"Sale * " + unistring::FromASCII(std::to_string(++questions)))),
+                0);
+      EXPECT_EQ(field.Commit(), 0);
+      EXPECT_EQ(schema.Commit(), 0);
+      return 0;
+    }
+    HBSerialKey<5> table;
+    int questions = 0;
+  };
+  InstallCalcFunctions();
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, items,
+          {{u"Asked", kDataNumber, 0, 0, u"Sale"},
+           {u"Length", kDataNumber, DBField::kUnstored, 0, u"GetAVPlayerAttribute ( \"duration\" )"}});
+    AddTo(schema, sales, {{u"Length", kDataNumber, DBField::kUnstored, 0, u"Sum ( Items::Length )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}});
+  Add(items, {{u"Sale", u"1"}});
+  SessionWith<Player> other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  auto& player = static_cast<Player&>(*second);
+  player.table = items.base;
+  EXPECT_EQ(Read(*second, sales, sale, u"Length"), "7");
+  EXPECT_GT(player.questions, 1);
+}
+
 // A match field that is calculated, or one for the whole table, changes without any record of the way.
 TEST_F(DBRelatedRecordsTest, MatchFieldsMayChangeWithoutTheirRecords) {
   {

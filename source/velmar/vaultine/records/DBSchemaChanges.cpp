@@ -490,6 +490,7 @@ public:
     way.push_back(table);
     return ReadAtOneMoment(fileUser.GetTableProxy(table), fileUser, way, false, read);
   }
+  void LetChange() override { Silence::EndOwn(); }
   std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                 DBFilterCalc& filter) override {
     return std::make_unique<DBPortalFilter>(fileUser, table, filter);

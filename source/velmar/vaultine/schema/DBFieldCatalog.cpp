@@ -115,6 +115,7 @@ DBError DBFieldCatalog::Validate(InteractiveErrorHandler* handler) {
 DBError DBFieldCatalog::GrabTableLock(InteractiveErrorHandler* handler) {
   AccessMode const mode = GetAccessMode();
   if (mHasTableLock || mode == kAccessTemporary || mode == kAccessPrivate) return 0;
+  DBRecordContext::Get().LetChange();
   HBKey<15> path(GetKey());
   path.Append(KItems);
   DBFileUser const& fileUser = GetFileUser();

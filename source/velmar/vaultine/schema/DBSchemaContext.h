@@ -118,6 +118,9 @@ public:
                               std::function<DBError()> const& read) {
     return read();
   }
+  // Before this thread locks a table as a whole: it may itself keep changes out of that, while it reads for a formula that has asked the
+  // application something.
+  virtual void LetChange() {}
   virtual std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& /*fileUser*/,
                                                         HBSerialKey<5> const& /*table*/,
                                                         DBFilterCalc& /*filter*/) {
