@@ -324,6 +324,7 @@ DBError DBTransaction::RelockRecords() {
   for (auto const& file : mFiles) {
     DBFileUser& fileUser = *file->fileUser;
     if (!fileUser.IsRemote()) continue;
+    if (!fileUser.HasSession()) return kErrorFileClosed;
     DBLockUser const user(fileUser, mLockId);
     file->hostLogin = fileUser.GetHostLogin();
     for (TableUse& use : mTables) {
