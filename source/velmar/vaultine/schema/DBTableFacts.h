@@ -45,14 +45,14 @@ public:
     std::lock_guard const lock(mMutex);
     return mRowBefore;
   }
-  // Guests outlive a host that is killed, and come back with new records, which he may have stored before he could answer. So it is
-  // remembered who was deleted of the last records that there were before this opening: nobody makes one of these anew. By whoever has
-  // the file.
+  // Guests outlive a host that is killed, and come back with new records. He may have stored them before he could answer, and where an
+  // older copy of the file has taken its place, others have got their numbers. So it is remembered who was deleted of the last records
+  // that there were before this opening, and of the first ones since: nobody makes one of these anew. By whoever has the file.
   void NoteDeleted(HBFile* file, HBAbstractKey const& table, std::uint64_t first, std::uint64_t last) {
     constexpr std::uint64_t kMost = 2 * kAhead;
     if (!mHasRowIds.load(std::memory_order_acquire)) ReadRowIds(file, table);
     std::lock_guard const lock(mMutex);
-    std::uint64_t const end = std::min(last, mRowBefore);
+    std::uint64_t const end = std::min(last, mRowBefore + kMost);
     for (std::uint64_t row = std::max(first, mRowBefore - std::min(mRowBefore, kMost)); row <= end; ++row)
       mDeleted.insert(row);
   }
@@ -166,7 +166,8 @@ private:
     mHasRowIds = true;
   }
 
-  static constexpr std::uint64_t kAhead = 1 << 14;  // numbers of rows that are stored before somebody takes them
+  static constexpr std::uint64_t kAhead =
+      1 << 14;  // numbers of rows that are stored before somebody takes them
   static constexpr std::uint32_t kSessions = 64;  // of more than these, some share what is known
   std::atomic<std::uint32_t> mUsualCounts[kSessions] = {};
   std::mutex mKeeping;  // comes before the other one
