@@ -366,24 +366,34 @@ TEST_F(KeptBackTest, NobodySeesHalfARecordAfterAReconnection) {
   EXPECT_EQ(Get(DBRecordCursor(*remote, orders, created.GetRowKey()), u"Memo"), "new");
 }
 
-// He will refuse it, and takes what else she has entered.
+// He will refuse it, and takes what else she has entered. So when somebody has deleted it meanwhile.
 TEST_F(KeptBackTest, WhatAHostShowsNoMoreTakesNoOtherChangesAlong) {
   DBTransaction transaction;
   DBRecordCursor created(*remote, orders);
-  ASSERT_EQ(created.Create(transaction), 0);
-  ASSERT_EQ(Put(created, transaction, u"Customer", u"Ann"), 0);
-  ASSERT_EQ(transaction.Commit(), 0);
   DBRecordCursor order(*remote, orders, HBSerialKey<9>(3));
-  for (DBRecordCursor* const each : {&created, &order})
-    ASSERT_EQ(Put(*each, transaction, u"Memo", u"late"), 0);
-  remote->GetMainFile()->GetConnection()->Disconnect();
-  ASSERT_EQ(eve.ReconnectFile(*remote), 0);
-  EXPECT_EQ(transaction.RelockRecords(), 0);
-  EXPECT_EQ(transaction.Commit(), 200);
-  EXPECT_EQ(transaction.RemoveRow(created), 0);
-  EXPECT_EQ(Get(created, u"Memo"), "#200");
-  EXPECT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Memo"), "late");
+  for (int const expected : {200, 101}) {
+    SCOPED_TRACE(expected);
+    unistring const memo = unistring::FromASCII(std::to_string(expected));
+    ASSERT_EQ(created.Create(transaction), 0);
+    ASSERT_EQ(Put(created, transaction, u"Customer", u"Ann"), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    for (DBRecordCursor* const each : {&created, &order})
+      ASSERT_EQ(Put(*each, transaction, u"Memo", memo), 0);
+    remote->GetMainFile()->GetConnection()->Disconnect();
+    DBTransaction deletion;
+    DBRecordCursor gone(*file, orders, created.GetRowKey());
+    if (expected == 101) {
+      ASSERT_TRUE(WaitFor([&] { return gone.Delete(deletion) == 0; }));
+      ASSERT_EQ(deletion.Commit(), 0);
+    }
+    ASSERT_EQ(eve.ReconnectFile(*remote), 0);
+    EXPECT_EQ(transaction.RelockRecords(), 0);
+    EXPECT_EQ(transaction.Commit(), expected);
+    EXPECT_EQ(transaction.RemoveRow(created), 0);
+    EXPECT_EQ(Get(created, u"Memo"), "#" + std::to_string(expected));
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Memo"), memo.ToUTF8());
+  }
 }
 
 // Somebody with more rights opens the file in her process. What of her record comes for him alone nobody has changed.

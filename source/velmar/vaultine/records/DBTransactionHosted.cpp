@@ -289,18 +289,21 @@ DBError DBTransaction::LockAgainAtHost(File const& file) {
   DBFileUser const& fileUser = *file.fileUser;
   DBLockUser const user(fileUser, mLockId);
   unistring const ownName = GetHolderName(fileUser);
-  auto const take = [&](DBLockType type, DBLockPathPtr const& path) {
+  auto const take = [&](DBLockType type, DBLockPathPtr const& path, DBLockArgs const* args) {
     return LockPatiently(fileUser, ownName,
-                         [&] { return DBLockMgr::Get().Lock(type, user, path, kNoTimeLimit, nullptr); });
+                         [&] { return DBLockMgr::Get().Lock(type, user, path, kNoTimeLimit, args); });
   };
+  HBKey<255> changes(KNull);
+  DBLockArgs const ofKnown(fileUser, &changes);
   for (auto const& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
-    DBError error = take(kDBLockIW, RecordsPath(*table.proxy));
+    DBError error = take(kDBLockIW, RecordsPath(*table.proxy), nullptr);
     if (error == 0 && table.made != 0) error = KeepNumbers(table);
     if (error != 0) return error;
     for (DBHeldRow const& row : table) {
       if (row.state == kNotHeld) continue;
-      error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)));
+      error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)),
+                   row.state == kNew ? nullptr : &ofKnown);
       if (error == kErrorNoRecord && row.state == kDeleted) error = 0;  // as it is to be
       if (error != 0) return error;
     }

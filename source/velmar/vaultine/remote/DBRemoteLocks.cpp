@@ -173,17 +173,18 @@ protected:
     constexpr std::uint32_t kStandby = 48;
     return (code & kType) < DBNotifications::kFirstDisconnection && (code & kType) != kStandby;
   }
-  DBError CheckRight(std::int32_t file, std::uint16_t type, HBAbstractKey const& key) const {
+  // Whoever asks how often the record has changed knows that it was there, and hears from that when it is gone.
+  DBError CheckRight(std::int32_t file, std::uint16_t type, HBAbstractKey const& key, bool isKnown) const {
     RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
     bool const isLock = type >= kDBLockIR && type < kDBLockTypes && type != kDBLockN;
     if (file != static_cast<std::int32_t>(GetFileId()) || !guest || !isLock) return kErrorFileClosed;
     if (!DBGuestLockCount::HasRoom(GetUser(0))) return kErrorOutOfMemory;
     if (!MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key))
       return key.SubKeyCount() == 3 ? kErrorNoRecordAccess : kErrorAccessDenied;
-    return type >= kDBLockW ? CheckNewRecord(*guest, key) : DBError();
+    return type >= kDBLockW ? CheckNewRecord(*guest, key, isKnown) : DBError();
   }
   // Another login may be about to create it. Or he has done so himself, was lost before he heard that, and others have deleted it since.
-  static DBError CheckNewRecord(NetGuestFile const& guest, HBAbstractKey const& key) {
+  static DBError CheckNewRecord(NetGuestFile const& guest, HBAbstractKey const& key, bool isKnown) {
     HBKey<255> table;
     HBKey<255> part;
     HBKey<255> row;
@@ -200,7 +201,7 @@ protected:
     NetGuestId const& id = guest.GetId();
     if (host->GetIndex().IsGivenToOther(id, owner, number)) return kErrorLockConflict;
     DBFileUser& fileUser = guest.GetFileUser();
-    if (HBPosition(fileUser.GetMainFile(), KNull).NodeExists(key) ||
+    if (isKnown || HBPosition(fileUser.GetMainFile(), KNull).NodeExists(key) ||
         !fileUser.GetTableCatalog().TableExists(owner))
       return 0;
     bool const isGone = host->GetIndex().WasCreatedByLost(id.file, owner, number) ||
@@ -281,7 +282,7 @@ public:
     HBKey<255> count(KNull);
     DBLockArgs args(file, wantsCount ? &count : nullptr);
     DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
-    DBError error = CheckRight(file, type, path->GetKey());
+    DBError error = CheckRight(file, type, path->GetKey(), wantsCount);
     if (error == 0) {
       auto const wanted = static_cast<DBLockType>(type);
       error = LockForGuest(wanted, path, transaction, timeout, [&](std::uint32_t patience) {
@@ -334,7 +335,7 @@ public:
     auto const waiter = Pop<std::uint64_t>();
     bool const isUpgrade = from < kDBLockTypes && !IsGuestReading(static_cast<DBLockType>(to));
     DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
-    DBError error = isUpgrade ? CheckRight(file, to, path->GetKey()) : DBError(kErrorFileClosed);
+    DBError error = isUpgrade ? CheckRight(file, to, path->GetKey(), true) : DBError(kErrorFileClosed);
     if (error == 0) {
       auto const wanted = static_cast<DBLockType>(to);
       error = LockForGuest(wanted, path, transaction, timeout, [&](std::uint32_t patience) {
