@@ -431,6 +431,7 @@ DBError AdoptAll(NetGuestFile& guest, DBTransaction& transaction, HBPosition& ta
   AllowedRows allowed = FindAllowed(guest.GetFileUser(), tables);
   std::size_t before = 0;
   for (int round = 1; round <= kMostRounds; ++round) {
+    last = {};  // he may have it by now
     Refusals refused{0, last};
     DBError const error = AdoptTables(guest, transaction, tables, records, allowed, refused, holds);
     if (error != 0 || refused.count == 0) return error;
