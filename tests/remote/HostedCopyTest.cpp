@@ -499,6 +499,7 @@ TEST_F(HostedCopyTest, WhatAFormerHostHasToldHidesNothing) {
   std::uint64_t const number = host->copy.NoteTold();
   ASSERT_EQ(host->copy.CompareWithHost(false), 0);
   host->copy.FollowRows(kTable, news, number);
+  host->copy.FollowOwn(kTable, {{2, 4}, {4}, {2}}, number);
   EXPECT_EQ(Get(2), 2u);
   EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), 3);
   Delete(2);

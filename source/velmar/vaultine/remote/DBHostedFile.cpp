@@ -496,6 +496,8 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
   mHolds.Translate(fileUser, records);
   constexpr int kAttempts = 3;
   for (int attempt = 1; attempt <= kAttempts; ++attempt) {
+    // When another session finds the next host before the answer is read, that one may have other records under these numbers.
+    std::uint64_t const told = mCopy.NoteTold();
     RCCommitRecords commit(fileUser);
     Error error;
     if (!mTakesRecordsWithCommits || !commit.Bring(records))
@@ -503,7 +505,7 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
     if (GetSchemaVersion() != definitions) break;  // rules have come with the answer
     if (error == 0) error = commit.Call(transaction, held, checksAll);
     if (error == 0) {
-      FollowOwn(held);
+      FollowOwn(held, told);
       return 0;
     }
     AskForNews();
@@ -523,7 +525,7 @@ DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transacti
 }
 
 // By table, what has happened to each of its records; see DBHost.
-void DBHostedFile::FollowOwn(HBPosition const& held) {
+void DBHostedFile::FollowOwn(HBPosition const& held, std::uint64_t told) {
   HBPosition tables(held);
   HBKey<255> table;
   HBKey<255> row;
@@ -541,7 +543,7 @@ void DBHostedFile::FollowOwn(HBPosition const& held) {
       if (state == DBTransaction::kNew) rows.created.push_back(rows.all.back());
       if (state == DBTransaction::kDeleted) rows.deleted.push_back(rows.all.back());
     }
-    mCopy.FollowOwn(HBSerialKey<5>(table), rows);
+    mCopy.FollowOwn(HBSerialKey<5>(table), rows, told);
   }
 }
 

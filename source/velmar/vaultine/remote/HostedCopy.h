@@ -106,7 +106,7 @@ public:
     std::vector<std::uint64_t> created;
     std::vector<std::uint64_t> deleted;
   };
-  void FollowOwn(HBSerialKey<5> const& table, Rows const& rows);
+  void FollowOwn(HBSerialKey<5> const& table, Rows const& rows, std::uint64_t number);
   // The host has built a kind of it since it came.
   void ForgetIndex(HBSerialKey<5> const& table, HBSerialKey<5> const& field);
 

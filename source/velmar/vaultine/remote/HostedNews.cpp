@@ -197,11 +197,11 @@ bool HostedCopy::HasFollowed(HBSerialKey<5> const& table, std::uint64_t told) {
   return told <= mTables[table].followed;
 }
 
-void HostedCopy::FollowOwn(HBSerialKey<5> const& table, Rows const& rows) {
+void HostedCopy::FollowOwn(HBSerialKey<5> const& table, Rows const& rows, std::uint64_t number) {
   if (rows.all.empty()) return;
   Following const following(*this, table);
   ForgetRows(table, rows.all);
-  ChangeList(table, rows, kNow);
+  ChangeList(table, rows, number);
   ForgetIndexes(table);
   mFile.GetTableChanges(table).CountCommit();
   mFile.TouchRecordStamp();
