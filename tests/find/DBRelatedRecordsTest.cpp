@@ -22,6 +22,7 @@
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBCascader.h"
 #include "vaultine/records/DBMoment.h"
 
@@ -942,20 +943,28 @@ TEST_F(DBRelatedRecordsTest, ApplicationsMayKeepWhatFormulasAskThem) {
   EXPECT_EQ(Count(items), 1 + player.questions);
 }
 
-// Who changes the definition of a field takes the whole table, which the sum reads.
-TEST_F(DBRelatedRecordsTest, ApplicationsMayChangeDefinitionsWhereFormulasAskThem) {
+// Who changes the definition of a field, or empties a table, takes it as a whole, and the sum reads it.
+TEST_F(DBRelatedRecordsTest, ApplicationsMayTakeTablesWhereFormulasAskThem) {
   class Player : public DBFileUser {
   public:
     using DBFileUser::DBFileUser;
     DBError GetAVPlayerAttribute(DBData const&, DBData& value) override {
+      constexpr int kAttempts = 4;  // changes disturb all but the last
       value.SetAsNumber(FixPt(7));
+      if (++questions % kAttempts == 0 && empties) {
+        std::uint32_t const id = DBLockMgr::NextTransactionId();
+        DBLockPathPtr const place = DBLock::MakePath(*this, table);
+        EXPECT_EQ(DBLockMgr::Get().Lock(kDBLockW, DBLockUser(*this, id), place, 0, nullptr), 0);
+        EXPECT_EQ(DBQueryProgramRunner(*this).DeleteTable(table, true, id), 0);
+        return 0;
+      }
       DBSchema schema(*this);
       DBFieldCatalog& fields = schema.GetFieldCatalog(table);
       EXPECT_EQ(fields.Open(), 0);
       DBField field(fields, fields.GetKeyByName(u"Asked"));
       EXPECT_EQ(field.Open(), 0);
       EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown,
-                                     Text(u"Sale * " + unistring::FromASCII(std::to_string(++questions)))),
+                                     Text(u"Sale * " + unistring::FromASCII(std::to_string(questions)))),
                 0);
       EXPECT_EQ(field.Commit(), 0);
       EXPECT_EQ(schema.Commit(), 0);
@@ -963,6 +972,7 @@ TEST_F(DBRelatedRecordsTest, ApplicationsMayChangeDefinitionsWhereFormulasAskThe
     }
     HBSerialKey<5> table;
     int questions = 0;
+    bool empties = false;
   };
   InstallCalcFunctions();
   {
@@ -982,6 +992,9 @@ TEST_F(DBRelatedRecordsTest, ApplicationsMayChangeDefinitionsWhereFormulasAskThe
   player.table = items.base;
   EXPECT_EQ(Read(*second, sales, sale, u"Length"), "7");
   EXPECT_GT(player.questions, 1);
+  player.empties = true;
+  EXPECT_EQ(Read(*second, sales, sale, u"Length"), "7");
+  EXPECT_EQ(Count(items), 0);
 }
 
 // A match field that is calculated, or one for the whole table, changes without any record of the way.

@@ -8,6 +8,7 @@
 #include "DBTableProxy.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/RelatedMoment.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -187,6 +188,7 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     return error;
   }
 
+  Silence::EndOwn();
   DBLockMgr& locks = DBLockMgr::Get();
   DBLockUser const user(mFileUser, transactionId);
   DBLockPathPtr const place = DBLock::MakePath(mFileUser, table);
