@@ -1,5 +1,8 @@
 #include "DBFileReference.h"
 
+#include <functional>
+#include <thread>
+
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
 #include "../records/Shop.h"
@@ -548,6 +551,35 @@ TEST_F(DBFileReferenceTest, TablesOfAClosedFileAreLookedForAgain) {
   showing.SetAutoOpenMode(DBSession::kAutoOpenLocal);
   EXPECT_EQ(GetCustomers(*file).size(), 2u);
   EXPECT_EQ(showing.CloseFileUser(file), 0);
+}
+
+// Another thread looks for the file while somebody is asked whether a third one may open it.
+TEST_F(DBFileReferenceTest, FilesAreFoundOnceSomebodyHasAdmittedAnother) {
+  struct Asking : DBSession {
+    DBError AddAuthorization(DBError const&, DBFileUser&, DBFileUser&) override {
+      std::jthread(meanwhile).join();
+      return 0;
+    }
+    std::function<void()> meanwhile;
+  };
+  Authorize();
+  std::shared_ptr<DBFileUser> third;
+  ASSERT_EQ(session.CreateFileUser(third, engine.GetPath("Third.jkd12")), 0);
+  third.reset();
+  people.reset();
+  file.reset();
+  ASSERT_EQ(session.CloseAllFileUsers(), 0);
+  Asking asking;
+  asking.SetAutoOpenMode(DBSession::kAutoOpenRestoring);  // so nobody waits for it
+  ASSERT_EQ(asking.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(asking.OpenFileUser(third, engine.GetPath("Third.jkd12")), 0);
+  EXPECT_EQ(GetCustomers(*file).size(), 0u);
+  asking.meanwhile = [&] { EXPECT_EQ(GetCustomers(*file).size(), 0u); };
+  EXPECT_EQ(asking.OpenFileUser(people, GetPeoplePath(), third.get()), 0);
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+  people.reset();
+  third.reset();
+  file.reset();
 }
 
 TEST_F(DBFileReferenceTest, OpensFilesWhereTheApplicationAsksPeople) {

@@ -600,11 +600,15 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
       fileUser->SetIsValid(false);
       opening.session.Release();
       std::optional<LockMutex<LongWaitMutex>> question;
-      bool const isWithinAnother = mOpeningMutex.IsMine();
-      isWithinAnother ? fileUser->SetIsValid(true) : static_cast<void>(question.emplace(mLoginQuestions));
+      if (mOpeningMutex.IsMine()) {  // within another opening they don't
+        fileUser->SetIsValid(true);
+      } else {
+        question.emplace(mLoginQuestions);
+      }
       error = CheckAuthorization(*fileUser, parent);
       opening.session.Grab();
       if (error == 0) fileUser->SetIsValid(true);
+      ++DBFileUser::sCreateCount;  // those who have looked for it in vain try it again
     }
     if (error == 0 && type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
     opening.session.Release();
