@@ -129,6 +129,26 @@ TEST_F(DBSessionTest, ADiskThatFailsIsNoWrongPassword) {
   EXPECT_EQ(DBSession().OpenFileUser(opened, engine.GetPath()), kErrorFileClosed);
 }
 
+// The last one hears whether the disk has everything.
+TEST_F(DBSessionTest, TwoThreadsMayCloseAFileAtOnce) {
+  NOT_FOR_GUESTS("The disk is their host's.");
+  struct Closing : DBSession {
+    DBError DestroyFileUser(DBFileUser& fileUser) override {
+      if (other) std::jthread([this] { EXPECT_EQ(CloseFileUser(other), kErrorInUse); }).join();
+      return DBSession::DestroyFileUser(fileUser);
+    }
+    std::shared_ptr<DBFileUser> other;
+  };
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  Closing closing;
+  ASSERT_EQ(closing.OpenFileUser(file, engine.GetPath()), 0);
+  HBPosition(file->GetMainFile(), KNull).Put(HBKey<2>(0x77), unistring(u"new"));
+  closing.other = file;
+  FileFaults faults;
+  faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+  EXPECT_EQ(closing.CloseFileUser(file), kErrorDiskFull);
+}
+
 TEST_F(DBSessionTest, OtherVersionsAreRefused) {
   auto const open = [&](UniversalPath const& path) {
     DBError const error = session.OpenFileUser(file, path);

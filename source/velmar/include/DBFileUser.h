@@ -455,7 +455,7 @@ private:
   std::atomic<bool> mIsShutOut{false};
   std::atomic<std::uint32_t> mHostLogin{0};
   std::shared_ptr<DBError> mCloseResult;  // for the session that closes it
-  bool mIsDestroyed = false;              // its session has done its last work on it
+  std::atomic<bool> mIsDestroyed{false};  // its session does its last work on it, or has done so
 
   Mutex mCatalogsMutex;
   std::vector<DBCatalog*> mCatalogs;

@@ -92,7 +92,7 @@ void DBFileUser::Destroy() {
     return;
   }
   std::function<void()> const end = HandedEnds::Hand(mSession, [this] {
-    if (!std::exchange(mIsDestroyed, true) && mSession.ShouldDestroyFileUser())
+    if (!mIsDestroyed.exchange(true) && mSession.ShouldDestroyFileUser())
       static_cast<void>(mSession.DestroyFileUser(*this));
     mSession.RemoveFileUser(*this);
     delete this;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <future>
+#include <mutex>
 #include <unordered_map>
 
 #include "DBNotifications.h"
@@ -34,6 +35,8 @@ constexpr char16_t kSecondPart = 0xE000;
 // All sessions by their number: messages and commits look for them all the time.
 ReentrantMutex sNumbersMutex;
 std::unordered_map<std::uint32_t, DBSession*> sSessionsByNumber;
+
+std::mutex sResultsMutex;  // of what is being closed, perhaps by several threads
 
 // The numbers come round again while old sessions still live.
 std::uint32_t TakeId(std::atomic<std::uint32_t>& last) {
@@ -215,9 +218,11 @@ DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   if (!fileUser) return 0;
   if (mHibernation) std::erase(mHibernation->restored, fileUser);
   auto const result = std::make_shared<DBError>();
-  fileUser->mCloseResult = result;
-  if (!fileUser->mIsDestroyed) {
-    fileUser->mIsDestroyed = true;
+  if (!fileUser->mIsDestroyed.exchange(true)) {
+    {
+      std::lock_guard const lock(sResultsMutex);
+      fileUser->mCloseResult = result;
+    }
     if (DBError const error = DestroyFileUser(*fileUser); error != 0) {
       fileUser->mIsDestroyed = false;
       return error;
@@ -230,8 +235,12 @@ DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   released.clear();
   fileUser->TakeReferences(released, nullptr);
   bool const isLast = fileUser.use_count() == 1;
-  // While others have it, the work is done again when the last one lets it go.
-  if (!isLast) fileUser->mIsDestroyed = false;
+  if (isLast) {
+    std::lock_guard const lock(sResultsMutex);
+    fileUser->mCloseResult = result;
+  } else {
+    fileUser->mIsDestroyed = false;  // the work is done again when the last one lets it go
+  }
   fileUser.reset();
   if (!released.empty()) CloseUnused(std::move(released));
   return isLast ? *result : DBError(kErrorInUse);
@@ -306,6 +315,7 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
     // Who has the file alone leaves its global values for the next one.
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
       DBError const error = table->UploadGlobalRecord();
+      std::lock_guard const lock(sResultsMutex);
       // Who may not edit records has them for himself.
       if (fileUser.mCloseResult && error != kErrorNoRecordAccess) fileUser.mCloseResult->Set(error);
     }

@@ -439,6 +439,7 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
     if (!mine->IsOpen()) return mine->WhyClosed();  // a disk error has closed it, and it would read as empty
     opening.session.Grab();
     mine->SetIsValid(true);  // the session may have closed it while somebody still had it
+    mine->mIsDestroyed = false;
     fileUser = mine;
     bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone &&
                          !(credentials == mine->GetAuthenticationInfo());
