@@ -683,7 +683,7 @@ TEST_F(VQLQueryTest, StatementsThatAreStoppedLeaveNothing) {
   FunctionOfTest const function;
   Ask("ALTER TABLE items ADD COLUMN entered INT");
   EnterByItself(u"items", u"entered", u"Meanwhile + 0 * amount");
-  EXPECT_EQ(Run("UPDATE items SET name = 'x' WHERE id = 3"), "");
+  EXPECT_EQ(Run("UPDATE items SET name = 'x' WHERE id = 1"), "");
   for (char const* const sql : {"INSERT INTO items (id, amount) VALUES (4, 4), (5, 5), (6, 6)",
                                 "INSERT INTO items (id, amount) SELECT id + 3, amount FROM items",
                                 "UPDATE items SET amount = 0 WHERE id < 3"}) {
@@ -696,7 +696,7 @@ TEST_F(VQLQueryTest, StatementsThatAreStoppedLeaveNothing) {
     EXPECT_EQ(transaction.GetRowCount(), 1) << sql;
   }
   EXPECT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Items(), "1,nail,70|2,saw,3|3,x,12");
+  EXPECT_EQ(Items(), "1,x,70|2,saw,3|3,rope,12");
 }
 
 // All of a statement is there afterwards, or nothing; of INSERT and UPDATE without the records that fail.
@@ -728,7 +728,7 @@ TEST_F(VQLQueryTest, ChangesAreWhole) {
 
 // Whichever column is named first.
 TEST_F(VQLQueryTest, GivenValuesStayWhereOthersWouldBeEntered) {
-  Ask("CREATE TABLE sales (price INT, total INT, amount INT)");
+  Ask("CREATE TABLE sales (price INT, total INT, amount INT, name VARCHAR(3))");
   EnterByItself(u"sales", u"price", u"10 * amount");
   EnterByItself(u"sales", u"total", u"price + 1");
   auto const getSales = [&] { return Ask("SELECT amount, price, total FROM sales"); };
@@ -738,6 +738,12 @@ TEST_F(VQLQueryTest, GivenValuesStayWhereOthersWouldBeEntered) {
   EXPECT_EQ(getSales(), "1,5,7|2,6,7|3,30,31|1,5,7");
   Ask("UPDATE sales SET price = 4, amount = amount + 1");
   EXPECT_EQ(getSales(), "2,4,5|3,4,5|4,4,5|2,4,5");
+
+  // Also when a later statement fails that would have had them entered anew.
+  EXPECT_EQ(Run("UPDATE sales SET price = CASE WHEN amount = 4 THEN NULL ELSE 8 END WHERE amount > 2"), "");
+  EXPECT_NE(Run("UPDATE sales SET amount = 0, name = 'long'"), "");
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(getSales(), "2,4,5|3,8,9|4,,|2,4,5");
 }
 
 TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {

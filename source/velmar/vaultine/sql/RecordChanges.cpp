@@ -1,6 +1,8 @@
 #include "vaultine/sql/RecordChanges.h"
 
 #include <algorithm>
+#include <cstring>
+#include <optional>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -13,6 +15,17 @@ namespace VQL {
 namespace {
 
 constexpr std::uint32_t kFollowsOthers = DBField::kLookup | DBField::kEnterCalculation;
+constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
+constexpr std::uint16_t kIsLong = 0xFFFF;  // instead of a value's length
+
+// As records have it, behind its length. False for a long one, which is only noted.
+bool AppendStored(std::string& values, DBData& value, DBFileUser const& fileUser, DBDataType type) {
+  char bytes[DBData::kMostInNode];
+  std::optional<std::size_t> const size = value.SaveBytes(fileUser, type, bytes);
+  std::uint16_t const length = size ? static_cast<std::uint16_t>(*size) : kIsLong;
+  values.append(reinterpret_cast<char const*>(&length), sizeof length).append(bytes, size.value_or(0));
+  return size.has_value();
+}
 
 }  // namespace
 
@@ -47,7 +60,10 @@ void RecordChange::BeginRecord(TableInfo& table) {
     return target.column->field->HasAnyOfOptions(kFollowsOthers);
   });
   if (!areEntered) return;
-  if (mFields.empty()) {
+  std::uint32_t const version = table.GetProxy().GetFileUser().GetLocalSchemaVersion();
+  if (mFields.empty() || version != mSchemaVersion) {  // what others have added is entered, too
+    mFields.clear();
+    mSchemaVersion = version;
     DBMemberTypedIterator<DBField> fields(table.GetProxy().GetFieldCatalog(), DBCatalog::kByKey);
     fields.SetIgnorePrivileges(true);
     while (DBField const* const field = fields.GetNext()) mFields.emplace_back(field->GetKey());
@@ -177,12 +193,10 @@ DBError UpdateStatement::Run() {
                         DBFieldSpec(table.GetKey(), target.column->key, target.repetition));
   }
   if (DBError const error = HoldRows(query, 0); error != 0) return error;
-  if (!GetEnv().task->Continue()) {
-    ReleaseRows(table);
-    return kErrorCancelled;
-  }
+  mWritten.clear();
+  mFormer.clear();
   ResultRows const& rows = query.GetRows();
-  for (std::size_t row = 0; row < rows.GetCount(); ++row) {
+  for (std::size_t row = 0; row < rows.GetCount() && GetEnv().task->Continue(); ++row) {
     HBSerialKey<9> const key = GetRowKey(rows[row][0]);
     table.GetCursor().Set(key);
     if (!Write(table, rows[row] + 1)) continue;
@@ -190,38 +204,90 @@ DBError UpdateStatement::Run() {
     mLastModifiedRow = key;
   }
   DBError const error = Finish();
-  if (error != 0) ReleaseRows(table);
+  if (error != 0) {
+    for (FormerRecord const& former : mFormer) PutBack(table, former);
+    ReleaseRows(table);
+  }
+  mFormer.clear();
   return error;
 }
 
 // After a failure the record is as it was before the statement.
 bool UpdateStatement::Write(TableInfo& table, Value const* values) {
-  DBRecordCursor& cursor = table.GetCursor();
-  DBTransaction& transaction = *GetEnv().transaction;
-  bool const isOwn = HoldsByItself(cursor.GetRowKey().GetValue());
-  std::vector<DBData> former(isOwn ? 0 : mTargets.size());
-  auto const getSpec = [&](std::size_t i) {
-    return DBFieldSpec(table.GetKey(), mTargets[i].column->key, mTargets[i].repetition);
-  };
-  for (std::size_t i = 0; i < former.size(); ++i)
-    static_cast<void>(cursor.GetData(former[i], getSpec(i), *mTargets[i].column->field));
+  bool const isOwn = HoldsByItself(table.GetCursor().GetRowKey().GetValue());
+  if (!isOwn) Keep(table);
   BeginRecord(table);
   for (std::size_t i = 0; i < mTargets.size(); ++i) {
     DBError const error = Put(table, mTargets[i], values[i]);
     if (error == 0) continue;
     NoteFailure(error);
-    if (isOwn) static_cast<void>(transaction.RemoveRow(cursor));
-    // The last one may be there, too: then a host or source was lost from which something was to be looked up for it.
-    for (std::size_t k = 0; !isOwn && k <= i; ++k) {
-      DBField const& field = *mTargets[k].column->field;
-      DBTempDataPtr now;
-      static_cast<void>(cursor.GetData(*now, getSpec(k), field));
-      if (!DBData::ExactEqual(*now, former[k], field.GetDataType()))
-        static_cast<void>(cursor.PutData(transaction, former[k], getSpec(k), field, nullptr, false));
+    if (isOwn) {
+      static_cast<void>(GetEnv().transaction->RemoveRow(table.GetCursor()));
+    } else {
+      PutBack(table, mFormer.back());
+      mFormer.pop_back();
     }
     return false;
   }
   return true;
+}
+
+// Of a record that the transaction held before: the fields that are named, and those that may follow them.
+void UpdateStatement::Keep(TableInfo& table) {
+  if (mWritten.empty()) {
+    DBFieldCatalog& catalog = table.GetProxy().GetFieldCatalog();
+    auto const add = [&](HBSerialKey<5> const& key, std::int16_t repetition) {
+      mWritten.push_back(
+          {DBFieldSpec(table.GetKey(), key, repetition), std::make_unique<DBField>(catalog, key)});
+    };
+    for (TargetField const& target : mTargets) add(target.column->key, target.repetition);
+    DBMemberTypedIterator<DBField> fields(catalog, DBCatalog::kByKey);
+    fields.SetIgnorePrivileges(true);
+    while (DBField const* const field = fields.GetNext()) {
+      std::int16_t const last = field->HasAnyOfOptions(kFollowsOthers) ? field->GetMaxRepetitions() : 0;
+      for (std::int16_t i = 1; i <= last; ++i) add(HBSerialKey<5>(field->GetKey()), i);
+    }
+  }
+  DBRecordCursor record(table.GetCursor());
+  record.SetAccessFlags(kAsEngine);
+  mFormer.push_back({record.GetRowKey(), {}, {}});
+  FormerRecord& former = mFormer.back();
+  for (auto const& [place, field] : mWritten) {
+    DBTempDataPtr value;
+    if (record.GetData(*value, place, *field) != 0) value->Clear(field->GetDataType());
+    if (!AppendStored(former.values, *value, table.GetProxy().GetFileUser(), field->GetDataType()))
+      former.longValues.push_back(*value);
+  }
+}
+
+void UpdateStatement::PutBack(TableInfo& table, FormerRecord const& former) {
+  std::vector<HBSerialKey<5>> const none;
+  DBRecordCursor record(table.GetCursor());
+  record.Set(former.row);
+  record.SetAccessFlags(kAsEngine);
+  record.SetAutoEntryEnabled(true, &none);  // what was entered is put back, too
+  DBFileUser const& fileUser = table.GetProxy().GetFileUser();
+  std::string_view values = former.values;
+  auto nextLong = former.longValues.begin();
+  for (auto const& [place, field] : mWritten) {
+    DBDataType const type = field->GetDataType();
+    std::uint16_t length = 0;
+    std::memcpy(&length, values.data(), sizeof length);
+    std::string_view const stored = values.substr(0, sizeof length + (length == kIsLong ? 0 : length));
+    values.remove_prefix(stored.size());
+    DBData value;
+    if (length == kIsLong) {
+      value = *nextLong++;
+    } else {
+      static_cast<void>(value.LoadBytes(fileUser, stored.substr(sizeof length), type));
+    }
+    DBTempDataPtr now;
+    std::string bytes;
+    if (record.GetData(*now, place, *field) != 0) now->Clear(type);
+    bool const isShort = AppendStored(bytes, *now, fileUser, type);
+    if (bytes != stored || (!isShort && !DBData::ExactEqual(*now, value, type)))
+      static_cast<void>(record.PutData(*GetEnv().transaction, value, place, *field, nullptr, false));
+  }
 }
 
 // --- DELETE ------------------------------------------------------------------------------------------------

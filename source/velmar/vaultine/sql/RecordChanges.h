@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "vaultine/sql/SelectQuery.h"
@@ -61,6 +62,7 @@ private:
 
   DBError mRowError;
   DBData mData;
+  std::uint32_t mSchemaVersion = 0;
   std::vector<HBSerialKey<5>> mFields;      // of the table
   std::vector<HBSerialKey<5>> mFreeFields;  // that the record has no value of the statement in yet
 };
@@ -94,7 +96,21 @@ protected:
   DBError Run() override;
 
 private:
+  struct WrittenField {
+    DBFieldSpec place;
+    std::unique_ptr<DBField> field;
+  };
+  struct FormerRecord {
+    HBSerialKey<9> row;
+    std::string values;  // of mWritten, as records have them; there may be very many records
+    std::vector<DBData> longValues;
+  };
   bool Write(TableInfo& table, Value const* values);
+  void Keep(TableInfo& table);
+  void PutBack(TableInfo& table, FormerRecord const& former);
+
+  std::vector<WrittenField> mWritten;
+  std::vector<FormerRecord> mFormer;  // that the transaction had changed before
 };
 
 // All that it finds, or none.
