@@ -661,21 +661,23 @@ TEST_F(VQLQueryTest, ChangesFindWhatHasTakenThePlaceOfRecords) {
   DBSession otherSession;
   std::shared_ptr<DBFileUser> other;
   ASSERT_EQ(otherSession.OpenFileUser(other, engine.GetPath()), 0);
-  int count = 0;
-  FunctionOfTest::sWork = [&] {
-    if (++count > 3) return;
-    DBTransaction changes;
-    for (char16_t const* const sql :
-         {u"DELETE FROM items WHERE id = 2", u"INSERT INTO items (id) VALUES (2)"}) {
-      VQLParserDriver driver(sql, *other);
-      ASSERT_EQ(driver.ParseQuery(), 0);
-      EXPECT_EQ(driver.TakeQuery()->Execute(changes, task), 0);
-    }
-    EXPECT_EQ(changes.Commit(), 0);
-  };
-  EXPECT_EQ(Ask("UPDATE items SET amount = 5 WHERE id = 2 AND late = 1"), "");
-  EXPECT_GT(count, 3);
-  EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 2"), "5");
+  for (char16_t const* const former :
+       {u"DELETE FROM items WHERE id = 2", u"UPDATE items SET id = 9 WHERE id = 2"}) {
+    int count = 0;
+    FunctionOfTest::sWork = [&] {
+      if (++count > 3) return;
+      DBTransaction changes;
+      for (char16_t const* const sql : {former, u"INSERT INTO items (id) VALUES (2)"}) {
+        VQLParserDriver driver(sql, *other);
+        ASSERT_EQ(driver.ParseQuery(), 0);
+        EXPECT_EQ(driver.TakeQuery()->Execute(changes, task), 0);
+      }
+      EXPECT_EQ(changes.Commit(), 0);
+    };
+    EXPECT_EQ(Ask("UPDATE items SET amount = 5 WHERE id = 2 AND late = 1"), "");
+    EXPECT_GT(count, 3);
+    EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 2"), "5");
+  }
 }
 
 // Its user stops a statement in its midst, and goes on with what else the transaction has.

@@ -122,6 +122,7 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCurs
   for (int run = 1; error == 0; ++run, ++mEnv.run) {
     std::uint32_t const stamp = file->GetRecordStamp();
     error = RunAtOnce(query);
+    if (error == 0 && ReleaseLost(query, column)) haveGone = true;
     bool isNew = false;
     bool const isLast =
         run >= kMostRuns && (!haveGone || start.DiffCurrentMicroSecs() >= kPatience * 1000000);
@@ -147,6 +148,23 @@ void Statement::ReleaseRows(TableInfo const& table) {
     static_cast<void>(mEnv.transaction->RemoveRow(cursor));
   }
   mHeldRows.clear();
+}
+
+// What was held, but isn't found any more: others had changed it before, or deleted it, which guests hear a moment later.
+bool Statement::ReleaseLost(SelectQuery& query, std::size_t column) {
+  if (mHeldRows.empty()) return false;
+  ResultRows const& rows = query.GetRows();
+  std::vector<std::uint64_t> found;
+  for (std::size_t row = 0; row < rows.GetCount(); ++row)
+    found.push_back(GetRowKey(rows[row][column]).GetValue());
+  std::sort(found.begin(), found.end());
+  DBRecordCursor& cursor = query.GetTables()[0]->GetCursor();
+  return std::erase_if(mHeldRows, [&](std::uint64_t held) {
+           if (std::binary_search(found.begin(), found.end(), held)) return false;
+           cursor.Set(HBSerialKey<9>(held));
+           static_cast<void>(mEnv.transaction->RemoveRow(cursor));
+           return true;
+         }) != 0;
 }
 
 DBError Statement::HoldResult(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose,

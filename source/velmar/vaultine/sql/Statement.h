@@ -60,6 +60,7 @@ protected:
   DBError HoldRows(SelectQuery& query, std::size_t column,
                    DBRecordCursor::HoldPurpose purpose = DBRecordCursor::kToChange);
   void ReleaseRows(TableInfo const& table);  // that are held since then
+  bool ReleaseLost(SelectQuery& query, std::size_t column);
   DBError HoldResult(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose, bool& isNew,
                      bool& haveGone);
   DBError KeepHeld(SelectQuery& query, std::size_t column);
