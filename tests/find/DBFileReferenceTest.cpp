@@ -582,6 +582,29 @@ TEST_F(DBFileReferenceTest, FilesAreFoundOnceSomebodyHasAdmittedAnother) {
   file.reset();
 }
 
+// Whoever looks at its tables in the midst of an edit sees those of the other file, and would enter his records there later.
+TEST_F(DBFileReferenceTest, LeadsWhereItDidWhenAnEditIsGivenUp) {
+  Authorize();
+  std::shared_ptr<DBFileUser> another;
+  ASSERT_EQ(session.CreateFileUser(another, engine.GetPath("Others.jkd12")), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*another, *file), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *another), 0);
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+  DBFileRefCatalog& references = file->GetFileRefCatalog();
+  ASSERT_EQ(references.Open(), 0);
+  DBFileReference edited(references, reference);
+  ASSERT_EQ(edited.Open(), 0);
+  ASSERT_TRUE(edited.Set(another->GetUniversalPath()));
+  ASSERT_EQ(edited.Commit(), 0);
+  Occur(*file, u"Other orders", orders, KLocalToFile);  // with which everything is looked for again
+  std::shared_ptr<DBFileUser> found;
+  EXPECT_EQ(GetReferenced(found), 0);
+  EXPECT_EQ(found, another);
+  EXPECT_EQ(GetCustomers(*file).size(), 0u);
+  references.Abort();
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+}
+
 TEST_F(DBFileReferenceTest, OpensFilesWhereTheApplicationAsksPeople) {
   struct AskingSession : DBSession {
     bool PerformFunctionOnRenderThreadIfNeeded(bool, std::function<void()> const& function,

@@ -86,6 +86,7 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBFileReference>(*this, key);
   }
+  void Abort() override;
 
   // The first one by key, or null.
   std::unique_ptr<DBFileReference> Find(unistring const& name);

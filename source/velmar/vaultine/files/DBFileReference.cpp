@@ -301,6 +301,13 @@ DBFileRefCatalog::DBFileRefCatalog(DBFileUser& fileUser)
       M_DBNameList(static_cast<DBCatalog&>(*this)),
       M_DBCustomList(static_cast<DBCatalog&>(*this)) {}
 
+// Whoever has asked for a table meanwhile was led where the edit said, and would stay there.
+void DBFileRefCatalog::Abort() {
+  bool const wasEdited = !GetChangedMembers(false).empty() || !GetChangedMembers(true).empty();
+  DBCatalog::Abort();
+  if (wasEdited) GetFileUser().NotifyCatalogChange(KFileReferences, false);
+}
+
 namespace {
 
 template <class Condition>
