@@ -136,6 +136,18 @@ TEST_F(DBValueListTest, KeepsItsDefinition) {
   EXPECT_EQ(Open(HBSerialKey<5>(77))->GetStatus(), 108);
 }
 
+// The next list gets the key of one that was never committed.
+TEST_F(DBValueListTest, HasNothingOfAnEditThatWasGivenUp) {
+  DBValueListCatalog& lists = file->GetValueListCatalog();
+  ASSERT_EQ(lists.Open(), 0);
+  HBSerialKey<5> const former = MakeTyped(u"Colours", u"red");
+  EXPECT_EQ(Read(Open(former)), Texts{"red"});
+  lists.Abort();
+  HBSerialKey<5> const typed = MakeTyped(u"Sizes", u"large");
+  EXPECT_EQ(typed, former);
+  EXPECT_EQ(Read(Open(typed)), Texts{"large"});
+}
+
 // The values that somebody has looked at lie in the engine's temporary file, which a full disk closes.
 TEST_F(DBValueListTest, IsNeverEmptyForWantOfADisk) {
   Order({{u"Ann", u"1"}, {u"Ben", u"2"}});

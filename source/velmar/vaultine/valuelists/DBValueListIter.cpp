@@ -122,8 +122,10 @@ void DBValueListIter::SetupCustomList(DBValueList const& list) {
     return;
   }
   DBValueListCache::Place const place = DBValueListCache::MakePlace(list, mType);
-  // What somebody types into an open list is nobody else's until it is committed.
-  DBValueListCache* const cache = list.IsOpen() ? nullptr : &file->GetValueListCache();
+  // What somebody types into an open list, or into one of an open catalog, is nobody else's until it is committed. When that is
+  // given up, the next edit has the same count.
+  bool const isEdited = list.IsOpen() || list.GetParentCatalog().IsOpen();
+  DBValueListCache* const cache = isEdited ? nullptr : &file->GetValueListCache();
   if (RefCountedObjPtr<DBValueListData> const known = cache ? cache->Find(place) : nullptr) {
     mAll = std::make_unique<Found>(known);
     return;
