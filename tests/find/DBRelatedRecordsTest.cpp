@@ -1098,6 +1098,31 @@ TEST_F(DBRelatedRecordsTest, RelatedRecordsFollowWhatHidesThem) {
   }
 }
 
+// Nothing in the file changes with what a rule asks for, such as the time, or how its user wants to be called.
+TEST_F(DBRelatedRecordsTest, RelatedRecordsFollowARuleThatChangesByItself) {
+  NOT_FOR_GUESTS("the host decides, and knows the name of their login");
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"1", u"2"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBPrivileges set(*file, KUnknown);
+  AddSeller(set);
+  LimitSales(set, u"Sum = Get ( UserName )");
+  struct : DBSession {
+    unistring GetShortSessionName() const override { return name; }
+    unistring name = u"1";
+  } other;
+  std::shared_ptr<DBFileUser> seller;
+  ASSERT_EQ(other.OpenFileUser(seller, engine.GetPath(), nullptr, {u"Bob", u"x"}), 0);
+  DBRecordCursor const customer(*seller, customers.alias, HBSerialKey<9>(ann));
+  std::unique_ptr<DBCursor> held;
+  for (char16_t const* const name : {u"1", u"2", u"3"}) {
+    other.name = name;
+    ASSERT_EQ(customer.GetRelated(sales.alias, held), 0);
+    EXPECT_EQ(held->GetRowSet()->GetRowCount(), other.name == u"3" ? 0 : 1);
+    EXPECT_EQ(Get(customer, customers, u"All"), other.name == u"3" ? "" : other.name.ToUTF8());
+  }
+}
+
 // The field that leads there is another one then.
 TEST_F(DBRelatedRecordsTest, LookupsFollowAnotherWay) {
   DBSchema schema(*file);

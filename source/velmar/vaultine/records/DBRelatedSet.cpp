@@ -4,6 +4,7 @@
 #include <chrono>
 #include <typeinfo>
 
+#include "DBCalc.h"
 #include "DBFileUser.h"
 #include "DBFilterCalc.h"
 #include "DBIndexTree.h"
@@ -277,6 +278,23 @@ DBError DBRelatedSet::ApplyClientOnlyFilterCalc(DBCursor const& parent) {
   return 0;
 }
 
+namespace {
+
+// Whether a rule gets another answer while the record and its user's login stay the same: by the time, or by what the user calls himself.
+bool MayChangeByItself(DBCalcFormula const& rule) {
+  constexpr std::uint16_t kAccountName = 1032;
+  constexpr std::uint16_t kPrivilegeSetName = 1034;
+  BufferSwapIStream stream(rule.GetPolish().data(), rule.GetPolish().size());
+  DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
+  return !tree || !tree->ForEach([&](DBCalc const& node) {
+    if (node.GetOpcode() != DBCalc::kGetOp) return true;
+    auto const selector = node.Get<std::uint16_t>();
+    return selector == kAccountName || selector == kPrivilegeSetName;
+  });
+}
+
+}  // namespace
+
 // Whether a privilege set hides records by more than they hold themselves: that changes without them.
 bool DBRelatedSet::IsLimitedByOthers() const {
   auto const& steps = mWay->GetSteps();
@@ -289,7 +307,7 @@ bool DBRelatedSet::IsLimitedByOthers() const {
     if (access.GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows || !formula) return false;
     DBFilterCalc filter(owner, *formula);
     filter.SetFilterType(formula->GetCalcTableAliasKey());
-    return !filter.IsOptimizable();
+    return !filter.IsOptimizable() || MayChangeByItself(*formula);
   });
 }
 
