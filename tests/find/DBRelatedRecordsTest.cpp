@@ -14,6 +14,7 @@
 #include "DBQuery.h"
 #include "DBQueryProgramRunner.h"
 #include "DBSortSpec.h"
+#include "DBValueList.h"
 #include "DBValueListIter.h"
 #include "JoinProgram.h"
 #include "RelatedRecords.h"
@@ -58,7 +59,8 @@ protected:
   }
   // Each customer's largest one comes first.
   void SortSales(char16_t const* field = u"Sum",
-                 DBSortSpec::Entry::SortOrder direction = DBSortSpec::Entry::kDescending) {
+                 DBSortSpec::Entry::SortOrder direction = DBSortSpec::Entry::kDescending,
+                 HBSerialKey<5> const& values = KNull) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
@@ -67,7 +69,8 @@ protected:
     ASSERT_TRUE(relation.SetAtFirst(customers.alias, sales.alias, fromLeft));
     ASSERT_EQ(relation.Open(), 0);
     DBSortSpec order;
-    order.Add({direction, DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), field))});
+    order.Add(
+        {direction, DBFieldSpec(sales.alias, FieldKey(schema.GetFieldCatalog(sales.base), field)), values});
     relation.SetSortSpec(fromLeft, order);
     relation.SetOption(DBRelation::kSortRelated, fromLeft, true);
     ASSERT_EQ(relation.Commit(), 0);
@@ -1096,6 +1099,31 @@ TEST_F(DBRelatedRecordsTest, RelatedRecordsFollowWhatHidesThem) {
     ASSERT_EQ(customer.GetRelated(sales.alias, held), 0);
     EXPECT_EQ(held->GetRowSet()->GetRowCount(), count);
   }
+}
+
+// They may stand in the order of a value list, and somebody may look at them in the midst of an edit.
+TEST_F(DBRelatedRecordsTest, RelatedRecordsLeaveAnOrderThatIsGivenUp) {
+  DBValueListCatalog& lists = file->GetValueListCatalog();
+  DBValueList sizes(lists, KUnknown);
+  ASSERT_EQ(sizes.Create(), 0);
+  ASSERT_EQ(sizes.SetName(u"Sizes"), 0);
+  sizes.SetCustomListData(Text(u"1\r2"));
+  ASSERT_EQ(sizes.Commit(), 0);
+  SortSales(u"Sum", DBSortSpec::Entry::kAscending, HBSerialKey<5>(sizes.GetKey()));
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"2", u"1"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  std::unique_ptr<DBCursor> held;
+  ASSERT_EQ(customer.GetRelated(sales.alias, held), 0);
+  EXPECT_EQ(Get(customer, customers, u"First"), "1");
+  ASSERT_EQ(lists.Open(), 0);
+  ASSERT_EQ(sizes.Open(), 0);
+  sizes.SetCustomListData(Text(u"2\r1"));
+  ASSERT_EQ(sizes.Commit(), 0);
+  Change(*file, sales, 1, {{u"Who", u"ann"}});
+  EXPECT_EQ(Get(customer, customers, u"First"), "2");
+  lists.Abort();
+  EXPECT_EQ(Get(customer, customers, u"First"), "1");
 }
 
 // Nothing in the file changes with what a rule asks for, such as the time, or how its user wants to be called.

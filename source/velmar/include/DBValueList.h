@@ -133,6 +133,7 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBValueList>(*this, key);
   }
+  void Abort() override;
   DBError MayStore(DBCatalogMember const* member, bool deleting) override;
   bool HasAccessControl() const override { return true; }
   bool HasAccessToMember(HBAbstractKey const& key) const override { return !IsValueListHidden(key); }

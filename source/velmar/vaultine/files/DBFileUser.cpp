@@ -390,9 +390,9 @@ void DBFileUser::ForgetCatalogs(HBAbstractKey const& path) {
   if (path.Contains(KPrivileges)) FlushCachedMembers();  // fields know what their user may do with them
   if (path.Contains(KFileReferences)) ForgetReferences();
   // Statements and readers that were made ready rely on what their user might do then, and formulas that decide about it
-  // call functions.
+  // call functions. Records may stand in the order of a value list.
   if (path.IsEmpty() || path.Contains(KFileReferences) || path.Contains(KPrivileges) ||
-      path.Contains(KGlobalFunctions))
+      path.Contains(KGlobalFunctions) || path.Contains(KValueLists))
     mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
 }
 

@@ -229,6 +229,13 @@ DBValueListCatalog::DBValueListCatalog(DBFileUser& fileUser)
       M_DBCustomList(static_cast<DBCatalog&>(*this)),
       M_DBValueListTypeList(static_cast<DBCatalog&>(*this)) {}
 
+// Whoever has asked for related records meanwhile has them in the order of a list as the edit had it.
+void DBValueListCatalog::Abort() {
+  bool const wasEdited = !GetChangedMembers(false).empty() || !GetChangedMembers(true).empty();
+  DBCatalog::Abort();
+  if (wasEdited) GetFileUser().NotifyCatalogChange(KValueLists, false);
+}
+
 // Who may only see a list may change its typed values.
 DBError DBValueListCatalog::MayStore(DBCatalogMember const* member, bool deleting) {
   bool isAllowed = true;
