@@ -645,6 +645,25 @@ TEST_F(DBContainersTest, AListThatCannotBeReadStays) {
   EXPECT_TRUE(bytes.starts_with("= 1 2\n")) << bytes;
 }
 
+// Whoever edits the folders may give that up, and pictures that were put meanwhile would lie where nobody looks.
+TEST_F(DBContainersTest, AFolderThatIsBeingEditedIsWhereItWas) {
+  HBSerialKey<9> const former = AddPicture(u"Open", Noise(5000, 1));
+  DBBaseDirectoryCatalog& folders = file->GetBaseDirectoryCatalog();
+  ASSERT_EQ(folders.Open(), 0);
+  std::unique_ptr<DBBaseDirectoryEntry> const folder = folders.Find(0);
+  ASSERT_TRUE(folder);
+  ASSERT_EQ(folder->Open(), 0);
+  ASSERT_EQ(folder->SetName(u"Elsewhere/"), 0);
+  ASSERT_EQ(folder->Commit(), 0);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, former), u"Open"), Noise(5000, 1));
+  HBSerialKey<9> const open = AddPicture(u"Open", Noise(6000, 2), u"new.jpg");
+  HBSerialKey<9> const secure = AddPicture(u"Secure", Noise(7000, 3));
+  folders.Abort();
+  Reopen();
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, open), u"Open"), Noise(6000, 2));
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, secure), u"Secure"), Noise(7000, 3));
+}
+
 TEST_F(DBContainersTest, AFolderThatCannotBeWrittenIsAnError) {
   ASSERT_EQ(ReplaceWholeFile(engine.GetPath("Shop"), "no folder"), 0);
   DBTransaction transaction;

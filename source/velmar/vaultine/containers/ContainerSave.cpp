@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <map>
 
-#include "DBBaseDirectory.h"
 #include "DBCalcFormula.h"
 #include "DBField.h"
 #include "DBFieldCatalog.h"
@@ -182,11 +181,7 @@ Error ContainerSave::FindPlace(DBBinaryData& value, HBAbstractKey const& fieldKe
   unistring folder;
   DBContainerPlace place;
   if (!ChoosePlace(value, mFileUser, mTable, fieldKey, cursor, folder, place)) return 0;
-  std::unique_ptr<DBBaseDirectoryEntry> const base =
-      mFileUser.GetBaseDirectoryCatalog().Find(static_cast<std::uint32_t>(place.baseFolder));
-  if (!base) return kErrorBadPath;
-  if (DBError const error = base->GetAbsoluteDirectory(mBase); error != 0) return error;
-  std::replace(mBase.begin(), mBase.end(), u'\\', u'/');
+  if (Error const error = StoredContainer::FindBase(mFileUser, place, mBase); error != 0) return error;
   mPlace = std::move(place);
   return 0;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <shared_mutex>
 
 #include "DBBaseDirectory.h"
@@ -69,10 +70,28 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
                                  DBFileUser const& fileUser)
     : StoredContainer(std::move(uses), entry) {
   if (mIsHosted || !mSmall.contains(QuadChar::kType_REMO)) return;
-  std::unique_ptr<DBBaseDirectoryEntry> const base =
-      fileUser.GetBaseDirectoryCatalog().Find(static_cast<std::uint32_t>(mPlace.baseFolder));
-  if (!base || base->GetAbsoluteDirectory(mBase) != 0) mBase.clear();
-  std::replace(mBase.begin(), mBase.end(), u'\\', u'/');  // as it was when the files were made
+  if (FindBase(fileUser, mPlace, mBase) != 0) mBase.clear();  // as it was when the files were made
+}
+
+// The file has them where it says, whatever somebody is typing into its folders: he may give that up.
+Error StoredContainer::FindBase(DBFileUser const& fileUser, DBContainerPlace const& place, unistring& base) {
+  DBBaseDirectoryCatalog& folders = fileUser.GetBaseDirectoryCatalog();
+  auto const key = static_cast<std::uint32_t>(place.baseFolder);
+  std::optional<DBBaseDirectoryCatalog> stored;
+  std::unique_ptr<DBBaseDirectoryEntry> folder;
+  if (folders.IsOpen()) {
+    stored.emplace(folders.GetFileUser());
+    stored->InitPathPrefix(folders.GetPathPrefix());
+    stored->SetCopyMode(folders.GetCopyMode());
+    stored->SetPathToOriginal(folders.GetPathToOriginal());
+    stored->SetUseDestinationPath(folders.GetUseDestinationPath());
+    folder = stored->Find(key);
+  }
+  if (!folder) folder = folders.Find(key);  // perhaps a new one, where nothing lies yet
+  if (!folder) return kErrorBadPath;
+  Error const error = folder->GetAbsoluteDirectory(base);
+  std::replace(base.begin(), base.end(), u'\\', u'/');
+  return error;
 }
 
 StoredContainer::~StoredContainer() { mUses->NoteRelease(mEntry); }

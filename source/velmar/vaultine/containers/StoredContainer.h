@@ -52,6 +52,8 @@ public:
   // Whether the file was lost, and another database or entry has one of that name there now.
   bool IsOthers(File const& place) const;
   unistring const& GetBase() const noexcept { return mBase; }
+  // The folder below which a place lies, with slashes.
+  static Error FindBase(DBFileUser const& fileUser, DBContainerPlace const& place, unistring& base);
 
 private:
   StoredContainer(std::shared_ptr<DBContainerUses> uses,
