@@ -41,7 +41,6 @@ DBError DBTimeCriteriaParser::Parse(TextBuffer const& criterion, DBDataType type
 
 DBError DBTimeCriteriaParser::Tokenize(TextBuffer const& text) {
   mTokens.clear();
-  mFirstDesignator = 0;
   mDesignatorWasFirst = false;
   for (std::uint32_t at = 0; at < text.GetLength();) {
     std::uint32_t next = mType == kDataTime ? 0 : AddWeekday(text, at);
@@ -66,7 +65,9 @@ DBError DBTimeCriteriaParser::Tokenize(TextBuffer const& text) {
     if (next == 0) return kErrorBadDate;
     at = next;
   }
-  if (mFirstDesignator != 0) MoveDesignator();
+  for (std::size_t index = mTokens.size(); index-- > 0;) {
+    if (IsBeforeTime(index)) MoveDesignator(index);
+  }
   mTokens.push_back({kEnd});
   return 0;
 }
@@ -100,7 +101,6 @@ std::uint32_t DBTimeCriteriaParser::AddDesignator(TextBuffer const& text, std::u
     std::uint32_t const size = mDesignators[i].empty() ? 0 : text.IsMatchFoldingCase(mDesignators[i], at);
     if (size == 0) continue;
     mTokens.push_back({kDesignator, 0, i % 2});
-    if (i < 2 && !mLocale->IsDesignatorAfterTime()) mFirstDesignator = mTokens.size();
     return at + size;
   }
   return 0;
@@ -165,14 +165,31 @@ std::uint32_t DBTimeCriteriaParser::AddNumber(TextBuffer const& text, std::uint3
   return next;
 }
 
-// Values are read with their designator behind them.
-void DBTimeCriteriaParser::MoveDesignator() {
-  std::size_t const index = mFirstDesignator - 1;
+// Some languages have designators there, and their people type them so in files of others, too.
+bool DBTimeCriteriaParser::IsBeforeTime(std::size_t index) const noexcept {
+  auto const kindAt = [this](std::size_t at) { return at < mTokens.size() ? mTokens[at].kind : kEnd; };
+  if (kindAt(index) != kDesignator) return false;
+  Kind const next = kindAt(index + (kindAt(index + 1) == kSpace ? 2 : 1));
+  if (next != kNumber && next != kStar && next != kOpenBrace && next != kDecimalSeparator) return false;
+  // Or it belongs to the time that has just ended.
+  std::size_t before = index;
+  if (before > 0 && kindAt(before - 1) == kSpace) --before;
+  for (; before > 0 && kindAt(before - 1) != kSpace && kindAt(before - 1) != kRange; --before) {
+    Kind const kind = kindAt(before - 1);
+    if (kind == kTimeSeparator || (kind == kNumber && mType == kDataTime)) return false;
+  }
+  return true;
+}
+
+// Values are read with their designator behind them. Both ends of a range may have one.
+void DBTimeCriteriaParser::MoveDesignator(std::size_t index) {
   Token const designator = mTokens[index];
-  auto const place = mTokens.begin() + static_cast<std::ptrdiff_t>(index);
-  mTokens.erase(place);
-  if (place != mTokens.end() && place->kind == kSpace) mTokens.erase(place);
-  mTokens.push_back(designator);
+  auto place = mTokens.erase(mTokens.begin() + static_cast<std::ptrdiff_t>(index));
+  if (place->kind == kSpace) place = mTokens.erase(place);
+  bool isInBraces = false;
+  for (; place != mTokens.end() && (isInBraces || (place->kind != kSpace && place->kind != kRange)); ++place)
+    isInBraces = place->kind == kOpenBrace || (isInBraces && place->kind != kCloseBrace);
+  mTokens.insert(place, designator);
   mDesignatorWasFirst = true;
 }
 

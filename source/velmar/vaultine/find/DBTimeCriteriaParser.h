@@ -60,7 +60,8 @@ private:
   std::uint32_t AddDesignator(TextBuffer const& text, std::uint32_t at);
   std::uint32_t AddSign(TextBuffer const& text, std::uint32_t at, char16_t era);
   std::uint32_t AddNumber(TextBuffer const& text, std::uint32_t at, char16_t era);
-  void MoveDesignator();
+  bool IsBeforeTime(std::size_t index) const noexcept;
+  void MoveDesignator(std::size_t index);
 
   Token& At(std::size_t index) noexcept { return mTokens[std::min(index, mTokens.size() - 1)]; }
   Token& Here() noexcept { return At(mAt); }
@@ -93,7 +94,6 @@ private:
   bool mDesignatorWasFirst = false;
   std::vector<Token> mTokens;
   std::size_t mAt = 0;
-  std::size_t mFirstDesignator = 0;  // one more than its index; 0: there is none to be moved
   std::vector<DBTimeRegex> mPatterns;
 };
 
