@@ -2,6 +2,7 @@
 #include <random>
 
 #include "../files/Accounts.h"
+#include "DBAuthFile.h"
 #include "DBFind.h"
 #include "DBPrivileges.h"
 #include "DBRidList.h"
@@ -289,6 +290,69 @@ TEST_F(DBExternalFindTest, GivesTheSameRangesAndLists) {
       EXPECT_EQ(texts[1], texts[0]) << unistring(second).ToUTF8();
       EXPECT_GT(texts[0].size(), 8u);
     }
+  }
+}
+
+// Another file has the table by a reference, and writes numbers and dates in its own way.
+TEST_F(DBExternalFindTest, AnswersFilesOfOtherLanguages) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, x DECIMAL(9,2), day DATE); INSERT INTO t VALUES(1, 1.5, "
+      "'2024-02-03'), "
+      "(2, 15, '2024-01-05'), (3, 1234.25, '2024-12-31')");
+  Import(u"t");
+  std::shared_ptr<DBFileUser> german;
+  ASSERT_EQ(session.CreateFileUser(german, engine.GetPath("Laden.jkd12"), Locale::kGerman), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *german), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*german, *file), 0);
+  DBFileReference member(*german, KUnknown);
+  ASSERT_EQ(member.Create(), 0);
+  ASSERT_EQ(member.SetName(u"Shop"), 0);
+  ASSERT_TRUE(member.Set(std::vector{file->GetUniversalPath()}));
+  ASSERT_EQ(member.Commit(), 0);
+  HBSerialKey<5> there;
+  {
+    DBSchema schema(*german);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+    DBTableAlias occurrence(schema.GetTableAliasCatalog(), KUnknown);
+    ASSERT_EQ(occurrence.Create(HBSerialKey<5>(file->GetTableCatalog().GetKeyByName(u"t")),
+                                HBSerialKey<5>(member.GetKey())),
+              0);
+    ASSERT_EQ(occurrence.SetName(u"t"), 0);
+    ASSERT_EQ(occurrence.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+    there = HBSerialKey<5>(occurrence.GetKey());
+  }
+  std::swap(file, german);
+  struct {
+    char16_t const* field;
+    DBDataType type;
+    char16_t const* typed;
+    char const* equal;
+    char const* notLess;
+    char const* list;
+  } const cases[] = {{u"x", kDataNumber, u"1,5", "1 ", "1 2 3 ", "1,50 15,00 1234,25 "},
+                     {u"day", kDataDate, u"3.2.2024", "1 ", "1 3 ", "05.01.2024 03.02.2024 31.12.2024 "}};
+  for (auto const& test : cases) {
+    for (auto const& [type, expected] :
+         {std::pair(DBJoinPred::kJoinEqual, test.equal), {DBJoinPred::kJoinLessOrEqual, test.notLess}}) {
+      unistring const name = test.field + unistring::FromASCII(std::to_string(type));
+      HBSerialKey<5> const asking = MakeOwn(*file, name.c_str(), {{u"wanted", test.type}});
+      Relate(*file, asking, u"wanted", there, test.field, type);
+      DBTransaction changes;
+      DBRecordCursor asks(*file, asking);
+      ASSERT_EQ(asks.Create(changes), 0);
+      ASSERT_EQ(Put(changes, asks, u"wanted", test.typed), 0);
+      ASSERT_EQ(changes.Commit(), 0);
+      EXPECT_EQ(GetIds(DBRelatedSet::Create(asks, there)), expected) << name.ToUTF8();
+    }
+    DBValueListIterPtr values;
+    HBSerialKey<5> const field(file->GetTableProxy(there).GetFieldCatalog().GetKeyByName(test.field));
+    values.Setup(*file, DBFieldSpec(there, field), file->GetLocale(), true);
+    std::string list;
+    for (DBData value; values->GetNextFull(value);) list += value.GetAsText().AsUnistring().ToUTF8() + ' ';
+    EXPECT_EQ(list, test.list);
+    EXPECT_EQ(Find(there, test.field, test.typed), test.equal);
   }
 }
 

@@ -97,8 +97,7 @@ public:
     mKeys.Clear();
     mValues.Any([&](DBData const& value) {
       mKeys.Add(value, given);
-      for (TextIterator lines(value.GetAsText().View(), value.GetLocale()); texts && lines.GetNextValue();)
-        texts->push_back(lines.GetValue());
+      if (texts) AddTexts(value, *texts);
       return false;
     });
     mKeys.AppendTo(given.keys);
@@ -107,6 +106,16 @@ public:
   DBError GetLoss() const { return mValues.GetLoss(); }
 
 private:
+  // An external source reads them as its own file writes them.
+  void AddTexts(DBData const& value, std::vector<unistring>& texts) const {
+    Locale const locale = mWanted.GetFileUser().GetLocale();
+    for (TextIterator lines(value.GetAsText().View(), value.GetLocale()); lines.GetNextValue();) {
+      Text line(lines.GetValue());
+      DBData::TranslateToLocale(line, value.GetLocale(), locale, mWanted.GetDataType());
+      texts.push_back(line.AsUnistring());
+    }
+  }
+
   DBField const mWanted;
   DBField const mRead;
   DBFieldTester mValues;

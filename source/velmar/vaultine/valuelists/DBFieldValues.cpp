@@ -266,12 +266,13 @@ bool DBFieldValues::CanAskSource() const {
 }
 
 DBError DBFieldValues::AskSource(std::vector<Value>& values, Task& task) {
+  // As the file that has the table writes them, which need not be that of the list.
   Locale const& locale = mPrimaryOrder->GetLocale();
   auto const add = [&](DBData& value, DBData& second) {
-    value.Translate(&mFileUser, mPrimary->GetDataType(), mFileUser.GetLocale());
+    value.Translate(&mPrimary->GetFileUser(), mPrimary->GetDataType(), locale);
     unistring beside;
     if (mSecondary) {
-      second.Translate(&mFileUser, mSecondary->GetDataType(), mFileUser.GetLocale());
+      second.Translate(&mSecondary->GetFileUser(), mSecondary->GetDataType(), mSecondaryOrder->GetLocale());
       beside = second.GetAsText().View();
     }
     for (TextIterator line(value.GetAsText().View(), locale); line.GetNextValue();) {
