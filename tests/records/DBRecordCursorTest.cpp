@@ -289,6 +289,36 @@ TEST_F(DBRecordCursorTest, RefusesWrongValues) {
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21"}));
 }
 
+// Swedish has ä behind z.
+TEST_F(DBRecordCursorTest, LimitsTextsInTheLanguageOfTheFile) {
+  AddFields({{u"Shelf", kDataText}});
+  AddOrder(u"Ann", u"3", u"7");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField shelf(catalog, catalog.GetKeyByName(u"Shelf"));
+    ASSERT_EQ(shelf.Open(), 0);
+    shelf.SetValidationOptions(DBField::kInRange);
+    shelf.SetValidRangeValues(u"a", u"n");
+    ASSERT_EQ(shelf.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBField const shelf = FieldOf(cursor, u"Shelf");
+  for (Locale::Type const typed : {Locale::kEnglish, Locale::kSwedish}) {
+    for (auto const& [text, error] : {std::pair(u"ä", 0), {u"ö", 503}}) {
+      DBData value;
+      ASSERT_EQ(value.SetAsText(unistring(text), Locale(typed)), 0);
+      EXPECT_EQ(cursor.PutData(transaction, value, DBFieldSpec(orders, shelf.GetKey()), shelf), error)
+          << unistring(text).ToUTF8() << " typed in " << typed;
+    }
+  }
+}
+
 // Its key may be that of one of the table's own fields, or belong to one that is created later.
 TEST_F(DBRecordCursorTest, TakesNumbersFromWideKeyboards) {
   AddOrder(u"Ann", u"－３", u"１．５");

@@ -66,12 +66,13 @@ DBError DBRecordCursor::ValidateFieldOptions(DBData const& value, DBField const&
   auto const type = static_cast<DBDataType>(definition.dataType);
   DBError error;
   if (definition.validation & DBField::kInRange) {
+    // Texts are compared in the language of the first one, which is to be the file's, not that of whoever types.
     DBTempDataPtr limit;
     Locale const locale = mFileUser->GetLocale();
     static_cast<void>(limit->SetAsText(field.GetValidRangeMinValue(), locale, type));
     if (DBData::Compare(*limit, value, type) > 0) error = kErrorOutsideLimits;
     static_cast<void>(limit->SetAsText(field.GetValidRangeMaxValue(), locale, type));
-    if (DBData::Compare(value, *limit, type) > 0) error = kErrorOutsideLimits;
+    if (DBData::Compare(*limit, value, type) < 0) error = kErrorOutsideLimits;
     ProcessFieldError(*mFileUser, spec, handler, error);
   }
   if (error == 0 && (definition.validation & DBField::kMemberOfValueList)) {
