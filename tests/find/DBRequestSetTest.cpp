@@ -150,6 +150,15 @@ TEST_F(DBRequestSetTest, ExpandVariables) {
   ASSERT_EQ(Ask(request, transaction, u"Customer", u"$$day"), 0);
   ASSERT_EQ(requests->ExpandVariables(transaction), 0);
   EXPECT_EQ(Criterion(request, u"Customer"), "soon");
+  // A number as it comes from a program on a German machine.
+  value.SetLocale(Locale(Locale::kGerman));
+  value.SetAsNumber(FixPt(7.5));
+  file->GetGlobalVars().SetVariableValue(u"$$price", value, true);
+  ASSERT_EQ(Ask(request, transaction, u"Customer", u""), 0);
+  ASSERT_EQ(Ask(request, transaction, u"Price", u"$$price"), 0);
+  ASSERT_EQ(requests->ExpandVariables(transaction), 0);
+  EXPECT_EQ(Criterion(request, u"Price"), "7.5");
+  EXPECT_EQ(Find(), "1");
 }
 
 TEST_F(DBRequestSetTest, RunnersAnswerCatalogs) {

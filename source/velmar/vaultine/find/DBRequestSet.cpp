@@ -9,6 +9,7 @@
 #include "DBRowData.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "DBVarMap.h"
 #include "vaultine/find/DBRequestValidator.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBRowReader.h"
@@ -82,10 +83,24 @@ struct OverrideValidationErrors : InteractiveErrorHandler {
   }
 };
 
+// What an application has set is written as on its user's machine, and would be another number or date here.
+void TakeVariables(DBVarMap& variables, DBVarMap const& from, Locale const& locale) {
+  auto const all = from.GetVarMap();
+  for (auto const& [name, value] : *all) {
+    DBTempDataPtr copy;
+    *copy = *value;
+    copy->Translate(nullptr, copy->GetNativeType(), locale);
+    variables.SetVariableValue(name, *copy, false);
+  }
+}
+
 }  // namespace
 
 DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
   DBFileUser& fileUser = GetFileUser();
+  DBVarMap globals, locals;
+  TakeVariables(globals, fileUser.GetGlobalVars(), fileUser.GetLocale());
+  TakeVariables(locals, fileUser.GetScopedVars(), fileUser.GetLocale());
   DBRequestCursor request(GetRequestSetPtr());
   DBError error;
   while (error == 0 && request.GetNext() && !request.IsEmpty()) {
@@ -99,7 +114,7 @@ DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
       DBTempDataPtr value;
       if (request.GetData(*value, one, field) != 0) continue;
       Text text(value->GetAsText().View());
-      if (!DBCalcNames::ExpandVariables(text, fileUser.GetGlobalVars(), fileUser.GetScopedVars())) continue;
+      if (!DBCalcNames::ExpandVariables(text, globals, locals)) continue;
       OverrideValidationErrors handler;
       error = value->SetAsText(text.AsUnistring(), fileUser.GetLocale(), field.GetDataType());
       if (error == 0) error = request.PutData(transaction, *value, one, field, &handler, true);
