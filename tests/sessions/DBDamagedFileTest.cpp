@@ -1,6 +1,7 @@
 #include <fstream>
 
 #include "../files/Engine.h"
+#include "../files/PassPhrase.h"
 #include "../support/Bytes.h"
 #include "../support/FileFaults.h"
 #include "DBDamagedFile.h"
@@ -44,6 +45,42 @@ TEST(DBDamagedFileTest, MakesANewFileOfADamagedOne) {
   faults.CutPower();
   EXPECT_EQ(ReadFile(engine.GetPath("Copy.jkd12")), bytes) << "it lasts";
   faults.RestorePower();
+}
+
+// All that the header says of the pages can be seen by themselves, but for the keys of encrypted ones.
+TEST(DBDamagedFileTest, BringsBackAFileWithoutItsBeginning) {
+  Engine engine;
+  PassPhraseAnswer const answer;
+  UniversalPath const path = engine.GetPath();
+  DBSession session{DBAuthenticationInfo::EmptyInfo()};
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(session.CreateFileUser(user, path), 0);
+  ASSERT_EQ(session.CloseFileUser(user), 0);
+  std::string const plain = ReadFile(path);
+  ASSERT_EQ(EncryptFile(path), 0);
+  std::string const encrypted = ReadFile(path);
+  struct {
+    char const* what;
+    std::string bytes;
+    std::size_t at, size;
+    int recovered;
+  } const cases[] = {{"the signature", plain, 0, 19, 0},
+                     {"the format", plain, 19, 1, 0},
+                     {"the whole header", plain, 0, 4096, 0},
+                     {"the signature of an encrypted file", encrypted, 0, 24, 0},
+                     {"all", plain, 0, plain.size(), 412}};
+  for (auto const& [what, bytes, at, size, recovered] : cases) {
+    SCOPED_TRACE(what);
+    std::ofstream(path.StdioPath(), std::ios::binary) << std::string(bytes).replace(at, size, size, '3');
+    HRecoverStats stats;
+    UniversalPath const target = engine.GetPath("New.jkd12");
+    EXPECT_NE(DBDamagedFile(path).Verify(nullptr, nullptr, nullptr), 0);
+    EXPECT_EQ(DBDamagedFile(path).Recover(target, stats, nullptr), recovered);
+    if (recovered != 0) continue;
+    ASSERT_EQ(session.OpenFileUser(user, target), 0);
+    EXPECT_EQ(session.CloseFileUser(user), 0);
+    ASSERT_EQ(target.Delete(), 0);
+  }
 }
 
 // For whoever helps the people that have it.

@@ -53,6 +53,22 @@ bool IsEmpty(unsigned char const* bytes, std::size_t size) {
 
 }  // namespace
 
+// The root page says by itself what it is, and an encrypted one is looked at when the pass phrase fits.
+bool HBFileHeader::HasPagesBehind(File const& file, EncryptionInfoRec& encryption) {
+  std::array<unsigned char, kHeaderSize + 20> start{};
+  std::int64_t eof = 0;
+  if (file.GetEOF(eof) != 0 || !ReadWhole(file, start.data(), start.size(), 0)) return false;
+  unsigned char const* const root = &start[kHeaderSize];
+  std::uint32_t const level = GetBig16(root + 12);
+  std::uint32_t const last = GetBig32(root + 8);
+  encryption = {};
+  if (level >= 1 && level <= 16 && last >= 2 && last < eof / kHeaderSize) return true;
+  std::copy_n(&start[kEncryptionAt], sizeof encryption.bytes, encryption.bytes);
+  return (encryption.bytes[0] == HBEncryptionInfo::kAES128 ||
+          encryption.bytes[0] == HBEncryptionInfo::kAES256) &&
+         std::equal(kSecondBlock.begin(), kSecondBlock.end(), &start[kSmallBlock]);
+}
+
 Error HBFile::SetHBType() {
   mType = kNotADatabase;
   mBlockSize = mDataStart = mPageDataSize = 0;

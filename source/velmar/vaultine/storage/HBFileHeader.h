@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "HBEncryptionInfo.h"
 #include "support/File.h"
 
 // Places in the header of a database file, which HBFileHeader.cpp describes.
@@ -18,6 +19,9 @@ constexpr std::size_t kOpeningAt = 2058;
 constexpr unsigned char kClean = 0xAC;
 constexpr unsigned char kNeedsJournal = 0x4A;
 constexpr unsigned char kUnfinished = 0x55;  // in the same place
+
+// Whether pages follow a header that is damaged, and how they are encrypted.
+bool HasPagesBehind(File const& file, EncryptionInfoRec& encryption);
 
 }  // namespace Velmar::HBFileHeader
 

@@ -272,6 +272,12 @@ Error HBFile::ForceOpen(Permission permission) {
   Error error = File::Open(permission);
   if (error != 0) return error;
   static_cast<void>(SetHBType());  // what can't be read shows in the type
+  if (EncryptionInfoRec encryption;
+      mType != kCurrentFormat && HBFileHeader::HasPagesBehind(*this, encryption)) {
+    mType = kCurrentFormat;
+    mEncryptionInfo->FromDiskFormat(encryption);
+    mEncryptionType = encryption.bytes[0];
+  }
   bool keyMissing = false;
   if (mType == kCurrentFormat) {
     mBlockSize = mDataStart = HPage::kBlockSize;
