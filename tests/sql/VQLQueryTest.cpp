@@ -999,6 +999,17 @@ TEST_F(VQLQueryThreadsTest, FilesCloseWhileTheyAreRead) {
   }
 }
 
+// Whoever shows results may ask what they are called before he looks whether there are any.
+TEST_F(VQLQueryTest, ChangesHaveNoColumns) {
+  VQLParserDriver driver(u"DELETE FROM items", *file);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> const query = driver.TakeQuery();
+  EXPECT_EQ(query->GetColumnCount(), 0u);
+  EXPECT_TRUE(query->GetColumnName(0).empty());
+  EXPECT_EQ(query->GetColumnType(0), kDataNone);
+  EXPECT_EQ(query->GetColumnStream(0), QuadChar());
+}
+
 TEST_F(VQLQueryTest, FormulasAsk) {
   auto const evaluate = [&](char16_t const* formula, int error = 0) {
     DBData result;

@@ -5,6 +5,17 @@
 
 namespace VQL {
 
+namespace {
+
+// An empty one when the statement has no such column: an INSERT has none at all.
+RowQuery::Column const& FindResultColumn(Statement const& statement, unsigned column) {
+  static RowQuery::Column const none;
+  RowQuery const* const result = statement.GetResult();
+  return result && column < result->GetColumns().size() ? result->GetColumns()[column] : none;
+}
+
+}  // namespace
+
 Query::Query(std::unique_ptr<Statement> statement) : mStatement(std::move(statement)) {}
 Query::~Query() = default;
 
@@ -23,14 +34,14 @@ unsigned Query::GetColumnCount() const noexcept {
   return result ? static_cast<unsigned>(result->GetColumns().size()) : 0;
 }
 unistring const& Query::GetColumnName(unsigned column) const {
-  return mStatement->GetResult()->GetColumns().at(column).name;
+  return FindResultColumn(*mStatement, column).name;
 }
 DBDataType Query::GetColumnType(unsigned column) const {
-  DBDataType const type = mStatement->GetResult()->GetColumns().at(column).type;
+  DBDataType const type = FindResultColumn(*mStatement, column).type;
   return type == kUndetermined ? kDataText : type;
 }
 QuadChar Query::GetColumnStream(unsigned column) const {
-  return mStatement->GetResult()->GetColumns().at(column).stream;
+  return FindResultColumn(*mStatement, column).stream;
 }
 DBError Query::GetData(std::int64_t row, unsigned column, DBData& value) const {
   if (row < 1 || row > GetResultSize() || column >= GetColumnCount()) return kErrorNoRecord;
