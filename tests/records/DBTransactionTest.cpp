@@ -14,6 +14,7 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/values/DBRecordValues.h"
+#include "vaultine/values/DBValueContext.h"
 
 namespace Velmar {
 namespace {
@@ -337,6 +338,7 @@ TEST_F(DBTransactionTest, AFormerUseOfTheFileMayOutliveItsSession) {
   EXPECT_TRUE(DBRelatedSet::Create(order, orders)->IsEmpty());
   DBTransaction changes;
   EXPECT_EQ(DBRecordCursor(*former, own).Create(changes), 100);
+  EXPECT_FALSE(DBValueContext::Get().MakeFontTranslator(file->GetCreateStamp(), *former));
   static_cast<void>(DBField(*former, orders, HBSerialKey<5>(1)).GetNextSerialValue());  // a host has the numbers
   order.Disassociate();
   EXPECT_EQ(session.CloseFileUser(former), 0);

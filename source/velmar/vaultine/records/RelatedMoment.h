@@ -61,6 +61,7 @@ public:
   explicit Silence(DBTableProxy const& table)
       : mLock(DBLockUser(table.GetFileUser(), DBLockMgr::NextTransactionId()), RecordsPath(table), kDBLockR),
         mOuter(std::exchange(sInner, this)) {
+    if (!table.GetFileUser().HasSession()) return;
     // Others may wait for what the caller's transactions hold. Requests of finds are nobody else's.
     std::vector<DBTableProxy*> const tables = table.GetFileUser().GetTableProxyList();
     bool const mayWait = table.GetFileUser().GetSession().GetTransactionList().GetCount() == 0 ||

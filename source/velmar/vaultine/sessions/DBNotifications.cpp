@@ -73,7 +73,7 @@ void DBNotifications::SendMesg(DBFileUser const& fileUser, HBAbstractKey const& 
   message.AttnCode() = code;
   message.Push(fileUser.GetSerialNumber());
   message.Push(key);
-  message.SendTo().Set(fileUser.GetSession().GetSessionID(), nullptr);
+  message.SendTo().Set(fileUser.GetSessionID(), nullptr);
   SendMesg(message, true);
 }
 

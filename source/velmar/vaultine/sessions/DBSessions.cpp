@@ -82,6 +82,7 @@ public:
   Locale GetLocale(DBFileUser const& fileUser) override { return fileUser.GetLocale(); }
   // Of the same session, whose thread this is. Of a file that was closed nobody knows the fonts.
   std::unique_ptr<StyleTranslator> MakeFontTranslator(std::uint32_t from, DBFileUser const& to) override {
+    if (!to.HasSession()) return nullptr;
     for (std::shared_ptr<DBFileUser> const& fileUser : to.GetSession().GetFileUserListCopy()) {
       if (fileUser->GetCreateStamp() == from && fileUser->GetMainFile() != to.GetMainFile())
         return std::make_unique<DBFontStyleTranslator>(fileUser->GetFontMapper(), to.GetFontMapper());
