@@ -132,11 +132,14 @@ TEST_F(DBUniqueValuesTest, TemporaryTablesHaveThemToo) {
   DBFieldSpec const code = MakeTempTable(*theirs, DBField::kUnique);
   DBField const field(theirs->GetTableProxy(code.GetTableKey()).GetFieldCatalog(), code.GetFieldKey());
   DBRecordCursor cursor(*theirs, code.GetTableKey());
-  auto const enter = [&](DBTransaction& transaction, char16_t const* text) {
-    if (DBError const error = cursor.Create(transaction); error != 0) return error;
+  auto const change = [&](DBTransaction& transaction, char16_t const* text) {
     DBData value;
     static_cast<void>(value.SetAsText(text, theirs->GetLocale()));
     return cursor.PutData(transaction, value, code, field);
+  };
+  auto const enter = [&](DBTransaction& transaction, char16_t const* text) {
+    DBError const error = cursor.Create(transaction);
+    return error != 0 ? error : change(transaction, text);
   };
   auto const add = [&](char16_t const* text) {
     DBTransaction transaction;
@@ -152,6 +155,22 @@ TEST_F(DBUniqueValuesTest, TemporaryTablesHaveThemToo) {
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(enter(transaction, u"Paris"), 0);
   EXPECT_EQ(enter(transaction, u"Paris"), 504);
+  transaction.Abort();
+  EXPECT_EQ(add(u"Paris"), 0);
+
+  // What a record had once, others may have; what it has still when a change is taken back, they may not.
+  cursor.Set(HBSerialKey<9>(1));
+  ASSERT_EQ(change(transaction, u"Riga"), 0);
+  EXPECT_EQ(add(u"Riga"), 504);
+  transaction.Abort();
+  EXPECT_EQ(add(u"Rome"), 504);
+  cursor.Set(HBSerialKey<9>(1));
+  ASSERT_EQ(change(transaction, u"Riga"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(add(u"Riga"), 504);
+  EXPECT_EQ(add(u"Rome"), 0);
+  DBTempTableMgr::ClearTempTable(*theirs, code.GetTableKey());
+  EXPECT_EQ(add(u"Rome"), 0);
 }
 
 using DBUniqueValuesThreadsTest = DBUniqueValuesTest;

@@ -156,6 +156,8 @@ public:
   };
   std::unique_ptr<Prepared> TakePrepared() noexcept { return std::move(mPrepared); }
   void KeepPrepared(std::unique_ptr<Prepared> prepared) noexcept { mPrepared = std::move(prepared); }
+  // And what it knows of the stored records of a temporary table, whose indexes no commit keeps.
+  std::unique_ptr<Prepared>& GetKnownValues() noexcept { return mKnownValues; }
 
   // Unless the table is a temporary one, this takes full access and the file itself: a guest empties one by TRUNCATE TABLE.
   void DeleteAllRows();
@@ -214,6 +216,7 @@ private:
   std::vector<OpenSet> mRowSets;
   TableReferenceList mWindows;
   std::unique_ptr<Prepared> mPrepared;  // goes before the fields
+  std::unique_ptr<Prepared> mKnownValues;
 };
 
 }  // namespace Velmar

@@ -2,6 +2,7 @@
 #include <functional>
 
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
@@ -286,6 +287,7 @@ void DBTransaction::Release(Table& table) {
   for (DBHeldRow const& held : table) DeleteCopies(*table.proxy, held);
   table.proxy->TouchChangeCount();
   table.proxy->TouchDirtyCount();
+  if (IsTempTableKey(table.proxy->GetTableKey())) DBUniqueValues::NoteStored(*table.proxy, table);
 }
 
 }  // namespace Velmar

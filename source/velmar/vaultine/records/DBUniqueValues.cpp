@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
+#include <iterator>
 #include <thread>
 
 #include "DBBitmap.h"
@@ -38,6 +40,119 @@ std::string GetBytes(HBAbstractKey const& key) {
   return {reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u};
 }
 
+// The keys under which an index would have the records of a table by the values of a field.
+class RowKeys {
+public:
+  RowKeys(DBTableProxy& table, DBField const& field, std::uint16_t access)
+      : mRecord(table.GetFileUser(), table.GetTableKey()),
+        mValues(mRecord),
+        mKeys(field, 1 << DBIndexTree::kByValue, table.GetFileUser().GetLocale()) {
+    mRecord.SetAccessFlags(access);
+  }
+  template <class Visit>
+  void ForEach(HBSerialKey<9> const& row, Visit&& visit) {
+    mRecord.Set(row);
+    mKeys.Read(mValues);
+    mKeys.Any([&](std::string_view key) {
+      visit(GetBytes(KeyOf<255>(key)));
+      return false;
+    });
+  }
+  bool Has(HBSerialKey<9> const& row, std::string const& wanted) {
+    bool found = false;
+    ForEach(row, [&](std::string const& key) { found = found || key == wanted; });
+    return found;
+  }
+
+private:
+  DBRecordCursor mRecord;
+  DBCursorValues const mValues;
+  DBIndexKeys mKeys;
+};
+
+// Which stored records of a temporary table may have a value. To read all of them for each value that is entered would take ever longer.
+// What a record has had stays here when it changes or goes, so whoever finds it looks there again.
+class TempTableValues final : public DBTableProxy::Prepared {
+public:
+  explicit TempTableValues(DBTableProxy const& table) noexcept : mChanges(table.GetChangeCount()) {}
+  static TempTableValues& Of(DBTableProxy& table) {
+    std::unique_ptr<DBTableProxy::Prepared>& known = table.GetKnownValues();
+    if (!known || static_cast<TempTableValues&>(*known).mChanges != table.GetChangeCount())
+      known = std::make_unique<TempTableValues>(table);
+    return static_cast<TempTableValues&>(*known);
+  }
+  bool Has(DBTableProxy& table, DBField const& field, std::string const& key,
+           std::function<bool(std::uint64_t)> const& isWanted) {
+    auto const [begin, end] = Find(table, field).rows.equal_range(std::hash<std::string>()(key));
+    if (begin == end) return false;
+    std::vector<std::uint64_t> rows;  // whoever is asked about one may change others
+    std::transform(begin, end, std::back_inserter(rows), [](auto const& entry) { return entry.second; });
+    RowKeys keys(table, field, kAsEngine);
+    return std::any_of(rows.begin(), rows.end(), [&](std::uint64_t row) {
+      HBSerialKey<9> const number(row);
+      return table.GetMasterRecList().IsSet(number) && keys.Has(number, key) && isWanted(row);
+    });
+  }
+  // False: others have changed the table, too.
+  bool Follow(DBTableProxy& table, DBHeldRows const& stored) {
+    if (++mChanges != table.GetChangeCount()) return false;
+    for (auto entry = mFields.begin(); entry != mFields.end();) {
+      Known& known = entry->second;
+      DBField const field(table.GetFieldCatalog(), entry->first);
+      RowKeys keys(table, field, kAsEngine | DBCursor::kInFile);
+      for (DBHeldRow const& held : stored) {
+        if (held.state != DBTransaction::kDeleted) known.Add(keys, HBSerialKey<9>(held.row));
+      }
+      bool const isUseful = known.form == Form(field) && known.rows.size() <= known.most;
+      entry = isUseful ? std::next(entry) : mFields.erase(entry);
+    }
+    return true;
+  }
+
+private:
+  // What decides about the keys of a field.
+  struct Form {
+    explicit Form(DBField const& field)
+        : type(field.GetDataType()),
+          language(field.GetIndexLanguage()),
+          repeats(field.GetMaxRepetitions() > 1) {}
+    bool operator==(Form const&) const = default;
+    DBDataType type;
+    Locale::Type language;
+    bool repeats;
+  };
+  struct Known {
+    explicit Known(DBField const& field) : form(field) {}
+    void Add(RowKeys& keys, HBSerialKey<9> const& row) {
+      keys.ForEach(
+          row, [&](std::string const& key) { rows.emplace(std::hash<std::string>()(key), row.GetValue()); });
+    }
+    Form form;
+    std::unordered_multimap<std::size_t, std::uint64_t> rows;  // by the hashes of their keys
+    std::size_t most = 0;                                      // then it is time to read the table again
+  };
+
+  Known const& Find(DBTableProxy& table, DBField const& field) {
+    auto const [found, isNew] = mFields.try_emplace(HBSerialKey<5>(field.GetKey()), field);
+    Known& known = found->second;
+    if (!isNew && known.form == Form(field)) return known;
+    known = Known(field);
+    RowKeys keys(table, field, kAsEngine | DBCursor::kInFile);
+    HBKey<15> path;
+    path.Concat(table.GetTableKey(), KItems);
+    HBPosition records;
+    HBKey<255> row;
+    for (bool more = records.GetAnchor(table.GetRecordFile(), path);
+         more && records.GetNext(row) != HBPosition::kNoNode;)
+      known.Add(keys, HBSerialKey<9>(row));
+    known.most = 2 * known.rows.size() + 1000;
+    return known;
+  }
+
+  std::uint32_t mChanges;  // of the table, with those that are known here
+  std::map<HBSerialKey<5>, Known> mFields;
+};
+
 }  // namespace
 
 DBUniqueValues::~DBUniqueValues() {
@@ -52,23 +167,21 @@ bool DBUniqueValues::IsLeftToHost(DBRecordCursor const& cursor) const {
 }
 
 // As their user sees them.
-DBUniqueValues::RowsByKey DBUniqueValues::ReadRows(DBRecordCursor const& cursor, DBField const& field) {
+DBUniqueValues::RowsByKey DBUniqueValues::ReadHeldRows(DBTableProxy& table, DBField const& field) {
   RowsByKey rows;
-  DBRecordCursor record(cursor);
-  record.SetAccessFlags(kAsEngine);
-  DBCursorValues const values(record);
-  DBIndexKeys keys(field, 1 << DBIndexTree::kByValue, cursor.GetTableProxy().GetFileUser().GetLocale());
-  DBRidListIter all(cursor.GetTableProxy().GetMasterRecList());
-  for (HBSerialKey<9> row; all.NextRid(row);) {
-    if (row == cursor.GetRowKey()) continue;
-    record.Set(row);
-    keys.Read(values);
-    keys.Any([&](std::string_view key) {
-      rows.emplace(GetBytes(KeyOf<255>(key)), row.GetValue());
-      return false;
-    });
-  }
+  DBTempRidList held(table.GetFileUser());
+  if (!table.GetHeldRows(held)) return rows;
+  held.AndRids(table.GetMasterRecList());  // another transaction may have deleted what one has made
+  RowKeys keys(table, field, kAsEngine);
+  DBRidListIter all(held);
+  for (HBSerialKey<9> row; all.NextRid(row);)
+    keys.ForEach(row, [&](std::string const& key) { rows.emplace(key, row.GetValue()); });
   return rows;
+}
+
+void DBUniqueValues::NoteStored(DBTableProxy& table, DBHeldRows const& rows) {
+  std::unique_ptr<DBTableProxy::Prepared>& known = table.GetKnownValues();
+  if (known && !static_cast<TempTableValues&>(*known).Follow(table, rows)) known.reset();
 }
 
 DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field, Index*& index) {
@@ -81,7 +194,7 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   HBSerialKey<5> const& table = proxy.GetTableKey();
   if (IsTempTableKey(table)) {
     index->canTell = field.IsIndexable();
-    index->others = index->canTell ? ReadRows(cursor, field) : RowsByKey();
+    index->held = index->canTell ? ReadHeldRows(proxy, field) : RowsByKey();
     return 0;
   }
   // From here on nobody drops the index. A host locks its own when it stores the records.
@@ -192,7 +305,9 @@ bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& fie
     auto const [first, end] = known.equal_range(GetBytes(key));
     return std::any_of(first, end, [&](auto const& each) { return isAnother(each.second); });
   };
-  return (index.others && hasAnother(*index.others)) || hasAnother(index.checked);
+  if (hasAnother(index.checked) || (index.held && hasAnother(*index.held))) return true;
+  DBTableProxy& table = cursor.GetTableProxy();
+  return index.held && TempTableValues::Of(table).Has(table, field, GetBytes(key), isAnother);
 }
 
 DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value) {

@@ -43,6 +43,8 @@ public:
   static bool HasValue(DBRecordCursor const& record, DBField const& field, HBAbstractKey const& key,
                        DBData const& value);
   static bool IsCut(DBField const& field, HBAbstractKey const& key);
+  // After a commit has stored records of a temporary table.
+  static void NoteStored(DBTableProxy& table, DBHeldRows const& rows);
 
 private:
   using RowsByKey = std::unordered_multimap<std::string, std::uint64_t>;
@@ -51,15 +53,15 @@ private:
     bool exists = false;   // and some value is in the index
     HBPosition entries;    // by value
     std::optional<DBLock> lock;
-    std::uint64_t drops = 0;          // before it was opened
-    std::optional<RowsByKey> others;  // of a temporary table, whose indexes no commit keeps
+    std::uint64_t drops = 0;        // before it was opened
+    std::optional<RowsByKey> held;  // of a temporary table, whose indexes no commit keeps
     // Without a lock others may have dropped it since.
-    bool IsCurrent() const noexcept { return lock || others || drops == DBIndexTree::GetDropCount(); }
+    bool IsCurrent() const noexcept { return lock || held || drops == DBIndexTree::GetDropCount(); }
     RowsByKey checked;  // rows of this transaction
   };
   bool IsLeftToHost(DBRecordCursor const& cursor) const;
   DBError Find(DBRecordCursor const& cursor, DBField const& field, Index*& index);
-  static RowsByKey ReadRows(DBRecordCursor const& cursor, DBField const& field);
+  static RowsByKey ReadHeldRows(DBTableProxy& table, DBField const& field);
   bool HasAnother(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key,
                   DBData const& value, Index& index) const;
   // Whether a record has the value now: the index knows what is stored, and only the first bytes of long
