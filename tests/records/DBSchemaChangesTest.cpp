@@ -1,3 +1,7 @@
+#include <set>
+
+#include "../files/SessionWith.h"
+#include "../guests/NotForGuests.h"
 #include "DBTaskKind.h"
 #include "Shop.h"
 #include "support/Task.h"
@@ -135,6 +139,50 @@ TEST_F(DBSchemaChangesTest, NoNewTableTakesTheKeyOfOneThatGoesInTheSameEdit) {
   DBSchema next(*file);
   ASSERT_EQ(next.GetTableCatalog().Open(), 0);
   EXPECT_EQ(DBTable(next.GetTableCatalog(), KUnknown).Create(&orders), 0);
+}
+
+// Edits would take longer with every table that was ever deleted. But a new one may get its key.
+TEST_F(DBSchemaChangesTest, DeletedTablesHearOfNoEditsUntilTheyComeAgain) {
+  NOT_FOR_GUESTS("Hosts delete the records.");
+  struct User : DBFileUser {
+    using DBFileUser::DBFileUser;
+    void AddCatalog(DBCatalog& catalog) override {
+      told.insert(&catalog);
+      DBFileUser::AddCatalog(catalog);
+    }
+    void RemoveCatalog(DBCatalog& catalog) override {
+      told.erase(&catalog);
+      DBFileUser::RemoveCatalog(catalog);
+    }
+    std::set<DBCatalog*> told;
+  };
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  SessionWith<User> own;
+  ASSERT_EQ(own.OpenFileUser(file, engine.GetPath()), 0);
+  std::set<DBCatalog*> const& told = static_cast<User&>(*file).told;
+  DBFieldCatalog& fields = file->GetTableProxy(orders).GetFieldCatalog();
+  EXPECT_EQ(told.count(&fields), 1u);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    ASSERT_EQ(DBTable(schema.GetTableCatalog(), orders).Delete(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(told.count(&fields), 0u);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    ASSERT_EQ(table.Create(&orders), 0);
+    ASSERT_EQ(table.SetName(u"Orders"), 0);
+    ASSERT_EQ(table.Commit(), 0);
+    AddFields(schema, {{u"Due", kDataNumber}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Due").GetDataType(), kDataNumber);
+  Change(*file, u"Due", [](DBField& field) { field.SetDataType(kDataDate); });
+  EXPECT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Due").GetDataType(), kDataDate);
+  EXPECT_EQ(own.CloseFileUser(file), 0);
 }
 
 // Else they would have values by the former definition for good.

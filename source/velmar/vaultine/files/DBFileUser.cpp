@@ -367,9 +367,10 @@ void DBFileUser::ForgetCatalogs(HBAbstractKey const& path) {
   if (path.IsEmpty() && mFile) mSeenSchemaVersion = mFile->GetSchemaVersion();
   {
     LockMutex const lock(mCatalogsMutex);
+    bool const areAll = path.IsEmpty();  // there may be thousands, of tables that were deleted long ago
     for (DBCatalog* const catalog : mCatalogs) {
       HBKey<15> const& place = catalog->GetCatalogKeyPath();
-      if (place.Contains(path)) {
+      if (areAll || place.Contains(path)) {
         catalog->ClearCachedData();
       } else if (path.Contains(place)) {
         HBKey<255> member;

@@ -179,14 +179,19 @@ void DBTableProxy::ResetForeignDataSource(DBDataSource* source) {
 }
 
 DBFieldCatalog& DBTableProxy::MakeFieldCatalog() {
-  bool isCopied = false;
+  bool isOutdated = false;
   {
     std::lock_guard const lock(mLoadMutex);
-    if (!mFields) mFields = std::make_unique<DBFieldCatalog>(mFileUser, mTable, IsForeignTable());
-    isCopied = IsForeignTable() && CopyFields();
+    if (!mFields) {
+      mFields = std::make_unique<DBFieldCatalog>(mFileUser, mTable, IsForeignTable());
+    } else if (!mMadeFields.load(std::memory_order_relaxed)) {
+      mFileUser.AddCatalog(*mFields);  // somebody asks for those of a deleted table
+      isOutdated = true;
+    }
+    isOutdated = (IsForeignTable() && CopyFields()) || isOutdated;
     mMadeFields.store(mFields.get(), std::memory_order_release);
   }
-  if (isCopied) mFields->ClearCachedData();
+  if (isOutdated) mFields->ClearCachedData();
   return *mFields;
 }
 
@@ -791,6 +796,11 @@ void DBTableProxy::DeleteAllRows() {
   PruneRecordSets(KAll);
   FlushSummaries(nullptr, nullptr);
   TouchChangeCount();
+  if (isTemporary || keepsList) return;
+  // Whoever still has its fields may keep them, but each edit of the schema would tell them of it, and so take longer with every table
+  // that was ever deleted.
+  std::lock_guard const lock(mLoadMutex);
+  if (mMadeFields.exchange(nullptr, std::memory_order_relaxed)) mFileUser.RemoveCatalog(*mFields);
 }
 
 void DBTableProxy::ClearCachedData() {
