@@ -7,6 +7,8 @@
 #include "../support/WaitFor.h"
 #include "DBBaseDirectory.h"
 #include "DBPrivileges.h"
+#include "DBQueryProgram.h"
+#include "Desk.h"
 #include "HearingSession.h"
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
@@ -17,6 +19,7 @@
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/remote/DBHostedFile.h"
+#include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/RCDownload.h"
@@ -776,6 +779,63 @@ TEST_F(HostTest, WhoeverClosesAFileByForceWaitsForThoseWhoLeave) {
   watch.hasAnswered = true;
   leaving.join();
   FileWatcher::sWatcher = nullptr;
+  EXPECT_FALSE(file);
+}
+
+// He may put another file in its place then. To refuse somebody takes a moment, in which the host still has it.
+TEST_F(HostTest, WhoeverClosesAFileWaitsForThoseWhoAreRefused) {
+  std::jthread const guess([&] {
+    DBSession stranger;
+    std::shared_ptr<DBFileUser> remote;
+    EXPECT_EQ(stranger.OpenFileUser(remote, path, nullptr, {u"Ann", u"guess"}), 212);
+  });
+  EXPECT_TRUE(WaitFor([&] { return file->GetMainFile()->CountFileUsers() == 3; }));
+  std::int32_t const closed = DBFileUser::GetCloseCount();
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_GT(DBFileUser::GetCloseCount(), closed);
+}
+
+// She works in another one that refers to it, by which the host has it open for her.
+TEST_F(HostTest, GuestsOfOtherFilesKeepNoneOpen) {
+  std::shared_ptr<DBFileUser> desk;
+  HBSerialKey<5> const there = AddDesk(session, *file, orders, engine.GetPath("Desk.jkd12"), desk);
+  AddAccount(*desk, u"Ann", u"rose", DBPrivileges::KDataEntry());
+  LetGuestsIn(*desk);
+  ASSERT_EQ(desk->SetShareable(true), 0);
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  MakePathFromNetAddress(path, address, u"Desk");
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  HBTempPosition root;
+  DBProgramPosition program;
+  program.SetRootPosition(root, KIndex);
+  HBKey<15> answer;
+  program.GetNextDownloadDataKey(answer);
+  program.AddInstruction(DBQueryProgram::kSimpleFindOp, *remote, there, KUpload, answer);
+  ASSERT_EQ(DBRemoteQueryProgram(*remote).Call(program.GetRoot()), 0);
+  ASSERT_EQ(file->GetMainFile()->CountFileUsers(), 3);
+  std::int32_t const closed = DBFileUser::GetCloseCount();
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_EQ(DBFileUser::GetCloseCount(), closed + 1);
+}
+
+TEST_F(HostTest, NobodyComesInWhileOthersArePutOut) {
+  HearingSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
+  std::jthread closing([&] {
+    EXPECT_EQ(DBSession::GetNetHostSession(false)->ForceCloseFileUser(file, u"Closed", false), 0);
+  });
+  EXPECT_TRUE(WaitFor([&] {
+    hers.ProcessNotifications();
+    hers.ProcessMessages();
+    return static_cast<HearingFileUser&>(*remote).heard == "96 Closed\n";
+  }));
+  DBSession his;
+  std::shared_ptr<DBFileUser> late;
+  EXPECT_NE(his.OpenFileUser(late, path, nullptr, {u"Ann", u"rose"}), 0);
+  EXPECT_EQ(hers.CloseFileUser(remote), 0);
+  closing.join();
   EXPECT_FALSE(file);
 }
 

@@ -24,8 +24,10 @@
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
+#include "support/Clock.h"
 #include "support/Digest.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
@@ -255,6 +257,42 @@ bool DBFileUser::IsShared() const {
   return mFile && (mFile->GetSharingFlag() || mFile->CountFileUsers() != 1);
 }
 
+namespace {
+
+// Guests who are just coming or going have the file for a moment, and so has whoever asks the host about it. They are waited for: when
+// nobody here has it any more, somebody may put another file in its place.
+DBError EndSharing(DBFileUser const& fileUser) {
+  constexpr std::uint32_t kLongest = 2'500;  // milliseconds; a wrong password takes a quarter of that
+  DBFile& file = *fileUser.GetMainFile();
+  auto const isOtherHere = [&](DBFileUser const& other) {
+    return &other != &fileUser && !other.GetGuest() &&
+           !(other.HasSession() && other.GetSession().IsOfHost());
+  };
+  bool const wasShared = file.GetSharingFlag();
+  bool hasEnded = false;
+  Tick const start = Tick::CurrentTick();
+  for (DBError error;; Thread::Sleep(1)) {
+    if (!hasEnded && fileUser.GuestCount() > 0) {
+      error = kErrorHasGuests;
+    } else if (file.HasFileUser(isOtherHere) || start.DiffCurrentmSecs() >= kLongest) {
+      error = kErrorInUse;
+    } else {
+      DBSharing::Get().LetGo(file);
+      if (!hasEnded && fileUser.IsExclusive()) {
+        file.SetSharingFlag(false);  // before the host lets go: nobody new gets in
+        DBSharing::Get().End(file);
+        hasEnded = !DBSharing::Get().HasBegun(file);
+      }
+      if (!hasEnded || file.CountFileUsers() > 1) continue;
+    }
+    if (hasEnded) return 0;
+    file.SetSharingFlag(wasShared);
+    return error;
+  }
+}
+
+}  // namespace
+
 DBError DBFileUser::SetShareable(bool shareable) {
   if (!IsLocal()) return shareable ? -1 : 0;
   if (shareable && !HasFile()) return -1;
@@ -262,13 +300,7 @@ DBError DBFileUser::SetShareable(bool shareable) {
   if (mPreferences.flags & DocumentPrefs::kShareOnNetwork) flags |= 0x01;
   if (mPreferences.flags & DocumentPrefs::kSharePages) flags |= 0x08;
   mFile->SetFlags(flags);
-  if (!shareable) {
-    if (GuestCount() > 0) return kErrorHasGuests;
-    if (!IsExclusive()) return kErrorInUse;
-    mFile->SetSharingFlag(false);  // before the host lets go: nobody new gets in
-    DBSharing::Get().End(*mFile);
-    return 0;
-  }
+  if (!shareable) return EndSharing(*this);
   if (!mFile->GetSharingFlag()) mInitiatedSharing = true;
   mFile->SetSharingFlag(true);
   bool const hasHost = DBSharing::Get().HasBegun(*mFile);

@@ -156,6 +156,7 @@ DBError GuestIndex::Add(Guest const& guest) {
       return std::find(guests.begin(), guests.end(), known) != guests.end();
     };
     std::lock_guard const lock(mMutex);
+    if (!mFiles.contains(id.file) || mClosing.contains(id.file)) return kErrorFileClosed;
     bool const isNew = !IsKnown(*id.connection, id.session);
     bool isOnly = true;
     bool isSetKnown = false;

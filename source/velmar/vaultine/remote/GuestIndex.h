@@ -43,7 +43,7 @@ public:
   bool HasLogin(RCConnection const& connection, std::uint32_t session) const;  // to any file
   // For one more login over this line. Each has a temporary file.
   bool HasRoom(RCConnection const& connection) const;
-  DBError Add(Guest const& guest);  // 803: the session has the file already
+  DBError Add(Guest const& guest);  // 803: the session has the file already; 100: it is no longer shared
   // Ends a login; false when there is none. What calls under way still use of it goes with them.
   bool Remove(NetGuestId const& id, bool isLost = false);
   void RemoveAll(RCConnection& connection);  // it has ended
@@ -59,6 +59,24 @@ public:
   // Whether one who was lost has created it with his last commit. He may not have heard that it is stored, and would create it again.
   bool WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table, std::uint64_t row) const;
   bool WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const;
+  // While it lives nobody new gets into the file, since those who are there are put out.
+  class Closing {
+  public:
+    Closing(GuestIndex& index, std::int32_t file) : mIndex(index), mFile(file) {
+      std::lock_guard const lock(mIndex.mMutex);
+      mIndex.mClosing.insert(file);
+    }
+    ~Closing() {
+      std::lock_guard const lock(mIndex.mMutex);
+      mIndex.mClosing.erase(mIndex.mClosing.find(mFile));
+    }
+    Closing(Closing const&) = delete;
+    Closing& operator=(Closing const&) = delete;
+
+  private:
+    GuestIndex& mIndex;
+    std::int32_t const mFile;
+  };
 
   // Connections and sessions that have said who they are, with a file or before they open one.
   bool HasConnections() const;
@@ -81,6 +99,7 @@ private:
   std::map<std::int32_t, File> mFiles;
   std::map<NetGuestId, Guest> mGuests;
   std::list<Leaving> mLeaving;
+  std::multiset<std::int32_t> mClosing;
   std::set<std::pair<RCConnection const*, std::uint32_t>> mSessions;
   std::deque<std::pair<std::int32_t, GivenRows::Range>> mCreatedByLost;  // in which file; the last ones
 };

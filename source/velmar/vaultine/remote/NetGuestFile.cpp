@@ -210,6 +210,13 @@ void NetGuestFile::Detach() {
   mMoments.Clear();
 }
 
+void NetGuestFile::LetGo(DBFile const& referred) {
+  std::shared_ptr<DBFileUser> fileUser = referred.GetFileUserBySession(mSession.get());
+  if (!fileUser || fileUser == mFileUser) return;
+  std::unique_lock const turn(mTurn, std::try_to_lock);
+  if (turn) static_cast<void>(mSession->CloseFileUser(fileUser));
+}
+
 void NetGuestFile::Tell(std::uint32_t code, unistring const& text1, unistring const& text2,
                         std::int32_t value) const {
   DBMesg message(DBMesg::kUsualCapacity + 4 * DBMesg::kMostTextUnits + 8);

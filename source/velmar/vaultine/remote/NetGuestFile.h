@@ -74,6 +74,8 @@ public:
   void Activate() noexcept { mIsActive = true; }  // the index has it
   // When it returns, nothing of his is under way any more, and others can have what he had locked.
   void Detach();
+  // Of a file to which his own refers, unless something of his is under way. What needs it opens it again.
+  void LetGo(DBFile const& referred);
   // Hands on a message about the whole file; see DBNotifications.
   void Tell(std::uint32_t code, unistring const& text1, unistring const& text2, std::int32_t value) const;
 

@@ -142,6 +142,7 @@ DBError NetHostSession::PolitelyCloseFileUser(std::shared_ptr<DBFileUser>& fileU
 DBError NetHostSession::SendDisconnect(DBFileUser& fileUser, unistring const& message, bool quick) {
   if (!fileUser.IsShared()) return 0;
   std::int32_t const file = fileUser.GetSerialNumber();
+  GuestIndex::Closing const closing(*mIndex, file);
   for (auto const& guest : mIndex->GetGuests(file))
     guest->Tell(quick ? 112 : 96, GetShortSessionName(), message, 0);
   // Also for those who are going already and can't be told any more.

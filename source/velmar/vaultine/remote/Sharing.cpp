@@ -1,6 +1,7 @@
 #include "vaultine/remote/Sharing.h"
 
 #include "DBData.h"
+#include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
@@ -25,6 +26,15 @@ void Sharing::End(DBFile const& file) {
   if (!host) return;
   host->GetIndex().EndSharing(file.GetSerialNumber());
   if (host->GetIndex().GetFiles().empty()) RCNetworkStack::Get().DoNetworkRegistration(false);
+}
+
+void Sharing::LetGo(DBFile const& file) {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  if (!host) return;
+  for (GuestIndex::File const& other : host->GetIndex().GetFiles()) {
+    for (GuestIndex::Guest const& guest : host->GetIndex().GetGuests(other->GetSerialNumber()))
+      guest->LetGo(file);
+  }
 }
 
 bool Sharing::HasBegun(DBFile const& file) const { return FindSharedFile(file.GetSerialNumber()) != nullptr; }

@@ -9,6 +9,7 @@ class Sharing final : public DBSharing {
 public:
   DBError Begin(DBFileUser& fileUser) override;
   void End(DBFile const& file) override;
+  void LetGo(DBFile const& file) override;
   bool HasBegun(DBFile const& file) const override;
   std::uint32_t CountGuests(DBFile const& file) const override;
   bool GetGuestNames(RCConnection& connection, std::uint32_t session, std::int32_t file, unistring& name,

@@ -281,6 +281,15 @@ bool IsOtherHere(DBFileUser const& fileUser, DBFileUser const& other) {
   return &other != &fileUser && other.IsValid() && !other.GetGuest() && !other.GetSession().IsOfHost();
 }
 
+// A guest who takes long to go may still have it, or somebody who asks the host about it. Their sessions are the engine's.
+bool IsKeptForGuests(DBFileUser const& fileUser) {
+  DBFile const& file = *fileUser.GetMainFile();
+  return file.CountFileUsers() > 1 && !file.HasFileUser([&](DBFileUser const& other) {
+    return &other != &fileUser && !other.GetGuest() &&
+           !(other.HasSession() && other.GetSession().IsOfHost());
+  });
+}
+
 // Whoever has begun to share a file may have gone while guests were there: then it is the next one's who has it here.
 bool EndsSharing(DBFileUser const& fileUser) {
   if (fileUser.InitiatedSharing()) return true;
@@ -310,6 +319,7 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
       fileUser.SetIsValid(true);  // it stays open
       return error;
     }
+    if (fileUser.mCloseResult && IsKeptForGuests(fileUser)) fileUser.mCloseResult->Set(kErrorInUse);
   }
   if (fileUser.IsExclusive()) {
     // Who has the file alone leaves its global values for the next one.
