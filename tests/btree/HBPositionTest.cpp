@@ -381,7 +381,7 @@ TEST_F(HBPositionTest, DoesNothingWithoutAnOpenFile) {
   EXPECT_EQ(Show(root), "01=61");
 }
 
-TEST_F(HBPositionTest, RefusesKeysThatAreTooDeepOrTooLong) {
+TEST_F(HBPositionTest, RefusesKeysThatAreTooDeepOrTooLongOrDamaged) {
   HBKey<255> deep(KNull);
   for (int i = 1; i <= 16; ++i) deep.Append(HBKey<2>(i));
   root.Put(deep, "x", 1);
@@ -398,6 +398,12 @@ TEST_F(HBPositionTest, RefusesKeysThatAreTooDeepOrTooLong) {
   at.SetAnchor(root, longKey);
   at.Put(longKey, "x", 1);  // 402 bytes in all
   EXPECT_EQ(Show(at), "");
+
+  // What a damaged file has for a key: its sub-key would end behind it.
+  unsigned char const bytesOfKey[] = {3, 9, 'a', 'b'};
+  HBKey<255> const damaged(bytesOfKey);
+  root.Put(damaged, "x", 1);
+  EXPECT_EQ(root.Get(damaged), HBPosition::kNoNode);
   EXPECT_EQ(file->Verify(nullptr), 0);
 }
 

@@ -74,13 +74,13 @@ struct HSubKeys {
 
   HSubKey keys[kMost];
   int count = 0;
-  bool possible = true;  // neither too long nor too deep for the tree, nor nowhere
+  bool possible = true;  // neither too long nor too deep for the tree, nor nowhere, nor damaged
 
 private:
   void Add(HBAbstractKey const& key) noexcept {
     unsigned char const* at = key.GetKeyString() + 1;
     for (unsigned char const* const end = at + key.Length(); at < end; at += at[0] ? at[0] + 1 : 2) {
-      if (count == kMost || (at[0] | at[1]) == 0) {
+      if (count == kMost || (at[0] | at[1]) == 0 || at[0] >= end - at) {
         possible = false;
         return;
       }
