@@ -280,6 +280,19 @@ TEST_F(DBRecoverTest, DamagedRightsAreTakenAway) {
   EXPECT_EQ(users[2]->GetPrivileges()->GetFileOptions(), 0x6304);
 }
 
+TEST_F(DBRecoverTest, AnAccountWithoutItsNameKeepsNobodyOut) {
+  AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());
+  HBKey<5> const ann(DBUserAccount(*file, u"Ann").GetKey());
+  At({KUserAccounts, KItems, ann}).Put(KName, unistring());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 808);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, DBAuthenticationInfo::EmptyInfo(),
+                                 HBFile::kOpenForRecover | HBFile::kOpenIgnoreConvAndTampering),
+            0);
+  Recover();
+  Reopen();
+}
+
 // The page with all accounts can be the one that was hit. Only the host gets into such a file, and lets others in.
 TEST_F(DBRecoverTest, AFileThatHasLostItsAccountsGetsNewOnes) {
   constexpr std::uint32_t kForRecovery = HBFile::kOpenForRecover | HBFile::kOpenIgnoreConvAndTampering;

@@ -384,6 +384,8 @@ bool DBUserAccount::DoRecover(Task& task, RecoverInfo& info) {
   bool const repaired = DBCatalogMember::DoRecover(task, info);
   bool const isOwn = GetKey() == GetFileUser().GetUserAccountKey() && !(GetKey() == KGuestAccount());
   if (!isWhole && !isOwn) SetEnabled(false);
+  // Without a name it would not be stored, and the file would not open for anybody.
+  if (!isWhole) RecoverName(info, static_cast<DBUserAccountCatalog&>(GetParentCatalog()));
   return repaired || !isWhole;
 }
 
