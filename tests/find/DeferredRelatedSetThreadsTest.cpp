@@ -102,7 +102,8 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoCannotWaitGetsRecordsLater) {
   DBRecordCursor sale(*file, sales.base, HBSerialKey<9>(2));
   ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}}), 0);
   EXPECT_EQ(Evaluate(bob, customers, u"Items::What"), "1028");
-  EXPECT_EQ(DBRelatedSet::Create(bob, customers.alias)->GetRowCount(), 1) << "no way leads from a record to itself";
+  EXPECT_EQ(DBRelatedSet::Create(bob, customers.alias)->GetRowCount(), 1)
+      << "no way leads from a record to itself";
 }
 
 // What a field would have without its records can't be told from a value.

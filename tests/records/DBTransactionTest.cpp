@@ -339,7 +339,7 @@ TEST_F(DBTransactionTest, AFormerUseOfTheFileMayOutliveItsSession) {
   DBTransaction changes;
   EXPECT_EQ(DBRecordCursor(*former, own).Create(changes), 100);
   EXPECT_FALSE(DBValueContext::Get().MakeFontTranslator(file->GetCreateStamp(), *former));
-  static_cast<void>(DBField(*former, orders, HBSerialKey<5>(1)).GetNextSerialValue());  // a host has the numbers
+  static_cast<void>(DBField(*former, orders, HBSerialKey<5>(1)).GetNextSerialValue());  // of a host
   order.Disassociate();
   EXPECT_EQ(session.CloseFileUser(former), 0);
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 3 x 7 = 21");

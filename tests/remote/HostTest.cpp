@@ -823,9 +823,8 @@ TEST_F(HostTest, NobodyComesInWhileOthersArePutOut) {
   HearingSession hers;
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
-  std::jthread closing([&] {
-    EXPECT_EQ(DBSession::GetNetHostSession(false)->ForceCloseFileUser(file, u"Closed", false), 0);
-  });
+  std::jthread closing(
+      [&] { EXPECT_EQ(DBSession::GetNetHostSession(false)->ForceCloseFileUser(file, u"Closed", false), 0); });
   EXPECT_TRUE(WaitFor([&] {
     hers.ProcessNotifications();
     hers.ProcessMessages();

@@ -12,8 +12,8 @@
 namespace Velmar {
 
 RCTransaction::RCTransaction(DBFileUser const& fileUser, signed char opcode, std::uint32_t size)
-    : RCTransaction(fileUser.HasSession() ? &fileUser.GetSession() : nullptr, fileUser.GetMainFile()->GetConnection(), opcode,
-                    size) {
+    : RCTransaction(fileUser.HasSession() ? &fileUser.GetSession() : nullptr,
+                    fileUser.GetMainFile()->GetConnection(), opcode, size) {
   mHeader.session = fileUser.GetSessionID();  // a host refuses one that has ended
   mHeader.file = static_cast<std::uint32_t>(fileUser.GetMainFile()->GetRemoteSerialNumber());
   ResetCallPush();

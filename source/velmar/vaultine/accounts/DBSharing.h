@@ -23,7 +23,8 @@ public:
   // Lets guests into a file that is marked as shared. The host opens it once more, for itself: that user counts for nobody.
   virtual DBError Begin(DBFileUser& /*fileUser*/) { return 0; }
   virtual void End(DBFile const& /*file*/) {}  // the host lets go of it, unless there are guests
-  virtual void LetGo(DBFile const& /*file*/) {}  // guests of other files, which refer to it; not those who are at work
+  // Guests of other files, which refer to it; not those who are at work.
+  virtual void LetGo(DBFile const& /*file*/) {}
   virtual bool HasBegun(DBFile const& /*file*/) const { return false; }
   virtual std::uint32_t CountGuests(DBFile const& /*file*/) const { return 0; }
   // Who that is, as people know them. False: no guest.

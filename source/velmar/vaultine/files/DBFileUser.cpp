@@ -265,8 +265,7 @@ DBError EndSharing(DBFileUser const& fileUser) {
   constexpr std::uint32_t kLongest = 2'500;  // milliseconds; a wrong password takes a quarter of that
   DBFile& file = *fileUser.GetMainFile();
   auto const isOtherHere = [&](DBFileUser const& other) {
-    return &other != &fileUser && !other.GetGuest() &&
-           !(other.HasSession() && other.GetSession().IsOfHost());
+    return &other != &fileUser && !other.GetGuest() && !(other.HasSession() && other.GetSession().IsOfHost());
   };
   bool const wasShared = file.GetSharingFlag();
   bool hasEnded = false;

@@ -166,8 +166,7 @@ private:
     mHasRowIds = true;
   }
 
-  static constexpr std::uint64_t kAhead =
-      1 << 14;  // numbers of rows that are stored before somebody takes them
+  static constexpr std::uint64_t kAhead = 1 << 14;  // numbers that are stored before somebody takes them
   static constexpr std::uint32_t kSessions = 64;  // of more than these, some share what is known
   std::atomic<std::uint32_t> mUsualCounts[kSessions] = {};
   std::mutex mKeeping;  // comes before the other one

@@ -285,8 +285,7 @@ bool IsOtherHere(DBFileUser const& fileUser, DBFileUser const& other) {
 bool IsKeptForGuests(DBFileUser const& fileUser) {
   DBFile const& file = *fileUser.GetMainFile();
   return file.CountFileUsers() > 1 && !file.HasFileUser([&](DBFileUser const& other) {
-    return &other != &fileUser && !other.GetGuest() &&
-           !(other.HasSession() && other.GetSession().IsOfHost());
+    return &other != &fileUser && !other.GetGuest() && !(other.HasSession() && other.GetSession().IsOfHost());
   });
 }
 
