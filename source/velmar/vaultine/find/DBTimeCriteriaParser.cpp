@@ -171,14 +171,21 @@ bool DBTimeCriteriaParser::IsBeforeTime(std::size_t index) const noexcept {
   if (kindAt(index) != kDesignator) return false;
   Kind const next = kindAt(index + (kindAt(index + 1) == kSpace ? 2 : 1));
   if (next != kNumber && next != kStar && next != kOpenBrace && next != kDecimalSeparator) return false;
-  // Or it belongs to the time that has just ended.
+  // Or it belongs to the time that has just ended. Where it usually stands behind that, this may be only an hour.
   std::size_t before = index;
   if (before > 0 && kindAt(before - 1) == kSpace) --before;
-  for (; before > 0 && kindAt(before - 1) != kSpace && kindAt(before - 1) != kRange; --before) {
-    Kind const kind = kindAt(before - 1);
-    if (kind == kTimeSeparator || (kind == kNumber && mType == kDataTime)) return false;
+  bool hasNumber = false;
+  bool isDate = false;
+  bool isInBraces = false;
+  for (; before > 0; --before) {
+    Token const& token = mTokens[before - 1];
+    if (token.kind == kTimeSeparator) return false;
+    if (token.kind == kSpace || (token.kind == kRange && !isInBraces)) break;
+    isInBraces = token.kind == kCloseBrace || (isInBraces && token.kind != kOpenBrace);
+    hasNumber = hasNumber || token.kind == kNumber || token.kind == kStar;
+    isDate = isDate || (mType != kDataTime && (token.kind == kDateSeparator || token.digits >= 3));
   }
-  return true;
+  return isDate || !hasNumber || !mLocale->IsDesignatorAfterTime();
 }
 
 // Values are read with their designator behind them. Both ends of a range may have one.
