@@ -1,5 +1,7 @@
 #include "DBRequestSet.h"
 
+#include <utility>
+
 #include "DBCalcNames.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -98,9 +100,8 @@ void TakeVariables(DBVarMap& variables, DBVarMap const& from, Locale const& loca
 
 DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
   DBFileUser& fileUser = GetFileUser();
-  DBVarMap globals, locals;
-  TakeVariables(globals, fileUser.GetGlobalVars(), fileUser.GetLocale());
-  TakeVariables(locals, fileUser.GetScopedVars(), fileUser.GetLocale());
+  DBVarMap globals, locals;  // there may be very many, which most finds don't need
+  bool areTaken = false;
   DBRequestCursor request(GetRequestSetPtr());
   DBError error;
   while (error == 0 && request.GetNext() && !request.IsEmpty()) {
@@ -114,6 +115,11 @@ DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
       DBTempDataPtr value;
       if (request.GetData(*value, one, field) != 0) continue;
       Text text(value->GetAsText().View());
+      if (!DBCalcNames::ContainsVariables(text)) continue;
+      if (!std::exchange(areTaken, true)) {
+        TakeVariables(globals, fileUser.GetGlobalVars(), fileUser.GetLocale());
+        TakeVariables(locals, fileUser.GetScopedVars(), fileUser.GetLocale());
+      }
       if (!DBCalcNames::ExpandVariables(text, globals, locals)) continue;
       OverrideValidationErrors handler;
       error = value->SetAsText(text.AsUnistring(), fileUser.GetLocale(), field.GetDataType());
