@@ -748,6 +748,37 @@ TEST_F(VQLQueryTest, GivenValuesStayWhereOthersWouldBeEntered) {
   EXPECT_EQ(getSales(), "2,4,5|3,8,9|4,,|2,4,5");
 }
 
+// It is entered by itself from what they change, and a statement that fails leaves it alone.
+TEST_F(VQLQueryTest, FailuresLeaveWhatUsersDoNotSee) {
+  Ask("CREATE TABLE sales (amount INT, price INT, name VARCHAR(3))");
+  EnterByItself(u"sales", u"price", u"10 * amount");
+  Ask("INSERT INTO sales VALUES (1, 5, 'a')");
+  HBSerialKey<5> const table = file->GetTableCatalog().GetKeyByName(u"sales");
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetRowAccessLevel(DBAccess::kEdit, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(table, access);
+  set.SetFieldAccess(table,
+                     HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"price")),
+                     DBAccessLevel::kNone);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Kim", u"x", set.GetKey());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession otherSession;
+  std::shared_ptr<DBFileUser> clerk;
+  ASSERT_EQ(otherSession.OpenFileUser(clerk, engine.GetPath(), nullptr, {u"Kim", u"x"}), 0);
+  std::swap(file, clerk);
+  EXPECT_EQ(Run("UPDATE sales SET name = 'b'"), "");
+  EXPECT_NE(Run("UPDATE sales SET amount = 7, name = 'long'"), "");
+  EXPECT_EQ(transaction.Commit(), 0);
+  std::swap(file, clerk);
+  EXPECT_EQ(Ask("SELECT amount, price, name FROM sales"), "1,5,b");
+}
+
 TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
   ASSERT_EQ(file->SetShareable(true), 0);
   HBSerialKey<7> alias = KUnknown;

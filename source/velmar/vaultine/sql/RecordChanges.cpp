@@ -9,6 +9,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Task.h"
+#include "vaultine/values/DBRowValues.h"
 
 namespace VQL {
 
@@ -25,6 +26,12 @@ bool AppendStored(std::string& values, DBData& value, DBFileUser const& fileUser
   std::uint16_t const length = size ? static_cast<std::uint16_t>(*size) : kIsLong;
   values.append(reinterpret_cast<char const*>(&length), sizeof length).append(bytes, size.value_or(0));
   return size.has_value();
+}
+
+HBKey<10> GetPlace(DBFieldSpec const& spec) {
+  HBKey<10> key;
+  spec.GetFieldRepetitionKey(key);
+  return key;
 }
 
 }  // namespace
@@ -250,13 +257,15 @@ void UpdateStatement::Keep(TableInfo& table) {
   }
   DBRecordCursor record(table.GetCursor());
   record.SetAccessFlags(kAsEngine);
-  mFormer.push_back({record.GetRowKey(), {}, {}});
+  mFormer.push_back({record.GetRowKey(), {}, {}, {}});
   FormerRecord& former = mFormer.back();
   for (auto const& [place, field] : mWritten) {
     DBTempDataPtr value;
     if (record.GetData(*value, place, *field) != 0) value->Clear(field->GetDataType());
     if (!AppendStored(former.values, *value, table.GetProxy().GetFileUser(), field->GetDataType()))
       former.longValues.push_back(*value);
+    DBHeldRow const* const held = table.GetProxy().FindWorkingValues(former.row);
+    former.areChanged.push_back(held && held->Find(GetPlace(place)));
   }
 }
 
@@ -269,6 +278,7 @@ void UpdateStatement::PutBack(TableInfo& table, FormerRecord const& former) {
   DBFileUser const& fileUser = table.GetProxy().GetFileUser();
   std::string_view values = former.values;
   auto nextLong = former.longValues.begin();
+  auto isChanged = former.areChanged.begin();
   for (auto const& [place, field] : mWritten) {
     DBDataType const type = field->GetDataType();
     std::uint16_t length = 0;
@@ -287,6 +297,10 @@ void UpdateStatement::PutBack(TableInfo& table, FormerRecord const& former) {
     bool const isShort = AppendStored(bytes, *now, fileUser, type);
     if (bytes != stored || (!isShort && !DBData::ExactEqual(*now, value, type)))
       static_cast<void>(record.PutData(*GetEnv().transaction, value, place, *field, nullptr, false));
+    // A guest reads nothing in a field that is hidden from him, and his host would take that for its value.
+    if (*isChanged++) continue;
+    if (DBHeldRow* const held = table.GetProxy().FindWorkingValues(former.row)) held->Forget(GetPlace(place));
+    table.GetProxy().NoteWorkingValue();
   }
 }
 

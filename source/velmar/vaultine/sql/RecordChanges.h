@@ -104,6 +104,7 @@ private:
     HBSerialKey<9> row;
     std::string values;  // of mWritten, as records have them; there may be very many records
     std::vector<DBData> longValues;
+    std::vector<bool> areChanged;  // by the transaction; it may not even know what others hold
   };
   bool Write(TableInfo& table, Value const* values);
   void Keep(TableInfo& table);

@@ -135,6 +135,7 @@ public:
     if (object) mMemory->Keep(std::move(object));
   }
   void Delete(HBAbstractKey const& key);  // without a note when there is no record yet that has it
+  void Forget(HBAbstractKey const& key) { MakeRoom(key, 0); }  // the record keeps what it has there
 
 private:
   Value ValueAt(std::uint32_t at) const noexcept { return {mBytes + at, mLength - at}; }
