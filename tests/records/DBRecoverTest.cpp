@@ -3,12 +3,14 @@
 
 #include "../files/Accounts.h"
 #include "../support/Bytes.h"
+#include "DBAuthFile.h"
 #include "DBCalc.h"
 #include "DBDamagedFile.h"
 #include "DBFileReference.h"
 #include "DBLogger.h"
 #include "DBPrivileges.h"
 #include "DBRelation.h"
+#include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "Shop.h"
 #include "support/ApplicationInfo.h"
@@ -280,17 +282,50 @@ TEST_F(DBRecoverTest, DamagedRightsAreTakenAway) {
   EXPECT_EQ(users[2]->GetPrivileges()->GetFileOptions(), 0x6304);
 }
 
-TEST_F(DBRecoverTest, AnAccountWithoutItsNameKeepsNobodyOut) {
+// Whatever was hit of the accounts, the administrator gets in again.
+TEST_F(DBRecoverTest, DamagedAccountsKeepNobodyElseOut) {
   AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());
   HBKey<5> const ann(DBUserAccount(*file, u"Ann").GetKey());
-  At({KUserAccounts, KItems, ann}).Put(KName, unistring());
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 808);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, DBAuthenticationInfo::EmptyInfo(),
-                                 HBFile::kOpenForRecover | HBFile::kOpenIgnoreConvAndTampering),
-            0);
-  Recover();
-  Reopen();
+  HBKey<5> const guest(DBUserAccount::KGuestAccount());
+  HBKey<2> const set(0x0B);
+  HBKey<2> const members(0x0A);
+  struct {
+    std::initializer_list<HBKey<5>> path;
+    HBKey<2> key;
+    std::string value;  // none: it is lost
+  } const cases[] = {
+      {{KUserAccounts, KItems, ann}, KName, {}},
+      {{KUserAccounts, KItems, ann}, set, "\x55"},
+      {{KUserAccounts, KItems, guest}, KName, {}},
+      {{KUserAccounts, KItems, guest}, set, "\x55"},
+      {{KUserAccounts, KItems, ann}, KRequests, {}},
+      {{KUserAccounts, KItems, ann}, KType, "*"},  // somebody of a team, whom only the name tells
+      {{KUserAccounts, KItems, ann}, KName, {}},
+      {{KPrivilegeExtensions, KIndex}, members, "more"},
+      {{KAuthFiles, KIndex}, KName, "x"},
+      {{KAuthFiles, KIndex}, KSummary, {}},
+      {{KAuthFiles, KIndex}, KFlags, {}},
+  };
+  for (auto const& damaged : cases) {
+    SCOPED_TRACE(&damaged - cases);
+    auto const& [path, key, value] = damaged;
+    HBPosition position = At(path);
+    char former[100];
+    std::uint32_t size = 0;
+    static_cast<void>(position.Get(key, former, size, sizeof former));
+    std::string const longer = std::string(former, size) + value;
+    value.empty() ? static_cast<void>(position.Delete(key)) : position.Put(key, longer.data(), longer.size());
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 808);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, DBAuthenticationInfo::EmptyInfo(),
+                                   HBFile::kOpenForRecover | HBFile::kOpenIgnoreConvAndTampering),
+              0);
+    Recover();
+    Reopen();
+    EXPECT_TRUE(file->GetAuthFileCatalog().GetRequiresAuthorization());
+    EXPECT_NE(DBUserAccount(*file, ann).TestQNPassword(u"x", false), 0);
+    EXPECT_FALSE(DBUserAccount(*file, guest).IsEnabled());
+  }
 }
 
 // The page with all accounts can be the one that was hit. Only the host gets into such a file, and lets others in.

@@ -89,6 +89,7 @@ public:
 
 protected:
   DBError DoCommitProcessing(InteractiveErrorHandler* handler) override;
+  bool DoRecover(Task& task, RecoverInfo& info) override;
 };
 
 // The halves of one type.

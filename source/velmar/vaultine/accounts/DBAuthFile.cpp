@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "DBFileUser.h"
+#include "DBLogger.h"
 #include "DBMetaTree.h"
 #include "vaultine/accounts/AccountTexts.h"
 #include "vaultine/accounts/Tampering.h"
@@ -207,6 +208,17 @@ DBError DBAuthFileCatalog::DoCommitProcessing(InteractiveErrorHandler* handler) 
   DBError const error = Validate(handler);
   if (error == 0) UpdateCRC();
   return error;
+}
+
+// A commit makes the digest that fits. An identity that can be read stays, because other files know this one by it.
+bool DBAuthFileCatalog::DoRecover(Task& task, RecoverInfo& info) {
+  bool const repaired = DBCatalog::DoRecover(task, info);
+  CRC stored;
+  if (GetCatalogCRC(stored) == 0 && stored == ComputeCRC()) return repaired;
+  if (UUniqueID id; !GetUUID(id)) SetUUID(UUniqueID(true));
+  SetRequiresAuthorization(true);
+  ++info.GetCounts().repairedItems;
+  return true;
 }
 
 void DBAuthFileCatalog::UpdateCRC() { SetMemberData(KSummary, ComputeCRC().GetBytes(), CRC::kSize); }

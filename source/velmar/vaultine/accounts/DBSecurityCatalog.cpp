@@ -32,6 +32,13 @@ CRC ComputeDigest(DBCatalog& catalog, std::vector<HBKey<255>> const& keys) {
   return context.Get();
 }
 
+bool HasDigest(DBCatalog const& catalog, CRC const& digest) {
+  unsigned char stored[CRC::kSize + 1];
+  std::uint32_t length = 0;
+  catalog.GetMemberData(KMembersDigest, stored, length, sizeof stored);
+  return length == CRC::kSize && std::memcmp(stored, digest.GetBytes(), length) == 0;
+}
+
 std::vector<HBKey<255>> GetChildren(HBPosition const& parent) {
   std::vector<HBKey<255>> keys;
   parent.VisitChildren(
@@ -50,11 +57,9 @@ bool DBSecurityCatalog::Seal() {
   DBCatalogList members = GetList(KList);
   for (HBKey<255> key; members.GetNext(key);) keys.push_back(key);
   CRC const digest = ComputeDigest(*this, keys);
-  CRC stored;
-  std::uint32_t length = 0;
-  GetMemberData(KMembersDigest, stored.GetBytes(), length, CRC::kSize);
+  bool const isNew = !HasDigest(*this, digest);
   SetMemberData(KMembersDigest, digest.GetBytes(), CRC::kSize);
-  return !(stored == digest);
+  return isNew;
 }
 
 void DBSecurityCatalog::SealInFile() {
@@ -99,10 +104,7 @@ bool DBSecurityCatalog::GetSealedMembers(std::vector<HBSerialKey<7>>& keys) {
     if (key.Length() > 7) return false;
     keys.emplace_back(key);
   }
-  unsigned char stored[CRC::kSize + 1];
-  std::uint32_t length = 0;
-  GetMemberData(KMembersDigest, stored, length, sizeof stored);
-  return length == CRC::kSize && std::memcmp(stored, ComputeDigest(*this, found).GetBytes(), length) == 0;
+  return HasDigest(*this, ComputeDigest(*this, found));
 }
 
 }  // namespace Velmar

@@ -382,11 +382,22 @@ CRC DBUserAccount::ComputeCRC() const {
 bool DBUserAccount::DoRecover(Task& task, RecoverInfo& info) {
   bool const isWhole = IsSealed(*this);
   bool const repaired = DBCatalogMember::DoRecover(task, info);
-  bool const isOwn = GetKey() == GetFileUser().GetUserAccountKey() && !(GetKey() == KGuestAccount());
-  if (!isWhole && !isOwn) SetEnabled(false);
-  // Without a name it would not be stored, and the file would not open for anybody.
-  if (!isWhole) RecoverName(info, static_cast<DBUserAccountCatalog&>(GetParentCatalog()));
-  return repaired || !isWhole;
+  if (isWhole) return repaired;
+  bool const isGuest = GetKey() == KGuestAccount();
+  bool const isOwn = GetKey() == GetFileUser().GetUserAccountKey() && !isGuest;
+  if (!isOwn) SetEnabled(false);
+  // An account that can't be stored keeps its former digest, and with that the file would not open for anybody.
+  if (isGuest) {
+    SetUserType(kInternal);
+    static_cast<void>(SetName(sGuestAccountName));
+  }
+  RecoverName(info, static_cast<DBUserAccountCatalog&>(GetParentCatalog()));
+  if (isOwn) return true;
+  if (!GetFileUser().GetPrivilegesCatalog().MemberExists(GetPrivilegesKey()))
+    SetPrivilegesKey(DBPrivileges::KReadOnly());
+  if (HBPosition data; BeginWrite(data)) data.PutNodeIfMissing(KPassword);  // one that nobody has
+  if (Validate(nullptr) != 0) static_cast<void>(Delete());                  // nothing says whose it is
+  return true;
 }
 
 void DBUserAccount::UpdateCRC() { SetMemberData(KCount, ComputeCRC().GetBytes(), CRC::kSize); }

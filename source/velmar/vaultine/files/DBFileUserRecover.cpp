@@ -83,10 +83,11 @@ void DBFileUser::Recover(Task& task, RecoverInfo& info) {
     std::uint32_t name;
   } const catalogs[] = {
       {*mFunctionCatalog, RecoverInfo::kFunctions, 25},
-      {*mUserAccountCatalog, RecoverInfo::kSecurity, 26},
-      {*mPrivilegesCatalog, RecoverInfo::kSecurity, 27},
-      {*mPrivilegeExtensionsCatalog, RecoverInfo::kSecurity, 28},
+      // Accounts refer to privilege sets, and their digests begin with the identity of the file.
       {*mAuthFileCatalog, RecoverInfo::kSecurity, 29},
+      {*mPrivilegesCatalog, RecoverInfo::kSecurity, 27},
+      {*mUserAccountCatalog, RecoverInfo::kSecurity, 26},
+      {*mPrivilegeExtensionsCatalog, RecoverInfo::kSecurity, 28},
       {*mFileRefCatalog, RecoverInfo::kFileReferences, 30},
       {*mValueListCatalog, RecoverInfo::kValueLists, 31},
   };
