@@ -1,4 +1,5 @@
 #include <atomic>
+#include <functional>
 #include <random>
 #include <string>
 #include <thread>
@@ -817,6 +818,32 @@ TEST_F(HostTest, GuestsOfOtherFilesKeepNoneOpen) {
   std::int32_t const closed = DBFileUser::GetCloseCount();
   EXPECT_EQ(session.CloseFileUser(file), 0);
   EXPECT_EQ(DBFileUser::GetCloseCount(), closed + 1);
+}
+
+// Somebody wants its tables at the very moment. He would have it for himself, and its owner could not open it again.
+TEST_F(HostTest, NobodyOpensAFileAnewThatIsJustClosed) {
+  struct LateSession : DBSession {
+    using DBSession::OpenFileUser;
+    DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
+                         DBFileUser const* parent, DBAuthenticationInfo const& credentials,
+                         std::uint32_t flags, QNCertVerifyCallBackInfo* check) override {
+      if (parent) close();
+      return DBSession::OpenFileUser(fileUser, paths, parent, credentials, flags, check);
+    }
+    std::function<void()> close;
+  } late;
+  late.close = [&] { EXPECT_EQ(session.CloseFileUser(file), 0); };
+  std::shared_ptr<DBFileUser> desk;
+  HBSerialKey<5> const there = AddDesk(session, *file, orders, engine.GetPath("Desk.jkd12"), desk);
+  ASSERT_EQ(desk->SetShareable(true), 0);
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(late.OpenFileUser(theirs, engine.GetPath("Desk.jkd12")), 0);
+  EXPECT_EQ(theirs->GetTableProxy(there).GetTableKey(), KUnknown);
+  EXPECT_FALSE(file);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  late.close = [] {};
+  EXPECT_EQ(theirs->GetTableProxy(there).GetTableKey(), orders);
 }
 
 TEST_F(HostTest, NobodyComesInWhileOthersArePutOut) {

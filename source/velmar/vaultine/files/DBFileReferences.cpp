@@ -1,10 +1,12 @@
 #include <algorithm>
 
 #include "DBAuthFile.h"
+#include "DBAuthenticationInfo.h"
 #include "DBFileReference.h"
 #include "DBSession.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "vaultine/files/OpenFlags.h"
 
 namespace Velmar {
 
@@ -106,7 +108,10 @@ DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_pt
            (mode == DBSession::kAutoOpenHostedOrRelative && !path.IsHosted() && path.IsAbsolute()) ||
            (mode == DBSession::kAutoOpenUsual && !isOpenSomewhere);
   });
-  DBError const error = mSession.OpenFileUser(fileUser, paths, this);
+  // Somebody may just close it. Whoever opened it anew would have it for himself, and perhaps for long.
+  std::uint32_t const flags = mode == DBSession::kAutoOpenUsual ? kOpenIfInUse : 0;
+  DBError const error =
+      mSession.OpenFileUser(fileUser, paths, this, DBAuthenticationInfo::EmptyInfo(), flags);
   if (error == 0) return 0;
   fileUser.reset();
   DBError const answer = mSession.OpenFileUserFailed(error, key, *this, fileUser);

@@ -20,6 +20,7 @@
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DocumentThumbnails.h"
+#include "vaultine/files/OpenFlags.h"
 #include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -241,8 +242,9 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
   if (!mIsValid) return kErrorTooManyGuests;
   Opening opening(*this);
   std::vector<UniversalPath> candidates = paths;
-  if (DBFile* const open = InternalFindFile(candidates, parent); open && !IsLost(*open))
-    return UseOpenFile(fileUser, *open, parent, credentials, flags, opening);
+  DBFile* const known = InternalFindFile(candidates, parent);
+  if (known && !IsLost(*known)) return UseOpenFile(fileUser, *known, parent, credentials, flags, opening);
+  if (!known && flags & kOpenIfInUse) return kErrorFileClosed;
   if (candidates.empty())
     return paths.empty() ? DBError(kErrorFileClosed)
                          : FileError(kErrorCannotOpenFile, kErrorDoesNotExist, paths.front());
@@ -450,7 +452,7 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
   if (UniversalPath hosted; sAsGuest && file.IsLocal() && sAsGuest(*this, file, hosted)) {
     opening.list.Release();
     opening.session.Release();
-    return OpenFileUser(fileUser, hosted, parent, credentials, flags);
+    return OpenFileUser(fileUser, hosted, parent, credentials, flags & ~kOpenIfInUse);
   }
   unistring const name = file.GetPath().GetName();
   return NoteOpening(
