@@ -820,6 +820,26 @@ TEST_F(HostTest, GuestsOfOtherFilesKeepNoneOpen) {
   EXPECT_EQ(DBFileUser::GetCloseCount(), closed + 1);
 }
 
+// Nobody has it then, whichever comes last.
+TEST_F(HostTest, TwoSessionsMayCloseAFileAtOnce) {
+  for (int i = 0; i < 20; ++i) {
+    DBSession other;
+    std::shared_ptr<DBFileUser> theirs;
+    ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+    std::int32_t const closed = DBFileUser::GetCloseCount();
+    std::jthread closing([&] { static_cast<void>(other.CloseFileUser(theirs)); });
+    while (file->GetMainFile()->HasFileUser([&](DBFileUser const& user) {
+      return &user != file.get() && user.IsValid() && !user.GetSession().IsOfHost();
+    }))
+      std::this_thread::yield();
+    static_cast<void>(session.CloseFileUser(file));
+    closing.join();
+    EXPECT_EQ(DBFileUser::GetCloseCount(), closed + 1);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+  }
+}
+
 // Somebody wants its tables at the very moment. He would have it for himself, and its owner could not open it again.
 TEST_F(HostTest, NobodyOpensAFileAnewThatIsJustClosed) {
   struct LateSession : DBSession {

@@ -261,11 +261,12 @@ namespace {
 
 // Guests who are just coming or going have the file for a moment, and so has whoever asks the host about it. They are waited for: when
 // nobody here has it any more, somebody may put another file in its place.
-DBError EndSharing(DBFileUser const& fileUser) {
+DBError EndSharing(DBFileUser const& fileUser, std::function<bool(DBFileUser const& other)> const& isHere) {
   constexpr std::uint32_t kLongest = 2'500;  // milliseconds; a wrong password takes a quarter of that
   DBFile& file = *fileUser.GetMainFile();
   auto const isOtherHere = [&](DBFileUser const& other) {
-    return &other != &fileUser && !other.GetGuest() && !(other.HasSession() && other.GetSession().IsOfHost());
+    return &other != &fileUser && isHere(other) && !other.GetGuest() &&
+           !(other.HasSession() && other.GetSession().IsOfHost());
   };
   bool const wasShared = file.GetSharingFlag();
   bool hasEnded = false;
@@ -273,7 +274,8 @@ DBError EndSharing(DBFileUser const& fileUser) {
   for (DBError error;; Thread::Sleep(1)) {
     if (!hasEnded && fileUser.GuestCount() > 0) {
       error = kErrorHasGuests;
-    } else if (file.HasFileUser(isOtherHere) || start.DiffCurrentmSecs() >= kLongest) {
+    } else if ((!fileUser.IsExclusive() && file.HasFileUser(isOtherHere)) ||
+               start.DiffCurrentmSecs() >= kLongest) {
       error = kErrorInUse;
     } else {
       DBSharing::Get().LetGo(file);
@@ -299,7 +301,8 @@ DBError DBFileUser::SetShareable(bool shareable) {
   if (mPreferences.flags & DocumentPrefs::kShareOnNetwork) flags |= 0x01;
   if (mPreferences.flags & DocumentPrefs::kSharePages) flags |= 0x08;
   mFile->SetFlags(flags);
-  if (!shareable) return EndSharing(*this);
+  // Another session that closes it at the same time leaves this to the one that shares it.
+  if (!shareable) return EndSharing(*this, [](DBFileUser const& other) { return !other.mIsDestroyed; });
   if (!mFile->GetSharingFlag()) mInitiatedSharing = true;
   mFile->SetSharingFlag(true);
   bool const hasHost = DBSharing::Get().HasBegun(*mFile);

@@ -318,7 +318,9 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
       fileUser.SetIsValid(true);  // it stays open
       return error;
     }
-    if (fileUser.mCloseResult && IsKeptForGuests(fileUser)) fileUser.mCloseResult->Set(kErrorInUse);
+    bool const isKept = IsKeptForGuests(fileUser);
+    std::lock_guard const lock(sResultsMutex);
+    if (fileUser.mCloseResult && isKept) fileUser.mCloseResult->Set(kErrorInUse);
   }
   if (fileUser.IsExclusive()) {
     // Who has the file alone leaves its global values for the next one.
