@@ -57,6 +57,20 @@ protected:
         set.SetCalculation(sales.base, DBAccess::kView, sales.alias, Text(unistring(formula)), Locale()), 0);
     ASSERT_EQ(set.Commit(), 0);
   }
+  // Its Length is a sum for which the application is asked about each item.
+  std::uint64_t AddAskingSale() {
+    InstallCalcFunctions();
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    AddTo(schema, items,
+          {{u"Asked", kDataNumber, 0, 0, u"Sale"},
+           {u"Length", kDataNumber, DBField::kUnstored, 0, u"GetAVPlayerAttribute ( \"duration\" )"}});
+    AddTo(schema, sales, {{u"Length", kDataNumber, DBField::kUnstored, 0, u"Sum ( Items::Length )"}});
+    EXPECT_EQ(schema.Commit(), 0);
+    std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}});
+    Add(items, {{u"Sale", u"1"}});
+    return sale;
+  }
   // Each customer's largest one comes first.
   void SortSales(char16_t const* field = u"Sum",
                  DBSortSpec::Entry::SortOrder direction = DBSortSpec::Entry::kDescending,
@@ -927,17 +941,7 @@ TEST_F(DBRelatedRecordsTest, ApplicationsMayKeepWhatFormulasAskThem) {
     HBSerialKey<5> table;
     int questions = 0;
   };
-  InstallCalcFunctions();
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    AddTo(schema, items,
-          {{u"Length", kDataNumber, DBField::kUnstored, 0, u"GetAVPlayerAttribute ( \"duration\" )"}});
-    AddTo(schema, sales, {{u"Length", kDataNumber, DBField::kUnstored, 0, u"Sum ( Items::Length )"}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
-  std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}});
-  Add(items, {{u"Sale", u"1"}});
+  std::uint64_t const sale = AddAskingSale();
   SessionWith<Player> other;
   std::shared_ptr<DBFileUser> const second = OpenSecond(other);
   auto& player = static_cast<Player&>(*second);
@@ -977,18 +981,7 @@ TEST_F(DBRelatedRecordsTest, ApplicationsMayTakeTablesWhereFormulasAskThem) {
     int questions = 0;
     bool empties = false;
   };
-  InstallCalcFunctions();
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    AddTo(schema, items,
-          {{u"Asked", kDataNumber, 0, 0, u"Sale"},
-           {u"Length", kDataNumber, DBField::kUnstored, 0, u"GetAVPlayerAttribute ( \"duration\" )"}});
-    AddTo(schema, sales, {{u"Length", kDataNumber, DBField::kUnstored, 0, u"Sum ( Items::Length )"}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
-  std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}});
-  Add(items, {{u"Sale", u"1"}});
+  std::uint64_t const sale = AddAskingSale();
   SessionWith<Player> other;
   std::shared_ptr<DBFileUser> const second = OpenSecond(other);
   auto& player = static_cast<Player&>(*second);

@@ -42,6 +42,16 @@ protected:
     }
     return ReadFile(path);
   }
+  // One whose accounts nobody believes, so that it opens only for this.
+  void RecoverTampered() {
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 808);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, DBAuthenticationInfo::EmptyInfo(),
+                                   HBFile::kOpenForRecover | HBFile::kOpenIgnoreConvAndTampering),
+              0);
+    Recover();
+    Reopen();
+  }
   // Those whose customer is named after their number, in whatever field.
   int CountWholeOrders() const {
     int found = 0;
@@ -261,13 +271,7 @@ TEST_F(DBRecoverTest, DamagedRightsAreTakenAway) {
   At({KUserAccounts, KItems, ann}).Put(HBKey<2>(0x0B), DBPrivileges::KFullAccess());
   EXPECT_TRUE(At({KPrivileges, KItems, HBKey<5>(managers.GetKey())}).Delete(KItems));  // its rules for tables
   At({KPrivileges, KItems, HBKey<5>(DBPrivileges::KReadOnly())}).Put(HBKey<2>(0x0A), "\x9F\xFF", 2);
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 808);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, DBAuthenticationInfo::EmptyInfo(),
-                                 HBFile::kOpenForRecover | HBFile::kOpenIgnoreConvAndTampering),
-            0);
-  Recover();
-  Reopen();
+  ASSERT_NO_FATAL_FAILURE(RecoverTampered());
   ASSERT_EQ(file->SetShareable(true), 0);
   auto const open = [&](std::shared_ptr<DBFileUser>& user, DBSession& other, char16_t const* name) {
     return other.OpenFileUser(user, engine.GetPath(), nullptr, {name, u"x"});
@@ -315,13 +319,7 @@ TEST_F(DBRecoverTest, DamagedAccountsKeepNobodyElseOut) {
     static_cast<void>(position.Get(key, former, size, sizeof former));
     std::string const longer = std::string(former, size) + value;
     value.empty() ? static_cast<void>(position.Delete(key)) : position.Put(key, longer.data(), longer.size());
-    ASSERT_EQ(session.CloseFileUser(file), 0);
-    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 808);
-    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, DBAuthenticationInfo::EmptyInfo(),
-                                   HBFile::kOpenForRecover | HBFile::kOpenIgnoreConvAndTampering),
-              0);
-    Recover();
-    Reopen();
+    ASSERT_NO_FATAL_FAILURE(RecoverTampered());
     EXPECT_TRUE(file->GetAuthFileCatalog().GetRequiresAuthorization());
     EXPECT_NE(DBUserAccount(*file, ann).TestQNPassword(u"x", false), 0);
     EXPECT_FALSE(DBUserAccount(*file, guest).IsEnabled());

@@ -33,6 +33,7 @@
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/files/DocumentThumbnails.h"
 #include "vaultine/files/HandedEnds.h"
+#include "vaultine/files/UsedForGuests.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/storage/HBEngine.h"
@@ -265,8 +266,7 @@ DBError EndSharing(DBFileUser const& fileUser, std::function<bool(DBFileUser con
   constexpr std::uint32_t kLongest = 2'500;  // milliseconds; a wrong password takes a quarter of that
   DBFile& file = *fileUser.GetMainFile();
   auto const isOtherHere = [&](DBFileUser const& other) {
-    return &other != &fileUser && isHere(other) && !other.GetGuest() &&
-           !(other.HasSession() && other.GetSession().IsOfHost());
+    return &other != &fileUser && isHere(other) && !IsUsedForGuests(other);
   };
   bool const wasShared = file.GetSharingFlag();
   bool hasEnded = false;

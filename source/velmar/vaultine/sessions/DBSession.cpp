@@ -15,6 +15,7 @@
 #include "support/Digits.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/HandedEnds.h"
+#include "vaultine/files/UsedForGuests.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/sessions/DBSideThread.h"
 #include "vaultine/sessions/Hibernation.h"
@@ -278,21 +279,21 @@ namespace {
 
 // Besides the host's own file user, and those that guests have at it.
 bool IsOtherHere(DBFileUser const& fileUser, DBFileUser const& other) {
-  return &other != &fileUser && other.IsValid() && !other.GetGuest() && !other.GetSession().IsOfHost();
+  return &other != &fileUser && other.IsValid() && !IsUsedForGuests(other);
 }
 
 // A guest who takes long to go may still have it, or somebody who asks the host about it. Their sessions are the engine's.
 bool IsKeptForGuests(DBFileUser const& fileUser) {
   DBFile const& file = *fileUser.GetMainFile();
   return file.CountFileUsers() > 1 && !file.HasFileUser([&](DBFileUser const& other) {
-    return &other != &fileUser && !other.GetGuest() && !(other.HasSession() && other.GetSession().IsOfHost());
+    return &other != &fileUser && !IsUsedForGuests(other);
   });
 }
 
 // Whoever has begun to share a file may have gone while guests were there: then it is the next one's who has it here.
 bool EndsSharing(DBFileUser const& fileUser) {
   if (fileUser.InitiatedSharing()) return true;
-  if (fileUser.GetGuest() || fileUser.GetSession().IsOfHost() || !fileUser.IsLocal()) return false;
+  if (IsUsedForGuests(fileUser) || !fileUser.IsLocal()) return false;
   DBFile const& file = *fileUser.GetMainFile();
   return DBSharing::Get().HasBegun(file) &&
          !file.HasFileUser([](DBFileUser const& other) { return other.InitiatedSharing(); });
