@@ -250,6 +250,31 @@ TEST_F(DBUserAccountTest, OnlyFullAccessGivesFullAccess) {
   EXPECT_EQ(ann.file->GetUserAccountCatalog().Open(), 207);
 }
 
+// Others change some right meanwhile, and so everybody looks for his own.
+TEST_F(DBUserAccountTest, RightsFollowNoEditThatIsGivenUp) {
+  AddAccount(*file, u"Ann", u"x", DBPrivileges::KFullAccess());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  Login ann(*this, u"Ann", u"x");
+  ASSERT_EQ(ann.error, 0);
+  DBUserAccountCatalog& accounts = ann.file->GetUserAccountCatalog();
+  for (bool const isKept : {false, true}) {
+    ASSERT_EQ(accounts.Open(), 0);
+    DBUserAccount account(accounts, u"Ann");
+    ASSERT_EQ(account.Open(), 0);
+    account.SetPrivilegesKey(DBPrivileges::KReadOnly());
+    ASSERT_EQ(account.Commit(), 0);
+    AddSet(isKept ? u"Second" : u"First", 0x6304);
+    EXPECT_TRUE(ann.file->HasGlobalAccess());
+    EXPECT_NE(DBUserAccount(*file, u"Ann").Open(), 0);
+    if (isKept) {
+      EXPECT_EQ(accounts.Commit(), 0);
+    } else {
+      accounts.Abort();
+    }
+    EXPECT_EQ(ann.file->HasGlobalAccess(), !isKept);
+  }
+}
+
 TEST_F(DBUserAccountTest, AccountsAndSetsMustBeSound) {
   DBUserAccount account(*file, KUnknown);
   ASSERT_EQ(account.Create(), 0);

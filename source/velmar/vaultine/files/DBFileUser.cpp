@@ -617,6 +617,8 @@ void DBFileUser::FollowOwnAccount() const {
   static thread_local DBFileUser const* tFollowing = nullptr;  // reading its account asks for its rights
   bool const isOfHost = mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
   if (!mPrivileges || mAuthStatus != 0 || isOfHost || mAccountKey.IsEmpty() || tFollowing == this) return;
+  // He may give up what he is just making of the accounts, and nobody else changes them meanwhile.
+  if (mUserAccountCatalog->IsOpen()) return;
   std::uint32_t const version = mFile->GetRightsVersion();
   DBFileUser const* const former = std::exchange(tFollowing, this);
   DBUserAccount const account(*mUserAccountCatalog, mAccountKey);
