@@ -1,4 +1,6 @@
+#include <chrono>
 #include <functional>
+#include <future>
 #include <map>
 #include <set>
 #include <utility>
@@ -26,6 +28,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBCascader.h"
 #include "vaultine/records/DBMoment.h"
+#include "vaultine/records/RelatedMoment.h"
 
 namespace Velmar {
 namespace {
@@ -924,30 +927,40 @@ TEST_F(DBRelatedRecordsTest, ApplicationsHearThatOthersAreRelated) {
   EXPECT_FALSE(heard.contains({sales.alias, items.alias, ann}));
 }
 
-// With each commit a sum begins anew, and at last it keeps others from it. When the application itself writes down what it was asked, it
-// must not wait for its own sum.
+// With each commit a sum begins anew, and at last it keeps others from it. When the application writes down what it was asked, itself or by
+// another thread for which it waits, it must not wait for its own sum.
 TEST_F(DBRelatedRecordsTest, ApplicationsMayKeepWhatFormulasAskThem) {
   class Player : public DBFileUser {
   public:
     using DBFileUser::DBFileUser;
     DBError GetAVPlayerAttribute(DBData const&, DBData& value) override {
       value.SetAsNumber(FixPt(7));
-      DBTransaction changes;
-      EXPECT_EQ(DBRecordCursor(*this, table).Create(changes), 0);
-      EXPECT_EQ(changes.Commit(), 0);
       ++questions;
+      if (!other) return Keep(*this), 0;
+      std::future<void> const kept = std::async(std::launch::async, [&] { Keep(*other); });
+      while (kept.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) Silence::EndLong(0);
       return 0;
     }
+    void Keep(DBFileUser& fileUser) const {
+      DBTransaction changes;
+      EXPECT_EQ(DBRecordCursor(fileUser, table).Create(changes), 0);
+      EXPECT_EQ(changes.Commit(), 0);
+    }
     HBSerialKey<5> table;
+    DBFileUser* other = nullptr;
     int questions = 0;
   };
   std::uint64_t const sale = AddAskingSale();
-  SessionWith<Player> other;
-  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  SessionWith<Player> session2;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(session2);
   auto& player = static_cast<Player&>(*second);
   player.table = items.base;
-  EXPECT_EQ(Read(*second, sales, sale, u"Length"), "7");
-  EXPECT_EQ(Count(items), 1 + player.questions);
+  for (DBFileUser* const other : {static_cast<DBFileUser*>(nullptr), file.get()}) {
+    if (other && AreGuests()) break;  // their host ends it
+    player.other = other;
+    EXPECT_EQ(Read(*second, sales, sale, u"Length"), "7");
+    EXPECT_EQ(Count(items), 1 + player.questions);
+  }
 }
 
 // Who changes the definition of a field, or empties a table, takes it as a whole, and the sum reads it.

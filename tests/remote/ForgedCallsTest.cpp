@@ -416,14 +416,12 @@ TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
   value.Append(HBSerialKey<5>(1));
   HBKey<255> accounts(KUserAccounts);
   accounts.Append(KIndex);
-  struct {
+  struct Lock {
     HBKey<255> place;
     DBLockType type;
     bool lasts;
-  } const locks[] = {{order, kDBLockX, false},    {order, kDBLockIW, false},
-                     {value, kDBLockW, false},    {below(orders, KIndex, KEnd), kDBLockX, false},
-                     {accounts, kDBLockX, false}, {order, kDBLockW, true}};
-  for (auto const& each : locks) {
+  };
+  auto const test = [&](Lock const& each) {
     SCOPED_TRACE(each.place.KeyToText().ToUTF8());
     ASSERT_EQ(lock(each.place, each.type), 0);
     DBLock others(DBLockUser(*file, 8), DBLock::MakePath(*file, each.place), kDBLockW);
@@ -431,7 +429,26 @@ TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
     guests.front()->EndShortLocks(0);
     EXPECT_EQ(others.Lock(0) != 0, each.lasts);
     static_cast<void>(others.Unlock(0));
-  }
+  };
+  for (Lock const& each : {Lock{order, kDBLockX, false}, Lock{order, kDBLockIW, false},
+                           Lock{value, kDBLockW, false}, Lock{below(orders, KIndex, KEnd), kDBLockX, false},
+                           Lock{accounts, kDBLockX, false}, Lock{order, kDBLockW, true}})
+    test(each);
+
+  // With full access he may take his time for all but what he only reads.
+  DBUserAccount account(*file, u"Ida");
+  ASSERT_EQ(account.Open(), 0);
+  account.SetPrivilegesKey(DBPrivileges::KFullAccess());
+  ASSERT_EQ(account.Commit(), 0);
+  HBKey<255> records(orders);
+  records.Append(KItems);
+  DBLock commit(DBLockUser(*file, 8), DBLock::MakePath(*file, records), kDBLockIX);
+  EXPECT_EQ(lock(records, kDBLockR), 0);
+  EXPECT_EQ(commit.Lock(0), kErrorLockConflict);
+  guests.front()->EndShortLocks(0);
+  EXPECT_EQ(commit.Lock(0), 0);
+  EXPECT_EQ(commit.Unlock(0), 0);
+  test({below(orders, KIndex, KEnd), kDBLockX, true});
 }
 
 // Each login needs a file of the host's.

@@ -7,6 +7,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Workers.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/RelatedMoment.h"
 #include "vaultine/remote/Hosts.h"
 
 namespace Velmar {
@@ -123,6 +124,7 @@ void VaultineController::DBBackgroundThread::OnTick() {
   // A file that was closed can leave requests for its locks behind.
   if (++mTicksSinceCollection >= kMostTicks || DBFileUser::sCloseCount != mCloseCountAtCollection)
     CollectLocks();
+  Silence::EndLong();
   TickHosts();
   DBPlugIn::IdleAll(kWhenNothingHappens, 0);
   mTimer->SetTilTriggerTime(1);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <utility>
@@ -11,6 +12,7 @@
 #include "DBHost.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "support/Clock.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/schema/DBPatience.h"
@@ -68,9 +70,13 @@ public:
                          std::none_of(tables.begin(), tables.end(), [](DBTableProxy* each) {
                            return IsBaseTableKey(each->GetTableKey()) && each->HasHeldRows();
                          });
-    mIsLocked = IsBaseTableKey(table.GetTableKey()) && mLock.Lock(mayWait ? kMostWait : 0) == 0;
+    if (!IsBaseTableKey(table.GetTableKey()) || mLock.Lock(mayWait ? kMostWait : 0) != 0) return;
+    {
+      std::lock_guard const lock(sMutex);
+      sLocked.push_back({this, mLock, Tick::CurrentTick()});
+    }
     // What was committed before a guest had the lock may not have been told yet.
-    if (DBHost* const host = table.GetFileUser().GetHost(); host && mIsLocked) host->TakeNews();
+    if (DBHost* const host = table.GetFileUser().GetHost()) host->TakeNews();
   }
   ~Silence() {
     Unlock();
@@ -82,17 +88,41 @@ public:
   static void EndOwn() {
     for (Silence* each = sInner; each; each = each->mOuter) each->Unlock();
   }
+  // Is called once a second: the application may also let another thread change them, and wait for that. Those of guests end at
+  // their hosts.
+  static void EndLong(std::uint32_t seconds = 10) {
+    std::vector<DBLock> ended;
+    {
+      std::lock_guard const lock(sMutex);
+      std::erase_if(sLocked, [&](Locked const& each) {
+        bool const isLong = each.lock.IsLocal() && each.since.DiffCurrentSecs() >= seconds;
+        if (isLong) ended.push_back(each.lock);
+        return isLong;
+      });
+    }
+    for (DBLock& lock : ended) static_cast<void>(lock.Unlock(0));
+  }
 
 private:
+  struct Locked {
+    Silence const* owner;
+    DBLock lock;
+    Tick since;
+  };
   void Unlock() {
-    if (std::exchange(mIsLocked, false)) static_cast<void>(mLock.Unlock(0));
+    {
+      std::lock_guard const lock(sMutex);
+      if (std::erase_if(sLocked, [this](Locked const& each) { return each.owner == this; }) == 0) return;
+    }
+    static_cast<void>(mLock.Unlock(0));
   }
 
   static constexpr std::uint32_t kMostWait = 2;  // seconds
   static inline thread_local Silence* sInner = nullptr;
+  static inline std::mutex sMutex;
+  static inline std::vector<Locked> sLocked;
   DBLock mLock;
   Silence* const mOuter;
-  bool mIsLocked = false;
 };
 
 // Reads until no commit comes in between. In a busy file there is always one more, and at last they have to wait, unless it takes long.

@@ -223,8 +223,7 @@ protected:
   DBError LockForGuest(DBLockType type, DBLockPathPtr const& path, std::uint32_t transaction,
                        std::uint32_t timeout, std::function<DBError(std::uint32_t)> const& lock) const {
     RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-    bool const isShort =
-        guest && !guest->GetFileUser().HasGlobalAccess() && IsGuestLockShort(type, path->GetKey());
+    bool const isShort = guest && IsGuestLockShort(guest->GetFileUser(), type, path->GetKey());
     DBError const error = lock(isShort ? 0 : timeout);
     if (error == 0 && isShort) guest->NoteShortLock(type, GetUser(transaction), path);
     DropIfGone(path->GetHostFileId(), transaction);

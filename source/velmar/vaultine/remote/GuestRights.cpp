@@ -87,15 +87,19 @@ bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey con
   return isOne && (part == KItems || part == KIndex) && MayChangeRecords(fileUser, table);
 }
 
-bool IsGuestLockShort(DBLockType type, HBAbstractKey const& key) {
+bool IsGuestLockShort(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key) {
   HBKey<255> parent(KNull);
   HBKey<255> last(KNull);
   int const depth = key.SubKeyCount();
+  if (depth >= 2) {
+    key.Extract(parent, depth - 1);
+    key.Extract(last, depth);
+  }
+  bool const isOfAllRecords = depth == 2 && last == KItems && IsBaseTableKey(key);
+  if (fileUser.HasGlobalAccess()) return isOfAllRecords && type == kDBLockR;
   if (IsGuestReading(type) || depth < 2) return true;
-  key.Extract(parent, depth - 1);
-  key.Extract(last, depth);
   if (!IsBaseTableKey(key)) return !(parent == KItems);  // a catalog's own lists change with each member
-  if (depth == 2) return !(last == KItems && (type == kDBLockIW || type == kDBLockIX));
+  if (depth == 2) return !(isOfAllRecords && (type == kDBLockIW || type == kDBLockIX));
   return !(depth == 3 && parent == KItems && type == kDBLockW);
 }
 

@@ -34,9 +34,9 @@ bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table);
 // Whether it may have such a lock at such a place. Others would wait for it, or be refused.
 constexpr bool IsGuestReading(DBLockType type) noexcept { return type == kDBLockR || type == kDBLockIR; }
 bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key);
-// Whether he may have it only for a moment, unless he has full access: others wait for it as long as he does. What somebody changes they
-// are refused at once, and he may take his time.
-bool IsGuestLockShort(DBLockType type, HBAbstractKey const& key);
+// Whether he may have it only for a moment: others wait for it as long as he does. What somebody changes they are refused at once, and he
+// may take his time. Full access leaves him all but what he only reads as one, where he may be waiting for one of them.
+bool IsGuestLockShort(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key);
 
 // What stays at the host since a login may not see it, and needs it for nothing. Any thread may ask.
 class HiddenData {
