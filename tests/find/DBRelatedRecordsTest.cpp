@@ -1006,6 +1006,38 @@ TEST_F(DBRelatedRecordsTest, ApplicationsMayTakeTablesWhereFormulasAskThem) {
   EXPECT_EQ(Count(items), 0);
 }
 
+// An edit is over when they hear of it. While it calculates values, a formula may ask them, and they are told at once that others edit.
+TEST_F(DBRelatedRecordsTest, ApplicationsMayAnswerAnEditWithTheNext) {
+  class Editor : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    void OnCatalogChange(HBAbstractKey const&, HBAbstractKey const&) override {
+      if (edits == 0) return;
+      --edits;
+      DBSchema schema(*this);
+      EXPECT_EQ(schema.Open(), 0);
+      EXPECT_EQ(schema.Commit(), 0);
+    }
+    DBError GetAVPlayerAttribute(DBData const&, DBData& value) override {
+      value.SetAsNumber(FixPt(7));
+      EXPECT_EQ(DBSchema(*this).Open(), 303);
+      return 0;
+    }
+    int edits = 0;
+  };
+  std::uint64_t const item = Add(items, {{u"Sale", u"1"}});
+  SessionWith<Editor> other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBSchema schema(*second);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, items, {{u"Length", kDataNumber, 0, 0, u"GetAVPlayerAttribute ( \"duration\" ) + Sale"}});
+  auto& editor = static_cast<Editor&>(*second);
+  editor.edits = 2;
+  EXPECT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(editor.edits, 0);
+  EXPECT_EQ(Read(*second, items, item, u"Length"), AreGuests() ? "1" : "8");
+}
+
 // A match field that is calculated, or one for the whole table, changes without any record of the way.
 TEST_F(DBRelatedRecordsTest, MatchFieldsMayChangeWithoutTheirRecords) {
   {

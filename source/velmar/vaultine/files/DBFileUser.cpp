@@ -446,7 +446,6 @@ void DBFileUser::FollowOwnEdit(std::uint32_t before, std::vector<HBKey<15>> cons
     ForgetCatalogs(KNull);
   }
   DBSharing::Get().Announce();
-  OnCatalogChange(KNull, KNull);
 }
 
 bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile) {

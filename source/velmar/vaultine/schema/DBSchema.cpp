@@ -85,8 +85,9 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
                              mAliases->GetChangedMembers(false).empty() &&
                              mAliases->GetChangedMembers(true).empty();
   std::uint32_t before = 0;
-  // No copy is of a moment between the new definitions and the values that follow from them.
-  DBLock copies(mLock->GetUser(), mLock->GetPath(), kDBLockIX);
+  // No copy is of a moment between the new definitions and the values that follow from them. Whoever wants to begin an edit meanwhile is
+  // refused, as before: formulas may ask the application, and that must not wait for its own edit. So this has a place for itself.
+  DBLock copies(mLock->GetUser(), DBLock::MakePath(mFileUser, KDeferred), kDBLockIX);
   if (error == 0) error = copies.Lock(GetPatience(mFileUser));
   bool const keepsOffCopies = error == 0;
   if (error == 0) {
@@ -116,7 +117,8 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
     for (DBLock& lock : numbers) static_cast<void>(lock.Unlock(0));
     if (error == 0 && file) error = HardenChanges(*file);
   }
-  if (error == 0) {
+  bool const isInPlace = error == 0;
+  if (isInPlace) {
     DBMesgAddr from;
     mLock->GetUser().GetAddress(from);
     std::vector<HBKey<15>> places;
@@ -131,6 +133,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
   if (keepsOffCopies) static_cast<void>(copies.Unlock(0));
   mTables->FinishDeletion(false);
   ReleaseTableLocks();
+  if (isInPlace) mFileUser.OnCatalogChange(KNull, KNull);  // which may begin the next edit
   return error;
 }
 
