@@ -5,10 +5,13 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <thread>
 
 #include "../support/FileFaults.h"
 #include "TreeFile.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HPageChange.h"
 
@@ -153,6 +156,57 @@ TEST(HBCompactTest, NewPagesOnANearlyFullDiskTakeNoOthersPlace) {
   ExpectTenthAfterKill(file);
   EXPECT_EQ(file->Flush(), 0);
   ExpectTenthAfterKill(file);
+}
+
+// Whoever shows how far it is may use the file, and let other threads do so.
+TEST(HBCompactTest, OthersWorkInTheFileWhileItsUserIsAsked) {
+  constexpr int kFirst = 2 * kCompactedValues;
+  struct Worker : TaskHandler {
+    explicit Worker(HBFile* file) : file(file) { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Worker() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task&) override {
+      constexpr int kMost = 3000;
+      auto const work = [this] {
+        HBPosition root(file, KNull);
+        std::string const value(900, 'w');
+        for (int i = 0; i < 100 && count < kMost; ++i)
+          root.Put(HBSerialKey<9>(kFirst + ++count), value.data(), 900);
+      };
+      ++questions;
+      work();
+      std::jthread(work).join();
+      return true;
+    }
+    HBFile* const file;
+    int count = 0;
+    int questions = 0;
+  };
+  std::function<Error(HBFile&)> const works[] = {
+      [](HBFile& file) { return file.RemoveFreeBlocks(); },
+      [](HBFile& file) { return file.Cluster(); },
+      [](HBFile& file) {
+        std::uint32_t freed = 0;
+        return file.MergeBlocks(freed);
+      },
+      [](HBFile& file) { return file.Pause(); },
+  };
+  for (auto const& work : works) {
+    SCOPED_TRACE(&work - works);
+    TreeFile file;
+    FillAndDeleteNineTenths(file.Get());
+    ASSERT_EQ(file->Flush(), 0);
+    int count = 0;
+    {
+      Worker worker(file.Get());
+      EXPECT_EQ(work(*file), 0);
+      EXPECT_GT(worker.questions, 0);
+      count = worker.count;
+    }
+    ExpectTenth(file.Get());
+    HBPosition root(file.Get(), KNull);
+    for (int i = 1; i <= count; ++i)
+      ASSERT_EQ(root.Get(HBSerialKey<9>(kFirst + i)), HBPosition::kLeafNode) << i;
+  }
 }
 
 TEST(HBCompactTest, LaysOutPagesInKeyOrder) {

@@ -52,7 +52,6 @@ public:
   Error RemoveFreeBlocks(HBPosition& root) override {
     if (!root.IsAssociated()) return 3;
     HBFile& file = *root.GetFilePtr();
-    FileLock const lock(&file);
     if (file.IsFreeListClear()) return 0;
     // After a large deletion this takes long. Whoever stops it has a file that is verified when it is opened again.
     Task task(kFreeingPages, Task::kCancellable, 0, file.GetLastPageNum(true));

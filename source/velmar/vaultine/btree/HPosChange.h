@@ -104,8 +104,10 @@ private:
   bool TryMerge(HFrame* left, HFrame* right);
   void MergeThinPage(HFrame*& frame);
   Error MovePage(std::uint32_t from, std::uint32_t to);
-  std::uint32_t FindFirstPage(std::uint16_t level) const;  // 0: a page on the way can't be read
+  Error MoveForward(std::uint32_t page, std::uint32_t& moved);
+  Error CutFile(std::uint32_t newLast, std::uint32_t last);
   Error MergeSome(std::uint16_t level, HBKey<255>& from, std::uint32_t& passed, std::uint32_t& freed);
+  Error OrderSome(std::uint16_t level, HBKey<255>& from, std::uint32_t& target);
 
   bool const mMayOutgrow = false;  // the page its block, until the next owner of the file splits it
   bool mHasOutgrown = false;

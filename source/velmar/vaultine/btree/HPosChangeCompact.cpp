@@ -21,14 +21,6 @@ HBAMSlot RootOf(HBFile& file) {
 
 }  // namespace
 
-std::uint32_t HPosChange::FindFirstPage(std::uint16_t level) const {
-  HFrame* const frame = DescendTo(level, HSubKeys(kBeginOfList));
-  if (!frame) return 0;
-  std::uint32_t const number = frame->GetPageNumber();
-  mCache.UnpinPage(2, frame);
-  return number;
-}
-
 // Goes on at the page with the given first key, and leaves there the first key of the page where it ended; none at the end
 // of the level.
 Error HPosChange::MergeSome(std::uint16_t level, HBKey<255>& from, std::uint32_t& passed,
@@ -71,7 +63,7 @@ Error HPosChange::MergeThinPages(HBFile& file, std::uint32_t& pagesFreed) {
     HBKey<255> from(kBeginOfList);
     while (!from.IsEmpty()) {
       if (!task.Continue(passed)) return kErrorCancelled;
-      FileLock const lock(&file);
+      FileLock lock(&file);
       HBAMSlot slot = RootOf(file);
       HPosChange walker(slot);
       HFrame* const root = walker.Pin(1);
@@ -79,6 +71,7 @@ Error HPosChange::MergeThinPages(HBFile& file, std::uint32_t& pagesFreed) {
       bool const isTop = level >= root->GetPage().GetLevel();
       walker.mCache.UnpinPage(2, root);
       if (isTop) {
+        lock.Release();
         Error const error = RemoveFreePages(file, &task);
         task.End();
         return error;
@@ -88,50 +81,83 @@ Error HPosChange::MergeThinPages(HBFile& file, std::uint32_t& pagesFreed) {
   }
 }
 
-// The page that has a number which another is to get makes way to a free one.
+// Puts some pages of a level into their places, from the one with the given first key on, and leaves there the key of the next one; none
+// at the end of the level. The page that has a number which another is to get makes way to a free one.
+Error HPosChange::OrderSome(std::uint16_t level, HBKey<255>& from, std::uint32_t& target) {
+  HBFile& file = *mSlot.file;
+  std::uint32_t spare = 0;
+  if (file.IsFreeListClear()) {
+    HFrame* const added = mCache.GetNewPage(&file, spare);
+    if (!added) return file.IsOpen() ? Error(kErrorDamaged) : file.Flush();
+    mCache.FreePage(added);
+  }
+  HFrame* const root = Pin(1);
+  if (!root) return kErrorDamaged;
+  std::uint32_t const last = root->GetPage().GetNextPage();
+  mCache.UnpinPage(2, root);
+  HFrame* const first = DescendTo(level, HSubKeys(from));
+  if (!first) return kErrorDamaged;
+  std::uint32_t page = first->GetPageNumber();
+  mCache.UnpinPage(2, first);
+  from.Clear();
+  // What others have made meanwhile may not find a place in the order.
+  for (std::uint32_t i = 0; page != 0 && target <= last; ++i, ++target) {
+    if (i == kPagesAtOnce) {
+      HFrame* const next = Pin(page);
+      if (!next) return kErrorDamaged;
+      next->GetPage().GetFirstKey(from);
+      mCache.UnpinPage(2, next);
+      break;
+    }
+    if (page != target) {
+      if (!file.GetFirstFreePageAndRemove(spare)) return kErrorDamaged;
+      // Where the page that is wanted is free, nobody has to make way. The list may lack it, as above.
+      if (spare != target) {
+        HFrame* const wanted = mCache.PinPage(2, &file, target, kPinNoFreeCheck);
+        if (!wanted) return kErrorDamaged;
+        bool const isFree = wanted->GetPage().IsFree();
+        mCache.UnpinPage(2, wanted);
+        if (isFree) {
+          file.AddFreePageNum(spare);
+        } else {
+          if (Error const error = MovePage(target, spare); error != 0) return error;
+          static_cast<void>(file.GetFirstFreePageAndRemove(spare));
+        }
+      }
+      if (Error const error = MovePage(page, target); error != 0) return error;
+    }
+    HFrame* const frame = Pin(target);
+    if (!frame) return kErrorDamaged;
+    page = frame->GetPage().GetNextPage();
+    mCache.UnpinPage(2, frame);
+  }
+  return 0;
+}
+
 Error HPosChange::OrderPages(HBFile& file) {
   if (!file.IsOpen()) return kErrorFileNotOpen;
   if (Error reason; file.IsReadOnly(reason)) return reason;
-  FileLock const lock(&file);
   Task task(kOrderingPages, Task::kCancellable, 0, file.GetLastPageNum(true));
   task.Begin(file.GetPath().GetUserEntryFormat());
   if (Error const error = RemoveFreePages(file, &task); error != 0) return error;
-  HBAMSlot slot = RootOf(file);
-  HPosChange walker(slot);
-  HFrame* const root = walker.Pin(1);
-  if (!root) return kErrorDamaged;
-  std::uint16_t level = root->GetPage().GetLevel();
-  walker.mCache.UnpinPage(2, root);
-
-  std::uint32_t spare = 0;
-  HFrame* const added = walker.mCache.GetNewPage(&file, spare);
-  if (!added) return file.IsOpen() ? kErrorDamaged : file.Flush();
-  walker.mCache.FreePage(added);
+  std::uint16_t level = 0;
+  {
+    FileLock const lock(&file);
+    HBAMSlot slot = RootOf(file);
+    HPosChange walker(slot);
+    HFrame* const root = walker.Pin(1);
+    if (!root) return kErrorDamaged;
+    level = root->GetPage().GetLevel();
+    walker.mCache.UnpinPage(2, root);
+  }
   std::uint32_t target = 2;
   while (level-- > 0) {
-    for (std::uint32_t page = walker.FindFirstPage(level); page != 0; ++target) {
-      if (page != target) {
-        if (!file.GetFirstFreePageAndRemove(spare)) return kErrorDamaged;
-        // Where the page that is wanted is free, nobody has to make way. The list may lack it, as above.
-        if (spare != target) {
-          HFrame* const wanted = walker.mCache.PinPage(2, &file, target, kPinNoFreeCheck);
-          if (!wanted) return kErrorDamaged;
-          bool const isFree = wanted->GetPage().IsFree();
-          walker.mCache.UnpinPage(2, wanted);
-          if (isFree) {
-            file.AddFreePageNum(spare);
-          } else {
-            if (Error const error = walker.MovePage(target, spare); error != 0) return error;
-            static_cast<void>(file.GetFirstFreePageAndRemove(spare));
-          }
-        }
-        if (Error const error = walker.MovePage(page, target); error != 0) return error;
-      }
-      HFrame* const frame = walker.Pin(target);
-      if (!frame) return kErrorDamaged;
-      page = frame->GetPage().GetNextPage();
-      walker.mCache.UnpinPage(2, frame);
+    for (HBKey<255> from(kBeginOfList); !from.IsEmpty();) {
       if (!task.Continue(target)) return kErrorCancelled;
+      FileLock const lock(&file);
+      HBAMSlot slot = RootOf(file);
+      HPosChange walker(slot);
+      if (Error const error = walker.OrderSome(level, from, target); error != 0) return error;
     }
   }
   Error const error = RemoveFreePages(file, nullptr);

@@ -320,47 +320,70 @@ Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
   return 0;
 }
 
+// Some pages at a time: who is asked whether to go on may use the file, or wait for others who do. The end of the file is free when a
+// whole look at it has found nothing to move.
 Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
-  if (file.IsReadOnly() || file.IsFreeListClear()) return 0;
-  HBAMSlot slot;
-  slot.file = &file;
-  slot.anchorLevel = 0;
-  HPosChange walker(slot);
-  HFrame* root = walker.Pin(1);
-  if (!root) return kErrorDamaged;
-  std::uint32_t const last = root->GetPage().GetNextPage();
-  walker.mCache.UnpinPage(2, root);
-
-  BitList& freePages = file.GetFreeList();
-  std::uint32_t newLast = last - freePages.Count();
+  constexpr std::uint32_t kPagesAtOnce = 64;
   std::uint32_t moved = 0;
-  for (std::uint32_t used = last; used > newLast; --used) {
-    if (freePages.Contains(used)) continue;
-    // The list may lack some: nobody looks at all pages of a file that its log has brought forward.
-    HFrame* const frame = walker.mCache.PinPage(2, &file, used, kPinNoFreeCheck);
-    if (!frame) return kErrorDamaged;
-    bool const isFree = frame->GetPage().IsFree();
-    walker.mCache.UnpinPage(2, frame);
-    if (isFree) {
-      file.AddFreePageNum(used);
-      newLast = last - freePages.Count();
-      continue;
+  std::uint32_t movedBefore = 0;  // this look
+  for (std::uint32_t used = 0;;) {
+    {
+      FileLock const lock(&file);
+      if (!file.IsOpen()) return kErrorFileNotOpen;
+      if (file.IsReadOnly() || file.IsFreeListClear()) return 0;
+      HBAMSlot slot;
+      slot.file = &file;
+      slot.anchorLevel = 0;
+      HPosChange walker(slot);
+      HFrame* const root = walker.Pin(1);
+      if (!root) return kErrorDamaged;
+      std::uint32_t const last = root->GetPage().GetNextPage();
+      walker.mCache.UnpinPage(2, root);
+      if (used == 0 || used > last) {
+        used = last;
+        movedBefore = moved;
+      }
+      std::uint32_t const most = task ? moved + kPagesAtOnce : UINT32_MAX;
+      BitList& freePages = file.GetFreeList();
+      for (; used > last - freePages.Count() && moved < most; --used) {
+        if (Error const error = walker.MoveForward(used, moved); error != 0) return error;
+      }
+      if (used <= last - freePages.Count()) {
+        if (moved == movedBefore) return walker.CutFile(last - freePages.Count(), last);
+        used = 0;
+      }
     }
-    std::uint32_t target = 0;
-    if (!file.GetFirstFreePageAndRemove(target)) return kErrorDamaged;
-    Error const error = walker.MovePage(used, target);
-    if (error != 0) return error;
-    if (task && !task->Continue(++moved)) return kErrorCancelled;
+    if (task && !task->Continue(moved)) return kErrorCancelled;
   }
+}
 
-  HCacheMgr& cache = walker.mCache;
-  for (std::uint32_t page = newLast + 1; page <= last; ++page) cache.Forget(&file, page);
-  root = walker.Pin(1);
+// Into the first free page, unless this one is free itself.
+Error HPosChange::MoveForward(std::uint32_t page, std::uint32_t& moved) {
+  HBFile& file = *mSlot.file;
+  if (file.GetFreeList().Contains(page)) return 0;
+  // The list may lack some: nobody looks at all pages of a file that its log has brought forward.
+  HFrame* const frame = mCache.PinPage(2, &file, page, kPinNoFreeCheck);
+  if (!frame) return kErrorDamaged;
+  bool const isFree = frame->GetPage().IsFree();
+  mCache.UnpinPage(2, frame);
+  if (isFree) {
+    file.AddFreePageNum(page);
+    return 0;
+  }
+  ++moved;
+  std::uint32_t target = 0;
+  return file.GetFirstFreePageAndRemove(target) ? MovePage(page, target) : Error(kErrorDamaged);
+}
+
+Error HPosChange::CutFile(std::uint32_t newLast, std::uint32_t last) {
+  HBFile& file = *mSlot.file;
+  for (std::uint32_t page = newLast + 1; page <= last; ++page) mCache.Forget(&file, page);
+  HFrame* const root = Pin(1);
   if (!root) return kErrorDamaged;
   HPageChange(*root).LinkNext(newLast);
-  cache.UnpinPage(2, root);
-  freePages.Clear();
-  return cache.FlushFile(&file, kFlushLocked, newLast + 1);
+  mCache.UnpinPage(2, root);
+  file.GetFreeList().Clear();
+  return mCache.FlushFile(&file, kFlushLocked, newLast + 1);
 }
 
 }  // namespace Velmar
