@@ -2,7 +2,6 @@
 #include "HBFile.h"
 #include "HBPosition.h"
 #include "support/Task.h"
-#include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HBOpTracer.h"
 #include "vaultine/btree/HBRecover.h"
 #include "vaultine/btree/HBVerify.h"
