@@ -56,6 +56,21 @@ TEST_F(ObjectStoreTest, ObjectsComeInParts) {
   EXPECT_EQ(store.GetFailure().name, "NoSuchKey");
 }
 
+// Its reply may be lost. Asked again the store knows no such upload, as if it had never been one.
+TEST_F(ObjectStoreTest, WhatIsThereHasArrived) {
+  for (ObjectStore::Key const& key : {ObjectStore::Key(), ObjectStore::Key(secret)}) {
+    test.lost = 1;
+    Put(name, bytes, key);
+    EXPECT_EQ(Get(name, {kPart - 1, kPart + 2}, key), "athe");
+  }
+  ObjectStore::Upload upload;
+  ASSERT_EQ(store.Begin(name, "binary/octet-stream", secret, upload), 0);
+  ASSERT_EQ(store.Send(upload, "another one"), 0);
+  upload.id = "lost";
+  EXPECT_EQ(store.Finish(upload), 1631);
+  EXPECT_EQ(store.GetFailure().name, "NoSuchUpload");
+}
+
 TEST_F(ObjectStoreTest, CopiesStayInTheStore) {
   Put(name, bytes, secret);
   EXPECT_EQ(store.Copy(name, "copy", secret), 0);

@@ -127,7 +127,7 @@ TestStore::Object const* TestStore::FindSource(WebRequest const& request, std::s
   auto const found = mObjects.find(source.substr(source.find('/') + 1));
   if (found == mObjects.end() || found->second.secret != Header(request, kSourceSecretHeader)) return nullptr;
   std::string const version = Header(request, "x-amz-copy-source-if-match");
-  if (!version.empty() && version != Version(found->second.bytes)) return nullptr;
+  if (!version.empty() && version != found->second.version) return nullptr;
   bytes = Cut(found->second.bytes, Header(request, "x-amz-copy-source-range"));
   return &found->second;
 }
@@ -137,7 +137,7 @@ WebReply TestStore::Answer(WebRequest const& request, Query& query) {
   std::string const secret = Header(request, kSecretHeader);
   if (verb == "POST" && query.Has("uploads")) {
     std::string const id = std::to_string(++mBegun);
-    mUploads[id].object = {{}, Header(request, "content-type"), secret, {}};
+    mUploads[id].object = {{}, Header(request, "content-type"), secret, {}, {}};
     return {200,
             "<InitiateMultipartUploadResult><UploadId>" + id + "</UploadId></InitiateMultipartUploadResult>"};
   }
@@ -154,14 +154,19 @@ WebReply TestStore::Answer(WebRequest const& request, Query& query) {
       return {200, isCopy ? "<CopyPartResult><ETag>" + Version(bytes) + "</ETag></CopyPartResult>" : "",
               "ETag: " + Version(bytes) + "\r\n"};
     }
+    std::string digests;
     for (auto const& [number, bytes] : upload.parts) {
       if (bytes.size() < 5 << 20 && number != upload.parts.rbegin()->first)
         return Refuse(400, "EntityTooSmall");
       if (request.body.find(Version(bytes)) == request.body.npos) return Refuse(400, "InvalidPart");
       upload.object.bytes += bytes;
+      digests += Digest(bytes, EVP_md5());
     }
+    upload.object.version =
+        '"' + Hex(Digest(digests, EVP_md5())) + '-' + std::to_string(upload.parts.size()) + '"';
     mObjects[query.key] = std::move(upload.object);
     mUploads.erase(found);
+    if (lost > 0) return --lost, Refuse(500, "InternalError");
     return {200, "<CompleteMultipartUploadResult/>"};
   }
   if (query.key.empty()) return List(query);
@@ -171,6 +176,7 @@ WebReply TestStore::Answer(WebRequest const& request, Query& query) {
     if (!source) return Refuse(404, "NoSuchKey");
     Object copy = *source;
     copy.secret = secret;
+    copy.version = Version(copy.bytes);
     mObjects[query.key] = std::move(copy);
     return {200, "<CopyObjectResult/>"};
   }
@@ -195,9 +201,9 @@ WebReply TestStore::Answer(WebRequest const& request, Query& query) {
   }
   if (object.secret != secret) return Refuse(400, "InvalidRequest");
   std::string const version = Header(request, "if-match");
-  if (!version.empty() && version != Version(object.bytes)) return Refuse(412, "PreconditionFailed");
+  if (!version.empty() && version != object.version) return Refuse(412, "PreconditionFailed");
   return {200, Cut(object.bytes, Header(request, "range")),
-          "ETag: " + Version(object.bytes) + "\r\nLast-Modified: Thu, 24 Dec 2026 01:02:03 GMT\r\n"};
+          "ETag: " + object.version + "\r\nLast-Modified: Thu, 24 Dec 2026 01:02:03 GMT\r\n"};
 }
 
 WebReply TestStore::List(Query& query) const {
@@ -216,7 +222,7 @@ WebReply TestStore::List(Query& query) const {
     }
     last = at->first;
     xml += "<Contents><Key>" + Escape(last) +
-           "</Key><LastModified>2026-12-24T01:02:03.000Z</LastModified><ETag>" + Version(at->second.bytes) +
+           "</Key><LastModified>2026-12-24T01:02:03.000Z</LastModified><ETag>" + at->second.version +
            "</ETag><Size>" + std::to_string(at->second.bytes.size()) + "</Size></Contents>";
   }
   return {200, xml + "</ListBucketResult>"};

@@ -15,11 +15,13 @@ public:
 
   std::size_t pageSize = 1000;
   int busy = 0;  // so many requests are answered with 503 first
+  int lost = 0;  // so many uploads are finished without a reply that says so
 
 private:
   struct Object {
     std::string bytes, type, secret;  // the digest of the customer's key
     std::map<std::string, std::string> tags;
+    std::string version;
   };
   struct Upload {
     Object object;

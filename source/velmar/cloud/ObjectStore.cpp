@@ -9,6 +9,7 @@
 #include <ctime>
 #include <thread>
 
+#include "support/Digest.h"
 #include "support/Encoding.h"
 
 namespace Velmar {
@@ -104,6 +105,20 @@ std::int64_t ToSeconds(std::string const& date) {
   std::tm parts{};
   return strptime(date.c_str(), "%Y-%m-%dT%H:%M:%S", &parts) ? timegm(&parts)
                                                              : curl_getdate(date.c_str(), nullptr);
+}
+
+// That of an object in parts: a digest of theirs, and how many there are. Empty when theirs are none.
+std::string JoinTags(std::vector<std::string> const& parts) {
+  CRCContext digest;
+  for (std::string const& tag : parts) {
+    CRC part;
+    if (tag.size() < 2 || !part.SetFromBase16String(unistring::FromASCII(tag.substr(1, tag.size() - 2))))
+      return {};
+    digest.Update(part.GetBytes(), CRC::kSize);
+  }
+  CRC const all = digest.Get();
+  return '"' + Hex({reinterpret_cast<char const*>(all.GetBytes()), CRC::kSize}) + '-' +
+         std::to_string(parts.size()) + '"';
 }
 
 bool IsWhole(std::string_view xml, std::string const& element) {
@@ -354,6 +369,7 @@ Error ObjectStore::SendCopy(Upload& upload, std::string const& from, Range range
   return error;
 }
 
+// When a reply is lost, the next attempt finds no upload any more, but the object.
 Error ObjectStore::Finish(Upload const& upload) {
   std::string xml = "<CompleteMultipartUpload>";
   for (std::size_t i = 0; i < upload.etags.size(); ++i) {
@@ -361,8 +377,15 @@ Error ObjectStore::Finish(Upload const& upload) {
            "</ETag></Part>";
   }
   xml += "</CompleteMultipartUpload>";
-  return Perform({"POST", upload.key, {{"uploadId", upload.id}}, {{"content-type", "application/xml"}}, xml},
-                 nullptr, "CompleteMultipartUploadResult");
+  Error const error =
+      Perform({"POST", upload.key, {{"uploadId", upload.id}}, {{"content-type", "application/xml"}}, xml},
+              nullptr, "CompleteMultipartUploadResult");
+  if (error == 0 || mFailure.name != "NoSuchUpload") return error;
+  Failure failure = mFailure;
+  Object stored;
+  if (Head(upload.key, upload.secret, stored) == 0 && stored.etag == JoinTags(upload.etags)) return 0;
+  mFailure = std::move(failure);
+  return error;
 }
 
 }  // namespace Velmar
