@@ -1,3 +1,4 @@
+#include <atomic>
 #include <mutex>
 
 #include "../orb/TestPeers.h"
@@ -15,19 +16,27 @@ namespace {
 // The web service of a host's application, which keeps what comes in the memory of the test.
 struct Service {
   WebReply Answer(WebRequest request) {
+    std::string const command = request.headers["x-jkv-command"];
+    if (command == "getfilelist") ++questions;
+    if (command == "upload" && !std::unique_lock(sending, std::try_to_lock)) {
+      std::lock_guard const waits(sending);
+      return {404};  // whoever sent it has given up
+    }
     std::lock_guard const lock(mutex);
     last = request;
-    std::string const command = request.headers["x-jkv-command"];
     std::string data = "null";
     if (command == "getfilelist") data = R"([{"uri":"Databases/SHOP.JKD12","displayPath":"Shop"}])";
     if (command == "getdatabaseuploadinfo") data = R"({"db-upload-uri":"DB","rc-upload-uri":"RCs/"})";
     std::string const place = request.target.substr(0, request.target.rfind('/') + 1);
-    if (command == "upload" || command == "append")
-      files[place + request.headers["x-jkv-rename"]] += request.body;
+    std::string const name = place + request.headers["x-jkv-rename"];
+    if (command == "upload") files[name] = request.body;
+    if (command == "append") files[name] += request.body;
     return {isClosed ? 404 : 200, "{\"data\":" + data + "}",
             "Content-Type: Application/JSON\r\nX-JKV-Result: 0\r\n"};
   }
   std::mutex mutex;
+  std::mutex sending;  // of those who upload
+  std::atomic<int> questions{0};
   std::map<std::string, std::string> files;
   WebRequest last;
   bool isClosed = false;
@@ -123,16 +132,30 @@ TEST_F(ExternalFilesTest, AreThoseThatWereChosen) {
   EXPECT_TRUE(Read(*file) == film);
 }
 
+// Only the first one does, whether it answers nothing or takes no files. It gets them again as soon as it does.
 TEST_F(ExternalFilesTest, DontWaitForAServiceThatStandsStill) {
   Guest guest;
   Open(guest);
-  std::string const film = Noise(100000, 1);
-  sFileTransferPatience = 1;
-  std::unique_lock silence(service.mutex);
-  EXPECT_EQ(PutFile(*guest.file, film), 0);
-  silence.unlock();
-  sFileTransferPatience = 60;
-  EXPECT_TRUE(Read(*file) == film);
+  unsigned seed = 0;
+  auto const put = [&] {
+    std::string const film = Noise(100000, ++seed);
+    EXPECT_EQ(PutFile(*guest.file, film), 0);
+    EXPECT_TRUE(Read(*file) == film);
+  };
+  for (std::mutex* const isBusy : {&service.mutex, &service.sending}) {
+    sFileTransferPatience = 1;
+    std::unique_lock silence(*isBusy);
+    service.questions = 0;
+    put();
+    EXPECT_EQ(service.questions, 1);
+    put();
+    EXPECT_EQ(service.questions, isBusy == &service.mutex ? 1 : 2);
+    silence.unlock();
+    sFileTransferPatience = 60;
+    put();
+    std::lock_guard const lock(service.mutex);
+    EXPECT_TRUE(service.files["/qnws/RCs/FILE"] == Noise(100000, seed));
+  }
 }
 
 class EncryptedExternalFilesTest : public ExternalFilesTest {

@@ -1,13 +1,18 @@
 // Large files go around the calls: to the web service of the host's application, which gives them back to the host.
 
 #include <algorithm>
+#include <mutex>
+#include <set>
 
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBTaskKind.h"
 #include "QNFileTransferWebServicesClient.h"
 #include "RCConnection.h"
+#include "WebServiceRequestor.h"
+#include "filetransfer/FileTransferReply.h"
 #include "support/ApplicationInfo.h"
+#include "support/Clock.h"
 #include "support/Directory.h"
 #include "support/File.h"
 #include "support/Task.h"
@@ -22,8 +27,53 @@ namespace {
 // Below the container: what was sent, as a name and the types of its streams.
 constexpr HBKey<2> KPathString(0x82);
 
-bool UploadProgress(std::int64_t count, void* task) {
-  return !task || static_cast<Task*>(task)->Continue(count);
+// Services that have kept somebody waiting. Whoever comes next has little patience with them, until one has taken a file again.
+class SilentServices {
+public:
+  using Binding = QNFileTransferClient::NetworkBinding;
+
+  bool Has(Binding const& service) {
+    std::lock_guard const lock(mMutex);
+    return mServices.contains({service.host, service.port});
+  }
+  void Note(Binding const& service, bool isSilent) {
+    std::lock_guard const lock(mMutex);
+    if (isSilent) {
+      mServices.emplace(service.host, service.port);
+    } else {
+      mServices.erase({service.host, service.port});
+    }
+  }
+  static std::uint32_t GetPatience() { return std::min<std::uint32_t>(sFileTransferPatience, 5); }
+  static bool Answers(Binding const& service) {
+    WebServiceRequestor requestor;
+    WebServiceRequestor::Headers headers;
+    std::string reply;
+    requestor.SetHost(service.host, static_cast<std::uint32_t>(service.port));
+    requestor.SetSSL(service.securityMode == 1, service.verifyServerCertificate, false);
+    return requestor.SendRequest(WebServiceRequestor::kGet,
+                                 '/' + QNFileTransferClient::sQNDefaultWebService + "/serverinfo", headers,
+                                 reply, GetPatience(), {}, GetPatience()) != kErrorTimeout;
+  }
+
+private:
+  std::mutex mMutex;
+  std::set<std::pair<unistring, int>> mServices;
+} sSilentServices;
+
+struct Sending {
+  Task task;
+  std::uint32_t patience;  // seconds
+  std::int64_t count = -1;
+  Tick since{};  // nothing more has gone
+  bool isStuck = false;
+};
+
+bool FollowSending(std::int64_t count, void* context) {
+  auto& sending = *static_cast<Sending*>(context);
+  if (std::exchange(sending.count, count) != count) sending.since = Tick::CurrentTick();
+  sending.isStuck = sending.since.DiffCurrentSecs() >= sending.patience;
+  return !sending.isStuck && sending.task.Continue(count);
 }
 
 unistring ToUpper(unistring text) {
@@ -81,12 +131,18 @@ Error RCUploadBinaryData::UploadExternalFiles(DBBinaryData& value, std::vector<Q
   binding.bindingType = 2;
   binding.securityMode = isEncrypted;
   binding.port = port;
+  bool const wasSilent = sSilentServices.Has(binding);
+  if (wasSilent && !SilentServices::Answers(binding)) return kErrorTimeout;
   Error error = client.Initialize(binding);
   if (error == 0 && name.empty()) error = GetUploadName(client, mDatabase, name);
-  if (error != 0) return error;
-  Task task(kCopying, Task::kCancellable, 0, size);
-  task.Begin();
-  return client.UploadFiles(files, name, 0, {}, &UploadProgress, &task, &names);
+  Sending sending{{kCopying, Task::kCancellable, 0, size},
+                  wasSilent ? SilentServices::GetPatience() : sFileTransferPatience};
+  if (error == 0) {
+    sending.task.Begin();
+    error = client.UploadFiles(files, name, 0, {}, &FollowSending, &sending, &names);
+  }
+  if (error == 0 || error == kErrorTimeout || sending.isStuck) sSilentServices.Note(binding, error != 0);
+  return error;
 }
 
 // A failure leaves them where they are: then they travel with the others.
