@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "../files/PassPhrase.h"
+#include "../records/TempTable.h"
 #include "../support/FileFaults.h"
 #include "Album.h"
 #include "DBLibrary.h"
@@ -736,6 +737,32 @@ TEST_F(DBContainersTest, NoFlushPartsAnEmptiedTableFromTheCountsOfItsPictures) {
   file->GetTableProxy(orders).AddRowSet(set);
   file->GetTableProxy(orders).DeleteAllRows();
   EXPECT_EQ(counts, "");
+}
+
+TEST_F(DBContainersTest, TemporaryTablesHaveTheirPicturesAsLongAsTheyLast) {
+  DBFieldSpec const spec = MakeTempTable(*file, 0, kDataContainer);
+  DBField const field(*file, spec);
+  DBRecordCursor record(*file, spec.GetTableKey());
+  DBData value;
+  auto const count = [&] {
+    static_cast<ContainerStore&>(DBContainerStore::Get()).SweepAll(*file);
+    return LibraryEntry::GetAll(file->GetMainFile(), spec.GetTableKey()).size();
+  };
+  {
+    DBTransaction transaction;
+    ASSERT_EQ(record.Create(transaction), 0);
+    value.Clear(kDataContainer);
+    ASSERT_EQ(value.GetBinaryData(true).Add(QuadChar::kType_JPEG).Set("photo", 5), 0);
+    ASSERT_EQ(record.PutData(transaction, value, spec, field), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    value.Clear(kDataText);
+  }
+  EXPECT_EQ(count(), 1u);
+  ASSERT_EQ(record.GetData(value, spec, field), 0);
+  EXPECT_EQ(Content(value), "photo");
+  value.Clear(kDataText);
+  DBTempTableMgr::DestroyTempTable(*file, spec.GetTableKey());
+  EXPECT_EQ(count(), 0u);
 }
 
 TEST_F(DBContainersTest, DeletedTablesLeaveNoFiles) {

@@ -10,8 +10,8 @@
 
 namespace Velmar {
 
-// A temporary table of this user, with a field for texts.
-inline DBFieldSpec MakeTempTable(DBFileUser& user, std::uint32_t validation = 0) {
+// A temporary table of this user, with one field.
+inline DBFieldSpec MakeTempTable(DBFileUser& user, std::uint32_t validation = 0, DBDataType type = kDataText) {
   HBSerialKey<5> table;
   EXPECT_EQ(DBTempTableMgr::CreateTempTable(user, table), 0);
   DBFieldCatalog& fields = user.GetTableProxy(table).GetFieldCatalog();
@@ -20,7 +20,7 @@ inline DBFieldSpec MakeTempTable(DBFileUser& user, std::uint32_t validation = 0)
   HBSerialKey<5> const key(DBField::kFirstTemporaryField);
   EXPECT_EQ(made.Create(&key), 0);
   made.SetFieldType(DBField::kDataField);
-  made.SetDataType(kDataText);
+  made.SetDataType(type);
   made.SetValidationOptions(validation);
   EXPECT_EQ(made.Commit(), 0);
   EXPECT_EQ(fields.Commit(), 0);

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -93,6 +94,10 @@ public:
   // No record has what lies there, so the table keeps it until then.
   void KeepGlobalContainer(HBAbstractKey const& value, std::shared_ptr<void const> container) {
     mGlobalContainers[HBKey<10>(value)] = std::move(container);
+  }
+  // Nor does the file know of a temporary table's records, which have theirs until all of them are deleted.
+  void KeepContainer(std::shared_ptr<void const> container) {
+    mOwnContainers.insert(std::move(container));
   }
 
   // Changes of records, as others count them.
@@ -201,6 +206,7 @@ private:
   std::atomic<bool> mGlobalRecordIsDirty{false};
   std::atomic<std::uint64_t> mGlobalsCount{0};  // of their changes
   std::map<HBKey<10>, std::shared_ptr<void const>> mGlobalContainers;
+  std::set<std::shared_ptr<void const>> mOwnContainers;
   std::unique_ptr<DBRecordNotifications> const mNotifications;
   std::atomic<std::uint32_t> mChangeCount{0};
   std::atomic<std::uint32_t> mDirtyCount{0};

@@ -691,6 +691,7 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, HBAbstrac
         error != 0)
       return error;
     values.Keep(value.GetBinaryData().GetStored());
+    if (IsTempTableKey(mProxy->GetTableKey())) mProxy->KeepContainer(value.GetBinaryData().GetStored());
     value.SaveReference(key, mTree);
     values.SetTree(key, mTree);
     return 0;

@@ -776,6 +776,7 @@ void DBTableProxy::DeleteAllRows() {
     for (HBKey<30> const& name : names) EmptyIndex(indexes, name);
     table.Delete(KItems);
     if (isTemporary) table.Delete(KLibrary);
+    if (isTemporary) mOwnContainers.clear();
     if (list) {
       list->Clear();
       list->Flush(false);
