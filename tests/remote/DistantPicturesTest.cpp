@@ -257,6 +257,9 @@ TEST_F(DistantPicturesTest, CountForGlobalValues) {
       ASSERT_EQ(PutPicture(order, transaction, u"Logo", logo), 0);
       EXPECT_EQ(Look(*guest.file, u"Logo", 0), logo);
       ASSERT_EQ(guest.file->GetTableProxy(orders).UploadGlobalRecord(), 0);
+      guest.session.ProcessNotifications();
+      EXPECT_FALSE(guest.file->GetTableProxy(orders).HasOtherGlobals());
+      EXPECT_EQ(Look(*guest.file, u"Logo", 0), logo);
       transaction.Abort();
     }
     ASSERT_EQ(guest.session.CloseFileUser(guest.file), 0);

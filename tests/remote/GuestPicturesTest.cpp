@@ -275,13 +275,25 @@ TEST_F(GuestPicturesTest, WhoIsBackSeesThePicturesOfAnOlderCopy) {
   ASSERT_EQ(Change(*file, u"Inside", "former"), 0);
   ASSERT_EQ(GetValue(DBRecordCursor(*guest.file, orders, HBSerialKey<9>(1)), u"Inside", former), 0);
   ASSERT_EQ(Content(former), "former");
+  DBTransaction transaction;
+  DBRecordCursor second(*guest.file, orders, HBSerialKey<9>(2));
+  ASSERT_EQ(PutPicture(second, transaction, u"Inside", "mine"), 0);
   guest.file->GetMainFile()->GetConnection()->Disconnect();
   for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
     Thread::Sleep(10);
   reopenAfter([&] { std::filesystem::rename(shop + ".backup", shop); });
   ASSERT_EQ(Change(*file, u"Inside", "theirs"), 0);
+  ASSERT_EQ(Change(*file, u"Open", "theirs, too"), 0);
   ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
-  EXPECT_EQ(Look(*guest.file, u"Inside"), "theirs");
+  EXPECT_EQ(Look(*guest.file, u"Open"), "theirs, too");
+  ASSERT_EQ(transaction.RelockRecords(), 0);
+  EXPECT_EQ(GetPicture(second, u"Inside"), "mine");
+  EXPECT_EQ(transaction.Commit(), 0);
+  for (DBFileUser* const by : {file.get(), guest.file.get()}) {
+    EXPECT_EQ(Look(*by, u"Inside"), "theirs");
+    EXPECT_EQ(Look(*by, u"Open"), "theirs, too");
+    EXPECT_EQ(Look(*by, u"Inside", 2), "mine");
+  }
 }
 
 // Four of them replace each other's pictures and look at them, while the host's own user does the same. Nobody ever sees another

@@ -70,7 +70,7 @@ std::shared_ptr<DBStoredContainer> ContainerStore::Hold(DBFileUser const& fileUs
   LockOrder::AssertMayWait();  // for a sweep, which needs the file
   HBKey<255> path = LibraryEntry::GetPath(table, key);
   if (file->GetHost()) {
-    path = LibraryEntry::GetPath(table, DBHostContainers::Get().GetNewKey(*file, table, HBSerialKey<5>(key)));
+    path = LibraryEntry::GetPath(table, DBHostContainers::Get().GetKeyAtHost(*file, table, HBSerialKey<5>(key)));
     HBPosition().GetAnchor(file, path);  // it comes before anybody waits for it
   }
   std::shared_ptr<DBContainerUses> const& uses = file->GetContainerUses();
@@ -124,7 +124,10 @@ Error ContainerStore::SaveAtHost(DBBinaryData& value, DBFileUser const& fileUser
   unistring folder;
   DBContainerPlace place;
   bool const isOutside = ContainerSave::ChoosePlace(value, fileUser, table, field, cursor, folder, place);
-  if (ContainerSave::IsInPlace(value, fileUser, table, isOutside ? &place : nullptr) &&
+  bool const mayKeepKey =
+      !field.IsEmpty() ||
+      host.GetKeyAtHost(*fileUser.GetMainFile(), table, HBSerialKey<5>(value.GetKey())) == value.GetKey();
+  if (mayKeepKey && ContainerSave::IsInPlace(value, fileUser, table, isOutside ? &place : nullptr) &&
       host.Keep(fileUser, table, value.GetKey()) == 0) {
     key = value.GetKey();
     stored = value.GetStored();

@@ -32,16 +32,17 @@ constexpr std::uint64_t kLongestTable = 2 + 8 * 0xFFFF;
 }  // namespace
 
 StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContainerUses::Entry const& entry)
-    : mUses(std::move(uses)), mEntry(entry) {
+    : mUses(std::move(uses)), mEntry(entry), mKeyThere(entry.second) {
   {
     std::shared_lock const lock(mUses->closing);
     HBPosition node;
-    if (!mUses->file || !node.GetAnchor(mUses->file, LibraryEntry::GetPath(entry.first, entry.second)))
-      return;
-    mExists = true;
-    mIsInCistern = mUses->file->GetPath().IsInCistern();
+    if (!mUses->file) return;
     auto const& file = static_cast<DBFile&>(*mUses->file);
     mIsHosted = file.GetHost() != nullptr;
+    if (mIsHosted) mKeyThere = DBHostContainers::Get().GetKeyAtHost(file, entry.first, entry.second);
+    if (!node.GetAnchor(mUses->file, LibraryEntry::GetPath(entry.first, mKeyThere))) return;
+    mExists = true;
+    mIsInCistern = mUses->file->GetPath().IsInCistern();
     if (mIsHosted && file.GetConnection()) {
       RCNetAddress const& host = file.GetConnection()->GetRemoteAddress();
       mHost = host.GetAddressString() + u":" + ToDigits(host.GetPort());
@@ -159,6 +160,13 @@ void StoredContainer::SetRepaired(std::shared_ptr<DBStoredContainer> repaired) {
 
 // --- At the host of the file -------------------------------------------------------------------------------
 
+HBSerialKey<5> StoredContainer::GetKeyAtHost() const {
+  std::shared_lock const lock(mUses->closing);
+  return mUses->file ? DBHostContainers::Get().GetKeyAtHost(static_cast<DBFile&>(*mUses->file), mEntry.first,
+                                                            mEntry.second)
+                     : mKeyThere;
+}
+
 // The host has forgotten it meanwhile and got it again, as an entry of its own.
 std::shared_ptr<DBStoredContainer> StoredContainer::FindNewer() const {
   if (!mIsHosted) {
@@ -166,13 +174,10 @@ std::shared_ptr<DBStoredContainer> StoredContainer::FindNewer() const {
     return mRepaired;
   }
   std::vector<std::shared_ptr<DBFileUser>> users;
-  HBSerialKey<5> key = mEntry.second;
-  {
+  HBSerialKey<5> const key = GetKeyAtHost();
+  if (!(key == mKeyThere)) {
     std::shared_lock const lock(mUses->closing);
-    if (!mUses->file) return nullptr;
-    auto const& file = static_cast<DBFile&>(*mUses->file);
-    key = DBHostContainers::Get().GetNewKey(file, mEntry.first, key);
-    if (!(key == mEntry.second)) users = file.GetFileUsers();
+    if (mUses->file) users = static_cast<DBFile&>(*mUses->file).GetFileUsers();
   }
   return users.empty() ? nullptr : DBContainerStore::Get().Hold(*users.front(), mEntry.first, key);
 }
@@ -181,7 +186,7 @@ std::shared_ptr<DBStoredContainer> StoredContainer::FindNewer() const {
 bool StoredContainer::FindAtHost(QuadChar type, DBHostContainers::Stream& stream) const {
   if (!mIsHosted || mSmall.contains(type)) return false;
   stream.table = mEntry.first;
-  stream.entry = mEntry.second;
+  stream.entry = mKeyThere;
   stream.type = type;
   stream.host = mHost;
   File place;
@@ -206,8 +211,9 @@ bool StoredContainer::FindAtHost(QuadChar type, DBHostContainers::Stream& stream
 // A host who has been lost can't give back what he was given.
 bool StoredContainer::OpenSent(QuadChar type, ByteBuffer& buffer) const {
   DBHostContainers::Stream stream;
-  return FindAtHost(type, stream) &&
-         DBHostContainers::Get().OpenSent(mUses, stream, weak_from_this().lock(), buffer);
+  if (!FindAtHost(type, stream)) return false;
+  stream.entry = mEntry.second;
+  return DBHostContainers::Get().OpenSent(mUses, stream, weak_from_this().lock(), buffer);
 }
 
 bool StoredContainer::IsHere(QuadChar type) {
@@ -250,7 +256,7 @@ bool StoredContainer::AskHost(DBBinaryData& value, int request, unistring& answe
   if (!fileUser) return false;
   DBSession& session = fileUser->GetSession();
   Error const error = DBHostContainers::Get().GetURL(
-      *fileUser, {mEntry.first, mEntry.second}, session.GetServerURLHostHint(*fileUser), request, answer);
+      *fileUser, {mEntry.first, GetKeyAtHost()}, session.GetServerURLHostHint(*fileUser), request, answer);
   if (error != 0) answer.clear();
   if (error == 0 && request == DBBinaryData::kStreamingURL)
     answer = session.OverrideServerURLResult(answer, value.GetExtensionForStream(value.GetMasterType()));
@@ -259,7 +265,7 @@ bool StoredContainer::AskHost(DBBinaryData& value, int request, unistring& answe
 
 bool StoredContainer::VerifyAtHost(bool checkData, Error& error) {
   if (!mIsHosted) return false;
-  error = DBHostContainers::Get().Verify(mUses, {mEntry.first, mEntry.second}, checkData);
+  error = DBHostContainers::Get().Verify(mUses, {mEntry.first, GetKeyAtHost()}, checkData);
   return true;
 }
 

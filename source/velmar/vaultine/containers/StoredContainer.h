@@ -61,6 +61,7 @@ private:
   bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;
   Error OpenFile(File const& place, ByteBuffer& data) const;
   bool HasNameOfAnother(std::string const& path) const;  // entry, which has written the file
+  HBSerialKey<5> GetKeyAtHost() const;  // by now
   std::shared_ptr<DBStoredContainer> FindNewer() const;
   bool FindAtHost(QuadChar type, DBHostContainers::Stream& stream) const;
   bool OpenSent(QuadChar type, ByteBuffer& buffer) const;
@@ -68,6 +69,7 @@ private:
 
   std::shared_ptr<DBContainerUses> const mUses;
   DBContainerUses::Entry const mEntry;
+  HBSerialKey<5> mKeyThere;  // of what was read: that of the entry, or what its host has called it
   bool mExists = false;
   bool mIsInCistern = false;
   bool mIsHosted = false;  // by another process

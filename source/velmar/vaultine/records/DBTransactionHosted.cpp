@@ -188,7 +188,7 @@ static void RenewPictures(DBTableProxy& table, HBPosition& record, DBHeldRow con
         text->Load(fileUser, HBPosition(record), key, kDataText, DBData::kAllParts, owner) != 0 ||
         !DBData::ReadContainerKey(text->GetAsText(), entry))
       continue;
-    HBSerialKey<5> const now = DBHostContainers::Get().GetNewKey(*fileUser.GetMainFile(), owner, entry);
+    HBSerialKey<5> const now = DBHostContainers::Get().GetKeyAtHost(*fileUser.GetMainFile(), owner, entry);
     if (now == entry) continue;
     DBTempDataPtr picture;
     std::string tree;

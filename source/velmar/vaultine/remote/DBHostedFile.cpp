@@ -581,8 +581,23 @@ DBError DBHostedFile::BuildIndex(DBFileUser const& fileUser, HBSerialKey<5> cons
 DBError DBHostedFile::Upload(DBFileUser const& fileUser, HBAbstractKey const& key) {
   if (!fileUser.GetTempFile()->IsOpen()) return kErrorReadWrite;
   HBPosition const own(fileUser.GetTempFile(), KNull);
-  return Note(
-      DBError(HostedCopy::AskPatiently([&] { return RCUploadWithLock(fileUser).Call(own, key, key); })));
+  auto const upload = [&](HBPosition const& values) {
+    return Note(
+        DBError(HostedCopy::AskPatiently([&] { return RCUploadWithLock(fileUser).Call(values, key, key); })));
+  };
+  HBKey<255> table(KNull);
+  key.Extract(table, 1);
+  HBKey<255> globals(table);
+  globals.Append(KGlobal);
+  HBPosition values;
+  if (!(globals == key) || !IsBaseTableKey(table) || !values.GetAnchor(own, key)) return upload(own);
+  // The user's own pictures are the host's once he has them, and not before.
+  HBTempPosition sent(fileUser.GetTempFile());
+  if (!sent.CopyFrom(own, key, 0, nullptr)) return kErrorReadWrite;
+  mHolds.TranslateGlobals(fileUser, HBSerialKey<5>(table), HBPosition(sent, key));
+  DBError const error = upload(sent);
+  if (error == 0) mHolds.TranslateGlobals(fileUser, HBSerialKey<5>(table), values);
+  return error;
 }
 
 void DBHostedFile::BeginEdit() {

@@ -68,8 +68,13 @@ Error HostedContainers::Save(DBBinaryData& value, DBFileUser const& fileUser, HB
   if (Error const error = Write(content, *sent); error != 0) return error;
   DBError const error = call.Call(*sent, table, field, folder, key);
   if (error != 0) return Error(error.GetCode());
+  auto& file = static_cast<DBHostedFile&>(*fileUser.GetMainFile());
+  if (!field.IsEmpty()) key = file.GetHolds().MakeOwnKey({table, key});
   stored = DBContainerStore::Get().Hold(fileUser, table, key);
-  if (!stored) return kErrorHostLost;
+  if (!stored) {
+    file.GetHolds().Release(file, {table, key})();
+    return kErrorHostLost;
+  }
   NoteHold(fileUser, {table, key}, {sent, HBKey<15>(field), folder});
   return 0;
 }
@@ -77,7 +82,7 @@ Error HostedContainers::Save(DBBinaryData& value, DBFileUser const& fileUser, HB
 Error HostedContainers::Keep(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                              HBSerialKey<5> const& key) {
   DBFile const& file = *fileUser.GetMainFile();
-  HBSerialKey<5> const there = GetNewKey(file, table, key);
+  HBSerialKey<5> const there = GetKeyAtHost(file, table, key);
   std::uint32_t const count = RCAdjustReferenceCount(RCConnectionPtr(file.GetConnection()),
                                                      fileUser.GetSessionID(), file.GetRemoteSerialNumber())
                                   .Call(LibraryEntry::GetLoosePath(table, there), 1);
@@ -86,8 +91,8 @@ Error HostedContainers::Keep(DBFileUser const& fileUser, HBSerialKey<5> const& t
   return 0;
 }
 
-HBSerialKey<5> HostedContainers::GetNewKey(DBFile const& file, HBSerialKey<5> const& table,
-                                           HBSerialKey<5> const& key) {
+HBSerialKey<5> HostedContainers::GetKeyAtHost(DBFile const& file, HBSerialKey<5> const& table,
+                                              HBSerialKey<5> const& key) {
   return static_cast<DBHostedFile const&>(file).GetHolds().Translate({table, key});
 }
 
@@ -97,7 +102,7 @@ Error HostedContainers::AdjustReferenceCount(DBFileUser const& fileUser, HBSeria
   DBFile const& file = *fileUser.GetMainFile();
   std::uint32_t const changed = RCAdjustReferenceCount(RCConnectionPtr(file.GetConnection()),
                                                        fileUser.GetSessionID(), file.GetRemoteSerialNumber())
-                                    .Call(LibraryEntry::GetPath(table, key), delta);
+                                    .Call(LibraryEntry::GetPath(table, GetKeyAtHost(file, table, key)), delta);
   if (changed == RCAdjustReferenceCount::kFailed) return kErrorAccessDenied;
   count = changed;
   return 0;
@@ -169,7 +174,8 @@ Error HostedContainers::Fetch(Uses const& uses, Stream const& stream) {
 
 Error HostedContainers::GetThumbnail(DBFileUser const& fileUser, Entry const& entry, CoordSize const& size,
                                      ByteBuffer& bytes, bool& isEncrypted) {
-  return RCDownloadThumbnail(fileUser).Call(entry, size, bytes, isEncrypted);
+  HBSerialKey<5> const there = GetKeyAtHost(*fileUser.GetMainFile(), entry.table, entry.key);
+  return RCDownloadThumbnail(fileUser).Call({entry.table, there}, size, bytes, isEncrypted);
 }
 
 Error HostedContainers::Verify(Uses const& uses, Entry const& entry, bool checkData) {

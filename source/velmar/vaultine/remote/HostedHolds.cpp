@@ -11,6 +11,47 @@
 
 namespace Velmar {
 
+namespace {
+
+using Key = HostedHolds::Key;
+
+void TranslateValues(DBFileUser const& fileUser, Key const& table, std::map<Key, Key> const& keysAtHost,
+                     HBPosition values) {
+  auto const fields = ContainerStore::GetFields(fileUser, table);
+  std::vector<HBKey<15>> keys;
+  values.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
+    if (key.Length() <= 15 && std::find(fields->begin(), fields->end(),
+                                        DBFieldSpec(HBKey<15>(key)).GetFieldKey()) != fields->end())
+      keys.emplace_back(key);
+  });
+  for (HBKey<15> const& key : keys) {
+    DBTempDataPtr value;
+    Key entry;
+    if (value->Load(fileUser, HBPosition(values), key, kDataText, DBData::kAllParts, table) != 0 ||
+        !DBData::ReadContainerKey(value->GetAsText(), entry))
+      continue;
+    auto const found = keysAtHost.find(entry);
+    if (found == keysAtHost.end()) continue;
+    DBData picture;
+    std::string tree;
+    picture.Clear(kDataContainer);
+    picture.GetBinaryData(true).Reset(nullptr, table, found->second);
+    picture.SaveReference(key, tree);
+    values.Delete(key);
+    values.PutTrees(tree);
+  }
+}
+
+}  // namespace
+
+// From the end of those that there are, which no library reaches.
+HostedHolds::Key HostedHolds::MakeOwnKey(Entry const& atHost) {
+  std::lock_guard const lock(mMutex);
+  Key const own(Key(UINT64_MAX).GetValue() - ++mOwnKeys);
+  mKeysAtHost[{atHost.first, own}] = atHost.second;
+  return own;
+}
+
 void HostedHolds::Add(Entry const& entry, std::uint32_t session, Sent sent) {
   std::lock_guard const lock(mMutex);
   Hold& hold = mHolds[entry];
@@ -24,12 +65,11 @@ std::function<void()> HostedHolds::Release(DBHostedFile& hosted, Entry const& en
   Key key = entry.second;
   {
     std::lock_guard const lock(mMutex);
+    if (auto const there = mKeysAtHost.extract(entry)) key = there.mapped();
     auto const found = mHolds.find(entry);
     if (found == mHolds.end()) return [] {};
     hold = std::move(found->second);
     mHolds.erase(found);
-    // By its former key the host may know another one by now.
-    if (auto const renewed = mNewKeys.extract(entry)) key = renewed.mapped();
   }
   return [&hosted, hold, path = LibraryEntry::GetLoosePath(entry.first, key)] {
     DBFile const& file = hosted;
@@ -77,63 +117,44 @@ void HostedHolds::Renew(DBHostedFile& hosted, bool isSameOpening, std::uint32_t 
         continue;
       {
         std::lock_guard const lock(mMutex);
-        mNewKeys[entry] = key;
+        mKeysAtHost[entry] = key;
       }
       if (count > 1) keep(count - 1);
     }
   }
 }
 
-// --- New keys ----------------------------------------------------------------------------------------------
+// --- Keys --------------------------------------------------------------------------------------------------
 
 HostedHolds::Key HostedHolds::Translate(Entry const& entry) const {
   std::lock_guard const lock(mMutex);
-  auto const found = mNewKeys.find(entry);
-  return found == mNewKeys.end() ? entry.second : found->second;
+  auto const found = mKeysAtHost.find(entry);
+  return found == mKeysAtHost.end() ? entry.second : found->second;
+}
+
+std::map<HostedHolds::Key, HostedHolds::Keys> HostedHolds::GetKeysAtHost() const {
+  std::map<Key, Keys> keys;
+  std::lock_guard const lock(mMutex);
+  for (auto const& [entry, key] : mKeysAtHost) keys[entry.first][entry.second] = key;
+  return keys;
 }
 
 void HostedHolds::Translate(DBFileUser const& fileUser, HBPosition const& records) const {
-  std::map<Entry, Key> newKeys;
-  {
-    std::lock_guard const lock(mMutex);
-    newKeys = mNewKeys;
-  }
-  if (newKeys.empty()) return;
-  HBKey<255> table;
-  for (HBPosition tables(records); tables.GetNext(table) != HBPosition::kNoNode;) {
-    auto const fields = ContainerStore::GetFields(fileUser, Key(table));
+  for (auto const& [table, keys] : GetKeysAtHost()) {
     HBKey<255> path(table);
     path.Append(KItems);
     HBPosition rows;
     HBKey<255> row;
-    for (bool more = !fields->empty() && rows.GetAnchor(records, path);
-         more && rows.GetNext(row) != HBPosition::kNoNode;) {
-      HBPosition values;
-      std::vector<HBKey<15>> keys;
-      if (!values.GetAnchor(rows, row)) continue;
-      values.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
-        if (key.Length() <= 15 && std::find(fields->begin(), fields->end(),
-                                            DBFieldSpec(HBKey<15>(key)).GetFieldKey()) != fields->end())
-          keys.emplace_back(key);
-      });
-      for (HBKey<15> const& key : keys) {
-        DBTempDataPtr value;
-        Key entry;
-        if (value->Load(fileUser, HBPosition(values), key, kDataText, DBData::kAllParts, Key(table)) != 0 ||
-            !DBData::ReadContainerKey(value->GetAsText(), entry))
-          continue;
-        auto const found = newKeys.find({Key(table), entry});
-        if (found == newKeys.end()) continue;
-        DBData picture;
-        std::string tree;
-        picture.Clear(kDataContainer);
-        picture.GetBinaryData(true).Reset(&fileUser, Key(table), found->second);
-        picture.SaveReference(key, tree);
-        values.Delete(key);
-        values.PutTrees(tree);
-      }
+    for (bool more = rows.GetAnchor(records, path); more && rows.GetNext(row) != HBPosition::kNoNode;) {
+      if (HBPosition values; values.GetAnchor(rows, row)) TranslateValues(fileUser, table, keys, values);
     }
   }
+}
+
+void HostedHolds::TranslateGlobals(DBFileUser const& fileUser, Key const& table, HBPosition const& values) const {
+  auto const keys = GetKeysAtHost();
+  if (auto const found = keys.find(table); found != keys.end())
+    TranslateValues(fileUser, table, found->second, values);
 }
 
 }  // namespace Velmar

@@ -33,7 +33,7 @@ public:
   virtual ~DBHostContainers() = default;
 
   // Puts a value into the library of a table, where its field wants it: `folder` is that of open storage. The host keeps the
-  // entry for this file user until he lets go of it.
+  // entry for this file user until he lets go of it. Without a field it gets the key that it has there.
   virtual Error Save(DBBinaryData& /*value*/, DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
                      HBAbstractKey const& /*field*/, unistring const& /*folder*/, HBSerialKey<5>& /*key*/,
                      std::shared_ptr<DBStoredContainer>& /*stored*/) {
@@ -44,9 +44,10 @@ public:
                      HBSerialKey<5> const& /*key*/) {
     return kErrorNotPossible;
   }
-  // The key that it has there by now. A host who was lost gets what he had to keep again, under another one.
-  virtual HBSerialKey<5> GetNewKey(DBFile const& /*file*/, HBSerialKey<5> const& /*table*/,
-                                   HBSerialKey<5> const& key) {
+  // The key that it has there by now. What a field gets has another one here until it is committed, and a host who was lost gets what he
+  // had to keep again.
+  virtual HBSerialKey<5> GetKeyAtHost(DBFile const& /*file*/, HBSerialKey<5> const& /*table*/,
+                                      HBSerialKey<5> const& key) {
     return key;
   }
   // How many records have it, after that number was changed: for those who keep a container elsewhere.
