@@ -79,6 +79,22 @@ TEST_F(GuestPicturesTest, ValuesKeepThemBeyondTheCommitButNoLongerThanTheyLive) 
   EXPECT_EQ(GetCounts(), "");
 }
 
+// Before it is committed its source may get another picture.
+TEST_F(GuestPicturesTest, ACopyOfARecordHasThoseOfItsSource) {
+  Guest guest;
+  Open(guest);
+  ASSERT_EQ(Change(*file, u"Inside", "first"), 0);
+  guest.session.ProcessNotifications();
+  DBTransaction transaction;
+  DBRecordCursor const source(*guest.file, orders, HBSerialKey<9>(1));
+  DBRecordCursor copy(*guest.file, orders);
+  ASSERT_EQ(copy.Create(transaction, &source), 0);
+  ASSERT_EQ(Change(*file, u"Inside", "second"), 0);
+  EXPECT_EQ(GetCounts(), "0 1");
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Look(*file, u"Inside", copy.GetRowKey().GetValue()), "first");
+}
+
 // The first pieces of a film, and then its sender is gone.
 class BrokenUpload final : public RCUploadDownload {
 public:

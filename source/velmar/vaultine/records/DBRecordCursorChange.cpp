@@ -19,6 +19,7 @@
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/values/DBHostContainers.h"
 
 namespace Velmar {
 
@@ -353,6 +354,11 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
         DBBinaryData const& picture = container->GetBinaryData();
         if (!(picture.GetKey() == KUnknown) && !picture.GetStored() && isLost(key, picture.GetKey()))
           continue;
+        // Its host keeps it, too: the source may get another one before this is committed.
+        if (picture.GetStored() && mFileUser->IsRemote() &&
+            DBHostContainers::Get().Keep(*mFileUser, mProxy->GetTableKey(),
+                                         HBSerialKey<5>(picture.GetKey())) != 0)
+          static_cast<void>(isLost(key, picture.GetKey()));
         mWorking->Keep(picture.GetStored());
       }
       mWorking->SetTree(key, value.GetTree());
