@@ -11,7 +11,8 @@
 namespace Velmar {
 
 // A temporary table of this user, with one field.
-inline DBFieldSpec MakeTempTable(DBFileUser& user, std::uint32_t validation = 0, DBDataType type = kDataText) {
+inline DBFieldSpec MakeTempTable(DBFileUser& user, std::uint32_t validation = 0,
+                                 DBDataType type = kDataText) {
   HBSerialKey<5> table;
   EXPECT_EQ(DBTempTableMgr::CreateTempTable(user, table), 0);
   DBFieldCatalog& fields = user.GetTableProxy(table).GetFieldCatalog();

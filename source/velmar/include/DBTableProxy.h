@@ -96,9 +96,7 @@ public:
     mGlobalContainers[HBKey<10>(value)] = std::move(container);
   }
   // Nor does the file know of a temporary table's records, which have theirs until all of them are deleted.
-  void KeepContainer(std::shared_ptr<void const> container) {
-    mOwnContainers.insert(std::move(container));
-  }
+  void KeepContainer(std::shared_ptr<void const> container) { mOwnContainers.insert(std::move(container)); }
 
   // Changes of records, as others count them.
   std::uint32_t GetChangeCount() const noexcept { return mChangeCount.load(std::memory_order_relaxed); }

@@ -70,7 +70,8 @@ std::shared_ptr<DBStoredContainer> ContainerStore::Hold(DBFileUser const& fileUs
   LockOrder::AssertMayWait();  // for a sweep, which needs the file
   HBKey<255> path = LibraryEntry::GetPath(table, key);
   if (file->GetHost()) {
-    path = LibraryEntry::GetPath(table, DBHostContainers::Get().GetKeyAtHost(*file, table, HBSerialKey<5>(key)));
+    path =
+        LibraryEntry::GetPath(table, DBHostContainers::Get().GetKeyAtHost(*file, table, HBSerialKey<5>(key)));
     HBPosition().GetAnchor(file, path);  // it comes before anybody waits for it
   }
   std::shared_ptr<DBContainerUses> const& uses = file->GetContainerUses();

@@ -100,9 +100,10 @@ Error HostedContainers::AdjustReferenceCount(DBFileUser const& fileUser, HBSeria
                                              HBSerialKey<5> const& key, std::int32_t delta,
                                              std::uint32_t& count) {
   DBFile const& file = *fileUser.GetMainFile();
-  std::uint32_t const changed = RCAdjustReferenceCount(RCConnectionPtr(file.GetConnection()),
-                                                       fileUser.GetSessionID(), file.GetRemoteSerialNumber())
-                                    .Call(LibraryEntry::GetPath(table, GetKeyAtHost(file, table, key)), delta);
+  std::uint32_t const changed =
+      RCAdjustReferenceCount(RCConnectionPtr(file.GetConnection()), fileUser.GetSessionID(),
+                             file.GetRemoteSerialNumber())
+          .Call(LibraryEntry::GetPath(table, GetKeyAtHost(file, table, key)), delta);
   if (changed == RCAdjustReferenceCount::kFailed) return kErrorAccessDenied;
   count = changed;
   return 0;

@@ -20,8 +20,8 @@ void TranslateValues(DBFileUser const& fileUser, Key const& table, std::map<Key,
   auto const fields = ContainerStore::GetFields(fileUser, table);
   std::vector<HBKey<15>> keys;
   values.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
-    if (key.Length() <= 15 && std::find(fields->begin(), fields->end(),
-                                        DBFieldSpec(HBKey<15>(key)).GetFieldKey()) != fields->end())
+    if (key.Length() <= 15 &&
+        std::find(fields->begin(), fields->end(), DBFieldSpec(HBKey<15>(key)).GetFieldKey()) != fields->end())
       keys.emplace_back(key);
   });
   for (HBKey<15> const& key : keys) {
@@ -151,7 +151,8 @@ void HostedHolds::Translate(DBFileUser const& fileUser, HBPosition const& record
   }
 }
 
-void HostedHolds::TranslateGlobals(DBFileUser const& fileUser, Key const& table, HBPosition const& values) const {
+void HostedHolds::TranslateGlobals(DBFileUser const& fileUser, Key const& table,
+                                   HBPosition const& values) const {
   auto const keys = GetKeysAtHost();
   if (auto const found = keys.find(table); found != keys.end())
     TranslateValues(fileUser, table, found->second, values);
