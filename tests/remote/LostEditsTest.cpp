@@ -3,6 +3,7 @@
 
 #include "../support/WaitFor.h"
 #include "DBFunction.h"
+#include "DBRidList.h"
 #include "DBValueList.h"
 #include "SharedShop.h"
 #include "support/Thread.h"
@@ -276,6 +277,18 @@ TEST_F(LostEditsTest, RecordsBeginWithOneLogin) {
   EXPECT_EQ(order.Create(changes), 0);
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
+}
+
+// Tom was about to look into it for the first time, and does so while Eve finds their host again.
+TEST_F(LostEditsTest, ATableThatIsOpenedMeanwhileIsNotEmpty) {
+  constexpr int kLogin = 80;
+  static LosingRules rules;
+  rules.lose = [this] { EXPECT_TRUE(tom->GetMainFile()->GetMasterRecList(orders).IsClear()); };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  RCConnectionPtr(eve->GetMainFile()->GetConnection())->Disconnect();
+  rules.LoseAfter(kLogin, 1);
+  ASSERT_EQ(hers.ReconnectFile(*eve), 0);
+  EXPECT_EQ(GetOrders(*tom), GetOrders(*file));
 }
 
 using SealedByGuestTest = SharedShop;

@@ -100,6 +100,7 @@ public:
 
   // All records of a table, one list for all who use the file.
   virtual DBRidList& GetMasterRecList(HBSerialKey<5> const& table);
+  std::vector<HBSerialKey<5>> GetTablesWithList() const;  // for which somebody has asked so far
 
   virtual DBRowLocks& GetRowLocks(HBSerialKey<5> const& table);          // who changes which record
   virtual DBTableChanges& GetTableChanges(HBSerialKey<5> const& table);  // what others are to hear of it
@@ -247,7 +248,7 @@ private:
   std::uint64_t mIncarnationId = 0;
   std::uint64_t mIdentifier = 0;
   std::uint32_t const mSessionId;
-  Mutex mMasterListsMutex;
+  mutable Mutex mMasterListsMutex;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> mMasterLists;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRowLocks>> mRowLocks;
   std::map<HBSerialKey<5>, std::unique_ptr<DBTableChanges>> mTableChanges;

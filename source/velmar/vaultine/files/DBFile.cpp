@@ -121,6 +121,13 @@ DBRidList& DBFile::GetMasterRecList(HBSerialKey<5> const& table) {
   return *mMasterLists.try_emplace(table, std::move(made)).first->second;
 }
 
+std::vector<HBSerialKey<5>> DBFile::GetTablesWithList() const {
+  LockMutex const lock(mMasterListsMutex);
+  std::vector<HBSerialKey<5>> tables;
+  for (auto const& [table, list] : mMasterLists) tables.push_back(table);
+  return tables;
+}
+
 DBRowLocks& DBFile::GetRowLocks(HBSerialKey<5> const& table) {
   LockMutex const lock(mMasterListsMutex);
   std::unique_ptr<DBRowLocks>& locks = mRowLocks[table];

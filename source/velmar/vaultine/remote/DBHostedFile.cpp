@@ -431,9 +431,9 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   if (error == 0) error = LoginAll(session, users);
   if (error == 0) mHolds.Renew(*this, mIncarnation == incarnation);
   mHasBegunAnew |= error == 0 && mIncarnation != incarnation;
+  SetSupplier(&mCopy);  // from here on others wait for what they look for
   // What it has committed last may be lost, and then the counts of changes tell nothing.
   if (error == 0) error = DBError(mCopy.CompareWithHost(mIncarnation == incarnation));
-  SetSupplier(&mCopy);
   if (error == 0) {
     SetPath(mHostedPath);
     SetIncarnationID(mIncarnation);

@@ -29,6 +29,9 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
   {
     std::lock_guard const lock(mMutex);
     if (!keepsRecords) mToldBefore = mTold;
+    // Whoever has looked for a list while there was no host has an empty one.
+    for (HBSerialKey<5> const& table : mFile.GetTablesWithList())
+      mThere.try_emplace(PathOf(table, KMasterList), CountArrivals());
     for (auto const& [place, arrival] : mThere) {  // there may be no more of a table than its fields
       if (IsBaseTableKey(place) && place.SubKeyCount() > 1)
         mTables.try_emplace(HBSerialKey<5>(TakeFirst(place, 1)));
