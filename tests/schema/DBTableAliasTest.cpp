@@ -90,6 +90,40 @@ TEST_F(DBTableAliasTest, KnowsEveryWayThroughTheGraph) {
   }
 }
 
+TEST_F(DBTableAliasTest, HasOnlyTheWaysThatRelationshipsHaveCommitted) {
+  DBSchema schema(*user);
+  DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+  DBRelationCatalog& relations = schema.GetRelationCatalog();
+  HBSerialKey<5> const table = AddTable(schema, u"T");
+  HBSerialKey<5> const a = AddAlias(schema, table, u"A"), b = AddAlias(schema, table, u"B"),
+                       c = AddAlias(schema, table, u"C");
+  auto const hasWays = [&](bool toB, bool toC) {
+    HBKey<7> first;
+    return aliases.GetNextRelation(a, b, first) == toB && aliases.GetNextRelation(a, c, first) == toC;
+  };
+  ASSERT_EQ(relations.Open(), 0);
+  {
+    DBRelation forgotten(relations, KUnknown);
+    ASSERT_EQ(forgotten.Create(), 0);
+    ASSERT_EQ(forgotten.SetTables(a, b), 0);
+  }
+  EXPECT_TRUE(hasWays(false, false));
+
+  HBSerialKey<7> key;
+  ASSERT_EQ(Relate(schema, a, b, DBJoinPred(), key), 0);
+  DBRelation relation(relations, key);
+  ASSERT_EQ(relation.Open(), 0);
+  ASSERT_EQ(relation.SetTables(a, c), 0);
+  ASSERT_EQ(relation.Open(), 0);
+  ASSERT_EQ(relation.SetTables(b, c), 0);
+  relation.Abort();  // the inner edit alone
+  EXPECT_TRUE(hasWays(false, true));
+  EXPECT_EQ(schema.Commit(), kErrorInUse);
+  relation.Abort();
+  EXPECT_TRUE(hasWays(true, false));
+  EXPECT_EQ(schema.Commit(), 0);
+}
+
 TEST_F(DBTableAliasTest, FollowsTheNameOfItsTable) {
   DBSchema schema(*user);
   HBSerialKey<5> const table = AddTable(schema, u"Invoices");

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "DBSchema.h"
@@ -89,6 +90,7 @@ public:
   };
 
   DBRelation(DBRelationCatalog& catalog, HBAbstractKey const& key);
+  ~DBRelation() override;
   void ClearCachedData() override;
 
   HBSerialKey<5> const& GetLeftTable() const { return GetDefinition().left; }
@@ -133,6 +135,11 @@ protected:
 
 private:
   static std::uint32_t Bit(Options option, bool fromLeft) noexcept { return fromLeft ? option : option << 1; }
+  friend class DBSchema;
+  using Ends = std::pair<HBSerialKey<5>, HBSerialKey<5>>;
+  Ends GetEnds() const { return {GetLeftTable(), GetRightTable()}; }
+  DBError MoveWay(Ends const& from, Ends const& to) const;
+  bool HasUncommittedWay() const;
   Definition const& GetDefinition() const;
   void PutDefinition();
   DBError IsJoinableField(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const;

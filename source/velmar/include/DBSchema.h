@@ -34,7 +34,8 @@ public:
   bool IsOpen() const noexcept { return mLock != nullptr; }
   bool IsDirty() const;
   DBError Validate(InteractiveErrorHandler* handler = nullptr);
-  // After an error the edit stays open. 13: a table or a field that was created is not committed yet.
+  // After an error the edit stays open. 13: a table or a field that was created is not committed yet, or a relationship that
+  // has got other tables.
   // `store` puts other things in place that the records follow, too. What it answers is the result.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, std::function<DBError()> const& store = {});
   void Abort();
@@ -55,6 +56,7 @@ private:
   DBFieldCatalog& FindFieldCatalog(HBAbstractKey const& baseTable);
   void ReleaseTableLocks();
   bool HasNewOpenMembers();
+  bool HasUncommittedWays() const;
   void RecoverCatalogs(Task& task, RecoverInfo& info);
 
   DBFileUser& mFileUser;

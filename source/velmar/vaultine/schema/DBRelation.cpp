@@ -77,6 +77,7 @@ void DBJoinPred::Write(SwapOStream& stream, bool reversed) const {
 // --- Relationships -----------------------------------------------------------------------------------------
 
 DBRelation::DBRelation(DBRelationCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
+DBRelation::~DBRelation() { DBRelation::Abort(); }
 
 void DBRelation::ClearCachedData() {
   mIsLoaded = false;
@@ -108,23 +109,24 @@ void DBRelation::PutDefinition() {
 }
 
 // Only its own way is taken out of the graph, and put back when the new one is refused.
-DBError DBRelation::SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& right) {
-  if (left == right && !(left == KUnknown)) return kErrorRelatedToItself;
+DBError DBRelation::MoveWay(Ends const& from, Ends const& to) const {
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
-  Definition const former = GetDefinition();
   HBKey<7> connected;
   bool const wasConnected =
-      aliases.GetNextRelation(former.left, former.right, connected) && connected == GetKey();
-  if (wasConnected) aliases.DisconnectAliases(former.left, former.right);
-  if (!(left == KUnknown) && !(right == KUnknown)) {
-    DBError const error = aliases.GetNextRelation(left, right, connected)
-                              ? DBError(kErrorAlreadyRelated)
-                              : aliases.ConnectAliases(left, right, GetKey());
-    if (error != 0) {
-      if (wasConnected) static_cast<void>(aliases.ConnectAliases(former.left, former.right, GetKey()));
-      return error;
-    }
-  }
+      aliases.GetNextRelation(from.first, from.second, connected) && connected == GetKey();
+  if (wasConnected) aliases.DisconnectAliases(from.first, from.second);
+  if (to.first == KUnknown || to.second == KUnknown) return 0;
+  DBError const error = aliases.GetNextRelation(to.first, to.second, connected)
+                            ? DBError(kErrorAlreadyRelated)
+                            : aliases.ConnectAliases(to.first, to.second, GetKey());
+  if (error != 0 && wasConnected)
+    static_cast<void>(aliases.ConnectAliases(from.first, from.second, GetKey()));
+  return error;
+}
+
+DBError DBRelation::SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& right) {
+  if (left == right && !(left == KUnknown)) return kErrorRelatedToItself;
+  if (DBError const error = MoveWay(GetEnds(), {left, right}); error != 0) return error;
   mDefinition.left = left;
   mDefinition.right = right;
   PutDefinition();
@@ -271,17 +273,20 @@ DBError DBRelation::Duplicate(DBCatalogMember const& source) {
   return 0;
 }
 
+// The graph has its way since it was set, and gets back the one of the outer edit, or of the file.
 void DBRelation::Abort() {
   if (!IsOpen()) return;
-  if (IsNew()) {
-    GetTableAliasCatalog().DisconnectAliases(GetLeftTable(), GetRightTable());
-  } else {
-    DBRelation const committed(static_cast<DBRelationCatalog&>(GetParentCatalog()), GetKey());
-    if (!(committed.GetLeftTable() == GetLeftTable()) || !(committed.GetRightTable() == GetRightTable())) {
-      static_cast<void>(SetTables(committed.GetLeftTable(), committed.GetRightTable()));
-    }
-  }
+  Ends const edited = GetEnds();
   DBSchemaMember::Abort();
+  if (GetEnds() == edited) return;
+  static_cast<void>(MoveWay(edited, {KUnknown, KUnknown}));
+  static_cast<void>(MoveWay({KUnknown, KUnknown}, GetEnds()));
+}
+
+bool DBRelation::HasUncommittedWay() const {
+  if (!IsOpen()) return false;
+  DBRelation const committed(static_cast<DBRelationCatalog&>(GetParentCatalog()), GetKey());
+  return committed.Exists() && committed.GetEnds() != GetEnds();
 }
 
 // --- The catalog -------------------------------------------------------------------------------------------

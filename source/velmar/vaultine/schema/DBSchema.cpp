@@ -69,7 +69,7 @@ DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
 // disk meanwhile waits for the last one. What it means for the records comes after that.
 DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError()> const& store) {
   if (mLock && mTables->HasLostCopies()) return kErrorReadWrite;
-  if (mLock && HasNewOpenMembers()) return kErrorInUse;
+  if (mLock && (HasNewOpenMembers() || HasUncommittedWays())) return kErrorInUse;
   DBError error = Validate(handler);
   if (!mLock || error != 0) return error;
   error = Prepare(*mTables, handler);
@@ -141,6 +141,18 @@ bool DBSchema::HasNewOpenMembers() {
   return mTables->HasNewOpenMembers() || mAliases->HasNewOpenMembers() || mRelations->HasNewOpenMembers() ||
          std::any_of(mFieldCatalogs.begin(), mFieldCatalogs.end(),
                      [](auto& catalog) { return catalog->HasNewOpenMembers(); });
+}
+
+// They are in the graph already, which would be stored with them.
+bool DBSchema::HasUncommittedWays() const {
+  std::vector<DBCatalogMember*> relations;
+  {
+    std::lock_guard const lock(mRelations->mMembersMutex);
+    relations.assign(mRelations->mMembers.begin(), mRelations->mMembers.end());
+  }
+  return std::any_of(relations.begin(), relations.end(), [](DBCatalogMember const* relation) {
+    return static_cast<DBRelation const*>(relation)->HasUncommittedWay();
+  });
 }
 
 DBError DBSchema::Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler) {
