@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <optional>
 #include <set>
+#include <vector>
 
 #include "DBAuthFile.h"
 #include "DBBaseDirectory.h"
@@ -10,6 +11,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBQueryProgram.h"
+#include "DBRidList.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "DBUserAccount.h"
@@ -128,6 +130,7 @@ struct Edited {
   bool hasFolders = false;
   bool hasFunctions = false;
   std::set<HBSerialKey<5>> tables;  // whose fields are among it
+  std::set<HBSerialKey<5>> deleted;
 };
 
 // From now on he hears of changes of the tables that he asks about: he keeps what he is told.
@@ -165,6 +168,10 @@ Edited FindEdited(HBPosition const& program, std::int32_t ownFile) {
     std::int32_t file = 0;
     instruction.GetSwapped(KFileId, file);
     edited.hasOthers = edited.hasOthers || !isEdit || file != ownFile;
+    if (opcode == DBQueryProgram::kDeleteTableOp) {
+      instruction.Get(KSrc, first);
+      if (first.IsValidSerialKey() && IsBaseTableKey(first)) edited.deleted.insert(HBSerialKey<5>(first));
+    }
     if (opcode != DBQueryProgram::kUploadMultipleOp) continue;
     instruction.Get(KDest, destination);
     if (!destination.IsValid() || destination.IsEmpty()) continue;
@@ -178,8 +185,29 @@ Edited FindEdited(HBPosition const& program, std::int32_t ownFile) {
   return edited;
 }
 
+// The lists of the records that go with their tables. Whoever reads one holds it and may wait for the file: so they are taken first.
+class DeletedLists {
+public:
+  DeletedLists(DBFileUser const& fileUser, std::set<HBSerialKey<5>> const& tables) {
+    if (!fileUser.HasGlobalAccess()) return;  // he may delete none
+    for (HBSerialKey<5> const& table : tables) {
+      mLists.push_back(&fileUser.GetMainFile()->GetMasterRecList(table));
+      mLists.back()->Grab();
+    }
+  }
+  ~DeletedLists() {
+    for (DBRidList* const list : mLists) list->Release();
+  }
+  DeletedLists(DeletedLists const&) = delete;
+  DeletedLists& operator=(DeletedLists const&) = delete;
+
+private:
+  std::vector<DBRidList*> mLists;
+};
+
 DBError RunProgram(NetGuestFile& guest, HBPosition const& program, Edited const& edited) {
   DBFileUser& fileUser = guest.GetFileUser();
+  std::optional<DeletedLists> lists(std::in_place, fileUser, edited.deleted);
   DBFile::SchemaChange change(edited.hasCatalogs ? fileUser.GetMainFile() : nullptr);
   DBError error = DBQueryProgram(program).Execute(&guest.GetSession());
   // He has sealed accounts without their passwords, which nobody tells him. And whoever logs in is looked up in lists: a copy in which
@@ -200,6 +228,7 @@ DBError RunProgram(NetGuestFile& guest, HBPosition const& program, Edited const&
     }
   }
   if (DBError const closed(change.End()); error == 0) error = closed;
+  lists.reset();
   if (edited.hasAccounts) fileUser.GetMainFile()->TouchRights();  // also of those who are logged in here
   if (error == 0 && edited.hasCatalogs) error = DBError(HardenChanges(*fileUser.GetMainFile()));
   fileUser.FollowSchema();

@@ -6,6 +6,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFile.h"
 #include "DBFileUser.h"
+#include "DBRidList.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTempTableMgr.h"
@@ -219,8 +220,11 @@ void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& tabl
   // Who has never used the table gets no proxy for it any more.
   DBTableProxy* const used = fileUser.FindTableProxy(table);
   used ? used->DeleteAllRows() : DBTableProxy(fileUser, table).DeleteAllRows();
-  // The list of all records is one for all sessions, and would come back.
-  fileUser.GetMainFile()->GetMasterRecList(table).Clear();
+  // The list of all records is one for all sessions, and would come back. Whoever has the file has taken the list before that.
+  DBRidList& rows = fileUser.GetMainFile()->GetMasterRecList(table);
+  rows.Grab();
+  rows.Clear();
+  rows.Release();
   // Its pictures go when nobody has them in his hands any more, and with them their files outside.
   HBPosition node;
   HBKey<255> key;
