@@ -161,6 +161,37 @@ TEST_F(GuestNewsThreadsTest, ManyNewsOfATableCostOneLook) {
   EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
 }
 
+// Who finds a lost host again asks that of all sessions, and has the copy for himself meanwhile.
+TEST_F(GuestNewsThreadsTest, AListThatIsComingKeepsNobodyFromWhatIsHeld) {
+  static std::atomic<DBTableProxy*> sAwaited{nullptr};
+  static std::atomic<bool> sHasAsked{false};
+  struct Rules final : RCCallRules {
+    bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
+    void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+      if (DBTableProxy* const table = sAwaited.exchange(nullptr)) {
+        asker = std::thread([table] {
+          EXPECT_EQ(table->FindWorkingValues(HBSerialKey<9>(1)), nullptr);
+          sHasAsked = true;
+        });
+        EXPECT_TRUE(WaitFor([] { return sHasAsked.load(); }, 20));
+      }
+      usual.PerformAs(call, perform);
+    }
+    void AddNews(RCConnection& guest) override { usual.AddNews(guest); }
+    void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+    HostRules usual;
+    std::thread asker;
+  } static rules;
+  static HostRules usual;
+  DBTableProxy& table = remote->GetTableProxy(orders);
+  RCNetworkStack::Get().SetCallRules(&rules);
+  sAwaited = &table;
+  EXPECT_EQ(table.GetMasterRecList().GetCount(), 2u);
+  RCNetworkStack::Get().SetCallRules(&usual);
+  ASSERT_TRUE(rules.asker.joinable());
+  rules.asker.join();
+}
+
 enum Stage { kNobody, kFirst, kCompares, kHasRead };
 std::atomic<int> sStage{kNobody};
 std::atomic<int> sOpening{0};

@@ -253,9 +253,15 @@ bool FollowOthers(DBRecordNotifications& notifications, DBRidList& own, DBRidLis
 
 DBRidList& DBTableProxy::GetMasterRecList() {
   if (mSource) return GetForeignList();
-  std::lock_guard const lock(mRowsMutex);
+  std::unique_lock lock(mRowsMutex);
   if (IsTempTableKey(mTable) || mTable == KUnknown || !mFileUser.GetMainFile()) return GetOwnList();
-  if (!mStoredList) mStoredList = &mFileUser.GetMainFile()->GetMasterRecList(mTable);
+  if (!mStoredList) {
+    // A host may have to bring it. And whoever finds the next one keeps others from the copy, and asks here what somebody holds.
+    lock.unlock();
+    DBRidList& made = mFileUser.GetMainFile()->GetMasterRecList(mTable);
+    lock.lock();
+    mStoredList = &made;
+  }
   DBRidList& stored = *mStoredList;
   if (!HasPendingRows()) {
     mOwnListIsCurrent = false;
