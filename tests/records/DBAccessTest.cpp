@@ -1,6 +1,7 @@
 #include "DBPrivileges.h"
 
 #include <atomic>
+#include <functional>
 #include <thread>
 
 #include "../files/Accounts.h"
@@ -12,6 +13,7 @@
 #include "DBQueryProgramRunner.h"
 #include "DBSessionInfo.h"
 #include "Shop.h"
+#include "support/Thread.h"
 #include "vaultine/records/DBRowReader.h"
 
 namespace Velmar {
@@ -443,6 +445,32 @@ TEST_F(DBAccessThreadsTest, RightsChangeWhileOthersRead) {
   }
   ends = true;
   reader.join();
+}
+
+// A session's jobs read by its file user, too, and its own thread may have the file for an edit then.
+TEST_F(DBAccessThreadsTest, WhoHasTheFileWaitsForNobodyWhoReadsDefinitions) {
+  LogIn(u"Ann", DBPrivileges::KDataEntry());
+  DBFieldCatalog& fields = user->GetTableProxy(orders).GetFieldCatalog();
+  HBSerialKey<5> const customer(FieldOf(DBRecordCursor(*user, orders), u"Customer").GetKey());
+  DBTableAliasCatalog& occurrences = user->GetTableAliasCatalog();
+  HBSerialKey<5> const first(occurrences.GetFirstTableAliasKey(orders));
+  DBFile& database = *user->GetMainFile();
+  std::function<void()> const readings[] = {
+      [&] { EXPECT_EQ(DBField(fields, customer).GetDataType(), kDataText); },
+      [&] { EXPECT_EQ(DBTableAlias(occurrences, first).GetBaseTableKey(), orders); },
+      [&] { EXPECT_EQ(DBAccess(*user, orders).GetRowAccessLevel(DBAccess::kView), DBAccess::kAllRows); }};
+  for (std::function<void()> const& read : readings) {
+    fields.ClearCachedData();
+    occurrences.ClearCachedData();
+    database.TouchRights();
+    ASSERT_TRUE(user->GetPrivileges());
+    database.WriterGrab();
+    std::thread job(read);
+    Thread::Sleep(20);  // by then it mostly waits for the file
+    read();
+    database.WriterRelease();
+    job.join();
+  }
 }
 
 TEST_F(DBAccessThreadsTest, WhatTheEngineMayDoOthersMayNot) {

@@ -208,11 +208,13 @@ void DBPrivileges::SetDefaultTableAccess(DBAccess const& access) {
   if (HBPosition position; BeginWrite(position)) access.Save(position);
 }
 
-// Every record asks for it.
+// Every record asks for it. Another thread that reads it just now may wait for the file, which this one may have: then nobody waits
+// for the other.
 DBAccess DBPrivileges::GetTableAccess(HBSerialKey<5> const& table) const {
   if (IsOpen()) return LoadTableAccess(table);
   std::uint32_t const version = GetFileUser().GetAccessVersion();
-  std::lock_guard const lock(mTablesMutex);
+  std::unique_lock const lock(mTablesMutex, std::try_to_lock);
+  if (!lock) return LoadTableAccess(table);
   if (std::exchange(mTablesVersion, version) != version) mTables.clear();
   auto found = mTables.find(table);
   if (found == mTables.end()) found = mTables.emplace(table, LoadTableAccess(table)).first;

@@ -132,8 +132,9 @@ DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
   if (mIsLoaded) return mDefinition;
   mIsLoaded = true;
   DBFieldCatalog& catalog = GetFieldCatalog();
-  std::lock_guard const lock(catalog.mDefinitionsMutex);
-  if (!IsOpen()) {
+  // Another thread that reads one just now may wait for the file, which this one may have: then nobody waits for the other.
+  std::unique_lock const lock(catalog.mDefinitionsMutex, std::try_to_lock);
+  if (lock && !IsOpen()) {
     auto const known = catalog.mDefinitions.find(GetKey());
     if (known != catalog.mDefinitions.end()) return mDefinition = known->second;
   }
@@ -146,7 +147,7 @@ DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
   }
   if (!catalog.IsOpen()) {
     if (!GetFileUser().HasGlobalAccess()) FindAccess(mDefinition);
-    catalog.mDefinitions.emplace(GetKey(), mDefinition);
+    if (lock) catalog.mDefinitions.emplace(GetKey(), mDefinition);
   }
   return mDefinition;
 }
@@ -571,10 +572,13 @@ DBField::AccessLevel DBField::GetAccessLevel() const {
     if (GetFieldDefinition().access == kNoFile || mDefinition.accessVersion != fileUser.GetAccessVersion()) {
       FindAccess(mDefinition);
       DBFieldCatalog& catalog = GetFieldCatalog();
-      std::lock_guard const lock(catalog.mDefinitionsMutex);
-      if (auto const known = catalog.mDefinitions.find(GetKey()); known != catalog.mDefinitions.end()) {
-        known->second.access = mDefinition.access;
-        known->second.accessVersion = mDefinition.accessVersion;
+      std::unique_lock const lock(catalog.mDefinitionsMutex, std::try_to_lock);  // as above
+      if (lock) {
+        auto const known = catalog.mDefinitions.find(GetKey());
+        if (known != catalog.mDefinitions.end()) {
+          known->second.access = mDefinition.access;
+          known->second.accessVersion = mDefinition.accessVersion;
+        }
       }
     }
     if (mDefinition.access != kReadWrite) return static_cast<AccessLevel>(mDefinition.access);

@@ -9,13 +9,16 @@
 namespace Velmar {
 
 // The definition of a member, as its catalog remembers it while neither of them is edited, or else as `read(stream,
-// definition)` finds it in the file. One that `read` refuses is left empty.
+// definition)` finds it in the file. One that `read` refuses is left empty. Another thread that reads one just now may wait for the
+// file, which this one may have: then nobody waits for the other.
 template <class Definition, class Read>
 Definition FindDefinition(DBCatalogMember const& member, std::mutex& mutex,
                           std::map<HBSerialKey<7>, Definition>& known, Read&& read) {
-  std::lock_guard const lock(mutex);
-  bool const remembers = !member.IsOpen() && !member.GetParentCatalog().IsOpen();
-  if (auto const found = known.find(member.GetKey()); remembers && found != known.end()) return found->second;
+  std::unique_lock const lock(mutex, std::try_to_lock);
+  bool const remembers = lock && !member.IsOpen() && !member.GetParentCatalog().IsOpen();
+  if (remembers) {
+    if (auto const found = known.find(member.GetKey()); found != known.end()) return found->second;
+  }
   HBPosition position;
   if (!member.GetDataPos(position)) return Definition();
   HBCharIStream bytes(position, KType);
