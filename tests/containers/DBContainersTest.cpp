@@ -1102,34 +1102,42 @@ TEST_F(DBContainersTest, ApplicationsHearOfFilesOutside) {
   EXPECT_EQ(queue->Count(), 0u);
 }
 
-// So that a copy of the database can be brought forward with its files.
+// So that a copy of the database can be brought forward with its files, whatever way has led to it.
 TEST_F(DBContainersTest, TheRedoLogHasTheFilesOutside) {
-  UniversalPath const path = engine.GetPath("changes.log");
-  ASSERT_EQ(file->GetMainFile()->SetLogFile(path), 0);
-  std::string const picture = Noise(10000, 1);
-  HBSerialKey<9> const row = AddPicture(u"Open", picture);
-  AddPicture(u"Inside", Noise(100, 2));
-  Delete(row);
-  GetCounts();
-  ASSERT_EQ(file->GetMainFile()->SetLogFile(UniversalPath()), 0);
+  std::filesystem::create_directory(engine.GetPath("Links").StdioPath());
+  UniversalPath const link = engine.GetPath("Links/Shop.jkd12");
+  std::filesystem::create_symlink(engine.GetPath().StdioPath(), link.StdioPath());
+  for (UniversalPath const& way : {engine.GetPath(), link}) {
+    SCOPED_TRACE(way.StdioPath());
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(session.OpenFileUser(file, way), 0);
+    UniversalPath const path = engine.GetPath(way == link ? "link.log" : "changes.log");
+    ASSERT_EQ(file->GetMainFile()->SetLogFile(path), 0);
+    std::string const picture = Noise(10000, 1);
+    HBSerialKey<9> const row = AddPicture(u"Open", picture);
+    AddPicture(u"Inside", Noise(100, 2));
+    Delete(row);
+    GetCounts();
+    ASSERT_EQ(file->GetMainFile()->SetLogFile(UniversalPath()), 0);
 
-  HBLogFile log(path);
-  ASSERT_EQ(log.Open(File::kPermissionRead), 0);
-  std::vector<HBLogRecord::Type> types;
-  while (std::unique_ptr<HBLogRecord> const record = log.GetNextLogRecord()) {
-    unistring folder, relative, a, b, copy;
-    if (!record->GetRemoteContainerFileInfo(folder, relative, a, b, copy)) continue;
-    types.push_back(record->GetType());
-    UniversalPath outside;
-    ASSERT_TRUE(outside.SetCommandLineFormat(unistring(folder + relative + a + b)));
-    EXPECT_EQ(outside, engine.GetPath("Shop/Orders/Open/photo.jpg"));
-    UniversalPath const kept = log.GetRemoteContainerRedoLogDirectory().MakeUniversalPath(copy);
-    std::string content;
-    EXPECT_EQ(ReadWholeFile(kept, content) == 0, record->GetType() == HBLogRecord::kContainerStored);
-    EXPECT_TRUE(content.empty() || content == picture);
+    HBLogFile log(path);
+    ASSERT_EQ(log.Open(File::kPermissionRead), 0);
+    std::vector<HBLogRecord::Type> types;
+    while (std::unique_ptr<HBLogRecord> const record = log.GetNextLogRecord()) {
+      unistring folder, relative, a, b, copy;
+      if (!record->GetRemoteContainerFileInfo(folder, relative, a, b, copy)) continue;
+      types.push_back(record->GetType());
+      UniversalPath outside;
+      ASSERT_TRUE(outside.SetCommandLineFormat(unistring(folder + relative + a + b)));
+      EXPECT_EQ(outside, engine.GetPath("Shop/Orders/Open/photo.jpg"));
+      UniversalPath const kept = log.GetRemoteContainerRedoLogDirectory().MakeUniversalPath(copy);
+      std::string content;
+      EXPECT_EQ(ReadWholeFile(kept, content) == 0, record->GetType() == HBLogRecord::kContainerStored);
+      EXPECT_TRUE(content.empty() || content == picture);
+    }
+    EXPECT_EQ(types, (std::vector{HBLogRecord::kContainerStored, HBLogRecord::kContainerDeleted}));
+    EXPECT_EQ(log.Close(false), 0);
   }
-  EXPECT_EQ(types, (std::vector{HBLogRecord::kContainerStored, HBLogRecord::kContainerDeleted}));
-  EXPECT_EQ(log.Close(false), 0);
 }
 
 TEST_F(DBContainersTest, TheLibraryShowsWhatIsThere) {

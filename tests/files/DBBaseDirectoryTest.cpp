@@ -1,5 +1,7 @@
 #include "DBBaseDirectory.h"
 
+#include <filesystem>
+
 #include "../records/Shop.h"
 #include "DBCatalogItemList.h"
 #include "DBValueList.h"
@@ -52,6 +54,26 @@ TEST_F(DBBaseDirectoryTest, KnowsWhereFoldersAre) {
   ASSERT_EQ(folders().Commit(), 0);
   ASSERT_EQ(DBBaseDirectoryFileHeaderUtility::ReadFile(engine.GetPath(), paths), 0);
   EXPECT_EQ(paths, (std::vector<unistring>{u"Shop/", u"More/", u"/data/Here", u"/data/Nowhere"}));
+}
+
+// Else they would miss the pictures, and put theirs where nobody else sees them. Some have the file alone on a faster disk.
+TEST_F(DBBaseDirectoryTest, WhoComesByALinkFindsTheFoldersOfTheFile) {
+  ASSERT_TRUE(folders().CreateDefaultEntry());
+  ASSERT_EQ(folders().Commit(), 0);
+  unistring const usual = Where(0);
+  std::string const other = engine.GetPath("Links").StdioPath();
+  std::filesystem::create_directory(other);
+  UniversalPath const link(unistring::FromUTF8(other + "/Link.jkd12"));
+  std::filesystem::create_symlink(engine.GetPath().StdioPath(), link.StdioPath());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, link), 0);
+  EXPECT_EQ(Where(0), usual);
+  std::filesystem::create_directory(other + "/Shop");
+  EXPECT_TRUE(Where(0).ends_with(u"\\Links\\Shop\\"));
+  std::vector<UniversalPath> paths;
+  ASSERT_EQ(DBBaseDirectoryFileHeaderUtility::ReadFile(link, paths), 0);
+  ASSERT_EQ(paths.size(), 1u);
+  EXPECT_EQ(paths[0].StdioPath(), other + "/Shop/");
 }
 
 TEST_F(DBBaseDirectoryTest, SaysWhatFitsIntoTheHeader) {

@@ -1,6 +1,7 @@
 #include "DBBaseDirectory.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -33,6 +34,20 @@ void EndWithSeparator(unistring& path) {
 }
 
 std::uint32_t CountBytes(unistring const& path) { return static_cast<std::uint32_t>(path.ToUTF8().size()); }
+
+// Where a relative folder begins. Whoever comes by a link finds it beside the file itself, unless there is one beside the link.
+unistring GetParentOf(unistring const& folder, UniversalPath const& file) {
+  auto const getParent = [](UniversalPath path) {
+    path.SetName({});
+    return path.GetCommandLineFormat();
+  };
+  unistring const parent = getParent(file);
+  std::error_code error;
+  bool const isLink = file.IsLocalFile() && std::filesystem::is_symlink(file.StdioPath(), error);
+  return !isLink || UniversalPath(unistring(parent + folder)).Exists()
+             ? parent
+             : getParent(File(file).GetResolvedPath());
+}
 
 template <class Visit>
 void ForEachEntry(DBBaseDirectoryCatalog& catalog, Visit&& visit) {
@@ -92,9 +107,8 @@ DBError DBBaseDirectoryEntry::GetAbsoluteDirectory(unistring& path) const {
       bool const isAtOriginal = catalog.GetCopyMode() == DBBaseDirectoryCatalog::kFromOriginal ||
                                 (catalog.GetCopyMode() == DBBaseDirectoryCatalog::kToDestination &&
                                  !catalog.GetUseDestinationPath());
-      UniversalPath file = isAtOriginal ? catalog.GetPathToOriginal() : GetFileUser().GetUniversalPath();
-      file.SetName({});
-      base = file.GetCommandLineFormat();
+      base =
+          GetParentOf(folder, isAtOriginal ? catalog.GetPathToOriginal() : GetFileUser().GetUniversalPath());
     }
     EndWithSeparator(base);
     folder = base + folder;
@@ -282,10 +296,8 @@ Error DBBaseDirectoryFileHeaderUtility::ReadFile(UniversalPath const& file, std:
 Error DBBaseDirectoryFileHeaderUtility::ReadFile(UniversalPath const& file,
                                                  std::vector<UniversalPath>& folders) {
   folders.clear();
-  UniversalPath beside = file;
-  beside.SetName({});
   return ReadLines(file, [&](bool isRelative, unistring const& path) {
-    folders.push_back(isRelative ? UniversalPath(unistring(beside.GetCommandLineFormat() + path))
+    folders.push_back(isRelative ? UniversalPath(unistring(GetParentOf(path, file) + path))
                                  : FilePlatformSpec(path));
   });
 }

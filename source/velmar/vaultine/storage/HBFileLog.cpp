@@ -104,6 +104,10 @@ bool HBFile::AddRedoLogForRemoteStorageChange(unistring const& path, unistring c
   RCRootPathCall const rootPath = sGetRCRootPathCall;
   UniversalPath root = rootPath ? rootPath(GetPath()) : GetPath();
   if (!rootPath) root.SetName({});
+  if (!rootPath && !path.starts_with(root.GetCommandLineFormat())) {  // it was opened by a link
+    root = GetResolvedPath();
+    root.SetName({});
+  }
   unistring const folder = root.GetCommandLineFormat();
   unistring relative = path;
   if (relative.ReplaceAll(folder, {}) != 1) return true;  // not below the folder that the log follows
