@@ -71,6 +71,29 @@ TEST_F(DBFontCatalogTest, GivesTextsTheirFonts) {
   EXPECT_EQ(Evaluate("GetAsCSS(TextFontRemove(" + styled + "; \"Gone\"))"), css);
 }
 
+// Also on machines that have neither of them.
+TEST_F(DBFontCatalogTest, TextsKeepTheirFontsInOtherFiles) {
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Other.jkd12"), true), 0);
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(session.OpenFileUser(other, engine.GetPath("Other.jkd12")), 0);
+  DBTransaction transaction;
+  DBRecordCursor order(*other, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  DBData styled;
+  Text const formula(u"TextFont(\"a\"; \"Nowhere Sans\") & TextFont(\"b\"; \"Nowhere Serif\")");
+  ASSERT_EQ(DBExpressionEnv(file.get()).Evaluate(formula, styled), 0);
+  DBField const field = FieldOf(order, u"Customer");
+  ASSERT_EQ(order.PutData(transaction, styled, DBFieldSpec(orders, field.GetKey()), field), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBExpressionEnv env(other.get(), orders);
+  env.SetCursors(&order, nullptr);
+  DBData css;
+  ASSERT_EQ(env.Evaluate(Text(u"GetAsCSS(Customer)"), css), 0);
+  std::string const text = css.GetAsText().AsUnistring().ToUTF8();
+  EXPECT_NE(text.find("Nowhere Sans"), text.npos) << text;
+  EXPECT_NE(text.find("Nowhere Serif"), text.npos) << text;
+}
+
 // A name leads to its substitutes, and circles end.
 TEST_F(DBFontCatalogTest, KnowsFontsThatLookAlike) {
   std::vector<unistring> names;

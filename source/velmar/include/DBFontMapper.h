@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <unordered_map>
 
 #include "DBFontCatalog.h"
+#include "support/Clock.h"
 
 namespace Velmar {
 
@@ -15,6 +17,8 @@ public:
   DBFileUser& GetFileUser() const noexcept { return mFileUser; }
   std::uint32_t MapToSystem(std::uint16_t font) const override;
   std::uint16_t MapFromSystem(std::uint32_t font) const override;  // adds it to the file if need be
+  // The same font as in another file, also when the machine has none of that name.
+  std::uint16_t MapFromFile(DBFontMapper const& other, std::uint16_t font) const;
   unistring GetFamilyName(std::uint16_t font) const override;
   unistring GetPostScriptName(std::uint16_t font) const override;
   void ClearCachedMapping();
@@ -27,12 +31,16 @@ private:
   };
   void UpdateCache() const;
   static Mapping Map(DBFontEntry const& entry);
+  std::optional<std::uint16_t> FindName(unistring const& name) const;
+  std::optional<std::uint16_t> AddFont(unistring const& name, unistring const& postScriptName,
+                                       SystemFontID::CodeSet codeSet) const;
   void AddSystemFont(SystemFontID font) const;
 
   DBFileUser& mFileUser;
   mutable HBSerialKey<9> mModCount;
   mutable std::unordered_map<std::uint16_t, Mapping> mToSystem;
   mutable std::unordered_map<std::uint32_t, std::uint16_t> mFromSystem;
+  mutable std::optional<Tick> mRefused;  // when the file last took no new font
 };
 
 // Changes the fonts of a text that goes from one file to another.
@@ -41,7 +49,7 @@ public:
   DBFontStyleTranslator(DBFontMapper const& from, DBFontMapper const& to) noexcept : mFrom(from), mTo(to) {}
   void Translate(ParagraphStyle&) override {}
   void Translate(CharacterStyle& style) override {
-    if (style.mask & CharacterStyle::kFont) style.font = mTo.MapFromSystem(mFrom.MapToSystem(style.font));
+    if (style.mask & CharacterStyle::kFont) style.font = mTo.MapFromFile(mFrom, style.font);
   }
 
 private:

@@ -79,12 +79,47 @@ std::uint16_t DBFontMapper::MapFromSystem(std::uint32_t font) const {
   return first ? first->GetFontId() : 0;
 }
 
+std::optional<std::uint16_t> DBFontMapper::FindName(unistring const& name) const {
+  std::optional<std::uint16_t> first;
+  for (auto const& [font, mapping] : mToSystem) {
+    if (mapping.name == name && (!first || font < *first)) first = font;
+  }
+  return first;
+}
+
+// Where the machine has few fonts, one of them stands for many of a file: texts would come back from there in another one.
+std::uint16_t DBFontMapper::MapFromFile(DBFontMapper const& other, std::uint16_t font) const {
+  SystemFontID const system = other.MapToSystem(font);
+  auto const found = other.mToSystem.find(font);
+  if (found == other.mToSystem.end()) return MapFromSystem(system);
+  unistring const& name = found->second.name;
+  if (auto const same = FindName(name)) return *same;
+  UpdateCache();
+  if (auto const same = FindName(name)) return *same;
+  DBFontEntry const source(other.mFileUser.GetFontCatalog(), font);
+  SystemFontID::CodeSet codeSet = SystemFontID::kAnyCodeSet;
+  source.GetCodeSet(codeSet);
+  auto const added = AddFont(name, source.GetPostScriptName(false), codeSet);
+  return added ? *added : MapFromSystem(system);
+}
+
+// Each attempt waits for those who have the fonts locked. A backup keeps them so for long, and many texts may be read meanwhile.
+std::optional<std::uint16_t> DBFontMapper::AddFont(unistring const& name, unistring const& postScriptName,
+                                                   SystemFontID::CodeSet codeSet) const {
+  constexpr std::uint32_t kSecondsToNext = 10;
+  if (mRefused && mRefused->DiffCurrentSecs() < kSecondsToNext) return {};
+  mRefused.reset();
+  DBFontEntry entry(mFileUser.GetFontCatalog(), DBFontEntry::kNoFont);
+  if (entry.InternalCreateNewEntry(name, postScriptName, codeSet) == 0) return entry.GetFontId();
+  mRefused = Tick::CurrentTick();
+  return {};
+}
+
 void DBFontMapper::AddSystemFont(SystemFontID font) const {
   DBFontManager const& fonts = DBFontManager::Init();
-  DBFontEntry entry(mFileUser.GetFontCatalog(), DBFontEntry::kNoFont);
   // Without it the text gets the file's first font.
-  static_cast<void>(entry.InternalCreateNewEntry(fonts.GetFamilyName(font), fonts.GetPostScriptName(font),
-                                                 fonts.GetCodeSet(font)));
+  static_cast<void>(
+      AddFont(fonts.GetFamilyName(font), fonts.GetPostScriptName(font), fonts.GetCodeSet(font)));
 }
 
 unistring DBFontMapper::GetFamilyName(std::uint16_t font) const {
