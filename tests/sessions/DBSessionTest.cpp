@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <future>
@@ -18,6 +19,7 @@
 #include "../guests/NotForGuests.h"
 #include "../support/FileFaults.h"
 #include "../support/WaitFor.h"
+#include "DBAuthFile.h"
 #include "DBExpressionEnv.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
@@ -208,6 +210,33 @@ TEST_F(DBSessionTest, AFileThatSomebodyHasKeptIsFoundOnceItIsOpenAgain) {
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   EXPECT_TRUE(session.FindFileUser(found, engine.GetPath()));
   EXPECT_EQ(found, file);
+}
+
+// Statements name other files like this. What they change must not be the original's.
+TEST_F(DBSessionTest, CopiesThatNameEachOtherFindNoOriginal) {
+  NOT_FOR_GUESTS("All files of a host lie beside each other.");
+  std::filesystem::create_directory(engine.GetPath("Copy").StdioPath());
+  std::shared_ptr<DBFileUser> stock, copy, copyOfStock, found;
+  ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(session.CreateFileUser(copyOfStock, engine.GetPath("Copy/Stock.jkd12")), 0);
+  ASSERT_EQ(session.CreateFileUser(copy, engine.GetPath("Copy/Shop.jkd12")), 0);
+  for (auto const& [one, other] : {std::pair{&file, &stock}, std::pair{&copy, &copyOfStock}}) {
+    ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(**one, **other), 0);
+    ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(**other, **one), 0);
+  }
+  struct {
+    DBFileUser const* asking;
+    char16_t const* name;
+    std::shared_ptr<DBFileUser> const& expected;
+  } const cases[] = {{file.get(), u"Shop", file},
+                     {file.get(), u"Stock", stock},
+                     {copy.get(), u"shop", copy},
+                     {copy.get(), u"Stock", copyOfStock},
+                     {stock.get(), u"Shop", file}};
+  for (auto const& [asking, name, expected] : cases) {
+    ASSERT_TRUE(session.FindFileUser(found, unistring(name), asking));
+    EXPECT_EQ(found, expected) << found->GetUniversalPath().StdioPath();
+  }
 }
 
 // Whoever is asked for a password may be away for hours, and jobs of his session work with what it has open already.

@@ -211,16 +211,23 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
   return fileUser != nullptr;
 }
 
+// Copies have the same name, and may be open beside the original. Whoever asks means his own file, and then what lies beside that.
 bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name,
                              DBFileUser const* parent) const {
   UniversalPath path;
   path.SetName(name);
   unistring const wanted = path.GetBasename();
+  unistring const folder = parent ? parent->GetUniversalPath().GetPath() : unistring();
   fileUser.reset();
+  int nearest = -1;
   for (std::shared_ptr<DBFileUser> const& candidate : mFileUsers.GetCopy()) {
+    UniversalPath const place = candidate->GetUniversalPath();
     bool const isLost = candidate->IsRemote() && !candidate->IsOpen();
-    if (!fileUser && !isLost && candidate->GetUniversalPath().GetBasename().CaseInsensitiveEqual(wanted))
-      fileUser = candidate;
+    if (isLost || !place.GetBasename().CaseInsensitiveEqual(wanted)) continue;
+    int const nearness = candidate.get() == parent ? 2 : place.GetPath() == folder;
+    if (nearness <= nearest) continue;
+    nearest = nearness;
+    fileUser = candidate;
   }
   if (fileUser && parent && parent != fileUser.get()) {
     DBAuthFileCatalog& authorized = fileUser->GetAuthFileCatalog();
