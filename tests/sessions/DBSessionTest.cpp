@@ -212,6 +212,25 @@ TEST_F(DBSessionTest, AFileThatSomebodyHasKeptIsFoundOnceItIsOpenAgain) {
   EXPECT_EQ(found, file);
 }
 
+TEST_F(DBSessionTest, WhoComesByALinkFindsWhatLiesBesideTheFile) {
+  NOT_FOR_GUESTS("Hosts open their files by their own names.");
+  std::shared_ptr<DBFileUser> stock, found;
+  ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *stock), 0);
+  std::filesystem::create_directory(engine.GetPath("Links").StdioPath());
+  UniversalPath const link = engine.GetPath("Links/Link.jkd12");
+  std::filesystem::create_symlink(engine.GetPath().StdioPath(), link.StdioPath());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, link), 0);
+  ASSERT_EQ(session.OpenFileUser(found, UniversalPath(u"Stock"), file.get()), 0);
+  EXPECT_EQ(found, stock);
+  UniversalPath const another = engine.GetPath("Links/Stock.jkd12");  // is nearer
+  ASSERT_EQ(session.CreateFileUser(stock, another), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *stock), 0);
+  ASSERT_EQ(session.OpenFileUser(found, UniversalPath(u"Stock"), file.get()), 0);
+  EXPECT_EQ(found, stock);
+}
+
 // Statements name other files like this. What they change must not be the original's.
 TEST_F(DBSessionTest, CopiesThatNameEachOtherFindNoOriginal) {
   NOT_FOR_GUESTS("All files of a host lie beside each other.");

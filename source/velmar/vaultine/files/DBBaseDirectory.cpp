@@ -1,13 +1,14 @@
 #include "DBBaseDirectory.h"
 
 #include <algorithm>
-#include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "DBField.h"
 #include "DBFileUser.h"
 #include "support/File.h"
+#include "vaultine/files/LinkedFile.h"
 #include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
@@ -42,11 +43,8 @@ unistring GetParentOf(unistring const& folder, UniversalPath const& file) {
     return path.GetCommandLineFormat();
   };
   unistring const parent = getParent(file);
-  std::error_code error;
-  bool const isLink = file.IsLocalFile() && std::filesystem::is_symlink(file.StdioPath(), error);
-  return !isLink || UniversalPath(unistring(parent + folder)).Exists()
-             ? parent
-             : getParent(File(file).GetResolvedPath());
+  std::optional<UniversalPath> const place = FollowLink(file);
+  return !place || UniversalPath(unistring(parent + folder)).Exists() ? parent : getParent(*place);
 }
 
 template <class Visit>

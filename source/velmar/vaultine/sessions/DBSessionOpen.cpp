@@ -20,6 +20,7 @@
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DocumentThumbnails.h"
+#include "vaultine/files/LinkedFile.h"
 #include "vaultine/files/OpenFlags.h"
 #include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/schema/DBDepend.h"
@@ -117,6 +118,20 @@ UniversalPath InWorkingFolder() {
   return UniversalPath(unistring::FromUTF8(std::filesystem::current_path(error).string() + "/file"));
 }
 
+// Hosts list their files without the extension, and names may have dots. Whether there is such a file on this machine.
+bool AddWithExtension(UniversalPath const& path, unistring const& extension,
+                      std::vector<UniversalPath>& candidates) {
+  unistring const own = path.GetExtension();
+  bool exists = path.Exists();
+  if (path.IsHosted() ? !own.CaseInsensitiveEqual(extension) : own.empty()) {
+    candidates.push_back(path);
+    candidates.back().SetName(path.GetName() + u"." + extension);
+    exists = exists || candidates.back().Exists();
+  }
+  candidates.push_back(path);
+  return exists;
+}
+
 // Relative paths lead to files beside the parent's. At a host all files lie beside each other. False: it leads nowhere.
 bool MakeAbsolute(UniversalPath& path, DBFileUser const* parent) {
   if (path.IsAbsolute() || path.IsHosted()) return true;
@@ -146,16 +161,16 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   unistring extension = parent ? parent->GetUniversalPath().GetExtension() : unistring();
   if (extension.empty()) extension = HBEngine::sEngine->GetDefaultExtension().substr(1);
   std::vector<UniversalPath> candidates;
+  std::optional<UniversalPath> const linked = parent ? FollowLink(parent->GetUniversalPath()) : std::nullopt;
   for (UniversalPath& path : paths) {
     if (path.GetType() == kType_FileMac || path.GetType() == kType_FileWin) continue;
+    UniversalPath const wanted = path;
     if (!MakeAbsolute(path, parent)) continue;
-    // Hosts list their files without it, and names may have dots.
-    unistring const own = path.GetExtension();
-    if (path.IsHosted() ? !own.CaseInsensitiveEqual(extension) : own.empty()) {
-      candidates.push_back(path);
-      candidates.back().SetName(path.GetName() + u"." + extension);
-    }
-    candidates.push_back(path);
+    bool const exists = AddWithExtension(path, extension, candidates);
+    // What does not lie beside the link by which the parent was opened lies beside the file itself.
+    if (exists || !linked || wanted.IsAbsolute() || wanted.IsHosted()) continue;
+    path = wanted;
+    if (path.SetAbsoluteFrom(*linked)) AddWithExtension(path, extension, candidates);
   }
   paths = std::move(candidates);
 
