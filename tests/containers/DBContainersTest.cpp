@@ -1137,6 +1137,8 @@ TEST_F(DBContainersTest, TheRedoLogHasTheFilesOutside) {
     }
     EXPECT_EQ(types, (std::vector{HBLogRecord::kContainerStored, HBLogRecord::kContainerDeleted}));
     EXPECT_EQ(log.Close(false), 0);
+    EXPECT_TRUE(
+        engine.GetPath("Shop.jkd12.outside").Exists());  // what the next opening looks for after a kill
   }
 }
 

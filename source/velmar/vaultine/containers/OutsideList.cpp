@@ -13,6 +13,7 @@
 #include "support/Debug.h"
 #include "support/Random.h"
 #include "support/WholeFile.h"
+#include "vaultine/files/LinkedFile.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -40,7 +41,10 @@ HBKey<255> GetOwnerPath(bool isFile) {
   return path;
 }
 
-std::string GetListPath(UniversalPath const& database) { return database.StdioPath() + ".outside"; }
+// The same one for all who open the database, whatever links lead there.
+std::string GetListPath(UniversalPath const& database) {
+  return FollowLink(database).value_or(database).StdioPath() + ".outside";
+}
 
 bool AppendTo(std::string const& path, std::string const& lines, bool syncs) {
   int const file = ::open(path.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0600);
