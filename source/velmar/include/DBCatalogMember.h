@@ -50,6 +50,8 @@ public:
   virtual DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr);
   virtual void Abort();
   virtual DBError Create(HBAbstractKey const* key = nullptr);
+  // A copy names others by the same keys. In another table or file these are other ones, or nothing: what a field calculates, looks up
+  // or sums up is to be set anew there, formulas by their texts.
   virtual DBError Duplicate(DBCatalogMember const& source) { return CreateCopy(source); }
   virtual DBError Delete(InteractiveErrorHandler* handler = nullptr);
   virtual DBError Validate(InteractiveErrorHandler*) { return 0; }
