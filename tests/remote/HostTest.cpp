@@ -737,12 +737,28 @@ TEST_F(HostTest, GuestsAreToldBeforeAFileCloses) {
   EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 802) << "nobody shares it any more";
 }
 
-// A thread that still works for him may be the last to know him, and what he follows lies with the file.
+// A thread that still works for him may be the last to know him, and what he follows lies with the file. That his line has gone ends
+// nothing of the file, which needs no verification when somebody opens it again.
 TEST_F(HostTest, AGuestMayBeTheLastWhoHasTheFile) {
+  struct Lost final : TaskHandler {
+    Lost() { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Lost() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task&) override { return false; }
+  };
+  {
+    DBTransaction changes;
+    DBRecordCursor order(*file, orders);
+    for (int i = 0; i < 500; ++i) ASSERT_EQ(order.Create(changes), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    DBRecordCursor former(*file, orders);
+    for (int i = 0; i < 400 && former.GetNext(); ++i) ASSERT_EQ(former.Delete(changes), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+  }
+  ASSERT_FALSE(file->GetMainFile()->IsFreeListClear());
   DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
-  EXPECT_EQ(GetOrders(*remote).size(), 2u);
+  EXPECT_EQ(GetOrders(*remote).size(), 102u);
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   std::int32_t const serial = file->GetSerialNumber();
   GuestIndex::Guest guest = host->GetIndex().GetGuests(serial).front();
@@ -751,8 +767,14 @@ TEST_F(HostTest, AGuestMayBeTheLastWhoHasTheFile) {
   file.reset();
   host->GetIndex().EndSharing(serial);
   ASSERT_EQ(guest->GetFileUser().GetMainFile()->CountFileUsers(), 1);
-  guest.reset();
+  {
+    Lost const lost;
+    guest.reset();
+  }
   EXPECT_FALSE(session.HasFileUsers());
+  unistring name;
+  std::uint64_t lastChange = 0;
+  EXPECT_TRUE(HBFile::GetDBInfo(engine.GetPath(), name, lastChange)) << "it was not closed cleanly";
 }
 
 // He is leaving already, and hears nothing any more of why he should.

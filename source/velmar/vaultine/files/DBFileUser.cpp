@@ -103,6 +103,25 @@ void DBFileUser::Destroy() {
   if (!mSession.PerformFunctionOnRenderThreadIfNeeded(true, end)) end();
 }
 
+namespace {
+
+// Work for a guest ends when his line has gone, or the engine stops. A file that he is the last to have is closed to the end all the
+// same, on whichever thread: else its next opening would verify it.
+class Unhurried {
+public:
+  Unhurried() : mFormer(Thread::CurrentThread()->GetTaskHandler()) {
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+  }
+  ~Unhurried() { Thread::CurrentThread()->SetTaskHandler(mFormer); }
+  Unhurried(Unhurried const&) = delete;
+  Unhurried& operator=(Unhurried const&) = delete;
+
+private:
+  TaskHandler* const mFormer;
+};
+
+}  // namespace
+
 DBFileUser::~DBFileUser() {
   if (mFile) DBPlugIn::SendFileShutdown(mSessionId, GetSerialNumber());
   if (mHasSession && IsShared() && !mInitiatedSharing && mPrivileges) {
@@ -158,7 +177,10 @@ DBFileUser::~DBFileUser() {
     list.Release();
     opening.reset();
   }
+  std::optional<Unhurried> unhurried;
+  if (IsUsedForGuests(*this)) unhurried.emplace();
   DBError const closed = mFile->Close();
+  unhurried.reset();
   if (mCloseResult && closed != 0) *mCloseResult = closed;
   delete mFile;
   sCloseCount.fetch_add(1, std::memory_order_relaxed);
