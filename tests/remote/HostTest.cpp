@@ -777,6 +777,20 @@ TEST_F(HostTest, AGuestMayBeTheLastWhoHasTheFile) {
   EXPECT_TRUE(HBFile::GetDBInfo(engine.GetPath(), name, lastChange)) << "it was not closed cleanly";
 }
 
+// He is lost while the host still does something for him. Others may open the file for themselves then.
+TEST_F(HostTest, NobodyKeepsAFileWhoseLastGuestHasGone) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  GuestIndex::Guest guest = host->GetIndex().GetGuests(file->GetSerialNumber()).front();
+  file.reset();
+  EXPECT_TRUE(host->GetIndex().Remove(guest->GetId(), true));
+  guest.reset();
+  host->ProcessNotifications();
+  EXPECT_EQ(File(engine.GetPath()).Open(File::kPermissionReadWrite), 0);
+}
+
 // He is leaving already, and hears nothing any more of why he should.
 TEST_F(HostTest, WhoeverClosesAFileByForceWaitsForThoseWhoLeave) {
   struct Watch : FileWatcher {

@@ -211,9 +211,7 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
   DBAuthenticationInfo const login = guest->GetFileUser().GetAuthenticationInfo();
   UniversalPath const path = guest->GetFileUser().GetUniversalPath();
   guest.reset();
-  if (File const file = FindFile(id.file);
-      file && !file->InitiatedSharing() && file->GetMainFile()->CountFileUsers() == 1)
-    EndSharing(id.file);  // nobody has it any more but the host, who has opened it for guests alone
+  EndUnused(id.file);
   {
     std::lock_guard const lock(mMutex);
     mLeaving.erase(leaving);
@@ -221,6 +219,13 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
   mLeft.notify_all();
   if (isLast)
     DBEventSender::Send(isLost ? DBEventSender::kLost : DBEventSender::kLastLogout, login, {}, path, 0, 0, 0);
+}
+
+// Nobody has it any more but the host, who has opened it for guests alone.
+void GuestIndex::EndUnused(std::int32_t serial) {
+  if (File const file = FindFile(serial);
+      file && !file->InitiatedSharing() && file->GetMainFile()->CountFileUsers() == 1)
+    EndSharing(serial);
 }
 
 // None of them is held here while another one takes long to end his work.
@@ -259,6 +264,8 @@ void GuestIndex::RemoveLost() {
     }
   }
   for (NetGuestId const& id : lost) Remove(id, true);
+  // A call that was under way may have had a file for longer than the login for which it came.
+  for (File const& file : GetFiles()) EndUnused(file->GetMainFile()->GetSerialNumber());
 }
 
 // Machines of different networks may have the same addresses.

@@ -48,7 +48,7 @@ public:
   bool Remove(NetGuestId const& id, bool isLost = false);
   void RemoveAll(RCConnection& connection);  // it has ended
   void Clear();                              // the engine stops
-  void RemoveLost();                         // of whom nothing is under way any more
+  void RemoveLost();                         // of whom nothing is under way any more, and what they alone had
   // A guest who comes back over another connection: the host may not know yet that the former one is gone, and would refuse him
   // his own locks. They are free when it returns, unless his last work takes long.
   void RemoveFormer(NetGuestId const& id);
@@ -92,6 +92,7 @@ private:
   bool IsKnown(RCConnection const& connection, std::uint32_t session) const;  // under the mutex
   std::uint32_t CountPresent(std::int32_t file) const;                        // under the mutex
   void End(std::list<Leaving>::iterator leaving, Guest guest, bool isLost);
+  void EndUnused(std::int32_t serial);
 
   NetHostSession& mSession;
   mutable std::mutex mMutex;
