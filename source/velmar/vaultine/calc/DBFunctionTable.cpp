@@ -12,7 +12,7 @@ DBExternalHost DBExternalHost::sDirect;
 DBExternalHost* DBExternalHost::sInstance = &DBExternalHost::sDirect;
 
 DBFunctionTable& DBFunctionTable::Get() {
-  static DBFunctionTable table;
+  static auto& table = *new DBFunctionTable;  // formulas may outlive static objects
   static std::once_flag loaded;
   std::call_once(loaded, [] { table.Load(); });
   return table;

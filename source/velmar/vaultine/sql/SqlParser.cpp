@@ -60,7 +60,7 @@ private:
   std::vector<std::unique_ptr<SqlParser>> mParsers;
 };
 IdleParsers& GetIdleParsers() {
-  static IdleParsers parsers;
+  static auto& parsers = *new IdleParsers;  // statements may outlive static objects
   return parsers;
 }
 

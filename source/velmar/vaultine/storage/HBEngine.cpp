@@ -1,5 +1,9 @@
 #include "vaultine/storage/HBEngine.h"
 
+#include <unistd.h>
+
+#include <cstdlib>
+
 #include "HBEncryptionInfo.h"
 #include "HBFile.h"
 #include "support/Debug.h"
@@ -13,7 +17,7 @@ HBEngine* HBEngine::sEngine = nullptr;
 
 namespace {
 LongWaitMutex sStartLock;
-}
+}  // namespace
 
 void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
                        HBEncryptionInfo const* encryption, bool pageLevelLocking, bool transactSupport) {
@@ -30,6 +34,16 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
     sEngine->mCache->SetCacheSize(cacheSizeKB);
   }
   ++sEngine->mStartCount;
+  static bool const flushesAtExit = std::atexit(&HBEngine::FlushAtExit) == 0;
+  static_cast<void>(flushesAtExit);
+}
+
+// A program that ends by exit() leaves what it has on its stacks as it is, with the engine among it.
+void HBEngine::FlushAtExit() {
+  if (sEngine && sEngine->mProcess != ::getpid()) return;  // in a forked process, which has no cleaner
+  if (!sStartLock.TryGrab()) return;  // another thread may be just stopping it
+  if (sEngine && sEngine->mCache) sEngine->mCache->FlushAtExit();
+  sStartLock.Release();
 }
 
 void HBEngine::Shutdown() {
@@ -49,7 +63,8 @@ bool UsesLog(bool pageLevelLocking, bool asked) {
 
 HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
                    bool pageLevelLocking, bool transactSupport)
-    : mEncryptionInfo(encryption ? std::make_unique<HBEncryptionInfo>(*encryption)
+    : mProcess(::getpid()),
+      mEncryptionInfo(encryption ? std::make_unique<HBEncryptionInfo>(*encryption)
                                  : std::make_unique<HBEncryptionInfo>()),
       mMultithreadedAccess(multithreadedAccess),
       mPageLevelLocking(pageLevelLocking),

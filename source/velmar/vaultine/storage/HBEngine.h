@@ -93,6 +93,9 @@ protected:
            bool pageLevelLocking, bool transactSupport);
 
 private:
+  static void FlushAtExit();
+
+  int const mProcess;
   std::uint16_t mStartCount = 0;
   LockableList<HBFile*> mFiles;
   unistring mDefaultExtension = u".jkd12";

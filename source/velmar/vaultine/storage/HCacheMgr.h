@@ -119,6 +119,9 @@ public:
   void ForgetDamagedPages(HBFile& file);
   std::uint32_t CountDamagedReads() const noexcept { return mDamagedReads.load(std::memory_order_relaxed); }
   VELMAR_EXPORT bool FlushEntireCache();  // and waits for the disk
+  // Like the cleaner, which does it at once. Whoever calls exit() may have been interrupted with any lock in his hand, and so this
+  // waits for a few seconds at most.
+  void FlushAtExit();
   // How long changes may wait in memory. 0, as usual: a second.
   void SetFlushDelay(std::uint32_t seconds) noexcept {
     mFlushDelay.store(seconds, std::memory_order_relaxed);
@@ -276,6 +279,7 @@ private:
   std::atomic<std::uint32_t> mDamagedReads{0};
   std::atomic<std::uint64_t> mFlushCount{0};
   std::atomic<std::uint32_t> mFlushDelay{0};
+  std::atomic<bool> mHasFlushedAtExit{false};
   std::atomic<bool> mGatherStats{false};
   std::atomic<std::uint64_t> mHits{0};
   std::atomic<std::uint64_t> mMisses{0};

@@ -511,7 +511,7 @@ public:
   explicit PageCleanerThread(HCacheMgr& cache) : mCache(cache) {}
   unistring GetName() const override { return u"PageCleanerThread"; }
 
-  enum : int { kEnd = 0, kTick = 1 };
+  enum : int { kEnd = 0, kTick = 1, kExit = 2 };
 
 protected:
   void Main() override {
@@ -521,6 +521,11 @@ protected:
     for (;;) {
       std::unique_ptr<Msg> const message(queue->GetMsg());
       if (message->GetCode() == kEnd) break;
+      if (message->GetCode() == kExit) {
+        mCache.FlushFiles(0, false, false);
+        mCache.mHasFlushedAtExit = true;
+        continue;
+      }
       std::uint32_t const delay = mCache.mFlushDelay.load(std::memory_order_relaxed);
       if (delay == 0 || lastFlush.DiffCurrentSecs() >= delay) {
         mCache.FlushFiles(0, true, false);
@@ -540,6 +545,13 @@ void HCacheMgr::DeleteCleaner::operator()(PageCleanerThread* cleaner) const noex
 void HCacheMgr::StartCleaner() {
   mCleaner.reset(new PageCleanerThread(*this));
   mCleaner->Start(false);
+}
+
+void HCacheMgr::FlushAtExit() {
+  constexpr int kLongest = 5000;  // milliseconds
+  if (Thread::CurrentThread() == mCleaner.get()) return;  // the application has heard there of a damaged disk
+  mCleaner->GetMyMsgQ()->PostNewMsg(PageCleanerThread::kExit);
+  for (int i = 0; i < kLongest && !mHasFlushedAtExit; ++i) ::usleep(1000);
 }
 
 void HCacheMgr::StopCleaner() {
