@@ -67,9 +67,9 @@ private:
   bool StartServices();
   void StopServices();
 
-  std::unique_ptr<DBBackgroundThread> const mBackgroundThread;
-  std::unique_ptr<DBNotifyThread> const mNotifyThread;
-  std::unique_ptr<RCNetworkStack> const mNetwork;
+  std::unique_ptr<DBBackgroundThread> mBackgroundThread;
+  std::unique_ptr<DBNotifyThread> mNotifyThread;
+  std::unique_ptr<RCNetworkStack> mNetwork;
   std::unique_ptr<DBLockMgr> mLockMgr;
   bool mStarted = false;
   std::atomic<bool> mQuitting{false};

@@ -64,6 +64,13 @@ VaultineController::VaultineController()
 }
 
 VaultineController::~VaultineController() {
+  if (HBEngine::IsForkedCopy()) {  // the threads are the parent's, and to destroy what they wait for would take for ever
+    static_cast<void>(mBackgroundThread.release());
+    static_cast<void>(mNotifyThread.release());
+    static_cast<void>(mNetwork.release());
+    static_cast<void>(mLockMgr.release());
+    return;
+  }
   VaultineController::Shutdown();
   Thread::ShutdownSupport();
   sEngineController = nullptr;
@@ -171,6 +178,7 @@ bool VaultineController::SetSSLContext(unistring const& folder, unistringSecure 
 }
 
 void VaultineController::Shutdown() {
+  if (HBEngine::IsForkedCopy()) return;
   // What an application still has open loses nothing, and is closed from then on.
   if (mStarted) DBSharing::Get().Stop();
   if (mStarted) DBSession::CloseFiles();

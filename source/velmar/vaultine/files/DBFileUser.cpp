@@ -90,6 +90,7 @@ std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> m
 }
 
 void DBFileUser::Destroy() {
+  if (HBEngine::IsForkedCopy()) return;
   if (!mHasSession) {
     delete this;
     return;

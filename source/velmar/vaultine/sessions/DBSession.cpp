@@ -65,6 +65,7 @@ DBSession::DBSession(DBAuthenticationInfo const& info)
 }
 
 DBSession::~DBSession() {
+  if (HBEngine::IsForkedCopy()) return;
   {
     LockMutex const lock(sNumbersMutex);
     sSessionsByNumber.erase(mSessionId);  // from now on nobody sends it anything

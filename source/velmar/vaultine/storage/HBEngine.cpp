@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <cerrno>
+#include <csignal>
 #include <cstdlib>
 
 #include "HBEncryptionInfo.h"
@@ -17,6 +19,7 @@ HBEngine* HBEngine::sEngine = nullptr;
 
 namespace {
 LongWaitMutex sStartLock;
+std::atomic<bool> sIsForkedCopy{false};
 }  // namespace
 
 void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
@@ -40,11 +43,17 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
 
 // A program that ends by exit() leaves what it has on its stacks as it is, with the engine among it.
 void HBEngine::FlushAtExit() {
-  if (sEngine && sEngine->mProcess != ::getpid()) return;  // in a forked process, which has no cleaner
+  if (int const owner = sEngine ? sEngine->mProcess : ::getpid(); owner != ::getpid()) {
+    sIsForkedCopy =
+        ::kill(owner, 0) == 0 || errno == EPERM;  // a daemon, whose parent has gone, has all to itself
+    return;
+  }
   if (!sStartLock.TryGrab()) return;  // another thread may be just stopping it
   if (sEngine && sEngine->mCache) sEngine->mCache->FlushAtExit();
   sStartLock.Release();
 }
+
+bool HBEngine::IsForkedCopy() noexcept { return sIsForkedCopy; }
 
 void HBEngine::Shutdown() {
   MutexHolder lock(sStartLock);

@@ -28,6 +28,9 @@ public:
                       bool pageLevelLocking, bool transactSupport);
   static void Shutdown();
   static HBEngine* sEngine;
+  // At the exit of a process that was forked while the engine ran, as when it finds no program to run. Files, logs and lines are its
+  // parent's, who goes on with them: so nothing of them ends here, whatever static variables have of them.
+  static bool IsForkedCopy() noexcept;
   virtual ~HBEngine();
   HBEngine(HBEngine const&) = delete;
   HBEngine& operator=(HBEngine const&) = delete;
