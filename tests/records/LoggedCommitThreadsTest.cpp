@@ -1,15 +1,35 @@
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <filesystem>
+#include <new>
 #include <random>
 #include <thread>
+#include <utility>
 
 #include "../support/Killed.h"
 #include "DBDamagedFile.h"
 #include "HBTranLogManagerMain.h"
 #include "Shop.h"
 #include "vaultine/tranlog/HBTranLogFile.h"
+
+namespace {
+thread_local int sRequestsLeft = 0;  // for memory, until this thread is refused one
+}
+
+void* operator new(std::size_t size) {
+  for (;;) {
+    bool const isRefused = sRequestsLeft > 0 && --sRequestsLeft == 0;
+    if (void* const memory = isRefused ? nullptr : std::malloc(std::max<std::size_t>(size, 1))) return memory;
+    std::new_handler const handler = std::get_new_handler();
+    if (!handler) throw std::bad_alloc();
+    handler();
+  }
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 namespace Velmar {
 namespace {
@@ -110,6 +130,20 @@ public:
     if (verified != 0) return "verified with " + std::to_string(verified.GetCode());
     return error.GetFileOpenErrorMessage().ToUTF8();
   }
+  // Whether a commit of two orders was whole or not there, and the next one as ever, whichever request for memory was refused.
+  bool OutlivesWantOfMemory() {
+    SetUp();
+    std::size_t before = 0;
+    for (int n = 1;; ++n) {
+      sRequestsLeft = n;
+      bool const isDone = AddTwoOrders();
+      bool const isRefused = std::exchange(sRequestsLeft, 0) == 0;
+      std::size_t const count = GetOrders(*file).size();
+      if (count != before + (isDone ? 2 : 0) || !AddTwoOrders()) return false;
+      if (!isRefused) return session.CloseFileUser(file) == 0;
+      before = count + 2;
+    }
+  }
   int CountMoney() {
     Open();
     int sum = 0;
@@ -118,6 +152,18 @@ public:
   }
 
 private:
+  bool AddTwoOrders() {
+    try {
+      DBTransaction transaction;
+      DBRecordCursor one(*file, orders);
+      DBRecordCursor other(*file, orders);
+      return one.Create(transaction) == 0 && Put(one, transaction, u"Quantity", u"1") == 0 &&
+             other.Create(transaction) == 0 && Put(other, transaction, u"Quantity", u"2") == 0 &&
+             transaction.Commit() == 0;
+    } catch (std::bad_alloc const&) {
+      return false;
+    }
+  }
   void Open() {
     InstallIndexes();
     InstallCursors();
@@ -193,6 +239,16 @@ TEST(LoggedCommitThreadsTest, RecordsThatWereAnsweredForSurviveKills) {
     EXPECT_GT(reported[0], 0);
   }
   ::munmap(memory, sizeof(Reported) * kThreads);
+}
+
+// Nor does it keep those waiting who commit afterwards.
+TEST(LoggedCommitThreadsTest, WantOfMemoryPartsNoCommit) {
+  TestFolder const folder;
+  EXPECT_EQ(WaitForProcess(StartProcess([&] {
+              ::alarm(300);  // who waits for ever
+              return LoggedShop(folder.GetPath()).OutlivesWantOfMemory() ? 0 : 1;
+            })),
+            0);
 }
 
 // Sixteen sessions move money between accounts: killed at any moment, they leave all of it.

@@ -4,6 +4,7 @@
 #include <openssl/evp.h>
 
 #include <algorithm>
+#include <new>
 
 #include "support/ByteBuffer.h"
 #include "support/Unicode.h"
@@ -21,6 +22,18 @@ EVP_MD const* MD5() {
 EVP_MD const* SHA256Digest() {
   static EVP_MD const* const digest = EVP_MD_fetch(nullptr, "SHA256", nullptr);
   return digest;
+}
+
+// It takes all its memory here, as operator new does, so that nothing fails later.
+EVP_MD_CTX* MakeContext(EVP_MD const* type) {
+  for (;;) {
+    EVP_MD_CTX* const context = EVP_MD_CTX_new();
+    if (context && EVP_DigestInit_ex(context, type, nullptr) == 1) return context;
+    EVP_MD_CTX_free(context);
+    std::new_handler const handler = std::get_new_handler();
+    if (!handler) throw std::bad_alloc();
+    handler();
+  }
 }
 
 }  // namespace
@@ -51,7 +64,7 @@ bool CRC::SetFromBase16String(unistring const& text) {
   return ConvertBase16StringToData(text, mBytes.data(), kSize);
 }
 
-CRCContext::CRCContext() : mContext(EVP_MD_CTX_new()) { EVP_DigestInit_ex(mContext, MD5(), nullptr); }
+CRCContext::CRCContext() : mContext(MakeContext(MD5())) {}
 CRCContext::~CRCContext() { EVP_MD_CTX_free(mContext); }
 void CRCContext::Update(void const* data, std::size_t size) { EVP_DigestUpdate(mContext, data, size); }
 
@@ -77,12 +90,11 @@ CRC CRCContext::Get() {
 void SHA256::Clear() noexcept { OPENSSL_cleanse(mBytes.data(), mBytes.size()); }
 
 SHA256Context::SHA256Context(void const* key, std::size_t length)
-    : mContext(EVP_MD_CTX_new()), mIsKeyed(key != nullptr) {
+    : mContext(MakeContext(SHA256Digest())), mIsKeyed(key != nullptr) {
   if (!key) return;
   if (length <= kBlock) {
     std::copy_n(static_cast<unsigned char const*>(key), length, mKey.begin());
   } else {
-    EVP_DigestInit_ex(mContext, SHA256Digest(), nullptr);
     EVP_DigestUpdate(mContext, key, length);
     EVP_DigestFinal_ex(mContext, mKey.data(), nullptr);
   }

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "support/Locks.h"
+#include "support/MemoryReserve.h"
 #include "support/MsgQ.h"
 #include "support/Thread.h"
 
@@ -41,6 +42,7 @@ struct Timers {
 
   void Run() {
     pthread_setname_np(pthread_self(), "Timers");
+    MemoryReserve const reserve;
     std::unique_lock lock(mutex);
     while (!ending) {
       if (dates.empty()) {

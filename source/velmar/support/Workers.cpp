@@ -61,7 +61,7 @@ void WorkerPool::Drain() {
 }
 
 void WorkerPool::End(bool wait) {
-  std::deque<std::function<void()>> dropped;
+  std::list<std::function<void()>> dropped;  // needs no memory, unlike a deque
   std::vector<std::unique_ptr<Thread>> workers;
   {
     std::lock_guard lock(mMutex);
@@ -145,7 +145,7 @@ void ParallelMultiTaskHandler::WaitForFinish() {
 
 void ParallelMultiTaskHandler::Stop(bool wait) {
   mPool.End(wait);
-  std::deque<std::unique_ptr<Task>> dropped;  // they go after the mutex, since they may wake others
+  std::list<std::unique_ptr<Task>> dropped;  // they go after the mutex, since they may wake others
   std::lock_guard lock(mMutex);
   dropped.swap(mTasks);
   mRuns = mRunsHere = false;

@@ -2,8 +2,8 @@
 
 #include <condition_variable>
 #include <cstdint>
-#include <deque>
 #include <functional>
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -38,7 +38,7 @@ private:
   std::mutex mMutex;
   std::condition_variable mPosted;
   std::condition_variable mDrained;
-  std::deque<std::function<void()>> mQueue;
+  std::list<std::function<void()>> mQueue;
   std::vector<std::unique_ptr<Thread>> mWorkers;
   unsigned mBusy = 0;
   bool mEnded = false;
@@ -85,7 +85,7 @@ private:
   bool const mKeepErrors;
   mutable std::mutex mMutex;
   std::condition_variable mFinishedOne;
-  std::deque<std::unique_ptr<Task>> mTasks;
+  std::list<std::unique_ptr<Task>> mTasks;
   std::uint32_t mFinished = 0;
   bool mRuns = false;
   bool mRunsHere = false;  // without a thread to spare the work is done by those who ask for it

@@ -2,12 +2,14 @@
 
 #include <atomic>
 
+#include "support/MemoryReserve.h"
 #include "vaultine/calc/DBOpcodes.h"
 
 namespace Velmar {
 
 // Long chains of operators are deep trees: nothing here recurses into operands.
 DBCalc::~DBCalc() {
+  MemoryReserve const reserve;
   std::vector<Ptr> doomed = std::move(mOperands);
   while (!doomed.empty()) {
     Ptr const node = std::move(doomed.back());

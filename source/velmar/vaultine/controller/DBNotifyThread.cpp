@@ -2,6 +2,7 @@
 
 #include "DBNotifications.h"
 #include "support/Locks.h"
+#include "support/MemoryReserve.h"
 
 namespace Velmar {
 
@@ -28,6 +29,7 @@ bool VaultineController::DBNotifyThread::WaitUntilForwarded(std::int32_t millise
 }
 
 void VaultineController::DBNotifyThread::Main() {
+  MemoryReserve const reserve;
   for (;;) {
     std::unique_ptr<Msg> const message(GetMyMsgQ()->GetMsg());
     if (message->GetCode() == kQuit) return;

@@ -6,6 +6,7 @@
 #include "DBUserAccount.h"
 #include "HBEncryptionInfo.h"
 #include "support/Debug.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "vaultine/files/FileDraft.h"
 #include "vaultine/files/UnfinishedFile.h"
@@ -215,6 +216,7 @@ DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser cons
 DBError DBFileUser::Copy(UniversalPath const& destination) {
   if (!HasAccess(DBPrivileges::kCopyFile)) return kErrorAccessDenied;
   if (IsRemote()) return kErrorNotOnThisMachine;
+  MemoryReserve const reserve;  // no copy is left half made, nor anybody kept waiting for one
   return mFile ? mFile->Copy(destination, this, true) : DBError(kErrorFileIsClosing);
 }
 
@@ -222,11 +224,13 @@ DBError DBFileUser::Copy(UniversalPath const& destination) {
 DBError DBFileUser::CopyCompressed(UniversalPath const& destination, bool clone) {
   if (!HasAccess(DBPrivileges::kCopyFile)) return kErrorAccessDenied;
   if (IsRemote()) return kErrorNotOnThisMachine;
+  MemoryReserve const reserve;  // no copy is left half made, nor anybody kept waiting for one
   return mFile ? mFile->CopyCompressed(destination, this, clone) : DBError(kErrorFileIsClosing);
 }
 
 DBError DBFileUser::Compact() {
   if (!IsLocal()) return kErrorNotAvailable;
+  MemoryReserve const reserve;  // others wait until it resumes the file
   if (DBError const error = Pause(kDBLockR, kNoTimeLimit); error != 0) return error;
   std::uint32_t freed = 0;
   DBError const error = mFile->MergeBlocks(freed);
@@ -236,6 +240,7 @@ DBError DBFileUser::Compact() {
 
 DBError DBFileUser::Optimize() {
   if (!IsLocal()) return kErrorNotAvailable;
+  MemoryReserve const reserve;  // others wait until it resumes the file
   if (DBError const error = Pause(kDBLockR, kNoTimeLimit); error != 0) return error;
   DBError const error = mFile->Cluster();
   static_cast<void>(Resume());

@@ -26,6 +26,7 @@
 #include "DBValueList.h"
 #include "support/Clock.h"
 #include "support/Digest.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
@@ -75,6 +76,7 @@ DBFileUser::DBFileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile>
       mBaseDirectoryCatalog(std::make_unique<DBBaseDirectoryCatalog>(*this)) {}
 
 std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> made) {
+  MemoryReserve const reserve;
   std::shared_ptr<DBFileUser> fileUser(made.release(), [](DBFileUser* last) { last->Destroy(); });
   if (!fileUser->mFile) return fileUser;
   fileUser->mSeenSchemaVersion = fileUser->mFile->GetSchemaVersion();  // it has read nothing yet
@@ -95,6 +97,7 @@ void DBFileUser::Destroy() {
     delete this;
     return;
   }
+  MemoryReserve const reserve;
   std::function<void()> const end = HandedEnds::Hand(mSession, [this] {
     if (!mIsDestroyed.exchange(true) && mSession.ShouldDestroyFileUser())
       static_cast<void>(mSession.DestroyFileUser(*this));

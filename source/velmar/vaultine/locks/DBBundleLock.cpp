@@ -3,6 +3,7 @@
 #include "HBFile.h"
 #include "support/Debug.h"
 #include "support/LockOrder.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/locks/DBLockError.h"
@@ -32,6 +33,7 @@ DBError DBBundleLock::Try(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser c
     }
   }
 
+  MemoryReserve const reserve;  // a lock that nobody has in his hands would stay
   DBLockUser const user(described, DBLockMgr::NextTransactionId());
   DBLockPathPtr const path = DBLock::MakePath(described.hostFileId, key, described.clientFileId);
   DBLockArgs const args(described.hostFileId, modCount);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "support/MemoryReserve.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -64,6 +65,7 @@ std::vector<std::unique_ptr<DBLockContinuation>> DBLockContinueThread::TakeDue()
 }
 
 void DBLockContinueThread::Main() {
+  MemoryReserve const reserve;
   while (!mQuit) {
     // Finished outside of the mutex: others take it while they hold a bucket's gate.
     for (auto const& continuation : TakeDue()) mLockMgr.Finish(*continuation, true);

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "DBSession.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/DBLockError.h"
@@ -343,6 +344,7 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
     proxy.GetRowLocks().Begin(user, mId);
     return 0;
   }
+  MemoryReserve const reserve;  // until somebody knows of the lock
   if (DBError const error = LockRecords(proxy, user); error != 0) return error;
   // Now that nobody can change the table: it may be another one than before, or gone.
   fileUser.FollowSchema();

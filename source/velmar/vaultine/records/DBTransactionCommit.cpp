@@ -6,6 +6,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBTaskKind.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
@@ -54,6 +55,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     }
     refusal = TryCommit(terms);
   }
+  MemoryReserve const reserve;  // who heard of an error would store the same once more
   if (refusal.error != 0 && dropFailed && mRowCount != 0) {
     std::int64_t const dropped = mAbortedRows;
     Abort();
@@ -72,6 +74,7 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
   // Until the end nobody else brings the same.
   DBUniqueValues uniqueValues(*this, true, HasSeveralHosts());
   Refusal refusal{CheckRecords(terms, uniqueValues)};
+  MemoryReserve const reserve;  // what is half stored or locked would stay so
   if (refusal.error == 0 && mRowCount != 0) {
     refusal.error = WriteToSources(terms);
     if (refusal.error == 0) refusal.error = LockPlaces();

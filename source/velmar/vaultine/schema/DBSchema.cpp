@@ -7,6 +7,7 @@
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "support/MemoryReserve.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/MemberChange.h"
@@ -72,6 +73,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
   if (mLock && (HasNewOpenMembers() || HasUncommittedWays())) return kErrorInUse;
   DBError error = Validate(handler);
   if (!mLock || error != 0) return error;
+  MemoryReserve const reserve;  // its locks would stay
   error = Prepare(*mTables, handler);
   if (error == 0) error = Prepare(*mRelations, handler);
   if (error == 0) error = Prepare(*mAliases, handler);

@@ -3,6 +3,7 @@
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "HBPosition.h"
+#include "support/MemoryReserve.h"
 #include "support/Unicode.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -15,6 +16,7 @@ DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const&
                                      std::uint32_t flags) {
   if (DBHost* const host = fileUser.GetHost())
     return host->NextSerialValue(fileUser, table, field, value, step, flags);
+  MemoryReserve const reserve;  // others wait for its lock
   HBKey<30> path;
   path.Concat(table, KCatalog, KItems, field);
   DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path),

@@ -13,6 +13,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "support/Digits.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/HandedEnds.h"
 #include "vaultine/files/UsedForGuests.h"
@@ -218,6 +219,7 @@ std::uint32_t DBSession::CountValidSessions() {
 DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   if (fileUser && !fileUser->HasSession()) fileUser.reset();  // that has closed it
   if (!fileUser) return 0;
+  MemoryReserve const reserve;  // the file would stay open, and nobody could close it
   if (mHibernation) std::erase(mHibernation->restored, fileUser);
   auto const result = std::make_shared<DBError>();
   if (!fileUser->mIsDestroyed.exchange(true)) {

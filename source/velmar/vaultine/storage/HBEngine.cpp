@@ -9,6 +9,7 @@
 #include "HBEncryptionInfo.h"
 #include "HBFile.h"
 #include "support/Debug.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -85,6 +86,7 @@ HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryp
   GetGlobalTempFile();  // without it the engine still serves all others
   mUnusedPosition = HBTree::Get().NewTempPosition();
   mOpTracing = HBTree::Get().ReadTraceConfiguration();
+  MemoryReserve::Install();
 }
 
 HBEngine::~HBEngine() {
@@ -98,6 +100,7 @@ HBEngine::~HBEngine() {
     return true;
   });
   mCache.reset();
+  MemoryReserve::Remove();
   EngineEventSender::Accept(false);
   sEngine = nullptr;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "HBFile.h"
+#include "support/MemoryReserve.h"
 
 namespace Velmar {
 
@@ -25,6 +26,7 @@ public:
   }
 
 private:
+  MemoryReserve const mReserve;
   HBFile* mFile;
 };
 

@@ -8,6 +8,7 @@
 #include "HBFile.h"
 #include "support/Clock.h"
 #include "support/Debug.h"
+#include "support/MemoryReserve.h"
 #include "support/MsgQ.h"
 #include "support/Thread.h"
 #include "vaultine/storage/FourKBuffer.h"
@@ -88,6 +89,7 @@ Error HCacheMgr::WritePage(HFrame* frame) {
 // Brings a changed page out of the cache before the next flush. Temporary files need none, and nobody reads a free page
 // of theirs again.
 void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
+  MemoryReserve const reserve;
   std::uint32_t const page = frame.GetPageNumber();
   bool const isTemporary = file.GetKind() == File::kKindTemporary;
   if (isTemporary && frame.GetPage().IsFree()) return file.mFlushJournal->Forget(page);
@@ -116,6 +118,7 @@ void HCacheMgr::StoreForFlush(HBFile& file, unsigned char const* blocks, std::ui
 void HPage::CopyForFlush() const noexcept { HBEngine::sEngine->GetCacheMgr()->CopyForFlush(*this); }
 
 void HCacheMgr::CopyForFlush(HPage const& page) noexcept {
+  MemoryReserve const reserve;
   if (page.BeginCopy()) {
     HFrame const& frame = HFrame::OfPage(page);
     alignas(64) unsigned char block[HPage::kBlockSize];
@@ -178,6 +181,7 @@ private:
   Error End(std::uint32_t length);
   Error PutBack();
 
+  MemoryReserve const mReserve;
   HCacheMgr& mCache;
   HBFile& mFile;
   HFlushJournal& mJournal = *mFile.mFlushJournal;
@@ -515,6 +519,7 @@ public:
 
 protected:
   void Main() override {
+    MemoryReserve const reserve;
     std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
     Timer timer(1, kTick, queue, nullptr);
     Tick lastFlush = Tick::CurrentTick();

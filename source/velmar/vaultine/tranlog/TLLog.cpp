@@ -10,6 +10,7 @@
 #include "support/Digits.h"
 #include "support/FileTurn.h"
 #include "support/LockOrder.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
@@ -210,6 +211,7 @@ UniversalPath TLLog::FindFormerPlace(File const& file) {
 
 Error TLLog::Harden(TLHBFile& file) {
   LockOrder::AssertMayWait();
+  MemoryReserve const reserve;  // others wait for what it does
   std::unique_lock lock(mMutex);
   std::uint64_t const wanted = file.mCollections + 1;  // the one under way may have missed the last changes
   ++mCounts.commits;

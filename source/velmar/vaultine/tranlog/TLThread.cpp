@@ -1,5 +1,6 @@
 #include "vaultine/tranlog/TLThread.h"
 
+#include "support/MemoryReserve.h"
 #include "support/MsgQ.h"
 
 namespace Velmar {
@@ -16,6 +17,7 @@ TLThread::~TLThread() {
 void TLThread::Wakeup() { mThread.GetMyMsgQ()->PostNewMsg(kWork); }
 
 void TLThread::Worker::Main() {
+  MemoryReserve const reserve;
   std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
   while (std::unique_ptr<Msg>(queue->GetMsg())->GetCode() != kEnd) mWork();
 }

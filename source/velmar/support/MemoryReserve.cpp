@@ -1,0 +1,56 @@
+#include "support/MemoryReserve.h"
+
+#include <array>
+#include <atomic>
+#include <cstdlib>
+#include <new>
+
+namespace Velmar {
+
+constinit thread_local int MemoryReserve::sUses = 0;
+constinit thread_local bool MemoryReserve::sIsUsed = false;
+
+namespace {
+
+// Each has room for the largest buffer of a flush. Nobody writes there, so that they take addresses alone.
+constexpr std::size_t kBlockSize = 320 << 10;
+std::array<std::atomic<void*>, 16> sBlocks{};
+std::atomic<std::new_handler> sFormer{nullptr};
+
+}  // namespace
+
+void MemoryReserve::Install() {
+  Fill();
+  std::new_handler const former = std::set_new_handler(&GiveBlock);
+  if (former != &GiveBlock) sFormer = former;
+}
+
+void MemoryReserve::Remove() {
+  if (std::get_new_handler() == &GiveBlock) std::set_new_handler(sFormer);
+  for (std::atomic<void*>& block : sBlocks) std::free(block.exchange(nullptr));
+}
+
+// Whoever asks for memory tries again once this has come back.
+void MemoryReserve::GiveBlock() {
+  if (sUses > 0) {
+    sIsUsed = true;
+    for (std::atomic<void*>& block : sBlocks) {
+      if (void* const memory = block.exchange(nullptr)) return std::free(memory);
+    }
+  }
+  if (std::new_handler const former = sFormer) return former();
+  throw std::bad_alloc();
+}
+
+void MemoryReserve::Fill() noexcept {
+  sIsUsed = false;
+  for (std::atomic<void*>& block : sBlocks) {
+    if (block.load(std::memory_order_relaxed)) continue;
+    void* const memory = std::malloc(kBlockSize);
+    void* none = nullptr;
+    if (!memory) return void(sIsUsed = true);  // later
+    if (!block.compare_exchange_strong(none, memory)) std::free(memory);
+  }
+}
+
+}  // namespace Velmar

@@ -1,0 +1,29 @@
+#pragma once
+
+namespace Velmar {
+
+// While one exists, its thread gets memory from a reserve when the system has no more. It is for work that can't be broken off: a file
+// that has a part of a change, or a thread of the engine's own, which has nobody to tell. All else ends with std::bad_alloc as ever.
+class MemoryReserve {
+public:
+  MemoryReserve() noexcept { ++sUses; }
+  ~MemoryReserve() {
+    if (--sUses == 0 && sIsUsed) Fill();
+  }
+  MemoryReserve(MemoryReserve const&) = delete;
+  MemoryReserve& operator=(MemoryReserve const&) = delete;
+
+  // Becomes the process's handler for want of memory, and asks the one before when there is nothing to give. An application that sets
+  // its own afterwards goes without the reserve.
+  static void Install();
+  static void Remove();
+
+private:
+  static void GiveBlock();
+  static void Fill() noexcept;
+
+  static constinit thread_local int sUses;
+  static constinit thread_local bool sIsUsed;  // by this thread, since it was filled
+};
+
+}  // namespace Velmar
