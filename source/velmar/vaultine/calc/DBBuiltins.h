@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <new>
 #include <span>
 
 #include "DBDataArg.h"
@@ -61,6 +62,12 @@ struct DBArguments {
     return 0;
   }
 };
+
+// A text that lacks a part would be a wrong result: without memory for it the function ends.
+template <class Part>
+void AppendWhole(Text& text, Part const& part) {
+  if (text.Append(part) != 0) throw std::bad_alloc();
+}
 
 // Makes a value of another file one of this: there fonts have other numbers, and numbers and dates may be written otherwise.
 void BringIn(DBData& value, DBFileUser const& fileUser);

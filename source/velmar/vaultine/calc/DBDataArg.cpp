@@ -1,6 +1,7 @@
 #include "DBDataArg.h"
 
 #include <memory>
+#include <new>
 #include <vector>
 
 namespace Velmar {
@@ -134,12 +135,15 @@ void DBDataArg::SetText(std::u16string_view text, DBFileUser const* fileUser) {
   if (IsShared() && GetShared()->references > 1) {
     // Others keep the old value, which the text may be a part of.
     Shared* const own = Take(fileUser);
-    static_cast<void>(own->data.SetAsText(text, GetShared()->data.GetLocale()));
+    if (own->data.SetAsText(text, GetShared()->data.GetLocale()) != 0) {
+      GiveBack(own);
+      throw std::bad_alloc();
+    }
     Drop();
     SetShared(own);
   } else {
     DBData& data = EditData(fileUser);
-    static_cast<void>(data.SetAsText(text, data.GetLocale()));
+    if (data.SetAsText(text, data.GetLocale()) != 0) throw std::bad_alloc();
   }
   SetKind(kDataText, kShared | kNoNumber);
 }

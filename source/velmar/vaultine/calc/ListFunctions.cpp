@@ -93,8 +93,8 @@ DBError FilterValues(DBArguments const& a) {
   text.Reset();
   for (TextIterator values(source, locale); values.GetNextValue();) {
     if (!allowed.contains(values.GetValue())) continue;
-    text.Append(source.GetRange(values.GetValueBegin(), values.GetValueEnd() - values.GetValueBegin()));
-    text.Append(u'\r');
+    AppendWhole(text, source.GetRange(values.GetValueBegin(), values.GetValueEnd() - values.GetValueBegin()));
+    AppendWhole(text, u'\r');
   }
   return 0;
 }
@@ -145,9 +145,9 @@ DBError SortOrUniqueValues(DBArguments const& a, bool unique) {
   Text& text = a.EditText();
   text.Reset();
   auto const append = [&](std::u16string_view value) {
-    text.Append(source.GetRange(static_cast<std::uint32_t>(value.data() - source.View().data()),
-                                static_cast<std::uint32_t>(value.size())));
-    text.Append(u'\r');
+    AppendWhole(text, source.GetRange(static_cast<std::uint32_t>(value.data() - source.View().data()),
+                                      static_cast<std::uint32_t>(value.size())));
+    AppendWhole(text, u'\r');
   };
   if (unique) {
     std::for_each(firsts.begin(), firsts.end(), append);

@@ -199,12 +199,12 @@ DBError Substitute(DBArguments const& a) {
     Text result;
     std::uint32_t done = 0;
     for (; at != kPastEnd; at = text.FindLiteral(search, done)) {
-      result.Append(text.GetRange(done, at - done));
-      result.Append(replacement);
+      AppendWhole(result, text.GetRange(done, at - done));
+      AppendWhole(result, replacement);
       done = at + search.GetLength();
       if (result.GetLength() > DBArguments::kLongestText) return kErrorOutOfMemory;
     }
-    result.Append(text.GetRange(done, text.GetLength() - done));
+    AppendWhole(result, text.GetRange(done, text.GetLength() - done));
     text = std::move(result);
   }
   return 0;
@@ -258,18 +258,18 @@ DBError TrimAll(DBArguments const& a) {
       keeps = isInside && isRun && !isAsianBefore && !isAsianAfter;
     }
     if (isRun || keeps) {
-      trimmed.Append(text.GetRange(done, at - done));
+      AppendWhole(trimmed, text.GetRange(done, at - done));
       done = end;
     }
     if (keeps) {
       Text space = text.GetRange(isRun ? at : at - 1, 1);  // with the style that it had
       if (space[0] != u' ') space.Replace(0, 1, std::u16string_view(u" "));
-      trimmed.Append(space);
+      AppendWhole(trimmed, space);
     }
     at = end < length ? std::min(text.NextGrapheme(end), length) : length;
   }
   if (done == 0) return 0;
-  trimmed.Append(text.GetRange(done, length - done));
+  AppendWhole(trimmed, text.GetRange(done, length - done));
   text = std::move(trimmed);
   return 0;
 }
@@ -280,7 +280,8 @@ DBError Filter(DBArguments const& a) {
   Text kept;
   for (std::uint32_t at = 0; at < text.GetLength();) {
     std::uint32_t const next = std::min(text.NextGrapheme(at), text.GetLength());
-    if (allowed.FindGrapheme(text.GetGrapheme(at)) != kPastEnd) kept.Append(text.GetRange(at, next - at));
+    if (allowed.FindGrapheme(text.GetGrapheme(at)) != kPastEnd)
+      AppendWhole(kept, text.GetRange(at, next - at));
     at = next;
   }
   text = std::move(kept);
