@@ -121,6 +121,7 @@ TEST_F(DBPlugInTest, TakesTheirPlaces) {
   EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", replaces), 0);
   EXPECT_TRUE(std::filesystem::exists(folder + "/Saved/Twice.qnx64"));
   EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+  EXPECT_EQ(Enable("None.qnx64"), "Unrecognized plug-in file");
   openssl.Write("Bad.qnx64", "no library");
   EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"Bad.qnx64", replaces), 1550);
   EXPECT_EQ(DBPlugIn::Count(), 1u);

@@ -97,10 +97,10 @@ DBError DBPlugIn::MakeError(int inner, std::string const& text) const {
 
 DBError DBPlugIn::LoadCode(int flags) {
   if (mCall.library) return 0;
-  // A name without a folder would be looked for where the system has its libraries.
-  std::string const path = std::filesystem::absolute(mLibraryPath.StdioPath()).string();
   if (!mLibraryPath.GetExtension().CaseInsensitiveEqual(kExtToMatch))
     return MakeError(kErrorCannotLoadPlugIn, "Unrecognized plug-in file");
+  // A name without a folder would be looked for where the system has its libraries.
+  std::string const path = std::filesystem::absolute(mLibraryPath.StdioPath()).string();
   if (!(flags & kSkipSignature)) {
     PlugInSignature const signature = PlugInSignature::Check(path);
     if (signature.verdict == PlugInSignature::kMissing)
