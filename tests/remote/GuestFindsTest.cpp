@@ -3,6 +3,7 @@
 #include "../find/RelatedTables.h"
 #include "DBAuthFile.h"
 #include "DBCalcFormula.h"
+#include "DBExternalFunctions.h"
 #include "DBFileReference.h"
 #include "DBFind.h"
 #include "DBFunction.h"
@@ -433,6 +434,36 @@ TEST_F(GuestFindsTest, FormulasAskAboutTheRecordsFound) {
   Rows const found = Find(*users.local, some);
   EXPECT_FALSE(found.empty());
   EXPECT_EQ(Find(*users.guest, some), found);
+}
+
+// Formulas can call Tripled, where the file belongs to another machine: as with a plug-in that its host lacks.
+struct FunctionOfGuests {
+  FunctionOfGuests() {
+    EXPECT_EQ(DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Tripled", u"Tripled ( number )", {}, 1,
+                                                            1, 0, Run),
+              0);
+  }
+  ~FunctionOfGuests() { DBExternalFunctions::UnRegisterExternalFunction(kId, 1); }
+  static short Run(short, DBExpressionEnv const& env, DBDataVect const& arguments, DBData& result) {
+    result.SetAsNumber(arguments.AtAsNumber(0) * FixPt(3));
+    return env.GetFileUser()->IsRemote() ? 0 : kErrorNoFunction;
+  }
+  QuadChar const kId{"Test"};
+};
+
+// A field doesn't tell what functions of the file and texts call.
+TEST_F(GuestFindsTest, FormulasCallFunctionsThatTheHostLacks) {
+  FunctionOfGuests const tripled;
+  DBFunction function(file->GetFunctionCatalog(), KUnknown);
+  ASSERT_EQ(function.Create(), 0);
+  ASSERT_EQ(function.Set(u"ThreeTimes", u"number", Text(u"Tripled ( number )")), 0);
+  ASSERT_EQ(function.Commit(), 0);
+  AddFields({{u"ByFunction", kDataNumber, DBField::kUnstored, 0, u"ThreeTimes ( Quantity )"},
+             {u"ByText", kDataNumber, DBField::kUnstored, 0, u"Evaluate ( \"Tripled ( Quantity )\" )"}});
+  for (char16_t const* const field : {u"ByFunction", u"ByText"}) {
+    Users const users(*this, kLogins[0]);
+    EXPECT_EQ(Find(*users.guest, {{{{field, u"15"}}}}), Find(*users.local, {{{{u"Quantity", u"5"}}}}));
+  }
 }
 
 // Global values may be long lists of what to look for, and each session has its own.

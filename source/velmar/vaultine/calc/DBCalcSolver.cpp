@@ -675,6 +675,7 @@ void DBCalcSolver::CallExternal(DBPluginOpcode const& id, DBDataArg* values, std
   }
   if (isThere) host.Leave();
   if (error == 0) return;
+  if (error == kErrorNoFunction) DBExternalHost::NoteMissing();
   result.SetToNaN();
   Merge(error);
 }

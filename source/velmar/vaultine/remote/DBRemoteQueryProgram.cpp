@@ -19,6 +19,7 @@
 #include "RCNetworkStack.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/calc/DBFunctionChange.h"
 #include "vaultine/remote/GuestEdits.h"
 #include "vaultine/remote/GuestIndex.h"
@@ -126,6 +127,7 @@ private:
 struct Edited {
   bool hasCatalogs = false;
   bool hasOthers = false;  // instructions that may have to wait for somebody, or edits of other files
+  bool hasSearches = false;
   bool hasAccounts = false;
   bool hasFolders = false;
   bool hasFunctions = false;
@@ -165,6 +167,8 @@ Edited FindEdited(HBPosition const& program, std::int32_t ownFile) {
     bool const isEdit =
         opcode == DBQueryProgram::kUploadMultipleOp || opcode == DBQueryProgram::kDeleteTableOp;
     edited.hasCatalogs = edited.hasCatalogs || isEdit;
+    edited.hasSearches = edited.hasSearches || (opcode >= DBQueryProgram::kSimpleFindOp &&
+                                                opcode <= DBQueryProgram::kCreateValueListExOp);
     std::int32_t file = 0;
     instruction.GetSwapped(KFileId, file);
     edited.hasOthers = edited.hasOthers || !isEdit || file != ownFile;
@@ -209,7 +213,10 @@ DBError RunProgram(NetGuestFile& guest, HBPosition const& program, Edited const&
   DBFileUser& fileUser = guest.GetFileUser();
   std::optional<DeletedLists> lists(std::in_place, fileUser, edited.deleted);
   DBFile::SchemaChange change(edited.hasCatalogs ? fileUser.GetMainFile() : nullptr);
+  std::uint32_t const missing = DBExternalHost::CountMissing();
   DBError error = DBQueryProgram(program).Execute(&guest.GetSession());
+  // Without the plug-ins that a guest has, other records are found. He looks for them himself when he is refused.
+  if (error == 0 && edited.hasSearches && DBExternalHost::CountMissing() != missing) error = kErrorNoFunction;
   // He has sealed accounts without their passwords, which nobody tells him. And whoever logs in is looked up in lists: a copy in which
   // something has gone wrong would shut everybody out.
   if (edited.hasAccounts && error == 0) {

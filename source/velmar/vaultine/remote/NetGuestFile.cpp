@@ -11,6 +11,7 @@
 #include "RCNetworkStack.h"
 #include "support/ApplicationInfo.h"
 #include "support/Thread.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/files/PlatformNumber.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
@@ -84,6 +85,7 @@ DBError NetGuestFile::FileUser::GetValue(std::uint16_t selector, DBCursor const*
     case 1027:  // sortState
     case 1089:  // temporaryPath
     case 1093:  // DocumentsPathListing: the folder is on his machine
+      DBExternalHost::NoteMissing();
       value.Clear();
       return 0;
     case 1012:  // systemLanguage
