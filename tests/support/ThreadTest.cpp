@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <thread>
 
@@ -142,17 +143,18 @@ TEST(ThreadsTest, TellsWhenTheStackEnds) {
       return reached;
     }
   };
-  for (std::size_t const size : {768u << 10, 8u << 20}) {
+  for (std::size_t const size : {768u << 10, 8u << 20, 256u << 20}) {
     int depth = 0;
     Worker thread([&depth] { depth = Nested::Count(0); });
     thread.SetStackSize(size);
     ASSERT_TRUE(thread.Start());
     thread.Wait();
     std::size_t const reserve = size >= (1 << 20) ? 256 << 10 : size / 4;
-    EXPECT_LT(depth * 4096u, size - reserve);
+    std::size_t const most = std::min(size - reserve, std::size_t{64} << 20);
+    EXPECT_LT(depth * 4096u, most);
     // The system's own part of a small stack can be most of it.
     if (size > 1 << 20) {
-      EXPECT_GT(depth * 4096u, (size - reserve) / 2);
+      EXPECT_GT(depth * 4096u, most / 2);
     }
   }
 }

@@ -1,5 +1,6 @@
 #include "support/Thread.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 #include <unordered_set>
@@ -147,7 +148,9 @@ bool Thread::FindStackLimit(std::uintptr_t here) noexcept {
   }
   // Enough for the next step, an error and the way back.
   std::size_t const reserve = size >= (1 << 20) ? 256 << 10 : size / 4;
-  sStackLimit = reinterpret_cast<std::uintptr_t>(base) + reserve;
+  // Where nothing limits the stack, as after `ulimit -s unlimited`, formulas that call themselves would first take all memory.
+  constexpr std::uintptr_t kMostUsed = 64 << 20;
+  sStackLimit = std::max(reinterpret_cast<std::uintptr_t>(base) + reserve, here - kMostUsed);
   return here < sStackLimit;
 }
 
