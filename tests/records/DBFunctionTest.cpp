@@ -44,6 +44,7 @@ TEST_F(DBFunctionTest, CallsFunctionsOfTheFile) {
   ASSERT_EQ(Define(u"Fib", u"n", u"If(n < 2; n; Fib(n - 1) + Fib(n - 2))"), 0);
   ASSERT_EQ(Define(u"Join", u"a; b; c", u"Let([d = a & b; a = d & c]; a & \"/\" & b & Half(c))"), 0);
   ASSERT_EQ(Define(u"Down", u"n", u"If(n = 0; \"end\"; Down(n - 1))"), 0);
+  ASSERT_EQ(Define(u"Endless", u"n", u"n + Endless(n)"), 0);
   ASSERT_EQ(Define(u"Answer", u"", u"42"), 0);
   struct {
     char16_t const* formula;
@@ -59,6 +60,7 @@ TEST_F(DBFunctionTest, CallsFunctionsOfTheFile) {
       {u"Down(40000)", "end"},
       {u"Down(60000)", "? #7"},
       {u"SetRecursion(Down(60000); 70000)", "end"},
+      {u"SetRecursion(Endless(1); 4000000000)", "? #7"},
       {u"Half(1; 2)", "? #1202"},
       {u"Join(1; 2)", "? #1201"},
       {u"Half", "? #1201"},

@@ -24,6 +24,8 @@ namespace {
 constexpr std::uint16_t kAllOptions = 0xFFFF;
 constexpr int kDefaultPrecision = FixPt::kDefaultPrecision;
 constexpr int kHighestPrecision = 400;
+// Calls within each other, more than anybody needs, would take all memory where a formula allows them without a limit.
+constexpr std::size_t kMostRegisters = 4 << 20;
 
 // Null for what is no number, or none that arithmetic takes as it is.
 FixPt const* GetPlainNumber(DBDataArg const& value) {
@@ -251,6 +253,10 @@ bool DBCalcSolver::Run(DBProgram const& formula, DBExpressionEnv const& env, Opt
           begin += step.a;
         }
         std::size_t const end = begin + function->CountRegisters();
+        if (end > kMostRegisters) {
+          mError = kErrorTooDeep;
+          return false;
+        }
         if (end > mRegisters.size()) mRegisters.resize(std::max(end, 2 * mRegisters.size()));
         enter(function, function->GetStart(), begin);
         // The function may have got other parameters since this formula was stored.
