@@ -235,11 +235,13 @@ TEST_F(DBSessionTest, WhoComesByALinkFindsWhatLiesBesideTheFile) {
 TEST_F(DBSessionTest, CopiesThatNameEachOtherFindNoOriginal) {
   NOT_FOR_GUESTS("All files of a host lie beside each other.");
   std::filesystem::create_directory(engine.GetPath("Copy").StdioPath());
-  std::shared_ptr<DBFileUser> stock, copy, copyOfStock, found;
+  std::shared_ptr<DBFileUser> stock, otherStock, copy, copyOfStock, found;
   ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(session.CreateFileUser(otherStock, engine.GetPath("STOCK.jkd12")), 0);
   ASSERT_EQ(session.CreateFileUser(copyOfStock, engine.GetPath("Copy/Stock.jkd12")), 0);
   ASSERT_EQ(session.CreateFileUser(copy, engine.GetPath("Copy/Shop.jkd12")), 0);
-  for (auto const& [one, other] : {std::pair{&file, &stock}, std::pair{&copy, &copyOfStock}}) {
+  for (auto const& [one, other] :
+       {std::pair{&file, &stock}, std::pair{&file, &otherStock}, std::pair{&copy, &copyOfStock}}) {
     ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(**one, **other), 0);
     ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(**other, **one), 0);
   }
@@ -247,11 +249,9 @@ TEST_F(DBSessionTest, CopiesThatNameEachOtherFindNoOriginal) {
     DBFileUser const* asking;
     char16_t const* name;
     std::shared_ptr<DBFileUser> const& expected;
-  } const cases[] = {{file.get(), u"Shop", file},
-                     {file.get(), u"Stock", stock},
-                     {copy.get(), u"shop", copy},
-                     {copy.get(), u"Stock", copyOfStock},
-                     {stock.get(), u"Shop", file}};
+  } const cases[] = {{file.get(), u"Shop", file},         {file.get(), u"Stock", stock},
+                     {file.get(), u"STOCK", otherStock},  {copy.get(), u"shop", copy},
+                     {copy.get(), u"Stock", copyOfStock}, {stock.get(), u"Shop", file}};
   for (auto const& [asking, name, expected] : cases) {
     ASSERT_TRUE(session.FindFileUser(found, unistring(name), asking));
     EXPECT_EQ(found, expected) << found->GetUniversalPath().StdioPath();

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <optional>
+#include <tuple>
 
 #include "DBAuthFile.h"
 #include "DBBaseDirectory.h"
@@ -226,7 +227,8 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
   return fileUser != nullptr;
 }
 
-// Copies have the same name, and may be open beside the original. Whoever asks means his own file, and then what lies beside that.
+// Copies have the same name, and may be open beside the original. Whoever asks means his own file, and then what lies beside that. Two in
+// one folder can differ in letter case alone.
 bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name,
                              DBFileUser const* parent) const {
   UniversalPath path;
@@ -234,13 +236,14 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring co
   unistring const wanted = path.GetBasename();
   unistring const folder = parent ? parent->GetUniversalPath().GetPath() : unistring();
   fileUser.reset();
-  int nearest = -1;
+  std::tuple<bool, bool, bool> nearest;
   for (std::shared_ptr<DBFileUser> const& candidate : mFileUsers.GetCopy()) {
     UniversalPath const place = candidate->GetUniversalPath();
     bool const isLost = candidate->IsRemote() && !candidate->IsOpen();
     if (isLost || !place.GetBasename().CaseInsensitiveEqual(wanted)) continue;
-    int const nearness = candidate.get() == parent ? 2 : place.GetPath() == folder;
-    if (nearness <= nearest) continue;
+    bool const isOwn = candidate.get() == parent;
+    std::tuple const nearness(isOwn || place.GetPath() == folder, place.GetBasename() == wanted, isOwn);
+    if (fileUser && nearness <= nearest) continue;
     nearest = nearness;
     fileUser = candidate;
   }
