@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 
 #include "DBExternalFunctions.h"
@@ -23,13 +22,13 @@ public:
     return function(id, env, arguments, result);
   }
 
-  // How often formulas have asked for what only another process may have, on any thread: functions that aren't here, and what a guest
+  // How often formulas have asked on this thread for what only another process may have: functions that aren't here, and what a guest
   // has before him. Whoever evaluates them for a guest sees by it that the guest had better do so himself.
   static std::uint32_t CountMissing() noexcept { return sMissing; }
   static void NoteMissing() noexcept { ++sMissing; }
 
 private:
-  static inline std::atomic<std::uint32_t> sMissing{0};
+  static inline constinit thread_local std::uint32_t sMissing = 0;
   static DBExternalHost sDirect;
   static DBExternalHost* sInstance;
 };
