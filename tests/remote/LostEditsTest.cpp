@@ -32,6 +32,12 @@ protected:
     ASSERT_EQ(his.ReconnectFile(*tom), 0);
     ASSERT_TRUE(eve->IsOpen());
   }
+  void PutOutBoth() {  // of which they hear nothing
+    DBFile const& copy = *eve->GetMainFile();
+    for (DBFileUser const* const user : {eve.get(), tom.get()})
+      RCLogout::Call(RCConnectionPtr(copy.GetConnection()), user->GetSessionID(),
+                     copy.GetRemoteSerialNumber());
+  }
   DBError Login(unistring const& name, unistring const& password) {
     DBSession other;
     std::shared_ptr<DBFileUser> opened;
@@ -230,7 +236,12 @@ TEST_F(LostEditsTest, WhoIsPutOutAloneComesBack) {
 
 // Her host does all that it is asked for, and `lose` once it has done one of these calls and not answered yet.
 struct LosingRules final : RCCallRules {
-  bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
+  bool MayPerform(RCTransaction const& call) override {
+    constexpr int kHearNews = 84;
+    bool const mayPerform = usual.MayPerform(call);
+    if (!mayPerform && call.GetOpCode() == kHearNews) ++refusals;
+    return mayPerform;
+  }
   void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
     usual.PerformAs(call, perform);
     if (call.GetOpCode() == opCode && --calls == 0) std::thread(lose).join();
@@ -243,6 +254,7 @@ struct LosingRules final : RCCallRules {
   HostRules usual;
   std::atomic<int> opCode{0};
   std::atomic<int> calls{0};
+  std::atomic<int> refusals{0};  // of those who ask for news, and aren't logged in any more
   std::function<void()> lose;
 };
 constexpr int kLock = 60;
@@ -289,6 +301,24 @@ TEST_F(LostEditsTest, ATableThatIsOpenedMeanwhileIsNotEmpty) {
   rules.LoseAfter(kLogin, 1);
   ASSERT_EQ(hers.ReconnectFile(*eve), 0);
   EXPECT_EQ(GetOrders(*tom), GetOrders(*file));
+}
+
+// The host has put out both, gives them nothing, and then lets somebody else in whom he tells that all is well.
+TEST_F(LostEditsTest, ATableIsNotEmptyForWhomItsHostHasPutOut) {
+  constexpr int kReadPlace = 90;
+  static LosingRules rules;
+  std::thread comingIn;
+  rules.lose = [&] {
+    comingIn = std::thread([this] { static_cast<void>(Login(u"Eve", u"pear")); });
+    EXPECT_TRUE(WaitFor([] { return rules.refusals >= 2; }));
+  };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  PutOutBoth();
+  rules.LoseAfter(kReadPlace, 1);
+  EXPECT_TRUE(!eve->GetMainFile()->GetMasterRecList(orders).IsClear() || !eve->HasFile());
+  comingIn.join();
+  ASSERT_EQ(hers.ReconnectFile(*eve), 0);
+  EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
 }
 
 using SealedByGuestTest = SharedShop;

@@ -297,7 +297,8 @@ Error DBHostedFile::AskByAnyLogin(DBContainerUses& uses, Ask const& ask) {
 DBHostedFile::Reader::Reader(DBHostedFile& file) : mFile(file) {
   HostedCopy::BeginOwnWork();
   std::lock_guard const lock(mFile.mMutex);
-  mSession = mFile.mLogins.empty() ? mFile.GetSessionID() : *mFile.mLogins.begin();
+  mIsLoggedIn = !mFile.mLogins.empty();
+  mSession = mIsLoggedIn ? *mFile.mLogins.begin() : mFile.GetSessionID();
   mFile.mReading.insert(mSession);
 }
 DBHostedFile::Reader::~Reader() {
@@ -674,7 +675,12 @@ Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, H
   if (mEdits != 0 || evenIfLocked)
     return DownloadWhole<RCDownloadFromHost>(mConnection, reader.GetSession(), mRemoteSerial, place, to,
                                              state);
-  return DownloadWhole<RCDownloadWithLock>(mConnection, reader.GetSession(), mRemoteSerial, place, to, state);
+  Error const error = DownloadWhole<RCDownloadWithLock>(mConnection, reader.GetSession(), mRemoteSerial,
+                                                        place, to, state);
+  // Whom the host has put out he gives nothing either, and that isn't all there is. Others may have logged in since.
+  bool const isPutOut = error == kErrorAccessDenied && reader.IsLoggedIn() &&
+                        !HearNews(mConnection, reader.GetSession(), mRemoteSerial);
+  return isPutOut ? Error(kErrorHostLost) : error;
 }
 
 Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
@@ -697,14 +703,11 @@ Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::
   return error;
 }
 
-// What somebody has locked for so long that nobody waits any more comes with the next connection, as after any other loss. And a host who
-// doesn't know a login any more gives it nothing either.
+// What somebody has locked for so long that nobody waits any more comes with the next connection, as after any other loss. What nobody
+// here may have isn't lost.
 void DBHostedFile::Lost(Error const& error) {
-  if (error == kErrorAccessDenied) {
-    AskForNews();
-  } else {
-    SetLossReason(error == kErrorLockConflict ? int{kErrorHostLost} : error.GetCode());
-  }
+  if (error == kErrorAccessDenied) return;
+  SetLossReason(error == kErrorLockConflict ? int{kErrorHostLost} : error.GetCode());
 }
 
 Error DBHostedFile::CompareCounts(HBPosition const& counts, HBPosition& different) {

@@ -107,10 +107,12 @@ private:
     Reader(Reader const&) = delete;
     Reader& operator=(Reader const&) = delete;
     std::uint32_t GetSession() const noexcept { return mSession; }
+    bool IsLoggedIn() const noexcept { return mIsLoggedIn; }  // false: nobody is so far
 
   private:
     DBHostedFile& mFile;
     std::uint32_t mSession;
+    bool mIsLoggedIn;
   };
   DBError SendEdit(std::set<HBKey<30>> const& edited);
   using Tell = std::function<void(DBHostedFile&, std::uint64_t told)>;  // see HostedCopy::NoteTold

@@ -72,7 +72,7 @@ std::shared_ptr<HBPosition> RCDownloadFromHost::PrepareTransfer() {
   std::shared_ptr<NetHostInternalFileUser> const file = FindSharedFile(*this);
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   if (!file) return nullptr;
-  if (!MayGuestRead(*this, mKey)) return std::make_shared<HBPosition>();
+  if (!MayGuestRead(*this, mKey)) return FindGuest(*this) ? std::make_shared<HBPosition>() : nullptr;
   if (guest) guest->GetNews().Follow(mKey);
   if (guest && mKey.SubKeyCount() == 3) {
     HBKey<255> records(mKey);
@@ -324,21 +324,18 @@ void PutNamedRecords(RCTransaction const& call, HBSerialKey<5> const& table, HBP
 void RCDownloadList::PerformOperation() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   std::vector<HBKey<30>> wanted = ReadWanted();
-  if (!guest) {
-    mResult = kErrorFileClosed;
-    return;
-  }
+  // Whoever was put out meanwhile would take what he doesn't get for what isn't there.
+  auto const keepBack = [&] { mResult = FindGuest(*this) ? kErrorAccessDenied : kErrorFileClosed; };
+  if (!guest) return keepBack();
   HBKey<255> table(KNull);
   HBKey<255> part(KNull);
   if (!mParent.IsEmpty()) mParent.Extract(table, 1);
   if (mParent.SubKeyCount() == 2) mParent.Extract(part, 2);
   bool const areRecords = part == KItems && table.IsValidSerialKey() && IsBaseTableKey(table);
-  if (!areRecords && !KeptBack::IsHarmless(mParent) && !KeptBack(*this, mParent).IsNothing()) {
-    mResult = kErrorAccessDenied;
-    return;
-  }
+  if (!areRecords && !KeptBack::IsHarmless(mParent) && !KeptBack(*this, mParent).IsNothing())
+    return keepBack();
   if (!MayGuestRead(*this, mParent)) {  // but for those that he has made
-    mResult = kErrorAccessDenied;
+    keepBack();
     DBTempRidList own;
     if (areRecords) AddOwnRows(*this, table, own);
     std::erase_if(wanted, [&](HBKey<30> const& key) {
@@ -360,7 +357,7 @@ void RCDownloadList::PerformOperation() {
   }
   if (kept.HasTaken()) {
     kept.Note();
-    mResult = kErrorAccessDenied;  // he asks again when he may have more
+    keepBack();  // he asks again when he may have more
   }
   if (!guest->GetFileUser().GetMainFile()->IsOpen())
     mResult = kErrorFileClosed;  // and what is not here may be there
