@@ -239,7 +239,10 @@ struct LosingRules final : RCCallRules {
   bool MayPerform(RCTransaction const& call) override {
     constexpr int kHearNews = 84;
     bool const mayPerform = usual.MayPerform(call);
-    if (!mayPerform && call.GetOpCode() == kHearNews) ++refusals;
+    if (!mayPerform && call.GetOpCode() == kHearNews) {
+      ++refusals;
+      if (refuse) std::thread(refuse).join();
+    }
     return mayPerform;
   }
   void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
@@ -256,6 +259,7 @@ struct LosingRules final : RCCallRules {
   std::atomic<int> calls{0};
   std::atomic<int> refusals{0};  // of those who ask for news, and aren't logged in any more
   std::function<void()> lose;
+  std::function<void()> refuse;
 };
 constexpr int kLock = 60;
 constexpr int kCreateRecord = 71;
@@ -319,6 +323,28 @@ TEST_F(LostEditsTest, ATableIsNotEmptyForWhomItsHostHasPutOut) {
   comingIn.join();
   ASSERT_EQ(hers.ReconnectFile(*eve), 0);
   EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
+}
+
+// Two come at the same time, and each finds that the other is there, but nobody whom the host has told of news.
+TEST_F(LostEditsTest, WhoComesAfterThemHasWhatNobodyWasTold) {
+  static LosingRules rules;
+  static std::atomic<bool> sIsFirst{true};
+  DBSession theirs;
+  std::shared_ptr<DBFileUser> other;
+  rules.refuse = [&] {
+    if (sIsFirst.exchange(false)) {
+      EXPECT_EQ(theirs.OpenFileUser(other, path, nullptr, {u"Eve", u"pear"}), 0);
+    }
+  };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  EXPECT_EQ(GetOrders(*eve).size(), 2u);
+  PutOutBoth();
+  AddOrder(u"Cleo", u"1", u"100");
+  DBSession mine;
+  std::shared_ptr<DBFileUser> opened;
+  ASSERT_EQ(mine.OpenFileUser(opened, path, nullptr, {u"Eve", u"pear"}), 0);
+  EXPECT_FALSE(sIsFirst);
+  EXPECT_EQ(GetOrders(*opened), GetOrders(*file));
 }
 
 using SealedByGuestTest = SharedShop;

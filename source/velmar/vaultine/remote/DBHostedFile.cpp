@@ -206,6 +206,7 @@ void DBHostedFile::DropEndedLogins(std::uint32_t newest) {
     if (HearNews(mConnection, other, mRemoteSerial)) return;
     std::lock_guard const lock(mMutex);
     mLogins.erase(other);
+    mIsOutdated = true;  // the others may have come after him, too
   }
 }
 
