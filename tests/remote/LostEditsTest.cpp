@@ -3,6 +3,7 @@
 
 #include "../support/WaitFor.h"
 #include "DBFunction.h"
+#include "DBRecordSet.h"
 #include "DBRidList.h"
 #include "DBValueList.h"
 #include "SharedShop.h"
@@ -323,6 +324,16 @@ TEST_F(LostEditsTest, ATableIsNotEmptyForWhomItsHostHasPutOut) {
   comingIn.join();
   ASSERT_EQ(hers.ReconnectFile(*eve), 0);
   EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
+}
+
+// Tom has looked for a table while there was no host, and goes on when Eve has just found him.
+TEST_F(LostEditsTest, ATableThatWasOutOfReachIsNotMissing) {
+  struct Found final : DBRecordSet {
+    Found(DBFileUser& user, HBSerialKey<5> const& table)
+        : DBRecordSet(user, table, user.GetTableProxy(KUnknown), KNull, kNextKey) {}
+  };
+  EXPECT_EQ(Found(*tom, orders).GetStatus(), kErrorHostLost);
+  EXPECT_EQ(Found(*tom, HBSerialKey<5>(orders.GetValue() + 50)).GetStatus(), kErrorNoTable);
 }
 
 // Two come at the same time, and each finds that the other is there, but nobody whom the host has told of news.

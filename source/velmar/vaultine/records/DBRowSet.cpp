@@ -54,6 +54,9 @@ DBRowSet::DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTablePro
       mTable(table),
       mProxy(proxy),
       mKeyPath(key) {
+  // Whoever looks for a table without its host finds none, and another session may have found him since.
+  if (mStatus == kErrorNoTable && fileUser.IsRemote() && fileUser.GetTableProxy(table).GetStatus() == 0)
+    mStatus = kErrorHostLost;
   if (mStatus != 0) return;
   if (type == kNextKey) AppendNextKey(fileUser.GetTempFile(), mKeyPath);
   if (type == kUniqueKey) {
