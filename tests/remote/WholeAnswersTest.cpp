@@ -239,6 +239,26 @@ TEST_F(WholeAnswersTest, OrTheHostIsLost) {
   }
 }
 
+// Somebody has related records before him, and asks whether there are others by now.
+TEST_F(WholeAnswersTest, WhatWasThereStaysWithoutTheHost) {
+  BadNetwork way(address.GetPort());
+  RCNetAddress around(u"127.0.0.1");
+  around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
+  MakePathFromNetAddress(path, around, u"Shop");
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  auto const set =
+      DBRelatedSet::Create(DBRecordCursor(*remote, TableOf(*remote, u"Customers"), HBSerialKey<9>(3)),
+                           TableOf(*remote, u"Orders"));
+  EXPECT_EQ(set->GetRowCount(), kOrders / kCustomers);
+  ASSERT_EQ(Query(*file, u"DELETE FROM Orders WHERE Quantity = 1"), "");
+  remote->GetHost()->TakeNews();
+  way.last = way.bytes + 1;
+  EXPECT_EQ(set->Refresh(), kErrorHostLost);
+  EXPECT_EQ(set->GetRowCount(), kOrders / kCustomers);
+}
+
 // While he asks: the host lets him go, or an administrator takes his account away. Later it is there again for the next one. It
 // happens when his question goes out, or when he has heard a part of the answer.
 TEST_F(WholeAnswersTest, OrTheLoginEnds) {

@@ -211,6 +211,10 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
   if (force || !LoadRows(version)) {
     if (progress && !version.empty() && MayFindElsewhere(parent) && Defer(&parent, version, *progress))
       return kErrorWorkDeferred;
+    // Whoever has the set keeps what he had when the host is lost, as he does until he asks for it anew.
+    std::optional<DBTempRidList> former;
+    if (GetTableProxy().GetFileUser().IsRemote() && !mRows->IsClear())
+      former.emplace(GetFileUser()).Copy(*mRows);
     DBError error = !sFinder ? kErrorNotPossible
                     : mWay   ? sFinder(*this, parent, *mRows)
                              : DBError(kErrorNoRelationship);
@@ -218,6 +222,10 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
     if (error == 0) error = GetLoss(GetTableProxy());
     if (error == 0) error = GetLoss(GetFileUser());
     SetStatus(error);
+    if (error == kErrorHostLost && former) {
+      mRows->Copy(*former);
+      return error;
+    }
     // What was found by half must not pass for the whole.
     if (error != 0) {
       mRows->Clear();
