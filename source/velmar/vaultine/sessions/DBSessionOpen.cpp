@@ -53,6 +53,12 @@ DBError DamagedFile(UniversalPath const& path) {
   return FileError(kErrorNeedsRecovery, 0, path);
 }
 
+// What can't be read in the copy of a host's file may be whole there, and its host lost.
+DBError WhyUnreadable(DBFile const& file, int error = kErrorNeedsRecovery) {
+  if (int const loss = file.GetLossReason(); loss != 0) return loss;
+  return error == kErrorNeedsRecovery ? DamagedFile(file.GetPath()) : FileError(error, 0, file.GetPath());
+}
+
 HBKey<5> StatusKey(HBAbstractKey const& key) {
   HBKey<5> path;
   path.Concat(KStatus, key);
@@ -408,7 +414,7 @@ DBError DBSession::CheckFormat(DBFile& file, std::uint32_t flags) {
   UniversalPath const& path = file.GetPath();
   if (file.GetHBType() == HBFile::kOlderLayout) return FileError(kErrorCannotConvert, 0, path);
   std::uint16_t version = 0;
-  if (!root.GetSwapped(StatusKey(KVersion), version)) return DamagedFile(path);
+  if (!root.GetSwapped(StatusKey(KVersion), version)) return WhyUnreadable(file);
   if (!path.IsHosted() && UnfinishedFile::Is(file)) return DamagedFile(path);
   std::uint16_t const least =
       flags & HBFile::kOpenIgnoreConvAndTampering ? DBFile::kMinUpgradableVersion : DBFile::kCurrentVersion;
@@ -420,7 +426,7 @@ DBError DBSession::CheckFormat(DBFile& file, std::uint32_t flags) {
   }
   if (flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenIgnoreConvAndTampering) || !file.IsReadOnly())
     return 0;
-  return root.NodeExists(StatusKey(KFormat)) ? DBError() : FileError(kErrorCannotOpenReadOnly, 0, path);
+  return root.NodeExists(StatusKey(KFormat)) ? DBError() : WhyUnreadable(file, kErrorCannotOpenReadOnly);
 }
 
 // A protected file lets itself be opened from another one only when that was authorised.
@@ -556,7 +562,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
                                 std::unique_ptr<DBFile> owned, DBFileUser const* parent, CreateType type,
                                 DBAuthenticationInfo const& credentials, std::uint32_t flags,
                                 Opening& opening) {
-  if (!file->IsOpen()) return DamagedFile(file->GetPath());
+  if (!file->IsOpen()) return WhyUnreadable(*file);
   DBError error;
   std::unique_ptr<HBFile> tempFile = MakeTempFile(*file, type, error);
   bool hasLangOptions = false;
