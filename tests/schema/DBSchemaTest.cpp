@@ -357,6 +357,19 @@ TEST_F(DBSchemaTest, DeletesATableWithAllThatItHas) {
   EXPECT_EQ(Names(user->GetTableAliasCatalog(), DBCatalog::kByName), "Customers, Orders, Orders Copy");
 }
 
+TEST_F(DBSchemaTest, KeepsNoFieldsOfATableThatWasGivenUp) {
+  DBSchema schema(*user);
+  ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+  DBTable table(schema.GetTableCatalog(), KUnknown);
+  ASSERT_EQ(table.Create(), 0);
+  HBSerialKey<5> const key(table.GetKey());
+  AddField(schema, key, u"Place", {});
+  table.Abort();
+  AddField(schema, orders, u"Place", {});
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_FALSE(HBPosition(user->GetMainFile(), KNull).NodeExists(key));
+}
+
 // They hear of it when the file is free again, and by then others may have made records there.
 TEST_F(DBSchemaTest, SetsOfAnEmptiedTableLeaveItTheRecordsThatCameSince) {
   DBTableProxy& proxy = user->GetTableProxy(orders);

@@ -54,6 +54,7 @@ public:
 private:
   static DBError Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler);
   DBFieldCatalog& FindFieldCatalog(HBAbstractKey const& baseTable);
+  void DropFieldsWithoutTable();
   void ReleaseTableLocks();
   bool HasNewOpenMembers();
   bool HasUncommittedWays() const;

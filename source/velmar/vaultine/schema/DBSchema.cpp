@@ -71,6 +71,7 @@ DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
 DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError()> const& store) {
   if (mLock && mTables->HasLostCopies()) return kErrorReadWrite;
   if (mLock && (HasNewOpenMembers() || HasUncommittedWays())) return kErrorInUse;
+  if (mLock) DropFieldsWithoutTable();
   DBError error = Validate(handler);
   if (!mLock || error != 0) return error;
   MemoryReserve const reserve;  // its locks would stay
@@ -137,6 +138,13 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
   ReleaseTableLocks();
   if (isInPlace) mFileUser.OnCatalogChange(KNull, KNull);  // which may begin the next edit
   return error;
+}
+
+// Those of a new table that was given up after they were opened.
+void DBSchema::DropFieldsWithoutTable() {
+  for (auto const& catalog : mFieldCatalogs) {
+    if (catalog->IsOpen() && !mTables->TableExists(catalog->GetKey())) catalog->Abort();
+  }
 }
 
 bool DBSchema::HasNewOpenMembers() {
