@@ -265,6 +265,14 @@ TEST_F(DBFieldTest, SummariesFollowTheirFields) {
   EXPECT_EQ(DBField(*fields, last.GetKey()).GetDataType(), kDataNumber);
   EXPECT_EQ(Change<DBField>(*fields, day, [](DBField& field) { field.SetDataType(kDataText); }), 8208);
   EXPECT_EQ(DBField(*fields, day).GetDataType(), kDataNumber);
+
+  DBField changed(*fields, day);
+  ASSERT_EQ(changed.Open(), 0);
+  changed.SetDataType(kDataTime);
+  ASSERT_EQ(changed.SetName(u"Hour"), 0);
+  AddField(*schema, table, u"Hour", {});
+  EXPECT_EQ(changed.Commit(), 12);
+  EXPECT_EQ(DBField(*fields, last.GetKey()).GetDataType(), kDataNumber);
 }
 
 }  // namespace

@@ -144,9 +144,11 @@ DBError DBField::ValidateName(unistring const& name) const {
 DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
   if (DBError const error = Validate(handler); error != 0) return error;
   DBFieldCatalog& catalog = GetFieldCatalog();
+  bool const isPrivate = GetAccessMode() == kAccessPrivate;
+  // Summaries follow a field alone that nothing else refuses.
+  if (DBError const error = isPrivate ? DBError() : CheckNameAgain(catalog); error != 0) return error;
   if (DBError const error = catalog.UpdateDependents(*this); error != 0) return error;
-  if (GetAccessMode() == kAccessPrivate) return 0;
-  if (DBError const error = CheckNameAgain(catalog); error != 0) return error;
+  if (isPrivate) return 0;
   // Records follow the definition that the file has, however often this edit commits the field; what an
   // earlier edit could not do in them stays to be done. Dependencies follow each commit.
   using Ops = DBFieldCatalog;
