@@ -95,6 +95,34 @@ TEST_F(GuestPicturesTest, ACopyOfARecordHasThoseOfItsSource) {
   EXPECT_EQ(Look(*file, u"Inside", copy.GetRowKey().GetValue()), "first");
 }
 
+// Its source has another picture since, and the next login of its maker finds the former one gone: trying again is no use.
+TEST_F(GuestPicturesTest, ACopyWhosePictureIsGoneNamesItsRecord) {
+  Guest guest;
+  Open(guest);
+  ASSERT_EQ(Change(*file, u"Inside", "first"), 0);
+  guest.session.ProcessNotifications();
+  DBTransaction transaction;
+  DBRecordCursor const source(*guest.file, orders, HBSerialKey<9>(1));
+  DBRecordCursor copy(*guest.file, orders);
+  ASSERT_EQ(copy.Create(transaction, &source), 0);
+  ASSERT_EQ(Change(*file, u"Inside", "second"), 0);
+  guest.file->GetMainFile()->GetConnection()->Disconnect();
+  EXPECT_EQ(transaction.Commit(), 20603);
+  for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
+    Thread::Sleep(10);
+  ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  ASSERT_EQ(transaction.RelockRecords(), 0);
+  DBError const refused = transaction.Commit();
+  std::int32_t table = 0;
+  std::int64_t row = 0;
+  EXPECT_EQ(refused, 201);
+  EXPECT_TRUE(ErrorDetail::Retrieve(refused, table, row));
+  EXPECT_EQ(row, static_cast<std::int64_t>(copy.GetRowKey().GetValue()));
+  ASSERT_EQ(PutPicture(copy, transaction, u"Inside", "third"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Look(*file, u"Inside", copy.GetRowKey().GetValue()), "third");
+}
+
 // The first pieces of a film, and then its sender is gone.
 class BrokenUpload final : public RCUploadDownload {
 public:

@@ -400,7 +400,8 @@ DBError GuestContainers::TakeReferences(Key const& table, HBPosition const& valu
       continue;
     if (!MayHave({table, entry}, true)) return kErrorNoWriteAccess;
     holds.push_back(GetStore().Hold(fileUser, table, entry));
-    if (!holds.back()) return kErrorMissing;
+    // Nobody has it any more. He hears of which record that is, where another error would have him try again and again.
+    if (!holds.back()) return kErrorNoWriteAccess;
   }
   return 0;
 }
