@@ -476,6 +476,35 @@ TEST_F(HostTest, FoldersChangeFromElsewhere) {
   EXPECT_EQ(paths, std::vector<unistring>{u"/data/Pictures/"});
 }
 
+// Each of them has read the settings before the others changed some.
+TEST_F(HostTest, AdministratorsKeepEachOthersSettings) {
+  ASSERT_TRUE(file->EnableQnappWithFullAccess());
+  DBAuthenticationInfo const administrator(u"Admin", u"");
+  DBSession guests(administrator);
+  DBSession others;
+  std::shared_ptr<DBFileUser> guest;
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(guests.OpenFileUser(guest, path), 0);
+  ASSERT_EQ(others.OpenFileUser(other, engine.GetPath(), nullptr, administrator), 0);
+  file->SetAllowCatalogMods(false);
+  file->SavePreferences();
+  guest->GetPreferences().flags |= DocumentPrefs::kSharePages;
+  guest->SavePreferences();
+  other->GetPreferences().keys[2] = KEnd;
+  other->SavePreferences();
+  guest->GetPreferences().number7 = 2;  // bit 1 comes, and bit 0 goes
+  guest->SavePreferences();
+  other->GetPreferences().number7 = 5;  // bit 2 comes
+  for (DBFileUser* const user : {other.get(), file.get(), guest.get()}) {
+    user->SavePreferences();
+    DocumentPrefs const& known = user->GetPreferences();
+    EXPECT_EQ(known.flags,
+              DocumentPrefs().flags | DocumentPrefs::kSharePages | DocumentPrefs::kNoCatalogMods);
+    EXPECT_EQ(known.keys[2], KEnd);
+    EXPECT_EQ(known.number7, 6);
+  }
+}
+
 // What a process says of itself opens nothing.
 TEST_F(ServerTest, CredentialsOfTheHostAreNothingFromOutside) {
   DBSession stranger;

@@ -393,8 +393,10 @@ public:
   DBError ApplyDocumentThumbnails();
   // What becomes of thumbnails of its containers; see DBBaseDirectoryCatalog.
   void ApplyRemoteThumbnailStorageManagerSettings();
-  void ClearThumbnailCaches();           // of those that are not to be kept
-  virtual void SavePreferences() const;  // for everybody, so it takes full access
+  void ClearThumbnailCaches();  // of those that are not to be kept
+  // For everybody, so it takes full access. What others have changed since they were read stays, and shows here from then on.
+  virtual void SavePreferences() const;
+  void ReadPreferences();  // as the file has them
   void SetAllowCatalogMods(bool allow) noexcept;
   // How lists of fields are ordered: by DBCatalog::OrderingID.
   std::uint8_t GetFieldViewOrderID() const noexcept { return mPreferences.fieldViewOrder; }
@@ -477,6 +479,7 @@ private:
   mutable std::atomic<std::uint32_t> mLocalSchemaVersion{0};
   std::atomic<std::uint32_t> mSeenSchemaVersion{0};  // the file's, when it last forgot everything
   mutable DocumentPrefs mPreferences;
+  mutable DocumentPrefs mStoredPreferences;  // as they were last read or saved
   mutable std::atomic<bool> mLangOptionsChecked{false};
   mutable DBVarMap mGlobalVars;
   mutable DBVarMap mScopedVars;

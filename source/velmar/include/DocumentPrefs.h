@@ -28,6 +28,8 @@ struct VELMAR_EXPORT DocumentPrefs {
   bool Read(HBPosition& position,
             HBAbstractKey const& key);  // false, and the usual settings, when there are none
   void Write(HBPosition& position, HBAbstractKey const& key) const;
+  // What somebody has changed since he read them; others may have changed the rest, and other bits of options.
+  void TakeChanges(DocumentPrefs const& asRead, DocumentPrefs const& now);
 };
 
 }  // namespace Velmar

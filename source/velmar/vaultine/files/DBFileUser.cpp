@@ -791,17 +791,40 @@ bool DBFileUser::GetFileFormatVersion(std::uint16_t& version) const {
   return true;
 }
 
+static HBKey<5> GetPreferencesPath() {
+  HBKey<5> path;
+  path.Concat(KStatus, KDefaults);
+  return path;
+}
+
+void DBFileUser::ReadPreferences() {
+  HBPosition root(mFile, KNull);
+  mPreferences.Read(root, GetPreferencesPath());
+  mStoredPreferences = mPreferences;
+}
+
 void DBFileUser::SavePreferences() const {
   if (!mFile || mFile->IsReadOnly() || !HasGlobalAccess()) return;
-  HBKey<5> path;
+  HBKey<5> const path = GetPreferencesPath();
   HBKey<5> pictures;
-  path.Concat(KStatus, KDefaults);
   pictures.Concat(KStatus, KThumbNails);
   DBHost* const host = GetHost();
+  if (host) host->TakeNews();
   HBPosition temporary(mTempFile.get(), KNull);
   HBPosition root(host ? mTempFile.get() : mFile, KNull);
-  mPreferences.Write(root, path);
-  if (host) static_cast<void>(host->Upload(*this, path));
+  {
+    // Guests hear of it as of an edit, and read them anew.
+    DBFile::SchemaChange const change(host ? nullptr : mFile);
+    HBPosition file(mFile, KNull);
+    DocumentPrefs stored;
+    if (!stored.Read(file, path)) stored = mStoredPreferences;
+    DocumentPrefs merged = stored;
+    merged.TakeChanges(mStoredPreferences, mPreferences);
+    merged.Write(root, path);
+    mPreferences = merged;
+    mStoredPreferences = host ? stored : merged;
+  }
+  if (host && host->Upload(*this, path) == 0) mStoredPreferences = mPreferences;
   if (!temporary.NodeExists(pictures)) return;
   bool const isDone =
       host ? host->Upload(*this, pictures) == 0 : root.CopyFrom(temporary, pictures, 0, nullptr);

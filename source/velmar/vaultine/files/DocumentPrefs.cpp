@@ -1,5 +1,7 @@
 #include "DocumentPrefs.h"
 
+#include <iterator>
+
 #include "HBStreams.h"
 
 namespace Velmar {
@@ -87,6 +89,26 @@ void DocumentPrefs::Write(HBPosition& position, HBAbstractKey const& key) const 
   WriteKey(stream, keys[5]);
   WriteNumber(stream, thumbnails);
   WriteNumber(stream, number7);
+}
+
+void DocumentPrefs::TakeChanges(DocumentPrefs const& asRead, DocumentPrefs const& now) {
+  auto const take = [](auto& here, auto const& before, auto const& after) {
+    if (!(before == after)) here = after;
+  };
+  auto const takeBits = [](auto& here, auto before, auto after) {
+    auto const changed = before ^ after;
+    here = static_cast<decltype(before)>((here & ~changed) | (after & changed));
+  };
+  takeBits(flags, asRead.flags, now.flags);
+  take(fieldViewOrder, asRead.fieldViewOrder, now.fieldViewOrder);
+  take(fieldViewAscending, asRead.fieldViewAscending, now.fieldViewAscending);
+  for (std::size_t i = 0; i < std::size(keys); ++i) take(keys[i], asRead.keys[i], now.keys[i]);
+  for (std::size_t i = 0; i < std::size(numbers); ++i) take(numbers[i], asRead.numbers[i], now.numbers[i]);
+  take(number4, asRead.number4, now.number4);
+  for (std::size_t i = 0; i < std::size(numbers5and6); ++i)
+    take(numbers5and6[i], asRead.numbers5and6[i], now.numbers5and6[i]);
+  take(thumbnails, asRead.thumbnails, now.thumbnails);
+  takeBits(number7, asRead.number7, now.number7);
 }
 
 }  // namespace Velmar

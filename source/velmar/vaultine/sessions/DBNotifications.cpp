@@ -247,9 +247,8 @@ bool DBNotifications::Dispatch(DBSession* session, DBMesg& message) {
     default: {
       HBKey<5> preferences;
       preferences.Concat(KStatus, KDefaults);
-      HBPosition root(fileUser->GetMainFile(), KNull);
       if (!(key == preferences)) return true;
-      fileUser->GetPreferences().Read(root, preferences);
+      fileUser->ReadPreferences();
       fileUser->ResetShareable();
       fileUser->ApplyRemoteThumbnailStorageManagerSettings();
       static_cast<void>(fileUser->ApplyDocumentThumbnails());  // which most files don't have

@@ -693,8 +693,7 @@ DBError DBSession::EngineOnOpenFileUser(DBFileUser& fileUser) {
 
 DBError DBSession::FinishFileUserObject(DBFileUser& fileUser, bool isNew) {
   ProcessNotifications();
-  HBPosition root(fileUser.GetMainFile(), KNull);
-  if (!isNew) fileUser.GetPreferences().Read(root, StatusKey(KDefaults));
+  if (!isNew) fileUser.ReadPreferences();
   unistring prefix;
   if (auto const setter = DBUserAccountCatalog::GetDBRCPathPrefixSetter();
       setter && setter(fileUser.GetUniversalPath(), prefix) == 0)
