@@ -161,6 +161,8 @@ TEST(HBCompactTest, NewPagesOnANearlyFullDiskTakeNoOthersPlace) {
 // Whoever shows how far it is may use the file, and let other threads do so.
 TEST(HBCompactTest, OthersWorkInTheFileWhileItsUserIsAsked) {
   constexpr int kFirst = 2 * kCompactedValues;
+  constexpr int kHalf = kCompactedValues / 2;
+  static std::string const kValue(900, 'w');
   struct Worker : TaskHandler {
     explicit Worker(HBFile* file) : file(file) { Thread::CurrentThread()->SetTaskHandler(this); }
     ~Worker() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
@@ -168,13 +170,15 @@ TEST(HBCompactTest, OthersWorkInTheFileWhileItsUserIsAsked) {
       constexpr int kMost = 3000;
       auto const work = [this] {
         HBPosition root(file, KNull);
-        std::string const value(900, 'w');
-        for (int i = 0; i < 100 && count < kMost; ++i)
-          root.Put(HBSerialKey<9>(kFirst + ++count), value.data(), 900);
+        for (int i = 0; i < 30 && count < kMost; ++i) {
+          root.Delete(HBSerialKey<9>(kHalf + 5 + 10 * (419 * count % 1500)));
+          root.Put(HBSerialKey<9>(kFirst + ++count), kValue.data(), 900);
+        }
       };
       ++questions;
       work();
       std::jthread(work).join();
+      Thread::Sleep(5);  // so that he is asked again soon
       return true;
     }
     HBFile* const file;
@@ -188,13 +192,19 @@ TEST(HBCompactTest, OthersWorkInTheFileWhileItsUserIsAsked) {
         std::uint32_t freed = 0;
         return file.MergeBlocks(freed);
       },
-      [](HBFile& file) { return file.Pause(); },
+      [](HBFile& file) {
+        Error const error = file.Pause();
+        file.Resume();
+        return error;
+      },
   };
   for (auto const& work : works) {
     SCOPED_TRACE(&work - works);
     TreeFile file;
     FillAndDeleteNineTenths(file.Get());
-    ASSERT_EQ(file->Flush(), 0);
+    HBPosition root(file.Get(), KNull);
+    for (int i = 5; i < kCompactedValues; i += 10) root.Put(HBSerialKey<9>(i), kValue.data(), 900);
+    for (int i = 5; i < kHalf; i += 10) root.Delete(HBSerialKey<9>(i));
     int count = 0;
     {
       Worker worker(file.Get());
@@ -202,8 +212,8 @@ TEST(HBCompactTest, OthersWorkInTheFileWhileItsUserIsAsked) {
       EXPECT_GT(worker.questions, 0);
       count = worker.count;
     }
+    for (int i = kHalf + 5; i < kCompactedValues; i += 10) root.Delete(HBSerialKey<9>(i));
     ExpectTenth(file.Get());
-    HBPosition root(file.Get(), KNull);
     for (int i = 1; i <= count; ++i)
       ASSERT_EQ(root.Get(HBSerialKey<9>(kFirst + i)), HBPosition::kLeafNode) << i;
   }

@@ -100,6 +100,7 @@ Error HPosChange::OrderSome(std::uint16_t level, HBKey<255>& from, std::uint32_t
   std::uint32_t page = first->GetPageNumber();
   mCache.UnpinPage(2, first);
   from.Clear();
+  if (page == 1) return 0;  // the tree has lost the level meanwhile
   // What others have made meanwhile may not find a place in the order.
   for (std::uint32_t i = 0; page != 0 && target <= last; ++i, ++target) {
     if (i == kPagesAtOnce) {
@@ -111,7 +112,8 @@ Error HPosChange::OrderSome(std::uint16_t level, HBKey<255>& from, std::uint32_t
     }
     if (page != target) {
       if (!file.GetFirstFreePageAndRemove(spare)) return kErrorDamaged;
-      // Where the page that is wanted is free, nobody has to make way. The list may lack it, as above.
+      // Where the page that is wanted is free, nobody has to make way. The list may lack it, or have others before it that were freed
+      // meanwhile.
       if (spare != target) {
         HFrame* const wanted = mCache.PinPage(2, &file, target, kPinNoFreeCheck);
         if (!wanted) return kErrorDamaged;
@@ -121,8 +123,8 @@ Error HPosChange::OrderSome(std::uint16_t level, HBKey<255>& from, std::uint32_t
           file.AddFreePageNum(spare);
         } else {
           if (Error const error = MovePage(target, spare); error != 0) return error;
-          static_cast<void>(file.GetFirstFreePageAndRemove(spare));
         }
+        file.GetFreeList().Remove(target);
       }
       if (Error const error = MovePage(page, target); error != 0) return error;
     }
