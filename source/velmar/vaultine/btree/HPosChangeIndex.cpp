@@ -320,12 +320,11 @@ Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
   return 0;
 }
 
-// Some pages at a time: who is asked whether to go on may use the file, or wait for others who do. The end of the file is free when a
-// whole look at it has found nothing to move.
+// Some pages at a time: who is asked whether to go on may use the file, or wait for others who do. The end of the file is free after
+// a look at it that nobody has interrupted.
 Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
   constexpr std::uint32_t kPagesAtOnce = 64;
   std::uint32_t moved = 0;
-  std::uint32_t movedBefore = 0;  // this look
   for (std::uint32_t used = 0;;) {
     {
       FileLock const lock(&file);
@@ -339,17 +338,15 @@ Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
       if (!root) return kErrorDamaged;
       std::uint32_t const last = root->GetPage().GetNextPage();
       walker.mCache.UnpinPage(2, root);
-      if (used == 0 || used > last) {
-        used = last;
-        movedBefore = moved;
-      }
+      bool const isFromEnd = used == 0 || used > last;
+      if (isFromEnd) used = last;
       std::uint32_t const most = task ? moved + kPagesAtOnce : UINT32_MAX;
       BitList& freePages = file.GetFreeList();
       for (; used > last - freePages.Count() && moved < most; --used) {
         if (Error const error = walker.MoveForward(used, moved); error != 0) return error;
       }
       if (used <= last - freePages.Count()) {
-        if (moved == movedBefore) return walker.CutFile(last - freePages.Count(), last);
+        if (isFromEnd) return walker.CutFile(last - freePages.Count(), last);
         used = 0;
       }
     }

@@ -446,7 +446,7 @@ Error HBFile::RecoverFile(HBFile* source, HBFile* destination, HBFile* temporary
 Error HBFile::Pause() {
   if (mType != kCurrentFormat || !IsOpen()) return WhyClosed();
   // This may take long, and asks whether to go on: meanwhile others use the file.
-  if (mFirstWriteDone) {
+  if (mFirstWriteDone || HasChangedPages()) {
     if (Error const error = RemoveFreeBlocks(); error != 0) return error;
   }
   // What somebody changed, or brought to the log, between the last page that is written and the mark would be lost.
