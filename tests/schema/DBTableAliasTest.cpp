@@ -106,6 +106,7 @@ TEST_F(DBTableAliasTest, HasOnlyTheWaysThatRelationshipsHaveCommitted) {
     DBRelation forgotten(relations, KUnknown);
     ASSERT_EQ(forgotten.Create(), 0);
     ASSERT_EQ(forgotten.SetTables(a, b), 0);
+    ASSERT_EQ(forgotten.Open(), 0);
   }
   EXPECT_TRUE(hasWays(false, false));
 

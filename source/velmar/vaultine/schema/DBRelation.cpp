@@ -77,7 +77,9 @@ void DBJoinPred::Write(SwapOStream& stream, bool reversed) const {
 // --- Relationships -----------------------------------------------------------------------------------------
 
 DBRelation::DBRelation(DBRelationCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
-DBRelation::~DBRelation() { DBRelation::Abort(); }
+DBRelation::~DBRelation() {
+  while (IsOpen()) DBRelation::Abort();  // the inner edits, too
+}
 
 void DBRelation::ClearCachedData() {
   mIsLoaded = false;
