@@ -303,18 +303,33 @@ TEST_F(GuestPicturesTest, WhoIsBackSeesTheOthersPictures) {
 }
 
 // An older copy has taken the place of the file at its host, and gives keys again that came after it.
-TEST_F(GuestPicturesTest, WhoIsBackSeesThePicturesOfAnOlderCopy) {
-  std::string const shop = engine.GetPath().StdioPath();
-  auto const reopenAfter = [&](auto&& work) {
+class OlderCopyTest : public GuestPictures {
+protected:
+  void SetUp() override {
+    GuestPictures::SetUp();
+    ReopenAfter([&] { std::filesystem::copy_file(shop, shop + ".backup"); });
+    Open(guest);
+  }
+  template <class Work>
+  void ReopenAfter(Work&& work) {
     ASSERT_EQ(file->SetShareable(false), 0);
     ASSERT_EQ(session.CloseFileUser(file), 0);
     work();
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
     ASSERT_EQ(file->SetShareable(true), 0);
-  };
-  reopenAfter([&] { std::filesystem::copy_file(shop, shop + ".backup"); });
+  }
+  void TakeOlderCopy() {
+    guest.file->GetMainFile()->GetConnection()->Disconnect();
+    for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
+      Thread::Sleep(10);
+    ReopenAfter([&] { std::filesystem::rename(shop + ".backup", shop); });
+  }
+
+  std::string const shop = engine.GetPath().StdioPath();
   Guest guest;
-  Open(guest);
+};
+
+TEST_F(OlderCopyTest, WhoIsBackSeesItsPictures) {
   DBData former;  // which she still looks at
   ASSERT_EQ(Change(*file, u"Inside", "former"), 0);
   ASSERT_EQ(GetValue(DBRecordCursor(*guest.file, orders, HBSerialKey<9>(1)), u"Inside", former), 0);
@@ -322,10 +337,7 @@ TEST_F(GuestPicturesTest, WhoIsBackSeesThePicturesOfAnOlderCopy) {
   DBTransaction transaction;
   DBRecordCursor second(*guest.file, orders, HBSerialKey<9>(2));
   ASSERT_EQ(PutPicture(second, transaction, u"Inside", "mine"), 0);
-  guest.file->GetMainFile()->GetConnection()->Disconnect();
-  for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
-    Thread::Sleep(10);
-  reopenAfter([&] { std::filesystem::rename(shop + ".backup", shop); });
+  TakeOlderCopy();
   ASSERT_EQ(Change(*file, u"Inside", "theirs"), 0);
   ASSERT_EQ(Change(*file, u"Open", "theirs, too"), 0);
   ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
@@ -338,6 +350,38 @@ TEST_F(GuestPicturesTest, WhoIsBackSeesThePicturesOfAnOlderCopy) {
     EXPECT_EQ(Look(*by, u"Open"), "theirs, too");
     EXPECT_EQ(Look(*by, u"Inside", 2), "mine");
   }
+}
+
+// She has them from records, and saves them in others.
+TEST_F(OlderCopyTest, WhatIsPassedOnIsNoneOfItsPictures) {
+  auto const put = [&](std::string const& small, std::string const& large) {
+    ASSERT_EQ(Change(*file, u"Inside", small, 1), 0);
+    ASSERT_EQ(Change(*file, u"Inside", large, 2), 0);
+  };
+  put("former", Noise(5000, 1));
+  DBRecordCursor const source(*guest.file, orders, HBSerialKey<9>(1));
+  DBData former;
+  DBData unread;
+  ASSERT_EQ(GetValue(source, u"Inside", former), 0);
+  ASSERT_EQ(GetValue(DBRecordCursor(*guest.file, orders, HBSerialKey<9>(2)), u"Inside", unread), 0);
+  DBTransaction passing;
+  DBTransaction copying;
+  DBRecordCursor order(*guest.file, orders);
+  ASSERT_EQ(order.Create(copying, &source), 0);
+  ASSERT_EQ(order.Create(passing), 0);
+  ASSERT_EQ(PutValue(order, passing, u"Inside", former), 0);
+  TakeOlderCopy();
+  put("theirs", Noise(5000, 2));
+  ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  for (DBTransaction* const transaction : {&passing, &copying}) {
+    EXPECT_EQ(transaction->RelockRecords(), 307);
+    transaction->Abort();
+  }
+  EXPECT_EQ(Content(unread), "unreadable");
+  ASSERT_EQ(order.Create(passing), 0);
+  ASSERT_EQ(PutValue(order, passing, u"Inside", former), 0);
+  EXPECT_EQ(passing.Commit(), 0);
+  EXPECT_EQ(Look(*file, u"Inside", order.GetRowKey().GetValue()), "former");
 }
 
 // Four of them replace each other's pictures and look at them, while the host's own user does the same. Nobody ever sees another

@@ -128,8 +128,13 @@ Error ContainerStore::SaveAtHost(DBBinaryData& value, DBFileUser const& fileUser
   bool const mayKeepKey =
       !field.IsEmpty() ||
       host.GetKeyAtHost(*fileUser.GetMainFile(), table, HBSerialKey<5>(value.GetKey())) == value.GetKey();
+  // An older copy of the file may have another one under its key.
+  auto const isThere = [&] {
+    std::shared_ptr<DBStoredContainer> const there = Hold(fileUser, table, value.GetKey());
+    return there && there->GetCRC() == value.GetStored()->GetCRC();
+  };
   if (mayKeepKey && ContainerSave::IsInPlace(value, fileUser, table, isOutside ? &place : nullptr) &&
-      host.Keep(fileUser, table, value.GetKey()) == 0) {
+      isThere() && host.Keep(fileUser, table, value.GetKey()) == 0) {
     key = value.GetKey();
     stored = value.GetStored();
     return 0;

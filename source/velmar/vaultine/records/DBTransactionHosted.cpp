@@ -268,6 +268,27 @@ static bool IsShown(DBTableProxy& table, std::uint64_t row) {
   return cursor.IsReadable();
 }
 
+// What it has from other records may be lost with these, and be somebody else's picture by now.
+static bool HasPicturesOfOthers(DBTableProxy& table, DBHeldRow const& row) {
+  DBFileUser& fileUser = table.GetFileUser();
+  for (DBRowValues::Value const value : row) {
+    DBRowValues::Kind const kind = value.GetKind();
+    DBField const field(table.GetFieldCatalog(), DBFieldSpec(value.GetKey()).GetFieldKey());
+    if (field.GetDataType() != kDataContainer || kind == DBRowValues::kDeleted ||
+        kind == DBRowValues::kInFile)
+      continue;
+    DBTempDataPtr text;
+    static_cast<void>(kind == DBRowValues::kBytes
+                          ? text->LoadBytes(fileUser, value.GetBytes(), kDataText)
+                          : text->LoadTree(fileUser, value.GetTree(), kDataText, DBData::kAllParts));
+    HBSerialKey<5> entry;
+    if (DBData::ReadContainerKey(text->GetAsText(), entry) &&
+        DBHostContainers::Get().HasAnother(*fileUser.GetMainFile(), table.GetTableKey(), entry))
+      return true;
+  }
+  return false;
+}
+
 bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) const {
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
@@ -275,6 +296,7 @@ bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) con
     if (!table.IsEmpty() && GetFieldsVersion(*table.proxy) != table.fieldsVersion) return true;
     for (DBHeldRow const& row : table) {
       if (row.state == kNotHeld) continue;
+      if (HasPicturesOfOthers(*table.proxy, row)) return true;
       std::uint64_t const before =
           row.state == kNew ? 0 : transaction.GetLockedVersion(*table.proxy, row.row);
       if (transaction.mMemory->GetVersion(*table.proxy, row.row) == before) continue;

@@ -56,6 +56,13 @@ void NoteHold(DBFileUser const& fileUser, HostedHolds::Entry const& entry, Hoste
   uses.loose.insert(entry);
 }
 
+bool ReadDigest(DBFile const& file, HostedHolds::Entry const& entry, CRC& digest) {
+  HBPosition place;
+  std::uint32_t size = 0;
+  return place.GetAnchor(&file, LibraryEntry::GetPath(entry.first, entry.second)) &&
+         place.Get(KCount, digest.GetBytes(), size, CRC::kSize) == HBPosition::kLeafNode;
+}
+
 }  // namespace
 
 Error HostedContainers::Save(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
@@ -87,8 +94,17 @@ Error HostedContainers::Keep(DBFileUser const& fileUser, HBSerialKey<5> const& t
                                                      fileUser.GetSessionID(), file.GetRemoteSerialNumber())
                                   .Call(LibraryEntry::GetLoosePath(table, there), 1);
   if (count == 0 || count == RCAdjustReferenceCount::kFailed) return kErrorMissing;
-  NoteHold(fileUser, {table, key});
+  HostedHolds::Sent wasThere;
+  static_cast<void>(ReadDigest(file, {table, there}, wasThere.digest));
+  NoteHold(fileUser, {table, key}, std::move(wasThere));
   return 0;
+}
+
+bool HostedContainers::HasAnother(DBFile const& file, HBSerialKey<5> const& table,
+                                  HBSerialKey<5> const& key) {
+  CRC const kept = static_cast<DBHostedFile const&>(file).GetHolds().GetDigest({table, key});
+  CRC now;
+  return !(kept == CRC()) && ReadDigest(file, {table, GetKeyAtHost(file, table, key)}, now) && !(now == kept);
 }
 
 HBSerialKey<5> HostedContainers::GetKeyAtHost(DBFile const& file, HBSerialKey<5> const& table,

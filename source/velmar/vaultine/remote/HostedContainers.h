@@ -13,6 +13,7 @@ public:
   Error Keep(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& key) override;
   HBSerialKey<5> GetKeyAtHost(DBFile const& file, HBSerialKey<5> const& table,
                               HBSerialKey<5> const& key) override;
+  bool HasAnother(DBFile const& file, HBSerialKey<5> const& table, HBSerialKey<5> const& key) override;
   Error AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                              HBSerialKey<5> const& key, std::int32_t delta, std::uint32_t& count) override;
   void Release(DBFile& file) override;

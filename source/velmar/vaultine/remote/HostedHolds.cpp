@@ -54,10 +54,11 @@ HostedHolds::Key HostedHolds::MakeOwnKey(Entry const& atHost) {
 
 void HostedHolds::Add(Entry const& entry, std::uint32_t session, Sent sent) {
   std::lock_guard const lock(mMutex);
-  Hold& hold = mHolds[entry];
+  auto const [place, isNew] = mHolds.try_emplace(entry);
+  Hold& hold = place->second;
   ++hold.sessions[session];
   // It is the same content. What is there already somebody may be reading.
-  if (!hold.sent.value) hold.sent = std::move(sent);
+  if (sent.value ? !hold.sent.value : isNew) hold.sent = std::move(sent);
 }
 
 std::function<void()> HostedHolds::Release(DBHostedFile& hosted, Entry const& entry) {
@@ -84,6 +85,12 @@ HBKey<255> HostedHolds::FindSent(Entry const& entry) const {
   auto const found = mHolds.find(entry);
   return found != mHolds.end() && found->second.sent.value ? found->second.sent.value->GetAnchorPath()
                                                            : HBKey<255>(KNull);
+}
+
+CRC HostedHolds::GetDigest(Entry const& entry) const {
+  std::lock_guard const lock(mMutex);
+  auto const found = mHolds.find(entry);
+  return found != mHolds.end() ? found->second.sent.digest : CRC();
 }
 
 void HostedHolds::Clear() {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "HBPosition.h"
+#include "support/Digest.h"
 #include "support/Unistring.h"
 
 namespace Velmar {
@@ -27,6 +28,7 @@ public:
     std::shared_ptr<HBPosition> value;  // null: it was there
     HBKey<15> field = KNull;
     unistring folder{};
+    CRC digest{};  // of what was there
   };
 
   Key MakeOwnKey(Entry const& atHost);
@@ -38,6 +40,7 @@ public:
   void Renew(DBHostedFile& file, bool isSameOpening, std::uint32_t onlySession = 0);
   void Clear();
 
+  CRC GetDigest(Entry const& entry) const;  // none: this process has sent it
   // Where that lies in the copy of the file. Empty: nowhere.
   HBKey<255> FindSent(Entry const& entry) const;
   // The key that an entry has at the host by now; and the same for all that records are about to refer to, or the values that a table has

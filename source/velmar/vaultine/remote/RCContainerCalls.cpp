@@ -151,10 +151,17 @@ void RCUploadBinaryData::PushResult() {
 
 namespace {
 
+constexpr std::uint32_t kInDatabase = 0xFFFFFFFF;
+
+// The guest may mean one that has gone with all that an older copy of the file lacks. Some tell no digest.
+bool IsOfAnother(StoredContainer const& stored, unistring const& digest) {
+  CRC wanted;
+  return wanted.SetFromBase16String(digest) && !(wanted == CRC()) && !(wanted == stored.GetCRC());
+}
+
 // Of what the host stores itself for the entry: no path or name that comes from outside is ever opened.
 Error OpenStored(StoredContainer& stored, std::uint32_t baseFolder, unistring folder, unistring const& name,
                  ByteBuffer& data) {
-  constexpr std::uint32_t kInDatabase = 0xFFFFFFFF;
   if (baseFolder == kInDatabase) {
     std::vector<DBStoredContainer::Stream> streams;
     CRC crc;
@@ -210,7 +217,7 @@ bool RCDownloadFile::Perform() {
   auto const baseFolder = Pop<std::uint32_t>();
   unistring const folder = Pop<unistring>();
   unistring const name = Pop<unistring>();
-  static_cast<void>(Pop<unistring>());  // the digest, which the host knows
+  unistring const digest = Pop<unistring>();
   HBKey<10> table(KNull);
   HBKey<10> key(KNull);
   Pop(table);
@@ -226,7 +233,10 @@ bool RCDownloadFile::Perform() {
   if (MayGuestRead(*this, LibraryEntry::GetPath(entry.first, entry.second))) {
     std::shared_ptr<StoredContainer> const stored = guest->GetContainers().Read(entry);
     ByteBuffer data;
-    if (stored) error = OpenStored(*stored, baseFolder, folder, name, data);
+    if (stored) {
+      bool const isAnother = baseFolder == kInDatabase && IsOfAnother(*stored, digest);
+      error = isAnother ? Error(kErrorMissing) : OpenStored(*stored, baseFolder, folder, name, data);
+    }
     ResetPerformPush();
     if (error == 0) error = PushPart(data, offset, most);
   }

@@ -50,6 +50,11 @@ public:
                                       HBSerialKey<5> const& key) {
     return key;
   }
+  // Whether there is another one by now than he was to keep: he has gone back to an older copy of his file.
+  virtual bool HasAnother(DBFile const& /*file*/, HBSerialKey<5> const& /*table*/,
+                          HBSerialKey<5> const& /*key*/) {
+    return false;
+  }
   // How many records have it, after that number was changed: for those who keep a container elsewhere.
   virtual Error AdjustReferenceCount(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
                                      HBSerialKey<5> const& /*key*/, std::int32_t /*delta*/,
@@ -69,7 +74,7 @@ public:
     std::int32_t baseFolder = -1;  // -1: they lie in the database, and have neither of the following
     unistring folder{};
     unistring name{};
-    CRC digest{};     // of the bytes, or of the whole value
+    CRC digest{};      // of the bytes, or of the whole value
     unistring host{};  // who says so: what he tells is nothing that another one has
     std::string
         secret{};  // that encrypts them on this machine's disk; empty: they may lie there as they come
