@@ -352,6 +352,23 @@ TEST_F(OlderCopyTest, WhoIsBackSeesItsPictures) {
   }
 }
 
+// She has looked for one that it lacks, and somebody's next picture has the key of that.
+TEST_F(OlderCopyTest, WhatItLacksMayComeLater) {
+  ASSERT_EQ(Change(*file, u"Inside", "former"), 0);
+  DBTransaction transaction;
+  DBRecordCursor const source(*guest.file, orders, HBSerialKey<9>(1));
+  DBRecordCursor copy(*guest.file, orders);
+  ASSERT_EQ(copy.Create(transaction, &source), 0);
+  TakeOlderCopy();
+  ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  ASSERT_EQ(transaction.RelockRecords(), 0);
+  EXPECT_EQ(GetPicture(copy, u"Inside"), "none");
+  transaction.Abort();
+  ASSERT_EQ(Change(*file, u"Inside", "theirs"), 0);
+  guest.session.ProcessNotifications();
+  EXPECT_EQ(Look(*guest.file, u"Inside"), "theirs");
+}
+
 // She has them from records, and saves them in others.
 TEST_F(OlderCopyTest, WhatIsPassedOnIsNoneOfItsPictures) {
   auto const put = [&](std::string const& small, std::string const& large) {

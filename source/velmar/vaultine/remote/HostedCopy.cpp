@@ -3,6 +3,7 @@
 #include "support/Clock.h"
 #include "support/Debug.h"
 #include "support/Thread.h"
+#include "vaultine/remote/GuestContainers.h"
 #include "vaultine/remote/HostedPlaces.h"
 #include "vaultine/remote/HostedTurns.h"
 
@@ -92,7 +93,9 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
       };
       if (!isContainer) error = AskForPlace(ask);
       if (error != 0) mHost.Lost(error);  // before somebody can begin to bring the next host
-      isWhole = !givesWay && Put(place, error == 0 ? &now : nullptr, isContainer);
+      // A host who has gone back to an older copy of his file may make that picture yet.
+      bool const mayCome = state == HBPosition::kNoNode && GuestContainers::IsEntry(place);
+      isWhole = !givesWay && Put(place, error == 0 && !mayCome ? &now : nullptr, isContainer);
     }
     if (givesWay) continue;
     DebugPrint(43) << "HostedCopy " << place.KeyToText() << " error " << error.GetCode();
