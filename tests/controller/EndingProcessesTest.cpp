@@ -6,8 +6,8 @@ namespace {
 class EndingProcessesTest : public WorkersTest {
 protected:
   // The numbers in the list, as digits.
-  int ReadAll() {
-    EXPECT_EQ(WaitForProcess(StartWorker(folder.GetPath(),
+  int ReadAll(TestFolder const& place) {
+    EXPECT_EQ(WaitForProcess(StartWorker(place.GetPath(),
                                          [&](Worker& worker) {
                                            worker.Start(true);
                                            worker.Open(worker.PathOf("List.jkd12"));
@@ -21,31 +21,62 @@ protected:
 
 // As programs do that meet an error: the engine lies on their stack, and nobody stops it.
 TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
-  EXPECT_EQ(WaitForProcess(StartWorker(folder.GetPath(),
-                                       [](Worker& worker) {
-                                         worker.Start(false);
-                                         worker.Create("List.jkd12");
-                                         worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0, "can't add");
-                                         std::exit(worker.GetResult());
-                                       })),
-            0);
-  EXPECT_EQ(ReadAll(), 12);
+  for (auto const end : {&std::exit, &std::quick_exit}) {
+    board.answered = 0;
+    TestFolder const own;
+    EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
+                                         [end](Worker& worker) {
+                                           worker.Start(false);
+                                           worker.Create("List.jkd12");
+                                           worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0,
+                                                         "can't add");
+                                           end(worker.GetResult());
+                                         })),
+              0);
+    EXPECT_EQ(ReadAll(own), 12);
+  }
 }
 
-// It was to run another program, which isn't there, and destroys what its parent has in static variables.
+// It was to run another program, which isn't there, and destroys what its parent has on his stack or in static variables.
 TEST_F(EndingProcessesTest, AForkedCopyLeavesTheFilesToItsParent) {
   pid_t const parent = StartProcess([&] {
-    static auto const worker = std::make_unique<Worker>(folder.GetPath());
+    static std::unique_ptr<Worker> worker;
+    worker = std::make_unique<Worker>(folder.GetPath());
     worker->Start(true);
     worker->Create("List.jkd12");
     worker->Expect(worker->Add(1) == 0, "can't add");
-    int const copy = WaitForProcess(StartProcess([]() -> int { std::exit(3); }));
-    worker->Expect(copy == 3, "the copy ends otherwise", copy);
+    for (bool const isOnStack : {false, true}) {
+      int const copy = WaitForProcess(StartProcess([&]() -> int {
+        if (isOnStack) worker.reset();
+        std::exit(3);
+      }));
+      worker->Expect(copy == 3, "the copy ends otherwise", copy);
+    }
     worker->Expect(worker->Add(2) == 0, "can't add any more");
     return worker->GetResult();  // without an end of the engine
   });
   EXPECT_EQ(WaitForProcess(parent), 0);
-  EXPECT_EQ(ReadAll(), 12);
+  EXPECT_EQ(ReadAll(folder), 12);
+}
+
+// Its parent only waits for it.
+TEST_F(EndingProcessesTest, WhatAForkedProcessCommitsIsThere) {
+  pid_t const parent = StartProcess([&] {
+    auto worker = std::make_unique<Worker>(folder.GetPath());
+    worker->Start(false);
+    worker->Create("List.jkd12");
+    worker->Expect(worker->Add(1) == 0 && worker->file->GetMainFile()->Flush() == 0, "can't add");
+    int const copy = WaitForProcess(StartProcess([&] {
+      worker->Expect(worker->Add(2) == 0, "can't add in a forked process");
+      int const result = worker->GetResult();
+      worker.reset();
+      return result;
+    }));
+    static_cast<void>(worker.release());
+    return copy;
+  });
+  EXPECT_EQ(WaitForProcess(parent), 0);
+  EXPECT_EQ(ReadAll(folder), 12);
 }
 
 }  // namespace

@@ -64,7 +64,9 @@ VaultineController::VaultineController()
 }
 
 VaultineController::~VaultineController() {
-  if (HBEngine::IsForkedCopy()) {  // the threads are the parent's, and to destroy what they wait for would take for ever
+  // The threads are the parent's, and to destroy what they wait for would take for ever.
+  if (HBEngine::IsForked()) {
+    VaultineController::Shutdown();
     static_cast<void>(mBackgroundThread.release());
     static_cast<void>(mNotifyThread.release());
     static_cast<void>(mNetwork.release());
@@ -178,7 +180,10 @@ bool VaultineController::SetSSLContext(unistring const& folder, unistringSecure 
 }
 
 void VaultineController::Shutdown() {
-  if (HBEngine::IsForkedCopy()) return;
+  if (HBEngine::IsForked()) {
+    if (!HBEngine::IsForkedCopy()) DBSession::CloseFiles();
+    return;
+  }
   // What an application still has open loses nothing, and is closed from then on.
   if (mStarted) DBSharing::Get().Stop();
   if (mStarted) DBSession::CloseFiles();

@@ -217,7 +217,8 @@ std::uint32_t DBSession::CountValidSessions() {
 // --- Closing -----------------------------------------------------------------------------------------------
 
 DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
-  if (fileUser && !fileUser->HasSession()) fileUser.reset();  // that has closed it
+  // A session that has ended has closed it, and what a forked copy has is its parent's.
+  if (fileUser && (!fileUser->HasSession() || HBEngine::IsForkedCopy())) fileUser.reset();
   if (!fileUser) return 0;
   MemoryReserve const reserve;  // the file would stay open, and nobody could close it
   if (mHibernation) std::erase(mHibernation->restored, fileUser);

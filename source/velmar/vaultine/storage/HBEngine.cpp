@@ -1,5 +1,6 @@
 #include "vaultine/storage/HBEngine.h"
 
+#include <pthread.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -20,8 +21,7 @@ HBEngine* HBEngine::sEngine = nullptr;
 
 namespace {
 LongWaitMutex sStartLock;
-std::atomic<bool> sIsForkedCopy{false};
-}  // namespace
+}
 
 void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
                        HBEncryptionInfo const* encryption, bool pageLevelLocking, bool transactSupport) {
@@ -38,23 +38,32 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
     sEngine->mCache->SetCacheSize(cacheSizeKB);
   }
   ++sEngine->mStartCount;
-  static bool const flushesAtExit = std::atexit(&HBEngine::FlushAtExit) == 0;
-  static_cast<void>(flushesAtExit);
+  static bool const hearsOfEnds = std::atexit(&HBEngine::FlushAtExit) == 0 &&
+                                  std::at_quick_exit(&HBEngine::FlushAtExit) == 0 &&
+                                  ::pthread_atfork(nullptr, nullptr, &HBEngine::NoteFork) == 0;
+  static_cast<void>(hearsOfEnds);
 }
 
 // A program that ends by exit() leaves what it has on its stacks as it is, with the engine among it.
 void HBEngine::FlushAtExit() {
-  if (int const owner = sEngine ? sEngine->mProcess : ::getpid(); owner != ::getpid()) {
-    sIsForkedCopy =
-        ::kill(owner, 0) == 0 || errno == EPERM;  // a daemon, whose parent has gone, has all to itself
-    return;
-  }
+  if (IsForked()) return;             // there is no cleaner
   if (!sStartLock.TryGrab()) return;  // another thread may be just stopping it
   if (sEngine && sEngine->mCache) sEngine->mCache->FlushAtExit();
   sStartLock.Release();
 }
 
-bool HBEngine::IsForkedCopy() noexcept { return sIsForkedCopy; }
+void HBEngine::NoteFork() noexcept {
+  if (sEngine) sEngine->mIsForked = sEngine->mIsIdleCopy = true;
+}
+
+bool HBEngine::IsForkedCopy() noexcept {
+  return sEngine && sEngine->mIsIdleCopy && (::kill(sEngine->mProcess, 0) == 0 || errno == EPERM);
+}
+
+void HBEngine::TakeOver() noexcept {
+  mProcess = ::getpid();
+  mIsIdleCopy = false;
+}
 
 void HBEngine::Shutdown() {
   MutexHolder lock(sStartLock);

@@ -28,9 +28,14 @@ public:
                       bool pageLevelLocking, bool transactSupport);
   static void Shutdown();
   static HBEngine* sEngine;
-  // At the exit of a process that was forked while the engine ran, as when it finds no program to run. Files, logs and lines are its
-  // parent's, who goes on with them: so nothing of them ends here, whatever static variables have of them.
+  // In a process that was forked while the engine ran. It has all that its parent had open, and none of his threads.
+  static bool IsForked() noexcept { return sEngine && sEngine->mIsForked; }
+  // Mostly it was to run another program, found none, and ends while its parent goes on: then nothing may end here of the files, logs
+  // and lines that both have. A daemon whose parent has gone has them to itself, and so has whoever has committed something here.
   static bool IsForkedCopy() noexcept;
+  static void NoteCommit() noexcept {
+    if (sEngine->mIsIdleCopy.load(std::memory_order_relaxed)) sEngine->TakeOver();
+  }
   virtual ~HBEngine();
   HBEngine(HBEngine const&) = delete;
   HBEngine& operator=(HBEngine const&) = delete;
@@ -97,8 +102,12 @@ protected:
 
 private:
   static void FlushAtExit();
+  static void NoteFork() noexcept;
+  void TakeOver() noexcept;
 
-  int const mProcess;
+  int mProcess;  // which has the files
+  std::atomic<bool> mIsForked{false};
+  std::atomic<bool> mIsIdleCopy{false};
   std::uint16_t mStartCount = 0;
   LockableList<HBFile*> mFiles;
   unistring mDefaultExtension = u".jkd12";
