@@ -68,6 +68,12 @@ TEST_F(DBBaseDirectoryTest, WhoComesByALinkFindsTheFoldersOfTheFile) {
   ASSERT_EQ(session.CloseFileUser(file), 0);
   ASSERT_EQ(session.OpenFileUser(file, link), 0);
   EXPECT_EQ(Where(0), usual);
+  std::string const newer = other + "/New.jkd12";  // is to be found by the next opening
+  std::filesystem::create_symlink(engine.GetPath("Newer/Shop.jkd12").StdioPath(), newer);
+  std::filesystem::rename(newer, link.StdioPath());
+  EXPECT_EQ(Where(0), usual);
+  std::filesystem::remove(link.StdioPath());
+  std::filesystem::create_symlink(engine.GetPath().StdioPath(), link.StdioPath());
   std::filesystem::create_directory(other + "/Shop");
   EXPECT_TRUE(Where(0).ends_with(u"\\Links\\Shop\\"));
   std::vector<UniversalPath> paths;

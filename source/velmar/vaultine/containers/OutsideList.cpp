@@ -42,8 +42,8 @@ HBKey<255> GetOwnerPath(bool isFile) {
 }
 
 // The same one for all who open the database, whatever links lead there.
-std::string GetListPath(UniversalPath const& database) {
-  return FollowLink(database).value_or(database).StdioPath() + ".outside";
+std::string GetListPath(File const& database) {
+  return FollowLink(database).value_or(database.GetPath()).StdioPath() + ".outside";
 }
 
 bool AppendTo(std::string const& path, std::string const& lines, bool syncs) {
@@ -74,7 +74,7 @@ std::vector<Replaced> ReadReplaced(std::string const& bytes) {
 
 }  // namespace
 
-OutsideList::OutsideList(DBFile& file) : mFile(file), mPath(GetListPath(file.GetPath())) {}
+OutsideList::OutsideList(DBFile& file) : mFile(file), mPath(GetListPath(file)) {}
 
 OutsideList::Use::Use(OutsideList& list) : mList(list) {
   std::lock_guard const lock(mList.mMutex);
@@ -160,7 +160,7 @@ void OutsideList::HandOver(UniversalPath const& former, UniversalPath const& mad
                           ExternalFile::GetIdentity(made.StdioPath()));
   // Without the line its files stay where they are, which is no loss.
   if (replaced.first != 0 && replaced.second != 0)
-    static_cast<void>(AppendTo(GetListPath(former), MakeLine(replaced), true));
+    static_cast<void>(AppendTo(GetListPath(File(former)), MakeLine(replaced), true));
 }
 
 void OutsideList::FindOwner(std::vector<Replaced> const& replaced) {

@@ -37,12 +37,12 @@ void EndWithSeparator(unistring& path) {
 std::uint32_t CountBytes(unistring const& path) { return static_cast<std::uint32_t>(path.ToUTF8().size()); }
 
 // Where a relative folder begins. Whoever comes by a link finds it beside the file itself, unless there is one beside the link.
-unistring GetParentOf(unistring const& folder, UniversalPath const& file) {
+unistring GetParentOf(unistring const& folder, File const& file) {
   auto const getParent = [](UniversalPath path) {
     path.SetName({});
     return path.GetCommandLineFormat();
   };
-  unistring const parent = getParent(file);
+  unistring const parent = getParent(file.GetPath());
   std::optional<UniversalPath> const place = FollowLink(file);
   return !place || UniversalPath(unistring(parent + folder)).Exists() ? parent : getParent(*place);
 }
@@ -105,8 +105,8 @@ DBError DBBaseDirectoryEntry::GetAbsoluteDirectory(unistring& path) const {
       bool const isAtOriginal = catalog.GetCopyMode() == DBBaseDirectoryCatalog::kFromOriginal ||
                                 (catalog.GetCopyMode() == DBBaseDirectoryCatalog::kToDestination &&
                                  !catalog.GetUseDestinationPath());
-      base =
-          GetParentOf(folder, isAtOriginal ? catalog.GetPathToOriginal() : GetFileUser().GetUniversalPath());
+      File const original(catalog.GetPathToOriginal());
+      base = GetParentOf(folder, isAtOriginal ? original : *GetFileUser().GetMainFile());
     }
     EndWithSeparator(base);
     folder = base + folder;
@@ -295,7 +295,7 @@ Error DBBaseDirectoryFileHeaderUtility::ReadFile(UniversalPath const& file,
                                                  std::vector<UniversalPath>& folders) {
   folders.clear();
   return ReadLines(file, [&](bool isRelative, unistring const& path) {
-    folders.push_back(isRelative ? UniversalPath(unistring(GetParentOf(path, file) + path))
+    folders.push_back(isRelative ? UniversalPath(unistring(GetParentOf(path, File(file)) + path))
                                  : FilePlatformSpec(path));
   });
 }

@@ -125,18 +125,19 @@ UniversalPath InWorkingFolder() {
   return UniversalPath(unistring::FromUTF8(std::filesystem::current_path(error).string() + "/file"));
 }
 
-// Hosts list their files without the extension, and names may have dots. Whether there is such a file on this machine.
-bool AddWithExtension(UniversalPath const& path, unistring const& extension,
+// Hosts list their files without the extension, and names may have dots.
+void AddWithExtension(UniversalPath const& path, unistring const& extension,
                       std::vector<UniversalPath>& candidates) {
   unistring const own = path.GetExtension();
-  bool exists = path.Exists();
   if (path.IsHosted() ? !own.CaseInsensitiveEqual(extension) : own.empty()) {
     candidates.push_back(path);
     candidates.back().SetName(path.GetName() + u"." + extension);
-    exists = exists || candidates.back().Exists();
   }
   candidates.push_back(path);
-  return exists;
+}
+
+std::optional<UniversalPath> GetLinkedPath(DBFileUser const* parent) {
+  return parent && parent->GetMainFile() ? FollowLink(*parent->GetMainFile()) : std::nullopt;
 }
 
 // Relative paths lead to files beside the parent's. At a host all files lie beside each other. False: it leads nowhere.
@@ -168,14 +169,17 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   unistring extension = parent ? parent->GetUniversalPath().GetExtension() : unistring();
   if (extension.empty()) extension = HBEngine::sEngine->GetDefaultExtension().substr(1);
   std::vector<UniversalPath> candidates;
-  std::optional<UniversalPath> const linked = parent ? FollowLink(parent->GetUniversalPath()) : std::nullopt;
+  std::optional<UniversalPath> const linked = GetLinkedPath(parent);
   for (UniversalPath& path : paths) {
     if (path.GetType() == kType_FileMac || path.GetType() == kType_FileWin) continue;
     UniversalPath const wanted = path;
     if (!MakeAbsolute(path, parent)) continue;
-    bool const exists = AddWithExtension(path, extension, candidates);
+    auto const first = static_cast<std::ptrdiff_t>(candidates.size());
+    AddWithExtension(path, extension, candidates);
+    if (!linked || wanted.IsAbsolute() || wanted.IsHosted()) continue;
     // What does not lie beside the link by which the parent was opened lies beside the file itself.
-    if (exists || !linked || wanted.IsAbsolute() || wanted.IsHosted()) continue;
+    if (std::any_of(candidates.begin() + first, candidates.end(), std::mem_fn(&UniversalPath::Exists)))
+      continue;
     path = wanted;
     if (path.SetAbsoluteFrom(*linked)) AddWithExtension(path, extension, candidates);
   }
@@ -237,18 +241,21 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
 // one folder can differ in letter case alone.
 bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name,
                              DBFileUser const* parent) const {
-  UniversalPath path;
-  path.SetName(name);
-  unistring const wanted = path.GetBasename();
+  UniversalPath asked;
+  asked.SetName(name);
+  unistring const wanted = asked.GetBasename();
   unistring const folder = parent ? parent->GetUniversalPath().GetPath() : unistring();
+  std::optional<UniversalPath> const linked = GetLinkedPath(parent);
   fileUser.reset();
-  std::tuple<bool, bool, bool> nearest;
+  std::tuple<int, bool, bool> nearest;
   for (std::shared_ptr<DBFileUser> const& candidate : mFileUsers.GetCopy()) {
     UniversalPath const place = candidate->GetUniversalPath();
     bool const isLost = candidate->IsRemote() && !candidate->IsOpen();
     if (isLost || !place.GetBasename().CaseInsensitiveEqual(wanted)) continue;
     bool const isOwn = candidate.get() == parent;
-    std::tuple const nearness(isOwn || place.GetPath() == folder, place.GetBasename() == wanted, isOwn);
+    bool const isBeside = isOwn || place.GetPath() == folder;
+    int const rank = isBeside ? 2 : linked && place.GetPath() == linked->GetPath();
+    std::tuple const nearness(rank, place.GetBasename() == wanted, isOwn);
     if (fileUser && nearness <= nearest) continue;
     nearest = nearness;
     fileUser = candidate;
