@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "../support/Killed.h"
+#include "../support/Sanitized.h"
 #include "DBDamagedFile.h"
 #include "HBTranLogManagerMain.h"
 #include "Shop.h"
@@ -19,6 +20,7 @@ namespace {
 thread_local int sRequestsLeft = 0;  // for memory, until this thread is refused one
 }
 
+#ifndef VELMAR_SANITIZED
 void* operator new(std::size_t size) {
   for (;;) {
     bool const isRefused = sRequestsLeft > 0 && --sRequestsLeft == 0;
@@ -30,6 +32,7 @@ void* operator new(std::size_t size) {
 }
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+#endif
 
 namespace Velmar {
 namespace {
@@ -243,6 +246,9 @@ TEST(LoggedCommitThreadsTest, RecordsThatWereAnsweredForSurviveKills) {
 
 // Nor does it keep those waiting who commit afterwards.
 TEST(LoggedCommitThreadsTest, WantOfMemoryPartsNoCommit) {
+#ifdef VELMAR_SANITIZED
+  GTEST_SKIP() << "the sanitizers ask for memory in their own way";
+#endif
   TestFolder const folder;
   EXPECT_EQ(WaitForProcess(StartProcess([&] {
               ::alarm(300);  // who waits for ever
