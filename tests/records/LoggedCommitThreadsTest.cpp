@@ -147,6 +147,32 @@ public:
       before = count + 2;
     }
   }
+  // Whoever reads a value hears that there is no memory, or gets all of it, whichever request was refused.
+  bool ReadsWholeValues() {
+    SetUp();
+    AddFields(
+        {{u"Letter", kDataText, DBField::kUnstored, 0, u"Substitute(\"Dear Ann, \"; \"Ann\"; Customer)"}});
+    AddOrder(u"Somebody with a name that has no room in the value itself", u"1", u"1");
+    for (char16_t const* const field : {u"Customer", u"Letter"}) {
+      std::string whole;
+      for (int n = 0; n >= 0; ++n) {
+        std::string value = "#2";
+        std::thread([&] {  // which has nothing at hand
+          sRequestsLeft = n;
+          try {
+            DBRecordCursor order(*file, orders);
+            if (order.GetNext()) value = Get(order, field);
+          } catch (std::bad_alloc const&) {
+          }
+          if (std::exchange(sRequestsLeft, 0) != 0) n = -2;
+        })
+            .join();
+        if (whole.empty()) whole = value;
+        if (value != whole && value != "#2") return false;
+      }
+    }
+    return session.CloseFileUser(file) == 0;
+  }
   int CountMoney() {
     Open();
     int sum = 0;
@@ -255,6 +281,16 @@ TEST(LoggedCommitThreadsTest, WantOfMemoryPartsNoCommit) {
               return LoggedShop(folder.GetPath()).OutlivesWantOfMemory() ? 0 : 1;
             })),
             0);
+}
+
+TEST(LoggedCommitThreadsTest, WantOfMemoryLeavesNoValueHalf) {
+#ifdef VELMAR_SANITIZED
+  GTEST_SKIP() << "the sanitizers ask for memory in their own way";
+#endif
+  TestFolder const folder;
+  EXPECT_EQ(
+      WaitForProcess(StartProcess([&] { return LoggedShop(folder.GetPath()).ReadsWholeValues() ? 0 : 1; })),
+      0);
 }
 
 // Sixteen sessions move money between accounts: killed at any moment, they leave all of it.

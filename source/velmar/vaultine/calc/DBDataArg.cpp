@@ -19,6 +19,7 @@ DBDataArg::Shared* DBDataArg::Take(DBFileUser const* fileUser) {
   auto& kept = KeptValues();
   Shared* shared = nullptr;
   if (kept.empty()) {
+    kept.reserve(kKeptValues);
     shared = new Shared;
   } else {
     shared = kept.back().release();
@@ -42,7 +43,7 @@ std::vector<std::unique_ptr<DBDataArg::Shared>>& DBDataArg::KeptValues() {
 
 void DBDataArg::GiveBack(Shared* shared) noexcept {
   auto& kept = KeptValues();
-  if (kept.size() >= kKeptValues) {
+  if (kept.size() == kept.capacity()) {  // nobody is told when there is no memory for more
     delete shared;
     return;
   }

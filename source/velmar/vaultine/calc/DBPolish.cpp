@@ -193,9 +193,9 @@ bool DBCalc::ReadContent(SwapIStream& stream) {
     return isKey ? HBSerialKey<5>(HBKey<5>(raw)) : HBSerialKey<5>(KUnknown);
   };
   auto const readText = [&] {
-    TextBuffer text;
+    unistring text;
     stream.Get(text);
-    return text.AsUnistring();
+    return text;
   };
   switch (mOpcode) {
     case kDBSymbolOp: {

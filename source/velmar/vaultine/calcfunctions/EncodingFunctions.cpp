@@ -35,7 +35,7 @@ DBError EncodeBase64(DBArguments const& a, ByteBuffer const& bytes, std::int64_t
   std::string letters;
   auto const addLine = [&](std::string_view line) {
     static_cast<void>(ConversionUtils::ConvertToBase64(line, letters));  // never fails
-    text.Append(unistring::FromASCII(letters + "\r\n"));
+    AppendWhole(text, unistring::FromASCII(letters + "\r\n"));
   };
   error = ForEachPiece(bytes, bytesInLine, [&](std::string_view line) {
     if (layout == kOpenPGP) checksum = AddToChecksum(checksum, line);
@@ -44,7 +44,7 @@ DBError EncodeBase64(DBArguments const& a, ByteBuffer const& bytes, std::int64_t
   if (layout == kOpenPGP && bytes.GetSize() != 0) {
     char const value[] = {static_cast<char>(checksum >> 16), static_cast<char>(checksum >> 8),
                           static_cast<char>(checksum)};
-    text.Append(u'=');
+    AppendWhole(text, u'=');
     addLine({value, sizeof value});
   }
   return error;
@@ -69,7 +69,7 @@ DBError HexEncode(DBArguments const& a) {
   if (DBError const error = GetBytes(a, 0, bytes); error != 0) return error;
   Text& text = BeginText(a, bytes.GetSize() * 2);
   return ForEachPiece(bytes, kPiece, [&](std::string_view piece) {
-    text.Append(CRC::ConvertDataToBase16String(piece.data(), piece.size()));
+    AppendWhole(text, CRC::ConvertDataToBase16String(piece.data(), piece.size()));
   });
 }
 

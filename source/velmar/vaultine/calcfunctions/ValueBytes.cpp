@@ -132,7 +132,7 @@ void AppendBase64(ByteBuffer const& bytes, DBError& error, Text& text) {
   std::string letters;
   error = ForEachPiece(bytes, kGroups, [&](std::string_view piece) {
     static_cast<void>(ConversionUtils::ConvertToBase64(piece, letters));  // never fails
-    text.Append(unistring::FromASCII(letters));
+    AppendWhole(text, unistring::FromASCII(letters));
   });
 }
 

@@ -225,8 +225,7 @@ DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DB
     others |= static_cast<std::uint8_t>(byte - 0x20) >= 0x5F;
     units[i] = byte;
   }
-  if (others == 0) text.Set(std::u16string_view(units, size));
-  if (others == 0 || SCSUExpandToText(bytes, text)) {
+  if (others == 0 ? text.Set(std::u16string_view(units, size)) == 0 : SCSUExpandToText(bytes, text)) {
     text.SetSingleByte(true);
     return 0;
   }
