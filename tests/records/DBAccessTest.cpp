@@ -468,6 +468,8 @@ TEST_F(DBAccessThreadsTest, WhoHasTheFileWaitsForNobodyWhoReadsDefinitions) {
     std::thread job(read);
     Thread::Sleep(20);  // by then it mostly waits for the file
     read();
+    fields.ClearCachedData();  // as every edit ends
+    occurrences.ClearCachedData();
     database.WriterRelease();
     job.join();
   }

@@ -208,17 +208,19 @@ void DBPrivileges::SetDefaultTableAccess(DBAccess const& access) {
   if (HBPosition position; BeginWrite(position)) access.Save(position);
 }
 
-// Every record asks for it. Another thread that reads it just now may wait for the file, which this one may have: then nobody waits
-// for the other.
+// Every record asks for it. Nobody reads under the mutex: whoever has the file may be about to take that.
 DBAccess DBPrivileges::GetTableAccess(HBSerialKey<5> const& table) const {
   if (IsOpen()) return LoadTableAccess(table);
   std::uint32_t const version = GetFileUser().GetAccessVersion();
-  std::unique_lock const lock(mTablesMutex, std::try_to_lock);
-  if (!lock) return LoadTableAccess(table);
-  if (std::exchange(mTablesVersion, version) != version) mTables.clear();
-  auto found = mTables.find(table);
-  if (found == mTables.end()) found = mTables.emplace(table, LoadTableAccess(table)).first;
-  return found->second;
+  {
+    std::lock_guard const lock(mTablesMutex);
+    if (std::exchange(mTablesVersion, version) != version) mTables.clear();
+    if (auto const found = mTables.find(table); found != mTables.end()) return found->second;
+  }
+  DBAccess const access = LoadTableAccess(table);
+  std::lock_guard const lock(mTablesMutex);
+  if (mTablesVersion == version) mTables.emplace(table, access);
+  return access;
 }
 
 DBAccess DBPrivileges::LoadTableAccess(HBSerialKey<5> const& table) const {

@@ -132,9 +132,10 @@ DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
   if (mIsLoaded) return mDefinition;
   mIsLoaded = true;
   DBFieldCatalog& catalog = GetFieldCatalog();
-  // Another thread that reads one just now may wait for the file, which this one may have: then nobody waits for the other.
-  std::unique_lock const lock(catalog.mDefinitionsMutex, std::try_to_lock);
-  if (lock && !IsOpen()) {
+  // Nobody reads under the mutex: whoever has the file may be about to take that.
+  std::uint32_t const asked = catalog.mProperties.load(std::memory_order_acquire) >> 16;
+  if (!IsOpen()) {
+    std::lock_guard const lock(catalog.mDefinitionsMutex);
     auto const known = catalog.mDefinitions.find(GetKey());
     if (known != catalog.mDefinitions.end()) return mDefinition = known->second;
   }
@@ -147,7 +148,9 @@ DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
   }
   if (!catalog.IsOpen()) {
     if (!GetFileUser().HasGlobalAccess()) FindAccess(mDefinition);
-    if (lock) catalog.mDefinitions.emplace(GetKey(), mDefinition);
+    std::lock_guard const lock(catalog.mDefinitionsMutex);
+    if (catalog.mProperties.load(std::memory_order_relaxed) >> 16 == asked)
+      catalog.mDefinitions.emplace(GetKey(), mDefinition);
   }
   return mDefinition;
 }
@@ -572,13 +575,10 @@ DBField::AccessLevel DBField::GetAccessLevel() const {
     if (GetFieldDefinition().access == kNoFile || mDefinition.accessVersion != fileUser.GetAccessVersion()) {
       FindAccess(mDefinition);
       DBFieldCatalog& catalog = GetFieldCatalog();
-      std::unique_lock const lock(catalog.mDefinitionsMutex, std::try_to_lock);  // as above
-      if (lock) {
-        auto const known = catalog.mDefinitions.find(GetKey());
-        if (known != catalog.mDefinitions.end()) {
-          known->second.access = mDefinition.access;
-          known->second.accessVersion = mDefinition.accessVersion;
-        }
+      std::lock_guard const lock(catalog.mDefinitionsMutex);
+      if (auto const known = catalog.mDefinitions.find(GetKey()); known != catalog.mDefinitions.end()) {
+        known->second.access = mDefinition.access;
+        known->second.accessVersion = mDefinition.accessVersion;
       }
     }
     if (mDefinition.access != kReadWrite) return static_cast<AccessLevel>(mDefinition.access);

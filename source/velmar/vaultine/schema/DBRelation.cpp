@@ -96,7 +96,8 @@ DBRelation::Definition const& DBRelation::GetDefinition() const {
     return isWhole && !stream.HasFailed();
   };
   auto& catalog = static_cast<DBRelationCatalog&>(GetParentCatalog());
-  return mDefinition = FindDefinition(*this, catalog.mDefinitionsMutex, catalog.mDefinitions, read);
+  return mDefinition =
+             FindDefinition(*this, catalog.mDefinitionsMutex, catalog.mChanges, catalog.mDefinitions, read);
 }
 
 void DBRelation::PutDefinition() {

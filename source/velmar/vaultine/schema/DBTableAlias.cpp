@@ -64,7 +64,8 @@ DBTableAlias::Definition const& DBTableAlias::GetDefinition() const {
     return !stream.HasFailed();
   };
   DBTableAliasCatalog& catalog = GetTableAliasCatalog();
-  return mDefinition = FindDefinition(*this, catalog.mDefinitionsMutex, catalog.mDefinitions, read);
+  return mDefinition =
+             FindDefinition(*this, catalog.mDefinitionsMutex, catalog.mChanges, catalog.mDefinitions, read);
 }
 
 void DBTableAlias::PutDefinition() {
