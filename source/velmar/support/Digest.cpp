@@ -15,12 +15,17 @@ namespace {
 
 // Looked up once: OpenSSL's own look-up for each use costs as much as the digest of a small value. They are
 // in use until the process ends.
+EVP_MD const* Fetch(char const* name, char const* properties) {
+  if (EVP_MD const* const digest = EVP_MD_fetch(nullptr, name, properties)) return digest;
+  throw std::bad_alloc();  // the next use looks it up again
+}
+// It only finds out what has changed, and so may be used where a machine allows secrets no such digest.
 EVP_MD const* MD5() {
-  static EVP_MD const* const digest = EVP_MD_fetch(nullptr, "MD5", nullptr);
+  static EVP_MD const* const digest = Fetch("MD5", "-fips");
   return digest;
 }
 EVP_MD const* SHA256Digest() {
-  static EVP_MD const* const digest = EVP_MD_fetch(nullptr, "SHA256", nullptr);
+  static EVP_MD const* const digest = Fetch("SHA256", nullptr);
   return digest;
 }
 
