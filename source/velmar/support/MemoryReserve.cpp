@@ -16,17 +16,21 @@ namespace {
 constexpr std::size_t kBlockSize = 320 << 10;
 std::array<std::atomic<void*>, 16> sBlocks{};
 std::atomic<std::new_handler> sFormer{nullptr};
+std::atomic<bool> sIsInstalled{false};
 
 }  // namespace
 
 void MemoryReserve::Install() {
   Fill();
-  std::new_handler const former = std::set_new_handler(&GiveBlock);
-  if (former != &GiveBlock) sFormer = former;
+  // An application's handler that is there since may ask this one, and must not be asked by it.
+  if (!sIsInstalled.exchange(true)) sFormer = std::set_new_handler(&GiveBlock);
 }
 
 void MemoryReserve::Remove() {
-  if (std::get_new_handler() == &GiveBlock) std::set_new_handler(sFormer);
+  if (std::get_new_handler() == &GiveBlock) {
+    std::set_new_handler(sFormer);
+    sIsInstalled = false;
+  }
   for (std::atomic<void*>& block : sBlocks) std::free(block.exchange(nullptr));
 }
 

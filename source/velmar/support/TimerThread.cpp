@@ -42,9 +42,9 @@ struct Timers {
 
   void Run() {
     pthread_setname_np(pthread_self(), "Timers");
-    MemoryReserve const reserve;
     std::unique_lock lock(mutex);
     while (!ending) {
+      MemoryReserve const reserve;  // anew each time, so that it is filled again
       if (dates.empty()) {
         changed.wait(lock);
       } else if (Clock::time_point const next = dates.begin()->first; Clock::now() < next) {

@@ -29,9 +29,9 @@ bool VaultineController::DBNotifyThread::WaitUntilForwarded(std::int32_t millise
 }
 
 void VaultineController::DBNotifyThread::Main() {
-  MemoryReserve const reserve;
   for (;;) {
     std::unique_ptr<Msg> const message(GetMyMsgQ()->GetMsg());
+    MemoryReserve const reserve;  // anew each time, so that it is filled again
     if (message->GetCode() == kQuit) return;
     mPending.ProcessMessages(
         [](DBSession*, DBMesg& notification) {

@@ -65,8 +65,8 @@ std::vector<std::unique_ptr<DBLockContinuation>> DBLockContinueThread::TakeDue()
 }
 
 void DBLockContinueThread::Main() {
-  MemoryReserve const reserve;
   while (!mQuit) {
+    MemoryReserve const reserve;  // anew each time, so that it is filled again
     // Finished outside of the mutex: others take it while they hold a bucket's gate.
     for (auto const& continuation : TakeDue()) mLockMgr.Finish(*continuation, true);
   }

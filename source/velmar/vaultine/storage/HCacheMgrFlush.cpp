@@ -519,12 +519,12 @@ public:
 
 protected:
   void Main() override {
-    MemoryReserve const reserve;
     std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
     Timer timer(1, kTick, queue, nullptr);
     Tick lastFlush = Tick::CurrentTick();
     for (;;) {
       std::unique_ptr<Msg> const message(queue->GetMsg());
+      MemoryReserve const reserve;  // anew each time, so that it is filled again
       if (message->GetCode() == kEnd) break;
       if (message->GetCode() == kExit) {
         mCache.FlushFiles(0, false, false);

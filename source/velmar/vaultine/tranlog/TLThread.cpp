@@ -17,9 +17,11 @@ TLThread::~TLThread() {
 void TLThread::Wakeup() { mThread.GetMyMsgQ()->PostNewMsg(kWork); }
 
 void TLThread::Worker::Main() {
-  MemoryReserve const reserve;
   std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
-  while (std::unique_ptr<Msg>(queue->GetMsg())->GetCode() != kEnd) mWork();
+  while (std::unique_ptr<Msg>(queue->GetMsg())->GetCode() != kEnd) {
+    MemoryReserve const reserve;  // anew each time, so that it is filled again
+    mWork();
+  }
 }
 
 }  // namespace Velmar
