@@ -219,6 +219,23 @@ TEST(HBCompactTest, OthersWorkInTheFileWhileItsUserIsAsked) {
   }
 }
 
+TEST(HBCompactTest, EndsWhenTheFileIsClosedMeanwhile) {
+  struct Closer : TaskHandler {
+    bool Continue(Task&) override {
+      EXPECT_EQ(file->Close(), 0);
+      return ++questions < 10;
+    }
+    HBFile* file = nullptr;
+    int questions = 0;
+  } closer;
+  TreeFile file;
+  closer.file = file.Get();
+  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "v", 1);
+  Thread::CurrentThread()->SetTaskHandler(&closer);
+  EXPECT_EQ(file->Cluster(), kErrorFileNotOpen);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+}
+
 TEST(HBCompactTest, LaysOutPagesInKeyOrder) {
   TreeFile file;
   HBPosition root(file.Get(), KNull);

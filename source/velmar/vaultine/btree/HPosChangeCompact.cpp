@@ -85,6 +85,7 @@ Error HPosChange::MergeThinPages(HBFile& file, std::uint32_t& pagesFreed) {
 // at the end of the level. The page that has a number which another is to get makes way to a free one.
 Error HPosChange::OrderSome(std::uint16_t level, HBKey<255>& from, std::uint32_t& target) {
   HBFile& file = *mSlot.file;
+  if (!file.IsOpen()) return kErrorFileNotOpen;
   std::uint32_t spare = 0;
   if (file.IsFreeListClear()) {
     HFrame* const added = mCache.GetNewPage(&file, spare);
