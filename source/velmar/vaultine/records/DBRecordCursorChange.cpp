@@ -10,6 +10,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -126,6 +127,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
   }
   if (mFileUser->IsAboutToClose()) return kErrorFileClosed;
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
+  MemoryReserve const reserve;  // until the transaction knows of the lock, which would stay
   if (!IsTempTableKey(mProxy->GetTableKey())) {
     DBError const error =
         mProxy->IsForeignTable() ? CheckExternalRow(purpose) : LockRow(transaction, purpose);
