@@ -1,3 +1,6 @@
+#include <functional>
+
+#include "DBCalcParse.h"
 #include "SchemaTest.h"
 #include "vaultine/schema/DBDepend.h"
 
@@ -204,6 +207,42 @@ TEST_F(DBFieldTest, ReferencesAreWrittenAndRead) {
   SortFieldSpecList(list, *user, table, user->GetLocale());
   EXPECT_EQ(list,
             (std::vector<DBFieldSpec>{{table, amount}, {table, total}, {lines, amount}, {lines, total}}));
+}
+
+// Somebody does so just before the second one is looked for.
+TEST_F(DBFieldTest, FormulasFollowExchangedNamesAsAWhole) {
+  HBSerialKey<5> const a = AddField(*schema, table, u"A", {});
+  HBSerialKey<5> const b = AddField(*schema, table, u"B", {});
+  ASSERT_EQ(schema->Commit(), 0);
+  struct Exchange final : DBTableFieldNameRemap {
+    explicit Exchange(std::function<void()> run) : run(std::move(run)) {}
+    void RemapTableName(unistring&) const override {}
+    void RemapFieldName(HBSerialKey<5> const&, unistring& name) const override {
+      if (name == u"B" && run) std::exchange(run, nullptr)();
+    }
+    mutable std::function<void()> run;
+  } const exchange([&] {
+    EXPECT_EQ(Rename(a, u"C"), 0);
+    EXPECT_EQ(Rename(b, u"A"), 0);
+    EXPECT_EQ(Rename(a, u"B"), 0);
+    EXPECT_EQ(schema->Commit(), 0);
+  });
+  DBCalcParse parser(user->GetLocale(), &user->GetTableAliasCatalog());
+  parser.SetTableFieldNameRemap(&exchange);
+  DBCalc::Ptr tree;
+  BufferSwapOStream tokens;
+  ASSERT_EQ(parser.DoParse(tree, Text(unistring(u"A & B")), table, nullptr, &tokens), 0);
+  std::vector<HBSerialKey<5>> found;
+  tree->ForEach([&](DBCalc const& node) {
+    if (node.GetOpcode() == DBCalc::kDBFieldOp)
+      found.push_back(node.Get<DBCalc::FieldReference>().field.GetFieldKey());
+    return true;
+  });
+  EXPECT_EQ(found, (std::vector{b, a}));
+  Text text;
+  BufferSwapIStream stored(tokens.GetBytes().data(), tokens.GetBytes().size());
+  EXPECT_EQ(parser.UnTokenize(text, stored), 0);
+  EXPECT_EQ(text.AsUnistring(), u"A & B");
 }
 
 TEST_F(DBFieldTest, FormulasWorkWithoutTheirText) {

@@ -19,6 +19,8 @@ public:
 private:
   using Ptr = DBCalc::Ptr;
 
+  DBError ParseOnce(Ptr& tree, Text const& text, HBSerialKey<5> const& context, Variables& variables,
+                    SwapOStream* tokens);
   std::uint16_t Peek();
   Token Take();
   bool Expect(std::uint16_t opcode);

@@ -1,8 +1,13 @@
 #include "DBCalcParse.h"
 
+#include <optional>
+
 #include "DBField.h"
 #include "DBFieldCatalog.h"
+#include "DBFile.h"
+#include "DBFileUser.h"
 #include "DBTableAlias.h"
+#include "support/Streams.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBOpcodes.h"
 
@@ -93,10 +98,35 @@ void DBCalcParse::CloseArgument(std::uint16_t opcode) {
   }
 }
 
+// Somebody may exchange the names of two fields after one of them was found, and before the other.
 DBError DBCalcParse::DoParse(DBCalc::Ptr& tree, Text const& text, HBSerialKey<5> const& context,
                              Variables* variables, SwapOStream* tokens) {
+  constexpr int kMostAttempts = 10;
   Variables none;
-  Begin(text, context, variables ? *variables : none, tokens);
+  Variables& known = variables ? *variables : none;
+  std::size_t const count = known.size();
+  auto const getVersion = [this] {
+    DBFile const* const file =
+        GetTableAliasCatalog() ? GetTableAliasCatalog()->GetFileUser().GetMainFile() : nullptr;
+    return file ? file->GetSchemaVersion() : 0;
+  };
+  for (int attempt = 1;; ++attempt) {
+    std::uint32_t const version = getVersion();
+    std::optional<BufferSwapOStream> stored;
+    if (tokens) stored.emplace();
+    DBError const error = ParseOnce(tree, text, context, known, stored ? &*stored : nullptr);
+    if (getVersion() != version && attempt < kMostAttempts) {
+      known.resize(count);
+      continue;
+    }
+    if (stored) tokens->PutBytes(stored->GetBytes().data(), stored->GetBytes().size());
+    return error;
+  }
+}
+
+DBError DBCalcParse::ParseOnce(DBCalc::Ptr& tree, Text const& text, HBSerialKey<5> const& context,
+                               Variables& variables, SwapOStream* tokens) {
+  Begin(text, context, variables, tokens);
   mHasPending = false;
   mError = 0;
   tree = Peek() == DBCalc::kDBEofOp ? std::make_unique<DBCalc>(DBCalc::kDBEmptyOp) : ParseExpr();
