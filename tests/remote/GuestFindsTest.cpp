@@ -436,24 +436,26 @@ TEST_F(GuestFindsTest, FormulasAskAboutTheRecordsFound) {
   EXPECT_EQ(Find(*users.guest, some), found);
 }
 
-// Formulas can call Tripled, where the file belongs to another machine: as with a plug-in that its host lacks.
-struct FunctionOfGuests {
-  FunctionOfGuests() {
+// Formulas can call Tripled only where the file belongs to another machine, as with a plug-in that its host lacks, or only there.
+struct FunctionOfOneSide {
+  explicit FunctionOfOneSide(bool isOfGuests) {
+    sIsOfGuests = isOfGuests;
     EXPECT_EQ(DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Tripled", u"Tripled ( number )", {}, 1,
                                                             1, 0, Run),
               0);
   }
-  ~FunctionOfGuests() { DBExternalFunctions::UnRegisterExternalFunction(kId, 1); }
+  ~FunctionOfOneSide() { DBExternalFunctions::UnRegisterExternalFunction(kId, 1); }
   static short Run(short, DBExpressionEnv const& env, DBDataVect const& arguments, DBData& result) {
     result.SetAsNumber(arguments.AtAsNumber(0) * FixPt(3));
-    return env.GetFileUser()->IsRemote() ? 0 : kErrorNoFunction;
+    return env.GetFileUser()->IsRemote() == sIsOfGuests ? 0 : kErrorNoFunction;
   }
   QuadChar const kId{"Test"};
+  static inline bool sIsOfGuests = true;
 };
 
 // A field doesn't tell what functions of the file and texts call.
 TEST_F(GuestFindsTest, FormulasCallFunctionsThatTheHostLacks) {
-  FunctionOfGuests const tripled;
+  FunctionOfOneSide const tripled(true);
   DBFunction function(file->GetFunctionCatalog(), KUnknown);
   ASSERT_EQ(function.Create(), 0);
   ASSERT_EQ(function.Set(u"ThreeTimes", u"number", Text(u"Tripled ( number )")), 0);
@@ -463,6 +465,33 @@ TEST_F(GuestFindsTest, FormulasCallFunctionsThatTheHostLacks) {
   for (char16_t const* const field : {u"ByFunction", u"ByText"}) {
     Users const users(*this, kLogins[0]);
     EXPECT_EQ(Find(*users.guest, {{{{field, u"15"}}}}), Find(*users.local, {{{{u"Quantity", u"5"}}}}));
+  }
+}
+
+// What is entered beside it makes another way for the calculations.
+TEST_F(GuestFindsTest, HostsCalculateWhatTheirGuestsCannot) {
+  FunctionOfOneSide const tripled(false);
+  AddFields({{u"Three", kDataNumber, 0, 0, u"Tripled ( Quantity )"},
+             {u"Four", kDataNumber, 0, 0, u"Three + Quantity"}});
+  for (bool const entersMore : {false, true}) {
+    SCOPED_TRACE(entersMore);
+    if (entersMore)
+      AddFields(
+          {{u"Noted", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Quantity"}});
+    Users users(*this, kLogins[0]);
+    DBTransaction changes;
+    DBRecordCursor changed(*users.guest, orders, HBSerialKey<9>(1));
+    DBRecordCursor made(*users.guest, orders);
+    ASSERT_EQ(made.Create(changes), 0);
+    ASSERT_EQ(Put(changed, changes, u"Quantity", u"50"), 0);
+    ASSERT_EQ(Put(made, changes, u"Quantity", u"60"), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    for (DBFileUser* const reader : {users.local.get(), users.guest.get()}) {
+      DBRecordCursor order(*reader, orders, HBSerialKey<9>(1));
+      EXPECT_EQ(Get(order, u"Three") + ' ' + Get(order, u"Four"), "150 200");
+      order.Set(made.GetRowKey());
+      EXPECT_EQ(Get(order, u"Three") + ' ' + Get(order, u"Four"), "180 240");
+    }
   }
 }
 

@@ -290,6 +290,10 @@ void DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool auto
   // The value tells what went wrong.
   DBError const error = formula.Solve(mValue, mCursor, mSpec, field);
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
+  bool const isOfRecord =
+      field.GetFieldType() == DBField::kCalculation && !field.HasOptions(DBField::kGlobal);
+  if (error == kErrorNoFunction && isOfRecord && mCursor.mWorking)
+    mCursor.mWorking->NoteMissingFunction(field.GetKey());
   NoteLoss(error);
   mHasMoreRepetitions = formula.GetHasMoreReps();
   mValue.ConvertData(field.GetDataType());

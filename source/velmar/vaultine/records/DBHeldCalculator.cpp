@@ -100,6 +100,7 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     std::uint32_t const failures = tFailures;
     DBError error = formula->Solve(value, cursor, spec, field);
     if (!cursor.GetRecordFileUser().HasFile()) return held.NoteStale(stale.key, stale.allRepetitions);
+    if (error == kErrorNoFunction) held.NoteMissingFunction(spec.GetFieldKey());
     value.ConvertData(type);
     if (IsDateOrTime(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
     HBKey<10> key;

@@ -7,6 +7,7 @@
 #include "support/Digest.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/EnteredValues.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/storage/BigEndian.h"
@@ -42,6 +43,15 @@ void DBTransaction::File::WriteOwnTables() {
   for (auto& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) static_cast<void>(WriteTable(key, table));
   }
+}
+
+// The host may have the functions that are missing here.
+void DBTransaction::Table::PutUncalculated(HBPosition& held, DBHeldRow const& row) const {
+  HBKey<30> path;
+  path.Concat(proxy->GetTableKey(), KDeferred, HBSerialKey<9>(row.row));
+  HBPosition fields;
+  fields.PutAnchor(held, path);
+  for (HBSerialKey<5> const& field : uncalculated) fields.Put(field, nullptr, 0);
 }
 
 static bool IsLost(HBPosition const& position) {
@@ -89,6 +99,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
       HBPosition record;
       record.PutAnchor(records, path);
       table.PutWhole(record, stored, row, kMost);
+      if (row.lacksFunctions) table.PutUncalculated(held, row);
     }
   }
   // What was read from a file that is closed by now is not all.
@@ -221,7 +232,16 @@ bool DBTransaction::Table::IsInPlace(DBHeldRow const& row, std::uint64_t number)
   record.PutAnchor(wanted, HBSerialKey<9>(row.row));
   PutWhole(record, stored, row, SIZE_MAX);
   if (proxy->GetFileUser().IsRemote()) RenewPictures(*proxy, record, row);
-  return GetVersion(wanted, row.row, SIZE_MAX) == GetVersion(stored, number, SIZE_MAX);
+  IsLeftOut isOfHost;  // see PutUncalculated
+  if (row.lacksFunctions) {
+    isOfHost = [&](HBAbstractKey const& value) {
+      HBSerialKey<5> field;
+      DBFieldSpec::StripRepetition(value, field);
+      return value < KModCount &&
+             IsEnteredByEngine(DBField(proxy->GetFieldCatalog(), field), row.state == kNew);
+    };
+  }
+  return GetVersion(wanted, row.row, SIZE_MAX, isOfHost) == GetVersion(stored, number, SIZE_MAX, isOfHost);
 }
 
 std::uint64_t DBTransaction::GetLockedVersion(DBTableProxy& table, std::uint64_t row) const {

@@ -165,6 +165,7 @@ struct DBTransaction::Table : DBHeldRows {
   }
 
   void PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row, std::size_t most) const;
+  void PutUncalculated(HBPosition& held, DBHeldRow const& row) const;
   // Whether the file has it as it is to be, under this number.
   bool IsInPlace(DBHeldRow const& row, std::uint64_t number) const;
 

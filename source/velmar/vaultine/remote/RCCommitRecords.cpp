@@ -440,6 +440,39 @@ DBError AdoptAll(NetGuestFile& guest, DBTransaction& transaction, HBPosition& ta
   return kErrorNoRecordAccess;
 }
 
+// Values for which the guest lacks functions that may be here, and what he has made of them.
+DBError CalculateRest(DBFileUser& fileUser, DBTransaction& transaction, HBPosition& tables) {
+  HBKey<255> table;
+  HBKey<255> row;
+  HBKey<255> field;
+  DBError error;
+  for (tables.GetBegin(); error == 0 && tables.GetNext(table) != HBPosition::kNoNode;) {
+    HBKey<255> place(table);
+    place.Append(KDeferred);
+    HBPosition rows;
+    if (!table.IsValidSerialKey() || !transaction.IsHeld(fileUser, HBSerialKey<5>(table)) ||
+        !rows.GetAnchor(tables, place))
+      continue;
+    DBRecordCursor cursor(fileUser, HBSerialKey<5>(table));
+    while (error == 0 && rows.GetNext(row) != HBPosition::kNoNode) {
+      HBPosition fields;
+      if (!row.IsValidSerialKey() || !fields.GetAnchor(rows, row)) continue;
+      cursor.Set(HBSerialKey<9>(row));
+      DBTransaction::RowState const state = transaction.GetRowState(cursor);
+      if (state == DBTransaction::kNotHeld || state == DBTransaction::kDeleted) continue;
+      std::vector<HBSerialKey<5>> calculated;
+      while (fields.GetNext(field) != HBPosition::kNoNode) {
+        if (!field.IsValidSerialKey()) continue;
+        DBField const known(cursor.GetTableProxy().GetFieldCatalog(), HBSerialKey<5>(field));
+        if (known.GetFieldType() == DBField::kCalculation && !known.HasOptions(DBField::kGlobal))
+          calculated.emplace_back(field);
+      }
+      error = DBTempDependents(cursor, calculated).Eval(transaction, DBDependents::kKeepsLookups);
+    }
+  }
+  return error;
+}
+
 }  // namespace
 
 void RCCommitRecords::PerformOperation() {
@@ -459,6 +492,7 @@ void RCCommitRecords::PerformOperation() {
                                                 : DBError();  // he looks at them first
     if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
     if (error == 0) error = AdoptAll(*guest, transaction, *held, records.get(), holds, refused);
+    if (error == 0) error = CalculateRest(guest->GetFileUser(), transaction, *held);
     // What he has sent lies in a temporary file, whose folder may be full.
     if (error == 0 && (IsBroken(held.get()) || IsBroken(records.get()))) error = kErrorReadWrite;
     if (error == 0) {

@@ -255,8 +255,15 @@ DBStaleValue DBHeldRow::Take(DBStaleValue const& stale) noexcept {
   return taken;
 }
 
+void DBHeldRow::NoteMissingFunction(HBAbstractKey const& field) {
+  lacksFunctions = true;
+  std::vector<HBSerialKey<5>>& all = rows.uncalculated;
+  if (std::find(all.begin(), all.end(), field) == all.end()) all.emplace_back(field);
+}
+
 void DBHeldRow::Clear() noexcept {
   DBRowValues::Clear();
+  lacksFunctions = false;
   ForgetStale();
 }
 

@@ -179,16 +179,19 @@ struct DBHeldRow : DBRowValues {
   DBStaleValue Take(DBStaleValue const& stale) noexcept;
   void Clear() noexcept;
   void ForgetStale() noexcept;
+  // The field's formula calls a function that isn't here.
+  void NoteMissingFunction(HBAbstractKey const& field);
 
   DBHeldRows& rows;
   std::uint8_t state = 0;
-  bool hasStale : 1 = false;    // calculations that wait
-  bool isFinished : 1 = false;  // nothing is entered at the commit: that was done elsewhere
-  bool isEntered : 1 = false;   // a refused commit has done it, and nobody has changed the record since
-  bool hasNumbers : 1 = false;  // from that commit, which it keeps
-  bool isStored : 1 = false;    // its values have gone into the file
-  bool isUnlocked : 1 = false;  // others may change or delete it meanwhile
-  bool isToDelete : 1 = false;  // its user may delete it; whether he may change it was not asked
+  bool hasStale : 1 = false;        // calculations that wait
+  bool isFinished : 1 = false;      // nothing is entered at the commit: that was done elsewhere
+  bool isEntered : 1 = false;       // a refused commit has done it, and nobody has changed the record since
+  bool hasNumbers : 1 = false;      // from that commit, which it keeps
+  bool isStored : 1 = false;        // its values have gone into the file
+  bool isUnlocked : 1 = false;      // others may change or delete it meanwhile
+  bool isToDelete : 1 = false;      // its user may delete it; whether he may change it was not asked
+  bool lacksFunctions : 1 = false;  // for values of `rows.uncalculated`
   std::uint64_t const row;
   std::uint64_t source = 0;  // the stored record of which a new one was made
 };
@@ -241,6 +244,7 @@ public:
 
   std::uint64_t made = 0;  // how many of them are new, and deleted
   std::uint64_t deleted = 0;
+  std::vector<HBSerialKey<5>> uncalculated;  // fields whose formulas call functions that aren't here
 
 private:
   friend struct DBHeldRow;
