@@ -19,6 +19,7 @@
 #include "support/Thread.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/remote/HostRules.h"
 #include "vaultine/valuelists/DBFieldValues.h"
 
 namespace Velmar {
@@ -436,42 +437,70 @@ TEST_F(GuestFindsTest, FormulasAskAboutTheRecordsFound) {
   EXPECT_EQ(Find(*users.guest, some), found);
 }
 
-// Formulas can call Tripled only where the file belongs to another machine, as with a plug-in that its host lacks, or only there.
-struct FunctionOfOneSide {
-  explicit FunctionOfOneSide(bool isOfGuests) {
-    sIsOfGuests = isOfGuests;
-    EXPECT_EQ(DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Tripled", u"Tripled ( number )", {}, 1,
+// Formulas can call Tripled, but not while the host works for a guest: as with a plug-in that only the guest's machine has.
+struct FunctionOfGuests final : RCCallRules {
+  FunctionOfGuests() { Add(); }
+  bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
+  void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+    constexpr int kQueryProgram = 86;
+    bool const isHidden = call.GetOpCode() == kQueryProgram;
+    if (isHidden) Remove();
+    usual.PerformAs(call, perform);
+    if (isHidden) Add();
+  }
+  void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+  void Add() const {
+    EXPECT_EQ(DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Tripled", u"Tripled ( number )", {}, 0,
                                                             1, 0, Run),
               0);
   }
-  ~FunctionOfOneSide() { DBExternalFunctions::UnRegisterExternalFunction(kId, 1); }
-  static short Run(short, DBExpressionEnv const& env, DBDataVect const& arguments, DBData& result) {
-    result.SetAsNumber(arguments.AtAsNumber(0) * FixPt(3));
-    return env.GetFileUser()->IsRemote() == sIsOfGuests ? 0 : kErrorNoFunction;
+  void Remove() const { DBExternalFunctions::UnRegisterExternalFunction(kId, 1); }
+  static short Run(short, DBExpressionEnv const&, DBDataVect const& arguments, DBData& result) {
+    result.SetAsNumber(arguments.Size() == 0 ? FixPt(3) : arguments.AtAsNumber(0) * FixPt(3));
+    return 0;
   }
   QuadChar const kId{"Test"};
-  static inline bool sIsOfGuests = true;
+  HostRules usual;
 };
 
 // A field doesn't tell what functions of the file and texts call.
 TEST_F(GuestFindsTest, FormulasCallFunctionsThatTheHostLacks) {
-  FunctionOfOneSide const tripled(true);
+  static FunctionOfGuests tripled;
+  RCNetworkStack::Get().SetCallRules(&tripled);
   DBFunction function(file->GetFunctionCatalog(), KUnknown);
   ASSERT_EQ(function.Create(), 0);
   ASSERT_EQ(function.Set(u"ThreeTimes", u"number", Text(u"Tripled ( number )")), 0);
   ASSERT_EQ(function.Commit(), 0);
   AddFields({{u"ByFunction", kDataNumber, DBField::kUnstored, 0, u"ThreeTimes ( Quantity )"},
-             {u"ByText", kDataNumber, DBField::kUnstored, 0, u"Evaluate ( \"Tripled ( Quantity )\" )"}});
-  for (char16_t const* const field : {u"ByFunction", u"ByText"}) {
+             {u"ByText", kDataNumber, DBField::kUnstored, 0, u"Evaluate ( \"Tripled ( Quantity )\" )"},
+             {u"ByName", kDataNumber, DBField::kUnstored, 0, u"Quantity * Evaluate ( \"Tripled\" )"},
+             {u"IfValid", kDataNumber, DBField::kUnstored, 0,
+              u"3 * Quantity * IsValidExpression ( \"Tripled ( 1 )\" )"}});
+  for (char16_t const* const field : {u"ByFunction", u"ByText", u"ByName", u"IfValid"}) {
     Users const users(*this, kLogins[0]);
     EXPECT_EQ(Find(*users.guest, {{{{field, u"15"}}}}), Find(*users.local, {{{{u"Quantity", u"5"}}}}));
   }
 }
 
+// Formulas can call Thrice where the file is their machine's own, as with a plug-in that its guests lack.
+struct FunctionOfTheHost {
+  FunctionOfTheHost() {
+    EXPECT_EQ(DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Thrice", u"Thrice ( number )", {}, 1, 1,
+                                                            0, Run),
+              0);
+  }
+  ~FunctionOfTheHost() { DBExternalFunctions::UnRegisterExternalFunction(kId, 1); }
+  static short Run(short, DBExpressionEnv const& env, DBDataVect const& arguments, DBData& result) {
+    result.SetAsNumber(arguments.AtAsNumber(0) * FixPt(3));
+    return env.GetFileUser()->IsRemote() ? kErrorNoFunction : 0;
+  }
+  QuadChar const kId{"Host"};
+};
+
 // What is entered beside it makes another way for the calculations.
 TEST_F(GuestFindsTest, HostsCalculateWhatTheirGuestsCannot) {
-  FunctionOfOneSide const tripled(false);
-  AddFields({{u"Three", kDataNumber, 0, 0, u"Tripled ( Quantity )"},
+  FunctionOfTheHost const thrice;
+  AddFields({{u"Three", kDataNumber, 0, 0, u"Thrice ( Quantity )"},
              {u"Four", kDataNumber, 0, 0, u"Three + Quantity"}});
   for (bool const entersMore : {false, true}) {
     SCOPED_TRACE(entersMore);

@@ -686,11 +686,18 @@ void DBCalcSolver::CallExternal(DBPluginOpcode const& id, DBDataArg* values, std
   Merge(error);
 }
 
+// What is no formula here may be one where there are other functions. Those without parameters look like fields.
+static void NoteUnknown(DBError const& error) {
+  if (error == kErrorUnknownFunction || error == kErrorNoField) DBExternalHost::NoteMissing();
+}
+
 bool DBCalcSolver::IsValidExpression(DBDataArg const& value, DBExpressionEnv const& env) {
   DBTableAliasCatalog* const names = mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr;
   DBCalcParse parser(value.GetData(mFileUser).GetLocale(), names);
   DBCalc::Ptr tree;
-  return parser.DoParse(tree, value.GetText(mFileUser), env.GetTableContext()) == 0;
+  DBError const error = parser.DoParse(tree, value.GetText(mFileUser), env.GetTableContext());
+  NoteUnknown(error);
+  return error == 0;
 }
 
 // A solver of its own runs the text, on this thread's stack.
@@ -708,6 +715,7 @@ void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Op
     parser.SetIgnorePrivileges(true);
   DBCalc::Ptr tree;
   DBError error = parser.DoParse(tree, value.GetText(mFileUser), env.GetTableContext());
+  if (!isFieldName) NoteUnknown(error);
   // Who is too deep must hear of it: else each record of a total goes as deep again.
   if (isFieldName && error != kErrorTooDeep &&
       (!tree || (tree->GetOpcode() != DBCalc::kDBFieldOp && tree->GetOpcode() != DBCalc::kGetRepetitionOp))) {
