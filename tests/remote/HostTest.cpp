@@ -503,6 +503,9 @@ TEST_F(HostTest, AdministratorsKeepEachOthersSettings) {
     EXPECT_EQ(known.keys[2], KEnd);
     EXPECT_EQ(known.number7, 6);
   }
+  std::uint32_t const version = file->GetMainFile()->GetSchemaVersion();
+  file->SavePreferences();
+  EXPECT_EQ(file->GetMainFile()->GetSchemaVersion(), version) << "all read everything anew";
 }
 
 // What a process says of itself opens nothing.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 #include "DBAuthFile.h"
@@ -803,6 +804,15 @@ void DBFileUser::ReadPreferences() {
   mStoredPreferences = mPreferences;
 }
 
+static bool AreSame(DocumentPrefs const& a, DocumentPrefs const& b) {
+  auto const numbers = [](DocumentPrefs const& all) {
+    return std::tie(all.flags, all.fieldViewOrder, all.fieldViewAscending, all.number4, all.thumbnails,
+                    all.number7);
+  };
+  return numbers(a) == numbers(b) && std::ranges::equal(a.keys, b.keys) &&
+         std::ranges::equal(a.numbers, b.numbers) && std::ranges::equal(a.numbers5and6, b.numbers5and6);
+}
+
 void DBFileUser::SavePreferences() const {
   if (!mFile || mFile->IsReadOnly() || !HasGlobalAccess()) return;
   HBKey<5> const path = GetPreferencesPath();
@@ -812,19 +822,21 @@ void DBFileUser::SavePreferences() const {
   if (host) host->TakeNews();
   HBPosition temporary(mTempFile.get(), KNull);
   HBPosition root(host ? mTempFile.get() : mFile, KNull);
-  {
+  HBPosition file(mFile, KNull);
+  DocumentPrefs stored;
+  // Mostly there is nothing to tell, and everybody would read all definitions anew.
+  if (AreSame(mPreferences, mStoredPreferences) && stored.Read(file, path)) {
+    mPreferences = mStoredPreferences = stored;
+  } else {
     // Guests hear of it as of an edit, and read them anew.
     DBFile::SchemaChange const change(host ? nullptr : mFile);
-    HBPosition file(mFile, KNull);
-    DocumentPrefs stored;
     if (!stored.Read(file, path)) stored = mStoredPreferences;
     DocumentPrefs merged = stored;
     merged.TakeChanges(mStoredPreferences, mPreferences);
     merged.Write(root, path);
     mPreferences = merged;
-    mStoredPreferences = host ? stored : merged;
+    mStoredPreferences = host && host->Upload(*this, path) != 0 ? stored : merged;
   }
-  if (host && host->Upload(*this, path) == 0) mStoredPreferences = mPreferences;
   if (!temporary.NodeExists(pictures)) return;
   bool const isDone =
       host ? host->Upload(*this, pictures) == 0 : root.CopyFrom(temporary, pictures, 0, nullptr);
