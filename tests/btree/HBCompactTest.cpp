@@ -222,8 +222,10 @@ TEST(HBCompactTest, OthersWorkInTheFileWhileItsUserIsAsked) {
 TEST(HBCompactTest, EndsWhenTheFileIsClosedMeanwhile) {
   struct Closer : TaskHandler {
     bool Continue(Task&) override {
-      EXPECT_EQ(file->Close(), 0);
-      return ++questions < 10;
+      if (++questions == 1) {
+        EXPECT_EQ(file->Close(), 0);  // which asks, too
+      }
+      return questions < 100;
     }
     HBFile* file = nullptr;
     int questions = 0;
