@@ -163,7 +163,9 @@ TEST_F(OddStoreTest, OnlyWholeRepliesCount) {
 TEST_F(OddStoreTest, WhoIsSentElsewhereHasDoneNothing) {
   ObjectStore::Upload upload{"a", "1", {}, {}};
   for (int const status : {200, 302, 307}) {
-    answer = [status](WebRequest const&) { return WebReply{status, "", "Location: https://hotel.test/\r\n"}; };
+    answer = [status](WebRequest const&) {
+      return WebReply{status, "", "Location: https://hotel.test/\r\n"};
+    };
     EXPECT_EQ(store.Head("a", {}, object), 1631);
     EXPECT_EQ(store.Send(upload, "bytes"), 1631);
   }

@@ -1,3 +1,4 @@
+#include "../support/Sanitized.h"
 #include "Workers.h"
 
 namespace Velmar {
@@ -39,6 +40,9 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
 
 // It was to run another program, which isn't there, and destroys what its parent has on his stack or in static variables.
 TEST_F(EndingProcessesTest, AForkedCopyLeavesTheFilesToItsParent) {
+#ifdef VELMAR_SANITIZED
+  GTEST_SKIP() << "what only threads had that weren't copied would count as leaked";
+#endif
   pid_t const parent = StartProcess([&] {
     static std::unique_ptr<Worker> worker;
     worker = std::make_unique<Worker>(folder.GetPath());

@@ -22,6 +22,14 @@ protected:
     DBError const error = PutPicture(order, transaction, name, bytes);
     return error != 0 ? error : transaction.Commit();
   }
+  // A copy of the first order, which has another picture afterwards.
+  void CopyBeforeAChange(Guest& guest, DBTransaction& transaction, DBRecordCursor& copy) const {
+    ASSERT_EQ(Change(*file, u"Inside", "first"), 0);
+    guest.session.ProcessNotifications();
+    DBRecordCursor const source(*guest.file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(copy.Create(transaction, &source), 0);
+    ASSERT_EQ(Change(*file, u"Inside", "second"), 0);
+  }
   std::string Look(DBFileUser& by, char16_t const* name, std::uint64_t row = 1) const {
     return GetPicture(DBRecordCursor(by, orders, HBSerialKey<9>(row)), name);
   }

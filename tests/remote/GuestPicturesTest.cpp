@@ -83,13 +83,9 @@ TEST_F(GuestPicturesTest, ValuesKeepThemBeyondTheCommitButNoLongerThanTheyLive) 
 TEST_F(GuestPicturesTest, ACopyOfARecordHasThoseOfItsSource) {
   Guest guest;
   Open(guest);
-  ASSERT_EQ(Change(*file, u"Inside", "first"), 0);
-  guest.session.ProcessNotifications();
   DBTransaction transaction;
-  DBRecordCursor const source(*guest.file, orders, HBSerialKey<9>(1));
   DBRecordCursor copy(*guest.file, orders);
-  ASSERT_EQ(copy.Create(transaction, &source), 0);
-  ASSERT_EQ(Change(*file, u"Inside", "second"), 0);
+  CopyBeforeAChange(guest, transaction, copy);
   EXPECT_EQ(GetCounts(), "0 1");
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Look(*file, u"Inside", copy.GetRowKey().GetValue()), "first");
@@ -99,13 +95,9 @@ TEST_F(GuestPicturesTest, ACopyOfARecordHasThoseOfItsSource) {
 TEST_F(GuestPicturesTest, ACopyWhosePictureIsGoneNamesItsRecord) {
   Guest guest;
   Open(guest);
-  ASSERT_EQ(Change(*file, u"Inside", "first"), 0);
-  guest.session.ProcessNotifications();
   DBTransaction transaction;
-  DBRecordCursor const source(*guest.file, orders, HBSerialKey<9>(1));
   DBRecordCursor copy(*guest.file, orders);
-  ASSERT_EQ(copy.Create(transaction, &source), 0);
-  ASSERT_EQ(Change(*file, u"Inside", "second"), 0);
+  CopyBeforeAChange(guest, transaction, copy);
   guest.file->GetMainFile()->GetConnection()->Disconnect();
   EXPECT_EQ(transaction.Commit(), 20603);
   for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)

@@ -196,6 +196,14 @@ protected:
       ASSERT_EQ(list.Commit(), 0);
     }
   }
+  std::shared_ptr<DBFileUser> OpenBy(BadNetwork const& way, DBSession& session) {
+    RCNetAddress around(u"127.0.0.1");
+    around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
+    MakePathFromNetAddress(path, around, u"Shop");
+    std::shared_ptr<DBFileUser> remote;
+    EXPECT_EQ(session.OpenFileUser(remote, path), 0);
+    return remote;
+  }
   void Relate(DBFileUser& in) {
     DBSchema schema(in);
     ASSERT_EQ(schema.Open(), 0);
@@ -217,12 +225,9 @@ TEST_F(WholeAnswersTest, OrTheHostIsLost) {
     std::string whole;
     for (long moment = 0, bytes = 0; moment <= kMoments; ++moment) {
       BadNetwork way(address.GetPort());
-      RCNetAddress around(u"127.0.0.1");
-      around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
-      MakePathFromNetAddress(path, around, u"Shop");
       DBSession hers;
-      std::shared_ptr<DBFileUser> remote;
-      ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+      std::shared_ptr<DBFileUser> const remote = OpenBy(way, hers);
+      ASSERT_TRUE(remote);
       ASSERT_FALSE(TableOf(*remote, u"Orders").IsEmpty());
       long const before = way.bytes;
       if (moment > 0) way.last = before + 1 + bytes * (moment - 1) / kMoments;
@@ -242,12 +247,9 @@ TEST_F(WholeAnswersTest, OrTheHostIsLost) {
 // Somebody has related records before him, and asks whether there are others by now.
 TEST_F(WholeAnswersTest, WhatWasThereStaysWithoutTheHost) {
   BadNetwork way(address.GetPort());
-  RCNetAddress around(u"127.0.0.1");
-  around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
-  MakePathFromNetAddress(path, around, u"Shop");
   DBSession hers;
-  std::shared_ptr<DBFileUser> remote;
-  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  std::shared_ptr<DBFileUser> const remote = OpenBy(way, hers);
+  ASSERT_TRUE(remote);
   auto const set =
       DBRelatedSet::Create(DBRecordCursor(*remote, TableOf(*remote, u"Customers"), HBSerialKey<9>(3)),
                            TableOf(*remote, u"Orders"));
@@ -303,12 +305,9 @@ TEST_F(WholeAnswersTest, OrTheLoginEnds) {
     std::string const whole = question.ask(*file);
     EXPECT_NE(whole.substr(0, 1), "#") << question.name;
     BadNetwork way(address.GetPort());
-    RCNetAddress around(u"127.0.0.1");
-    around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
-    MakePathFromNetAddress(path, around, u"Shop");
     DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
-    std::shared_ptr<DBFileUser> remote;
-    ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+    std::shared_ptr<DBFileUser> const remote = OpenBy(way, hers);
+    ASSERT_TRUE(remote);
     ASSERT_FALSE(TableOf(*remote, u"Orders").IsEmpty());
     way.then = ending.happen;
     way.thenAt = way.bytes + ending.behind;

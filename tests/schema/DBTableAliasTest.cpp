@@ -3,8 +3,8 @@
 #include <random>
 #include <set>
 
-#include "../guests/NotForGuests.h"
 #include "../files/SessionWith.h"
+#include "../guests/NotForGuests.h"
 #include "SchemaTest.h"
 
 namespace Velmar {

@@ -676,8 +676,8 @@ Error DBHostedFile::Download(HBAbstractKey const& place, HBPosition const& to, H
   if (mEdits != 0 || evenIfLocked)
     return DownloadWhole<RCDownloadFromHost>(mConnection, reader.GetSession(), mRemoteSerial, place, to,
                                              state);
-  Error const error = DownloadWhole<RCDownloadWithLock>(mConnection, reader.GetSession(), mRemoteSerial,
-                                                        place, to, state);
+  Error const error =
+      DownloadWhole<RCDownloadWithLock>(mConnection, reader.GetSession(), mRemoteSerial, place, to, state);
   // Whom the host has put out he gives nothing either, and that isn't all there is. Others may have logged in since.
   bool const isPutOut = error == kErrorAccessDenied && reader.IsLoggedIn() &&
                         !HearNews(mConnection, reader.GetSession(), mRemoteSerial);

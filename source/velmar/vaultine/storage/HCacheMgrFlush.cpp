@@ -553,7 +553,7 @@ void HCacheMgr::StartCleaner() {
 }
 
 void HCacheMgr::FlushAtExit() {
-  constexpr int kLongest = 5000;  // milliseconds
+  constexpr int kLongest = 5000;                          // milliseconds
   if (Thread::CurrentThread() == mCleaner.get()) return;  // the application has heard there of a damaged disk
   mCleaner->GetMyMsgQ()->PostNewMsg(PageCleanerThread::kExit);
   for (int i = 0; i < kLongest && !mHasFlushedAtExit; ++i) ::usleep(1000);
