@@ -83,5 +83,29 @@ TEST_F(EndingProcessesTest, WhatAForkedProcessCommitsIsThere) {
   EXPECT_EQ(ReadAll(folder), 12);
 }
 
+// It shares nothing of them with its parent.
+TEST_F(EndingProcessesTest, FilesOfAForkedProcessAreClosed) {
+  pid_t const parent = StartProcess([&] {
+    auto worker = std::make_unique<Worker>(folder.GetPath());
+    worker->Start(false);
+    int const copy = WaitForProcess(StartProcess([&] {
+      worker->Create("List.jkd12");
+      int const result = worker->GetResult();
+      worker.reset();
+      return result;
+    }));
+    static_cast<void>(worker.release());
+    return copy;
+  });
+  EXPECT_EQ(WaitForProcess(parent), 0);
+  EXPECT_EQ(WaitForProcess(StartWorker(folder.GetPath(),
+                                       [&](Worker& worker) {
+                                         worker.Start(false);
+                                         worker.Open(worker.PathOf("List.jkd12"));
+                                         worker.Expect(worker.Add(1) == 0, "has no table");
+                                       })),
+            0);
+}
+
 }  // namespace
 }  // namespace Velmar

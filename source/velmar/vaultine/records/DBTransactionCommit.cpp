@@ -16,7 +16,6 @@
 #include "vaultine/records/RelatedMoment.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBPatience.h"
-#include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
@@ -38,7 +37,6 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     return 0;
   }
   Silence::EndOwn();
-  if (HBEngine::sEngine) HBEngine::NoteCommit();  // else nothing is open any more
   // All who commit to several files take their locks in one order, and so do not wait for each other.
   std::sort(mFiles.begin(), mFiles.end(), [](auto const& a, auto const& b) {
     return std::less<>()(a->fileUser->GetMainFile(), b->fileUser->GetMainFile());

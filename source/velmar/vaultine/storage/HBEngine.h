@@ -34,7 +34,7 @@ public:
   // and lines that both have. A daemon whose parent has gone has them to itself, and so has whoever has committed something here.
   static bool IsForkedCopy() noexcept;
   static void NoteCommit() noexcept {
-    if (sEngine->mIsIdleCopy.load(std::memory_order_relaxed)) sEngine->TakeOver();
+    if (sEngine && sEngine->mIsIdleCopy.load(std::memory_order_relaxed)) sEngine->TakeOver();
   }
   virtual ~HBEngine();
   HBEngine(HBEngine const&) = delete;
