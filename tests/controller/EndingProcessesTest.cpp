@@ -83,19 +83,30 @@ TEST_F(EndingProcessesTest, WhatAForkedProcessCommitsIsThere) {
   EXPECT_EQ(ReadAll(folder), 12);
 }
 
-// It shares nothing of them with its parent.
-TEST_F(EndingProcessesTest, FilesOfAForkedProcessAreClosed) {
+// Its parent has an engine, and no files.
+TEST_F(EndingProcessesTest, AForkedProcessClosesItsFiles) {
   pid_t const parent = StartProcess([&] {
     auto worker = std::make_unique<Worker>(folder.GetPath());
     worker->Start(false);
-    int const copy = WaitForProcess(StartProcess([&] {
-      worker->Create("List.jkd12");
-      int const result = worker->GetResult();
-      worker.reset();
-      return result;
-    }));
+    auto const fork = [&](auto&& work) {
+      int const copy = WaitForProcess(StartProcess([&] {
+        work();
+        int const result = worker->GetResult();
+        worker.reset();
+        return result;
+      }));
+      worker->Expect(copy == 0, "a forked process fails", copy);
+    };
+    fork([&] { worker->Create("List.jkd12"); });
+    fork([&] {
+      for (int i = 0; i < 2; ++i) {
+        worker->Open(worker->PathOf("List.jkd12"));
+        worker->file.reset();
+      }
+    });
+    int const result = worker->GetResult();
     static_cast<void>(worker.release());
-    return copy;
+    return result;
   });
   EXPECT_EQ(WaitForProcess(parent), 0);
   EXPECT_EQ(WaitForProcess(StartWorker(folder.GetPath(),
