@@ -506,7 +506,7 @@ TEST_F(GuestFindsTest, HostsCalculateWhatTheirGuestsCannot) {
     SCOPED_TRACE(entersMore);
     if (entersMore)
       AddFields(
-          {{u"Noted", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Quantity"}});
+          {{u"Noted", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Three"}});
     Users users(*this, kLogins[0]);
     DBTransaction changes;
     DBRecordCursor changed(*users.guest, orders, HBSerialKey<9>(1));
@@ -514,10 +514,16 @@ TEST_F(GuestFindsTest, HostsCalculateWhatTheirGuestsCannot) {
     ASSERT_EQ(made.Create(changes), 0);
     ASSERT_EQ(Put(changed, changes, u"Quantity", u"50"), 0);
     ASSERT_EQ(Put(made, changes, u"Quantity", u"60"), 0);
+    if (entersMore) {
+      ASSERT_EQ(Put(changed, changes, u"Noted", u"7"), 0);
+    }
     ASSERT_EQ(changes.Commit(), 0);
     for (DBFileUser* const reader : {users.local.get(), users.guest.get()}) {
       DBRecordCursor order(*reader, orders, HBSerialKey<9>(1));
       EXPECT_EQ(Get(order, u"Three") + ' ' + Get(order, u"Four"), "150 200");
+      if (entersMore) {
+        EXPECT_EQ(Get(order, u"Noted"), "7") << "he has typed it";
+      }
       order.Set(made.GetRowKey());
       EXPECT_EQ(Get(order, u"Three") + ' ' + Get(order, u"Four"), "180 240");
     }

@@ -7,7 +7,6 @@
 #include "support/Digest.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
-#include "vaultine/records/EnteredValues.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/storage/BigEndian.h"
@@ -238,7 +237,7 @@ bool DBTransaction::Table::IsInPlace(DBHeldRow const& row, std::uint64_t number)
       HBSerialKey<5> field;
       DBFieldSpec::StripRepetition(value, field);
       return value < KModCount &&
-             IsEnteredByEngine(DBField(proxy->GetFieldCatalog(), field), row.state == kNew);
+             DBField(proxy->GetFieldCatalog(), field).GetFieldType() == DBField::kCalculation;
     };
   }
   return GetVersion(wanted, row.row, SIZE_MAX, isOfHost) == GetVersion(stored, number, SIZE_MAX, isOfHost);

@@ -440,7 +440,8 @@ DBError AdoptAll(NetGuestFile& guest, DBTransaction& transaction, HBPosition& ta
   return kErrorNoRecordAccess;
 }
 
-// Values for which the guest lacks functions that may be here, and what he has made of them.
+// Values for which the guest lacks functions that may be here, and what he has calculated with them. What was entered stays: he may have
+// typed it since.
 DBError CalculateRest(DBFileUser& fileUser, DBTransaction& transaction, HBPosition& tables) {
   HBKey<255> table;
   HBKey<255> row;
@@ -454,6 +455,7 @@ DBError CalculateRest(DBFileUser& fileUser, DBTransaction& transaction, HBPositi
         !rows.GetAnchor(tables, place))
       continue;
     DBRecordCursor cursor(fileUser, HBSerialKey<5>(table));
+    cursor.SetAutoEntryEnabled(false);
     while (error == 0 && rows.GetNext(row) != HBPosition::kNoNode) {
       HBPosition fields;
       if (!row.IsValidSerialKey() || !fields.GetAnchor(rows, row)) continue;
