@@ -122,8 +122,8 @@ Error HPosChange::OrderSome(std::uint16_t level, HBKey<255>& from, std::uint32_t
         mCache.UnpinPage(2, wanted);
         if (isFree) {
           file.AddFreePageNum(spare);
-        } else {
-          if (Error const error = MovePage(target, spare); error != 0) return error;
+        } else if (Error const error = MovePage(target, spare); error != 0) {
+          return error;
         }
         file.GetFreeList().Remove(target);
       }

@@ -169,14 +169,15 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   unistring extension = parent ? parent->GetUniversalPath().GetExtension() : unistring();
   if (extension.empty()) extension = HBEngine::sEngine->GetDefaultExtension().substr(1);
   std::vector<UniversalPath> candidates;
-  std::optional<UniversalPath> const linked = GetLinkedPath(parent);
   for (UniversalPath& path : paths) {
     if (path.GetType() == kType_FileMac || path.GetType() == kType_FileWin) continue;
     UniversalPath const wanted = path;
     if (!MakeAbsolute(path, parent)) continue;
     auto const first = static_cast<std::ptrdiff_t>(candidates.size());
     AddWithExtension(path, extension, candidates);
-    if (!linked || wanted.IsAbsolute() || wanted.IsHosted()) continue;
+    if (wanted.IsAbsolute() || wanted.IsHosted()) continue;
+    std::optional<UniversalPath> const linked = GetLinkedPath(parent);
+    if (!linked) continue;
     // What does not lie beside the link by which the parent was opened lies beside the file itself.
     if (std::any_of(candidates.begin() + first, candidates.end(), std::mem_fn(&UniversalPath::Exists)))
       continue;
@@ -245,7 +246,10 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring co
   asked.SetName(name);
   unistring const wanted = asked.GetBasename();
   unistring const folder = parent ? parent->GetUniversalPath().GetPath() : unistring();
-  std::optional<UniversalPath> const linked = GetLinkedPath(parent);
+  auto const isBesideLinked = [parent](UniversalPath const& place) {  // asks the disk
+    std::optional<UniversalPath> const linked = GetLinkedPath(parent);
+    return linked && place.GetPath() == linked->GetPath();
+  };
   fileUser.reset();
   std::tuple<int, bool, bool> nearest;
   for (std::shared_ptr<DBFileUser> const& candidate : mFileUsers.GetCopy()) {
@@ -254,7 +258,7 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring co
     if (isLost || !place.GetBasename().CaseInsensitiveEqual(wanted)) continue;
     bool const isOwn = candidate.get() == parent;
     bool const isBeside = isOwn || place.GetPath() == folder;
-    int const rank = isBeside ? 2 : linked && place.GetPath() == linked->GetPath();
+    int const rank = isBeside ? 2 : isBesideLinked(place);
     std::tuple const nearness(rank, place.GetBasename() == wanted, isOwn);
     if (fileUser && nearness <= nearest) continue;
     nearest = nearness;
