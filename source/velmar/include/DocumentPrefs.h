@@ -24,6 +24,7 @@ struct VELMAR_EXPORT DocumentPrefs {
   std::uint16_t thumbnails = 100;
   std::uint16_t number7 = 1;
 
+  friend bool operator==(DocumentPrefs const&, DocumentPrefs const&) = default;
   void Initialize() { *this = DocumentPrefs(); }
   bool Read(HBPosition& position,
             HBAbstractKey const& key);  // false, and the usual settings, when there are none

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 #include <optional>
-#include <tuple>
 #include <utility>
 
 #include "DBAuthFile.h"
@@ -804,15 +803,6 @@ void DBFileUser::ReadPreferences() {
   mStoredPreferences = mPreferences;
 }
 
-static bool AreSame(DocumentPrefs const& a, DocumentPrefs const& b) {
-  auto const numbers = [](DocumentPrefs const& all) {
-    return std::tie(all.flags, all.fieldViewOrder, all.fieldViewAscending, all.number4, all.thumbnails,
-                    all.number7);
-  };
-  return numbers(a) == numbers(b) && std::ranges::equal(a.keys, b.keys) &&
-         std::ranges::equal(a.numbers, b.numbers) && std::ranges::equal(a.numbers5and6, b.numbers5and6);
-}
-
 void DBFileUser::SavePreferences() const {
   if (!mFile || mFile->IsReadOnly() || !HasGlobalAccess()) return;
   HBKey<5> const path = GetPreferencesPath();
@@ -825,7 +815,7 @@ void DBFileUser::SavePreferences() const {
   HBPosition file(mFile, KNull);
   DocumentPrefs stored;
   // Mostly there is nothing to tell, and everybody would read all definitions anew.
-  if (AreSame(mPreferences, mStoredPreferences) && stored.Read(file, path)) {
+  if (mPreferences == mStoredPreferences && stored.Read(file, path)) {
     mPreferences = mStoredPreferences = stored;
   } else {
     // Guests hear of it as of an edit, and read them anew.
