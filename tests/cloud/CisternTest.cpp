@@ -350,6 +350,12 @@ TEST_F(CisternTest, AFolderIsSynchronised) {
   EXPECT_EQ(drive->SyncToCloud(Directory(folder.Get("DB/")), nullptr), 0);
   EXPECT_EQ(Read("DB/RC_Data_JKV/3"), "changed");
 
+  std::string killed(4096, '\0');  // a part of it may lie beside it
+  killed.replace(15, 5, "HBAM7");
+  Save("DB/killed.jkd12", killed);
+  EXPECT_EQ(drive->SyncToCloud(Directory(folder.Get("DB/")), nullptr), 16);
+  EXPECT_EQ(Read("DB/RC_Data_JKV/3"), "changed");
+
   // Several threads have connections of their own.
   std::vector<std::thread> threads;
   std::atomic<int> good = 0;

@@ -235,6 +235,39 @@ TEST_F(FileTransferTest, DatabasesComeWithTheirContainers) {
   CloudFactory::TestWith(0);
 }
 
+TEST_F(FileTransferTest, DatabasesGoWholeOrNotAtAll) {
+  client.InitializeExternalLogin("shared");
+  auto const save = [this](char closed, char logged) {
+    std::string header(4096, '\0');
+    header.replace(15, 5, "HBAM7");
+    header[2048] = closed;
+    header[2049] = logged;
+    return Save("Sales.jkd12", header);
+  };
+  struct {
+    char closed, logged;
+    unsigned flags;
+    int error;
+  } const cases[] = {{'\xAC', 0, 0, 0},
+                     {0, 0, 0, 16},  // its process was killed
+                     {0, 0, Client::kInUse, 0},
+                     {0, 'J', Client::kInUse, 16}};  // a log has more
+  for (auto const& [closed, logged, flags, error] : cases) {
+    EXPECT_EQ(client.UploadDatabase(save(closed, logged), {}, u"X/", flags, {}, nullptr, nullptr), error);
+  }
+
+  // Somebody puts another file in its place.
+  UniversalPath file = save('\xAC', 0);
+  auto const replace = [](std::int64_t, void* path) {
+    return ReplaceWholeFile(*static_cast<UniversalPath*>(path), std::string(4096, 'x')) == 0;
+  };
+  log.clear();
+  EXPECT_EQ(client.UploadDatabase(file, {}, u"X/", 0, {}, replace, &file), 16);
+  EXPECT_EQ(log.find("databaseuploadevent2"), log.npos);
+  Client::TestWith(4000);
+  EXPECT_EQ(client.UploadFiles({save('\xAC', 0)}, u"X", 0, {}, replace, &file, nullptr), 16);
+}
+
 TEST_F(FileTransferTest, TheServersPasswordIsForThisClientAlone) {
   client.InitializeExternalLogin("shared");
   WebServer other([&](WebRequest request) {

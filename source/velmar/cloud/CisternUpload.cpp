@@ -5,6 +5,8 @@
 #include "support/Debug.h"
 #include "support/Digest.h"
 #include "support/File.h"
+#include "support/FileVersion.h"
+#include "vaultine/storage/HBFileHeader.h"
 
 namespace Velmar {
 
@@ -13,13 +15,6 @@ namespace {
 constexpr std::uint64_t kUploadPart = Cistern::sMaxFileSizeForSinglePart;
 
 std::string HexOf(CRC const& digest) { return digest.ConvertToBase16String().ToUTF8(); }
-
-// Another one once the file is written or replaced.
-std::uint64_t GetVersion(UniversalPath const& path) {
-  File file(path);
-  if (file.Open(File::kPermissionProbe) != 0) return 0;
-  return file.GetFileIdentifier() + static_cast<std::uint64_t>(file.GetWriteTime());
-}
 
 }  // namespace
 
@@ -42,6 +37,7 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
   if (!buffer) {
     Error error = file.Open(File::kPermissionRead);
     if (error == 0) error = file.GetFileSize(fileSize);
+    if (error == 0 && type == kDatabaseFolder && HBFileHeader::LacksPages(file, false)) error = kErrorRetry;
     if (error != 0) return error;
   }
   std::uint64_t const size = buffer ? buffer->GetSize() : static_cast<std::uint64_t>(fileSize);
@@ -132,12 +128,12 @@ Error Cistern::SyncToCloud(Directory const& folder, void (*)(float)) {
   if (error == 0 && containerFolder.Exists())
     error = containerFolder.ProcessFiles(BuildUniversalPathListFunctor(containers));
   std::vector<std::uint64_t> versions;
-  for (UniversalPath const& file : containers) versions.push_back(GetVersion(file));
+  for (UniversalPath const& file : containers) versions.push_back(GetFileVersion(file));
   if (error == 0) error = UploadFileList(databases, folder.GetPath(), kDatabaseFolder);
   if (error == 0) error = UploadFileList(containers, folder.GetPath(), kDatabaseFolder);
   // Only what has been sent; what came meanwhile keeps its folder.
   for (std::size_t i = 0; i < containers.size() && error == 0; ++i) {
-    if (GetVersion(containers[i]) != versions[i]) continue;  // nor has the store what was changed since
+    if (GetFileVersion(containers[i]) != versions[i]) continue;  // nor has the store what was changed since
     error = containers[i].Delete();
     for (Directory empty(containers[i]);
          error == 0 && empty.GetPath().CountPathElements() > folder.GetPath().CountPathElements() &&

@@ -7,7 +7,9 @@
 #include "support/Debug.h"
 #include "support/Encoding.h"
 #include "support/File.h"
+#include "support/FileVersion.h"
 #include "support/Workers.h"
+#include "vaultine/storage/HBFileHeader.h"
 
 namespace Velmar {
 
@@ -57,11 +59,13 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
   if (!remote.Set(remoteFolder + database.GetName())) return kErrorInvalidName;
   // What somebody put into it meanwhile would lack its containers there.
   File held(database);
-  if (!(flags & kInUse)) {
-    if (Error const error = held.Open(File::kPermissionRead); error != 0) return error;
-  }
+  bool const isInUse = (flags & kInUse) != 0;
+  std::uint64_t const version = GetFileVersion(database);
+  Error error = held.Open(isInUse ? File::kPermissionProbe : File::kPermissionRead);
+  if (error == 0 && HBFileHeader::LacksPages(held, isInUse)) error = kErrorRetry;
+  if (error != 0) return error;
   std::string const uri = remote.GetURI();
-  Error error = GetDatabaseUploadInfo(remoteFolder + database.GetName(), databaseUri, containersUri);
+  error = GetDatabaseUploadInfo(remoteFolder + database.GetName(), databaseUri, containersUri);
   if (error == 0) error = TellUploadEvent(uri, kBegun, (flags & kOverwrite) != 0);
   for (unistring const& text : containerFolders) {
     if (error != 0) break;
@@ -79,6 +83,7 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
     error = UploadContainerFiles(folder, place, flags, progress, context);
   }
   if (error == 0) error = Upload(databaseUri, database, flags, progress, context);
+  if (error == 0 && GetFileVersion(database) != version) error = kErrorRetry;
   if (error == 0) return TellUploadEvent(uri, kFinished, false);
   if (error == kErrorCancelled)
     static_cast<void>(TellUploadEvent(uri, kCancelled, false));  // it was stopped anyway

@@ -5,6 +5,7 @@
 #include "filetransfer/RemotePath.h"
 #include "support/Debug.h"
 #include "support/File.h"
+#include "support/FileVersion.h"
 #include "support/Random.h"
 
 namespace Velmar {
@@ -40,6 +41,7 @@ Error QNFileTransferWebServicesClient::Upload(std::string const& folderUri, Univ
                                               std::uint32_t flags, Progress progress, void* context,
                                               unistring const* rename) {
   if (!mIsLoggedIn) return kErrorNoSession;
+  std::uint64_t const version = GetFileVersion(file);
   std::int64_t size = 0;
   if (Error const error = File(file).GetFileSize(size); error != 0) return error;
   bool const isWhole = size < sSegmentSize;
@@ -59,6 +61,8 @@ Error QNFileTransferWebServicesClient::Upload(std::string const& folderUri, Univ
         file, i * sSegmentSize, std::min(size, (i + 1) * sSegmentSize), (flags & kInUse) != 0, replyHeaders,
         reply, progress, context, WebServiceRequestor::kNoTimeout, WebServiceRequestor::kNoTimeout);
     if (error == 0) error = ReadFileTransferReply(replyHeaders, reply, data);
+    // What has gone would be a part of this file and a part of another one.
+    if (error == 0 && GetFileVersion(file) != version) error = kErrorRetry;
     DebugPrint(56) << "FileTransferWebService_Upload segment #" << i << " result: [" << error.GetCode()
                    << "] ";
     if (error != 0) return error;

@@ -31,7 +31,7 @@ class ObjectStore;
 //
 // Errors: 20693 the store refuses, 20696 a listing, 20700 there is no such object, 20405 there is nothing to read or a
 // download broke off, 20406 there is something that may not be replaced, 20602 the cloud's answer isn't one, 20200 a path
-// without a form in UTF-8.
+// without a form in UTF-8, 16 a database that has to be opened and closed first, since its process was killed.
 class VELMAR_EXPORT Cistern {
 public:
   enum FolderType : int { kDatabaseFolder = 0, kContainerFolder = 1, kRedoFolder = 2, kConfigFolder = 3 };

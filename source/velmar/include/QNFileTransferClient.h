@@ -15,7 +15,8 @@ namespace Velmar {
 // Looks after the files of a database server, and moves files there and back. Places on the server are texts such as
 // "Databases/Sales/Q1.jkd12", those of folders with "/" at their end. For one thread at a time.
 //
-// Errors: 18 nobody has signed in, -1 an answer that isn't one, those that the server gives, and those of transfers.
+// Errors: 18 nobody has signed in, -1 an answer that isn't one, those that the server gives, and those of transfers. 16: what was sent isn't
+// whole, since somebody has changed it, or a database has to be opened and closed first, since its process was killed.
 class VELMAR_EXPORT QNFileTransferClient {
 public:
   struct NetworkBinding {
@@ -44,10 +45,9 @@ public:
   };
   enum FileStatus : std::int32_t {};       // the server's own numbers
   enum CompressionType : std::int32_t {};  // makes no difference
-  enum UploadFlag : std::uint32_t {
-    kOverwrite = 1,
-    kInUse = 2
-  };  // the second: others may have the files open
+  // The second: others may have the files open. Only what nobody changes meanwhile arrives whole, so a database at work is to be
+  // paused, or a copy of it sent.
+  enum UploadFlag : std::uint32_t { kOverwrite = 1, kInUse = 2 };
   // Bytes of this request that have been moved; false stops it, with error 1.
   using Progress = bool (*)(std::int64_t bytes, void* context);
 

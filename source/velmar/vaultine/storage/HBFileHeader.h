@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 #include "HBEncryptionInfo.h"
 #include "support/File.h"
@@ -22,6 +23,7 @@ constexpr unsigned char kUnfinished = 0x55;  // in the same place
 
 // Whether pages follow a header that is damaged, and how they are encrypted.
 bool HasPagesBehind(File const& file, EncryptionInfoRec& encryption);
+bool LacksPages(File const& file, bool isInUse);
 
 }  // namespace Velmar::HBFileHeader
 
@@ -30,6 +32,16 @@ namespace Velmar {
 inline bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
   std::uint32_t count = 0;
   return file.Read(buffer, size, offset, count) == 0 && count == size;
+}
+
+// Whether a copy of the file would be no whole database: after a kill a part of it may lie in the files beside it, and while it is in use
+// a log may have its last commits.
+inline bool HBFileHeader::LacksPages(File const& file, bool isInUse) {
+  char start[kFormatAt + 1];
+  char marks[2];
+  return ReadWhole(file, start, sizeof start, 0) && std::memcmp(start + 15, "HBAM", 4) == 0 &&
+         (start[kFormatAt] == '7' || start[kFormatAt] == 'e') &&
+         ReadWhole(file, marks, sizeof marks, kCleanCloseAt) && marks[0] == 0 && (!isInUse || marks[1] != 0);
 }
 
 }  // namespace Velmar
