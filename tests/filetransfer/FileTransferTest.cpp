@@ -268,6 +268,16 @@ TEST_F(FileTransferTest, DatabasesGoWholeOrNotAtAll) {
   EXPECT_EQ(client.UploadFiles({save('\xAC', 0)}, u"X", 0, {}, replace, &file, nullptr), 16);
 }
 
+TEST_F(FileTransferTest, DatabasesComeWithContainersThatLieWhereTheirLinkLeads) {
+  client.InitializeExternalLogin("shared");
+  replies["getdatabaseuploadinfo"] = Data(R"({"db-upload-uri":"DB","rc-upload-uri":"RCs"})");
+  Save("there/Sales.jkd12", "data");
+  Save("there/RC/1", "1");
+  std::filesystem::create_symlink("there/Sales.jkd12", folder.GetPath() + "/Sales.jkd12");
+  EXPECT_EQ(client.UploadDatabase(folder.Get("Sales.jkd12"), {u"RC/"}, u"X/", 0, {}, nullptr, nullptr), 0);
+  EXPECT_EQ(files["/qnws/RCs/RC/1"], "1");
+}
+
 TEST_F(FileTransferTest, TheServersPasswordIsForThisClientAlone) {
   client.InitializeExternalLogin("shared");
   WebServer other([&](WebRequest request) {

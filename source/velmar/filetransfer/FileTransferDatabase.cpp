@@ -69,8 +69,11 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
   if (error == 0) error = TellUploadEvent(uri, kBegun, (flags & kOverwrite) != 0);
   for (unistring const& text : containerFolders) {
     if (error != 0) break;
-    UniversalPath folder(text.ends_with(u'/') ? text : unistring(text + u'/'));
-    if (!folder.IsAbsolute()) folder.SetAbsoluteFrom(Directory(database).GetPath());
+    UniversalPath folder;
+    for (UniversalPath const& place : {database, held.GetResolvedPath()}) {  // a link may lead there
+      folder = UniversalPath(text.ends_with(u'/') ? text : unistring(text + u'/'));
+      if (folder.SetAbsoluteFrom(Directory(place).GetPath()) && Directory(folder).Exists()) break;
+    }
     if (!Directory(folder).Exists()) {
       DebugPrint(56) << "UploadContainerFolders folder " << folder.GetCommandLineFormat()
                      << " does not exist.";
