@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <filesystem>
 #include <mutex>
@@ -25,10 +26,10 @@ using Client = QNFileTransferWebServicesClient;
 struct FileTransferTest : testing::Test {
   FileTransferTest() { Initialize("localhost"); }
   ~FileTransferTest() override { Client::TestWith(0); }
-  void Initialize(std::string const& host) {
+  void Initialize(std::string const& host, int port = 0) {
     Client::NetworkBinding binding;
     binding.host = unistring::FromUTF8(host);
-    binding.port = server.GetPort();
+    binding.port = port != 0 ? port : server.GetPort();
     EXPECT_EQ(client.Initialize(binding), 0);
   }
   WebReply Answer(WebRequest request) {
@@ -197,6 +198,21 @@ TEST_F(FileTransferTest, MovesFilesBothWays) {
   EXPECT_EQ(content, "own");
 }
 
+TEST_F(FileTransferTest, NoPieceComesTwice) {
+  client.InitializeExternalLogin("shared");
+  Client::TestWith(4);
+  std::string arrived;
+  WebServer other([&](WebRequest const& request) {
+    std::lock_guard const lock(mutex);
+    arrived += request.body;
+    if (arrived.size() == 8) ::shutdown(other.lastSocket, SHUT_RDWR);  // it has the piece, and can't say so
+    return Data("null");
+  });
+  Initialize("localhost", other.GetPort());
+  EXPECT_EQ(client.UploadFiles({Save("a", "12345678901")}, u"X", 0, {}, nullptr, nullptr, nullptr), 1631);
+  EXPECT_EQ(arrived, "12345678");
+}
+
 TEST_F(FileTransferTest, DatabasesComeWithTheirContainers) {
   client.InitializeExternalLogin("shared");
   UniversalPath const database = Save("Sales.jkd12", "data");
@@ -287,10 +303,7 @@ TEST_F(FileTransferTest, TheServersPasswordIsForThisClientAlone) {
     return Data(R"({"earPassword":")" + Base64(sealed) + R"(","earHint":")" + Base64("hint") +
                 R"(","isRootAdmin":true})");
   });
-  Client::NetworkBinding binding;
-  binding.host = u"localhost";
-  binding.port = other.GetPort();
-  EXPECT_EQ(client.Initialize(binding), 0);
+  Initialize("localhost", other.GetPort());
   unistring password, hint;
   bool isRoot = false;
   EXPECT_EQ(client.GetUploadSettings(password, hint, isRoot), 0);

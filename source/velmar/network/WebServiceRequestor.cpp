@@ -179,6 +179,9 @@ Error WebServiceRequestor::SendFile(RequestMethod method, std::string const& pat
     failure = source.Read(out, wanted, start + static_cast<std::int64_t>(offset), count);
     return failure == 0 ? count : std::size_t{CURL_READFUNC_ABORT};
   });
+  // On a connection that was there before, libcurl sends it once more when no answer comes. A server who has added this piece to the others
+  // would then have it twice.
+  if (start != 0) web.Set(CURLOPT_FRESH_CONNECT, 1L);
   if (method == kPost) {
     web.Set(CURLOPT_UPLOAD, 0L);
     web.Set(CURLOPT_POST, 1L);
