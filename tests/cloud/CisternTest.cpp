@@ -15,6 +15,7 @@
 #include "cloud/Replies.h"
 #include "network/WebTransfer.h"
 #include "support/ErrorCodes.h"
+#include "support/File.h"
 #include "support/WholeFile.h"
 
 namespace Velmar {
@@ -194,6 +195,13 @@ TEST_F(CisternTest, DownloadsOfOneObjectDontMeet) {
   std::string content;
   EXPECT_EQ(ReadWholeFile(local, content), 0);
   EXPECT_EQ(content, "content");
+
+  // Nobody loses what he is writing.
+  {
+    File open(local);
+    EXPECT_EQ(open.Open(File::kPermissionReadWrite), 0);
+    EXPECT_EQ(drive->DownloadDatabaseFile(local, UniversalPath(name), true), 20402);
+  }
 
   // Nor does one replace what it was told to spare.
   EXPECT_EQ(local.Delete(), 0);

@@ -76,6 +76,8 @@ Error Cistern::Download(UniversalPath const& local, UniversalPath const& remote,
   }
   if (error == 0) error = file.Flush(true);
   if (error == 0 && !overwrite && target.Exists()) error = kErrorExistsAlready;  // somebody's own meanwhile
+  File former(target);  // whoever works with that would go on in a file without a name
+  if (error == 0 && former.Exists()) error = former.Open(File::kPermissionRead);
   if (error == 0) error = file.Rename(target);
   if (error == 0) return file.Flush(true);  // with its name
   static_cast<void>(file.Delete());         // the error says why
