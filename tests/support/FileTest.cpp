@@ -235,6 +235,14 @@ TEST_F(FileTest, TemporaryFilesGoWhenTheyAreClosed) {
   EXPECT_TRUE(path.Exists());
   EXPECT_EQ(temporary.Close(), 0);
   EXPECT_FALSE(path.Exists());
+  // But not what somebody has put in the place of one.
+  File another;
+  ASSERT_EQ(temporary.Create(), 0);
+  ASSERT_EQ(temporary.Open(File::kPermissionReadWrite), 0);
+  ASSERT_EQ(another.Create(), 0);
+  EXPECT_EQ(another.Rename(path), 0);
+  EXPECT_EQ(temporary.Close(), 0);
+  EXPECT_EQ(path.Delete(), 0);
   struct stat info {};
   std::string const own = Directory::GetTemporaryDirectory().GetPath().StdioPath();
   ASSERT_EQ(::stat(own.c_str(), &info), 0);

@@ -215,8 +215,10 @@ Error File::CloseDescriptor() {
 
 Error File::Close() {
   if (!IsOpen()) return kErrorFileNotOpen;
+  std::uint64_t const own = mDeleteOnClose == kDelete ? GetFileIdentifier() : 0;
   Error const error = CloseDescriptor();
-  if (mDeleteOnClose == kDelete) static_cast<void>(Delete());
+  // Somebody may have put another file in its place.
+  if (own != 0 && GetFileIdentifier() == own) static_cast<void>(Delete());
   return error;
 }
 
