@@ -873,6 +873,31 @@ TEST_F(LaptopTest, HearsThatFieldsHaveChangedMeanwhile) {
   EXPECT_EQ(GetOrders(*file).size(), 3u);
 }
 
+// A backup has taken the place of the file, and somebody has made a field and a table there, which have got the same numbers.
+TEST_F(LaptopTest, PutsNothingIntoAnotherField) {
+  laptop->work.Abort();
+  ASSERT_EQ(file->Copy(engine.GetPath("Backup.jkd12")), 0);
+  AddFields({{u"Diary", kDataText}});
+  HBSerialKey<5> const notes = AddNotes();
+  DBTransaction made;
+  ASSERT_EQ(DBRecordCursor(*remote, notes).Create(made), 0);
+  {
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, laptop->work, u"Diary", u"for nobody"), 0);
+  }
+  LoseHost();
+  ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(File(engine.GetPath("Backup.jkd12")).Rename(engine.GetPath()), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  AddFields({{u"News", kDataText}});
+  ASSERT_EQ(AddTable(u"Bills"), notes);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  EXPECT_EQ(laptop->work.RelockRecords(), 307);
+  EXPECT_EQ(made.RelockRecords(), 307);
+}
+
 // Her own disk was full, and has closed what she had of the file. No host brings that back, but she can still save what she has typed.
 TEST_F(LaptopTest, KeepsWhatWasEnteredWhenItsCopyIsLost) {
   remote->GetMainFile()->ForceClose(kErrorDiskFull);

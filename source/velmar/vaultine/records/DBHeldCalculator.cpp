@@ -5,6 +5,7 @@
 #include "DBEvalErrors.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBTable.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/values/DateTypes.h"
 
@@ -58,6 +59,19 @@ std::uint64_t DBHeldCalculator::GetFieldsVersion(DBTableProxy& table) {
   std::uint32_t const schema = table.GetFileUser().GetLocalSchemaVersion();
   if (mVersion.second == 0 || mVersion.first != schema) mVersion = {schema, Velmar::GetFieldsVersion(table)};
   return mVersion.second;
+}
+
+std::shared_ptr<DBHeldCalculator::Identities const> DBHeldCalculator::GetIdentities(DBTableProxy& table) {
+  std::uint32_t const schema = table.GetFileUser().GetLocalSchemaVersion();
+  if (mIdentities.second && mIdentities.first == schema) return mIdentities.second;
+  auto const all = std::make_shared<Identities>();
+  all->table = GetIdentity(DBTable(table.GetFileUser().GetTableCatalog(), table.GetTableKey()));
+  DBMemberTypedIterator<DBField> fields(table.GetFieldCatalog(), DBCatalog::kByKey);
+  fields.SetIgnorePrivileges(true);
+  while (DBField const* const field = fields.GetNext())
+    all->fields.emplace(field->GetKey(), GetIdentity(*field));
+  mIdentities = {schema, all};
+  return all;
 }
 
 DBField const& DBHeldCalculator::FindField(HBSerialKey<5> const& key) {

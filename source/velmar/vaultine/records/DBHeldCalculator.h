@@ -1,6 +1,8 @@
 #pragma once
 
+#include <map>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "DBRecordCursor.h"
@@ -24,7 +26,13 @@ public:
   // with all that is made of it (809).
   DBError Calculate(DBHeldRow& held);
   void Calculate(DBHeldRow& held, DBStaleValue const& stale);
-  std::uint64_t GetFieldsVersion(DBTableProxy& table);  // read once for as long as the schema stays
+  // Both are read once for as long as the schema stays.
+  std::uint64_t GetFieldsVersion(DBTableProxy& table);
+  struct Identities {
+    std::uint64_t table;
+    std::map<HBSerialKey<5>, std::uint64_t> fields;
+  };
+  std::shared_ptr<Identities const> GetIdentities(DBTableProxy& table);
 
 private:
   void StandWith(DBRecordCursor const& writer);
@@ -35,7 +43,8 @@ private:
   std::vector<std::unique_ptr<DBField>> mFields;
   std::uint32_t mFieldsVersion = 0;
   std::pair<std::uint32_t, std::uint64_t> mVersion;  // of the schema, and of the fields then
-  std::vector<std::unique_ptr<DBData>> mResults;     // of calculations that ask for each other
+  std::pair<std::uint32_t, std::shared_ptr<Identities const>> mIdentities;
+  std::vector<std::unique_ptr<DBData>> mResults;  // of calculations that ask for each other
   std::size_t mDepth = 0;
 };
 

@@ -158,7 +158,10 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   std::size_t const before = table.GetCount();
   DBHeldRow& held = table.Add(cursor.GetRowKey().GetValue());
   mRowCount += table.GetCount() != before;
-  if (before == 0 && fileUser.IsRemote()) table.fieldsVersion = GetCalculator(held).GetFieldsVersion(proxy);
+  if (before == 0 && fileUser.IsRemote()) {
+    table.identities = GetCalculator(held).GetIdentities(proxy);
+    table.fieldsVersion = GetCalculator(held).GetFieldsVersion(proxy);
+  }
   mLastProxy = &proxy;
   mLastRow = held.row;
   mLastHeld = &held;

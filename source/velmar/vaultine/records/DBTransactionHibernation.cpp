@@ -77,21 +77,6 @@ bool HasPlace(DBField const& field, std::int16_t repetition) {
          repetition <= field.GetMaxRepetitions();
 }
 
-std::uint64_t GetIdentity(DBCatalogMember const& member) {
-  CRCContext digest;
-  unistring const name = member.GetName();
-  digest.Update(name.data(), name.size() * sizeof(char16_t));
-  std::uint32_t begin = 0;
-  std::memcpy(&begin, digest.Get().GetBytes(), sizeof begin);
-  return std::uint64_t{begin} << 32 | static_cast<std::uint32_t>(member.GetModCount().GetValue());
-}
-// An older copy of the file may have taken its place, where somebody has then made another table or field with this number. One that
-// has only got another name was edited.
-bool IsAnother(DBCatalogMember const& member, std::uint64_t before) {
-  std::uint64_t const now = GetIdentity(member);
-  return now >> 32 != before >> 32 && static_cast<std::uint32_t>(now) <= static_cast<std::uint32_t>(before);
-}
-
 void AddTo(CRCContext& digest, HBPosition const& place) {
   std::vector<HBKey<255>> branches;
   place.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
@@ -151,6 +136,20 @@ void RemoveCopied(DBTableProxy& table, std::uint64_t original, HBPosition record
 }
 
 }  // namespace
+
+std::uint64_t GetIdentity(DBCatalogMember const& member) {
+  CRCContext digest;
+  unistring const name = member.GetName();
+  digest.Update(name.data(), name.size() * sizeof(char16_t));
+  std::uint32_t begin = 0;
+  std::memcpy(&begin, digest.Get().GetBytes(), sizeof begin);
+  return std::uint64_t{begin} << 32 | static_cast<std::uint32_t>(member.GetModCount().GetValue());
+}
+
+bool IsAnother(DBCatalogMember const& member, std::uint64_t before) {
+  std::uint64_t const now = GetIdentity(member);
+  return now >> 32 != before >> 32 && static_cast<std::uint32_t>(now) <= static_cast<std::uint32_t>(before);
+}
 
 // Who held its records.
 struct DBTransaction::Former {

@@ -4,6 +4,7 @@
 #include "DBField.h"
 #include "DBFieldSpec.h"
 #include "DBPrivileges.h"
+#include "DBTable.h"
 #include "support/Digest.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -308,14 +309,28 @@ static bool HasPicturesOfOthers(DBTableProxy& table, DBHeldRow const& row) {
   return false;
 }
 
+static bool HasValuesOfOthers(DBTableProxy& table, DBHeldRow const& row,
+                              std::map<HBSerialKey<5>, std::uint64_t> const& fields) {
+  for (DBRowValues::Value const value : row) {
+    auto const known = fields.find(DBFieldSpec(value.GetKey()).GetFieldKey());
+    if (known != fields.end() && IsAnother(DBField(table.GetFieldCatalog(), known->first), known->second))
+      return true;
+  }
+  return false;
+}
+
 bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) const {
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
     // What was calculated follows the former definitions.
     if (!table.IsEmpty() && GetFieldsVersion(*table.proxy) != table.fieldsVersion) return true;
+    if (!table.IsEmpty() &&
+        IsAnother(DBTable(fileUser->GetTableCatalog(), table.proxy->GetTableKey()), table.identities->table))
+      return true;
     for (DBHeldRow const& row : table) {
       if (row.state == kNotHeld) continue;
       if (HasPicturesOfOthers(*table.proxy, row)) return true;
+      if (HasValuesOfOthers(*table.proxy, row, table.identities->fields)) return true;
       std::uint64_t const before =
           row.state == kNew ? 0 : transaction.GetLockedVersion(*table.proxy, row.row);
       if (transaction.mMemory->GetVersion(*table.proxy, row.row) == before) continue;

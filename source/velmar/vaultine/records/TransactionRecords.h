@@ -35,6 +35,11 @@ constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHid
 // Another one when stored values have changed with the definitions of their fields, or would have. 0: the file was lost meanwhile.
 std::uint64_t GetFieldsVersion(DBTableProxy& table);
 
+// Which table or field that is. An older copy of the file may have taken its place, where somebody has then made another one with this
+// number. One that has only got another name was edited.
+std::uint64_t GetIdentity(DBCatalogMember const& member);
+bool IsAnother(DBCatalogMember const& member, std::uint64_t before);
+
 // Of values that are too long for memory.
 inline void DeleteCopies(DBTableProxy& proxy, DBHeldRow const& held) {
   if (held.hasFiles) HBPosition(proxy.GetFileUser().GetTempFile(), KNull).Delete(proxy.GetCopyPath(held.row));
@@ -125,7 +130,9 @@ struct DBTransaction::Table : DBHeldRows {
     std::vector<HBSerialKey<5>> changed;
   };
   std::map<std::uint64_t, Unfinished> unfinished;  // by their rows
-  std::uint64_t fieldsVersion = 0;                 // at a host, when the first of its records came
+  // At a host, when the first of its records came.
+  std::uint64_t fieldsVersion = 0;
+  std::shared_ptr<DBHeldCalculator::Identities const> identities;
   // Its indexes, and the lock on them during a commit.
   std::unique_ptr<DBRecordFollower> follower;
   std::optional<DBLock> indexLock;
