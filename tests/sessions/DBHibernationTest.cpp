@@ -473,6 +473,21 @@ TEST_F(DBHibernationTest, TellsThatTheLastCommitsFindNoRoom) {
   EXPECT_EQ(before.SaveForHibernation(), 0);
 }
 
+// Her machine may run out of power while it sleeps.
+TEST_F(DBHibernationTest, TellsThatWhatWasSavedIsNotOnTheDisk) {
+  DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+  ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+  struct BadDisk : FileFaults {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      std::filesystem::path const link = "/proc/self/fd/" + std::to_string(descriptor);
+      bool const isList = std::filesystem::read_symlink(link).filename() == "VIZIVUZO_Hibernate_17";
+      return operation == kFlush && isList ? EIO : FileFaults::Before(operation, descriptor, offset, size);
+    }
+  } const disk;
+  EXPECT_EQ(before.SaveForHibernation(), kErrorReadWrite);
+  EXPECT_FALSE(DBSession::HasHibernationState());
+}
+
 TEST_F(DBHibernationTest, TellsOfAPictureThatCouldNotBeRead) {
   {
     DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));

@@ -340,6 +340,8 @@ DBError DBSession::SaveForHibernation() {
     unifileostream out(GetStatePath().StdioPath(), Unicode::kUTF16);
     out << lines;
     if (!out.Close() && error == 0) error = kErrorDiskFull;
+    // A machine that sleeps may run out of power.
+    if (error == 0) error = DBError(mHibernation->written->Flush(true));
   }
   if (mHibernation) mHibernation->isSaved = error == 0;
   if (isOwn && error != 0) DeleteHibernationState(true);  // before others may save something
