@@ -915,6 +915,33 @@ TEST_F(LaptopTest, GoesOnInAnotherProcess) {
   ExpectHerWork();
 }
 
+// Her host has stored the new record, and was lost before he could say so. Somebody has changed or deleted it meanwhile.
+TEST_F(LaptopTest, AddsNothingOnceMore) {
+  struct FullDisk : HBTranLogManager {
+    Error Harden() override { return kErrorDiskFull; }
+  } log;
+  for (bool const isDeleted : {false, true}) {
+    SCOPED_TRACE(isDeleted);
+    laptop->work.Abort();
+    newRow = [&] {
+      DBRecordCursor made(*remote, orders);
+      EXPECT_EQ(made.Create(laptop->work), 0);
+      return made.GetRowKey().GetValue();
+    }();
+    file->GetMainFile()->TLSetManager(&log);
+    EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
+    file->GetMainFile()->TLSetManager(nullptr);
+    Hibernate(false);
+    WaitUntilFree(newRow);
+    DBTransaction others;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(newRow));
+    ASSERT_EQ(isDeleted ? order.Delete(others) : Put(order, others, u"Quantity", u"9"), 0);
+    ASSERT_EQ(others.Commit(), 0);
+    WakeUp();
+    EXPECT_EQ(laptop->restored, 307);
+  }
+}
+
 // A copy of the file is open, too. Its records must not go there.
 TEST_F(LaptopTest, GivesEachFileItsOwnRecords) {
   std::shared_ptr<DBFileUser> copy;

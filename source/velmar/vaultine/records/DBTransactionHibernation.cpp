@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -32,6 +33,7 @@ namespace Velmar {
 // are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file is FE when an import has entered what
 // others leave to the commit. Each file has a number there, and below:
 //   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
+//   FF  when its host was lost before he could answer a commit
 //   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
 //   05 table row     a record that the transaction holds:
 //       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes; for a new one, that of its fields
@@ -155,6 +157,7 @@ bool IsAnother(DBCatalogMember const& member, std::uint64_t before) {
 struct DBTransaction::Former {
   unistring name;
   bool isOfThisOpening = false;  // of the file
+  bool mayHaveStored = false;    // at a host
 };
 
 // --- Saving ------------------------------------------------------------------------------------------------
@@ -186,6 +189,10 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
       saved.PutSwapped(KModified, user.GetMainFile()->InternalCreation());
       saved.PutSwapped(KIncarnationID, user.GetMainFile()->GetIncarnationID());
       saved.Put(KDescription, GetHolderName(user));
+      bool const mayBeStored = std::any_of(mFiles.begin(), mFiles.end(), [&](auto const& file) {
+        return file->fileUser.get() == &user && file->mayBeStored;
+      });
+      if (mayBeStored) saved.Put(KEnd, nullptr, 0);
       last = &user;
     }
     if (std::exchange(lastTable, &table) != &table && user.HasFile())
@@ -274,6 +281,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
     std::shared_ptr<DBFileUser> const user = FindFileUser(fileUser.GetSession(), path, created);
     if (!user) continue;
     former.isOfThisOpening = user->GetMainFile()->GetIncarnationID() == incarnation;
+    former.mayHaveStored = saved.NodeExists(KEnd);
     for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
       std::uint64_t identity = 0;
       if (saved.GetSwapped(TablePath(table), identity) &&
@@ -315,6 +323,8 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   std::uint64_t const own = cursor.GetRowKey().GetValue();
   if (state == kNew) {
     error.Set(TakeRowNumber(cursor, former));
+    // Others may have changed it since, or deleted it.
+    if (former.mayHaveStored && cursor.GetRowKey().GetValue() != own) error.Set(kErrorLocksLost);
   } else if (error == 0) {
     error = LockAgain(cursor, state == kDeleted, former);
     if (error == 0 && GetLockedVersion(cursor.GetTableProxy(), cursor.GetRowKey().GetValue()) != version)

@@ -107,6 +107,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   if (own->IsOpen() != hadOwn || IsLost(records) || IsLost(held)) return kErrorReadWrite;
   DBError const error =
       fileUser.GetHost()->Commit(fileUser, mLockId, records, held, terms.validateAll && !terms.hasLetPass);
+  file.mayBeStored = error == kErrorHostLost;
   for (TableUse& use : mTables) {
     if (error == 0 && use.fileUser.lock().get() == &fileUser)
       use.isLocked = false;  // he has released all that it had there
@@ -404,6 +405,7 @@ DBError DBTransaction::RelockRecords() {
       file->hostLogin = 0;  // nor may a commit store it again
       return kErrorHostLost;
     }
+    file->mayBeStored = false;
     if (isStored) {
       stored.push_back(file.get());
     } else {

@@ -235,6 +235,7 @@ struct DBTransaction::Refusal {
 struct DBTransaction::File {
   std::shared_ptr<DBFileUser> fileUser;
   std::uint32_t hostLogin = 0;  // that has its locks
+  bool mayBeStored = false;     // the host was lost before he could answer a commit
   std::map<HBSerialKey<5>, Table> tables;
 
   // Commits, and whoever copies the file or has paused it, keep each other off.
