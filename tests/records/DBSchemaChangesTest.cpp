@@ -1,4 +1,6 @@
 #include <set>
+#include <stdexcept>
+#include <utility>
 
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
@@ -190,15 +192,23 @@ TEST_F(DBSchemaChangesTest, RecordsFollowTheirDefinitionsWhoeverHasNoPatience) {
   Change(*file, u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kNotEmpty); });
   for (int i = 0; i < 300; ++i) AddOrder(u"Bob", u"4", u"10");
   struct : TaskHandler {
-    bool Continue(Task&) override { return false; }
+    bool Continue(Task&) override {
+      if (throws) throw std::runtime_error("stop");
+      return false;
+    }
+    bool throws = false;
   } impatient;
-  Thread::CurrentThread()->SetTaskHandler(&impatient);
-  SetFormula(*file, u"Total", u"Quantity * Price + 5");
-  Thread::CurrentThread()->SetTaskHandler(nullptr);
-  DBRecordCursor cursor(*file, orders);
-  int followed = 0;
-  while (cursor.GetNext()) followed += Get(cursor, u"Customer") != "Bob" || Get(cursor, u"Total") == "45";
-  EXPECT_EQ(followed, 303);
+  for (auto const& [formula, total] :
+       {std::pair(u"Quantity * Price + 5", "45"), std::pair(u"Quantity * Price + 6", "46")}) {
+    Thread::CurrentThread()->SetTaskHandler(&impatient);
+    SetFormula(*file, u"Total", formula);
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+    DBRecordCursor cursor(*file, orders);
+    int followed = 0;
+    while (cursor.GetNext()) followed += Get(cursor, u"Customer") != "Bob" || Get(cursor, u"Total") == total;
+    EXPECT_EQ(followed, 303);
+    impatient.throws = true;
+  }
 }
 
 // Its editor has sorted the table, and has not heard yet what others have made and deleted.

@@ -59,6 +59,27 @@ TEST(TaskTest, OnlyATerminatedHandlerStopsWhatTheUserCannotCancel) {
   EXPECT_TRUE(alone.Continue());
 }
 
+// Operations have locks then, or are half done.
+TEST(TaskTest, NothingThatItsHandlerThrowsPasses) {
+  struct : TaskHandler {
+    void Begin(Task&) override { throw 1; }
+    void Reset(Task&) override { throw 2; }
+    void End(Task&) override { throw 3; }
+    bool Continue(Task&) override { throw 4; }
+    void OnEndNetworkingActivity() override { throw 5; }
+  } handler;
+  for (int const mode : {Task::kCancellable, Task::kNotCancellable}) {
+    Task task(130, mode, 0, 200, &handler);
+    task.Begin();
+    task.Reset(100);
+    task.SetNetworkingActive(false);
+    EXPECT_TRUE(task.GetError() == 0);
+    EXPECT_EQ(task.Continue(), mode == Task::kNotCancellable);
+  }
+  handler.AddUpdateFunction(&handler, [](TaskData const&) { throw 6; });
+  EXPECT_FALSE(Task(130, Task::kCancellable, 0, 200, &handler).Continue());
+}
+
 TEST(TaskTest, TellsHowFarItIs) {
   Task task(1, 1, 100, 300, nullptr);
   struct {

@@ -1,5 +1,6 @@
 #include "support/Task.h"
 
+#include <cxxabi.h>
 #include <time.h>
 
 #include <algorithm>
@@ -20,6 +21,22 @@ std::uint64_t CoarseMilliseconds() noexcept {
 
 // When the thread's outermost task must have answered; 0 while it has none.
 constinit thread_local std::uint64_t sTimeout = 0;
+
+// What the application answers, or false when it throws.
+template <class Question>
+bool AskApplication(Question const& question) {
+  try {
+    return question();
+  } catch (abi::__forced_unwind&) {  // the thread is cancelled
+    throw;
+  } catch (...) {
+    return false;
+  }
+}
+template <class Notice>
+void TellApplication(Notice const& notice) {
+  AskApplication([&] { return notice(), true; });
+}
 
 }  // namespace
 
@@ -98,6 +115,13 @@ void TaskHandler::CallUpdateFunctions(Task const& task) {
   if (!list.empty()) mReceiver(std::move(list));
 }
 
+bool TaskHandler::Ask(Task& task, bool callsUpdateFunctions) {
+  return AskApplication([&] {
+    if (callsUpdateFunctions) CallUpdateFunctions(task);
+    return Continue(task);
+  });
+}
+
 // --- Task --------------------------------------------------------------------------------------------------
 
 std::atomic<std::uint32_t> Task::sLatency{0};
@@ -121,14 +145,14 @@ void Task::Begin(unistring const& title) {
     sTimeout = now + sLatency;
     mTimeout = &sTimeout;
   }
-  if (mHandler) mHandler->Begin(*this);
+  if (mHandler) TellApplication([this] { mHandler->Begin(*this); });
 }
 
 void Task::End() {
   if (!std::exchange(mBegun, false)) return;
   if (mTimeout == &sTimeout) sTimeout = 0;
   mTimeout = nullptr;
-  if (mHandler) mHandler->End(*this);
+  if (mHandler) TellApplication([this] { mHandler->End(*this); });
 }
 
 void Task::Reset(unistring const& title) {
@@ -136,7 +160,7 @@ void Task::Reset(unistring const& title) {
     std::lock_guard lock(mTextMutex);
     mText = title;
   }
-  if (mHandler) mHandler->Reset(*this);
+  if (mHandler) TellApplication([this] { mHandler->Reset(*this); });
 }
 
 void Task::Reset(std::int64_t from, std::int64_t total, std::int64_t current, unistring const& text) {
@@ -160,12 +184,10 @@ bool Task::Ask() {
     std::uint64_t const now = CoarseMilliseconds();
     if (now == mLastAsked) return true;
     bool const isFirst = std::exchange(mLastAsked, now) == 0;
-    if (now >= mNextUpdate) {
-      mNextUpdate = now + TaskHandler::kUpdateInterval;
-      mHandler->CallUpdateFunctions(*this);
-    }
+    bool const isUpdate = now >= mNextUpdate;
+    if (isUpdate) mNextUpdate = now + TaskHandler::kUpdateInterval;
     // What the user cannot cancel goes on whatever he says, such as a commit that has begun to write.
-    bool const goesOn = mHandler->Continue(*this) || mMode == kNotCancellable;
+    bool const goesOn = mHandler->Ask(*this, isUpdate) || mMode == kNotCancellable;
     if (!isFirst) Thread::Sleep(0);  // what takes but a moment keeps its turn
     if (goesOn && !mHandler->IsTerminated()) return true;
   }
@@ -189,7 +211,8 @@ unistring Task::GetText() const {
 
 void Task::SetNetworkingActive(bool active) {
   if (!mHandler) return;
-  active ? mHandler->OnStartNetworkingActivity() : mHandler->OnEndNetworkingActivity();
+  TellApplication(
+      [&] { active ? mHandler->OnStartNetworkingActivity() : mHandler->OnEndNetworkingActivity(); });
 }
 
 }  // namespace Velmar

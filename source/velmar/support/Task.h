@@ -31,7 +31,7 @@ struct VELMAR_EXPORT TaskData {
 
 // Who watches over the long operations of a thread: shows their progress, or stops them. The operations call
 // the virtual functions on their own thread; the others may be called from any. A thread has its handler by
-// Thread::CurrentThread()->SetTaskHandler(&handler).
+// Thread::CurrentThread()->SetTaskHandler(&handler). What they throw ends here, since others may wait for what the operation has.
 class VELMAR_EXPORT TaskHandler {
 public:
   static constexpr std::uint32_t kUpdateInterval = 50;  // milliseconds; no polling wait is longer
@@ -53,7 +53,7 @@ public:
   virtual void Begin(Task&) {}
   virtual void Reset(Task&) {}  // it has another text or another span
   virtual void End(Task&) {}
-  // False when the user wants to stop. Asked every few milliseconds.
+  // False when the user wants to stop, and so is whatever it throws. Asked every few milliseconds.
   virtual bool Continue(Task&) { return true; }
   virtual void OnStartNetworkingActivity() {}
   virtual void OnEndNetworkingActivity() {}
@@ -69,6 +69,8 @@ public:
   void RemoveUpdateFunction(void const* key);
   std::uint32_t GetUpdateFunctionCount() const;
   void CallUpdateFunctions(Task const& task);
+  // Whether the task goes on, for it or for a handler that stands before this one.
+  bool Ask(Task& task, bool callsUpdateFunctions);
 
   // Whether a function of this type may run now, when functions of the given type are run.
   static Condition GetExecuteFunction(FunctionType type, bool = false) {

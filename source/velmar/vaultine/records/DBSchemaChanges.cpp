@@ -95,8 +95,7 @@ public:
   }
   bool Continue(Task& task) override {
     if (!mFormer) return true;
-    mFormer->CallUpdateFunctions(task);
-    static_cast<void>(mFormer->Continue(task));
+    static_cast<void>(mFormer->Ask(task, true));
     SetTerminated(mFormer->IsTerminated());
     return true;
   }
