@@ -122,6 +122,17 @@ TEST_F(FileTest, OpensWhatLiesThereOnceItIsFree) {
   EXPECT_EQ(file.Open(File::kPermissionRead), kErrorDoesNotExist);
 }
 
+TEST_F(FileTest, GetsNothingThatIsPrintedToClosedStreams) {
+  int const input = ::dup(STDIN_FILENO);
+  ::close(STDIN_FILENO);
+  EXPECT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(::write(STDIN_FILENO, "A warning", 9), -1);
+  ::dup2(input, STDIN_FILENO);
+  ::close(input);
+  EXPECT_EQ(Put(file, "text", 0), 0);
+  EXPECT_EQ(Content(file), "text");
+}
+
 TEST_F(FileTest, AFullDiskIsReportedWithItsPlace) {
   File full(UniversalPath(unistring(u"/dev/full")));
   ASSERT_EQ(full.Open(File::kPermissionReadWrite), 0);

@@ -131,6 +131,15 @@ int FlushFolder(UniversalPath folder, int descriptor) {
 
 }  // namespace
 
+int KeepOffStreams(int descriptor) noexcept {
+  if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
+  int const other = ::fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  int const number = errno;
+  ::close(descriptor);
+  errno = number;
+  return other;
+}
+
 File::File(UniversalPath const& path) : mPath(path), mKind(path.IsHosted() ? kKindHosted : kKindLocal) {
   if (path.IsValid()) return;
   mPath = TemporaryPath();
@@ -174,7 +183,7 @@ Error File::Open(Permission permission, std::uint32_t flags) {
       (writes ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK | (flags & kWriteThrough ? O_DSYNC : 0);
   int descriptor = -1;
   for (int attempt = 1;; ++attempt) {
-    descriptor = ::open(path.c_str(), mode);
+    descriptor = KeepOffStreams(::open(path.c_str(), mode));
     if (descriptor < 0) return ErrorFor(errno);
     struct stat info;
     bool refused = ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));

@@ -34,6 +34,10 @@ public:
   static std::atomic<FileWatcher*> sWatcher;  // none outside of tests
 };
 
+// Gives what was just opened another number, or fails with -1, where it has that of a standard stream: a program that has closed these may
+// still print, and that would get into the file.
+VELMAR_EXPORT int KeepOffStreams(int descriptor) noexcept;
+
 // An open platform file. Any number of threads read and write it at once, each at its own offset, also while
 // one closes it: closing waits for the calls under way. Opening, closing, moving and the position belong to
 // one thread at a time. Errors other than a plain end carry an ErrorDetail with the offset.

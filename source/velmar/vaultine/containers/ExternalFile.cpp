@@ -11,6 +11,7 @@
 #include <sstream>
 #include <vector>
 
+#include "support/File.h"
 #include "support/FileBelow.h"
 #include "support/Random.h"
 
@@ -58,10 +59,10 @@ ExternalFile::ExternalFile(std::string const& base, std::string const& folder) {
   // Somebody may have put a link there that leads elsewhere.
   std::string const place = std::filesystem::read_symlink(GetLink(mFolder), failed).string();
   if (!IsPathBelow(std::filesystem::canonical(base, failed).string(), place)) return;
-  mFile = ::openat(mFolder, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+  mFile = KeepOffStreams(::openat(mFolder, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
   if (mFile >= 0) return;
   mOwnName = "." + UUniqueID::GenerateAsHex(false) + ".new";
-  mFile = ::openat(mFolder, mOwnName.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600);
+  mFile = KeepOffStreams(::openat(mFolder, mOwnName.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600));
   mFailure = errno;
 }
 
