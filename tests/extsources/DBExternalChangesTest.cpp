@@ -432,6 +432,25 @@ TEST_F(DBExternalChangesTest, ChangesNothingWhereAKeyRepeats) {
   EXPECT_EQ(Put(changes, row, u"v", u"11"), 0);
   EXPECT_EQ(changes.Commit(), kErrorNoRowKey);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(code, v) FROM t"), "a10,b2,c3,b20,c30");
+  changes.Abort();
+
+  // Nor where a key has got another column while the file has the table open.
+  for (char16_t const* const name : {u"changed", u"deleted"}) {
+    std::string const shown = unistring(name).ToUTF8();
+    server.Run("USE shop; CREATE TABLE " + shown + "(id INT PRIMARY KEY, v INT); INSERT INTO " + shown +
+               " VALUES(1, 1), (2, 2)");
+    HBSerialKey<5> const widened = Import(name);
+    DBRecordCursor first(*file, widened, HBSerialKey<9>(1));
+    EXPECT_EQ(Get(first, u"v"), "1");
+    server.Run(
+        "USE shop; ALTER TABLE " + shown +
+        " ADD lang VARCHAR(2) DEFAULT 'de', DROP PRIMARY KEY, ADD PRIMARY KEY(id, lang); INSERT INTO " +
+        shown + " SELECT id, v, 'en' FROM " + shown);
+    EXPECT_EQ(shown == "deleted" ? first.Delete(changes) : Put(changes, first, u"v", u"10"), 0);
+    EXPECT_EQ(changes.Commit(), kErrorNoRowKey);
+    changes.Abort();
+    EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, lang, v) FROM " + shown), "1de1,1en1,2de2,2en2");
+  }
 }
 
 TEST_F(DBExternalChangesTest, LeavesColumnsWithoutText) {
@@ -491,6 +510,7 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
        {"INSERT INTO new(n) OUTPUT INSERTED.id,INSERTED.code VALUES(42)",
         "SELECT id,code,n FROM new WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
         "UPDATE new SET code=? OUTPUT INSERTED.id,INSERTED.code WHERE id=7 AND code=N'X' <- it's",
+        "SELECT id,code FROM new WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
         "DELETE FROM new WHERE id=7 AND code=N'X'"}},
       {u"Microsoft SQL Server",
        u"08",
@@ -499,7 +519,9 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
         "scope_identity(),@c2",
         "SELECT id,code,n FROM old WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
         "UPDATE old SET code=? WHERE id=7 AND code=N'X' <- it's",
-        "SELECT id,code FROM old WHERE id=7 AND code=N'it''s'", "DELETE FROM old WHERE id=7 AND code=N'X'"}},
+        "SELECT id,code FROM old WHERE id=7 AND code=N'it''s'",
+        "SELECT id,code FROM old WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
+        "DELETE FROM old WHERE id=7 AND code=N'X'"}},
       {u"Microsoft SQL Server",
        u"16",
        u"triggered",
@@ -509,6 +531,7 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
         "SELECT id,code,n FROM triggered WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
         "UPDATE triggered SET code=? WHERE id=7 AND code=N'X' <- it's",
         "SELECT id,code FROM triggered WHERE id=7 AND code=N'it''s'",
+        "SELECT id,code FROM triggered WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
         "DELETE FROM triggered WHERE id=7 AND code=N'X'"}},
       {u"Oracle",
        u"12",

@@ -164,9 +164,10 @@ DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& c
                                     ? mSource.GetDialect().GetRowCondition(table.GetKey(), key)
                                     : unistring();
     if (condition.empty()) return kErrorNoRecord;
-    error = change.after                                 ? Update(table, change, key, overwrites, saved)
-            : table.GetKeyKind() == table.kDesignatedKey ? DeleteOne(table, condition, overwrites)
-                                                         : Delete(table, condition, overwrites);
+    error = change.after ? Update(table, change, key, overwrites, saved)
+            : table.GetKeyKind() == table.kDesignatedKey || mSource.GetDialect().IsSQLServer()
+                ? DeleteOne(table, condition, overwrites)
+                : Delete(table, condition, overwrites);
   }
   if (error == 0) mSaved.push_back(std::move(saved));
   return error;
@@ -217,9 +218,8 @@ unistring DBExternalChanges::GetLockingSelect(DBExternalTable const& table,
                    (dialect.IsSQLServer() ? u"" : u" FOR UPDATE"));
 }
 
-// Only those who have named a key know whether its values repeat, and they may be wrong.
+// Those who have named a key may be wrong, and any other may have got more columns since it was asked for.
 DBError DBExternalChanges::CheckIsOne(DBExternalTable& table) {
-  if (table.GetKeyKind() != DBExternalTable::kDesignatedKey) return 0;
   if (!mQuery->NextRow()) return mQuery->GetFetchError();
   table.NoteRepeatedKey();
   return kErrorNoRowKey;
@@ -555,7 +555,12 @@ bool DBExternalChanges::HasTakenAlong(DBExternalTable const& table, unistring co
 DBError DBExternalChanges::Delete(DBExternalTable& table, unistring const& condition, bool overwrites) {
   DBError const error = mQuery->ExecuteDirect(u"DELETE FROM " + table.GetName() + u" WHERE " + condition);
   if (error != 0) return error;
-  bool const isMissing = mQuery->GetNumberOfRows() == 0 && !mSource.GetDialect().IsSQLServer();
+  bool const isCounted = !mSource.GetDialect().IsSQLServer();
+  if (isCounted && mQuery->GetNumberOfRows() > 1) {  // the transaction takes them back
+    table.NoteRepeatedKey();
+    return kErrorNoRowKey;
+  }
+  bool const isMissing = isCounted && mQuery->GetNumberOfRows() == 0;
   if (isMissing && !overwrites && !HasTakenAlong(table, condition)) return kErrorStatementFailed;
   mHasDeleted = true;
   return 0;

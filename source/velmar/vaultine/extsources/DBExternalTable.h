@@ -81,7 +81,7 @@ public:
   void NoteUnseen();  // one more record that the source has saved, under a key that it has chosen itself
   void NoteTexts() { mTextForms.clear(); }  // of another kind than before
 
-  // A key that people have named tells rows apart no more: a change of one would be one of several, so nothing is written.
+  // The key tells rows apart no more: a change of one would be one of several, so nothing is written.
   bool HasRepeatedKey() const noexcept { return mHasRepeatedKey; }
   void NoteRepeatedKey() noexcept { mHasRepeatedKey = true; }
 
