@@ -441,6 +441,14 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
   EXPECT_EQ(Get(DBRecordCursor(*file, parts, HBSerialKey<9>(1)), u"price"), "1");
   server.Run("ALTER TABLE shop.parts RENAME COLUMN price TO cost");
   for (auto const& question : questions) EXPECT_EQ(question.ask(), "#1408") << "not " << question.whole;
+  // Nor is the database asked for each of them.
+  auto const countQuestions = [&] {
+    return std::stoi(server.Ask(
+        "SELECT variable_value FROM information_schema.global_status WHERE variable_name = 'QUESTIONS'"));
+  };
+  int const before = countQuestions();
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM asking a LEFT JOIN parts p ON p.v = a.v WHERE p.id IS NULL"), "#1408");
+  EXPECT_LT(countQuestions() - before, 100);
   server.Run("ALTER TABLE shop.parts RENAME COLUMN cost TO price");
   for (auto const& question : questions) EXPECT_EQ(question.ask(), question.whole);
 }

@@ -246,10 +246,11 @@ int RowSource::SearchRowIds() {
   return 0;
 }
 
+// A database that has gone would be waited for once for each row.
 void RowSource::GatherValues() {
   if (std::exchange(mHasValues, true)) return;
   Value value;
-  for (BeginAll(); Next();) {
+  for (BeginAll(); !mTable.HasLoss() && Next();) {
     if (Enter() && mTable.Read(*mCriterion.column, 1, value) == 0 && !value.IsNull())
       mRowsByValue[value].push_back(mTable.GetRow());
   }

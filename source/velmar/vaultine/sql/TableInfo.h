@@ -100,6 +100,7 @@ public:
   int Read(Column const& column, std::int16_t repetition, Value& value);
   // Why some of what was read since the last BeginReading is no answer; see Velmar::GetLoss.
   void BeginReading() noexcept { mLoss = 0; }
+  bool HasLoss() const noexcept { return mLoss != 0; }  // so far
   DBError GetLoss() const { return mLoss != 0 || mSystemTable ? mLoss : Velmar::GetLoss(*mProxy); }
 
   // While a statement looks at groups, it reads the columns by which rows were grouped from these.
