@@ -26,6 +26,7 @@ public:
   void OnDataChange(std::uint32_t kind, DBTableProxy&, DBAbstractRidList& rows, DBRidListIter&,
                     DBFieldSpec const*) override {
     heard += std::to_string(kind) + ": " + std::to_string(rows.GetCount()) + "\n";
+    if (whenOthersChange) std::exchange(whenOthersChange, nullptr)();
   }
   void OnDataChange(std::uint32_t kind, DBTableProxy&, HBSerialKey<9> const* row,
                     DBFieldSpec const* field) override {
@@ -37,6 +38,7 @@ public:
   }
   std::string heard;
   std::function<void()> whenChanged;
+  std::function<void()> whenOthersChange;  // once
 };
 
 using HearingSession = SessionWith<HearingFileUser>;
@@ -173,6 +175,23 @@ TEST_F(DBNotificationsTest, TablesTellOfTheRecordsThatOthersChange) {
   anna.ProcessNotifications();
   EXPECT_EQ(Heard(), "");
   EXPECT_EQ(GetOrders(*annas).size(), 2u);
+}
+
+TEST_F(DBNotificationsTest, WhoHearsOfOthersMayAskForMoreNews) {
+  AddOrder(u"Lily", u"1", u"2");
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*annas, orders);
+  found->IncludeAll(false);
+  AddOrder(u"Iris", u"1", u"2");
+  DBTransaction changes;
+  ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(2)).Delete(changes), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  static_cast<HearingFileUser&>(*annas).whenOthersChange = [&] {
+    AddOrder(u"Dahlia", u"1", u"2");
+    anna.ProcessNotifications();
+  };
+  anna.ProcessNotifications();
+  EXPECT_EQ(Heard(), "257: 1\n257: 1\n1025: 1\n");
+  EXPECT_EQ(found->GetRowCount(), 1) << "without the deleted one";
 }
 
 // The notices of very many single records tell of those between them, too.

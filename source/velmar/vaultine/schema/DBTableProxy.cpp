@@ -654,7 +654,7 @@ void AddTo(DBAbstractRidList& list, DBRowRanges const& rows) {
 void DBTableProxy::ProcessNotifications() {
   if (!HasNotifications()) return;
   mNotifications->SwapLists();
-  DBNotifyLists const& news = mNotifications->GetNotifyLists();
+  DBNotifyLists const news = mNotifications->GetNotifyLists();  // who hears of it may ask for more
   if (news.IsEmpty()) return;
   TouchChangeCount();
   TouchDirtyCount();
