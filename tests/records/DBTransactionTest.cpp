@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -11,6 +12,8 @@
 #include "DBTempTableMgr.h"
 #include "DBUserAccount.h"
 #include "Shop.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/values/DBRecordValues.h"
@@ -136,6 +139,26 @@ TEST_F(DBTransactionTest, CommitsAllRecordsOrNone) {
   EXPECT_EQ(another.Commit(nullptr, true, true), 809);
   InstallIndexes();
   EXPECT_EQ(another.GetAbortedRowCount(), 2);
+}
+
+// An application may then look for what it shows, and would wait for what its own commit has.
+TEST_F(DBTransactionTest, TellsNobodyHowFarItIsWhileOthersWaitForIt) {
+  struct : TaskHandler {
+    bool Continue(Task&) override {
+      stored = std::max(stored, rows->GetCount());
+      return true;
+    }
+    DBRidList* rows = nullptr;
+    std::int64_t stored = 0;
+  } handler;
+  handler.rows = &file->GetMainFile()->GetMasterRecList(orders);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  for (int i = 0; i < 300; ++i) ASSERT_EQ(cursor.Create(transaction), 0);
+  Thread::CurrentThread()->SetTaskHandler(&handler);
+  EXPECT_EQ(transaction.Commit(), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_LE(handler.stored, 2);
 }
 
 TEST_F(DBTransactionTest, NeedsSpaceOnTheDisk) {

@@ -109,8 +109,8 @@ bool DBTransaction::HasSeveralHosts() const {
 
 // Each host, each external source and each file of this process is a place, and gets its part of a commit as a whole.
 
-// Takes all that a commit needs of other users here; when it fails, LetGo gives that back. Requires that nobody is asked any more:
-// a person may take long to answer.
+// Takes all that a commit needs of other users here; when it fails, LetGo gives that back. Requires that nobody is asked or told
+// anything until then: a person may take long to answer, and a find for what he is shown may wait for these locks.
 DBError DBTransaction::LockPlaces() {
   DBError error = File::LockOutCopiesOfAll(*this);
   for (auto const& file : mFiles) {
@@ -168,7 +168,6 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
     } else if (refusal.error == 0) {
       refusal = {error, isAtHost};
     }
-    if (terms.task) terms.task->ContinueIncrement(mRowCount / static_cast<std::int64_t>(mFiles.size()));
   }
   return refusal;
 }
