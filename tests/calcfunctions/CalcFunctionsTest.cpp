@@ -2,6 +2,7 @@
 
 #include "../calc/Formula.h"
 #include "../support/OpenSSLProgram.h"
+#include "../support/ProgramLocale.h"
 #include "../values/Cases.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBOpcodes.h"
@@ -15,6 +16,7 @@ protected:
 };
 
 TEST_P(FunctionTables, GiveTheirValues) {
+  ProgramLocale const locale;
   for (auto const& row : ReadCases(GetParam(), 3)) {
     SCOPED_TRACE(row[0].ToUTF8());
     Formula const formula(row[0]);

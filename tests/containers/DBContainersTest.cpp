@@ -15,6 +15,7 @@
 #include "../files/PassPhrase.h"
 #include "../records/TempTable.h"
 #include "../support/FileFaults.h"
+#include "../support/ProgramLocale.h"
 #include "Album.h"
 #include "DBLibrary.h"
 #include "DBLibraryRecoverer.h"
@@ -408,6 +409,7 @@ TEST_F(DBContainersTest, GuestsGetTheirKeysWhileSomebodyPausesTheFile) {
 
 // A disk that can't be read for a moment doesn't make a picture somebody else's.
 TEST_F(DBContainersTest, UnreadableFilesGoLater) {
+  ProgramLocale const locale;
   struct Unreadable final : FileWatcher {
     explicit Unreadable(int times) : left(times) { sWatcher = this; }
     ~Unreadable() override { WatchedCall::EndWatch(); }
@@ -441,6 +443,7 @@ TEST_F(DBContainersTest, UnreadableFilesGoLater) {
 
 // A kill may part an entry from its file. Then another one has the same bytes under the same name.
 TEST_F(DBContainersTest, WhoGoesWithoutHisFileTakesNobodyElses) {
+  ProgramLocale const locale;
   static std::vector<std::unique_ptr<DeferredJob>> jobs;
   DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
     jobs.push_back(std::move(job));

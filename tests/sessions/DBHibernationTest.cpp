@@ -11,6 +11,7 @@
 #include "../files/PassPhrase.h"
 #include "../records/Shop.h"
 #include "../support/FileFaults.h"
+#include "../support/ProgramLocale.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "HBStreams.h"
@@ -60,6 +61,7 @@ protected:
 };
 
 TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
+  ProgramLocale const locale;
   std::int32_t number = 0;
   {
     DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));

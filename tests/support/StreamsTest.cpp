@@ -8,6 +8,7 @@
 
 #include "../storage/Hex.h"
 #include "Bytes.h"
+#include "ProgramLocale.h"
 #include "support/BlobProxy.h"
 #include "support/ByteBuffer.h"
 #include "support/File.h"
@@ -175,6 +176,7 @@ TEST(Streams, FilesAreReadThroughAWindow) {
 }
 
 TEST(Streams, TextFilesKeepLinesAndFields) {
+  ProgramLocale const locale;
   std::string const path = testing::TempDir() + "velmar_lines_" + std::to_string(::getpid());
   for (Unicode::Encoding const encoding : {Unicode::kUTF8, Unicode::kUTF16}) {
     unifileostream out(path, encoding);

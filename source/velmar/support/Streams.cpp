@@ -190,11 +190,7 @@ unifileostream& unifileostream::operator<<(unistring const& text) {
 
 unifileostream& unifileostream::operator<<(std::int64_t value) { return *this << ToDigits(value); }
 
-unifileostream& unifileostream::Hex(std::uint64_t value) {
-  std::ostringstream text;
-  text << std::hex << value;
-  return *this << unistring::FromASCII(text.str());
-}
+unifileostream& unifileostream::Hex(std::uint64_t value) { return *this << ToHexDigits(value); }
 
 bool unifileostream::Close() {
   mFile.close();

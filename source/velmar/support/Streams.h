@@ -6,8 +6,10 @@
 #include <fstream>
 #include <ios>
 #include <istream>
+#include <locale>
 #include <memory>
 #include <ostream>
+#include <sstream>
 #include <streambuf>
 #include <string>
 #include <type_traits>
@@ -217,6 +219,12 @@ private:
   std::unique_ptr<Buffer> mWindow;
 };
 using FileSwapIStreamPersistent = FileBackedIStream;
+
+// Words and numbers with blanks between them, whatever these mean in the numbers of the program's locale.
+class WordReader : public std::istringstream {
+public:
+  explicit WordReader(std::string const& text) : std::istringstream(text) { imbue(std::locale::classic()); }
+};
 
 // Text files in a given encoding, with a mark character first: lines, and fields with one blank between them.
 class VELMAR_EXPORT unifileostream {

@@ -80,7 +80,11 @@ bool KeepSpellings(Json::Value& value, std::string_view text, std::string& messa
       message = "'" + std::string(number) + "' is not a number.";
       return false;
     }
-    if (value.type() == Json::realValue) SetSpelling(value, number);
+    if (value.type() == Json::realValue) {
+      double real = 0;  // stays for what is too large
+      std::from_chars(number.data(), number.data() + number.size(), real);
+      value = MakeJsonNumber(real, std::string(number));
+    }
   } else if (value.isObject() || value.isArray()) {
     for (Json::Value& item : value) {
       if (!KeepSpellings(item, text, message)) return false;
@@ -89,24 +93,20 @@ bool KeepSpellings(Json::Value& value, std::string_view text, std::string& messa
   return true;
 }
 
-// The library refuses what no double holds, like 1e350. It reads zeros of the same length instead, and the
-// spelling is kept. False when there is no such number.
-bool HideLargeNumbers(std::string& text) {
-  bool isChanged = false;
+// The library reads them by the locale of the program, where a point may stand between thousands, and refuses what no double holds, like
+// 1e350. It gets zeros of the same length instead.
+void HideRealNumbers(std::string& text) {
   for (std::size_t at = 0; at < text.size(); ++at) {
     if (text[at] == '"') {
       while (++at < text.size() && text[at] != '"') at += text[at] == '\\';
     } else if (text[at] == '-' || (text[at] >= '0' && text[at] <= '9')) {
       std::size_t const end = std::min(text.find_first_not_of(kNumberLetters, at), text.size());
       std::string_view const number = std::string_view(text).substr(at, end - at);
-      if (IsNumber(number) && !IsInRangeOfDouble(number)) {
-        text.replace(at, end - at, "0." + std::string(end - at - 2, '0'));
-        isChanged = true;
-      }
+      bool const isReal = number.find_first_of(".eE") != number.npos || !IsInRangeOfDouble(number);
+      if (isReal && IsNumber(number)) text.replace(at, end - at, "0e" + std::string(end - at - 2, '0'));
       at = end - 1;
     }
   }
-  return isChanged;
 }
 
 // Numbers with their spellings, and the places of these among all numbers, in the order in which they are
@@ -159,16 +159,10 @@ bool ReadJson(std::string_view text, bool isStrict, Json::Value& value, std::str
   builder["collectComments"] = false;
   builder["stackLimit"] = CountPossibleJsonLevels();
   std::unique_ptr<Json::CharReader> const reader(builder.newCharReader());
-  auto const parse = [&](std::string_view bytes, std::string& error) {
-    return reader->parse(bytes.data(), bytes.data() + bytes.size(), &value, &error);
-  };
-  if (!parse(text, message)) {
-    std::string hidden(text);
-    std::string unused;
-    if (!HideLargeNumbers(hidden) || !parse(hidden, unused)) return false;
-    message.clear();
-  }
-  return KeepSpellings(value, text, message);
+  std::string shown(text);
+  HideRealNumbers(shown);
+  return reader->parse(shown.data(), shown.data() + shown.size(), &value, &message) &&
+         KeepSpellings(value, text, message);
 }
 
 Json::Value MakeJsonNumber(double value, std::string const& spelling) {

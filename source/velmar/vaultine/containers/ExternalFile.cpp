@@ -8,12 +8,12 @@
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
-#include <sstream>
 #include <vector>
 
 #include "support/File.h"
 #include "support/FileBelow.h"
 #include "support/Random.h"
+#include "support/Streams.h"
 
 namespace Velmar {
 
@@ -144,7 +144,7 @@ std::uint64_t ExternalFile::GetOwner(std::string const& path) {
 }
 
 std::optional<DBContainerUses::Entry> ExternalFile::GetEntry(std::string const& path) {
-  std::istringstream numbers(GetAttribute(path, kEntryAttribute));
+  WordReader numbers(GetAttribute(path, kEntryAttribute));
   std::uint64_t table = 0;
   std::uint64_t entry = 0;
   if (!(numbers >> table >> entry)) return std::nullopt;

@@ -12,6 +12,7 @@
 #include "HBPosition.h"
 #include "support/Debug.h"
 #include "support/Random.h"
+#include "support/Streams.h"
 #include "support/WholeFile.h"
 #include "vaultine/files/LinkedFile.h"
 #include "vaultine/storage/HBEngine.h"
@@ -65,7 +66,7 @@ std::vector<Replaced> ReadReplaced(std::string const& bytes) {
   std::vector<Replaced> replaced;
   std::istringstream list(bytes);
   for (std::string line; std::getline(list, line);) {
-    std::istringstream words(line);
+    WordReader words(line);
     Replaced each;
     if (words.get() == '=' && words >> each.first >> each.second) replaced.push_back(each);
   }
@@ -205,7 +206,7 @@ void OutsideList::Settle(HasEntry const& hasEntry) {
   std::map<std::pair<std::string, std::uint64_t>, File> files;
   std::istringstream list(bytes);
   for (std::string line; std::getline(list, line);) {
-    std::istringstream words(line);
+    WordReader words(line);
     std::uint64_t number = 0;
     std::uint64_t table = 0;
     std::uint64_t entry = 0;

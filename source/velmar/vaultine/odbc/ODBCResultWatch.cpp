@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <fstream>
+#include <locale>
 #include <system_error>
 
 #include "support/Machine.h"
@@ -17,7 +18,9 @@ namespace {
 std::uint64_t GetMemoryOfProcess() {
   std::uint64_t address = 0;
   std::uint64_t pages = 0;
-  std::ifstream("/proc/self/statm") >> address >> pages;
+  std::ifstream file("/proc/self/statm");
+  file.imbue(std::locale::classic());  // the program's may have blanks within numbers
+  file >> address >> pages;
   return pages * static_cast<std::uint64_t>(::sysconf(_SC_PAGESIZE)) >> 20;
 }
 

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <set>
-#include <sstream>
 
 #include "DBSession.h"
 #include "DBTaskKind.h"
@@ -73,9 +72,8 @@ struct Line {
     return file;
   }
   unistring GetText() const {
-    std::ostringstream numbers;
-    numbers << std::hex << isEncrypted << ' ' << padSeed << ' ' << serial << ' ';
-    return unistring::FromASCII(numbers.str()) + folder + u" " + name + u"\n";
+    return ToHexDigits(isEncrypted) + u" " + ToHexDigits(padSeed) + u" " + ToHexDigits(serial) + u" " +
+           folder + u" " + name + u"\n";
   }
   bool Read(std::u16string_view text) {
     if (!unifileistream::GetHexField(text, isEncrypted) || !unifileistream::GetHexField(text, padSeed) ||
