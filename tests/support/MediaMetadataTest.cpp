@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 #include "Places.h"
+#include "support/Thread.h"
 #include "support/WholeFile.h"
 
 namespace Velmar {
@@ -161,7 +163,16 @@ TEST(MediaMetadata, TakesOnlyWhatIsPlain) {
     atoms += Number(left * 8) + "moov";
   }
   EXPECT_TRUE(load(AddSilence(3, 0, chapters), QuadChar::kType_MP3));
-  static_cast<void>(load(atoms, QuadChar::kType_M4A));
+  class Reader final : public Thread {
+  public:
+    explicit Reader(std::function<void()> const& read) : mRead(read) { SetStackSize(128 << 10); }
+
+  private:
+    void Main() override { mRead(); }
+    std::function<void()> const mRead;
+  } reader([&] { static_cast<void>(load(atoms, QuadChar::kType_M4A)); });
+  ASSERT_TRUE(reader.Start());
+  reader.Wait();
 }
 
 }  // namespace Velmar

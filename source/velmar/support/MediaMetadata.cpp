@@ -13,6 +13,7 @@
 
 #include "support/ImageFormats.h"
 #include "support/PropertyList.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 
@@ -155,8 +156,8 @@ public:
 private:
   // The library calls itself for each part within another one. Where there are too many of them the file ends.
   bool IsTooDeep() const noexcept {
-    constexpr std::ptrdiff_t kMost = 256 << 10;
-    return mStack - static_cast<char const*>(__builtin_frame_address(0)) > kMost;
+    constexpr std::ptrdiff_t kMost = 256 << 10;  // threads may have less
+    return Thread::OutOfStack() || mStack - static_cast<char const*>(__builtin_frame_address(0)) > kMost;
   }
 
   ByteBuffer const mBytes;
