@@ -2,13 +2,27 @@
 #include <linux/seccomp.h>
 #include <net/if.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/syscall.h>
 
+#include <atomic>
+#include <cerrno>
 #include <cstddef>
 
 #include "../peers/BadNetwork.h"
 #include "HostInfo.h"
 #include "TestPeers.h"
+
+// A signal that comes while somebody waits for a connection, as those of an application's interval timer do.
+static std::atomic<bool> gSignalComes{false};
+extern "C" int poll(pollfd* lines, nfds_t count, int milliseconds) {
+  if (count == 1 && lines->events == POLLOUT && gSignalComes.exchange(false)) {
+    errno = EINTR;
+    return -1;
+  }
+  timespec const time{milliseconds / 1000, milliseconds % 1000 * 1'000'000};
+  return ::ppoll(lines, count, milliseconds < 0 ? nullptr : &time, nullptr);
+}
 
 namespace Velmar {
 
@@ -47,6 +61,14 @@ TEST(RCBindingThreadsTest, ReachesHostsAcrossTheirOwnCable) {
   TestHost const host;
   TestNetwork network(true);
   EXPECT_EQ(Ping(network.Bind(host.port, address)), 0) << address;
+}
+
+TEST(RCBindingThreadsTest, ReachesHostsAmidSignals) {
+  TestHost const host;
+  TestNetwork network(true);
+  gSignalComes = true;
+  EXPECT_EQ(Ping(network.Bind(host.port)), 0);
+  EXPECT_FALSE(gSignalComes);
 }
 
 TEST(RCBindingThreadsTest, MachinesWithoutIPv6CanBeHosts) {

@@ -50,8 +50,8 @@ bool IsThere(RCNetAddress const& address, RCLines const& lines) {
   bool isThere = s >= 0 && connect(s, found->ai_addr, found->ai_addrlen) == 0;
   if (!isThere && s >= 0 && errno == EINPROGRESS) {
     pollfd line{s, POLLOUT, 0};
-    for (Tick const begin = Tick::CurrentTick();
-         poll(&line, 1, kPeriod) == 0 && !lines.IsCut() && begin.DiffCurrentmSecs() < kLongest;) {
+    for (Tick const begin = Tick::CurrentTick();  // a signal of the application ends the waiting, too
+         poll(&line, 1, kPeriod) <= 0 && !lines.IsCut() && begin.DiffCurrentmSecs() < kLongest;) {
     }
     int error = 0;
     socklen_t size = sizeof error;
