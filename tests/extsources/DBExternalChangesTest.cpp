@@ -402,6 +402,27 @@ TEST_F(DBExternalChangesTest, DeletesRecordsThatNobodyHasRead) {
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t"), "0");
 }
 
+// Not what others have changed since it was read, so that it suits the statement no longer.
+TEST_F(DBExternalChangesTest, StatementsDeleteWhatIsThereNow) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t VALUES(1, 1), (2, 2), (3, 3)");
+  HBSerialKey<5> const table = Import(u"t");
+  VQL::VQLParserDriver driver(u"DELETE FROM t WHERE v * 1 < 5", *file);  // which no database is asked
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<VQL::Query> const query = driver.TakeQuery();
+  Task task(0, Task::kCancellable, 0, 0);
+  DBTransaction changes;
+  EXPECT_EQ(GetAll(table, u"v"), "1 2 3 ");
+  for (int const left : {2, 1}) {
+    server.Run("UPDATE shop.t SET v = 100 WHERE id = " + std::to_string(left));
+    EXPECT_EQ(query->Execute(changes, task), 0);
+    EXPECT_EQ(changes.GetRowCount(), left);
+    if (left != 1) changes.Abort();
+  }
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id) FROM t"), "1,2");
+}
+
 // People who name the key of a table may be wrong, and others may make them so.
 TEST_F(DBExternalChangesTest, ChangesNothingWhereAKeyRepeats) {
   server.Run(

@@ -98,10 +98,18 @@ DBError Statement::RunAtOnce(RowQuery& query) {
 }
 
 // Whoever finds no record asks its host nothing, and would leave out those that have been committed a moment ago. In a table that
-// has gone meanwhile there are none, though another one may have its name by now.
+// has gone meanwhile there are none, though another one may have its name by now. External databases have no news, so their records are
+// read again: they may be others than those that were read, and would be deleted all the same.
 DBError Statement::TakeNews() const {
   for (UsedFile const& used : mFiles) {
     if (DBHost* const host = used.fileUser->GetHost()) host->TakeNews();
+  }
+  for (std::unique_ptr<RowQuery> const& query : mQueries) {
+    auto* const select = dynamic_cast<SelectQuery*>(query.get());
+    if (!select) continue;
+    for (std::unique_ptr<TableInfo> const& table : select->GetTables()) {
+      if (!table->IsSystemTable()) table->GetProxy().DropLoadedRecords();
+    }
   }
   return CheckTables();
 }
