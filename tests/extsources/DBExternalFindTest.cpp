@@ -520,6 +520,19 @@ TEST_F(DBExternalFindTest, SaysWhyItKnowsNothing) {
   }
 }
 
+// Also where the database can't look for it.
+TEST_F(DBExternalFindTest, FindsWhatOthersHaveMadeOfRecords) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, name VARCHAR(9)); INSERT INTO t VALUES(1, 'a'), (2, "
+      "'b')");
+  HBSerialKey<5> const table = Import(u"t");
+  EXPECT_EQ(GetAll(table, u"name"), "a b ");
+  server.Run("UPDATE shop.t SET name = 'a' WHERE id = 2");
+  EXPECT_EQ(Find(table, u"name", u"!"), "1 2 ");
+  server.Run("UPDATE shop.t SET name = 'c' WHERE id = 2");
+  EXPECT_EQ(Find(table, u"name", u"~c"), "2 ");
+}
+
 // Rows get their numbers while they are read, and others have put new ones before them. Whoever looks at all of them, or takes what is left
 // of all, has them nevertheless.
 TEST_F(DBExternalFindTest, LosesNoneToNewerOnes) {
