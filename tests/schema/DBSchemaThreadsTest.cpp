@@ -1,3 +1,4 @@
+#include <atomic>
 #include <thread>
 
 #include "../guests/NotForGuests.h"
@@ -5,6 +6,7 @@
 #include "DBRecordCursor.h"
 #include "DBTransaction.h"
 #include "SchemaTest.h"
+#include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 namespace {
@@ -111,6 +113,48 @@ TEST_F(DBSchemaThreadsTest, TablesAreFirstUsedDuringCommits) {
     EXPECT_LE(user->GetTableProxy(*table).GetRowCount(), 1u);
   writer.join();
   for (HBSerialKey<5> const& table : tables) EXPECT_EQ(user->GetTableProxy(table).GetRowCount(), 1u);
+}
+
+// A job of the session reads the global values of a table for the first time while that is deleted, and has to wait for the file.
+TEST_F(DBSchemaThreadsTest, ATableGoesWhileItsGlobalValuesAreRead) {
+  NOT_FOR_GUESTS("Their host deletes the records.");
+  struct Store : DBContainerStore {
+    explicit Store(DBFileUser& user) : user(user) { Install(this); }
+    ~Store() override { Install(nullptr); }
+    bool HoldGlobals(DBFileUser const&, HBSerialKey<5> const& table, Globals&) override {
+      isReading = true;
+      isReading.notify_all();
+      isDeleting.wait(false);
+      static_cast<void>(HBPosition(user.GetMainFile(), KNull).NodeExists(table));
+      return true;
+    }
+    void ReleaseAll(DBFileUser const&, HBSerialKey<5> const&) override {
+      isDeleting = true;
+      isDeleting.notify_all();
+    }
+    DBFileUser& user;
+    std::atomic<bool> isReading{false};
+    std::atomic<bool> isDeleting{false};
+  };
+  DBSchema schema(*user);
+  HBSerialKey<5> const table = AddTable(schema, u"T");
+  ASSERT_EQ(schema.Commit(), 0);
+  DBTableProxy& proxy = user->GetTableProxy(table);
+  static_cast<void>(proxy.GetFieldCatalog());
+  HBKey<15> value(table);
+  value.Append(KGlobal);
+  value.Append(KName);
+  HBPosition(user->GetMainFile(), KNull).Put(value, "x", 1);
+  Store store(*user);
+  std::thread job([&] {
+    HBPosition values;
+    EXPECT_EQ(proxy.GetGlobalRowPos(values), 0);
+  });
+  store.isReading.wait(false);
+  EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
+  EXPECT_EQ(DBTable(schema.GetTableCatalog(), table).Delete(), 0);
+  EXPECT_EQ(schema.Commit(), 0);
+  job.join();
 }
 
 // New calculations are made for all records there are, which keeps the table for a moment: nobody who changes it meanwhile

@@ -806,9 +806,9 @@ void DBTableProxy::DeleteAllRows() {
   TouchChangeCount();
   if (isTemporary || keepsList) return;
   // Whoever still has its fields may keep them, but each edit of the schema would tell them of it, and so take longer with every table
-  // that was ever deleted.
-  std::lock_guard const lock(mLoadMutex);
-  if (mMadeFields.exchange(nullptr, std::memory_order_relaxed)) mFileUser.RemoveCatalog(*mFields);
+  // that was ever deleted. Who reads something here for the first time may be waiting for the file, and goes on using them.
+  std::unique_lock const lock(mLoadMutex, std::try_to_lock);
+  if (lock && mMadeFields.exchange(nullptr, std::memory_order_relaxed)) mFileUser.RemoveCatalog(*mFields);
 }
 
 void DBTableProxy::ClearCachedData() {
