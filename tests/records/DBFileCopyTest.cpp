@@ -5,8 +5,10 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "../guests/NotForGuests.h"
 #include "../support/Killed.h"
@@ -17,6 +19,7 @@
 #include "HBLogFile.h"
 #include "Shop.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/locks/DBLockType.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -184,6 +187,46 @@ TEST_F(DBFileCopyTest, PausesOnceAndCompacts) {
   EXPECT_EQ(GetOrders(*file), all);
   DBSession::CloseFiles();
   EXPECT_EQ(file->Pause(kDBLockR, 0), kErrorFileClosed);
+}
+
+// The application hears on its own thread how far it is, and may change a record then: that is refused, or done.
+TEST_F(DBFileCopyTest, NobodyWaitsForWhatHeDoesHimself) {
+  NOT_FOR_GUESTS("Only the host's own sessions pause a file.");
+  struct Changing : TaskHandler {
+    explicit Changing(std::function<void()> change) : change(std::move(change)) {}
+    void Begin(Task&) override { Change(); }
+    void End(Task&) override { Change(); }
+    bool Continue(Task&) override {
+      Change();
+      return true;
+    }
+    void Change() {
+      if (std::exchange(isChanging, true)) return;
+      change();
+      isChanging = false;
+    }
+    std::function<void()> const change;
+    bool isChanging = false;
+  };
+  int changes = 0;
+  Changing handler([&] {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders);
+    if (order.Create(transaction) == 0) static_cast<void>(transaction.Commit());
+    ++changes;
+  });
+  std::function<DBError()> const works[] = {
+      [&] { return file->Pause(kDBLockR, 0); },
+      [&] { return file->Resume(); },
+      [&] { return file->Compact(); },
+      [&] { return file->Optimize(); },
+      [&] { return file->Copy(engine.GetPath("Copy.jkd12")); },
+      [&] { return file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false); },
+  };
+  Thread::CurrentThread()->SetTaskHandler(&handler);
+  for (auto const& work : works) EXPECT_EQ(work(), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_GT(changes, 0);
 }
 
 // Whoever reads all of a file, to copy it, sees no half commit, also of those who had begun before.

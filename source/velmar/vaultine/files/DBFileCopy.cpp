@@ -8,6 +8,7 @@
 #include "support/Debug.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
+#include "vaultine/catalog/Patience.h"
 #include "vaultine/files/FileDraft.h"
 #include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/locks/DBLock.h"
@@ -29,7 +30,8 @@ LongWaitMutex sPauseMutex;
 // Keeps others from changing the file while a copy is finished. Without a file user nobody else has it.
 class ReadLock {
 public:
-  ReadLock(DBFileUser const* fileUser, char const* caller) {
+  ReadLock(DBFileUser const* fileUser, char const* caller)
+      : mKeepsChangesOff(fileUser ? fileUser->GetMainFile() : nullptr) {
     if (!fileUser) return;
     mLock.emplace(DBLockUser(*fileUser, 0), DBLock::MakePath(*fileUser, KNull), kDBLockR);
     mError = mLock->Lock(kNoTimeLimit);
@@ -46,6 +48,7 @@ public:
   DBError const& GetError() const noexcept { return mError; }
 
 private:
+  KeepsChangesOff const mKeepsChangesOff;
   std::optional<DBLock> mLock;
   DBError mError;
 };
@@ -255,6 +258,7 @@ DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
   auto lock = std::make_unique<DBLock>(DBLockUser(*this, 0), DBLock::MakePath(*this, KNull),
                                        static_cast<DBLockType>(lockType));
   if (DBError const error = lock->Lock(timeout); error != 0) return error;
+  KeepsChangesOff const keepsChangesOff(mFile);
   LockMutex const turn(sPauseMutex);
   if (DBError const error = mFile->IsFilePaused() ? kErrorNotPossible : DBError(mFile->Pause()); error != 0) {
     static_cast<void>(lock->Unlock(0));
