@@ -83,6 +83,47 @@ TEST_F(EndingProcessesTest, WhatAForkedProcessCommitsIsThere) {
   EXPECT_EQ(ReadAll(folder), 12);
 }
 
+// It reports in a file of its own, and ends like any program, while its parent goes on with his.
+TEST_F(EndingProcessesTest, WhoCommitsElsewhereLeavesTheFilesToItsParent) {
+  constexpr int kRecords = 1000;
+  pid_t const parent = StartProcess([&] {
+    auto worker = std::make_unique<Worker>(folder.GetPath());
+    worker->Start(false);
+    worker->Create("List.jkd12");
+    auto const add = [&] {
+      for (int i = 0; i < kRecords; ++i) worker->Expect(worker->Add(i) == 0, "can't add");
+    };
+    add();
+    pid_t const copy = StartProcess([&] {
+      std::shared_ptr<DBFileUser> const list = std::move(worker->file);
+      worker->Create("Report.jkd12");
+      worker->Expect(worker->Add(1) == 0, "can't report");
+      int const result = worker->GetResult();
+      while (board.isDone == 0) ::usleep(1000);
+      worker.reset();
+      return result;
+    });
+    add();
+    worker->Expect(worker->file->GetMainFile()->Flush() == 0, "can't flush");
+    board.isDone = 1;
+    int const result = WaitForProcess(copy);
+    worker->file.reset();
+    return worker->GetResult() + result;
+  });
+  EXPECT_EQ(WaitForProcess(parent), 0);
+  for (auto const& [name, count] : {std::pair{"List.jkd12", 2 * kRecords}, std::pair{"Report.jkd12", 1}}) {
+    EXPECT_EQ(WaitForProcess(StartWorker(folder.GetPath(),
+                                         [name = name, count = count](Worker& worker) {
+                                           worker.Start(false);
+                                           worker.Open(worker.PathOf(name));
+                                           worker.Expect(worker.file->GetMainFile()->Verify(nullptr) == 0 &&
+                                                             worker.ReadAll().size() == std::size_t(count),
+                                                         name);
+                                         })),
+              0);
+  }
+}
+
 // Its parent has an engine, and no files.
 TEST_F(EndingProcessesTest, AForkedProcessClosesItsFiles) {
   pid_t const parent = StartProcess([&] {

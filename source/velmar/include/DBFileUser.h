@@ -425,6 +425,7 @@ private:
   friend class DBSession;
   bool HasLostTempFile() const noexcept { return mTempFile && !mTempFile->IsOpen(); }
   void Destroy();
+  bool IsOfParent() const noexcept;  // in a forked process; see HBFile
   bool IsOpenAgain()
       const;  // its session has left it, and got another file user while somebody still had this one
   void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below

@@ -129,6 +129,10 @@ public:
   void Keep();
   void LetGo();
 
+  // In a forked process: its parent goes on with it, and nothing was committed here. So it is neither written nor closed.
+  bool IsOfParent() const noexcept;
+  void TakeOver() noexcept;
+
   HBType GetHBType() const noexcept { return mType; }
   std::int32_t GetSerialNumber() const noexcept { return mSerialNumber; }
   static std::int32_t GetNewSerialNumber() noexcept {
@@ -332,6 +336,7 @@ private:
 
   std::atomic<HBType> mType{kNotYetOpened};
   std::int32_t mSerialNumber;
+  std::atomic<int> mProcess;  // which has made this, or committed something since
   std::atomic<bool> mShared{false};
   std::atomic<int> mForcedBy{
       0};  // the error that has closed it, or kept its last changes from it; until it is opened again

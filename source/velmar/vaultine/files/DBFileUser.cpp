@@ -91,8 +91,12 @@ std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> m
   return fileUser;
 }
 
+bool DBFileUser::IsOfParent() const noexcept {
+  return mFile ? mFile->IsOfParent() : HBEngine::IsForkedCopy();
+}
+
 void DBFileUser::Destroy() {
-  if (HBEngine::IsForkedCopy()) return;
+  if (IsOfParent()) return;
   if (!mHasSession) {
     delete this;
     return;

@@ -217,8 +217,8 @@ std::uint32_t DBSession::CountValidSessions() {
 // --- Closing -----------------------------------------------------------------------------------------------
 
 DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
-  // A session that has ended has closed it, and what a forked copy has is its parent's.
-  if (fileUser && (!fileUser->HasSession() || HBEngine::IsForkedCopy())) fileUser.reset();
+  // A session that has ended has closed it.
+  if (fileUser && (!fileUser->HasSession() || fileUser->IsOfParent())) fileUser.reset();
   if (!fileUser) return 0;
   MemoryReserve const reserve;  // the file would stay open, and nobody could close it
   if (mHibernation) std::erase(mHibernation->restored, fileUser);
@@ -373,7 +373,7 @@ void DBSession::CloseFiles() {
   LockMutex const questions(gPassPhraseQuestions);
   LockMutex const list(sDBFileListChangeMutex);
   sDBFileList.ForEach([](DBFile* file) {
-    static_cast<void>(file->Close());  // nobody waits for an answer
+    if (!file->IsOfParent()) static_cast<void>(file->Close());  // nobody waits for an answer
     return true;
   });
 }

@@ -596,9 +596,10 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   error = CreateFileUserObject(file, std::move(tempFile), fileUser);
   if (fileUser) static_cast<void>(owned.release());
   if (error != 0 || !fileUser) return error != 0 ? error : DBError(kErrorCancelled);
-  // In a forked process that has none of its parent's files, each is closed as ever.
-  if (sDBFileList.GetCount() == 0) HBEngine::NoteCommit();
-  if (type != kFileOpenAlready) sDBFileList.AtomicAddItem(file);
+  if (type != kFileOpenAlready) {
+    HBEngine::NoteUse();
+    sDBFileList.AtomicAddItem(file);
+  }
   mFileUsers.Add(fileUser);
   opening.list.Release();
 

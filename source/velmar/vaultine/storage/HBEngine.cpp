@@ -56,8 +56,12 @@ void HBEngine::NoteFork() noexcept {
   if (sEngine) sEngine->mIsForked = sEngine->mIsIdleCopy = true;
 }
 
+bool HBEngine::IsSharedWith(int process) noexcept {
+  return IsForked() && process != ::getpid() && (::kill(process, 0) == 0 || errno == EPERM);
+}
+
 bool HBEngine::IsForkedCopy() noexcept {
-  return sEngine && sEngine->mIsIdleCopy && (::kill(sEngine->mProcess, 0) == 0 || errno == EPERM);
+  return sEngine && sEngine->mIsIdleCopy && IsSharedWith(sEngine->mProcess);
 }
 
 void HBEngine::TakeOver() noexcept {

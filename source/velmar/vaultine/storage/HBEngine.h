@@ -30,10 +30,12 @@ public:
   static HBEngine* sEngine;
   // In a process that was forked while the engine ran. It has all that its parent had open, and none of his threads.
   static bool IsForked() noexcept { return sEngine && sEngine->mIsForked; }
+  // Whether it has something from this process, which goes on with that. A daemon whose parent has gone has all to itself.
+  static bool IsSharedWith(int process) noexcept;
   // Mostly it was to run another program, found none, and ends while its parent goes on: then nothing may end here of the files, logs
-  // and lines that both have. A daemon whose parent has gone has them to itself, and so has whoever has committed something here.
+  // and lines that both have. Whoever has opened or committed something here ends as ever, but for his parent's files.
   static bool IsForkedCopy() noexcept;
-  static void NoteCommit() noexcept {
+  static void NoteUse() noexcept {
     if (sEngine && sEngine->mIsIdleCopy.load(std::memory_order_relaxed)) sEngine->TakeOver();
   }
   virtual ~HBEngine();
@@ -105,7 +107,7 @@ private:
   static void NoteFork() noexcept;
   void TakeOver() noexcept;
 
-  int mProcess;  // which has the files
+  int mProcess;  // which has used it last
   std::atomic<bool> mIsForked{false};
   std::atomic<bool> mIsIdleCopy{false};
   std::uint16_t mStartCount = 0;

@@ -1,5 +1,7 @@
 #include "HBFile.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
@@ -36,6 +38,7 @@ HBFile::HBFile() : HBFile(UniversalPath()) {}
 HBFile::HBFile(UniversalPath const& path)
     : File(path),
       mSerialNumber(GetNewSerialNumber()),
+      mProcess(::getpid()),
       mEncryptionInfo(std::make_unique<HBEncryptionInfo>()),
       mRandomSeed((Tick::CurrentTick().GetValue() + 35) * 11),
       mName(path.GetBasename()),
@@ -310,9 +313,15 @@ bool HBFile::HasChangedPages() {
 // of room.
 bool HBFile::BeginFlush() {
   if (mType != kCurrentFormat || GetKind() == kKindTemporary) return false;
-  if (!mDirty) return false;
+  if (!mDirty || IsOfParent()) return false;
   Keep();
   return true;
+}
+
+bool HBFile::IsOfParent() const noexcept { return HBEngine::IsSharedWith(mProcess); }
+void HBFile::TakeOver() noexcept {
+  mProcess = ::getpid();
+  HBEngine::NoteUse();
 }
 
 void HBFile::Keep() {

@@ -331,7 +331,7 @@ Error HBFile::MarkClean(bool clean) {
 
 Error HBFile::Flush() {
   if (!IsOpen()) return mForcedBy.load();  // then what was changed last is lost
-  if (mType != kCurrentFormat || IsReadOnly()) return 0;
+  if (mType != kCurrentFormat || IsReadOnly() || IsOfParent()) return 0;
   Error error =
       GetKind() == kKindTemporary ? Error(0) : HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this);
   // Each flush has waited for the disk, but copies are written past their pages, too.

@@ -65,7 +65,7 @@ protected:
 // For commits: see HBTranLogManager::Harden. A file that is not logged has nothing to wait for, and one that was closed
 // meanwhile tells whether it has got everything.
 inline Error HardenChanges(HBFile& file) {
-  HBEngine::NoteCommit();
+  if (HBEngine::IsForked()) file.TakeOver();
   if (HBTranLogManager* const log = file.TLManager()) return log->Harden();
   return file.IsOpen() ? Error(0) : file.Flush();
 }
