@@ -2,11 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
+#include <thread>
 
 #include "HBEncryptionInfo.h"
 #include "TreeFile.h"
+#include "support/WatchedCall.h"
 #include "vaultine/btree/FileLock.h"
 
 namespace Velmar {
@@ -182,6 +186,47 @@ TEST(HBLogFileTest, HasAllRecordsWhenItsWritesFailOnce) {
     ASSERT_EQ(record->GetPage(), i);
     ASSERT_EQ(record->GetBuffLength(), 4096);
   }
+}
+
+// Somebody begins the next log while pages are written.
+TEST(HBLogFileTest, EndsWithAWholeFlushWhenTheNextOneBegins) {
+  TreeFile file;
+  FillAndCopy(file);
+  UniversalPath const path = ChangeWithLog(file);
+  EXPECT_EQ(file->Flush(), 0);
+  struct Watch : FileWatcher {
+    explicit Watch(TreeFile& file) : file(file), name(file.GetPath().StdioPath()) {}
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      std::error_code error;
+      bool const isPage =
+          operation == kWrite && offset >= 4096 &&
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), error) == name;
+      if (!isPage || hasBegun.exchange(true)) return 0;
+      next = std::thread([this] {
+        EXPECT_EQ(file->SetLogFile(file.GetPath("next.log")), 0);
+        isDone = true;
+      });
+      for (int i = 0; i < 100 && !isDone; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      return 0;
+    }
+    void After(Operation, int) override {}
+    TreeFile& file;
+    std::filesystem::path const name;
+    std::atomic<bool> hasBegun{false}, isDone{false};
+    std::thread next;
+  } disk(file);
+  FileWatcher::sWatcher = &disk;
+  PutNames(*file, 2000, 9000, "now ");  // in pages that have their room already
+  EXPECT_EQ(file->Flush(), 0);
+  WatchedCall::EndWatch();
+  ASSERT_TRUE(disk.next.joinable());
+  disk.next.join();
+  HBLogFile log(path);
+  ASSERT_EQ(log.Open(File::kPermissionRead), 0);
+  std::unique_ptr<HBLogRecord> last;
+  while (std::unique_ptr<HBLogRecord> record = log.GetNextLogRecord()) last = std::move(record);
+  ASSERT_TRUE(last);
+  EXPECT_EQ(last->GetType(), HBLogRecord::kNewEOF);
 }
 
 void Overwrite(UniversalPath const& path, std::int64_t at, std::string_view bytes) {

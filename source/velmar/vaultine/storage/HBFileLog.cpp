@@ -69,6 +69,8 @@ Error HBFile::ApplyRedoLog(HBLogRecord const& record) {
 }
 
 Error HBFile::SetLogFile(UniversalPath const& path) {
+  // Each log ends with a whole flush: a copy that follows the file no further would have half a commit.
+  MutexHolder const untilItEnds(mFlushing);
   std::unique_ptr<HBLogFile> log;
   if (path.IsValid()) {
     if (GetLogFilePath() == path) return 0;
