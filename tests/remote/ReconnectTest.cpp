@@ -731,6 +731,12 @@ protected:
     remote.reset();
     laptop.emplace();
   }
+  void GoBackTo(UniversalPath const& backup) {
+    ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(File(backup).Rename(engine.GetPath()), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  }
   void WakeUp() {
     ASSERT_EQ(laptop->RestoreFromHibernation(), 0);
     auto const open = laptop->GetFileUserListCopy();
@@ -886,16 +892,50 @@ TEST_F(LaptopTest, PutsNothingIntoAnotherField) {
     ASSERT_EQ(Put(order, laptop->work, u"Diary", u"for nobody"), 0);
   }
   LoseHost();
-  ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  ASSERT_EQ(File(engine.GetPath("Backup.jkd12")).Rename(engine.GetPath()), 0);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_NO_FATAL_FAILURE(GoBackTo(engine.GetPath("Backup.jkd12")));
   AddFields({{u"News", kDataText}});
   ASSERT_EQ(AddTable(u"Bills"), notes);
   ASSERT_EQ(file->SetShareable(true), 0);
   ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
   EXPECT_EQ(laptop->work.RelockRecords(), 307);
   EXPECT_EQ(made.RelockRecords(), 307);
+}
+
+// A backup has taken the place of the file, and somebody has entered a lost formula once more, not quite as it was.
+TEST_F(LaptopTest, HasNoResultsOfALostFormula) {
+  auto const setTotal = [&](char16_t const* formula) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField total(fields, fields.GetKeyByName(u"Total"));
+    ASSERT_EQ(total.Open(), 0);
+    ASSERT_EQ(total.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))), 0);
+    ASSERT_EQ(total.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  for (bool const sleeps : {false, true}) {
+    SCOPED_TRACE(sleeps);
+    laptop->work.Abort();
+    ASSERT_EQ(file->Copy(engine.GetPath("Backup.jkd12")), 0);
+    ASSERT_NO_FATAL_FAILURE(setTotal(u"Quantity * 2"));
+    {
+      DBRecordCursor made(*remote, orders);
+      ASSERT_EQ(made.Create(laptop->work), 0);
+      ASSERT_EQ(Put(made, laptop->work, u"Quantity", u"5"), 0);
+    }
+    sleeps ? Hibernate(false) : LoseHost();
+    ASSERT_NO_FATAL_FAILURE(GoBackTo(engine.GetPath("Backup.jkd12")));
+    ASSERT_NO_FATAL_FAILURE(setTotal(sleeps ? u"Quantity * 4" : u"Quantity * 3"));
+    ASSERT_EQ(file->SetShareable(true), 0);
+    if (sleeps) {
+      WakeUp();
+      EXPECT_EQ(laptop->restored, 307);
+    } else {
+      ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+      EXPECT_EQ(laptop->work.RelockRecords(), 307);
+    }
+  }
 }
 
 // Her own disk was full, and has closed what she had of the file. No host brings that back, but she can still save what she has typed.

@@ -66,6 +66,7 @@ std::shared_ptr<DBHeldCalculator::Identities const> DBHeldCalculator::GetIdentit
   if (mIdentities.second && mIdentities.first == schema) return mIdentities.second;
   auto const all = std::make_shared<Identities>();
   all->table = GetIdentity(DBTable(table.GetFileUser().GetTableCatalog(), table.GetTableKey()));
+  all->formulas = GetFormulasVersion(table);
   DBMemberTypedIterator<DBField> fields(table.GetFieldCatalog(), DBCatalog::kByKey);
   fields.SetIgnorePrivileges(true);
   while (DBField const* const field = fields.GetNext())

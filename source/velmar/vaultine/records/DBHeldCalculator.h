@@ -30,6 +30,7 @@ public:
   std::uint64_t GetFieldsVersion(DBTableProxy& table);
   struct Identities {
     std::uint64_t table;
+    std::uint64_t formulas;
     std::map<HBSerialKey<5>, std::uint64_t> fields;
   };
   std::shared_ptr<Identities const> GetIdentities(DBTableProxy& table);

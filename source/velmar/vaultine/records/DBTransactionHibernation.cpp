@@ -35,6 +35,7 @@ namespace Velmar {
 //   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
 //   FF  when its host was lost before he could answer a commit
 //   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
+//   0E table         its formulas, 8 bytes: the begin of their digest
 //   05 table row     a record that the transaction holds:
 //       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes; for a new one, that of its fields
 //       FD  of a copy, which record it was made of, 8 bytes
@@ -50,6 +51,12 @@ constexpr HBKey<2> KDigest(0xDC);
 HBKey<10> TablePath(HBAbstractKey const& table) {
   HBKey<10> path;
   path.Concat(KList, table);
+  return path;
+}
+
+HBKey<10> FormulasPath(HBAbstractKey const& table) {
+  HBKey<10> path;
+  path.Concat(KDependencies, table);
   return path;
 }
 
@@ -195,9 +202,11 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
       if (mayBeStored) saved.Put(KEnd, nullptr, 0);
       last = &user;
     }
-    if (std::exchange(lastTable, &table) != &table && user.HasFile())
+    if (std::exchange(lastTable, &table) != &table && user.HasFile()) {
       saved.PutSwapped(TablePath(table.GetTableKey()),
                        GetIdentity(DBTable(user.GetTableCatalog(), table.GetTableKey())));
+      saved.PutSwapped(FormulasPath(table.GetTableKey()), GetFormulasVersion(table));
+    }
     HBKey<30> path;
     path.Concat(KItems, table.GetTableKey(), HBSerialKey<9>(held.row));
     HBPosition record;
@@ -290,6 +299,9 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
       DBRecordCursor cursor(*user, HBSerialKey<5>(table));
       HBPosition rows;
       if (cursor.GetTableProxy().GetStatus() != 0 || !rows.GetAnchor(tables, table)) continue;
+      if (std::uint64_t formulas = 0; saved.GetSwapped(FormulasPath(table), formulas) &&
+                                      formulas != GetFormulasVersion(cursor.GetTableProxy()))
+        error.Set(kErrorLocksLost);
       for (HBKey<255> row; rows.GetNext(row) != HBPosition::kNoNode;) {
         HBPosition record;
         if (!record.GetAnchor(rows, row)) continue;

@@ -187,6 +187,20 @@ std::uint64_t GetFieldsVersion(DBTableProxy& table) {
   return GetBegin(digest);
 }
 
+std::uint64_t GetFormulasVersion(DBTableProxy& table) {
+  CRCContext digest;
+  DBMemberTypedIterator<DBField> fields(table.GetFieldCatalog(), DBCatalog::kByKey);
+  fields.SetIgnorePrivileges(true);
+  while (DBField const* const field = fields.GetNext()) {
+    HBPosition definition;
+    std::string formula;
+    if (field->GetFieldType() != DBField::kCalculation || field->HasOptions(DBField::kUnstored)) continue;
+    if (field->GetDataPos(definition)) definition.ReadTree(KFormula, formula, SIZE_MAX);
+    digest.Update(formula.data(), formula.size());
+  }
+  return GetBegin(digest);
+}
+
 // What was sent to a host who was lost has another key at the next one, which a commit gives him.
 static void RenewPictures(DBTableProxy& table, HBPosition& record, DBHeldRow const& row) {
   DBFileUser& fileUser = table.GetFileUser();
@@ -324,7 +338,9 @@ bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) con
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
     // What was calculated follows the former definitions.
-    if (!table.IsEmpty() && GetFieldsVersion(*table.proxy) != table.fieldsVersion) return true;
+    if (!table.IsEmpty() && (GetFieldsVersion(*table.proxy) != table.fieldsVersion ||
+                             GetFormulasVersion(*table.proxy) != table.identities->formulas))
+      return true;
     if (!table.IsEmpty() &&
         IsAnother(DBTable(fileUser->GetTableCatalog(), table.proxy->GetTableKey()), table.identities->table))
       return true;

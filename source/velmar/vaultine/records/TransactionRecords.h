@@ -34,6 +34,8 @@ constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHid
 
 // Another one when stored values have changed with the definitions of their fields, or would have. 0: the file was lost meanwhile.
 std::uint64_t GetFieldsVersion(DBTableProxy& table);
+// That of stored calculations by themselves: another copy of the file may have seen as many edits.
+std::uint64_t GetFormulasVersion(DBTableProxy& table);
 
 // Which table or field that is. An older copy of the file may have taken its place, where somebody has then made another one with this
 // number. One that has only got another name was edited.
