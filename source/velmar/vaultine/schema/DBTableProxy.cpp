@@ -148,18 +148,17 @@ void DBTableProxy::DropLoadedRecords() {
   path.Concat(mTable, KItems);
   if (!HasHeldRows()) {
     HBPosition(mFileUser.GetTempFile(), KNull).Delete(path);
-  } else {
-    HBPosition records;
-    std::vector<HBSerialKey<9>> loaded;
-    HBKey<255> row;
-    for (bool more = records.GetAnchor(mFileUser.GetTempFile(), path);
-         more && records.GetNext(row) != HBPosition::kNoNode;)
-      loaded.emplace_back(row);
-    for (HBSerialKey<9> const& each : loaded) {
-      if (!IsHeld(each.GetValue())) records.Delete(each);
-    }
+    return;
   }
-  if (DBFile* const file = mFileUser.GetMainFile()) file->TouchRecordStamp();  // for who has some in memory
+  HBPosition records;
+  std::vector<HBSerialKey<9>> loaded;
+  HBKey<255> row;
+  for (bool more = records.GetAnchor(mFileUser.GetTempFile(), path);
+       more && records.GetNext(row) != HBPosition::kNoNode;)
+    loaded.emplace_back(row);
+  for (HBSerialKey<9> const& each : loaded) {
+    if (!IsHeld(each.GetValue())) records.Delete(each);
+  }
 }
 
 void DBTableProxy::ResetForeignDataSource(DBDataSource* source) {

@@ -116,6 +116,7 @@ void RowSource::BeginAll() {
   bool const isFirst = !std::exchange(mHasAll, true);
   if (isFirst) mCount = GetRowCount();
   if (mTable.IsSystemTable()) return;
+  mTable.TakeNews();
   if (isFirst) {
     mAll.Associate(mTable.GetAllRows());
     HBSerialKey<9> last;
@@ -231,6 +232,7 @@ bool RowSource::Enter() {
 // --- Searching ---------------------------------------------------------------------------------------------
 
 int RowSource::SearchRowIds() {
+  mTable.TakeNews();
   DBAbstractRidList& all = mTable.GetAllRows();
   for (Expression* const expression : mCriterion.values) {
     Value value;

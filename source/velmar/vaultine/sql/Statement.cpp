@@ -108,7 +108,7 @@ DBError Statement::TakeNews() const {
     auto* const select = dynamic_cast<SelectQuery*>(query.get());
     if (!select) continue;
     for (std::unique_ptr<TableInfo> const& table : select->GetTables()) {
-      if (!table->IsSystemTable()) table->GetProxy().DropLoadedRecords();
+      table->ExpectNews();
     }
   }
   return CheckTables();

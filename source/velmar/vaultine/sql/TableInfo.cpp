@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DBFieldCatalog.h"
+#include "DBFile.h"
 #include "DBFileUser.h"
 #include "DBPrivileges.h"
 #include "DBTableProxy.h"
@@ -138,6 +139,12 @@ std::unique_ptr<DBRowReader> TableInfo::MakeReader(std::size_t columns) {
   auto reader = std::make_unique<DBRowReader>(*mCursor);
   for (std::size_t i = 0; i < columns; ++i) reader->AddField(*mExpected[i]->field);
   return reader;
+}
+
+void TableInfo::ExpectNews() {
+  mHasNews = !mSystemTable && mProxy->IsForeignTable();
+  DBFile* const file = mHasNews ? mProxy->GetFileUser().GetMainFile() : nullptr;
+  if (file) file->TouchRecordStamp();  // what the reader has in memory is read again in any case
 }
 
 bool TableInfo::SetRow(std::uint64_t row) {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "DBRecordCursor.h"
@@ -88,6 +89,11 @@ public:
   bool SkipsRows() const noexcept { return mSkipped.column != nullptr; }
   // The others from `next` on, see DBRowReader.
   bool FindRows(std::uint64_t& next, std::vector<std::uint64_t>& rows);
+  // Records of an external database are read again by whoever doesn't let it search for them.
+  void ExpectNews();
+  void TakeNews() {
+    if (std::exchange(mHasNews, false)) mProxy->DropLoadedRecords();
+  }
   // The row. Those that the user may not see, or that have gone, are not there.
   bool SetRow(std::uint64_t row);
   // The same row once more, with all its expected values, as one commit has left them.
@@ -143,6 +149,7 @@ private:
   std::uint64_t mRow = 0;
   Value const* mSaved = nullptr;  // the row's expected values, when it came back to it
   bool mIsNull = false;
+  bool mHasNews = false;
   bool mChecksRows = false;
   std::vector<GroupValue> const* mGroup = nullptr;
   DBError mLoss;
