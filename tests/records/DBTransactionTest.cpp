@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <thread>
 
 #include "../files/SessionWith.h"
@@ -139,6 +140,35 @@ TEST_F(DBTransactionTest, CommitsAllRecordsOrNone) {
   EXPECT_EQ(another.Commit(nullptr, true, true), 809);
   InstallIndexes();
   EXPECT_EQ(another.GetAbortedRowCount(), 2);
+}
+
+TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayGiveUpWhatItHolds) {
+  AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  struct : InteractiveErrorHandler {
+    void Process(Error&) override { answer(); }
+    std::function<void()> answer;
+  } handler;
+  int again = 0;
+  struct {
+    std::function<void()> answer;
+    int error;
+  } const cases[] = {
+      {[&] { again = transaction.Commit().GetCode(); }, 509},
+      {[&] { transaction.Abort(); }, 1},
+      {[&] { EXPECT_EQ(transaction.RemoveRow(order), 0); }, 0},
+  };
+  for (auto const& [answer, error] : cases) {
+    order.Set(HBSerialKey<9>(2));
+    ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+    handler.answer = answer;
+    EXPECT_EQ(transaction.Commit(&handler), error);
+    EXPECT_EQ(transaction.IsEmpty(), error != 509);
+    transaction.Abort();
+    EXPECT_EQ(GetOrders(*file), before);
+  }
+  EXPECT_EQ(again, 13);
 }
 
 // An application may then look for what it shows, and would wait for what its own commit has.

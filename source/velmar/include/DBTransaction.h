@@ -56,6 +56,7 @@ public:
   // another one has stored its own, the rest is stored, too. GetRowCount tells that only the refused records are still held: they
   // can be committed later, those of a lost host once its file is reconnected, see RelockRecords.
   // An error after which none is held: all was stored, but the disk has failed since, and may have lost it.
+  // Whoever is asked meanwhile may give up some of its records, or with Abort all of them, which ends it with 1. 13: or commit them.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,
                  bool dropFailed = false);
   void Abort();
@@ -127,6 +128,7 @@ private:
   struct Terms;
   struct Refusal;
   struct Turns;
+  struct Committing;
 
   // A table in which it works: the lock on its records as a whole, and ids for new records that were taken
   // from the table and not used yet. What is left of them goes back.
@@ -230,6 +232,8 @@ private:
   bool mAllowsDirtyWrites = false;
   bool mIsInvalid = false;
   bool mIsEnding = false;
+  bool mIsCommitting = false;
+  bool mIsGivenUp = false;  // within its commit
   bool mLeavesLocks = false;
   bool mDefersNotices;
   bool mDefersDependencies = false;

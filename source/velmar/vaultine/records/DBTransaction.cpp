@@ -217,7 +217,7 @@ DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
     DropRow(*file, table->second, *held);
     break;
   }
-  if (mRowCount == 0) Reset();
+  if (mRowCount == 0 && !mIsCommitting) Reset();
   return 0;
 }
 
@@ -273,6 +273,10 @@ void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
 }
 
 void DBTransaction::Abort() {
+  if (mIsCommitting) {
+    mIsGivenUp = true;
+    return;
+  }
   while (!mUndo.empty()) {
     std::function<void()> const undo = std::move(mUndo.back());
     mUndo.pop_back();

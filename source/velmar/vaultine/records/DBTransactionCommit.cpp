@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "DBFieldCatalog.h"
 #include "DBTaskKind.h"
@@ -28,7 +29,20 @@ constexpr int kMostAttempts = 10;  // while others change the rules each time
 
 }  // namespace
 
+// Formulas and handlers ask the application while the commit goes through what it holds. Who gives that up then has it gone at the end.
+struct DBTransaction::Committing {
+  explicit Committing(DBTransaction& ofWhom) noexcept : transaction(ofWhom) {
+    transaction.mIsCommitting = true;
+  }
+  ~Committing() {
+    transaction.mIsCommitting = false;
+    if (std::exchange(transaction.mIsGivenUp, false)) transaction.Abort();
+  }
+  DBTransaction& transaction;
+};
+
 DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
+  if (mIsCommitting) return kErrorInUse;
   mAbortedRows = 0;
   if (mIsInvalid) return kErrorLocksLost;  // perhaps all that was entered has lost its place
   if (mRowCount == 0) {
@@ -47,13 +61,17 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   if (mRowCount > kFewRows) task.emplace(kCommittingRecords, Task::kCancellable, 0, 2 * mRowCount);
   if (task) task->Begin();
   Terms terms{handler, validateAll, dropFailed, task ? &*task : nullptr};
-  Refusal refusal = TryCommit(terms);
-  for (int attempt = 1; refusal.isByHost && MayTryAgain(terms, refusal.error); ++attempt) {
-    if (attempt == kMostAttempts) {
-      refusal.error = kErrorSchemaInUse;
-      break;
-    }
+  Refusal refusal;
+  {
+    Committing const committing(*this);
     refusal = TryCommit(terms);
+    for (int attempt = 1; refusal.isByHost && MayTryAgain(terms, refusal.error); ++attempt) {
+      if (attempt == kMostAttempts) {
+        refusal.error = kErrorSchemaInUse;
+        break;
+      }
+      refusal = TryCommit(terms);
+    }
   }
   MemoryReserve const reserve;  // who heard of an error would store the same once more
   if (refusal.error != 0 && dropFailed && mRowCount != 0) {
@@ -74,6 +92,7 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
   // Until the end nobody else brings the same.
   DBUniqueValues uniqueValues(*this, true, HasSeveralHosts());
   Refusal refusal{CheckRecords(terms, uniqueValues)};
+  if (mIsGivenUp) refusal.error = kErrorCancelled;
   MemoryReserve const reserve;  // what is half stored or locked would stay so
   if (refusal.error == 0 && mRowCount != 0) {
     refusal.error = WriteToSources(terms);
@@ -480,7 +499,7 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       if (held.state == kDeleted) continue;
       cursor.Set(HBSerialKey<9>(held.row));
       DBError const error = transaction.ValidateRow(cursor, fields, uniqueValues, terms);
-      if (error == 0) continue;
+      if (error == 0 || !table.Find(held.row)) continue;  // or whoever was asked has given it up
       if (!terms.dropFailed) return error;
       failed.push_back(&held);
       uniqueValues.Drop(*table.proxy, held.row);

@@ -294,6 +294,12 @@ std::size_t DBHeldRows::FindPlace(Block const& block, std::uint64_t row) noexcep
   return static_cast<std::size_t>(place - block.begin());
 }
 
+// Of the first one from that row on; it may be the end of its block.
+void DBHeldRows::FindPlace(std::uint64_t row, std::size_t& block, std::size_t& place) const noexcept {
+  block = FindBlock(row);
+  place = mBlocks.empty() ? 0 : FindPlace(mBlocks[block], row);
+}
+
 DBHeldRow* DBHeldRows::Find(std::uint64_t row) const noexcept {
   if (mBlocks.empty()) return nullptr;
   Block const& block = mBlocks[FindBlock(row)];
@@ -305,6 +311,7 @@ DBHeldRow& DBHeldRows::Add(std::uint64_t row) {
   if (DBHeldRow* const found = Find(row)) return *found;
   auto* const held = new (mMemory.Take(sizeof(DBHeldRow))) DBHeldRow(*this, mValueMemory, row);
   ++mCount;
+  ++mChanges;
   if (mBlocks.empty()) {
     mBlocks.push_back({held});
     return *held;
@@ -336,6 +343,7 @@ void DBHeldRows::Remove(std::uint64_t row) {
   Block& block = mBlocks[index];
   block.erase(block.begin() + static_cast<std::ptrdiff_t>(FindPlace(block, row)));
   --mCount;
+  ++mChanges;
   if (block.empty()) mBlocks.erase(mBlocks.begin() + static_cast<std::ptrdiff_t>(index));
 }
 

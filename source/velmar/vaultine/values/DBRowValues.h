@@ -202,25 +202,36 @@ public:
   // Values grow where they are, and so records lie elsewhere.
   DBHeldRows(DBRowMemory& rows, DBRowMemory& values) noexcept : mMemory(rows), mValueMemory(values) {}
 
+  // Some may come and go meanwhile.
   class Iterator {
   public:
-    Iterator(DBHeldRows const& rows, std::size_t block) noexcept : mRows(&rows), mBlock(block) {}
-    DBHeldRow& operator*() const noexcept { return *mRows->mBlocks[mBlock][mAt]; }
+    Iterator(DBHeldRows const& rows, std::size_t block) noexcept : mRows(&rows), mBlock(block) { Look(); }
+    DBHeldRow& operator*() const noexcept { return *mHeld; }
     Iterator& operator++() noexcept {
-      if (++mAt == mRows->mBlocks[mBlock].size()) {
+      if (mChanges != mRows->mChanges)
+        mRows->FindPlace(mHeld->row + 1, mBlock, mAt);
+      else
+        ++mAt;
+      Look();
+      return *this;
+    }
+    friend bool operator==(Iterator const& a, Iterator const& b) noexcept { return a.mHeld == b.mHeld; }
+
+  private:
+    void Look() noexcept {
+      auto const& blocks = mRows->mBlocks;
+      if (mBlock < blocks.size() && mAt == blocks[mBlock].size()) {
         ++mBlock;
         mAt = 0;
       }
-      return *this;
+      mHeld = mBlock < blocks.size() ? blocks[mBlock][mAt] : nullptr;
+      mChanges = mRows->mChanges;
     }
-    friend bool operator==(Iterator const& a, Iterator const& b) noexcept {
-      return a.mBlock == b.mBlock && a.mAt == b.mAt;
-    }
-
-  private:
     DBHeldRows const* mRows;
     std::size_t mBlock;
     std::size_t mAt = 0;
+    DBHeldRow* mHeld = nullptr;
+    std::uint64_t mChanges = 0;
   };
   Iterator begin() const noexcept { return {*this, 0}; }
   Iterator end() const noexcept { return {*this, mBlocks.size()}; }
@@ -252,11 +263,13 @@ private:
   using Block = std::vector<DBHeldRow*>;
   std::size_t FindBlock(std::uint64_t row) const noexcept;  // the last one that begins with it or before it
   static std::size_t FindPlace(Block const& block, std::uint64_t row) noexcept;
+  void FindPlace(std::uint64_t row, std::size_t& block, std::size_t& place) const noexcept;
 
   DBRowMemory& mMemory;
   DBRowMemory& mValueMemory;
   std::vector<Block> mBlocks;  // none of them is empty
   std::size_t mCount = 0;
+  std::uint64_t mChanges = 0;        // of these places
   std::vector<DBStaleValue> mStale;  // by their records, mostly only one, and keys
 };
 
