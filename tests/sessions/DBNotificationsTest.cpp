@@ -194,6 +194,28 @@ TEST_F(DBNotificationsTest, WhoHearsOfOthersMayAskForMoreNews) {
   EXPECT_EQ(found->GetRowCount(), 1) << "without the deleted one";
 }
 
+// It may come in the midst of a change, or when a transaction goes.
+TEST_F(DBNotificationsTest, NothingThatSomebodyThrowsWhoHearsOfAChangePasses) {
+  auto& hers = static_cast<HearingFileUser&>(*annas);
+  hers.whenChanged = hers.whenOthersChange = [] { throw 1; };
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*annas, orders);
+  found->IncludeAll(false);
+  AddOrder(u"Iris", u"1", u"2");
+  DBTransaction deletion;
+  ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(1)).Delete(deletion), 0);
+  ASSERT_EQ(deletion.Commit(), 0);
+  anna.ProcessNotifications();
+  EXPECT_EQ(found->GetRowCount(), 0);
+  {
+    DBTransaction changes;
+    DBRecordCursor order(*annas, orders, HBSerialKey<9>(2));
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+  }
+  hers.whenChanged = nullptr;
+  EXPECT_EQ(GetOrders(*file), Orders{"2 Iris 5 x 2 = 10"});
+}
+
 // The notices of very many single records tell of those between them, too.
 TEST_F(DBNotificationsTest, SortedRecordsAreThoseThatExist) {
   constexpr int kRecords = 2 * DBRowRanges::kMostRanges + 200;

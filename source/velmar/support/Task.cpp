@@ -1,11 +1,11 @@
 #include "support/Task.h"
 
-#include <cxxabi.h>
 #include <time.h>
 
 #include <algorithm>
 #include <vector>
 
+#include "support/Application.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -21,22 +21,6 @@ std::uint64_t CoarseMilliseconds() noexcept {
 
 // When the thread's outermost task must have answered; 0 while it has none.
 constinit thread_local std::uint64_t sTimeout = 0;
-
-// What the application answers, or false when it throws.
-template <class Question>
-bool AskApplication(Question const& question) {
-  try {
-    return question();
-  } catch (abi::__forced_unwind&) {  // the thread is cancelled
-    throw;
-  } catch (...) {
-    return false;
-  }
-}
-template <class Notice>
-void TellApplication(Notice const& notice) {
-  AskApplication([&] { return notice(), true; });
-}
 
 }  // namespace
 

@@ -6,6 +6,7 @@
 #include "DBFileUser.h"
 #include "DBRowSet.h"
 #include "DBTable.h"
+#include "support/Application.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
@@ -718,7 +719,7 @@ void DBTableProxy::NoteForeignChange(std::uint32_t kind) noexcept {
 
 void DBTableProxy::NotifyDataChange(std::uint32_t kind, HBSerialKey<9> const* row, DBFieldSpec const* field) {
   NoteForeignChange(kind);
-  mFileUser.OnDataChange(kind, *this, row, field);
+  TellApplication([&] { mFileUser.OnDataChange(kind, *this, row, field); });
 }
 
 void DBTableProxy::NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows) {
@@ -728,7 +729,7 @@ void DBTableProxy::NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows)
   AddTo(list, rows);
   if (rows.IsFull()) list.AndRids(GetMasterRecList());
   DBRidListIter iterator(list);
-  mFileUser.OnDataChange(kind, *this, list, iterator, nullptr);
+  TellApplication([&] { mFileUser.OnDataChange(kind, *this, list, iterator, nullptr); });
 }
 
 void DBTableProxy::FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field) {
