@@ -379,6 +379,21 @@ TEST_F(DBExternalChangesTest, ShowsRecordsWhoseKeysTriggersMake) {
   EXPECT_EQ(server.Ask("SELECT id FROM t WHERE v = 'B'"), "2!");
   EXPECT_FALSE(second.RowExists());  // nobody can tell which one it is now
   EXPECT_EQ(GetAll(table, u"v"), "a c B ");
+
+  // Where the typed one is another record's.
+  server.Run(
+      "USE shop; CREATE TABLE numbered(id INT PRIMARY KEY, v INT); INSERT INTO numbered VALUES(5, 50); "
+      "CREATE "
+      "TRIGGER numbers BEFORE INSERT ON numbered FOR EACH ROW SET NEW.id = (SELECT MAX(id) + 1 FROM "
+      "numbered)");
+  DBRecordCursor sixth(*file, Import(u"numbered"));
+  ASSERT_EQ(sixth.Create(changes), 0);
+  EXPECT_EQ(Put(changes, sixth, u"id", u"5"), 0);
+  EXPECT_EQ(Put(changes, sixth, u"v", u"60"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Put(changes, sixth, u"v", u"61"), kErrorNoRecord);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, ':', v) FROM numbered"), "5:50,6:60");
 }
 
 TEST_F(DBExternalChangesTest, DeletesRecordsThatNobodyHasRead) {

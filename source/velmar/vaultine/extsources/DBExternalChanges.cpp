@@ -290,7 +290,16 @@ DBError DBExternalChanges::Insert(DBExternalTable& table, DBRecordValues const& 
                                                           : unistring(u" IS NULL");
     }
   }
-  return SelectKey(table, condition, saved);
+  if (DBError const error = mQuery->ExecuteDirect(u"SELECT " + dialect.GetReadable(table.GetColumns()) +
+                                                  u" FROM " + table.GetName() + u" WHERE " + condition);
+      error != 0)
+    return error;
+  if (!mQuery->NextRow()) return mQuery->GetFetchError();
+  // A trigger may have given it another key, as that was another row's.
+  DBRowKeyValues const found = table.ReadKey(*mQuery);
+  if (IsAsMade(table, saved.row, values) || !IsSeenByOthers(table, dialect.GetRowCondition(key, found)))
+    saved.key = found;
+  return 0;
 }
 
 // Oracle says where it has put the row.
@@ -542,13 +551,17 @@ DBError DBExternalChanges::DeleteOne(DBExternalTable& table, unistring const& co
   return error != 0 ? error : Delete(table, condition, overwrites);
 }
 
-// What others still see has gone with another row. There reading waits for no transaction.
-bool DBExternalChanges::HasTakenAlong(DBExternalTable const& table, unistring const& condition) const {
-  DBSQLDialect const& dialect = mSource.GetDialect();
-  if (!mHasDeleted || !(dialect.IsMySQL() || dialect.IsOracle())) return false;
+// Before the end of the transaction. In MySQL and Oracle reading waits for no transaction.
+bool DBExternalChanges::IsSeenByOthers(DBExternalTable const& table, unistring const& condition) const {
   ODBCQuery query(mSource.GetConnection());
   return query.ExecuteDirect(u"SELECT 1 FROM " + table.GetName() + u" WHERE " + condition) == 0 &&
          query.NextRow();
+}
+
+// What others still see has gone with another row.
+bool DBExternalChanges::HasTakenAlong(DBExternalTable const& table, unistring const& condition) const {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  return mHasDeleted && (dialect.IsMySQL() || dialect.IsOracle()) && IsSeenByOthers(table, condition);
 }
 
 // SQL Server doesn't count reliably what triggers have a hand in.

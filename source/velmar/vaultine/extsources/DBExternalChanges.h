@@ -62,6 +62,7 @@ private:
                  bool overwrites, Saved& saved);
   DBError DeleteOne(DBExternalTable& table, unistring const& condition, bool overwrites);
   DBError Delete(DBExternalTable& table, unistring const& condition, bool overwrites);
+  bool IsSeenByOthers(DBExternalTable const& table, unistring const& condition) const;
   bool HasTakenAlong(DBExternalTable const& table, unistring const& condition) const;
   unistring GetLockingSelect(DBExternalTable const& table, std::vector<DBSQLColumn> const& columns,
                              unistring const& condition) const;
