@@ -197,6 +197,10 @@ TEST(HBCompactTest, OthersWorkInTheFileWhileItsUserIsAsked) {
         file.Resume();
         return error;
       },
+      [](HBFile& file) {
+        Error const error = file.Close();
+        return error == 0 ? file.Open(File::kPermissionReadWrite) : error;
+      },
   };
   for (auto const& work : works) {
     SCOPED_TRACE(&work - works);

@@ -48,10 +48,11 @@ public:
     std::string message;
     return Velmar::VerifySlots(frame, message, false);
   }
-  Error RemoveFreeBlocks(HBPosition& root) override {
+  Error RemoveFreeBlocks(HBPosition& root, bool hasFile) override {
     if (!root.IsAssociated()) return 3;
     HBFile& file = *root.GetFilePtr();
     if (file.IsFreeListClear()) return 0;
+    if (hasFile) return HPosChange::RemoveFreePages(file, nullptr);
     // After a large deletion this takes long. Whoever stops it has a file that is verified when it is opened again.
     Task task(kFreeingPages, Task::kCancellable, 0, file.GetLastPageNum(true));
     task.Begin(file.GetPath().GetUserEntryFormat());

@@ -245,7 +245,7 @@ void FindFreePages(HBFile& file) {
 
 Error HBFile::RemoveFreeBlocks() {
   FindFreePages(*this);
-  return HBTree::Get().RemoveFreeBlocks(*mRootPosition);
+  return HBTree::Get().RemoveFreeBlocks(*mRootPosition, false);
 }
 Error HBFile::MergeBlocks(std::uint32_t& pagesFreed) {
   FindFreePages(*this);

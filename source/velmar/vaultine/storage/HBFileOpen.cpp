@@ -359,19 +359,24 @@ Error HBFile::Close() {
   ForgetPassPhrase();
   if (mType != kCurrentFormat || !HBEngine::sEngine) return IsOpen() ? File::Close() : WhyClosed();
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  bool const isKept = GetKind() != kKindTemporary && !IsReadOnly();
+  bool const givesRoom = isKept && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData);
+  // This may take long, and asks whether to go on: meanwhile others use the file.
+  bool const isStopped =
+      givesRoom && (mFirstWriteDone || HasChangedPages()) && RemoveFreeBlocks() == kErrorCancelled;
 
   // Others may still work in a file that is taken from them: what they have ended goes along, and then they find it closed.
   WriterGrab();
   bool const isForced = !IsOpen();
   Error error = isForced ? WhyClosed() : Error(0);
   bool isClean = false;
-  if (!isForced && GetKind() != kKindTemporary && !IsReadOnly()) {
+  if (!isForced && isKept) {
     error = cache.FlushFile(this, kFlushLocked);
     // No other flush will try it again.
     if (error == kErrorDiskFull && IsOpen()) error = cache.FlushFile(this, kFlushLocked);
     bool const isMarked = !mFirstWriteDone && mFlushJournal->GetOpening() == 0;
-    if (error == 0 && !isMarked && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData) &&
-        RemoveFreeBlocks() == 0) {
+    if (error == 0 && !isMarked && givesRoom && !isStopped &&
+        HBTree::Get().RemoveFreeBlocks(*mRootPosition, true) == 0) {
       error = MarkClean(mOpenedClean, 0);
       isClean = error == 0;
     }
@@ -454,7 +459,7 @@ Error HBFile::Pause() {
   // What somebody changed, or brought to the log, between the last page that is written and the mark would be lost.
   WriterGrab();
   Error error = IsReadOnly() ? Error() : HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushLocked);
-  if (error == 0 && mFirstWriteDone) error = RemoveFreeBlocks();
+  if (error == 0 && mFirstWriteDone) error = HBTree::Get().RemoveFreeBlocks(*mRootPosition, true);
   // The next opening finds what is logged meanwhile by the number of this one.
   bool const isLogged = TLManager() && TLManager()->IsLogging();
   if (error == 0 && isLogged && mFlushJournal->GetOpening() == 0) error = DoFirstWrite();

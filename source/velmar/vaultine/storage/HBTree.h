@@ -39,7 +39,8 @@ public:
   virtual Error VerifyFilePages(HBFile& file, HVerifyStats* stats) = 0;
   virtual Error RecoverFile(HBFile& source, HBFile& destination, HBFile& temporary, HRecoverStats& stats) = 0;
   virtual bool VerifySlots(HFrame& frame) = 0;
-  virtual Error RemoveFreeBlocks(HBPosition& root) = 0;
+  // Who has the file meanwhile lets nobody be asked whether to go on: the application could wait for a thread that wants it, too.
+  virtual Error RemoveFreeBlocks(HBPosition& root, bool hasFile) = 0;
   virtual Error MergeBlocks(HBPosition& root, std::uint32_t& pagesFreed) = 0;
   virtual Error Cluster(HBPosition& root) = 0;
 
