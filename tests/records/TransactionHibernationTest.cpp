@@ -261,6 +261,42 @@ TEST_F(TransactionHibernationTest, GlobalValuesFollowTheirFields) {
   }
 }
 
+// Who has the file alone leaves them for others, but not where he may only look by now.
+TEST_F(TransactionHibernationTest, GlobalValuesFollowTheRightsOfTheirUser) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  HBSerialKey<5> const rate(FieldOf(DBRecordCursor(*file, orders), u"Rate").GetKey());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, window.work, u"Rate", u"7"), 0);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  {
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    DBTransaction transaction;
+    ASSERT_EQ(Put(order, transaction, u"Rate", u"9"), 0);
+  }
+  DBPrivileges rights(*file, KUnknown);
+  LimitRecords(rights, orders, {DBAccess::kView}, DBAccess::kEdit, u"1");
+  rights.SetFieldAccess(orders, rate, DBAccessLevel::kReadOnly);
+  ASSERT_EQ(rights.Commit(), 0);
+  DBUserAccount ann(*file, u"Ann");
+  ASSERT_EQ(ann.Open(), 0);
+  ann.SetPrivilegesKey(HBSerialKey<7>(rights.GetKey()));
+  ASSERT_EQ(ann.Commit(), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  hers.reset();
+  ASSERT_EQ(window.CloseAllFileUsers(), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Rate"), "9");
+}
+
 // Whatever others have done: it can't be committed, and all that was entered can still be read.
 TEST_F(TransactionHibernationTest, NothingIsLostOrWrittenOverWhenOthersWereThere) {
   DBTransaction others;

@@ -17,7 +17,8 @@ namespace Velmar {
 // value, 1 byte, and a key; the value lies below [F3 05] of the temporary file. The type 0 is that of one that could not be read. An
 // empty name ends either list.
 // Below [F3 08 table] lie the values that a table has only once, as this user has them, and below [F3 1F table] the data of their pictures.
-// Of those that are his own [F3 FE table value] tells the field: 02 its types, 2 bytes; FC how often it had been edited, 4; 10 its name.
+// Of those that are his own [F3 FE table value] tells the field: 02 its types, 2 bytes; FC how often it had been edited, 4; 10 its name;
+// 17 when he could enter something there.
 
 namespace {
 
@@ -61,9 +62,11 @@ void NoteField(HBPosition& note, DBField const& field) {
   note.PutSwapped(KType, static_cast<std::uint16_t>(field.GetFieldType() << 8 | field.GetDataType()));
   note.PutSwapped(KModCount, static_cast<std::uint32_t>(field.GetModCount().GetValue()));
   note.Put(KName, field.GetName());
+  if (field.GetAccessLevel() == DBField::kReadWrite) note.Put(KAccess, nullptr, 0);
 }
 
-// Whether its value still has a place there. An older copy of the file may have another field with the same number.
+// Whether its value still has a place there. An older copy of the file may have another field with the same number. Who could enter it
+// himself may have lost that right; what a script has entered for him stays.
 bool IsNotedField(HBPosition& note, DBField const& field, std::int16_t repetition) {
   std::uint16_t types = 0;
   std::uint32_t edits = 0;
@@ -72,6 +75,7 @@ bool IsNotedField(HBPosition& note, DBField const& field, std::int16_t repetitio
   note.GetSwapped(KModCount, edits);
   note.Get(KName, name);
   if (!field.HasOptions(DBField::kGlobal) || repetition > field.GetMaxRepetitions()) return false;
+  if (note.NodeExists(KAccess) && field.GetAccessLevel() != DBField::kReadWrite) return false;
   if (name.empty()) return true;  // a file that was lost had not shown it
   return types >> 8 == field.GetFieldType() &&
          ((types & 0xFF) == kDataContainer) == (field.GetDataType() == kDataContainer) &&
