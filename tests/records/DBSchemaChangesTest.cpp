@@ -211,6 +211,25 @@ TEST_F(DBSchemaChangesTest, RecordsFollowTheirDefinitionsWhoeverHasNoPatience) {
   }
 }
 
+// Else some would have values by the former one, and copies of the file would wait for ever.
+TEST_F(DBSchemaChangesTest, AllRecordsFollowAFormulaAlsoWhenTheApplicationThrowsForOne) {
+  class Throwing : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    DBError GetValue(std::uint16_t, DBCursor const* order, std::int16_t, DBData& value) override {
+      if (static_cast<DBRecordCursor const*>(order)->GetRowKey() == HBSerialKey<9>(2)) throw 1;
+      return value.SetAsText(u"5", GetLocale());
+    }
+  };
+  ASSERT_EQ(file->SetShareable(true), 0);
+  SessionWith<Throwing> other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  SetFormula(*theirs, u"Total", u"Price + Get ( AccountName )");
+  EXPECT_EQ(GetAll(*file, {u"Total"}), "15 | ? | 15 | ");
+  EXPECT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+}
+
 // Its editor has sorted the table, and has not heard yet what others have made and deleted.
 TEST_F(DBSchemaChangesTest, RecordsOfOthersFollowWhoeverHasSortedThem) {
   ASSERT_EQ(file->SetShareable(true), 0);

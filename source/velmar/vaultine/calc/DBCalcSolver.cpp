@@ -1,5 +1,7 @@
 #include "DBCalcSolver.h"
 
+#include <cxxabi.h>
+
 #include <algorithm>
 #include <atomic>
 
@@ -98,6 +100,10 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
     isDone = Run(program, env, options);
   } catch (std::bad_alloc const&) {
     mError = kErrorOutOfMemory;
+  } catch (abi::__forced_unwind&) {  // the thread is cancelled
+    throw;
+  } catch (...) {  // by the application, which has to answer in the midst of commits and edits, too
+    mError = kErrorPlugInFailed;
   }
   options.hasMoreRepetitions = mHasMoreRepetitions;
   if (!isDone || IsFatal()) {
