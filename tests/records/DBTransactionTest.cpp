@@ -171,6 +171,30 @@ TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayGiveUpWhatItHolds) {
   EXPECT_EQ(again, 13);
 }
 
+// And lets the value pass, which is then all that is held.
+TEST_F(DBTransactionTest, WhoeverIsAskedAboutAValueMayGiveUpItsRecord) {
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      answer();
+      error = 0;
+    }
+    std::function<void()> answer;
+  } handler;
+  DBField const day = FieldOf(order, u"Day");
+  for (auto const& answer : {std::function<void()>([&] { transaction.Abort(); }),
+                             std::function<void()>([&] { EXPECT_EQ(transaction.RemoveRow(order), 0); })}) {
+    handler.answer = answer;
+    ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+    DBData value;
+    ASSERT_EQ(value.SetAsText(u"soon", file->GetLocale()), 0);
+    EXPECT_EQ(order.PutData(transaction, value, DBFieldSpec(orders, day.GetKey()), day, &handler), 0);
+    EXPECT_EQ(Get(order, u"Quantity") + Get(order, u"Day"), "2soon");
+    transaction.Abort();
+  }
+}
+
 // An application may then look for what it shows, and would wait for what its own commit has.
 TEST_F(DBTransactionTest, TellsNobodyHowFarItIsWhileOthersWaitForIt) {
   struct : TaskHandler {

@@ -611,8 +611,9 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
   // Whoever is told may read fields that need plans of their own.
   bool const hasFollowers = plan.hasFollowers;
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
-  return hasFollowers && !mDeferred ? GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), 1)
-                                    : DBError();
+  if (!hasFollowers || mDeferred) return 0;
+  DBHeldRow* const held = transaction.Find(*this);  // unless he has given it up
+  return held ? GetDependencies().Follow(transaction, *held, spec.GetFieldKey(), 1) : DBError();
 }
 
 DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
@@ -647,8 +648,8 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   }
   if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0)
     return error;
-  // Who was asked may have taken long, and looked at the record when its file had closed.
-  if (DBError const error = isGlobal ? DBError() : SetupRow(); error != 0) return error;
+  // Who was asked may have taken long, and looked at the record when its file had closed, or given it up.
+  if (DBError const error = isGlobal ? DBError() : OpenRow(transaction); error != 0) return error;
   auto const type = static_cast<DBDataType>(definition.dataType);
   if (type == kDataNumber) CleanDigits(value);
   HBKey<10> key;
@@ -676,7 +677,9 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
     GetDependencies().FollowGlobal(transaction, spec.GetFieldKey(), spec.GetRepetition());
     return 0;
   }
-  return GetDependencies().Follow(transaction, *mWorking, spec.GetFieldKey(), spec.GetRepetition());
+  DBHeldRow* const held = transaction.Find(*this);  // unless whoever was told has given it up
+  return held ? GetDependencies().Follow(transaction, *held, spec.GetFieldKey(), spec.GetRepetition())
+              : DBError();
 }
 
 // All but long values stay in memory.
