@@ -290,6 +290,84 @@ TEST_F(TranLogThreadsTest, RecoveriesSurvivePowerCuts) {
   }
 }
 
+// Its process was killed while it waited for the disk, and the power fails amid the recovery. What this goes by must be on the disk then:
+// else the next one would mix what is there already with less.
+TEST_F(TranLogThreadsTest, RecoveriesOutliveWhatTheyGoBy) {
+  constexpr std::uint32_t kValues = 10;  // in several pages
+  std::string const used = mFolder.GetPath() + "/used", flushed = mFolder.GetPath() + "/flushed";
+  struct Watch : FileWatcher {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      std::filesystem::path const file = "/proc/self/fd/" + std::to_string(descriptor);
+      bool const isUsed = operation == kFlush && std::filesystem::equivalent(file, used);
+      if (isUsed && dies) ::raise(SIGKILL);
+      isOnDisk = isOnDisk || isUsed;
+      if (operation == kWrite && offset != 0 && std::filesystem::read_symlink(file) == database &&
+          ++pages == 2)
+        ::raise(SIGKILL);
+      return 0;
+    }
+    void After(Operation, int) override {}
+    Watch(std::string used, std::string database, bool dies, std::atomic<bool>& isOnDisk)
+        : used(std::move(used)), database(std::move(database)), dies(dies), isOnDisk(isOnDisk) {
+      sWatcher = this;
+    }
+    std::string const used, database;
+    bool const dies;
+    std::atomic<bool>& isOnDisk;
+    int pages = 0;
+  };
+  auto const put = [](HBFile& file, std::uint32_t count, char letter) {
+    std::string const text(1000, letter);
+    HBWholeChange const change(&file);
+    HBPosition root(&file, KNull);
+    for (std::uint32_t i = 0; i < count; ++i) root.Put(Key(50, i), text.data(), 1000);
+  };
+  for (std::string const& name :
+       {mFolder.GetPath() + "/log/restore_001.qntl", mPath.StdioPath() + ".flush"}) {
+    SCOPED_TRACE(name);
+    static_cast<void>(mPath.Delete());
+    ASSERT_EQ(RunInChild([&](HBFile& file) {
+                if (file.CreateOpen() != 0) return 1;
+                put(file, kValues, 'a');
+                return file.Close() == 0 ? 0 : 2;
+              }),
+              0);
+    RunInChild([&](HBFile& file) {
+      if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+      put(file, 1, 'b');
+      if (HardenChanges(file) != 0) return 4;
+      std::filesystem::copy_file(name, flushed, std::filesystem::copy_options::overwrite_existing);
+      std::filesystem::remove(used);
+      std::filesystem::create_hard_link(name, used);
+      put(file, kValues, 'c');
+      new Watch(used, "", true, mReport->isReady);
+      return (name.ends_with(".flush") ? file.Flush() : HardenChanges(file)).GetCode();
+    });
+    mReport->isReady = false;  // once the disk has it
+    RunInChild([&](HBFile& file) {
+      new Watch(used, mPath.StdioPath(), false, mReport->isReady);
+      return file.Open(File::kPermissionReadWrite).GetCode();
+    });
+    if (!mReport->isReady)
+      std::filesystem::copy_file(flushed, used, std::filesystem::copy_options::overwrite_existing);
+    std::string letters(kValues, ' ');
+    EXPECT_EQ(RunInChild([&](HBFile& file) {
+                if (file.Open(File::kPermissionReadWrite) != 0 || file.Verify(nullptr) != 0) return 5;
+                HBPosition root(&file, KNull);
+                for (std::uint32_t i = 0; i < kValues; ++i) {
+                  char text[1000] = {};
+                  std::uint32_t size = 0;
+                  root.Get(Key(50, i), text, size, sizeof text);
+                  letters[i] = text[0];
+                }
+                std::printf("%s\n", letters.c_str());
+                return letters == "baaaaaaaaa" || letters == "cccccccccc" ? 0 : 6;
+              }),
+              0);
+  }
+}
+
 // Then the file doesn't open, or it has what was committed. The next opening goes on from there.
 TEST_F(TranLogThreadsTest, ARecoveryThatCannotReadTheJournalOnceLosesNothing) {
   struct Faults : FileFaults {

@@ -195,7 +195,7 @@ bool HasEnded(HBFile const& file, File const& journal, Broken const& broken) {
 }
 
 // Ends what the journal holds, or takes it back. Who insists on the file goes on without what can't be read.
-Error EndFlush(HBFile& file, File const& journal, Broken& broken, bool insists) {
+Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
   bool const isCommitted = broken.state == kCommitted;
   if (!isCommitted && broken.opening == 0) return broken.state == kIdle ? Error(0) : CutToLastPage(file);
   if (Error const error = FindOutIfItFits(file, broken); error != 0 && !insists) return error;
@@ -210,6 +210,8 @@ Error EndFlush(HBFile& file, File const& journal, Broken& broken, bool insists) 
                            : Error(kErrorDamaged);
   if (damage != 0 && damage != kErrorDamaged && !insists) return damage;
   if (damage != 0) return broken.state == kIdle ? Error(0) : CutToLastPage(file);
+  // A killed process may not have waited for the disk any more, which must have all of it before the file changes.
+  if (Error const error = journal.Flush(false); error != 0 && !insists) return error;
   broken.endedFlush = broken.flush;
   return WriteFlush(file, journal, broken);
 }

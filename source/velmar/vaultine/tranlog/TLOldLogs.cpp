@@ -161,6 +161,8 @@ Needed Find(Directory const& folder, HBLoggedOpening const& opening) {
       for (auto const& [page, image] : group.pages) needed.size += image.size();
       needed.groups.push_back(std::move(group));
     });
+    // A killed process may not have waited for the disk any more. What is done by its log now, another opening must be able to repeat.
+    for (auto const& file : log.files) log.isDamaged = (isHere && file->Flush(false) != 0) || log.isDamaged;
     if (isHere && !needed.isFound) needed.isDamaged = false;  // others' damages don't matter
     if (isHere || !needed.isFound) needed.isDamaged = needed.isDamaged || log.isDamaged;
     needed.isFound = needed.isFound || isHere;
