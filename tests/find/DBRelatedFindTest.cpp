@@ -3,6 +3,7 @@
 
 #include "../files/Accounts.h"
 #include "../files/Meanwhile.h"
+#include "../guests/NotForGuests.h"
 #include "DBFilterCalc.h"
 #include "DBFind.h"
 #include "DBMetaTree.h"
@@ -15,6 +16,7 @@
 #include "JoinProgram.h"
 #include "RelatedTables.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 namespace {
@@ -504,6 +506,25 @@ TEST_F(DBRelatedFindTest, CanBeCancelled) {
   EXPECT_EQ(found->GetRowCount(), 0);  // least of all those that were to be omitted
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(Find(customers, {{u"City", u"O*l*"}}), (RowSet{1, 2, 4}));
+}
+
+// What is lost seems to have neither records nor relationships, and whoever has to wait for it to want no more.
+TEST_F(DBRelatedFindTest, TellsThatTheFileIsLost) {
+  NOT_FOR_GUESTS("They have the records elsewhere.");
+  AddSales();
+  struct : TaskHandler {
+    bool Continue(Task&) override {
+      file->ForceClose(kErrorReadWrite);
+      return false;
+    }
+    HBFile* file = nullptr;
+  } loses;
+  loses.file = file->GetMainFile();
+  DBRecordCursor const cursor(*file, customers.alias);
+  Thread::CurrentThread()->SetTaskHandler(&loses);
+  Find(customers, {{u"City", u"O*l"}}, kErrorFileClosed);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(DBQuery::FullJoin(cursor, DBResultSet::Create(*file, orders)), kErrorFileClosed);
 }
 
 // What a user may not see he neither finds, nor does it lead him to anything else.

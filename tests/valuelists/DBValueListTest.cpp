@@ -181,6 +181,14 @@ TEST_F(DBValueListTest, IsNeverEmptyForWantOfADisk) {
   EXPECT_EQ(all->Sort(order), 0);
 }
 
+// Whoever has lost the file can't say that it has no such list.
+TEST_F(DBValueListTest, IsNotMissingInALostFile) {
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  file->GetMainFile()->ForceClose(kErrorReadWrite);
+  for (HBSerialKey<5> const& key : {customers, HBSerialKey<5>(77)})
+    EXPECT_EQ(Open(key)->GetStatus(), file->WhyClosed());
+}
+
 TEST_F(DBValueListTest, FollowsTheRecords) {
   HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
   HBSerialKey<5> const quantities = MakeOfField(u"Quantities", u"Quantity");

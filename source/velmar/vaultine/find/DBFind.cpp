@@ -388,9 +388,9 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   }
   task.End();
   // A disk that fails has closed it, and all lists read as empty. So do the places of a host who is gone, and a table that others
-  // have deleted meanwhile.
+  // have deleted meanwhile. What else has failed may have come of that.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
-  if (error == 0) error = CheckTables();
+  if (DBError const missing = CheckTables(); missing != 0) error = missing;
   result.Take(found);
   return error == 0 && !mIsLocal && result.IsClear() ? DBError(kErrorNoMatch) : error;
 }

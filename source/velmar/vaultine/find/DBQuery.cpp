@@ -34,7 +34,10 @@ DBError DBQuery::PerformJoin(DBRelatedSet& set, DBFilterCalc* filter) {
 DBError DBQuery::FullJoin(DBCursor const& cursor, std::shared_ptr<DBResultSet> const& result) {
   DBFileUser& fileUser = cursor.GetAliasFileUser();
   auto const way = DBRelationWay::Find(fileUser, cursor.GetTableAliasKey(), result->GetTableKey());
-  if (!way) return kErrorNoRelationship;
+  if (!way) {
+    DBError const loss = GetLoss(fileUser);
+    return loss != 0 ? loss : DBError(kErrorNoRelationship);
+  }
   Task task(kFinding, Task::kCancellable, 0, 0);
   task.Begin();
   DBTempRidList rows(fileUser);
@@ -57,7 +60,7 @@ DBError DBQuery::FullJoin(DBCursor const& cursor, std::shared_ptr<DBResultSet> c
                                              cursor.GetRowSet()->GetRowIdList().GetCount() > kMany, follow)
                            : follow();
   // To what nobody can read any more nothing was related.
-  if (error == 0) error = GetLoss(fileUser);
+  if (DBError const loss = GetLoss(fileUser); loss != 0) error = loss;
   result->ExcludeAll();
   if (error == 0) result->GetRowIdList().Take(rows);
   return error;

@@ -220,7 +220,8 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
                              : DBError(kErrorNoRelationship);
     if (error == 0 && mFilter) error = ApplyClientOnlyFilterCalc(parent);
     if (error == 0) error = GetLoss(GetTableProxy());
-    if (error == 0) error = GetLoss(GetFileUser());
+    // Nor does one that is lost have relationships.
+    if (DBError const loss = GetLoss(GetFileUser()); loss != 0) error = loss;
     SetStatus(error);
     if (error == kErrorHostLost && former) {
       mRows->Copy(*former);

@@ -172,7 +172,7 @@ DBError DBValueList::ResolveExternalValueList(DBValueList const& list, std::shar
     key = next.externalList;
     if (!visited.emplace(fileUser->GetSerialNumber(), key).second) return kErrorListRefersToItself;
     DBValueList const found(*fileUser, key);
-    if (!found.Exists()) return kErrorNoValueList;
+    if (!found.Exists()) return fileUser->HasFile() ? DBError(kErrorNoValueList) : fileUser->WhyClosed();
     if (found.GetType() != kExternalList) return 0;
     next = found.GetDefinition();
   }

@@ -50,6 +50,8 @@ void DBValueListIterPtr::Setup(DBValueList const& list, DBCursor const& record, 
   } else {
     made->SetupList(list, record, defer);
   }
+  // A file that is lost seems to have no lists, or none that its user may see.
+  if (made->mStatus != 0 && !list.GetFileUser().HasFile()) made->mStatus = list.GetFileUser().WhyClosed();
 }
 
 void DBValueListIterPtr::Setup(DBFileUser& fileUser, DBFieldSpec const& field, Locale const& locale,
