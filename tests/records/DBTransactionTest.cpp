@@ -234,6 +234,23 @@ TEST_F(DBTransactionTest, NeedsSpaceOnTheDisk) {
   EXPECT_EQ(GetOrders(*file), before);
 }
 
+// What was stored there would go with the last who has the file open.
+TEST_F(DBTransactionTest, StoresNothingMoreInADeletedFile) {
+  ASSERT_EQ(engine.GetPath().Delete(), 0);
+  DBRecordCursor order(*file, orders);
+  ASSERT_TRUE(order.GetNext());
+  EXPECT_TRUE(WaitFor([&] {
+    DBTransaction transaction;
+    return Put(order, transaction, u"Quantity", u"9") == 809;
+  }));
+  UniversalPath const rescued = engine.GetPath("Rescued.jkd12");
+  ASSERT_EQ(file->Copy(rescued), 0);
+  DBSession another;
+  std::shared_ptr<DBFileUser> copy;
+  ASSERT_EQ(another.OpenFileUser(copy, rescued), 0);
+  EXPECT_EQ(GetOrders(*copy), before);
+}
+
 TEST_F(DBTransactionTest, KeepsOthersFromItsRecordsAndTellsThemAfterwards) {
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;

@@ -415,7 +415,10 @@ Error File::SetLocked(bool locked) {
 
 std::uint64_t File::GetFreeSpaceOnVol() const {
   struct statvfs info;
+  struct stat file;
   Call const call(*this);
+  bool const hasName = call.descriptor >= 0 && mKind != kKindTemporary;
+  if (hasName && ::fstat(call.descriptor, &file) == 0 && file.st_nlink == 0) return 0;
   if (call.descriptor >= 0 && ::fstatvfs(call.descriptor, &info) == 0)
     return std::uint64_t{info.f_bavail} * info.f_frsize;
   return FreeSpaceOnLocalVol(mPath);

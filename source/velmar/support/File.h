@@ -102,6 +102,7 @@ public:
   std::uint32_t GetHardLinkCount() const;
   bool IsHardLinkedServerBackup() const noexcept { return false; }
   Error SetLocked(bool locked);
+  // None for an open file that somebody has deleted or replaced: it can still be read and copied, but whatever is added goes with it.
   std::uint64_t GetFreeSpaceOnVol() const;
   std::uint64_t GetFileIdentifier() const;  // of the file behind the path, whatever its name
   Error SetDataProtectionLevel(int level);
