@@ -1,5 +1,7 @@
 #include "../support/Sanitized.h"
 #include "Workers.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -83,44 +85,50 @@ TEST_F(EndingProcessesTest, WhatAForkedProcessCommitsIsThere) {
   EXPECT_EQ(ReadAll(folder), 12);
 }
 
-// It reports in a file of its own, and ends like any program, while its parent goes on with his.
+// It reports in a file of its own, and ends like any program, while its parent goes on with his. A log is his, too: he is killed, and has
+// what he has answered for.
 TEST_F(EndingProcessesTest, WhoCommitsElsewhereLeavesTheFilesToItsParent) {
-  constexpr int kRecords = 1000;
-  pid_t const parent = StartProcess([&] {
-    auto worker = std::make_unique<Worker>(folder.GetPath());
-    worker->Start(false);
-    worker->Create("List.jkd12");
-    auto const add = [&] {
-      for (int i = 0; i < kRecords; ++i) worker->Expect(worker->Add(i) == 0, "can't add");
-    };
-    add();
-    pid_t const copy = StartProcess([&] {
-      std::shared_ptr<DBFileUser> const list = std::move(worker->file);
-      worker->Create("Report.jkd12");
-      worker->Expect(worker->Add(1) == 0, "can't report");
-      int const result = worker->GetResult();
-      while (board.isDone == 0) ::usleep(1000);
-      worker.reset();
-      return result;
+  constexpr int kRecords = 300;
+  for (bool const isLogged : {false, true}) {
+    SCOPED_TRACE(isLogged);
+    TestFolder const own;
+    board.isDone = 0;
+    pid_t const parent = StartProcess([&] {
+      auto worker = std::make_unique<Worker>(own.GetPath());
+      worker->Start(isLogged);
+      worker->Create("List.jkd12");
+      auto const add = [&] {
+        for (int i = 0; i < kRecords; ++i) worker->Expect(worker->Add(i) == 0, "can't add");
+      };
+      add();
+      if (isLogged) HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+      pid_t const copy = StartProcess([&] {
+        while (board.isDone == 0) ::usleep(1000);
+        std::shared_ptr<DBFileUser> const list = std::move(worker->file);
+        worker->Create("Report.jkd12");
+        worker->Expect(worker->Add(1) == 0, "can't report");
+        int const result = worker->GetResult();
+        worker.reset();
+        return result;
+      });
+      add();
+      worker->Expect(isLogged || worker->file->GetMainFile()->Flush() == 0, "can't flush");
+      board.isDone = 1;
+      worker->Expect(WaitForProcess(copy) == 0, "the other one fails");
+      if (isLogged && worker->GetResult() == 0) ::kill(::getpid(), SIGKILL);
+      worker->file.reset();
+      return worker->GetResult();
     });
-    add();
-    worker->Expect(worker->file->GetMainFile()->Flush() == 0, "can't flush");
-    board.isDone = 1;
-    int const result = WaitForProcess(copy);
-    worker->file.reset();
-    return worker->GetResult() + result;
-  });
-  EXPECT_EQ(WaitForProcess(parent), 0);
-  for (auto const& [name, count] : {std::pair{"List.jkd12", 2 * kRecords}, std::pair{"Report.jkd12", 1}}) {
-    EXPECT_EQ(WaitForProcess(StartWorker(folder.GetPath(),
-                                         [name = name, count = count](Worker& worker) {
-                                           worker.Start(false);
-                                           worker.Open(worker.PathOf(name));
-                                           worker.Expect(worker.file->GetMainFile()->Verify(nullptr) == 0 &&
-                                                             worker.ReadAll().size() == std::size_t(count),
-                                                         name);
-                                         })),
-              0);
+    EXPECT_EQ(WaitForProcess(parent), isLogged ? -1 : 0);
+    for (auto const& [name, count] : {std::pair{"List.jkd12", 2 * kRecords}, std::pair{"Report.jkd12", 1}}) {
+      auto const look = [name = name, count = std::size_t(count)](Worker& worker) {
+        worker.Start(false);
+        worker.Open(worker.PathOf(name));
+        worker.Expect(worker.file->GetMainFile()->Verify(nullptr) == 0 && worker.ReadAll().size() == count,
+                      name);
+      };
+      EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(), look)), 0);
+    }
   }
 }
 

@@ -23,7 +23,7 @@ namespace {
 constexpr int kRecoveryWaitsForKey = 112;
 
 void AttachLog(HBFile& file) {
-  HBTranLog* const log = HBTranLog::sLog;
+  HBTranLog* const log = HBEngine::IsForked() ? nullptr : HBTranLog::sLog.load();  // which is the parent's
   if (log && !file.TLManager() && !file.IsFilePaused() && !file.IsReadOnly() &&
       file.GetKind() != File::kKindTemporary && !file.HasOpeningFlag(HBFile::kOpenNoTranLog) &&
       !file.HasOpeningFlag(HBFile::kOpenReadOnly))
