@@ -213,6 +213,7 @@ TEST_F(DBSchemaChangesTest, RecordsFollowTheirDefinitionsWhoeverHasNoPatience) {
 
 // Else some would have values by the former one, and copies of the file would wait for ever.
 TEST_F(DBSchemaChangesTest, AllRecordsFollowAFormulaAlsoWhenTheApplicationThrowsForOne) {
+  NOT_FOR_GUESTS("Their host calculates, and asks an application of his own.");
   class Throwing : public DBFileUser {
   public:
     using DBFileUser::DBFileUser;
