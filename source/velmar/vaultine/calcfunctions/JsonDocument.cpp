@@ -83,7 +83,8 @@ bool KeepSpellings(Json::Value& value, std::string_view text, std::string& messa
     if (value.type() == Json::realValue) {
       double real = 0;  // stays for what is too large
       std::from_chars(number.data(), number.data() + number.size(), real);
-      value = MakeJsonNumber(real, std::string(number));
+      Json::Value(real).swapPayload(value);  // which keeps its place in the text
+      SetSpelling(value, number);
     }
   } else if (value.isObject() || value.isArray()) {
     for (Json::Value& item : value) {
@@ -94,8 +95,9 @@ bool KeepSpellings(Json::Value& value, std::string_view text, std::string& messa
 }
 
 // The library reads them by the locale of the program, where a point may stand between thousands, and refuses what no double holds, like
-// 1e350. It gets zeros of the same length instead.
-void HideRealNumbers(std::string& text) {
+// 1e350. It gets zeros of the same length instead. False when there is no such number.
+bool HideRealNumbers(std::string& text) {
+  bool isChanged = false;
   for (std::size_t at = 0; at < text.size(); ++at) {
     if (text[at] == '"') {
       while (++at < text.size() && text[at] != '"') at += text[at] == '\\';
@@ -103,10 +105,14 @@ void HideRealNumbers(std::string& text) {
       std::size_t const end = std::min(text.find_first_not_of(kNumberLetters, at), text.size());
       std::string_view const number = std::string_view(text).substr(at, end - at);
       bool const isReal = number.find_first_of(".eE") != number.npos || !IsInRangeOfDouble(number);
-      if (isReal && IsNumber(number)) text.replace(at, end - at, "0e" + std::string(end - at - 2, '0'));
+      if (isReal && IsNumber(number)) {
+        text.replace(at, end - at, "0e" + std::string(end - at - 2, '0'));
+        isChanged = true;
+      }
       at = end - 1;
     }
   }
+  return isChanged;
 }
 
 // Numbers with their spellings, and the places of these among all numbers, in the order in which they are
@@ -159,10 +165,14 @@ bool ReadJson(std::string_view text, bool isStrict, Json::Value& value, std::str
   builder["collectComments"] = false;
   builder["stackLimit"] = CountPossibleJsonLevels();
   std::unique_ptr<Json::CharReader> const reader(builder.newCharReader());
-  std::string shown(text);
-  HideRealNumbers(shown);
-  return reader->parse(shown.data(), shown.data() + shown.size(), &value, &message) &&
-         KeepSpellings(value, text, message);
+  auto const parse = [&](std::string_view bytes) {
+    return reader->parse(bytes.data(), bytes.data() + bytes.size(), &value, &message);
+  };
+  if (!parse(text)) {
+    std::string hidden(text);
+    if (!HideRealNumbers(hidden) || !parse(hidden)) return false;
+  }
+  return KeepSpellings(value, text, message);
 }
 
 Json::Value MakeJsonNumber(double value, std::string const& spelling) {
