@@ -394,6 +394,17 @@ TEST_F(DBExternalChangesTest, ShowsRecordsWhoseKeysTriggersMake) {
   EXPECT_EQ(Put(changes, sixth, u"v", u"61"), kErrorNoRecord);
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, ':', v) FROM numbered"), "5:50,6:60");
+
+  // A new one is its user's also where others see it before the commit.
+  server.Run(
+      "USE shop; CREATE TABLE loud(id INT PRIMARY KEY, v VARCHAR(9)) ENGINE=MyISAM; CREATE TRIGGER shouts "
+      "BEFORE INSERT ON loud FOR EACH ROW SET NEW.v = UPPER(NEW.v)");
+  DBRecordCursor loud(*file, Import(u"loud"));
+  ASSERT_EQ(loud.Create(changes), 0);
+  EXPECT_EQ(Put(changes, loud, u"id", u"1"), 0);
+  EXPECT_EQ(Put(changes, loud, u"v", u"a"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(loud, u"v"), "A");
 }
 
 TEST_F(DBExternalChangesTest, DeletesRecordsThatNobodyHasRead) {

@@ -295,10 +295,20 @@ DBError DBExternalChanges::Insert(DBExternalTable& table, DBRecordValues const& 
       error != 0)
     return error;
   if (!mQuery->NextRow()) return mQuery->GetFetchError();
-  // A trigger may have given it another key, as that was another row's.
   DBRowKeyValues const found = table.ReadKey(*mQuery);
-  if (IsAsMade(table, saved.row, values) || !IsSeenByOthers(table, dialect.GetRowCondition(key, found)))
-    saved.key = found;
+  if (!IsAsMade(table, saved.row, values)) {
+    // A trigger may have given it another key, as that was another row's. Others have seen that one before, but in a table without
+    // transactions they see each at once. To ask for these takes longer.
+    unistring const isThisRow = dialect.GetRowCondition(key, found);
+    unistring const hasTransactions =
+        u" AND NOT EXISTS (SELECT * FROM information_schema.tables JOIN "
+        u"information_schema.engines USING (engine) WHERE transactions='NO' "
+        u"AND table_schema=" +
+        dialect.QuoteText(table.GetCatalog(), 0) + u" AND table_name=" +
+        dialect.QuoteText(table.GetTableName(), 0) + u")";
+    if (IsSeenByOthers(table, isThisRow) && IsSeenByOthers(table, isThisRow + hasTransactions)) return 0;
+  }
+  saved.key = found;
   return 0;
 }
 

@@ -45,7 +45,9 @@ public:
     return *mDescription;
   }                                        // a column each, without rows
   DBSQLColumn GetColumn(int index) const;  // as the source has it, without its field
-  unistring const& GetName() const noexcept { return mName; }
+  unistring const& GetCatalog() const noexcept { return mCatalog; }
+  unistring const& GetTableName() const noexcept { return mTableName; }
+  unistring const& GetName() const noexcept { return mName; }  // with its catalog and schema, for statements
   std::vector<DBSQLColumn> const& GetKey() const noexcept { return mKey; }
   std::vector<DBSQLColumn> const& GetColumns() const noexcept { return mColumns; }
 
