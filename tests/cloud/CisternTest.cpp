@@ -6,7 +6,9 @@
 #include <atomic>
 #include <ctime>
 #include <filesystem>
+#include <functional>
 #include <thread>
+#include <utility>
 
 #include "../peers/TestCloud.h"
 #include "../support/TestFolder.h"
@@ -16,6 +18,7 @@
 #include "network/WebTransfer.h"
 #include "support/ErrorCodes.h"
 #include "support/File.h"
+#include "support/WatchedCall.h"
 #include "support/WholeFile.h"
 
 namespace Velmar {
@@ -195,6 +198,24 @@ TEST_F(CisternTest, DownloadsOfOneObjectDontMeet) {
   std::string content;
   EXPECT_EQ(ReadWholeFile(local, content), 0);
   EXPECT_EQ(content, "content");
+
+  // Nor where the first one is just bringing its name to the disk.
+  EXPECT_EQ(local.Delete(), 0);
+  struct Disk : FileWatcher {
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation == kFlush) flush();
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::function<void()> flush;
+  } disk;
+  disk.flush = [&, isFirst = true]() mutable {
+    if (!local.Exists() || !std::exchange(isFirst, false)) return;
+    EXPECT_EQ(drive->DownloadDatabaseFile(local, UniversalPath(name), true), 0);
+  };
+  FileWatcher::sWatcher = &disk;
+  EXPECT_EQ(drive->DownloadDatabaseFile(local, UniversalPath(name), true), 0);
+  WatchedCall::EndWatch();
 
   // Nobody loses what he is writing.
   {

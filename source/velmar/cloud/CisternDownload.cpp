@@ -75,6 +75,8 @@ Error Cistern::Download(UniversalPath const& local, UniversalPath const& remote,
     error = kErrorDoesNotExist;  // whatever it was
   }
   if (error == 0) error = file.Flush(true);
+  // Others who fetch the same replace it, and would find it in use.
+  if (error == 0) error = file.Open(File::kPermissionRead);
   if (error == 0 && !overwrite && target.Exists()) error = kErrorExistsAlready;  // somebody's own meanwhile
   File former(target);  // whoever works with that would go on in a file without a name
   if (error == 0 && former.Exists()) error = former.Open(File::kPermissionRead);
