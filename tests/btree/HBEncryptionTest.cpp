@@ -401,6 +401,42 @@ TEST_F(HBEncryptionTest, WhatAKilledConversionHasLeftGoesWithTheNextOne) {
   EXPECT_FALSE(std::filesystem::exists(watch.left));
 }
 
+// Its pages are full, so that it is made of a copy. What the disk has of that when the new file gets its name, a power cut would leave.
+TEST_F(HBEncryptionTest, NothingInTheClearLiesBesideAnEncryptedFile) {
+  struct Watch : FileWatcher {
+    explicit Watch(UniversalPath const& file) : path(file) { sWatcher = this; }
+    ~Watch() override { sWatcher = nullptr; }
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation != kFlush || !path.Exists()) return 0;
+      isNamed = true;
+      for (auto const& entry :
+           std::filesystem::directory_iterator(std::filesystem::path(path.StdioPath()).parent_path()))
+        copies += entry.path().extension() == ".qntmp";
+      return 0;
+    }
+    void After(Operation, int) override {}
+    UniversalPath const path;
+    std::atomic<bool> isNamed{false};
+    std::atomic<int> copies{0};
+  };
+  UniversalPath const plain = folder.Get("plain.jkd12");
+  {
+    HBFile file(plain);
+    ASSERT_EQ(file.CreateOpen(), 0);
+    HBPosition at(&file, HBKey<2>(5));
+    for (std::uint32_t i = 1; i <= kValues; ++i) at.Put(HBSerialKey<9>(i), "x", 1);
+    ASSERT_EQ(file.Close(), 0);
+  }
+  unistring const passPhrase = kPassPhrase;
+  Watch const watch(path);
+  ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(plain, nullptr, &path, HBEncryptionInfo(), nullptr,
+                                                    HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
+                                                    &passPhrase, nullptr, nullptr, false, 4096, 4096),
+            0);
+  EXPECT_TRUE(watch.isNamed);
+  EXPECT_EQ(watch.copies, 0);
+}
+
 // His changes would go with the file that is replaced.
 TEST_F(HBEncryptionTest, NobodyChangesAFileWhileItIsConverted) {
   UniversalPath const plain = folder.Get("plain.jkd12");

@@ -251,10 +251,13 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
     if (error == 0) return takePlace(made);
   }
   if (error != kErrorPageTooFull || room <= 3 * static_cast<std::uint64_t>(size)) return error;
-  NewFile copy(place);
   NewFile made(place);
-  error = CopyWithRoom(source, copy);
-  if (error == 0) error = TryConvert(copy.GetPath(), made, from, to, flag);
+  {
+    // It goes before the new file gets its name: else a power cut could leave it there, in the clear.
+    NewFile copy(place);
+    error = CopyWithRoom(source, copy);
+    if (error == 0) error = TryConvert(copy.GetPath(), made, from, to, flag);
+  }
   return error == 0 ? takePlace(made) : error;
 }
 
