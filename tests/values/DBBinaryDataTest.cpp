@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <filesystem>
+
 #include "../support/Bytes.h"
 #include "../support/Places.h"
 #include "../support/TestFolder.h"
@@ -142,6 +145,35 @@ TEST(DBBinaryData, ComesInPieces) {
   EXPECT_EQ(copy.AppendAdd(7, 1, "x"), kErrorOutOfRange);
   EXPECT_EQ(copy.AppendAdd(copy.BeginAdd(QuadChar::kType_MP4), 1, "x"),
             kErrorOutOfRange);  // the older one's index
+}
+
+// It may be of an encrypted database.
+TEST(DBBinaryData, WhatIsTooLongForMemoryCannotBeReadOnTheDisk) {
+  TestFolder const folder;
+  ::setenv("TMPDIR", folder.GetPath().c_str(), 1);
+  std::string bytes;
+  for (int i = 0; bytes.size() < 2500000; ++i) bytes += "secret " + std::to_string(i);
+  DBBinaryData value;
+  std::uint32_t const index = value.BeginAdd(QuadChar::kType_MP4);
+  for (std::size_t at = 0; at < bytes.size(); at += 99999) {
+    std::string const piece = bytes.substr(at, 99999);
+    ASSERT_EQ(value.AppendAdd(index, static_cast<std::uint32_t>(piece.size()), piece.data()), 0);
+  }
+  ASSERT_EQ(value.FinishAdd(index), 0);
+  DBBinaryData copy = value;
+  int files = 0;
+  for (auto const& entry : std::filesystem::recursive_directory_iterator(folder.GetPath())) {
+    if (!entry.is_regular_file()) continue;
+    ++files;
+    EXPECT_EQ(Read(UniversalPath(unistring::FromUTF8(entry.path().string()))).find("secret"),
+              std::string::npos);
+  }
+  EXPECT_EQ(files, 1);
+  std::string middle(1000, '\0');
+  ASSERT_EQ(copy.GetData(0, 1234567, 1000, middle.data()), 0);
+  EXPECT_EQ(middle, bytes.substr(1234567, 1000));
+  EXPECT_EQ(Content(value, QuadChar::kType_MP4), bytes);
+  ::setenv("TMPDIR", "/tmp", 1);
 }
 
 TEST(DBBinaryData, OthersDoNotSeeItsBookkeeping) {

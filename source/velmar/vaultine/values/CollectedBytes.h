@@ -6,24 +6,27 @@
 #include <string>
 
 #include "support/ByteBuffer.h"
+#include "support/CipherStreams.h"
 #include "support/Error.h"
 
 namespace Velmar {
 
-class File;
-
-// Bytes that come one piece after the other. Beyond 1 MB they lie in a temporary file.
+// Bytes that come one piece after the other. Beyond 1 MB they lie in a temporary file, encrypted: they may be of a database that is.
 class CollectedBytes {
 public:
   Error Add(void const* bytes, std::size_t size);
   Error MoveTo(ByteBuffer& buffer);  // and there are none any more
+  // The same bytes for another thread. False: the buffer has none of a temporary file.
+  static bool Share(ByteBuffer const& buffer, ByteBuffer& copy);
 
 private:
-  Error Write();
+  struct Store;
+  class Stream;
+  Error Write(bool isLast);
 
   std::string mBytes;
-  std::shared_ptr<File> mFile;
-  std::int64_t mSize = 0;  // of the file
+  std::shared_ptr<Store> mStore;
+  ChunkBufferInfo mLast;
 };
 
 }  // namespace Velmar

@@ -21,9 +21,10 @@ constexpr std::uint32_t kWindow = 64 << 10;
 
 // Copies of a value may go to other threads, so none shares its place in a file.
 ByteBuffer CopyBuffer(ByteBuffer const& buffer) {
+  ByteBuffer copy;
+  if (CollectedBytes::Share(buffer, copy)) return copy;
   auto const* const stream = dynamic_cast<FileBackedIStream const*>(buffer.GetStream().get());
   if (!stream) return buffer;
-  ByteBuffer copy;
   return copy.Reset(new FileBackedIStream(stream->GetFile(), kWindow)) == 0 ? copy : buffer;
 }
 
