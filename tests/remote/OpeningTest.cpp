@@ -2,6 +2,7 @@
 #include <shared_mutex>
 #include <thread>
 
+#include "../files/PassPhrase.h"
 #include "../orb/FakeNetwork.h"
 #include "../orb/TestPeers.h"
 #include "DBAuthFile.h"
@@ -29,6 +30,22 @@ TEST_F(OpeningTest, AFileIsTheSameByEveryNameOfItsHost) {
   MakePathFromNetAddress(path, byOtherName, u"Shop");
   ASSERT_EQ(others.OpenFileUser(same, path), 0);
   EXPECT_EQ(same->GetMainFile(), remote->GetMainFile());
+}
+
+// So are then her temporary files, and what is saved of her session.
+TEST_F(OpeningTest, WhatIsEncryptedAtItsHostIsSoAtItsGuests) {
+  unistring const sharedID = u"Accounts";
+  PassPhraseAnswer const answer;
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(EncryptFile(engine.GetPath(), answer.text, &sharedID), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_TRUE(remote->GetMainFile()->IsEncrypted());
+  EXPECT_EQ(remote->GetMainFile()->GetEncryptionInfo().GetSharedID(), sharedID);
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(2)), u"Customer"), "Ben");
 }
 
 // Somebody still reads a picture of it, and its host may take long to answer.

@@ -13,6 +13,7 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "HBEncryptionInfo.h"
 #include "HBSubTree.h"
 #include "NetHostSession.h"
 #include "RCConnection.h"
@@ -36,6 +37,7 @@
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/remote/RCSchemaCalls.h"
 #include "vaultine/remote/RCUpload.h"
+#include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBPad.h"
 #include "vaultine/storage/HPage.h"
 #include "vaultine/values/DBContainerUses.h"
@@ -96,6 +98,7 @@ DBError DBHostedFile::Bind(DBSession& session) {
   mRemoteSerial = file.number;
   mRandomSeed = file.randomSeed;
   mIncarnation = file.incarnation;
+  mSharedID = file.encryption != 0 ? std::optional(file.sharedId) : std::nullopt;
   mTakesRecordsWithCommits = (file.options & RCOpen::kTakesRecordsWithCommits) != 0;
   mTellsOfRights = (file.options & RCOpen::kTellsOfRights) != 0;
   mCopy.BeginWith(file.edits);
@@ -106,8 +109,15 @@ Error DBHostedFile::Open(Permission) {
   DBError const bound = Bind(*std::exchange(mOpener, nullptr));
   mCertificateCheck = nullptr;
   if (bound != 0) return bound;
-  SetCryptPad(std::make_unique<HBPad>(Tick::CurrentmSec()));
-  if (Error const error = HBFile::CreateOpen(); error != 0) return error;
+  HBEncryptionInfo encryption;
+  if (mSharedID) {
+    // What is encrypted there stands nowhere in the clear here, either.
+    encryption = HBEngine::sEngine->GetDefaultEncryptionInfo();
+    encryption.SetSharedID(*mSharedID);
+  } else {
+    SetCryptPad(std::make_unique<HBPad>(Tick::CurrentmSec()));
+  }
+  if (Error const error = HBFile::CreateOpen(nullptr, &encryption); error != 0) return error;
   SetLossReason(0);
   SetHost(this);
   SetPath(mHostedPath);  // the temporary one has no name any more

@@ -134,6 +134,7 @@ private:
       mKept;  // one for all copies that this process has of the file, by several names of its host
   std::uint32_t mRandomSeed = 0;
   std::uint64_t mIncarnation = 0;
+  std::optional<unistring> mSharedID;     // of the encryption that the file has at its host
   bool mTakesRecordsWithCommits = false;  // the host
   bool mTellsOfRights = false;            // the same
   bool mHasBegunAnew = false;             // since the file was opened here
