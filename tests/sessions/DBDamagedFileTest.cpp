@@ -1,4 +1,9 @@
+#include <unistd.h>
+
+#include <atomic>
 #include <fstream>
+#include <string>
+#include <utility>
 
 #include "../files/Engine.h"
 #include "../files/PassPhrase.h"
@@ -7,7 +12,10 @@
 #include "DBDamagedFile.h"
 #include "DBFileUser.h"
 #include "DBLogger.h"
+#include "HBPosition.h"
 #include "support/ApplicationInfo.h"
+#include "support/WatchedCall.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -81,6 +89,54 @@ TEST(DBDamagedFileTest, BringsBackAFileWithoutItsBeginning) {
     EXPECT_EQ(session.CloseFileUser(user), 0);
     ASSERT_EQ(target.Delete(), 0);
   }
+}
+
+// Looks for a text in all that is written while it exists.
+class WrittenText : public FileWatcher {
+public:
+  explicit WrittenText(std::string text) : mText(std::move(text)) { sWatcher = this; }
+  ~WrittenText() override { WatchedCall::EndWatch(); }
+  int Before(Operation operation, int, std::int64_t offset, std::size_t& size) override {
+    tOffset = offset;
+    tBytes.resize(operation == kWrite ? size : 0);
+    return 0;
+  }
+  void After(Operation, int descriptor) override {
+    if (!tBytes.empty() && ::pread(descriptor, tBytes.data(), tBytes.size(), tOffset) > 0 &&
+        tBytes.find(mText) != std::string::npos)
+      isFound = true;
+  }
+  std::atomic<bool> isFound = false;
+
+private:
+  std::string const mText;
+  static inline thread_local std::int64_t tOffset = 0;
+  static inline thread_local std::string tBytes;
+};
+
+// Its keys have values, as those of indexes, and of a large file not all fit into memory.
+TEST(DBDamagedFileTest, NothingOfAnEncryptedFileCanBeReadOnTheDisk) {
+  Engine engine;
+  HBEngine::sEngine->GetCacheMgr()->SetCacheSize(0);
+  PassPhraseAnswer const answer;
+  UniversalPath const path = engine.GetPath();
+  DBSession session{DBAuthenticationInfo::EmptyInfo()};
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(session.CreateFileUser(user, path), 0);
+  HBPosition values(user->GetMainFile(), HBKey<2>(0x7A));
+  std::string const value(3000, 'v');
+  for (int i = 0; i < 5000; ++i) {
+    std::string const text = std::to_string(i) + " readable " + std::string(150, 'k');
+    HBKey<255> key(KNull);
+    key.Append(reinterpret_cast<unsigned char const*>(text.data()), static_cast<int>(text.size()));
+    values.Put(key, value.data(), static_cast<std::uint32_t>(value.size()));
+  }
+  ASSERT_EQ(session.CloseFileUser(user), 0);
+  ASSERT_EQ(EncryptFile(path), 0);
+  WrittenText const text("readable");
+  HRecoverStats stats;
+  EXPECT_EQ(DBDamagedFile(path).Recover(engine.GetPath("New.jkd12"), stats, nullptr), 0);
+  EXPECT_FALSE(text.isFound);
 }
 
 // For whoever helps the people that have it.

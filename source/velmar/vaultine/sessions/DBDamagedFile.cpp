@@ -83,11 +83,12 @@ DBError DBDamagedFile::Recover(UniversalPath const& destination, HRecoverStats& 
     return error;
   }
   HBFile target(draft.GetPath());
-  HBFile order;
-  error = target.CreateOpen(nullptr, mFile->IsEncrypted() ? &mFile->GetEncryptionInfo() : nullptr);
+  HBFile order;  // has keys of its pages, and these have values
+  HBEncryptionInfo const* const encryption = mFile->IsEncrypted() ? &mFile->GetEncryptionInfo() : nullptr;
+  error = target.CreateOpen(nullptr, encryption);
   if (error == 0) {
     UnfinishedFile::Begin(target);
-    error = order.CreateOpen();
+    error = order.CreateOpen(nullptr, encryption);
     if (error == 0) {
       auto const log = LogTo(logger);
       error = HBFile::RecoverFile(mFile.get(), &target, &order, stats);
