@@ -160,10 +160,6 @@ protected:
       if (number % 64 == 0) root.Delete(HBInt32Key(90 + thread));
       Error error = change.End();
       if (error == 0) error = HardenChanges(file);
-      // Nobody hears an answer any more.
-      if (auto* const faults = dynamic_cast<FileFaults*>(FileWatcher::sWatcher.load());
-          faults && faults->IsPowerOff())
-        error = kErrorReadWrite;
       if (error != 0) {
         mReport->failures.fetch_add(1);
         return;
@@ -175,7 +171,7 @@ protected:
     if (file.Open(File::kPermissionReadWrite) != 0) return 3;
     mReport->isReady = true;
     std::thread resting([&] {
-      for (; rests && file.PrepareForHibernation() == 0 && file.Pause() == 0; file.Resume()) ::usleep(1000);
+      for (; rests && file.PrepareForHibernation() == 0;) ::usleep(1000);
     });
     std::vector<std::thread> threads;
     for (std::uint32_t i = 0; i < Report::kThreads; ++i)
@@ -261,7 +257,7 @@ TEST_F(TranLogThreadsTest, CommitsThatHaveAnsweredSurvivePowerCuts) {
       auto* const faults = new FileFaults;
       std::uint64_t const seed = static_cast<std::uint64_t>(round);
       faults->CutPowerAt(round % 2 ? FileFaults::kWrite : FileFaults::kFlush, 5 + round * 7919 % 400, seed);
-      return RunTransfers(file, static_cast<std::uint32_t>(round), round % 4 > 1);
+      return RunTransfers(file, static_cast<std::uint32_t>(round));
     });
     ASSERT_TRUE(result == 4 || result == 3) << result;
     ASSERT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << "round " << round;
@@ -274,7 +270,7 @@ TEST_F(TranLogThreadsTest, RecoveriesSurvivePowerCuts) {
   for (int round = 1; round <= Rounds(1); ++round) {
     ASSERT_EQ(RunInChild([&](HBFile& file) {
                 (new FileFaults)->CutPowerAt(FileFaults::kFlush, 9 + round * 31 % 60, 5);
-                return RunTransfers(file, static_cast<std::uint32_t>(round), round % 2 == 0);
+                return RunTransfers(file, static_cast<std::uint32_t>(round));
               }),
               4);
     for (int call = 1; call <= 12; ++call) {
@@ -379,37 +375,34 @@ TEST_F(TranLogThreadsTest, ARecoveryThatCannotReadTheJournalOnceLosesNothing) {
     std::atomic<std::uint32_t> left = 0;
   };
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
-  for (bool const isPaused : {false, true}) {
-    mReport->isReady = false;  // with all reads
-    for (std::uint32_t n = 1; !mReport->isReady; ++n) {
-      ASSERT_EQ(RunInChild([&](HBFile& file) {
-                  if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-                  if (isPaused && file.Pause() != 0) return 9;
-                  HBPosition(&file, KNull).Put(Key(1, 0), &n, sizeof n);
-                  if (HardenChanges(file) != 0) return 4;
-                  ::_exit(42);
-                }),
-                42)
-          << n;
-      ASSERT_EQ(RunInChild([&](HBFile& again) {
-                  HBFile first(mPath);
-                  bool isOpen = false;
-                  {
-                    Faults faults;
-                    faults.left = n;
-                    isOpen = first.Open(File::kPermissionReadWrite) == 0;
-                    mReport->isReady = faults.left > 0 && faults.left <= n;
-                  }
-                  HBFile& file = isOpen ? first : again;
-                  if (!isOpen && file.Open(File::kPermissionReadWrite) != 0) return 5;
-                  if (file.Verify(nullptr) != 0) return 6;
-                  HBPosition root(&file, KNull);
-                  if (Get(root, Key(1, 0)) != n || Get(root, Key(1, kAccounts - 1)) != kStart) return 7;
-                  return file.Close() == 0 ? 0 : 8;
-                }),
-                0)
-          << "read " << n << (isPaused ? " amid a pause" : "");
-    }
+  mReport->isReady = false;  // with all reads
+  for (std::uint32_t n = 1; !mReport->isReady; ++n) {
+    ASSERT_EQ(RunInChild([&](HBFile& file) {
+                if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+                HBPosition(&file, KNull).Put(Key(1, 0), &n, sizeof n);
+                if (HardenChanges(file) != 0) return 4;
+                ::_exit(42);
+              }),
+              42)
+        << n;
+    ASSERT_EQ(RunInChild([&](HBFile& again) {
+                HBFile first(mPath);
+                bool isOpen = false;
+                {
+                  Faults faults;
+                  faults.left = n;
+                  isOpen = first.Open(File::kPermissionReadWrite) == 0;
+                  mReport->isReady = faults.left > 0 && faults.left <= n;
+                }
+                HBFile& file = isOpen ? first : again;
+                if (!isOpen && file.Open(File::kPermissionReadWrite) != 0) return 5;
+                if (file.Verify(nullptr) != 0) return 6;
+                HBPosition root(&file, KNull);
+                if (Get(root, Key(1, 0)) != n || Get(root, Key(1, kAccounts - 1)) != kStart) return 7;
+                return file.Close() == 0 ? 0 : 8;
+              }),
+              0)
+        << "read " << n;
   }
 }
 
@@ -897,43 +890,49 @@ TEST_F(TranLogThreadsTest, AMarkThatIsHalfWrittenTakesNoCommits) {
   ExpectWhole(kValues);
 }
 
-// On the disk the file stays as it was, and the log has what came since.
-TEST_F(TranLogThreadsTest, CommitsAmidAPauseSurviveKills) {
-  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
-  UniversalPath const copied = mFolder.Get("copy.jkd12");
-  std::uint32_t values = 0;
-  std::uint32_t valuesOfCopy = 0;
-  // It is paused and resumed, somebody commits, flushes or copies it, and then its process is killed.
-  for (std::string const steps : {"pc", "cpcc", "pcrc", "pcrfc", "pcrpc", "pcxcrfpc", "pCc"}) {
-    SCOPED_TRACE(steps);
-    int const result = RunInChild([&](HBFile& file) {
-      if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-      std::uint32_t count = values;
-      for (char const step : steps) {
-        if (step == 'p' && file.Pause() != 0) return 4;
-        if (step == 'r') file.Resume();
-        if (step == 'f' && file.Flush() != 0) return 5;
-        if (step == 'x') std::filesystem::copy_file(mPath.StdioPath(), copied.StdioPath());
-        if (step == 'c' && !PutAndHarden(file, ++count)) return 6;
-        if (step == 'C' && !PutAndHarden(file, count += 100)) return 6;  // more than is logged otherwise
-      }
-      ::_exit(42);
-    });
-    ASSERT_EQ(result, 42);
-    if (steps.find('x') != std::string::npos) valuesOfCopy = values;
-    for (char const step : steps) values += step == 'c' ? 1 : step == 'C' ? 100 : 0;
-    ExpectWhole(values);
+// Somebody copies the folder amid a pause, with all that lies there, and later writes it over what is there, or the file alone.
+TEST_F(TranLogThreadsTest, ACopyOfAPausedFileIsAsItWasWhenItIsPutBack) {
+  namespace fs = std::filesystem;
+  constexpr std::uint32_t kValues = 10;
+  std::string const path = mPath.StdioPath(), copy = mFolder.GetPath() + "/copy";
+  auto const put = [](std::string const& from, std::string const& to) {
+    if (fs::exists(from))
+      std::ofstream(to, std::ios::binary) << std::ifstream(from, std::ios::binary).rdbuf();
+  };
+  // It is paused, copied and resumed, and closed or killed; somebody deletes a value, or flushes it.
+  for (std::string const steps : {"pdxrdfd", "pxd!", "pxrdfd!"}) {
+    for (bool const isWhole : {true, false}) {
+      SCOPED_TRACE(steps + (isWhole ? " with its folder" : " alone"));
+      for (std::string const& old : {path, path + ".flush", copy, copy + ".flush"}) fs::remove(old);
+      ASSERT_EQ(RunInChild([&](HBFile& file) {
+                  if (file.CreateOpen() != 0 || !PutAndHarden(file, kValues)) return 1;
+                  return file.Close() == 0 ? 0 : 2;
+                }),
+                0);
+      std::uint32_t left = kValues;
+      ASSERT_EQ(RunInChild([&](HBFile& file) {
+                  if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+                  for (char const step : steps) {
+                    if (step == 'p' && file.Pause() != 0) return 4;
+                    if (step == 'r') file.Resume();
+                    if (step == 'f' && file.Flush() != 0) return 5;
+                    if (step == 'x') put(path, copy);
+                    if (step == 'x') put(path + ".flush", copy + ".flush");
+                    if (step == 'd') HBPosition(&file, KNull).Delete(Key(50, --left));
+                    if (step == 'd' && HardenChanges(file) != 0) return 6;
+                    if (step == '!') ::_exit(0);
+                  }
+                  return file.Close() == 0 ? 0 : 7;
+                }),
+                0);
+      put(copy, path);
+      if (isWhole) put(copy + ".flush", path + ".flush");
+      ExpectWhole(kValues);
+    }
   }
-  EXPECT_EQ(RunInChild([&](HBFile&) {
-              HBFile copy(copied);
-              copy.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
-              if (copy.Open(File::kPermissionReadWrite) != 0) return 3;
-              return CountValues(copy, values) == valuesOfCopy && copy.Close() == 0 ? 0 : 4;
-            }),
-            0);
 }
 
-// They are answered, and wait in the log until the file goes on.
+// They are answered, and wait in memory until the file goes on.
 TEST_F(TranLogThreadsTest, CommitsLeaveAFileAloneThatIsCopied) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   constexpr int kCopies = 10;
@@ -1014,25 +1013,19 @@ TEST_F(TranLogThreadsTest, FilesThatAreClosedNeedNoVerification) {
                   std::ifstream header(path, std::ios::binary);
                   return header.seekg(2048).get() == 0xAC;
                 }
-                bool Waits() const {  // the commit, for the file
-                  std::ifstream state("/proc/self/task/" + std::to_string(thread) + "/stat");
-                  return state.ignore(100, ')').ignore().get() == 'S';
-                }
                 int Before(Operation operation, int, std::int64_t, std::size_t&) override {
                   if (operation != kFlush || !IsMarked() || hasBegun.exchange(true)) return 0;
                   commit = std::thread([this] {
-                    thread = ::gettid();
                     result = HardenChanges(*file).GetCode();
                     hasEnded = true;
                   });
-                  while (!hasEnded && IsMarked() && !Waits()) ::usleep(100);
+                  while (!hasEnded && IsMarked()) ::usleep(100);
                   return 0;
                 }
                 void After(Operation, int) override {}
                 std::string path;
                 HBFile* file = nullptr;
                 std::thread commit;
-                std::atomic<pid_t> thread{0};
                 std::atomic<bool> hasBegun{false};
                 std::atomic<int> result{-1};
                 std::atomic<bool> hasEnded{false};

@@ -92,7 +92,7 @@ public:
   virtual Error Flush();  // kErrorRetry while the file is paused, when something is left to write
   virtual Error Close();
   // Leaves the file on the disk as a clean close would, for someone who copies it. It stays open: changes wait in
-  // memory until Resume, and in the log, if there is one. Only compaction writes them nevertheless; DidFirstWrite tells.
+  // memory until Resume. Only compaction writes them nevertheless; DidFirstWrite tells.
   virtual Error Pause();
   virtual bool Resume();
   // What is changed from now on reaches neither the disk nor the log until this is taken back, and then the disk all at
@@ -201,9 +201,9 @@ public:
       WriteOut();
   }
 
-  // The clean-close mark goes before the first page is written; it comes back when all of them are. Who calls it for an open
-  // file in use has the storage lock, or a flush under way.
-  Error DoFirstWrite();
+  // The clean-close mark goes before the first page is written; it comes back when all of them are. The log may not take
+  // it from a file that is paused (16).
+  Error DoFirstWrite(bool isForLog = false);
 
   std::uint64_t GetSCN() const noexcept { return mSCN.load(std::memory_order_relaxed); }
   void SetSCN(std::uint64_t scn) noexcept { mSCN.store(scn, std::memory_order_relaxed); }
@@ -305,8 +305,8 @@ private:
 
   Error SetHBType();
   Error CreateSmallBlockHeader(bool extend, std::uint32_t blockSize);
-  Error WriteCleanCloseAndSCN(bool clean, std::uint64_t opening);
-  Error MarkClean(bool clean, std::uint64_t opening);
+  Error WriteCleanCloseAndSCN(bool clean);
+  Error MarkClean(bool clean);
   std::uint8_t ReadCleanCloseAndSCN();
   Error RequestEncryptionKeyIfNeeded();
   Error FindPassPhrase(unistringSecure& passPhrase, bool& remember);

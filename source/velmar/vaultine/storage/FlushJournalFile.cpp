@@ -103,6 +103,19 @@ Error CopyFor(std::uint64_t owner, File& journal, File& copy) {
   return error;
 }
 
+// Then it has all that was written while the journal was in use.
+bool WasMadeAfterChangesOf(UniversalPath const& journal, File const& database) {
+  struct statx made;
+  struct statx written;
+  auto const ask = [](UniversalPath const& path, unsigned what, struct statx& answer) {
+    return ::statx(AT_FDCWD, path.StdioPath().c_str(), 0, what, &answer) == 0 &&
+           (answer.stx_mask & what) != 0;
+  };
+  auto const order = [](struct statx_timestamp const& time) { return std::pair(time.tv_sec, time.tv_nsec); };
+  return ask(database.GetResolvedPath(), STATX_BTIME, made) && ask(journal, STATX_MTIME, written) &&
+         order(made.stx_btime) > order(written.stx_mtime);
+}
+
 }  // namespace
 
 void Discard(UniversalPath const& path) {
@@ -170,18 +183,6 @@ bool IsNeededJournal(UniversalPath const& path, File const& database) {
   std::uint64_t const opening = GetBig64(state + 56);
   return opening == ReadOpening(database) ||
          (opening == 0 && GetBig64(state + 48) == database.GetFileIdentifier());
-}
-
-bool WasMadeAfterChangesOf(UniversalPath const& journal, File const& database) {
-  struct statx made;
-  struct statx written;
-  auto const ask = [](UniversalPath const& path, unsigned what, struct statx& answer) {
-    return ::statx(AT_FDCWD, path.StdioPath().c_str(), 0, what, &answer) == 0 &&
-           (answer.stx_mask & what) != 0;
-  };
-  auto const order = [](struct statx_timestamp const& time) { return std::pair(time.tv_sec, time.tv_nsec); };
-  return ask(database.GetResolvedPath(), STATX_BTIME, made) && ask(journal, STATX_MTIME, written) &&
-         order(made.stx_btime) > order(written.stx_mtime);
 }
 
 bool FollowCopy(File const& database) {

@@ -72,8 +72,6 @@ bool NeedsJournal(File const& database);
 Error SetNeedsJournal(File& database, bool needs);
 // and whether that lies there, or one that says that they have come into the database.
 bool IsNeededJournal(UniversalPath const& path, File const& database);
-// Whether a database was made after the last change of a journal: then it has all that was written while that was in use.
-bool WasMadeAfterChangesOf(UniversalPath const& journal, File const& database);
 // A database that was moved to another disk or copied after its process was killed gets a copy of what lies where the log knows
 // it to have been. False when there is none, or when somebody has written since the copy was begun.
 bool FollowCopy(File const& database);

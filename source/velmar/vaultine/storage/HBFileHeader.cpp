@@ -28,7 +28,7 @@ using namespace HBFileHeader;
 //         of a file at work, and has pages of several moments; else 0
 //   2050  change sequence number at that close, u64
 //   2058  while it is open and its changes are logged, the number of this opening, u64, by which its journal and log
-//         are known; zeros in a closed file. One that is paused has it beside the mark of a clean close
+//         are known; zeros in a closed file
 //   3072  header of the remote container storage, 1024 bytes
 //
 // A new file of three blocks, closed at change 7, holds at 2048: AC 00 00 00 00 00 00 00 00 07.
@@ -176,7 +176,7 @@ Error HBFile::CreateSmallBlockHeader(bool extend, std::uint32_t blockSize) {
   return 0;
 }
 
-Error HBFile::WriteCleanCloseAndSCN(bool clean, std::uint64_t opening) {
+Error HBFile::WriteCleanCloseAndSCN(bool clean) {
   std::array<unsigned char, kHeaderSize> header;
   // What could not be read must not be written back: it would wipe the signature.
   std::uint32_t count = 0;
@@ -186,7 +186,7 @@ Error HBFile::WriteCleanCloseAndSCN(bool clean, std::uint64_t opening) {
   header[kCleanCloseAt] = clean ? kClean : 0;
   if (clean || header[kNeedsJournalAt] != kUnfinished) header[kNeedsJournalAt] = 0;
   if (clean) PutBig64(&header[kSCNAt], GetSCN());
-  PutBig64(&header[kOpeningAt], opening);
+  PutBig64(&header[kOpeningAt], clean ? 0 : mFlushJournal->GetOpening());
   error = Write(header.data(), kHeaderSize, 0, count);
   if (error == 0 && count != kHeaderSize) error = kErrorReadWrite;
   return error;
@@ -195,7 +195,7 @@ Error HBFile::WriteCleanCloseAndSCN(bool clean, std::uint64_t opening) {
 bool HBFile::ConvertCleanClose() {
   unsigned char mark = 0;
   if (!ReadWhole(*this, &mark, 1, kCleanCloseAt)) return false;
-  return mark == kClean || WriteCleanCloseAndSCN(mOpenedClean, mFlushJournal->GetOpening()) == 0;
+  return mark == kClean || WriteCleanCloseAndSCN(mOpenedClean) == 0;
 }
 
 std::uint8_t HBFile::ReadCleanCloseAndSCN() {

@@ -158,11 +158,7 @@ Error HBFile::Open(Permission permission) {
 // Each way of opening comes through here before it reads a page. Only a probe may look at a file in use, and
 // without the key no page is read.
 Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) {
-  bool clean = ReadCleanCloseAndSCN() != 0;
-  if (clean && permission != kPermissionProbe && !keyMissing) {
-    if (Error const error = HFlushJournal::EndPause(*this, permission != kPermissionRead, clean); error != 0)
-      return error;
-  }
+  bool const clean = ReadCleanCloseAndSCN() != 0;
   mOpenedClean = clean || HasOpeningFlag(kOpenForceClean);
   if (permission == kPermissionProbe || keyMissing) return 0;
   unsigned char mark = 0;
@@ -185,7 +181,7 @@ Error HBFile::FindLastChange() {
   if (HasOpeningFlag(kOpenRetryOnVerify))
     return kErrorRetry;  // to read every page takes as long as a verification
   SetSCN(HFlushJournal::FindNewestChange(*this, 1, pages));
-  static_cast<void>(WriteCleanCloseAndSCN(true, 0));  // else the next opening looks again
+  static_cast<void>(WriteCleanCloseAndSCN(true));  // else the next opening looks again
   return 0;
 }
 
@@ -305,13 +301,14 @@ Error HBFile::ForceOpen(Permission permission) {
   return 0;
 }
 
-Error HBFile::DoFirstWrite() {
+Error HBFile::DoFirstWrite(bool isForLog) {
   if (mFirstWriteDone.load(std::memory_order_acquire)) return 0;
   MutexHolder lock(mFirstWriteMutex);
   if (mFirstWriteDone || IsReadOnly()) return 0;
+  if (isForLog && mPaused) return kErrorRetry;
   if (HBTranLogManager* const log = TLManager()) log->BeginOpening(*mFlushJournal);
   ForgetFlushFailure();  // the disk has all pages, and gets the header anew
-  Error error = WriteCleanCloseAndSCN(false, mFlushJournal->GetOpening());
+  Error error = WriteCleanCloseAndSCN(false);
   // A power cut must not leave new pages under the old mark, nor take a new file from its folder.
   if (error == 0 && GetKind() != kKindTemporary) error = File::Flush(true);
   if (error != 0) return error;
@@ -321,10 +318,10 @@ Error HBFile::DoFirstWrite() {
 }
 
 // Every page is in the file, and nobody changes one before the mark is there, too.
-Error HBFile::MarkClean(bool clean, std::uint64_t opening) {
-  if (Error const error = WriteCleanCloseAndSCN(clean, opening); error != 0) {
+Error HBFile::MarkClean(bool clean) {
+  if (Error const error = WriteCleanCloseAndSCN(clean); error != 0) {
     // A part of the header may be there, and with it the mark.
-    mFirstWriteDone = WriteCleanCloseAndSCN(false, mFlushJournal->GetOpening()) == 0;
+    mFirstWriteDone = WriteCleanCloseAndSCN(false) == 0;
     return error;
   }
   mFirstWriteDone = false;
@@ -374,10 +371,10 @@ Error HBFile::Close() {
     error = cache.FlushFile(this, kFlushLocked);
     // No other flush will try it again.
     if (error == kErrorDiskFull && IsOpen()) error = cache.FlushFile(this, kFlushLocked);
-    bool const isMarked = !mFirstWriteDone && mFlushJournal->GetOpening() == 0;
-    if (error == 0 && !isMarked && givesRoom && !isStopped &&
+    if (error == 0 && mFirstWriteDone && givesRoom && !isStopped &&
         HBTree::Get().RemoveFreeBlocks(*mRootPosition, true) == 0) {
-      error = MarkClean(mOpenedClean, 0);
+      mPaused = true;  // commits that wait for the log have all they need here, and would take the mark away
+      error = MarkClean(mOpenedClean);
       isClean = error == 0;
     }
   }
@@ -387,6 +384,7 @@ Error HBFile::Close() {
     mForcedBy = error.GetCode();  // for commits that have yet to answer
     error.Set(File::Close());
   }
+  mPaused = false;
   mFirstWriteDone = false;
   mDirty = false;
   {
@@ -460,12 +458,12 @@ Error HBFile::Pause() {
   WriterGrab();
   Error error = IsReadOnly() ? Error() : HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushLocked);
   if (error == 0 && mFirstWriteDone) error = HBTree::Get().RemoveFreeBlocks(*mRootPosition, true);
-  // The next opening finds what is logged meanwhile by the number of this one.
-  bool const isLogged = TLManager() && TLManager()->IsLogging();
-  if (error == 0 && isLogged && mFlushJournal->GetOpening() == 0) error = DoFirstWrite();
-  if (error == 0 && mFirstWriteDone) error = MarkClean(true, mFlushJournal->GetOpening());
-  if (error == 0 && mPaused.exchange(true)) {
-    DebugPrint(14) << "**Pause of already paused file " << GetPath().GetUserEntryFormat();
+  if (error == 0) {
+    MutexHolder const lock(mFirstWriteMutex);  // the log may be about to take the mark away
+    if (mFirstWriteDone) error = MarkClean(true);
+    if (error == 0 && mPaused.exchange(true)) {
+      DebugPrint(14) << "**Pause of already paused file " << GetPath().GetUserEntryFormat();
+    }
   }
   WriterRelease();
   return error;

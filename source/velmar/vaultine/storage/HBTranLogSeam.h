@@ -27,7 +27,7 @@ class HBTranLogManager {
 public:
   // False once the log has been given up: a commit then flushes the file.
   virtual bool IsLogging() const noexcept { return false; }
-  // The file's first write is about to come, perhaps after a pause. Only what the journal can name may be logged.
+  // The file's first write is about to come. Only what the journal can name may be logged.
   virtual void BeginOpening(HFlushJournal&) {}
   // By whoever has just changed a page and still shares or holds the file.
   virtual void NoteChange(std::uint32_t /*page*/) {}
@@ -37,8 +37,8 @@ public:
   virtual std::uint64_t BeginFlush() { return 1; }
   virtual void EndFlush(bool /*done*/) {}
   // Answers 0 once neither a kill nor a power cut can take back what was done to the file so far. Waits for the
-  // disk: not with a storage lock in hand. While the file is paused only the log can answer for it: what that has no room
-  // for waits until the file goes on, and nobody waits for that.
+  // disk: not with a storage lock in hand. What is changed while the file is paused waits until it goes on, and nobody
+  // waits for that.
   virtual Error Harden() { return 0; }
 
 protected:

@@ -88,9 +88,6 @@ public:
   // changes were logged. Opened for reading alone the file can't be set right, and is refused.
   // Nor is one opened whose log can't be found for want of its journal, unless somebody insists on what there is.
   static Error Settle(HBFile& file, bool closedCleanly, bool writes, bool insists, HBLoggedOpening& logged);
-  // A file whose process was killed while it was paused says that it was closed cleanly. If others may have committed meanwhile, it is
-  // from now on one like others that were killed, and `clean` no more. A copy that somebody has made of it is clean.
-  static Error EndPause(HBFile& file, bool writes, bool& clean);
   // Puts pages from the log into the file as one step, which the next opening ends if this is broken off. They
   // are in the form of the file, without zeros at their end.
   using LoggedPages = std::map<std::uint32_t, std::string>;

@@ -73,7 +73,6 @@ struct Broken {
   std::uint64_t scn = 0;
   std::uint64_t newestBefore = 0;
   std::uint32_t newestPage = 0;
-  std::uint64_t owner = 0;
   std::uint64_t opening = 0;
   std::uint64_t flush = 0;
   std::uint64_t endedFlush = 0;
@@ -94,7 +93,6 @@ Error ReadState(File const& journal, Broken& broken) {
   broken.length = GetBig32(state + 12);
   broken.scn = GetBig64(state + 24);
   broken.newestBefore = GetBig64(state + 40);
-  broken.owner = GetBig64(state + 48);
   broken.opening = GetBig64(state + 56);
   broken.flush = GetBig64(state + 64);
   broken.endedFlush = GetBig64(state + 72);
@@ -274,31 +272,6 @@ std::uint64_t HFlushJournal::FindNewestChange(HBFile const& file, std::uint32_t 
 
 void HFlushJournal::MakeWayFor(HBFile const& file) { MakeWay(JournalPath(file), file.GetFileIdentifier()); }
 Error HFlushJournal::DeleteFollowed(HBFile& file) { return DiscardJournals(file); }
-
-Error HFlushJournal::EndPause(HBFile& file, bool writes, bool& clean) {
-  unsigned char opening[8];
-  std::uint32_t count = 0;
-  Error error = file.Read(opening, sizeof opening, HBFileHeader::kOpeningAt, count);
-  if (error != 0 || GetBig64(opening) == 0) return error;
-  File journal(FindJournal(file));
-  if (!journal.Exists()) return 0;
-  error = journal.Open(File::kPermissionRead);
-  if (error == kErrorPermission) return 0;  // somebody works with it, for another database
-  Broken broken;
-  if (error == 0) error = ReadState(journal, broken);
-  bool const isOwn = broken.opening != 0 && broken.owner == file.GetFileIdentifier() &&
-                     !WasMadeAfterChangesOf(journal.GetPath(), file);
-  if (error == 0 && isOwn) error = FindOutIfItFits(file, broken);
-  if (error != 0 || !isOwn || !broken.fits) return error;
-  clean = false;
-  if (!writes) return 0;
-  // Before a page takes its place: whoever copies the file then must not take it for a whole one.
-  static_assert(HBFileHeader::kNeedsJournalAt == HBFileHeader::kCleanCloseAt + 1);
-  unsigned char const marks[] = {0, HBFileHeader::kNeedsJournal};
-  std::uint32_t written = 0;
-  error = file.File::Write(marks, sizeof marks, HBFileHeader::kCleanCloseAt, written);
-  return error != 0 ? error : file.File::Flush(false);
-}
 
 Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool insists,
                             HBLoggedOpening& logged) {

@@ -60,8 +60,6 @@ std::string CopyPage(HBFile& file, HFrame const& frame) {
 bool TLHBFile::IsLogging() const noexcept { return !mLog.IsDisabled(); }
 
 void TLHBFile::BeginOpening(HFlushJournal& journal) {
-  if (mOpening != 0 && journal.GetOpening() == mOpening)
-    return;  // what was logged in a pause goes on to count
   mJournal = &journal;
   mIdentifier = mFile.GetFileIdentifier();
   HBLoggedOpening opening;
@@ -89,7 +87,6 @@ void TLHBFile::NoteChange(std::uint32_t page) {
 
 std::uint64_t TLHBFile::BeginFlush() {
   MutexHolder const lock(mMutex);
-  TellNeed();
   mFlushing.insert(mFlushing.end(), mChanged.begin(), mChanged.end());
   mChanged.clear();
   mFirstSinceFlush = 0;
@@ -114,9 +111,10 @@ std::uint64_t TLHBFile::GetFirstNeeded() {
 
 Error TLHBFile::Harden() { return mLog.Harden(*this); }
 
-bool TLHBFile::Collect() {
+bool TLHBFile::Collect(std::size_t mostPages) {
   mGroup.clear();
-  if (GrabToCollect() != 0) return false;
+  // While the file is copied its changes wait for the first group after that.
+  if (Error const error = GrabToCollect(); error != 0) return error == kErrorRetry;
   {
     MutexHolder const lock(mMutex);
     mHasNews = !mChanged.empty();
@@ -128,21 +126,23 @@ bool TLHBFile::Collect() {
     mChanged.clear();
   }
   SortOut(mCollected);
-  std::uint64_t const mostPages = mLog.GetMostPages(mFile.IsFilePaused());
   bool const isDone = mCollected.empty() || (mCollected.size() <= mostPages && CopyPages());
   mFile.WriterRelease();
   if (!isDone) PutBack();
   return isDone;
 }
 
-// The next opening must know of the log before that has anything.
+// The next opening must know of the log before that has anything. Meanwhile others may bring the file to rest, and then
+// it would not look there.
 Error TLHBFile::GrabToCollect() {
-  mFile.WriterGrab();
-  Error error = mFile.IsOpen() ? 0 : kErrorFileNotOpen;
-  if (error == 0 && mOpening == 0 && !mFile.IsFilePaused()) error = mFile.DoFirstWrite();
-  if (error == 0 && mOpening == 0) error = kErrorMissing;
-  if (error != 0) mFile.WriterRelease();
-  return error;
+  for (;;) {
+    if (!mFile.IsOpen()) return kErrorFileNotOpen;
+    if (Error const error = mFile.DoFirstWrite(true); error != 0) return error;
+    if (mOpening == 0) return kErrorMissing;
+    mFile.WriterGrab();
+    if (mFile.DidFirstWrite() && mFile.IsOpen()) return 0;
+    mFile.WriterRelease();
+  }
 }
 
 // A flush may have begun, or even ended, since the group was made.
@@ -153,18 +153,12 @@ void TLHBFile::NoteLogged(std::uint64_t round) {
   if (mFirstSinceFlush == 0 && mHasNews && mFlushNumber == mCollectedAfter) mFirstSinceFlush = round;
 }
 
+// The file tells that it lacks something, should its journal not be there. What can't be written is told by the file's next
+// flush, and until then the journal leads to the log as ever.
 void TLHBFile::SetFirstNeeded(std::uint64_t round) {
+  if ((round != 0) != (mFirstNeeded != 0))
+    static_cast<void>(FlushJournalFile::SetNeedsJournal(mFile, round != 0));
   mFirstNeeded = round;
-  TellNeed();
-}
-
-// The file tells that it lacks something, should its journal not be there; after a pause its next flush is the first to do so. What
-// can't be written is told by the file's next flush, and until then the journal leads to the log as ever.
-void TLHBFile::TellNeed() {
-  bool const needs = mFirstNeeded != 0;
-  if (needs == mTellsNeed || !mFile.DidFirstWrite()) return;
-  static_cast<void>(FlushJournalFile::SetNeedsJournal(mFile, needs));
-  mTellsNeed = needs;
 }
 
 // From now on the next opening misses the group if it is not there.

@@ -30,7 +30,7 @@ public:
 
   // Makes a group for the log; none when nothing has changed. False when that can't be, and the file must be flushed
   // instead.
-  bool Collect();
+  bool Collect(std::size_t mostPages);
   bool HasGroup() const noexcept { return !mGroup.empty(); }
   void NoteLogged(std::uint64_t round);
   void NoteHardened();
@@ -47,10 +47,9 @@ public:
 private:
   friend class TLLog;
   std::uint64_t NextFlush() noexcept { return mFlushNumber = ((mFlushNumber >> 32) + 1) << 32 | mGroupCount; }
-  Error GrabToCollect();
+  Error GrabToCollect();  // kErrorRetry for a file that is paused
   bool CopyPages();
   void SetFirstNeeded(std::uint64_t round);
-  void TellNeed();
 
   TLLog& mLog;
   HBFile& mFile;
@@ -69,7 +68,6 @@ private:
   std::uint64_t mCollectedAfter = 0;  // the flush that had begun last then
   std::uint64_t mEndedFlush = 0;
   std::uint64_t mFirstNeeded = 0;
-  bool mTellsNeed = false;             // the file, of that
   std::uint64_t mFirstSinceFlush = 0;  // of those that the flush under way doesn't make needless
 
   // Of who serves the file.

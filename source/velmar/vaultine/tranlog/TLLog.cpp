@@ -234,7 +234,9 @@ void TLLog::Serve(TLHBFile& file, std::unique_lock<std::mutex>& lock) {
   std::uint64_t const number = ++file.mCollections;
   ++mCollecting;
   lock.unlock();
-  bool isLogged = !mDisabled && file.Collect();
+  // A flush brings many pages to the disk at less cost.
+  std::uint64_t const mostPages = std::min<std::uint64_t>(4096, mFileSize / kPageInLog / 4);
+  bool isLogged = !mDisabled && file.Collect(static_cast<std::size_t>(mostPages));
   lock.lock();
   if (--mCollecting == 0) mGathered.notify_all();
   if (isLogged && file.HasGroup()) {
@@ -253,11 +255,6 @@ void TLLog::Serve(TLHBFile& file, std::unique_lock<std::mutex>& lock) {
   file.mHardened = number;
   file.mIsServed = false;
   mRoundEnded.notify_all();
-}
-
-std::uint64_t TLLog::GetMostPages(bool isPaused) const noexcept {
-  std::uint64_t const room = mFileSize / kPageInLog;
-  return isPaused ? room : std::min<std::uint64_t>(4096, room / 4);
 }
 
 void TLLog::MakeRound(std::unique_lock<std::mutex>& lock) {
@@ -326,10 +323,9 @@ void TLLog::Checkpoint() {
 
 // A group lies in one file of the ring.
 bool TLLog::Put(std::vector<HBTranLogRecord>& group, std::uint64_t round) {
-  auto const hasRoom = [&] { return mRing[mCurrent].file->GetRoom() >= group.size() * kPageInLog + 70000; };
-  bool const isFull = !hasRoom();
-  if ((isFull || mRing[mCurrent].file->GetUsed() >= kUsualSize) && !Rotate(isFull)) return false;
-  if (isFull && !hasRoom()) return false;
+  HBTranLogFile const& current = *mRing[mCurrent].file;
+  bool const isFull = current.GetRoom() < group.size() * kPageInLog + 70000;
+  if ((isFull || current.GetUsed() >= kUsualSize) && !Rotate(isFull)) return false;
   RingFile& ring = mRing[mCurrent];
   for (HBTranLogRecord& record : group) {
     record.tranId = group.front().LSN;

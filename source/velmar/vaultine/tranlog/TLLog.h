@@ -39,8 +39,6 @@ public:
   void Attach(HBFile& file) override;
   void Detach(HBFile& file) override;
   Error Harden(TLHBFile& file);
-  // Of one group. A flush brings many pages to the disk at less cost, but not while their file is paused.
-  std::uint64_t GetMostPages(bool isPaused) const noexcept;
   void Dump();  // to the debug output
 
 private:
