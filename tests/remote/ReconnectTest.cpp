@@ -737,6 +737,17 @@ protected:
     ASSERT_EQ(File(backup).Rename(engine.GetPath()), 0);
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   }
+  void SetTotal(char16_t const* formula) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField total(fields, fields.GetKeyByName(u"Total"));
+    ASSERT_EQ(total.Open(), 0);
+    ASSERT_EQ(total.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))), 0);
+    ASSERT_EQ(total.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   void WakeUp() {
     ASSERT_EQ(laptop->RestoreFromHibernation(), 0);
     auto const open = laptop->GetFileUserListCopy();
@@ -903,22 +914,11 @@ TEST_F(LaptopTest, PutsNothingIntoAnotherField) {
 
 // A backup has taken the place of the file, and somebody has entered a lost formula once more, not quite as it was.
 TEST_F(LaptopTest, HasNoResultsOfALostFormula) {
-  auto const setTotal = [&](char16_t const* formula) {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField total(fields, fields.GetKeyByName(u"Total"));
-    ASSERT_EQ(total.Open(), 0);
-    ASSERT_EQ(total.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))), 0);
-    ASSERT_EQ(total.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  };
   for (bool const sleeps : {false, true}) {
     SCOPED_TRACE(sleeps);
     laptop->work.Abort();
     ASSERT_EQ(file->Copy(engine.GetPath("Backup.jkd12")), 0);
-    ASSERT_NO_FATAL_FAILURE(setTotal(u"Quantity * 2"));
+    ASSERT_NO_FATAL_FAILURE(SetTotal(u"Quantity * 2"));
     {
       DBRecordCursor made(*remote, orders);
       ASSERT_EQ(made.Create(laptop->work), 0);
@@ -926,7 +926,7 @@ TEST_F(LaptopTest, HasNoResultsOfALostFormula) {
     }
     sleeps ? Hibernate(false) : LoseHost();
     ASSERT_NO_FATAL_FAILURE(GoBackTo(engine.GetPath("Backup.jkd12")));
-    ASSERT_NO_FATAL_FAILURE(setTotal(sleeps ? u"Quantity * 4" : u"Quantity * 3"));
+    ASSERT_NO_FATAL_FAILURE(SetTotal(sleeps ? u"Quantity * 4" : u"Quantity * 3"));
     ASSERT_EQ(file->SetShareable(true), 0);
     if (sleeps) {
       WakeUp();
@@ -936,6 +936,24 @@ TEST_F(LaptopTest, HasNoResultsOfALostFormula) {
       EXPECT_EQ(laptop->work.RelockRecords(), 307);
     }
   }
+}
+
+TEST_F(LaptopTest, GoesOnWhenAFormulaHasGotAComment) {
+  for (bool const sleeps : {false, true}) {
+    SCOPED_TRACE(sleeps);
+    sleeps ? Hibernate(false) : LoseHost();
+    ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));  // her locks go before her login does
+    ASSERT_NO_FATAL_FAILURE(SetTotal(sleeps ? u"Quantity * Price // in euros" : u"Quantity * Price // net"));
+    ASSERT_EQ(file->SetShareable(true), 0);
+    if (sleeps) {
+      WakeUp();
+      EXPECT_EQ(laptop->restored, 0);
+    } else {
+      ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+      EXPECT_EQ(laptop->work.RelockRecords(), 0);
+    }
+  }
+  ExpectHerWork();
 }
 
 // Her own disk was full, and has closed what she had of the file. No host brings that back, but she can still save what she has typed.

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "DBCalcFormula.h"
 #include "DBField.h"
 #include "DBFieldSpec.h"
 #include "DBPrivileges.h"
@@ -192,11 +193,10 @@ std::uint64_t GetFormulasVersion(DBTableProxy& table) {
   DBMemberTypedIterator<DBField> fields(table.GetFieldCatalog(), DBCatalog::kByKey);
   fields.SetIgnorePrivileges(true);
   while (DBField const* const field = fields.GetNext()) {
-    HBPosition definition;
-    std::string formula;
     if (field->GetFieldType() != DBField::kCalculation || field->HasOptions(DBField::kUnstored)) continue;
-    if (field->GetDataPos(definition)) definition.ReadTree(KFormula, formula, SIZE_MAX);
-    digest.Update(formula.data(), formula.size());
+    // Only what it calculates: its text may have got a comment.
+    if (DBCalcFormula const* const formula = field->GetCalculationCode(DBField::kFieldFormula))
+      formula->UpdateCRC(digest);
   }
   return GetBegin(digest);
 }
