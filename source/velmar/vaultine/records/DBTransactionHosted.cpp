@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <set>
 
 #include "DBCalcFormula.h"
 #include "DBField.h"
@@ -324,30 +325,37 @@ static bool HasPicturesOfOthers(DBTableProxy& table, DBHeldRow const& row) {
   return false;
 }
 
-static bool HasValuesOfOthers(DBTableProxy& table, DBHeldRow const& row,
-                              std::map<HBSerialKey<5>, std::uint64_t> const& fields) {
+// Those that are others by now.
+static std::set<HBSerialKey<5>> FindOthers(DBTableProxy& table,
+                                           std::map<HBSerialKey<5>, std::uint64_t> const& fields) {
+  std::set<HBSerialKey<5>> others;
+  for (auto const& [key, identity] : fields) {
+    if (IsAnother(DBField(table.GetFieldCatalog(), key), identity)) others.insert(key);
+  }
+  return others;
+}
+
+static bool HasValuesOf(std::set<HBSerialKey<5>> const& fields, DBHeldRow const& row) {
+  if (fields.empty()) return false;
   for (DBRowValues::Value const value : row) {
-    auto const known = fields.find(DBFieldSpec(value.GetKey()).GetFieldKey());
-    if (known != fields.end() && IsAnother(DBField(table.GetFieldCatalog(), known->first), known->second))
-      return true;
+    if (fields.contains(DBFieldSpec(value.GetKey()).GetFieldKey())) return true;
   }
   return false;
 }
 
 bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) const {
   for (auto const& [key, table] : tables) {
-    if (table.proxy->HasOwnRecords()) continue;
+    if (table.proxy->HasOwnRecords() || table.IsEmpty()) continue;
     // What was calculated follows the former definitions.
-    if (!table.IsEmpty() && (GetFieldsVersion(*table.proxy) != table.fieldsVersion ||
-                             GetFormulasVersion(*table.proxy) != table.identities->formulas))
-      return true;
-    if (!table.IsEmpty() &&
+    if (GetFieldsVersion(*table.proxy) != table.fieldsVersion ||
+        GetFormulasVersion(*table.proxy) != table.identities->formulas ||
         IsAnother(DBTable(fileUser->GetTableCatalog(), table.proxy->GetTableKey()), table.identities->table))
       return true;
+    std::set<HBSerialKey<5>> const others = FindOthers(*table.proxy, table.identities->fields);
     for (DBHeldRow const& row : table) {
       if (row.state == kNotHeld) continue;
       if (HasPicturesOfOthers(*table.proxy, row)) return true;
-      if (HasValuesOfOthers(*table.proxy, row, table.identities->fields)) return true;
+      if (HasValuesOf(others, row)) return true;
       std::uint64_t const before =
           row.state == kNew ? 0 : transaction.GetLockedVersion(*table.proxy, row.row);
       if (transaction.mMemory->GetVersion(*table.proxy, row.row) == before) continue;
