@@ -26,9 +26,11 @@ protected:
   }
   struct Overwrites : InteractiveErrorHandler {
     void Process(Error& error) override {
+      if (answer) answer();
       seen = error.GetCode();
       if (seen == kErrorChangedMeanwhile) error = 0;
     }
+    std::function<void()> answer;
     int seen = 0;
   };
   // A record with 5 in each field.
@@ -142,6 +144,19 @@ TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
   EXPECT_EQ(changes.GetAbortedRowCount(), 1);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(b, v) FROM t WHERE v IS NOT NULL"), "new5,x1,z60");
   EXPECT_EQ(GetAll(table, u"b"), "x new z m ");
+
+  // Whoever is asked about one may give it up, or all of them.
+  EXPECT_EQ(Put(changes, row, u"v", u"6"), 0);
+  EXPECT_EQ(Put(changes, last, u"v", u"8"), 0);
+  server.Run("USE shop; UPDATE t SET v = 50 WHERE b = 'new'");
+  handler.answer = [&] { EXPECT_EQ(changes.RemoveRow(row), 0); };
+  EXPECT_EQ(changes.Commit(&handler, true, true), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(b, v) FROM t WHERE v IS NOT NULL"), "new50,x1,z8");
+  EXPECT_EQ(Put(changes, row, u"v", u"6"), 0);
+  server.Run("USE shop; UPDATE t SET v = 51 WHERE b = 'new'");
+  handler.answer = [&] { changes.Abort(); };
+  EXPECT_EQ(changes.Commit(&handler), 1);
+  EXPECT_EQ(server.Ask("SELECT v FROM t WHERE b = 'new'"), "51");
 
   // A server that has gone has saved nothing, and the file neither.
   EXPECT_EQ(Put(changes, row, u"v", u"7"), 0);

@@ -145,6 +145,7 @@ TEST_F(DBTransactionTest, CommitsAllRecordsOrNone) {
 TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayGiveUpWhatItHolds) {
   AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
   DBTransaction transaction;
+  DBRecordCursor first(*file, orders, HBSerialKey<9>(1));
   DBRecordCursor order(*file, orders);
   struct : InteractiveErrorHandler {
     void Process(Error&) override { answer(); }
@@ -158,6 +159,13 @@ TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayGiveUpWhatItHolds) {
       {[&] { again = transaction.Commit().GetCode(); }, 509},
       {[&] { transaction.Abort(); }, 1},
       {[&] { EXPECT_EQ(transaction.RemoveRow(order), 0); }, 0},
+      {[&] {
+         DBTransaction other;
+         ASSERT_EQ(other.Add(first), 0);
+         EXPECT_EQ(transaction.RemoveRow(order), 0);
+         EXPECT_EQ(transaction.Add(first), 301);
+       },
+       0},
   };
   for (auto const& [answer, error] : cases) {
     order.Set(HBSerialKey<9>(2));
@@ -166,6 +174,7 @@ TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayGiveUpWhatItHolds) {
     EXPECT_EQ(transaction.Commit(&handler), error);
     EXPECT_EQ(transaction.IsEmpty(), error != 509);
     transaction.Abort();
+    EXPECT_EQ(session.GetTransactionList().GetCount(), 0u);
     EXPECT_EQ(GetOrders(*file), before);
   }
   EXPECT_EQ(again, 13);

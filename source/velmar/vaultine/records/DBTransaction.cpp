@@ -137,7 +137,7 @@ void DBTransaction::CountChange(Table& table, std::uint8_t state, int step) {
 DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   DBTableProxy& proxy = cursor.GetTableProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
-  if (mRowCount == 0) {
+  if (mSessionId == 0) {
     mSessionId = fileUser.GetSessionID();
     fileUser.GetSession().GetTransactionList().AtomicAddItem(this);
   }
@@ -217,7 +217,7 @@ DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
     DropRow(*file, table->second, *held);
     break;
   }
-  if (mRowCount == 0 && !mIsCommitting) Reset();
+  if (mRowCount == 0) Reset();
   return 0;
 }
 
@@ -302,6 +302,7 @@ void DBTransaction::ReleaseIfIdle() {
 }
 
 void DBTransaction::Reset() {
+  if (mIsCommitting) return;  // its end does it
   mLastProxy = nullptr;
   std::vector<std::shared_ptr<DBFileUser>> sweptFiles;
   if (std::exchange(mReleasesContainers, false) || mMemory->values.HasKept()) {

@@ -96,6 +96,7 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
   MemoryReserve const reserve;  // what is half stored or locked would stay so
   if (refusal.error == 0 && mRowCount != 0) {
     refusal.error = WriteToSources(terms);
+    if (mIsGivenUp) refusal.error = kErrorCancelled;
     if (refusal.error == 0) refusal.error = LockPlaces();
     if (refusal.error == 0) refusal = StoreInPlaces(terms);
   }
@@ -356,12 +357,16 @@ DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& tur
             },
             *source);
       }
-      for (std::uint64_t const row : failed) DropRow(*file, table, *table.Find(row));
+      // Whoever was asked may have given them up.
+      for (std::uint64_t const row : failed) {
+        if (DBHeldRow* const held = table.Find(row)) DropRow(*file, table, *held);
+      }
       mAbortedRows += static_cast<std::int64_t>(failed.size());
       for (std::uint64_t const row : saved) {
-        DBHeldRow const& held = *table.Find(row);
-        DeleteCopies(*table.proxy, held);
-        CountChange(table, held.state, -1);
+        DBHeldRow const* const held = table.Find(row);
+        if (!held) continue;
+        DeleteCopies(*table.proxy, *held);
+        CountChange(table, held->state, -1);
         table.Remove(row);
         --mRowCount;
       }
