@@ -166,6 +166,12 @@ TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayGiveUpWhatItHolds) {
          EXPECT_EQ(transaction.Add(first), 301);
        },
        0},
+      {[&] {  // the other one is then asked about, too
+         if (transaction.RemoveRow(order) == 0) {
+           EXPECT_EQ(Put(first, transaction, u"Quantity", u"9"), 0);
+         }
+       },
+       509},
   };
   for (auto const& [answer, error] : cases) {
     order.Set(HBSerialKey<9>(2));

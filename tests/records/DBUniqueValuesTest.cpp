@@ -68,6 +68,25 @@ TEST_F(DBUniqueValuesTest, SeesTheRecordsOfItsTransaction) {
   EXPECT_EQ(Add(u"D"), 0);
 }
 
+// Another one may have got it by then.
+TEST_F(DBUniqueValuesTest, ARecordThatIsGivenUpDuringItsCommitKeepsItsFormerValue) {
+  for (char16_t const* code : {u"A", u"B"}) ASSERT_EQ(Add(code), 0);
+  AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
+  DBTransaction transaction;
+  DBRecordCursor first(*file, orders, HBSerialKey<9>(1));
+  DBRecordCursor second(*file, orders, HBSerialKey<9>(2));
+  ASSERT_EQ(Put(second, transaction, u"Code", u"C"), 0);
+  ASSERT_EQ(Put(first, transaction, u"Code", u"B"), 0);
+  ASSERT_EQ(Put(first, transaction, u"Place", u"Oslo"), 0);
+  struct GivesUp : InteractiveErrorHandler {
+    GivesUp(DBTransaction& from, DBRecordCursor& which) : transaction(from), record(which) {}
+    void Process(Error&) override { static_cast<void>(transaction.RemoveRow(record)); }
+    DBTransaction& transaction;
+    DBRecordCursor& record;
+  } handler(transaction, second);
+  EXPECT_EQ(transaction.Commit(&handler), 504);
+}
+
 // Others may drop the index between two values, and build it anew.
 TEST_F(DBUniqueValuesTest, FollowsAnIndexThatGoes) {
   AddFields({{u"Known", kDataText, 0, DBField::kExisting}});

@@ -498,7 +498,8 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
   cursor.SetAccessFlags(kAsEngine);
   if (DBError const error = uniqueValues.Lock(cursor, fields, table); error != 0) return error;
   for (bool isDone = false; !isDone;) {
-    std::vector<DBHeldRow*> failed;
+    std::uint64_t const changes = table.CountChanges();
+    std::vector<std::uint64_t> failed;
     for (DBHeldRow& held : table) {
       if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
       if (held.state == kDeleted) continue;
@@ -506,14 +507,15 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       DBError const error = transaction.ValidateRow(cursor, fields, uniqueValues, terms);
       if (error == 0 || !table.Find(held.row)) continue;  // or whoever was asked has given it up
       if (!terms.dropFailed) return error;
-      failed.push_back(&held);
+      failed.push_back(held.row);
       uniqueValues.Drop(*table.proxy, held.row);
     }
-    // They have their former values again, which others may have taken.
-    std::for_each(failed.rbegin(), failed.rend(),
-                  [&](DBHeldRow* held) { transaction.DropRow(*this, table, *held); });
+    std::for_each(failed.rbegin(), failed.rend(), [&](std::uint64_t row) {
+      if (DBHeldRow* const held = table.Find(row)) transaction.DropRow(*this, table, *held);
+    });
     transaction.mAbortedRows += static_cast<std::int64_t>(failed.size());
-    isDone = failed.empty();
+    // Those that went have their former values again, which others may have taken.
+    isDone = table.CountChanges() == changes;
     if (!isDone) uniqueValues.BeginAgain();
   }
   return 0;

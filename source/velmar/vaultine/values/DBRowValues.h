@@ -237,6 +237,7 @@ public:
   Iterator end() const noexcept { return {*this, mBlocks.size()}; }
   bool IsEmpty() const noexcept { return mBlocks.empty(); }
   std::size_t GetCount() const noexcept { return mCount; }
+  std::uint64_t CountChanges() const noexcept { return mChanges; }  // grows as records come and go
 
   template <class Action>
   void ForEachBackwards(Action&& action) const {
