@@ -23,9 +23,11 @@ public:
     if (!changes.empty()) changes += " ";
     changes += kind == 0x100 ? "+" + number : kind == 0x400 ? "-" + number : number;
     if (field) changes += ":" + DBField(table.GetFieldCatalog(), field->GetFieldKey()).GetName().ToUTF8();
+    if (throws) throw 1;
   }
   std::string Take() { return std::exchange(changes, {}); }
   std::string changes;
+  bool throws = false;
 };
 
 using WatchfulSession = SessionWith<WatchfulUser>;
@@ -129,6 +131,17 @@ TEST_F(DBRequestSetTest, TellOfEveryChange) {
   }
   EXPECT_EQ(Told(), "+2 +1 -2");
   EXPECT_EQ(Find(), "2");
+}
+
+// He hears of them once more when their transaction goes.
+TEST_F(DBRequestSetTest, NothingThatSomebodyThrowsWhoHearsOfAChangePasses) {
+  static_cast<WatchfulUser&>(*file).throws = true;
+  {
+    DBTransaction transaction;
+    DBRequestCursor request(requests);
+    EXPECT_EQ(request.Create(transaction), 0);
+  }
+  EXPECT_EQ(requests->GetRowCount(), 0);
 }
 
 TEST_F(DBRequestSetTest, ExpandVariables) {

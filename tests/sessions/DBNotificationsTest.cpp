@@ -36,7 +36,11 @@ public:
     heard += field ? " " + std::to_string(field->GetFieldKey().GetValue()) + "\n" : "\n";
     if (whenChanged) whenChanged();
   }
+  void OnCatalogChange(HBAbstractKey const&, HBAbstractKey const&) override {
+    if (whenEdited) whenEdited();
+  }
   std::string heard;
+  std::function<void()> whenEdited;
   std::function<void()> whenChanged;
   std::function<void()> whenOthersChange;  // once
 };
@@ -214,6 +218,11 @@ TEST_F(DBNotificationsTest, NothingThatSomebodyThrowsWhoHearsOfAChangePasses) {
   }
   hers.whenChanged = nullptr;
   EXPECT_EQ(GetOrders(*file), Orders{"2 Iris 5 x 2 = 10"});
+  hers.whenEdited = [] { throw 1; };
+  DBSchema schema(*annas);
+  ASSERT_EQ(schema.Open(), 0);
+  EXPECT_EQ(schema.Commit(), 0);
+  hers.whenEdited = nullptr;
 }
 
 // The notices of very many single records tell of those between them, too.

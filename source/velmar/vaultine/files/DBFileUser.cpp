@@ -24,6 +24,7 @@
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
+#include "support/Application.h"
 #include "support/Clock.h"
 #include "support/Digest.h"
 #include "support/MemoryReserve.h"
@@ -490,7 +491,7 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
   }
   if (path.Contains(KPrivilegeExtensions)) ResetShareable();
   if (HasFile() && (path.IsEmpty() || path.Contains(KFileReferences))) RefreshForeignDataSourceList();
-  OnCatalogChange(path, KNull);
+  TellApplication([&] { OnCatalogChange(path, KNull); });
   return true;
 }
 

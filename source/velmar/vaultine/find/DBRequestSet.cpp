@@ -12,6 +12,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "DBVarMap.h"
+#include "support/Application.h"
 #include "vaultine/find/DBRequestValidator.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBRowReader.h"
@@ -30,7 +31,8 @@ enum Change : std::uint32_t { kRequestCame = 0x100, kCriterionChanged = 0x200, k
 
 void Tell(DBRequestSet& set, Change change, HBSerialKey<9> const* request,
           DBFieldSpec const* field = nullptr) {
-  set.GetFileUser().OnFindRequestChange(change, set.GetTableProxy(), set, request, field);
+  TellApplication(
+      [&] { set.GetFileUser().OnFindRequestChange(change, set.GetTableProxy(), set, request, field); });
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "DBRelation.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/Application.h"
 #include "vaultine/calc/DBBuiltins.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBHeldCalculator.h"
@@ -88,7 +89,8 @@ void DBDependents::NotifyRelations(DBTransaction const& transaction, HBAbstractK
                                    HBSerialKey<9> const* row) {
   if (transaction.AreNotificationsDeferred()) return;
   DBFileUser& fileUser = mCursor.GetRecordFileUser();
-  for (auto const& [from, to] : LoadList(field).ways) fileUser.OnRelationChange(from, to, row, nullptr);
+  for (auto const& way : LoadList(field).ways)
+    TellApplication([&] { fileUser.OnRelationChange(way.first, way.second, row, nullptr); });
 }
 
 DBEvalErrors& DBEvalErrors::Get() { return Thread::Storage::Get<DBEvalErrors>(); }

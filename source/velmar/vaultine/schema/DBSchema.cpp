@@ -7,6 +7,7 @@
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "support/Application.h"
 #include "support/MemoryReserve.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
@@ -136,7 +137,8 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
   if (keepsOffCopies) static_cast<void>(copies.Unlock(0));
   mTables->FinishDeletion(false);
   ReleaseTableLocks();
-  if (isInPlace) mFileUser.OnCatalogChange(KNull, KNull);  // which may begin the next edit
+  // Which may begin the next edit.
+  if (isInPlace) TellApplication([this] { mFileUser.OnCatalogChange(KNull, KNull); });
   return error;
 }
 
