@@ -189,13 +189,17 @@ TEST_F(DBNotificationsTest, WhoHearsOfOthersMayAskForMoreNews) {
   DBTransaction changes;
   ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(2)).Delete(changes), 0);
   ASSERT_EQ(changes.Commit(), 0);
+  std::shared_ptr<DBResultSet> copy;
   static_cast<HearingFileUser&>(*annas).whenOthersChange = [&] {
     AddOrder(u"Dahlia", u"1", u"2");
     anna.ProcessNotifications();
+    copy = DBResultSet::Create(*annas, orders);
+    copy->Copy(*found);
   };
   anna.ProcessNotifications();
   EXPECT_EQ(Heard(), "257: 1\n257: 1\n1025: 1\n");
   EXPECT_EQ(found->GetRowCount(), 1) << "without the deleted one";
+  EXPECT_EQ(copy->GetRowCount(), 1);
 }
 
 // It may come in the midst of a change, or when a transaction goes.

@@ -699,6 +699,7 @@ void DBTableProxy::ProcessNotifications() {
     DBTempRidList gone(mFileUser);
     AddTo(gone, news.deleted);
     gone.PruneRids(all);
+    GetRowSetPtrList(sets);  // with those that were made when others were told of
     for (auto const& set : sets) {
       if (!gone.IsClear()) set->PruneRows(gone);
     }
