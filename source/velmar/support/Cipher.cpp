@@ -3,8 +3,10 @@
 #include <openssl/evp.h>
 
 #include <algorithm>
+#include <new>
 
 #include "support/Digest.h"
+#include "support/TakeMemory.h"
 
 namespace Velmar {
 
@@ -13,10 +15,22 @@ namespace {
 constexpr std::size_t kMostAtOnce = 1 << 30;  // OpenSSL counts in int
 
 // Looked up once, like the digests: pages are encrypted one by one.
+EVP_CIPHER const* FetchCipher(char const* name) {
+  if (EVP_CIPHER const* const cipher = EVP_CIPHER_fetch(nullptr, name, nullptr)) return cipher;
+  throw std::bad_alloc();  // the next use looks it up again
+}
 EVP_CIPHER const* GetCipher(int type) {
-  static EVP_CIPHER const* const ciphers[] = {EVP_CIPHER_fetch(nullptr, "AES-128-CBC", nullptr),
-                                              EVP_CIPHER_fetch(nullptr, "AES-256-CBC", nullptr)};
+  static EVP_CIPHER const* const ciphers[] = {FetchCipher("AES-128-CBC"), FetchCipher("AES-256-CBC")};
   return type == 1 || type == 2 ? ciphers[type - 1] : nullptr;
+}
+
+// With a key of the right length only memory can be missing. Else a file would be closed, or taken for damaged, for want of it.
+void BeginCipher(evp_cipher_ctx_st* context, EVP_CIPHER const* cipher, void const* key,
+                 unsigned char const* vector, bool encrypts) {
+  TakeMemory([&] {
+    return EVP_CipherInit_ex2(context, cipher, static_cast<unsigned char const*>(key), vector, encrypts,
+                              nullptr) == 1;
+  });
 }
 
 // What was chained stays so between the pieces.
@@ -41,15 +55,16 @@ Error RunAES(bool encrypts, int type, void const* in, void* out, std::size_t len
     return kErrorWrongKey;
   if (length % 16 != 0) return kErrorOutOfRange;
   QN_EVP_CIPHER_CTX const context;
-  bool const done = EVP_CipherInit_ex2(context, cipher, static_cast<unsigned char const*>(key), vector,
-                                       encrypts, nullptr) == 1 &&
-                    EVP_CIPHER_CTX_set_padding(context, 0) == 1 && RunCipher(context, in, out, length);
+  BeginCipher(context, cipher, key, vector, encrypts);
+  bool const done = EVP_CIPHER_CTX_set_padding(context, 0) == 1 && RunCipher(context, in, out, length);
   return done ? 0 : kErrorNotPossible;
 }
 
 }  // namespace
 
-QN_EVP_CIPHER_CTX::QN_EVP_CIPHER_CTX() : mContext(EVP_CIPHER_CTX_new()) {}
+QN_EVP_CIPHER_CTX::QN_EVP_CIPHER_CTX() : mContext(nullptr) {
+  TakeMemory([this] { return (mContext = EVP_CIPHER_CTX_new()) != nullptr; });
+}
 QN_EVP_CIPHER_CTX::~QN_EVP_CIPHER_CTX() { EVP_CIPHER_CTX_free(mContext); }
 
 Error Encrypt_With_AES(int type, void const* in, void* out, std::size_t length, void const* key,
@@ -66,14 +81,14 @@ Error Decrypt_With_AES(int type, void const* in, void* out, std::size_t length, 
 // is the HMAC-SHA-256 of the salt under the hash.
 Error Encrypt_ObscureBytes(void* bytes, std::size_t count, void const* salt, std::size_t saltLength,
                            PasswordHash const& hash) {
-  static EVP_CIPHER const* const cipher = EVP_CIPHER_fetch(nullptr, "AES-256-CTR", nullptr);
+  static EVP_CIPHER const* const cipher = FetchCipher("AES-256-CTR");
   unsigned char const start[16] = {};
   SHA256Context keyed(hash.GetSize() ? static_cast<void const*>(hash.GetBytes()) : "", hash.GetSize());
   keyed.Update(salt, saltLength);
   SHA256 key = keyed.Get();
   QN_EVP_CIPHER_CTX const context;
-  bool const done = EVP_CipherInit_ex2(context, cipher, key.GetBytes(), start, 1, nullptr) == 1 &&
-                    RunCipher(context, bytes, bytes, count);
+  BeginCipher(context, cipher, key.GetBytes(), start, true);
+  bool const done = RunCipher(context, bytes, bytes, count);
   key.Clear();
   return done ? 0 : kErrorNotPossible;
 }

@@ -7,6 +7,7 @@
 #include <new>
 
 #include "support/ByteBuffer.h"
+#include "support/TakeMemory.h"
 #include "support/Unicode.h"
 
 namespace Velmar {
@@ -29,16 +30,16 @@ EVP_MD const* SHA256Digest() {
   return digest;
 }
 
-// It takes all its memory here, as operator new does, so that nothing fails later.
+// It takes all its memory here, so that nothing fails later.
 EVP_MD_CTX* MakeContext(EVP_MD const* type) {
-  for (;;) {
-    EVP_MD_CTX* const context = EVP_MD_CTX_new();
-    if (context && EVP_DigestInit_ex(context, type, nullptr) == 1) return context;
+  EVP_MD_CTX* context = nullptr;
+  TakeMemory([&] {
+    context = EVP_MD_CTX_new();
+    if (context && EVP_DigestInit_ex(context, type, nullptr) == 1) return true;
     EVP_MD_CTX_free(context);
-    std::new_handler const handler = std::get_new_handler();
-    if (!handler) throw std::bad_alloc();
-    handler();
-  }
+    return false;
+  });
+  return context;
 }
 
 }  // namespace
