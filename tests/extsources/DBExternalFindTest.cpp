@@ -48,6 +48,11 @@ protected:
         Find(*found, DBFieldSpec(table, HBSerialKey<5>(fields.GetKeyByName(name))), criterion);
     return error != 0 ? "#" + std::to_string(error.GetCode()) : GetIds(found);
   }
+  // That anybody has ever asked the database.
+  int CountQuestions() const {
+    return std::stoi(server.Ask(
+        "SELECT variable_value FROM information_schema.global_status WHERE variable_name = 'QUESTIONS'"));
+  }
   // The field may be a related one.
   DBError Find(DBResultSet& found, DBFieldSpec const& spec, unistring const& criterion) {
     DBTransaction typing;
@@ -442,13 +447,9 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
   server.Run("ALTER TABLE shop.parts RENAME COLUMN price TO cost");
   for (auto const& question : questions) EXPECT_EQ(question.ask(), "#1408") << "not " << question.whole;
   // Nor is the database asked for each of them.
-  auto const countQuestions = [&] {
-    return std::stoi(server.Ask(
-        "SELECT variable_value FROM information_schema.global_status WHERE variable_name = 'QUESTIONS'"));
-  };
-  int const before = countQuestions();
+  int const before = CountQuestions();
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM asking a LEFT JOIN parts p ON p.v = a.v WHERE p.id IS NULL"), "#1408");
-  EXPECT_LT(countQuestions() - before, 100);
+  EXPECT_LT(CountQuestions() - before, 100);
   server.Run("ALTER TABLE shop.parts RENAME COLUMN cost TO price");
   for (auto const& question : questions) EXPECT_EQ(question.ask(), question.whole);
 }
@@ -531,6 +532,25 @@ TEST_F(DBExternalFindTest, FindsWhatOthersHaveMadeOfRecords) {
   EXPECT_EQ(Find(table, u"name", u"!"), "1 2 ");
   server.Run("UPDATE shop.t SET name = 'c' WHERE id = 2");
   EXPECT_EQ(Find(table, u"name", u"~c"), "2 ");
+
+  // Once is enough for all requests.
+  DBFieldSpec const name(table,
+                         HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"name")));
+  auto const countQuestions = [&](int requests) {
+    DBTransaction typing;
+    auto const set = DBRequestSet::Create(*file, table);
+    DBData value;
+    static_cast<void>(value.SetAsText(u"~c", file->GetLocale()));
+    for (int i = 0; i < requests; ++i) {
+      DBRequestCursor request(set);
+      EXPECT_EQ(request.Create(typing), 0);
+      EXPECT_EQ(request.PutData(typing, value, name, DBField(*file, name)), 0);
+    }
+    int const before = CountQuestions();
+    EXPECT_EQ(DBResultSet::Create(*file, table)->Find(set), 0);
+    return CountQuestions() - before;
+  };
+  EXPECT_LT(countQuestions(5) - countQuestions(1), 2 * 4);
 }
 
 // Rows get their numbers while they are read, and others have put new ones before them. Whoever looks at all of them, or takes what is left

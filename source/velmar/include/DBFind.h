@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "DBFinder.h"
@@ -97,6 +98,8 @@ public:
   void Clear() noexcept;
   void Optimize();
   void NoteAnswerOfHost() noexcept { ++mAnswersOfHost; }  // to all that one request asks of one table
+  // True once in each find, which has all records of an external table read again before it looks at them itself.
+  bool IsFirstToRead(HBSerialKey<5> const& table) { return mReadTables.insert(table).second; }
 
   // What matches all the time is found, whatever others commit meanwhile. 1: cancelled; 400: there is no request; 401: no record was found.
   DBError Find(DBAbstractRidList& result);
@@ -122,6 +125,7 @@ private:
   bool mIgnoresNonIndexable = false;
   bool mIsLocal = false;
   std::uint32_t mAnswersOfHost = 0;
+  std::set<HBSerialKey<5>> mReadTables;
   std::shared_ptr<DBRequestSet> mParsed;  // null when the requests were made by hand
   std::vector<std::unique_ptr<DBFindRow>> mRequests;
   std::vector<std::unique_ptr<DBFinder>> mFinders;

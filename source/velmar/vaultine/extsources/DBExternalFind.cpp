@@ -217,10 +217,7 @@ DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList
     if (!condition.isExact) left.push_back(finder);
   }
   finders = std::move(left);
-  if (!where.empty()) return FindRows(where, found);
-  // What was read of them before may be another value by now.
-  if (!finders.empty()) fileUser.GetTableProxy(mTable).DropLoadedRecords();
-  return TakeAll(found);
+  return where.empty() ? TakeAll(found) : FindRows(where, found);
 }
 
 // For whoever looks at all rows himself. They get their numbers while they are read, also those that have been there all the time:

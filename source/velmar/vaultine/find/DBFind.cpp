@@ -113,6 +113,9 @@ DBError DBFindSubRow::FindInSource(DBAbstractRidList& found, DBAbstractRidList& 
   DBTempRidList there(fileUser);
   if (DBError const error = proxy.GetForeignDataSource()->Find(proxy.GetTableKey(), left, there); error != 0)
     return error;
+  // What was read of them before may be another value by now. Of those that the source has looked for it is forgotten already.
+  bool const hasAll = there.GetCount() == proxy.GetMasterRecList().GetCount();
+  if (hasAll && !left.empty() && mFind->IsFirstToRead(proxy.GetTableKey())) proxy.DropLoadedRecords();
   there.AndRids(base);
   if (DBError const error = GetLoss(proxy); error != 0)
     return error;  // those that only the engine can judge are looked for in its list
@@ -367,6 +370,7 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   constexpr int kAttempts = 5;
   if (mRequests.empty()) return kErrorNoRequest;
   task.Begin();
+  mReadTables.clear();
   DBTempRidList found(mFileUser);
   DBError error;
   auto const find = [&] {
