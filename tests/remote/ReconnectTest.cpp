@@ -912,6 +912,24 @@ TEST_F(LaptopTest, PutsNothingIntoAnotherField) {
   EXPECT_EQ(made.RelockRecords(), 307);
 }
 
+// Nor does a value that only she has show there.
+TEST_F(LaptopTest, HasNoGlobalValueInAnotherField) {
+  laptop->work.Abort();
+  ASSERT_EQ(file->Copy(engine.GetPath("Backup.jkd12")), 0);
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  remote->GetHost()->TakeNews();
+  remote->FollowSchema();
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, laptop->work, u"Rate", u"7"), 0);
+  LoseHost();
+  ASSERT_NO_FATAL_FAILURE(GoBackTo(engine.GetPath("Backup.jkd12")));
+  AddFields({{u"Discount", kDataNumber, DBField::kGlobal}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  remote->FollowSchema();  // as all do who begin something
+  EXPECT_EQ(Get(order, u"Discount"), "");
+}
+
 // A backup has taken the place of the file, and somebody has entered a lost formula once more, not quite as it was.
 TEST_F(LaptopTest, HasNoResultsOfALostFormula) {
   for (bool const sleeps : {false, true}) {
@@ -942,7 +960,7 @@ TEST_F(LaptopTest, GoesOnWhenAFormulaHasGotAComment) {
   for (bool const sleeps : {false, true}) {
     SCOPED_TRACE(sleeps);
     sleeps ? Hibernate(false) : LoseHost();
-    ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));  // her locks go before her login does
+    ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
     ASSERT_NO_FATAL_FAILURE(SetTotal(sleeps ? u"Quantity * Price // in euros" : u"Quantity * Price // net"));
     ASSERT_EQ(file->SetShareable(true), 0);
     if (sleeps) {

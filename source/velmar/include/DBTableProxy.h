@@ -200,7 +200,11 @@ private:
   void FollowGlobalFields();
   HBPosition mGlobalRow;
   std::int64_t mGlobalsVersion = -1;  // of the schema, when these were counted; -1: never
-  std::map<HBSerialKey<5>, HBSerialKey<9>> mGlobalChanges;
+  struct GlobalField {
+    HBSerialKey<9> changes;
+    std::uint64_t identity;
+  };
+  std::map<HBSerialKey<5>, GlobalField> mGlobalFields;
   std::atomic<bool> mGlobalRecordIsDirty{false};
   std::atomic<std::uint64_t> mGlobalsCount{0};  // of their changes
   std::map<HBKey<10>, std::shared_ptr<void const>> mGlobalContainers;

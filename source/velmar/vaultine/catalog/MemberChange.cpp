@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <map>
 #include <string>
 #include <vector>
 
 #include "DBCatalogMember.h"
 #include "DBMemberOrdering.h"
+#include "support/Digest.h"
 
 namespace Velmar {
 
@@ -39,6 +41,20 @@ bool ChangesOnly(DBCatalogMember const& stored, DBCatalogMember const& edited,
   Nodes before;
   Nodes after;
   return ReadNodes(stored, values, before) && ReadNodes(edited, values, after) && before == after;
+}
+
+std::uint64_t GetIdentity(DBCatalogMember const& member) {
+  CRCContext digest;
+  unistring const name = member.GetName();
+  digest.Update(name.data(), name.size() * sizeof(char16_t));
+  std::uint32_t begin = 0;
+  std::memcpy(&begin, digest.Get().GetBytes(), sizeof begin);
+  return std::uint64_t{begin} << 32 | static_cast<std::uint32_t>(member.GetModCount().GetValue());
+}
+
+bool IsAnother(DBCatalogMember const& member, std::uint64_t before) {
+  std::uint64_t const now = GetIdentity(member);
+  return now >> 32 != before >> 32 && static_cast<std::uint32_t>(now) <= static_cast<std::uint32_t>(before);
 }
 
 DBError CheckMemberName(DBCatalogMember const& member, M_DBNameList const& names, unistring const& name) {

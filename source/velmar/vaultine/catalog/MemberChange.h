@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <initializer_list>
 
 #include "DBError.h"
@@ -13,6 +14,11 @@ class M_DBNameList;
 // Whether an edit leaves a member as it is stored, but for these values, and for the count that every commit writes.
 bool ChangesOnly(DBCatalogMember const& stored, DBCatalogMember const& edited,
                  std::initializer_list<HBKey<2>> values);
+
+// Which table or field that is. An older copy of the file may have taken its place, where somebody has then made another one with this
+// number. One that has only got another name was edited.
+std::uint64_t GetIdentity(DBCatalogMember const& member);
+bool IsAnother(DBCatalogMember const& member, std::uint64_t before);
 
 // What a member's name must be, among those of its catalog; with 8200 only formulas can't take it as it is.
 DBError CheckMemberName(DBCatalogMember const& member, M_DBNameList const& names, unistring const& name);

@@ -6,6 +6,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBTable.h"
+#include "vaultine/catalog/MemberChange.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/values/DateTypes.h"
 

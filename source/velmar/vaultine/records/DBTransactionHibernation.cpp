@@ -18,6 +18,7 @@
 #include "support/Streams.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/catalog/MemberChange.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/files/HibernationPath.h"
 #include "vaultine/locks/DBLockError.h"
@@ -145,20 +146,6 @@ void RemoveCopied(DBTableProxy& table, std::uint64_t original, HBPosition record
 }
 
 }  // namespace
-
-std::uint64_t GetIdentity(DBCatalogMember const& member) {
-  CRCContext digest;
-  unistring const name = member.GetName();
-  digest.Update(name.data(), name.size() * sizeof(char16_t));
-  std::uint32_t begin = 0;
-  std::memcpy(&begin, digest.Get().GetBytes(), sizeof begin);
-  return std::uint64_t{begin} << 32 | static_cast<std::uint32_t>(member.GetModCount().GetValue());
-}
-
-bool IsAnother(DBCatalogMember const& member, std::uint64_t before) {
-  std::uint64_t const now = GetIdentity(member);
-  return now >> 32 != before >> 32 && static_cast<std::uint32_t>(now) <= static_cast<std::uint32_t>(before);
-}
 
 // Who held its records.
 struct DBTransaction::Former {

@@ -8,6 +8,7 @@
 #include "DBPrivileges.h"
 #include "DBTable.h"
 #include "support/Digest.h"
+#include "vaultine/catalog/MemberChange.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/TransactionRecords.h"

@@ -37,11 +37,6 @@ std::uint64_t GetFieldsVersion(DBTableProxy& table);
 // That of stored calculations by themselves: another copy of the file may have seen as many edits.
 std::uint64_t GetFormulasVersion(DBTableProxy& table);
 
-// Which table or field that is. An older copy of the file may have taken its place, where somebody has then made another one with this
-// number. One that has only got another name was edited.
-std::uint64_t GetIdentity(DBCatalogMember const& member);
-bool IsAnother(DBCatalogMember const& member, std::uint64_t before);
-
 // Of values that are too long for memory.
 inline void DeleteCopies(DBTableProxy& proxy, DBHeldRow const& held) {
   if (held.hasFiles) HBPosition(proxy.GetFileUser().GetTempFile(), KNull).Delete(proxy.GetCopyPath(held.row));

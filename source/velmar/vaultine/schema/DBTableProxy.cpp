@@ -7,6 +7,7 @@
 #include "DBRowSet.h"
 #include "DBTable.h"
 #include "support/Application.h"
+#include "vaultine/catalog/MemberChange.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
@@ -386,7 +387,8 @@ bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows) {
 namespace {
 
 // Those for which edits of their fields have left no place. A text that refers to a picture is one of a field that had pictures.
-std::vector<HBKey<10>> FindMisplaced(DBFileUser const& fileUser, DBFieldCatalog& fields, HBPosition values) {
+std::vector<HBKey<10>> FindMisplaced(DBFileUser const& fileUser, DBFieldCatalog& fields,
+                                     std::set<HBSerialKey<5>> const& others, HBPosition values) {
   std::vector<HBKey<10>> misplaced;
   for (HBKey<255> key; values.GetNext(key) != HBPosition::kNoNode && key < KModCount;) {
     HBSerialKey<5> owner;
@@ -395,7 +397,7 @@ std::vector<HBKey<10>> FindMisplaced(DBFileUser const& fileUser, DBFieldCatalog&
     DBField const field(fields, owner);
     DBTempDataPtr text;
     HBSerialKey<5> entry;
-    bool const hasPlace = field.Exists() && field.HasOptions(DBField::kGlobal) &&
+    bool const hasPlace = field.Exists() && !others.contains(owner) && field.HasOptions(DBField::kGlobal) &&
                           repetition <= field.GetMaxRepetitions() &&
                           (field.GetDataType() == kDataContainer ||
                            text->Load(fileUser, values, key, kDataText, DBData::kAllParts, KUnknown) != 0 ||
@@ -412,16 +414,23 @@ std::vector<HBKey<10>> FindMisplaced(DBFileUser const& fileUser, DBFieldCatalog&
 void DBTableProxy::FollowGlobalFields() {
   std::int64_t const version = mFileUser.GetLocalSchemaVersion();
   if (!IsBaseTableKey(mTable) || mSource) return;
+  std::map<HBSerialKey<5>, GlobalField> former;
   {
     std::lock_guard const lock(mLoadMutex);
     if (version == mGlobalsVersion) return;
+    former = mGlobalFields;
   }
-  std::map<HBSerialKey<5>, HBSerialKey<9>> counts;
+  std::map<HBSerialKey<5>, GlobalField> now;
+  std::set<HBSerialKey<5>> others;  // with the numbers of former ones
   DBMemberTypedIterator<DBField> fields(GetFieldCatalog(), DBCatalog::kByKey);
   fields.SetIgnorePrivileges(true);
   while (DBField const* const field = fields.GetNext()) {
-    if (field->HasOptions(DBField::kGlobal))
-      counts[HBSerialKey<5>(field->GetKey())] = field->GetDataModCount();
+    if (!field->HasOptions(DBField::kGlobal)) continue;
+    HBSerialKey<5> const key(field->GetKey());
+    now[key] = {field->GetDataModCount(), GetIdentity(*field)};
+    if (auto const known = former.find(key);
+        known != former.end() && IsAnother(*field, known->second.identity))
+      others.insert(key);
   }
   // Where the file is, whoever edits it deletes them for all of its users.
   HBKey<15> path(mTable);
@@ -429,20 +438,23 @@ void DBTableProxy::FollowGlobalFields() {
   HBPosition own;
   std::vector<HBKey<10>> misplaced;
   if (mFileUser.IsRemote() && own.GetAnchor(mFileUser.GetTempFile(), path))
-    misplaced = FindMisplaced(mFileUser, GetFieldCatalog(), own);
+    misplaced = FindMisplaced(mFileUser, GetFieldCatalog(), others, own);
   if (!mFileUser.HasFile()) return;  // which has not shown all of them
   std::vector<HBSerialKey<5>> changed;
   {
     std::lock_guard const lock(mLoadMutex);
+    if (version == mGlobalsVersion) return;  // another thread was faster: what is there now is new
     for (HBKey<10> const& value : misplaced) {
       own.Delete(value);
       mGlobalContainers.erase(value);
     }
     bool const isFirst = std::exchange(mGlobalsVersion, version) == -1;
-    mGlobalChanges.swap(counts);
-    for (auto const& [field, count] : mGlobalChanges) {
-      auto const known = counts.find(field);
-      if (!isFirst && (known == counts.end() || !(known->second == count))) changed.push_back(field);
+    mGlobalFields.swap(now);
+    for (auto const& [key, field] : mGlobalFields) {
+      auto const known = now.find(key);
+      if (!isFirst &&
+          (known == now.end() || !(known->second.changes == field.changes) || others.contains(key)))
+        changed.push_back(key);
     }
   }
   if (changed.empty()) return;
