@@ -1,6 +1,8 @@
 #include "../support/Sanitized.h"
+#include "HBPosition.h"
 #include "Workers.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
@@ -14,6 +16,8 @@ protected:
                                          [&](Worker& worker) {
                                            worker.Start(true);
                                            worker.Open(worker.PathOf("List.jkd12"));
+                                           worker.Expect(worker.file->GetMainFile()->Verify(nullptr) == 0,
+                                                         "damaged");
                                            for (int const number : worker.ReadAll())
                                              board.answered = 10 * board.answered + number;
                                          })),
@@ -67,12 +71,24 @@ TEST_F(EndingProcessesTest, AForkedCopyLeavesTheFilesToItsParent) {
 
 // Its parent only waits for it.
 TEST_F(EndingProcessesTest, WhatAForkedProcessCommitsIsThere) {
+  std::string const text(1000, 'x');
   pid_t const parent = StartProcess([&] {
     auto worker = std::make_unique<Worker>(folder.GetPath());
     worker->Start(false);
     worker->Create("List.jkd12");
     worker->Expect(worker->Add(1) == 0 && worker->file->GetMainFile()->Flush() == 0, "can't add");
     int const copy = WaitForProcess(StartProcess([&] {
+      // Before that it makes more than the cache has room for.
+      HBEngine::sEngine->GetCacheMgr()->SetCacheSize(0);
+      {
+        HBWholeChange const change(worker->file->GetMainFile());
+        HBPosition root(worker->file->GetMainFile(), KNull);
+        for (int i = 0; i < 5000; ++i) {
+          HBKey<255> key{HBInt32Key(99)};
+          key.Append(HBInt32Key(i));
+          root.Put(key, text.data(), 1000);
+        }
+      }
       worker->Expect(worker->Add(2) == 0, "can't add in a forked process");
       int const result = worker->GetResult();
       worker.reset();

@@ -93,7 +93,6 @@ void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
   std::uint32_t const page = frame.GetPageNumber();
   bool const isTemporary = file.GetKind() == File::kKindTemporary;
   if (isTemporary && frame.GetPage().IsFree()) return file.mFlushJournal->Forget(page);
-  if (!isTemporary && file.IsOfParent()) return;  // who has it, too, and writes it himself
   unsigned char* const block = FourKBuffer::GetFromThread().Buffer();
   file.PageToBlock(frame.GetPage(), page, block);
   if (!isTemporary) return file.mFlushJournal->PutAside(page, block);

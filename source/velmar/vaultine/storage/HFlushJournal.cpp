@@ -153,7 +153,8 @@ void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block) {
   bool isReady = false;
   {
     std::lock_guard lock(mMutex);
-    isReady = IsReady();
+    // Until something is committed here the journal is the parent's, too, and gets nothing from a forked process.
+    isReady = !mDatabase.IsOfParent() && IsReady();
     // Nobody reads the old image meanwhile: the page is in its last owner's hand.
     auto const known = mAside.find(page);
     bool const hasBlock = known != mAside.end() && !known->second.memory;
