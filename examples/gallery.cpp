@@ -72,7 +72,8 @@ void Fill(DBFileUser& file, unistring const& url) {
     if (parts.size() != 3) continue;
     DBData title, price, picture = FetchPicture(url.substr(0, url.rfind(u'/') + 1) + parts[2]);
     Try(title.SetAsText(parts[0], file.GetLocale()));
-    Try(price.SetAsText(parts[1], file.GetLocale()));
+    // 1200.50, in a file of any language.
+    Try(price.SetAsText(parts[1], Locale(Locale::kExact), kDataNumber));
     Try(work.Create(changes));
     Put(changes, work, u"Title", title);
     Put(changes, work, u"Price", price);

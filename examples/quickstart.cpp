@@ -1,5 +1,6 @@
 // A shop keeps its customers and their orders in one file.
 #include <cstdlib>
+#include <filesystem>
 #include <iostream>
 
 #include "DBExpressionEnv.h"
@@ -52,13 +53,14 @@ void Enter(DBTransaction& changes, DBRecordCursor& record, Key const& field, uni
 }
 
 int main() {
-  UniversalPath const path(u"/tmp/Shop.jkd12");
+  UniversalPath const path(
+      unistring::FromUTF8((std::filesystem::temp_directory_path() / "Shop.jkd12").string()));
   static_cast<void>(path.Delete());
   VaultineController engine;
   engine.Start(true, 64 << 10, nullptr, false, false);  // with a cache of 64 MB
   DBSession session;
   std::shared_ptr<DBFileUser> file;
-  Try(session.CreateFileUser(file, path));
+  Try(session.CreateFileUser(file, path, Locale::kEnglish));  // where 19.90 is typed so, whoever runs this
   Key orders;
   {
     DBSchema schema(*file);  // all of it comes into the file together

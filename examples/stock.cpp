@@ -516,6 +516,8 @@ int TryOut() {
 }
 
 int main(int count, char** arguments) {
+  // The trial types its prices so. People do it as is usual in their language.
+  if (count == 1) setenv("LC_ALL", "C", 1);
   VaultineController engine;
   // With a cache of 64 MB, and a log: what is committed survives kills and power cuts.
   if (!engine.Start(true, 64 << 10, nullptr, true, true)) return 1;

@@ -33,7 +33,8 @@ public:
   DBData& operator=(DBData const& other);
   ~DBData();
 
-  // Setting. The second kind is that of the field which the value belongs to.
+  // Setting. The second kind is that of the field which the value belongs to. A text is read as is usual in its locale, 1200.50 as
+  // 120050 in a German one: that of the file is for what people type, and Locale::kExact for lists and texts of programs.
   void SetAsNumber(FixPt const& number, DBDataType type = kDataNumber);
   void SetAsDate(DateTime const& date, DBDataType type = kDataDate) { SetDateTime(date, kDataDate, type); }
   void SetAsTime(DateTime const& time, DBDataType type = kDataTime) { SetDateTime(time, kDataTime, type); }

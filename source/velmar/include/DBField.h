@@ -234,7 +234,7 @@ public:
   bool GetYomiganaInput(std::uint8_t& kind, HBSerialKey<5>& source) const;
   void SetYomiganaInput(std::uint8_t kind, HBSerialKey<5> const& source);
 
-  // --- Formulas ---
+  // --- Formulas: in the file's language, "Price * 1,19" in a German one, unless another locale is given ---
   static HBKey<2> GetCalculationKey(CalculationSelector selector) noexcept;
   DBError SetCalculation(CalculationSelector selector, HBSerialKey<5> const& context, Text const& formula,
                          unsigned flags = 0, Locale const* locale = nullptr);
