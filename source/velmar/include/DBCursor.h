@@ -70,7 +70,8 @@ public:
     mFlags = flags;
   }
 
-  // Moving. Beyond its ends a set has KBegin and KEnd, and the answer is false.
+  // Moving. Beyond its ends a set has KBegin and KEnd, and the answer is false. So it is when the file was closed or its host is lost: who
+  // has to have all rows asks DBFileUser::IsOpen after the last one.
   DBRowSet* GetRowSet() const noexcept { return mRowSet.get(); }
   void Set(HBSerialKey<9> const& row);
   void GetBegin() { Set(HBSerialKey<9>(KBegin)); }

@@ -23,6 +23,9 @@ struct DBHeldRow;
 // A record is read whole, as one commit left it. It stays like that until the cursor moves, its session has
 // heard of changes, or a field is asked for a second time.
 //
+// A new value that is made of the record's own ones, as one piece less in stock, is made of what it has once it is held (HoldRow): what was
+// read before may be outdated, and the change of somebody else would be lost.
+//
 // With the access flag DBRelatedSet::kAcceptsDeferred it does not wait for a record that is still at its host either: the error is
 // 7100, and OnDataChange tells when it has come.
 //
