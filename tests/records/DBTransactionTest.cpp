@@ -4,6 +4,7 @@
 #include <atomic>
 #include <functional>
 #include <thread>
+#include <utility>
 
 #include "../files/SessionWith.h"
 #include "../support/Killed.h"
@@ -184,6 +185,29 @@ TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayGiveUpWhatItHolds) {
     EXPECT_EQ(GetOrders(*file), before);
   }
   EXPECT_EQ(again, 13);
+}
+
+TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayChangeAnotherFile) {
+  AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
+  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  std::shared_ptr<DBFileUser> copy;
+  ASSERT_EQ(session.OpenFileUser(copy, engine.GetPath("Copy.jkd12")), 0);
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      if (!other) return;
+      EXPECT_EQ(std::exchange(other, nullptr)->Create(*transaction), 0);
+      error = 0;
+    }
+    DBRecordCursor* other = nullptr;
+    DBTransaction* transaction = nullptr;
+  } handler;
+  DBRecordCursor made(*copy, orders);
+  handler.other = &made;
+  handler.transaction = &transaction;
+  EXPECT_EQ(transaction.Commit(&handler), 509) << "the new record is checked, too";
 }
 
 // And lets the value pass, which is then all that is held.

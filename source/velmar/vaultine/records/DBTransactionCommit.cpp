@@ -324,7 +324,8 @@ DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& tur
                               (eachAlone ? std::uint32_t{DBDataSource::kEachAlone} : 0);
   turns.hasWritten = false;
   turns.hasWaiting = false;
-  for (auto const& file : mFiles) {
+  for (std::size_t i = 0; i < mFiles.size(); ++i) {
+    File* const file = mFiles[i].get();
     for (auto& [key, table] : file->tables) {
       DBDataSource* const source = table.proxy->GetForeignDataSource();
       if (!source) continue;
@@ -417,7 +418,8 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
     if (error == 0) error = file->Finish(*this);
   }
   if (error == 0) error = Calculate();
-  for (auto const& file : mFiles) {
+  for (std::size_t i = 0; i < mFiles.size(); ++i) {
+    File* const file = mFiles[i].get();
     if (error == 0) error = file->ValidateEntered(*this, terms, uniqueValues);
     if (error == 0) error = file->CheckLongValues();
   }
@@ -478,7 +480,8 @@ std::vector<HBSerialKey<5>> TakeEnteredFields(DBTableProxy& proxy, std::vector<H
 }  // namespace
 
 DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered) {
-  for (auto const& file : mFiles) {
+  for (std::size_t i = 0; i < mFiles.size(); ++i) {  // whoever is asked may add others
+    File* const file = mFiles[i].get();
     if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
     for (auto& [key, table] : file->tables) {
       std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, terms.validateAll);
