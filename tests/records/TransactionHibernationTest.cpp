@@ -297,6 +297,40 @@ TEST_F(TransactionHibernationTest, GlobalValuesFollowTheRightsOfTheirUser) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Rate"), "9");
 }
 
+// The session was saved while a script had all rights.
+TEST_F(TransactionHibernationTest, GlobalValuesOfScriptsStay) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  HBSerialKey<5> const rate(FieldOf(DBRecordCursor(*file, orders), u"Rate").GetKey());
+  DBPrivileges rights(*file, KUnknown);
+  LimitRecords(rights, orders, {DBAccess::kView}, DBAccess::kEdit, u"1");
+  rights.SetFieldAccess(orders, rate, DBAccessLevel::kReadOnly);
+  ASSERT_EQ(rights.Commit(), 0);
+  DBUserAccount ann(*file, u"Ann");
+  ASSERT_EQ(ann.Open(), 0);
+  ann.SetPrivilegesKey(HBSerialKey<7>(rights.GetKey()));
+  ASSERT_EQ(ann.Commit(), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    file->SetPrivileges(file->GetUserAccountKey(), true);
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, window.work, u"Rate", u"7"), 0);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  {
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    DBTransaction transaction;
+    ASSERT_EQ(Put(order, transaction, u"Rate", u"9"), 0);
+  }
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(Get(DBRecordCursor(*hers, orders, HBSerialKey<9>(1)), u"Rate"), "7");
+}
+
 // Whatever others have done: it can't be committed, and all that was entered can still be read.
 TEST_F(TransactionHibernationTest, NothingIsLostOrWrittenOverWhenOthersWereThere) {
   DBTransaction others;

@@ -4,7 +4,9 @@
 #include "DBFieldCatalog.h"
 #include "DBFieldSpec.h"
 #include "DBFileUser.h"
+#include "DBPrivileges.h"
 #include "DBTableProxy.h"
+#include "DBUserAccount.h"
 #include "HBPosition.h"
 #include "support/Streams.h"
 #include "vaultine/files/HibernationPath.h"
@@ -62,7 +64,12 @@ void NoteField(HBPosition& note, DBField const& field) {
   note.PutSwapped(KType, static_cast<std::uint16_t>(field.GetFieldType() << 8 | field.GetDataType()));
   note.PutSwapped(KModCount, static_cast<std::uint32_t>(field.GetModCount().GetValue()));
   note.Put(KName, field.GetName());
-  if (field.GetAccessLevel() == DBField::kReadWrite) note.Put(KAccess, nullptr, 0);
+  // A script may just have more rights than he has.
+  DBFileUser const& fileUser = field.GetFileUser();
+  DBPrivileges const* const rights = fileUser.GetPrivileges();
+  bool const areOwn =
+      rights && rights->GetKey() == DBUserAccount(fileUser, fileUser.GetUserAccountKey()).GetPrivilegesKey();
+  if (areOwn && field.GetAccessLevel() == DBField::kReadWrite) note.Put(KAccess, nullptr, 0);
 }
 
 // Whether its value still has a place there. An older copy of the file may have another field with the same number. Who could enter it
