@@ -389,7 +389,7 @@ TEST_F(ForgingGuestTest, CreatesNoRecordsInPlaceOfOthers) {
 // Values of fields that there are not would stay in the file for ever.
 TEST_F(ForgingGuestTest, PutsNothingBesideTheFields) {
   HBKey<30> path;
-  path.Concat(orders, KItems, HBSerialKey<9>(1));
+  path.Concat(orders, KItems, HBSerialKey<9>(2));
   DBLock lock(DBLockUser(*remote, 7), DBLock::MakePath(*remote, path), kDBLockW);
   ASSERT_EQ(lock.Lock(0), 0);
   HBKey<10> second(KeyOf(u"Customer"));
@@ -400,7 +400,8 @@ TEST_F(ForgingGuestTest, PutsNothingBesideTheFields) {
   HBPosition record;
   fields.PutAnchor(held, path);
   record.PutAnchor(records, path);
-  for (HBKey<10> const& key : {HBKey<10>(KeyOf(u"Customer")), second, HBKey<10>(HBSerialKey<5>(99))}) {
+  for (HBKey<10> const& key :
+       {HBKey<10>(KeyOf(u"Customer")), second, HBKey<10>(HBSerialKey<5>(99)), HBKey<10>(KModCount)}) {
     fields.Put(key, nullptr, 0);
     record.Put(key, unistring(u"Eve"));
   }
@@ -412,6 +413,11 @@ TEST_F(ForgingGuestTest, PutsNothingBesideTheFields) {
   EXPECT_TRUE(stored.NodeExists(KeyOf(u"Customer")));
   EXPECT_FALSE(stored.NodeExists(second));
   EXPECT_FALSE(stored.NodeExists(HBSerialKey<5>(99)));
+  // How often it was changed the host counts himself. Two counts in one record were a damaged file.
+  HBSerialKey<9> changes;
+  stored.Get(KModCount, changes);
+  EXPECT_EQ(changes.GetValue(), 1u);
+  EXPECT_EQ(file->GetMainFile()->Verify(nullptr), 0);
 }
 
 // He may neither lead the numbers back nor change what a record has begun with, though both come from his process.

@@ -15,7 +15,6 @@
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/EnteredValues.h"
 #include "vaultine/schema/DBTableFacts.h"
-#include "vaultine/schema/RowKey.h"
 #include "vaultine/schema/ValuePlace.h"
 #include "vaultine/values/DBRowValues.h"
 
@@ -63,9 +62,9 @@ DBError DBTransaction::CheckFields(DBRecordCursor const& cursor, std::vector<HBK
   return 0;
 }
 
-// What has no place in the table's records would stay there for ever.
+// What has no place in the table's records would stay there for ever. Nor does a guest say how often one has changed: that is counted
+// when it is stored, and a second count beside it would damage the file.
 static bool IsPlaceOfField(DBFieldCatalog& fields, HBAbstractKey const& key) {
-  if (key == KModCount || key == KIncarnationID) return true;
   std::optional<ValuePlace> const place = ValuePlace::Read(key);
   if (!place) return false;
   DBField const field(fields, place->field);
