@@ -146,6 +146,26 @@ TEST_F(DBSortTreeTest, FollowsWhatIsNotCommittedYet) {
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{2, 3, 1}));
 }
 
+// Also when it was looked at before the table had any records.
+TEST_F(DBSortTreeTest, FollowsTheFirstRecordsOfATable) {
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+  DBRecordCursor cursor(all);
+  DBFieldSpec const field(orders, FieldOf(cursor, u"Customer").GetKey());
+  DBSortSpec spec;
+  spec.Add(By(u"Customer"));
+  ASSERT_EQ(all->Sort(spec), 0);
+  for (char16_t const* const name : {u"Cleo", u"Ben", u"Ada"}) {
+    DBTransaction transaction;
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    EXPECT_TRUE(all->UpdateOrder());  // it has no name yet
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", name), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_TRUE(all->AdjustOrder(0x100, orders, &cursor.GetRowKey(), nullptr, &field));
+    EXPECT_TRUE(all->UpdateOrder());
+  }
+  EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{3, 2, 1}));
+}
+
 // Whoever works through a sorted set meets each record once, also when his own one goes: by others, with many more, or by himself.
 TEST_F(DBSortTreeTest, WalksGoOnFromRecordsThatHaveGone) {
   for (int i = 1; i <= 200; ++i) AddOrder(u"Ada", unistring::FromASCII(std::to_string(i)), u"1");

@@ -78,8 +78,9 @@ bool DBSortKeys::MayReadFile() const {
   return DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;
 }
 
+// The place of a table's records is only there once it has some, and may go with the last ones.
 void DBSortKeys::OpenRecords() {
-  if (mRecords.IsAssociated()) return;
+  if (mRecords.IsValid(true)) return;
   DBTableProxy& proxy = mRows.GetTableProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
   HBKey<15> path;
