@@ -578,6 +578,27 @@ TEST_F(VQLQueryTest, TheFirstOfLongRecordsAreThoseOfAll) {
   EXPECT_EQ(Ask("SELECT id FROM letters ORDER BY foot DESC, id FETCH FIRST 3 ROWS ONLY"), "20|90|160");
 }
 
+// Its first records were looked at before they were in the file.
+TEST_F(VQLQueryTest, KeptQueriesReadATableThatWasEmptied) {
+  VQLParserDriver driver(u"SELECT id FROM items ORDER BY id FETCH FIRST 1 ROWS ONLY", *file);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> const query = driver.TakeQuery();
+  auto const findFirst = [&] {
+    DBData id;
+    EXPECT_EQ(query->Execute(transaction, task), 0);
+    EXPECT_EQ(query->GetData(1, 0, id), 0);
+    return id.GetAsText().AsUnistring().ToUTF8();
+  };
+  EXPECT_EQ(findFirst(), "1");
+  ASSERT_EQ(Ask("TRUNCATE TABLE items"), "");
+  std::string rows = "(300)";
+  for (int id = 299; id > 6; --id) rows += ", (" + std::to_string(id) + ")";
+  ASSERT_EQ(Run("INSERT INTO items (id) VALUES " + rows), "");
+  EXPECT_EQ(findFirst(), "7");
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(findFirst(), "7");
+}
+
 // Sessions add to the same number, and none of their steps is lost.
 using VQLQueryThreadsTest = VQLQueryTest;
 TEST_F(VQLQueryThreadsTest, NoChangeIsLostBetweenReadingAndWriting) {

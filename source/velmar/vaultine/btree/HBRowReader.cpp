@@ -13,6 +13,10 @@ public:
       : HPosAhead(slot), mReader(reader), mLevel(static_cast<std::uint16_t>(slot.anchorLevel + 1)) {
     for (HBKey<10> const& column : reader.mColumns) mColumns.emplace_back(column.GetKeyString() + 1);
   }
+  // The anchor may go with the last row, and come again with the next one.
+  ~Walker() { mSlot.anchorLevel = static_cast<std::uint16_t>(mLevel - 1); }
+  Walker(Walker const&) = delete;
+  Walker& operator=(Walker const&) = delete;
 
   void ReadFrom(std::uint64_t first, std::size_t most) {
     bool const isFound = FindKey(HBSerialKey<9>(first));
