@@ -8,6 +8,8 @@
 
 #include "../support/Killed.h"
 #include "../support/NetworkDisk.h"
+#include "../support/NoMemory.h"
+#include "../support/Sanitized.h"
 #include "HBEncryptionHandler.h"
 #include "TreeFile.h"
 #include "support/Debug.h"
@@ -436,6 +438,28 @@ TEST_F(HBEncryptionTest, NothingInTheClearLiesBesideAnEncryptedFile) {
   EXPECT_TRUE(watch.isNamed);
   EXPECT_EQ(watch.copies, 0);
 }
+
+#ifndef VELMAR_SANITIZED
+// Others would wait for ever for a page that somebody has begun to read.
+TEST_F(HBEncryptionTest, IsReadWithoutMemory) {
+  HBEncryptionInfo const info = MakeInfo();
+  HBFile file(path);
+  ASSERT_EQ(file.CreateOpen(nullptr, &info), 0);
+  Fill(file);
+  ASSERT_EQ(HBEngine::sEngine->GetCacheMgr()->FlushFile(&file, kFlushInvalidate), 0);
+  std::uint32_t count = 0;
+  {
+    HBPosition at(&file, HBKey<2>(5));
+    char value[1000];
+    std::uint32_t size = 0;
+    NoMemory const none;
+    for (std::uint32_t i = 1; i <= kValues; ++i)
+      count += at.Get(HBSerialKey<9>(i), value, size, sizeof value) == HBPosition::kLeafNode;
+  }
+  EXPECT_EQ(count, kValues);
+  EXPECT_EQ(file.Close(), 0);
+}
+#endif
 
 // His changes would go with the file that is replaced.
 TEST_F(HBEncryptionTest, NobodyChangesAFileWhileItIsConverted) {

@@ -1,14 +1,13 @@
 #include "support/Cipher.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <new>
+#include <optional>
 #include <utility>
-#include <vector>
 
+#include "NoMemory.h"
 #include "Sanitized.h"
 #include "support/Digest.h"
 #include "support/Encoding.h"
@@ -126,9 +125,7 @@ TEST(Cipher, AESPinnedAndInPlace) {
 #ifndef VELMAR_SANITIZED
 // Some of what the program has is given back when somebody asks for more, as by the reserve of the engine.
 TEST(Cipher, WaitsForMemory) {
-  static std::vector<void*> taken;
-  static bool wasAsked = false;
-  taken.reserve(1 << 20);
+  static std::optional<NoMemory> none;
   std::string const key(32, 'k');
   std::string const plain(64, 'p');
   unsigned char const vector[16] = {};
@@ -138,23 +135,11 @@ TEST(Cipher, WaitsForMemory) {
   };
   ASSERT_EQ(run(Encrypt_With_AES), 0);
   std::string const expected = std::exchange(bytes, plain);
-  rlimit former;
-  ASSERT_EQ(::getrlimit(RLIMIT_AS, &former), 0);
-  rlimit const none{1 << 20, former.rlim_max};
-  std::new_handler const handler = std::set_new_handler([] {
-    wasAsked = true;
-    for (void*& memory : taken) std::free(std::exchange(memory, nullptr));
-  });
-  ASSERT_EQ(::setrlimit(RLIMIT_AS, &none), 0);
-  for (std::size_t size = 1 << 20; size >= 8; size = size > 1024 ? size / 2 : size - 8) {
-    while (taken.size() < taken.capacity()) {
-      void* const memory = std::malloc(size);
-      if (!memory) break;
-      taken.push_back(memory);
-    }
-  }
+  std::new_handler const handler = std::set_new_handler([] { none.reset(); });
+  none.emplace();
   Error const encrypted = run(Encrypt_With_AES);
-  ASSERT_EQ(::setrlimit(RLIMIT_AS, &former), 0);
+  bool const wasAsked = !none;
+  none.reset();
   std::set_new_handler(handler);
   EXPECT_EQ(encrypted, 0);
   EXPECT_TRUE(wasAsked);

@@ -27,6 +27,7 @@ namespace Velmar {
 
 Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode) {
   if (!file) return -1;
+  MemoryReserve const reserve;  // for the cipher: others wait for the page
   bool const tolerant = (mode & kPinTolerant) || file->IsInRecoverCode();
   auto const fail = [&](Error const& error, char const* what) {
     if (!tolerant) {
