@@ -64,6 +64,16 @@ protected:
   std::string GetOfHers(std::uint64_t row, char16_t const* name) {
     return Get(DBRecordCursor(*hers, orders, HBSerialKey<9>(row)), name);
   }
+  void LetHerOnlyRead(HBSerialKey<5> const& field) {
+    DBPrivileges rights(*file, KUnknown);
+    LimitRecords(rights, orders, {DBAccess::kView}, DBAccess::kEdit, u"1");
+    rights.SetFieldAccess(orders, field, DBAccessLevel::kReadOnly);
+    ASSERT_EQ(rights.Commit(), 0);
+    DBUserAccount ann(*file, u"Ann");
+    ASSERT_EQ(ann.Open(), 0);
+    ann.SetPrivilegesKey(HBSerialKey<7>(rights.GetKey()));
+    ASSERT_EQ(ann.Commit(), 0);
+  }
   // The disk had failed when she was put to sleep. What she had entered is there.
   void ExpectAllWithoutDisk() {
     Window window;
@@ -280,14 +290,7 @@ TEST_F(TransactionHibernationTest, GlobalValuesFollowTheRightsOfTheirUser) {
     DBTransaction transaction;
     ASSERT_EQ(Put(order, transaction, u"Rate", u"9"), 0);
   }
-  DBPrivileges rights(*file, KUnknown);
-  LimitRecords(rights, orders, {DBAccess::kView}, DBAccess::kEdit, u"1");
-  rights.SetFieldAccess(orders, rate, DBAccessLevel::kReadOnly);
-  ASSERT_EQ(rights.Commit(), 0);
-  DBUserAccount ann(*file, u"Ann");
-  ASSERT_EQ(ann.Open(), 0);
-  ann.SetPrivilegesKey(HBSerialKey<7>(rights.GetKey()));
-  ASSERT_EQ(ann.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(LetHerOnlyRead(rate));
   ASSERT_EQ(session.CloseFileUser(file), 0);
   Window window;
   ASSERT_NO_FATAL_FAILURE(Restore(window));
@@ -301,14 +304,7 @@ TEST_F(TransactionHibernationTest, GlobalValuesFollowTheRightsOfTheirUser) {
 TEST_F(TransactionHibernationTest, GlobalValuesOfScriptsStay) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
   HBSerialKey<5> const rate(FieldOf(DBRecordCursor(*file, orders), u"Rate").GetKey());
-  DBPrivileges rights(*file, KUnknown);
-  LimitRecords(rights, orders, {DBAccess::kView}, DBAccess::kEdit, u"1");
-  rights.SetFieldAccess(orders, rate, DBAccessLevel::kReadOnly);
-  ASSERT_EQ(rights.Commit(), 0);
-  DBUserAccount ann(*file, u"Ann");
-  ASSERT_EQ(ann.Open(), 0);
-  ann.SetPrivilegesKey(HBSerialKey<7>(rights.GetKey()));
-  ASSERT_EQ(ann.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(LetHerOnlyRead(rate));
   ASSERT_EQ(session.CloseFileUser(file), 0);
   {
     Window window(DBAuthenticationInfo(u"Ann", u"rose"));
