@@ -13,6 +13,7 @@
 #include "HBEncryptionHandler.h"
 #include "TreeFile.h"
 #include "support/Debug.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -458,6 +459,19 @@ TEST_F(HBEncryptionTest, IsReadWithoutMemory) {
   }
   EXPECT_EQ(count, kValues);
   EXPECT_EQ(file.Close(), 0);
+}
+
+// Else it would be closed. The thread has encrypted nothing yet.
+TEST_F(HBEncryptionTest, IsWrittenWithoutMemory) {
+  HBEncryptionInfo const info = MakeInfo();
+  Error error = -1;
+  std::thread([&] {
+    unsigned char block[4096] = {};
+    MemoryReserve const reserve;
+    NoMemory const none;
+    error = HBEncryptionHandler::EncryptPage(HBEncryptionInfo::kAES256, block, sizeof block, 1, info);
+  }).join();
+  EXPECT_EQ(error, 0);
 }
 #endif
 

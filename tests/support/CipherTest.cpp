@@ -5,7 +5,6 @@
 #include <cstring>
 #include <new>
 #include <optional>
-#include <utility>
 
 #include "NoMemory.h"
 #include "Sanitized.h"
@@ -126,15 +125,14 @@ TEST(Cipher, AESPinnedAndInPlace) {
 // Some of what the program has is given back when somebody asks for more, as by the reserve of the engine.
 TEST(Cipher, WaitsForMemory) {
   static std::optional<NoMemory> none;
-  std::string const key(32, 'k');
+  std::string key(32, 'k');
   std::string const plain(64, 'p');
   unsigned char const vector[16] = {};
   std::string bytes = plain;
   auto const run = [&](auto const& call) {
     return call(2, bytes.data(), bytes.data(), bytes.size(), key.data(), key.size(), vector);
   };
-  ASSERT_EQ(run(Encrypt_With_AES), 0);
-  std::string const expected = std::exchange(bytes, plain);
+  ASSERT_TRUE(Random::Bytes(key.data(), key.size()));  // as the engine does when it starts
   std::new_handler const handler = std::set_new_handler([] { none.reset(); });
   none.emplace();
   Error const encrypted = run(Encrypt_With_AES);
@@ -143,7 +141,8 @@ TEST(Cipher, WaitsForMemory) {
   std::set_new_handler(handler);
   EXPECT_EQ(encrypted, 0);
   EXPECT_TRUE(wasAsked);
-  EXPECT_EQ(bytes, expected);
+  EXPECT_EQ(run(Decrypt_With_AES), 0);
+  EXPECT_EQ(bytes, plain);
 }
 #endif
 

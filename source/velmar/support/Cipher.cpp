@@ -3,7 +3,6 @@
 #include <openssl/evp.h>
 
 #include <algorithm>
-#include <new>
 
 #include "support/Digest.h"
 #include "support/TakeMemory.h"
@@ -16,8 +15,7 @@ constexpr std::size_t kMostAtOnce = 1 << 30;  // OpenSSL counts in int
 
 // Looked up once, like the digests: pages are encrypted one by one.
 EVP_CIPHER const* FetchCipher(char const* name) {
-  if (EVP_CIPHER const* const cipher = EVP_CIPHER_fetch(nullptr, name, nullptr)) return cipher;
-  throw std::bad_alloc();  // the next use looks it up again
+  return TakeMemory([&] { return EVP_CIPHER_fetch(nullptr, name, nullptr); });
 }
 EVP_CIPHER const* GetCipher(int type) {
   static EVP_CIPHER const* const ciphers[] = {FetchCipher("AES-128-CBC"), FetchCipher("AES-256-CBC")};
@@ -62,9 +60,7 @@ Error RunAES(bool encrypts, int type, void const* in, void* out, std::size_t len
 
 }  // namespace
 
-QN_EVP_CIPHER_CTX::QN_EVP_CIPHER_CTX() : mContext(nullptr) {
-  TakeMemory([this] { return (mContext = EVP_CIPHER_CTX_new()) != nullptr; });
-}
+QN_EVP_CIPHER_CTX::QN_EVP_CIPHER_CTX() : mContext(TakeMemory(&EVP_CIPHER_CTX_new)) {}
 QN_EVP_CIPHER_CTX::~QN_EVP_CIPHER_CTX() { EVP_CIPHER_CTX_free(mContext); }
 
 Error Encrypt_With_AES(int type, void const* in, void* out, std::size_t length, void const* key,

@@ -4,7 +4,6 @@
 #include <openssl/evp.h>
 
 #include <algorithm>
-#include <new>
 
 #include "support/ByteBuffer.h"
 #include "support/TakeMemory.h"
@@ -17,8 +16,7 @@ namespace {
 // Looked up once: OpenSSL's own look-up for each use costs as much as the digest of a small value. They are
 // in use until the process ends.
 EVP_MD const* Fetch(char const* name, char const* properties) {
-  if (EVP_MD const* const digest = EVP_MD_fetch(nullptr, name, properties)) return digest;
-  throw std::bad_alloc();  // the next use looks it up again
+  return TakeMemory([&] { return EVP_MD_fetch(nullptr, name, properties); });
 }
 // It only finds out what has changed, and so may be used where a machine allows secrets no such digest.
 EVP_MD const* MD5() {
@@ -32,14 +30,12 @@ EVP_MD const* SHA256Digest() {
 
 // It takes all its memory here, so that nothing fails later.
 EVP_MD_CTX* MakeContext(EVP_MD const* type) {
-  EVP_MD_CTX* context = nullptr;
-  TakeMemory([&] {
-    context = EVP_MD_CTX_new();
-    if (context && EVP_DigestInit_ex(context, type, nullptr) == 1) return true;
+  return TakeMemory([&]() -> EVP_MD_CTX* {
+    EVP_MD_CTX* const context = EVP_MD_CTX_new();
+    if (context && EVP_DigestInit_ex(context, type, nullptr) == 1) return context;
     EVP_MD_CTX_free(context);
-    return false;
+    return nullptr;
   });
-  return context;
 }
 
 }  // namespace

@@ -4,10 +4,11 @@
 
 namespace Velmar {
 
-// For libraries that answer false when there is no memory: asks them again for as long as the program finds some, as operator new does.
+// For libraries that answer false or null without memory: asks them again for as long as the program finds some, as operator new does.
 template <class Take>
-void TakeMemory(Take&& take) {
-  while (!take()) {
+auto TakeMemory(Take&& take) {
+  for (;;) {
+    if (auto const taken = take()) return taken;
     std::new_handler const handler = std::get_new_handler();
     if (!handler) throw std::bad_alloc();
     handler();
