@@ -152,11 +152,15 @@ TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
   handler.answer = [&] { EXPECT_EQ(changes.RemoveRow(row), 0); };
   EXPECT_EQ(changes.Commit(&handler, true, true), 0);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(b, v) FROM t WHERE v IS NOT NULL"), "new50,x1,z8");
-  EXPECT_EQ(Put(changes, row, u"v", u"6"), 0);
-  server.Run("USE shop; UPDATE t SET v = 51 WHERE b = 'new'");
   handler.answer = [&] { changes.Abort(); };
-  EXPECT_EQ(changes.Commit(&handler), 1);
-  EXPECT_EQ(server.Ask("SELECT v FROM t WHERE b = 'new'"), "51");
+  for (bool const eachAlone : {false, true}) {
+    EXPECT_EQ(Put(changes, row, u"v", u"6"), 0);
+    EXPECT_EQ(Put(changes, last, u"v", u"9"), 0);
+    server.Run("USE shop; UPDATE t SET v = v + 1 WHERE b = 'new'");
+    EXPECT_EQ(changes.Commit(&handler, true, eachAlone), 1);
+    EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(b, v) FROM t WHERE v IS NOT NULL"),
+              eachAlone ? "new52,x1,z8" : "new51,x1,z8");
+  }
 
   // A server that has gone has saved nothing, and the file neither.
   EXPECT_EQ(Put(changes, row, u"v", u"7"), 0);

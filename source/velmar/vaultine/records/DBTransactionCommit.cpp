@@ -340,6 +340,7 @@ DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& tur
         if (!eachAlone || refused == kErrorConnectionLost || refused == kErrorHostLost) return refused;
         DBError answer = refused;
         if (refused != 0 && terms.handler) terms.handler->Process(answer);
+        if (mIsGivenUp) return kErrorCancelled;
         bool const mayOverwrite = refused == kErrorChangedMeanwhile && answer == 0;
         bool const isSaved =
             refused == 0 ||
