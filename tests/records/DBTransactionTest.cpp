@@ -210,6 +210,31 @@ TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayChangeAnotherFile) {
   EXPECT_EQ(transaction.Commit(&handler), 509) << "the new record is checked, too";
 }
 
+// Who hears of what a commit enters may write that down elsewhere, and gets there what a commit enters, too.
+TEST_F(DBTransactionTest, WhoeverHearsOfACommitMayChangeAnotherFile) {
+  AddFields({{u"Changed", kDataDate, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModificationDate}});
+  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  SessionWith<Curious> hers;
+  std::shared_ptr<DBFileUser> user;
+  std::shared_ptr<DBFileUser> log;
+  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  ASSERT_EQ(hers.OpenFileUser(log, engine.GetPath("Copy.jkd12")), 0);
+  DBTransaction transaction(false);
+  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
+  DBRecordCursor noted(*log, orders, HBSerialKey<9>(2));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  int heard = 0;
+  static_cast<Curious&>(*user).look = [&] {
+    if (heard++ == 0) {
+      EXPECT_EQ(Put(noted, transaction, u"Quantity", u"9"), 0);
+    }
+  };
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_NE(heard, 0);
+  EXPECT_NE(Get(noted, u"Changed"), "");
+}
+
 // And lets the value pass, which is then all that is held.
 TEST_F(DBTransactionTest, WhoeverIsAskedAboutAValueMayGiveUpItsRecord) {
   DBTransaction transaction;

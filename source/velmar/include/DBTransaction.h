@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <list>
 #include <memory>
 #include <vector>
 
@@ -215,8 +216,8 @@ private:
   std::uint32_t mId;
   std::uint32_t mLockId;
   std::uint32_t mSessionId = 0;
-  std::unique_ptr<Memory> mMemory;  // of the held records
-  std::vector<std::unique_ptr<File>> mFiles;
+  std::unique_ptr<Memory> mMemory;          // of the held records
+  std::list<std::unique_ptr<File>> mFiles;  // whoever is asked by a commit may add others
   std::vector<TableUse> mTables;
   // The record that was asked for last, and the table that has it, if there is one.
   mutable DBTableProxy const* mLastProxy = nullptr;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <optional>
 #include <set>
 
@@ -146,7 +147,7 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
                              [&](auto const& known) { return known->fileUser.get() == &fileUser; });
     if (file == mFiles.end()) {
       mFiles.push_back(std::make_unique<File>());
-      file = mFiles.end() - 1;
+      file = std::prev(mFiles.end());
       (*file)->fileUser = fileUser.shared_from_this();
       (*file)->hostLogin = fileUser.GetHostLogin();
     }

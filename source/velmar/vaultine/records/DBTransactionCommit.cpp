@@ -52,7 +52,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   }
   Silence::EndOwn();
   // All who commit to several files take their locks in one order, and so do not wait for each other.
-  std::sort(mFiles.begin(), mFiles.end(), [](auto const& a, auto const& b) {
+  mFiles.sort([](auto const& a, auto const& b) {
     return std::less<>()(a->fileUser->GetMainFile(), b->fileUser->GetMainFile());
   });
   // Short commits are over before anybody could see them.
@@ -324,8 +324,7 @@ DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& tur
                               (eachAlone ? std::uint32_t{DBDataSource::kEachAlone} : 0);
   turns.hasWritten = false;
   turns.hasWaiting = false;
-  for (std::size_t i = 0; i < mFiles.size(); ++i) {
-    File* const file = mFiles[i].get();
+  for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
       DBDataSource* const source = table.proxy->GetForeignDataSource();
       if (!source) continue;
@@ -419,8 +418,7 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
     if (error == 0) error = file->Finish(*this);
   }
   if (error == 0) error = Calculate();
-  for (std::size_t i = 0; i < mFiles.size(); ++i) {
-    File* const file = mFiles[i].get();
+  for (auto const& file : mFiles) {
     if (error == 0) error = file->ValidateEntered(*this, terms, uniqueValues);
     if (error == 0) error = file->CheckLongValues();
   }
@@ -481,8 +479,7 @@ std::vector<HBSerialKey<5>> TakeEnteredFields(DBTableProxy& proxy, std::vector<H
 }  // namespace
 
 DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered) {
-  for (std::size_t i = 0; i < mFiles.size(); ++i) {  // whoever is asked may add others
-    File* const file = mFiles[i].get();
+  for (auto const& file : mFiles) {
     if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
     for (auto& [key, table] : file->tables) {
       std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, terms.validateAll);
