@@ -208,6 +208,51 @@ TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayChangeAnotherFile) {
   handler.other = &made;
   handler.transaction = &transaction;
   EXPECT_EQ(transaction.Commit(&handler), 509) << "the new record is checked, too";
+  transaction.Abort();
+
+  // Also when those beside it have been checked before.
+  DBRecordCursor copied(*copy, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  ASSERT_EQ(Put(copied, transaction, u"Quantity", u"9"), 0);
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      if (++asked == 2) {
+        EXPECT_EQ(late->Create(*transaction), 0);
+      }
+      if (asked <= 2) error = 0;
+    }
+    DBRecordCursor* late = nullptr;
+    DBTransaction* transaction = nullptr;
+    int asked = 0;
+  } second;
+  bool const isFirst = std::less<>()(file->GetMainFile(), copy->GetMainFile());
+  DBRecordCursor late(isFirst ? *file : *copy, orders);
+  second.late = &late;
+  second.transaction = &transaction;
+  EXPECT_EQ(transaction.Commit(&second), 509);
+}
+
+// The others are checked again when some have come or gone meanwhile.
+TEST_F(DBTransactionTest, NobodyIsAskedTwiceAboutWhatHeLetsPass) {
+  AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      if (++asked < 5) note();
+      error = 0;
+    }
+    std::function<void()> note;
+    int asked = 0;
+  } handler;
+  handler.note = [&] {
+    DBRecordCursor made(*file, orders);
+    ASSERT_EQ(made.Create(transaction), 0);
+    ASSERT_EQ(Put(made, transaction, u"Place", u"Oslo"), 0);
+  };
+  EXPECT_EQ(transaction.Commit(&handler), 0);
+  EXPECT_EQ(handler.asked, 1);
 }
 
 // Who hears of what a commit enters may write that down elsewhere, and gets there what a commit enters, too.

@@ -1,4 +1,5 @@
 #include <atomic>
+#include <functional>
 #include <thread>
 
 #include "../files/Meanwhile.h"
@@ -84,6 +85,38 @@ TEST_F(DBUniqueValuesTest, ARecordThatIsGivenUpDuringItsCommitKeepsItsFormerValu
     DBTransaction& transaction;
     DBRecordCursor& record;
   } handler(transaction, second);
+  EXPECT_EQ(transaction.Commit(&handler), 504);
+  transaction.Abort();
+
+  // What it was to get is free for the others.
+  ASSERT_EQ(Put(first, transaction, u"Code", u"D"), 0);
+  ASSERT_EQ(Put(second, transaction, u"Code", u"D"), 0);
+  ASSERT_EQ(Put(second, transaction, u"Place", u"Oslo"), 0);
+  GivesUp other(transaction, first);
+  EXPECT_EQ(transaction.Commit(&other), 0);
+}
+
+TEST_F(DBUniqueValuesTest, WhatSomebodyEntersDuringACommitIsChecked) {
+  AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
+  DBTransaction transaction;
+  DBRecordCursor first(*file, orders);
+  DBRecordCursor second(*file, orders);
+  ASSERT_EQ(first.Create(transaction), 0);
+  ASSERT_EQ(Put(first, transaction, u"Place", u"Oslo"), 0);
+  ASSERT_EQ(second.Create(transaction), 0);
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      if (error.GetCode() != 509) return;
+      answer();
+      error = 0;
+    }
+    std::function<void()> answer;
+  } handler;
+  handler.answer = [&] {
+    EXPECT_EQ(Put(second, transaction, u"Place", u"Rome"), 0);
+    for (DBRecordCursor* const order : {&first, &second})
+      EXPECT_EQ(Put(*order, transaction, u"Code", u"A"), 0);
+  };
   EXPECT_EQ(transaction.Commit(&handler), 504);
 }
 

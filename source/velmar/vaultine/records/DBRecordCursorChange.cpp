@@ -607,7 +607,7 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
   if (plan.hasFollowers < 0) plan.hasFollowers = GetDependencies().HasFollowers(plan.key);
   if (plan.type == kDataNumber) CleanDigits(value);
   if (DBError const error = StoreValue(*mWorking, value, plan.key, plan.type); error != 0) return error;
-  mWorking->isEntered = false;
+  mWorking->NoteChange();
   // Whoever is told may read fields that need plans of their own.
   bool const hasFollowers = plan.hasFollowers;
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
@@ -656,7 +656,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   spec.GetFieldRepetitionKey(key);
   if (!isGlobal) {
     if (DBError const error = StoreValue(*mWorking, value, key, type); error != 0) return error;
-    if (!HasAccessFlag(kEvaluatingDependents)) mWorking->isEntered = false;
+    if (!HasAccessFlag(kEvaluatingDependents)) mWorking->NoteChange();
   } else {
     HBPosition place;
     if (DBError const error = mProxy->GetGlobalRowPos(place); error != 0) return error;

@@ -110,7 +110,7 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
 bool DBTransaction::MayTryAgain(Terms& terms, DBError& error) {
   if (error != kErrorTableInUse) return false;
   std::int64_t const dropped = mAbortedRows;
-  bool const hadLetPass = terms.hasLetPass;
+  std::size_t const hadLetPass = terms.letPass.size();
   bool hasOtherRules = false;
   for (auto const& file : mFiles) hasOtherRules = file->fileUser->FollowSchema() || hasOtherRules;
   DBUniqueValues uniqueValues(*this, false);
@@ -118,7 +118,7 @@ bool DBTransaction::MayTryAgain(Terms& terms, DBError& error) {
     error = found;
     return false;
   }
-  return hasOtherRules || mAbortedRows != dropped || terms.hasLetPass != hadLetPass;
+  return hasOtherRules || mAbortedRows != dropped || terms.letPass.size() != hadLetPass;
 }
 
 bool DBTransaction::HasSeveralHosts() const {
@@ -479,13 +479,21 @@ std::vector<HBSerialKey<5>> TakeEnteredFields(DBTableProxy& proxy, std::vector<H
 }  // namespace
 
 DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered) {
-  for (auto const& file : mFiles) {
-    if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
-    for (auto& [key, table] : file->tables) {
-      std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, terms.validateAll);
-      if (!areEntered) table.enteredFields = TakeEnteredFields(*table.proxy, fields);
-      DBError const error = file->Validate(*this, table, fields, terms, uniqueValues, terms.task);
-      if (error != 0) return error;
+  std::map<Table const*, std::uint64_t> checked;  // how often records had come, changed and gone by then
+  for (bool isDone = false; !isDone;) {
+    isDone = true;
+    for (auto const& file : mFiles) {
+      if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
+      for (auto& [key, table] : file->tables) {
+        std::uint64_t& changes = checked[&table];
+        if (changes == table.CountChanges()) continue;
+        std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, terms.validateAll);
+        if (!areEntered) table.enteredFields = TakeEnteredFields(*table.proxy, fields);
+        DBError const error = file->Validate(*this, table, fields, terms, uniqueValues, terms.task);
+        if (error != 0) return error;
+        changes = table.CountChanges();
+        isDone = false;  // whoever was asked may have changed the others
+      }
     }
   }
   return 0;
@@ -506,9 +514,11 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       if (held.state == kDeleted) continue;
       cursor.Set(HBSerialKey<9>(held.row));
       DBError const error = transaction.ValidateRow(cursor, fields, uniqueValues, terms);
-      if (error == 0 || !table.Find(held.row)) continue;  // or whoever was asked has given it up
-      if (!terms.dropFailed) return error;
-      failed.push_back(held.row);
+      if (transaction.mIsGivenUp) return kErrorCancelled;
+      bool const isHeld = table.Find(held.row);  // else whoever was asked has given it up
+      if (error == 0 && isHeld) continue;
+      if (isHeld && !terms.dropFailed) return error;
+      if (isHeld) failed.push_back(held.row);
       uniqueValues.Drop(*table.proxy, held.row);
     }
     std::for_each(failed.rbegin(), failed.rend(), [&](std::uint64_t row) {
@@ -540,9 +550,12 @@ DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialK
                                      terms.handler ? &found : nullptr);
   for (auto& [field, failure] : found) {
     if (error != 0) break;
+    Terms::Failure const known(&cursor.GetTableProxy(), cursor.GetRowKey().GetValue(), field,
+                               failure.GetCode());
+    if (terms.letPass.contains(known)) continue;
     ProcessFieldError(cursor.GetRecordFileUser(), field, terms.handler, failure);
     error = failure;
-    terms.hasLetPass = terms.hasLetPass || error == 0;
+    if (error == 0) terms.letPass.insert(known);
   }
   return error;
 }

@@ -108,8 +108,8 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   // What was read from a file that is closed by now is not all.
   if (!fileUser.HasFile()) return fileUser.WhyClosed();
   if (own->IsOpen() != hadOwn || IsLost(records) || IsLost(held)) return kErrorReadWrite;
-  DBError const error =
-      fileUser.GetHost()->Commit(fileUser, mLockId, records, held, terms.validateAll && !terms.hasLetPass);
+  DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held,
+                                                   terms.validateAll && terms.letPass.empty());
   file.mayBeStored = error == kErrorHostLost;
   for (TableUse& use : mTables) {
     if (error == 0 && use.fileUser.lock().get() == &fileUser)

@@ -6,7 +6,9 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
+#include <tuple>
 #include <typeinfo>
 #include <utility>
 #include <vector>
@@ -220,7 +222,9 @@ struct DBTransaction::Terms {
   bool validateAll = true;
   bool dropFailed = false;
   Task* task = nullptr;
-  bool hasLetPass = false;  // something that fields ask for, and so hosts must not ask for it either
+  // What fields ask for and he has let pass: he isn't asked again when others have gone, and hosts must not ask for it either.
+  using Failure = std::tuple<DBTableProxy const*, std::uint64_t, DBFieldSpec, int>;
+  std::set<Failure> letPass{};
 };
 
 // Why a commit has not stored everything: the first reason.

@@ -179,6 +179,7 @@ struct DBHeldRow : DBRowValues {
   DBStaleValue Take(DBStaleValue const& stale) noexcept;
   void Clear() noexcept;
   void ForgetStale() noexcept;
+  void NoteChange() noexcept;  // by somebody, rather than by a commit
   // The field's formula calls a function that isn't here.
   void NoteMissingFunction(HBAbstractKey const& field);
 
@@ -237,7 +238,7 @@ public:
   Iterator end() const noexcept { return {*this, mBlocks.size()}; }
   bool IsEmpty() const noexcept { return mBlocks.empty(); }
   std::size_t GetCount() const noexcept { return mCount; }
-  std::uint64_t CountChanges() const noexcept { return mChanges; }  // grows as records come and go
+  std::uint64_t CountChanges() const noexcept { return mChanges; }  // grows as records come, change and go
 
   template <class Action>
   void ForEachBackwards(Action&& action) const {
@@ -270,8 +271,13 @@ private:
   DBRowMemory& mValueMemory;
   std::vector<Block> mBlocks;  // none of them is empty
   std::size_t mCount = 0;
-  std::uint64_t mChanges = 0;        // of these places
+  std::uint64_t mChanges = 0;
   std::vector<DBStaleValue> mStale;  // by their records, mostly only one, and keys
 };
+
+inline void DBHeldRow::NoteChange() noexcept {
+  isEntered = false;
+  ++rows.mChanges;
+}
 
 }  // namespace Velmar
