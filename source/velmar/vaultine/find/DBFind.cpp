@@ -1,6 +1,7 @@
 #include "DBFind.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -453,17 +454,20 @@ DBError DBFind::FindOnce(DBAbstractRidList& found, DBAbstractRidList& base, Task
   return error;
 }
 
-// Until nothing has changed since the last look. Where somebody commits all the time, it must do that no record has changed
-// while it was looked at itself: then it is found, or not, as it was at one moment.
+// Until nothing has changed since the last look. Where somebody commits all the time, he has to wait for the last one. If he can't, or
+// commits to related tables, it must do that no record has changed while it was looked at itself: then it is found, or not, as it was at
+// one moment.
 DBError DBFind::LookAgain(DBAbstractRidList& found, DBAbstractRidList& base, DBFindWatch& watch,
                           Task& task) const {
   constexpr int kForAll = 4;
   constexpr int kMost = 100;
   DBTempRidList last(mFileUser);
+  std::optional<Silence> silence;
   for (int look = 0; look < kMost; ++look) {
+    if (look == kForAll) silence.emplace(mFileUser.GetTableProxy(mTable));
     DBTempRidList changed(mFileUser);
     if (!watch.GetChanges(changed, found, look == 0)) break;
-    if (look >= kForAll) changed.AndRids(last);
+    if (look > kForAll) changed.AndRids(last);
     if (changed.IsClear()) break;
     DBTempRidList left(mFileUser);
     left.AndRids(changed, base);  // some may have been deleted
