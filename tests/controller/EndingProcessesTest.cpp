@@ -44,11 +44,14 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
   }
 }
 
-// It was to run another program, which isn't there, and destroys what its parent has on his stack or in static variables.
-TEST_F(EndingProcessesTest, AForkedCopyLeavesTheFilesToItsParent) {
+class ForkedProcessesTest : public EndingProcessesTest {
 #ifdef VELMAR_SANITIZED
-  GTEST_SKIP() << "what only threads had that weren't copied would count as leaked";
+  void SetUp() override { GTEST_SKIP() << "threads that aren't copied may have the sanitizer's own locks"; }
 #endif
+};
+
+// It was to run another program, which isn't there, and destroys what its parent has on his stack or in static variables.
+TEST_F(ForkedProcessesTest, AForkedCopyLeavesTheFilesToItsParent) {
   pid_t const parent = StartProcess([&] {
     static std::unique_ptr<Worker> worker;
     worker = std::make_unique<Worker>(folder.GetPath());
@@ -70,7 +73,7 @@ TEST_F(EndingProcessesTest, AForkedCopyLeavesTheFilesToItsParent) {
 }
 
 // Its parent only waits for it.
-TEST_F(EndingProcessesTest, WhatAForkedProcessCommitsIsThere) {
+TEST_F(ForkedProcessesTest, WhatAForkedProcessCommitsIsThere) {
   std::string const text(1000, 'x');
   pid_t const parent = StartProcess([&] {
     auto worker = std::make_unique<Worker>(folder.GetPath());
@@ -103,7 +106,7 @@ TEST_F(EndingProcessesTest, WhatAForkedProcessCommitsIsThere) {
 
 // It reports in a file of its own, and ends like any program, while its parent goes on with his. A log is his, too: he is killed, and has
 // what he has answered for.
-TEST_F(EndingProcessesTest, WhoCommitsElsewhereLeavesTheFilesToItsParent) {
+TEST_F(ForkedProcessesTest, WhoCommitsElsewhereLeavesTheFilesToItsParent) {
   constexpr int kRecords = 300;
   for (bool const isLogged : {false, true}) {
     SCOPED_TRACE(isLogged);
@@ -112,12 +115,12 @@ TEST_F(EndingProcessesTest, WhoCommitsElsewhereLeavesTheFilesToItsParent) {
     pid_t const parent = StartProcess([&] {
       auto worker = std::make_unique<Worker>(own.GetPath());
       worker->Start(isLogged);
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);  // nor does a thread have a lock when it forks
       worker->Create("List.jkd12");
       auto const add = [&] {
         for (int i = 0; i < kRecords; ++i) worker->Expect(worker->Add(i) == 0, "can't add");
       };
       add();
-      if (isLogged) HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
       pid_t const copy = StartProcess([&] {
         while (board.isDone == 0) ::usleep(1000);
         std::shared_ptr<DBFileUser> const list = std::move(worker->file);
@@ -149,7 +152,7 @@ TEST_F(EndingProcessesTest, WhoCommitsElsewhereLeavesTheFilesToItsParent) {
 }
 
 // Its parent has an engine, and no files.
-TEST_F(EndingProcessesTest, AForkedProcessClosesItsFiles) {
+TEST_F(ForkedProcessesTest, AForkedProcessClosesItsFiles) {
   pid_t const parent = StartProcess([&] {
     auto worker = std::make_unique<Worker>(folder.GetPath());
     worker->Start(false);
