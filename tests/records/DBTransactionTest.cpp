@@ -9,13 +9,19 @@
 #include "../files/SessionWith.h"
 #include "../support/Killed.h"
 #include "../support/WaitFor.h"
+#include "DBFinder.h"
+#include "DBMetaTree.h"
 #include "DBQueryProgramRunner.h"
 #include "DBRelatedSet.h"
+#include "DBRidList.h"
+#include "DBTaskKind.h"
 #include "DBTempTableMgr.h"
 #include "DBUserAccount.h"
 #include "Shop.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/find/DBFinds.h"
+#include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/values/DBRecordValues.h"
@@ -322,6 +328,52 @@ TEST_F(DBTransactionTest, TellsNobodyHowFarItIsWhileOthersWaitForIt) {
   EXPECT_EQ(transaction.Commit(), 0);
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_LE(handler.stored, 2);
+}
+
+TEST_F(DBTransactionTest, WhoeverLooksForRecordsWhileACommitWaitsDoesNotWaitForIt) {
+  InstallFinds();
+  HBSerialKey<5> const notes = AddTable(u"Notes");
+  HBKey<15> indexes;
+  indexes.Concat(notes, KIndex, KEnd);
+  DBLock others(DBLockUser(*file, 0), DBLock::MakePath(*file, indexes), kDBLockX);
+  ASSERT_EQ(others.Lock(0), 0);
+  struct : TaskHandler {
+    bool Continue(Task& task) override {
+      constexpr int kWaitForLock = 3;
+      if (task.GetKind() != kWaitForLock) return true;
+      if (isLooking) return waits = true, false;  // for ever otherwise
+      if (auto const now = std::exchange(look, nullptr)) {
+        isLooking = true;
+        now();
+        isLooking = false;
+      }
+      return true;
+    }
+    std::function<void()> look;
+    bool isLooking = false;
+    bool waits = false;
+  } handler;
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  DBRecordCursor note(*file, notes);
+  ASSERT_TRUE(order.GetNext());
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  ASSERT_EQ(note.Create(transaction), 0);
+  std::int64_t count = 0;
+  handler.look = [&] {
+    Task task(kFinding, Task::kCancellable, 0, 0);
+    DBTempRidList found(*file);
+    DBFinder const named(DBFieldSpec(orders, FieldOf(order, u"Customer").GetKey()), DBMetaTree::KNullEntry,
+                         DBMetaTree::KInvalidEntry);
+    EXPECT_EQ(named.Find(*file, found, file->GetTableProxy(orders).GetMasterRecList(), task), 0);
+    count = found.GetCount();
+    EXPECT_EQ(others.Unlock(0), 0);
+  };
+  Thread::CurrentThread()->SetTaskHandler(&handler);
+  EXPECT_EQ(transaction.Commit(), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(count, 2);
+  EXPECT_FALSE(handler.waits);
 }
 
 TEST_F(DBTransactionTest, NeedsSpaceOnTheDisk) {

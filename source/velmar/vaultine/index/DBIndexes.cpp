@@ -10,6 +10,7 @@
 #include "support/Task.h"
 #include "vaultine/index/DBIndexBuild.h"
 #include "vaultine/index/DBIndexKeys.h"
+#include "vaultine/index/KeepsIndexes.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -115,7 +116,7 @@ public:
     HBKey<15> path;
     path.Concat(table, KIndex, field);
     mLock = DBLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path), kDBLockX);
-    mError = mLock.Lock(timeout);
+    mError = mLock.Lock(KeepsIndexes::IsHere() ? 0 : timeout);
   }
   ~IndexLock() {
     if (mError == 0) static_cast<void>(mLock.Unlock(0));

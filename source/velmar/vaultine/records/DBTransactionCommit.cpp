@@ -705,6 +705,7 @@ DBError DBTransaction::LockIndexes(File& file) {
       table.indexLock.reset();
       return error;
     }
+    table.keepsIndexes.emplace();
     // Only now: an index may have been built until here.
     table.follower = DBRecordFollower::Make(fileUser, key, mId);
     if (!table.follower) continue;
@@ -722,6 +723,7 @@ void DBTransaction::UnlockIndexes(File& file) {
     table.follower.reset();
     if (table.indexLock) static_cast<void>(table.indexLock->Unlock(0));
     table.indexLock.reset();
+    table.keepsIndexes.reset();
   }
 }
 

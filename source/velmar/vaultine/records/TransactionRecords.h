@@ -21,6 +21,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "vaultine/btree/HBRowWriter.h"
+#include "vaultine/index/KeepsIndexes.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBHeldCalculator.h"
@@ -135,6 +136,7 @@ struct DBTransaction::Table : DBHeldRows {
   // Its indexes, and the lock on them during a commit.
   std::unique_ptr<DBRecordFollower> follower;
   std::optional<DBLock> indexLock;
+  std::optional<KeepsIndexes> keepsIndexes;
   // What of a commit is ready before it has the file.
   NewRows readyRows;
   std::size_t readyCount = 0;
