@@ -16,6 +16,7 @@
 #include "DBRelation.h"
 #include "DBRidList.h"
 #include "DBSortTree.h"
+#include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
@@ -255,6 +256,18 @@ TEST_F(DBValueListTest, OutlivesTheIndexOfItsField) {
   EXPECT_TRUE(typed->IsValuePresent(Text(unistring(u"Ben"))));
   EXPECT_EQ(Complete(typed, u"B"), (Texts{"Ben"}));
   EXPECT_EQ(typed->GetStatus(), 0);
+}
+
+// It was looked at while its table had no records.
+TEST_F(DBValueListTest, OpenListsFollowATableThatWasEmptied) {
+  Order({{u"Ann", u"1"}, {u"Ben", u"2"}});
+  DBValueListIterPtr const typed = Open(MakeOfField(u"Customers", u"Customer"), true);
+  EXPECT_EQ(Complete(typed, u"A"), (Texts{"Ann"}));
+  file->GetTableProxy(orders).DeleteAllRows();
+  EXPECT_EQ(Complete(typed, u"A"), Texts());
+  Order({{u"Ada", u"1"}, {u"Ben", u"2"}});
+  EXPECT_EQ(Complete(typed, u"A"), (Texts{"Ada"}));
+  EXPECT_TRUE(typed->IsValuePresent(Text(unistring(u"Ben"))));
 }
 
 // Temporary tables are each user's own, though all have the same names.

@@ -291,8 +291,7 @@ struct DBJoin::FewMatch {
         wantedSpec(join.mStep.to, predicate.wanted),
         givenSpec(join.mStep.from, predicate.given),
         matchKeys(wanted, given.GetFileUser()),
-        index(Open(wanted)),
-        entries(index) {}
+        entries(Open(wanted)) {}
   static HBPosition Open(DBField& field) {
     HBPosition index;
     DBFinderByIndex::Open(index, field, DBIndexTree::kByValue);
@@ -312,7 +311,6 @@ struct DBJoin::FewMatch {
   DBFieldSpec const wantedSpec;
   DBFieldSpec const givenSpec;
   MatchKeys matchKeys;
-  HBPosition index;
   DBIndexEntries entries;
   Given values;
 };
@@ -366,8 +364,8 @@ bool DBJoin::FindByIndex(DBAbstractRidList& result, FewMatch& match) {
       for (std::uint64_t const found : match.entries.GetRows()) {
         if (HBSerialKey<9> const related(found); all.IsSet(related)) result.Add(related);
       }
-    } else if (!match.index.IsValid(false)) {
-      return false;  // somebody has deleted the index meanwhile
+    } else if (!match.entries.HasIndex()) {
+      return false;  // somebody has deleted the index meanwhile, or all records
     }
   }
   return true;

@@ -32,6 +32,8 @@ public:
   bool SkipTo(HBAbstractKey const& key);
   // To one entry, wherever it is. Nothing follows it.
   bool Find(HBAbstractKey const& key);
+  // Whether the index was there when it was last read. Else nothing will be found any more, even if it comes again.
+  bool HasIndex() noexcept { return mIndex.IsValid(true); }
 
   // Before those of some keys, which ascend; the bytes are those of their only sub-key.
   void FindEach(std::span<std::string const> keys);

@@ -100,9 +100,9 @@ DBError DBFieldValues::OpenIndex() {
     mChanges = &mProxy->GetFileUser().GetMainFile()->GetTableChanges(mProxy->GetTableKey());
   if (mChanges) mCommits = mChanges->GetCommitCount();
   mIgnoresIndex = mIgnoresIndex || (mStatus == 0 && DBIndexTree::IsLate(*mPrimary));
-  // It may have gone since the last question.
+  // It may have gone since the last question, also with all records.
   std::uint64_t const drops = DBIndexTree::GetDropCount();
-  mHasIndex = mHasIndex && mDrops == drops;
+  mHasIndex = mHasIndex && mDrops == drops && mIndex.IsValid(true);
   if (mHasIndex || mIgnoresIndex) return 0;
   mDrops = drops;
   DBError const error =
