@@ -1,4 +1,5 @@
 #include "../records/Window.h"
+#include "DBExpressionEnv.h"
 #include "GuestPictures.h"
 
 #include <filesystem>
@@ -77,6 +78,29 @@ TEST_F(GuestPicturesTest, ValuesKeepThemBeyondTheCommitButNoLongerThanTheyLive) 
   value.Clear(kDataText);
   guest.session.ProcessNotifications();
   EXPECT_EQ(GetCounts(), "");
+}
+
+// A variable has it all the same, and so has a record of which the guest has heard nothing yet.
+TEST_F(GuestPicturesTest, OnesThatTheirHostHasGivenUpKeepTheirNames) {
+  Guest guest;
+  Open(guest);
+  for (char16_t const* const field : {u"Secure", u"Open"}) {
+    DBData value;
+    ASSERT_EQ(Change(*file, field, "former"), 0);
+    guest.session.ProcessNotifications();
+    ASSERT_EQ(GetValue(DBRecordCursor(*guest.file, orders, HBSerialKey<9>(1)), field, value), 0);
+    ASSERT_TRUE(guest.file->GetGlobalVars().SetVariableValue(u"$$photo", value, true));
+    ASSERT_EQ(Change(*file, field, ""), 0);
+    ASSERT_EQ(GetCounts(), "");
+    for (auto const& [formula, expected] :
+         {std::pair(u"GetContainerAttribute($$photo; \"file name\")", "photo.jpg"),
+          {u"GetContainerAttribute($$photo; \"file size\")", "6"},
+          {u"VerifyContainer($$photo)", "?"}}) {
+      DBData result;
+      EXPECT_EQ(DBExpressionEnv(guest.file.get(), orders).Evaluate(Text(unistring(formula)), result), 0);
+      EXPECT_EQ(result.GetAsText().AsUnistring().ToUTF8(), expected) << unistring(field).ToUTF8();
+    }
+  }
 }
 
 // Before it is committed its source may get another picture.

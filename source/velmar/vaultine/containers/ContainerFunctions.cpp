@@ -4,6 +4,7 @@
 
 #include "vaultine/calc/DBOpcodes.h"
 #include "vaultine/containers/ContainerAttributes.h"
+#include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 
@@ -70,7 +71,8 @@ DBError VerifyContainer(DBArguments const& a) {
   Error warning;
   if (!container) return SetUnknown(a);
   Error const error = container->VerifyRemoteContainer(true, &warning);
-  if (warning != 0) return SetUnknown(a);
+  bool const isDistant = container->GetStored() && container->GetStored()->MayBeReadFromAfar();
+  if (warning != 0 || (isDistant && error == kErrorMissing)) return SetUnknown(a);  // its host has it no more
   a.Result().SetBool(error == 0);
   return 0;
 }

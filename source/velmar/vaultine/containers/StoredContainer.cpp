@@ -263,9 +263,12 @@ bool StoredContainer::AskHost(DBBinaryData& value, int request, unistring& answe
   return true;
 }
 
+// The host may have given it up, as when he moves it, before his guest hears of that. What that one has read of it is right all
+// the same; only its data can't be checked any more.
 bool StoredContainer::VerifyAtHost(bool checkData, Error& error) {
   if (!mIsHosted) return false;
   error = DBHostContainers::Get().Verify(mUses, {mEntry.first, GetKeyAtHost()}, checkData);
+  if (error == kErrorMissing && !checkData) error = 0;
   return true;
 }
 
