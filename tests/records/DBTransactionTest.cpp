@@ -20,7 +20,6 @@
 #include "Shop.h"
 #include "support/Task.h"
 #include "support/Thread.h"
-#include "vaultine/find/DBFinds.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/schema/DBTableFacts.h"
@@ -331,7 +330,6 @@ TEST_F(DBTransactionTest, TellsNobodyHowFarItIsWhileOthersWaitForIt) {
 }
 
 TEST_F(DBTransactionTest, WhoeverLooksForRecordsWhileACommitWaitsDoesNotWaitForIt) {
-  InstallFinds();
   HBSerialKey<5> const notes = AddTable(u"Notes");
   HBKey<15> indexes;
   indexes.Concat(notes, KIndex, KEnd);
