@@ -64,6 +64,25 @@ protected:
   std::string GetOfHers(std::uint64_t row, char16_t const* name) {
     return Get(DBRecordCursor(*hers, orders, HBSerialKey<9>(row)), name);
   }
+  // Others enter 9 while she sleeps.
+  void EnterRateAndLeave(bool asScript) {
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      if (asScript) file->SetPrivileges(file->GetUserAccountKey(), true);
+      DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+      ASSERT_EQ(Put(order, window.work, u"Rate", u"7"), 0);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      file.reset();
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    {
+      DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+      DBTransaction transaction;
+      ASSERT_EQ(Put(order, transaction, u"Rate", u"9"), 0);
+    }
+  }
   void LetHerOnlyRead(HBSerialKey<5> const& field) {
     DBPrivileges rights(*file, KUnknown);
     LimitRecords(rights, orders, {DBAccess::kView}, DBAccess::kEdit, u"1");
@@ -275,21 +294,7 @@ TEST_F(TransactionHibernationTest, GlobalValuesFollowTheirFields) {
 TEST_F(TransactionHibernationTest, GlobalValuesFollowTheRightsOfTheirUser) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
   HBSerialKey<5> const rate(FieldOf(DBRecordCursor(*file, orders), u"Rate").GetKey());
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  {
-    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
-    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
-    ASSERT_EQ(Put(order, window.work, u"Rate", u"7"), 0);
-    ASSERT_EQ(window.SaveForHibernation(), 0);
-    file.reset();
-  }
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  {
-    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
-    DBTransaction transaction;
-    ASSERT_EQ(Put(order, transaction, u"Rate", u"9"), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(EnterRateAndLeave(false));
   ASSERT_NO_FATAL_FAILURE(LetHerOnlyRead(rate));
   ASSERT_EQ(session.CloseFileUser(file), 0);
   Window window;
@@ -305,22 +310,7 @@ TEST_F(TransactionHibernationTest, GlobalValuesOfScriptsStay) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
   HBSerialKey<5> const rate(FieldOf(DBRecordCursor(*file, orders), u"Rate").GetKey());
   ASSERT_NO_FATAL_FAILURE(LetHerOnlyRead(rate));
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  {
-    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
-    file->SetPrivileges(file->GetUserAccountKey(), true);
-    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
-    ASSERT_EQ(Put(order, window.work, u"Rate", u"7"), 0);
-    ASSERT_EQ(window.SaveForHibernation(), 0);
-    file.reset();
-  }
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  {
-    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
-    DBTransaction transaction;
-    ASSERT_EQ(Put(order, transaction, u"Rate", u"9"), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(EnterRateAndLeave(true));
   ASSERT_EQ(session.CloseFileUser(file), 0);
   Window window;
   ASSERT_NO_FATAL_FAILURE(Restore(window));

@@ -29,9 +29,9 @@ class ObjectStore;
 //
 // A secret encrypts an object at the store, which forgets it; the same is needed to read it. It is never sent without TLS.
 //
-// Errors: 20693 the store refuses, 20696 a listing, 20700 there is no such object, 20405 there is nothing to read or a
-// download broke off, 20406 there is something that may not be replaced, 20402 or is in use, 20602 the cloud's answer isn't one, 20200 a path
-// without a form in UTF-8, 16 a database that has to be opened and closed first, since its process was killed.
+// Errors: 20693 the store refuses, 20696 a listing, 20700 there is no such object, 20405 there is nothing to read or a download broke off,
+// 20406 there is something that may not be replaced, 20402 or is in use, 20602 the cloud's answer isn't one, 20200 a path without a form
+// in UTF-8, 16 a database that has to be opened and closed first, since its process was killed.
 class VELMAR_EXPORT Cistern {
 public:
   enum FolderType : int { kDatabaseFolder = 0, kContainerFolder = 1, kRedoFolder = 2, kConfigFolder = 3 };

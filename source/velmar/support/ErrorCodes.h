@@ -87,8 +87,8 @@ enum ErrorCode : int {
   kErrorOtherVersion = 806,        // of the engine made the file
   kErrorNotADatabase = 807,
   kErrorTampered = 808,  // accounts or privileges are not as the engine left them
-  kErrorDiskFull =
-      809,  // or nearly, see DBSession::SetMinDiskSpaceForWrites; or somebody has deleted the file that is open
+  // Or nearly, see DBSession::SetMinDiskSpaceForWrites. So it is when somebody has deleted the file that is open.
+  kErrorDiskFull = 809,
   kErrorTooManyGuests = 812,
   kErrorCannotConvert = 816,
   kErrorNotOnThisMachine = 819,  // the file is hosted by another

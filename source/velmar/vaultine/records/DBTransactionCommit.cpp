@@ -58,7 +58,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   // Short commits are over before anybody could see them.
   constexpr std::int64_t kFewRows = 200;
   std::optional<Task> task;
-  if (mRowCount > kFewRows) task.emplace(kCommittingRecords, Task::kCancellable, 0, 2 * mRowCount);
+  if (mRowCount > kFewRows) task.emplace(kCommittingRecords, Task::kCancellable, 0, mRowCount);
   if (task) task->Begin();
   Terms terms{handler, validateAll, dropFailed, task ? &*task : nullptr};
   Refusal refusal;
