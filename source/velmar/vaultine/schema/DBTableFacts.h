@@ -167,7 +167,7 @@ private:
   }
 
   static constexpr std::uint64_t kAhead = 1 << 14;  // numbers that are stored before somebody takes them
-  static constexpr std::uint32_t kSessions = 64;  // of more than these, some share what is known
+  static constexpr std::uint32_t kSessions = 64;    // of more than these, some share what is known
   std::atomic<std::uint32_t> mUsualCounts[kSessions] = {};
   std::mutex mKeeping;  // comes before the other one
   mutable std::mutex mMutex;
