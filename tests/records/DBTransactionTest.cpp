@@ -329,28 +329,31 @@ TEST_F(DBTransactionTest, TellsNobodyHowFarItIsWhileOthersWaitForIt) {
   EXPECT_LE(handler.stored, 2);
 }
 
+// An application that does something else while its commit waits for a lock.
+struct Impatient : TaskHandler {
+  bool Continue(Task& task) override {
+    constexpr int kWaitForLock = 3;
+    if (task.GetKind() != kWaitForLock) return true;
+    if (isLooking) return waits = true, false;  // for ever otherwise
+    if (auto const now = std::exchange(look, nullptr)) {
+      isLooking = true;
+      now();
+      isLooking = false;
+    }
+    return true;
+  }
+  std::function<void()> look;
+  bool isLooking = false;
+  bool waits = false;
+};
+
 TEST_F(DBTransactionTest, WhoeverLooksForRecordsWhileACommitWaitsDoesNotWaitForIt) {
   HBSerialKey<5> const notes = AddTable(u"Notes");
   HBKey<15> indexes;
   indexes.Concat(notes, KIndex, KEnd);
   DBLock others(DBLockUser(*file, 0), DBLock::MakePath(*file, indexes), kDBLockX);
   ASSERT_EQ(others.Lock(0), 0);
-  struct : TaskHandler {
-    bool Continue(Task& task) override {
-      constexpr int kWaitForLock = 3;
-      if (task.GetKind() != kWaitForLock) return true;
-      if (isLooking) return waits = true, false;  // for ever otherwise
-      if (auto const now = std::exchange(look, nullptr)) {
-        isLooking = true;
-        now();
-        isLooking = false;
-      }
-      return true;
-    }
-    std::function<void()> look;
-    bool isLooking = false;
-    bool waits = false;
-  } handler;
+  Impatient handler;
   DBTransaction transaction;
   DBRecordCursor order(*file, orders);
   DBRecordCursor note(*file, notes);
@@ -372,6 +375,38 @@ TEST_F(DBTransactionTest, WhoeverLooksForRecordsWhileACommitWaitsDoesNotWaitForI
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(count, 2);
   EXPECT_FALSE(handler.waits);
+}
+
+// Her host may have stored it by then.
+TEST_F(DBTransactionTest, ACommitThatIsGivenUpWhileItWaitsIsStoredWholeOrNotAtAll) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession hers;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  HBKey<15> indexes;
+  indexes.Concat(orders, KIndex, KEnd);
+  DBLock others(DBLockUser(*file, 0), DBLock::MakePath(*file, indexes), kDBLockX);
+  ASSERT_EQ(others.Lock(0), 0);
+  DBTransaction transaction;
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*user, orders, KNull, false);
+  DBRecordCursor made(found);
+  ASSERT_EQ(made.Create(transaction), 0);
+  bool isUndone = false;
+  transaction.AddUndo([&] { isUndone = true; });
+  Impatient handler;
+  handler.look = [&] {
+    transaction.Abort();
+    EXPECT_EQ(others.Unlock(0), 0);
+  };
+  Thread::CurrentThread()->SetTaskHandler(&handler);
+  DBError const error = transaction.Commit();
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  bool const isStored = user->IsRemote() && error == 0;
+  EXPECT_EQ(error, isStored ? 0 : 1);
+  EXPECT_EQ(isUndone, !isStored);
+  std::int64_t const count = isStored ? 1 : 0;
+  EXPECT_EQ(found->GetRowIdList().GetCount(), count);
+  EXPECT_EQ(file->GetMainFile()->GetMasterRecList(orders).GetCount(), 2 + count);
 }
 
 TEST_F(DBTransactionTest, NeedsSpaceOnTheDisk) {

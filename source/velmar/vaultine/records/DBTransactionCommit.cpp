@@ -96,8 +96,8 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
   MemoryReserve const reserve;  // what is half stored or locked would stay so
   if (refusal.error == 0 && mRowCount != 0) {
     refusal.error = WriteToSources(terms);
+    if (refusal.error == 0 && !mIsGivenUp) refusal.error = LockPlaces();
     if (mIsGivenUp) refusal.error = kErrorCancelled;
-    if (refusal.error == 0) refusal.error = LockPlaces();
     if (refusal.error == 0) refusal = StoreInPlaces(terms);
   }
   if (refusal.error != 0) RollBackSources();
@@ -211,6 +211,7 @@ DBError DBTransaction::LetGo() {
   }
   if (!isAnyHeld) {
     mRowCount = 0;
+    mIsGivenUp = false;  // too late
     return error;
   }
   if (isAnyStored) DropStored();
