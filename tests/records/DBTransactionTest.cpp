@@ -9,6 +9,7 @@
 #include "../files/SessionWith.h"
 #include "../support/Killed.h"
 #include "../support/WaitFor.h"
+#include "DBExternalFunctions.h"
 #include "DBFinder.h"
 #include "DBMetaTree.h"
 #include "DBQueryProgramRunner.h"
@@ -270,19 +271,87 @@ TEST_F(DBTransactionTest, WhoeverHearsOfACommitMayChangeAnotherFile) {
   std::shared_ptr<DBFileUser> log;
   ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
   ASSERT_EQ(hers.OpenFileUser(log, engine.GetPath("Copy.jkd12")), 0);
-  DBTransaction transaction(false);
-  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
-  DBRecordCursor noted(*log, orders, HBSerialKey<9>(2));
-  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
-  int heard = 0;
-  static_cast<Curious&>(*user).look = [&] {
-    if (heard++ == 0) {
-      EXPECT_EQ(Put(noted, transaction, u"Quantity", u"9"), 0);
+  for (DBFileUser* const where : {&*log, &*user}) {
+    DBTransaction transaction(false);
+    DBRecordCursor order(*user, orders, HBSerialKey<9>(2));
+    DBRecordCursor noted(*where, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+    int heard = 0;
+    static_cast<Curious&>(*user).look = [&] {
+      if (heard++ == 0) {
+        EXPECT_EQ(Put(noted, transaction, u"Quantity", u"9"), 0);
+      }
+    };
+    EXPECT_EQ(transaction.Commit(), 0);
+    static_cast<Curious&>(*user).look = nullptr;
+    EXPECT_NE(heard, 0);
+    EXPECT_NE(Get(noted, u"Changed"), "");
+  }
+}
+
+// A number that comes with the commit is there already. Whoever is asked about it changes a record that was checked before.
+TEST_F(DBTransactionTest, WhatSomebodyChangesAtTheEndOfACommitIsCalculatedAndChecked) {
+  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  std::shared_ptr<DBFileUser> copy;
+  ASSERT_EQ(session.OpenFileUser(copy, engine.GetPath("Copy.jkd12")), 0);
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  DBRecordCursor copied(*copy, orders, HBSerialKey<9>(1));
+  DBTransaction transaction;
+  ASSERT_EQ(Put(order, transaction, u"Id", u"1"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(DBRecordCursor(*file, orders).Create(transaction), 0);
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      change();
+      error = 0;
     }
-  };
+    std::function<void()> change;
+  } handler;
+  handler.change = [&] { EXPECT_EQ(Put(copied, transaction, u"Quantity", u"9"), 0); };
+  EXPECT_EQ(transaction.Commit(&handler), 0);
+  EXPECT_EQ(Get(copied, u"Total"), "63");
+}
+
+// Each time it is asked, up to a hundred times.
+struct Notes {
+  Notes() {
+    EXPECT_EQ(DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Noted", u"Noted ( number )", {}, 1, 1,
+                                                            0, Run),
+              0);
+  }
+  ~Notes() { DBExternalFunctions::UnRegisterExternalFunction(kId, 1); }
+  static short Run(short, DBExpressionEnv const&, DBDataVect const&, DBData& result) {
+    if (++sCount < 100) sNote();
+    result.SetAsNumber(FixPt(1));
+    return 0;
+  }
+  QuadChar const kId{"Test"};
+  static inline std::function<void()> sNote;
+  static inline int sCount = 0;
+};
+
+TEST_F(DBTransactionTest, FormulasThatCheckAValueMayNoteThat) {
+  Notes const notes;
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  DBField price(fields, fields.GetKeyByName(u"Price"));
+  ASSERT_EQ(price.Open(), 0);
+  price.SetValidationOptions(DBField::kValidCalculation);
+  ASSERT_EQ(price.SetCalculation(DBField::kValidationFormula, KUnknown, Text(u"Noted ( Price )")), 0);
+  ASSERT_EQ(price.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  DBRecordCursor noted(*file, orders, HBSerialKey<9>(2));
+  Notes::sNote = [&] { EXPECT_EQ(Put(noted, transaction, u"Quantity", u"9"), 0); };
+  ASSERT_EQ(Put(order, transaction, u"Price", u"8"), 0);
+  Notes::sCount = 0;
   EXPECT_EQ(transaction.Commit(), 0);
-  EXPECT_NE(heard, 0);
-  EXPECT_NE(Get(noted, u"Changed"), "");
+  EXPECT_EQ(Notes::sCount, 1);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 8 = 24", "2 Ben 9 x 5 = 45"}));
 }
 
 // And lets the value pass, which is then all that is held.

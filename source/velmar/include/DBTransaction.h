@@ -198,6 +198,7 @@ private:
   DBError ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered);
   DBError ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,
                       DBUniqueValues& uniqueValues, Terms& terms);
+  std::uint64_t CountChanges() const;
   DBError Calculate();
   DBError WriteToSources(Terms const& terms, bool overwrites);
   DBError WriteTurn(Terms const& terms, bool overwrites, Turns& turns);

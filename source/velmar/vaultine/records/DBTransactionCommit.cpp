@@ -413,17 +413,33 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
   for (auto const& file : mFiles) file->fileUser->FollowSchema();
   // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
   if (!terms.handler) error = File::LockOutCopiesOfAll(*this);
-  if (error == 0) error = ValidateRecords(terms, uniqueValues, false);
-  if (error != 0 || mRowCount == 0) return error;
-  for (auto const& file : mFiles) {
-    if (error == 0) error = file->Finish(*this);
+  // Whoever hears of what is entered may change others each time.
+  std::uint64_t changes = 0;
+  for (int attempt = 0; error == 0 && attempt < kMostAttempts && changes != CountChanges(); ++attempt) {
+    error = ValidateRecords(terms, uniqueValues, false);
+    if (error != 0 || mRowCount == 0) return error;
+    changes = CountChanges();
+    for (auto const& file : mFiles) {
+      if (error == 0) error = file->Finish(*this);
+    }
+    for (auto const& file : mFiles) {
+      if (error == 0) error = file->ValidateEntered(*this, terms, uniqueValues);
+    }
+    if (error == 0) error = Calculate();
   }
-  if (error == 0) error = Calculate();
   for (auto const& file : mFiles) {
-    if (error == 0) error = file->ValidateEntered(*this, terms, uniqueValues);
     if (error == 0) error = file->CheckLongValues();
   }
   return error;
+}
+
+// Grows as records come, change and go.
+std::uint64_t DBTransaction::CountChanges() const {
+  std::uint64_t changes = 0;
+  for (auto const& file : mFiles) {
+    for (auto const& [key, table] : file->tables) changes += table.CountChanges();
+  }
+  return changes;
 }
 
 // What a lost host has goes on waiting for him.
@@ -480,23 +496,19 @@ std::vector<HBSerialKey<5>> TakeEnteredFields(DBTableProxy& proxy, std::vector<H
 }  // namespace
 
 DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered) {
-  std::map<Table const*, std::uint64_t> checked;  // how often records had come, changed and gone by then
-  for (bool isDone = false; !isDone;) {
-    isDone = true;
+  do {
+    terms.hasChanged = false;
+    uniqueValues.BeginAgain();
     for (auto const& file : mFiles) {
       if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
       for (auto& [key, table] : file->tables) {
-        std::uint64_t& changes = checked[&table];
-        if (changes == table.CountChanges()) continue;
         std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, terms.validateAll);
         if (!areEntered) table.enteredFields = TakeEnteredFields(*table.proxy, fields);
         DBError const error = file->Validate(*this, table, fields, terms, uniqueValues, terms.task);
         if (error != 0) return error;
-        changes = table.CountChanges();
-        isDone = false;  // whoever was asked may have changed the others
       }
     }
-  }
+  } while (terms.hasChanged);
   return 0;
 }
 
@@ -508,7 +520,6 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
   cursor.SetAccessFlags(kAsEngine);
   if (DBError const error = uniqueValues.Lock(cursor, fields, table); error != 0) return error;
   for (bool isDone = false; !isDone;) {
-    std::uint64_t const changes = table.CountChanges();
     std::vector<std::uint64_t> failed;
     for (DBHeldRow& held : table) {
       if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
@@ -526,8 +537,8 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       if (DBHeldRow* const held = table.Find(row)) transaction.DropRow(*this, table, *held);
     });
     transaction.mAbortedRows += static_cast<std::int64_t>(failed.size());
-    // Those that went have their former values again, which others may have taken.
-    isDone = table.CountChanges() == changes;
+    // They have their former values again, which others may have taken.
+    isDone = failed.empty();
     if (!isDone) uniqueValues.BeginAgain();
   }
   return 0;
@@ -554,7 +565,9 @@ DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialK
     Terms::Failure const known(&cursor.GetTableProxy(), cursor.GetRowKey().GetValue(), field,
                                failure.GetCode());
     if (terms.letPass.contains(known)) continue;
+    std::uint64_t const changes = CountChanges();
     ProcessFieldError(cursor.GetRecordFileUser(), field, terms.handler, failure);
+    terms.hasChanged = terms.hasChanged || changes != CountChanges();
     error = failure;
     if (error == 0) terms.letPass.insert(known);
   }
