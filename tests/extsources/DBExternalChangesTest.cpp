@@ -162,6 +162,21 @@ TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
               eachAlone ? "new52,x1,z8" : "new51,x1,z8");
   }
 
+  // Or change them, and others that have been written before.
+  for (bool const eachAlone : {false, true}) {
+    EXPECT_EQ(Put(changes, row, u"v", u"6"), 0);
+    EXPECT_EQ(Put(changes, last, u"v", eachAlone ? u"4" : u"9"), 0);
+    server.Run("USE shop; UPDATE t SET v = v + 1 WHERE a = 2");
+    handler.answer = [&] {
+      EXPECT_EQ(Put(changes, row, u"v", u"7"), 0);
+      EXPECT_EQ(Put(changes, last, u"b", eachAlone ? u"two" : u"2"), 0);
+      handler.answer = nullptr;
+    };
+    EXPECT_EQ(changes.Commit(&handler, true, eachAlone), 0);
+    EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(b, v) FROM t WHERE v IS NOT NULL"),
+              eachAlone ? "new7,x1,two4" : "new7,x1,29");
+  }
+
   // A server that has gone has saved nothing, and the file neither.
   EXPECT_EQ(Put(changes, row, u"v", u"7"), 0);
   server.Kill();

@@ -189,7 +189,7 @@ private:
   // The steps of a commit.
   Refusal TryCommit(Terms& terms);
   DBError CheckRecords(Terms& terms, DBUniqueValues& uniqueValues);
-  DBError WriteToSources(Terms const& terms);
+  DBError WriteToSources(Terms& terms, DBUniqueValues& uniqueValues);
   DBError LockPlaces();
   Refusal StoreInPlaces(Terms const& terms);
   DBError LetGo();
@@ -200,8 +200,8 @@ private:
                       DBUniqueValues& uniqueValues, Terms& terms);
   std::uint64_t CountChanges() const;
   DBError Calculate();
-  DBError WriteToSources(Terms const& terms, bool overwrites);
-  DBError WriteTurn(Terms const& terms, bool overwrites, Turns& turns);
+  DBError WriteToSources(Terms& terms, bool overwrites);
+  DBError WriteTurn(Terms& terms, bool overwrites, Turns& turns);
   void RollBackSources();
   bool HasSeveralHosts() const;
   DBError LockForCommit(File& file);

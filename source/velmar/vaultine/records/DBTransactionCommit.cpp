@@ -95,7 +95,7 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
   if (mIsGivenUp) refusal.error = kErrorCancelled;
   MemoryReserve const reserve;  // what is half stored or locked would stay so
   if (refusal.error == 0 && mRowCount != 0) {
-    refusal.error = WriteToSources(terms);
+    refusal.error = WriteToSources(terms, uniqueValues);
     if (refusal.error == 0 && !mIsGivenUp) refusal.error = LockPlaces();
     if (mIsGivenUp) refusal.error = kErrorCancelled;
     if (refusal.error == 0) refusal = StoreInPlaces(terms);
@@ -239,12 +239,20 @@ void DBTransaction::DropStored() {
 
 // They have the changes then, and nobody sees them before they are finished there. A source may let us wait for others, who would
 // wait for our locks here: so it comes before these. And nobody waits there for the answer of a person.
-DBError DBTransaction::WriteToSources(Terms const& terms) {
-  DBError error = WriteToSources(terms, mAllowsDirtyWrites);
-  if (error != kErrorChangedMeanwhile || !terms.handler || mAllowsDirtyWrites) return error;
-  RollBackSources();
-  terms.handler->Process(error);
-  return error != 0 ? error : WriteToSources(terms, true);
+DBError DBTransaction::WriteToSources(Terms& terms, DBUniqueValues& uniqueValues) {
+  for (;;) {
+    terms.hasChanged = false;
+    bool const overwrites = mAllowsDirtyWrites || terms.overwrites;
+    DBError error = WriteToSources(terms, overwrites);
+    if (error == kErrorChangedMeanwhile && terms.handler && !overwrites) {
+      RollBackSources();
+      terms.handler->Process(error);
+      terms.overwrites = terms.hasChanged = error == 0;
+    }
+    if (error != 0 || !terms.hasChanged) return error;
+    error = CheckRecords(terms, uniqueValues);
+    if (error != 0) return error;
+  }
 }
 
 namespace {
@@ -292,7 +300,7 @@ struct DBTransaction::Turns {
   }
 };
 
-DBError DBTransaction::WriteToSources(Terms const& terms, bool overwrites) {
+DBError DBTransaction::WriteToSources(Terms& terms, bool overwrites) {
   Turns turns;
   DBError error = WriteTurn(terms, overwrites, turns);
   while (error == 0 && turns.hasWaiting) {
@@ -319,7 +327,7 @@ DBError DBTransaction::WriteToSources(Terms const& terms, bool overwrites) {
 
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,
 // as it does of the engine's own checks; a source that can't be reached refuses none.
-DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& turns) {
+DBError DBTransaction::WriteTurn(Terms& terms, bool overwrites, Turns& turns) {
   bool const eachAlone = terms.dropFailed;
   std::uint32_t const flags = (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
                               (eachAlone ? std::uint32_t{DBDataSource::kEachAlone} : 0);
@@ -329,8 +337,6 @@ DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& tur
     for (auto& [key, table] : file->tables) {
       DBDataSource* const source = table.proxy->GetForeignDataSource();
       if (!source) continue;
-      std::vector<std::uint64_t> saved;
-      std::vector<std::uint64_t> failed;
       auto const write = [&, &table = table](DBDataSource& to, DBRecordChange const& change) -> DBError {
         HBSerialKey<5> const& name = table.proxy->GetTableKey();
         DBError const refused = to.ValidateRow(mId, name, change, flags);
@@ -339,13 +345,30 @@ DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& tur
         turns.hasDeleted = turns.hasDeleted || (!eachAlone && !change.after);
         if (!eachAlone || refused == kErrorConnectionLost || refused == kErrorHostLost) return refused;
         DBError answer = refused;
+        std::uint64_t const changes = CountChanges();
         if (refused != 0 && terms.handler) terms.handler->Process(answer);
         if (mIsGivenUp) return kErrorCancelled;
+        bool const hasChanged = changes != CountChanges();
+        terms.hasChanged = terms.hasChanged || hasChanged;
         bool const mayOverwrite = refused == kErrorChangedMeanwhile && answer == 0;
+        terms.overwrites = terms.overwrites || mayOverwrite;
+        if (mayOverwrite && hasChanged) return 0;  // it is written once more, as it is by now
         bool const isSaved =
             refused == 0 ||
             (mayOverwrite && to.ValidateRow(mId, name, change, flags | DBDataSource::kOverwrite) == 0);
-        (isSaved ? saved : failed).push_back(change.row.GetValue());
+        mAbortedRows += !isSaved;
+        DBHeldRow* const held = table.Find(change.row.GetValue());
+        if (!held) return 0;  // whoever was asked has given it up
+        if (!isSaved) {
+          DropRow(*file, table, *held);
+          return 0;
+        }
+        DeleteCopies(*table.proxy, *held);
+        CountChange(table, held->state, -1);
+        table.Remove(held->row);
+        --mRowCount;
+        table.proxy->TouchDirtyCount();  // cursors stand on what was held of it
+        mLastProxy = nullptr;
         return 0;
       };
       // Another record may get what a deleted one had.
@@ -359,21 +382,6 @@ DBError DBTransaction::WriteTurn(Terms const& terms, bool overwrites, Turns& tur
             },
             *source);
       }
-      // Whoever was asked may have given them up.
-      for (std::uint64_t const row : failed) {
-        if (DBHeldRow* const held = table.Find(row)) DropRow(*file, table, *held);
-      }
-      mAbortedRows += static_cast<std::int64_t>(failed.size());
-      for (std::uint64_t const row : saved) {
-        DBHeldRow const* const held = table.Find(row);
-        if (!held) continue;
-        DeleteCopies(*table.proxy, *held);
-        CountChange(table, held->state, -1);
-        table.Remove(row);
-        --mRowCount;
-      }
-      table.proxy->TouchDirtyCount();  // cursors stand on what was held of them
-      mLastProxy = nullptr;
       if (error != 0) return error;
     }
   }

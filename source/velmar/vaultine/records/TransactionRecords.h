@@ -227,6 +227,7 @@ struct DBTransaction::Terms {
   // What fields ask for and he has let pass: he isn't asked again when others have gone, and hosts must not ask for it either.
   using Failure = std::tuple<DBTableProxy const*, std::uint64_t, DBFieldSpec, int>;
   std::set<Failure> letPass{};
+  bool overwrites = false;  // what others have changed in external databases
   bool hasChanged =
       false;  // he has changed, made or given up records while he was asked, and all are to be checked again
 };
