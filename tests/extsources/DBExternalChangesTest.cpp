@@ -1,4 +1,5 @@
 #include <span>
+#include <stdexcept>
 
 #include "../support/Places.h"
 #include "ExternalTables.h"
@@ -279,6 +280,19 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "A,c,d,f,g");
   EXPECT_EQ(GetAll(table, u"name"), "g A c d f ");
+
+  // Nor when its application throws while it is asked about another one.
+  server.Run("USE shop; ALTER TABLE t ADD CHECK(name <> 'bad')");
+  for (char16_t const* const name : {u"h", u"bad"}) {
+    ASSERT_EQ(next.Create(changes), 0);
+    EXPECT_EQ(Put(changes, next, u"name", name), 0);
+  }
+  Overwrites handler;
+  handler.answer = [] { throw std::runtime_error("no answer"); };
+  EXPECT_EQ(changes.Commit(&handler, true, true), 0);
+  EXPECT_EQ(changes.GetAbortedRowCount(), 1);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "A,c,d,f,g,h");
 }
 
 // Nobody waits for it for ever. What it does with the changes in the end it does once.

@@ -7,6 +7,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBTaskKind.h"
+#include "support/Application.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "vaultine/files/DBRowLocks.h"
@@ -346,7 +347,7 @@ DBError DBTransaction::WriteTurn(Terms& terms, bool overwrites, Turns& turns) {
         if (!eachAlone || refused == kErrorConnectionLost || refused == kErrorHostLost) return refused;
         DBError answer = refused;
         std::uint64_t const changes = CountChanges();
-        if (refused != 0 && terms.handler) terms.handler->Process(answer);
+        if (refused != 0 && terms.handler) TellApplication([&] { terms.handler->Process(answer); });
         if (mIsGivenUp) return kErrorCancelled;
         bool const hasChanged = changes != CountChanges();
         terms.hasChanged = terms.hasChanged || hasChanged;
