@@ -64,7 +64,9 @@ TEST_F(DBOdbcSourceTest, FindsTheKeyOfATable) {
       "VALUES(1,'x',1),(1,'y!$',2),(2,'',3);"
       "CREATE TABLE dates(d DATETIME PRIMARY KEY, n INT NOT NULL UNIQUE); INSERT INTO dates VALUES(NOW(), 7);"
       "CREATE TABLE none(a INT); INSERT INTO none VALUES(1);"
-      "CREATE TABLE bytes(b BINARY(4) PRIMARY KEY)");
+      "CREATE TABLE bytes(b BINARY(4) PRIMARY KEY);"
+      "CREATE TABLE nulls(a INT NOT NULL, b INT DEFAULT 0, v INT, UNIQUE(a, b)); INSERT INTO nulls VALUES(1, "
+      "NULL, 1), (2, NULL, 2), (2, 1, 3)");
   HBSerialKey<5> const two = Import(u"two");
   EXPECT_EQ(GetAll(two, u"v"), "1 2 3 ");
   EXPECT_EQ(GetAll(Import(u"dates"), u"n"), "7 ");
@@ -72,6 +74,11 @@ TEST_F(DBOdbcSourceTest, FindsTheKeyOfATable) {
   EXPECT_EQ(file->GetTableProxy(none).GetStatus(), kErrorNoRowKey);
   EXPECT_EQ(GetAll(none, u"a"), "");
   Import(u"bytes", kErrorNoRowKey);
+  HBSerialKey<5> const nulls = Import(u"nulls");
+  EXPECT_EQ(GetAll(nulls, u"v"), "1 2 3 ");
+  server.Run("USE shop; INSERT INTO nulls VALUES(1, NULL, 4)");  // a second one that it takes for the first
+  ASSERT_EQ(Source().Reconnect(), 0);
+  EXPECT_EQ(file->GetTableProxy(nulls).GetStatus(), kErrorNoRowKey);
 
   // Rows have names that hold across sessions.
   HBSerialKey<5> const base = file->GetTableProxy(two).GetTableKey();

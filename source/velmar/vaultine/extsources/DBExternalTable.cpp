@@ -183,6 +183,10 @@ DBError DBExternalTable::FindUniqueIndex() {
                       IsReliable(last.key.back());
   }
   if (query.GetFetchError() != 0) return query.GetFetchError();
+  for (Candidate& each : candidates) {
+    if (!each.isReliable) continue;
+    if (DBError const error = CheckNulls(each.key, each.isReliable); error != 0) return error;
+  }
   std::erase_if(candidates, [](Candidate const& each) { return !each.isReliable; });
   std::stable_sort(candidates.begin(), candidates.end(), [](Candidate const& a, Candidate const& b) {
     auto const rank = [](Candidate const& each) {
@@ -197,6 +201,24 @@ DBError DBExternalTable::FindUniqueIndex() {
     if (mKey.size() > 1 || mKey[0].naturalType == kDataNumber) break;
   }
   return 0;
+}
+
+// An index is unique, and yet several rows may have the same values when one of these is NULL.
+DBError DBExternalTable::CheckNulls(std::vector<DBSQLColumn> const& key, bool& areApart) {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  unistring hasNull;
+  for (DBSQLColumn const& column : key) {
+    if (!dialect.IsSQLServer() && column.Has(DBSQLColumn::kNullable))
+      hasNull += (hasNull.empty() ? u"" : u" OR ") + dialect.QuoteName(column.name) + u" IS NULL";
+  }
+  if (hasNull.empty()) return 0;
+  ODBCQuery query(mSource.GetConnection());
+  DBError const error =
+      query.ExecuteDirect(u"SELECT COUNT(*) FROM " + mName + u" WHERE " + hasNull + u" GROUP BY " +
+                              dialect.QuoteNames(key) + u" HAVING COUNT(*) > 1",
+                          1);
+  areApart = error == 0 && !query.NextRow();
+  return error != 0 ? error : query.GetFetchError();
 }
 
 DBError DBExternalTable::FindDesignatedKey(DBFieldCatalog& fields, bool validatesKey) {

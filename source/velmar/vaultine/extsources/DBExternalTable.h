@@ -97,6 +97,7 @@ private:
   DBError FindPrimaryKey();
   DBError FindSpecialColumns();
   DBError FindUniqueIndex();
+  DBError CheckNulls(std::vector<DBSQLColumn> const& key, bool& areApart);
   DBError FindDesignatedKey(DBFieldCatalog& fields, bool validatesKey);
   bool AddColumn(unistring const& name, std::vector<DBSQLColumn>& columns) const;  // false: there is none
   bool IsReliable(DBSQLColumn const& column) const;
