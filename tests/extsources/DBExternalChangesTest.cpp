@@ -281,6 +281,21 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "A,c,d,f,g");
   EXPECT_EQ(GetAll(table, u"name"), "g A c d f ");
 
+  // Nor where the database makes its key, so that only its user can find it.
+  server.Run("USE shop; CREATE TABLE named(id VARCHAR(36) PRIMARY KEY DEFAULT UUID(), name VARCHAR(9))");
+  DBRecordCursor named(*file, Import(u"named"));
+  ASSERT_EQ(named.Create(changes), 0);
+  EXPECT_EQ(Put(changes, named, u"name", u"a"), 0);
+  setenv("LOSES_COMMITS", "1", 1);
+  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  unsetenv("LOSES_COMMITS");
+  EXPECT_EQ(changes.Commit(), kErrorChangedMeanwhile);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM named"), "1");
+  changes.SetAllowDirtyWrites(true);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM named"), "2");
+  changes.SetAllowDirtyWrites(false);
+
   // Nor when its application throws while it is asked about another one.
   server.Run("USE shop; ALTER TABLE t ADD CHECK(name <> 'bad')");
   for (char16_t const* const name : {u"h", u"bad"}) {

@@ -56,6 +56,9 @@ public:
   // Several hosts, external databases and files can't be made to agree. When one of them refuses its part, or is lost, after
   // another one has stored its own, the rest is stored, too. GetRowCount tells that only the refused records are still held: they
   // can be committed later, those of a lost host once its file is reconnected, see RelockRecords.
+  // 1413: an external database was lost, perhaps just after it had saved its part. The next commit asks it what it has. Where it can't
+  // tell whether a new record is there, that answers 512: its user has to look, and gives it up or allows it with
+  // SetAllowDirtyWrites.
   // An error after which none is held: all was stored, but the disk has failed since, and may have lost it.
   // Whoever is asked meanwhile may give up some of its records, or with Abort all of them, which ends it with 1. 13: or commit them.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,

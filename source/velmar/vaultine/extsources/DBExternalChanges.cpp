@@ -147,7 +147,7 @@ DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& c
   Saved saved{&table, change.row, !change.after};
   if (table.HasRepeatedKey()) return kErrorNoRowKey;
   bool isSaved = false;
-  DBError error = FindInDoubt(table, change, saved, isSaved);
+  DBError error = FindInDoubt(table, change, overwrites, saved, isSaved);
   if (error != 0) return error;
   constexpr std::size_t kMostKept = 1000;  // nobody changes more by hand before he tries again
   if (!change.before && mSaved.size() < kMostKept)
@@ -458,13 +458,14 @@ bool DBExternalChanges::IsAsMade(DBExternalTable& table, HBSerialKey<9> const& r
 }
 
 // Whether the source has saved a row that was written before it was lost. A new one, written again, would be there twice.
-DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange const& change, Saved& saved,
-                                       bool& isSaved) {
+DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange const& change, bool overwrites,
+                                       Saved& saved, bool& isSaved) {
   auto const known = mInDoubt.find({table.GetTableKey(), change.row.GetValue()});
   if (known == mInDoubt.end() || known->second.isDeleted != saved.isDeleted) return 0;
   std::optional<DBRowKeyValues> key = known->second.key;
   if (saved.isDeleted && !table.GetKeyOf(change.row, key.emplace())) key.reset();
-  if (!key) return 0;
+  // Where the source has made the key of a new one, only its user can see whether it is there.
+  if (!key) return change.before || overwrites ? DBError() : DBError(kErrorChangedMeanwhile);
   // The source may still be about to save it. So this waits for whoever has the row.
   DBError error = mQuery->ExecuteDirect(GetLockingSelect(
       table, table.GetColumns(), mSource.GetDialect().GetRowCondition(table.GetKey(), *key)));

@@ -29,7 +29,8 @@ public:
 
   DBError Connect();
   // 512: others have changed or deleted the row since it was read. `overwrites`: their changes go, and it is there again; but 512 when
-  // it may have gone with what was deleted before, for then it is to come first.
+  // it may have gone with what was deleted before, for then it is to come first. Also 512: nobody can tell whether a new one was saved
+  // before the source was lost.
   DBError Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites);
   // Saves all that was written, or none of it, and lets the tables know. A source that is lost amid that may have saved it, and is
   // asked when the transaction tries again.
@@ -70,7 +71,8 @@ private:
   bool IsChanged(DBExternalTable& table, DBRecordValues const& before);
   bool HasWritten(DBExternalTable& table, DBRecordChange const& change);
   bool IsAsMade(DBExternalTable& table, HBSerialKey<9> const& row, DBRecordValues const& made);
-  DBError FindInDoubt(DBExternalTable& table, DBRecordChange const& change, Saved& saved, bool& isSaved);
+  DBError FindInDoubt(DBExternalTable& table, DBRecordChange const& change, bool overwrites, Saved& saved,
+                      bool& isSaved);
   DBError UpdateMade(DBExternalTable& table, DBRecordChange const& change, Saved& saved);
   DBError ReadKey(DBExternalTable& table, Saved& saved);
   DBError SelectKey(DBExternalTable& table, unistring const& condition, Saved& saved);
