@@ -233,6 +233,13 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name, IFNULL(v, '-')) FROM t"), "A5,c5,d5,f-");
   EXPECT_EQ(GetAll(table, u"name"), "A c d f ");
+  EXPECT_EQ(Put(changes, first, u"v", u"6"), 0);
+  setenv("LOSES_COMMITS", "1", 1);
+  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  unsetenv("LOSES_COMMITS");
+  EXPECT_EQ(Put(changes, first, u"v", u"7"), 0);
+  EXPECT_EQ(changes.Commit(), 0);  // nobody else has changed it
+  EXPECT_EQ(server.Ask("SELECT v FROM t WHERE name = 'A'"), "7");
 
   // Nor what a column has stored in a form of its own.
   server.Run(

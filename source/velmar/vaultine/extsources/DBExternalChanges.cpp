@@ -150,14 +150,16 @@ DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& c
   DBError error = FindInDoubt(table, change, overwrites, saved, isSaved);
   if (error != 0) return error;
   constexpr std::size_t kMostKept = 1000;  // nobody changes more by hand before he tries again
-  if (!change.before && mSaved.size() < kMostKept)
+  if (change.after && mSaved.size() < kMostKept)
     saved.made = std::make_shared<WrittenValues>(table.GetColumns(), *change.after);
   if (isSaved) {
     mSaved.push_back(std::move(saved));
     return 0;
   }
-  if (!change.before) {
-    error = saved.key ? UpdateMade(table, change, saved) : Insert(table, *change.after, saved);
+  if (saved.key) {
+    error = UpdateMade(table, change, saved);
+  } else if (!change.before) {
+    error = Insert(table, *change.after, saved);
   } else {
     DBRowKeyValues key;
     unistring const condition = table.GetKeyOf(change.row, key)
@@ -473,14 +475,15 @@ DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange co
   bool const isThere = mQuery->NextRow();
   error = mQuery->GetFetchError();
   if (error != 0) return error;
+  DBRecordValues const* const made = known->second.made.get();
   bool const isMade =
-      isThere && !change.before && known->second.made && IsAsMade(table, change.row, *known->second.made);
+      isThere && made && (change.before ? !IsChanged(table, *made) : IsAsMade(table, change.row, *made));
   isSaved = !isMade && (saved.isDeleted ? !isThere : isThere && HasWritten(table, change));
   if (isSaved || isMade) saved.key = known->second.key;
   return 0;
 }
 
-// A new one that is there. Its user may have gone on with it since.
+// One that is there as it was written last. Its user may have gone on with it since.
 DBError DBExternalChanges::UpdateMade(DBExternalTable& table, DBRecordChange const& change, Saved& saved) {
   std::vector<HBKey<15>> fields;
   for (DBSQLColumn const& column : table.GetColumns()) fields.emplace_back(column.field);

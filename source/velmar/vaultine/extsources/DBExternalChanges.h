@@ -52,7 +52,7 @@ private:
     HBSerialKey<9> row;
     bool isDeleted;
     std::optional<DBRowKeyValues> key = {};        // none: nobody can tell which one it is
-    std::shared_ptr<DBRecordValues const> made{};  // of a new one: what it was given
+    std::shared_ptr<DBRecordValues const> made{};  // what it was given
   };
   DBError AppendValue(DBSQLColumn const& column, DBData const& value, Statement& statement);
   DBError Run(Statement const& statement);
