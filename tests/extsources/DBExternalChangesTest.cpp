@@ -524,19 +524,20 @@ TEST_F(DBExternalChangesTest, ChangesNothingWhereAKeyRepeats) {
   server.Run(
       "USE shop; CREATE TABLE t(code VARCHAR(9), v INT); INSERT INTO t VALUES('a', 1), ('b', 2), ('c', 3)");
   HBSerialKey<5> const table = Import(u"t", kErrorNoRowKey);
-  {
+  auto const nameKey = [this](HBSerialKey<5> const& ofTable, char16_t const* name, DBError const& expected) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
-    DBTable member(schema.GetTableCatalog(), file->GetTableProxy(table).GetTableKey());
+    DBTable member(schema.GetTableCatalog(), file->GetTableProxy(ofTable).GetTableKey());
     DBFieldCatalog& fields = schema.GetFieldCatalog(member.GetKey());
     ASSERT_EQ(fields.Open(), 0);
-    DBField code(fields, fields.GetKeyByName(u"code"));
-    ASSERT_EQ(code.Open(), 0);
-    code.SetOptions(code.GetOptions() | DBField::kDesignatedKey);
-    ASSERT_EQ(code.Commit(), 0);
-    ASSERT_EQ(Source().SyncTable(member, DBDataSource::kValidateKey), 0);
+    DBField field(fields, fields.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(field.GetOptions() | DBField::kDesignatedKey);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(Source().SyncTable(member, DBDataSource::kValidateKey), expected);
     ASSERT_EQ(schema.Commit(), 0);
-  }
+  };
+  nameKey(table, u"code", 0);
   EXPECT_EQ(GetAll(table, u"v"), "1 2 3 ");
   DBTransaction changes;
   DBRecordCursor row(*file, table, HBSerialKey<9>(1));
@@ -550,6 +551,15 @@ TEST_F(DBExternalChangesTest, ChangesNothingWhereAKeyRepeats) {
   EXPECT_EQ(changes.Commit(), kErrorNoRowKey);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(code, v) FROM t"), "a10,b2,c3,b20,c30");
   changes.Abort();
+
+  // No row is found by a number that the database shows with fewer digits than it has.
+  server.Run("USE shop; CREATE TABLE measured(x FLOAT); INSERT INTO measured VALUES(7), (8)");
+  HBSerialKey<5> const measured = Import(u"measured", kErrorNoRowKey);
+  nameKey(measured, u"x", 0);
+  EXPECT_EQ(GetAll(measured, u"x"), "7 8 ");
+  server.Run("USE shop; INSERT INTO measured VALUES(0.1)");
+  ASSERT_EQ(Source().Reconnect(), 0);
+  EXPECT_EQ(file->GetTableProxy(measured).GetStatus(), kErrorNoRowKey);
 
   // Nor where a key has got another column while the file has the table open.
   for (char16_t const* const name : {u"changed", u"deleted"}) {

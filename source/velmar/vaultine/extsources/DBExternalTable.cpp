@@ -232,6 +232,15 @@ DBError DBExternalTable::FindDesignatedKey(DBFieldCatalog& fields, bool validate
   }
   if (key.empty()) return 0;
   DBSQLDialect const& dialect = mSource.GetDialect();
+  for (DBSQLColumn const& column : key) {  // whole numbers are mostly found by what is shown of them
+    if (!dialect.ShowsFewerDigits(column)) continue;
+    unistring const name = dialect.QuoteName(column.name);
+    ODBCQuery query(mSource.GetConnection());
+    DBError const error = query.ExecuteDirect(
+        u"SELECT 1 FROM " + mName + u" WHERE " + name + u"<>CAST(" + name + u" AS CHAR)", 1);
+    if (error != 0 || query.NextRow() || query.GetFetchError() != 0)
+      return error != 0 ? error : query.GetFetchError();
+  }
   auto const hasRows = [&](unistring const& statement) {
     ODBCQuery query(mSource.GetConnection());
     return query.ExecuteDirect(statement, 1) != 0 || query.NextRow() || query.GetFetchError() != 0;
