@@ -5,8 +5,11 @@
 #include <thread>
 
 #include "DBSortSpec.h"
+#include "DBTaskKind.h"
 #include "DBTempTableMgr.h"
 #include "RelatedRecords.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 namespace {
@@ -467,6 +470,43 @@ TEST_F(DBSummaryThreadsTest, TotalsHaveWholeCommits) {
     while (!isDone) torn += Read(customers, ann, u"Total") != total;
     moving.join();
     EXPECT_EQ(torn, 0) << count;
+  }
+}
+
+// Else a list of many would take the longer for each of them.
+TEST_F(DBSummaryTest, RecordsAndGroupsShareWhatWasAddedUp) {
+  using Def = DBField::SummaryDef;
+  constexpr int kRows = 250;
+  AddTotalOf(sales, u"SoFar", u"Sum", Def::kRunning);
+  orders = sales.base;
+  AddTotal(u"Share", u"Sum", Def::kFraction);
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.base);
+  for (int i = 0; i < kRows; ++i) {
+    ASSERT_EQ(sale.Create(transaction), 0);
+    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", i % 2 ? u"Ann" : u"Bob"}, {u"Sum", u"2"}}), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  auto const sorted = DBResultSet::Create(*file, sales.alias);
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales.alias, FieldOf(sale, u"Who").GetKey())});
+  ASSERT_EQ(sorted->Sort(order), 0);
+  struct Counter : TaskHandler {
+    Counter() { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Counter() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    void Begin(Task& task) override { count += task.GetKind() == kAddingUp; }
+    int count = 0;
+  };
+  for (auto const& [formula, ofFirst, ofLast] :
+       {std::tuple(u"Share", "0.004", "0.004"), std::tuple(u"GetSummary ( Share ; Who )", "0.5", "0.5"),
+        std::tuple(u"GetSummary ( SoFar ; Who )", "250", "500")}) {
+    Counter const sums;
+    DBRecordCursor each(sorted);
+    for (int i = 0; i < kRows; ++i) {
+      ASSERT_TRUE(each.GetNext());
+      ASSERT_EQ(Evaluate(each, sales, formula), i < kRows / 2 ? ofFirst : ofLast) << i;
+    }
+    EXPECT_LE(sums.count, 1) << unistring(formula).ToUTF8();
   }
 }
 

@@ -411,10 +411,12 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   std::shared_ptr<DBSummary> const known = set.mSummaries;
   if (!(known->mVersion == version)) *known = DBSummary();
   known->mVersion = version;
+  bool const isFraction = summary.type == SummaryDef::kFraction;
   bool const isRunning = summary.HasFlags(SummaryDef::kRunning) && level != kGrand;
   bool const hasGroups =
       set.GetRowOrder() != DBRowSet::kUnsorted &&
-      (isRunning ? summary.HasFlags(SummaryDef::kGrouped) : level != kGrand && level != kRecord);
+      ((level != kGrand && level != kRecord) || (isRunning && summary.HasFlags(SummaryDef::kGrouped)) ||
+       (isFraction && summary.HasFlags(SummaryDef::kAuxiliary)));
   std::string const order = hasGroups ? set.GetOrderVersion() : std::string();
   if (hasGroups) known->FollowOrder(order);
   // Values may ask for sums of newer records.
@@ -436,21 +438,46 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   Group place;
   bool isKept = false;
   std::vector<std::uint64_t> members;
-  if (summary.type == SummaryDef::kFraction) {
+  if (isFraction) {
     if (!computes) return 0;
     bool const isOfGroup = summary.HasFlags(SummaryDef::kAuxiliary);
     std::uint16_t const whole = isOfGroup ? computation.GetAuxiliaryLevel() : kGrand;
     if (isOfGroup && whole == 0) return 0;
-    Totals all(summary);
-    error = computation.AddGroup(whole, all);
-    if (error == 0 && level == kRecord) error = computation.AddTarget(totals);
-    if (error == 0 && level != kRecord) error = computation.AddGroup(level, totals);
-    if (error == 0) error = totals.GetSum().Divide(all.GetSum(), number);
+    // All records are parts of the same few sums.
+    auto const addGroup = [&](std::uint16_t of, FixPt& sum) -> DBError {
+      std::int64_t const first = of == kGrand ? 0 : computation.FindGroup(of).first;
+      bool const keepsSum = isSteady && (of == kGrand || first != 0);
+      Group const group{name, of, first};
+      if (auto const found = known->mGroups.find(group);
+          keepsSum && isCurrent() && found != known->mGroups.end()) {
+        sum = found->second.GetAsNumber();
+        return 0;
+      }
+      Totals all(summary);
+      DBError const result = computation.AddGroup(of, all);
+      sum = all.GetSum();
+      if (result == 0 && keepsSum && isCurrent()) known->mGroups[group].SetAsNumber(sum);
+      return result;
+    };
+    FixPt all;
+    FixPt part;
+    error = addGroup(whole, all);
+    if (error == 0 && level != kRecord) error = addGroup(level, part);
+    if (error == 0 && level == kRecord) {
+      error = computation.AddTarget(totals);
+      part = totals.GetSum();
+    }
+    if (error == 0) error = part.Divide(all, number);
   } else if (isRunning) {
     std::uint16_t const restart =
         summary.HasFlags(SummaryDef::kGrouped) ? computation.GetAuxiliaryLevel() : std::uint16_t{0};
-    std::uint64_t const target = cursor.GetRowKey().GetValue();
-    bool const isOfRecord = level == kRecord;
+    HBSerialKey<9> row = cursor.GetRowKey();
+    bool isOfRecord = level == kRecord;
+    // A group has that of its last record.
+    if (Places const group = computation.FindGroup(level);
+        isSteady && group.order && group.order.get() == set.GetSortTree())
+      isOfRecord = group.order->GetRow(group.end - 1, row);
+    std::uint64_t const target = row.GetValue();
     auto const& running = known->mRunning[name];
     auto const found = running.find(target);
     if (isOfRecord && isSteady && found != running.end()) {
@@ -510,7 +537,7 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   }
   isOver = !computation.WasOneMoment() && attempt < DBMoment::kAttempts;
   if (isOver) {
-    known->mRunning.erase(name);
+    *known = DBSummary();
     return 0;
   }
   if (error == kErrorCancelled) {
