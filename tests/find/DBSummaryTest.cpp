@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "../files/Accounts.h"
 #include "DBSortSpec.h"
 #include "DBTaskKind.h"
 #include "DBTempTableMgr.h"
@@ -480,6 +481,7 @@ TEST_F(DBSummaryTest, RecordsAndGroupsShareWhatWasAddedUp) {
   AddTotalOf(sales, u"SoFar", u"Sum", Def::kRunning);
   orders = sales.base;
   AddTotal(u"Share", u"Sum", Def::kFraction);
+  AddTotal(u"Total", u"Sum");
   DBTransaction transaction;
   DBRecordCursor sale(*file, sales.base);
   for (int i = 0; i < kRows; ++i) {
@@ -487,27 +489,39 @@ TEST_F(DBSummaryTest, RecordsAndGroupsShareWhatWasAddedUp) {
     ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", i % 2 ? u"Ann" : u"Bob"}, {u"Sum", u"2"}}), 0);
   }
   ASSERT_EQ(transaction.Commit(), 0);
-  auto const sorted = DBResultSet::Create(*file, sales.alias);
-  DBSortSpec order;
-  order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales.alias, FieldOf(sale, u"Who").GetKey())});
-  ASSERT_EQ(sorted->Sort(order), 0);
   struct Counter : TaskHandler {
     Counter() { Thread::CurrentThread()->SetTaskHandler(this); }
     ~Counter() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
     void Begin(Task& task) override { count += task.GetKind() == kAddingUp; }
     int count = 0;
   };
-  for (auto const& [formula, ofFirst, ofLast] :
-       {std::tuple(u"Share", "0.004", "0.004"), std::tuple(u"GetSummary ( Share ; Who )", "0.5", "0.5"),
-        std::tuple(u"GetSummary ( SoFar ; Who )", "250", "500")}) {
-    Counter const sums;
-    DBRecordCursor each(sorted);
-    for (int i = 0; i < kRows; ++i) {
-      ASSERT_TRUE(each.GetNext());
-      ASSERT_EQ(Evaluate(each, sales, formula), i < kRows / 2 ? ofFirst : ofLast) << i;
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales.alias, FieldOf(sale, u"Who").GetKey())});
+  auto const read = [&] {
+    auto const sorted = DBResultSet::Create(*file, sales.alias);
+    ASSERT_EQ(sorted->Sort(order), 0);
+    for (auto const& [formula, ofFirst, ofLast] :
+         {std::tuple(u"Total", "500", "500"), std::tuple(u"Share", "0.004", "0.004"),
+          std::tuple(u"GetSummary ( Share ; Who )", "0.5", "0.5"),
+          std::tuple(u"GetSummary ( SoFar ; Who )", "250", "500")}) {
+      Counter const sums;
+      DBRecordCursor each(sorted);
+      for (int i = 0; i < kRows; ++i) {
+        ASSERT_TRUE(each.GetNext());
+        ASSERT_EQ(Evaluate(each, sales, formula), i < kRows / 2 ? ofFirst : ofLast) << i;
+      }
+      EXPECT_LE(sums.count, 1) << unistring(formula).ToUTF8();
     }
-    EXPECT_LE(sums.count, 1) << unistring(formula).ToUTF8();
-  }
+  };
+  read();
+  ASSERT_EQ(file->SetShareable(true), 0);
+  AddAccount(*file, u"Eve", u"x", DBPrivileges::KDataEntry());
+  DBSession other;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(other.OpenFileUser(user, engine.GetPath(), nullptr, {u"Eve", u"x"}), 0);
+  std::swap(file, user);
+  read();
+  std::swap(file, user);
 }
 
 // Small numbers are not lost beside large ones that cancel each other.

@@ -7,6 +7,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBPrivileges.h"
 #include "DBRowData.h"
 #include "DBSession.h"
 #include "DBSortTree.h"
@@ -147,14 +148,17 @@ public:
     return mAttempt < DBMoment::kAttempts && former && !former->IsWhole();
   }
 
-  // Whether the values can change only with the records of this table.
+  // Whether the values can change only with the records of this table, and are the same for whoever reads the set.
   bool IsSteady() const {
     auto const isStored = [](DBField const& field) {
-      return field.GetFieldType() != DBField::kSummary &&
+      return field.GetFieldType() != DBField::kSummary && field.GetAccessLevel() >= DBField::kReadOnly &&
              !field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal);
     };
+    DBFileUser const& fileUser = mTarget.GetRecordFileUser();
     return isStored(mField) && (!mWeight || isStored(*mWeight)) &&
-           mTarget.GetRecordFileUser().HasGlobalAccess();
+           (fileUser.HasGlobalAccess() ||
+            DBAccess(fileUser, mTarget.GetTableProxy().GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
+                DBAccess::kAllRows);
   }
 
   // The level at which the set is sorted by the second field; 0: it isn't.
