@@ -3,6 +3,9 @@
 #include <random>
 
 #include "Shop.h"
+#include "support/Stats.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -93,6 +96,31 @@ TEST_F(DBRowReaderTest, FindsTheRowsBehindLongOnes) {
                      {HBKey<10>(FieldOf(cursor, u"Customer").GetKey())});
   reader.ReadFrom(1, 1000);
   EXPECT_EQ(reader.GetRows().size(), 900u);
+}
+
+// Every find of a transaction asks for all that it has made.
+TEST_F(DBRowReaderTest, SearchesPagesOnceForWhatIsNotCommitted) {
+  Fill(50);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  std::vector<std::uint64_t> rows;
+  for (int i = 0; i < 600; ++i) {
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    rows.push_back(cursor.GetRowKey().GetValue());
+  }
+  DBField const quantity = FieldOf(cursor, u"Quantity");
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  cache.SetStatsGathering(true);
+  for (bool const expectsAll : {true, false}) {
+    DBRowReader reader(cursor);
+    reader.AddField(quantity);
+    expectsAll ? reader.ExpectAll() : reader.Expect(rows);
+    StatsItem<2> pages;
+    cache.GetAndResetCacheHitStatsInfo(pages);
+    for (std::uint64_t const row : rows) reader.SetRow(row);
+    cache.GetAndResetCacheHitStatsInfo(pages);
+    EXPECT_LT(pages[0] + pages[1], 20 * rows.size());
+  }
 }
 
 TEST_F(DBRowReaderTest, ShowsLaterCommits) {

@@ -113,7 +113,8 @@ bool DBRowReader::FindRow(std::uint64_t row) {
 // Where others, or the caller himself, commit all the time, little is read in advance. Most lists are short, and come
 // whole.
 bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
-  if (mMoment == Moment::kRead && wasCurrent) return false;  // it was not there
+  if (wasCurrent && (mMoment == Moment::kRead || (row >= mLookedFrom && row <= mLookedTo)))
+    return false;  // it was not there
   std::size_t const fewest = mExpectsAll ? 8 : 32;
   constexpr std::size_t kMost = 512;
   mRowsAtOnce = wasCurrent ? std::min(mRowsAtOnce * 4, kMost) : fewest;
@@ -131,6 +132,7 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
     if (proxy.IsForeignTable())
       static_cast<void>(proxy.LoadRecordsFrom(HBSerialKey<9>(row), static_cast<std::int64_t>(mRowsAtOnce)));
     mReader.ReadFrom(row, mRowsAtOnce);
+    mLookedTo = mReader.GetRows().empty() ? row : mReader.GetRows().back();
   } else {
     if (mNext >= mExpected.size() || mExpected[mNext] != row)
       mNext = static_cast<std::size_t>(std::lower_bound(mExpected.begin(), mExpected.end(), row) -
@@ -145,7 +147,9 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
     }
     mReader.Read(next);
     mNext += next.size();
+    mLookedTo = next.back();
   }
+  mLookedFrom = row;
   return !mReader.GetRows().empty() && mReader.GetRows().front() == row;
 }
 

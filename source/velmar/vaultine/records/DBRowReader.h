@@ -70,6 +70,7 @@ private:
     mExpectsAll = all;
     mExpected = rows;
     mNext = 0;
+    mLookedTo = 0;
     mMoment = Moment::kAny;
   }
   bool Prepare();
@@ -100,6 +101,9 @@ private:
   std::vector<std::uint64_t> mAscending;  // the same, when they came in another order
   std::size_t mNext = 0;
   std::size_t mRowsAtOnce = 0;
+  // Of the rows between these only those that were read are there. The session may have many new ones that are not.
+  std::uint64_t mLookedFrom = 0;
+  std::uint64_t mLookedTo = 0;
   enum class Moment : std::uint8_t { kAny, kToCome, kRead } mMoment = Moment::kAny;
 };
 
