@@ -701,6 +701,25 @@ TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {
   EXPECT_EQ(Read(customers, ann, u"Things"), "Pen");
 }
 
+TEST_F(DBRelatedRecordsTest, TypingAGlobalValueBehindTheLastRecordMakesNone) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales,
+          {{u"Rate", kDataNumber, DBField::kGlobal},
+           {u"Tax", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Rate * Sum"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  SetOption(customers, sales, DBRelation::kCreateRelated);
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(Add(customers, {{u"Name", u"Ann"}})));
+  DBRecordCursor sale(DBRelatedSet::Create(customer, sales.alias));
+  sale.GetEnd();
+  DBTransaction transaction;
+  EXPECT_EQ(PutIn(sales, sale, transaction, {{u"Rate", u"7"}}), 0);
+  EXPECT_TRUE(transaction.IsEmpty());
+  EXPECT_EQ(Get(sale, sales, u"Rate"), "7");
+}
+
 // By two fields, of which one stays empty on both sides: nobody's record is made or changed.
 TEST_F(DBRelatedRecordsTest, RefusedRecordsLeaveNothingBehind) {
   Table both;

@@ -393,7 +393,8 @@ DBError DBRecordCursor::PutIntoNewRecord(DBTransaction& transaction, DBData& val
                                          DBField const& field, InteractiveErrorHandler* handler,
                                          bool validate) {
   auto const set = std::dynamic_pointer_cast<DBRelatedSet>(mRowSet);
-  if (!set || !set->CanCreateRelated()) return kErrorNoRecord;
+  // Nobody has typed what follows from a global value.
+  if (!set || HasAccessFlag(kEvaluatingDependents) || !set->CanCreateRelated()) return kErrorNoRecord;
   DBError error = Create(transaction, nullptr, true);
   if (error != 0) return error;
   DBRecordCursor parent(static_cast<DBRecordCursor const&>(set->GetParent()));
