@@ -20,6 +20,7 @@
 #include "DBValueListIter.h"
 #include "JoinProgram.h"
 #include "RelatedRecords.h"
+#include "support/Digits.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
@@ -671,6 +672,37 @@ TEST_F(DBRelatedRecordsTest, LookupsTakeThePriceOfTheDayAndKeepIt) {
   EXPECT_EQ(Read(items, item, u"Price"), "4");
   edit([](DBField& what) { ASSERT_EQ(what.Delete(), 0); });
   EXPECT_EQ(Read(items, item, u"Price"), "4");
+}
+
+TEST_F(DBRelatedRecordsTest, AFormulaReplacesTheRepetitionThatItIsFor) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, prices, {{u"Steps", kDataText, 0, 0, nullptr, 3}});
+    AddTo(schema, items,
+          {{u"Steps", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"What", 3}});
+    DBFieldCatalog& fields = schema.GetFieldCatalog(items.base);
+    DBField steps(fields, FieldKey(fields, u"Steps"));
+    ASSERT_EQ(steps.Open(), 0);
+    steps.SetOptions(steps.GetOptions() | DBField::kLookup);
+    steps.SetLookupDef({.source = {prices.alias, FieldKey(schema.GetFieldCatalog(prices.base), u"Steps")},
+                        .context = items.alias});
+    ASSERT_EQ(steps.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction transaction;
+  DBRecordCursor price(*file, prices.alias);
+  ASSERT_EQ(price.Create(transaction), 0);
+  ASSERT_EQ(PutIn(prices, price, transaction, {{u"What", u"Pen"}}), 0);
+  DBField const looked = FieldOf(price, u"Steps");
+  DBData value;
+  for (std::int16_t i = 1; i <= 3; ++i) {
+    ASSERT_EQ(value.SetAsText(ToDigits(i), file->GetLocale()), 0);
+    ASSERT_EQ(price.PutData(transaction, value, DBFieldSpec(prices.alias, looked.GetKey(), i), looked), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBRecordCursor const item(*file, items.alias, HBSerialKey<9>(Add(items, {{u"What", u"Pen"}})));
+  EXPECT_EQ(Evaluate(item, items, u"List ( Steps )"), "Pen\r2\r3");
 }
 
 TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {

@@ -389,6 +389,7 @@ void DBDependents::EnterLookup(DBField const& field) {
   if (!(mCursor.GetTableAliasKey() == lookup.context)) return;
   HBSerialKey<5> const& source = lookup.source.GetTableKey();
   bool const matchesRepeat = HasRepeatingMatchFields(mCursor, source);
+  DBFieldSpec const own = mSpec;  // which a formula may still replace
   auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
   for (std::int16_t repetition = mSpec.GetRepetition();; ++repetition) {
     mSpec.SetRepetition(repetition);
@@ -404,6 +405,7 @@ void DBDependents::EnterLookup(DBField const& field) {
     mHasMoreRepetitions = matchesRepeat && repetition < last;
     if (!mHasMoreRepetitions || !(mFlags & kAllRepetitions)) break;
   }
+  mSpec = own;
 }
 
 void DBDependents::CopyLookupData(DBField const& field, DBField::LookupDef const& lookup,
