@@ -104,6 +104,20 @@ TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
   }
 }
 
+// Also where their formulas name others that nobody has filled in yet.
+TEST_F(DBRecordCursorTest, NewRecordsBeginWithWhatFieldsAskFor) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
+             {u"Tax", kDataNumber, DBField::kEnterCalculation, 0, u"2 * Rate"},
+             {u"Code", kDataText, DBField::kEnterSerialOnCommit | DBField::kEnterCalculation, 0, u"Customer"}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(Put(cursor, transaction, u"Rate", u"7"), 0);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  EXPECT_EQ(Get(cursor, u"Tax"), "14");
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Code"), "1");
+}
+
 // An import brings what is entered by itself elsewhere, and each record's fields are calculated once.
 TEST_F(DBRecordCursorTest, DependentsWaitUntilTheyAreAskedFor) {
   AddFields({{u"Changed", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount},

@@ -66,7 +66,8 @@ void DBDepend::UpdateDependencies(DBField& field, bool deleteOnly) {
     }
   }
   std::uint32_t const options = field.GetOptions();
-  if ((options & 0x21F) && direct.SetAnchor(position, own)) {
+  if (options & 0x21F) {
+    direct.SetAnchor(position, own);  // where a formula may have its fields already
     if (options & DBField::kEnterSerialOnCommit) put(KModification, 1);
     if (options & 0x1F) put(KCreation, 1);
     if ((options & DBField::kEnterVariable) && field.GetEntryVariable() >= DBField::kModificationDate)
