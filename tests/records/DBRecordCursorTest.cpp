@@ -80,7 +80,9 @@ TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
       {{u"Made", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kCreatorAccount},
        {u"Changed", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount},
        {u"Twice", kDataNumber, DBField::kEnterCalculation, 0, u"2 * Quantity"},
-       {u"Always", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"3 * Quantity"}});
+       {u"Always", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"3 * Quantity"},
+       {u"Maker", kDataText, DBField::kEnterVariable | DBField::kEnterCalculation, 0, u"Changed", 1,
+        DBField::kCreatorAccount}});
   AddOrder(u"Ann", u"5", u"1");
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);
@@ -102,13 +104,17 @@ TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
     EXPECT_EQ(Put(cursor, transaction, u"Quantity", u"8"), 0);
     EXPECT_EQ(Get(cursor, u"Always"), always);
   }
+  EXPECT_EQ(Put(cursor, transaction, u"Maker", u"Bob"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Maker") + " " + Get(cursor, u"Changed"), "Bob Admin");
 }
 
 // Also where their formulas name others that nobody has filled in yet.
 TEST_F(DBRecordCursorTest, NewRecordsBeginWithWhatFieldsAskFor) {
-  AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
-             {u"Tax", kDataNumber, DBField::kEnterCalculation, 0, u"2 * Rate"},
-             {u"Code", kDataText, DBField::kEnterSerialOnCommit | DBField::kEnterCalculation, 0, u"Customer"}});
+  AddFields(
+      {{u"Rate", kDataNumber, DBField::kGlobal},
+       {u"Tax", kDataNumber, DBField::kEnterCalculation, 0, u"2 * Rate"},
+       {u"Code", kDataText, DBField::kEnterSerialOnCommit | DBField::kEnterCalculation, 0, u"Customer"}});
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);
   ASSERT_EQ(Put(cursor, transaction, u"Rate", u"7"), 0);

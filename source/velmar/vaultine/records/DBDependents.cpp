@@ -332,7 +332,8 @@ DBError DBDependents::Enter(DBField const& field) {
     if (field.HasOptions(DBField::kEnterSerialOnCommit)) {
       if (mFlags & kKeepNumbers) return 0;
       error = EnterSerial(field, entered);
-    } else if (field.HasOptions(DBField::kEnterVariable)) {
+    } else if (field.HasOptions(DBField::kEnterVariable) &&
+               field.GetEntryVariable() >= DBField::kModificationDate) {
       error = EnterVariable(field, entered);
     }
   }
