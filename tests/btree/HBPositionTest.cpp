@@ -398,6 +398,13 @@ TEST_F(HBPositionTest, RefusesKeysThatAreTooDeepOrTooLongOrDamaged) {
   at.SetAnchor(root, longKey);
   at.Put(longKey, "x", 1);  // 402 bytes in all
   EXPECT_EQ(Show(at), "");
+  // The markers of a list need room behind its path.
+  for (int i = 0; i < 100; ++i) {
+    HBKey<255> list(longKey);
+    list.Append(HBKey<53>((std::to_string(100 + i) + bytes).data(), 52));
+    root.PutNode(list);
+  }
+  EXPECT_EQ(Show(at), "");
 
   // What a damaged file has for a key: its sub-key would end behind it.
   unsigned char const bytesOfKey[] = {3, 9, 'a', 'b'};

@@ -145,6 +145,10 @@ TEST(HBSubTreeTest, RefusesWhatIsNoTree) {
       {"lists too deep", deep, true, true, nullptr},
       {"a key too long below another",
        "\x80" + std::string("\x38\xDB", 2) + std::string(219, 'k') + "\x80" + longKey, true, true, nullptr},
+      {"a list without room for its markers",
+       "\x80" + std::string("\x38\xDB", 2) + std::string(219, 'k') + "\x80\x38\x1F" + std::string(31, 'k') +
+           "\x80\x40",
+       true, true, nullptr},
       {"ends alone", "\x40\x40", true, false, ""},
   };
   for (auto const& c : cases) {

@@ -100,6 +100,11 @@ void PutTreesInOrder(HBPosition& position, std::string_view trees) {
 
 namespace {
 
+// Of the path to a node. Behind that of a list its markers have room, too.
+std::uint32_t GetPathLength(std::uint32_t above, HNode node) {
+  return above + node.KeyLength() + (node.HasChildren() ? 3 : 1);
+}
+
 // How many bytes from here on are such trees. They come from outside.
 std::uint32_t CountTreesInOrder(unsigned char const* bytes, std::uint32_t size, int mostDepth,
                                 std::uint32_t mostKey) {
@@ -121,7 +126,8 @@ std::uint32_t CountTreesInOrder(unsigned char const* bytes, std::uint32_t size, 
     }
     List& list = lists[depth];
     std::uint32_t const key = node.KeyLength();
-    if (key == 0 || key > HSubKeys::kLongest || list.keyLength + key + 1 > mostKey || depth >= mostDepth)
+    if (key == 0 || key > HSubKeys::kLongest || GetPathLength(list.keyLength, node) > mostKey ||
+        depth >= mostDepth)
       break;
     if (list.last.Bytes() && list.last.Compare(HSubKey(node.KeyBytes(), key)) >= 0) break;
     list.last = node;
@@ -177,7 +183,7 @@ bool DeserializeSubTree(unsigned char const* buffer, std::uint32_t begin, std::u
       continue;
     }
     std::uint32_t const length = node.KeyLength();
-    if (length == 0 || length > HSubKeys::kLongest || openList.Length() + length + 1 > mostKey ||
+    if (length == 0 || length > HSubKeys::kLongest || GetPathLength(openList.Length(), node) > mostKey ||
         depth >= mostDepth)
       return fail();
     HBKey<255> key(openList);

@@ -290,8 +290,7 @@ bool HPosChange::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, key);
   if (!IsValid() || key.IsEmpty() || !search.keys.possible) return false;
-  if (search.keys.count == HSubKeys::kMost || !search.keys.CanBeMade() || nodes.size() > GetMostInPage())
-    return false;
+  if (!search.keys.CanHaveList() || nodes.size() > GetMostInPage()) return false;
   unsigned char tree[HPage::kBlockSize];
   unsigned char* end = HNode::Write(tree, search.keys.keys[search.keys.count - 1], nullptr, 0);
   tree[0] |= HNode::kChildren;
@@ -551,10 +550,7 @@ std::size_t HPosChange::DeleteLists(std::span<HBSerialKey<9> const> keys) {
 bool HPosChange::InsertKey(HBAbstractKey const& key, bool* isThere) {
   HChangeUnit const unit(mSlot.file);
   Search search(mSlot.anchorKey, key);
-  // The deepest level has no room for a list below it.
-  if (!IsValid() || key.IsEmpty() || !search.keys.possible || search.keys.count == HSubKeys::kMost)
-    return false;
-  if (!search.keys.CanBeMade()) return false;
+  if (!IsValid() || key.IsEmpty() || !search.keys.possible || !search.keys.CanHaveList()) return false;
   bool const found = Locate(search, Nearby::kYes);
   if (search.lost || (!found && search.depth < mSlot.anchorLevel)) {
     Lose();

@@ -353,7 +353,7 @@ bool HPosInfo::LastChild() { return FindKey(kEndOfList); }
 bool HPosInfo::EnterChildren() {
   if (!EnsurePositioned() || mSlot.state != HBAMSlot::kOnNode || GetNode().IsMarker() || IsLeaf())
     return false;
-  if (mSlot.anchorKey.Length() + mSlot.currentKey.Length() > 253) return false;
+  if (mSlot.anchorKey.Length() + mSlot.currentKey.Length() > HSubKeys::kLongestWithList) return false;
   mSlot.anchorKey.Append(mSlot.currentKey);
   mSlot.anchorLevel = mSlot.current.level;
   HPage::Range const children = GetPage().GetChildRange(mSlot.current);

@@ -56,6 +56,7 @@ private:
 struct HSubKeys {
   static constexpr int kMost = 16;
   static constexpr std::uint32_t kLongest = 219;
+  static constexpr std::uint32_t kLongestWithList = 253;  // of whole paths, which have 255 bytes at most
   explicit HSubKeys(HBAbstractKey const& key) noexcept { Add(key); }
   HSubKeys(HBAbstractKey const& anchor, HBAbstractKey const& key) noexcept {
     Add(anchor);
@@ -70,6 +71,12 @@ struct HSubKeys {
       if (keys[i].length == 0 || keys[i].length > kLongest) return false;
     }
     return true;
+  }
+  // The same for a node with a list of its own, whose markers are keys below it.
+  bool CanHaveList() const noexcept {
+    std::uint32_t length = 0;
+    for (int i = 0; i < count; ++i) length += keys[i].length + 1u;
+    return count < kMost && length <= kLongestWithList && CanBeMade();
   }
 
   HSubKey keys[kMost];
