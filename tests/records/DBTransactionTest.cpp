@@ -446,36 +446,62 @@ TEST_F(DBTransactionTest, WhoeverLooksForRecordsWhileACommitWaitsDoesNotWaitForI
   EXPECT_FALSE(handler.waits);
 }
 
+// The commit waits for others, who have the indexes of the table until then.
+DBError CommitAndDo(DBTransaction& transaction, DBFileUser& file, HBSerialKey<5> const& table,
+                    std::function<void()> const& something) {
+  HBKey<15> indexes;
+  indexes.Concat(table, KIndex, KEnd);
+  DBLock others(DBLockUser(file, 0), DBLock::MakePath(file, indexes), kDBLockX);
+  EXPECT_EQ(others.Lock(0), 0);
+  Impatient handler;
+  handler.look = [&] {
+    something();
+    EXPECT_EQ(others.Unlock(0), 0);
+  };
+  Thread::CurrentThread()->SetTaskHandler(&handler);
+  DBError const error = transaction.Commit();
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  return error;
+}
+
 // Her host may have stored it by then.
 TEST_F(DBTransactionTest, ACommitThatIsGivenUpWhileItWaitsIsStoredWholeOrNotAtAll) {
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession hers;
   std::shared_ptr<DBFileUser> user;
   ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
-  HBKey<15> indexes;
-  indexes.Concat(orders, KIndex, KEnd);
-  DBLock others(DBLockUser(*file, 0), DBLock::MakePath(*file, indexes), kDBLockX);
-  ASSERT_EQ(others.Lock(0), 0);
   DBTransaction transaction;
   std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*user, orders, KNull, false);
   DBRecordCursor made(found);
   ASSERT_EQ(made.Create(transaction), 0);
   bool isUndone = false;
   transaction.AddUndo([&] { isUndone = true; });
-  Impatient handler;
-  handler.look = [&] {
-    transaction.Abort();
-    EXPECT_EQ(others.Unlock(0), 0);
-  };
-  Thread::CurrentThread()->SetTaskHandler(&handler);
-  DBError const error = transaction.Commit();
-  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  DBError const error = CommitAndDo(transaction, *file, orders, [&] { transaction.Abort(); });
   bool const isStored = user->IsRemote() && error == 0;
   EXPECT_EQ(error, isStored ? 0 : 1);
   EXPECT_EQ(isUndone, !isStored);
   std::int64_t const count = isStored ? 1 : 0;
   EXPECT_EQ(found->GetRowIdList().GetCount(), count);
   EXPECT_EQ(file->GetMainFile()->GetMasterRecList(orders).GetCount(), 2 + count);
+}
+
+// Nobody would check it, nor calculate what follows from it.
+TEST_F(DBTransactionTest, NobodyChangesWhatIsAboutToBeStored) {
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  DBRecordCursor other(*file, orders, HBSerialKey<9>(2));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  EXPECT_EQ(CommitAndDo(transaction, *file, orders,
+                        [&] {
+                          EXPECT_EQ(Put(order, transaction, u"Quantity", u"8"), 13);
+                          EXPECT_EQ(Put(other, transaction, u"Quantity", u"8"), 13);
+                          EXPECT_EQ(DBRecordCursor(*file, orders).Create(transaction), 13);
+                          EXPECT_EQ(other.Delete(transaction), 13);
+                          EXPECT_EQ(transaction.RemoveRow(order), 13);
+                        }),
+            0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"8"), 0);
 }
 
 TEST_F(DBTransactionTest, NeedsSpaceOnTheDisk) {

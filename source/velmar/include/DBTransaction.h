@@ -61,6 +61,7 @@ public:
   // SetAllowDirtyWrites.
   // An error after which none is held: all was stored, but the disk has failed since, and may have lost it.
   // Whoever is asked meanwhile may give up some of its records, or with Abort all of them, which ends it with 1. 13: or commit them.
+  // Changes are refused so, too, once they are checked and it waits for others to store them.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,
                  bool dropFailed = false);
   void Abort();
@@ -239,6 +240,7 @@ private:
   bool mIsEnding = false;
   bool mIsCommitting = false;
   bool mIsGivenUp = false;  // within its commit
+  bool mIsStoring = false;  // what was checked stays as it is
   bool mLeavesLocks = false;
   bool mDefersNotices;
   bool mDefersDependencies = false;

@@ -210,6 +210,7 @@ void DBTransaction::DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t
 }
 
 DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
+  if (mIsStoring) return kErrorInUse;
   DBHeldRow* const held = Find(cursor);
   if (!held) return kErrorNoRecord;
   for (auto const& file : mFiles) {
@@ -337,6 +338,7 @@ DBTransaction::TableUse& DBTransaction::FindUse(DBTableProxy& proxy) {
 
 // As long as it works in a table, nobody changes that as a whole.
 DBError DBTransaction::LockTable(DBTableProxy& proxy) {
+  if (mIsStoring) return kErrorInUse;
   if (proxy.HasOwnRecords()) return 0;
   Silence::EndOwn();
   TableUse& use = FindUse(proxy);

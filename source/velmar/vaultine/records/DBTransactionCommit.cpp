@@ -36,7 +36,7 @@ struct DBTransaction::Committing {
     transaction.mIsCommitting = true;
   }
   ~Committing() {
-    transaction.mIsCommitting = false;
+    transaction.mIsCommitting = transaction.mIsStoring = false;
     if (std::exchange(transaction.mIsGivenUp, false)) transaction.Abort();
   }
   DBTransaction& transaction;
@@ -97,12 +97,14 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
   MemoryReserve const reserve;  // what is half stored or locked would stay so
   if (refusal.error == 0 && mRowCount != 0) {
     refusal.error = WriteToSources(terms, uniqueValues);
+    mIsStoring = true;
     if (refusal.error == 0 && !mIsGivenUp) refusal.error = LockPlaces();
     if (mIsGivenUp) refusal.error = kErrorCancelled;
     if (refusal.error == 0) refusal = StoreInPlaces(terms);
   }
   if (refusal.error != 0) RollBackSources();
   DBError const failure = LetGo();
+  mIsStoring = false;
   return refusal.error != 0 ? refusal : Refusal{failure};
 }
 
