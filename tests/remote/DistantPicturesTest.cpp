@@ -40,6 +40,15 @@ protected:
     RCNetworkStack::Get().GetConnectionList().GetTotalStatistics(total, true);
     return total.counts[RCStatsItem::kReceived];
   }
+  // What guests have of the host's pictures, by whoever reads them next.
+  static void OpenCopiesAgain() {
+    for (int i = 0; i < 16; ++i) {
+      DBHostContainers::Stream other;
+      other.size = 1;
+      other.secret = std::to_string(i);
+      EXPECT_TRUE(StreamCopy::Find(other));
+    }
+  }
   std::vector<std::string> ReadCache() const {
     std::vector<std::string> files;
     for (auto const& entry : std::filesystem::recursive_directory_iterator(cacheFolder.GetPath())) {
@@ -116,12 +125,7 @@ TEST_F(DistantPicturesTest, AreWholeAfterAPowerCut) {
       ++copies;
     }
     EXPECT_EQ(copies, 1u);
-    for (int i = 0; i < 16; ++i) {  // so that it is opened again
-      DBHostContainers::Stream other;
-      other.size = 1;
-      other.secret = std::to_string(i);
-      EXPECT_TRUE(StreamCopy::Find(other));
-    }
+    OpenCopiesAgain();
     EXPECT_TRUE(Look(*guest.file, u"Open") == photo) << isShort;
     EXPECT_TRUE(Look(*guest.file, u"Open") == photo) << isShort;
     CountMoved();
@@ -129,6 +133,27 @@ TEST_F(DistantPicturesTest, AreWholeAfterAPowerCut) {
     EXPECT_LT(CountMoved(), 100000u) << isShort;
   }
   RCNetworkStack::Get().GetConnectionList().SetStatsGathering(false);
+}
+
+// A file is damaged at the host, and comes back from a backup. Guests see the damage only as long.
+TEST_F(DistantPicturesTest, AreNotKeptDamaged) {
+  std::string const photo = Noise(5000, 41);
+  for (char16_t const* const field : {u"Secure", u"Open"}) {
+    ASSERT_EQ(Change(*file, field, photo), 0);
+    ASSERT_TRUE(WaitFor([&] { return Get(field).GetCount() != 0; }));  // until the guest has heard of it
+    UniversalPath const path = engine.GetPath("Shop/" + GetFiles().at(0));
+    std::string stored;
+    ASSERT_EQ(ReadWholeFile(path, stored), 0);
+    std::string damaged = stored;
+    damaged[1000] ^= 1;
+    ASSERT_EQ(ReplaceWholeFile(path, damaged), 0);
+    EXPECT_FALSE(Look(*guest.file, field) == photo);
+    ASSERT_EQ(ReplaceWholeFile(path, stored), 0);
+    OpenCopiesAgain();
+    EXPECT_TRUE(Look(*guest.file, field) == photo);
+    ASSERT_EQ(Change(*file, field, ""), 0);
+    EXPECT_EQ(GetCounts(), "");
+  }
 }
 
 TEST_F(DistantPicturesTest, AreThereForWhoHasPutThem) {

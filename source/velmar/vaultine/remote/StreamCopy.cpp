@@ -116,7 +116,7 @@ std::shared_ptr<StreamCopy> StreamCopy::Find(DBHostContainers::Stream const& str
 }
 
 StreamCopy::StreamCopy(DBHostContainers::Stream const& stream, std::string path)
-    : mPath(std::move(path)), mSize(stream.size), mSecret(stream.secret) {
+    : mPath(std::move(path)), mSize(stream.size), mSecret(stream.secret), mDigest(stream.digest) {
   std::uint64_t const blocks = (mSize - 1) / kBlock + 1;
   mFile = ::open(mPath.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
   if (mFile >= 0 && LoadChecks(blocks)) {
@@ -217,8 +217,20 @@ bool StreamCopy::Store(std::uint64_t block, std::string bytes) {
   return WriteFile(mFile, bytes.data(), bytes.size(), GetPlace(block));
 }
 
+bool StreamCopy::HasDigest() const {
+  if (!mSecret.empty()) return true;
+  CRCContext context;
+  std::string bytes;
+  for (std::uint64_t block = 0; block < mChecks.size(); ++block) {
+    if (!Load(block, bytes)) return false;
+    context.Update(bytes.data(), bytes.size());
+  }
+  return context.Get() == mDigest;
+}
+
 // Somebody may have been faster: it is the same.
 void StreamCopy::Publish() const {
+  if (!HasDigest()) return;
   std::uint64_t const last = mChecks.size() - 1;
   std::int64_t const end = GetPlace(last) + static_cast<std::int64_t>(GetSize(last));
   if (!WriteFile(mFile, reinterpret_cast<char const*>(mChecks.data()), mChecks.size() * sizeof mChecks[0],

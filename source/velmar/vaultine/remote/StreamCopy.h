@@ -16,7 +16,8 @@ namespace Velmar {
 // What this machine has of a stream that lies at a host, shared by all who read it. It is a file without a name in the folder of
 // the cache, which gets one when it is whole: so it is there the next time, also for another process. What must not lie there
 // openly is encrypted, each block by itself. Nobody waits for the disk: a power cut may leave holes, and so the file ends with the
-// check sums of its blocks, 8 bytes each. Any thread.
+// check sums of its blocks, 8 bytes each. What isn't what its host says of it was damaged there, or changed, and may be put right
+// again: that gets no name. Any thread.
 class StreamCopy {
 public:
   static constexpr std::uint32_t kBlock = 1048560;
@@ -40,12 +41,14 @@ private:
   bool LoadChecks(std::uint64_t blocks);
   bool Load(std::uint64_t block, std::string& bytes) const;
   bool Store(std::uint64_t block, std::string bytes);
+  bool HasDigest() const;
   void Publish() const;
   void Discard() const;
 
   std::string const mPath;  // that it has in the end
   std::uint64_t const mSize;
   std::string const mSecret;
+  CRC const mDigest;  // of its bytes, unless they are secret
   int mFile = -1;
   mutable std::mutex mMutex;
   std::condition_variable mChanged;
