@@ -156,6 +156,23 @@ TEST_F(DistantPicturesTest, AreNotKeptDamaged) {
   }
 }
 
+// It would look like the picture from then on.
+TEST_F(DistantPicturesTest, NoDamageIsPassedOn) {
+  ASSERT_EQ(Change(*guest.file, u"Secure", Noise(5000, 42)), 0);
+  UniversalPath const path = engine.GetPath("Shop/" + GetFiles().at(0));
+  std::string stored;
+  ASSERT_EQ(ReadWholeFile(path, stored), 0);
+  stored[1000] ^= 1;
+  ASSERT_EQ(ReplaceWholeFile(path, stored), 0);
+  for (DBFileUser* const by : {file.get(), guest.file.get()}) {
+    DBData value;
+    DBTransaction transaction;
+    DBRecordCursor second(*by, orders, HBSerialKey<9>(2));
+    ASSERT_EQ(GetValue(DBRecordCursor(*by, orders, HBSerialKey<9>(1)), u"Secure", value), 0);
+    EXPECT_EQ(PutValue(second, transaction, u"Inside", value), kErrorDamaged);
+  }
+}
+
 TEST_F(DistantPicturesTest, AreThereForWhoHasPutThem) {
   RCNetworkStack::Get().GetConnectionList().SetStatsGathering(true);
   unsigned seed = 20;

@@ -106,18 +106,21 @@ Error ContainerSave::Run(DBBinaryData& value, HBAbstractKey const& field, DBCurs
     return 0;
   }
 
-  // Damage would look like the picture from then on.
-  DBContainerPlace former;
-  if (value.GetPlace(former) && former.IsSecure()) {
-    if (Error const error = value.VerifyRemoteContainer(true); error != 0) return error;
-  }
-
+  if (Error const error = CheckFormer(value); error != 0) return error;
   constexpr int kAttempts = 3;
   for (int attempt = 1;; ++attempt) {
     Error const error = Take(value);
     if (!(error == kErrorChangedMeanwhile)) return error;
     if (attempt == kAttempts) return kErrorReadWrite;
   }
+}
+
+// Damage would look like the picture from then on. What its host has no more shows when it is read: a guest may have all of it.
+Error ContainerSave::CheckFormer(DBBinaryData& value) {
+  DBContainerPlace former;
+  if (!value.GetPlace(former) || !former.IsSecure()) return 0;
+  Error const error = value.VerifyRemoteContainer(true);
+  return error == kErrorMissing ? Error() : error;
 }
 
 // 512: somebody has written a file from which the value is read, and its digest would be that of another content.

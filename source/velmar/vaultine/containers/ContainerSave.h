@@ -31,6 +31,8 @@ public:
   // Whether the table has it already, as the field wants it; null: in the database.
   static bool IsInPlace(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
                         DBContainerPlace const* wanted);
+  // Whether what it was saved as before can be trusted. Nobody but the engine writes encrypted files.
+  static Error CheckFormer(DBBinaryData& value);
   static unistring SolvePath(DBField const& field, DBCursor const* cursor);
 
   HBSerialKey<5> const& GetKey() const noexcept { return mKey; }

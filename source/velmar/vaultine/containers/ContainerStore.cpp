@@ -139,6 +139,7 @@ Error ContainerStore::SaveAtHost(DBBinaryData& value, DBFileUser const& fileUser
     stored = value.GetStored();
     return 0;
   }
+  if (Error const damage = ContainerSave::CheckFormer(value); damage != 0) return damage;
   SourceFiles const sources(value, false);
   Error const error = host.Save(value, fileUser, table, field, folder, key, stored);
   if (auto const* const own = dynamic_cast<StoredContainer const*>(stored.get());
