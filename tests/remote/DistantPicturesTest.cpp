@@ -219,6 +219,9 @@ TEST_F(DistantPicturesTest, HaveThumbnails) {
     byte = static_cast<unsigned char>((noise = noise * 1664525 + 1013904223) >> 24);
   std::string photo;
   ASSERT_TRUE(WriteImage(QuadChar::kType_JPEG, 0.8, pixels, photo));
+  std::string dark;
+  std::fill(pixels.bytes.begin(), pixels.bytes.end(), 0);
+  ASSERT_TRUE(WriteImage(QuadChar::kType_JPEG, 0.8, pixels, dark));
   RCNetworkStack::Get().GetConnectionList().SetStatsGathering(true);
   for (char16_t const* const field : {u"Inside", u"Secure", u"Open"}) {
     DBTransaction transaction;
@@ -240,6 +243,12 @@ TEST_F(DistantPicturesTest, HaveThumbnails) {
     EXPECT_EQ(made->GetDimensions().width.AsInt(), 100);
     EXPECT_EQ(made->GetDimensions().height.AsInt(), 50);
     EXPECT_LT(CountMoved(), 100000u);
+
+    distant.Remove(QuadChar::kType_JPEG);  // now it shows another picture
+    ASSERT_EQ(distant.Add(QuadChar::kType_JPEG).Set(dark.data(), dark.size()), 0);
+    std::uint64_t const former = item->GetData().GetSize();
+    ASSERT_EQ(distant.GetExactThumbnail(size, true, item), 0);
+    EXPECT_LT(item->GetData().GetSize(), former);
   }
   RCNetworkStack::Get().GetConnectionList().SetStatsGathering(false);
 }

@@ -65,8 +65,12 @@ Error Decrypt(DBBinaryData& value, ByteBuffer& bytes) {
   return error != 0 ? error : bytes.Set(content.data(), content.size());
 }
 
+// What was changed since its file has got it is no file's yet: a host would show what he has.
 std::shared_ptr<DBFileUser> FindFileUser(DBBinaryData const& value) {
-  return value.GetStored() ? value.GetStored()->FindFileUser(value.GetSourceFile()) : nullptr;
+  std::shared_ptr<DBFileUser> fileUser =
+      value.GetStored() ? value.GetStored()->FindFileUser(value.GetSourceFile()) : nullptr;
+  if (fileUser && !value.IsStoredIn(*fileUser, value.GetSourceTable())) fileUser = nullptr;
+  return fileUser;
 }
 
 // A place in the cache; values that no table has are not cached.
