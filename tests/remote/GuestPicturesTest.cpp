@@ -103,6 +103,24 @@ TEST_F(GuestPicturesTest, OnesThatTheirHostHasGivenUpKeepTheirNames) {
   }
 }
 
+// A file at the host was damaged, and somebody puts the same picture again: it gets another file, also for those who know the former one.
+TEST_F(GuestPicturesTest, AreThereAgainForWhoKnowsTheirFormerFile) {
+  Guest guest;
+  Open(guest);
+  std::string const photo = Noise(5000, 1);
+  for (char16_t const* const field : {u"Secure", u"Open"}) {
+    ASSERT_EQ(Change(*guest.file, field, photo), 0);
+    ASSERT_EQ(Look(*guest.file, field), photo);
+    std::string damaged = photo;
+    ASSERT_EQ(ReplaceWholeFile(engine.GetPath("Shop/" + GetFiles().back()), damaged.replace(0, 1, "#")), 0);
+    for (DBFileUser* const by : {file.get(), guest.file.get()}) {
+      ASSERT_EQ(Change(*by, field, photo, 2), 0);
+      EXPECT_EQ(Look(*guest.file, field, 1), photo);
+      EXPECT_EQ(Look(*guest.file, field, 2), photo);
+    }
+  }
+}
+
 // Before it is committed its source may get another picture.
 TEST_F(GuestPicturesTest, ACopyOfARecordHasThoseOfItsSource) {
   Guest guest;

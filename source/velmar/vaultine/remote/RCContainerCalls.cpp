@@ -161,7 +161,7 @@ bool IsOfAnother(StoredContainer const& stored, unistring const& digest) {
 
 // Of what the host stores itself for the entry: no path or name that comes from outside is ever opened.
 Error OpenStored(StoredContainer& stored, std::uint32_t baseFolder, unistring folder, unistring const& name,
-                 ByteBuffer& data) {
+                 unistring const& digest, ByteBuffer& data) {
   if (baseFolder == kInDatabase) {
     std::vector<DBStoredContainer::Stream> streams;
     CRC crc;
@@ -177,12 +177,18 @@ Error OpenStored(StoredContainer& stored, std::uint32_t baseFolder, unistring fo
     return kErrorMissing;
   }
   std::replace(folder.begin(), folder.end(), u'\\', u'/');
-  for (StoredContainer::File const& file : stored.GetFiles()) {
+  std::vector<StoredContainer::File> const files = stored.GetFiles();
+  auto found = std::find_if(files.begin(), files.end(), [&](StoredContainer::File const& file) {
     unistring own = file.folder;
     std::replace(own.begin(), own.end(), u'\\', u'/');
-    if (own == folder && file.name == name) return stored.OpenOutside(file, data);
-  }
-  return kErrorBadPath;
+    return own == folder && file.name == name;
+  });
+  // What was damaged has been written anew since, under another name, of which the guest hasn't heard.
+  if (found == files.end())
+    found = std::find_if(files.begin(), files.end(), [&](StoredContainer::File const& file) {
+      return file.digest.ConvertToBase16String() == digest;
+    });
+  return found != files.end() ? stored.OpenOutside(*found, data) : Error(kErrorBadPath);
 }
 
 }  // namespace
@@ -235,7 +241,7 @@ bool RCDownloadFile::Perform() {
     ByteBuffer data;
     if (stored) {
       bool const isAnother = baseFolder == kInDatabase && IsOfAnother(*stored, digest);
-      error = isAnother ? Error(kErrorMissing) : OpenStored(*stored, baseFolder, folder, name, data);
+      error = isAnother ? Error(kErrorMissing) : OpenStored(*stored, baseFolder, folder, name, digest, data);
     }
     ResetPerformPush();
     if (error == 0) error = PushPart(data, offset, most);
