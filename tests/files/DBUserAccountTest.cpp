@@ -167,6 +167,17 @@ TEST_F(DBUserAccountTest, ChecksLogins) {
   }
 }
 
+// Others edit their tables meanwhile.
+TEST_F(DBUserAccountTest, AccountsThatTheFileKeepsFromNowOnHaveNoPassword) {
+  AddAccount(*file, u"Ann", u"one", DBPrivileges::KReadOnly());
+  ChangeAccount(u"Ann", [](DBUserAccount& account) { account.SetUserType(DBUserAccount::UserType(1)); });
+  ChangeAccount(u"Ann", [&](DBUserAccount& account) {
+    account.SetUserType(DBUserAccount::kInternal);
+    file->NotifyCatalogChange(KNull, false);
+  });
+  EXPECT_EQ(DBUserAccount(*file, u"Ann").TestQNPassword(u"", false), 0);
+}
+
 TEST_F(DBUserAccountTest, FilesOpenByThemselvesForTheirUsualLogin) {
   AddAccount(*file, u"Ann", u"Sunflower", DBPrivileges::KReadOnly());
   DBUserAccountCatalog& accounts = file->GetUserAccountCatalog();

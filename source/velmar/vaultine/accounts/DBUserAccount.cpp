@@ -62,7 +62,7 @@ DBUserAccount::DBUserAccount(DBFileUser const& fileUser, unistring const& name)
 
 void DBUserAccount::ClearCachedData() {
   DBCatalogMember::ClearCachedData();
-  mFormerType = -1;
+  if (!IsOpen()) mFormerType = -1;  // whatever others change meanwhile, an edit knows how it began
 }
 
 // --- Who may change it -------------------------------------------------------------------------------------
