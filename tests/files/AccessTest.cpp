@@ -436,6 +436,28 @@ TEST_F(AccessTest, WhoMayDoWhat) {
   EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
 }
 
+// A script may do more than its user, and change accounts with it.
+TEST_F(AccessTest, ScriptsHaveFullAccessToTheirEnd) {
+  DBSession mine;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(mine.OpenFileUser(user, engine.GetPath(), nullptr, {u"Ann", u"x"}), 0);
+  HBKey<15> const ann(user->GetUserAccountKey());
+  user->SetPrivileges(ann, true);
+  for (char16_t const* const name : {u"First", u"Second"})
+    AddAccount(*user, name, u"x", DBPrivileges::KReadOnly());
+  EXPECT_TRUE(user->HasGlobalAccess());
+  user->SetPrivileges(ann, false);
+  EXPECT_FALSE(user->HasGlobalAccess());
+  DBUserAccount account(*file, ann);
+  ASSERT_EQ(account.Open(), 0);
+  account.SetEnabled(false);
+  ASSERT_EQ(account.Commit(), 0);
+  for (bool const isOfScript : {true, false}) {
+    user->SetPrivileges(ann, isOfScript);
+    EXPECT_EQ(user->GetPrivileges()->GetKey(), KUnknown);
+  }
+}
+
 TEST_F(AccessTest, SomebodyKeepsFullAccess) {
   HBSerialKey<7> const admin = file->GetUserAccountCatalog().GetKeyByName(u"Admin");
   auto const disable = [](DBUserAccount& account) { account.SetEnabled(false); };

@@ -346,8 +346,10 @@ public:
   virtual void OnCloseRequest(std::uint32_t /*code*/, DBNotifyPkg const&, DBMesgAddr const& /*from*/) {}
   virtual void OnDisconnect(std::uint32_t /*code*/, DBNotifyPkg const&) {}
 
-  // Who works with it. The privileges are those of an account; without one there are none.
+  // Who works with it. The privileges are those of an account; without one there are none. A script that may do more than
+  // its user has full access until the next call, as long as he has an account.
   void SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
+  bool IsGivenFullAccess() const noexcept { return mIsGivenFullAccess; }
   // Logs in again, perhaps as somebody else: with these credentials, or with `prompt` as the application answers, so many
   // times at most. The former login holds until that has succeeded. 100: it is closed; others are those of a login.
   DBError Relogin(DBAuthenticationInfo const& credentials, bool prompt, int attempts);
@@ -430,7 +432,7 @@ private:
       const;  // its session has left it, and got another file user while somebody still had this one
   void ForgetCatalogs(HBAbstractKey const& path);  // at the path or below
   void FollowOwnAccount() const;
-  void UsePrivileges(HBSerialKey<7> const& set) const;
+  void UsePrivileges(HBSerialKey<7> const& ofAccount) const;
   DBTableProxy& GetReferencedTable(DBTableAlias const& alias, std::uint32_t aliasChanges) const;
   DBError FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
                              bool open) const;
@@ -471,6 +473,7 @@ private:
   mutable std::atomic<DBPrivileges const*> mPrivileges{nullptr};
   mutable std::vector<std::unique_ptr<DBPrivileges>> mKnownPrivileges;
   mutable std::mutex mPrivilegesMutex;                       // of these
+  std::atomic<bool> mIsGivenFullAccess{false};               // whatever his account may do
   mutable std::atomic<std::uint32_t> mSeenRightsVersion{0};  // of the file, when the account was last asked
   DateTime mTimeLastAuthenticated;
   std::int32_t mAuthStatus = 0;

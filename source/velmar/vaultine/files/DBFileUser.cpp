@@ -617,6 +617,9 @@ void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess)
   // What was found out about access was another's.
   mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
   if (&accountKey != &mAccountKey) mAccountKey = accountKey;
+  mIsGivenFullAccess = fullAccess;
+  if (mAuthStatus == 0 && !accountKey.IsEmpty())
+    --mSeenRightsVersion;  // he may have lost his account since his login
   if (accountKey.IsEmpty() && !fullAccess) {
     mPrivileges = nullptr;
     return;
@@ -626,8 +629,11 @@ void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess)
   UsePrivileges(set);
 }
 
-void DBFileUser::UsePrivileges(HBSerialKey<7> const& set) const {
+// Those of his account, which another thread may have read before he was given more.
+void DBFileUser::UsePrivileges(HBSerialKey<7> const& ofAccount) const {
   std::lock_guard const lock(mPrivilegesMutex);
+  bool const hasAll = mIsGivenFullAccess && !(ofAccount == KUnknown);
+  HBSerialKey<7> const& set = hasAll ? DBPrivileges::KFullAccess() : ofAccount;
   auto known = std::find_if(mKnownPrivileges.begin(), mKnownPrivileges.end(),
                             [&](auto const& privileges) { return privileges->GetKey() == set; });
   if (known == mKnownPrivileges.end())

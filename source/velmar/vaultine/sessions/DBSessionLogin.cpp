@@ -30,7 +30,7 @@ DBError ChangePassword(DBFileUser& fileUser, HBAbstractKey const& accountKey, un
                        unistring const& password) {
   HBKey<15> const former(fileUser.GetUserAccountKey());
   unistringSecure const formerPassword(fileUser.GetUpdatedPassword());
-  bool const hadAll = fileUser.GetAllAccess() == DBFileUser::kFullAccessSet;
+  bool const hadAll = fileUser.IsGivenFullAccess();
   fileUser.SetPrivileges(accountKey, false);
   fileUser.SetUpdatedPassword(known);
   DBUserAccount account(fileUser.GetUserAccountCatalog(), accountKey);
