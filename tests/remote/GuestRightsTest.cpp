@@ -535,6 +535,29 @@ protected:
   }
 };
 
+// A script may see more than its user, of whom alone the host knows.
+TEST_F(HiddenRelatedTest, ScriptsAddUpWhatTheirUserMayNotSee) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"2", u"5", u"9"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, sales.base, {}, DBAccess::kView, u"Sum < 4");
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(customers.base, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Clerk", u"pear", set.GetKey());
+  DBSession session;
+  std::shared_ptr<DBFileUser> clerk;
+  ASSERT_EQ(session.OpenFileUser(clerk, path, nullptr, {u"Clerk", u"pear"}), 0);
+  EXPECT_EQ(Read(*clerk, customers, ann, u"Total"), "2");
+  HBKey<15> const account(clerk->GetUserAccountKey());
+  clerk->SetPrivileges(account, true);
+  EXPECT_EQ(Read(*clerk, customers, ann, u"Total"), "16");
+  clerk->SetPrivileges(account, false);
+  EXPECT_EQ(Read(*clerk, customers, ann, u"Total"), "2");
+}
+
 // They go along, or their customer stays, as at the host: nothing is left without an owner.
 TEST_F(HiddenRelatedTest, RecordsGoWithThoseTheyBelongTo) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);

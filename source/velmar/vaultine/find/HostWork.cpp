@@ -17,7 +17,7 @@ bool HostWork::MayAsk(DBTableProxy const& table) {
   DBFileUser const& owner = table.GetFileUser();
   if (!sIsWanted || !owner.IsRemote() || table.HasOwnRecords()) return false;
   DBFileUser::AllAccess const why = owner.GetAllAccess();
-  return why == DBFileUser::kNotAll || why == DBFileUser::kFullAccessSet;
+  return why == DBFileUser::kNotAll || (why == DBFileUser::kFullAccessSet && !owner.IsGivenFullAccess());
 }
 
 // Whoever has changed one has others than the file.
