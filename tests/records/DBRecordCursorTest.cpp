@@ -432,6 +432,39 @@ TEST_F(DBRecordCursorTest, WalksItsSet) {
   EXPECT_EQ(Get(cursor, u"Number"), "#101");
 }
 
+// Also for the fields of large tables, whose numbers take more than one byte.
+TEST_F(DBRecordCursorTest, WhoAsksAgainHearsWhatOthersHaveStored) {
+  constexpr std::pair<int, char16_t const*> kFields[] = {{100, u"Near"}, {200, u"Far"}, {20000, u"Farther"}};
+  AddOrder(u"Ann", u"1", u"1");
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(catalog.Open(), 0);
+  for (auto const& [number, name] : kFields) {
+    HBSerialKey<7> const key(static_cast<std::uint64_t>(number));
+    DBField field(catalog, KUnknown);
+    ASSERT_EQ(field.Create(&key), 0);
+    ASSERT_EQ(field.SetName(name), 0);
+    field.SetFieldType(DBField::kDataField);
+    field.SetDataType(kDataText);
+    ASSERT_EQ(field.Commit(), 0);
+  }
+  ASSERT_EQ(schema.Commit(), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBRecordCursor reader(*file, orders, HBSerialKey<9>(1));
+  DBRecordCursor writer(*theirs, orders, HBSerialKey<9>(1));
+  for (auto const& [number, name] : kFields) {
+    EXPECT_EQ(Get(reader, name), "");
+    DBTransaction transaction;
+    ASSERT_EQ(Put(writer, transaction, name, u"new"), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Get(reader, name), "new") << number;
+  }
+}
+
 TEST_F(DBRecordCursorTest, StepsBackWhileOthersDelete) {
   for (int i = 0; i < 5; ++i) AddOrder(u"Ann", u"1", u"1");
   ASSERT_EQ(file->SetShareable(true), 0);

@@ -178,8 +178,8 @@ private:
   mutable bool mIsRead = false;  // what lies in the file
   mutable std::uint32_t mTableStamp = 0;
   mutable std::uint32_t mFileStamp = 0;
-  mutable std::uint32_t mRightsVersion = 0;  // DBFileUser::GetAccessVersion when its access was asked for
-  mutable std::uint64_t mAskedFor[4] = {};   // fields since then, by their numbers
+  mutable std::uint32_t mRightsVersion = 0;      // DBFileUser::GetAccessVersion when its access was asked for
+  mutable std::vector<std::uint64_t> mAskedFor;  // fields since then, a bit for each number
 
   FieldPlan& GetPlan(DBField const& field) const;
   mutable std::vector<FieldPlan> mPlans;

@@ -116,7 +116,7 @@ DBError DBRecordCursor::SetupRow() const {
   mIsSetUp = false;
   mIsRead = false;
   mWorking = nullptr;
-  std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+  mAskedFor.clear();
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
   if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   std::uint32_t const fileStamp = mFileUser->GetMainFile()->GetRecordStamp();
@@ -251,7 +251,7 @@ void DBRecordCursor::StandOn(DBHeldRow& held) {
   mIsSetUp = !held.isUnlocked && mFileUser->HasFile();
   if (!mIsSetUp) return;
   mWorking = &held;
-  std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+  mAskedFor.clear();
   mFileStamp = mFileUser->GetMainFile()->GetRecordStamp();
   mTableStamp = mProxy->GetDirtyCount();
 }
@@ -259,13 +259,14 @@ void DBRecordCursor::StandOn(DBHeldRow& held) {
 // Whoever asks for a field a second time begins to read anew, and wants to know what has changed. Formulas
 // may ask as often as they like.
 bool DBRecordCursor::BeginsAnew(DBFieldSpec const& field) const {
-  HBSerialKey<5> const& key = field.GetFieldKey();
-  if (key.Length() != 2 || HasAccessFlag(kEvaluating)) return false;
-  std::uint64_t const bit = std::uint64_t{1} << (key[2] % 64);
-  std::uint64_t& asked = mAskedFor[key[2] / 64];
-  bool const isSecond = asked & bit;
-  if (isSecond) std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
-  asked |= bit;
+  std::uint64_t const number = field.GetFieldKey().GetValue();
+  if (number >= DBField::kFirstTemporaryField || HasAccessFlag(kEvaluating)) return false;
+  std::uint64_t const bit = std::uint64_t{1} << (number % 64);
+  std::size_t const place = number / 64;
+  bool const isSecond = place < mAskedFor.size() && (mAskedFor[place] & bit);
+  if (isSecond) mAskedFor.clear();
+  if (place >= mAskedFor.size()) mAskedFor.resize(place + 1);
+  mAskedFor[place] |= bit;
   DBFile const* const file = mFileUser->GetMainFile();
   return isSecond && !mWorking && file && file->GetRecordStamp() != mFileStamp;
 }

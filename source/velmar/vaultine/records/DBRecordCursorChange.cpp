@@ -159,7 +159,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
 bool DBRecordCursor::ReadLocked() {
   mFileStamp = mFileUser->GetMainFile()->GetRecordStamp();
   if (!ReadStored()) return false;
-  std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+  mAskedFor.clear();
   mWorking = nullptr;
   mTableStamp = mProxy->GetDirtyCount();
   return mIsSetUp = true;
@@ -421,7 +421,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   if (mFileUser->HasFile()) {  // all of it is at hand
     mWorking = &held;
     mIsRead = false;
-    std::fill(std::begin(mAskedFor), std::end(mAskedFor), 0);
+    mAskedFor.clear();
     mFileStamp = mFileUser->GetMainFile()->GetRecordStamp();
     mTableStamp = mProxy->GetDirtyCount();
     mIsSetUp = true;
