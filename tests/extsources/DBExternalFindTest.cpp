@@ -660,6 +660,19 @@ TEST_F(DBExternalFindTest, GivesNoNumberTwiceWhileItIsWatched) {
   std::set<std::string> ids;
   for (DBRecordCursor each(*file, table); each.GetNext();) ids.insert(Get(each, u"id"));
   EXPECT_EQ(ids.size(), std::size_t{kRows});
+
+  // Nor does the source go before it has answered.
+  DBError left;
+  std::function<void()> const leave[] = {[&] { left = Source().Disconnect(); },
+                                         [&] { SetReference(u"\"root\"", u"\"\"", u"other"); }};
+  for (auto const& each : leave) {
+    watcher.show = each;
+    Thread::CurrentThread()->SetTaskHandler(&watcher);
+    EXPECT_EQ(Source().FindBetween(proxy.GetTableKey(), field, &one, &one, found), 0);
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+    EXPECT_FALSE(watcher.show);
+  }
+  EXPECT_EQ(left, kErrorInUse);
 }
 
 }  // namespace Velmar

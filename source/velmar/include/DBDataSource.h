@@ -64,7 +64,7 @@ public:
   // With the credentials of its reference. Where they are refused, the session asks a person, up to five times.
   virtual DBError Connect(DBSchema* schema = nullptr);
   virtual DBError Connect(DBFileReference const& reference, DBSchema* schema);
-  virtual DBError Disconnect();  // and forgets what it knows of its tables
+  virtual DBError Disconnect();  // and forgets what it knows of its tables; 13: its thread is amid a request
   virtual DBError Reconnect();
   void ClearConnectionFailure() noexcept { mHasFailed = false; }
 

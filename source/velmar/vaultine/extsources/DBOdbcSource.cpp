@@ -44,6 +44,12 @@ DBAuthenticationInfo DBOdbcSource::GetCredentials() const {
   return credentials;
 }
 
+// A request that its caller watches over may have lost it meanwhile. Then its statements fail.
+ODBCConnection& DBOdbcSource::GetConnection() const {
+  static DBOdbcConnectionPtr const none(new ODBCConnection);
+  return mConnection ? *mConnection : *none;
+}
+
 DBError DBOdbcSource::OnConnect() {
   LockMutex const lock(mMutex);
   mConnection.reset(new ODBCConnection);
@@ -59,6 +65,7 @@ DBError DBOdbcSource::OnConnect() {
 }
 
 DBError DBOdbcSource::OnDisconnect(bool keepTables) {
+  if (!keepTables && mMutex.IsMine()) return kErrorInUse;  // by the request that its caller watches over
   LockMutex const lock(mMutex);
   if (!keepTables) {
     std::erase_if(mChanges,
@@ -178,6 +185,7 @@ DBError DBOdbcSource::OnSyncTable(DBTable& table, std::uint32_t flags) {
 
 template <typename Request>
 DBError DBOdbcSource::AskTable(HBSerialKey<5> const& table, Request const& request) {
+  RefCountedObjPtr<DBOdbcSource> const self(this);  // its reference may lead elsewhere meanwhile
   LockMutex const lock(mMutex);
   DBExternalTable* found = nullptr;
   DBError const error = FindTable(table, found);

@@ -16,7 +16,7 @@ public:
   explicit DBOdbcSource(DBFileReference const& reference) : DBDataSource(kOdbcSource, reference) {}
   ~DBOdbcSource() override;
 
-  QNODBC::ODBCConnection& GetConnection() const noexcept { return *mConnection; }
+  QNODBC::ODBCConnection& GetConnection() const;
   DBSQLDialect const& GetDialect() const noexcept { return mDialect; }
   DBAuthenticationInfo GetCredentials() const;  // for a connection
 
