@@ -2,12 +2,20 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
+#include <new>
+#include <optional>
 #include <random>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "../btree/TreeFile.h"
+#include "../support/NoMemory.h"
+#include "../support/Sanitized.h"
+#include "vaultine/storage/HPage.h"
+#include "vaultine/storage/HSlotMemory.h"
 
 namespace Velmar {
 namespace {
@@ -189,6 +197,33 @@ TEST(RowChunksTest, ListsShareTheirMemory) {
   lists.clear();
   EXPECT_EQ(memory.GetUsed(), 0u);
 }
+
+#ifndef VELMAR_SANITIZED
+// What a commit changes asks for memory again, as operator new does: a commit can't be broken off, and all others wait for it.
+TEST(RowChunksTest, CommitsWaitForMemory) {
+  static std::optional<NoMemory> none;
+  std::vector<std::pair<void*, std::size_t>> slots;
+  slots.reserve(2000);
+  RowChunk chunk;
+  std::function<void()> const uses[] = {[&] { chunk.Set(7); }, [] { HPage const page; },
+                                        [&] {  // more than were left by others
+                                          while (none && slots.size() < slots.capacity()) {
+                                            std::size_t size = 12 << 10;
+                                            void* const block = HSlotMemory::Take(size);
+                                            slots.emplace_back(block, size);
+                                          }
+                                        }};
+  std::new_handler const handler = std::set_new_handler([] { none.reset(); });
+  for (auto const& use : uses) {
+    none.emplace();
+    EXPECT_NO_THROW(use());
+    EXPECT_FALSE(none.has_value());
+    none.reset();
+  }
+  std::set_new_handler(handler);
+  for (auto const& [block, size] : slots) HSlotMemory::Give(block, size);
+}
+#endif
 
 }  // namespace
 }  // namespace Velmar

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <new>
+
+#include "support/TakeMemory.h"
 
 namespace Velmar {
 
@@ -72,17 +73,14 @@ void RowChunk::Reserve(std::uint32_t bytes) {
   if (bytes <= mCapacity) return;
   mData.reset();
   mCapacity = 0;
-  void* const memory = std::malloc(bytes);
-  if (!memory) throw std::bad_alloc();
-  mData.reset(memory);
+  mData.reset(TakeMemory([&] { return std::malloc(bytes); }));
   mCapacity = bytes;
 }
 
 void RowChunk::Grow(std::uint32_t bytes) {
   if (bytes <= mCapacity) return;
   std::uint32_t const capacity = std::min(std::max({bytes, 2 * mCapacity, 16u}), kBitBytes);
-  void* const memory = std::realloc(mData.get(), capacity);
-  if (!memory) throw std::bad_alloc();
+  void* const memory = TakeMemory([&] { return std::realloc(mData.get(), capacity); });
   static_cast<void>(mData.release());
   mData.reset(memory);
   mCapacity = capacity;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cassert>
 
+#include "support/TakeMemory.h"
+
 namespace Velmar {
 
 // A page on disk, numbers big-endian:
@@ -21,8 +23,7 @@ namespace Velmar {
 HPage::HPage(std::uint32_t spare) : mCapacity(kBlockSize - kHeaderSize + spare) {
   // Sub-keys are read eight bytes at a time.
   std::size_t const size = (kBlockSize + spare + 8 + 63) / 64 * 64;
-  mOwnImage.reset(static_cast<unsigned char*>(std::aligned_alloc(64, size)));
-  if (!mOwnImage) throw std::bad_alloc();
+  mOwnImage.reset(static_cast<unsigned char*>(TakeMemory([&] { return std::aligned_alloc(64, size); })));
   mImage = mOwnImage.get();
   std::memset(mImage, 0, size);
 }

@@ -8,6 +8,7 @@
 #include <new>
 
 #include "support/Locks.h"
+#include "support/TakeMemory.h"
 
 namespace Velmar {
 
@@ -59,9 +60,11 @@ void Leave(Chunk& chunk, std::size_t kind) noexcept {
 
 // Twice as much as needed has an aligned part somewhere.
 void* MapChunk() {
-  void* const mapping =
-      ::mmap(nullptr, 2 * kChunk, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (mapping == MAP_FAILED) throw std::bad_alloc();
+  void* const mapping = TakeMemory([] {
+    void* const mapped = ::mmap(nullptr, 2 * kChunk, PROT_READ | PROT_WRITE,
+                                MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    return mapped == MAP_FAILED ? nullptr : mapped;
+  });
   auto* const begin = static_cast<char*>(mapping);
   std::size_t const ahead = -reinterpret_cast<std::uintptr_t>(begin) & (kChunk - 1);
   if (ahead != 0) ::munmap(begin, ahead);
@@ -70,10 +73,12 @@ void* MapChunk() {
   return begin + ahead;
 }
 
-Chunk& MakeChunk(std::size_t kind) {
-  auto* const chunk = new (sEmptyCount != 0 ? sEmpty[--sEmptyCount] : MapChunk()) Chunk;
-  Enter(*chunk, kind);
-  return *chunk;
+void KeepOrUnmap(void* chunk) noexcept {
+  if (sEmptyCount < kMostEmpty) {
+    sEmpty[sEmptyCount++] = chunk;
+  } else {
+    ::munmap(chunk, kChunk);
+  }
 }
 
 }  // namespace
@@ -82,8 +87,15 @@ void* HSlotMemory::Take(std::size_t& size) {
   std::size_t const kind = KindOf(size);
   if (kind == std::size(kSizes)) return ::operator new(size);
   size = kSizes[kind];
-  std::lock_guard const lock(sChunksMutex);
-  Chunk& chunk = sChunks[kind] ? *sChunks[kind] : MakeChunk(kind);
+  std::unique_lock lock(sChunksMutex);
+  while (!sChunks[kind] && sEmptyCount == 0) {
+    lock.unlock();  // others may have to give memory back first
+    void* const made = MapChunk();
+    lock.lock();
+    KeepOrUnmap(made);
+  }
+  if (!sChunks[kind]) Enter(*new (sEmpty[--sEmptyCount]) Chunk, kind);
+  Chunk& chunk = *sChunks[kind];
   void* block = chunk.free;
   if (block) {
     chunk.free = chunk.free->next;
@@ -108,11 +120,7 @@ void HSlotMemory::Give(void* block, std::size_t size) noexcept {
   chunk.free = new (block) Block{chunk.free};
   if (--chunk.used != 0) return;
   Leave(chunk, kind);
-  if (sEmptyCount < kMostEmpty) {
-    sEmpty[sEmptyCount++] = &chunk;
-  } else {
-    ::munmap(&chunk, kChunk);
-  }
+  KeepOrUnmap(&chunk);
 }
 
 }  // namespace Velmar
