@@ -20,5 +20,17 @@ TEST(MemoryReserveTest, AsksNobodyWhoAsksIt) {
   MemoryReserve::Remove();
 }
 
+// Other threads may have taken all of it, and give it back when they can't go on.
+TEST(MemoryReserveTest, WaitsForOthersWhenItIsEmpty) {
+  constexpr int kMoreThanThereIs = 20;
+  MemoryReserve::Install();
+  {
+    MemoryReserve const reserve;
+    for (int i = 0; i < kMoreThanThereIs; ++i) EXPECT_NO_THROW(std::get_new_handler()());
+  }
+  EXPECT_THROW(std::get_new_handler()(), std::bad_alloc);
+  MemoryReserve::Remove();
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -2,8 +2,10 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <new>
+#include <thread>
 
 namespace Velmar {
 
@@ -17,6 +19,7 @@ constexpr std::size_t kBlockSize = 320 << 10;
 std::array<std::atomic<void*>, 16> sBlocks{};
 std::atomic<std::new_handler> sFormer{nullptr};
 std::atomic<bool> sIsInstalled{false};
+constinit thread_local int sWaits = 0;  // of this thread for what others give back, since it was filled
 
 }  // namespace
 
@@ -43,11 +46,15 @@ void MemoryReserve::GiveBlock() {
     }
   }
   if (std::new_handler const former = sFormer) return former();
+  // Threads without a right to it have taken it all. They break off what they do, and give it back.
+  constexpr int kMostWaits = 10'000;  // milliseconds
+  if (sUses > 0 && ++sWaits <= kMostWaits) return std::this_thread::sleep_for(std::chrono::milliseconds(1));
   throw std::bad_alloc();
 }
 
 void MemoryReserve::Fill() noexcept {
   sIsUsed = false;
+  sWaits = 0;
   for (std::atomic<void*>& block : sBlocks) {
     if (block.load(std::memory_order_relaxed)) continue;
     void* const memory = std::malloc(kBlockSize);
