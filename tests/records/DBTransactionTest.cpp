@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <atomic>
 #include <functional>
+#include <new>
+#include <optional>
 #include <thread>
 #include <utility>
 
 #include "../files/SessionWith.h"
 #include "../support/Killed.h"
+#include "../support/NoMemory.h"
+#include "../support/Sanitized.h"
 #include "../support/WaitFor.h"
 #include "DBExternalFunctions.h"
 #include "DBFinder.h"
@@ -57,6 +61,28 @@ TEST_F(DBTransactionTest, GivesUpEverythingAtOnce) {
   Reopen();
   EXPECT_EQ(GetOrders(*file), before);
 }
+
+#ifndef VELMAR_SANITIZED
+// So does a transaction that ends, which nobody could tell of it.
+TEST_F(DBTransactionTest, GivesUpWithoutMemory) {
+  static std::optional<NoMemory> none;
+  static std::new_handler const reserve = std::get_new_handler();
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"9"), 0);
+  std::set_new_handler([] {
+    reserve();  // which throws where somebody has no right to it
+    none.reset();
+  });
+  none.emplace();
+  EXPECT_NO_THROW(transaction.Abort());
+  EXPECT_FALSE(none.has_value()) << "it has needed some";
+  none.reset();
+  std::set_new_handler(reserve);
+  EXPECT_EQ(GetOrders(*file), before);
+}
+#endif
 
 // Who hears of each change, and looks what has become of the record.
 class Curious : public DBFileUser {

@@ -279,6 +279,7 @@ void DBTransaction::Abort() {
     mIsGivenUp = true;
     return;
   }
+  MemoryReserve const reserve;  // it comes with the end of the transaction, too, which can't fail
   while (!mUndo.empty()) {
     std::function<void()> const undo = std::move(mUndo.back());
     mUndo.pop_back();
