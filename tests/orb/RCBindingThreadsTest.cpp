@@ -10,8 +10,11 @@
 #include <cstddef>
 
 #include "../peers/BadNetwork.h"
+#include "../support/NoMemory.h"
+#include "../support/Sanitized.h"
 #include "HostInfo.h"
 #include "TestPeers.h"
+#include "support/MemoryReserve.h"
 
 // A signal that comes while somebody waits for a connection, as those of an application's interval timer do.
 static std::atomic<bool> gSignalComes{false};
@@ -70,6 +73,22 @@ TEST(RCBindingThreadsTest, ReachesHostsAmidSignals) {
   EXPECT_EQ(Ping(network.Bind(host.port)), 0);
   EXPECT_FALSE(gSignalComes);
 }
+
+#ifndef VELMAR_SANITIZED
+// The thread of a line that has ended does so, and would end the program.
+TEST(RCBindingThreadsTest, LooksAfterItsPeersWithoutMemory) {
+  TestHost const host;
+  TestNetwork network(true);
+  RCConnectionPtr const connection = network.Bind(host.port);
+  MemoryReserve::Install();
+  {
+    NoMemoryBeyondReserve const none;
+    EXPECT_NO_THROW(network.stack.GetConnectionList().CheckGuests());
+    EXPECT_TRUE(none.WasAsked());
+  }
+  MemoryReserve::Remove();
+}
+#endif
 
 TEST(RCBindingThreadsTest, MachinesWithoutIPv6CanBeHosts) {
   for (RCNetworkStack::Listening const listening :

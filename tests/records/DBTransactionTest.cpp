@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <functional>
-#include <new>
-#include <optional>
 #include <thread>
 #include <utility>
 
@@ -65,21 +63,15 @@ TEST_F(DBTransactionTest, GivesUpEverythingAtOnce) {
 #ifndef VELMAR_SANITIZED
 // So does a transaction that ends, which nobody could tell of it.
 TEST_F(DBTransactionTest, GivesUpWithoutMemory) {
-  static std::optional<NoMemory> none;
-  static std::new_handler const reserve = std::get_new_handler();
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);
   ASSERT_TRUE(cursor.GetNext());
   ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"9"), 0);
-  std::set_new_handler([] {
-    reserve();  // which throws where somebody has no right to it
-    none.reset();
-  });
-  none.emplace();
-  EXPECT_NO_THROW(transaction.Abort());
-  EXPECT_FALSE(none.has_value()) << "it has needed some";
-  none.reset();
-  std::set_new_handler(reserve);
+  {
+    NoMemoryBeyondReserve const none;
+    EXPECT_NO_THROW(transaction.Abort());
+    EXPECT_TRUE(none.WasAsked());
+  }
   EXPECT_EQ(GetOrders(*file), before);
 }
 #endif

@@ -2,7 +2,11 @@
 
 #include <sys/resource.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <new>
+#include <optional>
+#include <thread>
 #include <vector>
 
 namespace Velmar {
@@ -33,6 +37,33 @@ public:
 private:
   std::vector<void*> mTaken;
   rlimit mFormer;
+};
+
+// The same for the thread that makes it until it asks for more, which it gets only where it has a right to the engine's reserve. Others wait.
+class NoMemoryBeyondReserve {
+public:
+  NoMemoryBeyondReserve() {
+    tIsHere = true;
+    sReserve = std::set_new_handler([] {
+      if (!tIsHere) return std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      sNone.reset();
+      sReserve();
+    });
+    sNone.emplace();
+  }
+  ~NoMemoryBeyondReserve() {
+    sNone.reset();
+    std::set_new_handler(sReserve);
+    tIsHere = false;
+  }
+  NoMemoryBeyondReserve(NoMemoryBeyondReserve const&) = delete;
+  NoMemoryBeyondReserve& operator=(NoMemoryBeyondReserve const&) = delete;
+  bool WasAsked() const noexcept { return !sNone; }
+
+private:
+  static inline std::optional<NoMemory> sNone;
+  static inline std::new_handler sReserve = nullptr;
+  static inline thread_local bool tIsHere = false;
 };
 
 }  // namespace Velmar

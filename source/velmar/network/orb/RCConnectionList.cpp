@@ -5,6 +5,7 @@
 #include "RCNetworkStack.h"
 #include "network/orb/RCSenders.h"
 #include "support/Debug.h"
+#include "support/MemoryReserve.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -199,6 +200,7 @@ std::uint32_t RCConnectionList::PushNews() {
 }
 
 void RCConnectionList::CheckGuests() const {
+  MemoryReserve const reserve;  // the ORB's threads come here when a line ends, and have nobody to tell
   for (RCConnectionPtr const& connection : GetAllInUse()) {
     if (!connection->GotFromBindCall() && connection->mLines.HasEnded()) connection->CheckOnce();
   }
