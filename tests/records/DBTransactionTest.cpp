@@ -109,6 +109,30 @@ TEST_F(DBTransactionTest, ARecordIsGivenUpOnce) {
   ASSERT_EQ(hers.CloseFileUser(user), 0);
 }
 
+TEST_F(DBTransactionTest, WhoeverHearsThatAllIsGivenUpChangesNothingMore) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  SessionWith<Curious> hers;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  DBTransaction transaction(false);
+  DBRecordCursor first(*user, orders, HBSerialKey<9>(1));
+  DBRecordCursor second(*user, orders, HBSerialKey<9>(2));
+  for (DBRecordCursor* const order : {&first, &second})
+    ASSERT_EQ(Put(*order, transaction, u"Quantity", u"9"), 0);
+  int heard = 0;
+  static_cast<Curious&>(*user).look = [&] {
+    ++heard;
+    EXPECT_EQ(Put(first, transaction, u"Quantity", u"8"), 13);
+    EXPECT_EQ(transaction.RemoveRow(first), 13);
+    EXPECT_EQ(transaction.Commit(), 13);
+    transaction.Abort();
+  };
+  transaction.Abort();
+  static_cast<Curious&>(*user).look = nullptr;
+  EXPECT_EQ(heard, 2);
+  EXPECT_EQ(GetOrders(*user), before);
+}
+
 TEST_F(DBTransactionTest, FoundSetsHaveAgainWhatWasDeleted) {
   std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders, KNull, false);
   DBRecordCursor cursor(*file, orders);

@@ -160,6 +160,7 @@ private:
   void ReturnRowIds(TableUse& use);
   DBError CheckFreeSpace(DBFile& file);  // measured for many records at once
 
+  bool IsFixed() const noexcept { return mIsStoring || mIsEnding; }  // what it holds
   DBHeldRow* Find(DBRecordCursor const& cursor) const;
   static DBHeldCalculator& GetCalculator(DBHeldRow const& held);
   static DBError Calculate(DBHeldRow& held);  // what waits of it

@@ -107,7 +107,7 @@ static bool IsLostSince(std::uint32_t hostLogin, DBTableProxy const& table) {
 
 // Its new values stay with the transaction. Some may delete what they may not change, and others the reverse.
 DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose) {
-  if (transaction.mIsStoring) return kErrorInUse;
+  if (transaction.IsFixed()) return kErrorInUse;
   std::uint32_t const hostLogin = mFileUser->GetHostLogin();
   DBHeldRow* const former = transaction.Find(*this);
   if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
@@ -592,7 +592,7 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
     FieldPlan& plan = GetPlan(field);
     if (plan.isPlain && IsTakenAsItIs(value, field, plan.type)) {
       if (mHeldBy == transaction.GetId() && mIsSetUp && mWorking && mTableStamp == mProxy->GetDirtyCount() &&
-          !transaction.mIsStoring)
+          !transaction.IsFixed())
         return PutPlainData(transaction, value, spec, plan);
       if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
       if (DBError const error = OpenRow(transaction); error != 0) return error;

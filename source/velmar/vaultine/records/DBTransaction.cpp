@@ -210,7 +210,7 @@ void DBTransaction::DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t
 }
 
 DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
-  if (mIsStoring) return kErrorInUse;
+  if (IsFixed()) return kErrorInUse;
   DBHeldRow* const held = Find(cursor);
   if (!held) return kErrorNoRecord;
   for (auto const& file : mFiles) {
@@ -275,6 +275,7 @@ void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
 }
 
 void DBTransaction::Abort() {
+  if (mIsEnding) return;  // somebody hears of it
   if (mIsCommitting) {
     mIsGivenUp = true;
     return;
@@ -339,7 +340,7 @@ DBTransaction::TableUse& DBTransaction::FindUse(DBTableProxy& proxy) {
 
 // As long as it works in a table, nobody changes that as a whole.
 DBError DBTransaction::LockTable(DBTableProxy& proxy) {
-  if (mIsStoring) return kErrorInUse;
+  if (IsFixed()) return kErrorInUse;
   if (proxy.HasOwnRecords()) return 0;
   Silence::EndOwn();
   TableUse& use = FindUse(proxy);

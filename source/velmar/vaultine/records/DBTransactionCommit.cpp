@@ -43,7 +43,7 @@ struct DBTransaction::Committing {
 };
 
 DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
-  if (mIsCommitting) return kErrorInUse;
+  if (mIsCommitting || mIsEnding) return kErrorInUse;
   mAbortedRows = 0;
   if (mIsInvalid) return kErrorLocksLost;  // perhaps all that was entered has lost its place
   if (mRowCount == 0) {
