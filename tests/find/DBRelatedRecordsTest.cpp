@@ -1014,6 +1014,34 @@ TEST_F(DBRelatedRecordsTest, ApplicationsMayKeepWhatFormulasAskThem) {
   }
 }
 
+// Who fills a field of all records looks for related ones at each of them.
+TEST_F(DBRelatedRecordsTest, RecordsThatChangeElsewhereAreNotAskedByWhatTheyAreRelated) {
+  class Counter : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) override {
+      ++requests;
+      return kErrorMissing;
+    }
+    int requests = 0;
+  };
+  constexpr int kSales = 50;
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (int i = 0; i < kSales; ++i) Add(sales, {{u"Who", i == 7 ? u"Ann" : u"Bob"}, {u"Sum", u"1"}});
+  SessionWith<Counter> others;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(others);
+  DBTransaction transaction;
+  DBRecordCursor sale(*second, sales.base);
+  while (sale.GetNext()) ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Sum", u"2"}}), 0);
+  int& requests = static_cast<Counter&>(*second).requests;
+  requests = 0;
+  EXPECT_EQ(Read(*second, customers, ann, u"Total"), "2");
+  EXPECT_TRUE(AreGuests() || requests < kSales / 2) << requests;
+  DBRecordCursor moved(*second, sales.base, HBSerialKey<9>(1));
+  ASSERT_EQ(PutIn(sales, moved, transaction, {{u"Who", u"Ann"}}), 0);
+  EXPECT_EQ(Read(*second, customers, ann, u"Total"), "4");
+}
+
 // Who changes the definition of a field, or empties a table, takes it as a whole, and the sum reads it.
 TEST_F(DBRelatedRecordsTest, ApplicationsMayTakeTablesWhereFormulasAskThem) {
   class Player : public DBFileUser {

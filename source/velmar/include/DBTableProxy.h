@@ -138,8 +138,8 @@ public:
   // Whether its transactions hold any record, and this one, be it to make, change or delete it.
   bool HasHeldRows();
   bool IsHeld(std::uint64_t row);
-  // Adds the records that transactions of this file user have made or changed; whether there are any.
-  bool GetHeldRows(DBAbstractRidList& rows);
+  // Adds the records that transactions of this file user have made or changed, be it only in one field; whether there are any.
+  bool GetHeldRows(DBAbstractRidList& rows, HBAbstractKey const* field = nullptr);
 
   // What others have done to its records: the session works it off, and tells the sets and the application.
   DBRecordNotifications& GetNotifications() noexcept { return *mNotifications; }

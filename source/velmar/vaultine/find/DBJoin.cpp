@@ -427,9 +427,10 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const&
   DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
   DBField field(table.GetFieldCatalog(), spec.GetFieldKey());
   DBError error;
-  // The index does not have what this user's transactions have changed.
+  // The index does not have what this user's transactions have changed. Mostly that is something else.
   DBTempRidList unindexed(mFileUser);
-  bool hasUnindexed = table.GetHeldRows(unindexed);
+  bool const tellsChanges = field.GetMaxRepetitions() == 1 && !table.IsForeignTable();
+  bool hasUnindexed = table.GetHeldRows(unindexed, tellsChanges ? &spec.GetFieldKey() : nullptr);
   if (DBTempRidList found(mFileUser); FindInIndex(found, keys, field, task, error)) {
     if (error != 0) return error;
     found.PruneRids(unindexed);
