@@ -196,6 +196,17 @@ TEST_F(DBFunctionTest, OneOfTwoWhoChooseTheSameNameGetsIt) {
   ASSERT_EQ(second.Set(u"Duty", u"x", Text(u"x / 10")), 0);
   EXPECT_EQ(second.Commit(), 0);
   EXPECT_EQ(Evaluate(u"Tax(100) & Duty(100)"), "2010");
+
+  // Nor may two that are changed with the whole catalog.
+  ASSERT_EQ(file->GetFunctionCatalog().Open(), 0);
+  DBFunction third(file->GetFunctionCatalog(), KUnknown);
+  DBFunction fourth(file->GetFunctionCatalog(), KUnknown);
+  for (DBFunction* const function : {&third, &fourth}) {
+    ASSERT_EQ(function->Create(), 0);
+    ASSERT_EQ(function->Set(u"Fee", u"x", Text(u"x / 20")), 0);
+  }
+  EXPECT_EQ(third.Commit(), 0);
+  EXPECT_EQ(fourth.Commit(), kErrorNameInUse);
 }
 
 TEST_F(DBFunctionTest, ReadsFields) {

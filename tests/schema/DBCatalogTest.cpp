@@ -156,8 +156,14 @@ TEST_F(DBCatalogTest, InnerOpeningsEndByThemselves) {
   EXPECT_EQ(Note(*notes, key).Open(), 309);
   EXPECT_EQ(Note(*theirNotes, key).Open(), 8003);
   ASSERT_EQ(notes->Commit(), 0);
-  EXPECT_EQ(Note(*theirNotes, key).Open(), 309);
-  EXPECT_EQ(Note(*theirNotes, key).Open(true), 0);
+  Note same(*theirNotes, key);
+  EXPECT_EQ(same.Open(), 309);
+  Note note(*notes, key);
+  ASSERT_EQ(note.Open(true), 0);
+  note.CheckIn();
+  ASSERT_EQ(note.Commit(), 0);
+  if (theirs->IsRemote()) other.ProcessNotifications();
+  EXPECT_EQ(same.Open(), 0);
 }
 
 // An error of the disk has closed the file where it lay.

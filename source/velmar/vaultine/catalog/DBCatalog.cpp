@@ -436,7 +436,7 @@ DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& was
     if (DBError const error = DoOpen(KIndex); error != 0) return error;
   }
   DBError error = MayStore(&member, deleting);
-  if (error == 0 && !wasOpen && !deleting) error = CheckName(member);
+  if (error == 0 && !LocksAllMembers() && !deleting) error = CheckName(member);
   if (error == 0 && !wasOpen) error = ValidateChange(member, deleting);
   if (error != 0) {
     if (!wasOpen) Abort();

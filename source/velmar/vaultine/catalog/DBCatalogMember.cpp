@@ -85,7 +85,10 @@ void DBCatalogMember::ClearCachedData() { mFlagsAreLoaded = mPrivateFlagsAreLoad
 
 DBError DBCatalogMember::Open(bool ignoreCheckOut) {
   if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kErrorNotOpenForChange;
-  if (!ignoreCheckOut && !IsNew() && IsCheckedOut()) return kErrorCheckedOut;
+  if (!ignoreCheckOut && !IsNew() && IsCheckedOut()) {
+    GetFileUser().FollowSchema();  // somebody may have checked it in since
+    if (IsCheckedOut()) return kErrorCheckedOut;
+  }
   if (!IsOpen()) {
     if (DBError const error = DoOpen(); error != 0) return error;
     HoldKey();
