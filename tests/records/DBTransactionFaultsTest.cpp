@@ -1,6 +1,9 @@
+#include <stdexcept>
+
 #include "../guests/NotForGuests.h"
 #include "../support/FileFaults.h"
 #include "Shop.h"
+#include "vaultine/accounts/DBSharing.h"
 
 namespace Velmar {
 namespace {
@@ -57,6 +60,33 @@ TEST_F(DBTransactionFaultsTest, EachSessionLearnsThatTheFileHasLostChanges) {
   file->GetMainFile()->ForceClose(kErrorDiskFull);
   EXPECT_EQ(session.CloseFileUser(file), kErrorDiskFull);
   EXPECT_EQ(other.CloseFileUser(user), kErrorDiskFull);
+}
+
+// The table's other commits would wait for it for ever, and half of it could reach the disk.
+TEST_F(DBTransactionFaultsTest, ACommitThatIsBrokenOffIsNowhere) {
+  NOT_FOR_GUESTS("the host's process stores it");
+  AddOrder(u"Ada", u"1", u"1");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(other.OpenFileUser(user, engine.GetPath()), 0);
+  auto const before = GetOrders(*user);  // who is told of changes from now on
+  ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+  struct Guests final : DBSharing {
+    void Announce() override { throw std::length_error("too many"); }
+  } guests;
+  DBSharing::Install(&guests);
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"2"), 0);
+    EXPECT_EQ(transaction.Commit(), kErrorReadWrite);
+  }
+  DBSharing::Install(nullptr);
+  static_cast<void>(other.CloseFileUser(user));
+  static_cast<void>(session.CloseFileUser(file));
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(GetOrders(*file), before);
 }
 
 // It would read as empty.

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <exception>
 #include <functional>
 
 #include "vaultine/accounts/DBSharing.h"
@@ -69,14 +70,18 @@ void WriteParts(std::vector<DBCommitLine::Entry*> const& parts) {
   FilePart const& first = static_cast<FilePart&>(*parts.front());
   for (DBRidList* const list : first.lists) list->Grab();
   HBWholeChange change(first.file);
-  std::vector<std::pair<HBSerialKey<5>, DBTableFacts*>> grown;
-  for (DBCommitLine::Entry* const entry : parts) {
-    FilePart& part = static_cast<FilePart&>(*entry);
-    part.error = part.write();
-    if (!part.grown.empty()) grown = part.grown;
+  try {
+    std::vector<std::pair<HBSerialKey<5>, DBTableFacts*>> grown;
+    for (DBCommitLine::Entry* const entry : parts) {
+      FilePart& part = static_cast<FilePart&>(*entry);
+      part.error = part.write();
+      if (!part.grown.empty()) grown = part.grown;
+    }
+    for (DBRidList* const list : first.lists) list->Flush(false);
+    for (auto const& [table, facts] : grown) facts->StoreRowIds(first.file, table);
+  } catch (std::exception const&) {
+    first.file->ForceClose(kErrorReadWrite);  // half of it must not stay, and others wait for their parts
   }
-  for (DBRidList* const list : first.lists) list->Flush(false);
-  for (auto const& [table, facts] : grown) facts->StoreRowIds(first.file, table);
   // A disk that fails in the midst of it takes the whole change with it.
   if (DBError const closed = change.End(); closed != 0) {
     for (DBCommitLine::Entry* const entry : parts) static_cast<FilePart&>(*entry).error = closed;
