@@ -8,12 +8,15 @@
 #include <atomic>
 #include <cerrno>
 #include <cstddef>
+#include <functional>
+#include <string>
 
 #include "../peers/BadNetwork.h"
 #include "../support/NoMemory.h"
 #include "../support/Sanitized.h"
 #include "HostInfo.h"
 #include "TestPeers.h"
+#include "network/orb/RCSenders.h"
 #include "support/MemoryReserve.h"
 
 // A signal that comes while somebody waits for a connection, as those of an application's interval timer do.
@@ -75,17 +78,28 @@ TEST(RCBindingThreadsTest, ReachesHostsAmidSignals) {
 }
 
 #ifndef VELMAR_SANITIZED
-// The thread of a line that has ended does so, and would end the program.
+// The threads that do so have nobody to tell, and would end the program.
 TEST(RCBindingThreadsTest, LooksAfterItsPeersWithoutMemory) {
   TestHost const host;
   TestNetwork network(true);
   RCConnectionPtr const connection = network.Bind(host.port);
+  RCConnectionList& connections = network.stack.GetConnectionList();
+  std::function<void()> const acts[] = {[&] { connections.CheckGuests(); }, [&] { connections.PushNews(); }};
   MemoryReserve::Install();
-  {
+  for (std::function<void()> const& act : acts) {
     NoMemoryBeyondReserve const none;
-    EXPECT_NO_THROW(network.stack.GetConnectionList().CheckGuests());
+    EXPECT_NO_THROW(act());
     EXPECT_TRUE(none.WasAsked());
   }
+  Semaphore hasSent;
+  RCSenders::Get().Run([&] {
+    {
+      NoMemoryBeyondReserve const none;
+      EXPECT_NO_THROW(std::string(1000, 'x'));
+    }
+    hasSent.V();
+  });
+  hasSent.P();
   MemoryReserve::Remove();
 }
 #endif

@@ -5,6 +5,8 @@
 #include <thread>
 
 #include "../support/FileFaults.h"
+#include "../support/NoMemory.h"
+#include "../support/Sanitized.h"
 #include "../support/WaitFor.h"
 #include "DBBaseDirectory.h"
 #include "DBPrivileges.h"
@@ -23,6 +25,7 @@
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostRules.h"
+#include "vaultine/remote/Hosts.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
@@ -952,6 +955,15 @@ TEST_F(HostTest, NobodyComesInWhileOthersArePutOut) {
   closing.join();
   EXPECT_FALSE(file);
 }
+
+#ifndef VELMAR_SANITIZED
+// The background thread does so each second, and would end the program.
+TEST_F(HostTest, LooksAfterItsFilesWithoutMemory) {
+  NoMemoryBeyondReserve const none;
+  EXPECT_NO_THROW(TickHosts());
+  EXPECT_TRUE(none.WasAsked());
+}
+#endif
 
 TEST_F(HostTest, GuestsHearWhyAFileIsNotThere) {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);

@@ -185,6 +185,7 @@ void RCConnectionList::DisconnectAll() {
 // --- Keep-alive ----------------------------------------------------------------------------------------------------------
 
 std::uint32_t RCConnectionList::PushNews() {
+  MemoryReserve const reserve;  // the herald's thread has nobody to tell
   std::uint32_t next = 0;
   for (RCConnectionPtr const& connection : GetAllInUse()) {
     if (connection->GotFromBindCall()) continue;

@@ -5,6 +5,7 @@
 
 #include <omniORB4/CORBA.h>
 
+#include "support/MemoryReserve.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -47,6 +48,7 @@ void RCSenders::Work() {
     std::function<void()> work = std::move(mWaiting.front());
     mWaiting.pop_front();
     lock.unlock();
+    MemoryReserve const reserve;  // anew each time, so that it is filled again
     work();
     work = nullptr;  // whatever it holds goes without the mutex
     lock.lock();

@@ -5,6 +5,7 @@
 #include "DBPlugIn.h"
 #include "DBSession.h"
 #include "support/ApplicationInfo.h"
+#include "support/MemoryReserve.h"
 #include "support/Workers.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/RelatedMoment.h"
@@ -131,6 +132,7 @@ void VaultineController::DBBackgroundThread::OnTick() {
 }
 
 void VaultineController::DBBackgroundThread::CollectLocks() {
+  MemoryReserve const reserve;  // this thread has nobody to tell
   mTicksSinceCollection = 0;
   mCloseCountAtCollection = DBFileUser::sCloseCount;
   DBLockMgr::Get().GarbageCollect();

@@ -8,6 +8,7 @@
 #include "OpenSSL.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/DBRemoteLocks.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
@@ -94,6 +95,7 @@ void InstallHosts() {
 }
 
 void TickHosts() {
+  MemoryReserve const reserve;  // the background thread has nobody to tell
   DBHostedFile::FollowConnections();
   RCNetworkStack::Get().GetConnectionList().TickleAConnection();
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
