@@ -132,8 +132,8 @@ private:
   struct Former;
   struct Terms;
   struct Refusal;
-  struct Turns;
   struct Committing;
+  class SourceWriter;
 
   // A table in which it works: the lock on its records as a whole, and ids for new records that were taken
   // from the table and not used yet. What is left of them goes back.
@@ -194,7 +194,7 @@ private:
   // The steps of a commit.
   Refusal TryCommit(Terms& terms);
   DBError CheckRecords(Terms& terms, DBUniqueValues& uniqueValues);
-  DBError WriteToSources(Terms& terms, DBUniqueValues& uniqueValues);
+  DBError WriteToSources(Terms& terms);
   DBError LockPlaces();
   Refusal StoreInPlaces(Terms const& terms);
   DBError LetGo();
@@ -205,8 +205,6 @@ private:
                       DBUniqueValues& uniqueValues, Terms& terms);
   std::uint64_t CountChanges() const;
   DBError Calculate();
-  DBError WriteToSources(Terms& terms, bool overwrites);
-  DBError WriteTurn(Terms& terms, bool overwrites, Turns& turns);
   void RollBackSources();
   bool HasSeveralHosts() const;
   DBError LockForCommit(File& file);

@@ -61,7 +61,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   std::optional<Task> task;
   if (mRowCount > kFewRows) task.emplace(kCommittingRecords, Task::kCancellable, 0, mRowCount);
   if (task) task->Begin();
-  Terms terms{handler, validateAll, dropFailed, task ? &*task : nullptr};
+  Terms terms{handler, validateAll, dropFailed, mAllowsDirtyWrites, task ? &*task : nullptr};
   Refusal refusal;
   {
     Committing const committing(*this);
@@ -92,20 +92,24 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
 DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
   // Until the end nobody else brings the same.
   DBUniqueValues uniqueValues(*this, true, HasSeveralHosts());
-  Refusal refusal{CheckRecords(terms, uniqueValues)};
-  if (mIsGivenUp) refusal.error = kErrorCancelled;
+  Refusal refusal;
+  DBError& error = refusal.error;
+  bool hasRecords = false;  // also those that sources have saved by now
+  do {
+    error = CheckRecords(terms, uniqueValues);
+    terms.mustRepeat = false;
+    hasRecords = hasRecords || mRowCount != 0;
+    if (error == 0 && hasRecords && !mIsGivenUp) error = WriteToSources(terms);
+  } while (error == 0 && terms.mustRepeat && !mIsGivenUp);
   MemoryReserve const reserve;  // what is half stored or locked would stay so
-  if (refusal.error == 0 && mRowCount != 0) {
-    refusal.error = WriteToSources(terms, uniqueValues);
-    mIsStoring = true;
-    if (refusal.error == 0 && !mIsGivenUp) refusal.error = LockPlaces();
-    if (mIsGivenUp) refusal.error = kErrorCancelled;
-    if (refusal.error == 0) refusal = StoreInPlaces(terms);
-  }
-  if (refusal.error != 0) RollBackSources();
+  mIsStoring = true;
+  if (error == 0 && hasRecords && !mIsGivenUp) error = LockPlaces();
+  if (mIsGivenUp) error = kErrorCancelled;
+  if (error == 0 && hasRecords) refusal = StoreInPlaces(terms);
+  if (error != 0) RollBackSources();
   DBError const failure = LetGo();
   mIsStoring = false;
-  return refusal.error != 0 ? refusal : Refusal{failure};
+  return error != 0 ? refusal : Refusal{failure};
 }
 
 // A host has no word for why it refuses. So what it looks at is looked at here, too, by the rules that have come along with its
@@ -136,20 +140,15 @@ bool DBTransaction::HasSeveralHosts() const {
 // anything until then: a person may take long to answer, and a find for what he is shown may wait for these locks.
 DBError DBTransaction::LockPlaces() {
   DBError error = File::LockOutCopiesOfAll(*this);
-  for (auto const& file : mFiles) {
-    if (error == 0) error = LockForCommit(*file);
-  }
-  for (auto const& file : mFiles) {
-    if (error == 0) error = LockIndexes(*file);
-  }
+  if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockForCommit(file); });
+  if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockIndexes(file); });
   if (error != 0 || !HasSeveralHosts()) return error;
   // One that has gone unnoticed shows before another one has stored its part.
-  for (auto const& file : mFiles) {
-    if (!file->IsAtHost()) continue;
-    file->fileUser->GetHost()->TakeNews();
-    if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
-  }
-  return 0;
+  return ForEachFile(mFiles, [](File const& file) -> DBError {
+    if (!file.IsAtHost()) return 0;
+    file.fileUser->GetHost()->TakeNews();
+    return file.fileUser->HasFile() ? DBError() : file.fileUser->WhyClosed();
+  });
 }
 
 // Requires all locks, and that nothing here has a reason to refuse. Hosts and sources may have one nevertheless, and so they come
@@ -240,24 +239,6 @@ void DBTransaction::DropStored() {
 
 // --- External sources --------------------------------------------------------------------------------------
 
-// They have the changes then, and nobody sees them before they are finished there. A source may let us wait for others, who would
-// wait for our locks here: so it comes before these. And nobody waits there for the answer of a person.
-DBError DBTransaction::WriteToSources(Terms& terms, DBUniqueValues& uniqueValues) {
-  for (;;) {
-    terms.hasChanged = false;
-    bool const overwrites = mAllowsDirtyWrites || terms.overwrites;
-    DBError error = WriteToSources(terms, overwrites);
-    if (error == kErrorChangedMeanwhile && terms.handler && !overwrites) {
-      RollBackSources();
-      terms.handler->Process(error);
-      terms.overwrites = terms.hasChanged = error == 0;
-    }
-    if (error != 0 || !terms.hasChanged) return error;
-    error = CheckRecords(terms, uniqueValues);
-    if (error != 0) return error;
-  }
-}
-
 namespace {
 
 bool Says(DBError const& error, std::initializer_list<char16_t const*> parts) {
@@ -270,125 +251,161 @@ bool Says(DBError const& error, std::initializer_list<char16_t const*> parts) {
 }  // namespace
 
 // Only sources know which records need each other. What they refuse for want of another one is tried again behind the others.
-struct DBTransaction::Turns {
-  static constexpr int kBeforeAll = -1;
-  static constexpr int kMost = 50;  // else a long chain would take for ever
-  int now = 0;
-  int deletions = 0;  // the turn with which they begin
-  bool mayWait = true;
-  bool hasWritten = false;
-  bool hasWaiting = false;
-  bool hasDeleted = false;
-  bool mustBeginAnew = false;
-  std::map<std::pair<Table const*, std::uint64_t>, int> moved;
+class DBTransaction::SourceWriter {
+public:
+  SourceWriter(DBTransaction& transaction, Terms& terms)
+      : mTransaction(transaction), mTerms(terms), mOverwrites(terms.overwrites) {}
+  DBError Write();
 
+private:
+  static constexpr int kBeforeAll = -1;
+  static constexpr int kMostTurns = 50;  // else a long chain would take for ever
+
+  DBError WriteTurn();
+  DBError WriteRow(File& file, Table& table, DBRecordChange const& change);
+  DBError Send(Table const& table, DBRecordChange const& change, bool overwrites);
+  DBError Settle(File& file, Table& table, DBRecordChange const& change, DBError const& refused);
   bool IsNow(Table const& table, DBRecordChange const& change) const {
-    auto const known = moved.find({&table, change.row.GetValue()});
-    int const turn = known != moved.end() ? known->second : 0;
-    return now == (change.after ? turn : deletions + turn);
+    auto const known = mMoved.find({&table, change.row.GetValue()});
+    int const turn = known != mMoved.end() ? known->second : 0;
+    return mNow == (change.after ? turn : mDeletions + turn);
   }
-  // False: it is refused.
-  bool Move(Table const& table, DBRecordChange const& change, DBError const& refused) {
-    if (!mayWait) return false;
-    // It may have gone with a deleted one, to which it belongs no longer.
-    bool const isGone = refused == kErrorChangedMeanwhile && hasDeleted;
-    // In whichever language. MySQL and Oracle take back the refused statement alone. SQL Server may end its transaction with it, and
-    // forget what came before.
-    bool const isTakenBack = Says(refused, {u"foreign key", u"ORA-02291", u"ORA-02292"});
-    if (!isGone && !isTakenBack && !Says(refused, {u"FOREIGN KEY", u"REFERENCE"})) return false;
-    moved[{&table, change.row.GetValue()}] = isGone ? kBeforeAll : now + 1;
-    hasWaiting = hasWaiting || !isGone;
-    mustBeginAnew = mustBeginAnew || !isTakenBack;
-    return true;
-  }
+  bool Move(Table const& table, DBRecordChange const& change, DBError const& refused);
+
+  DBTransaction& mTransaction;
+  Terms& mTerms;
+  bool const mOverwrites;
+  int mNow = 0;
+  int mDeletions = 0;  // the turn with which they begin
+  bool mMayWait = true;
+  bool mHasWritten = false;
+  bool mHasWaiting = false;
+  bool mHasDeleted = false;
+  bool mMustBeginAnew = false;
+  std::map<std::pair<Table const*, std::uint64_t>, int> mMoved;
 };
 
-DBError DBTransaction::WriteToSources(Terms& terms, bool overwrites) {
-  Turns turns;
-  DBError error = WriteTurn(terms, overwrites, turns);
-  while (error == 0 && turns.hasWaiting) {
-    turns.mayWait = turns.hasWritten && turns.now < Turns::kMost;
-    ++turns.now;
-    error = WriteTurn(terms, overwrites, turns);
+// They have the changes then, and nobody sees them before they are finished there. A source may let us wait for others, who would
+// wait for our locks here: so it comes before these. And nobody waits there for the answer of a person.
+DBError DBTransaction::WriteToSources(Terms& terms) {
+  MemoryReserve const reserve;  // what is saved there would still be held here
+  bool const overwrites = terms.overwrites;
+  DBError error = SourceWriter(*this, terms).Write();
+  if (error != kErrorChangedMeanwhile || !terms.handler || overwrites) return error;
+  RollBackSources();
+  terms.Ask(*this, [&] { terms.handler->Process(error); });
+  terms.overwrites = terms.mustRepeat = error == 0;
+  return error;
+}
+
+DBError DBTransaction::SourceWriter::Write() {
+  DBError error = WriteTurn();
+  while (error == 0 && mHasWaiting) {
+    mMayWait = mHasWritten && mNow < kMostTurns;
+    ++mNow;
+    error = WriteTurn();
   }
-  if (error != 0 || !turns.mustBeginAnew || terms.dropFailed) return error;
-  turns.mayWait = false;
-  int const last = turns.now + 1;
+  if (error != 0 || !mMustBeginAnew || mTerms.dropFailed) return error;
+  mMayWait = false;
+  int const last = mNow + 1;
   for (;;) {
-    RollBackSources();
-    turns.now = Turns::kBeforeAll;
-    while ((error = WriteTurn(terms, overwrites, turns)) == 0 && turns.now < turns.deletions + last)
-      ++turns.now;
-    if (error != kErrorExternalDatabase || turns.now != Turns::kBeforeAll) return error;
+    mTransaction.RollBackSources();
+    mNow = kBeforeAll;
+    while ((error = WriteTurn()) == 0 && mNow < mDeletions + last) ++mNow;
+    if (error != kErrorExternalDatabase || mNow != kBeforeAll) return error;
     // It is to belong to a new one. So it comes behind that, and what is deleted behind both.
-    for (auto& [row, turn] : turns.moved) {
-      if (turn == Turns::kBeforeAll) turn = last;
+    for (auto& [row, turn] : mMoved) {
+      if (turn == kBeforeAll) turn = last;
     }
-    turns.deletions = last + 1;
+    mDeletions = last + 1;
   }
+}
+
+DBError DBTransaction::SourceWriter::WriteTurn() {
+  mHasWritten = false;
+  mHasWaiting = false;
+  for (auto const& file : mTransaction.mFiles) {
+    for (auto& [key, table] : file->tables) {
+      if (!table.proxy->IsForeignTable()) continue;
+      // Another record may get what a deleted one had.
+      for (bool const deletes : {true, false}) {
+        if (deletes && table.deleted == 0) continue;
+        DBError const error = table.ForEachChange(
+            [&, &table = table](SourceWriter& writer, DBRecordChange const& change) {
+              bool const isNow = deletes == (change.after == nullptr) && writer.IsNow(table, change);
+              return isNow ? writer.WriteRow(*file, table, change) : DBError();
+            },
+            *this);
+        if (error != 0) return error;
+      }
+    }
+  }
+  return 0;
+}
+
+DBError DBTransaction::SourceWriter::WriteRow(File& file, Table& table, DBRecordChange const& change) {
+  if (mTransaction.mIsGivenUp) return kErrorCancelled;
+  DBError const refused = Send(table, change, mOverwrites);
+  if (refused != 0 && Move(table, change, refused)) return 0;
+  mHasWritten = mHasWritten || refused == 0;
+  bool const isLost = refused == kErrorConnectionLost || refused == kErrorHostLost;
+  if (mTerms.dropFailed && !isLost) return Settle(file, table, change, refused);
+  mHasDeleted = mHasDeleted || !change.after;
+  return refused;
+}
+
+DBError DBTransaction::SourceWriter::Send(Table const& table, DBRecordChange const& change, bool overwrites) {
+  return table.proxy->GetForeignDataSource()->ValidateRow(
+      mTransaction.mId, table.proxy->GetTableKey(), change,
+      (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
+          (mTerms.dropFailed ? std::uint32_t{DBDataSource::kEachAlone} : 0));
 }
 
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,
 // as it does of the engine's own checks; a source that can't be reached refuses none.
-DBError DBTransaction::WriteTurn(Terms& terms, bool overwrites, Turns& turns) {
-  bool const eachAlone = terms.dropFailed;
-  std::uint32_t const flags = (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
-                              (eachAlone ? std::uint32_t{DBDataSource::kEachAlone} : 0);
-  turns.hasWritten = false;
-  turns.hasWaiting = false;
-  for (auto const& file : mFiles) {
-    for (auto& [key, table] : file->tables) {
-      DBDataSource* const source = table.proxy->GetForeignDataSource();
-      if (!source) continue;
-      auto const write = [&, &table = table](DBDataSource& to, DBRecordChange const& change) -> DBError {
-        HBSerialKey<5> const& name = table.proxy->GetTableKey();
-        DBError const refused = to.ValidateRow(mId, name, change, flags);
-        if (refused != 0 && turns.Move(table, change, refused)) return 0;
-        turns.hasWritten = turns.hasWritten || refused == 0;
-        turns.hasDeleted = turns.hasDeleted || (!eachAlone && !change.after);
-        if (!eachAlone || refused == kErrorConnectionLost || refused == kErrorHostLost) return refused;
-        DBError answer = refused;
-        std::uint64_t const changes = CountChanges();
-        if (refused != 0 && terms.handler) TellApplication([&] { terms.handler->Process(answer); });
-        if (mIsGivenUp) return kErrorCancelled;
-        bool const hasChanged = changes != CountChanges();
-        terms.hasChanged = terms.hasChanged || hasChanged;
-        bool const mayOverwrite = refused == kErrorChangedMeanwhile && answer == 0;
-        terms.overwrites = terms.overwrites || mayOverwrite;
-        if (mayOverwrite && hasChanged) return 0;  // it is written once more, as it is by now
-        bool const isSaved =
-            refused == 0 ||
-            (mayOverwrite && to.ValidateRow(mId, name, change, flags | DBDataSource::kOverwrite) == 0);
-        mAbortedRows += !isSaved;
-        DBHeldRow* const held = table.Find(change.row.GetValue());
-        if (!held) return 0;  // whoever was asked has given it up
-        if (!isSaved) {
-          DropRow(*file, table, *held);
-          return 0;
-        }
-        DeleteCopies(*table.proxy, *held);
-        CountChange(table, held->state, -1);
-        table.Remove(held->row);
-        --mRowCount;
-        table.proxy->TouchDirtyCount();  // cursors stand on what was held of it
-        mLastProxy = nullptr;
-        return 0;
-      };
-      // Another record may get what a deleted one had.
-      DBError error;
-      for (bool const deletes : {true, false}) {
-        if (error != 0 || (deletes && table.deleted == 0)) continue;
-        error = table.ForEachChange(
-            [&, &table = table](DBDataSource& to, DBRecordChange const& change) {
-              bool const isNow = deletes == (change.after == nullptr) && turns.IsNow(table, change);
-              return isNow ? write(to, change) : DBError();
-            },
-            *source);
-      }
-      if (error != 0) return error;
+DBError DBTransaction::SourceWriter::Settle(File& file, Table& table, DBRecordChange const& change,
+                                            DBError const& refused) {
+  bool isSaved = refused == 0;
+  if (!isSaved && mTerms.handler) {
+    DBError answer = refused;
+    mTerms.Ask(mTransaction, [&] { TellApplication([&] { mTerms.handler->Process(answer); }); });
+    if (mTransaction.mIsGivenUp) return kErrorCancelled;
+    if (refused == kErrorChangedMeanwhile && answer == 0) {
+      mTerms.overwrites = true;
+      if (mTerms.mustRepeat) return 0;  // it is written once more, as it is by now
+      isSaved = Send(table, change, true) == 0;
     }
   }
+  if (!isSaved) ++mTransaction.mAbortedRows;
+  DBHeldRow* const held = table.Find(change.row.GetValue());
+  if (!held) return 0;  // whoever was asked has given it up
+  if (!isSaved) {
+    mTransaction.DropRow(file, table, *held);
+    return 0;
+  }
+  DeleteCopies(*table.proxy, *held);
+  CountChange(table, held->state, -1);
+  table.Remove(held->row);
+  --mTransaction.mRowCount;
+  table.proxy->TouchDirtyCount();  // cursors stand on what was held of it
+  mTransaction.mLastProxy = nullptr;
   return 0;
+}
+
+// False: it is refused.
+bool DBTransaction::SourceWriter::Move(Table const& table, DBRecordChange const& change,
+                                       DBError const& refused) {
+  if (!mMayWait) return false;
+  // It may have gone with a deleted one, to which it belongs no longer.
+  bool const isGone = refused == kErrorChangedMeanwhile && mHasDeleted;
+  // In whichever language. MySQL and Oracle take back the refused statement alone. SQL Server may end its transaction with it, and
+  // forget what came before.
+  bool const isTakenBack = Says(refused, {u"foreign key", u"ORA-02291", u"ORA-02292"});
+  if (!isGone && !isTakenBack && !Says(refused, {u"FOREIGN KEY", u"REFERENCE"})) return false;
+  mMoved[{&table, change.row.GetValue()}] = isGone ? kBeforeAll : mNow + 1;
+  mHasWaiting = mHasWaiting || !isGone;
+  mMustBeginAnew = mMustBeginAnew || !isTakenBack;
+  return true;
 }
 
 void DBTransaction::RollBackSources() {
@@ -415,10 +432,7 @@ std::vector<DBDataSource*> DBTransaction::File::GetSources() const {
 // Of all records, by the rules that hold now. What is calculated or entered with a commit is there then. When it fails nothing is
 // given up but what its caller wants to drop.
 DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) {
-  DBError error;
-  for (auto const& file : mFiles) {
-    if (error == 0) error = file->FinishImport(*this);
-  }
+  DBError error = ForEachFile(mFiles, [this](File& file) { return file.FinishImport(*this); });
   if (error == 0) error = Calculate();
   if (error != 0) return error;
   for (auto const& file : mFiles) file->fileUser->FollowSchema();
@@ -430,18 +444,13 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
     error = ValidateRecords(terms, uniqueValues, false);
     if (error != 0 || mRowCount == 0) return error;
     changes = CountChanges();
-    for (auto const& file : mFiles) {
-      if (error == 0) error = file->Finish(*this);
-    }
-    for (auto const& file : mFiles) {
-      if (error == 0) error = file->ValidateEntered(*this, terms, uniqueValues);
-    }
+    error = ForEachFile(mFiles, [this](File& file) { return file.Finish(*this); });
+    if (error == 0)
+      error =
+          ForEachFile(mFiles, [&](File& file) { return file.ValidateEntered(*this, terms, uniqueValues); });
     if (error == 0) error = Calculate();
   }
-  for (auto const& file : mFiles) {
-    if (error == 0) error = file->CheckLongValues();
-  }
-  return error;
+  return error != 0 ? error : ForEachFile(mFiles, [](File const& file) { return file.CheckLongValues(); });
 }
 
 // Grows as records come, change and go.
@@ -508,7 +517,7 @@ std::vector<HBSerialKey<5>> TakeEnteredFields(DBTableProxy& proxy, std::vector<H
 
 DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered) {
   do {
-    terms.hasChanged = false;
+    terms.mustRepeat = false;
     uniqueValues.BeginAgain();
     for (auto const& file : mFiles) {
       if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
@@ -519,7 +528,7 @@ DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValue
         if (error != 0) return error;
       }
     }
-  } while (terms.hasChanged);
+  } while (terms.mustRepeat);
   return 0;
 }
 
@@ -576,9 +585,9 @@ DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialK
     Terms::Failure const known(&cursor.GetTableProxy(), cursor.GetRowKey().GetValue(), field,
                                failure.GetCode());
     if (terms.letPass.contains(known)) continue;
-    std::uint64_t const changes = CountChanges();
-    ProcessFieldError(cursor.GetRecordFileUser(), field, terms.handler, failure);
-    terms.hasChanged = terms.hasChanged || changes != CountChanges();
+    terms.Ask(*this, [&, &field = field, &failure = failure] {
+      ProcessFieldError(cursor.GetRecordFileUser(), field, terms.handler, failure);
+    });
     error = failure;
     if (error == 0) terms.letPass.insert(known);
   }

@@ -223,13 +223,20 @@ struct DBTransaction::Terms {
   InteractiveErrorHandler* handler = nullptr;
   bool validateAll = true;
   bool dropFailed = false;
+  bool overwrites = false;  // what others have changed in external databases
   Task* task = nullptr;
   // What fields ask for and he has let pass: he isn't asked again when others have gone, and hosts must not ask for it either.
   using Failure = std::tuple<DBTableProxy const*, std::uint64_t, DBFieldSpec, int>;
   std::set<Failure> letPass{};
-  bool overwrites = false;  // what others have changed in external databases
-  bool hasChanged =
-      false;  // he has changed, made or given up records while he was asked, and all are to be checked again
+  bool mustRepeat = false;  // all checks: he has changed, made or given up records while he was asked
+
+  // Whoever is asked may do so.
+  template <class Question>
+  void Ask(DBTransaction& transaction, Question const& question) {
+    std::uint64_t const changes = transaction.CountChanges();
+    question();
+    mustRepeat = mustRepeat || changes != transaction.CountChanges();
+  }
 };
 
 // Why a commit has not stored everything: the first reason.
@@ -295,5 +302,14 @@ struct DBTransaction::File {
   DBError WriteTable(HBSerialKey<5> const& key, Table& table);
   void WriteOwnTables();  // those that no host has
 };
+
+// Until one fails.
+template <class Files, class Step>
+DBError ForEachFile(Files const& files, Step const& step) {
+  for (auto const& file : files) {
+    if (DBError const error = step(*file); error != 0) return error;
+  }
+  return 0;
+}
 
 }  // namespace Velmar
