@@ -198,6 +198,47 @@ TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t WHERE a = 5"), "0");
 }
 
+// An application that is shown how far its commit is, or asked about it, may do anything then.
+TEST_F(DBExternalChangesTest, LosesNothingThatComesWhileItIsWritten) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT, w INT); INSERT INTO t VALUES(1, 1, 0)");
+  HBSerialKey<5> const table = Import(u"t");
+  DBTransaction changes;
+  DBRecordCursor row(*file, table, HBSerialKey<9>(1));
+  struct : TaskHandler {
+    void Begin(Task&) override {
+      if (auto const now = std::exchange(change, nullptr)) {
+        now();
+        change = now;
+      }
+    }
+    std::function<void()> change;
+  } watcher;
+  int count = 0;
+  int taken = 0;
+  watcher.change = [&] {
+    if (Put(changes, row, u"w", unistring::FromASCII(std::to_string(++count))) == 0) taken = count;
+  };
+  EXPECT_EQ(Put(changes, row, u"v", u"2"), 0);
+  Thread::CurrentThread()->SetTaskHandler(&watcher);
+  EXPECT_EQ(changes.Commit(), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_NE(count, 0);
+  EXPECT_EQ(server.Ask("SELECT w FROM t"), std::to_string(taken));
+
+  Overwrites handler;
+  for (bool const eachAlone : {false, true}) {
+    DBRecordCursor first(*file, table);  // its source has counted anew
+    ASSERT_TRUE(first.GetNext());
+    EXPECT_EQ(Put(changes, first, u"v", u"3"), 0);
+    server.Run("USE shop; UPDATE t SET v = v + 10");
+    handler.answer = [&] { SetReference(u"\"root\"", u"\"\"", u"other"); };
+    EXPECT_EQ(changes.Commit(&handler, true, eachAlone), eachAlone ? 0 : kErrorNoDataSource);
+    changes.Abort();
+    SetReference(u"\"root\"", u"\"\"");
+    EXPECT_EQ(GetAll(table, u"v"), eachAlone ? "22 " : "12 ");
+  }
+}
+
 // It has saved them, and is lost before it can say so: nobody knows that, and who tries again has them once.
 TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   server.Run(

@@ -96,13 +96,14 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
   DBError& error = refusal.error;
   bool hasRecords = false;  // also those that sources have saved by now
   do {
+    mIsStoring = false;
     error = CheckRecords(terms, uniqueValues);
+    mIsStoring = true;
     terms.mustRepeat = false;
     hasRecords = hasRecords || mRowCount != 0;
     if (error == 0 && hasRecords && !mIsGivenUp) error = WriteToSources(terms);
   } while (error == 0 && terms.mustRepeat && !mIsGivenUp);
   MemoryReserve const reserve;  // what is half stored or locked would stay so
-  mIsStoring = true;
   if (error == 0 && hasRecords && !mIsGivenUp) error = LockPlaces();
   if (mIsGivenUp) error = kErrorCancelled;
   if (error == 0 && hasRecords) refusal = StoreInPlaces(terms);
@@ -158,18 +159,18 @@ DBError DBTransaction::LockPlaces() {
 DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
   struct Place {
     File* file;
-    DBDataSource* source;
+    RefCountedObjPtr<DBDataSource> source;
     bool hasChanges;
   };
   std::vector<Place> places;
-  auto const add = [&](File& file, DBDataSource* source) {
-    places.push_back({&file, source, file.HasChanges(source)});
+  auto const add = [&](File& file, RefCountedObjPtr<DBDataSource> const& source) {
+    places.push_back({&file, source, file.HasChanges(source.get())});
   };
   for (auto const& file : mFiles) {
     if (file->fileUser->IsRemote()) add(*file, nullptr);
   }
   for (auto const& file : mFiles) {
-    for (DBDataSource* const source : file->GetSources()) add(*file, source);
+    for (auto const& source : file->GetSources()) add(*file, source);
   }
   for (auto const& file : mFiles) {
     if (!file->fileUser->IsRemote()) add(*file, nullptr);
@@ -186,7 +187,7 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
                                      : Store(*file);
     // Nor are they a reason to tell of a failure when all changes are stored: nothing is missing there.
     if (error == 0 || (isBegun && !hasChanges)) {
-      isBegun = file->NoteStored(source) || isBegun;
+      isBegun = file->NoteStored(source.get()) || isBegun;
     } else if (refusal.error == 0) {
       refusal = {error, isAtHost};
     }
@@ -354,11 +355,12 @@ DBError DBTransaction::SourceWriter::WriteRow(File& file, Table& table, DBRecord
   return refused;
 }
 
+// Whoever is asked may lead its reference elsewhere.
 DBError DBTransaction::SourceWriter::Send(Table const& table, DBRecordChange const& change, bool overwrites) {
-  return table.proxy->GetForeignDataSource()->ValidateRow(
-      mTransaction.mId, table.proxy->GetTableKey(), change,
-      (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
-          (mTerms.dropFailed ? std::uint32_t{DBDataSource::kEachAlone} : 0));
+  RefCountedObjPtr<DBDataSource> const source(table.proxy->GetForeignDataSource());
+  return source->ValidateRow(mTransaction.mId, table.proxy->GetTableKey(), change,
+                             (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
+                                 (mTerms.dropFailed ? std::uint32_t{DBDataSource::kEachAlone} : 0));
 }
 
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,
@@ -410,15 +412,15 @@ bool DBTransaction::SourceWriter::Move(Table const& table, DBRecordChange const&
 
 void DBTransaction::RollBackSources() {
   for (auto const& file : mFiles) {
-    for (DBDataSource* const source : file->GetSources())
+    for (auto const& source : file->GetSources())
       static_cast<void>(
           source->FinishTransaction(mId, true));  // what it doesn't know by now it can't save either
   }
 }
 
 // Those that have records of the transaction, each once.
-std::vector<DBDataSource*> DBTransaction::File::GetSources() const {
-  std::vector<DBDataSource*> sources;
+std::vector<RefCountedObjPtr<DBDataSource>> DBTransaction::File::GetSources() const {
+  std::vector<RefCountedObjPtr<DBDataSource>> sources;
   for (auto const& [key, table] : tables) {
     DBDataSource* const source = table.proxy->GetForeignDataSource();
     if (source && std::find(sources.begin(), sources.end(), source) == sources.end())

@@ -230,11 +230,13 @@ struct DBTransaction::Terms {
   std::set<Failure> letPass{};
   bool mustRepeat = false;  // all checks: he has changed, made or given up records while he was asked
 
-  // Whoever is asked may do so.
+  // Whoever is asked may do so, even when what was checked has to stay as it is.
   template <class Question>
   void Ask(DBTransaction& transaction, Question const& question) {
     std::uint64_t const changes = transaction.CountChanges();
+    bool const isStoring = std::exchange(transaction.mIsStoring, false);
     question();
+    transaction.mIsStoring = isStoring;
     mustRepeat = mustRepeat || changes != transaction.CountChanges();
   }
 };
@@ -268,7 +270,7 @@ struct DBTransaction::File {
                        [](auto const& each) { return !each.second.proxy->HasOwnRecords(); });
   }
   bool IsAtHost() const { return fileUser->IsRemote() && ChangesFile(); }
-  std::vector<DBDataSource*> GetSources() const;
+  std::vector<RefCountedObjPtr<DBDataSource>> GetSources() const;
   // What it has itself, or what a source of its user has. Whether there was anything.
   bool NoteStored(DBDataSource const* source) {
     bool isAny = false;
