@@ -265,6 +265,10 @@ TEST_F(DBRidListTest, GoesToRanksFromWhereARowStands) {
       {90000, 7, -6, false, 0, 0},
       {8, 4, 1, true, 5000, 5},
       {8, 2, -2, true, 3, 0},  // one was added
+      // It was removed itself, and two before it.
+      {6, 5, 1, true, 8, 5},
+      {6, 5, -1, true, 5, 4},
+      {70000, 8, -1, true, 9000, 7},
   };
   for (auto const& c : cases) {
     SCOPED_TRACE(testing::Message() << c.from << " rank " << c.rank << " by " << c.delta);

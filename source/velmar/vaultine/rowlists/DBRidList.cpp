@@ -248,9 +248,11 @@ bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row, bool isRelative)
   std::int64_t before = 0;
   std::uint64_t number = 0;
   std::uint64_t const from = DBBitmap::RowNumber(row.GetKey());
-  if (row.IsKnownOffset() && row.IsKnownKey() && (isRelative || rank >= row.GetOffset()) && HasRow(from)) {
+  bool const isThere = HasRow(from);
+  if (row.IsKnownOffset() && row.IsKnownKey() && IsValid() &&
+      (isRelative || (isThere && rank >= row.GetOffset()))) {
     number = RowChunk::NumberOf(from);
-    before = row.GetOffset() - mRows->Get(number).GetRank(from % RowChunk::kRows);
+    before = row.GetOffset() - !isThere - mRows->Get(number).GetRank(from % RowChunk::kRows);
     while (RowChunk const* const chunk = rank <= before ? mRows->GetPrevious(number) : nullptr) {
       number = chunk->GetNumber();
       before -= chunk->GetCount();
