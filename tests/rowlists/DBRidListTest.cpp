@@ -278,6 +278,10 @@ TEST_F(DBRidListTest, GoesToRanksFromWhereARowStands) {
     EXPECT_EQ(DBBitmap::RowNumber(row.GetKey()), c.to);
     EXPECT_EQ(row.GetOffset(), c.newRank);
   }
+  DBRow behind{Rid(8)};
+  behind.SetOffset(4);
+  EXPECT_TRUE(list.GetRidAbsolute(list.GetCount(), behind));
+  EXPECT_EQ(behind.GetKey(), Rid(90000));
   DBRow row{Rid(4)};
   row.SetOffset(7);
   EXPECT_FALSE(list.GetRowOffset(row));
