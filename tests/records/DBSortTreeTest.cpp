@@ -383,6 +383,8 @@ TEST_F(DBSortTreeTest, SetsKeepTheirOrder) {
     ASSERT_EQ(transaction.Commit(), 0);
   }
   EXPECT_EQ(walk(*found), (Rows{3, 6, 1, 4}));
+  found->AddRow(DBRow(HBSerialKey<9>(3)), DBRow(HBSerialKey<9>(1)));  // it has that one already
+  EXPECT_EQ(walk(*found), (Rows{3, 6, 1, 4}));
   ASSERT_EQ(found->Resort(), 0);
   EXPECT_EQ(walk(*found), (Rows{6, 3, 1, 4}));
 

@@ -94,7 +94,8 @@ void DBRowSet::AddRow(DBRow const& row) {
 void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
   if (IsMasterSet() && !HasRow(row.GetKey())) return;
   GetRowIdList().Add(row.GetKey());
-  std::int64_t const before = mSortTree && place.IsKnownKey() ? mSortTree->Find(place.GetKey()) : 0;
+  bool const isPlaced = mSortTree && place.IsKnownKey() && !mSortedRows->IsSet(row.GetKey());
+  std::int64_t const before = isPlaced ? mSortTree->Find(place.GetKey()) : 0;
   if (before != 0) {
     mSortTree->AddAt(row.GetKey(), before + 1);
     mSortedRows->Add(row.GetKey());
