@@ -705,6 +705,19 @@ TEST_F(DBRelatedRecordsTest, AFormulaReplacesTheRepetitionThatItIsFor) {
   EXPECT_EQ(Evaluate(item, items, u"List ( Steps )"), "Pen\r2\r3");
 }
 
+// What has been entered stays, be it the number of nobody's orders.
+TEST_F(DBRelatedRecordsTest, WhatNewRecordsCountIsEnteredWhenThereIsSomething) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, customers,
+          {{u"Orders", kDataNumber, DBField::kEnterCalculation, 0, u"Count ( Sales::Sum )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"5"}});
+  EXPECT_EQ(Read(customers, Add(customers, {{u"Name", u"Ann"}}), u"Orders"), "1");
+}
+
 TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
   DBField const sum(file->GetTableProxy(sales.base).GetFieldCatalog(),

@@ -534,6 +534,7 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
   auto const& step = *static_cast<DBProgram::Instruction const*>(instruction);
   DBFieldSpec const& spec = program.GetField(step.b);
   if (step.flags & DBProgram::kIsReference) {
+    mFieldWasRead = true;  // by the function that gets it
     value.SetEmpty();
     value.SetSpec(&spec, mFileUser);
     return;
