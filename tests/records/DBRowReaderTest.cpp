@@ -119,7 +119,7 @@ TEST_F(DBRowReaderTest, SearchesPagesOnceForWhatIsNotCommitted) {
     cache.GetAndResetCacheHitStatsInfo(pages);
     for (std::uint64_t const row : rows) reader.SetRow(row);
     cache.GetAndResetCacheHitStatsInfo(pages);
-    EXPECT_LT(pages[0] + pages[1], 20 * rows.size());
+    EXPECT_LT(pages[0] + pages[1], expectsAll ? 20 : 2 * rows.size());
   }
 }
 

@@ -132,7 +132,7 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
     if (proxy.IsForeignTable())
       static_cast<void>(proxy.LoadRecordsFrom(HBSerialKey<9>(row), static_cast<std::int64_t>(mRowsAtOnce)));
     mReader.ReadFrom(row, mRowsAtOnce);
-    mLookedTo = mReader.GetRows().empty() ? row : mReader.GetRows().back();
+    mLookedTo = mReader.GetRows().empty() ? UINT64_MAX : mReader.GetRows().back();
   } else {
     if (mNext >= mExpected.size() || mExpected[mNext] != row)
       mNext = static_cast<std::size_t>(std::lower_bound(mExpected.begin(), mExpected.end(), row) -
