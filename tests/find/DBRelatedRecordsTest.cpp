@@ -705,6 +705,28 @@ TEST_F(DBRelatedRecordsTest, AFormulaReplacesTheRepetitionThatItIsFor) {
   EXPECT_EQ(Evaluate(item, items, u"List ( Steps )"), "Pen\r2\r3");
 }
 
+// Formulas ask for each new record, and a transaction may make thousands.
+TEST_F(DBRelatedRecordsTest, WhoHasNoNameIsSoughtInNoRecord) {
+  struct Counting : DBFileUser {
+    using DBFileUser::DBFileUser;
+    DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) override {
+      ++count;
+      return kErrorMissing;
+    }
+    int count = 0;
+  };
+  SessionWith<Counting> other;
+  std::shared_ptr<DBFileUser> second = OpenSecond(other);
+  std::uint64_t const nobody = Add(customers, {{u"City", u"Bonn"}});
+  DBTransaction transaction;
+  DBRecordCursor sale(*second, sales.base);
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(sale.Create(transaction), 0);
+  int& count = static_cast<Counting&>(*second).count;
+  count = 0;
+  EXPECT_EQ(Read(*second, customers, nobody, u"Count"), "0");
+  EXPECT_LT(count, 100);
+}
+
 // What has been entered stays, be it the number of nobody's orders.
 TEST_F(DBRelatedRecordsTest, WhatNewRecordsCountIsEnteredWhenThereIsSomething) {
   {

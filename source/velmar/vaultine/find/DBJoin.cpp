@@ -421,6 +421,7 @@ bool DBJoin::FindInIndex(DBAbstractRidList& found, Keys const& keys, DBField& fi
 }
 
 DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const& predicate, Task& task) {
+  if (keys.empty() && mTexts.empty()) return 0;  // as of each new record
   std::sort(keys.begin(), keys.end());
   keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
   DBFieldSpec const spec(mStep.to, predicate.wanted);
