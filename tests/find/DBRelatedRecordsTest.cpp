@@ -674,6 +674,36 @@ TEST_F(DBRelatedRecordsTest, LookupsTakeThePriceOfTheDayAndKeepIt) {
   EXPECT_EQ(Read(items, item, u"Price"), "4");
 }
 
+TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToItsOwn) {
+  Table parcels, rates;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    parcels = AddTable(
+        schema, u"Parcels",
+        {{u"Weight", kDataNumber, 0, 0, nullptr, 2}, {u"Rate", kDataText, DBField::kLookup, 0, nullptr, 2}});
+    rates = AddTable(schema, u"Rates", {{u"From", kDataNumber}, {u"Name", kDataText}});
+    Relate(schema, parcels, rates, {{u"Weight", u"From"}});
+    DBFieldCatalog& fields = schema.GetFieldCatalog(parcels.base);
+    DBField rate(fields, FieldKey(fields, u"Rate"));
+    ASSERT_EQ(rate.Open(), 0);
+    rate.SetLookupDef({.type = DBCursor::kLookupLower,
+                       .source = {rates.alias, FieldKey(schema.GetFieldCatalog(rates.base), u"Name")},
+                       .context = parcels.alias});
+    ASSERT_EQ(rate.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(rates, {{u"From", u"10"}, {u"Name", u"small"}});
+  Add(rates, {{u"From", u"20"}, {u"Name", u"large"}});
+  DBRecordCursor parcel(*file, parcels.alias, HBSerialKey<9>(Add(parcels, {{u"Weight", u"15"}})));
+  DBTransaction transaction;
+  DBField const weight = FieldOf(parcel, u"Weight");
+  DBData value;
+  value.SetAsNumber(FixPt(25));
+  ASSERT_EQ(parcel.PutData(transaction, value, DBFieldSpec(parcels.alias, weight.GetKey(), 2), weight), 0);
+  EXPECT_EQ(Evaluate(parcel, parcels, u"List ( Rate )"), "small\rlarge");
+}
+
 TEST_F(DBRelatedRecordsTest, AFormulaReplacesTheRepetitionThatItIsFor) {
   {
     DBSchema schema(*file);

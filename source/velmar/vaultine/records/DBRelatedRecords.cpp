@@ -33,8 +33,11 @@ bool TakesEqual(DBJoinPred const& predicate) noexcept { return predicate.HasEqua
 // One field by which records are related, as one of them has it.
 class MatchValue {
 public:
-  MatchValue(DBRecordCursor const& record, HBSerialKey<5> const& field)
-      : mField(record.GetTableProxy().GetFieldCatalog(), field), mSpec(record.GetTableAliasKey(), field) {}
+  // Of that repetition, where the field has it.
+  MatchValue(DBRecordCursor const& record, HBSerialKey<5> const& field, std::int16_t repetition = 1)
+      : mField(record.GetTableProxy().GetFieldCatalog(), field),
+        mSpec(record.GetTableAliasKey(), field,
+              repetition > 1 && repetition <= mField.GetMaxRepetitions() ? repetition : std::int16_t{1}) {}
 
   DBError Read(DBRecordCursor const& record) { return record.GetData(mValue, mSpec, mField); }
   DBError Write(DBRecordCursor& record, DBTransaction& transaction, DBData const& value) const {
@@ -226,6 +229,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     error = GetFirstRelated(*this, neighbour, source);
     if (error != 0) return error;
     if (!source->IsValidRowKey()) return kErrorNoMatch;
+    repetition = 1;
   }
   DBTableProxy& proxy = mAliasFileUser->GetTableProxy(table);
   DBFileUser& owner = proxy.GetFileUser();
@@ -235,7 +239,8 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   Task task(kFinding, Task::kCancellable, 0, 0);
   for (auto const& [number, predicate] : relation.GetJoinPredicates()) {
     if (predicate.GetType() >= DBJoinPred::kJoinCartesian) continue;
-    MatchValue given(static_cast<DBRecordCursor const&>(*source), predicate.GetRelatedField(!fromLeft));
+    MatchValue given(static_cast<DBRecordCursor const&>(*source), predicate.GetRelatedField(!fromLeft),
+                     repetition);
     DBField wanted(proxy.GetFieldCatalog(), predicate.GetRelatedField(fromLeft));
     if (given.Read(static_cast<DBRecordCursor const&>(*source)) != 0 || given.IsEmpty()) return kErrorNoMatch;
     Entry const sought = MakeEntry(given.GetValue(), wanted);
