@@ -306,6 +306,19 @@ TEST_F(DBFunctionTest, ShowsTheNamesOfToday) {
   EXPECT_EQ(getText(u"Sum"), u"Let(t = 2; ${T} * t) + Let([u = T; u = u + u()]; u * u())");
   EXPECT_EQ(Evaluate(getText(u"Sum")), value);
   EXPECT_EQ(Evaluate(u"Total"), "22.5");
+
+  AddFields({{u"Twice", kDataNumber, 0, 0, u"Let(sales = 2; sales * Orders::Quantity)"}});
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias table(schema.GetTableAliasCatalog(),
+                     file->GetTableAliasCatalog().GetFirstTableAliasKey(orders));
+  ASSERT_EQ(table.Open(), 0);
+  ASSERT_EQ(table.SetName(u"Sales"), 0);
+  ASSERT_EQ(table.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(getText(u"Twice"), u"Let(sales = 2; sales * ${Sales}::Quantity)");
+  EXPECT_EQ(Evaluate(getText(u"Twice")), "6");
 }
 
 // Functions that come from another file together may get other names here, and call each other.

@@ -228,12 +228,16 @@ DBError DBCalcScan::UnTokenizeToFunctor(SwapIStream& tokens, DBUnTokenizeFunctor
     if (opcode == DBCalc::kDBErrorOp) return kErrorBadLiteral;
     bool const isSymbol = opcode == DBCalc::kDBSymbolOp;
     variables.ProcessToken(opcode, isSymbol ? node->Get<DBCalc::Symbol>().name : unistring());
-    // A variable may have the name that a field or function has got since. Brackets name the field, and a
-    // call the function.
+    // A variable may have the name that a field, table or function has got since. Brackets name the field or
+    // table, and a call the function.
     if (opcode == DBCalc::kDBFieldOp || opcode == DBCalc::kDBFieldRefOp) {
       auto const& [field, format] = node->Get<DBCalc::FieldReference>();
       unistring text = GetQualifiedFieldName(field, format);
-      if (!(format & DBCalc::kWithTable) && variables.IsLetLocalVar(text)) QuoteName(text);
+      unistring first(text.substr(0, format & DBCalc::kWithTable ? text.find(u"::") : text.size()));
+      if (std::size_t const size = first.size(); variables.IsLetLocalVar(first)) {
+        QuoteName(first);
+        text.replace(0, size, first);
+      }
       functor(opcode, text, field);
     } else {
       unistring text = ShowToken(opcode, node.get());
