@@ -474,7 +474,7 @@ TEST(DBRequestValidatorTest, CompletesDatesAndTimes) {
       {kDataTime, u"3:15 *", u"3:15:* *"},
       {kDataTimeStamp, u"5/15/2019", u"5/15/2019 *:*:*"},
       {kDataTimeStamp, u"// 10:00", u"// 10:00:*"},
-      {kDataDate, u"1/1/2019... =5/1/2019", u"1/1/2019... =5/1/2019"},
+      {kDataDate, u"1/1/2019... =5/1/2019", u">=1/1/2019 5/1/2019"},
   };
   for (auto const& test : cases) {
     DBData value;

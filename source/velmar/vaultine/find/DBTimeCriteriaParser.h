@@ -15,8 +15,7 @@ public:
   DBTimeCriteriaParser(Locale const& locale, bool isStrict);
   // 500: a wrong date, 501: a wrong time, 508: no such criterion. Raw: it is only checked or rewritten.
   DBError Parse(TextBuffer const& criterion, DBDataType type, bool isRaw);
-  // False, and the text stays, for what would read as something else: an open range beside other criteria.
-  bool Format(Text& text, Locale const& locale) const;
+  void Format(Text& text, Locale const& locale) const;
   std::vector<DBTimeRegex> const& GetPatterns() const noexcept { return mPatterns; }
 
 private:

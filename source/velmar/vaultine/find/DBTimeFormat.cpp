@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "vaultine/find/DBTimeCriteriaParser.h"
 
 namespace Velmar {
@@ -117,18 +115,19 @@ void DBTimeRegex::Format(Text& text, Locale const& locale, DBDataType type, bool
   if (opcode <= DBFindParser::kRange) value.Format(text, locale, type, isDesignatorFirst);
 }
 
-bool DBTimeCriteriaParser::Format(Text& text, Locale const& locale) const {
-  auto const isOpenRange = [](DBTimeRegex const& pattern) {
-    return pattern.opcode == DBFindParser::kRange &&
-           ((pattern.begin.flags | pattern.value.flags) & Range::kNoValue);
-  };
-  if (mPatterns.size() > 1 && std::any_of(mPatterns.begin(), mPatterns.end(), isOpenRange)) return false;
+void DBTimeCriteriaParser::Format(Text& text, Locale const& locale) const {
   text.Reset();
-  for (DBTimeRegex const& pattern : mPatterns) {
+  for (DBTimeRegex pattern : mPatterns) {
+    bool const hasBegin = !(pattern.begin.flags & Range::kNoValue);
+    bool const hasEnd = !(pattern.value.flags & Range::kNoValue);
+    // An open range would take in the value that stands beside it.
+    if (mPatterns.size() > 1 && pattern.opcode == DBFindParser::kRange && hasBegin != hasEnd) {
+      pattern.opcode = hasBegin ? DBFindParser::kGreaterOrEqual : DBFindParser::kLessOrEqual;
+      if (hasBegin) pattern.value = pattern.begin;
+    }
     if (!text.IsEmpty()) text.Append(u' ');
     pattern.Format(text, locale, mType, mDesignatorWasFirst);
   }
-  return true;
 }
 
 }  // namespace Velmar
