@@ -106,6 +106,30 @@ TEST_F(DBFunctionTest, WhatWasTypedIntoARepetitionStaysWhileAnotherOneIsEntered)
   EXPECT_EQ(Get(cursor, u"B") + " " + Get(cursor, u"B", 2), "7 10");
 }
 
+// Also where a formula reads its fields by their names, or asks for the number.
+TEST_F(DBFunctionTest, StoredValuesHaveAllTheirRepetitions) {
+  AddFields({{u"Parts", kDataNumber, 0, 0, nullptr, 3},
+             {u"A", kDataNumber, 0, 0, u"Get(CalculationRepetitionNumber)", 3},
+             {u"B", kDataNumber, 0, 0, u"Evaluate(\"Parts * 2\"; Parts)", 3},
+             {u"C", kDataNumber, 0, 0, u"GetField(\"Parts\") * 2", 3},
+             {u"Typed", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Evaluate(\"Parts * 2\"; Parts)", 3}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Typed", u"7", 2), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"4"), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"5", 3), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  auto const getAll = [&](char16_t const* name) {
+    return Get(cursor, name) + " " + Get(cursor, name, 2) + " " + Get(cursor, name, 3);
+  };
+  EXPECT_EQ(getAll(u"A"), "1 2 3");
+  EXPECT_EQ(getAll(u"B"), "8 0 10");
+  EXPECT_EQ(getAll(u"C"), "8 0 10");
+  EXPECT_EQ(getAll(u"Typed"), "8 7 ");
+}
+
 // Like those of a formula that has changed itself, for whoever has the file open.
 TEST_F(DBFunctionTest, StoredValuesFollowTheFunctionsThatMakeThem) {
   ASSERT_EQ(Define(u"Rate", u"x", u"x * 2"), 0);

@@ -26,6 +26,7 @@ namespace {
 constexpr std::uint16_t kAllOptions = 0xFFFF;
 constexpr int kDefaultPrecision = FixPt::kDefaultPrecision;
 constexpr int kHighestPrecision = 400;
+constexpr std::uint16_t kRepetitionNumber = 1068;  // for Get
 // Calls within each other, more than anybody needs, would take all memory where a formula allows them without a limit.
 constexpr std::size_t kMostRegisters = 4 << 20;
 
@@ -41,6 +42,12 @@ void GiveBack(DBDataArg* values, std::uint32_t count) noexcept {
   for (DBDataArg* const end = values + count; values != end; ++values) {
     if (values->IsOwner()) values->SetEmpty();
   }
+}
+
+// Not where people type: what they have entered into further repetitions stays when a formula that can't tell which of
+// them changes is evaluated anew.
+bool LooksForRepetitions(DBExpressionEnv const& env, DBCalcSolver::Options const& options) noexcept {
+  return options.hasMoreRepetitions && !env.GetAutoExtend();
 }
 
 void MoveResult(DBDataArg* registers, DBProgram::Instruction const& step) noexcept {
@@ -288,6 +295,7 @@ bool DBCalcSolver::Run(DBProgram const& formula, DBExpressionEnv const& env, Opt
                                                              value.EditData(mFileUser)));
           value.Update();
         }
+        if (step.b == kRepetitionNumber && LooksForRepetitions(env, options)) mHasMoreRepetitions = true;
         break;
       }
       case DBProgram::kExternal:
@@ -739,11 +747,13 @@ void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Op
   DBCalcSolver solver(mFileUser);
   Options inner;
   inner.readOptions = options.readOptions;
+  inner.hasMoreRepetitions = LooksForRepetitions(env, options);
   DBDataArg result;
   FixPt precision;
   precision.SetPrecision(mPrecision);
   result.SetNumber(precision);
   Merge(solver.Solve(program, env, result, inner));
+  mHasMoreRepetitions = mHasMoreRepetitions || inner.hasMoreRepetitions;
   if (result.GetSpec()) result.SetSpec(KeepReference(*result.GetSpec()), mFileUser);
   value = std::move(result);
 }

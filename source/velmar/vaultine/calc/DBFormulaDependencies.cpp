@@ -127,7 +127,9 @@ void Walk::Visit(DBCalc const& node, std::uint32_t use) {
       FollowAll(node, named);
       return;
     case DBCalc::kGetFieldOp:
-      if (mSelector != DBField::kValidationFormula) Put(KModification, 1);
+      // Which repetition of which field it reads is not known before.
+      if (mSelector != DBField::kValidationFormula)
+        Put(KModification, mSelector == DBField::kFieldFormula ? kDependWhole : kDependSameRep);
       Follow(node, 0, inner);
       return;
     case DBCalc::kEvaluateOp:
