@@ -149,7 +149,6 @@ TEST_F(DistantPicturesTest, AreNotKeptDamaged) {
     ASSERT_EQ(ReplaceWholeFile(path, damaged), 0);
     EXPECT_FALSE(Look(*guest.file, field) == photo);
     ASSERT_EQ(ReplaceWholeFile(path, stored), 0);
-    OpenCopiesAgain();
     EXPECT_TRUE(Look(*guest.file, field) == photo);
     ASSERT_EQ(Change(*file, field, ""), 0);
     EXPECT_EQ(GetCounts(), "");
@@ -189,24 +188,32 @@ TEST_F(DistantPicturesTest, AreThereForWhoHasPutThem) {
 
 std::vector<std::unique_ptr<DeferredJob>> sJobs;
 
+// Also one that is damaged: nobody waits for that again and again.
 TEST_F(DistantPicturesTest, ComeWhileTheirUserGoesOn) {
-  std::string const photo = Noise(2000000, 9);
-  ASSERT_EQ(Change(*file, u"Secure", photo), 0);
   DBSession::SetJobQueue([](std::unique_ptr<DeferredJob> job) {
     sJobs.push_back(std::move(job));
     return true;
   });
-  DBBinaryData value = Get(u"Secure");
-  value.DeferFieldLoading(HBSerialKey<9>(1), DBFieldSpec());
-  ByteBuffer* data = nullptr;
-  EXPECT_EQ(value.GetData(QuadChar::kType_JPEG, data), kErrorWorkDeferred);
-  ASSERT_EQ(sJobs.size(), 1u);
-  DBSession::PerformDeferredJob(std::move(sJobs[0]));
-  sJobs.clear();
-  ASSERT_EQ(value.GetData(QuadChar::kType_JPEG, data), 0);
-  std::string bytes(photo.size(), '\0');
-  EXPECT_EQ(data->Get(0, bytes.size(), bytes.data()), 0);
-  EXPECT_EQ(bytes, photo);
+  for (char16_t const* const field : {u"Secure", u"Open"}) {
+    bool const isDamaged = *field == u'O';
+    std::string const photo = Noise(2000000, 9);
+    ASSERT_EQ(Change(*file, field, photo), 0);
+    if (isDamaged) {
+      ASSERT_EQ(ReplaceWholeFile(engine.GetPath("Shop/" + GetFiles().at(0)), Noise(2000000, 10)), 0);
+    }
+    ASSERT_TRUE(WaitFor([&] { return Get(field).GetCount() != 0; }));  // until the guest has heard of it
+    DBBinaryData value = Get(field);
+    value.DeferFieldLoading(HBSerialKey<9>(1), DBFieldSpec());
+    ByteBuffer* data = nullptr;
+    EXPECT_EQ(value.GetData(QuadChar::kType_JPEG, data), kErrorWorkDeferred);
+    ASSERT_EQ(sJobs.size(), 1u);
+    DBSession::PerformDeferredJob(std::move(sJobs[0]));
+    sJobs.clear();
+    ASSERT_EQ(value.GetData(QuadChar::kType_JPEG, data), 0);
+    std::string bytes(photo.size(), '\0');
+    EXPECT_EQ(data->Get(0, bytes.size(), bytes.data()), 0);
+    EXPECT_EQ(bytes == photo, !isDamaged);
+  }
   DBSession::SetJobQueue(nullptr);
 }
 

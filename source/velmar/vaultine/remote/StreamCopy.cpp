@@ -107,6 +107,11 @@ std::shared_ptr<StreamCopy> StreamCopy::Find(DBHostContainers::Stream const& str
     sCopies[path] = copy;
   }
   sKept.remove(copy);
+  // It may be put right at any time, so the next one asks the host anew. Who had it brought before he reads it finds it here.
+  if (copy->mIsDamaged) {
+    sCopies.erase(path);
+    return copy;
+  }
   sKept.push_front(copy);
   if (sKept.size() > kMostKept) {
     last = std::move(sKept.back());
@@ -229,8 +234,9 @@ bool StreamCopy::HasDigest() const {
 }
 
 // Somebody may have been faster: it is the same.
-void StreamCopy::Publish() const {
-  if (!HasDigest()) return;
+void StreamCopy::Publish() {
+  mIsDamaged = !HasDigest();
+  if (mIsDamaged) return;
   std::uint64_t const last = mChecks.size() - 1;
   std::int64_t const end = GetPlace(last) + static_cast<std::int64_t>(GetSize(last));
   if (!WriteFile(mFile, reinterpret_cast<char const*>(mChecks.data()), mChecks.size() * sizeof mChecks[0],

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
@@ -17,7 +18,7 @@ namespace Velmar {
 // the cache, which gets one when it is whole: so it is there the next time, also for another process. What must not lie there
 // openly is encrypted, each block by itself. Nobody waits for the disk: a power cut may leave holes, and so the file ends with the
 // check sums of its blocks, 8 bytes each. What isn't what its host says of it was damaged there, or changed, and may be put right
-// again: that gets no name. Any thread.
+// again: that gets no name, and is found once more at most. Any thread.
 class StreamCopy {
 public:
   static constexpr std::uint32_t kBlock = 1048560;
@@ -42,7 +43,7 @@ private:
   bool Load(std::uint64_t block, std::string& bytes) const;
   bool Store(std::uint64_t block, std::string bytes);
   bool HasDigest() const;
-  void Publish() const;
+  void Publish();
   void Discard() const;
 
   std::string const mPath;  // that it has in the end
@@ -55,6 +56,7 @@ private:
   std::vector<bool> mBlocks;           // that are here
   std::vector<std::uint64_t> mChecks;  // of their bytes in the file
   std::uint64_t mMissing = 0;
+  std::atomic<bool> mIsDamaged{false};  // at the host, when it came
   std::set<std::uint64_t> mComing;
 };
 
