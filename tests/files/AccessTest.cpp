@@ -448,6 +448,11 @@ TEST_F(AccessTest, ScriptsHaveFullAccessToTheirEnd) {
   EXPECT_TRUE(user->HasGlobalAccess());
   user->SetPrivileges(ann, false);
   EXPECT_FALSE(user->HasGlobalAccess());
+  user->SetPrivileges(ann, true);
+  std::shared_ptr<DBFileUser> const held = user;
+  EXPECT_EQ(mine.CloseFileUser(user), kErrorInUse);
+  ASSERT_EQ(mine.OpenFileUser(user, engine.GetPath(), nullptr, {u"Ann", u"x"}), 0);
+  EXPECT_FALSE(user->HasGlobalAccess()) << "it ended with its file";
   DBUserAccount account(*file, ann);
   ASSERT_EQ(account.Open(), 0);
   account.SetEnabled(false);

@@ -482,7 +482,11 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
     if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
     if (!mine->IsOpen()) return mine->WhyClosed();  // a disk error has closed it, and it would read as empty
     opening.session.Grab();
-    mine->SetIsValid(true);  // the session may have closed it while somebody still had it
+    // The session may have closed it while somebody still had it, and with it a script that had more rights than its user.
+    bool const isOfHost =
+        mine->GetAuthenticationInfo().GetType() == DBAuthenticationInfo::kDefaultAdministrator;
+    if (!mine->IsValid() && !isOfHost) mine->SetPrivileges(mine->GetUserAccountKey(), false);
+    mine->SetIsValid(true);
     mine->mIsDestroyed = false;
     fileUser = mine;
     bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone &&
