@@ -15,6 +15,7 @@
 #include "VQL.h"
 #include "support/Digits.h"
 #include "support/Thread.h"
+#include "vaultine/find/HostWork.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/RCUpload.h"
 #include "vaultine/schema/RCSerialize.h"
@@ -556,6 +557,14 @@ TEST_F(HiddenRelatedTest, ScriptsAddUpWhatTheirUserMayNotSee) {
   EXPECT_EQ(Read(*clerk, customers, ann, u"Total"), "16");
   clerk->SetPrivileges(account, false);
   EXPECT_EQ(Read(*clerk, customers, ann, u"Total"), "2");
+
+  // That of somebody who sees all himself leaves the work to the host, as he does.
+  AddGuest(u"Boss", u"pear", DBPrivileges::KFullAccess());
+  DBSession his;
+  std::shared_ptr<DBFileUser> boss;
+  ASSERT_EQ(his.OpenFileUser(boss, path, nullptr, {u"Boss", u"pear"}), 0);
+  boss->SetPrivileges(boss->GetUserAccountKey(), true);
+  EXPECT_TRUE(HostWork::MayAsk(boss->GetTableProxy(sales.base)));
 }
 
 // They go along, or their customer stays, as at the host: nothing is left without an owner.

@@ -6,8 +6,10 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBPrivileges.h"
 #include "DBRidList.h"
 #include "DBTableProxy.h"
+#include "DBUserAccount.h"
 #include "HBSupplier.h"
 
 namespace Velmar {
@@ -17,7 +19,10 @@ bool HostWork::MayAsk(DBTableProxy const& table) {
   DBFileUser const& owner = table.GetFileUser();
   if (!sIsWanted || !owner.IsRemote() || table.HasOwnRecords()) return false;
   DBFileUser::AllAccess const why = owner.GetAllAccess();
-  return why == DBFileUser::kNotAll || (why == DBFileUser::kFullAccessSet && !owner.IsGivenFullAccess());
+  if (why != DBFileUser::kFullAccessSet) return why == DBFileUser::kNotAll;
+  // A script of somebody who may do all anyway gets the same answer here, but all records would have to come for it.
+  return !owner.IsGivenFullAccess() ||
+         DBUserAccount(owner, owner.GetUserAccountKey()).GetPrivilegesKey() == DBPrivileges::KFullAccess();
 }
 
 // Whoever has changed one has others than the file.
