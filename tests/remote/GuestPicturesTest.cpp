@@ -457,8 +457,8 @@ TEST_F(GuestPicturesThreadsTest, ManyReplaceAndLook) {
       char16_t const* const other = fields[random() % 3];
       std::uint64_t const otherRow = 1 + random() % 2;
       std::string seen = Look(by, other, otherRow);
-      // What has gone amid the look is an error for a guest, who looks again.
-      for (int i = 0; i < 1000 && seen == "unreadable" && by.GetHost(); ++i) {
+      // What has gone amid the look is an error for a guest, be it its bytes or their list. He looks again.
+      for (int i = 0; i < 1000 && (seen == "unreadable" || seen == "none") && by.GetHost(); ++i) {
         by.GetHost()->TakeNews();
         seen = Look(by, other, otherRow);
       }

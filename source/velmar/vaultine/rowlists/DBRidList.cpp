@@ -278,7 +278,8 @@ bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row, bool isRelative)
 
 bool DBAbstractRidList::GetRidAbsolute(std::int64_t rank, DBRow& row) {
   Lock const lock(*this);
-  if (rank == mCount) row.ResetOffset();  // the last one is the last one, whatever others have taken out before
+  if (rank == mCount)
+    row.ResetOffset();  // the last one is the last one, whatever others have taken out before
   if (row.GetOffset() == rank && row.IsKnownOffset() && row.IsKnownKey() &&
       HasRow(DBBitmap::RowNumber(row.GetKey())))
     return true;
