@@ -280,7 +280,7 @@ void DBUniqueName::MakeName(unistring& name, bool resourceSeparator, bool trunca
       name += ToDigits(current ? current + 1 : 2);
     } else if (numbers) {
       if (name.size() > mMaxLength / 2u) {
-        name.TruncateTo(room / 2);
+        name.TruncateTo(room /= 2);  // shorter each time, or else all that comes of it could be taken, too
         name += ToDigits(current ? current + 1 : 2);
       }
       attempt = 0;
