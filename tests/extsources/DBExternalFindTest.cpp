@@ -673,6 +673,27 @@ TEST_F(DBExternalFindTest, GivesNoNumberTwiceWhileItIsWatched) {
     EXPECT_FALSE(watcher.show);
   }
   EXPECT_EQ(left, kErrorInUse);
+
+  // Nor while it connects.
+  struct : TaskHandler {
+    void Begin(Task&) override {
+      if (auto const now = std::exchange(show, nullptr)) now();
+    }
+    std::function<void()> show;
+  } connecting;
+  SetReference(u"\"root\"", u"\"\"");
+  std::function<void()> const asks[] = {
+      [&] { static_cast<void>(Source().FindBetween(proxy.GetTableKey(), field, &one, &one, found)); },
+      [&] { static_cast<void>(proxy.GetRowCount()); }};
+  for (auto const& ask : asks) {
+    ASSERT_EQ(Source().Disconnect(), 0);
+    connecting.show = [&] { SetReference(u"\"root\"", u"\"\"", u"other"); };
+    Thread::CurrentThread()->SetTaskHandler(&connecting);
+    ask();
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+    EXPECT_FALSE(connecting.show);
+    SetReference(u"\"root\"", u"\"\"");
+  }
 }
 
 }  // namespace Velmar

@@ -27,6 +27,9 @@ DBError DBDataSource::Connect(DBSchema* schema) {
 
 DBError DBDataSource::Connect(DBFileReference const& reference, DBSchema* schema) {
   if (mIsConnected) return 0;
+  // Whoever is asked, or shown how long it takes, may lead the reference elsewhere. Then it goes at the end, and its caller must not go on.
+  RefCountedObjPtr<DBDataSource> const self(this);
+  auto const isLeft = [this] { return GetRefCount() == 1; };
   DBSession& session = mFileUser.GetSession();
   DBError error;
   if (session.GetAutoOpenMode() == DBSession::kAutoOpenRestoring) {
@@ -37,7 +40,7 @@ DBError DBDataSource::Connect(DBFileReference const& reference, DBSchema* schema
     // People may be asked there.
     DBError there;
     if (session.PerformFunctionOnRenderThreadIfNeeded(false, [&] { there = Connect(reference, schema); }))
-      return there;
+      return isLeft() ? DBError(kErrorNoDataSource) : there;
     mHasFailed = true;  // for whoever asks meanwhile
     error = Login(reference);
     mHasFailed = error != 0;
@@ -49,7 +52,7 @@ DBError DBDataSource::Connect(DBFileReference const& reference, DBSchema* schema
   }
   mIsConnected = true;
   SyncAllTables(schema);
-  return 0;
+  return isLeft() ? kErrorNoDataSource : 0;
 }
 
 DBError DBDataSource::Login(DBFileReference const& reference) {

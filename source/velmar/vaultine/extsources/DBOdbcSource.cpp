@@ -194,6 +194,7 @@ DBError DBOdbcSource::AskTable(HBSerialKey<5> const& table, Request const& reque
 
 template <typename Request>
 DBError DBOdbcSource::ConnectAndAsk(HBSerialKey<5> const& table, Numbers numbers, Request const& request) {
+  RefCountedObjPtr<DBOdbcSource> const self(this);
   if (DBError const error = Connect(); error != 0) return error;
   if (numbers == Numbers::kAll) GetFileUser().GetTableProxy(table).GetMasterRecList();
   return AskTable(table, request);
