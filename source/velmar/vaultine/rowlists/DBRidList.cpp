@@ -249,7 +249,7 @@ bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row, bool isRelative)
   std::uint64_t number = 0;
   std::uint64_t const from = DBBitmap::RowNumber(row.GetKey());
   bool const isThere = HasRow(from);
-  if (row.IsKnownOffset() && row.IsKnownKey() && IsValid() &&
+  if (row.IsKnownOffset() && row.IsKnownKey() && !mUnbound &&
       (isRelative || (isThere && rank >= row.GetOffset()))) {
     number = RowChunk::NumberOf(from);
     before = row.GetOffset() - !isThere - mRows->Get(number).GetRank(from % RowChunk::kRows);
