@@ -211,7 +211,11 @@ TEST_F(DBRelatedRecordsTest, LookupsFindTheNearestValue) {
     char16_t const* what;
     char const* lower;
     char const* higher;
-  } const cases[] = {{u"Pen", "3", "3"}, {u"Ink", "5", "3"}, {u"Ant", "#401", "5"}, {u"Zip", "9", "#401"}};
+  } const cases[] = {{u"Pen", "3", "3"},
+                     {u"Ink", "5", "3"},
+                     {u"Ant", "#401", "5"},
+                     {u"Zip", "9", "#401"},
+                     {u"Ant\rInk", "5", "3"}};
   for (auto const& [what, lower, higher] : cases) {
     std::uint64_t const item = Add(items, {{u"What", what}});
     EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Lower )"), lower);

@@ -94,46 +94,41 @@ int Compare(Entry const& a, Entry const& b, DBField const& field) {
              : CompareCollation(field.GetIndexLanguage(), a.text, b.text);
 }
 
-Entry MakeEntry(DBData const& value, DBField const& field) {
-  Entry entry;
-  DBMetaTree::MakeIndexKey(entry.key, value, field);
-  TextIterator values(value.GetAsText().View(), value.GetLocale());
-  if (DBUniqueValues::IsCut(field, entry.key) && values.GetNextValue()) entry.text = values.GetValue();
-  return entry;
+// Each value of a field has one, which is a line of its text.
+void AddEntries(std::vector<Entry>& entries, DBIndexKeys& keys, DBData const& value, DBField const& field,
+                HBSerialKey<9> const& row) {
+  constexpr std::size_t kSurelyWhole = 20;
+  if (value.IsEmpty()) return;
+  keys.Clear();
+  keys.Add(value);
+  keys.Any([&](std::string_view bytes) {
+    HBKey<255> const key(bytes.data(), static_cast<std::int32_t>(bytes.size()));
+    if (key < DBMetaTree::KInvalidEntry && !DBUniqueValues::IsCut(field, key))
+      entries.push_back({key, {}, row});
+    return false;
+  });
+  if (field.GetDataType() != kDataText) return;
+  for (TextIterator values(value.GetAsText().View(), value.GetLocale()); values.GetNextValue();) {
+    if (values.GetValueView().size() <= kSurelyWhole) continue;
+    Entry entry{KNull, values.GetValue(), row};
+    DBMetaTree::MakeIndexKey(entry.key, values, field, true);
+    if (DBUniqueValues::IsCut(field, entry.key)) entries.push_back(std::move(entry));
+  }
 }
 
 // An index has records as they were before the user's transactions changed them, and only the first letters of long texts.
 // These are the entries that they are to have.
 std::vector<Entry> MakeEntries(DBRecordCursor& record, DBAbstractRidList& rows, DBField const& field) {
-  constexpr std::size_t kSurelyWhole = 20;
   std::vector<Entry> entries;
   DBIndexKeys keys(field, 1 << DBIndexTree::kByValue, field.GetFileUser().GetLocale());
   DBFieldSpec spec(record.GetTableAliasKey(), field.GetKey());
   DBTempDataPtr value;
-  auto const add = [&](HBSerialKey<9> const& row) {
-    if (record.GetData(*value, spec, field) != 0 || value->IsEmpty()) return;
-    keys.Clear();
-    keys.Add(*value);
-    keys.Any([&](std::string_view bytes) {
-      HBKey<255> const key(bytes.data(), static_cast<std::int32_t>(bytes.size()));
-      if (key < DBMetaTree::KInvalidEntry && !DBUniqueValues::IsCut(field, key))
-        entries.push_back({key, {}, row});
-      return false;
-    });
-    if (field.GetDataType() != kDataText) return;
-    for (TextIterator values(value->GetAsText().View(), value->GetLocale()); values.GetNextValue();) {
-      if (values.GetValueView().size() <= kSurelyWhole) continue;
-      Entry entry{KNull, values.GetValue(), row};
-      DBMetaTree::MakeIndexKey(entry.key, values, field, true);
-      if (DBUniqueValues::IsCut(field, entry.key)) entries.push_back(std::move(entry));
-    }
-  };
   DBRidListIter iterator(rows);
   for (HBSerialKey<9> row; iterator.NextRid(row);) {
     record.Set(row);
     for (int repetition = 1; repetition <= field.GetMaxRepetitions(); ++repetition) {
       spec.SetRepetition(static_cast<std::int16_t>(repetition));
-      add(row);
+      if (record.GetData(*value, spec, field) == 0) AddEntries(entries, keys, *value, field, row);
     }
   }
   return entries;
@@ -143,8 +138,6 @@ bool Satisfies(DBJoinPred::Type type, int order) noexcept {
   switch (type) {
     case DBJoinPred::kJoinEqual:
       return order == 0;
-    case DBJoinPred::kJoinNotEqual:
-      return order != 0;
     case DBJoinPred::kJoinLessThan:
       return order < 0;
     case DBJoinPred::kJoinLessOrEqual:
@@ -242,10 +235,16 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     MatchValue given(static_cast<DBRecordCursor const&>(*source), predicate.GetRelatedField(!fromLeft),
                      repetition);
     DBField wanted(proxy.GetFieldCatalog(), predicate.GetRelatedField(fromLeft));
-    if (given.Read(static_cast<DBRecordCursor const&>(*source)) != 0 || given.IsEmpty()) return kErrorNoMatch;
-    Entry const sought = MakeEntry(given.GetValue(), wanted);
-    DBJoinPred::Type const type =
-        fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType();
+    if (given.Read(static_cast<DBRecordCursor const&>(*source)) != 0) return kErrorNoMatch;
+    std::vector<Entry> sought;
+    DBIndexKeys keys(wanted, 1 << DBIndexTree::kByValue, source->GetRecordFileUser().GetLocale());
+    AddEntries(sought, keys, given.GetValue(), wanted, {});
+    if (sought.empty()) return kErrorNoMatch;
+    // Who has to differ must do so from each value.
+    bool const mustDiffer = predicate.GetType() == DBJoinPred::kJoinNotEqual;
+    DBJoinPred::Type const type = mustDiffer ? DBJoinPred::kJoinEqual
+                                  : fromLeft ? DBJoinPred::TransposeType(predicate.GetType())
+                                             : predicate.GetType();
     DBTempRidList matching(owner);
     // Where others change the index all the time, the records themselves tell at last.
     for (int readings = 1;; ++readings) {
@@ -258,12 +257,12 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
       DBIndexRange range;
       range.SetRangeEnds(type);
       range.SetIncludeBeginEnd(range.GetIncludeBegin() && !IsBelow(type), range.GetIncludeEnd());
-      range.SetBeginKey(sought.key);
-      range.SetEndKey(sought.key);
       DBTempRidList apart(owner);  // where the index doesn't tell
       proxy.GetHeldRows(apart);
-      if (DBRidList alike(false); !sought.text.empty() && alike.Initialize(index, sought.key, false))
-        apart.OrRids(alike);
+      for (Entry const& one : sought) {
+        if (DBRidList alike(false); !one.text.empty() && alike.Initialize(index, one.key, false))
+          apart.OrRids(alike);
+      }
       apart.AndRids(candidates);
       if (readsRows) apart.Copy(candidates);
       DBTempRidList stored(owner);
@@ -271,15 +270,31 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
       DBRecordCursor record(*mAliasFileUser, table);
       std::vector<Entry> const entries = MakeEntries(record, apart, wanted);
       matching.Clear();
-      error = range.Find(index, matching, stored, task);
-      if (error != 0) return error;
+      for (Entry const& one : sought) {
+        range.SetBeginKey(one.key);
+        range.SetEndKey(one.key);
+        DBTempRidList found(owner);
+        error = range.Find(index, found, stored, task);
+        if (error != 0) return error;
+        matching.OrRids(found);
+      }
       if (isLost()) continue;
       matching.AndRids(stored);
       for (Entry const& entry : entries) {
-        if (Satisfies(type, Compare(entry, sought, wanted))) matching.Add(entry.row);
+        if (std::any_of(sought.begin(), sought.end(),
+                        [&](Entry const& one) { return Satisfies(type, Compare(entry, one, wanted)); }))
+          matching.Add(entry.row);
+      }
+      if (mustDiffer) {
+        DBTempRidList others(owner);
+        others.DiffRids(candidates, matching);
+        matching.Take(others);
       }
       if (!matching.IsClear()) break;
-      error = FindNearest(index, sought, lookup == kLookupHigher, stored, entries, record, wanted, row);
+      Entry const& last =
+          *std::max_element(sought.begin(), sought.end(),
+                            [&](Entry const& a, Entry const& b) { return Compare(a, b, wanted) < 0; });
+      error = FindNearest(index, last, lookup == kLookupHigher, stored, entries, record, wanted, row);
       if (!isLost()) return error;
     }
     candidates.Copy(matching);
