@@ -499,10 +499,12 @@ public:
   using RCPerformScriptOnHost::RCPerformScriptOnHost;
   static void End() { ScriptFinished(sBegun, u"done", 0); }
   static inline std::atomic<int> sBegun = 0;
+  static inline HBSerialKey<7> const kWithFullAccess{2};
 
 protected:
-  DBError StartScript(int id, bool, std::shared_ptr<DBFileUser> const&, HBSerialKey<7> const&,
+  DBError StartScript(int id, bool, std::shared_ptr<DBFileUser> const& fileUser, HBSerialKey<7> const& script,
                       unistring const&) override {
+    if (script == kWithFullAccess) fileUser->SetPrivileges(fileUser->GetUserAccountKey(), true);
     sBegun = id;
     return 0;
   }
@@ -549,6 +551,26 @@ TEST_F(KeptBackTest, TheLongWorkOfOneKeepsNoOtherWaiting) {
     EXPECT_EQ(lookAtOwn(*there), lookAtOwn(*here));
     file->GetMainFile()->TouchRights();  // all of it comes anew
   }
+}
+
+// The host does more for its guest meanwhile, and shows him no more.
+TEST_F(KeptBackTest, AScriptWithFullAccessShowsNothingElse) {
+  RCNetworkStack::Get().Register<LongScript>(RCPerformScriptOnHost::kOpcode, "Perform Script");
+  LongScript::sBegun = 0;
+  std::thread script([&] {
+    unistring result;
+    EXPECT_EQ(LongScript(remote).Call(LongScript::kWithFullAccess, u"", true, result), 0);
+  });
+  EXPECT_TRUE(WaitFor([] { return LongScript::sBegun != 0; }));
+  for (std::uint64_t const row : {3, 4}) {
+    HBKey<30> place(orders);
+    place.Append(KItems, HBSerialKey<9>(row));
+    HBTempPosition got;
+    std::string const tree = Download(place, got);
+    EXPECT_FALSE(Has(tree, "hidden") || Has(tree, "secret")) << row;
+  }
+  LongScript::End();
+  script.join();
 }
 
 }  // namespace

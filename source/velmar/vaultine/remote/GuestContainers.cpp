@@ -89,7 +89,7 @@ bool GuestContainers::MayRead(HBAbstractKey const& place) {
 
 bool GuestContainers::MayHave(Entry const& entry, bool hasTurn) {
   DBFileUser& fileUser = mGuest.GetFileUser();
-  if (fileUser.HasGlobalAccess() || entry.first == KUnknown) return true;
+  if (mGuest.MayDoAll() || entry.first == KUnknown) return true;
   std::uint32_t const rights = fileUser.GetAccessVersion() + fileUser.GetMainFile()->GetSchemaVersion();
   Table known;
   {

@@ -147,7 +147,7 @@ void HiddenData::Renew() {
   if (mAreKnown && mVersion == version) return;
   mTables.clear();
   mNeeds = nullptr;
-  if (!SeesEverything(fileUser)) {
+  if (fileUser.IsGivenFullAccess() || !SeesEverything(fileUser)) {
     NetGuestFile::Sight const sight(mGuest);
     sight.GetFileUser().FollowSchema();
     Find(sight.GetFileUser());
@@ -158,14 +158,14 @@ void HiddenData::Renew() {
 }
 
 bool HiddenData::HasTable(HBSerialKey<5> const& table) {
-  if (mGuest.GetFileUser().HasGlobalAccess()) return false;
+  if (mGuest.MayDoAll()) return false;
   std::lock_guard const lock(mMutex);
   Renew();
   return mTables.contains(table);
 }
 
 std::shared_ptr<NeededFields const> HiddenData::GetNeeds() {
-  if (mGuest.GetFileUser().HasGlobalAccess()) return nullptr;
+  if (mGuest.MayDoAll()) return nullptr;
   std::lock_guard const lock(mMutex);
   Renew();
   return mNeeds;

@@ -291,9 +291,9 @@ NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
 NetGuestFile::Sight::Sight(NetGuestFile& guest, HBSerialKey<5> const& table) : mGuest(guest) {
   constexpr int kAttempts = 20;
   constexpr std::uint32_t kPause = 5;  // milliseconds
-  std::unique_lock turn(guest.mTurn, std::try_to_lock);
-  for (int i = 0; i < kAttempts && !turn; ++i) {
-    Thread::Sleep(kPause);
+  std::unique_lock turn(guest.mTurn, std::defer_lock);
+  for (int i = 0; i <= kAttempts && !turn && !guest.GetFileUser().IsGivenFullAccess(); ++i) {
+    if (i > 0) Thread::Sleep(kPause);
     static_cast<void>(turn.try_lock());
   }
   if (!turn) mBeside.emplace(guest.GetFileUser());

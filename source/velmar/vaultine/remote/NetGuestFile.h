@@ -87,6 +87,8 @@ public:
   unistring const& GetUserName() const noexcept { return mName; }
   DBSession& GetSession() const noexcept;
   DBFileUser& GetFileUser() const noexcept { return *mFileUser; }
+  // By his account. A script that the host runs for him may do more than he, and shows him no more.
+  bool MayDoAll() const { return !mFileUser->IsGivenFullAccess() && mFileUser->HasGlobalAccess(); }
   GuestNews& GetNews() const noexcept { return *mNews; }
   // The logins of a process share one copy of the file, which follows what any of them has read.
   void ShareNews(NetGuestFile const& other) noexcept { mNews = other.mNews; }
@@ -109,7 +111,7 @@ public:
     bool const mHasBegun;
   };
   // What he may see decides about what the others of his process get, too. They wait for a moment, and then it is found out beside his
-  // work: a script of his may take hours, or wait for one of them.
+  // work: a script of his may take hours, or wait for one of them, or see more than he.
   class Sight {
   public:
     // Of a table's records, those that he has made himself among them.

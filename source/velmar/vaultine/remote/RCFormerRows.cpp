@@ -35,8 +35,9 @@ namespace {
 
 bool SeesAllRows(NetGuestFile const& guest, HBSerialKey<5> const& table) {
   DBFileUser const& fileUser = guest.GetFileUser();
-  return fileUser.HasGlobalAccess() ||
-         DBAccess(fileUser, table).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;
+  return guest.MayDoAll() ||
+         (!fileUser.IsGivenFullAccess() &&
+          DBAccess(fileUser, table).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows);
 }
 
 bool MaySee(RCTransaction const& call, NetGuestFile& guest, GuestMoments::Table& table) {
@@ -54,15 +55,15 @@ using Records = std::vector<std::pair<std::uint64_t, std::string>>;
 // Records that his rules keep from him are as good as new ones.
 void HideRows(NetGuestFile& guest, HBSerialKey<5> const& table, Records& records, DBFormerRows::News& news) {
   if (records.empty() || SeesAllRows(guest, table)) return;
-  NetGuestFile::Turn const turn(guest);
+  NetGuestFile::Sight const sight(guest, table);
   auto const rows = std::make_shared<DBFormerRows>();
   rows->Begin({}, SIZE_MAX);
   for (auto const& [row, nodes] : records) rows->Keep(row, nodes);
-  DBRecordCursor cursor(guest.GetFileUser(), table);
+  DBRecordCursor cursor(sight.GetFileUser(), table);
   DBCursorValues::SetFormerRows(cursor, rows);
   std::erase_if(records, [&](auto const& record) {
     cursor.Set(HBSerialKey<9>(record.first));
-    if (turn && cursor.IsReadable()) return false;
+    if (sight && cursor.IsReadable()) return false;
     news.made.emplace_back(record.first, record.first);
     return true;
   });
