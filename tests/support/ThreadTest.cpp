@@ -4,9 +4,13 @@
 
 #include <algorithm>
 #include <functional>
+#include <string>
 #include <thread>
 
+#include "NoMemory.h"
+#include "Sanitized.h"
 #include "support/Locks.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 
 namespace Velmar {
@@ -64,6 +68,26 @@ TEST(ThreadsTest, RunsAgainAndAgain) {
   EXPECT_FALSE(busy.Start());
   end.V();
 }
+
+#ifndef VELMAR_SANITIZED
+// It has nobody to tell then, and would end the program.
+TEST(ThreadsTest, BeginsWithoutMemory) {
+  class Named : public Worker {
+  public:
+    using Worker::Worker;
+    unistring GetName() const override {
+      NoMemoryBeyondReserve const none;
+      EXPECT_NO_THROW(std::string(1000, 'x'));
+      return {};
+    }
+  };
+  MemoryReserve::Install();
+  Named thread([] {});
+  EXPECT_TRUE(thread.Start());
+  thread.Wait();
+  MemoryReserve::Remove();
+}
+#endif
 
 TEST(ThreadsTest, KnowsTheCurrentThread) {
   Thread* const outside = Thread::CurrentThread();

@@ -5,6 +5,7 @@
 #include <thread>
 #include <unordered_set>
 
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "support/TimeAccounting.h"
 #include "support/TimerThread.h"
@@ -62,6 +63,7 @@ void Thread::SetName(unistring const& name) {
 }
 
 void Thread::ShowName() const {
+  MemoryReserve const reserve;  // a thread that begins has nobody to tell
   std::string const name = GetName().ToUTF8();
   // The system shows at most 15 characters.
   if (!name.empty()) pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());

@@ -5,6 +5,7 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -13,6 +14,7 @@
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/ORBInternals.h"
 #include "network/orb/RCTransport.h"
+#include "support/MemoryReserve.h"
 
 namespace Velmar {
 
@@ -21,7 +23,11 @@ namespace {
 // --- The ORB's own threads -----------------------------------------------------------------------------------------------
 
 void RunThread(omni::omniInterceptors::createThread_T::info_T& info) {
-  ExternalThread const known(u"OmniORBThread");
+  std::optional<ExternalThread> known;
+  {
+    MemoryReserve const reserve;  // the ORB has nobody to tell
+    known.emplace(u"OmniORBThread");
+  }
   info.run();
 }
 
