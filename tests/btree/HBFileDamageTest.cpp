@@ -14,7 +14,9 @@
 #include "../fuzz/DamagedFile.h"
 #include "../support/Bytes.h"
 #include "../support/FileFaults.h"
+#include "../support/NoMemory.h"
 #include "../support/Places.h"
+#include "../support/Sanitized.h"
 #include "TreeFile.h"
 #include "support/ApplicationInfo.h"
 #include "support/Task.h"
@@ -437,6 +439,20 @@ TEST(HBFileDamageTest, StaysSoundWhenItCannotGrow) {
   }
   ExpectThousandAfterOpening(file, root);
 }
+
+#ifndef VELMAR_SANITIZED
+// So does one whose opening had none. Nobody can be told of it then, and the program would end.
+TEST(HBFileDamageTest, TemporaryFilesGoWithoutMemory) {
+  TreeFile const engine;
+  auto file = std::make_unique<HBFile>();
+  file->SetDeleteOnClose();
+  ASSERT_EQ(file->Create(), 0);
+  ASSERT_EQ(file->File::Open(File::kPermissionWrite), 0);
+  NoMemoryBeyondReserve const none;
+  file.reset();
+  EXPECT_TRUE(none.WasAsked());
+}
+#endif
 
 }  // namespace
 }  // namespace Velmar

@@ -16,6 +16,7 @@
 
 #include "support/Directory.h"
 #include "support/Machine.h"
+#include "support/MemoryReserve.h"
 #include "support/TimeAccounting.h"
 #include "support/WatchedCall.h"
 
@@ -147,7 +148,10 @@ File::File(UniversalPath const& path) : mPath(path), mKind(path.IsHosted() ? kKi
   mDeleteOnClose = kDelete;
 }
 
-File::~File() { static_cast<void>(Close()); }
+File::~File() {
+  MemoryReserve const reserve;  // it can't fail
+  static_cast<void>(Close());
+}
 
 Error File::Failure(int number, std::int64_t offset) const {
   return ErrorDetail(ErrorFor(number), number, offset);

@@ -11,6 +11,7 @@
 #include "HBLogFile.h"
 #include "support/Clock.h"
 #include "support/Machine.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBPad.h"
@@ -56,6 +57,7 @@ HBFile::HBFile(UniversalPath const& path)
 }
 
 HBFile::~HBFile() {
+  MemoryReserve const reserve;         // it can't fail
   static_cast<void>(HBFile::Close());  // nobody is left to tell
   if (HBEngine::sEngine) HBEngine::sEngine->GetFileList().AtomicRemoveItem(this);
   {
