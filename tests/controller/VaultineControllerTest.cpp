@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include "../support/NoMemory.h"
 #include "../support/Sanitized.h"
 #include "../support/TestFolder.h"
 #include "DBFile.h"
@@ -55,6 +56,17 @@ TEST(VaultineController, ServesFilesFromEachStartToItsShutdown) {
     EXPECT_FALSE(gSharedCacheManager);
   }
 }
+
+#ifndef VELMAR_SANITIZED
+// So does a program that ends, which nobody could tell of it.
+TEST(VaultineController, ShutsDownWithoutMemory) {
+  VaultineController controller;
+  ASSERT_TRUE(Start(controller));
+  NoMemoryBeyondReserve const none;
+  EXPECT_NO_THROW(controller.Shutdown());
+  EXPECT_TRUE(none.WasAsked());
+}
+#endif
 
 // As when the controller was declared last, or a file stands in a static variable.
 TEST(VaultineController, WhatOutlivesItIsHarmless) {

@@ -17,6 +17,7 @@
 #include "support/Debug.h"
 #include "support/Directory.h"
 #include "support/DiskCache.h"
+#include "support/MemoryReserve.h"
 #include "support/Random.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/calc/DBFormulas.h"
@@ -180,6 +181,7 @@ bool VaultineController::SetSSLContext(unistring const& folder, unistringSecure 
 }
 
 void VaultineController::Shutdown() {
+  MemoryReserve const reserve;  // it comes with the end of the program, too, which can't fail
   if (HBEngine::IsForked()) {
     if (!HBEngine::IsForkedCopy()) DBSession::CloseFiles();
     return;
