@@ -278,8 +278,8 @@ bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row, bool isRelative)
 
 bool DBAbstractRidList::GetRidAbsolute(std::int64_t rank, DBRow& row) {
   Lock const lock(*this);
-  if (rank == mCount)
-    row.ResetOffset();  // the last one is the last one, whatever others have taken out before
+  // The last one is the last one, also when others have taken some out before this row, and its offset does not know yet.
+  if (rank == mCount) row.ResetOffset();
   if (row.GetOffset() == rank && row.IsKnownOffset() && row.IsKnownKey() &&
       HasRow(DBBitmap::RowNumber(row.GetKey())))
     return true;
