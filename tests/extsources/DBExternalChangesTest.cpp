@@ -177,6 +177,11 @@ TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
     EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(b, v) FROM t WHERE v IS NOT NULL"),
               eachAlone ? "new7,x1,two4" : "new7,x1,29");
   }
+  EXPECT_EQ(Put(changes, last, u"v", u"5"), 0);
+  server.Run("USE shop; UPDATE t SET v = v + 1 WHERE a = 2");
+  handler.answer = [&] { EXPECT_EQ(last.Delete(changes), 0); };
+  EXPECT_EQ(changes.Commit(&handler, true, true), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t WHERE a = 2"), "0");
 
   // A server that has gone has saved nothing, and the file neither.
   EXPECT_EQ(Put(changes, row, u"v", u"7"), 0);

@@ -173,6 +173,7 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   if (state == kDeleted) {
     DeleteCopies(proxy, held);
     held.Clear();
+    held.NoteChange();
   }
   proxy.TouchDirtyCount();
   return held;
