@@ -87,11 +87,18 @@ public:
   std::function<void()> look;
 };
 
-TEST_F(DBTransactionTest, ARecordIsGivenUpOnce) {
-  ASSERT_EQ(file->SetShareable(true), 0);
+class DBTransactionNewsTest : public DBTransactionTest {
+protected:
+  void SetUp() override {
+    DBTransactionTest::SetUp();
+    ASSERT_EQ(file->SetShareable(true), 0);
+    ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  }
   SessionWith<Curious> hers;
   std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+};
+
+TEST_F(DBTransactionNewsTest, ARecordIsGivenUpOnce) {
   {
     DBTransaction transaction(false);
     DBRecordCursor first(*user, orders, HBSerialKey<9>(1));
@@ -109,11 +116,7 @@ TEST_F(DBTransactionTest, ARecordIsGivenUpOnce) {
   ASSERT_EQ(hers.CloseFileUser(user), 0);
 }
 
-TEST_F(DBTransactionTest, WhoeverHearsThatAllIsGivenUpChangesNothingMore) {
-  ASSERT_EQ(file->SetShareable(true), 0);
-  SessionWith<Curious> hers;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+TEST_F(DBTransactionNewsTest, WhoeverHearsThatAllIsGivenUpChangesNothingMore) {
   DBTransaction transaction(false);
   DBRecordCursor first(*user, orders, HBSerialKey<9>(1));
   DBRecordCursor second(*user, orders, HBSerialKey<9>(2));
