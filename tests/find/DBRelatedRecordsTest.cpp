@@ -708,6 +708,41 @@ TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToItsOwn) {
   EXPECT_EQ(Evaluate(parcel, parcels, u"List ( Rate )"), "small\rlarge");
 }
 
+// Also by way of another record.
+TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToThatOfItsOwnRecord) {
+  Table parcels;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    parcels = AddTable(
+        schema, u"Parcels",
+        {{u"Town", kDataText, 0, 0, nullptr, 2}, {u"Rate", kDataText, DBField::kLookup, 0, nullptr, 2}});
+    Table const towns = AddTable(schema, u"Towns", {{u"Name", kDataText}, {u"Distance", kDataNumber}});
+    Table const rates = AddTable(schema, u"Rates", {{u"From", kDataNumber}, {u"Name", kDataText}});
+    Relate(schema, parcels, towns, {{u"Town", u"Name"}});
+    Relate(schema, towns, rates, {{u"Distance", u"From"}});
+    DBFieldCatalog& fields = schema.GetFieldCatalog(parcels.base);
+    DBField rate(fields, FieldKey(fields, u"Rate"));
+    ASSERT_EQ(rate.Open(), 0);
+    rate.SetLookupDef({.type = DBCursor::kLookupLower,
+                       .source = {rates.alias, FieldKey(schema.GetFieldCatalog(rates.base), u"Name")},
+                       .context = parcels.alias});
+    ASSERT_EQ(rate.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+    for (auto const& [name, distance] : {std::pair(u"Ulm", u"15"), std::pair(u"Rom", u"25")})
+      Add(towns, {{u"Name", name}, {u"Distance", distance}});
+    for (auto const& [from, name] : {std::pair(u"10", u"near"), std::pair(u"20", u"far")})
+      Add(rates, {{u"From", from}, {u"Name", name}});
+  }
+  DBRecordCursor parcel(*file, parcels.alias, HBSerialKey<9>(Add(parcels, {{u"Town", u"Ulm"}})));
+  DBTransaction transaction;
+  DBField const town = FieldOf(parcel, u"Town");
+  DBData value;
+  static_cast<void>(value.SetAsText(u"Rom", Locale()));
+  ASSERT_EQ(parcel.PutData(transaction, value, DBFieldSpec(parcels.alias, town.GetKey(), 2), town), 0);
+  EXPECT_EQ(Evaluate(parcel, parcels, u"List ( Rate )"), "near\rfar");
+}
+
 TEST_F(DBRelatedRecordsTest, AFormulaReplacesTheRepetitionThatItIsFor) {
   {
     DBSchema schema(*file);

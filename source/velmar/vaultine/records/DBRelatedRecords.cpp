@@ -219,7 +219,10 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   if (!relation.SetAtLast(mTable, table, fromLeft)) return kErrorNoRelationship;
   std::unique_ptr<DBCursor> source = MakeCursor();
   if (HBSerialKey<5> const& neighbour = relation.GetRelatedTable(!fromLeft); !(neighbour == mTable)) {
-    error = GetFirstRelated(*this, neighbour, source);
+    std::shared_ptr<DBRelatedSet> const between = DBRelatedSet::Create(*this, neighbour, repetition, &error);
+    if (error != 0) return error;
+    source = std::make_unique<DBRecordCursor>(between);
+    error = GoToFirst(*source);
     if (error != 0) return error;
     if (!source->IsValidRowKey()) return kErrorNoMatch;
     repetition = 1;
