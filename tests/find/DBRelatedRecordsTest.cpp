@@ -802,11 +802,14 @@ TEST_F(DBRelatedRecordsTest, WhatNewRecordsCountIsEnteredWhenThereIsSomething) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     AddTo(schema, customers,
-          {{u"Orders", kDataNumber, DBField::kEnterCalculation, 0, u"Count ( Sales::Sum )"}});
+          {{u"Orders", kDataNumber, DBField::kEnterCalculation, 0, u"Count ( Sales::Sum )"},
+           {u"Spread", kDataNumber, 0, 0, u"StDev ( Sales::Sum )"}});
     ASSERT_EQ(schema.Commit(), 0);
   }
   Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"5"}});
-  EXPECT_EQ(Read(customers, Add(customers, {{u"Name", u"Ann"}}), u"Orders"), "1");
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  EXPECT_EQ(Read(customers, ann, u"Orders"), "1");
+  EXPECT_EQ(Read(customers, ann, u"Spread"), "?");  // one value has none, but isn't nothing
 }
 
 TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {

@@ -237,6 +237,7 @@ DBError Spread(DBArguments const& a, bool isPopulation, bool takesRoot) {
                               [&](DBData const& value) { sums.AddWithSquare(value.GetAsNumber()); });
   if (error != 0) return error;
   if (sums.GetCount() == 0) return SetResult(a, FixPt(FixPt::kNothing), false);
+  if (a.inputWasSeen) *a.inputWasSeen = true;  // also of what has no result
   if (sums.GetCount() == 1) return isPopulation && takesRoot ? SetResult(a, FixPt(0)) : kErrorDivisionByZero;
   constexpr int kMoreDigits = 4;
   FixPt spread;
