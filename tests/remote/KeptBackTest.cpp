@@ -5,6 +5,7 @@
 #include "DBExpressionEnv.h"
 #include "DBIndexTree.h"
 #include "DBQueryProgram.h"
+#include "DBSessionInfo.h"
 #include "DBVarMap.h"
 #include "Desk.h"
 #include "HBSupplier.h"
@@ -571,6 +572,24 @@ TEST_F(KeptBackTest, AScriptWithFullAccessShowsNothingElse) {
   }
   LongScript::End();
   script.join();
+}
+
+// Whether he waits for the script or not, what it was given is gone behind it.
+TEST_F(KeptBackTest, AScriptWithFullAccessLetsItsGuestChangeNothingElse) {
+  RCNetworkStack::Get().Register<LongScript>(RCPerformScriptOnHost::kOpcode, "Perform Script");
+  for (bool const waits : {false, true}) {
+    LongScript::sBegun = 0;
+    std::thread script([&] {
+      unistring result;
+      EXPECT_EQ(LongScript(remote).Call(LongScript::kWithFullAccess, u"", waits, result), 0);
+    });
+    EXPECT_TRUE(WaitFor([] { return LongScript::sBegun != 0; }));
+    LongScript::End();
+    script.join();
+    DBSessionInfo::FullAccess const forged(*remote);
+    EXPECT_EQ(Change(*remote, 3, {{u"Secret", u"forged"}}), 201) << waits;
+  }
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Secret"), "secret0");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <new>
 #include <string>
 
 #include "DBFileUser.h"
@@ -138,6 +139,29 @@ static std::shared_ptr<DBFileUser> KeepFileUser(GuestIndex::Guest const& guest) 
   return {std::make_shared<GuestIndex::Guest>(guest), &guest->GetFileUser()};
 }
 
+namespace {
+
+// The application may let a script do more than its guest. That ends with the guest's turn: whatever follows, he asks for himself. Only
+// when he has gone, nothing follows, and the script may still be calculating.
+class GivenAccess {
+public:
+  explicit GivenAccess(DBFileUser& fileUser) : mFileUser(fileUser) {}
+  ~GivenAccess() {
+    if (!mFileUser.IsGivenFullAccess() || !mFileUser.GetGuest()->IsConnected()) return;
+    try {
+      mFileUser.SetPrivileges(mFileUser.GetUserAccountKey(), false);
+    } catch (std::bad_alloc const&) {  // whoever asks for his rights next reads them
+    }
+  }
+  GivenAccess(GivenAccess const&) = delete;
+  GivenAccess& operator=(GivenAccess const&) = delete;
+
+private:
+  DBFileUser& mFileUser;
+};
+
+}  // namespace
+
 DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   if (!guest) return kErrorNoPrivilegeSet;
@@ -148,6 +172,7 @@ DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
   if (HasFailed()) return kErrorBadReply;
   NetGuestFile::Turn const turn(*guest);
   if (!turn) return kErrorFileClosed;
+  GivenAccess const given(guest->GetFileUser());
   int id = 0;
   {
     std::lock_guard const lock(sScriptsMutex);
