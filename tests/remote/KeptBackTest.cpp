@@ -20,6 +20,8 @@
 #include "vaultine/remote/RCCompareModCounts.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCLogin.h"
+#include "vaultine/remote/RCSchemaCalls.h"
+#include "vaultine/schema/RCSerialize.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -574,7 +576,7 @@ TEST_F(KeptBackTest, AScriptWithFullAccessShowsNothingElse) {
   script.join();
 }
 
-// Whether he waits for the script or not, what it was given is gone behind it.
+// Neither beside it nor, whether he waits for it or not, behind it.
 TEST_F(KeptBackTest, AScriptWithFullAccessLetsItsGuestChangeNothingElse) {
   RCNetworkStack::Get().Register<LongScript>(RCPerformScriptOnHost::kOpcode, "Perform Script");
   for (bool const waits : {false, true}) {
@@ -584,6 +586,11 @@ TEST_F(KeptBackTest, AScriptWithFullAccessLetsItsGuestChangeNothingElse) {
       EXPECT_EQ(LongScript(remote).Call(LongScript::kWithFullAccess, u"", waits, result), 0);
     });
     EXPECT_TRUE(WaitFor([] { return LongScript::sBegun != 0; }));
+    unistring number(u"1");
+    EXPECT_EQ(
+        RCHostSerialize(*remote).Call(*remote, orders, KeyOf(u"Number"), number, 1, RCSerialize::kStore), 9);
+    DBLock accounts(DBLockUser(*remote, 0), DBLock::MakePath(*remote, KAccess), kDBLockX);
+    EXPECT_EQ(accounts.Lock(0), 9);
     LongScript::End();
     script.join();
     DBSessionInfo::FullAccess const forged(*remote);

@@ -16,6 +16,7 @@
 #include "vaultine/remote/NeededFields.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
+#include "vaultine/sessions/DBFileView.h"
 
 namespace Velmar {
 
@@ -67,6 +68,10 @@ bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
 }
 
 bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key) {
+  if (fileUser.IsGivenFullAccess()) {  // for a script that the host runs: his own calls go by his account
+    DBFileView const own(fileUser);
+    return own.GetFileUser() && MayGuestLock(*own.GetFileUser(), type, key);
+  }
   if (fileUser.HasGlobalAccess()) return true;
   HBKey<255> first(KNull);
   HBKey<255> part(KNull);
@@ -88,6 +93,10 @@ bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey con
 }
 
 bool IsGuestLockShort(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key) {
+  if (fileUser.IsGivenFullAccess()) {  // as above
+    DBFileView const own(fileUser);
+    return !own.GetFileUser() || IsGuestLockShort(*own.GetFileUser(), type, key);
+  }
   HBKey<255> parent(KNull);
   HBKey<255> last(KNull);
   int const depth = key.SubKeyCount();

@@ -11,6 +11,7 @@
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/RCSerialize.h"
+#include "vaultine/sessions/DBFileView.h"
 
 namespace Velmar {
 
@@ -33,6 +34,10 @@ bool IsTable(DBFileUser const& fileUser, HBAbstractKey const& table) {
 // Whoever says what the next one is edits the field. Others enter it into records.
 bool MayTakeNumbers(DBFileUser& fileUser, HBAbstractKey const& table, HBAbstractKey const& field,
                     std::uint32_t flags) {
+  if (fileUser.IsGivenFullAccess()) {  // for a script that the host runs: his own calls go by his account
+    DBFileView const own(fileUser);
+    return own.GetFileUser() && MayTakeNumbers(*own.GetFileUser(), table, field, flags);
+  }
   if (fileUser.HasGlobalAccess()) return true;
   if (flags == RCSerialize::kRead)
     return fileUser.GetFieldAccess(HBSerialKey<5>(table), HBSerialKey<5>(field)) != DBField::kNoAccess;
@@ -43,7 +48,7 @@ bool MayTakeNumbers(DBFileUser& fileUser, HBAbstractKey const& table, HBAbstract
 // As the field has it. By a step of his own a guest could lead the numbers back, and others would get the same ones again.
 std::int32_t GetSerialStep(DBFileUser const& fileUser, HBAbstractKey const& table, HBAbstractKey const& field,
                            std::int32_t wanted) {
-  if (fileUser.HasGlobalAccess()) return wanted;
+  if (fileUser.HasGlobalAccess() && !fileUser.IsGivenFullAccess()) return wanted;
   HBKey<30> path;
   path.Concat(table, KCatalog, KItems, field);
   HBPosition place;
