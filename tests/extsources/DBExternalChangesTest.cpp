@@ -244,6 +244,36 @@ TEST_F(DBExternalChangesTest, LosesNothingThatComesWhileItIsWritten) {
   }
 }
 
+// The one that it led to would keep half of it to itself.
+TEST_F(DBExternalChangesTest, SavesAllOrNothingWhenItsReferenceLeadsElsewhereMeanwhile) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); "
+      "CREATE TRIGGER takes_time BEFORE INSERT ON t FOR EACH ROW SET NEW.v = SLEEP(0.02)");
+  HBSerialKey<5> const table = Import(u"t");
+  DBTransaction changes;
+  for (char16_t const* const id : {u"1", u"2"}) {
+    DBRecordCursor made(*file, table);
+    ASSERT_EQ(made.Create(changes), 0);
+    EXPECT_EQ(Put(changes, made, u"id", id), 0);
+  }
+  struct : TaskHandler {
+    void Begin(Task&) override {
+      if (auto const now = std::exchange(change, nullptr)) now();
+    }
+    std::function<void()> change;
+  } watcher;
+  watcher.change = [&] {
+    SetReference(u"\"root\"", u"\"\"", u"other");
+    SetReference(u"\"root\"", u"\"\"");
+  };
+  Thread::CurrentThread()->SetTaskHandler(&watcher);
+  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t"), "0");
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t"), "2");
+}
+
 // It has saved them, and is lost before it can say so: nobody knows that, and who tries again has them once.
 TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   server.Run(

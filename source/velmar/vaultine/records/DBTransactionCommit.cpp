@@ -291,7 +291,15 @@ private:
 DBError DBTransaction::WriteToSources(Terms& terms) {
   MemoryReserve const reserve;  // what is saved there would still be held here
   bool const overwrites = terms.overwrites;
+  for (auto const& file : mFiles) {
+    for (auto& [key, table] : file->tables) table.source = table.proxy->GetForeignDataSource();
+  }
   DBError error = SourceWriter(*this, terms).Write();
+  for (auto const& file : mFiles) {
+    for (auto const& [key, table] : file->tables) {
+      if (error == 0 && !terms.dropFailed && table.HasOtherSource()) error = kErrorConnectionLost;
+    }
+  }
   if (error != kErrorChangedMeanwhile || !terms.handler || overwrites) return error;
   RollBackSources();
   terms.Ask(*this, [&] { terms.handler->Process(error); });
@@ -355,8 +363,9 @@ DBError DBTransaction::SourceWriter::WriteRow(File& file, Table& table, DBRecord
   return refused;
 }
 
-// Whoever is asked may lead its reference elsewhere.
+// Whoever is asked may lead its reference elsewhere. Then one source would have half of the commit, and another one the rest.
 DBError DBTransaction::SourceWriter::Send(Table const& table, DBRecordChange const& change, bool overwrites) {
+  if (!mTerms.dropFailed && table.HasOtherSource()) return kErrorConnectionLost;
   RefCountedObjPtr<DBDataSource> const source(table.proxy->GetForeignDataSource());
   return source->ValidateRow(mTransaction.mId, table.proxy->GetTableKey(), change,
                              (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
@@ -422,9 +431,8 @@ void DBTransaction::RollBackSources() {
 std::vector<RefCountedObjPtr<DBDataSource>> DBTransaction::File::GetSources() const {
   std::vector<RefCountedObjPtr<DBDataSource>> sources;
   for (auto const& [key, table] : tables) {
-    DBDataSource* const source = table.proxy->GetForeignDataSource();
-    if (source && std::find(sources.begin(), sources.end(), source) == sources.end())
-      sources.push_back(source);
+    if (table.source && std::find(sources.begin(), sources.end(), table.source) == sources.end())
+      sources.push_back(table.source);
   }
   return sources;
 }

@@ -111,7 +111,7 @@ struct FoundSetGap {
 
 struct DBTransaction::Table : DBHeldRows {
   Table(DBTableProxy* tableProxy, DBRowMemory& rows, DBRowMemory& values)
-      : DBHeldRows(rows, values), proxy(tableProxy) {
+      : DBHeldRows(rows, values), proxy(tableProxy), source(tableProxy->GetForeignDataSource()) {
     proxy->AddHeldRows(*this);
   }
   ~Table() {
@@ -122,6 +122,7 @@ struct DBTransaction::Table : DBHeldRows {
     proxy->RemoveHeldRows(*this);
   }
   DBTableProxy* const proxy;
+  RefCountedObjPtr<DBDataSource> source;  // that a commit writes to
   std::unique_ptr<DBHeldCalculator> calculator;
   std::vector<HBSerialKey<5>> enteredFields;  // that are checked when the commit has entered them
   // What follows from these fields, where an import could not do it at once.
@@ -144,6 +145,9 @@ struct DBTransaction::Table : DBHeldRows {
   std::list<FoundSetGap> gaps;
   std::vector<std::shared_ptr<DBRowSet>> openSets;  // room for them
   bool isStored = false;                            // by the commit that is going on, which then lets it go
+
+  // Its reference leads elsewhere since the commit has begun to write.
+  bool HasOtherSource() const { return proxy->GetForeignDataSource() != source.get(); }
 
   // Before the rows go from the sets.
   template <class AddRows>
@@ -275,14 +279,14 @@ struct DBTransaction::File {
   bool NoteStored(DBDataSource const* source) {
     bool isAny = false;
     for (auto& [key, table] : tables) {
-      if (table.proxy->GetForeignDataSource() == source) isAny = table.isStored = true;
+      if (table.source.get() == source) isAny = table.isStored = true;
     }
     return isAny;
   }
   // Whether a place has something to store.
   bool HasChanges(DBDataSource const* source) const {
     for (auto const& [key, table] : tables) {
-      if (table.proxy->GetForeignDataSource() != source) continue;
+      if (table.source.get() != source) continue;
       for (DBHeldRow const& held : table) {
         if (held.state != kNotHeld && (held.state != kModified || !held.IsEmpty())) return true;
       }
