@@ -683,18 +683,11 @@ TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToItsOwn) {
   {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
-    parcels = AddTable(
-        schema, u"Parcels",
-        {{u"Weight", kDataNumber, 0, 0, nullptr, 2}, {u"Rate", kDataText, DBField::kLookup, 0, nullptr, 2}});
+    parcels = AddTable(schema, u"Parcels",
+                       {{u"Weight", kDataNumber, 0, 0, nullptr, 2}, {u"Rate", kDataText, 0, 0, nullptr, 2}});
     rates = AddTable(schema, u"Rates", {{u"From", kDataNumber}, {u"Name", kDataText}});
     Relate(schema, parcels, rates, {{u"Weight", u"From"}});
-    DBFieldCatalog& fields = schema.GetFieldCatalog(parcels.base);
-    DBField rate(fields, FieldKey(fields, u"Rate"));
-    ASSERT_EQ(rate.Open(), 0);
-    rate.SetLookupDef({.type = DBCursor::kLookupLower,
-                       .source = {rates.alias, FieldKey(schema.GetFieldCatalog(rates.base), u"Name")},
-                       .context = parcels.alias});
-    ASSERT_EQ(rate.Commit(), 0);
+    LookUp(schema, parcels, u"Rate", rates, u"Name", DBCursor::kLookupLower);
     ASSERT_EQ(schema.Commit(), 0);
   }
   Add(rates, {{u"From", u"10"}, {u"Name", u"small"}});
@@ -714,20 +707,13 @@ TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToThatOfItsOwnReco
   {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
-    parcels = AddTable(
-        schema, u"Parcels",
-        {{u"Town", kDataText, 0, 0, nullptr, 2}, {u"Rate", kDataText, DBField::kLookup, 0, nullptr, 2}});
+    parcels = AddTable(schema, u"Parcels",
+                       {{u"Town", kDataText, 0, 0, nullptr, 2}, {u"Rate", kDataText, 0, 0, nullptr, 2}});
     Table const towns = AddTable(schema, u"Towns", {{u"Name", kDataText}, {u"Distance", kDataNumber}});
     Table const rates = AddTable(schema, u"Rates", {{u"From", kDataNumber}, {u"Name", kDataText}});
     Relate(schema, parcels, towns, {{u"Town", u"Name"}});
     Relate(schema, towns, rates, {{u"Distance", u"From"}});
-    DBFieldCatalog& fields = schema.GetFieldCatalog(parcels.base);
-    DBField rate(fields, FieldKey(fields, u"Rate"));
-    ASSERT_EQ(rate.Open(), 0);
-    rate.SetLookupDef({.type = DBCursor::kLookupLower,
-                       .source = {rates.alias, FieldKey(schema.GetFieldCatalog(rates.base), u"Name")},
-                       .context = parcels.alias});
-    ASSERT_EQ(rate.Commit(), 0);
+    LookUp(schema, parcels, u"Rate", rates, u"Name", DBCursor::kLookupLower);
     ASSERT_EQ(schema.Commit(), 0);
     for (auto const& [name, distance] : {std::pair(u"Ulm", u"15"), std::pair(u"Rom", u"25")})
       Add(towns, {{u"Name", name}, {u"Distance", distance}});
@@ -750,13 +736,7 @@ TEST_F(DBRelatedRecordsTest, AFormulaReplacesTheRepetitionThatItIsFor) {
     AddTo(schema, prices, {{u"Steps", kDataText, 0, 0, nullptr, 3}});
     AddTo(schema, items,
           {{u"Steps", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"What", 3}});
-    DBFieldCatalog& fields = schema.GetFieldCatalog(items.base);
-    DBField steps(fields, FieldKey(fields, u"Steps"));
-    ASSERT_EQ(steps.Open(), 0);
-    steps.SetOptions(steps.GetOptions() | DBField::kLookup);
-    steps.SetLookupDef({.source = {prices.alias, FieldKey(schema.GetFieldCatalog(prices.base), u"Steps")},
-                        .context = items.alias});
-    ASSERT_EQ(steps.Commit(), 0);
+    LookUp(schema, items, u"Steps", prices, u"Steps");
     ASSERT_EQ(schema.Commit(), 0);
   }
   DBTransaction transaction;

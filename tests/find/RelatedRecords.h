@@ -50,6 +50,19 @@ protected:
     ASSERT_EQ(schema.Commit(), 0);
   }
 
+  // The field takes what that of the related record has.
+  void LookUp(DBSchema& schema, Table const& table, char16_t const* name, Table const& from,
+              char16_t const* source, std::uint8_t type = DBCursor::kLookupExact) {
+    DBFieldCatalog& fields = schema.GetFieldCatalog(table.base);
+    DBField field(fields, FieldKey(fields, name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(field.GetOptions() | DBField::kLookup);
+    field.SetLookupDef({.type = type,
+                        .source = {from.alias, FieldKey(schema.GetFieldCatalog(from.base), source)},
+                        .context = table.alias});
+    ASSERT_EQ(field.Commit(), 0);
+  }
+
   std::uint64_t Add(Table const& table, Values const& values) {
     DBTransaction transaction;
     DBRecordCursor cursor(*file, table.base);

@@ -334,6 +334,15 @@ TEST_F(DBTransactionTest, WhoeverHearsOfACommitMayChangeAnotherFile) {
   }
 }
 
+// Whatever he does when he is asked.
+struct LetsPass : InteractiveErrorHandler {
+  void Process(Error& error) override {
+    answer();
+    error = 0;
+  }
+  std::function<void()> answer;
+};
+
 // A number that comes with the commit is there already. Whoever is asked about it changes a record that was checked before.
 TEST_F(DBTransactionTest, WhatSomebodyChangesAtTheEndOfACommitIsCalculatedAndChecked) {
   ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
@@ -346,14 +355,8 @@ TEST_F(DBTransactionTest, WhatSomebodyChangesAtTheEndOfACommitIsCalculatedAndChe
   ASSERT_EQ(Put(order, transaction, u"Id", u"1"), 0);
   ASSERT_EQ(transaction.Commit(), 0);
   ASSERT_EQ(DBRecordCursor(*file, orders).Create(transaction), 0);
-  struct : InteractiveErrorHandler {
-    void Process(Error& error) override {
-      change();
-      error = 0;
-    }
-    std::function<void()> change;
-  } handler;
-  handler.change = [&] { EXPECT_EQ(Put(copied, transaction, u"Quantity", u"9"), 0); };
+  LetsPass handler;
+  handler.answer = [&] { EXPECT_EQ(Put(copied, transaction, u"Quantity", u"9"), 0); };
   EXPECT_EQ(transaction.Commit(&handler), 0);
   EXPECT_EQ(Get(copied, u"Total"), "63");
 }
@@ -403,13 +406,7 @@ TEST_F(DBTransactionTest, FormulasThatCheckAValueMayNoteThat) {
 TEST_F(DBTransactionTest, WhoeverIsAskedAboutAValueMayGiveUpItsRecord) {
   DBTransaction transaction;
   DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
-  struct : InteractiveErrorHandler {
-    void Process(Error& error) override {
-      answer();
-      error = 0;
-    }
-    std::function<void()> answer;
-  } handler;
+  LetsPass handler;
   DBField const day = FieldOf(order, u"Day");
   for (auto const& answer : {std::function<void()>([&] { transaction.Abort(); }),
                              std::function<void()>([&] { EXPECT_EQ(transaction.RemoveRow(order), 0); })}) {
