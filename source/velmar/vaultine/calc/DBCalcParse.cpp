@@ -9,6 +9,7 @@
 #include "DBTableAlias.h"
 #include "support/Streams.h"
 #include "support/Thread.h"
+#include "vaultine/calc/DBLetVarHelper.h"
 #include "vaultine/calc/DBOpcodes.h"
 
 namespace Velmar {
@@ -464,10 +465,9 @@ DBCalc::Ptr DBCalcParse::ParseDefinition(std::size_t scopeStart, bool isInList) 
   Ptr value = ParseExpr();
   if (mError == kErrorFormulaEndsEarly) mError = kErrorValueExpected;
   if (HasFailed()) return nullptr;
-  for (std::size_t i = mVariables->size(); !target && i-- > scopeStart;) {
-    if ((*mVariables)[i].CaseInsensitiveCompare(name) == 0)
-      target = std::make_unique<DBCalc>(DBCalc::kDBVarOp, static_cast<std::uint16_t>(i));
-  }
+  int const known = target ? -1 : DBLetVarHelper::Find(*mVariables, name);
+  if (known >= static_cast<int>(scopeStart))
+    target = std::make_unique<DBCalc>(DBCalc::kDBVarOp, static_cast<std::uint16_t>(known));
   // Every definition has a place of its own, also one that only gives another variable its value. Its number has 16 bits.
   if (mVariables->size() > 0xFFFF) return Fail(kErrorTooManyParameters, token.begin, token.end);
   mVariables->push_back(target ? unistring() : name);

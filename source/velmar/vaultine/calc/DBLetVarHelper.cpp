@@ -1,6 +1,7 @@
 #include "vaultine/calc/DBLetVarHelper.h"
 
 #include "DBCalc.h"
+#include "support/Collation.h"
 #include "support/Text.h"
 
 namespace Velmar {
@@ -9,7 +10,7 @@ int DBLetVarHelper::Find(std::vector<unistring> const& variables, unistring cons
   TextBuffer const wanted(name);
   for (std::size_t i = variables.size(); i-- > 0;) {
     if (variables[i].size() == name.size() && wanted.IsMatchFoldingAll(variables[i], 0) == name.size() &&
-        !name.empty())
+        !name.empty() && CompareCollation(Locale::kGeneral, variables[i], name) == 0)
       return static_cast<int>(i);
   }
   return -1;

@@ -18,7 +18,8 @@ public:
   std::vector<unistring>& GetVariables() noexcept { return mVariables; }
   bool IsLetLocalVar(unistring const& name) const { return Find(mVariables, name) >= 0; }
 
-  // The innermost variable of this name, or -1. Letter case doesn't count.
+  // The innermost variable of this name, or -1. Like names of fields, "e" and "é" are different ones, and "e"
+  // and "E" are not.
   static int Find(std::vector<unistring> const& variables, unistring const& name);
 
 private:
