@@ -343,6 +343,12 @@ TEST_F(DBFunctionTest, ShowsTheNamesOfToday) {
   ASSERT_EQ(schema.Commit(), 0);
   EXPECT_EQ(getText(u"Twice"), u"Let(sales = 2; sales * ${Sales}::Quantity)");
   EXPECT_EQ(Evaluate(getText(u"Twice")), "6");
+
+  AddFields({{u"Both", kDataNumber, 0, 0, u"Quantity and not Day"}});
+  rename(u"Quantity", u"No.");
+  rename(u"Day", u"#");
+  EXPECT_EQ(getText(u"Both"), u"No. And Not #");
+  EXPECT_EQ(Evaluate(getText(u"Both")), "1");
 }
 
 // Functions that come from another file together may get other names here, and call each other.

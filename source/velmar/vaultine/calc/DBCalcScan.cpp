@@ -330,14 +330,16 @@ std::size_t DBCalcScan::FindWordOperator(std::u16string_view text) const {
   // Most operators come soon, and a formula may be one long row of them.
   for (std::size_t length = 256;; length *= 2) {
     TextIterator words(text.substr(0, length), mLocale);
-    std::size_t offset = 0;
     while (words.GetNextValue()) {
       while (words.GetNextWord()) {
+        std::size_t const begin = words.GetWordBegin();
         std::size_t const end = words.GetWordEnd();
         if (end == length && length < text.size()) break;  // perhaps only the begin of a word
+        // "No." and "Q.or" are names, and not all characters of a name belong to words.
+        if ((begin > 0 && !IsWhitespace(text[begin - 1])) || (end < text.size() && !IsWhitespace(text[end])))
+          continue;
         std::uint16_t const opcode = DBFunctionTable::Get().FindBare(words.GetWordView());
-        if (opcode >= DBCalc::kNotOp && opcode <= DBCalc::kXorOp) return offset ? offset : end;
-        offset = end;
+        if (opcode >= DBCalc::kNotOp && opcode <= DBCalc::kXorOp) return begin ? begin : end;
       }
     }
     if (length >= text.size()) return text.npos;
