@@ -193,7 +193,8 @@ TEST_F(DBAccessTest, UsersFinishWhatTheyHaveCreated) {
 
 // The rights of those who are at work change with their privilege set.
 TEST_F(DBAccessTest, FieldsHaveLevelsOfTheirOwn) {
-  AddFields({{u"Told", kDataText, DBField::kUnstored, 0, u"Evaluate(\"2 * Price\") & Quantity"}});
+  AddFields({{u"Told", kDataText, DBField::kUnstored, 0,
+              u"Let(f = \"2 * Price\"; If(IsValidExpression(f); Evaluate(f)) & Quantity)"}});
   HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
   HBSerialKey<7> const key = AddSet([&](DBPrivileges& set) {
     DBAccess access;

@@ -706,9 +706,15 @@ static void NoteUnknown(DBError const& error) {
   if (error == kErrorUnknownFunction || error == kErrorNoField) DBExternalHost::NoteMissing();
 }
 
+// The file's own formulas give everybody the same value, whatever he may see himself.
+static bool IsOfFile(DBExpressionEnv const& env) {
+  return env.GetCursor() && env.GetCursor()->HasAccessFlag(DBCursor::kHideAccessErrors);
+}
+
 bool DBCalcSolver::IsValidExpression(DBDataArg const& value, DBExpressionEnv const& env) {
   DBTableAliasCatalog* const names = mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr;
   DBCalcParse parser(value.GetData(mFileUser).GetLocale(), names);
+  parser.SetIgnorePrivileges(IsOfFile(env));
   DBCalc::Ptr tree;
   DBError const error = parser.DoParse(tree, value.GetText(mFileUser), env.GetTableContext());
   NoteUnknown(error);
@@ -726,8 +732,7 @@ void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Op
   if (isFieldName) mInputWasSeen = mInputWasSeen || !isEmpty;
   DBTableAliasCatalog* const names = mFileUser ? &mFileUser->GetTableAliasCatalog() : nullptr;
   DBCalcParse parser(value.GetData(mFileUser).GetLocale(), names);
-  if (env.GetCursor() && env.GetCursor()->HasAccessFlag(DBCursor::kHideAccessErrors))
-    parser.SetIgnorePrivileges(true);
+  parser.SetIgnorePrivileges(IsOfFile(env));
   DBCalc::Ptr tree;
   DBError error = parser.DoParse(tree, value.GetText(mFileUser), env.GetTableContext());
   if (!isFieldName) NoteUnknown(error);
