@@ -349,6 +349,10 @@ TEST_F(DBFunctionTest, ShowsTheNamesOfToday) {
   rename(u"Day", u"#");
   EXPECT_EQ(getText(u"Both"), u"No. And Not #");
   EXPECT_EQ(Evaluate(getText(u"Both")), "1");
+
+  AddFields({{u"Four", kDataNumber, 0, 0, u"Let(net price = 4; ${net price})"}});
+  rename(u"T", u"Net Price");
+  EXPECT_EQ(Evaluate(getText(u"Four")), "4");
 }
 
 // Functions that come from another file together may get other names here, and call each other.

@@ -48,6 +48,7 @@ public:
   void SetOptions(unsigned options) noexcept { mOptions = options; }  // of DBCalcFormula
   unsigned GetOptions() const noexcept { return mOptions; }
   void SetIgnorePrivileges(bool ignore) noexcept { mIgnorePrivileges = ignore; }
+  void SetContext(HBSerialKey<5> const& table) noexcept { mContext = table; }  // of the formula to be shown
 
   // The stored form of a text: its tokens, with fields and functions by their keys; see DBCalcTokens.cpp.
   // The text need not be a formula: names that nobody knows are kept. 1200: it has no such form.

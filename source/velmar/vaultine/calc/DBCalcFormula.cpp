@@ -203,6 +203,7 @@ DBError DBCalcFormula::Get(HBPosition const& position, HBAbstractKey const& key,
   std::string tokens;
   if (!Read(position, key, KFormula, tokens, context)) return kErrorMissing;
   BufferSwapIStream stream(tokens.data(), tokens.size());
+  scanner.SetContext(context);
   return scanner.UnTokenize(text, stream);
 }
 

@@ -253,7 +253,10 @@ unistring DBCalcScan::ShowToken(std::uint16_t opcode, DBCalc const* node) const 
   switch (opcode) {
     case DBCalc::kDBSymbolOp:
       text = node->Get<DBCalc::Symbol>().name;
-      if (node->Get<DBCalc::Symbol>().isBracketed) QuoteName(text);
+      // In brackets a field would come before the variable.
+      if (Token field; node->Get<DBCalc::Symbol>().isBracketed &&
+                       !(FindField(mContext, text, 0, field) == 0 && ValidateName(text, true)))
+        QuoteName(text);
       return text;
     case DBCalc::kDBWhiteSpaceOp:
       return node->Get<unistring>();
