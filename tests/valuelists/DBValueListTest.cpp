@@ -521,6 +521,32 @@ TEST_F(DBValueListTest, ShowsASecondField) {
   EXPECT_EQ(values->FindValue(Text(unistring(u"Cleo"))), -1);
 }
 
+TEST_F(DBValueListTest, ShowsTheRepetitionThatIsAskedFor) {
+  InstallFinds();
+  AddFields({{u"Phone", kDataText, 0, 0, nullptr, 2}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Customer", u"Ann"), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Phone", u"123"), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Phone", u"456", 2), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  HBSerialKey<5> const first = MakeOfField(u"First", u"Customer", u"Phone");
+  HBSerialKey<5> const second = MakeOfField(u"Second", u"Customer", u"Phone");
+  DBValueList list(*file, second);
+  ASSERT_EQ(list.Open(), 0);
+  list.SetSecondaryFieldSpec({orders, SpecOf(u"Phone").GetFieldKey(), 2});
+  ASSERT_EQ(list.Commit(), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  for (DBFileUser* const user : {file.get(), theirs.get()}) {
+    EXPECT_EQ(Read(Open(first, false, user)), Texts{"Ann: 123"});
+    EXPECT_EQ(Read(Open(second, false, user)), Texts{"Ann: 456"});
+  }
+}
+
 TEST_F(DBValueListTest, CompletesWhatSomebodyTypes) {
   Order({{u"Jørgensen", u"1"},
          {u"Jonas", u"1"},

@@ -126,6 +126,7 @@ bool MayAskForValues(DBFieldValues const& values, bool evenIfHere) {
   DBField const* const other = values.GetSecondaryField();
   if (!HostWork::MayAsk(table) || !isKnown(values.GetPrimaryField()) || (other && !isKnown(*other)))
     return false;
+  if (other && spec.secondary.GetRepetition() != 1) return false;  // the question names no other one
   if (other && !(spec.secondary.GetTableKey() == spec.primary.GetTableKey())) {
     std::vector<DBTableProxy*> const tables = fileUser.GetTableProxyList();
     if (std::any_of(tables.begin(), tables.end(), [](DBTableProxy* each) { return each->HasHeldRows(); }))

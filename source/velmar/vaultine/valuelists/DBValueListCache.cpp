@@ -92,6 +92,7 @@ DBValueListCache::Place DBValueListCache::MakePlace(DBFileUser& fileUser, DBFiel
   if (!spec.secondary.HasSpec()) return place;
 
   AddField(place, fileUser, spec.secondary);
+  place.name += std::to_string(spec.secondary.GetRepetition());  // of the first field all are listed
   place.name += static_cast<char>(spec.sortsBySecondary);
   HBSerialKey<5> const& to = spec.secondary.GetTableKey();
   place.stamp.push_back(fileUser.GetRelationCatalog().GetModCount().GetValue());
