@@ -693,6 +693,25 @@ TEST_F(DBValueListTest, HidesWhatAUserMayNotSee) {
   EXPECT_EQ(Put(cursor, transaction, u"Size", u"2"), 506);
 }
 
+TEST_F(DBValueListTest, ShowsWhatStandsBesideAHiddenField) {
+  Order({{u"Ann", u"3"}});
+  HBSerialKey<5> const both = MakeOfField(u"Both", u"Customer", u"Quantity");
+  HBSerialKey<5> const second =
+      MakeOfField(u"Second", u"Customer", u"Quantity", DBValueList::kShowOnlySecondary);
+  DBPrivileges set(*file, AddClerks(*file, orders, SpecOf(u"Quantity").GetFieldKey()));
+  ASSERT_EQ(set.Open(), 0);
+  DBValueListCatalog::SetDefaultPrivileges(set, DBAccessLevel::kReadOnly);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Clerk", u"pen", set.GetKey());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath(), nullptr, {u"Clerk", u"pen"}), 0);
+  EXPECT_EQ(Read(Open(both)), Texts{"Ann: 3"});
+  EXPECT_EQ(Read(Open(both, false, theirs.get())), Texts{"Ann"});
+  EXPECT_EQ(Open(second, false, theirs.get())->GetStatus(), 202);
+}
+
 // They may have the same privilege set, and even the same session.
 TEST_F(DBValueListTest, ShowsToEachWhatHeHasAdded) {
   NOT_FOR_GUESTS("The list comes from an index of a table of which they may see no records.");

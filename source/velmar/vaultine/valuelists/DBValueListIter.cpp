@@ -103,6 +103,12 @@ void DBValueListIter::SetupList(DBValueList const& list, DBCursor const& record,
   spec.startTable = list.GetStartTable();
   if (!list.GetSortSpec().IsEmpty())
     spec.language = list.GetSortSpec().GetEntries().front().GetLocaleOverride();
+  // A second field that is only shown beside the first one doesn't hide that from who may not see it.
+  if (mHasSecondary && !mShowsOnlySecondary && !spec.sortsBySecondary) {
+    DBField const second(list.GetFileUser(), spec.secondary);
+    mHasSecondary = !second.Exists() || second.GetAccessLevel() >= DBField::kReadOnly;
+    if (!mHasSecondary) spec.secondary = {};
+  }
   SetSource(list.GetFileUser(), spec);
   if (mStatus != 0) return;
   if (!mIsRelated) {
