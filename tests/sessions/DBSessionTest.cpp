@@ -562,12 +562,14 @@ TEST_F(DBSessionTest, VariablesHaveNamesWithRepetitions) {
   EXPECT_EQ(name, u"$more[3]");
   EXPECT_FALSE(variables.GetVarNameAt(name, 3));
 
+  set(u"$shared", u"qnnet:/office/Shop");
   std::vector<UniversalPath> paths{UniversalPath(u"$FOLDER/Shop.jkd12"),
-                                   UniversalPath(u"x$folder/Shop.jkd12")};
+                                   UniversalPath(u"x$folder/Shop.jkd12"), UniversalPath({}, {}, u"$shared")};
   file->ExpandVariables(paths);
-  ASSERT_EQ(paths.size(), 2u);
+  ASSERT_EQ(paths.size(), 3u);
   EXPECT_EQ(paths[0], UniversalPath(u"/data/$more/Shop.jkd12"));
   EXPECT_EQ(paths[1], UniversalPath(u"x$folder/Shop.jkd12"));
+  EXPECT_EQ(paths[2], UniversalPath(kType_QNNet, u"/office/", u"Shop"));
 }
 
 }  // namespace

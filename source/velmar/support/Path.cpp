@@ -198,7 +198,10 @@ bool UniversalPath::SameFile(UniversalPath const& other, std::u16string_view def
 
 // --- Text forms --------------------------------------------------------------------------------------------
 
-unistring UniversalPath::GetUserEntryFormat() const { return mType + u":" + GetCommandLineFormat(); }
+// A path without a type is a variable that holds the whole of it.
+unistring UniversalPath::GetUserEntryFormat() const {
+  return mType.empty() ? GetCommandLineFormat() : unistring(mType + u":" + GetCommandLineFormat());
+}
 
 bool UniversalPath::SetUserEntryFormat(std::u16string_view text) {
   std::size_t const colon = text.find(u':');
