@@ -29,6 +29,8 @@ public:
   // Whether some records of a table may be hidden, and their own values decide about that. A rule that reads anything else may
   // give another answer at any time, and all of them count as seen.
   bool HidesRecords(HBSerialKey<5> const& table) const { return mJudgedTables.contains(table); }
+  // Whether what is entered in other files must be a value of the table.
+  bool IsListedElsewhere(HBSerialKey<5> const& table) const { return mTablesOfLists.contains(table); }
 
 private:
   // From which records a field is read: those that the login sees, or all of them, as the engine does for itself.
@@ -41,7 +43,8 @@ private:
   void AddChanges(HBSerialKey<5> const& table);
   void AddOtherFiles();
   void AddOrder(DBFileUser& fileUser, DBSortSpec const& order);
-  void AddList(HBAbstractKey const& valueList);
+  void AddList(DBFileUser& fileUser, HBAbstractKey const& valueList);
+  void AddListOf(DBFileUser& fileUser, DBField const& field);
   void Add(HBSerialKey<5> const& table, HBSerialKey<5> const& field, Reach reach);
   void Add(DBFileUser& fileUser, DBFieldSpec const& field, Reach reach);
   void Follow(Place const& place, Reach reach);
@@ -58,6 +61,7 @@ private:
   Reach mAnything = kNone;  // a formula names fields while it runs
   std::set<HBSerialKey<5>> mWholeTables;
   std::set<HBSerialKey<5>> mJudgedTables;
+  std::set<HBSerialKey<5>> mTablesOfLists;
 };
 
 }  // namespace Velmar
