@@ -578,6 +578,16 @@ TEST_F(DBValueListTest, CompletesWhatSomebodyTypes) {
   EXPECT_EQ(values->FindValueInSubset(Text(unistring(u"Kim"))), -1);
 }
 
+TEST_F(DBValueListTest, KnowsTheWordsOfAField) {
+  Order({{u"Ann Smith", u"1"}});
+  for (bool const defer : {false, true}) {
+    DBValueListIterPtr words;
+    words.Setup(*file, SpecOf(u"Customer"), file->GetLocale(), false, defer);
+    EXPECT_TRUE(words->IsValuePresent(Text(unistring(u"smith"))));
+    EXPECT_FALSE(words->IsValuePresent(Text(unistring(u"Ann Smith"))));
+  }
+}
+
 // Texts whose keys end before they do are values of their own.
 TEST_F(DBValueListTest, TellsLongTextsApart) {
   unistring const beginning(300, u'x');

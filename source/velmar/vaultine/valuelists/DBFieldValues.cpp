@@ -488,7 +488,9 @@ DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
     DBError const failure = OpenIndex();
     if (failure != 0 || !(mHasIndex || mIgnoresIndex) || value.GetValueView().empty()) return failure;
     HBKey<255> key;
-    DBMetaTree::MakeIndexKey(key, value, *mPrimary, !mSpec.byWord);
+    TextIterator entry = value;
+    if (mSpec.byWord && !entry.GetNextWord()) return DBError();
+    DBMetaTree::MakeIndexKey(key, entry, *mPrimary, !mSpec.byWord);
     if (key == DBMetaTree::KInvalidEntry) return DBError();
     Task task(kFinding, Task::kCancellable, 0, 0);
     ReadKeptRows(task);
