@@ -82,7 +82,10 @@ public:
   using DBFileUser::DBFileUser;
   using DBFileUser::OnDataChange;
   void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const*, DBFieldSpec const*) override {
-    if (look) look();
+    if (auto const now = std::exchange(look, nullptr)) {  // which changes something itself
+      now();
+      look = now;
+    }
   }
   std::function<void()> look;
 };
@@ -114,6 +117,26 @@ TEST_F(DBTransactionNewsTest, ARecordIsGivenUpOnce) {
   }
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21", "2 Ben 9 x 5 = 45"}));
   ASSERT_EQ(hers.CloseFileUser(user), 0);
+}
+
+TEST_F(DBTransactionNewsTest, WhoeverHearsThatARecordIsGivenUpMayChangeItAgain) {
+  DBTransaction transaction(false);
+  DBRecordCursor first(*user, orders, HBSerialKey<9>(1));
+  std::function<void()> const answers[] = {
+      [&] { EXPECT_EQ(Put(first, transaction, u"Quantity", u"8"), 0); },
+      [&] { transaction.Abort(); },
+  };
+  for (auto const& answer : answers) {
+    ASSERT_EQ(Put(first, transaction, u"Quantity", u"9"), 0);
+    static_cast<Curious&>(*user).look = answer;
+    EXPECT_EQ(transaction.RemoveRow(first), 0);
+    static_cast<Curious&>(*user).look = nullptr;
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 8 x 7 = 56", "2 Ben 2 x 5 = 10"}));
+  DBTransaction others;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Put(order, others, u"Quantity", u"3"), 0);
 }
 
 TEST_F(DBTransactionNewsTest, WhoeverHearsThatAllIsGivenUpChangesNothingMore) {

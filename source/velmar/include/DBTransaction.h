@@ -167,7 +167,7 @@ private:
   DBHeldRow& AddRow(DBRecordCursor const& cursor, RowState state);
   static void CountChange(Table& table, std::uint8_t state, int step);
   static void PruneNewRows(File const& file, Table const& table);
-  void Revert(File& file, Table& table, DBHeldRow& held);
+  std::uint32_t Revert(File& file, Table& table, DBHeldRow& held);
   void DropRow(File& file, Table& table, DBHeldRow& held);
   void DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t> const& rows);
   void Reset();

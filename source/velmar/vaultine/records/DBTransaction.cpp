@@ -224,12 +224,16 @@ DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
   return 0;
 }
 
+// Whoever hears of it may change the record again, or give up all of them.
 void DBTransaction::DropRow(File& file, Table& table, DBHeldRow& held) {
-  if (held.state == kNew) table.proxy->PruneRecordSets(HBSerialKey<9>(held.row));
-  Revert(file, table, held);
+  DBTableProxy& proxy = *table.proxy;
+  HBSerialKey<9> const row(held.row);
+  if (held.state == kNew) proxy.PruneRecordSets(row);
+  std::uint32_t const notice = Revert(file, table, held);
   table.Remove(held.row);
-  mLastProxy = nullptr;  // whoever was told has perhaps asked for it
+  mLastProxy = nullptr;  // sets have perhaps asked for it
   --mRowCount;
+  if (notice != 0) NotifyDataChange(proxy, notice, &row, nullptr);
 }
 
 // All at once, and while they still have the values by which sorted sets find them.
@@ -245,8 +249,8 @@ void DBTransaction::PruneNewRows(File const& file, Table const& table) {
   table.proxy->PruneRecordSets(made);
 }
 
-// Its copy goes, the sets have a deleted one again, and others may change it.
-void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
+// Its copy goes, the sets have a deleted one again, and others may change it. Answers what there is to tell.
+std::uint32_t DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
   mLastProxy = nullptr;
   DBTableProxy& proxy = *table.proxy;
   DBFileUser& fileUser = *file.fileUser;
@@ -267,12 +271,13 @@ void DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
   }
   proxy.TouchDirtyCount();
   constexpr std::uint32_t kNotices[] = {0, kRowsWent, kFieldsChanged, kRowsCame};
-  if (state != kNotHeld && isChanged) NotifyDataChange(proxy, kNotices[state], &row, nullptr);
-  if (isTemporary || state == kNew || !proxy.GetRowLocks().Unlock(held.row, mId)) return;
-  if (mLeavesLocks || (mIsEnding && fileUser.IsRemote())) return;
+  std::uint32_t const notice = isChanged ? kNotices[state] : 0;
+  if (isTemporary || state == kNew || !proxy.GetRowLocks().Unlock(held.row, mId)) return notice;
+  if (mLeavesLocks || (mIsEnding && fileUser.IsRemote())) return notice;
   static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(fileUser, mLockId),
                                             DBLock::MakePath(fileUser, RowKey(proxy.GetTableKey(), held.row)),
                                             kDBLockAny, 0, DBMesgAddr::sNoAddress));
+  return notice;
 }
 
 void DBTransaction::Abort() {
@@ -293,7 +298,11 @@ void DBTransaction::Abort() {
     for (auto& [key, table] : file->tables) {
       PruneNewRows(*file, table);
       // Neighbours' locks stand side by side: those at the end go without moving others.
-      table.ForEachBackwards([&, &rows = table](std::uint64_t row) { Revert(*file, rows, *rows.Find(row)); });
+      table.ForEachBackwards([&, &rows = table](std::uint64_t row) {
+        std::uint32_t const notice = Revert(*file, rows, *rows.Find(row));
+        HBSerialKey<9> const key(row);
+        if (notice != 0) NotifyDataChange(*rows.proxy, notice, &key, nullptr);
+      });
     }
   }
   Reset();
