@@ -139,6 +139,21 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsThatARecordIsGivenUpMayChangeItAgain) 
   EXPECT_EQ(Put(order, others, u"Quantity", u"3"), 0);
 }
 
+// Which has been checked by then.
+TEST_F(DBTransactionNewsTest, WhoeverHearsThatARecordFailsChangesNoOtherOne) {
+  AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
+  DBTransaction transaction(false);
+  DBRecordCursor first(*user, orders, HBSerialKey<9>(1));
+  DBRecordCursor second(*user, orders, HBSerialKey<9>(2));
+  ASSERT_EQ(Put(first, transaction, u"Place", u"Oslo"), 0);
+  ASSERT_EQ(Put(second, transaction, u"Quantity", u"9"), 0);
+  static_cast<Curious&>(*user).look = [&] { EXPECT_EQ(Put(first, transaction, u"Place", u""), 13); };
+  EXPECT_EQ(transaction.Commit(nullptr, true, true), 0);
+  static_cast<Curious&>(*user).look = nullptr;
+  EXPECT_EQ(transaction.GetAbortedRowCount(), 1);
+  EXPECT_EQ(Get(first, u"Place"), "Oslo");
+}
+
 TEST_F(DBTransactionNewsTest, WhoeverHearsThatAllIsGivenUpChangesNothingMore) {
   DBTransaction transaction(false);
   DBRecordCursor first(*user, orders, HBSerialKey<9>(1));

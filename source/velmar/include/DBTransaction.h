@@ -61,7 +61,7 @@ public:
   // SetAllowDirtyWrites.
   // An error after which none is held: all was stored, but the disk has failed since, and may have lost it.
   // Whoever is asked meanwhile may give up some of its records, or with Abort all of them, which ends it with 1. 13: or commit them.
-  // Changes are refused so, too, once they are checked and it waits for others to store them.
+  // Changes are refused so, too, once they are checked and it waits for others to store them, and while it gives up those that fail.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,
                  bool dropFailed = false);
   void Abort();

@@ -563,9 +563,11 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       if (isHeld) failed.push_back(held.row);
       uniqueValues.Drop(*table.proxy, held.row);
     }
+    transaction.mIsStoring = true;  // for whoever hears of it: he could bring others that fail for ever
     std::for_each(failed.rbegin(), failed.rend(), [&](std::uint64_t row) {
       if (DBHeldRow* const held = table.Find(row)) transaction.DropRow(*this, table, *held);
     });
+    transaction.mIsStoring = false;
     transaction.mAbortedRows += static_cast<std::int64_t>(failed.size());
     // They have their former values again, which others may have taken.
     isDone = failed.empty();
