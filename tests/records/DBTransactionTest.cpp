@@ -119,6 +119,15 @@ TEST_F(DBTransactionNewsTest, ARecordIsGivenUpOnce) {
   ASSERT_EQ(hers.CloseFileUser(user), 0);
 }
 
+TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayStoreIt) {
+  DBTransaction transaction(false);
+  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
+  static_cast<Curious&>(*user).look = [&] { EXPECT_EQ(transaction.Commit(), 0); };
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  static_cast<Curious&>(*user).look = nullptr;
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));
+}
+
 TEST_F(DBTransactionNewsTest, WhoeverHearsThatARecordIsGivenUpMayChangeItAgain) {
   DBTransaction transaction(false);
   DBRecordCursor first(*user, orders, HBSerialKey<9>(1));

@@ -612,10 +612,18 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
   mWorking->NoteChange();
   // Whoever is told may read fields that need plans of their own.
   bool const hasFollowers = plan.hasFollowers;
+  std::uint32_t const commits = transaction.mCommits;
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
   if (!hasFollowers || mDeferred) return 0;
-  DBHeldRow* const held = transaction.Find(*this);  // unless he has given it up
+  DBHeldRow* const held = FindTold(transaction, commits);
   return held ? GetDependencies().Follow(transaction, *held, spec.GetFieldKey(), 1) : DBError();
+}
+
+// Whoever was told of a value may have given its record up. When he has stored it, what follows from the value is still to come.
+DBHeldRow* DBRecordCursor::FindTold(DBTransaction& transaction, std::uint32_t commits) {
+  DBHeldRow* const held = transaction.Find(*this);
+  if (held || commits == transaction.mCommits || OpenRow(transaction) != 0) return held;
+  return transaction.Find(*this);
 }
 
 DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
@@ -669,6 +677,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
     if (type == kDataContainer) mProxy->KeepGlobalContainer(key, value.GetBinaryData().GetStored());
     mProxy->SetGlobalRecordDirty();
   }
+  std::uint32_t const commits = transaction.mCommits;
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
                                &spec);
   if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents)) {
@@ -679,7 +688,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
     GetDependencies().FollowGlobal(transaction, spec.GetFieldKey(), spec.GetRepetition());
     return 0;
   }
-  DBHeldRow* const held = transaction.Find(*this);  // unless whoever was told has given it up
+  DBHeldRow* const held = FindTold(transaction, commits);
   return held ? GetDependencies().Follow(transaction, *held, spec.GetFieldKey(), spec.GetRepetition())
               : DBError();
 }

@@ -207,6 +207,7 @@ DBError DBTransaction::LetGo() {
       if (table.isStored) Release(table);
     }
   }
+  mCommits += isAnyStored;
   DBError error;
   for (auto const& file : mFiles) {
     if (isAnyStored && file->ChangesFile() && !file->fileUser->IsRemote() && !file->IsHeld())
