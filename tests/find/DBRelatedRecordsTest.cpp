@@ -703,13 +703,13 @@ TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToItsOwn) {
 
 // Also by way of another record.
 TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToThatOfItsOwnRecord) {
-  Table parcels;
+  Table parcels, towns;
   {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     parcels = AddTable(schema, u"Parcels",
                        {{u"Town", kDataText, 0, 0, nullptr, 2}, {u"Rate", kDataText, 0, 0, nullptr, 2}});
-    Table const towns = AddTable(schema, u"Towns", {{u"Name", kDataText}, {u"Distance", kDataNumber}});
+    towns = AddTable(schema, u"Towns", {{u"Name", kDataText}, {u"Distance", kDataNumber, 0, 0, nullptr, 2}});
     Table const rates = AddTable(schema, u"Rates", {{u"From", kDataNumber}, {u"Name", kDataText}});
     Relate(schema, parcels, towns, {{u"Town", u"Name"}});
     Relate(schema, towns, rates, {{u"Distance", u"From"}});
@@ -727,6 +727,13 @@ TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToThatOfItsOwnReco
   static_cast<void>(value.SetAsText(u"Rom", Locale()));
   ASSERT_EQ(parcel.PutData(transaction, value, DBFieldSpec(parcels.alias, town.GetKey(), 2), town), 0);
   EXPECT_EQ(Evaluate(parcel, parcels, u"List ( Rate )"), "near\rfar");
+
+  // That one has several distances itself, and the farthest counts.
+  DBRecordCursor ulm(*file, towns.alias, HBSerialKey<9>(1));
+  DBField const distance = FieldOf(ulm, u"Distance");
+  value.SetAsNumber(FixPt(25));
+  ASSERT_EQ(ulm.PutData(transaction, value, DBFieldSpec(towns.alias, distance.GetKey(), 2), distance), 0);
+  EXPECT_EQ(Evaluate(parcel, parcels, u"LookupNext ( Rates::Name ; Lower )"), "far");
 }
 
 TEST_F(DBRelatedRecordsTest, AFormulaReplacesTheRepetitionThatItIsFor) {

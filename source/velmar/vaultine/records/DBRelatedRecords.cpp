@@ -33,11 +33,8 @@ bool TakesEqual(DBJoinPred const& predicate) noexcept { return predicate.HasEqua
 // One field by which records are related, as one of them has it.
 class MatchValue {
 public:
-  // Of that repetition, where the field has it.
-  MatchValue(DBRecordCursor const& record, HBSerialKey<5> const& field, std::int16_t repetition = 1)
-      : mField(record.GetTableProxy().GetFieldCatalog(), field),
-        mSpec(record.GetTableAliasKey(), field,
-              repetition > 1 && repetition <= mField.GetMaxRepetitions() ? repetition : std::int16_t{1}) {}
+  MatchValue(DBRecordCursor const& record, HBSerialKey<5> const& field)
+      : mField(record.GetTableProxy().GetFieldCatalog(), field), mSpec(record.GetTableAliasKey(), field) {}
 
   DBError Read(DBRecordCursor const& record) { return record.GetData(mValue, mSpec, mField); }
   DBError Write(DBRecordCursor& record, DBTransaction& transaction, DBData const& value) const {
@@ -114,6 +111,21 @@ void AddEntries(std::vector<Entry>& entries, DBIndexKeys& keys, DBData const& va
     DBMetaTree::MakeIndexKey(entry.key, values, field, true);
     if (DBUniqueValues::IsCut(field, entry.key)) entries.push_back(std::move(entry));
   }
+}
+
+// Those of one repetition where the field has it, and else of all.
+DBError AddEntries(std::vector<Entry>& entries, DBIndexKeys& keys, DBRecordCursor const& record,
+                   HBSerialKey<5> const& given, std::int16_t repetition, DBField const& wanted) {
+  DBField const field(record.GetTableProxy().GetFieldCatalog(), given);
+  bool const isOne = repetition != 0 && repetition <= field.GetMaxRepetitions();
+  int const last = isOne ? repetition : field.GetMaxRepetitions();
+  DBTempDataPtr value;
+  for (int i = isOne ? repetition : 1; i <= last; ++i) {
+    DBFieldSpec const spec(record.GetTableAliasKey(), given, static_cast<std::int16_t>(i));
+    if (DBError const error = record.GetData(*value, spec, field); error != 0) return error;
+    AddEntries(entries, keys, *value, wanted, {});
+  }
+  return 0;
 }
 
 // An index has records as they were before the user's transactions changed them, and only the first letters of long texts.
@@ -225,7 +237,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     error = GoToFirst(*source);
     if (error != 0) return error;
     if (!source->IsValidRowKey()) return kErrorNoMatch;
-    repetition = 1;
+    repetition = 0;
   }
   DBTableProxy& proxy = mAliasFileUser->GetTableProxy(table);
   DBFileUser& owner = proxy.GetFileUser();
@@ -235,14 +247,12 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   Task task(kFinding, Task::kCancellable, 0, 0);
   for (auto const& [number, predicate] : relation.GetJoinPredicates()) {
     if (predicate.GetType() >= DBJoinPred::kJoinCartesian) continue;
-    MatchValue given(static_cast<DBRecordCursor const&>(*source), predicate.GetRelatedField(!fromLeft),
-                     repetition);
     DBField wanted(proxy.GetFieldCatalog(), predicate.GetRelatedField(fromLeft));
-    if (given.Read(static_cast<DBRecordCursor const&>(*source)) != 0) return kErrorNoMatch;
     std::vector<Entry> sought;
     DBIndexKeys keys(wanted, 1 << DBIndexTree::kByValue, source->GetRecordFileUser().GetLocale());
-    AddEntries(sought, keys, given.GetValue(), wanted, {});
-    if (sought.empty()) return kErrorNoMatch;
+    error = AddEntries(sought, keys, static_cast<DBRecordCursor const&>(*source),
+                       predicate.GetRelatedField(!fromLeft), repetition, wanted);
+    if (error != 0 || sought.empty()) return kErrorNoMatch;
     // Who has to differ must do so from each value.
     bool const mustDiffer = predicate.GetType() == DBJoinPred::kJoinNotEqual;
     DBJoinPred::Type const type = mustDiffer ? DBJoinPred::kJoinEqual
