@@ -467,6 +467,10 @@ TEST_F(ExternalTablesOfGuestsTest, AreNoWayToHiddenOnes) {
   EXPECT_EQ(ForgedStatement(line).Send(reads), 0);
   show(false);
   EXPECT_EQ(ForgedStatement(line).Send(reads), kErrorAccessDenied);
+  for (auto const& atHost : file->GetMainFile()->GetFileUsers()) {  // beside a script that may do more
+    if (atHost->GetGuest()) atHost->SetPrivileges(atHost->GetUserAccountKey(), true);
+  }
+  EXPECT_EQ(ForgedStatement(line).Send(reads), kErrorAccessDenied);
 }
 
 TEST_F(ExternalTablesOfGuestsTest, LeaveRoomAtTheHost) {

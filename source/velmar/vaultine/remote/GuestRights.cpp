@@ -59,6 +59,10 @@ std::vector<GuestIndex::Guest> GetLogins(RCTransaction const& call) {
 }
 
 bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+  if (fileUser.IsGivenFullAccess()) {  // for a script that the host runs: his own calls go by his account
+    DBFileView const own(fileUser);
+    return own.GetFileUser() && MayChangeRecords(*own.GetFileUser(), table);
+  }
   if (fileUser.HasGlobalAccess()) return true;
   DBAccess const access(fileUser, table);
   for (auto const change : {DBAccess::kCreate, DBAccess::kEdit, DBAccess::kDelete}) {
@@ -68,7 +72,7 @@ bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
 }
 
 bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key) {
-  if (fileUser.IsGivenFullAccess()) {  // for a script that the host runs: his own calls go by his account
+  if (fileUser.IsGivenFullAccess()) {  // as above
     DBFileView const own(fileUser);
     return own.GetFileUser() && MayGuestLock(*own.GetFileUser(), type, key);
   }
