@@ -761,6 +761,24 @@ TEST_F(DBRelatedRecordsTest, AFormulaReplacesTheRepetitionThatItIsFor) {
   EXPECT_EQ(Evaluate(item, items, u"List ( Steps )"), "Pen\r2\r3");
 }
 
+// Also by way of a calculation that is made when somebody reads it.
+TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsAnotherRelatedRecord) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, items,
+          {{u"Today", kDataNumber, 0, 0, u"Prices::Price"},
+           {u"Twice", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Today * 2"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(prices, {{u"What", u"Pen"}, {u"Price", u"3"}});
+  Add(prices, {{u"What", u"Ink"}, {u"Price", u"8"}});
+  std::uint64_t const item = Add(items, {{u"What", u"Pen"}});
+  EXPECT_EQ(Read(items, item, u"Twice"), "6");
+  Change(*file, items, item, {{u"What", u"Ink"}});
+  EXPECT_EQ(Read(items, item, u"Twice"), "16");
+}
+
 // Formulas ask for each new record, and a transaction may make thousands.
 TEST_F(DBRelatedRecordsTest, WhoHasNoNameIsSoughtInNoRecord) {
   struct Counting : DBFileUser {

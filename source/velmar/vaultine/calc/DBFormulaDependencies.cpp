@@ -202,13 +202,15 @@ void Walk::VisitField(DBFieldSpec const& used, std::uint32_t use) {
   HBKey<15> key(used.GetFieldKey());
   if (!isOwnTable) {
     DBFieldSpec(used.GetTableKey(), used.GetFieldKey()).GetFieldSpecKey(key);
-    if (!(use & kRelatedRecord) && mSelector != DBField::kEntryFormula) {
+    bool const isStored = (use & kRelatedRecord) || mSelector == DBField::kEntryFormula;
+    if (!isStored) {
       makeUnstored();
       if (isCalculation && DBTableAlias(mField.GetTableAliasCatalog(), used.GetTableKey()).IsExternalTable())
         SetOption(DBField::kForeignData);
-    } else {
-      DBDepend::WriteRelationalDependency(mDependencies, mField, mContext, used.GetTableKey());
     }
+    // What is entered by way of a calculation that is not stored follows when another record becomes the related one.
+    if (isStored || mField.HasOptions(DBField::kUnstored))
+      DBDepend::WriteRelationalDependency(mDependencies, mField, mContext, used.GetTableKey());
   }
   HBKey<30> path;
   path.Concat(mPath, key);

@@ -160,7 +160,8 @@ void DBDepend::BuildDirectDependencyList() {
     HBPosition contexts;
     HBKey<255> context;
     if (!contexts.GetAnchor(list, field)) continue;
-    bool const repeats = DBField(mFields, field).GetMaxRepetitions() > 1;
+    DBField const user(mFields, field);
+    bool const repeats = user.GetMaxRepetitions() > 1;
     while (contexts.GetNext(context) != HBPosition::kNoNode) {
       HBPosition targets;
       HBKey<255> target;
@@ -172,7 +173,12 @@ void DBDepend::BuildDirectDependencyList() {
         for (auto const& [place, predicate] : relation.GetJoinPredicates()) {
           HBSerialKey<5> const& match = predicate.GetRelatedField(!relation.GetDirection(context));
           bool const mixes = repeats && DBField(mFields, match).GetMaxRepetitions() == 1;
-          mDirect[HBSerialKey<7>(field)][HBKey<15>(match)] = mixes ? kDependBoth : kDependSameRep;
+          Closure& direct = mDirect[HBSerialKey<7>(field)];
+          if (user.HasOptions(DBField::kUnstored)) {
+            direct.emplace(match, kDependWhole);  // which leaves it as pure as its formula is
+          } else {
+            direct[HBKey<15>(match)] = mixes ? kDependBoth : kDependSameRep;
+          }
         }
       }
     }

@@ -8,7 +8,7 @@ namespace Velmar {
 
 // Below the data of the occurrence catalog, in 0E / T for each table T; F and G are fields, n the place of G
 // in the order of evaluation, O and P occurrences:
-//   FF 03                       version: 02 00 0D
+//   FF 03                       version: 02 00 0E
 //   FF / G                      n
 //   F / 00                      F decides which records are related
 //   F / 01                      F depends on itself
@@ -21,7 +21,7 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kHasSameUses = 13;  // what a field uses is listed as today since this version
+constexpr std::uint32_t kHasSameUses = 14;  // what a field uses is listed as today since this version
 
 HBSerialKey<9> PlaceAfter(std::uint64_t number) { return HBSerialKey<9>(number + 1); }
 bool IsField(HBAbstractKey const& used) { return !DBFieldSpec::IsPackedKey(used) && used < KAll; }
