@@ -779,6 +779,30 @@ TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsAnotherRelatedRecord) {
   EXPECT_EQ(Read(items, item, u"Twice"), "16");
 }
 
+// A parcel goes by way of several towns.
+TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsEachRepetitionOfAMatchField) {
+  Table parcels;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    parcels = AddTable(schema, u"Parcels", {{u"Town", kDataText, 0, 0, nullptr, 2}});
+    Relate(schema, parcels, customers, {{u"Town", u"City"}});
+    AddTo(schema, parcels,
+          {{u"Who", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+            u"List ( Customers::Name )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  for (auto const& [name, city] : {std::pair(u"Ann", u"Ulm"), std::pair(u"Ben", u"Rom")})
+    Add(customers, {{u"Name", name}, {u"City", city}});
+  DBRecordCursor parcel(*file, parcels.alias, HBSerialKey<9>(Add(parcels, {{u"Town", u"Ulm"}})));
+  DBTransaction transaction;
+  DBField const town = FieldOf(parcel, u"Town");
+  DBData value;
+  static_cast<void>(value.SetAsText(u"Rom", Locale()));
+  ASSERT_EQ(parcel.PutData(transaction, value, DBFieldSpec(parcels.alias, town.GetKey(), 2), town), 0);
+  EXPECT_EQ(Evaluate(parcel, parcels, u"Who"), "Ann\rBen");
+}
+
 // Formulas ask for each new record, and a transaction may make thousands.
 TEST_F(DBRelatedRecordsTest, WhoHasNoNameIsSoughtInNoRecord) {
   struct Counting : DBFileUser {
