@@ -32,6 +32,12 @@ protected:
     return choices[random() % N];
   }
 
+  struct Worker : Thread {
+    explicit Worker(std::function<void()> task) : work(std::move(task)) {}
+    void Main() override { work(); }
+    std::function<void()> work;
+  };
+
   std::mt19937 random{11};
 
   // Stores each formula in a field of its own, and compares the record's values with those of the typed ones.
@@ -258,13 +264,39 @@ TEST_F(StoredFormulasTest, ChooseAmongManyAsAmongFew) {
   EXPECT_GT(chosen, 1000);
 }
 
+// Each is made of the next, and the stack ends before the last one.
+TEST_F(StoredFormulasTest, WhatIsTooDeepIsNotEmpty) {
+  constexpr int kCount = 100;
+  std::vector<unistring> names;
+  std::vector<Field> fields;
+  for (int i = 0; i < kCount; ++i) names.push_back(unistring::FromASCII("C" + std::to_string(i)));
+  for (unistring const& name : names) fields.push_back({name.c_str(), kDataNumber, 0, 0, u"Quantity"});
+  AddFields(fields);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(catalog.Open(), 0);
+  for (int i = 0; i + 1 < kCount; ++i) {
+    DBField field(catalog, catalog.GetKeyByName(names[i]));
+    ASSERT_EQ(field.Open(), 0);
+    ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(names[i + 1])), 0);
+    ASSERT_EQ(field.Commit(), 0);
+  }
+  ASSERT_EQ(schema.Commit(), 0);
+  Worker thread([&] { AddOrder(u"Ann", u"3", u"7"); });
+  thread.SetStackSize(1 << 18);
+  ASSERT_TRUE(thread.Start());
+  thread.Wait();
+  DBRecordCursor order(*file, orders);
+  ASSERT_TRUE(order.GetNext());
+  for (unistring const& name : names) {
+    std::string const value = Get(order, name.c_str());
+    EXPECT_TRUE(value == "3" || value == "?") << name.ToUTF8() << ": " << value;
+  }
+}
+
 // The longest that an index is asked for. Others are solved for one record after the other.
 TEST_F(StoredFormulasTest, LongFiltersFitTheStack) {
-  struct Worker : Thread {
-    explicit Worker(std::function<void()> task) : work(std::move(task)) {}
-    void Main() override { work(); }
-    std::function<void()> work;
-  };
   HBSerialKey<5> const alias = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
   HBSerialKey<5> const quantity(FieldOf(DBRecordCursor(*file, orders), u"Quantity").GetKey());
   AddOrder(u"Ann", u"3", u"7");

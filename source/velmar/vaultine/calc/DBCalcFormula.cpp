@@ -120,7 +120,10 @@ bool DBCalcFormula::IsNumericConstant(FixPt& number) {
 DBError DBCalcFormula::Solve(DBData& result, DBCursor const* parent, DBCursor const* child,
                              DBData const* self, DBFieldSpec const* fieldSpec, DBField const* field,
                              std::uint16_t repetition) {
-  if (Thread::OutOfStack()) return kErrorTooDeep;
+  if (Thread::OutOfStack()) {
+    static_cast<void>(result.SetAsText(u"?", Locale()));  // whatever it held would be stored for the result
+    return kErrorTooDeep;
+  }
   try {
     DBDataArg value;
     DBError error;
