@@ -24,12 +24,13 @@ protected:
     return DBIndexSet::Create(*file, orders,
                               HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), field).GetKey()), error);
   }
-  // "3 1 4": the rows in the order of the walk, which ends beyond the set.
+  // "3 1 4": the rows in the order of the walk, which ends beyond the set and doesn't begin anew from there.
   static std::string Walk(DBCursor& cursor, bool forward) {
     std::string rows;
     forward ? cursor.GetBegin() : cursor.GetEnd();
     while (forward ? cursor.GetNext() : cursor.GetPrev())
       rows += (rows.empty() ? "" : " ") + std::to_string(cursor.GetRowKey().GetValue());
+    EXPECT_FALSE(forward ? cursor.GetNext() : cursor.GetPrev());
     return rows;
   }
   void SetType(char16_t const* name, DBDataType type) {

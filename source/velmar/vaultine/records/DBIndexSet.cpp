@@ -282,7 +282,8 @@ bool DBIndexSet::MoveRow(DBRow& row, std::int64_t count) {
   HBPosition entries;
   HBKey<255> key = GetEntryKey(row);
   if (count == 0) return !key.IsEmpty();
-  if ((row.IsKnownKey() && key.IsEmpty()) || GetReadError() != 0 ||
+  bool const isBeyond = row.GetKey() == (forward ? KEnd : KBegin);
+  if (isBeyond || (row.IsKnownKey() && key.IsEmpty()) || GetReadError() != 0 ||
       !GetIndexTree().GetIndexPosition(entries, static_cast<DBIndexTree::IndexKind>(kind)))
     return SetBeyond(row, forward);
   std::int64_t const offset = row.GetOffset();
