@@ -823,8 +823,17 @@ protected:
       DBRidList found(program.GetRoot(), answer);
       return ToRows(found);
     }
+    void AddFind(HBSerialKey<5> const& table, HBSerialKey<5> const& field, int number) {
+      HBPosition given;
+      Add(DBQueryProgram::kSimpleFindOp, table);
+      program.GetDataPosition(given, data);
+      HBCharOStream stream(static_cast<HBPosition const&>(given), HBSerialKey<5>(1));
+      DBFinder finder(DBFieldSpec(table, field), DBFinder::kIndexMatch);
+      finder.SetBeginKey(DBFixPtKey(FixPt(number), false));
+      finder.Write(stream);
+    }
     DBFileUser& guest;
-    HBTempPosition place;
+    HBTempPosition place{guest.GetTempFile()};
     DBProgramPosition program;
     HBKey<15> answer;
     HBKey<15> data;
@@ -1061,20 +1070,36 @@ TEST_F(GuestProgramsTest, EndWhenTheirUserHasEnough) {
     haveOthersFound = Find(*others.guest, {{{{u"Customer", u"Zita"}}}}).size() == 1;
   };
   Program find(*users.guest);
-  HBPosition given;
-  find.Add(DBQueryProgram::kSimpleFindOp, orders);
-  find.program.GetDataPosition(given, find.data);
-  {
-    HBCharOStream stream(static_cast<HBPosition const&>(given), HBSerialKey<5>(1));
-    DBFinder slow(DBFieldSpec(orders, KeyOf(*file, u"Slow")), DBFinder::kIndexMatch);
-    slow.SetBeginKey(DBFixPtKey(FixPt(1), false));
-    slow.Write(stream);
-  }
+  find.AddFind(orders, KeyOf(*file, u"Slow"), 1);
   Thread::CurrentThread()->SetTaskHandler(&handler);
   EXPECT_EQ(find.Run(), 1);
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_TRUE(haveOthersFound);
   EXPECT_FALSE(Find(*users.guest, {{{{u"Quantity", u"3"}}}}).empty());
+}
+
+// Whose disk is full by the time when they have found something. Guests would take it for nothing.
+TEST_F(GuestProgramsTest, HaveNoAnswerWithoutAPlaceForIt) {
+  static bool hasRoom;
+  hasRoom = true;
+  QuadChar const fills("Fill");
+  auto const fill = [](short, DBExpressionEnv const&, DBDataVect const& arguments, DBData& result) -> short {
+    result.SetAsNumber(arguments.AtAsNumber(0));
+    if (std::exchange(hasRoom, false)) HBTempPosition().GetFilePtr()->ForceClose(kErrorDiskFull);
+    return 0;
+  };
+  ASSERT_EQ(DBExternalFunctions::RegisterExternalFunction(fills, 1, u"FillDisk", u"FillDisk ( number )", {},
+                                                          1, 1, 0, fill),
+            0);
+  AddFields({{u"Same", kDataNumber, DBField::kUnstored, 0, u"FillDisk ( Quantity )"}});
+  Users const users(*this, kLogins[0]);
+  for (bool const isFound : {false, true}) {
+    Program find(*users.guest);
+    find.AddFind(orders, KeyOf(*file, u"Same"), 5);
+    EXPECT_EQ(find.Run() == 0, isFound);
+    EXPECT_EQ(find.GetRows().empty(), !isFound);
+  }
+  DBExternalFunctions::UnRegisterExternalFunction(fills, 1);
 }
 
 // A damaged list must not close the file in which the host keeps it for a moment, and copies of copies end.

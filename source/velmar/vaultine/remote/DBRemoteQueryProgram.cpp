@@ -320,6 +320,11 @@ void DBRemoteQueryProgram::PerformOperation() {
     HBPosition named;
     if (named.GetAnchor(*program, place)) PutNamedRecords(*this, table, named);
   }
+  // A full disk may have closed the file in which the answers lay. Nothing of them would be taken for nothing found.
+  if (!program->IsValid(true)) {
+    mTransfer = program;
+    return;
+  }
   auto answers = std::make_unique<HBPosition>();
   answers->SetAnchor(*program, KDownload);
   if (error != 0) {
