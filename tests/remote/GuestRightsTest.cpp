@@ -7,6 +7,8 @@
 #include "DBExpressionEnv.h"
 #include "DBIndexTree.h"
 #include "DBPassword.h"
+#include "DBQueryProgramRunner.h"
+#include "DBRidList.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "DBVarMap.h"
@@ -14,6 +16,7 @@
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Digits.h"
+#include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -604,6 +607,31 @@ TEST_F(HiddenRelatedTest, RecordsGoWithThoseTheyBelongTo) {
       }
     }
   }
+}
+
+// Of many orders, say, when he doesn't want to delete them any more.
+TEST_F(HiddenRelatedTest, NobodyGoesOnLookingForWhatGoesAlong) {
+  SetOption(sales, items, DBRelation::kCascadeDeletes);
+  AddClerk(u"Front", DBAccess::kNoRows, DBAccess::kNoRows, DBAccess::kNoRows);
+  DBSession session;
+  std::shared_ptr<DBFileUser> clerk;
+  ASSERT_EQ(session.OpenFileUser(clerk, engine.GetPath(), nullptr, {u"Front", u"pear"}), 0);
+  DBQueryProgramRunner runner(*clerk);
+  DBProgramPosition& program = runner.BeginForHost();
+  HBKey<15> deleted;
+  HBKey<15> answer;
+  program.GetNextUploadDataKey(deleted);
+  program.GetNextDownloadDataKey(answer);
+  program.AddInstruction(DBQueryProgram::kDeletedWithOp, *clerk, items.alias, deleted, answer)
+      .Put(KOperand1, sales.alias);
+  DBRidList(program.GetRoot(), deleted).Add(HBSerialKey<9>(Add(sales, {{u"Who", u"Ann"}})));
+  EXPECT_EQ(runner.Execute(&session), 200);
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } impatient;
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  EXPECT_EQ(runner.Execute(&session), kErrorCancelled);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
 }
 
 // He has given the item to another order before he deletes its own, all at once.

@@ -14,8 +14,10 @@
 #include "DBRidList.h"
 #include "DBSessionInfo.h"
 #include "DBTableAlias.h"
+#include "DBTaskKind.h"
 #include "HBStreams.h"
 #include "support/BloomFilter.h"
+#include "support/Task.h"
 #include "vaultine/accounts/SecretNodes.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBProgramOperands.h"
@@ -398,8 +400,10 @@ DBError DBQueryProgram::FindDeletedWith(DBSession& session, HBPosition& instruct
   DBRelation const relation(fileUser.GetRelationCatalog(), key);
   if (!relation.GetOption(DBRelation::kCascadeDeletes, relation.GetDirection(from))) return kRefused;
   DBRecordCursor deleted(fileUser, from);
+  Task task(kFinding, Task::kCancellable, 0, 0);
   DBRidListIter iterator(rows);
   for (HBSerialKey<9> row; iterator.NextRid(row);) {
+    if (!task.Continue()) return task.GetError();
     deleted.Set(row);
     if (!deleted.IsDeleteable()) return kErrorNoRecordAccess;
   }

@@ -160,6 +160,7 @@ DBError DBQueryProgram::ExistsInIndex(DBSession& session, HBPosition& instructio
   bool isFound = false;
   if (nodes.GetAnchor(*this, operands.source)) {
     while (!isFound && nodes.GetNext(name) != HBPosition::kNoNode) {
+      if (!task.Continue()) return task.GetError();
       DBTempRidList rows(fileUser);
       finder.SetBeginKey(name);
       if (DBError const error = finder.Find(fileUser, rows, table.GetMasterRecList(), task); error != 0)
