@@ -823,13 +823,12 @@ protected:
       DBRidList found(program.GetRoot(), answer);
       return ToRows(found);
     }
-    void AddFind(HBSerialKey<5> const& table, HBSerialKey<5> const& field, int number) {
+    void AddFind(DBFinder const& finder) {
+      HBSerialKey<5> const table = finder.GetFieldSpec().GetTableKey();
       HBPosition given;
       Add(DBQueryProgram::kSimpleFindOp, table);
       program.GetDataPosition(given, data);
       HBCharOStream stream(static_cast<HBPosition const&>(given), HBSerialKey<5>(1));
-      DBFinder finder(DBFieldSpec(table, field), DBFinder::kIndexMatch);
-      finder.SetBeginKey(DBFixPtKey(FixPt(number), false));
       finder.Write(stream);
     }
     DBFileUser& guest;
@@ -868,10 +867,9 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
     return program.Run();
   };
   auto const find = [&](HBSerialKey<5> const& field) {
-    return run(DBQueryProgram::kSimpleFindOp, [&](HBPosition&, HBPosition& given) {
-      HBCharOStream stream(static_cast<HBPosition const&>(given), HBSerialKey<5>(1));
-      DBFinder(DBFieldSpec(orders, field), DBFinder::kFindDuplicates).Write(stream);
-    });
+    Program program(*users.guest);
+    program.AddFind({DBFieldSpec(orders, field), DBFinder::kFindDuplicates});
+    return program.Run();
   };
   EXPECT_EQ(find(quantity), 0);
   EXPECT_EQ(find(price), 9);
@@ -945,6 +943,8 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
         u"While ( [ a = 1 ] ; True ; [ a = 2 ] ; a )", u"Let ( $$seen = Customer ; 1 )",
         u"Length ( Substitute ( Customer ; \"n\" ; Customer ) ) > 3"})
     EXPECT_EQ(filter(formula), 9) << unistring(formula).ToUTF8();
+
+  EXPECT_EQ(filter((u"Customer = \"" + unistring(200'000, u'x') + u"\"").c_str()), 9);
 
   // Places of the file.
   HBKey<30> record;
@@ -1070,7 +1070,7 @@ TEST_F(GuestProgramsTest, EndWhenTheirUserHasEnough) {
     haveOthersFound = Find(*others.guest, {{{{u"Customer", u"Zita"}}}}).size() == 1;
   };
   Program find(*users.guest);
-  find.AddFind(orders, KeyOf(*file, u"Slow"), 1);
+  find.AddFind({DBFieldSpec(orders, KeyOf(*file, u"Slow")), DBFinder::kFindDuplicates});
   Thread::CurrentThread()->SetTaskHandler(&handler);
   EXPECT_EQ(find.Run(), 1);
   Thread::CurrentThread()->SetTaskHandler(nullptr);
@@ -1095,7 +1095,7 @@ TEST_F(GuestProgramsTest, HaveNoAnswerWithoutAPlaceForIt) {
   Users const users(*this, kLogins[0]);
   for (bool const isFound : {false, true}) {
     Program find(*users.guest);
-    find.AddFind(orders, KeyOf(*file, u"Same"), 5);
+    find.AddFind({DBFieldSpec(orders, KeyOf(*file, u"Same")), DBFinder::kFindDuplicates});
     EXPECT_EQ(find.Run() == 0, isFound);
     EXPECT_EQ(find.GetRows().empty(), !isFound);
   }
@@ -1121,6 +1121,13 @@ TEST_F(GuestProgramsTest, DoNoHarm) {
       below.Append(HBKey<2>(0x77));
     }
     EXPECT_NE(copies.Run(), 0);
+  }
+  {
+    DBFinder pattern(DBFieldSpec(orders, KeyOf(*file, u"Customer")), DBFinder::kMatch);
+    pattern.GetRegexTypes().assign(10'000, kRegexOptionalChar);  // in long texts these take much memory
+    Program find(*users.guest);
+    find.AddFind(pattern);
+    EXPECT_EQ(find.Run(), -1);
   }
   HBAbstractKey const* const names[] = {&KSrc,       &KDest,     &KDelList,    &KProjList, &KFieldKey,
                                         &KOperand1,  &KOperand2, &KOperand3,   &KResult1,  &KExcludeRows,

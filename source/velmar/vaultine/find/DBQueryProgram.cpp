@@ -345,6 +345,9 @@ static bool IsHarmless(DBFileUser const& fileUser, DBCalc const& formula,
 }
 
 static bool IsHarmless(DBFileUser const& fileUser, HBPosition const& program, HBAbstractKey const& formula) {
+  constexpr std::int64_t kLongest = 100'000;  // in memory it takes some hundred times as much
+  HBPosition stored;
+  if (stored.GetAnchor(program, formula) && stored.SizeOfBelow() > kLongest) return false;
   HBSerialKey<5> context;
   std::set<HBSerialKey<5>> functions;
   DBCalc::Ptr const tree = DBCalcFormula::LoadCalc(program, formula, context);

@@ -95,6 +95,7 @@ DBError DBQueryProgram::InvertRidList(DBSession& session, HBPosition& instructio
 // --- Finds -------------------------------------------------------------------------------------------------
 
 DBError DBQueryProgram::SimpleFind(DBSession& session, HBPosition& instruction) {
+  constexpr std::size_t kLongestPattern = 1000;  // takes a bit for each letter of a text
   Operands const operands(session, instruction, KMasterList, Operands::kNoList);
   if (operands.error != 0) return operands.error;
   DBFileUser& fileUser = *operands.fileUser;
@@ -107,6 +108,7 @@ DBError DBQueryProgram::SimpleFind(DBSession& session, HBPosition& instruction) 
   for (HBKey<255> number; hasCriteria && criteria.GetNext(number) != HBPosition::kNoNode;) {
     std::unique_ptr<DBFinder> finder = ReadFinder(criteria, number, operands.table);
     if (!finder) continue;
+    if (finder->GetRegexTypes().size() > kLongestPattern) return kRefused;
     if (fileUser.GetFieldAccess(operands.table, finder->GetFieldSpec().GetFieldKey()) < DBField::kReadOnly)
       return kErrorAccessDenied;
     request->OnlyAdd(std::move(finder));
