@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 namespace Velmar {
 
 // While one exists, its thread gets memory from a reserve when the system has no more. It is for work that can't be broken off: a file
@@ -12,6 +14,20 @@ public:
   }
   MemoryReserve(MemoryReserve const&) = delete;
   MemoryReserve& operator=(MemoryReserve const&) = delete;
+
+  // For a part of such work that can be broken off, since somebody is told.
+  class Pause {
+  public:
+    Pause() noexcept : mUses(std::exchange(sUses, 0)) {
+      if (sIsUsed) Fill();
+    }
+    ~Pause() { sUses = mUses; }
+    Pause(Pause const&) = delete;
+    Pause& operator=(Pause const&) = delete;
+
+  private:
+    int const mUses;
+  };
 
   // Becomes the process's handler for want of memory, and asks the one before when there is nothing to give. An application that sets
   // its own afterwards goes without the reserve.

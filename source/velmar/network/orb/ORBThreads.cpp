@@ -5,7 +5,6 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 
-#include <optional>
 #include <set>
 #include <utility>
 
@@ -22,12 +21,10 @@ namespace {
 
 // --- The ORB's own threads -----------------------------------------------------------------------------------------------
 
+// The ORB has nobody to tell that there is no memory. It would accept nobody any more, or end the program when somebody leaves.
 void RunThread(omni::omniInterceptors::createThread_T::info_T& info) {
-  std::optional<ExternalThread> known;
-  {
-    MemoryReserve const reserve;  // the ORB has nobody to tell
-    known.emplace(u"OmniORBThread");
-  }
+  MemoryReserve const reserve;
+  ExternalThread const known(u"OmniORBThread");
   info.run();
 }
 

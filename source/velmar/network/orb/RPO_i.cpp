@@ -13,6 +13,7 @@
 #include "network/orb/RCInformation.h"
 #include "network/orb/RCTransport.h"
 #include "support/Debug.h"
+#include "support/MemoryReserve.h"
 #include "support/Random.h"
 
 namespace Velmar {
@@ -121,6 +122,11 @@ private:
 };
 
 // --- What they call ------------------------------------------------------------------------------------------------------
+
+_CORBA_Boolean RPO_i::_dispatch(omniCallHandle& call) {
+  MemoryReserve::Pause const untilItsEnd;  // the caller hears of it when there is no memory
+  return POA_RCJKD12::_dispatch(call);
+}
 
 CORBA::ULong RPO_i::Connect(RCJKD12_ptr caller, char const* marks, char const*, OctetSeq& information,
                             CORBA::String_out reserved) {

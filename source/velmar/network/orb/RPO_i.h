@@ -30,6 +30,7 @@ public:
 
 private:
   class Upcall;
+  _CORBA_Boolean _dispatch(omniCallHandle& call) override;  // each of them comes through here
   RCConnectionPtr Find(std::uint32_t id, char const* mark) const;
   bool Knows(std::uint32_t id, char const* mark) const;  // a guest who looks whether this is his host
 
