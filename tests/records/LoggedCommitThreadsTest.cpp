@@ -147,6 +147,22 @@ public:
       before = count + 2;
     }
   }
+  // Whether all that was committed is there, whichever request of a flush found no memory at all.
+  bool OutlivesFlushesWithoutMemory() {
+    SetUp();
+    for (int n = 1;; ++n) {
+      if (!AddTwoOrders()) return false;
+      std::new_handler const reserve = std::set_new_handler([] { throw std::bad_alloc(); });
+      sRequestsLeft = n;
+      Error const flushed = file->GetMainFile()->Flush();
+      bool const isRefused = std::exchange(sRequestsLeft, 0) == 0;
+      std::set_new_handler(reserve);
+      static_cast<void>(session.CloseFileUser(file));
+      Open();
+      if (GetOrders(*file).size() != std::size_t(2 * n)) return false;
+      if (!isRefused) return flushed == 0 && session.CloseFileUser(file) == 0;
+    }
+  }
   // Whoever reads a value hears that there is no memory, or gets all of it, whichever request was refused.
   bool ReadsWholeValues() {
     SetUp();
@@ -279,6 +295,19 @@ TEST(LoggedCommitThreadsTest, WantOfMemoryPartsNoCommit) {
   EXPECT_EQ(WaitForProcess(StartProcess([&] {
               ::alarm(300);  // who waits for ever
               return LoggedShop(folder.GetPath()).OutlivesWantOfMemory() ? 0 : 1;
+            })),
+            0);
+}
+
+// What it has taken from the cache would never reach the disk, and the file would not show it.
+TEST(LoggedCommitThreadsTest, WantOfMemoryLosesNothingOfAFlush) {
+#ifdef VELMAR_SANITIZED
+  GTEST_SKIP() << "the sanitizers ask for memory in their own way";
+#endif
+  TestFolder const folder;
+  EXPECT_EQ(WaitForProcess(StartProcess([&] {
+              ::alarm(300);  // who waits for ever
+              return LoggedShop(folder.GetPath()).OutlivesFlushesWithoutMemory() ? 0 : 1;
             })),
             0);
 }

@@ -1,3 +1,5 @@
+#include <new>
+
 #include "HBEncryptionInfo.h"
 #include "HBFile.h"
 #include "HBLogFile.h"
@@ -421,7 +423,10 @@ void HBFile::ForceClose(Error const& error) {
   if (GetKind() == kKindTemporary) mFlushJournal->ForgetAll();
   std::uint32_t const page =
       static_cast<std::uint32_t>(std::min<std::uint64_t>(detail / HPage::kBlockSize, 0xFFFFFFFF));
-  EngineEventSender::Send(50, *this, error.GetCode(), ordinal, page);
+  try {
+    EngineEventSender::Send(50, *this, error.GetCode(), ordinal, page);
+  } catch (std::bad_alloc const&) {  // whoever closes it for want of memory has others to let go
+  }
 }
 
 Error HBFile::SetPagedEOF(std::uint32_t pages, std::uint16_t pageSize) {

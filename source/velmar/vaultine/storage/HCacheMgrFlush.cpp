@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cstring>
+#include <exception>
 #include <utility>
 
 #include "HBFile.h"
@@ -155,14 +156,13 @@ public:
   Error Write(std::uint32_t length = 0) {
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
     if (!mFile.IsOpen()) return mFile.mForcedBy.load();
-    if (length == 0 && mJournal.HasTail()) length = GetLengthOfTree();
-    if (length != 0) mJournal.SetHasTail(true);
-    Error const error = Mark();
-    ReleaseFile();
-    if (!mJournal.HasFlush()) return error;
-    StoreMarked();
-    HBBesideFile::Sync(mFile);
-    return Commit(length) ? End(length) : PutBack();
+    try {
+      return WriteAll(length);
+    } catch (std::exception const&) {  // for want of memory
+      // What was taken from the cache would never reach the disk.
+      mFile.ForceClose(kErrorReadWrite);
+      return mFile.WhyClosed();
+    }
   }
   void Discard();  // the changes instead
 
@@ -173,6 +173,16 @@ private:
   // Null when the page has left the cache. Waits while another thread has it on its way out.
   HFrame* Pin(HBFile::ChangedPage const& changed) {
     return mCache.PinPage(0, &mFile, changed.page, kPinFindOnly | kPinNoFreeCheck, changed.frame);
+  }
+  Error WriteAll(std::uint32_t length) {
+    if (length == 0 && mJournal.HasTail()) length = GetLengthOfTree();
+    if (length != 0) mJournal.SetHasTail(true);
+    Error const error = Mark();
+    ReleaseFile();
+    if (!mJournal.HasFlush()) return error;
+    StoreMarked();
+    HBBesideFile::Sync(mFile);
+    return Commit(length) ? End(length) : PutBack();
   }
   std::uint32_t GetLengthOfTree();
   Error Mark();
