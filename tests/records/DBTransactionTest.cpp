@@ -39,6 +39,19 @@ protected:
     AddOrder(u"Ann", u"3", u"7");
     AddOrder(u"Ben", u"2", u"5");
   }
+  // A formula that checks each price calls a function of the test.
+  void NotePrices() {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField price(fields, fields.GetKeyByName(u"Price"));
+    ASSERT_EQ(price.Open(), 0);
+    price.SetValidationOptions(DBField::kValidCalculation);
+    ASSERT_EQ(price.SetCalculation(DBField::kValidationFormula, KUnknown, Text(u"Noted ( Price )")), 0);
+    ASSERT_EQ(price.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   Orders const before{"1 Ann 3 x 7 = 21", "2 Ben 2 x 5 = 10"};
 };
 
@@ -428,16 +441,7 @@ struct Notes {
 
 TEST_F(DBTransactionTest, FormulasThatCheckAValueMayNoteThat) {
   Notes const notes;
-  DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-  ASSERT_EQ(fields.Open(), 0);
-  DBField price(fields, fields.GetKeyByName(u"Price"));
-  ASSERT_EQ(price.Open(), 0);
-  price.SetValidationOptions(DBField::kValidCalculation);
-  ASSERT_EQ(price.SetCalculation(DBField::kValidationFormula, KUnknown, Text(u"Noted ( Price )")), 0);
-  ASSERT_EQ(price.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
+  NotePrices();
   DBTransaction transaction;
   DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
   DBRecordCursor noted(*file, orders, HBSerialKey<9>(2));
@@ -447,6 +451,24 @@ TEST_F(DBTransactionTest, FormulasThatCheckAValueMayNoteThat) {
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Notes::sCount, 1);
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 8 = 24", "2 Ben 9 x 5 = 45"}));
+}
+
+// Also one that stands before it.
+TEST_F(DBTransactionTest, WhatSuchAFormulaChangesIsChecked) {
+  Notes const notes;
+  NotePrices();
+  AddFields({{u"Code", kDataText, 0, DBField::kNotEmpty}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
+  DBRecordCursor noted(*file, orders, HBSerialKey<9>(1));
+  Notes::sNote = [&] { EXPECT_EQ(Put(noted, transaction, u"Quantity", u"9"), 0); };
+  ASSERT_EQ(Put(order, transaction, u"Code", u"b"), 0);
+  ASSERT_EQ(Put(order, transaction, u"Price", u"8"), 0);
+  Notes::sCount = 0;
+  EXPECT_EQ(transaction.Commit(), kErrorMustNotBeEmpty);
+  ASSERT_EQ(Put(noted, transaction, u"Code", u"a"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Notes::sCount, 2);
 }
 
 // And lets the value pass, which is then all that is held.

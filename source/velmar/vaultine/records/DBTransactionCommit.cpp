@@ -526,26 +526,33 @@ std::vector<HBSerialKey<5>> TakeEnteredFields(DBTableProxy& proxy, std::vector<H
 
 }  // namespace
 
+// The function of a formula that checks one record may change others. These are checked once more, but not all: it may note each time
+// that it was called.
 DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered) {
+  std::uint64_t changes = 0;
+  int attempt = 0;
+  terms.mustRepeat = true;
   do {
-    terms.mustRepeat = false;
-    uniqueValues.BeginAgain();
+    bool const checksAll = std::exchange(terms.mustRepeat, false);
+    if (checksAll) uniqueValues.BeginAgain();
+    changes = CountChanges();
     for (auto const& file : mFiles) {
       if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
       for (auto& [key, table] : file->tables) {
         std::vector<HBSerialKey<5>> fields = GetRequiredFields(*table.proxy, terms.validateAll);
         if (!areEntered) table.enteredFields = TakeEnteredFields(*table.proxy, fields);
-        DBError const error = file->Validate(*this, table, fields, terms, uniqueValues, terms.task);
+        DBError const error =
+            file->Validate(*this, table, fields, terms, uniqueValues, terms.task, checksAll);
         if (error != 0) return error;
       }
     }
-  } while (terms.mustRepeat);
+  } while (terms.mustRepeat || (changes != CountChanges() && ++attempt < kMostAttempts));
   return 0;
 }
 
 DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
                                       std::vector<HBSerialKey<5>> const& fields, Terms& terms,
-                                      DBUniqueValues& uniqueValues, Task* task) {
+                                      DBUniqueValues& uniqueValues, Task* task, bool checksAll) {
   if (fields.empty()) return 0;
   DBRecordCursor cursor(*fileUser, table.proxy->GetTableKey());
   cursor.SetAccessFlags(kAsEngine);
@@ -553,12 +560,14 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
   for (bool isDone = false; !isDone;) {
     std::vector<std::uint64_t> failed;
     for (DBHeldRow& held : table) {
+      if (!checksAll && held.isChecked) continue;
       if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
       if (held.state == kDeleted) continue;
       cursor.Set(HBSerialKey<9>(held.row));
       DBError const error = transaction.ValidateRow(cursor, fields, uniqueValues, terms);
       if (transaction.mIsGivenUp) return kErrorCancelled;
       bool const isHeld = table.Find(held.row);  // else whoever was asked has given it up
+      held.isChecked = error == 0;
       if (error == 0 && isHeld) continue;
       if (isHeld && !terms.dropFailed) return error;
       if (isHeld) failed.push_back(held.row);
@@ -572,7 +581,9 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
     transaction.mAbortedRows += static_cast<std::int64_t>(failed.size());
     // They have their former values again, which others may have taken.
     isDone = failed.empty();
-    if (!isDone) uniqueValues.BeginAgain();
+    if (isDone) continue;
+    uniqueValues.BeginAgain();
+    checksAll = true;
   }
   return 0;
 }

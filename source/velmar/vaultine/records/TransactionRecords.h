@@ -263,7 +263,7 @@ struct DBTransaction::File {
   static DBError LockOutCopiesOfAll(DBTransaction& transaction);
 
   DBError Validate(DBTransaction& transaction, Table& table, std::vector<HBSerialKey<5>> const& fields,
-                   Terms& terms, DBUniqueValues& uniqueValues, Task* task);
+                   Terms& terms, DBUniqueValues& uniqueValues, Task* task, bool checksAll = true);
   DBError FinishImport(DBTransaction& transaction);
   DBError Finish(DBTransaction& transaction);
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);

@@ -193,6 +193,7 @@ struct DBHeldRow : DBRowValues {
   bool isUnlocked : 1 = false;      // others may change or delete it meanwhile
   bool isToDelete : 1 = false;      // its user may delete it; whether he may change it was not asked
   bool lacksFunctions : 1 = false;  // for values of `rows.uncalculated`
+  bool isChecked : 1 = false;       // by a commit, and nobody has changed the record since
   std::uint64_t const row;
   std::uint64_t source = 0;  // the stored record of which a new one was made
 };
@@ -276,7 +277,7 @@ private:
 };
 
 inline void DBHeldRow::NoteChange() noexcept {
-  isEntered = false;
+  isEntered = isChecked = false;
   ++rows.mChanges;
 }
 
