@@ -157,6 +157,28 @@ TEST_F(GuestPicturesTest, ACopyWhosePictureIsGoneNamesItsRecord) {
   EXPECT_EQ(Look(*file, u"Inside", copy.GetRowKey().GetValue()), "third");
 }
 
+// Nobody takes it for an empty one.
+TEST_F(GuestPicturesTest, AGlobalOneThatTheHostHasGivenUpIsMissed) {
+  AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
+  ASSERT_EQ(Change(*file, u"Inside", Noise(5000, 1)), 0);
+  Guest guest;
+  Open(guest);
+  {
+    DBTransaction transaction;
+    DBRecordCursor order(*guest.file, orders, HBSerialKey<9>(1));
+    DBData picture;
+    ASSERT_EQ(GetValue(order, u"Inside", picture), 0);
+    ASSERT_EQ(PutValue(order, transaction, u"Logo", picture), 0);
+  }
+  guest.file->GetMainFile()->GetConnection()->Disconnect();
+  for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
+    Thread::Sleep(10);
+  ASSERT_EQ(Change(*file, u"Inside", "second"), 0);
+  ASSERT_EQ(GetCounts(), "1");
+  ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  EXPECT_EQ(Look(*guest.file, u"Logo"), "unreadable");
+}
+
 // The first pieces of a film, and then its sender is gone.
 class BrokenUpload final : public RCUploadDownload {
 public:

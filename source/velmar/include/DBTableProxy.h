@@ -26,6 +26,7 @@ class DBRecordSet;
 class DBRowSet;
 class DBRowRanges;
 class DBRowLocks;
+class DBStoredContainer;
 class DBTableFacts;
 class DBHeldRows;
 struct DBHeldRow;
@@ -92,9 +93,11 @@ public:
   bool HasOtherGlobals() const;  // than the file has by now, as far as they were read
   void RenewGlobalRecord();      // where its user has changed nothing: as the file has them
   // No record has what lies there, so the table keeps it until then.
-  void KeepGlobalContainer(HBAbstractKey const& value, std::shared_ptr<void const> container) {
+  void KeepGlobalContainer(HBAbstractKey const& value, std::shared_ptr<DBStoredContainer> container) {
     mGlobalContainers[HBKey<10>(value)] = std::move(container);
   }
+  // As it was read, when a host has given it up meanwhile. Null: it was never there.
+  std::shared_ptr<DBStoredContainer> GetKeptContainer(HBAbstractKey const& value);
   // Nor does the file know of a temporary table's records, which have theirs until all of them are deleted.
   void KeepContainer(std::shared_ptr<void const> container) { mOwnContainers.insert(std::move(container)); }
 
@@ -207,7 +210,7 @@ private:
   std::map<HBSerialKey<5>, GlobalField> mGlobalFields;
   std::atomic<bool> mGlobalRecordIsDirty{false};
   std::atomic<std::uint64_t> mGlobalsCount{0};  // of their changes
-  std::map<HBKey<10>, std::shared_ptr<void const>> mGlobalContainers;
+  std::map<HBKey<10>, std::shared_ptr<DBStoredContainer>> mGlobalContainers;
   std::set<std::shared_ptr<void const>> mOwnContainers;
   std::unique_ptr<DBRecordNotifications> const mNotifications;
   std::atomic<std::uint32_t> mChangeCount{0};

@@ -568,6 +568,10 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     HBPosition globals;
     error = mProxy->GetGlobalRowPos(globals);
     if (error == 0) error = value.Load(*mFileUser, globals, key, type, parts, mProxy->GetTableKey());
+    // One whose host has given it up is not empty: who reads it hears that it is gone.
+    if (error == 0 && type == kDataContainer && !(value.GetBinaryData().GetKey() == KUnknown) &&
+        !value.GetBinaryData().GetStored())
+      value.GetBinaryData().Bind(mProxy->GetKeptContainer(key));
   } else {
     error = setup == kErrorWorkDeferred ? setup : LoadValue(value, key, type, parts);
   }

@@ -494,6 +494,12 @@ DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
   return 0;
 }
 
+std::shared_ptr<DBStoredContainer> DBTableProxy::GetKeptContainer(HBAbstractKey const& value) {
+  std::lock_guard const lock(mLoadMutex);
+  auto const found = mGlobalContainers.find(HBKey<10>(value));
+  return found != mGlobalContainers.end() ? found->second : nullptr;
+}
+
 // Those that were read lie in the temporary file.
 bool DBTableProxy::HasOtherGlobals() const {
   HBKey<15> path(mTable);

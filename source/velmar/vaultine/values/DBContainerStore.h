@@ -88,7 +88,7 @@ public:
   virtual void CountGlobals(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/) {}
   // What these refer to in the temporary file of the file user, which no record counts for him. False when something has
   // gone since they were copied there.
-  using Globals = std::map<HBKey<10>, std::shared_ptr<void const>>;
+  using Globals = std::map<HBKey<10>, std::shared_ptr<DBStoredContainer>>;
   virtual bool HoldGlobals(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
                            Globals& /*held*/) {
     return true;
