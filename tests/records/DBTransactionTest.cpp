@@ -161,6 +161,20 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsThatARecordIsGivenUpMayChangeItAgain) 
   EXPECT_EQ(Put(order, others, u"Quantity", u"3"), 0);
 }
 
+TEST_F(DBTransactionNewsTest, WhoeverHearsThatOneOfSeveralRecordsGoesMayGiveUpAll) {
+  DBTransaction transaction(false);
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*user, orders, KNull, false);
+  DBRecordCursor row(*user, orders);
+  found->Include(row, 2);
+  DBRecordCursor made(*user, orders);
+  ASSERT_EQ(made.Create(transaction), 0);
+  static_cast<Curious&>(*user).look = [&] { transaction.Abort(); };
+  EXPECT_EQ(DBRecordCursor(*user, orders).DeleteAll(transaction), 0);
+  static_cast<Curious&>(*user).look = nullptr;
+  EXPECT_EQ(transaction.GetRowCount(), 0);
+  EXPECT_EQ(found->GetRowIdList().GetCount(), 2);
+}
+
 // Which has been checked by then.
 TEST_F(DBTransactionNewsTest, WhoeverHearsThatARecordFailsChangesNoOtherOne) {
   AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});

@@ -185,11 +185,13 @@ void DBTransaction::DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t
   std::optional<DBTempRidList> many;  // one row needs no list, and who stands on it goes on from there
   if (rows.size() > 1) many.emplace(proxy.GetFileUser());
   Table* table = nullptr;
+  std::vector<HBSerialKey<9>> made;
   for (std::uint64_t const number : rows) {
     HBSerialKey<9> const key(number);
     cursor.Set(key);
+    if (!IsHeld(cursor)) continue;  // whoever has heard of another table's has given it up
     if (IsNew(cursor)) {
-      static_cast<void>(RemoveRow(cursor));
+      made.push_back(key);
       continue;
     }
     AddRow(cursor, kDeleted);
@@ -203,6 +205,11 @@ void DBTransaction::DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t
     HBSerialKey<9> const key(rows.front());
     table->NoteGaps([&](DBAbstractRidList& gone) { gone.Add(key); });
     proxy.PruneRecordSets(key);
+  }
+  // Only now: whoever hears of one may give up all of them.
+  for (HBSerialKey<9> const& key : made) {
+    cursor.Set(key);
+    static_cast<void>(RemoveRow(cursor));
   }
   for (std::uint64_t const number : rows) {
     HBSerialKey<9> const key(number);
