@@ -214,6 +214,10 @@ TEST_F(DBFindTest, LooksThroughLongWords) {
   EXPECT_EQ(Find(pair.unindexed, u"b", locale, records, 0), "0");
   EXPECT_EQ(Find(pair.unindexed, u"aa", locale, records, 0), "1");
   EXPECT_EQ(Find(pair.unindexed, u"*a*b", locale, records, 0), "0");
+  unistring longPattern;
+  for (int i = 0; i < 30'000; ++i) longPattern += u"*a";
+  EXPECT_EQ(Find(pair.unindexed, longPattern, locale, records, 0), "1");
+  EXPECT_EQ(Find(pair.unindexed, longPattern + u"b", locale, records, 0), "0");
 }
 
 // In a large table most records are kept back by the bytes of their values, and values that come again are not read anew.

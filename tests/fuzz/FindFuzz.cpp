@@ -96,7 +96,8 @@ void MatchPattern(unistring const& text) {
       finder.GetRegexLiterals().emplace_back(std::u16string_view(text).substr(i, 1), text[i] == u'q');
     }
   }
-  DBFindPattern(finder, Locale(Locale::kEnglish)).Matches(TextBuffer(text.substr(end)));
+  Task task(0, Task::kCancellable, 0, 0);
+  DBFindPattern(finder, Locale(Locale::kEnglish), task).Matches(TextBuffer(text.substr(end)));
 }
 
 void MatchMask(unistring const& text) {

@@ -1124,7 +1124,7 @@ TEST_F(GuestProgramsTest, DoNoHarm) {
   }
   {
     DBFinder pattern(DBFieldSpec(orders, KeyOf(*file, u"Customer")), DBFinder::kMatch);
-    pattern.GetRegexTypes().assign(10'000, kRegexOptionalChar);  // in long texts these take much memory
+    pattern.GetRegexTypes().assign(10'000, kRegexOptionalChar);
     Program find(*users.guest);
     find.AddFind(pattern);
     EXPECT_EQ(find.Run(), -1);

@@ -48,7 +48,8 @@ std::uint32_t DBFindPattern::Literal::Match(TextBuffer const& tested, std::uint3
 
 // --- Matching ----------------------------------------------------------------------------------------------
 
-DBFindPattern::DBFindPattern(DBFinder const& finder, Locale const& locale) : mLocale(locale) {
+DBFindPattern::DBFindPattern(DBFinder const& finder, Locale const& locale, Task& task)
+    : mTask(task), mLocale(locale) {
   for (DBFindOperand const& literal : finder.GetRegexLiterals()) mLiterals.emplace_back(literal, locale);
   std::uint32_t literal = 0;
   for (DBRegexType const type : finder.GetRegexTypes()) {
@@ -63,8 +64,7 @@ bool DBFindPattern::Matches(TextBuffer const& text) {
   auto const count = static_cast<std::uint32_t>(mElements.size());
   mChoices.clear();
   mPlaces.clear();
-  mTries = 0;
-  mRuns.assign(count, kNone);
+  mUntried.assign(count, 0);
   std::uint32_t element = 0;
   std::uint32_t at = 0;
   bool isSameRun = false;
@@ -72,7 +72,7 @@ bool DBFindPattern::Matches(TextBuffer const& text) {
     if (element == count && at == text.GetLength()) return true;
     if (element < count && mElements[element].type == kRegexAnyChars && element + 1 == count) return true;
     if (element < count && Step(text, element, at, std::exchange(isSameRun, false))) continue;
-    if (mChoices.empty()) return false;
+    if (mChoices.empty() || !mTask.Continue()) return false;
     element = mChoices.back().element;
     at = mChoices.back().at;
     isSameRun = mChoices.back().isSameRun;
@@ -100,20 +100,10 @@ bool DBFindPattern::TakeCharacter(TextBuffer const& text, std::uint32_t& at) con
   return true;
 }
 
-// Most texts are decided before it pays to write down what was tried.
-bool DBFindPattern::WasTried(TextBuffer const& text, std::uint32_t element, std::uint32_t at) {
-  constexpr std::uint32_t kFew = 32;
-  if (++mTries <= kFew) return false;
-  std::size_t const width = std::size_t{text.GetLength()} + 1;
-  if (mTries == kFew + 1) mTried.assign(width * mElements.size(), false);
-  auto tried = mTried[element * width + at];
-  bool const was = tried;
-  tried = true;
-  return was;
-}
-
 bool DBFindPattern::Step(TextBuffer const& text, std::uint32_t& element, std::uint32_t& at, bool isSameRun) {
+  constexpr std::uint32_t kAsksEvery = 256;
   std::uint32_t const length = text.GetLength();
+  std::uint32_t next = at;
   Element const& wanted = mElements[element];
   switch (wanted.type) {
     case kRegexLiteral: {
@@ -139,25 +129,24 @@ bool DBFindPattern::Step(TextBuffer const& text, std::uint32_t& element, std::ui
       if (at < length && GetPlace(text, at) == kInWord) return false;
       break;
     case kRegexOptionalChar:
-    case kRegexAnyChars: {
-      if (WasTried(text, element, at)) return false;
-      std::uint32_t next = at;
-      bool const isAny = wanted.type == kRegexAnyChars;
-      // A run that has begun here or before has tried all places that follow.
-      if (isAny && !isSameRun) {
-        if (at >= mRuns[element]) return false;
-        mRuns[element] = at;
-      }
-      // A run before a literal goes on to where that stands.
-      if (isAny && mElements[element + 1].type == kRegexLiteral) {
-        Literal const& literal = mLiterals[mElements[element + 1].literal];
-        while (next < length && literal.Match(text, next) == kNone) next = text.NextGrapheme(next);
-        if (next >= length) return false;
-        at = next;
-      }
-      if (TakeCharacter(text, next)) mChoices.push_back({isAny ? element : element + 1, next, isAny});
+      if (at < mUntried[element]) return false;
+      mUntried[element] = at + 1;
+      if (TakeCharacter(text, next)) mChoices.push_back({element + 1, next, false});
       break;
-    }
+    case kRegexAnyChars:
+      // From here it reaches whatever another way to it could reach, which would lead here or further on.
+      if (!isSameRun) mChoices.clear();
+      // A run before a literal goes on to where that stands.
+      if (mElements[element + 1].type == kRegexLiteral) {
+        Literal const& literal = mLiterals[mElements[element + 1].literal];
+        for (; at < length && literal.Match(text, at) == kNone; at = text.NextGrapheme(at)) {
+          if (at % kAsksEvery == kAsksEvery - 1 && !mTask.Continue()) return false;
+        }
+        if (at >= length) return false;
+      }
+      next = at;
+      if (TakeCharacter(text, next)) mChoices.push_back({element, next, true});
+      break;
   }
   ++element;
   return true;

@@ -4,15 +4,16 @@
 
 #include "DBFinder.h"
 #include "support/Collation.h"
+#include "support/Task.h"
 
 namespace Velmar {
 
 // The pattern of a finder, made ready to be matched with many texts.
 class DBFindPattern {
 public:
-  DBFindPattern(DBFinder const& finder, Locale const& locale);
+  DBFindPattern(DBFinder const& finder, Locale const& locale, Task& task);
   // The whole text must match. The time is bounded by the lengths of both: what has failed once at a place is
-  // not tried there again.
+  // not tried there again. It doesn't when the task is stopped.
   bool Matches(TextBuffer const& text);
 
 private:
@@ -40,17 +41,15 @@ private:
   enum Place : std::uint8_t { kBetweenWords, kWordBegin, kInWord };
   Place GetPlace(TextBuffer const& text, std::uint32_t at);
   bool TakeCharacter(TextBuffer const& text, std::uint32_t& at) const noexcept;
-  bool WasTried(TextBuffer const& text, std::uint32_t element, std::uint32_t at);
 
+  Task& mTask;
   Locale const mLocale;
   std::vector<Element> mElements;
   std::vector<Literal> mLiterals;
   bool mIsComplete = true;
   std::vector<Choice> mChoices;
-  std::vector<bool> mTried;
-  std::vector<std::uint32_t> mRuns;  // where each run has begun
-  std::vector<Place> mPlaces;        // of the text's units, once they are asked for
-  std::uint32_t mTries = 0;
+  std::vector<std::uint32_t> mUntried;  // from where on: places come in their order
+  std::vector<Place> mPlaces;           // of the text's units, once they are asked for
 };
 
 }  // namespace Velmar

@@ -433,7 +433,7 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
                       isWithin);
     }
     case DBFinder::kMatch: {
-      DBFindPattern pattern(mFinder, mLocale);
+      DBFindPattern pattern(mFinder, mLocale, task);
       return ScanValues(result, base, task, [&] {
         return AnyUnit([&](TextBuffer const& unit) { return pattern.Matches(unit); });
       });

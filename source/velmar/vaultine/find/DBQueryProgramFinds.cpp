@@ -95,7 +95,7 @@ DBError DBQueryProgram::InvertRidList(DBSession& session, HBPosition& instructio
 // --- Finds -------------------------------------------------------------------------------------------------
 
 DBError DBQueryProgram::SimpleFind(DBSession& session, HBPosition& instruction) {
-  constexpr std::size_t kLongestPattern = 1000;  // takes a bit for each letter of a text
+  constexpr std::size_t kLongestPattern = 1000;  // in memory it takes some hundred times as much
   Operands const operands(session, instruction, KMasterList, Operands::kNoList);
   if (operands.error != 0) return operands.error;
   DBFileUser& fileUser = *operands.fileUser;
