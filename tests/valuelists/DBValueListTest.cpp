@@ -530,7 +530,11 @@ TEST_F(DBValueListTest, ShowsTheRepetitionThatIsAskedFor) {
   ASSERT_EQ(Put(cursor, transaction, u"Customer", u"Ann"), 0);
   ASSERT_EQ(Put(cursor, transaction, u"Phone", u"123"), 0);
   ASSERT_EQ(Put(cursor, transaction, u"Phone", u"456", 2), 0);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Customer", u"Ben"), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Phone", u"234", 2), 0);
   ASSERT_EQ(transaction.Commit(), 0);
+  HBSerialKey<5> const all = MakeOfField(u"All", u"Customer", u"Phone", DBValueList::kSortBySecondary);
   HBSerialKey<5> const first = MakeOfField(u"First", u"Customer", u"Phone");
   HBSerialKey<5> const second = MakeOfField(u"Second", u"Customer", u"Phone");
   DBValueList list(*file, second);
@@ -542,8 +546,9 @@ TEST_F(DBValueListTest, ShowsTheRepetitionThatIsAskedFor) {
   std::shared_ptr<DBFileUser> theirs;
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
   for (DBFileUser* const user : {file.get(), theirs.get()}) {
-    EXPECT_EQ(Read(Open(first, false, user)), Texts{"Ann: 123"});
-    EXPECT_EQ(Read(Open(second, false, user)), Texts{"Ann: 456"});
+    EXPECT_EQ(Read(Open(first, false, user)), (Texts{"Ann: 123", "Ben"}));
+    EXPECT_EQ(Read(Open(second, false, user)), (Texts{"Ann: 456", "Ben: 234"}));
+    EXPECT_EQ(Read(Open(all, false, user)), (Texts{"Ann: 123", "Ben: 234", "Ann: 456"}));
   }
 }
 

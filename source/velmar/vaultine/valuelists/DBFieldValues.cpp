@@ -151,26 +151,32 @@ void DBFieldValues::ReadValues(HBSerialKey<9> const& row, HBAbstractKey const& k
   }
 }
 
-DBError DBFieldValues::ReadSecondary(HBSerialKey<9> const& row, unistring& text) {
+DBError DBFieldValues::ReadSecondary(HBSerialKey<9> const& row, DBFieldSpec const& field, unistring& text) {
   text.clear();
   if (!mSecondary) return 0;
-  DBError const error = mReader->Get(row, mSpec.secondary, *mSecondary, *mData);
+  DBError const error = mReader->Get(row, field, *mSecondary, *mData);
   if (error == 0) text = mData->GetAsText().View();
   return error;
 }
 
-// Each value of each repetition, with the second field beside it.
+// Each value of each repetition, with the second field beside it: the repetition that is asked for, or one after the other that isn't empty
+// where they tell the order.
 void DBFieldValues::ReadAll(HBSerialKey<9> const& row, std::vector<Value>& values) {
-  Value value;
-  DBError const error = ReadSecondary(row, value.secondary);
-  if (mSpec.sortsBySecondary && (error != 0 || value.secondary.empty())) return;
   std::int16_t const repetitions = static_cast<std::int16_t>(mPrimary->GetMaxRepetitions());
-  for (std::int16_t repetition = 1; repetition <= repetitions; ++repetition) {
-    DBFieldSpec const field(mSpec.primary.GetTableKey(), mPrimary->GetKey(), repetition);
-    if (mReader->Get(row, field, *mPrimary, *mData) != 0) return;
-    for (TextIterator line(mData->GetAsText().View(), mData->GetLocale()); line.GetNextValue();) {
-      value.primary = line.GetValueView();
-      if (!value.primary.empty()) values.push_back(value);
+  bool const takesAll = mSpec.sortsBySecondary;
+  DBFieldSpec second = mSpec.secondary;
+  Value value;
+  for (int i = 1; i <= (takesAll ? mSecondary->GetMaxRepetitions() : 1); ++i) {
+    if (takesAll) second.SetRepetition(static_cast<std::int16_t>(i));
+    DBError const error = ReadSecondary(row, second, value.secondary);
+    if (takesAll && (error != 0 || value.secondary.empty())) continue;
+    for (std::int16_t repetition = 1; repetition <= repetitions; ++repetition) {
+      DBFieldSpec const field(mSpec.primary.GetTableKey(), mPrimary->GetKey(), repetition);
+      if (mReader->Get(row, field, *mPrimary, *mData) != 0) return;
+      for (TextIterator line(mData->GetAsText().View(), mData->GetLocale()); line.GetNextValue();) {
+        value.primary = line.GetValueView();
+        if (!value.primary.empty()) values.push_back(value);
+      }
     }
   }
 }
@@ -231,7 +237,7 @@ void DBFieldValues::VisitEntry(HBAbstractKey const& key, Visitor const& visit, b
   for (HBSerialKey<9> row; !mHasKeptRows && goesOn && rows.Next(row);) {
     ReadValues(row, key, isShared, texts);
     if (texts.empty()) continue;
-    static_cast<void>(ReadSecondary(row, value.secondary));
+    static_cast<void>(ReadSecondary(row, mSpec.secondary, value.secondary));
     mVisitedRow = row;
     if (!isShared) {
       value.primary = key == DBMetaTree::KInvalidEntry ? unistring(u"?") : std::move(texts[0]);
@@ -335,7 +341,7 @@ DBError DBFieldValues::ReadAtOneMoment(std::function<bool(int attempt, DBError& 
 void DBFieldValues::AddFormerEntries(HBSerialKey<9> const& row) {
   if (!mFormerRows.insert(row.GetValue()).second) return;
   FormerValue former{row, {}};
-  static_cast<void>(ReadSecondary(row, former.value.secondary));
+  static_cast<void>(ReadSecondary(row, mSpec.secondary, former.value.secondary));
   HBKey<255> key;
   auto const add = [&](TextIterator const& value, std::u16string_view text) {
     DBMetaTree::MakeIndexKey(key, value, *mPrimary, !mSpec.byWord);

@@ -94,7 +94,7 @@ private:
                   std::vector<unistring>& texts);
   void ReadAll(HBSerialKey<9> const& row, std::vector<Value>& values);
   Locale GetTextLocale() const;
-  DBError ReadSecondary(HBSerialKey<9> const& row, unistring& text);
+  DBError ReadSecondary(HBSerialKey<9> const& row, DBFieldSpec const& field, unistring& text);
   bool CanAskSource() const;
   DBError AskSource(std::vector<Value>& values, Task& task);
   DBError ReadFromSource(std::vector<Value>& values, Task& task);
