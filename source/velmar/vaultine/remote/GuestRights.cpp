@@ -165,7 +165,6 @@ void HiddenData::Renew() {
     sight.GetFileUser().FollowSchema();
     Find(sight.GetFileUser());
     mNeeds = std::make_shared<NeededFields const>(sight.GetFileUser());
-    std::erase_if(mTables, [&](HBSerialKey<5> const& table) { return mNeeds->IsListedElsewhere(table); });
   }
   mVersion = version;
   mAreKnown = true;

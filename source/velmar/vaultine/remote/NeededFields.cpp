@@ -159,26 +159,14 @@ void NeededFields::AddOrder(DBFileUser& fileUser, DBSortSpec const& order) {
   for (DBSortSpec::Entry const& entry : order.GetEntries()) {
     Add(fileUser, entry.GetFieldSpec(), kAll);
     Add(fileUser, entry.GetSummarySpec(), kAll);
-    if (&fileUser == &mFileUser && !entry.GetValueListKey().IsEmpty())
-      AddList(fileUser, entry.GetValueListKey());
+    if (&fileUser == &mFileUser && !entry.GetValueListKey().IsEmpty()) AddList(entry.GetValueListKey());
   }
 }
 
-void NeededFields::AddList(DBFileUser& fileUser, HBAbstractKey const& valueList) {
-  DBValueList const values(fileUser, valueList);
+void NeededFields::AddList(HBAbstractKey const& valueList) {
+  DBValueList const values(mFileUser, valueList);
   for (DBFieldSpec const* const shown : {&values.GetPrimaryFieldSpec(), &values.GetSecondaryFieldSpec()})
-    Add(fileUser, *shown, kAll);
-  // That of another file may stand for one of this file.
-  if (&fileUser != &mFileUser && values.GetType() == DBValueList::kExternalList &&
-      MayLeadTo(DBFileReference(fileUser, values.GetExternalFileReference()), mFileUser))
-    AddList(mFileUser, values.GetExternalValueListKey());
-}
-
-// From which a field takes its values.
-void NeededFields::AddListOf(DBFileUser& fileUser, DBField const& field) {
-  HBSerialKey<5> list = KUnknown;
-  if (field.HasValidationOptions(DBField::kMemberOfValueList) && field.GetValidValueListKey(list))
-    AddList(fileUser, list);
+    Add(mFileUser, *shown, kAll);
 }
 
 // What the login's changes of a record calculate, enter and check anew, whether it sees these fields or not.
@@ -199,7 +187,9 @@ void NeededFields::AddChanges(HBSerialKey<5> const& table) {
     if (field.HasAnyOfValidationOptions(DBField::kValidCalculation))
       Read(field.GetCalculationCode(DBField::kValidationFormula), table, kSeen);
     if (field.HasAnyOfValidationOptions(DBField::kUnique | DBField::kExisting)) Add(table, key, kAll);
-    AddListOf(mFileUser, field);
+    HBSerialKey<5> list = KUnknown;
+    if (field.HasValidationOptions(DBField::kMemberOfValueList) && field.GetValidValueListKey(list))
+      AddList(list);
   });
 }
 
@@ -318,14 +308,7 @@ void NeededFields::AddOtherFiles() {
     ForEachMember<DBFileRefCatalog, DBFileReference>(
         file->GetFileRefCatalog(),
         [&](DBFileReference& reference) { refersHere = refersHere || MayLeadTo(reference, mFileUser); });
-    if (!refersHere) continue;
-    AddRelationships(*file);
-    std::map<Place, Reach> known = std::exchange(mFields, {});
-    ForEachMember<DBTableCatalog, DBTable>(file->GetTableCatalog(), [&](DBTable& table) {
-      ForEachField(*file, HBSerialKey<5>(table.GetKey()), [&](DBField& field) { AddListOf(*file, field); });
-    });
-    for (auto const& [place, reach] : mFields) mTablesOfLists.insert(place.first);
-    mFields.merge(known);  // what lists need, they need of all records
+    if (refersHere) AddRelationships(*file);
   }
 }
 

@@ -29,8 +29,6 @@ public:
   // Whether some records of a table may be hidden, and their own values decide about that. A rule that reads anything else may
   // give another answer at any time, and all of them count as seen.
   bool HidesRecords(HBSerialKey<5> const& table) const { return mJudgedTables.contains(table); }
-  // Whether what is entered in other files must be a value of the table.
-  bool IsListedElsewhere(HBSerialKey<5> const& table) const { return mTablesOfLists.contains(table); }
 
 private:
   // From which records a field is read: those that the login sees, or all of them, as the engine does for itself.
@@ -43,8 +41,7 @@ private:
   void AddChanges(HBSerialKey<5> const& table);
   void AddOtherFiles();
   void AddOrder(DBFileUser& fileUser, DBSortSpec const& order);
-  void AddList(DBFileUser& fileUser, HBAbstractKey const& valueList);
-  void AddListOf(DBFileUser& fileUser, DBField const& field);
+  void AddList(HBAbstractKey const& valueList);
   void Add(HBSerialKey<5> const& table, HBSerialKey<5> const& field, Reach reach);
   void Add(DBFileUser& fileUser, DBFieldSpec const& field, Reach reach);
   void Follow(Place const& place, Reach reach);
@@ -61,7 +58,6 @@ private:
   Reach mAnything = kNone;  // a formula names fields while it runs
   std::set<HBSerialKey<5>> mWholeTables;
   std::set<HBSerialKey<5>> mJudgedTables;
-  std::set<HBSerialKey<5>> mTablesOfLists;
 };
 
 }  // namespace Velmar
