@@ -6,6 +6,7 @@
 #include <thread>
 #include <utility>
 
+#include "../files/Accounts.h"
 #include "../files/SessionWith.h"
 #include "../support/Killed.h"
 #include "../support/NoMemory.h"
@@ -139,6 +140,42 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayStoreIt) {
   EXPECT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
   static_cast<Curious&>(*user).look = nullptr;
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));
+}
+
+// When it is stored he may not change it any more.
+TEST_F(DBTransactionNewsTest, WhatFollowsFromAValueIsThereWhenSomebodyHearsOfIt) {
+  AddFields(
+      {{u"Size", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Price & \"!\""},
+       {u"Double", kDataNumber, 0, 0, u"Price * 2"}});
+  DBPrivileges rights(*file, KUnknown);
+  LimitRecords(rights, orders, {DBAccess::kView}, DBAccess::kEdit, u"Quantity < 5 and Price < 8");
+  ASSERT_EQ(rights.Commit(), 0);
+  AddAccount(*file, u"Front", u"pear", HBSerialKey<7>(rights.GetKey()));
+  LetGuestsIn(*file);
+  std::shared_ptr<DBFileUser> clerk;
+  SessionWith<Curious> front;
+  ASSERT_EQ(front.OpenFileUser(clerk, engine.GetPath(), nullptr, {u"Front", u"pear"}), 0);
+  DBTransaction transaction(false);
+  DBRecordCursor first(*clerk, orders, HBSerialKey<9>(1));
+  DBRecordCursor second(*clerk, orders, HBSerialKey<9>(2));
+  static_cast<Curious&>(*clerk).look = [&] { EXPECT_EQ(transaction.Commit(), 0); };
+  EXPECT_EQ(Put(first, transaction, u"Quantity", u"9"), 0);
+  EXPECT_EQ(Put(second, transaction, u"Price", u"9"), 0);
+  static_cast<Curious&>(*clerk).look = nullptr;
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 9 = 18"}));
+  DBRecordCursor const stored(*file, orders, HBSerialKey<9>(2));
+  EXPECT_EQ(Get(stored, u"Size") + Get(stored, u"Double"), "9!18");
+}
+
+TEST_F(DBTransactionNewsTest, WhoeverHearsOfANewRecordMayStoreIt) {
+  AddFields({{u"Code", kDataNumber, DBField::kEnterSerial}});
+  DBTransaction transaction(false);
+  DBRecordCursor order(*user, orders);
+  static_cast<Curious&>(*user).look = [&] { EXPECT_EQ(transaction.Commit(), 0); };
+  EXPECT_EQ(order.Create(transaction), 0);
+  static_cast<Curious&>(*user).look = nullptr;
+  DBRecordCursor const stored(*file, orders, order.GetRowKey());
+  EXPECT_EQ(Get(stored, u"Number") + " " + Get(stored, u"Code"), "3 1");
 }
 
 TEST_F(DBTransactionNewsTest, WhoeverHearsThatARecordIsGivenUpMayChangeItAgain) {

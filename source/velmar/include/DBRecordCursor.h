@@ -147,7 +147,6 @@ private:
   DBError PutRelatedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                          DBField const& field, InteractiveErrorHandler* handler, bool validate);
   DBError PutPlainData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, FieldPlan& plan);
-  DBHeldRow* FindTold(DBTransaction& transaction, std::uint32_t commits);
   DBError PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                          DBField const& field, InteractiveErrorHandler* handler, bool validate);
   void TakeStored(DBRecordCursor const& reader);

@@ -232,7 +232,6 @@ private:
   bool mReleasesContainers = false;
   std::int64_t mRowCount = 0;
   std::int64_t mAbortedRows = 0;
-  std::uint32_t mCommits = 0;  // that have stored something
   std::uint64_t mFreeSpace = 0;
   std::uint32_t mSpaceChecks = 0;
   bool mAllowsDirtyWrites = false;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -170,11 +171,13 @@ void DBDependents::FollowGlobal(DBTransaction& transaction, HBAbstractKey const&
   if (!transaction.AreNotificationsDeferred()) NotifyUnstored(transaction, LoadList(field), repetition, true);
 }
 
-// Who is told may read all at once. So everything is noted or made before.
-DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& field,
-                             std::int16_t repetition) {
+// Who is told may read all at once, store the record or give it up. So everything is noted or made before.
+DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFieldSpec const& written) {
+  HBSerialKey<5> const field = written.GetFieldKey();
+  std::int16_t const repetition = written.GetRepetition();
   List const& list = LoadList(field);
   if (!list.isCalculatedOnly) {
+    mWritten.push_back({written, false});
     static_cast<void>(Eval(transaction, field, 0, repetition));
     DBError const loss = mLoss;
     NotifyRelations(transaction, field, &mCursor.GetRowKey());
@@ -190,10 +193,13 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, HBAbst
         .GetFieldRepetitionKey(key);
     DBTransaction::GetCalculator(held).Note(mCursor, held, key, !isSameRepetition(dependent));
   }
-  if (!list.ways.empty()) NotifyRelations(transaction, field, &mCursor.GetRowKey());
-  NotifyUnstored(transaction, list, repetition, false);
+  transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged, &mCursor.GetRowKey(),
+                               &written);
+  List const& now = LoadList(field);  // somebody may have edited fields meanwhile
+  if (!now.ways.empty()) NotifyRelations(transaction, field, &mCursor.GetRowKey());
+  NotifyUnstored(transaction, now, repetition, false);
   if (transaction.AreNotificationsDeferred()) return 0;  // the field that they follow has been told of
-  for (Dependent const& dependent : list.dependents) {
+  for (Dependent const& dependent : now.dependents) {
     DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field,
                            isSameRepetition(dependent) ? repetition : std::int16_t{1});
     transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged, &mCursor.GetRowKey(),
@@ -241,7 +247,14 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   if (result == 0 && mLoss == kErrorDiskFull) result = mLoss;
   mCursor.mFlags = former;
   mTransaction = nullptr;
+  Tell(transaction);
   return result;
+}
+
+void DBDependents::Tell(DBTransaction& transaction) {
+  for (auto const& [spec, isGlobal] : std::exchange(mWritten, {}))
+    transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged,
+                                 isGlobal ? nullptr : &mCursor.GetRowKey(), &spec);
 }
 
 bool DBDependents::IsOfGlobals(DBField const& field) const {
@@ -303,6 +316,7 @@ void DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool auto
 
 DBError DBDependents::Write(DBField const& field) {
   DBError const error = mCursor.PutData(*mTransaction, mValue, mSpec, field, nullptr, false);
+  if (error == 0) mWritten.push_back({mSpec, field.HasOptions(DBField::kGlobal)});
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (error == kErrorDiskFull && mLoss == 0) mLoss = error;
   return 0;

@@ -25,8 +25,7 @@ public:
 
   // After a field was written: what is only calculated waits. The error is that of a host, or of a source, who was lost before all could
   // be looked up: the record lacks that until the field is written again.
-  DBError Follow(DBTransaction& transaction, DBHeldRow& held, HBAbstractKey const& list,
-                 std::int16_t repetition);
+  DBError Follow(DBTransaction& transaction, DBHeldRow& held, DBFieldSpec const& written);
   // The same of a value that the table has only once.
   void FollowGlobal(DBTransaction& transaction, HBAbstractKey const& field, std::int16_t repetition);
   bool HasFollowers(HBAbstractKey const& list) {
@@ -66,12 +65,18 @@ private:
                       DBError const& error, bool copiesAll);
   void Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
   DBError Write(DBField const& field);
+  void Tell(DBTransaction& transaction);
 
   DBTransaction* mTransaction = nullptr;
   unsigned mFlags = 0;
   DBFieldSpec mSpec;  // what is being written
   bool mHasMoreRepetitions = false;
   DBData mValue;
+  struct Written {
+    DBFieldSpec spec;
+    bool isGlobal;
+  };
+  std::vector<Written> mWritten;  // that nobody has been told of yet
   DBError mLoss;
   void NoteLoss(DBError const& error);
   std::uint32_t mSchemaVersion = 0;

@@ -610,20 +610,9 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
   if (plan.type == kDataNumber) CleanDigits(value);
   if (DBError const error = StoreValue(*mWorking, value, plan.key, plan.type); error != 0) return error;
   mWorking->NoteChange();
-  // Whoever is told may read fields that need plans of their own.
-  bool const hasFollowers = plan.hasFollowers;
-  std::uint32_t const commits = transaction.mCommits;
+  if (plan.hasFollowers && !mDeferred) return GetDependencies().Follow(transaction, *mWorking, spec);
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
-  if (!hasFollowers || mDeferred) return 0;
-  DBHeldRow* const held = FindTold(transaction, commits);
-  return held ? GetDependencies().Follow(transaction, *held, spec.GetFieldKey(), 1) : DBError();
-}
-
-// Whoever was told of a value may have given its record up. When he has stored it, what follows from the value is still to come.
-DBHeldRow* DBRecordCursor::FindTold(DBTransaction& transaction, std::uint32_t commits) {
-  DBHeldRow* const held = transaction.Find(*this);
-  if (held || commits == transaction.mCommits || OpenRow(transaction) != 0) return held;
-  return transaction.Find(*this);
+  return 0;
 }
 
 DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
@@ -677,20 +666,17 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
     if (type == kDataContainer) mProxy->KeepGlobalContainer(key, value.GetBinaryData().GetStored());
     mProxy->SetGlobalRecordDirty();
   }
-  std::uint32_t const commits = transaction.mCommits;
-  transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
-                               &spec);
   if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents)) {
     mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
   }
-  if (HasAccessFlag(kEvaluatingDependents) || mDeferred) return 0;
-  if (isGlobal) {
+  if (HasAccessFlag(kEvaluatingDependents))
+    return 0;  // who writes what follows tells of it when all is there
+  if (!isGlobal && !mDeferred) return GetDependencies().Follow(transaction, *mWorking, spec);
+  transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
+                               &spec);
+  if (isGlobal && !mDeferred)
     GetDependencies().FollowGlobal(transaction, spec.GetFieldKey(), spec.GetRepetition());
-    return 0;
-  }
-  DBHeldRow* const held = FindTold(transaction, commits);
-  return held ? GetDependencies().Follow(transaction, *held, spec.GetFieldKey(), spec.GetRepetition())
-              : DBError();
+  return 0;
 }
 
 // All but long values stay in memory.

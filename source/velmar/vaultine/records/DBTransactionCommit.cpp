@@ -207,7 +207,6 @@ DBError DBTransaction::LetGo() {
       if (table.isStored) Release(table);
     }
   }
-  mCommits += isAnyStored;
   DBError error;
   for (auto const& file : mFiles) {
     if (isAnyStored && file->ChangesFile() && !file->fileUser->IsRemote() && !file->IsHeld())
