@@ -504,11 +504,11 @@ TEST_F(DBTransactionTest, FormulasThatCheckAValueMayNoteThat) {
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 8 = 24", "2 Ben 9 x 5 = 45"}));
 }
 
-// Also one that stands before it.
+// Also one that stands before it, and the very record.
 TEST_F(DBTransactionTest, WhatSuchAFormulaChangesIsChecked) {
   Notes const notes;
   NotePrices();
-  AddFields({{u"Code", kDataText, 0, DBField::kNotEmpty}});
+  AddFields({{u"Code", kDataText, 0, DBField::kNotEmpty | DBField::kUnique}});
   DBTransaction transaction;
   DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
   DBRecordCursor noted(*file, orders, HBSerialKey<9>(1));
@@ -520,6 +520,10 @@ TEST_F(DBTransactionTest, WhatSuchAFormulaChangesIsChecked) {
   ASSERT_EQ(Put(noted, transaction, u"Code", u"a"), 0);
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Notes::sCount, 2);
+  Notes::sNote = [&] { EXPECT_EQ(Put(order, transaction, u"Code", u"c"), 0); };
+  ASSERT_EQ(Put(noted, transaction, u"Code", u"c"), 0);
+  ASSERT_EQ(Put(order, transaction, u"Price", u"9"), 0);
+  EXPECT_EQ(transaction.Commit(), kErrorNotUnique);
 }
 
 // And lets the value pass, which is then all that is held.

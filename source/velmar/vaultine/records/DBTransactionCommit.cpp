@@ -525,8 +525,8 @@ std::vector<HBSerialKey<5>> TakeEnteredFields(DBTableProxy& proxy, std::vector<H
 
 }  // namespace
 
-// The function of a formula that checks one record may change others. These are checked once more, but not all: it may note each time
-// that it was called.
+// The function of a formula that checks a record may change that or others. These are checked once more, but not all: it may note each
+// time that it was called.
 DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered) {
   std::uint64_t changes = 0;
   int attempt = 0;
@@ -563,10 +563,10 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
       if (held.state == kDeleted) continue;
       cursor.Set(HBSerialKey<9>(held.row));
+      held.isChecked = true;  // until somebody changes it, as its own check may do
       DBError const error = transaction.ValidateRow(cursor, fields, uniqueValues, terms);
       if (transaction.mIsGivenUp) return kErrorCancelled;
       bool const isHeld = table.Find(held.row);  // else whoever was asked has given it up
-      held.isChecked = error == 0;
       if (error == 0 && isHeld) continue;
       if (isHeld && !terms.dropFailed) return error;
       if (isHeld) failed.push_back(held.row);
