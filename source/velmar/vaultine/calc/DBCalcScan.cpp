@@ -327,6 +327,10 @@ bool DBCalcScan::HasZeroArgFunctionName(unistring const& name) const {
 // Names may hold blanks, so "a and b" looks like one. Where to cut it, or npos.
 std::size_t DBCalcScan::FindWordOperator(std::u16string_view text) const {
   if (std::none_of(text.begin(), text.end(), IsWhitespace)) return text.npos;
+  // "No." and "Q.or" are names. Signs belong to no word, unlike the letters of "数量or".
+  auto const isSign = [](char16_t c) {
+    return IsIdentifierChar(c) && Unicode::GetCategory(c) >= Unicode::kFirstPunctuation;
+  };
   // Most operators come soon, and a formula may be one long row of them.
   for (std::size_t length = 256;; length *= 2) {
     TextIterator words(text.substr(0, length), mLocale);
@@ -335,9 +339,7 @@ std::size_t DBCalcScan::FindWordOperator(std::u16string_view text) const {
         std::size_t const begin = words.GetWordBegin();
         std::size_t const end = words.GetWordEnd();
         if (end == length && length < text.size()) break;  // perhaps only the begin of a word
-        // "No." and "Q.or" are names, and not all characters of a name belong to words.
-        if ((begin > 0 && !IsWhitespace(text[begin - 1])) || (end < text.size() && !IsWhitespace(text[end])))
-          continue;
+        if ((begin > 0 && isSign(text[begin - 1])) || (end < text.size() && isSign(text[end]))) continue;
         std::uint16_t const opcode = DBFunctionTable::Get().FindBare(words.GetWordView());
         if (opcode >= DBCalc::kNotOp && opcode <= DBCalc::kXorOp) return begin ? begin : end;
       }
