@@ -644,6 +644,9 @@ TEST_F(DBRelatedRecordsTest, LookupsTakeThePriceOfTheDayAndKeepIt) {
     lookup.context = items.alias;
     price.SetLookupDef(lookup);
     ASSERT_EQ(price.Commit(), 0);
+    AddTo(schema, items,
+          {{u"Today", kDataNumber, 0, 0, u"Prices::Price"},
+           {u"Cost", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Today"}});
     ASSERT_EQ(schema.Commit(), 0);
   }
   std::uint64_t const pen = Add(prices, {{u"What", u"Pen"}, {u"Price", u"3"}});
@@ -674,8 +677,10 @@ TEST_F(DBRelatedRecordsTest, LookupsTakeThePriceOfTheDayAndKeepIt) {
     ASSERT_EQ(what.Commit(), 0);
   });
   EXPECT_EQ(Read(items, item, u"Price"), "4");
+  EXPECT_EQ(Read(items, item, u"Cost"), "4");
   edit([](DBField& what) { ASSERT_EQ(what.Delete(), 0); });
   EXPECT_EQ(Read(items, item, u"Price"), "4");
+  EXPECT_EQ(Read(items, item, u"Cost"), "4");
 }
 
 TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToItsOwn) {

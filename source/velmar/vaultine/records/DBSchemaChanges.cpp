@@ -290,6 +290,28 @@ private:
            DBData::ReadContainerKey(text->GetAsText(), entry);
   }
 
+  // The changed fields, and those whose formulas name one of them or of these.
+  std::vector<HBSerialKey<5>> FindUsers(std::vector<HBSerialKey<5>> const& changed) const {
+    std::set<HBSerialKey<5>> found(changed.begin(), changed.end());
+    HBKey<15> path;
+    path.Concat(KDependencies, KDirect);
+    for (std::size_t known = 0; known != found.size();) {
+      known = found.size();
+      HBPosition formulas;
+      HBKey<255> field;
+      for (bool more = mFields.GetDataPos(formulas, path, false);
+           more && formulas.GetNext(field) != HBPosition::kNoNode;) {
+        HBPosition used;
+        HBKey<255> name;
+        for (bool uses = used.GetAnchor(formulas, field);
+             uses && used.GetNext(name) != HBPosition::kNoNode;) {
+          if (name.Length() <= 5 && found.contains(HBSerialKey<5>(name))) found.emplace(field);
+        }
+      }
+    }
+    return {found.begin(), found.end()};
+  }
+
   // Its user has the table alone. Some hundred records at a time become one change of the file.
   DBError ChangeRecords(std::vector<ListedField> const& fields, std::vector<HBSerialKey<5>> const& changed) {
     DBTableProxy& proxy = mFileUser.GetTableProxy(mTable);
@@ -298,6 +320,9 @@ private:
     DBRecordCursor cursor(mFileUser, mTable);
     cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kNoLocking);
     cursor.SetTraversalMode(true);  // the order of a sorted set lacks what others have made since
+    // Like what was looked up, what was entered from related records stays when the field by which they are found changes.
+    std::vector<HBSerialKey<5>> const entered = FindUsers(changed);
+    cursor.SetAutoEntryEnabled(true, &entered);
     DBTempDependents dependents(cursor, changed);
     struct Release {
       Release(DBTableFacts& all, std::vector<ListedField> const& fields) : facts(all) {
