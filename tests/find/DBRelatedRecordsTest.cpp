@@ -784,6 +784,24 @@ TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsAnotherRelatedRecord) {
   EXPECT_EQ(Read(items, item, u"Twice"), "16");
 }
 
+TEST_F(DBRelatedRecordsTest, GlobalCalculationsFollowAnotherRelatedRecord) {
+  Table settings;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    settings = AddTable(schema, u"Settings", {{u"Who", kDataText, DBField::kGlobal}});
+    Relate(schema, settings, customers, {{u"Who", u"Name"}});
+    AddTo(schema, settings, {{u"Where", kDataText, DBField::kGlobal, 0, u"Customers::City"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  for (auto const& [name, city] : {std::pair(u"Ann", u"Ulm"), std::pair(u"Ben", u"Rom")})
+    Add(customers, {{u"Name", name}, {u"City", city}});
+  std::uint64_t const row = Add(settings, {{u"Who", u"Ann"}});
+  EXPECT_EQ(Read(settings, row, u"Where"), "Ulm");
+  Change(*file, settings, row, {{u"Who", u"Ben"}});
+  EXPECT_EQ(Read(settings, row, u"Where"), "Rom");
+}
+
 // A parcel goes by way of several towns.
 TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsEachRepetitionOfAMatchField) {
   Table parcels;

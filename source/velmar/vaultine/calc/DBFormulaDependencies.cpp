@@ -208,8 +208,9 @@ void Walk::VisitField(DBFieldSpec const& used, std::uint32_t use) {
       if (isCalculation && DBTableAlias(mField.GetTableAliasCatalog(), used.GetTableKey()).IsExternalTable())
         SetOption(DBField::kForeignData);
     }
-    // What is entered by way of a calculation that is not stored follows when another record becomes the related one.
-    if (isStored || mField.HasOptions(DBField::kUnstored))
+    // Global calculations, and what is entered by way of one that is not stored, follow when another record becomes the
+    // related one.
+    if (isStored || isCalculation)
       DBDepend::WriteRelationalDependency(mDependencies, mField, mContext, used.GetTableKey());
   }
   HBKey<30> path;
