@@ -663,6 +663,29 @@ TEST_F(HiddenRelatedTest, WhatHasMovedToAnotherRecordStays) {
   }
 }
 
+// Its host can't tell yet whether the rule lets it go.
+TEST_F(HiddenRelatedTest, NewRecordsGoBeforeTheyAreStored) {
+  SetOption(sales, items, DBRelation::kCascadeDeletes);
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, sales.base, {DBAccess::kView, DBAccess::kEdit, DBAccess::kCreate}, DBAccess::kDelete,
+               u"Who = \"Ann\"");
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kAllRows);
+  set.SetTableAccess(items.base, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Clerk", u"pear", set.GetKey());
+  DBSession session;
+  std::shared_ptr<DBFileUser> clerk;
+  ASSERT_EQ(session.OpenFileUser(clerk, path, nullptr, {u"Clerk", u"pear"}), 0);
+  DBTransaction transaction;
+  DBRecordCursor order(*clerk, sales.base);
+  ASSERT_EQ(order.Create(transaction), 0);
+  EXPECT_EQ(PutIn(sales, order, transaction, {{u"Who", u"Ann"}}), 0);
+  EXPECT_EQ(order.Delete(transaction), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Count(sales), 0);
+}
+
 // The order goes with the same commit, and its items may go because it is Ann's.
 TEST_F(HiddenRelatedTest, RulesAskForWhatWasThereBefore) {
   SetOption(sales, items, DBRelation::kCascadeDeletes);

@@ -408,7 +408,8 @@ DBError DBQueryProgram::FindDeletedWith(DBSession& session, HBPosition& instruct
   for (HBSerialKey<9> row; iterator.NextRid(row);) {
     if (!task.Continue()) return task.GetError();
     deleted.Set(row);
-    if (!deleted.IsDeleteable()) return kErrorNoRecordAccess;
+    // A new one that its guest hasn't stored yet is his own.
+    if (deleted.RowExists() && !deleted.IsDeleteable()) return kErrorNoRecordAccess;
   }
   DBTempRidList related(fileUser);
   DBError const error = DBJoin::FindAll(fileUser, from, operands.table, rows, related);
