@@ -115,6 +115,29 @@ TEST_F(DBAccessTest, CursorsThatGetAnothersPlaceShowWhatHasStayedVisible) {
   EXPECT_EQ(Get(cursor, u"Price"), "#200");
 }
 
+// What follows from the new values is right for all who still see it.
+TEST_F(DBAccessTest, UsersHideRecordsByChangingThem) {
+  AddFields(
+      {{u"Twice", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"2 * Quantity"}});
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          Allow(set, {DBAccess::kEdit});
+          Limit(set, DBAccess::kView, u"Quantity < 5 and Price < 50");
+        }));
+  DBTransaction transaction;
+  DBRecordCursor order(*user, orders);
+  for (std::uint64_t const row : {1, 2}) {
+    order.Set(HBSerialKey<9>(row));
+    ASSERT_EQ(order.OpenRow(transaction), 0);
+  }
+  order.Set(HBSerialKey<9>(1));
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
+  order.Set(HBSerialKey<9>(2));
+  EXPECT_EQ(Put(order, transaction, u"Price", u"50"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 5 x 7 = 35", "2 Ben 2 x 50 = 100", "3 Ann 1 x 100 = 100"}));
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Twice"), "10");
+}
+
 // Some may delete what they may not change. Who can't delete all that he asks for deletes nothing.
 TEST_F(DBAccessTest, DeletingTakesARightOfItsOwn) {
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {

@@ -223,8 +223,11 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   if (dependents.empty()) return 0;
   mTransaction = &transaction;
   mFlags = flags;
+  bool const isHeld = mCursor.SetupRow() == 0 && mCursor.mWorking;
   std::uint16_t const former = mCursor.mFlags;
   mCursor.mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
+  // Its new values may hide the record from its user, and are what the others follow all the same.
+  if (isHeld) mCursor.mFlags |= DBCursor::kCheckedAccess;
   DBOccurrence const own(&mCursor, &mCursor.GetRecordFileUser(), KUnknown);
   DBError result;
   for (Dependent const& dependent : dependents) {

@@ -247,7 +247,8 @@ void DBRecordCursor::StandOn(DBHeldRow& held) {
     mRow.Set(row, 0);
     mIsRead = false;
   }
-  mFlags = static_cast<std::uint16_t>((mFlags & ~kInFile) | kHideAccessErrors | kEvaluatingDependents);
+  mFlags = static_cast<std::uint16_t>((mFlags & ~kInFile) | kCheckedAccess | kHideAccessErrors |
+                                      kEvaluatingDependents);
   mIsSetUp = !held.isUnlocked && mFileUser->HasFile();
   if (!mIsSetUp) return;
   mWorking = &held;
