@@ -211,6 +211,16 @@ TEST_F(DBTransactionFaultsTest, ClosingTellsThatGlobalValuesAreLost) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders), u"Rate"), "7");
 }
 
+TEST_F(DBTransactionFaultsTest, LostGlobalValuesAreNotEmpty) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  DBTransaction transaction;
+  DBRecordCursor any(*file, orders);
+  ASSERT_EQ(Put(any, transaction, u"Rate", u"7"), 0);
+  file->GetTempFile()->ForceClose(kErrorDiskFull);
+  EXPECT_EQ(Get(any, u"Rate"), "#20409");
+  EXPECT_EQ(Put(any, transaction, u"Rate", u"8"), kErrorReadWrite);
+}
+
 // A list of records that can't be read any more reads as empty.
 TEST_F(DBTransactionFaultsTest, NobodyHearsThatAllIsDeletedWhenNothingIs) {
   AddOrder(u"Ada", u"1", u"1");

@@ -569,6 +569,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     HBPosition globals;
     error = mProxy->GetGlobalRowPos(globals);
     if (error == 0) error = value.Load(*mFileUser, globals, key, type, parts, mProxy->GetTableKey());
+    if (error == kErrorMissing && !mFileUser->IsOpen()) error = mFileUser->WhyClosed();
     // One whose host has given it up is not empty: who reads it hears that it is gone.
     if (error == 0 && type == kDataContainer && !(value.GetBinaryData().GetKey() == KUnknown) &&
         !value.GetBinaryData().GetStored())

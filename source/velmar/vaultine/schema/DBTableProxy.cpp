@@ -486,7 +486,7 @@ DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
           if (DBContainerStore::Get().HoldGlobals(mFileUser, mTable, mGlobalContainers)) break;
         }
       }
-      if (!mFileUser.HasFile()) return mFileUser.WhyClosed();  // which may have some
+      if (!mFileUser.IsOpen()) return mFileUser.WhyClosed();  // either of its files may have some
       mGlobalRow.SetAnchor(tempFile, path);
     }
   }
