@@ -375,5 +375,20 @@ TEST_F(WholeAnswersTest, OrTheTemporaryFileIsLost) {
   }
 }
 
+// Many of them are stored for the next one who asks, in a file that may fail like any other.
+TEST_F(WholeAnswersTest, RelatedRecordsAreNotMissingWhenTheirListIsDamaged) {
+  ASSERT_EQ(Query(*file, u"UPDATE Orders SET Customer = 'C3'"), "");
+  auto const ask = [&] {
+    return DBRelatedSet::Create(DBRecordCursor(*file, TableOf(*file, u"Customers"), HBSerialKey<9>(4)),
+                                TableOf(*file, u"Orders"));
+  };
+  HBKey<40> path(ask()->GetKeyPath());
+  EXPECT_EQ(ask()->GetRowCount(), kOrders);
+  path.Append(KItems);
+  HBPosition rows(file->GetTempFile(), path);
+  rows.Put(HBSerialKey<9>(64), "\0\0\1", 3);
+  EXPECT_EQ(ask()->GetStatus(), kErrorReadWrite);
+}
+
 }  // namespace
 }  // namespace Velmar

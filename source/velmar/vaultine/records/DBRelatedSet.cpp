@@ -330,6 +330,7 @@ bool DBRelatedSet::LoadRows(std::string const& version) {
     return false;
   DBRidList stored(GetPosition(), KItems);
   mRows->Copy(stored);
+  if (!stored.IsValid()) return false;  // a full disk has closed the file in which they lie
   mVersion = version;
   SetStatus(0);
   return true;
