@@ -390,5 +390,20 @@ TEST_F(WholeAnswersTest, RelatedRecordsAreNotMissingWhenTheirListIsDamaged) {
   EXPECT_EQ(ask()->GetStatus(), kErrorReadWrite);
 }
 
+// What a new record gets by itself is never made of nothing in place of what can't be read.
+TEST_F(WholeAnswersTest, OrNobodyStoresWhatIsMadeOfThem) {
+  orders = TableOf(*file, u"Customers");
+  std::uint32_t const entered = DBField::kEnterCalculation | DBField::kAlwaysEvaluate;
+  AddFields({{u"Total", kDataNumber, entered, 0, u"Sum(Orders::Quantity)"}});
+  for (UniversalPath const& from : {file->GetUniversalPath(), path}) {
+    DBSession own;
+    std::shared_ptr<DBFileUser> mine;
+    ASSERT_EQ(own.OpenFileUser(mine, from), 0);
+    mine->GetTempFile()->ForceClose(kErrorDiskFull);
+    DBTransaction changes;
+    EXPECT_EQ(DBRecordCursor(*mine, orders).Create(changes), kErrorReadWrite);
+  }
+}
+
 }  // namespace
 }  // namespace Velmar

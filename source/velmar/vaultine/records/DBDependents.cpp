@@ -247,7 +247,9 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
       break;
     result = 0;  // the others follow all the same
   }
-  if (result == 0 && mLoss == kErrorDiskFull) result = mLoss;
+  // Nor does what a full disk has taken from its user pass for nothing.
+  bool const isOwnLoss = mLoss != 0 && GetLoss(mCursor.GetRecordFileUser()) != 0;
+  if (result == 0 && (mLoss == kErrorDiskFull || isOwnLoss)) result = mLoss;
   mCursor.mFlags = former;
   mTransaction = nullptr;
   Tell(transaction);
