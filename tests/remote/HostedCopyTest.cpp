@@ -11,6 +11,7 @@
 #include "DBRidList.h"
 #include "HBPosition.h"
 #include "vaultine/remote/RCDownload.h"
+#include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -89,6 +90,7 @@ private:
       HBPosition(root).Get(path, now, 10);
       if (!(before == now) || !HBPosition(root).NodeExists(record)) different.Put(record, nullptr, 0);
     }
+    if (beforeAnswer) beforeAnswer();
     return 0;
   }
   std::uint32_t CountEdits() override { return 0; }
@@ -527,6 +529,46 @@ TEST_F(HostedCopyTest, WhatCanNotComeIsNotMissing) {
   EXPECT_EQ(Get(1), 0u);
   EXPECT_FALSE(host->IsOpen());
   EXPECT_EQ(host->GetLossReason(), kErrorHostLost);
+}
+
+// What comes lies in the engine's temporary file until it has its place, and a full disk closes that.
+TEST_F(HostedCopyTest, WhatAFullDiskHasTakenIsNotMissing) {
+  constexpr std::uint32_t kRows = 1200;
+  constexpr int kMostAnswers = 5;
+  auto const edit = [&](std::uint32_t edits) {
+    HBPosition(&original, KNull).PutSwapped(KFileReferences, edits);
+    Put(kRows, edits);
+  };
+  auto const hasAll = [&](std::uint32_t edits) {
+    std::uint32_t value = 0;
+    HBPosition(&*host, KNull).GetSwapped(KFileReferences, value);
+    return value == edits && host->GetMasterRecList(kTable).GetCount() == kRows && Get(kRows) == edits;
+  };
+  for (std::uint32_t row = 1; row < kRows; ++row) Put(row, 1);
+  auto const beginAnew = [&] {
+    host.reset();
+    static_cast<void>(File(engine.GetPath("Copy.jkd12")).Delete());
+    host.emplace(engine, original);
+  };
+  int left = 0;  // answers until the disk is full
+  auto const fillDisk = [&] {
+    if (--left == 0) HBEngine::sEngine->GetGlobalTempFile()->ForceClose(kErrorDiskFull);
+  };
+  for (int last = 1; last <= kMostAnswers; ++last) {
+    SCOPED_TRACE(last);
+    edit(1);
+    beginAnew();
+    host->beforeAnswer = fillDisk;
+    left = last;
+    EXPECT_TRUE(hasAll(1) || !host->IsOpen());
+    beginAnew();
+    EXPECT_TRUE(hasAll(1));
+    edit(2);
+    host->beforeAnswer = fillDisk;
+    left = last;
+    EXPECT_TRUE(host->copy.CompareWithHost() == 0 || host->copy.CompareWithHost() == 0);
+    EXPECT_TRUE(hasAll(2));
+  }
 }
 
 // An editor has locked at the host what another thread is asking for, and waits until nothing is on its way.

@@ -91,11 +91,12 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
         givesWay = answer == kErrorLockConflict && GiveWay(place);
         return givesWay ? Error() : answer;
       };
-      if (!isContainer) error = AskForPlace(ask);
+      if (!isContainer && error == 0) error = AskForPlace(ask);
       if (error != 0) mHost.Lost(error);  // before somebody can begin to bring the next host
       // A host who has gone back to an older copy of his file may make that picture yet.
       bool const mayCome = state == HBPosition::kNoNode && GuestContainers::IsEntry(place);
       isWhole = !givesWay && Put(place, error == 0 && !mayCome ? &now : nullptr, isContainer);
+      if (!isWhole && !givesWay && !now.IsValid(true)) error = kErrorReadWrite;
     }
     if (givesWay) continue;
     DebugPrint(43) << "HostedCopy " << place.KeyToText() << " error " << error.GetCode();
@@ -112,7 +113,7 @@ bool HostedCopy::GiveWay(Place const& place) {
   return true;
 }
 
-// False: it has changed while it came, and nobody finds it as it was. Null: it can't come.
+// False: it has changed while it came, and nobody finds it as it was, or is lost. Null: it can't come.
 bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer) {
   HBFile* const aside = now ? now->GetFilePtr() : nullptr;
   OnlyLooking const looking;  // who holds the file must wait for nothing that others bring or forget
@@ -134,6 +135,14 @@ bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer
   HBPosition root(&mFile, KNull);
   if (!isOutdated && isContainer) HBPosition().SetAnchor(root, place);
   if (!isOutdated && !isContainer && now) root.CopyFrom(*now, place, place, 0, nullptr);
+  if (!isOutdated && !isContainer && aside && !aside->IsOpen()) {
+    // A full disk has taken it before all was here.
+    root.Delete(place);
+    std::lock_guard const lock(mMutex);
+    mThere.erase(place);
+    mMoving[place] = {std::this_thread::get_id()};
+    isOutdated = true;
+  }
   HBFile::ReadWriteRelease(&mFile, aside);
   return !isOutdated;
 }

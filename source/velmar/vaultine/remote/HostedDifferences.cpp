@@ -99,6 +99,9 @@ Error HostedCopy::RefreshPlaces() {
     HBPosition root(&mFile, KNull);
     for (auto const& [place, now] : others) root.CopyFrom(now, place, place, 0, nullptr);
   }
+  for (auto& [place, now] : others) {
+    if (!now.IsValid(true)) return kErrorReadWrite;  // a full disk has closed the file in which it lay
+  }
   mSeenEdits = edits;
   return 0;
 }
@@ -117,7 +120,7 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
   OwnWork const work;
   HBTempPosition now;
   HBPosition::NodeState state = HBPosition::kNoNode;
-  Error const error =
+  Error error =
       AskForPlace([&](bool evenIfLocked) { return mHost.Download(place, now, state, evenIfLocked); });
   if (error == 0) {
     DBRidList fresh(now, place);
@@ -127,6 +130,11 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
     all.Grab();
     gone.DiffRids(all, fresh);
     come.DiffRids(fresh, all);
+    if (!now.IsValid(true)) {  // by a list that can't be read any more all records are gone
+      gone.Clear();
+      come.Clear();
+      error = kErrorReadWrite;
+    }
     {
       std::lock_guard const lock(mMutex);
       Table& known = mTables[table];
@@ -173,10 +181,10 @@ Error HostedCopy::CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& dif
   HBTempPosition changed;
   if (Error const error = mHost.CompareCounts(counts, changed); error != 0) return error;
   HBPosition different;
-  if (!different.GetAnchor(changed, items)) return 0;
+  different.GetAnchor(changed, items);
   while (different.GetNext(row) != HBPosition::kNoNode)
     differences.Add(row.GetSerialKeyValue(), row.GetSerialKeyValue(), 0x200);
-  return 0;
+  return changed.IsValid(true) ? Error() : Error(kErrorReadWrite);
 }
 
 }  // namespace Velmar

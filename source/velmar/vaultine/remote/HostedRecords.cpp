@@ -222,7 +222,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     error = 0;
   }
   // What has changed while it came is missing still.
-  bool const stays = error == 0 && !moving->isAllOutdated && !come.isAhead;
+  bool stays = error == 0 && !moving->isAllOutdated && !come.isAhead;
   if (error == 0 && !rows.empty()) {
     moving->isWritten = true;
     ++mComings;
@@ -233,6 +233,11 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     HBPosition records;
     records.SetAnchor(HBPosition(&mFile, KNull), PathOf(table, KItems));
     if (stays) PutRows(records, come.nodes, moving->outdated);
+    if (stays && come.nodes.place && !come.nodes.place->IsValid(true)) {  // a full disk has taken the rest
+      stays = false;
+      error = kErrorReadWrite;
+      mHost.Lost(error);
+    }
     lock.lock();
   }
   HeldRows& held = mTables[table].held;
@@ -268,7 +273,7 @@ void HostedCopy::TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPos
       return;
     rows.push_back(row.GetSerialKeyValue());
     HNode::OpenList(trees, HSubKey(row.GetKeyString() + 1));
-    from.ReadTree(row, trees, SIZE_MAX);
+    if (!from.ReadTree(row, trees, SIZE_MAX)) return;  // a full disk has closed the file in which they lie
     HNode::CloseList(trees);
   }
   if (rows.empty()) return;
@@ -309,7 +314,8 @@ void HostedCopy::PutRows(HBPosition& records, HBLooseNodes const& come,
     HBPosition from(*come.place);
     HBKey<255> row;
     for (from.GetBegin(); from.GetNext(row) != HBPosition::kNoNode;) {
-      if (!outdated.contains(row.GetSerialKeyValue())) records.CopyFrom(*come.place, row, 0, nullptr);
+      if (!outdated.contains(row.GetSerialKeyValue()) && !records.CopyFrom(*come.place, row, 0, nullptr))
+        records.Delete(row);
     }
   } else if (outdated.empty()) {
     PutTreesInOrder(records, come.trees);

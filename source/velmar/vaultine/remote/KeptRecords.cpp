@@ -120,7 +120,8 @@ std::string ReadUnchanged(HBPosition& kept, HBAbstractKey const& records, KeptRe
     if (!kept.ReadTree(key, trees, SIZE_MAX)) return {};
     HNode::CloseList(trees);
   }
-  return kept.GetFilePtr()->IsOpen() ? trees : std::string();  // a damaged page closes it
+  // A damaged page closes it, and a full disk what the host has answered.
+  return kept.GetFilePtr()->IsOpen() && changed.IsValid(true) ? trees : std::string();
 }
 
 std::uint64_t GetRow(std::string_view trees) {

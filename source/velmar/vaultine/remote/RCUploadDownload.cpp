@@ -95,7 +95,8 @@ Error RCUploadDownload::Exchange(std::string_view trees, HBAbstractKey const& pa
   if (Error const error = SendPiece(trailer); error != 0) return error;
   if (trailer.transfer != 0) {
     come.place = std::make_unique<HBTempPosition>();
-    return ReceiveAll(trailer, come.place.get());
+    Error const error = ReceiveAll(trailer, come.place.get());
+    return error == 0 && IsBroken(come.place.get()) ? Error(kErrorReadWrite) : error;
   }
   if (trailer.size == 0) return 0;
   return ReadTreesInOrder(HNode(GetBuffer()).GetBytes(trailer.size), path, come.trees)
@@ -119,7 +120,7 @@ Error RCUploadDownload::Receive(Trailer& trailer, HBPosition* destination) {
   for (whole.GetBegin(); whole.GetNext(node) != HBPosition::kNoNode;) {
     if (!destination->CopyFrom(whole, node, 0, nullptr)) return kErrorReadWrite;
   }
-  return 0;
+  return IsBroken(&whole) ? Error(kErrorReadWrite) : Error();  // then it has nothing, or no more
 }
 
 // A host can't keep anybody for ever: each piece but the last one has something, and the disk an end.
