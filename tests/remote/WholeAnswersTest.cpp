@@ -2,6 +2,7 @@
 #include "../support/FileFaults.h"
 #include "Answers.h"
 #include "DBExpressionEnv.h"
+#include "DBExternalFunctions.h"
 #include "DBQuery.h"
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
@@ -403,6 +404,25 @@ TEST_F(WholeAnswersTest, OrNobodyStoresWhatIsMadeOfThem) {
     DBTransaction changes;
     EXPECT_EQ(DBRecordCursor(*mine, orders).Create(changes), kErrorReadWrite);
   }
+}
+
+// A disk may fail for one record alone, which would be left out like those that are refused.
+TEST_F(WholeAnswersTest, OrAStatementChangesNoRecord) {
+  static int calls;
+  auto const read = [](short, DBExpressionEnv const&, DBDataVect const&, DBData&) -> short {
+    return ++calls == 3 ? kErrorReadWrite : 0;
+  };
+  QuadChar const reads("Read");
+  ASSERT_EQ(DBExternalFunctions::RegisterExternalFunction(reads, 1, u"ReadDisk", u"ReadDisk ( text )", {}, 1,
+                                                          1, 0, read),
+            0);
+  orders = TableOf(*file, u"Customers");
+  std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  AddFields({{u"Total", kDataNumber, entered, 0, u"ReadDisk ( Name )"}});
+  calls = 0;
+  EXPECT_EQ(Query(*file, u"UPDATE Customers SET Name = 'Ann'"), "#20409");
+  EXPECT_EQ(Query(*file, u"SELECT COUNT(*) FROM Customers WHERE Name = 'Ann'"), "0");
+  DBExternalFunctions::UnRegisterExternalFunction(reads, 1);
 }
 
 }  // namespace

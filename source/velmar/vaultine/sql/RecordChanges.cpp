@@ -28,6 +28,10 @@ bool AppendStored(std::string& values, DBData& value, DBFileUser const& fileUser
   return size.has_value();
 }
 
+bool IsLoss(DBError const& error) {
+  return error == kErrorHostLost || error == kErrorReadWrite || error == kErrorDiskFull;
+}
+
 HBKey<10> GetPlace(DBFieldSpec const& spec) {
   HBKey<10> key;
   spec.GetFieldRepetitionKey(key);
@@ -104,8 +108,13 @@ DBError RecordChange::PutValue(TableInfo& table, TargetField const& target, Valu
                                    nullptr, false);
 }
 
+void RecordChange::NoteFailure(DBError const& error) {
+  if (error == 0 || !IsLoss(mRowError)) mRowError = error;
+}
+
 DBError RecordChange::Finish() {
   DBError const error = std::exchange(mRowError, DBError());
+  if (IsLoss(error)) mResultSize = 0;
   if (!GetEnv().task->Continue()) {
     mResultSize = 0;
     return kErrorCancelled;
@@ -151,6 +160,7 @@ DBError InsertStatement::AddRecord(auto&& write) {
 // Its transaction may have other work, and go on after an error.
 DBError InsertStatement::Run() {
   if (DBError const error = mTable->OpenCursor(); error != 0) return error;
+  NoteFailure(0);  // a former run may have ended before it told
   DBError const error = AddRecords();
   if (error != 0) ReleaseRows(*mTable);
   return error;

@@ -38,8 +38,8 @@ private:
   unistring const mFileName;
 };
 
-// Writes records. One that fails is left out whole, and the others stay; only when none is left the
-// statement fails, with the last error.
+// Writes records. One that is refused is left out whole, and the others stay; only when none is left the statement fails, with the last
+// error. So it does when a host or a disk fails: those that it takes would be missing, and nobody know.
 class RecordChange : public Statement {
 public:
   void AddTarget(TargetField target) { mTargets.push_back(target); }
@@ -51,7 +51,7 @@ protected:
   }
   void BeginRecord(TableInfo& table);  // before it gets its first value, or is made
   DBError Put(TableInfo& table, TargetField const& target, Value const& value);
-  void NoteFailure(DBError const& error) { mRowError = error; }
+  void NoteFailure(DBError const& error);
   DBError Finish();  // the result, when all was tried
   DBError WhyNothingChanged(DBError const& error) const;
 
