@@ -62,6 +62,21 @@ TEST_F(DBSchemaChangesTest, RecordsFollowFormulasThatUseEachOther) {
   EXPECT_EQ(GetAll(*file, fields), "100 101 201 2010 5 | 200 201 401 4010 9 | 300 301 601 6010 13 | ");
 }
 
+// Such as the moment in which somebody has changed a field.
+TEST_F(DBSchemaChangesTest, WhatWasEnteredStaysWhenFieldsGetOtherRepetitions) {
+  AddFields({{u"Entered", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Quantity * 10"}});
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBTransaction transaction;
+  ASSERT_EQ(Put(cursor, transaction, u"Entered", u"7"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  for (char16_t const* const name : {u"Quantity", u"Entered"}) {
+    Change(*file, name, [](DBField& field) { field.SetMaxRepetitions(2); });
+    EXPECT_EQ(Get(cursor, u"Entered"), "7");
+  }
+}
+
 TEST_F(DBSchemaChangesTest, RecordsLoseWhatTheirFieldsNoLongerHave) {
   AddFields({{u"Notes", kDataText, 0, 0, nullptr, 3},
              {u"Labels", kDataText, DBField::kGlobal, 0, nullptr, 3},

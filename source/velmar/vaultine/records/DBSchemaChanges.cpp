@@ -290,9 +290,12 @@ private:
            DBData::ReadContainerKey(text->GetAsText(), entry);
   }
 
-  // The changed fields, and those whose formulas name one of them or of these.
+  // The calculations among the changed fields, and all whose formulas name one of them or of these.
   std::vector<HBSerialKey<5>> FindUsers(std::vector<HBSerialKey<5>> const& changed) const {
-    std::set<HBSerialKey<5>> found(changed.begin(), changed.end());
+    std::set<HBSerialKey<5>> found;
+    for (HBSerialKey<5> const& key : changed) {
+      if (DBField(mFields, key).GetFieldType() == DBField::kCalculation) found.insert(key);
+    }
     HBKey<15> path;
     path.Concat(KDependencies, KDirect);
     for (std::size_t known = 0; known != found.size();) {
@@ -320,7 +323,7 @@ private:
     DBRecordCursor cursor(mFileUser, mTable);
     cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kNoLocking);
     cursor.SetTraversalMode(true);  // the order of a sorted set lacks what others have made since
-    // Like what was looked up, what was entered from related records stays when the field by which they are found changes.
+    // Nobody has entered anything. What formulas have entered, such as the moment of a change, follows other formulas only.
     std::vector<HBSerialKey<5>> const entered = FindUsers(changed);
     cursor.SetAutoEntryEnabled(true, &entered);
     DBTempDependents dependents(cursor, changed);
