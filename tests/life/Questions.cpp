@@ -18,14 +18,19 @@
 
 namespace Velmar {
 
-std::string Ask(DBFileUser& file, std::string const& statement) {
+DBError Ask(DBFileUser& file, std::string const& statement, std::string& answer) {
   DBExpressionEnv const env(&file);
   DBData result;
   DBError const error =
       VQL::ExecuteFileSQLTextResult(&env, Text(U(statement)), Text(), DBDataVect(), result, u',', u';');
-  std::string const text = result.GetAsText().AsUnistring().ToUTF8();
-  Must(error, statement, ": ", text);
-  return text;
+  answer = result.GetAsText().AsUnistring().ToUTF8();
+  return error;
+}
+
+std::string Ask(DBFileUser& file, std::string const& statement) {
+  std::string answer;
+  Must(Ask(file, statement, answer), statement, ": ", answer);
+  return answer;
 }
 
 namespace {
