@@ -5,8 +5,10 @@
 #include <set>
 
 #include "../files/Meanwhile.h"
+#include "DBTaskKind.h"
 #include "Shop.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 namespace {
@@ -67,6 +69,32 @@ TEST_F(DBSortTreeTest, SortsByLanguagesKindsAndDirections) {
   EXPECT_EQ(Sort({By(u"Customer", true, swedish)}), (Rows{1, 2, 7, 5, 6, 4, 3}));
   EXPECT_EQ(Sort({By(u"Quantity")}), (Rows{3, 4, 2, 1, 5, 6, 7}));
   EXPECT_EQ(Sort({By(u"Quantity", true), By(u"Customer")}), (Rows{7, 1, 6, 5, 2, 4, 3}));
+}
+
+TEST_F(DBSortTreeTest, WhoeverHearsHowFarItIsMayDeleteRecords) {
+  AddOrders({{u"Cid", u"1"}, {u"Ben", u"1"}, {u"Ann", u"1"}});
+  DBTransaction changes;
+  struct Deleting : TaskHandler {
+    bool Continue(Task& task) override {
+      if (task.GetKind() == kSorting && transaction->IsEmpty()) {
+        EXPECT_EQ(order->Delete(*transaction), 0);
+      }
+      return true;
+    }
+    DBTransaction* transaction = nullptr;
+    DBRecordCursor* order = nullptr;
+  } handler;
+  DBRecordCursor second(*file, orders, HBSerialKey<9>(2));
+  handler.transaction = &changes;
+  handler.order = &second;
+  std::shared_ptr<DBRecordSet> const all = DBResultSet::Create(*file, orders);
+  DBSortSpec spec;
+  spec.Add(By(u"Customer"));
+  Thread::CurrentThread()->SetTaskHandler(&handler);
+  EXPECT_EQ(all->Sort(spec), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(changes.GetRowCount(), 1);
+  EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{3, 1}));
 }
 
 // Keys end after a hundred letters.

@@ -216,7 +216,7 @@ DBError DBRowSet::Resort() {
     mNeedsResort = true;
     return error;
   }
-  if (mIsOutdated) {  // a formula has looked for the rows anew, and has mostly found the same
+  if (mIsOutdated) {  // a formula, or whoever hears how far it is, has changed the rows; mostly he has found the same anew
     DBTempRidList both(mFileUser);
     both.AndRids(*mSortedRows, GetRowIdList());
     std::int64_t const count = both.GetCount();
@@ -367,6 +367,7 @@ void DBRowSet::CopyOrder(DBRowSet const& other) {
 
 // The order may have been made after the row, but before the message of it.
 void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
+  mIsOutdated = mIsOutdated || mIsSorting;
   if (!mSortTree || mSortedRows->IsSet(row)) return;
   mSortTree->AddAt(row, FindFormerPlace(row));
   mSortedRows->Add(row);
@@ -374,6 +375,7 @@ void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
 }
 
 std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {
+  mIsOutdated = mIsOutdated || mIsSorting;
   if (!mSortTree || !mSortedRows->Remove(row)) return 0;
   mMisplacedRows->Remove(row);
   if (HasSummaries(mSortSpec)) mNeedsResort = true;  // what is left of its group comes to another sum
@@ -387,6 +389,7 @@ std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {
 // Each is searched for, unless there are many of them.
 void DBRowSet::RemoveFromOrder(DBAbstractRidList& rows) {
   constexpr std::int64_t kFew = 50;
+  mIsOutdated = mIsOutdated || mIsSorting;
   if (!mSortTree) return;
   if (rows.GetCount() <= kFew) {
     DBRidListIter removed(rows);
