@@ -101,7 +101,12 @@ public:
       look = now;
     }
   }
+  void OnDataChange(std::uint32_t, DBTableProxy&, DBAbstractRidList&, DBRidListIter&,
+                    DBFieldSpec const*) override {
+    if (whenOthersChange) whenOthersChange();
+  }
   std::function<void()> look;
+  std::function<void()> whenOthersChange;
 };
 
 class DBTransactionNewsTest : public DBTransactionTest {
@@ -176,6 +181,19 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfANewRecordMayStoreIt) {
   static_cast<Curious&>(*user).look = nullptr;
   DBRecordCursor const stored(*file, orders, order.GetRowKey());
   EXPECT_EQ(Get(stored, u"Number") + " " + Get(stored, u"Code"), "3 1");
+}
+
+// A guest hears of them with the lock.
+TEST_F(DBTransactionNewsTest, WhoeverHearsOfOthersChangesMayTakeItsCursorElsewhere) {
+  DBTransaction transaction;
+  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Get(order, u"Quantity"), "3");
+  AddOrder(u"Cid", u"1", u"1");
+  static_cast<Curious&>(*user).whenOthersChange = [&] { order.Set(HBSerialKey<9>(2)); };
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  static_cast<Curious&>(*user).whenOthersChange = nullptr;
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10", "3 Cid 1 x 1 = 1"}));
 }
 
 TEST_F(DBTransactionNewsTest, WhoeverHearsThatARecordIsGivenUpMayChangeItAgain) {

@@ -191,7 +191,13 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
     return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);
   // Without locks: the caller has the table.
   auto const mayDo = [&] { return purpose == kToDelete ? IsDeleteable() : IsWriteable(); };
+  // With a host's lock comes what others have changed. Whoever hears of it may take the cursor elsewhere.
+  auto const goBack = [this, set = mRowSet, row = mRow.GetKey()] {
+    SetRowSet(set);
+    if (!(mRow.GetKey() == row)) Set(row);
+  };
   DBError error = HasAccessFlag(kNoLocking) ? DBError() : transaction.LockTable(*mProxy);
+  goBack();
   if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
   if (error != 0) return error;
   if (HasAccessFlag(kNoLocking)) {
@@ -214,6 +220,7 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
     HBKey<255> changes(KNull);
     DBLockArgs const wantsChanges(*mFileUser, &changes);
     error = DBLockMgr::Get().Lock(kDBLockW, user, path(), kNoTimeLimit, host ? &wantsChanges : nullptr);
+    goBack();
     if (error == kErrorLockConflict) error = DBLockError::WithCode(error, kErrorRecordInUse);  // tells who
     if (error != 0) return error;
     locks.NoteMoved(row, transaction.GetId());
