@@ -183,6 +183,16 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfANewRecordMayStoreIt) {
   EXPECT_EQ(Get(stored, u"Number") + " " + Get(stored, u"Code"), "3 1");
 }
 
+TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayTakeItsCursorElsewhere) {
+  DBTransaction transaction(false);
+  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
+  static_cast<Curious&>(*user).look = [&] { order.Set(HBSerialKey<9>(2)); };
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  static_cast<Curious&>(*user).look = nullptr;
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));
+}
+
 // A guest hears of them with the lock.
 TEST_F(DBTransactionNewsTest, WhoeverHearsOfOthersChangesMayTakeItsCursorElsewhere) {
   DBTransaction transaction;
