@@ -448,6 +448,14 @@ TEST_F(DBFileReferenceTest, LookupsTellThatTheOtherFileIsGone) {
     ASSERT_EQ(schema.Commit(), 0);
     town = HBSerialKey<5>(field.GetKey());
   }
+  std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  AddFields({{u"Seen", kDataText, 0, 0, u"Customers::Town"},
+             {u"Place", kDataText, entered, 0, u"Lookup(Customers::Town; \"none\")"},
+             {u"Way", kDataText, entered, 0, u"\"to \" & Seen"},
+             {u"Address", kDataText, entered, 0, u"\"Dear \" & Customer"}});
+  auto const find = [&](char16_t const* name) {
+    return HBSerialKey<5>(file->GetTableProxy(orders).GetFieldCatalog().GetKeyByName(name));
+  };
   DBTransaction transaction;
   DBRecordCursor order(*file, orders);
   ASSERT_EQ(order.Create(transaction), 0);
@@ -462,8 +470,11 @@ TEST_F(DBFileReferenceTest, LookupsTellThatTheOtherFileIsGone) {
   EXPECT_EQ(enter(u"Adams"), Failures{});
   EXPECT_EQ(Get(order, u"Town"), "Leeds");
   people->GetMainFile()->ForceClose(kErrorReadWrite);
-  EXPECT_EQ(enter(u"Jørgensen"), (Failures{{town, 1}}));
+  EXPECT_EQ(enter(u"Jørgensen"), (Failures{{town, 1}, {find(u"Place"), 1}, {find(u"Way"), 1}}));
   EXPECT_EQ(Get(order, u"Town"), "Leeds");
+  EXPECT_EQ(Get(order, u"Place"), "Leeds");
+  EXPECT_EQ(Get(order, u"Way"), "to Leeds");
+  EXPECT_EQ(Get(order, u"Address"), "Dear Jørgensen");
 }
 
 // Each file has numbers of its own for fonts.

@@ -298,11 +298,11 @@ DBError DBDependents::EvalOneRep(Dependent const& dependent) {
     return mCursor.IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
-  Solve(*formula, field, false);
+  static_cast<void>(Solve(*formula, field, false));
   return Write(field);
 }
 
-void DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
+DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
   formula.SetRepNumber(mSpec.GetRepetition());
   formula.SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
   formula.SetAutoExtend(autoExtend);
@@ -317,6 +317,7 @@ void DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool auto
   NoteLoss(error);
   mHasMoreRepetitions = formula.GetHasMoreReps();
   mValue.ConvertData(field.GetDataType());
+  return error;
 }
 
 DBError DBDependents::Write(DBField const& field) {
@@ -396,7 +397,9 @@ void DBDependents::EnterCalculation(DBField const& field) {
     return;
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kEntryFormula);
   if (!formula) return;
-  Solve(*formula, field, true);
+  DBError const error = Solve(*formula, field, true);
+  // As with lookups, what was entered stays when nobody can tell what would replace it.
+  if (error == kErrorFileClosed || (error != 0 && GetLoss(mCursor.GetTableProxy(), error) != 0)) return;
   static_cast<void>(Write(field));
 }
 

@@ -63,7 +63,7 @@ private:
   void EnterLookup(DBField const& field);
   void CopyLookupData(DBField const& field, DBField::LookupDef const& lookup, HBSerialKey<9> const& row,
                       DBError const& error, bool copiesAll);
-  void Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
+  DBError Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
   DBError Write(DBField const& field);
   void Tell(DBTransaction& transaction);
 

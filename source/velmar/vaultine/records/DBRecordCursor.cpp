@@ -592,8 +592,9 @@ DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec
   DBFieldSpec const own(mProxy->GetTableKey(), spec.GetFieldKey(), spec.GetRepetition());
   DBError const error = formula->Solve(value, *this, own, field);
   value.ConvertData(field.GetDataType());
-  // Of the others the value tells.
-  return error == kErrorOutOfMemory || error == kErrorTooDeep ? error : GetLoss(*mProxy, error);
+  // Of the others the value tells. But nothing is entered that was made while another file isn't open.
+  bool const isMissed = error == kErrorFileClosed && HasAccessFlag(kEvaluatingDependents);
+  return error == kErrorOutOfMemory || error == kErrorTooDeep || isMissed ? error : GetLoss(*mProxy, error);
 }
 
 }  // namespace Velmar
