@@ -477,6 +477,40 @@ TEST_F(DBFileReferenceTest, LookupsTellThatTheOtherFileIsGone) {
   EXPECT_EQ(Get(order, u"Address"), "Dear Jørgensen");
 }
 
+// Nor is what is related over a table of another file missing while that isn't open.
+TEST_F(DBFileReferenceTest, NothingIsMissingBehindAClosedFile) {
+  InstallFinds();
+  Authorize();
+  AddOrder(u"Adams", u"1", u"2");
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  HBSerialKey<5> const more(file->GetTableAliasCatalog().GetKeyByName(u"More orders"));
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    HBSerialKey<5> const name(people->GetTableProxy(customers).GetFieldCatalog().GetKeyByName(u"Name"));
+    HBSerialKey<5> const customer(schema.GetFieldCatalog(orders).GetKeyByName(u"Customer"));
+    for (HBSerialKey<5> const& table : {sales, more}) {
+      DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+      ASSERT_EQ(relation.Create(), 0);
+      ASSERT_EQ(relation.SetTables(occurrence, table), 0);
+      relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, name, customer));
+      ASSERT_EQ(relation.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  auto const relate = [&] {
+    std::unique_ptr<DBCursor> related;
+    return DBRecordCursor(*file, sales, HBSerialKey<9>(1)).GetRelated(more, related);
+  };
+  EXPECT_EQ(relate(), 0);
+  people.reset();
+  file.reset();
+  ASSERT_EQ(session.CloseAllFileUsers(), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(relate(), kErrorFileClosed);
+}
+
 // Each file has numbers of its own for fonts.
 TEST_F(DBFileReferenceTest, TextsOfTheOtherFileKeepTheirFonts) {
   InstallCalcFunctions();

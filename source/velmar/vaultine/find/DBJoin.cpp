@@ -185,6 +185,8 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBA
     DBTempRidList related(fileUser);
     error = i == 0 && isRequest ? join.FindOfRequest(related, parent, task) : join.Find(related, rows, task);
     rows.Take(related);
+    // Behind a file that isn't open there may be records all the same.
+    if (error == 0 && i + 1 < steps.size()) error = fileUser.GetTableProxy(steps[i].to).GetStatus();
   }
   result.Copy(rows);
   return error;
