@@ -77,6 +77,24 @@ TEST_F(DBSchemaChangesTest, WhatWasEnteredStaysWhenFieldsGetOtherRepetitions) {
   }
 }
 
+// There is nothing yet that somebody could have entered.
+TEST_F(DBSchemaChangesTest, FieldsThatGetPlaceInRecordsAreFilledByTheirFormulas) {
+  AddFields({{u"Sum", kDataNumber, DBField::kUnstored, 0, u"Quantity * 10"},
+             {u"Global", kDataNumber, DBField::kGlobal},
+             {u"Photo", kDataContainer},
+             {u"Follows", kDataNumber, 0, 0, u"Sum + Global"}});
+  for (char16_t const* const name : {u"Sum", u"Global", u"Photo"}) {
+    Change(*file, name, [](DBField& field) {
+      field.SetFieldType(DBField::kDataField);
+      field.SetDataType(kDataNumber);
+      field.SetOptions(DBField::kEnterCalculation | DBField::kReplaceExisting);
+      ASSERT_EQ(field.SetCalculation(DBField::kEntryFormula, KUnknown, Text(u"Quantity * 10")), 0);
+    });
+  }
+  EXPECT_EQ(GetAll(*file, {u"Sum", u"Global", u"Photo", u"Follows"}),
+            "10 10 10 20 | 20 20 20 40 | 30 30 30 60 | ");
+}
+
 TEST_F(DBSchemaChangesTest, RecordsLoseWhatTheirFieldsNoLongerHave) {
   AddFields({{u"Notes", kDataText, 0, 0, nullptr, 3},
              {u"Labels", kDataText, DBField::kGlobal, 0, nullptr, 3},

@@ -129,8 +129,10 @@ public:
     bool needsRecords = false;
     bool hasGlobals = false;
     std::vector<HBSerialKey<5>> changed;
+    std::vector<HBSerialKey<5>> emptied;
     for (ListedField const& field : ReadList(list)) {
       if (field.operations & DBFieldCatalog::kEvaluateDependents) changed.push_back(field.key);
+      if (LosesAll(field)) emptied.push_back(field.key);
       if (field.TakesMarksOff()) TakeMarksOffGlobals(field.key);
       if (field.operations & DBFieldCatalog::kDeleteGlobalValues) {
         DeleteGlobals(field);
@@ -149,7 +151,7 @@ public:
       error = DBLockMgr::Get().Upgrade(type, kDBLockXR, user, place, kNoTimeLimit);
       if (error == 0) {
         type = kDBLockXR;
-        error = ChangeRecords(fields, changed);
+        error = ChangeRecords(fields, changed, emptied);
       }
     }
     if (needsRecords || hasGlobals || !dependents.empty()) NoteRecords(list, fields, dependents, error == 0);
@@ -223,6 +225,11 @@ private:
                           !(field.operations & DBFieldCatalog::kDeleteValues);
     return onlyLast ? static_cast<std::int16_t>(DBField(mFields, field.key).GetMaxRepetitions() + 1)
                     : std::int16_t{1};
+  }
+
+  bool LosesAll(ListedField const& field) const {
+    return (field.operations & (DBFieldCatalog::kDeleteValues | DBFieldCatalog::kReleaseContainers)) &&
+           GetFirstDeleted(field) == 1 && !field.IsLate();
   }
 
   // In the database, and where each of those who have it open has his own.
@@ -316,15 +323,18 @@ private:
   }
 
   // Its user has the table alone. Some hundred records at a time become one change of the file.
-  DBError ChangeRecords(std::vector<ListedField> const& fields, std::vector<HBSerialKey<5>> const& changed) {
+  DBError ChangeRecords(std::vector<ListedField> const& fields, std::vector<HBSerialKey<5>> const& changed,
+                        std::vector<HBSerialKey<5>> const& emptied) {
     DBTableProxy& proxy = mFileUser.GetTableProxy(mTable);
     Task task(kChangingRecords, Task::kNotCancellable, 0, static_cast<std::int64_t>(proxy.GetRowCount()));
     task.Begin();
     DBRecordCursor cursor(mFileUser, mTable);
     cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kNoLocking);
     cursor.SetTraversalMode(true);  // the order of a sorted set lacks what others have made since
-    // Nobody has entered anything. What formulas have entered, such as the moment of a change, follows other formulas only.
-    std::vector<HBSerialKey<5>> const entered = FindUsers(changed);
+    // Nobody has entered anything. What formulas have entered, such as the moment of a change, follows other formulas only, and is
+    // entered where a field has nothing of its own yet.
+    std::vector<HBSerialKey<5>> entered = FindUsers(changed);
+    entered.insert(entered.end(), emptied.begin(), emptied.end());
     cursor.SetAutoEntryEnabled(true, &entered);
     DBTempDependents dependents(cursor, changed);
     struct Release {

@@ -196,7 +196,8 @@ std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) cons
   if (existed) {
     if (changed & (kGlobal | kUnstored)) {
       ops = Ops::kEvaluateDependents;
-      if (wasStored) ops |= Ops::kDeleteValues;
+      // Records have nothing of a calculation that was not stored, which the work in them has to know.
+      if (wasStored || now.fieldType == kDataField) ops |= Ops::kDeleteValues;
     }
     if (before.dataType != now.dataType) {
       ops |= Ops::kEvaluateDependents;
