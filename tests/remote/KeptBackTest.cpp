@@ -231,6 +231,31 @@ TEST_F(KeptBackTest, WhatIsHiddenNeverComes) {
   }
 }
 
+// Whoever changes orders needs that by which others are found for what is stored with them, and for nothing else.
+TEST_F(KeptBackTest, GlobalCalculationsBringNoHiddenTables) {
+  Table staff;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    staff = AddTable(schema, u"Staff", {{u"Name", kDataText}, {u"Pay", kDataText}});
+    AddFields(schema, {{u"Boss", kDataText, DBField::kGlobal}});
+    Relate(schema, {orders, schema.GetTableAliasCatalog().GetFirstTableAliasKey(orders)}, staff,
+           {{u"Boss", u"Name"}});
+    AddFields(schema, {{u"Most", kDataText, DBField::kGlobal, 0, u"Staff::Pay"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EditSet([&](DBPrivileges& set) { set.SetTableAccess(staff.base, DBAccess()); });
+  DBTransaction transaction;
+  DBRecordCursor boss(*file, staff.base);
+  ASSERT_EQ(boss.Create(transaction), 0);
+  ASSERT_EQ(PutIn(staff, boss, transaction, {{u"Name", u"secret"}, {u"Pay", u"9"}}), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  HBKey<30> records(staff.base);
+  records.Append(KItems, HBSerialKey<9>(1));
+  HBTempPosition got;
+  EXPECT_FALSE(Has(Download(records, got), "secret"));
+}
+
 // She is there twice, and the rule shows neither of her the order that one has just made.
 TEST_F(KeptBackTest, WhatSomebodyHasMadeIsWhole) {
   DBSession again{DBAuthenticationInfo(u"Eve", u"pear")};

@@ -210,7 +210,11 @@ void HiddenData::ShowWhatChangesRead(DBFileUser& fileUser, HBSerialKey<5> const&
   path.Concat(KDependencies, KRelations);
   if (fields.GetDataPos(dependencies, path, false)) {
     ForEachChild(dependencies, [&](HBKey<255> const& field) {
-      if (DBField(fields, field).HasOptions(DBField::kUnstored)) return;
+      DBField const user(fields, field);
+      // What is calculated for its reader has nothing that he may not see.
+      if (user.GetFieldType() == DBField::kCalculation &&
+          user.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal))
+        return;
       HBPosition const contexts(dependencies, field);
       ForEachChild(contexts, [&](HBKey<255> const& from) {
         ForEachChild(HBPosition(contexts, from), [&](HBKey<255> const& to) {
