@@ -88,6 +88,25 @@ TEST_F(DBTransactionTest, GivesUpWithoutMemory) {
   }
   EXPECT_EQ(GetOrders(*file), before);
 }
+
+TEST_F(DBTransactionTest, WhatFollowsFromAValueNeedsNoMemoryToBeTold) {
+  AddFields(
+      {{u"Code", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Price & \"!\""}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  DBField const price = FieldOf(order, u"Price");
+  DBFieldSpec const spec(orders, price.GetKey());
+  DBData value;
+  value.SetAsNumber(FixPt(8));
+  ASSERT_EQ(order.PutData(transaction, value, spec, price), 0);
+  value.SetAsNumber(FixPt(9));
+  {
+    NoMemoryBeyondReserve const none;
+    EXPECT_EQ(order.PutData(transaction, value, spec, price), 0);
+    EXPECT_TRUE(none.WasAsked());
+  }
+  EXPECT_EQ(Get(order, u"Code") + Get(order, u"Total"), "9!27");
+}
 #endif
 
 // Who hears of each change, and looks what has become of the record.

@@ -11,6 +11,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Application.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/calc/DBBuiltins.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBHeldCalculator.h"
@@ -177,7 +178,7 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   std::int16_t const repetition = written.GetRepetition();
   List const& list = LoadList(field);
   if (!list.isCalculatedOnly) {
-    mWritten.push_back({written, false});
+    NoteWritten(written, false);
     static_cast<void>(Eval(transaction, field, 0, repetition));
     DBError const loss = mLoss;
     NotifyRelations(transaction, field, &mCursor.GetRowKey());
@@ -256,6 +257,12 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   return result;
 }
 
+// The record has the value already. Want of memory here would keep what follows from it out.
+void DBDependents::NoteWritten(DBFieldSpec const& spec, bool isGlobal) {
+  MemoryReserve const reserve;
+  mWritten.push_back({spec, isGlobal});
+}
+
 void DBDependents::Tell(DBTransaction& transaction) {
   for (auto const& [spec, isGlobal] : std::exchange(mWritten, {}))
     transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged,
@@ -322,7 +329,7 @@ DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool a
 
 DBError DBDependents::Write(DBField const& field) {
   DBError const error = mCursor.PutData(*mTransaction, mValue, mSpec, field, nullptr, false);
-  if (error == 0) mWritten.push_back({mSpec, field.HasOptions(DBField::kGlobal)});
+  if (error == 0) NoteWritten(mSpec, field.HasOptions(DBField::kGlobal));
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (error == kErrorDiskFull && mLoss == 0) mLoss = error;
   return 0;

@@ -65,6 +65,7 @@ private:
                       DBError const& error, bool copiesAll);
   DBError Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
   DBError Write(DBField const& field);
+  void NoteWritten(DBFieldSpec const& spec, bool isGlobal);
   void Tell(DBTransaction& transaction);
 
   DBTransaction* mTransaction = nullptr;
