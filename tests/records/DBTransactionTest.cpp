@@ -107,6 +107,27 @@ TEST_F(DBTransactionTest, WhatFollowsFromAValueNeedsNoMemoryToBeTold) {
   }
   EXPECT_EQ(Get(order, u"Code") + Get(order, u"Total"), "9!27");
 }
+
+TEST_F(DBTransactionTest, WhatIsCalculatedFromAValueNeedsNoMemoryToFollowIt) {
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  DBField const price = FieldOf(order, u"Price");
+  DBFieldSpec const spec(orders, price.GetKey());
+  DBData value;
+  value.SetAsNumber(FixPt(8));
+  {
+    DBTransaction transaction;
+    ASSERT_EQ(order.PutData(transaction, value, spec, price), 0);
+  }
+  DBTransaction transaction;
+  ASSERT_EQ(Put(order, transaction, u"Customer", u"Cleo"), 0);
+  value.SetAsNumber(FixPt(9));
+  {
+    NoMemoryBeyondReserve const none;
+    EXPECT_EQ(order.PutData(transaction, value, spec, price), 0);
+    EXPECT_TRUE(none.WasAsked());
+  }
+  EXPECT_EQ(Get(order, u"Total"), "27");
+}
 #endif
 
 // Who hears of each change, and looks what has become of the record.

@@ -55,7 +55,8 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
     if (known->name == name) return *known;
   }
   DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
-  List& made = *mLists.emplace_back(std::make_unique<List>());
+  auto whole = std::make_unique<List>();  // known when it is whole: memory may run short before
+  List& made = *whole;
   made.name = name;
   HBPosition position;
   HBKey<255> key;
@@ -70,7 +71,7 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
     made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation &&
                             !(trigger.flags & DBDepend::DBTriggerRec::kGlobal);
   }
-  return made;
+  return *mLists.emplace_back(std::move(whole));
 }
 
 void DBDependents::AddWays(List& list, HBSerialKey<5> const& field) const {
@@ -188,11 +189,15 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   auto const isSameRepetition = [](Dependent const& dependent) {
     return dependent.trigger.type == kDependSameRep;
   };
-  for (Dependent const& dependent : list.dependents) {
-    HBKey<10> key;
-    DBFieldSpec(KUnknown, dependent.trigger.field, isSameRepetition(dependent) ? repetition : std::int16_t{1})
-        .GetFieldRepetitionKey(key);
-    DBTransaction::GetCalculator(held).Note(mCursor, held, key, !isSameRepetition(dependent));
+  {
+    MemoryReserve const reserve;  // else the record could have the value, and be stored with former results
+    for (Dependent const& dependent : list.dependents) {
+      HBKey<10> key;
+      DBFieldSpec(KUnknown, dependent.trigger.field,
+                  isSameRepetition(dependent) ? repetition : std::int16_t{1})
+          .GetFieldRepetitionKey(key);
+      DBTransaction::GetCalculator(held).Note(mCursor, held, key, !isSameRepetition(dependent));
+    }
   }
   transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged, &mCursor.GetRowKey(),
                                &written);
@@ -224,17 +229,28 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   if (dependents.empty()) return 0;
   mTransaction = &transaction;
   mFlags = flags;
+  DBError const result = EvalEach(dependents, repetition);
+  mTransaction = nullptr;
+  Tell(transaction);
+  return result;
+}
+
+DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::int16_t repetition) {
   bool const isHeld = mCursor.SetupRow() == 0 && mCursor.mWorking;
-  std::uint16_t const former = mCursor.mFlags;
+  struct Former {  // also when memory runs short: nothing would follow what the cursor writes later
+    ~Former() { flags = value; }
+    std::uint16_t& flags;
+    std::uint16_t const value;
+  } const former{mCursor.mFlags, mCursor.mFlags};
   mCursor.mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
   // Its new values may hide the record from its user, and are what the others follow all the same.
   if (isHeld) mCursor.mFlags |= DBCursor::kCheckedAccess;
   DBOccurrence const own(&mCursor, &mCursor.GetRecordFileUser(), KUnknown);
   DBError result;
   for (Dependent const& dependent : dependents) {
-    if ((flags & kOnlyGlobals) && !IsOfGlobals(*dependent.field)) continue;
+    if ((mFlags & kOnlyGlobals) && !IsOfGlobals(*dependent.field)) continue;
     mSpec = DBFieldSpec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field, 1);
-    if (dependent.trigger.type == kDependSameRep && !(flags & kAllRepetitions)) {
+    if (dependent.trigger.type == kDependSameRep && !(mFlags & kAllRepetitions)) {
       if (repetition != 1 && repetition > dependent.field->GetMaxRepetitions()) continue;
       mSpec.SetRepetition(repetition);
       mHasMoreRepetitions = false;
@@ -251,9 +267,6 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   // Nor does what a full disk has taken from its user pass for nothing.
   bool const isOwnLoss = mLoss != 0 && GetLoss(mCursor.GetRecordFileUser()) != 0;
   if (result == 0 && (mLoss == kErrorDiskFull || isOwnLoss)) result = mLoss;
-  mCursor.mFlags = former;
-  mTransaction = nullptr;
-  Tell(transaction);
   return result;
 }
 

@@ -54,6 +54,7 @@ protected:
 private:
   std::vector<Dependent>& Load(HBAbstractKey const& list);
   bool IsOfGlobals(DBField const& field) const;
+  DBError EvalEach(std::vector<Dependent> const& dependents, std::int16_t repetition);
   DBError EvalAllReps(Dependent const& dependent);
   DBError EvalOneRep(Dependent const& dependent);
   DBError Enter(DBField const& field);

@@ -531,13 +531,13 @@ DBError DBField::GetCalculationText(CalculationSelector selector, HBSerialKey<5>
 DBCalcFormula* DBField::GetCalculationCode(CalculationSelector selector) const {
   Formula& cached = mFormulas[selector == kValidationFormula ? 1 : selector == kStoragePathFormula ? 2 : 0];
   if (!cached.isLoaded) {
-    cached.isLoaded = true;
     ReadInOnePiece([&] {
       HBPosition position;
       cached.code = GetDataPos(position)
                         ? DBFormulaContext::Get().Load(GetFileUser(), position, GetCalculationKey(selector))
                         : nullptr;
     });
+    cached.isLoaded = true;  // not before: memory may run short
   }
   return cached.code.get();
 }
