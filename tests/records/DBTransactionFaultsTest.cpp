@@ -221,6 +221,19 @@ TEST_F(DBTransactionFaultsTest, LostGlobalValuesAreNotEmpty) {
   EXPECT_EQ(Put(any, transaction, u"Rate", u"8"), kErrorReadWrite);
 }
 
+// What somebody has entered by then can still be stored, also when his formulas have errors of their own.
+TEST_F(DBTransactionFaultsTest, RecordsCanBeStoredWithoutTheTemporaryFile) {
+  std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  AddFields({{u"Share", kDataNumber, entered | DBField::kAlwaysEvaluate, 0, u"1 / Quantity"},
+             {u"Chosen", kDataText, entered | DBField::kAlwaysEvaluate, 0, u"GetField ( Customer )"}});
+  file->GetTempFile()->ForceClose(kErrorDiskFull);
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  EXPECT_EQ(Put(order, transaction, u"Customer", u"Ada"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+}
+
 // A list of records that can't be read any more reads as empty.
 TEST_F(DBTransactionFaultsTest, NobodyHearsThatAllIsDeletedWhenNothingIs) {
   AddOrder(u"Ada", u"1", u"1");

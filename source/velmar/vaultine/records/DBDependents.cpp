@@ -214,8 +214,13 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   return 0;
 }
 
+// When the temporary file is gone a formula may still have an error of its own.
 void DBDependents::NoteLoss(DBError const& error) {
-  if (error != 0 && mLoss == 0) mLoss = GetLoss(mCursor.GetTableProxy(), error);
+  if (error == 0 || mLoss != 0) return;
+  DBError const loss = GetLoss(mCursor.GetTableProxy(), error);
+  bool const isOwn =
+      loss == kErrorReadWrite && !(error == kErrorReadWrite) && mCursor.GetRecordFileUser().HasFile();
+  if (!isOwn) mLoss = loss;
 }
 
 DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
