@@ -20,6 +20,32 @@ namespace {
 HBSerialKey<5> const kTable(129 << 7);  // as tables of files have them
 HBKey<2> const kValue(0x01);
 
+// A temporary file that a full disk closes while somebody reads it.
+class FullDisk : public HBFile, HBSupplier {
+public:
+  explicit FullDisk(int steps) : mLeft(steps) {
+    EXPECT_EQ(CreateOpen(nullptr, nullptr), 0);
+    SetSupplier(this);
+  }
+  ~FullDisk() override {
+    SetSupplier(nullptr);
+    static_cast<void>(Close());
+  }
+
+private:
+  bool Supply(HBAbstractKey const&, std::uint64_t) override { return false; }
+  Found SupplyTree(HBAbstractKey const&, std::uint64_t, std::string&) override { return kNothing; }
+  void SupplyBelow(HBAbstractKey const&) override {
+    if (--mLeft == 0) ForceClose(kErrorDiskFull);
+  }
+  void SupplyRows(HBAbstractKey const&, std::uint64_t, std::size_t) override {}
+  void SupplyRows(HBAbstractKey const&, std::span<std::uint64_t const>) override {}
+  bool ShouldAsk(HBAbstractKey const&) override { return false; }
+  std::size_t CountMissing(HBAbstractKey const&, std::span<std::uint64_t const>) override { return 0; }
+
+  int mLeft;
+};
+
 // A file of this process in the part of the host, and a copy of it that asks it.
 class Host : public DBFile, DBHost, HostedCopy::Host {
 public:
@@ -34,8 +60,11 @@ public:
     static_cast<void>(DBFile::Close());
   }
 
+  using DBFile::SetLossReason;
+
   HostedCopy copy;
   std::atomic<int> calls{0};
+  HBFile* aside = nullptr;  // where long answers lie, if not in the engine's temporary file
   std::size_t many = 1000;  // so many rows fill an answer
   std::atomic<std::size_t> mostRows{0};
   std::function<void()> beforeAnswer;  // while a place is on its way
@@ -61,7 +90,7 @@ private:
     if (rows.size() > mostRows) mostRows = rows.size();
     HBPosition nodes;
     if (!nodes.GetAnchor(&mOriginal, records)) return lost;
-    if (rows.size() >= many) come.place = std::make_unique<HBTempPosition>();
+    if (rows.size() >= many) come.place = std::make_unique<HBTempPosition>(aside);
     for (std::uint64_t const row : rows) {
       HBSerialKey<9> const key(row);
       if (come.place) come.place->CopyFrom(nodes, key, 0, nullptr);
@@ -569,6 +598,21 @@ TEST_F(HostedCopyTest, WhatAFullDiskHasTakenIsNotMissing) {
     EXPECT_TRUE(host->copy.CompareWithHost() == 0 || host->copy.CompareWithHost() == 0);
     EXPECT_TRUE(hasAll(2));
   }
+}
+
+// Nobody would follow what the host tells of those that have their place by then.
+TEST_F(HostedCopyTest, WhatAFullDiskHasLeftOfAnAnswerGoes) {
+  for (std::uint32_t row = 1; row <= 20; ++row) Put(row, 1);
+  FullDisk disk(30);
+  host->aside = &disk;
+  host->many = 2;
+  EXPECT_EQ(Get(1), 0u);
+  EXPECT_FALSE(host->IsOpen());
+  host->aside = nullptr;
+  for (std::uint32_t row = 1; row <= 20; ++row) Put(row, 2);
+  host->SetLossReason(0);
+  ASSERT_EQ(host->copy.CompareWithHost(), 0);
+  for (std::uint32_t row = 1; row <= 20; ++row) EXPECT_EQ(Get(row), 2u) << row;
 }
 
 // An editor has locked at the host what another thread is asking for, and waits until nothing is on its way.

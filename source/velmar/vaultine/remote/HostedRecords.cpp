@@ -233,7 +233,9 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     HBPosition records;
     records.SetAnchor(HBPosition(&mFile, KNull), PathOf(table, KItems));
     if (stays) PutRows(records, come.nodes, moving->outdated);
-    if (stays && come.nodes.place && !come.nodes.place->IsValid(true)) {  // a full disk has taken the rest
+    if (stays && come.nodes.place && !come.nodes.place->IsValid(true)) {
+      // A full disk has taken the rest. Those that nobody counts as being here would stay as they are now.
+      for (std::uint64_t const row : rows) records.Delete(HBSerialKey<9>(row));
       stays = false;
       error = kErrorReadWrite;
       mHost.Lost(error);
@@ -314,8 +316,7 @@ void HostedCopy::PutRows(HBPosition& records, HBLooseNodes const& come,
     HBPosition from(*come.place);
     HBKey<255> row;
     for (from.GetBegin(); from.GetNext(row) != HBPosition::kNoNode;) {
-      if (!outdated.contains(row.GetSerialKeyValue()) && !records.CopyFrom(*come.place, row, 0, nullptr))
-        records.Delete(row);
+      if (!outdated.contains(row.GetSerialKeyValue())) records.CopyFrom(*come.place, row, 0, nullptr);
     }
   } else if (outdated.empty()) {
     PutTreesInOrder(records, come.trees);
