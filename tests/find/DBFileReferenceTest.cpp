@@ -11,6 +11,7 @@
 #include "DBExpressionEnv.h"
 #include "DBFind.h"
 #include "DBPrivileges.h"
+#include "DBQuery.h"
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "DBRequestSet.h"
@@ -509,6 +510,8 @@ TEST_F(DBFileReferenceTest, NothingIsMissingBehindAClosedFile) {
   ASSERT_EQ(session.CloseAllFileUsers(), 0);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   EXPECT_EQ(relate(), kErrorFileClosed);
+  DBRecordCursor const all(DBResultSet::Create(*file, sales));
+  EXPECT_EQ(DBQuery::FullJoin(all, DBResultSet::Create(*file, more)), kErrorFileClosed);
 }
 
 // Each file has numbers of its own for fonts.

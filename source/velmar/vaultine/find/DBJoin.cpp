@@ -132,7 +132,9 @@ bool DBJoin::IsHidden() const {
 DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   result.Clear();
   if (mStep.fields.empty() && !mStep.takesAll) return kErrorNoRelationship;
-  if (rows.IsClear() || (!mStep.takesAll && !mIsUnrestricted && IsHidden())) return 0;
+  // Behind a file that isn't open, of which no rows come, there may be records all the same.
+  if (rows.IsClear()) return mFileUser.GetTableProxy(mStep.from).GetStatus();
+  if (!mStep.takesAll && !mIsUnrestricted && IsHidden()) return 0;
   DBError error;
   bool const asksForRows = ShouldAskHost();
   if (asksForRows || ShouldAskForValues(rows)) {
@@ -185,8 +187,6 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBA
     DBTempRidList related(fileUser);
     error = i == 0 && isRequest ? join.FindOfRequest(related, parent, task) : join.Find(related, rows, task);
     rows.Take(related);
-    // Behind a file that isn't open there may be records all the same.
-    if (error == 0 && i + 1 < steps.size()) error = fileUser.GetTableProxy(steps[i].to).GetStatus();
   }
   result.Copy(rows);
   return error;
