@@ -514,6 +514,61 @@ TEST_F(DBFileReferenceTest, NothingIsMissingBehindAClosedFile) {
   EXPECT_EQ(DBQuery::FullJoin(all, DBResultSet::Create(*file, more)), kErrorFileClosed);
 }
 
+// Nor does what comes from there by way of other records of one's own file.
+TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
+  InstallFinds();
+  Authorize();
+  AddOrder(u"Adams", u"1", u"2");
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  HBSerialKey<5> const more(file->GetTableAliasCatalog().GetKeyByName(u"More orders"));
+  HBSerialKey<5> const customer(FieldOf(DBRecordCursor(*file, sales), u"Customer").GetKey());
+  HBSerialKey<5> const name(FieldOf(DBRecordCursor(*file, occurrence), u"Name").GetKey());
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    for (auto const& [table, field] : {std::pair(occurrence, name), std::pair(more, customer)}) {
+      DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+      ASSERT_EQ(relation.Create(), 0);
+      ASSERT_EQ(relation.SetTables(table, sales), 0);
+      relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, field, customer));
+      ASSERT_EQ(relation.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  AddFields({{u"Seen", kDataText, DBField::kUnstored, 0, u"Customers::Town"},
+             {u"Letters", kDataNumber, DBField::kUnstored, 0, u"Length(Customers::Town)"},
+             {u"Place", kDataText, entered, 0, u"\"to \" & More orders::Seen & Left(Price; 0)"},
+             {u"Sum", kDataNumber, entered, 0, u"Sum(More orders::Letters) + 0 * Price"},
+             {u"Town", kDataText}});
+  {
+    DBSchema schema(*file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField town(fields, fields.GetKeyByName(u"Town"));
+    ASSERT_EQ(town.Open(), 0);
+    town.SetOptions(DBField::kLookup);
+    town.SetLookupDef({.flags = 1, .source = {more, fields.GetKeyByName(u"Seen")}, .context = sales});
+    ASSERT_EQ(town.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  auto const enter = [&] {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(Put(order, transaction, u"Customer", u"Adams"), 0);
+    EXPECT_EQ(Put(order, transaction, u"Price", u"3"), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    return Get(order, u"Place") + ", " + Get(order, u"Sum") + ", " + Get(order, u"Town");
+  };
+  EXPECT_EQ(enter(), "to Leeds, 5, Leeds");
+  people.reset();
+  file.reset();
+  ASSERT_EQ(session.CloseAllFileUsers(), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(enter(), "to Leeds, 5, Leeds");
+}
+
 // Each file has numbers of its own for fonts.
 TEST_F(DBFileReferenceTest, TextsOfTheOtherFileKeepTheirFonts) {
   InstallCalcFunctions();

@@ -468,6 +468,7 @@ void DBDependents::CopyLookupData(DBField const& field, DBField::LookupDef const
   DBFieldSpec from = lookup.source;
   DBField const source(fileUser.GetTableProxy(from.GetTableKey()).GetFieldCatalog(), from.GetFieldKey());
   DBRecordCursor record(fileUser, from.GetTableKey(), row);
+  record.SetAccessFlags(DBCursor::kEvaluatingDependents);  // it may calculate what it gives
   std::int16_t const first = copiesAll ? std::int16_t{1} : mSpec.GetRepetition();
   std::int16_t const last =
       copiesAll ? static_cast<std::int16_t>(std::min(source.GetMaxRepetitions(), field.GetMaxRepetitions()))

@@ -61,7 +61,11 @@ DBError DBRecordCursor::GetRelated(HBSerialKey<5> const& table, std::unique_ptr<
   if (Thread::OutOfStack()) return kErrorTooDeep;
   DBError error;
   std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, table, 0, &error);
-  if (error == 0) related = std::make_unique<DBRecordCursor>(set);
+  if (error == 0) {
+    related = std::make_unique<DBRecordCursor>(set);
+    // What they calculate may come from a file that isn't open, and then isn't entered.
+    related->SetAccessFlags(mFlags & kEvaluatingDependents);
+  }
   if (error == kErrorWorkDeferred) {
     // Nobody else holds the set until the caller asks again.
     if (!mStored) mStored = std::make_unique<StoredRow>();

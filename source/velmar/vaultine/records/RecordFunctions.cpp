@@ -61,6 +61,11 @@ DBError SetResult(DBArguments const& a, FixPt number, bool found = true) {
 
 // --- Of many values ----------------------------------------------------------------------------------------
 
+// Why nothing can be said of all values, when one of them can't be read.
+DBError GetEnd(DBTableProxy const& table, DBError const& error) {
+  return error == kErrorTooDeep || error == kErrorFileClosed ? error : GetLoss(table, error);
+}
+
 template <class Visitor>
 DBError VisitRepetitions(DBCursor const& cursor, DBFieldSpec spec, DBField const& field, Visitor&& visit) {
   DBTempDataPtr value;
@@ -68,8 +73,7 @@ DBError VisitRepetitions(DBCursor const& cursor, DBFieldSpec spec, DBField const
   for (std::int16_t repetition = 1; repetition <= last; ++repetition) {
     spec.SetRepetition(repetition);
     DBError const error = cursor.GetData(*value, spec, field);
-    if (DBError const end = error == kErrorTooDeep ? error : GetLoss(cursor.GetTableProxy(), error); end != 0)
-      return end;
+    if (DBError const end = GetEnd(cursor.GetTableProxy(), error); end != 0) return end;
     if (error == 0 && !value->IsEmpty()) visit(*value);
   }
   return 0;
@@ -142,7 +146,7 @@ private:
       if (i == 0 && !moment.IsOfGuest()) isOver = moment.IsOver();
       DBError const failure = reader.GetData(*value, column);
       if (failure == 0 && !value->IsEmpty()) visit(*value);
-      if (failure != 0) error = failure == kErrorTooDeep ? failure : GetLoss(mTable, failure);
+      if (failure != 0) error = GetEnd(mTable, failure);
     }
     bool const isReadAtOnce = reader.ReadsPages() && !moment.IsOfGuest() && !mTable.IsForeignTable();
     return isReadAtOnce ? isOver : moment.IsOver();
@@ -287,8 +291,7 @@ DBError ReadLastValue(DBCursor const& cursor, DBFieldSpec spec, DBField const& f
   for (std::int32_t repetition = field.GetMaxRepetitions(); repetition > 0 && !found; --repetition) {
     spec.SetRepetition(static_cast<std::int16_t>(repetition));
     DBError const error = cursor.GetData(value, spec, field);
-    if (DBError const end = error == kErrorTooDeep ? error : GetLoss(cursor.GetTableProxy(), error); end != 0)
-      return end;
+    if (DBError const end = GetEnd(cursor.GetTableProxy(), error); end != 0) return end;
     found = error == 0 && !value.IsEmpty();
   }
   return 0;
