@@ -231,6 +231,10 @@ TEST_F(DBTransactionFaultsTest, RecordsCanBeStoredWithoutTheTemporaryFile) {
   DBRecordCursor order(*file, orders);
   ASSERT_EQ(order.Create(transaction), 0);
   EXPECT_EQ(Put(order, transaction, u"Customer", u"Ada"), 0);
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"2"), 0);
+  EXPECT_EQ(Get(order, u"Share"), "0.5");
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"0"), 0);
+  EXPECT_EQ(Get(order, u"Share"), "?");
   EXPECT_EQ(transaction.Commit(), 0);
 }
 

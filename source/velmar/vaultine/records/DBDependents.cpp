@@ -215,12 +215,16 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
 }
 
 // When the temporary file is gone a formula may still have an error of its own.
-void DBDependents::NoteLoss(DBError const& error) {
-  if (error == 0 || mLoss != 0) return;
+DBError DBDependents::FindLoss(DBError const& error) const {
+  if (error == 0) return 0;
   DBError const loss = GetLoss(mCursor.GetTableProxy(), error);
   bool const isOwn =
       loss == kErrorReadWrite && !(error == kErrorReadWrite) && mCursor.GetRecordFileUser().HasFile();
-  if (!isOwn) mLoss = loss;
+  return isOwn ? DBError() : loss;
+}
+
+void DBDependents::NoteLoss(DBError const& error) {
+  if (mLoss == 0) mLoss = FindLoss(error);
 }
 
 DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
@@ -424,7 +428,7 @@ void DBDependents::EnterCalculation(DBField const& field) {
   if (!formula) return;
   DBError const error = Solve(*formula, field, true);
   // As with lookups, what was entered stays when nobody can tell what would replace it.
-  if (error == kErrorFileClosed || (error != 0 && GetLoss(mCursor.GetTableProxy(), error) != 0)) return;
+  if (error == kErrorFileClosed || FindLoss(error) != 0) return;
   static_cast<void>(Write(field));
 }
 

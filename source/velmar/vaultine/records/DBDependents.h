@@ -80,6 +80,7 @@ private:
   };
   std::vector<Written> mWritten;  // that nobody has been told of yet
   DBError mLoss;
+  DBError FindLoss(DBError const& error) const;
   void NoteLoss(DBError const& error);
   std::uint32_t mSchemaVersion = 0;
   struct List {
