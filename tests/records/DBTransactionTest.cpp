@@ -108,6 +108,26 @@ TEST_F(DBTransactionTest, WhatFollowsFromAValueNeedsNoMemoryToBeTold) {
   EXPECT_EQ(Get(order, u"Code") + Get(order, u"Total"), "9!27");
 }
 
+// Their texts are longer than all before.
+TEST_F(DBTransactionTest, FormulasHaveMemoryForWhatIsStored) {
+  char16_t const* const formula = u"If ( Price > 8 ; Customer & Customer ; 1 )";
+  AddFields({{u"Entered", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, formula},
+             {u"Calculated", kDataText, 0, 0, formula}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Customer", unistring(std::u16string(900, u'b'))), 0);
+  DBField const price = FieldOf(order, u"Price");
+  DBFieldSpec const spec(orders, price.GetKey());
+  DBData value;
+  value.SetAsNumber(FixPt(9));
+  {
+    NoMemoryBeyondReserve const none;
+    EXPECT_EQ(order.PutData(transaction, value, spec, price), 0);
+    EXPECT_TRUE(none.WasAsked());
+  }
+  EXPECT_EQ(Get(order, u"Entered").size() + Get(order, u"Calculated").size(), 3600u);
+}
+
 TEST_F(DBTransactionTest, WhatIsCalculatedFromAValueNeedsNoMemoryToFollowIt) {
   DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
   DBField const price = FieldOf(order, u"Price");

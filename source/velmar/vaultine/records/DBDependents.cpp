@@ -54,6 +54,7 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
   for (auto const& known : mLists) {
     if (known->name == name) return *known;
   }
+  MemoryReserve const reserve;  // the record may have the value already
   DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
   auto whole = std::make_unique<List>();  // known when it is whole: memory may run short before
   List& made = *whole;
@@ -244,7 +245,9 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   return result;
 }
 
+// For want of memory the record would be stored without what is entered, or with former results.
 DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::int16_t repetition) {
+  MemoryReserve const reserve;
   bool const isHeld = mCursor.SetupRow() == 0 && mCursor.mWorking;
   struct Former {  // also when memory runs short: nothing would follow what the cursor writes later
     ~Former() { flags = value; }

@@ -6,6 +6,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBTable.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/values/DateTypes.h"
@@ -44,6 +45,7 @@ DBError DBHeldCalculator::Calculate(DBHeldRow& held) {
 }
 
 void DBHeldCalculator::Calculate(DBHeldRow& held, DBStaleValue const& stale) {
+  MemoryReserve const reserve;  // nobody would calculate it again
   DBStaleValue const taken = held.Take(stale);
   bool const isThere = mCursor->GetRowKey() == HBSerialKey<9>(held.row);
   if (isThere || mDepth == 0) {

@@ -419,6 +419,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
     DBRecordCursor const former(*this);
     return MakeRow(transaction, row, hostLogin, &former, atEnd);
   }
+  MemoryReserve const reserve;  // until it has all that it begins with, or others could store it without
   mFlags &= static_cast<std::uint16_t>(~kInFile);  // where the record is not yet
   DBRow const former = mRow;
   Set(row);
