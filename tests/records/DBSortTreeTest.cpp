@@ -1,8 +1,10 @@
 #include "DBSortTree.h"
 
 #include <algorithm>
+#include <functional>
 #include <random>
 #include <set>
+#include <utility>
 
 #include "../files/Meanwhile.h"
 #include "DBTaskKind.h"
@@ -95,6 +97,32 @@ TEST_F(DBSortTreeTest, WhoeverHearsHowFarItIsMayDeleteRecords) {
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(changes.GetRowCount(), 1);
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{3, 1}));
+}
+
+TEST_F(DBSortTreeTest, OrChangeThem) {
+  AddOrders({{u"Cid", u"1"}, {u"Ben", u"1"}, {u"Ann", u"1"}});
+  struct Editing : TaskHandler {
+    bool Continue(Task& task) override {
+      if (task.GetKind() == kSorting && edit) std::exchange(edit, nullptr)();
+      return true;
+    }
+    std::function<void()> edit;
+  } handler;
+  DBTransaction changes;
+  DBRecordCursor second(*file, orders, HBSerialKey<9>(2));
+  std::shared_ptr<DBRecordSet> const all = DBResultSet::Create(*file, orders);
+  DBSortSpec spec;
+  spec.Add(By(u"Customer"));
+  handler.edit = [&] {
+    EXPECT_EQ(Put(second, changes, u"Customer", u"Zoe"), 0);
+    EXPECT_TRUE(all->AdjustOrder(0x200, orders, &second.GetRowKey(), nullptr, nullptr));
+  };
+  Thread::CurrentThread()->SetTaskHandler(&handler);
+  EXPECT_EQ(all->Sort(spec), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_TRUE(all->UpdateOrder());
+  EXPECT_FALSE(all->UpdateOrder());
+  EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{3, 1, 2}));
 }
 
 // Keys end after a hundred letters.

@@ -177,6 +177,7 @@ DBError DBRowSet::Resort() {
   if (DBDataSource* const source = mProxy.GetForeignDataSource())
     source->EnableDataFetch(mProxy.GetTableKey(), true);
   mIsSorting = true;
+  mNeedsResort = false;
   DBError error = IsMasterSet() ? mProxy.NumberRecords() : DBError();
   mSortVersion = GetOrderVersion();
   Task task(kSorting, Task::kCancellable, 0, 0);
@@ -205,7 +206,6 @@ DBError DBRowSet::Resort() {
     mSortTree = std::move(sorted);
     mSortedRows = std::move(rows);
     mMisplacedRows = std::make_unique<DBTempRidList>(mFileUser);
-    mNeedsResort = false;
     if (mOrder == kPartlySorted) SetRowOrder(kSorted);
     ResetCursorOffsets();  // sums of groups are known by places of the former order
     error = mSortTree->SortGroups(mSortSpec, task);
@@ -265,7 +265,10 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
     SetRowOrder(kPartlySorted);
     return true;
   }
-  if (!mSortTree) return true;  // it will be made of what the records are then
+  if (!mSortTree) {  // it will be made of what the records are then, unless they are being read for it
+    mNeedsResort = mNeedsResort || mIsSorting;
+    return true;
+  }
   if (!isOwn || bySummaries || (!row && !rows)) {
     // Any row may be related to those of another table. Sums of groups are known by places of the former order. A global value, which
     // is counted nowhere, may have changed once more.
