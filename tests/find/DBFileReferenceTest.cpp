@@ -102,6 +102,21 @@ protected:
     EXPECT_EQ(schema.Commit(), 0);
     return HBSerialKey<5>(alias.GetKey());
   }
+  void Relate(HBSerialKey<5> const& from, char16_t const* match, HBSerialKey<5> const& to,
+              char16_t const* other) {
+    auto const keyOf = [&](HBSerialKey<5> const& table, char16_t const* name) {
+      return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
+    };
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(from, to), 0);
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, keyOf(from, match), keyOf(to, other)));
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   std::vector<std::string> GetCustomers(DBFileUser& fileUser) {
     HBSerialKey<5> const own = std::exchange(orders, occurrence);
     std::vector<std::string> list;
@@ -485,21 +500,7 @@ TEST_F(DBFileReferenceTest, NothingIsMissingBehindAClosedFile) {
   AddOrder(u"Adams", u"1", u"2");
   HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
   HBSerialKey<5> const more(file->GetTableAliasCatalog().GetKeyByName(u"More orders"));
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-    HBSerialKey<5> const name(people->GetTableProxy(customers).GetFieldCatalog().GetKeyByName(u"Name"));
-    HBSerialKey<5> const customer(schema.GetFieldCatalog(orders).GetKeyByName(u"Customer"));
-    for (HBSerialKey<5> const& table : {sales, more}) {
-      DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-      ASSERT_EQ(relation.Create(), 0);
-      ASSERT_EQ(relation.SetTables(occurrence, table), 0);
-      relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, name, customer));
-      ASSERT_EQ(relation.Commit(), 0);
-    }
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  for (HBSerialKey<5> const& table : {sales, more}) Relate(occurrence, u"Name", table, u"Customer");
   auto const relate = [&] {
     std::unique_ptr<DBCursor> related;
     return DBRecordCursor(*file, sales, HBSerialKey<9>(1)).GetRelated(more, related);
@@ -521,21 +522,8 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
   AddOrder(u"Adams", u"1", u"2");
   HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
   HBSerialKey<5> const more(file->GetTableAliasCatalog().GetKeyByName(u"More orders"));
-  HBSerialKey<5> const customer(FieldOf(DBRecordCursor(*file, sales), u"Customer").GetKey());
-  HBSerialKey<5> const name(FieldOf(DBRecordCursor(*file, occurrence), u"Name").GetKey());
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-    for (auto const& [table, field] : {std::pair(occurrence, name), std::pair(more, customer)}) {
-      DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-      ASSERT_EQ(relation.Create(), 0);
-      ASSERT_EQ(relation.SetTables(table, sales), 0);
-      relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, field, customer));
-      ASSERT_EQ(relation.Commit(), 0);
-    }
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  Relate(occurrence, u"Name", sales, u"Customer");
+  Relate(more, u"Customer", sales, u"Customer");
   std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;
   AddFields({{u"Seen", kDataText, DBField::kUnstored, 0, u"Customers::Town"},
              {u"Letters", kDataNumber, DBField::kUnstored, 0, u"Length(Customers::Town)"},

@@ -286,40 +286,31 @@ TEST(LoggedCommitThreadsTest, RecordsThatWereAnsweredForSurviveKills) {
   ::munmap(memory, sizeof(Reported) * kThreads);
 }
 
-// Nor does it keep those waiting who commit afterwards.
-TEST(LoggedCommitThreadsTest, WantOfMemoryPartsNoCommit) {
+// Whether the shop is whole after a moment without memory.
+void ExpectToOutlive(bool (LoggedShop::*moment)()) {
 #ifdef VELMAR_SANITIZED
   GTEST_SKIP() << "the sanitizers ask for memory in their own way";
 #endif
   TestFolder const folder;
   EXPECT_EQ(WaitForProcess(StartProcess([&] {
               ::alarm(300);  // who waits for ever
-              return LoggedShop(folder.GetPath()).OutlivesWantOfMemory() ? 0 : 1;
+              return (LoggedShop(folder.GetPath()).*moment)() ? 0 : 1;
             })),
             0);
+}
+
+// Nor does it keep those waiting who commit afterwards.
+TEST(LoggedCommitThreadsTest, WantOfMemoryPartsNoCommit) {
+  ExpectToOutlive(&LoggedShop::OutlivesWantOfMemory);
 }
 
 // What it has taken from the cache would never reach the disk, and the file would not show it.
 TEST(LoggedCommitThreadsTest, WantOfMemoryLosesNothingOfAFlush) {
-#ifdef VELMAR_SANITIZED
-  GTEST_SKIP() << "the sanitizers ask for memory in their own way";
-#endif
-  TestFolder const folder;
-  EXPECT_EQ(WaitForProcess(StartProcess([&] {
-              ::alarm(300);  // who waits for ever
-              return LoggedShop(folder.GetPath()).OutlivesFlushesWithoutMemory() ? 0 : 1;
-            })),
-            0);
+  ExpectToOutlive(&LoggedShop::OutlivesFlushesWithoutMemory);
 }
 
 TEST(LoggedCommitThreadsTest, WantOfMemoryLeavesNoValueHalf) {
-#ifdef VELMAR_SANITIZED
-  GTEST_SKIP() << "the sanitizers ask for memory in their own way";
-#endif
-  TestFolder const folder;
-  EXPECT_EQ(
-      WaitForProcess(StartProcess([&] { return LoggedShop(folder.GetPath()).ReadsWholeValues() ? 0 : 1; })),
-      0);
+  ExpectToOutlive(&LoggedShop::ReadsWholeValues);
 }
 
 // Sixteen sessions move money between accounts: killed at any moment, they leave all of it.
