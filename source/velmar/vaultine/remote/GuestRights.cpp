@@ -16,7 +16,6 @@
 #include "vaultine/remote/NeededFields.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
-#include "vaultine/sessions/DBFileView.h"
 
 namespace Velmar {
 
@@ -58,11 +57,14 @@ std::vector<GuestIndex::Guest> GetLogins(RCTransaction const& call) {
   return guests;
 }
 
-bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
-  if (fileUser.IsGivenFullAccess()) {  // for a script that the host runs: his own calls go by his account
-    DBFileView const own(fileUser);
-    return own.GetFileUser() && MayChangeRecords(*own.GetFileUser(), table);
-  }
+OwnRights::OwnRights(DBFileUser const& login) : mFileUser(&login) {
+  if (login.IsGivenFullAccess()) mFileUser = mView.emplace(login).GetFileUser();
+}
+
+bool MayChangeRecords(DBFileUser const& login, HBSerialKey<5> const& table) {
+  OwnRights const own(login);
+  if (!own) return false;
+  DBFileUser const& fileUser = *own;
   if (fileUser.HasGlobalAccess()) return true;
   DBAccess const access(fileUser, table);
   for (auto const change : {DBAccess::kCreate, DBAccess::kEdit, DBAccess::kDelete}) {
@@ -71,11 +73,10 @@ bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   return false;
 }
 
-bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key) {
-  if (fileUser.IsGivenFullAccess()) {  // as above
-    DBFileView const own(fileUser);
-    return own.GetFileUser() && MayGuestLock(*own.GetFileUser(), type, key);
-  }
+bool MayGuestLock(DBFileUser const& login, DBLockType type, HBAbstractKey const& key) {
+  OwnRights const own(login);
+  if (!own) return false;
+  DBFileUser const& fileUser = *own;
   if (fileUser.HasGlobalAccess()) return true;
   HBKey<255> first(KNull);
   HBKey<255> part(KNull);
@@ -96,11 +97,9 @@ bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey con
   return isOne && (part == KItems || part == KIndex) && MayChangeRecords(fileUser, table);
 }
 
-bool IsGuestLockShort(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key) {
-  if (fileUser.IsGivenFullAccess()) {  // as above
-    DBFileView const own(fileUser);
-    return !own.GetFileUser() || IsGuestLockShort(*own.GetFileUser(), type, key);
-  }
+bool IsGuestLockShort(DBFileUser const& login, DBLockType type, HBAbstractKey const& key) {
+  OwnRights const own(login);
+  if (!own) return true;
   HBKey<255> parent(KNull);
   HBKey<255> last(KNull);
   int const depth = key.SubKeyCount();
@@ -109,7 +108,7 @@ bool IsGuestLockShort(DBFileUser const& fileUser, DBLockType type, HBAbstractKey
     key.Extract(last, depth);
   }
   bool const isOfAllRecords = depth == 2 && last == KItems && IsBaseTableKey(key);
-  if (fileUser.HasGlobalAccess()) return isOfAllRecords && type == kDBLockR;
+  if ((*own).HasGlobalAccess()) return isOfAllRecords && type == kDBLockR;
   if (IsGuestReading(type) || depth < 2) return true;
   if (!IsBaseTableKey(key)) return !(parent == KItems);  // a catalog's own lists change with each member
   if (depth == 2) return !(isOfAllRecords && (type == kDBLockIW || type == kDBLockIX));

@@ -2,12 +2,14 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <vector>
 
 #include "HBKey.h"
 #include "support/RefCounted.h"
 #include "vaultine/locks/DBLockType.h"
+#include "vaultine/sessions/DBFileView.h"
 
 namespace Velmar {
 
@@ -28,6 +30,20 @@ bool MayGuestRead(RCTransaction const& call, HBAbstractKey const& place);
 
 // Of a table of which they may see no records, those that they have made themselves.
 void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstractRidList& rows);
+
+// The guest with the rights of his account: his own calls go by these, also while a script that the host runs for him may do more.
+class OwnRights {
+public:
+  explicit OwnRights(DBFileUser const& login);
+  OwnRights(OwnRights const&) = delete;
+  OwnRights& operator=(OwnRights const&) = delete;
+  explicit operator bool() const noexcept { return mFileUser; }  // false: there is no room to find out
+  DBFileUser const& operator*() const noexcept { return *mFileUser; }
+
+private:
+  std::optional<DBFileView> mView;
+  DBFileUser const* mFileUser;
+};
 
 // Whether a login may change records of a table in any way.
 bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table);

@@ -11,7 +11,6 @@
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/RCSerialize.h"
-#include "vaultine/sessions/DBFileView.h"
 
 namespace Velmar {
 
@@ -32,12 +31,11 @@ bool IsTable(DBFileUser const& fileUser, HBAbstractKey const& table) {
 }
 
 // Whoever says what the next one is edits the field. Others enter it into records.
-bool MayTakeNumbers(DBFileUser& fileUser, HBAbstractKey const& table, HBAbstractKey const& field,
+bool MayTakeNumbers(DBFileUser const& login, HBAbstractKey const& table, HBAbstractKey const& field,
                     std::uint32_t flags) {
-  if (fileUser.IsGivenFullAccess()) {  // for a script that the host runs: his own calls go by his account
-    DBFileView const own(fileUser);
-    return own.GetFileUser() && MayTakeNumbers(*own.GetFileUser(), table, field, flags);
-  }
+  OwnRights const own(login);
+  if (!own) return false;
+  DBFileUser const& fileUser = *own;
   if (fileUser.HasGlobalAccess()) return true;
   if (flags == RCSerialize::kRead)
     return fileUser.GetFieldAccess(HBSerialKey<5>(table), HBSerialKey<5>(field)) != DBField::kNoAccess;
