@@ -102,18 +102,19 @@ protected:
     EXPECT_EQ(schema.Commit(), 0);
     return HBSerialKey<5>(alias.GetKey());
   }
-  void Relate(HBSerialKey<5> const& from, char16_t const* match, HBSerialKey<5> const& to,
-              char16_t const* other) {
-    auto const keyOf = [&](HBSerialKey<5> const& table, char16_t const* name) {
-      return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
-    };
+  HBSerialKey<5> KeyOf(HBSerialKey<5> const& table, char16_t const* name) {
+    return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
+  }
+  void Relate(HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+              std::vector<std::pair<char16_t const*, char16_t const*>> const& fields) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
     DBRelation relation(schema.GetRelationCatalog(), KUnknown);
     ASSERT_EQ(relation.Create(), 0);
     ASSERT_EQ(relation.SetTables(from, to), 0);
-    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, keyOf(from, match), keyOf(to, other)));
+    for (auto const& [own, other] : fields)
+      relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, KeyOf(from, own), KeyOf(to, other)));
     ASSERT_EQ(relation.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
   }
@@ -284,18 +285,9 @@ TEST_F(DBFileReferenceTest, NumbersAndDatesAreRelatedWhateverTheLanguage) {
   ASSERT_EQ(changed.Commit(), 0);
   occurrence = Occur(*file, u"Prices", customers, reference);
   HBSerialKey<5> const here = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
-  auto const keyOf = [&](HBSerialKey<5> const& table, char16_t const* name) {
-    return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
-  };
+  Relate(here, occurrence, {{u"Price", u"Price"}, {u"Day", u"Day"}});
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(here, occurrence), 0);
-  for (char16_t const* const name : {u"Price", u"Day"})
-    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, keyOf(here, name), keyOf(occurrence, name)));
-  ASSERT_EQ(relation.Commit(), 0);
   DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
   ASSERT_EQ(fields.Open(), 0);
   for (auto const& [name, from] : {std::pair(u"Said price", u"Price"), {u"Said day", u"Day"}}) {
@@ -305,7 +297,7 @@ TEST_F(DBFileReferenceTest, NumbersAndDatesAreRelatedWhateverTheLanguage) {
     said.SetFieldType(DBField::kDataField);
     said.SetDataType(kDataText);
     said.SetOptions(DBField::kLookup);
-    said.SetLookupDef({.source = DBFieldSpec(occurrence, keyOf(occurrence, from)), .context = here});
+    said.SetLookupDef({.source = DBFieldSpec(occurrence, KeyOf(occurrence, from)), .context = here});
     ASSERT_EQ(said.Commit(), 0);
   }
   ASSERT_EQ(schema.Commit(), 0);
@@ -443,18 +435,12 @@ TEST_F(DBFileReferenceTest, LookupsTellThatTheOtherFileIsGone) {
   HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
   DBFieldCatalog& names = file->GetTableProxy(occurrence).GetFieldCatalog();
   HBSerialKey<5> town;
+  Relate(occurrence, sales, {{u"Name", u"Customer"}});
   {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
-    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
     DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
     ASSERT_EQ(fields.Open(), 0);
-    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-    ASSERT_EQ(relation.Create(), 0);
-    ASSERT_EQ(relation.SetTables(occurrence, sales), 0);
-    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, HBSerialKey<5>(names.GetKeyByName(u"Name")),
-                                         HBSerialKey<5>(fields.GetKeyByName(u"Customer"))));
-    ASSERT_EQ(relation.Commit(), 0);
     DBField field(fields, fields.GetKeyByName(u"Town"));
     ASSERT_EQ(field.Open(), 0);
     field.SetOptions(DBField::kLookup);
@@ -500,7 +486,7 @@ TEST_F(DBFileReferenceTest, NothingIsMissingBehindAClosedFile) {
   AddOrder(u"Adams", u"1", u"2");
   HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
   HBSerialKey<5> const more(file->GetTableAliasCatalog().GetKeyByName(u"More orders"));
-  for (HBSerialKey<5> const& table : {sales, more}) Relate(occurrence, u"Name", table, u"Customer");
+  for (HBSerialKey<5> const& table : {sales, more}) Relate(occurrence, table, {{u"Name", u"Customer"}});
   auto const relate = [&] {
     std::unique_ptr<DBCursor> related;
     return DBRecordCursor(*file, sales, HBSerialKey<9>(1)).GetRelated(more, related);
@@ -522,8 +508,8 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
   AddOrder(u"Adams", u"1", u"2");
   HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
   HBSerialKey<5> const more(file->GetTableAliasCatalog().GetKeyByName(u"More orders"));
-  Relate(occurrence, u"Name", sales, u"Customer");
-  Relate(more, u"Customer", sales, u"Customer");
+  Relate(occurrence, sales, {{u"Name", u"Customer"}});
+  Relate(more, sales, {{u"Customer", u"Customer"}});
   std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;
   AddFields({{u"Seen", kDataText, DBField::kUnstored, 0, u"Customers::Town"},
              {u"Letters", kDataNumber, DBField::kUnstored, 0, u"Length(Customers::Town)"},

@@ -1,12 +1,9 @@
 #include <dlfcn.h>
 #include <sys/socket.h>
 
-#include <algorithm>
 #include <atomic>
-#include <cstdlib>
-#include <new>
 
-#include "../support/Sanitized.h"
+#include "../support/RefusedMemory.h"
 #include "TestPeers.h"
 #include "support/MemoryReserve.h"
 
@@ -30,17 +27,7 @@ extern "C" [[gnu::visibility("default")]] ssize_t recv(int socket, void* bytes, 
   return read;
 }
 
-// Each request of such a thread finds nothing at first.
-void* operator new(std::size_t size) {
-  for (bool isRefused = sIsScarce && sServesNobody;; isRefused = false) {
-    if (void* const memory = isRefused ? nullptr : std::malloc(std::max<std::size_t>(size, 1))) return memory;
-    std::new_handler const handler = std::get_new_handler();
-    if (!handler) throw std::bad_alloc();
-    handler();
-  }
-}
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+bool IsMemoryRefused() noexcept { return sIsScarce && sServesNobody; }
 
 namespace Velmar {
 namespace {

@@ -20,19 +20,7 @@ namespace {
 thread_local int sRequestsLeft = 0;  // for memory, until this thread is refused one
 }
 
-#ifndef VELMAR_SANITIZED
-void* operator new(std::size_t size) {
-  for (;;) {
-    bool const isRefused = sRequestsLeft > 0 && --sRequestsLeft == 0;
-    if (void* const memory = isRefused ? nullptr : std::malloc(std::max<std::size_t>(size, 1))) return memory;
-    std::new_handler const handler = std::get_new_handler();
-    if (!handler) throw std::bad_alloc();
-    handler();
-  }
-}
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
-#endif
+bool IsMemoryRefused() noexcept { return sRequestsLeft > 0 && --sRequestsLeft == 0; }
 
 namespace Velmar {
 namespace {
