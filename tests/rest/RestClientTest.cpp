@@ -140,6 +140,8 @@ TEST(RestClientTest, SendsWhatItIsAsked) {
   EXPECT_EQ(last.verb, "OPTIONS");
   DriveApi(client).machineMgmtCisternCisternDrivesAttachPost();
   EXPECT_EQ(last.headers["content-length"], "0");
+  DriveApi(client).machineMgmtCisternCisternDrivesEarkeyPut();
+  EXPECT_EQ(last.verb + last.headers["content-length"], "PUT0");
   auto const file = std::make_shared<HttpContent>();
   file->setFileName(u"f");
   file->setData(std::make_shared<std::istringstream>("bytes"));

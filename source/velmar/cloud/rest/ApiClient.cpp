@@ -84,7 +84,8 @@ HTTPResponse ApiClient::callApi(unistring const& path, unistring const& method, 
   if (verb == "POST") web.AddHeader("Content-Type", type);
   for (auto const& [name, value] : headerParams) web.AddHeader(name, value);
   web.AddHeader("Authorization", "Bearer " + token);
-  if (postBody || verb == "POST") web.SetBody(text);
+  // Some servers refuse these without a length, also when nothing comes.
+  if (postBody || verb == "POST" || verb == "PUT") web.SetBody(text);
   web.Set(CURLOPT_LOW_SPEED_LIMIT, 1L);  // a minute of silence is none of its answers
   web.Set(CURLOPT_LOW_SPEED_TIME, 60L);
   Velmar::Error const error = web.Perform(verb, url);
