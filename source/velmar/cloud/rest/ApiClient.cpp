@@ -86,7 +86,8 @@ HTTPResponse ApiClient::callApi(unistring const& path, unistring const& method, 
   web.AddHeader("Authorization", "Bearer " + token);
   // Some servers refuse these without a length, also when nothing comes.
   if (postBody || verb == "POST" || verb == "PUT") web.SetBody(text);
-  web.Set(CURLOPT_LOW_SPEED_LIMIT, 1L);  // a minute of silence is none of its answers
+  web.Set(CURLOPT_CONNECTTIMEOUT, 60L);  // a minute of silence is none of its answers
+  web.Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
   web.Set(CURLOPT_LOW_SPEED_TIME, 60L);
   Velmar::Error const error = web.Perform(verb, url);
   if (error != 0) std::printf("%s not completed\n", verb.c_str());
