@@ -235,13 +235,14 @@ TEST_F(DBSessionTest, WhoComesByALinkFindsWhatLiesBesideTheFile) {
 TEST_F(DBSessionTest, CopiesThatNameEachOtherFindNoOriginal) {
   NOT_FOR_GUESTS("All files of a host lie beside each other.");
   std::filesystem::create_directory(engine.GetPath("Copy").StdioPath());
-  std::shared_ptr<DBFileUser> stock, otherStock, copy, copyOfStock, found;
+  std::shared_ptr<DBFileUser> stock, nextStock, otherStock, copy, copyOfStock, found;
   ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(session.CreateFileUser(nextStock, engine.GetPath("Stock.2.jkd12")), 0);
   ASSERT_EQ(session.CreateFileUser(otherStock, engine.GetPath("STOCK.jkd12")), 0);
   ASSERT_EQ(session.CreateFileUser(copyOfStock, engine.GetPath("Copy/Stock.jkd12")), 0);
   ASSERT_EQ(session.CreateFileUser(copy, engine.GetPath("Copy/Shop.jkd12")), 0);
-  for (auto const& [one, other] :
-       {std::pair{&file, &stock}, std::pair{&file, &otherStock}, std::pair{&copy, &copyOfStock}}) {
+  for (auto const& [one, other] : {std::pair{&file, &stock}, std::pair{&file, &nextStock},
+                                   std::pair{&file, &otherStock}, std::pair{&copy, &copyOfStock}}) {
     ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(**one, **other), 0);
     ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(**other, **one), 0);
   }
@@ -251,11 +252,13 @@ TEST_F(DBSessionTest, CopiesThatNameEachOtherFindNoOriginal) {
     std::shared_ptr<DBFileUser> const& expected;
   } const cases[] = {{file.get(), u"Shop", file},         {file.get(), u"Stock", stock},
                      {file.get(), u"STOCK", otherStock},  {copy.get(), u"shop", copy},
-                     {copy.get(), u"Stock", copyOfStock}, {stock.get(), u"Shop", file}};
+                     {copy.get(), u"Stock", copyOfStock}, {stock.get(), u"Shop", file},
+                     {file.get(), u"Stock.2", nextStock}, {file.get(), u"stock.2.jkd12", nextStock}};
   for (auto const& [asking, name, expected] : cases) {
     ASSERT_TRUE(session.FindFileUser(found, unistring(name), asking));
     EXPECT_EQ(found, expected) << found->GetUniversalPath().StdioPath();
   }
+  EXPECT_FALSE(session.FindFileUser(found, u"Stock.3", file.get()));
 }
 
 // Whoever is asked for a password may be away for hours, and jobs of his session work with what it has open already.

@@ -242,20 +242,27 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
 // one folder can differ in letter case alone.
 bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name,
                              DBFileUser const* parent) const {
+  fileUser.reset();
+  if (!HBEngine::sEngine) return false;
   UniversalPath asked;
   asked.SetName(name);
-  unistring const wanted = asked.GetBasename();
+  // What follows another dot than that of the usual extension is a part of the name.
+  unistring const basename = asked.GetBasename();
+  bool const hasExtension =
+      asked.GetName().CaseInsensitiveEqual(basename + HBEngine::sEngine->GetDefaultExtension());
+  unistring const wanted = hasExtension ? basename : asked.GetName();
   unistring const folder = parent ? parent->GetUniversalPath().GetPath() : unistring();
   auto const isBesideLinked = [parent](UniversalPath const& place) {  // asks the disk
     std::optional<UniversalPath> const linked = GetLinkedPath(parent);
     return linked && place.GetPath() == linked->GetPath();
   };
-  fileUser.reset();
   std::tuple<int, bool, bool> nearest;
   for (std::shared_ptr<DBFileUser> const& candidate : mFileUsers.GetCopy()) {
     UniversalPath const place = candidate->GetUniversalPath();
     bool const isLost = candidate->IsRemote() && !candidate->IsOpen();
-    if (isLost || !place.GetBasename().CaseInsensitiveEqual(wanted)) continue;
+    bool const isNamed =
+        place.GetBasename().CaseInsensitiveEqual(wanted) || place.GetName().CaseInsensitiveEqual(wanted);
+    if (isLost || !isNamed) continue;
     bool const isOwn = candidate.get() == parent;
     bool const isBeside = isOwn || place.GetPath() == folder;
     int const rank = isBeside ? 2 : isBesideLinked(place);
