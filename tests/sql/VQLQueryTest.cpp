@@ -1134,6 +1134,8 @@ TEST_F(VQLQueryTest, TablesLieInOtherFiles) {
   EXPECT_EQ(VQLError(query->Execute(transaction, task)).GetMessageNumber(), 47);
   EXPECT_EQ(session.CloseFileUser(people), 13);  // the statement has it
   query.reset();
+  Ask("SELECT name FROM buyers");
+  EXPECT_EQ(lastError, 100);
 }
 
 TEST_F(VQLQueryTest, OldStatementsKnowThatTablesHaveChanged) {

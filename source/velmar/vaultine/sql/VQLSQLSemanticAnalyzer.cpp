@@ -175,7 +175,9 @@ std::unique_ptr<TableInfo> VQLSQLSemanticAnalyzer::OpenTable(Token const& nameTo
   HBSerialKey<7> found = KUnknown;
   if (mFileUser.GetTableAliasCatalog().GetKeyByName(name, found, true)) {
     auto table = std::make_unique<TableInfo>(mFileUser, shown, HBSerialKey<5>(found));
-    mStatement->UseFile(table->GetProxy().GetFileUser());
+    DBFileUser& owner = table->GetProxy().GetFileUser();
+    if (!owner.IsOpen()) throw DBError(owner.WhyClosed());  // no column would be found
+    mStatement->UseFile(owner);
     return table;
   }
   if (auto const system = SystemTable::Make(mFileUser, name))
