@@ -876,6 +876,14 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
     EXPECT_EQ(lastError, error) << sql;
   }
   EXPECT_EQ(Items(), "1,nail,70|2,saw,3");
+
+  // Who may see fewer now sees none of the others as empty ones, though he may not have heard of it.
+  ASSERT_EQ(set.Open(), 0);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  set.SetTableAccess(table, access);
+  ASSERT_EQ(set.SetCalculation(table, DBAccess::kView, HBSerialKey<5>(alias), Text(u"id < 2"), Locale()), 0);
+  ASSERT_EQ(set.Commit(), 0);
+  EXPECT_EQ(Ask(*clerk, "SELECT id, name FROM items"), "1,nail");
 }
 
 // Others move amounts from record to record, and put records in the place of others: whoever adds them up has all of them, however

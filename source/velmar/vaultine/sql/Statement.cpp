@@ -76,15 +76,16 @@ int Statement::RunInMoments(RowQuery& query) {
   return query.Run();
 }
 
-// What others have deleted meanwhile has read as nothing, and that must not pass for what there was.
+// What others have deleted meanwhile has read as nothing, and that must not pass for what there was. Nor must a hidden record: a guest
+// may not have heard yet that he sees fewer of them now.
 DBError Statement::CheckColumns() const {
   DBError const change = CheckTables();
-  if (change == 0) return 0;
   for (std::unique_ptr<RowQuery> const& query : mQueries) {
     auto* const select = dynamic_cast<SelectQuery*>(query.get());
     if (!select) continue;
     for (std::unique_ptr<TableInfo> const& table : select->GetTables()) {
-      if (!table->HasAllColumns()) return change;
+      if (table->WasRefused()) return TakeNews();
+      if (change != 0 && !table->HasAllColumns()) return change;
     }
   }
   return 0;

@@ -209,6 +209,7 @@ int TableInfo::Read(Column const& column, std::int16_t repetition, Value& value)
 
 int TableInfo::NoteError(DBError const& error) {
   if (mLoss == 0) mLoss = Velmar::GetLoss(*mProxy, error);
+  if (!mChecksRows && error == kErrorNoRecordAccess) mWasRefused = true;
   return error.GetCode();
 }
 

@@ -107,6 +107,8 @@ public:
   // Why some of what was read since the last BeginReading is no answer; see Velmar::GetLoss.
   void BeginReading() noexcept { mLoss = 0; }
   bool HasLoss() const noexcept { return mLoss != 0; }  // so far
+  // A record was hidden from its user, who sees all of them as far as this process knows.
+  bool WasRefused() const noexcept { return mWasRefused; }
   DBError GetLoss() const { return mLoss != 0 || mSystemTable ? mLoss : Velmar::GetLoss(*mProxy); }
 
   // While a statement looks at groups, it reads the columns by which rows were grouped from these.
@@ -151,6 +153,7 @@ private:
   bool mIsNull = false;
   bool mHasNews = false;
   bool mChecksRows = false;
+  bool mWasRefused = false;
   std::vector<GroupValue> const* mGroup = nullptr;
   DBError mLoss;
   DBData mData;
