@@ -515,6 +515,8 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
              {u"Letters", kDataNumber, DBField::kUnstored, 0, u"Length(Customers::Town)"},
              {u"Place", kDataText, entered, 0, u"\"to \" & More orders::Seen & Left(Price; 0)"},
              {u"Sum", kDataNumber, entered, 0, u"Sum(More orders::Letters) + 0 * Price"},
+             {u"Home", kDataText, 0, 0, u"Lookup(Customers::Town) & Left(Price; 0)"},
+             {u"Worth", kDataNumber, 0, 0, u"Quantity * Lookup(More orders::Letters)"},
              {u"Town", kDataText}});
   {
     DBSchema schema(*file);
@@ -532,15 +534,17 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
     DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
     EXPECT_EQ(Put(order, transaction, u"Customer", u"Adams"), 0);
     EXPECT_EQ(Put(order, transaction, u"Price", u"3"), 0);
+    EXPECT_EQ(Put(order, transaction, u"Quantity", u"2"), 0);
     EXPECT_EQ(transaction.Commit(), 0);
-    return Get(order, u"Place") + ", " + Get(order, u"Sum") + ", " + Get(order, u"Town");
+    return Get(order, u"Place") + ", " + Get(order, u"Sum") + ", " + Get(order, u"Town") + ", " +
+           Get(order, u"Home") + ", " + Get(order, u"Worth");
   };
-  EXPECT_EQ(enter(), "to Leeds, 5, Leeds");
+  EXPECT_EQ(enter(), "to Leeds, 5, Leeds, Leeds, 10");
   people.reset();
   file.reset();
   ASSERT_EQ(session.CloseAllFileUsers(), 0);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  EXPECT_EQ(enter(), "to Leeds, 5, Leeds");
+  EXPECT_EQ(enter(), "to Leeds, 5, Leeds, Leeds, 10");
 }
 
 // Each file has numbers of its own for fonts.

@@ -216,16 +216,16 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
 }
 
 // When the temporary file is gone a formula may still have an error of its own.
-DBError DBDependents::FindLoss(DBError const& error) const {
+DBError DBDependents::FindLoss(DBRecordCursor const& cursor, DBError const& error) {
   if (error == 0) return 0;
-  DBError const loss = GetLoss(mCursor.GetTableProxy(), error);
+  DBError const loss = GetLoss(cursor.GetTableProxy(), error);
   bool const isOwn =
-      loss == kErrorReadWrite && !(error == kErrorReadWrite) && mCursor.GetRecordFileUser().HasFile();
+      loss == kErrorReadWrite && !(error == kErrorReadWrite) && cursor.GetRecordFileUser().HasFile();
   return isOwn ? DBError() : loss;
 }
 
 void DBDependents::NoteLoss(DBError const& error) {
-  if (mLoss == 0) mLoss = FindLoss(error);
+  if (mLoss == 0) mLoss = FindLoss(mCursor, error);
 }
 
 DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
@@ -330,8 +330,7 @@ DBError DBDependents::EvalOneRep(Dependent const& dependent) {
     return mCursor.IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
-  static_cast<void>(Solve(*formula, field, false));
-  return Write(field);
+  return IsUnknown(mCursor, Solve(*formula, field, false)) ? DBError() : Write(field);
 }
 
 DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
@@ -430,8 +429,7 @@ void DBDependents::EnterCalculation(DBField const& field) {
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kEntryFormula);
   if (!formula) return;
   DBError const error = Solve(*formula, field, true);
-  // As with lookups, what was entered stays when nobody can tell what would replace it.
-  if (error == kErrorFileClosed || FindLoss(error) != 0) return;
+  if (IsUnknown(mCursor, error)) return;
   static_cast<void>(Write(field));
 }
 

@@ -41,6 +41,11 @@ public:
   DBError Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
                std::int16_t repetition);
 
+  // While another file isn't open, or its host is lost, nobody can tell what a formula gives: what the field has stays.
+  static bool IsUnknown(DBRecordCursor const& cursor, DBError const& error) {
+    return error == kErrorFileClosed || FindLoss(cursor, error) != 0;
+  }
+
 protected:
   DBRecordCursor& mCursor;
   struct Dependent {
@@ -80,7 +85,7 @@ private:
   };
   std::vector<Written> mWritten;  // that nobody has been told of yet
   DBError mLoss;
-  DBError FindLoss(DBError const& error) const;
+  static DBError FindLoss(DBRecordCursor const& cursor, DBError const& error);
   void NoteLoss(DBError const& error);
   std::uint32_t mSchemaVersion = 0;
   struct List {
