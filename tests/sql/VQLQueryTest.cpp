@@ -733,6 +733,18 @@ TEST_F(VQLQueryTest, ChangesAreWhole) {
   EXPECT_NE(lastError, 0);
   EXPECT_EQ(Ask("SELECT * FROM strict"), "1,abc|13,xy");
 
+  // Also of what the table has only once.
+  Ask("CREATE TABLE shared (id INT UNIQUE, name VARCHAR(3), rate INT GLOBAL, fee INT GLOBAL)");
+  EnterByItself(u"shared", u"fee", u"2 * rate");
+  Ask("INSERT INTO shared (id, rate) VALUES (1, 5), (2, 5)");
+  for (char const* const sql :
+       {"UPDATE shared SET rate = 7, name = 'long'", "INSERT INTO shared (rate, name) VALUES (7, 'long')",
+        "UPDATE shared SET rate = 7, id = 1 WHERE id = 2"}) {
+    Ask(sql);
+    EXPECT_NE(lastError, 0) << sql;
+    EXPECT_EQ(Ask("SELECT * FROM shared"), "1,,5,10|2,,5,10") << sql;
+  }
+
   DBSession otherSession;
   std::shared_ptr<DBFileUser> other;
   ASSERT_EQ(file->SetShareable(true), 0);

@@ -51,6 +51,8 @@ public:
   // Changes of records stay in the transaction until its owner commits it; those of tables are made at once.
   // An INSERT or UPDATE leaves out records that can't be stored, and fails only when none is left.
   DBError Execute(DBTransaction& transaction, Task& task);
+  // Global fields have their values at once, and the former ones again after this: for a transaction that could not be committed.
+  void PutGlobalsBack();
   // For who takes all of the result into memory: 2 as soon as it has more values than these.
   void SetMostValues(std::uint64_t most) noexcept;
   std::int64_t GetResultSize() const noexcept;                // rows that it has found or changed

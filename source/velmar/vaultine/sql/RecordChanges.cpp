@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -30,6 +31,12 @@ bool AppendStored(std::string& values, DBData& value, DBFileUser const& fileUser
 
 bool IsLoss(DBError const& error) {
   return error == kErrorHostLost || error == kErrorReadWrite || error == kErrorDiskFull;
+}
+
+DBData ReadValue(DBRecordCursor const& record, DBFieldSpec const& place, DBField const& field) {
+  DBData value;
+  if (record.GetData(value, place, field) != 0) value.Clear(field.GetDataType());
+  return value;
 }
 
 HBKey<10> GetPlace(DBFieldSpec const& spec) {
@@ -62,6 +69,41 @@ int ContainerExpr::Solve(Value& result) {
   if (int const error = mValue.Solve(result); error != 0) return error;
   if (!result.IsNull() && !result.IsContainer()) result.SetContainer(DBBinaryData());
   return Build(result, mType, mFileName).GetCode();
+}
+
+// Of the whole table: some are entered from others.
+void RecordChange::KeepGlobals(TableInfo const& table) {
+  mGlobals.clear();
+  auto const isGlobal = [](DBField const& field) {
+    return field.HasOptions(DBField::kGlobal) && field.GetFieldType() == DBField::kDataField;
+  };
+  if (std::none_of(mTargets.begin(), mTargets.end(),
+                   [&](TargetField const& target) { return isGlobal(*target.column->field); }))
+    return;
+  DBRecordCursor record(GetFileUser(), table.GetKey());
+  record.SetAccessFlags(kAsEngine);
+  DBMemberTypedIterator<DBField> fields(table.GetProxy().GetFieldCatalog(), DBCatalog::kByKey);
+  fields.SetIgnorePrivileges(true);
+  while (DBField const* const field = fields.GetNext()) {
+    for (std::int16_t i = 1; isGlobal(*field) && i <= field->GetMaxRepetitions(); ++i) {
+      DBFieldSpec const place(table.GetKey(), HBSerialKey<5>(field->GetKey()), i);
+      mGlobals.emplace_back(place, ReadValue(record, place, *field));
+    }
+  }
+}
+
+void RecordChange::PutGlobalsBack() {
+  std::vector<HBSerialKey<5>> const none;
+  DBTransaction transaction;
+  for (auto& [place, value] : std::exchange(mGlobals, {})) {
+    DBField const field(GetFileUser(), place);
+    DBRecordCursor record(GetFileUser(), place.GetTableKey());
+    record.SetAccessFlags(kAsEngine);
+    record.SetAutoEntryEnabled(true, &none);  // what was entered is put back, too
+    DBData const now = ReadValue(record, place, field);
+    if (!(now.GetAsText() == value.GetAsText()) || !DBData::ExactEqual(now, value, field.GetDataType()))
+      static_cast<void>(record.PutData(transaction, value, place, field, nullptr, false));
+  }
 }
 
 // A field that looks its value up, or calculates it from others, takes what the statement gives it, wherever that stands among the
@@ -161,8 +203,12 @@ DBError InsertStatement::AddRecord(auto&& write) {
 DBError InsertStatement::Run() {
   if (DBError const error = mTable->OpenCursor(); error != 0) return error;
   NoteFailure(0);  // a former run may have ended before it told
+  KeepGlobals(*mTable);
   DBError const error = AddRecords();
-  if (error != 0) ReleaseRows(*mTable);
+  if (error != 0) {
+    ReleaseRows(*mTable);
+    PutGlobalsBack();
+  }
   return error;
 }
 
@@ -210,6 +256,7 @@ DBError UpdateStatement::Run() {
                         DBFieldSpec(table.GetKey(), target.column->key, target.repetition));
   }
   if (DBError const error = HoldRows(query, 0); error != 0) return error;
+  KeepGlobals(table);
   mWritten.clear();
   mFormer.clear();
   ResultRows const& rows = query.GetRows();
@@ -224,6 +271,7 @@ DBError UpdateStatement::Run() {
   if (error != 0) {
     for (FormerRecord const& former : mFormer) PutBack(table, former);
     ReleaseRows(table);
+    PutGlobalsBack();
   }
   mFormer.clear();
   return error;

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "vaultine/sql/SelectQuery.h"
@@ -44,12 +45,14 @@ class RecordChange : public Statement {
 public:
   void AddTarget(TargetField target) { mTargets.push_back(target); }
   std::vector<TargetField> const& GetTargets() const noexcept { return mTargets; }
+  void PutGlobalsBack() override;
 
 protected:
   RecordChange(DBFileUser& fileUser, Query::QueryType type) : Statement(fileUser, type) {
     GetEnv().writes = true;
   }
-  void BeginRecord(TableInfo& table);  // before it gets its first value, or is made
+  void KeepGlobals(TableInfo const& table);  // before the first record
+  void BeginRecord(TableInfo& table);        // before it gets its first value, or is made
   DBError Put(TableInfo& table, TargetField const& target, Value const& value);
   void NoteFailure(DBError const& error);
   DBError Finish();  // the result, when all was tried
@@ -60,6 +63,7 @@ protected:
 private:
   DBError PutValue(TableInfo& table, TargetField const& target, Value const& value);
 
+  std::vector<std::pair<DBFieldSpec, DBData>> mGlobals;
   DBError mRowError;
   DBData mData;
   std::uint32_t mSchemaVersion = 0;

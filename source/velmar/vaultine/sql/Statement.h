@@ -41,6 +41,8 @@ public:
   }
 
   DBError Execute(DBTransaction& transaction, Task& task);
+  // Global fields have their values at once, outside of the transaction: as they were, when that could not be committed.
+  virtual void PutGlobalsBack() {}
   RowQuery* GetResult() const noexcept { return mResult; }  // null: it gives no rows
   void SetResult(RowQuery& result) noexcept { mResult = &result; }
   std::int64_t GetResultSize() const noexcept { return mResultSize; }

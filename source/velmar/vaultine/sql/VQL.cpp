@@ -71,8 +71,10 @@ DBError ParseAndExecuteOnce(DBFileUser& fileUser, unistring const& sql,
   query->SetMostValues(GetMostMemory() / sizeof(DBData));
   Task task(0, Task::kCancellable, 0, 0);
   DBTransaction transaction;
-  DBError const error = query->Execute(transaction, task);
-  return error == 0 ? Commit(transaction, type) : error;
+  DBError error = query->Execute(transaction, task);
+  if (error == 0) error = Commit(transaction, type);
+  if (error != 0) query->PutGlobalsBack();
+  return error;
 }
 
 // Somebody may change a table just between the reading and the run, which has done nothing then. On a slow machine others may edit
