@@ -1027,9 +1027,10 @@ TEST_F(DBExternalChangesTest, LeavesRecordsAsTheyWereWithoutALookup) {
   EXPECT_EQ(Put(changes, order, u"ware", u"1"), 0);
   EXPECT_EQ(Put(changes, order, u"n", u"5"), 0);
   EXPECT_EQ(Get(order, u"ware") + ' ' + Get(order, u"price"), "1 10");
+  ASSERT_EQ(DBRecordCursor(*file, own).Create(changes), 0);  // one that looks up nothing
   Task task(0, Task::kCancellable, 0, 0);
   auto const update = [&] {
-    VQL::VQLParserDriver driver(u"UPDATE orders SET n = 6, ware = 2", *file);
+    VQL::VQLParserDriver driver(u"UPDATE orders SET n = 6, ware = CASE WHEN n = 5 THEN 2 END", *file);
     EXPECT_EQ(driver.ParseQuery(), 0);
     return driver.TakeQuery()->Execute(changes, task);
   };

@@ -23,12 +23,16 @@ DBError GetLoss(DBFileUser const& fileUser) {
   return fileUser.GetTempFile() && !fileUser.GetTempFile()->IsOpen() ? DBError(kErrorReadWrite) : DBError();
 }
 
-DBError GetLoss(DBTableProxy const& table, DBError const& error) {
-  if (DBError const loss = GetLoss(table.GetFileUser()); loss != 0) return loss;
+bool IsLoss(DBError const& error) noexcept {
   int const code = error.GetCode();
   bool const isOfSource = code == kErrorNoDataSource || (code >= kErrorNoOdbc && code <= kErrorKeyTooLong);
   bool const isOfOtherFile = code == kErrorHostLost || code == kErrorReadWrite;
-  return isOfSource || isOfOtherFile || code == kErrorCancelled ? error : DBError();
+  return isOfSource || isOfOtherFile || code == kErrorCancelled;
+}
+
+DBError GetLoss(DBTableProxy const& table, DBError const& error) {
+  if (DBError const loss = GetLoss(table.GetFileUser()); loss != 0) return loss;
+  return IsLoss(error) ? error : DBError();
 }
 
 DBError GetLoss(DBTableProxy const& table) {

@@ -13,6 +13,7 @@ namespace Velmar {
 // Of many values, one that isn't there, or that its user may not see, doesn't count. But when it can't be had, because its file or
 // its host has gone, or an external database refuses, nothing can be said of all of them: then this is why.
 DBError GetLoss(DBTableProxy const& table, DBError const& error);
+bool IsLoss(DBError const& error) noexcept;  // whatever table it is of
 // The same of a list of the table's records. An external database that hasn't named them has an empty one.
 DBError GetLoss(DBTableProxy const& table);
 // The same of all that a file user has: with an error of the disk his file closes, or his temporary one, and then each list that

@@ -10,6 +10,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Task.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace VQL {
@@ -29,9 +30,7 @@ bool AppendStored(std::string& values, DBData& value, DBFileUser const& fileUser
   return size.has_value();
 }
 
-bool IsLoss(DBError const& error) {
-  return error == kErrorHostLost || error == kErrorReadWrite || error == kErrorDiskFull;
-}
+bool EndsStatement(DBError const& error) { return error == kErrorDiskFull || IsLoss(error); }
 
 DBData ReadValue(DBRecordCursor const& record, DBFieldSpec const& place, DBField const& field) {
   DBData value;
@@ -151,12 +150,12 @@ DBError RecordChange::PutValue(TableInfo& table, TargetField const& target, Valu
 }
 
 void RecordChange::NoteFailure(DBError const& error) {
-  if (error == 0 || !IsLoss(mRowError)) mRowError = error;
+  if (error == 0 || !EndsStatement(mRowError)) mRowError = error;
 }
 
 DBError RecordChange::Finish() {
   DBError const error = std::exchange(mRowError, DBError());
-  if (IsLoss(error)) mResultSize = 0;
+  if (EndsStatement(error)) mResultSize = 0;
   if (!GetEnv().task->Continue()) {
     mResultSize = 0;
     return kErrorCancelled;

@@ -40,7 +40,7 @@ private:
 };
 
 // Writes records. One that is refused is left out whole, and the others stay; only when none is left the statement fails, with the last
-// error. So it does when a host or a disk fails: those that it takes would be missing, and nobody know.
+// error. So it does when a host, a source or a disk fails: those that it takes would be missing, and nobody know.
 class RecordChange : public Statement {
 public:
   void AddTarget(TargetField target) { mTargets.push_back(target); }
