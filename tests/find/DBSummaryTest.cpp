@@ -431,6 +431,19 @@ TEST_F(DBSummaryTest, SummariesForOneUserAlone) {
   DBTempTableMgr::DestroyTempTable(*file, next);
 }
 
+// Whoever asks may have read his record before others changed it.
+TEST_F(DBSummaryTest, SharesAreOfTheCommitThatTheirTotalIsOf) {
+  orders = sales.base;
+  AddTotal(u"Share", u"Sum", DBField::SummaryDef::kFraction);
+  for (char16_t const* const sum : {u"1", u"3"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBRecordCursor const sale(*file, sales.alias, HBSerialKey<9>(1));
+  EXPECT_EQ(Get(sale, sales, u"Who"), "Ann");
+  Change(*second, sales, 1, {{u"Sum", u"9"}});
+  EXPECT_EQ(Get(sale, sales, u"Share"), "0.75");
+}
+
 class DBSummaryThreadsTest : public DBSummaryTest {};
 
 // Money moves from order to order, and orders to another customer and back: no total has a commit by half, also when it takes

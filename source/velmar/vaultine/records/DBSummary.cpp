@@ -180,15 +180,16 @@ public:
     return {order, order->GetGroupBegin(place, level), next != 0 ? next : order->GetCount() + 1};
   }
 
-  // All records of the group to which the cursor's belongs.
-  DBError AddGroup(std::uint16_t level, Totals& totals, std::vector<std::uint64_t>* members = nullptr) {
+  // All records of the group to which the cursor's belongs. `note` gets each of them, behind its values.
+  template <class Note>
+  DBError AddGroup(std::uint16_t level, Totals& totals, Note&& note) {
     Places const places = FindGroup(level);
     SetGroup(mTarget, places.order ? kGrand : level);
     return Walk(
         [&](DBRecordCursor const& row) {
           if (!IsInGroup(row)) return true;
           AddRecord(row, totals);
-          if (members) members->push_back(row.GetRowKey().GetValue());
+          note(row.GetRowKey().GetValue());
           return true;
         },
         places);
@@ -447,30 +448,46 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
     bool const isOfGroup = summary.HasFlags(SummaryDef::kAuxiliary);
     std::uint16_t const whole = isOfGroup ? computation.GetAuxiliaryLevel() : kGrand;
     if (isOfGroup && whole == 0) return 0;
-    // All records are parts of the same few sums.
-    auto const addGroup = [&](std::uint16_t of, FixPt& sum) -> DBError {
+    // All records are parts of the same few sums. What each had in its sum is kept beside that: by now it may have more.
+    std::uint64_t const target = cursor.GetRowKey().GetValue();
+    auto const addGroup = [&](std::uint16_t of, FixPt& sum, FixPt* ofRecord) -> DBError {
       std::int64_t const first = of == kGrand ? 0 : computation.FindGroup(of).first;
       bool const keepsSum = isSteady && (of == kGrand || first != 0);
       Group const group{name, of, first};
-      if (auto const found = known->mGroups.find(group);
-          keepsSum && isCurrent() && found != known->mGroups.end()) {
-        sum = found->second.GetAsNumber();
-        return 0;
+      if (keepsSum && isCurrent()) {
+        auto const found = known->mGroups.find(group);
+        auto const& parts = known->mRunning[name];
+        auto const part = parts.find(target);
+        if (found != known->mGroups.end() && (!ofRecord || part != parts.end())) {
+          sum = found->second.GetAsNumber();
+          if (ofRecord) *ofRecord = part->second;
+          return 0;
+        }
       }
       Totals all(summary);
-      DBError const result = computation.AddGroup(of, all);
-      sum = all.GetSum();
-      if (result == 0 && keepsSum && isCurrent()) known->mGroups[group].SetAsNumber(sum);
+      std::unordered_map<std::uint64_t, FixPt> parts;
+      DBError result = computation.AddGroup(of, all, [&](std::uint64_t row) {
+        if (ofRecord && (keepsSum || row == target)) parts[row] = all.GetSum() - sum;
+        sum = all.GetSum();
+      });
+      if (ofRecord && result == 0) {
+        auto const [part, isOther] = parts.try_emplace(target);
+        if (isOther) {  // than those of the set
+          result = computation.AddTarget(totals);
+          part->second = totals.GetSum();
+        }
+        *ofRecord = part->second;
+      }
+      if (result == 0 && keepsSum && isCurrent()) {
+        known->mGroups[group].SetAsNumber(sum);
+        known->mRunning[name].merge(parts);
+      }
       return result;
     };
-    FixPt all;
-    FixPt part;
-    error = addGroup(whole, all);
-    if (error == 0 && level != kRecord) error = addGroup(level, part);
-    if (error == 0 && level == kRecord) {
-      error = computation.AddTarget(totals);
-      part = totals.GetSum();
-    }
+    FixPt all(0);
+    FixPt part(0);
+    error = addGroup(whole, all, level == kRecord ? &part : nullptr);
+    if (error == 0 && level != kRecord) error = addGroup(level, part, nullptr);
     if (error == 0) error = part.Divide(all, number);
   } else if (isRunning) {
     std::uint16_t const restart =
@@ -536,7 +553,9 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
       }
     }
     if (!computes) return 0;
-    error = computation.AddGroup(level, totals, hasNoPlace ? &members : nullptr);
+    error = computation.AddGroup(level, totals, [&](std::uint64_t row) {
+      if (hasNoPlace) members.push_back(row);
+    });
     if (error == 0) error = totals.GetNumber(number);
   }
   isOver = !computation.WasOneMoment() && attempt < DBMoment::kAttempts;

@@ -45,7 +45,7 @@ private:
   // A field with its repetition, a level, and where the group begins in the order of the set.
   using Group = std::tuple<HBKey<10>, std::uint16_t, std::int64_t>;
   std::map<Group, DBData> mGroups;
-  std::map<HBKey<10>, std::unordered_map<std::uint64_t, FixPt>> mRunning;  // by record
+  std::map<HBKey<10>, std::unordered_map<std::uint64_t, FixPt>> mRunning;  // by record, or its own part
   // Of groups that have no place in the order yet, by their records.
   std::map<std::pair<HBKey<10>, std::uint16_t>, std::unordered_map<std::uint64_t, FixPt>> mOfMembers;
 };
