@@ -45,6 +45,8 @@ public:
   static bool IsUnknown(DBRecordCursor const& cursor, DBError const& error) {
     return error == kErrorFileClosed || FindLoss(cursor, error) != 0;
   }
+  // The last one for which a calculation has a result, or finds related records.
+  static std::int16_t GetLastRepetition(DBRecordCursor const& cursor, DBField const& calculation);
 
 protected:
   DBRecordCursor& mCursor;
