@@ -573,6 +573,21 @@ TEST_F(DBRecordCursorTest, FollowsWhatIsChangedAfterARefusedCommit) {
   EXPECT_EQ(Get(bob, u"Id") + " " + Get(bob, u"Named"), "5 9");
 }
 
+// Whichever of them was defined first.
+TEST_F(DBRecordCursorTest, FieldsThatFormulasFindByNameAreOfTheSameCommit) {
+  AddFields({{u"Again", kDataText, 0, 0, u"GetField(\"Named\") & GetField(\"Id\")"},
+             {u"Named", kDataText, 0, 0, u"GetField(\"Quantity\") & \"/\""},
+             {u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
+  AddOrder(u"Ann", u"5", u"1");
+  DBRecordCursor order(*file, orders);
+  ASSERT_TRUE(order.GetNext());
+  EXPECT_EQ(Get(order, u"Again"), "5/1");
+  DBTransaction transaction;
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"6"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Again"), "6/1");
+}
+
 // An import may bring them, and then the commit enters none.
 TEST_F(DBRecordCursorTest, ChecksNumbersThatAreImported) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});

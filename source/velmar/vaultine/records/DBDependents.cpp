@@ -38,6 +38,11 @@ bool HasRepeatingMatchFields(DBRecordCursor const& cursor, HBSerialKey<5> const&
   });
 }
 
+// Of one record, rather than of the whole table.
+bool IsOfRecord(DBField const& field) {
+  return field.GetFieldType() == DBField::kCalculation && !field.HasOptions(DBField::kGlobal);
+}
+
 }  // namespace
 
 // Read once for as long as the schema stays.
@@ -280,10 +285,17 @@ DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::in
   // Its new values may hide the record from its user, and are what the others follow all the same.
   if (isHeld) mCursor.mFlags |= DBCursor::kCheckedAccess;
   DBOccurrence const own(&mCursor, &mCursor.GetRecordFileUser(), KUnknown);
+  // Nobody knows which fields some formulas name. So what is calculated with a commit waits until all is entered, or asks for it.
+  bool const calculatesLater = isHeld && (mFlags & kOnModify);
+  if (calculatesLater) LetWait(dependents);
   DBError result;
   for (Dependent const& dependent : dependents) {
     if ((mFlags & kOnlyGlobals) && !IsOfGlobals(*dependent.field)) continue;
     mSpec = DBFieldSpec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field, 1);
+    if (calculatesLater && IsOfRecord(*dependent.field)) {
+      NoteWritten(mSpec, false);
+      continue;
+    }
     if (dependent.trigger.type == kDependSameRep && !(mFlags & kAllRepetitions)) {
       if (repetition != 1 && repetition > dependent.field->GetMaxRepetitions()) continue;
       mSpec.SetRepetition(repetition);
@@ -298,10 +310,21 @@ DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::in
       break;
     result = 0;  // the others follow all the same
   }
+  if (calculatesLater) LetWait(dependents);  // those that were asked for have perhaps come too early
   // Nor does what a full disk has taken from its user pass for nothing.
   bool const isOwnLoss = mLoss != 0 && GetLoss(mCursor.GetRecordFileUser()) != 0;
   if (result == 0 && (mLoss == kErrorDiskFull || isOwnLoss)) result = mLoss;
   return result;
+}
+
+void DBDependents::LetWait(std::vector<Dependent> const& dependents) {
+  if (mCursor.SetupRow() != 0 || !mCursor.mWorking) return;  // a formula may have had it given up
+  DBHeldRow& held = *mCursor.mWorking;
+  for (Dependent const& dependent : dependents) {
+    HBKey<10> key;
+    DBFieldSpec(KUnknown, dependent.trigger.field, 1).GetFieldRepetitionKey(key);
+    if (IsOfRecord(*dependent.field)) DBTransaction::GetCalculator(held).Note(mCursor, held, key, true);
+  }
 }
 
 // The record has the value already. Want of memory here would keep what follows from it out.
@@ -363,9 +386,7 @@ DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool a
   // The value tells what went wrong.
   DBError const error = formula.Solve(mValue, mCursor, mSpec, field);
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
-  bool const isOfRecord =
-      field.GetFieldType() == DBField::kCalculation && !field.HasOptions(DBField::kGlobal);
-  if (error == kErrorNoFunction && isOfRecord && mCursor.mWorking)
+  if (error == kErrorNoFunction && IsOfRecord(field) && mCursor.mWorking)
     mCursor.mWorking->NoteMissingFunction(field.GetKey());
   NoteLoss(error);
   mHasMoreRepetitions = formula.GetHasMoreReps();

@@ -61,6 +61,7 @@ protected:
 private:
   std::vector<Dependent>& Load(HBAbstractKey const& list);
   bool IsOfGlobals(DBField const& field) const;
+  void LetWait(std::vector<Dependent> const& dependents);
   DBError EvalEach(std::vector<Dependent> const& dependents, std::int16_t repetition);
   DBError EvalAllReps(Dependent const& dependent);
   DBError EvalOneRep(Dependent const& dependent);
