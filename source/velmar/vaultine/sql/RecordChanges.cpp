@@ -9,6 +9,7 @@
 #include "DBFileUser.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/values/DBRowValues.h"
@@ -92,6 +93,7 @@ void RecordChange::KeepGlobals(TableInfo const& table) {
 }
 
 void RecordChange::PutGlobalsBack() {
+  MemoryReserve const reserve;  // the statement may have failed for want of it
   std::vector<HBSerialKey<5>> const none;
   DBTransaction transaction;
   for (auto& [place, value] : std::exchange(mGlobals, {})) {
