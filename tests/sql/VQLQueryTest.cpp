@@ -188,6 +188,9 @@ TEST_F(VQLQueryTest, ParametersAreValuesForEachRun) {
             "4,O'Hara,");
   EXPECT_EQ(Ask("SELECT id FROM items WHERE ? PART OF '1' OR ? LIKE name", {MakeNumber(1), MakeNumber(5)}),
             "1|2|3|4");
+  DBData date;
+  date.SetAsDate(DateTime(u"2024-05-07", Locale::kExact));
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM items WHERE amount - amount = ?", {date}), "0");  // a date is no 0
   EXPECT_EQ(
       Ask("SELECT TRIM(? FROM ?) FROM items WHERE id = ?", {MakeText(u"xax"), MakeText(u"x"), MakeNumber(1)}),
       "a");

@@ -288,6 +288,7 @@ int Now(Operands, std::size_t, Value& result) {
 
 template <DBDataType type, int error>
 int Convert(Operands a, std::size_t, Value& result) {
+  if (type == kDataNumber && a[0].IsTime()) return Set(result, ToNumber(a[0], false));
   result = a[0];
   result.ConvertTo(type);
   if (!result.IsNull()) return 0;

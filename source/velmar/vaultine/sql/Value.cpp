@@ -252,7 +252,7 @@ void Value::ConvertTo(DBDataType type) {
     if (IsNumeric(mType)) {
       mType = type;
     } else {
-      FixPt const number = mType == kDataText ? FixPt(GetText(), GetSqlLocale()) : FixPt();
+      FixPt const number = mType == kDataText ? FixPt(GetText(), GetSqlLocale()) : FixPt(FixPt::kNoNumber);
       *this = number.LastParsingResults() == FixPt::kNumber ? Value(number) : Value();
     }
     return;
