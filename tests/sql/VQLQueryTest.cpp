@@ -677,6 +677,22 @@ struct FunctionOfTest {
   QuadChar const kId{"Test"};
 };
 
+// An index doesn't have what a transaction has changed. Of that there may be much, and many rows to be searched for.
+TEST_F(VQLQueryTest, JoinsLookAtNoRowAgainAndAgain) {
+  constexpr int kRows = 500;
+  FunctionOfTest const function;
+  AddCalculation(u"stock", u"looked", u"Meanwhile");
+  std::string rows;
+  for (int i = 0; i < kRows; ++i) rows += (i == 0 ? "(" : ", (") + std::to_string(i) + ", 'x', 1)";
+  ASSERT_EQ(Ask("INSERT INTO stock (id, name, amount) VALUES " + rows), "");
+  ASSERT_EQ(Run("UPDATE stock SET amount = 2"), "");
+  int looks = 0;
+  FunctionOfTest::sWork = [&] { ++looks; };
+  EXPECT_EQ(Ask("SELECT COUNT(*), SUM(b.amount) FROM stock a JOIN stock b ON b.looked = 1 AND b.id = a.id"),
+            std::to_string(kRows) + "," + std::to_string(2 * kRows));
+  EXPECT_LT(looks, 5 * kRows);
+}
+
 // While a statement looks for a record, others put a new one in its place, again and again.
 TEST_F(VQLQueryTest, ChangesFindWhatHasTakenThePlaceOfRecords) {
   FunctionOfTest const function;

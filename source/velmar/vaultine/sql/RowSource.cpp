@@ -430,7 +430,8 @@ std::optional<int> RowSource::SearchAtHost() {
 }
 
 int RowSource::SearchOnce() {
-  if (!OpenIndex()) {
+  if (!OpenIndex()) {  // each search would go through all rows
+    if (mCriterion.values.size() == 1 && std::exchange(mExtraRows, GetRowCount()) != 0) return SearchValues();
     BeginAll();
     return 0;
   }

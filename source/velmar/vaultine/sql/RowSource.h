@@ -143,7 +143,7 @@ private:
   bool mHasValues = false;
   std::unique_ptr<Searches> mSearches;
   std::uint64_t mAhead = 0;    // of all: the next one of those that are still there; 0: not known yet
-  std::size_t mExtraRows = 0;  // that searches had to look at since others have changed them
+  std::size_t mExtraRows = 0;  // that searches had to look at beside those of the index
 };
 
 }  // namespace VQL
