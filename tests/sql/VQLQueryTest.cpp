@@ -677,17 +677,21 @@ struct FunctionOfTest {
   QuadChar const kId{"Test"};
 };
 
-// An index doesn't have what a transaction has changed. Of that there may be much, and many rows to be searched for.
-TEST_F(VQLQueryTest, JoinsLookAtNoRowAgainAndAgain) {
+TEST_F(VQLQueryTest, FewRowsAreLookedAt) {
   constexpr int kRows = 500;
   FunctionOfTest const function;
   AddCalculation(u"stock", u"looked", u"Meanwhile");
   std::string rows;
   for (int i = 0; i < kRows; ++i) rows += (i == 0 ? "(" : ", (") + std::to_string(i) + ", 'x', 1)";
   ASSERT_EQ(Ask("INSERT INTO stock (id, name, amount) VALUES " + rows), "");
-  ASSERT_EQ(Run("UPDATE stock SET amount = 2"), "");
   int looks = 0;
   FunctionOfTest::sWork = [&] { ++looks; };
+  EXPECT_EQ(Ask("SELECT id FROM stock WHERE looked = 1 AND (id = 7 OR id = 5 OR id = 700)"), "5|7");
+  EXPECT_EQ(looks, 2);
+
+  // An index doesn't have what a transaction has changed. Of that there may be much, and many rows to be searched for.
+  ASSERT_EQ(Run("UPDATE stock SET amount = 2"), "");
+  looks = 0;
   EXPECT_EQ(Ask("SELECT COUNT(*), SUM(b.amount) FROM stock a JOIN stock b ON b.looked = 1 AND b.id = a.id"),
             std::to_string(kRows) + "," + std::to_string(2 * kRows));
   EXPECT_LT(looks, 5 * kRows);

@@ -14,6 +14,7 @@ namespace VQL {
 
 namespace {
 
+constexpr std::size_t kFew = 8;           // they are looked at one after the other
 constexpr std::size_t kRowsOfSign = 100;  // see Quantified::mSigns
 
 // What the letter of an operand asks for.
@@ -278,7 +279,11 @@ Quantified::Quantified(ExprType type, Modifier modifier, Expression& value, std:
       mValue(value),
       mOthers(std::move(others)),
       mQuery(query),
-      mAsksForMember(type == (mIsAll ? kNotEqual : kEqual)) {
+      mAsksForMember(type == (mIsAll ? kNotEqual : kEqual)),
+      mHasConstants(mOthers.size() > kFew &&
+                    std::all_of(mOthers.begin(), mOthers.end(), [](Expression* other) {
+                      return dynamic_cast<Constant*>(other) != nullptr;
+                    })) {
   if (mQuery && mAsksForMember && !mQuery->IsCorrelated()) mQuery->SetAskedForValues();
 }
 
@@ -294,7 +299,7 @@ int Quantified::Solve(Value& result) {
   bool holds = mIsAll;
   if (mQuery) {
     if (error == 0) error = CompareWithRows(value, holds);
-  } else {
+  } else if (error != 0 || !mHasConstants || !FindInSet(value, holds)) {
     for (Expression* const other : mOthers) {
       if (error == 0) error = other->Solve(result);
       if (error != 0) break;
@@ -313,7 +318,7 @@ int Quantified::Solve(Value& result) {
 int Quantified::CompareWithRows(Value const& value, bool& holds) {
   if (int const error = mQuery->Update(RowQuery::kAllRows); error != 0) return error;
   ResultRows const& rows = mQuery->GetRows();
-  if (rows.GetCount() > 8 && FindInSet(value, holds)) return 0;
+  if (rows.GetCount() > kFew && FindInSet(value, holds)) return 0;
   Task& task = *mQuery->GetEnv().task;
   for (std::size_t row = 0; row < rows.GetCount() && holds == mIsAll; ++row) {
     if (!task.Continue()) return task.GetError().GetCode();
@@ -322,14 +327,17 @@ int Quantified::CompareWithRows(Value const& value, bool& holds) {
   return 0;
 }
 
+DBDataType Quantified::GetSetType() const { return mQuery ? mQuery->GetColumns()[0].type : mValue.GetType(); }
+
 bool Quantified::FindInSet(Value const& value, bool& holds) {
-  if (!mAsksForMember || mQuery->IsCorrelated()) return false;
+  if (!mAsksForMember || (mQuery && mQuery->IsCorrelated())) return false;
   if (value.IsNull()) {  // equals none, and differs from none
     holds = false;
     return true;
   }
-  if (value.GetType() != mQuery->GetColumns()[0].type) return false;
-  if (std::uint64_t const run = mQuery->GetEnv().run; std::exchange(mSetRun, run) != run) FillSet();
+  if (value.GetType() != GetSetType()) return false;
+  std::uint64_t const run = mQuery ? mQuery->GetEnv().run : 1;  // constants stay
+  if (std::exchange(mSetRun, run) != run) FillSet();
   if (!mHasSet) return false;
   bool const isMember = mSigns.empty() ? mSet.Has(value) : IsAmongStored(value);
   holds = mIsAll ? !mSetHasNull && !isMember : isMember;
@@ -338,12 +346,22 @@ bool Quantified::FindInSet(Value const& value, bool& holds) {
 
 // A CASE may give values of several kinds. All are compared as values of the column's type.
 void Quantified::FillSet() {
-  ResultRows const& rows = mQuery->GetRows();
-  DBDataType const type = mQuery->GetColumns()[0].type;
+  DBDataType const type = GetSetType();
   mSet.Clear();
   mSigns.clear();
   mHasSet = true;
   mSetHasNull = false;
+  auto const add = [&](Value value) {
+    value.ConvertTo(type);
+    if (value.IsNull()) {
+      mSetHasNull = true;
+    } else {
+      mSet.Add(value);
+    }
+  };
+  for (Expression* const other : mOthers) add(static_cast<Constant*>(other)->GetValue());
+  if (!mQuery) return;
+  ResultRows const& rows = mQuery->GetRows();
   if (rows.IsStored()) {
     mSetHasNull = rows[0][0].IsNull();
     // Kinds come one after the other.
@@ -353,15 +371,7 @@ void Quantified::FillSet() {
       mSigns.push_back(rows[row][0]);
     return;
   }
-  for (std::size_t row = 0; row < rows.GetCount(); ++row) {
-    Value value = rows[row][0];
-    value.ConvertTo(type);
-    if (value.IsNull()) {
-      mSetHasNull = true;
-    } else {
-      mSet.Add(value);
-    }
-  }
+  for (std::size_t row = 0; row < rows.GetCount(); ++row) add(rows[row][0]);
 }
 
 bool Quantified::IsAmongStored(Value const& value) const {

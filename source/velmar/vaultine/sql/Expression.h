@@ -162,6 +162,7 @@ public:
 
 private:
   int CompareWithRows(Value const& value, bool& holds);
+  DBDataType GetSetType() const;
   bool FindInSet(Value const& value, bool& holds);
   void FillSet();
   bool IsAmongStored(Value const& value) const;
@@ -172,7 +173,8 @@ private:
   std::vector<Expression*> const mOthers;
   RowQuery* const mQuery;
   bool const mAsksForMember;  // whether a value is among many, or is none of them
-  ValueSet mSet;              // of a query's rows, unless they have no room in memory
+  bool const mHasConstants;   // many others, and nothing but these
+  ValueSet mSet;              // of them or of a query's rows, unless those have no room in memory
   std::vector<Value> mSigns;  // then each of these begins some of the stored ones, which come in order
   std::uint64_t mSetRun = 0;
   bool mHasSet = false;  // which tells the same as all rows

@@ -337,6 +337,20 @@ bool SelectPlanner::GetCriterion(Expression& expression, TableInfo& table, Mask 
     criterion.high = operands[2];
     return true;
   }
+  if (type == kOr) {  // of values of one column it is a list
+    return std::all_of(operands.begin(), operands.end(), [&](Expression* operand) {
+      RowSource::Criterion one;
+      bool const asksForValues = GetCriterion(*operand, table, known, one) && !one.values.empty();
+      bool const isFirst = !criterion.column;
+      if (!asksForValues ||
+          (!isFirst && (one.column != criterion.column || one.convertsValues != criterion.convertsValues)))
+        return false;
+      criterion.column = one.column;
+      criterion.convertsValues = one.convertsValues;
+      criterion.values.insert(criterion.values.end(), one.values.begin(), one.values.end());
+      return true;
+    });
+  }
   if (Expr::TransposeType(type) == kNoExprType || type == kNotEqual) return false;
   criterion.convertsValues = isOwnColumn(operands[0]) && IsKnown(*operands[1], table, known);
   Expression* const column = operands[criterion.convertsValues ? 0 : 1];
