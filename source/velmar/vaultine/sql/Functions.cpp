@@ -288,9 +288,16 @@ int Now(Operands, std::size_t, Value& result) {
 
 template <DBDataType type, int error>
 int Convert(Operands a, std::size_t, Value& result) {
-  if (type == kDataNumber && a[0].IsTime()) return Set(result, ToNumber(a[0], false));
-  result = a[0];
-  result.ConvertTo(type);
+  // A number stands for days or seconds, as in formulas.
+  bool const isCounted = type == kDataNumber ? a[0].IsTime() : IsNumberType(a[0].GetType());
+  if (isCounted) {
+    DBData data;
+    a[0].Get(data);
+    result.Set(data, type);
+  } else {
+    result = a[0];
+    result.ConvertTo(type);
+  }
   if (!result.IsNull()) return 0;
   Value time = a[0];
   time.ConvertTo(kDataTime);
