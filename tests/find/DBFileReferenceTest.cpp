@@ -547,6 +547,34 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
   EXPECT_EQ(enter(), "to Leeds, 5, Leeds, Leeds, 10");
 }
 
+// Or by way of a match field whose values come from there.
+TEST_F(DBFileReferenceTest, WhatIsRelatedByValuesOfAClosedFileStays) {
+  InstallFinds();
+  Authorize();
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  HBSerialKey<5> const more(file->GetTableAliasCatalog().GetKeyByName(u"More orders"));
+  Relate(sales, occurrence, {{u"Customer", u"Name"}});
+  AddFields({{u"Town", kDataText, DBField::kUnstored, 0, u"Customers::Town"}});
+  Relate(sales, more, {{u"Town", u"Customer"}});
+  AddFields({{u"Fee", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Sum(More orders::Price) + 0 * Length(Customer)"}});
+  AddOrder(u"Leeds", u"1", u"7");
+  AddOrder(u"Adams", u"1", u"2");
+  auto const enter = [&] {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
+    EXPECT_EQ(Put(order, transaction, u"Customer", u"Adams"), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    return Get(order, u"Fee");
+  };
+  EXPECT_EQ(enter(), "7");
+  people.reset();
+  file.reset();
+  ASSERT_EQ(session.CloseAllFileUsers(), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(enter(), "7");
+}
+
 // Each file has numbers of its own for fonts.
 TEST_F(DBFileReferenceTest, TextsOfTheOtherFileKeepTheirFonts) {
   InstallCalcFunctions();

@@ -183,7 +183,9 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBA
     DBJoin join(fileUser, steps[i]);
     join.mIsUnrestricted = set.IsUnrestricted() && seesAll(steps[i].from) && seesAll(steps[i].to);
     if (i == 0) join.mRepetition = set.GetParentRepetition();
-    join.mIsInFile = i == 0 && parent.HasAccessFlag(DBCursor::kInFile);
+    // Match values may be calculated from a file that isn't open, and then nothing is entered.
+    unsigned const kept = DBCursor::kEvaluatingDependents | (i == 0 ? unsigned{DBCursor::kInFile} : 0u);
+    join.mGivenFlags = static_cast<std::uint16_t>(parent.GetAccessFlags() & kept);
     DBTempRidList related(fileUser);
     error = i == 0 && isRequest ? join.FindOfRequest(related, parent, task) : join.Find(related, rows, task);
     rows.Take(related);
@@ -254,8 +256,7 @@ DBError DBJoin::FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from,
 DBRecordCursor DBJoin::MakeGivenCursor() const {
   constexpr unsigned kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
   DBRecordCursor cursor(mFileUser, mStep.from);
-  cursor.SetAccessFlags(static_cast<std::uint16_t>((mIsUnrestricted ? kAsEngine : 0u) |
-                                                   (mIsInFile ? unsigned{DBCursor::kInFile} : 0u)));
+  cursor.SetAccessFlags(static_cast<std::uint16_t>((mIsUnrestricted ? kAsEngine : 0u) | mGivenFlags));
   return cursor;
 }
 

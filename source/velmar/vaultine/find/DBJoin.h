@@ -125,11 +125,11 @@ private:
 
   DBFileUser& mFileUser;
   DBRelationWay::Step const& mStep;
-  bool mIsUnrestricted = false;  // nothing is hidden from its user
-  bool mIsInFile = false;        // the given rows count as they are there, whatever their user has entered
-  std::int16_t mRepetition = 0;  // of the given fields; 0: all
-  std::size_t mFirst = 0;        // the comparison that leaves the fewest rows, as far as that is known
-  DBAbstractRidList* mBase = nullptr;        // else all rows of the wanted table
+  bool mIsUnrestricted = false;        // nothing is hidden from its user
+  std::uint16_t mGivenFlags = 0;       // with which the given rows are read, as for what is to be entered
+  std::int16_t mRepetition = 0;        // of the given fields; 0: all
+  std::size_t mFirst = 0;              // the comparison that leaves the fewest rows, as far as that is known
+  DBAbstractRidList* mBase = nullptr;  // else all rows of the wanted table
   DBAbstractRidList* mCandidates = nullptr;  // all that its user is interested in, if he knows
   std::vector<unistring> mTexts;             // an external source looks for these instead of keys
   std::unordered_set<std::string> mKnown;    // values whose related rows are in the result already
