@@ -1181,6 +1181,22 @@ TEST_F(VQLQueryTest, TablesLieInOtherFiles) {
   EXPECT_EQ(lastError, 100);
 }
 
+// Whose columns can't be found then, as if they had other names.
+TEST_F(VQLQueryTest, WhatStatementsHaveGivenStaysWhileTheOtherFileIsClosed) {
+  std::shared_ptr<DBFileUser> people;
+  AddBuyers(people);
+  Ask("CREATE TABLE bills (amount INT, buyers INT)");
+  EnterByItself(u"bills", u"buyers",
+                u"ExecuteSQL ( \"SELECT SUM(id) FROM buyers\" ; \"\" ; \"\" ) + 0 * amount");
+  Ask("INSERT INTO bills (amount) VALUES (5)");
+  EXPECT_EQ(Ask("SELECT amount, buyers FROM bills"), "5,3");
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  Ask("UPDATE bills SET amount = 6");
+  EXPECT_EQ(Ask("SELECT amount, buyers FROM bills"), "6,3");
+  Ask("SELECT id FROM buyers");
+  EXPECT_EQ(lastError, kErrorFileClosed);
+}
+
 TEST_F(VQLQueryTest, OldStatementsKnowThatTablesHaveChanged) {
   VQLParserDriver driver(u"SELECT id FROM items", *file);
   ASSERT_EQ(driver.ParseQuery(), 0);
