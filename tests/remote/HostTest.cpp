@@ -233,13 +233,23 @@ TEST_F(HostTest, FilesOfHostsGetAllOrNothingOfWhatRulesRefuse) {
   for (auto const& each : shared) EXPECT_EQ(GetOrders(*each).size(), 3u);
 }
 
-// The folder of temporary files may be full. Then he loses the file, and nobody looks at it any more.
+// The folder of temporary files may be full. Then he loses the file, and nobody looks at it any more. What he had begun to change is
+// everybody's again.
 TEST_F(HostTest, ACopyMayBreak) {
   DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
-  remote->GetMainFile()->ForceClose(kErrorDiskFull);
-  EXPECT_FALSE(remote->IsOpen());
+  {
+    DBTransaction changes;
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(changes.Add(order), 0);
+    remote->GetMainFile()->ForceClose(kErrorDiskFull);
+    EXPECT_FALSE(remote->IsOpen());
+    changes.Abort();
+    DBTransaction others;
+    DBRecordCursor same(*file, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(others.Add(same), 0);
+  }
   static_cast<void>(hers.CloseFileUser(remote));
   remote.reset();
   DBHostedFile::FollowConnections();

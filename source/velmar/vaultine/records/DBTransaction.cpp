@@ -404,8 +404,8 @@ void DBTransaction::ReleaseTables(Released which) {
     if (isRemote) {
       use.proxy->GetRowLocks().End(mId);
       use.nextRow = use.endOfRows;
-      // A single call drops whatever it still has there.
-      if (isLocked && fileUser->HasFile() && hosted.insert(fileUser.get()).second)
+      // A single call drops whatever it still has there, also when a full disk has closed what is here of the file.
+      if (isLocked && hosted.insert(fileUser.get()).second)
         DBLockMgr::Get().KillAllLocks(DBLockUser(*fileUser, mLockId),
                                       fileUser->GetMainFile()->GetRemoteSerialNumber(), false);
       continue;
