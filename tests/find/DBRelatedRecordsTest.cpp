@@ -919,6 +919,32 @@ TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {
   EXPECT_EQ(Read(customers, ann, u"Things"), "Pen");
 }
 
+TEST_F(DBRelatedRecordsTest, WhoeverHearsOfSuchAValueMayTakeItsCursorElsewhere) {
+  struct Curious : DBFileUser {
+    using DBFileUser::DBFileUser;
+    using DBFileUser::OnDataChange;
+    void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const*, DBFieldSpec const*) override {
+      if (look) look();
+    }
+    std::function<void()> look;
+  };
+  SetOption(customers, sales, DBRelation::kCreateRelated);
+  HBSerialKey<9> const ann(Add(customers, {{u"Name", u"Ann"}}));
+  HBSerialKey<9> const former(Add(sales, {{u"Who", u"Ben"}}));
+  ASSERT_EQ(file->SetShareable(true), 0);
+  SessionWith<Curious> hers;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  DBTransaction transaction(false);
+  DBRecordCursor sale(DBRelatedSet::Create(DBRecordCursor(*user, customers.alias, ann), sales.alias));
+  sale.GetEnd();
+  static_cast<Curious&>(*user).look = [&] { sale.Set(former); };
+  EXPECT_EQ(PutIn(sales, sale, transaction, {{u"Sum", u"9"}}), 0);
+  static_cast<Curious&>(*user).look = nullptr;
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Read(sales, 1, u"Who") + Read(sales, 2, u"Who"), "BenAnn");
+}
+
 TEST_F(DBRelatedRecordsTest, TypingAGlobalValueBehindTheLastRecordMakesNone) {
   {
     DBSchema schema(*file);

@@ -243,6 +243,28 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfANewRecordMayStoreIt) {
   EXPECT_EQ(Get(stored, u"Number") + " " + Get(stored, u"Code"), "3 1");
 }
 
+TEST_F(DBTransactionNewsTest, WhoeverHearsOfANewRecordMayTakeItsCursorElsewhereOrGiveItUp) {
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*user, orders, KNull, false);
+  found->Include(DBRecordCursor(*user, orders), 1);
+  DBSortSpec byNumber;
+  byNumber.Add({DBSortSpec::Entry::kAscending,
+                DBFieldSpec(orders, FieldOf(DBRecordCursor(*user, orders), u"Number").GetKey())});
+  ASSERT_EQ(found->Sort(byNumber), 0);
+  DBTransaction transaction(false);
+  DBRecordCursor order(found);
+  static_cast<Curious&>(*user).look = [&] { order.Set(HBSerialKey<9>(1)); };
+  EXPECT_EQ(order.Create(transaction), 0);
+  EXPECT_EQ(Get(order, u"Number"), "3");
+  EXPECT_EQ(found->GetRowCount(), 2);
+  EXPECT_EQ(found->GetSortTree()->GetCount(), 2);
+  static_cast<Curious&>(*user).look = [&] { transaction.Abort(); };
+  EXPECT_EQ(order.Create(transaction), 101);
+  static_cast<Curious&>(*user).look = nullptr;
+  EXPECT_EQ(found->GetRowCount(), 1);
+  EXPECT_EQ(found->GetSortTree()->GetCount(), 1);
+  EXPECT_EQ(DBRecordSet::Create(*user, orders)->GetRowCount(), 2);
+}
+
 TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayTakeItsCursorElsewhere) {
   DBTransaction transaction(false);
   DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
@@ -614,14 +636,35 @@ TEST_F(DBTransactionTest, WhatSuchAFormulaChangesIsChecked) {
   EXPECT_EQ(transaction.Commit(), kErrorNotUnique);
 }
 
+TEST_F(DBTransactionTest, FormulasThatSortANewRecordMayGiveItUp) {
+  Notes const notes;
+  AddFields({{u"Place", kDataNumber, DBField::kUnstored, 0, u"Noted ( Price )"}});
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders, KNull, false);
+  found->Include(DBRecordCursor(*file, orders), 2);
+  DBTransaction transaction;
+  DBRecordCursor order(found);
+  DBSortSpec byPlace;
+  byPlace.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(orders, FieldOf(order, u"Place").GetKey())});
+  Notes::sNote = [] {};
+  ASSERT_EQ(found->Sort(byPlace), 0);
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(order.Create(transaction), 0);
+  Notes::sCount = 0;
+  Notes::sNote = [&] { transaction.Abort(); };
+  EXPECT_EQ(order.Create(transaction), 101);
+  EXPECT_EQ(found->GetRowCount(), 2);
+  EXPECT_EQ(found->GetSortTree()->GetCount(), 2);
+}
+
 // And lets the value pass, which is then all that is held.
-TEST_F(DBTransactionTest, WhoeverIsAskedAboutAValueMayGiveUpItsRecord) {
+TEST_F(DBTransactionTest, WhoeverIsAskedAboutAValueMayGiveUpItsRecordOrTakeItsCursorElsewhere) {
   DBTransaction transaction;
   DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
   LetsPass handler;
   DBField const day = FieldOf(order, u"Day");
-  for (auto const& answer : {std::function<void()>([&] { transaction.Abort(); }),
-                             std::function<void()>([&] { EXPECT_EQ(transaction.RemoveRow(order), 0); })}) {
+  for (auto const& answer : {std::function<void()>([&] { transaction.Abort(); }), std::function<void()>([&] {
+                               EXPECT_EQ(transaction.RemoveRow(order), 0);
+                               order.Set(HBSerialKey<9>(1));
+                             })}) {
     handler.answer = answer;
     ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
     DBData value;

@@ -423,6 +423,11 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   mFlags &= static_cast<std::uint16_t>(~kInFile);  // where the record is not yet
   DBRow const former = mRow;
   Set(row);
+  // Whoever hears of what it begins with, or of the record, may take the cursor elsewhere.
+  auto const goBack = [this, set = mRowSet, row] {
+    SetRowSet(set);
+    Set(row);
+  };
   DBHeldRow& held = transaction.AddRow(*this, DBTransaction::kNew);
   FollowRights();
   mFlags |= kCheckedAccess;
@@ -450,7 +455,10 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   } else if (error == 0 && fields.Test(DBFieldCatalog::kHasCreationPureList)) {
     error = GetDependencies().Eval(transaction, KCreationPure, DBDependents::kOnCreate, 1);
   }
+  goBack();
+  auto const isGivenUp = [&] { return !transaction.Find(*this) && !RowExists(); };
   if (IsLostSince(hostLogin, *mProxy)) error = kErrorHostLost;
+  if (error == 0 && isGivenUp()) error = kErrorNoRecord;
   if (error != 0) {
     static_cast<void>(transaction.RemoveRow(*this));
     mRow = former;
@@ -463,10 +471,11 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   if (mRowSet->IsMasterSet()) {
     mRowSet->IncludeRow(row);
   } else {
-    mRowSet->AddRow(mRow, atEnd ? DBRow(KEnd) : former);
+    mRowSet->AddRow(DBRow(row), atEnd ? DBRow(KEnd) : former);
   }
-  transaction.NotifyDataChange(*mProxy, DBTransaction::kRowsCame, &mRow.GetKey(), nullptr);
-  return 0;
+  transaction.NotifyDataChange(*mProxy, DBTransaction::kRowsCame, &row, nullptr);
+  goBack();
+  return isGivenUp() ? DBError(kErrorNoRecord) : DBError();
 }
 
 // --- Deleted records ---------------------------------------------------------------------------------------
@@ -653,8 +662,13 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
     if (!mRow.IsKnownKey()) return PutIntoNewRecord(transaction, value, spec, field, handler, validate);
     if (DBError const error = OpenRow(transaction); error != 0) return error;
   }
-  if (DBError const error = ValidateData(transaction, value, field, spec, handler, validate); error != 0)
-    return error;
+  auto const goBack = [this, set = mRowSet, row = mRow.GetKey()] {
+    SetRowSet(set);
+    Set(row);
+  };
+  DBError const refusal = ValidateData(transaction, value, field, spec, handler, validate);
+  goBack();
+  if (refusal != 0) return refusal;
   // Who was asked may have taken long, and looked at the record when its file had closed, or given it up.
   if (DBError const error = isGlobal ? DBError() : OpenRow(transaction); error != 0) return error;
   auto const type = static_cast<DBDataType>(definition.dataType);

@@ -434,8 +434,11 @@ DBError DBRecordCursor::PutIntoNewRecord(DBTransaction& transaction, DBData& val
   if (!set || HasAccessFlag(kEvaluatingDependents) || !set->CanCreateRelated()) return kErrorNoRecord;
   DBError error = Create(transaction, nullptr, true);
   if (error != 0) return error;
+  HBSerialKey<9> const made = mRow.GetKey();
   DBRecordCursor parent(static_cast<DBRecordCursor const&>(set->GetParent()));
   error = PutData(transaction, value, spec, field, handler, validate);
+  SetRelatedSet(set);  // whoever hears of the value may have taken the cursor elsewhere
+  Set(made);
   if (error == 0) error = Linker(transaction, parent).Link(*this);
   if (error != 0) {
     static_cast<void>(transaction.RemoveRow(*this));

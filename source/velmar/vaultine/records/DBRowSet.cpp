@@ -100,6 +100,7 @@ void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
     mSortTree->AddAt(row.GetKey(), before + 1);
     mSortedRows->Add(row.GetKey());
     NoteMisplaced(row.GetKey());
+    if (!HasRow(row.GetKey())) RemoveFromOrder(row.GetKey());
   } else {
     AppendToOrder(row.GetKey());
   }
@@ -368,13 +369,14 @@ void DBRowSet::CopyOrder(DBRowSet const& other) {
   if (other.mOrder != kUnsorted && &other.mFileUser == &mFileUser) SortLater(other.mSortSpec);
 }
 
-// The order may have been made after the row, but before the message of it.
+// The order may have been made after the row, but before the message of it. A formula by which it is sorted may give the row up.
 void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
   mIsOutdated = mIsOutdated || mIsSorting;
   if (!mSortTree || mSortedRows->IsSet(row)) return;
   mSortTree->AddAt(row, FindFormerPlace(row));
   mSortedRows->Add(row);
   NoteMisplaced(row);
+  if (!HasRow(row)) RemoveFromOrder(row);
 }
 
 std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {

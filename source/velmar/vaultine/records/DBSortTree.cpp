@@ -239,6 +239,8 @@ void DBSortTree::Insert(std::int64_t place, std::uint64_t row, std::string const
   };
   std::uint8_t const before = levelBetween(place - 1);
   std::uint8_t const behind = levelBetween(place);
+  // Formulas that were asked may have taken rows away.
+  place = std::min(place, FirstOf(mBlocks.size()) + 1);
   if (mBlocks.empty()) return Append({{row, before}});
   std::size_t const block = place > FirstOf(mBlocks.size()) ? mBlocks.size() - 1 : FindBlock(place);
   auto const at = static_cast<std::size_t>(place - 1 - FirstOf(block));
