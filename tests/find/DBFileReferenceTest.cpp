@@ -839,6 +839,13 @@ TEST_F(DBFileReferenceTest, HidesCredentials) {
   stored.GetOdbcAuthentication(credentials);
   EXPECT_EQ(credentials.GetUserNameW(), u"ann");
   EXPECT_EQ(credentials.GetPassword(), u"topsecret");
+  people->GetMainFile()->SetInternalCreation(file->GetMainFile()->InternalCreation() + 1);
+  DBFileReference copy(*people, KUnknown);
+  ASSERT_EQ(copy.Duplicate(stored), 0);
+  copy.GetOdbcAuthentication(credentials);
+  EXPECT_EQ(credentials.GetUserNameW(), u"ann");
+  EXPECT_EQ(credentials.GetPassword(), u"topsecret");
+  copy.Abort();
   ASSERT_EQ(stored.Open(), 0);
   ASSERT_EQ(stored.SetOdbcAuthProperties({{}, {}, u"sql/stock", false, true}, isInvalid), 0);
   ASSERT_EQ(stored.Commit(), 0);

@@ -37,6 +37,7 @@ public:
   DBFileReference(DBFileRefCatalog& catalog, HBAbstractKey const& key);
   DBFileReference(DBFileUser const& fileUser, HBAbstractKey const& key);
   DBError ValidateName(unistring const& name) const override;
+  DBError Duplicate(DBCatalogMember const& source) override;
 
   // Where it is looked for, in this order. Relative paths begin at the folder of the file that refers to it.
   std::vector<UniversalPath> GetUniversalPathList() const;

@@ -97,6 +97,15 @@ DBError DBFileReference::ValidateName(unistring const& name) const {
              : DBError(kErrorNameInUse);
 }
 
+// Each file hides credentials in its own way.
+DBError DBFileReference::Duplicate(DBCatalogMember const& source) {
+  if (DBError const error = CreateCopy(source); error != 0) return error;
+  DBTempPosition plain(GetFileUser());
+  static_cast<DBFileReference const&>(source).ReadCredentials(plain);
+  if (HBPosition position; BeginWrite(position)) CopyCredentials(plain, position, GetFileUser());
+  return 0;
+}
+
 // --- Paths -------------------------------------------------------------------------------------------------
 
 std::vector<UniversalPath> DBFileReference::GetUniversalPathList() const {
