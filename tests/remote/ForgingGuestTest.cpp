@@ -778,8 +778,10 @@ TEST_F(ForgingGuestTest, ChangesNoGlobalValuesOfOtherFields) {
   HBTempPosition values;
   values.Put(KeyOf(u"Rate"), unistring(u"1"));
   values.Put(KeyOf(u"Motto"), unistring(u"Mine"));
+  values.Put(KeyOf(u"Customer"), unistring(u"Eve"));  // who makes it global would find that
   EXPECT_EQ(RCUploadToHost(*remote).Call(values, KNull, path, RCUploadToHost::kFile), 0);
   EXPECT_EQ(read(u"Rate"), "7");
+  EXPECT_EQ(read(u"Customer"), "");
   EXPECT_EQ(read(u"Motto"), "Mine");
   static_cast<void>(RCUploadToHost(*remote).Call(values, KLibrary, path, RCUploadToHost::kFile));  // nothing
   EXPECT_EQ(read(u"Rate"), "7");

@@ -208,7 +208,8 @@ DBError DBQueryProgram::GenerateMemberKey(DBFileUser& fileUser, HBPosition& inst
   return error;
 }
 
-// A guest sends all that a table has only once, also the values of fields that he may not change: these stay as the file has them.
+// A guest sends all that a table has only once, also the values of fields that he may not change, or that have become others: these
+// stay as the file has them.
 static bool RestoreGlobals(DBFileUser const& fileUser, HBAbstractKey const& table, HBPosition& sent) {
   if (fileUser.HasGlobalAccess()) return true;
   HBKey<255> path(table);
@@ -216,11 +217,13 @@ static bool RestoreGlobals(DBFileUser const& fileUser, HBAbstractKey const& tabl
   HBPosition stored;
   static_cast<void>(stored.GetAnchor(fileUser.GetMainFile(), path));
   std::vector<HBKey<255>> others;
+  DBFieldCatalog& fields = fileUser.GetTableProxy(table).GetFieldCatalog();
   auto const find = [&](HBPosition values) {
     HBSerialKey<5> field;
     for (HBKey<255> key; values.GetNext(key) != HBPosition::kNoNode;) {
       DBFieldSpec::StripRepetition(key, field);
-      if (key < KModCount && fileUser.GetFieldAccess(HBSerialKey<5>(table), field) != DBField::kReadWrite)
+      if (key < KModCount && (fileUser.GetFieldAccess(HBSerialKey<5>(table), field) != DBField::kReadWrite ||
+                              !DBField(fields, field).HasOptions(DBField::kGlobal)))
         others.push_back(key);
     }
   };
