@@ -513,6 +513,7 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
   std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;
   AddFields({{u"Seen", kDataText, DBField::kUnstored, 0, u"Customers::Town"},
              {u"Letters", kDataNumber, DBField::kUnstored, 0, u"Length(Customers::Town)"},
+             {u"Way", kDataText, DBField::kUnstored, 0, u"Customer & \" to \" & Extend(Customers::Town)"},
              {u"Place", kDataText, entered, 0, u"\"to \" & More orders::Seen & Left(Price; 0)"},
              {u"Sum", kDataNumber, entered, 0, u"Sum(More orders::Letters) + 0 * Price"},
              {u"Home", kDataText, 0, 0, u"Lookup(Customers::Town) & Left(Price; 0)"},
@@ -545,6 +546,8 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
   ASSERT_EQ(session.CloseAllFileUsers(), 0);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   EXPECT_EQ(enter(), "to Leeds, 5, Leeds, Leeds, 10");
+  DBRecordCursor const order(*file, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Get(order, u"Seen") + ", " + Get(order, u"Way"), "?, Adams to ?");
 }
 
 // Or by way of a match field whose values come from there.

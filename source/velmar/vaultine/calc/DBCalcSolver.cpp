@@ -602,10 +602,11 @@ void DBCalcSolver::TakeValue(DBDataArg& value, DBField const& field) {
 void DBCalcSolver::EndReading(DBDataArg& value, DBFieldSpec const& spec, DBField const& field,
                               DBError const& error) {
   TakeValue(value, field);
-  if (error != 0 && error != kErrorNoRecord) value.SetToNaN();  // only what isn't there is empty
+  bool const isThere = error != kErrorNoRecord;
+  if (error != 0 && isThere) value.SetToNaN();  // only what isn't there is empty
   value.SetSpec(&spec, mFileUser);
   Merge(error);
-  if (error == 0) mInputWasSeen = mInputWasSeen || !value.IsEmpty();
+  mInputWasSeen = mInputWasSeen || (isThere && !value.IsEmpty());
 }
 
 // Of the field that the value came from. Extend gives its first one to all repetitions of a calculation.
@@ -628,10 +629,7 @@ void DBCalcSolver::ReadRepetition(DBDataArg& value, std::int32_t repetition, DBE
   place.SetRepetition(static_cast<std::int16_t>(repetition));
   DBError const error = cursor->GetData(value.EditData(mFileUser), place, field, DBData::kAllParts,
                                         extends ? kAllOptions : options.readOptions);
-  TakeValue(value, field);
-  value.SetSpec(KeepReference(place), mFileUser);
-  mInputWasSeen = mInputWasSeen || (error == 0 && !value.IsEmpty());
-  Merge(error);
+  EndReading(value, *KeepReference(place), field, error);
 }
 
 DBFieldSpec const* DBCalcSolver::KeepReference(DBFieldSpec const& field) {
