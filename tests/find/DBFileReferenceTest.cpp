@@ -512,7 +512,9 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
   Relate(more, sales, {{u"Customer", u"Customer"}});
   std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;
   AddFields({{u"Seen", kDataText, DBField::kUnstored, 0, u"Customers::Town"},
-             {u"Letters", kDataNumber, DBField::kUnstored, 0, u"Length(Customers::Town)"},
+             {u"Letters", kDataNumber, DBField::kUnstored, 0, u"Length(Customers::Town)"}});
+  AddTotal(u"All letters", u"Letters");
+  AddFields({{u"All", kDataNumber, entered, 0, u"More orders::All letters + 0 * Price"},
              {u"Way", kDataText, DBField::kUnstored, 0, u"Customer & \" to \" & Extend(Customers::Town)"},
              {u"Place", kDataText, entered, 0, u"\"to \" & More orders::Seen & Left(Price; 0)"},
              {u"Sum", kDataNumber, entered, 0, u"Sum(More orders::Letters) + 0 * Price"},
@@ -537,15 +539,15 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
     EXPECT_EQ(Put(order, transaction, u"Price", u"3"), 0);
     EXPECT_EQ(Put(order, transaction, u"Quantity", u"2"), 0);
     EXPECT_EQ(transaction.Commit(), 0);
-    return Get(order, u"Place") + ", " + Get(order, u"Sum") + ", " + Get(order, u"Town") + ", " +
-           Get(order, u"Home") + ", " + Get(order, u"Worth");
+    return Get(order, u"Place") + ", " + Get(order, u"Sum") + ", " + Get(order, u"All") + ", " +
+           Get(order, u"Town") + ", " + Get(order, u"Home") + ", " + Get(order, u"Worth");
   };
-  EXPECT_EQ(enter(), "to Leeds, 5, Leeds, Leeds, 10");
+  EXPECT_EQ(enter(), "to Leeds, 5, 5, Leeds, Leeds, 10");
   people.reset();
   file.reset();
   ASSERT_EQ(session.CloseAllFileUsers(), 0);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  EXPECT_EQ(enter(), "to Leeds, 5, Leeds, Leeds, 10");
+  EXPECT_EQ(enter(), "to Leeds, 5, 5, Leeds, Leeds, 10");
   DBRecordCursor const order(*file, orders, HBSerialKey<9>(1));
   EXPECT_EQ(Get(order, u"Seen") + ", " + Get(order, u"Way"), "?, Adams to ?");
 }

@@ -331,9 +331,12 @@ private:
     bool const isAtHand =
         &row == &mRow && spec.GetRepetition() == 1 && spec.GetTableKey() == row.GetTableAliasKey();
     DBError const error = isAtHand ? mReader.GetData(value, column) : row.GetData(value, spec, field);
-    // Sums of values that are made of these sums: every record would go as deep again.
-    if (error != 0 && mLoss == 0)
-      mLoss = error == kErrorTooDeep ? error : GetLoss(mTarget.GetTableProxy(), error);
+    // Sums of values that are made of these sums: every record would go as deep again. And no sum is entered that lacks what comes from a
+    // file that isn't open.
+    if (error != 0 && mLoss == 0) {
+      bool const isEnd = error == kErrorTooDeep || error == kErrorFileClosed;
+      mLoss = isEnd ? error : GetLoss(mTarget.GetTableProxy(), error);
+    }
     return error;
   }
 
