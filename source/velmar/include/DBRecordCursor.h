@@ -30,7 +30,8 @@ struct DBHeldRow;
 // 7100, and OnDataChange tells when it has come.
 //
 // Errors: 100 the file is closed, 101 no such record, 102 no such field, 106 no such table, 200 to 202 no
-// access, 301 somebody else changes the record, 500 to 511 the value is not what the field asks for.
+// access, 301 somebody else changes the record, 303 somebody is changing the fields of its table, which takes him a moment, 500 to 511
+// the value is not what the field asks for.
 class VELMAR_EXPORT DBRecordCursor : public DBCursor {
 public:
   DBRecordCursor();  // see Disassociate
