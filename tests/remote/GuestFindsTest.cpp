@@ -904,6 +904,13 @@ TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
   };
   EXPECT_EQ(list(quantity), 0);
   EXPECT_EQ(list(price), 202);
+  // No field takes its values from there.
+  EXPECT_EQ(run(DBQueryProgram::kIsInListOp,
+                [&](HBPosition& instruction, HBPosition&) {
+                  instruction.Put(KFieldKey, price);
+                  instruction.Put(KOperand1, unistring(u"7"));
+                }),
+            9);
   auto const project = [&](HBSerialKey<5> const& field) {
     Program program(*users.guest);
     HBPosition instruction = program.Add(DBQueryProgram::kProjectionOp, orders);

@@ -6,6 +6,7 @@
 #include "DBIndexTree.h"
 #include "DBQueryProgram.h"
 #include "DBSessionInfo.h"
+#include "DBValueList.h"
 #include "DBVarMap.h"
 #include "Desk.h"
 #include "HBSupplier.h"
@@ -519,6 +520,62 @@ TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
     DBTransaction removal;
     EXPECT_EQ(of.Delete(removal), 200) << "would leave an order of somebody else without its note";
   }
+}
+
+// Whoever has been told a secret may enter it in another file, as he may at the host.
+TEST_F(KeptBackTest, ListsOfOtherFilesHaveWhatIsHidden) {
+  std::shared_ptr<DBFileUser> desk;
+  HBSerialKey<5> const there = AddDesk(session, *file, orders, engine.GetPath("Desk.jkd12"), desk);
+  DBValueList secrets(*file, KUnknown);
+  DBValueList theirs(*desk, KUnknown);  // the same of this file
+  DBValueList own(*desk, KUnknown);
+  for (DBValueList* const list : {&secrets, &theirs, &own}) {
+    ASSERT_EQ(list->Create(), 0);
+    ASSERT_EQ(list->SetName(list == &own ? u"Own" : u"Secrets"), 0);
+    list->SetType(DBValueList::kFieldValues);
+    list->SetPrimaryFieldSpec({list == &own ? there : orders, KeyOf(u"Secret")});
+    if (list == &theirs)
+      list->SetExternal(DBTableAlias(desk->GetTableAliasCatalog(), there).GetBaseTableFileKey(),
+                        secrets.GetKey());
+    ASSERT_EQ(list->Commit(), 0);
+  }
+  DBSchema schema(*desk);
+  ASSERT_EQ(schema.Open(), 0);
+  Table const notes = AddTable(schema, u"Notes",
+                               {{u"Their", kDataText, 0, DBField::kMemberOfValueList},
+                                {u"Own", kDataText, 0, DBField::kMemberOfValueList}});
+  for (auto const& [name, list] : {std::pair(u"Their", &theirs), {u"Own", &own}}) {
+    DBFieldCatalog& fields = schema.GetFieldCatalog(notes.base);
+    DBField field(fields, FieldKey(fields, name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetValidValueListKey(HBSerialKey<5>(list->GetKey()));
+    ASSERT_EQ(field.Commit(), 0);
+  }
+  ASSERT_EQ(schema.Commit(), 0);
+  AddAccount(*desk, u"Eve", u"pear", DBPrivileges::KDataEntry());
+  LetGuestsIn(*desk);
+  ASSERT_EQ(desk->SetShareable(true), 0);
+  UniversalPath hosted;
+  MakePathFromNetAddress(hosted, address, u"Desk");
+  for (auto const seen : {DBAccess::kLimitedRows, DBAccess::kNoRows}) {
+    EditSet([&](DBPrivileges& set) {
+      DBAccess access = set.GetTableAccess(orders);
+      access.SetRowAccessLevel(DBAccess::kView, seen);
+      set.SetTableAccess(orders, access);
+    });
+    for (UniversalPath const& place : {engine.GetPath("Desk.jkd12"), hosted}) {
+      std::shared_ptr<DBFileUser> hers;
+      ASSERT_EQ(eve.OpenFileUser(hers, place), 0);
+      DBTransaction transaction;
+      DBRecordCursor note(*hers, notes.base);
+      ASSERT_EQ(note.Create(transaction), 0);
+      for (char16_t const* const name : {u"Their", u"Own"}) {
+        EXPECT_EQ(PutIn(notes, note, transaction, {{name, u"secret1"}}), 0) << hers->IsRemote();
+        EXPECT_EQ(PutIn(notes, note, transaction, {{name, u"secret"}}), 506);
+      }
+    }
+  }
+  EXPECT_FALSE(Has(Dump(), "hidden") || Has(Dump(), "secret"));
 }
 
 // Ends when it is told to.

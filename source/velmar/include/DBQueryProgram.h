@@ -92,6 +92,7 @@ public:
     kExistsInIndexOp = 18,
     kCreateValueListExOp = 19,
     kDeletedWithOp = 20,
+    kIsInListOp = 21,
     kUploadMultipleOp = 40,
     kNodeExistsOp = 41,
     kGetKeyOp = 42,
@@ -158,6 +159,7 @@ private:
   DBError SimpleFind(DBSession& session, HBPosition& instruction);
   DBError ExistsInIndex(DBSession& session, HBPosition& instruction);
   DBError CreateValueListEx(DBSession& session, HBPosition& instruction);
+  DBError IsInList(DBSession& session, HBPosition& instruction);
   DBError SortList(DBSession& session, HBPosition& instruction);
   DBError Projection(DBSession& session, HBPosition& instruction);
   DBError JoinProjection(DBSession& session, HBPosition& instruction);

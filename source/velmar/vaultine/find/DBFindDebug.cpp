@@ -81,6 +81,7 @@ char const* GetOperationName(std::uint8_t opcode) {
       {DBQueryProgram::kExistsInIndexOp, "kExistsInIndexOp"},
       {DBQueryProgram::kCreateValueListExOp, "kCreateValueListExOp"},
       {DBQueryProgram::kDeletedWithOp, "kDeletedWithOp"},
+      {DBQueryProgram::kIsInListOp, "kIsInListOp"},
       {DBQueryProgram::kUploadMultipleOp, "kUploadMultipleOp"},
       {DBQueryProgram::kNodeExistsOp, "kNodeExistsOp"},
       {DBQueryProgram::kGetKeyOp, "kGetKeyOp"},

@@ -79,6 +79,8 @@ DBError DBQueryProgram::Run(DBSession& session, HBPosition& instruction) {
       return ExistsInIndex(session, instruction);
     case kCreateValueListExOp:
       return CreateValueListEx(session, instruction);
+    case kIsInListOp:
+      return IsInList(session, instruction);
     case kSortListOp:
       return SortList(session, instruction);
     case kNodeExistsOp:

@@ -3,9 +3,12 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBPrivileges.h"
 #include "DBQueryProgramRunner.h"
+#include "DBSessionInfo.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "DBUserAccount.h"
 #include "HBStreams.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFinderByRows.h"
@@ -111,9 +114,74 @@ DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instru
   return error;
 }
 
+// Whether a field has a value, for a login that may enter it and not see it. With a second field only records count that have something
+// there, as in a list in its order. Who may ask for which fields the host decides before.
+DBError DBQueryProgram::IsInList(DBSession& session, HBPosition& instruction) {
+  Operands const operands(session, instruction, KNull, Operands::kNoSource);
+  if (operands.error != 0) return operands.error;
+  HBKey<255> const other = ReadProgramKey(instruction, KOperand2);
+  unistring entered;
+  if (other.Length() > 5 || instruction.Get(KOperand1, entered) == HBPosition::kNoNode) return kRefused;
+  DBSessionInfo::AccessOverride const seesAll;
+  DBFieldValuesSpec spec;
+  spec.primary = DBFieldSpec(operands.table, ReadProgramKey(instruction, KFieldKey));
+  spec.sortsBySecondary = !other.IsEmpty();
+  if (spec.sortsBySecondary) spec.secondary = DBFieldSpec(operands.table, other);
+  DBFieldValues values(*operands.fileUser, spec);
+  bool found = false;
+  DBError error;
+  if (spec.sortsBySecondary) {
+    Task task(kGatheringValuesForGuest, Task::kCancellable, 0, 0);
+    task.Begin();
+    RefCountedObjPtr<DBValueListData> all;
+    error = values.Generate(all, task, nullptr);
+    DBValueListData::Reader reader(all);
+    found = error == 0 && DBValueListData::Find(reader, entered) >= 0;
+  } else {
+    error = values.Has(entered, found);
+  }
+  HBKey<255> answer(operands.destination);
+  answer.Append(KBegin);
+  Put(answer, found ? KTrue : KFalse);
+  return error;
+}
+
 // --- Where it is asked -------------------------------------------------------------------------------------
 
 namespace {
+
+// Also from a script that may do more than its user, of whom alone the host knows.
+bool IsKeptFromUser(DBField const& field) {
+  DBFileUser const& owner = field.GetFileUser();
+  DBPrivileges const own(owner, DBUserAccount(owner, owner.GetUserAccountKey()).GetPrivilegesKey());
+  HBSerialKey<5> const table(field.GetFieldCatalog().GetTableKey());
+  return !own.HasGlobalAccess() &&
+         (own.GetTableAccess(table).GetRowAccessLevel(DBAccess::kView) != DBAccess::kAllRows ||
+          own.GetFieldAccess(table, field.GetKey()) == DBAccessLevel::kNone);
+}
+
+bool IsHiddenValue(DBFieldValues const& values, unistring const& text) {
+  DBField const& field = values.GetPrimaryField();
+  DBField const* const other = values.GetSpec().sortsBySecondary ? values.GetSecondaryField() : nullptr;
+  DBFileUser& owner = field.GetFileUser();
+  HBSerialKey<5> const table(field.GetFieldCatalog().GetTableKey());
+  if (!owner.IsRemote() || !owner.HasFile() || !IsKeptFromUser(field) ||
+      (other && !(values.GetSpec().secondary.GetTableKey() == values.GetSpec().primary.GetTableKey())))
+    return false;
+  DBQueryProgramRunner runner(owner);
+  DBProgramPosition& program = runner.BeginForHost();
+  HBKey<20> answer;
+  program.GetNextDownloadDataKey(answer);
+  HBPosition instruction = program.AddInstruction(DBQueryProgram::kIsInListOp, owner, table, KNull, answer);
+  instruction.Put(KFieldKey, field.GetKey());
+  instruction.Put(KOperand1, text);
+  if (other) instruction.Put(KOperand2, other->GetKey());
+  if (runner.Execute(nullptr) != 0) return false;
+  HBKey<5> told(KNull);
+  answer.Append(KBegin);
+  program.GetRoot().Get(answer, told);
+  return told == KTrue;
+}
 
 // What it is told has been committed. Related records are seen with their user's own changes, and may follow from his global values.
 bool MayAskForValues(DBFieldValues const& values, bool evenIfHere) {
@@ -207,6 +275,9 @@ bool AskForValues(DBFieldValues const& values, HBAbstractKey const& beginning, s
 
 }  // namespace
 
-void InstallValuesOfHosts() { DBFieldValues::sAskHost = &AskForValues; }
+void InstallValuesOfHosts() {
+  DBFieldValues::sAskHost = &AskForValues;
+  DBFieldValues::sIsHiddenValue = &IsHiddenValue;
+}
 
 }  // namespace Velmar

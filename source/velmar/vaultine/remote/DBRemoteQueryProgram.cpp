@@ -23,6 +23,7 @@
 #include "vaultine/calc/DBFunctionChange.h"
 #include "vaultine/remote/GuestEdits.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/NeededFields.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -189,6 +190,34 @@ Edited FindEdited(HBPosition const& program, std::int32_t ownFile) {
   return edited;
 }
 
+// He hears of values that he may not see only where he enters them.
+bool MayHear(NetGuestFile& guest, HBPosition const& program) {
+  HBPosition instructions;
+  HBPosition instruction;
+  HBKey<255> key;
+  if (!instructions.GetAnchor(program, KInstructions)) return true;
+  while (instructions.GetNext(key) != HBPosition::kNoNode) {
+    std::uint8_t opcode = 0;
+    std::int32_t file = 0;
+    HBKey<255> table(KNull);
+    HBKey<255> field(KNull);
+    HBKey<255> second(KNull);
+    if (!instruction.GetAnchor(instructions, key) || !instruction.GetSwapped(KOpcode, opcode) ||
+        opcode != DBQueryProgram::kIsInListOp)
+      continue;
+    instruction.GetSwapped(KFileId, file);
+    instruction.Get(KTableKey, table);
+    instruction.Get(KFieldKey, field);
+    if (instruction.Get(KOperand2, second) == HBPosition::kNoNode) second = KUnknown;
+    std::shared_ptr<NeededFields const> const needs = guest.GetHiddenData().GetNeeds();
+    if (file != guest.GetId().file || !table.IsValidSerialKey() || !field.IsValidSerialKey() ||
+        !second.IsValidSerialKey() ||
+        (needs && !needs->IsListed(HBSerialKey<5>(table), HBSerialKey<5>(field), HBSerialKey<5>(second))))
+      return false;
+  }
+  return true;
+}
+
 // The lists of the records that go with their tables. Whoever reads one holds it and may wait for the file: so they are taken first.
 class DeletedLists {
 public:
@@ -309,6 +338,8 @@ void DBRemoteQueryProgram::PerformOperation() {
   if (guest && IsEnough(*program)) {
     guest->hasEnough = true;
     error = -1;
+  } else if (guest && !MayHear(*guest, *program)) {
+    error = kErrorAccessDenied;
   } else if (guest) {
     NetGuestFile::Turn const turn(*guest);
     if (RCNetworkStack::IsGatherTopCalls()) DBQueryProgram::GetTarget(*program, *this);

@@ -101,21 +101,25 @@ void NeededFields::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
   mOpen.emplace_back(table, field);
 }
 
-// By an occurrence of one of this file's tables.
-void NeededFields::Add(DBFileUser& fileUser, DBFieldSpec const& field, Reach reach) {
+// By an occurrence of one of this file's tables. KUnknown: it is none of them.
+NeededFields::Place NeededFields::Find(DBFileUser& fileUser, DBFieldSpec const& field) const {
   DBTableAliasCatalog& occurrences = fileUser.GetTableAliasCatalog();
   HBSerialKey<5> const& table = field.GetTableKey();
-  if (table == KUnknown || field.GetFieldKey() == KUnknown) return;
-  if (&fileUser == &mFileUser) {
-    if (IsBaseTableKey(table) || !DBTableAlias(occurrences, table).IsExternalTable())
-      Add(occurrences.GetBaseTableKey(table), field.GetFieldKey(), reach);
-    return;
-  }
-  if (IsBaseTableKey(table)) return;
+  Place const none(KUnknown, KUnknown);
+  if (table == KUnknown || field.GetFieldKey() == KUnknown) return none;
+  if (IsBaseTableKey(table)) return &fileUser == &mFileUser ? Place(table, field.GetFieldKey()) : none;
   DBTableAlias const occurrence(occurrences, table);
-  if (occurrence.IsExternalTable() &&
-      MayLeadTo(DBFileReference(fileUser, occurrence.GetBaseTableFileKey()), mFileUser))
-    Add(occurrence.GetBaseTableKey(), field.GetFieldKey(), reach);
+  bool const isOfThis =
+      &fileUser == &mFileUser
+          ? !occurrence.IsExternalTable() || occurrence.IsForeignTable(true)
+          : occurrence.IsExternalTable() &&
+                MayLeadTo(DBFileReference(fileUser, occurrence.GetBaseTableFileKey()), mFileUser);
+  return isOfThis ? Place(occurrence.GetBaseTableKey(), field.GetFieldKey()) : none;
+}
+
+void NeededFields::Add(DBFileUser& fileUser, DBFieldSpec const& field, Reach reach) {
+  auto const [table, key] = Find(fileUser, field);
+  if (!(table == KUnknown)) Add(table, key, reach);
 }
 
 void NeededFields::AddVisible() {
@@ -169,6 +173,29 @@ void NeededFields::AddList(HBAbstractKey const& valueList) {
     Add(mFileUser, *shown, kAll);
 }
 
+// Values that a field takes alone.
+void NeededFields::NoteListOf(DBFileUser& fileUser, DBField const& field) {
+  HBSerialKey<5> list = KUnknown;
+  if (field.HasValidationOptions(DBField::kMemberOfValueList) && field.GetValidValueListKey(list))
+    NoteList(fileUser, list);
+}
+
+// That of another file may stand for one of this file.
+void NeededFields::NoteList(DBFileUser& fileUser, HBAbstractKey const& valueList) {
+  DBValueList const values(fileUser, valueList);
+  if (values.GetType() == DBValueList::kFieldValues && !values.HasOptions(DBValueList::kOnlyRelated)) {
+    DBFieldSpec const& second = values.GetSecondaryFieldSpec();
+    bool const isSorted = second.HasSpec() && values.HasOptions(DBValueList::kSortBySecondary);
+    Place const place = Find(fileUser, values.GetPrimaryFieldSpec());
+    if (!(place.first == KUnknown) &&
+        (!isSorted || second.GetTableKey() == values.GetPrimaryFieldSpec().GetTableKey()))
+      mListed.emplace(place, isSorted ? second.GetFieldKey() : HBSerialKey<5>(KUnknown));
+  } else if (values.GetType() == DBValueList::kExternalList && &fileUser != &mFileUser &&
+             MayLeadTo(DBFileReference(fileUser, values.GetExternalFileReference()), mFileUser)) {
+    NoteList(mFileUser, values.GetExternalValueListKey());
+  }
+}
+
 // What the login's changes of a record calculate, enter and check anew, whether it sees these fields or not.
 void NeededFields::AddChanges(HBSerialKey<5> const& table) {
   ForEachField(mFileUser, table, [&](DBField& field) {
@@ -190,6 +217,7 @@ void NeededFields::AddChanges(HBSerialKey<5> const& table) {
     HBSerialKey<5> list = KUnknown;
     if (field.HasValidationOptions(DBField::kMemberOfValueList) && field.GetValidValueListKey(list))
       AddList(list);
+    NoteListOf(mFileUser, field);  // those of external tables don't come
   });
 }
 
@@ -308,7 +336,11 @@ void NeededFields::AddOtherFiles() {
     ForEachMember<DBFileRefCatalog, DBFileReference>(
         file->GetFileRefCatalog(),
         [&](DBFileReference& reference) { refersHere = refersHere || MayLeadTo(reference, mFileUser); });
-    if (refersHere) AddRelationships(*file);
+    if (!refersHere) continue;
+    AddRelationships(*file);
+    ForEachMember<DBTableCatalog, DBTable>(file->GetTableCatalog(), [&](DBTable& table) {
+      ForEachField(*file, HBSerialKey<5>(table.GetKey()), [&](DBField& field) { NoteListOf(*file, field); });
+    });
   }
 }
 

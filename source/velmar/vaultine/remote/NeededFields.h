@@ -29,6 +29,12 @@ public:
   // Whether some records of a table may be hidden, and their own values decide about that. A rule that reads anything else may
   // give another answer at any time, and all of them count as seen.
   bool HidesRecords(HBSerialKey<5> const& table) const { return mJudgedTables.contains(table); }
+  // Whether a field that the login may change, or one of another file, takes the values of this one alone.
+  // `second` tells the order of the values; KUnknown: they are in their own.
+  bool IsListed(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+                HBSerialKey<5> const& second) const {
+    return mListed.contains({{table, field}, second});
+  }
 
 private:
   // From which records a field is read: those that the login sees, or all of them, as the engine does for itself.
@@ -42,6 +48,9 @@ private:
   void AddOtherFiles();
   void AddOrder(DBFileUser& fileUser, DBSortSpec const& order);
   void AddList(HBAbstractKey const& valueList);
+  void NoteListOf(DBFileUser& fileUser, DBField const& field);
+  void NoteList(DBFileUser& fileUser, HBAbstractKey const& valueList);
+  Place Find(DBFileUser& fileUser, DBFieldSpec const& field) const;
   void Add(HBSerialKey<5> const& table, HBSerialKey<5> const& field, Reach reach);
   void Add(DBFileUser& fileUser, DBFieldSpec const& field, Reach reach);
   void Follow(Place const& place, Reach reach);
@@ -58,6 +67,7 @@ private:
   Reach mAnything = kNone;  // a formula names fields while it runs
   std::set<HBSerialKey<5>> mWholeTables;
   std::set<HBSerialKey<5>> mJudgedTables;
+  std::set<std::pair<Place, HBSerialKey<5>>> mListed;
 };
 
 }  // namespace Velmar

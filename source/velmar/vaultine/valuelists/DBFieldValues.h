@@ -45,6 +45,8 @@ public:
   using HostCall = bool (*)(DBFieldValues const& values, HBAbstractKey const& beginning, std::uint32_t most,
                             bool evenIfHere, HostAnswer& answer, DBError& error);
   static inline HostCall sAskHost = nullptr;
+  // Whether one is there that the host of its table keeps from the user. A higher floor sets it, too.
+  static inline bool (*sIsHiddenValue)(DBFieldValues const& values, unistring const& text) = nullptr;
 
   DBFieldValues(DBFileUser& fileUser, DBFieldValuesSpec const& spec);
   // False when somebody has given a field another type or language since: it has to be made anew then.

@@ -5,6 +5,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBSessionInfo.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "support/Collation.h"
@@ -314,13 +315,21 @@ std::int64_t DBValueListIter::FindValue(Text const& text) {
 }
 
 bool DBValueListIter::IsValuePresent(Text const& text) {
-  if (mAll || mStatus != 0 || !mSource) return FindValue(text) >= 0;
   bool found = false;
-  AskSource([&] {
-    mStatus =
-        mSource->Has(GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale()), found);
-  });
-  return mStatus == 0 && found;
+  if (mAll || mStatus != 0 || !mSource) {
+    found = FindValue(text) >= 0;
+  } else {
+    AskSource([&] {
+      mStatus =
+          mSource->Has(GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale()), found);
+    });
+    found = found && mStatus == 0;
+  }
+  // The engine compares what is entered with all values, also with those that don't come to a guest.
+  bool const mayBeHidden = !found && mSource && !mIsRelated && DBSessionInfo::Get().hasAccessOverride;
+  if (!mayBeHidden || !DBFieldValues::sIsHiddenValue) return found;
+  return DBFieldValues::sIsHiddenValue(
+      *mSource, GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale()));
 }
 
 std::uint32_t DBValueListIter::FindPrefix(Text const& text) {
