@@ -551,5 +551,69 @@ TEST_F(ExternalTablesOfGuestsTest, AreThereAgainForWhoIsBack) {
   EXPECT_EQ(server.Ask("SELECT name FROM goods WHERE id = 7"), "held");
 }
 
+// What somebody enters may have to be a value of a table that he doesn't see, or leads there. The host looks, and lends him nothing.
+TEST_F(ExternalTablesOfGuestsTest, TakeEntriesOfWhoSeesNoneOfThem) {
+  HBSerialKey<5> const wishes =
+      MakeOwn(*file, u"wishes", {{u"thing", kDataNumber}, {u"name", kDataText}, {u"again", kDataText}});
+  HBSerialKey<5> const base = file->GetTableProxy(wishes).GetTableKey();
+  Relate(*file, wishes, u"thing", goods, u"id");
+  auto const fieldOf = [&](HBSerialKey<5> const& table, char16_t const* name) {
+    return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
+  };
+  for (char16_t const* const name : {u"name", u"again"}) {
+    DBValueList names(*file, KUnknown);
+    ASSERT_EQ(names.Create(), 0);
+    ASSERT_EQ(names.SetName(name), 0);
+    names.SetType(DBValueList::kFieldValues);
+    names.SetPrimaryFieldSpec({goods, fieldOf(goods, u"name")});
+    if (name[0] == u'a') {
+      names.SetSecondaryFieldSpec({goods, fieldOf(goods, u"id")});
+      names.SetOptions(DBValueList::kSortBySecondary);
+    }
+    ASSERT_EQ(names.Commit(), 0);
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, fieldOf(wishes, name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(DBField::kLookup);
+    field.SetLookupDef({.source = {goods, fieldOf(goods, u"name")}, .context = wishes});
+    field.SetValidationOptions(DBField::kMemberOfValueList);
+    field.SetValidValueListKey(HBSerialKey<5>(names.GetKey()));
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Strangers"), 0);
+  DBAccess access;
+  for (auto const right : {DBAccess::kView, DBAccess::kEdit, DBAccess::kCreate})
+    access.SetRowAccessLevel(right, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(base, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Eve", u"pear", set.GetKey());
+  LetGuestsIn(*file);
+  Session eve;
+  std::shared_ptr<DBFileUser> hers;
+  ASSERT_EQ(eve.OpenFileUser(hers, remote->GetUniversalPath(), nullptr, {u"Eve", u"pear"}), 0);
+  QNODBC::ODBCDescription ignored;
+  std::uint32_t number = 0;
+  EXPECT_NE(QNODBC::RCODBCConnect(*hers).Call(u"shop", {}, false, true, ignored, number), 0);
+  DBTransaction changes;
+  DBRecordCursor wish(*hers, wishes);
+  ASSERT_EQ(wish.Create(changes), 0);
+  EXPECT_EQ(Put(changes, wish, u"thing", u"7"), 0);
+  EXPECT_EQ(Get(wish, u"name"), "");
+  for (char16_t const* const name : {u"name", u"again"}) {
+    EXPECT_EQ(Put(changes, wish, name, u"thing 9"), 0);
+    EXPECT_EQ(Put(changes, wish, name, u"nothing"), 506);
+  }
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(eve.asked, "");
+  EXPECT_TRUE(eve.failures.empty());
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -66,7 +66,7 @@ public:
   virtual DBError Connect(DBFileReference const& reference, DBSchema* schema);
   virtual DBError Disconnect();  // and forgets what it knows of its tables; 13: its thread is amid a request
   virtual DBError Reconnect();
-  void ClearConnectionFailure() noexcept { mHasFailed = false; }
+  void ClearConnectionFailure() noexcept { mFailure = 0; }
 
   // Its tables, and those of the file that show them.
   DBError GetTableList(Criteria const& criteria, std::vector<TableInfo>& tables) {
@@ -183,7 +183,8 @@ private:
   DataSourceType const mType;
   DBAuthenticationInfo mCredentials;
   bool mIsConnected = false;
-  bool mHasFailed = false;
+  DBError mFailure;                  // of the last attempt to connect
+  std::uint32_t mRefusedRights = 0;  // the version of those with which its host has refused it to a guest
 };
 
 }  // namespace Velmar

@@ -22,7 +22,9 @@ DBDataSource::~DBDataSource() = default;
 DBError DBDataSource::Connect(DBSchema* schema) {
   if (mIsConnected) return 0;
   if (!mFileUser.HasFile()) return mFileUser.WhyClosed();
-  return mHasFailed ? DBError(kErrorNoDataSource) : Connect(DBFileReference(mFileUser, mReference), schema);
+  // A host connects no guest who may see none of the tables. He may have got the right since.
+  if (mFailure == kErrorNoRecordAccess && mRefusedRights != mFileUser.GetAccessVersion()) mFailure = 0;
+  return mFailure != 0 ? mFailure : Connect(DBFileReference(mFileUser, mReference), schema);
 }
 
 DBError DBDataSource::Connect(DBFileReference const& reference, DBSchema* schema) {
@@ -34,17 +36,19 @@ DBError DBDataSource::Connect(DBFileReference const& reference, DBSchema* schema
   DBError error;
   if (session.GetAutoOpenMode() == DBSession::kAutoOpenRestoring) {
     error = kErrorNotAvailable;
-  } else if (mHasFailed || !reference.IsOdbcReference()) {
-    error = kErrorNoDataSource;
+  } else if (mFailure != 0 || !reference.IsOdbcReference()) {
+    error = mFailure != 0 ? mFailure : DBError(kErrorNoDataSource);
   } else {
     // People may be asked there.
     DBError there;
     if (session.PerformFunctionOnRenderThreadIfNeeded(false, [&] { there = Connect(reference, schema); }))
       return isLeft() ? DBError(kErrorNoDataSource) : there;
-    mHasFailed = true;  // for whoever asks meanwhile
+    mRefusedRights = mFileUser.GetAccessVersion();
+    mFailure = kErrorNoDataSource;  // for whoever asks meanwhile
     error = Login(reference);
-    mHasFailed = error != 0;
+    mFailure = error == 0 || error == kErrorNoRecordAccess ? error : DBError(kErrorNoDataSource);
   }
+  if (error == kErrorNoRecordAccess) return error;  // which is nobody's fault
   if (error != 0) {
     std::shared_ptr<DBFileUser> none;
     static_cast<void>(session.OpenFileUserFailed(error, mReference, mFileUser, none));
@@ -88,7 +92,7 @@ DBError DBDataSource::Login(DBFileReference const& reference) {
 }
 
 DBError DBDataSource::Disconnect() {
-  mHasFailed = false;
+  mFailure = 0;
   if (!mIsConnected) return 0;
   if (DBError const error = OnDisconnect(false); error != 0) return error;
   mCredentials = DBAuthenticationInfo();
@@ -100,7 +104,7 @@ DBError DBDataSource::Disconnect() {
 // The numbers that rows have stay theirs.
 DBError DBDataSource::Reconnect() {
   if (!mIsConnected) return 0;
-  mHasFailed = false;
+  mFailure = 0;
   if (DBError const error = OnDisconnect(true); error != 0) return error;
   mCredentials = DBAuthenticationInfo();
   mIsConnected = false;

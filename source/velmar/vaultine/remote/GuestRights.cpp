@@ -255,15 +255,24 @@ void HiddenData::ShowWhatRulesRead(DBFileUser& fileUser) {
   }
 }
 
+// A database would tell him all that it has. So nothing leads him to one of its tables by itself: what he enters his host compares, and
+// whatever else is read there is empty for who may not see it.
 void HiddenData::ShowWay(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to) {
   DBTableAliasCatalog& occurrences = fileUser.GetTableAliasCatalog();
   if (to == KUnknown) return;
-  mTables.erase(occurrences.GetBaseTableKey(to));
+  auto const isHiddenSource = [&](HBSerialKey<5> const& table) {
+    return mTables.contains(table) && fileUser.GetTableProxy(table).IsForeignTable();
+  };
+  HBSerialKey<5> const end = occurrences.GetBaseTableKey(to);
+  bool const endsThere = isHiddenSource(end);
+  auto const show = [&](HBSerialKey<5> const& table) {
+    if (!endsThere || !isHiddenSource(table)) mTables.erase(table);
+  };
+  show(end);
   std::shared_ptr<DBRelationWay const> const way =
       from == KUnknown ? nullptr : DBRelationWay::Find(fileUser, from, to);
   if (!way) return;
-  for (DBRelationWay::Step const& step : way->GetSteps())
-    mTables.erase(occurrences.GetBaseTableKey(step.from));
+  for (DBRelationWay::Step const& step : way->GetSteps()) show(occurrences.GetBaseTableKey(step.from));
 }
 
 }  // namespace Velmar

@@ -215,9 +215,11 @@ void NeededFields::AddChanges(HBSerialKey<5> const& table) {
       Read(field.GetCalculationCode(DBField::kValidationFormula), table, kSeen);
     if (field.HasAnyOfValidationOptions(DBField::kUnique | DBField::kExisting)) Add(table, key, kAll);
     HBSerialKey<5> list = KUnknown;
-    if (field.HasValidationOptions(DBField::kMemberOfValueList) && field.GetValidValueListKey(list))
-      AddList(list);
-    NoteListOf(mFileUser, field);  // those of external tables don't come
+    if (!field.HasValidationOptions(DBField::kMemberOfValueList) || !field.GetValidValueListKey(list)) return;
+    AddList(list);
+    HBSerialKey<5> const from = Find(mFileUser, DBValueList(mFileUser, list).GetPrimaryFieldSpec()).first;
+    // The values of others come, and his own changes of them count there.
+    if (!(from == KUnknown) && mFileUser.GetTableProxy(from).IsForeignTable()) NoteList(mFileUser, list);
   });
 }
 

@@ -293,16 +293,13 @@ static bool MayUseAny(NetGuestFile& guest, std::vector<HBSerialKey<5>> const& ta
                      [&](HBSerialKey<5> const& table) { return !guest.GetHiddenData().HasTable(table); });
 }
 
-// Who may not know the credentials that his file has for a source can't send any. There they are those for his account, unless he may use
-// none of the tables that the file shows of it.
+// Who may not know the credentials that his file has for a source can't send any. There they are those for his account.
 static bool FindCredentials(NetGuestFile& guest, unistring const& dataSource, unistring const& wanted,
                             DBAuthenticationInfo& credentials, std::vector<HBSerialKey<5>>& tables) {
-  {
-    NetGuestFile::Turn const turn(guest);
-    if (!turn || !FindCredentials(guest.GetFileUser(), dataSource, wanted, credentials)) return false;
-    tables = GetTables(guest.GetFileUser(), dataSource);
-  }
-  return MayUseAny(guest, tables);
+  NetGuestFile::Turn const turn(guest);
+  if (!turn || !FindCredentials(guest.GetFileUser(), dataSource, wanted, credentials)) return false;
+  tables = GetTables(guest.GetFileUser(), dataSource);
+  return true;
 }
 
 static bool HasFullAccess(NetGuestFile& guest) {
@@ -329,8 +326,10 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
     return kErrorWrongAccount;
   bool const areLent = account.empty();
   std::vector<HBSerialKey<5>> tables;
-  if (areLent && !FindCredentials(*guest, dataSource, password, credentials, tables))
-    return kErrorWrongAccount;
+  if (areLent) {
+    if (!FindCredentials(*guest, dataSource, password, credentials, tables)) return kErrorWrongAccount;
+    if (!MayUseAny(*guest, tables)) return kErrorNoRecordAccess;  // other credentials wouldn't help him
+  }
   password.SecureClear();
   number = HostedConnections::Get().Reserve(guest->GetId());
   if (number == 0) return kErrorNoConnection;
