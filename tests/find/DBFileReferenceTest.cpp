@@ -550,9 +550,6 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
   EXPECT_EQ(enter(), "to Leeds, 5, 5, Leeds, Leeds, 10");
   DBRecordCursor const order(*file, orders, HBSerialKey<9>(1));
   EXPECT_EQ(Get(order, u"Seen") + ", " + Get(order, u"Way"), "?, Adams to ?");
-  AddOrder(u"Adams", u"1", u"2");  // has no former result
-  DBRecordCursor const made(*file, orders, HBSerialKey<9>(2));
-  EXPECT_EQ(Get(made, u"Home") + Get(made, u"Worth"), "??");
 }
 
 // Or by way of a match field whose values come from there.

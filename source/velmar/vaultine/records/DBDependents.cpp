@@ -251,12 +251,6 @@ DBError DBDependents::FindLoss(DBRecordCursor const& cursor, DBError const& erro
   return isOwn ? DBError() : loss;
 }
 
-bool DBDependents::KeepsResult(DBRecordCursor const& cursor, DBFieldSpec const& spec, DBField const& field,
-                               DBError const& error) {
-  DBTempDataPtr former;
-  return IsUnknown(cursor, error) && cursor.GetData(*former, spec, field, DBData::kPresenceOnly) == 0;
-}
-
 void DBDependents::NoteLoss(DBError const& error) {
   if (mLoss == 0) mLoss = FindLoss(mCursor, error);
 }
@@ -381,8 +375,7 @@ DBError DBDependents::EvalOneRep(Dependent const& dependent) {
     return mCursor.IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
-  DBError const error = Solve(*formula, field, false);
-  return KeepsResult(mCursor, mSpec, field, error) ? DBError() : Write(field);
+  return IsUnknown(mCursor, Solve(*formula, field, false)) ? DBError() : Write(field);
 }
 
 DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {

@@ -42,8 +42,9 @@ public:
                std::int16_t repetition);
 
   // While another file isn't open, or its host is lost, nobody can tell what a formula gives: what the field has stays.
-  static bool KeepsResult(DBRecordCursor const& cursor, DBFieldSpec const& spec, DBField const& field,
-                          DBError const& error);
+  static bool IsUnknown(DBRecordCursor const& cursor, DBError const& error) {
+    return error == kErrorFileClosed || FindLoss(cursor, error) != 0;
+  }
   // The last one for which a calculation has a result, or finds related records.
   static std::int16_t GetLastRepetition(DBRecordCursor const& cursor, DBField const& calculation);
 
@@ -88,9 +89,6 @@ private:
   std::vector<Written> mWritten;  // that nobody has been told of yet
   DBError mLoss;
   static DBError FindLoss(DBRecordCursor const& cursor, DBError const& error);
-  static bool IsUnknown(DBRecordCursor const& cursor, DBError const& error) {
-    return error == kErrorFileClosed || FindLoss(cursor, error) != 0;
-  }
   void NoteLoss(DBError const& error);
   std::uint32_t mSchemaVersion = 0;
   struct List {

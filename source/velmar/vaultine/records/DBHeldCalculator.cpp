@@ -127,7 +127,7 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     DBError stored;
     if (tFailures != failures) {
       stored = kErrorDiskFull;
-    } else if (!DBDependents::KeepsResult(cursor, spec, field, error)) {
+    } else if (!DBDependents::IsUnknown(cursor, error)) {
       stored = cursor.StoreValue(held, value, key, type);
     }
     if (stored == kErrorDiskFull) {
