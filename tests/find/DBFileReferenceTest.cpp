@@ -547,7 +547,8 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
   file.reset();
   ASSERT_EQ(session.CloseAllFileUsers(), 0);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  EXPECT_EQ(enter(), "to Leeds, 5, 5, Leeds, Leeds, 10");
+  EXPECT_EQ(enter(),
+            "to Leeds, 5, 5, Leeds, ?, ?");  // nobody takes a former total for that of the present price
   DBRecordCursor const order(*file, orders, HBSerialKey<9>(1));
   EXPECT_EQ(Get(order, u"Seen") + ", " + Get(order, u"Way"), "?, Adams to ?");
 }

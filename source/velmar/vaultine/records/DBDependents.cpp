@@ -243,16 +243,16 @@ std::int16_t DBDependents::GetLastRepetition(DBRecordCursor const& cursor, DBFie
 }
 
 // When the temporary file is gone a formula may still have an error of its own.
-DBError DBDependents::FindLoss(DBRecordCursor const& cursor, DBError const& error) {
+DBError DBDependents::FindLoss(DBError const& error) const {
   if (error == 0) return 0;
-  DBError const loss = GetLoss(cursor.GetTableProxy(), error);
+  DBError const loss = GetLoss(mCursor.GetTableProxy(), error);
   bool const isOwn =
-      loss == kErrorReadWrite && !(error == kErrorReadWrite) && cursor.GetRecordFileUser().HasFile();
+      loss == kErrorReadWrite && !(error == kErrorReadWrite) && mCursor.GetRecordFileUser().HasFile();
   return isOwn ? DBError() : loss;
 }
 
 void DBDependents::NoteLoss(DBError const& error) {
-  if (mLoss == 0) mLoss = FindLoss(mCursor, error);
+  if (mLoss == 0) mLoss = FindLoss(error);
 }
 
 DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
@@ -375,7 +375,8 @@ DBError DBDependents::EvalOneRep(Dependent const& dependent) {
     return mCursor.IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
-  return IsUnknown(mCursor, Solve(*formula, field, false)) ? DBError() : Write(field);
+  static_cast<void>(Solve(*formula, field, false));
+  return Write(field);
 }
 
 DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
@@ -472,7 +473,8 @@ void DBDependents::EnterCalculation(DBField const& field) {
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kEntryFormula);
   if (!formula) return;
   DBError const error = Solve(*formula, field, true);
-  if (IsUnknown(mCursor, error)) return;
+  // As with lookups, what was entered stays when nobody can tell what would replace it.
+  if (error == kErrorFileClosed || FindLoss(error) != 0) return;
   static_cast<void>(Write(field));
 }
 

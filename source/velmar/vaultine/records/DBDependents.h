@@ -41,10 +41,6 @@ public:
   DBError Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
                std::int16_t repetition);
 
-  // While another file isn't open, or its host is lost, nobody can tell what a formula gives: what the field has stays.
-  static bool IsUnknown(DBRecordCursor const& cursor, DBError const& error) {
-    return error == kErrorFileClosed || FindLoss(cursor, error) != 0;
-  }
   // The last one for which a calculation has a result, or finds related records.
   static std::int16_t GetLastRepetition(DBRecordCursor const& cursor, DBField const& calculation);
 
@@ -88,7 +84,7 @@ private:
   };
   std::vector<Written> mWritten;  // that nobody has been told of yet
   DBError mLoss;
-  static DBError FindLoss(DBRecordCursor const& cursor, DBError const& error);
+  DBError FindLoss(DBError const& error) const;
   void NoteLoss(DBError const& error);
   std::uint32_t mSchemaVersion = 0;
   struct List {

@@ -8,7 +8,6 @@
 #include "DBTable.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/catalog/MemberChange.h"
-#include "vaultine/records/DBDependents.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/values/DateTypes.h"
 
@@ -124,12 +123,8 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     if (IsDateOrTime(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
     HBKey<10> key;
     spec.GetFieldRepetitionKey(key);
-    DBError stored;
-    if (tFailures != failures) {
-      stored = kErrorDiskFull;
-    } else if (!DBDependents::IsUnknown(cursor, error)) {
-      stored = cursor.StoreValue(held, value, key, type);
-    }
+    DBError const stored =
+        tFailures == failures ? cursor.StoreValue(held, value, key, type) : DBError(kErrorDiskFull);
     if (stored == kErrorDiskFull) {
       // Its former value would pass for the new one, and a long value that is not there does for none.
       DBTableProxy const& table = cursor.GetTableProxy();
