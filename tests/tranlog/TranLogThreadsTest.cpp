@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -999,6 +1000,23 @@ TEST_F(TranLogThreadsTest, FilesThatAreClosedKeepWhatWasAnswered) {
               0);
     ASSERT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << "round " << round;
   }
+}
+
+// A program that runs for years may open any number of them.
+TEST_F(TranLogThreadsTest, FilesThatAreClosedTakeNoMemoryForTheLog) {
+  EXPECT_EQ(RunInChild([&](HBFile&) {
+              std::vector<std::unique_ptr<HBFile>> files;
+              std::size_t first = 0;
+              for (int number = 0; number < 21; ++number) {
+                std::string const path = mFolder.GetPath() + "/" + std::to_string(number);
+                HBFile& file =
+                    *files.emplace_back(std::make_unique<HBFile>(UniversalPath(unistring::FromUTF8(path))));
+                if (file.CreateOpen() != 0 || !PutAndHarden(file, 150) || file.Close() != 0) return 1;
+                if (number == 0) first = mallinfo2().uordblks;
+              }
+              return mallinfo2().uordblks < first + 20 * 50'000 ? 0 : 2;
+            }),
+            0);
 }
 
 // A commit that still waits for the log takes no mark from a file that somebody closes.

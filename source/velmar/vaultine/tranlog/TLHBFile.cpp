@@ -175,6 +175,12 @@ void TLHBFile::PutBack() {
   mCollected.clear();
 }
 
+void TLHBFile::ForgetPages() {
+  MutexHolder const lock(mMutex);
+  std::vector<HBTranLogRecord>().swap(mGroup);
+  for (auto* const pages : {&mChanged, &mFlushing, &mCollected}) std::vector<std::uint32_t>().swap(*pages);
+}
+
 bool TLHBFile::CopyPages() {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   HBTranLogRecord begin;

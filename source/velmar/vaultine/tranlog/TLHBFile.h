@@ -34,7 +34,8 @@ public:
   bool HasGroup() const noexcept { return !mGroup.empty(); }
   void NoteLogged(std::uint64_t round);
   void NoteHardened();
-  void PutBack();  // it did not get into the log
+  void PutBack();      // it did not get into the log
+  void ForgetPages();  // of a file that is closed: their images may take megabytes
   Error Flush() {
     Error const error = mFile.Flush();
     return error == kErrorRetry ? Error(0) : error;  // paused

@@ -184,6 +184,7 @@ void TLLog::Detach(HBFile& file) {
   // The last flush has taken along whatever others have committed, or has failed for all of them.
   (*found)->mHardened = ~std::uint64_t{0};
   (*found)->mError = file.Flush();
+  (*found)->ForgetPages();
   mRoundEnded.notify_all();
   mClosed[&file] = std::move(*found);
   mFiles.erase(found);
