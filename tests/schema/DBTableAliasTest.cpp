@@ -169,6 +169,20 @@ TEST_F(DBTableAliasTest, DuplicateHasTheTableButNotTheRelationships) {
   EXPECT_EQ(schema.Commit(), 0);
 }
 
+// Programs that make a table for each of their questions come to the end of the keys.
+TEST_F(DBTableAliasTest, NoneGetsTheKeyOfTheLastOneThatWasDeleted) {
+  DBSchema schema(*user);
+  HBSerialKey<5> const table = AddTable(schema, u"T");
+  DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+  ASSERT_EQ(aliases.Open(), 0);
+  HBSerialKey<7> last(0x20407F);
+  ASSERT_EQ(aliases.GenerateMemberKey(last), 0);
+  HBSerialKey<5> const former = AddAlias(schema, table, u"Former");
+  EXPECT_LT(former, last);
+  ASSERT_EQ(DBTableAlias(aliases, former).Delete(), 0);
+  EXPECT_LT(former, AddAlias(schema, table, u"Next"));
+}
+
 // Another thread may look for the table while the session takes in a changed schema.
 TEST_F(DBTableAliasTest, LeadsToItsTableAlsoWhenThatHasJustChanged) {
   NOT_FOR_GUESTS("another thread tells them of changes");

@@ -246,14 +246,16 @@ DBError DBTableAliasCatalog::GenerateMemberKey(HBAbstractKey& key) {
   HBSerialKey<7> last;
   data.Get(KSerNum, last);
   std::uint64_t const stored = last.IsEmpty() ? kFirstAlias : last.GetValue();
-  std::uint64_t const start = key.IsEmpty() ? stored : HBSerialKey<7>(key).GetValue() - 1;
+  bool const isGiven = !key.IsEmpty();
+  std::uint64_t const start = isGiven ? HBSerialKey<7>(key).GetValue() - 1 : stored;
   std::uint64_t value = start;
   do {
     value = (value >= kLastAlias ? kFirstAlias : value) + 1;
     if (value == start) return kErrorTooManyTables;
   } while (MemberExists(HBSerialKey<7>(value)));
   key = HBSerialKey<7>(value);
-  if (stored < value) data.Put(KSerNum, key);
+  // They begin anew behind the last one. Value lists may still name one that was deleted, and must not get the next.
+  if (!isGiven || stored < value) data.Put(KSerNum, key);
   return 0;
 }
 
