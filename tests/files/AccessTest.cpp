@@ -463,6 +463,26 @@ TEST_F(AccessTest, ScriptsHaveFullAccessToTheirEnd) {
   }
 }
 
+// Programs that make a table for each of their questions come to the end of the keys.
+TEST_F(AccessTest, NobodyMayDoInANewTableWhatHeMightInADeletedOne) {
+  HBSerialKey<5> const former = AddTable(u"Former");
+  AddSet(u"One table", 0x6300, [&](DBPrivileges& set) {
+    set.SetTableAccess(former, set.GetDefaultTableAccess());
+    set.SetDefaultTableAccess(DBAccess());
+  });
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    ASSERT_EQ(DBTable(schema.GetTableCatalog(), former).Delete(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  HBKey<255> last;
+  last.Concat(KTableCatalog, KIndex);
+  HBPosition(file->GetMainFile(), last).Put(KSerNum, HBSerialKey<7>(0x10407F));
+  EXPECT_LT(former, AddTable(u"New"));
+}
+
 TEST_F(AccessTest, SomebodyKeepsFullAccess) {
   HBSerialKey<7> const admin = file->GetUserAccountCatalog().GetKeyByName(u"Admin");
   auto const disable = [](DBUserAccount& account) { account.SetEnabled(false); };

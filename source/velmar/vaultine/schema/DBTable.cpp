@@ -28,6 +28,19 @@ constexpr int kKeyTaken = -1;
 constexpr std::uint64_t kFirstTable = 0x80;
 constexpr std::uint64_t kLastTable = 0x10407F;
 
+// Privilege sets keep their rules for a table that is deleted.
+bool HasRules(HBFile* file, HBAbstractKey const& table) {
+  HBKey<255> path;
+  path.Concat(KPrivileges, KItems);
+  HBPosition sets;
+  if (!sets.GetAnchor(file, path)) return false;
+  for (HBKey<255> set; sets.GetNext(set) != HBPosition::kNoNode;) {
+    path.Concat(set, KItems, table);
+    if (HBPosition(sets).NodeExists(path)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 DBTable::DBTable(DBTableCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
@@ -134,7 +147,7 @@ bool DBTableCatalog::HasAccessToMember(HBAbstractKey const& key) const {
 }
 
 // Keys are handed out upwards from the last one and then from the begin, past those in use. The records of a table that this edit
-// deletes are there until its end, and would be those of the next one under its key.
+// deletes are there until its end, and would be those of the next one under its key; and so would be what people may do there.
 DBError DBTableCatalog::GenerateMemberKey(HBAbstractKey& key) {
   std::vector<HBSerialKey<7>> const deleted = GetChangedMembers(true);
   auto const isLeaving = [&](HBAbstractKey const& table) {
@@ -151,9 +164,9 @@ DBError DBTableCatalog::GenerateMemberKey(HBAbstractKey& key) {
   DBError error;
   do {
     value = value >= kLastTable ? kFirstTable + 1 : value + 1;
+    key = HBSerialKey<7>(value);
     if (value == start) error = kErrorTooManyTables;
-  } while (error == 0 && (MemberExists(HBSerialKey<7>(value)) || isLeaving(HBSerialKey<7>(value))));
-  key = HBSerialKey<7>(value);
+  } while (error == 0 && (MemberExists(key) || isLeaving(key) || HasRules(GetFileUser().GetMainFile(), key)));
   data.Put(KSerNum, key);
   return error;
 }
