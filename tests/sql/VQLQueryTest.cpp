@@ -767,6 +767,17 @@ TEST_F(VQLQueryTest, ChangesAreWhole) {
     EXPECT_NE(lastError, 0) << sql;
     EXPECT_EQ(Ask("SELECT * FROM shared"), "1,,5,10|2,,5,10") << sql;
   }
+  // One that can't begin again has changed nothing.
+  VQLParserDriver driver(u"UPDATE shared SET rate = 6", *file);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> const update = driver.TakeQuery();
+  EXPECT_EQ(update->Execute(transaction, task), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Ask("UPDATE shared SET rate = 8"), "");
+  EXPECT_EQ(Ask("ALTER TABLE shared ADD COLUMN more INT"), "");
+  EXPECT_EQ(update->Execute(transaction, task), VQLError::kMeaning);
+  update->PutGlobalsBack();
+  EXPECT_EQ(Ask("SELECT rate FROM shared"), "8|8");
 
   DBSession otherSession;
   std::shared_ptr<DBFileUser> other;

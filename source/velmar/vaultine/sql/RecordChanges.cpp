@@ -73,7 +73,6 @@ int ContainerExpr::Solve(Value& result) {
 
 // Of the whole table: some are entered from others.
 void RecordChange::KeepGlobals(TableInfo const& table) {
-  mGlobals.clear();
   auto const isGlobal = [](DBField const& field) {
     return field.HasOptions(DBField::kGlobal) && field.GetFieldType() == DBField::kDataField;
   };

@@ -2,7 +2,6 @@
 
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "vaultine/sql/SelectQuery.h"
@@ -63,7 +62,6 @@ protected:
 private:
   DBError PutValue(TableInfo& table, TargetField const& target, Value const& value);
 
-  std::vector<std::pair<DBFieldSpec, DBData>> mGlobals;
   DBError mRowError;
   DBData mData;
   std::uint32_t mSchemaVersion = 0;

@@ -37,6 +37,7 @@ DBError Statement::CheckTables() const {
 }
 
 DBError Statement::Execute(DBTransaction& transaction, Task& task) {
+  mGlobals.clear();  // also when it can't begin
   if (Thread::OutOfStack()) return kErrorTooDeep;
   if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return mFileUser.WhyClosed();
   if (DBError const error = CheckTables(); error != 0) return error;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "DBFileUser.h"
@@ -73,7 +74,8 @@ protected:
   DBFileUser& mFileUser;
   std::int64_t mResultSize = 0;
   HBSerialKey<9> mLastModifiedRow = KUnknown;
-  std::vector<std::uint64_t> mHeldRows;  // that were free before it ran, or not there
+  std::vector<std::uint64_t> mHeldRows;                  // that were free before it ran, or not there
+  std::vector<std::pair<DBFieldSpec, DBData>> mGlobals;  // as they were then
 
 private:
   int RunInMoments(RowQuery& query);
