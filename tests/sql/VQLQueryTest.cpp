@@ -265,6 +265,9 @@ TEST_F(VQLQueryTest, LongTextsNeedLittleMemory) {
   }
   VQLParserDriver insert(unistring::FromUTF8(rows), *file);
   VQLParserDriver select(unistring::FromUTF8(columns + " FROM items"), *file);
+  VQLParserDriver wide(u"INSERT INTO items (id, name) VALUES (4, 'x'), (5, SPACE(500000000))", *file);
+  ASSERT_EQ(wide.ParseQuery(), 0);
+  std::unique_ptr<Query> const query = wide.TakeQuery();
   long pages = 0;
   std::ifstream("/proc/self/statm") >> pages;
   rlimit former{};
@@ -274,9 +277,15 @@ TEST_F(VQLQueryTest, LongTextsNeedLittleMemory) {
   ASSERT_EQ(::setrlimit(RLIMIT_AS, &little), 0);
   DBError const inserted = insert.ParseQuery();
   DBError const selected = select.ParseQuery();
+  DBError const executed = query->Execute(transaction, task);
   ASSERT_EQ(::setrlimit(RLIMIT_AS, &former), 0);
   EXPECT_EQ(inserted, 0);
   EXPECT_EQ(selected, kErrorOutOfMemory);
+
+  // One that ran into it has left nothing, and may not be whole itself any more.
+  EXPECT_EQ(executed, kErrorOutOfMemory);
+  EXPECT_EQ(transaction.GetRowCount(), 0);
+  EXPECT_EQ(query->Execute(transaction, task), VQLError::kMeaning);
 }
 
 TEST_F(VQLQueryTest, CursorsStandOnRecords) {

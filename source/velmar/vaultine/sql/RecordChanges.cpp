@@ -184,17 +184,21 @@ DBError InsertStatement::AddRecord(auto&& write) {
   DBTransaction& transaction = *GetEnv().transaction;
   DBRecordCursor& cursor = mTable->GetCursor();
   BeginRecord(*mTable);
-  if (DBError const error = cursor.Create(transaction); error != 0)
+  mHeldRows.push_back(0);  // so that one that is there is known, also when memory ends
+  if (DBError const error = cursor.Create(transaction); error != 0) {
+    mHeldRows.pop_back();
     return mResultSize == 0 ? WhyNothingChanged(error) : error;
+  }
+  mHeldRows.back() = cursor.GetRowKey().GetValue();
   DBError error = write();
   if (error == 0 && !mTable->GetProxy().IsForeignTable()) error = transaction.Validate(cursor);
   if (error == 0) {
     ++mResultSize;
     mLastModifiedRow = cursor.GetRowKey();
-    mHeldRows.push_back(mLastModifiedRow.GetValue());
     return 0;
   }
   static_cast<void>(transaction.RemoveRow(cursor));
+  mHeldRows.pop_back();
   NoteFailure(error);
   return 0;
 }
@@ -204,7 +208,7 @@ DBError InsertStatement::Run() {
   if (DBError const error = mTable->OpenCursor(); error != 0) return error;
   NoteFailure(0);  // a former run may have ended before it told
   KeepGlobals(*mTable);
-  DBError const error = AddRecords();
+  DBError const error = Try([this] { return AddRecords(); });
   if (error != 0) {
     ReleaseRows(*mTable);
     PutGlobalsBack();
@@ -260,15 +264,18 @@ DBError UpdateStatement::Run() {
   mWritten.clear();
   mFormer.clear();
   ResultRows const& rows = query.GetRows();
-  for (std::size_t row = 0; row < rows.GetCount() && GetEnv().task->Continue(); ++row) {
-    HBSerialKey<9> const key = GetRowKey(rows[row][0]);
-    table.GetCursor().Set(key);
-    if (!Write(table, rows[row] + 1)) continue;
-    ++mResultSize;
-    mLastModifiedRow = key;
-  }
-  DBError const error = Finish();
+  DBError const error = Try([&] {
+    for (std::size_t row = 0; row < rows.GetCount() && GetEnv().task->Continue(); ++row) {
+      HBSerialKey<9> const key = GetRowKey(rows[row][0]);
+      table.GetCursor().Set(key);
+      if (!Write(table, rows[row] + 1)) continue;
+      ++mResultSize;
+      mLastModifiedRow = key;
+    }
+    return Finish();
+  });
   if (error != 0) {
+    MemoryReserve const reserve;  // the statement may have failed for want of it
     for (FormerRecord const& former : mFormer) PutBack(table, former);
     ReleaseRows(table);
     PutGlobalsBack();
@@ -315,8 +322,7 @@ void UpdateStatement::Keep(TableInfo& table) {
   }
   DBRecordCursor record(table.GetCursor());
   record.SetAccessFlags(kAsEngine);
-  mFormer.push_back({record.GetRowKey(), {}, {}, {}});
-  FormerRecord& former = mFormer.back();
+  FormerRecord former{record.GetRowKey(), {}, {}, {}};
   for (auto const& [place, field] : mWritten) {
     DBTempDataPtr value;
     if (record.GetData(*value, place, *field) != 0) value->Clear(field->GetDataType());
@@ -325,6 +331,7 @@ void UpdateStatement::Keep(TableInfo& table) {
     DBHeldRow const* const held = table.GetProxy().FindWorkingValues(former.row);
     former.areChanged.push_back(held && held->Find(GetPlace(place)));
   }
+  mFormer.push_back(std::move(former));  // whole, or not at all
 }
 
 void UpdateStatement::PutBack(TableInfo& table, FormerRecord const& former) {
@@ -367,7 +374,8 @@ void UpdateStatement::PutBack(TableInfo& table, FormerRecord const& former) {
 DBError DeleteStatement::Run() {
   auto& query = static_cast<SelectQuery&>(*GetResult());
   if (DBError const error = HoldRows(query, 0, DBRecordCursor::kToDelete); error != 0) return error;
-  DBError const error = GetEnv().task->Continue() ? DeleteHeld(query) : DBError(kErrorCancelled);
+  DBError const error =
+      GetEnv().task->Continue() ? Try([&] { return DeleteHeld(query); }) : DBError(kErrorCancelled);
   if (error != 0) ReleaseRows(*query.GetTables()[0]);
   return error;
 }

@@ -5,6 +5,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Clock.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/sql/Messages.h"
@@ -47,7 +48,7 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   mHeldRows.clear();
   mResultSize = 0;
   mLastModifiedRow = KUnknown;
-  try {
+  return Try([&]() -> DBError {
     if (!mIsPrepared) {
       for (std::unique_ptr<RowQuery> const& query : mQueries) {
         if (DBError const error = query->Prepare(); error != 0) return error;
@@ -61,9 +62,7 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
     }
     DBError const error = Run();
     return error != 0 ? error : Velmar::GetLoss(mFileUser);  // rows that lay there were read as NULL
-  } catch (std::bad_alloc const&) {
-    return kErrorOutOfMemory;
-  }
+  });
 }
 
 // In the end it takes the tables as they are: others have changed more than anybody could keep for it.
@@ -150,6 +149,7 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCurs
 }
 
 void Statement::ReleaseRows(TableInfo const& table) {
+  MemoryReserve const reserve;  // it may have failed for want of it
   mResultSize = 0;
   mLastModifiedRow = KUnknown;
   DBRecordCursor& cursor = table.GetCursor();

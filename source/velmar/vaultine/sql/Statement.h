@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -54,6 +55,16 @@ public:
 
 protected:
   virtual DBError Run() = 0;
+  // Where memory ends, what it has made for itself may be half there: so it has to be read again, as if the tables had changed.
+  template <class Work>
+  DBError Try(Work const& work) {
+    try {
+      return work();
+    } catch (std::bad_alloc const&) {
+      for (UsedFile& used : mFiles) --used.schemaVersion;
+      return kErrorOutOfMemory;
+    }
+  }
   // Runs a query with all that lie in it, on the tables as they are at one moment.
   DBError RunAtOnce(RowQuery& query);
   DBError TakeNews() const;     // of hosts, before records are changed by what a query finds
