@@ -826,33 +826,6 @@ TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsEachRepetitionOfAMatchField) {
   EXPECT_EQ(Evaluate(parcel, parcels, u"Who"), "Ann\rBen");
 }
 
-// What is related goes with any of them.
-TEST_F(DBRelatedRecordsTest, CalculationsFollowAllRepetitionsOfAMatchField) {
-  Table parcels;
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    parcels = AddTable(schema, u"Parcels", {{u"Town", kDataText, 0, 0, nullptr, 2}});
-    Relate(schema, parcels, customers, {{u"Town", u"City"}});
-    AddTo(schema, parcels,
-          {{u"First", kDataText, 0, 0, u"GetNthRecord ( Customers::Name ; 1 )", 2},
-           {u"Own", kDataText, 0, 0, u"Lookup ( Customers::Name )", 2}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
-  for (auto const& [name, city] :
-       {std::pair(u"Ann", u"Ulm"), std::pair(u"Ben", u"Rom"), std::pair(u"Cid", u"Bonn")})
-    Add(customers, {{u"Name", name}, {u"City", city}});
-  DBRecordCursor parcel(*file, parcels.alias, HBSerialKey<9>(Add(parcels, {{u"Town", u"Rom"}})));
-  DBTransaction transaction;
-  DBField const town = FieldOf(parcel, u"Town");
-  DBData value;
-  static_cast<void>(value.SetAsText(u"Bonn", Locale()));
-  ASSERT_EQ(parcel.PutData(transaction, value, DBFieldSpec(parcels.alias, town.GetKey(), 2), town), 0);
-  EXPECT_EQ(Evaluate(parcel, parcels, u"List ( First ) & ¶ & List ( Own )"), "Ben\rBen\rBen\rCid");
-  ASSERT_EQ(PutIn(parcels, parcel, transaction, {{u"Town", u"Ulm"}}), 0);
-  EXPECT_EQ(Evaluate(parcel, parcels, u"List ( First ) & ¶ & List ( Own )"), "Ann\rAnn\rAnn\rCid");
-}
-
 // Formulas ask for each new record, and a transaction may make thousands.
 TEST_F(DBRelatedRecordsTest, WhoHasNoNameIsSoughtInNoRecord) {
   struct Counting : DBFileUser {

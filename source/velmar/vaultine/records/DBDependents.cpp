@@ -220,28 +220,6 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   return 0;
 }
 
-std::int16_t DBDependents::GetLastRepetition(DBRecordCursor const& cursor, DBField const& calculation) {
-  std::int16_t last = cursor.GetLastRepetition(HBSerialKey<5>(calculation.GetKey()));
-  HBPosition contexts;
-  HBKey<15> path;
-  path.Concat(KDependencies, KRelations, calculation.GetKey());
-  if (!calculation.GetFieldCatalog().GetDataPos(contexts, path, false)) return last;
-  HBKey<255> context;
-  HBKey<255> target;
-  while (contexts.GetNext(context) != HBPosition::kNoNode) {
-    HBPosition targets;
-    if (!targets.GetAnchor(contexts, context)) continue;
-    while (targets.GetNext(target) != HBPosition::kNoNode) {
-      DBRelation relation(cursor.GetRecordFileUser().GetRelationCatalog(), KUnknown);
-      bool fromLeft = true;
-      if (!relation.SetAtFirst(HBSerialKey<5>(context), HBSerialKey<5>(target), fromLeft)) continue;
-      for (auto const& [place, predicate] : relation.GetJoinPredicates())
-        last = std::max(last, cursor.GetLastRepetition(predicate.GetRelatedField(!fromLeft)));
-    }
-  }
-  return last;
-}
-
 // When the temporary file is gone a formula may still have an error of its own.
 DBError DBDependents::FindLoss(DBError const& error) const {
   if (error == 0) return 0;
@@ -359,7 +337,7 @@ DBError DBDependents::EvalAllReps(Dependent const& dependent) {
   DBField const& field = *dependent.field;
   std::int16_t const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
   std::int16_t const lastStored = last > 1 && field.GetFieldType() == DBField::kCalculation
-                                      ? GetLastRepetition(mCursor, field)
+                                      ? mCursor.GetLastRepetition(dependent.trigger.field)
                                       : std::int16_t{1};
   for (std::int16_t repetition = 1;; ++repetition) {
     mSpec.SetRepetition(repetition);

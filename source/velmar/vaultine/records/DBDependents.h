@@ -41,9 +41,6 @@ public:
   DBError Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
                std::int16_t repetition);
 
-  // The last one for which a calculation has a result, or finds related records.
-  static std::int16_t GetLastRepetition(DBRecordCursor const& cursor, DBField const& calculation);
-
 protected:
   DBRecordCursor& mCursor;
   struct Dependent {

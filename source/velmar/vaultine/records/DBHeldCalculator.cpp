@@ -108,7 +108,7 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
   } const inside(mDepth);
   // What is behind the last repetition of its fields may have been made of more.
   std::int16_t const lastStored =
-      stale.allRepetitions && last > 1 ? DBDependents::GetLastRepetition(cursor, field) : std::int16_t{1};
+      stale.allRepetitions && last > 1 ? cursor.GetLastRepetition(spec.GetFieldKey()) : std::int16_t{1};
   for (std::int16_t repetition = spec.GetRepetition();; ++repetition) {
     spec.SetRepetition(repetition);
     formula->SetRepNumber(repetition);

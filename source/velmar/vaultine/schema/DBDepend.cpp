@@ -172,11 +172,9 @@ void DBDepend::BuildDirectDependencyList() {
         DBRelation const relation(relations, key);
         for (auto const& [place, predicate] : relation.GetJoinPredicates()) {
           HBSerialKey<5> const& match = predicate.GetRelatedField(!relation.GetDirection(context));
-          // Related is what goes with any repetition of a match field. Only lookups keep to their own, and what was typed into others stays.
+          // Related is what goes with any repetition of a match field. Only lookups keep to their own.
           bool const matchRepeats = DBField(mFields, match).GetMaxRepetitions() > 1;
-          bool const isCalculation = user.GetFieldType() == DBField::kCalculation;
-          bool const mixes =
-              repeats ? !matchRepeats || isCalculation : matchRepeats && !user.HasOptions(DBField::kLookup);
+          bool const mixes = repeats ? !matchRepeats : matchRepeats && !user.HasOptions(DBField::kLookup);
           Closure& direct = mDirect[HBSerialKey<7>(field)];
           if (user.HasOptions(DBField::kUnstored)) {
             direct.emplace(match, kDependWhole);  // which leaves it as pure as its formula is

@@ -37,7 +37,7 @@ inline constexpr HBKey<2> KRelationDepend(0x00);
 class DBDepend {
 public:
   // Whoever opens a file that has older ones makes them anew, and so does the next edit where that was not possible.
-  static constexpr std::uint16_t kVersion = 15;
+  static constexpr std::uint16_t kVersion = 14;
   static std::uint32_t ReadVersion(HBPosition lists);  // of a table; 0: none
 
   struct DBTriggerRec {

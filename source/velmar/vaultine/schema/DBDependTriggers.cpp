@@ -8,7 +8,7 @@ namespace Velmar {
 
 // Below the data of the occurrence catalog, in 0E / T for each table T; F and G are fields, n the place of G
 // in the order of evaluation, O and P occurrences:
-//   FF 03                       version: 02 00 0F
+//   FF 03                       version: 02 00 0E
 //   FF / G                      n
 //   F / 00                      F decides which records are related
 //   F / 01                      F depends on itself
