@@ -1453,6 +1453,24 @@ TEST_F(DBRelatedRecordsTest, RelatedRecordsFollowARuleThatChangesByItself) {
   }
 }
 
+// Nor does a formula that reads nothing else say that there is something.
+TEST_F(DBRelatedRecordsTest, FormulasOfHiddenFieldsAreEmpty) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"7"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBPrivileges set(*file, KUnknown);
+  AddSeller(set);
+  ASSERT_EQ(set.Open(), 0);
+  set.SetFieldAccess(sales.base, FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Sum"),
+                     DBAccessLevel::kNone);
+  ASSERT_EQ(set.Commit(), 0);
+  LimitSales(set, u"1");
+  DBSession other;
+  std::shared_ptr<DBFileUser> seller;
+  ASSERT_EQ(other.OpenFileUser(seller, engine.GetPath(), nullptr, {u"Bob", u"x"}), 0);
+  EXPECT_EQ(Read(*seller, customers, ann, u"First"), "");
+}
+
 // The field that leads there is another one then.
 TEST_F(DBRelatedRecordsTest, LookupsFollowAnotherWay) {
   DBSchema schema(*file);

@@ -602,11 +602,11 @@ void DBCalcSolver::TakeValue(DBDataArg& value, DBField const& field) {
 void DBCalcSolver::EndReading(DBDataArg& value, DBFieldSpec const& spec, DBField const& field,
                               DBError const& error) {
   TakeValue(value, field);
-  bool const isThere = error != kErrorNoRecord;
-  if (error != 0 && isThere) value.SetToNaN();  // only what isn't there is empty
+  if (error != 0 && error != kErrorNoRecord) value.SetToNaN();  // only what isn't there is empty
   value.SetSpec(&spec, mFileUser);
   Merge(error);
-  mInputWasSeen = mInputWasSeen || (isThere && !value.IsEmpty());
+  // What its user may not see is no input. But a result says that something is missing while a file isn't open.
+  mInputWasSeen = mInputWasSeen || error == kErrorFileClosed || (error == 0 && !value.IsEmpty());
 }
 
 // Of the field that the value came from. Extend gives its first one to all repetitions of a calculation.
