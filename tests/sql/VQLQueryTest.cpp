@@ -10,6 +10,7 @@
 
 #include "../files/Accounts.h"
 #include "../files/Meanwhile.h"
+#include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
 #include "../records/LateIndex.h"
 #include "../support/Sanitized.h"
@@ -939,6 +940,42 @@ TEST_F(VQLQueryTest, UsersReadWhatTheyMay) {
   ASSERT_EQ(set.SetCalculation(table, DBAccess::kView, HBSerialKey<5>(alias), Text(u"id < 2"), Locale()), 0);
   ASSERT_EQ(set.Commit(), 0);
   EXPECT_EQ(Ask(*clerk, "SELECT id, name FROM items"), "1,nail");
+}
+
+// All records of an answer are those that its user may see by one set of rights.
+TEST_F(VQLQueryTest, RightsMayChangeAmidAStatement) {
+  struct Asked : DBFileUser {
+    using DBFileUser::DBFileUser;
+    DBError OnDataRequest(DBCursor const&, DBField const& field, std::int16_t, DBData&) override {
+      if (change && field.GetName() == u"name") std::exchange(change, nullptr)();
+      return kErrorMissing;
+    }
+    std::function<void()> change;
+  };
+  ASSERT_EQ(file->SetShareable(true), 0);
+  HBSerialKey<5> const alias(file->GetTableAliasCatalog().GetKeyByName(u"items"));
+  HBSerialKey<5> const table = file->GetTableAliasCatalog().GetBaseTableKey(alias);
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(table, access);
+  auto const limit = [&](char16_t const* rule) {
+    EXPECT_EQ(set.SetCalculation(table, DBAccess::kView, alias, Text(unistring(rule)), Locale()), 0);
+    EXPECT_EQ(set.Commit(), 0);
+  };
+  limit(u"id < 3");
+  AddAccount(*file, u"Kim", u"x", set.GetKey());
+  SessionWith<Asked> hers;
+  std::shared_ptr<DBFileUser> clerk;
+  ASSERT_EQ(hers.OpenFileUser(clerk, engine.GetPath(), nullptr, {u"Kim", u"x"}), 0);
+  static_cast<Asked&>(*clerk).change = [&] {
+    EXPECT_EQ(set.Open(), 0);
+    limit(u"id > 1");
+  };
+  EXPECT_EQ(Ask(*clerk, "SELECT id, name FROM items"), "2,saw|3,rope");
 }
 
 // Others move amounts from record to record, and put records in the place of others: whoever adds them up has all of them, however

@@ -77,7 +77,7 @@ int Statement::RunInMoments(RowQuery& query) {
 }
 
 // What others have deleted meanwhile has read as nothing, and that must not pass for what there was. Nor must a hidden record: a guest
-// may not have heard yet that he sees fewer of them now.
+// may not have heard yet that he sees fewer of them now. And some of the records may have been judged by former rights.
 DBError Statement::CheckColumns() const {
   DBError const change = CheckTables();
   for (std::unique_ptr<RowQuery> const& query : mQueries) {
@@ -85,7 +85,7 @@ DBError Statement::CheckColumns() const {
     if (!select) continue;
     for (std::unique_ptr<TableInfo> const& table : select->GetTables()) {
       if (table->WasRefused()) return TakeNews();
-      if (change != 0 && !table->HasAllColumns()) return change;
+      if (change != 0 && (table->ChecksRows() || !table->HasAllColumns())) return change;
     }
   }
   return 0;
