@@ -529,11 +529,17 @@ TEST_F(KeptBackTest, ListsOfOtherFilesHaveWhatIsHidden) {
   DBValueList secrets(*file, KUnknown);
   DBValueList theirs(*desk, KUnknown);  // the same of this file
   DBValueList own(*desk, KUnknown);
-  for (DBValueList* const list : {&secrets, &theirs, &own}) {
+  DBValueList sorted(*desk, KUnknown);
+  for (DBValueList* const list : {&secrets, &theirs, &own, &sorted}) {
     ASSERT_EQ(list->Create(), 0);
-    ASSERT_EQ(list->SetName(list == &own ? u"Own" : u"Secrets"), 0);
+    ASSERT_EQ(list->SetName(list == &own ? u"Own" : list == &sorted ? u"Sorted" : u"Secrets"), 0);
     list->SetType(DBValueList::kFieldValues);
     list->SetPrimaryFieldSpec({list == &own ? there : orders, KeyOf(u"Secret")});
+    if (list == &sorted) {
+      list->SetPrimaryFieldSpec({there, KeyOf(u"Memo")});
+      list->SetSecondaryFieldSpec({there, KeyOf(u"Secret")});
+      list->SetOptions(DBValueList::kSortBySecondary);
+    }
     if (list == &theirs)
       list->SetExternal(DBTableAlias(desk->GetTableAliasCatalog(), there).GetBaseTableFileKey(),
                         secrets.GetKey());
@@ -543,8 +549,9 @@ TEST_F(KeptBackTest, ListsOfOtherFilesHaveWhatIsHidden) {
   ASSERT_EQ(schema.Open(), 0);
   Table const notes = AddTable(schema, u"Notes",
                                {{u"Their", kDataText, 0, DBField::kMemberOfValueList},
-                                {u"Own", kDataText, 0, DBField::kMemberOfValueList}});
-  for (auto const& [name, list] : {std::pair(u"Their", &theirs), {u"Own", &own}}) {
+                                {u"Own", kDataText, 0, DBField::kMemberOfValueList},
+                                {u"Sorted", kDataText, 0, DBField::kMemberOfValueList}});
+  for (auto const& [name, list] : {std::pair(u"Their", &theirs), {u"Own", &own}, {u"Sorted", &sorted}}) {
     DBFieldCatalog& fields = schema.GetFieldCatalog(notes.base);
     DBField field(fields, FieldKey(fields, name));
     ASSERT_EQ(field.Open(), 0);
@@ -557,7 +564,7 @@ TEST_F(KeptBackTest, ListsOfOtherFilesHaveWhatIsHidden) {
   ASSERT_EQ(desk->SetShareable(true), 0);
   UniversalPath hosted;
   MakePathFromNetAddress(hosted, address, u"Desk");
-  for (auto const seen : {DBAccess::kLimitedRows, DBAccess::kNoRows}) {
+  for (auto const seen : {DBAccess::kLimitedRows, DBAccess::kNoRows, DBAccess::kAllRows}) {
     EditSet([&](DBPrivileges& set) {
       DBAccess access = set.GetTableAccess(orders);
       access.SetRowAccessLevel(DBAccess::kView, seen);
@@ -573,9 +580,10 @@ TEST_F(KeptBackTest, ListsOfOtherFilesHaveWhatIsHidden) {
         EXPECT_EQ(PutIn(notes, note, transaction, {{name, u"secret1"}}), 0) << hers->IsRemote();
         EXPECT_EQ(PutIn(notes, note, transaction, {{name, u"secret"}}), 506);
       }
+      EXPECT_EQ(PutIn(notes, note, transaction, {{u"Sorted", u"hidden1"}}), 0) << hers->IsRemote();
     }
   }
-  EXPECT_FALSE(Has(Dump(), "hidden") || Has(Dump(), "secret"));
+  EXPECT_FALSE(Has(Dump(), "secret"));
 }
 
 // Ends when it is told to.

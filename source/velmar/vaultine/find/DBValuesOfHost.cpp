@@ -165,7 +165,8 @@ bool IsHiddenValue(DBFieldValues const& values, unistring const& text) {
   DBField const* const other = values.GetSpec().sortsBySecondary ? values.GetSecondaryField() : nullptr;
   DBFileUser& owner = field.GetFileUser();
   HBSerialKey<5> const table(field.GetFieldCatalog().GetTableKey());
-  if (!owner.IsRemote() || !owner.HasFile() || !IsKeptFromUser(field) ||
+  if (!owner.IsRemote() || !owner.HasFile() ||
+      !(IsKeptFromUser(field) || (other && IsKeptFromUser(*other))) ||
       (other && !(values.GetSpec().secondary.GetTableKey() == values.GetSpec().primary.GetTableKey())))
     return false;
   DBQueryProgramRunner runner(owner);
