@@ -266,11 +266,16 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfANewRecordMayTakeItsCursorElsewhereO
 }
 
 TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayTakeItsCursorElsewhere) {
+  DBRecordCursor const another(*user, AddTable(u"Others"));
   DBTransaction transaction(false);
-  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
-  static_cast<Curious&>(*user).look = [&] { order.Set(HBSerialKey<9>(2)); };
-  EXPECT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
-  static_cast<Curious&>(*user).look = nullptr;
+  DBRecordCursor order(*user, orders);
+  for (auto const& look :
+       {std::function<void()>([&] { order.Set(HBSerialKey<9>(2)); }), {[&] { order = another; }}}) {
+    order.Set(HBSerialKey<9>(1));
+    static_cast<Curious&>(*user).look = look;
+    EXPECT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+    static_cast<Curious&>(*user).look = nullptr;
+  }
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));
 }

@@ -51,7 +51,8 @@ std::vector<DBDependents::Dependent>& DBDependents::Load(HBAbstractKey const& li
 }
 
 DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
-  std::uint32_t const version = mCursor.GetRecordFileUser().GetLocalSchemaVersion();
+  std::uint32_t const version =
+      mIsLeft ? mSchemaVersion : mCursor.GetRecordFileUser().GetLocalSchemaVersion();
   if (version != mSchemaVersion) mLists.clear();
   mSchemaVersion = version;
   std::uint64_t name = 0;
@@ -174,6 +175,7 @@ void DBDependents::NotifyUnstored(DBTransaction& transaction, List const& list, 
 
 void DBDependents::FollowGlobal(DBTransaction& transaction, HBAbstractKey const& field,
                                 std::int16_t repetition) {
+  Work const work(*this);
   static_cast<void>(Eval(transaction, field, 0, repetition));
   NotifyRelations(transaction, field, nullptr);
   if (!transaction.AreNotificationsDeferred()) NotifyUnstored(transaction, LoadList(field), repetition, true);
@@ -181,6 +183,7 @@ void DBDependents::FollowGlobal(DBTransaction& transaction, HBAbstractKey const&
 
 // Who is told may read all at once, store the record or give it up. So everything is noted or made before.
 DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFieldSpec const& written) {
+  Work const work(*this);
   HBSerialKey<5> const field = written.GetFieldKey();
   std::int16_t const repetition = written.GetRepetition();
   List const& list = LoadList(field);
@@ -242,6 +245,7 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
                            unsigned flags, std::int16_t repetition) {
   mLoss = 0;
   if (dependents.empty()) return 0;
+  Work const work(*this);
   mTransaction = &transaction;
   mFlags = flags;
   DBError const result = EvalEach(dependents, repetition);
@@ -312,9 +316,10 @@ void DBDependents::NoteWritten(DBFieldSpec const& spec, bool isGlobal) {
 }
 
 void DBDependents::Tell(DBTransaction& transaction) {
+  DBTableProxy& table = mCursor.GetTableProxy();
+  HBSerialKey<9> const row = mCursor.GetRowKey();
   for (auto const& [spec, isGlobal] : std::exchange(mWritten, {}))
-    transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged,
-                                 isGlobal ? nullptr : &mCursor.GetRowKey(), &spec);
+    transaction.NotifyDataChange(table, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &row, &spec);
 }
 
 bool DBDependents::IsOfGlobals(DBField const& field) const {

@@ -22,6 +22,8 @@ public:
   };
 
   explicit DBDependents(DBRecordCursor& cursor) : mCursor(cursor) {}
+  // Whoever hears of a change may take the cursor to another set or table. True: it ends by itself with what is under way.
+  bool Leave() noexcept { return mIsLeft = mWorks != 0; }
 
   // After a field was written: what is only calculated waits. The error is that of a host, or of a source, who was lost before all could
   // be looked up: the record lacks that until the field is written again.
@@ -83,6 +85,20 @@ private:
   DBError mLoss;
   DBError FindLoss(DBError const& error) const;
   void NoteLoss(DBError const& error);
+  class Work {
+  public:
+    explicit Work(DBDependents& dependents) noexcept : mDependents(dependents) { ++mDependents.mWorks; }
+    ~Work() {
+      if (--mDependents.mWorks == 0 && mDependents.mIsLeft) delete &mDependents;
+    }
+    Work(Work const&) = delete;
+    Work& operator=(Work const&) = delete;
+
+  private:
+    DBDependents& mDependents;
+  };
+  int mWorks = 0;
+  bool mIsLeft = false;
   std::uint32_t mSchemaVersion = 0;
   struct List {
     std::uint64_t name;  // the bytes of its key, which is short

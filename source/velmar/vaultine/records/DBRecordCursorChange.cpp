@@ -85,6 +85,7 @@ void DBRecordCursor::DoDeferredDependencies(DBTransaction& transaction) const {
 
 void DBRecordCursor::ResetDependencies() const {
   mDeferred.reset();
+  if (mDependencies && mDependencies->Leave()) static_cast<void>(mDependencies.release());
   mDependencies.reset();
 }
 
