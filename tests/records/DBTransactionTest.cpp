@@ -856,6 +856,10 @@ TEST_F(DBTransactionTest, KeepsOthersFromItsRecordsAndTellsThemAfterwards) {
   ASSERT_EQ(Put(a, mine, u"Quantity", u"4"), 0);
   EXPECT_EQ(Put(b, their, u"Quantity", u"5"), 301);
   EXPECT_EQ(Get(b, u"Total"), "21");
+  ASSERT_TRUE(b.GetNext());
+  EXPECT_EQ(Put(b, mine, u"Quantity", u"5"), kErrorNotPossible);  // it would be stored by itself
+  EXPECT_EQ(b.DeleteAll(mine), kErrorNotPossible);
+  ASSERT_TRUE(b.GetPrev());
   DBRecordCursor made(*file, orders);
   ASSERT_EQ(made.Create(mine), 0);
   EXPECT_EQ(GetOrders(*theirs), before);

@@ -25,7 +25,7 @@ class SwapOStream;
 class Task;
 struct DBHeldRow;
 
-// Changes of records that come into their files together. It belongs to one session and one thread, and can
+// Changes of records that come into their files together. It belongs to one thread and one session: it refuses records of others (5). It can
 // be used again after a commit. What it still holds when it goes is given up.
 class VELMAR_EXPORT DBTransaction {
 public:

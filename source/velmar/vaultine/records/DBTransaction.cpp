@@ -358,10 +358,12 @@ DBTransaction::TableUse& DBTransaction::FindUse(DBTableProxy& proxy) {
 // As long as it works in a table, nobody changes that as a whole.
 DBError DBTransaction::LockTable(DBTableProxy& proxy) {
   if (IsFixed()) return kErrorInUse;
+  DBFileUser& fileUser = proxy.GetFileUser();
+  // Two uses of one file would wait for each other's locks, and store their parts one by one.
+  if (mSessionId != 0 && mSessionId != fileUser.GetSessionID()) return kErrorNotPossible;
   if (proxy.HasOwnRecords()) return 0;
   Silence::EndOwn();
   TableUse& use = FindUse(proxy);
-  DBFileUser& fileUser = proxy.GetFileUser();
   if (use.isLocked) {
     fileUser.FollowSchema();
     return 0;
