@@ -53,6 +53,8 @@ TEST_F(DBFileCopyTest, CopiesAreWhole) {
   for (char const* const name : {"Copy.jkd12", "Compressed.jkd12"})
     Open(name, [&](DBFileUser& copy) { EXPECT_EQ(GetOrders(copy), all); });
   EXPECT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), kErrorExistsAlready);
+  EXPECT_EQ(file->Copy(UniversalPath()), kErrorDoesNotExist);
+  EXPECT_EQ(file->CopyCompressed(UniversalPath(), false), kErrorDoesNotExist);
   file->SetPrivileges(KNull, false);
   EXPECT_EQ(file->Copy(engine.GetPath("Other.jkd12")), 9);
   EXPECT_EQ(file->CopyCompressed(engine.GetPath("Other.jkd12"), true), 9);

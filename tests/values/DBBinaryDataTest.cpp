@@ -252,6 +252,8 @@ TEST(DBBinaryData, FilesBecomeStreamsAndFilesAgain) {
   EXPECT_EQ(value.GetCount(), 0);
   EXPECT_EQ(value.WriteStreamToFile(QuadChar::kType_FILE, folder.Get("new")), kErrorMissing);
   EXPECT_FALSE(folder.Get("new").Exists());
+  ASSERT_EQ(value.Add(QuadChar::kType_FILE, 3, "abc"), 0);
+  EXPECT_EQ(value.WriteStreamToFile(QuadChar::kType_FILE, UniversalPath()), kErrorDoesNotExist);
 }
 
 TEST(DBBinaryData, PackedStreamsMayBeginLaterAndAreChecked) {

@@ -29,6 +29,7 @@ FileDraft::~FileDraft() {
 }
 
 Error FileDraft::Begin() {
+  if (mName.GetKind() == File::kKindTemporary) return kErrorDoesNotExist;  // it has no name, and would go
   if (Error const error = CreateEmpty(mName.GetPath()); error != 0) return error;
   // A link may lead to another disk. Not every folder has a name that can be told.
   UniversalPath const place = mName.GetResolvedPath();

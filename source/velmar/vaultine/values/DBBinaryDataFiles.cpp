@@ -230,6 +230,7 @@ Error DBBinaryData::WriteStreamToFile(QuadChar const& type, UniversalPath const&
   if (type == QuadChar::kType_FORK) return kErrorNotPossible;
   ByteBuffer* data = nullptr;
   if (Error const error = GetData(type, data); error != 0) return error;
+  if (!path.IsValid()) return kErrorDoesNotExist;  // a file without a name would go at once
   File file(path);
   Error error = file.Create(0666);
   if (error != 0) return error;
