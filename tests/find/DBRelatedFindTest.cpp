@@ -204,6 +204,13 @@ TEST_F(DBRelatedFindTest, RequestsOfAnotherOccurrence) {
   auto const found = DBResultSet::Create(*file, others);
   EXPECT_EQ(found->Find(requests), 0);
   EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{2, 4}));
+  // What is found in another table has numbers that records of this one have, too.
+  auto const paid = DBRequestSet::Create(*file, sales.alias);
+  AddRequest(paid, {{u"Paid", u"yes"}});
+  DBFind find(*file, sales.alias);
+  ASSERT_EQ(find.Parse(paid), 0);
+  EXPECT_EQ(found->Find(find), kErrorNoRelationship);
+  EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{2, 4}));
 }
 
 TEST_F(DBRelatedFindTest, QuickFindsLookForEachWordEverywhere) {

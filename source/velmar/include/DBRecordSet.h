@@ -62,8 +62,8 @@ public:
   void Intersection(DBRecordSet& other);
   void Inverse();
   void Copy(DBRecordSet& other);
-  // What is looked for takes the place of the set, narrows it or is added to it. 1: cancelled; 400: there is no
-  // request; 401: no record was found, or is left.
+  // What is looked for takes the place of the set, narrows it or is added to it. 1: cancelled; 103: it is in another table; 400: there is no
+  // request; 401: no record was found, or is left. After errors the set may have its former records: a single quotation mark finds none (401).
   DBError Find(DBFind& find);
   DBError Find(DBQuickFind const& find);
   DBError Find(std::shared_ptr<DBRequestSet> const& requests);

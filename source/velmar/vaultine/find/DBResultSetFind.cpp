@@ -26,16 +26,29 @@ private:
 // The requests may have been made for another occurrence of the set's table: their fields are those of that one.
 template <class Action>
 DBError WithFind(DBResultSet& set, std::shared_ptr<DBRequestSet> const& requests, Action&& action) {
+  if (!requests) return kErrorNoRequest;
   DBRowSet& asked = set.IsSameBaseTable(*requests) ? static_cast<DBRowSet&>(*requests) : set;
   DBFind find(asked.GetFileUser(), asked.GetTableKey());
   DBError const error = find.Parse(requests);
   return error != 0 ? error : action(find);
 }
 
+// What is found in another table would pass for records of the set's own one.
+DBError CheckTable(DBResultSet const& set, DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+  if (set.GetStatus() != 0) return set.GetStatus();
+  DBTableProxy const& own = set.GetTableProxy();
+  DBTableProxy const& asked = fileUser.GetTableProxy(table);
+  bool const isOther = !(asked.GetTableKey() == own.GetTableKey()) ||
+                       asked.GetFileUser().GetMainFile() != own.GetFileUser().GetMainFile();
+  return isOther && asked.GetStatus() == 0 && own.GetStatus() == 0 ? DBError(kErrorNoRelationship)
+                                                                   : DBError();
+}
+
 }  // namespace
 
 DBError DBResultSet::Find(DBFind& find) {
-  if (GetStatus() != 0) return GetStatus();
+  if (DBError const error = CheckTable(*this, find.GetFileUser(), find.GetFindTableKey()); error != 0)
+    return error;
   Filling const filling(mIsPartial);
   UseOwnList(false);
   DBError const error = find.Find(*mRows);
@@ -44,7 +57,8 @@ DBError DBResultSet::Find(DBFind& find) {
 }
 
 DBError DBResultSet::Constrain(DBFind& find) {
-  if (GetStatus() != 0) return GetStatus();
+  if (DBError const error = CheckTable(*this, find.GetFileUser(), find.GetFindTableKey()); error != 0)
+    return error;
   Filling const filling(mIsPartial);
   if (mHasAll) UseOwnList(true);
   ++mChoice;
@@ -55,7 +69,8 @@ DBError DBResultSet::Constrain(DBFind& find) {
 }
 
 DBError DBResultSet::Extend(DBFind& find) {
-  if (GetStatus() != 0) return GetStatus();
+  if (DBError const error = CheckTable(*this, find.GetFileUser(), find.GetFindTableKey()); error != 0)
+    return error;
   Filling const filling(mIsPartial);
   DBError error;
   if (mHasAll) {
@@ -71,7 +86,7 @@ DBError DBResultSet::Extend(DBFind& find) {
 DBError DBFind::Find(std::shared_ptr<DBResultSet> const& set) { return set->Find(*this); }
 
 DBError DBFind::Find(std::shared_ptr<DBResultSet> const& set, Task& task) {
-  if (set->GetStatus() != 0) return set->GetStatus();
+  if (DBError const error = CheckTable(*set, mFileUser, mTable); error != 0) return error;
   DBTempRidList found(mFileUser);
   DBError const error = Find(found, task);
   set->ExcludeAll();
@@ -81,7 +96,8 @@ DBError DBFind::Find(std::shared_ptr<DBResultSet> const& set, Task& task) {
 
 // Each word narrows down what those before it have found.
 DBError DBResultSet::Find(DBQuickFind const& quickFind) {
-  if (GetStatus() != 0) return GetStatus();
+  if (DBError const error = CheckTable(*this, quickFind.GetFileUser(), quickFind.GetTable()); error != 0)
+    return error;
   DBQuickFind find(quickFind);
   if (DBError const error = find.FollowFields(); error != 0) return error;
   Filling const filling(mIsPartial);
