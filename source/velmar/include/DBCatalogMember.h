@@ -45,7 +45,7 @@ public:
   bool IsTouched(HBAbstractKey const& path) const;  // it lies there or below
   virtual DBSchema* GetSchemaPtr() const { return nullptr; }
 
-  // 309: checked out; 8000: its catalog must be open first; 8003: somebody else changes it.
+  // 309: checked out; 8000: its catalog must be open first; 8003: somebody else changes it. A commit of what isn't open does nothing (0).
   virtual DBError Open(bool ignoreCheckOut = false);
   virtual DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr);
   virtual void Abort();
