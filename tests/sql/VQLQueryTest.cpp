@@ -135,21 +135,21 @@ protected:
   }
   // Of somebody, with the password x, who may read the records for which a formula is true.
   void AddLimitedAccount(char16_t const* name, char16_t const* table, char16_t const* formula) {
-    HBSerialKey<7> alias = KUnknown;
-    ASSERT_TRUE(file->GetTableAliasCatalog().GetKeyByName(table, alias));
-    HBSerialKey<5> const key = file->GetTableAliasCatalog().GetBaseTableKey(alias);
     DBPrivileges set(*file, KUnknown);
     ASSERT_EQ(set.Create(), 0);
     ASSERT_EQ(set.SetName(name), 0);
+    Limit(set, table, formula);
+    AddAccount(*file, name, u"x", set.GetKey());
+  }
+  void Limit(DBPrivileges& set, char16_t const* table, char16_t const* formula) {
+    HBSerialKey<5> const alias(file->GetTableAliasCatalog().GetKeyByName(table));
+    HBSerialKey<5> const key = file->GetTableAliasCatalog().GetBaseTableKey(alias);
     DBAccess access;
     access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
     access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
     set.SetTableAccess(key, access);
-    ASSERT_EQ(
-        set.SetCalculation(key, DBAccess::kView, HBSerialKey<5>(alias), Text(unistring(formula)), Locale()),
-        0);
+    ASSERT_EQ(set.SetCalculation(key, DBAccess::kView, alias, Text(unistring(formula)), Locale()), 0);
     ASSERT_EQ(set.Commit(), 0);
-    AddAccount(*file, name, u"x", set.GetKey());
   }
   std::string Items() { return Ask("SELECT id, name, amount FROM items ORDER BY id"); }
 
@@ -953,27 +953,14 @@ TEST_F(VQLQueryTest, RightsMayChangeAmidAStatement) {
     std::function<void()> change;
   };
   ASSERT_EQ(file->SetShareable(true), 0);
-  HBSerialKey<5> const alias(file->GetTableAliasCatalog().GetKeyByName(u"items"));
-  HBSerialKey<5> const table = file->GetTableAliasCatalog().GetBaseTableKey(alias);
-  DBPrivileges set(*file, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Clerks"), 0);
-  DBAccess access;
-  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
-  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
-  set.SetTableAccess(table, access);
-  auto const limit = [&](char16_t const* rule) {
-    EXPECT_EQ(set.SetCalculation(table, DBAccess::kView, alias, Text(unistring(rule)), Locale()), 0);
-    EXPECT_EQ(set.Commit(), 0);
-  };
-  limit(u"id < 3");
-  AddAccount(*file, u"Kim", u"x", set.GetKey());
+  AddLimitedAccount(u"Kim", u"items", u"id < 3");
   SessionWith<Asked> hers;
   std::shared_ptr<DBFileUser> clerk;
   ASSERT_EQ(hers.OpenFileUser(clerk, engine.GetPath(), nullptr, {u"Kim", u"x"}), 0);
   static_cast<Asked&>(*clerk).change = [&] {
+    DBPrivileges set(*file, DBPrivilegesCatalog(*file).GetKeyByName(u"Kim"));
     EXPECT_EQ(set.Open(), 0);
-    limit(u"id > 1");
+    Limit(set, u"items", u"id > 1");
   };
   EXPECT_EQ(Ask(*clerk, "SELECT id, name FROM items"), "2,saw|3,rope");
 }
