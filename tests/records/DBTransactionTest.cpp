@@ -18,6 +18,7 @@
 #include "DBQueryProgramRunner.h"
 #include "DBRelatedSet.h"
 #include "DBRidList.h"
+#include "DBSortTree.h"
 #include "DBTaskKind.h"
 #include "DBTempTableMgr.h"
 #include "DBUserAccount.h"
