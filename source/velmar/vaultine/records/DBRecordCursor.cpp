@@ -222,9 +222,9 @@ bool DBRecordCursor::StoredRow::Read(DBRecordCursor const& cursor) {
 }
 
 void DBCursorValues::SetFormerRows(DBRecordCursor& cursor, std::shared_ptr<DBFormerRows const> rows) {
-  if (!cursor.mStored) cursor.mStored = std::make_unique<DBRecordCursor::StoredRow>();
+  if (!cursor.mStored && rows) cursor.mStored = std::make_unique<DBRecordCursor::StoredRow>();
   cursor.ResetState();
-  cursor.mStored->former = std::move(rows);
+  if (cursor.mStored) cursor.mStored->former = std::move(rows);
 }
 
 DBRowValues const& DBRecordCursor::GetStored() const {
