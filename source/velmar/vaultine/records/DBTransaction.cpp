@@ -181,6 +181,7 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
 
 // Records that it holds: they go from all sets at once, which have them again when this is taken back.
 void DBTransaction::DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t> const& rows) {
+  MemoryReserve const reserve;  // some would be deleted with the next commit, and their sets still have them
   DBTableProxy& proxy = cursor.GetTableProxy();
   std::optional<DBTempRidList> many;  // one row needs no list, and who stands on it goes on from there
   if (rows.size() > 1) many.emplace(proxy.GetFileUser());
