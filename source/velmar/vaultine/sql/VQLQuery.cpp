@@ -1,5 +1,7 @@
 #include "VQLQuery.h"
 
+#include <new>
+
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/sql/Statement.h"
 
@@ -48,7 +50,11 @@ DBError Query::GetData(std::int64_t row, unsigned column, DBData& value) const {
   if (row < 1 || row > GetResultSize() || column >= GetColumnCount()) return kErrorNoRecord;
   ResultRows const& rows = mStatement->GetResult()->GetRows();
   Value const* const values = rows[static_cast<std::size_t>(row) - 1];
-  values[column].Get(value);
+  try {
+    values[column].Get(value);
+  } catch (std::bad_alloc const&) {
+    return kErrorOutOfMemory;
+  }
   return rows.IsLost(values) ? Velmar::GetLoss(mStatement->GetFileUser()) : DBError();
 }
 

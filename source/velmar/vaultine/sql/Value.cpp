@@ -279,7 +279,8 @@ void Value::Get(DBData& data) const {
     case kDataNone:
       return data.Clear(kDataText);
     case kDataText:
-      static_cast<void>(data.SetAsText(GetText(), GetSqlLocale()));
+      // It would still have what it had before, such as another field's value.
+      if (data.SetAsText(GetText(), GetSqlLocale()) != 0) throw std::bad_alloc();
       return;
     case kDataContainer:
       data.Clear(kDataContainer);
