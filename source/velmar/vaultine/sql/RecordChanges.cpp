@@ -260,11 +260,11 @@ DBError UpdateStatement::Run() {
                         DBFieldSpec(table.GetKey(), target.column->key, target.repetition));
   }
   if (DBError const error = HoldRows(query, 0); error != 0) return error;
-  KeepGlobals(table);
   mWritten.clear();
   mFormer.clear();
   ResultRows const& rows = query.GetRows();
   DBError const error = Try([&] {
+    KeepGlobals(table);
     for (std::size_t row = 0; row < rows.GetCount() && GetEnv().task->Continue(); ++row) {
       HBSerialKey<9> const key = GetRowKey(rows[row][0]);
       table.GetCursor().Set(key);

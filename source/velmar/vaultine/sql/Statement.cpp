@@ -118,7 +118,7 @@ DBError Statement::TakeNews() const {
 // When somebody has committed anything before the records were held, the query runs again: what it finds then of
 // those that are held stays. In the end it leaves out others that have come: in a busy table there is always one more. But when some that
 // it had found have gone, the others may be what has taken their place.
-DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose) {
+DBError Statement::HoldFound(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose) {
   constexpr int kMostRuns = 3;
   constexpr std::int64_t kPatience = 5;  // seconds
   DBFile const* const file =
@@ -143,6 +143,11 @@ DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCurs
     if (error != 0 || !isNew || (!haveGone && file->GetRecordStamp() == stamp)) break;
     if (haveGone) error = TakeNews();  // a guest may not have heard of it yet
   }
+  return error;
+}
+
+DBError Statement::HoldRows(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose) {
+  DBError const error = Try([&] { return HoldFound(query, column, purpose); });
   std::sort(mHeldRows.begin(), mHeldRows.end());
   if (error != 0) ReleaseRows(*query.GetTables()[0]);
   return error;
@@ -186,14 +191,12 @@ DBError Statement::HoldResult(SelectQuery& query, std::size_t column, DBRecordCu
     cursor.Set(GetRowKey(rows[row][column]));
     if (mEnv.transaction->IsHeld(cursor)) continue;
     isNew = true;
+    mHeldRows.push_back(cursor.GetRowKey().GetValue());  // before memory may end
     DBError const error = cursor.HoldRow(*mEnv.transaction, purpose);
-    if (error == 0) {
-      mHeldRows.push_back(cursor.GetRowKey().GetValue());
-    } else if (error == kErrorNoRecord) {
-      haveGone = true;
-    } else {
-      return error;
-    }
+    if (error == 0) continue;
+    mHeldRows.pop_back();
+    if (error != kErrorNoRecord) return error;
+    haveGone = true;
   }
   return 0;
 }

@@ -73,6 +73,7 @@ protected:
   // more what was found. After an error it holds none.
   DBError HoldRows(SelectQuery& query, std::size_t column,
                    DBRecordCursor::HoldPurpose purpose = DBRecordCursor::kToChange);
+  DBError HoldFound(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose);
   void ReleaseRows(TableInfo const& table);  // that are held since then
   bool ReleaseLost(SelectQuery& query, std::size_t column);
   DBError HoldResult(SelectQuery& query, std::size_t column, DBRecordCursor::HoldPurpose purpose, bool& isNew,

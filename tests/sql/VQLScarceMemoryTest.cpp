@@ -1,0 +1,81 @@
+#include "../support/RefusedMemory.h"
+#include "DBTransaction.h"
+#include "SqlFile.h"
+#include "VQLParserDriver.h"
+#include "VQLQuery.h"
+#include "support/Task.h"
+
+#ifndef VELMAR_SANITIZED
+
+namespace {
+thread_local int tRequests = -1;  // that still find memory; -1: all do
+thread_local bool tComesBack = false;
+}  // namespace
+
+bool IsMemoryRefused() noexcept {
+  if (tRequests != 0) {
+    tRequests -= tRequests > 0;
+    return false;
+  }
+  if (tComesBack) tRequests = -1;
+  return true;
+}
+
+namespace VQL {
+namespace {
+
+class VQLScarceMemoryTest : public SqlFile {
+protected:
+  DBError Run(char const* sql, int requests = -1) {
+    VQLParserDriver driver(unistring::FromUTF8(sql), *file);
+    EXPECT_EQ(driver.ParseQuery(), 0) << sql;
+    std::unique_ptr<Query> const query = driver.TakeQuery();
+    tRequests = requests;
+    DBError const error = query->Execute(transaction, task);
+    wasScarce = requests >= 0 && tRequests <= 0;
+    tRequests = -1;
+    return error;
+  }
+  std::string GetState() {
+    return Ask("SELECT * FROM items ORDER BY id") + " " + std::to_string(transaction.GetRowCount());
+  }
+
+  bool wasScarce = false;
+  DBTransaction transaction;
+  Task task{0, Task::kCancellable, 0, 0};
+};
+
+// Wherever it ends, a statement does all that it has to or leaves the transaction as it was.
+TEST_F(VQLScarceMemoryTest, StatementsAreWhole) {
+  Ask("CREATE TABLE items (id INT, name VARCHAR, rate INT GLOBAL)");
+  ASSERT_EQ(Ask("INSERT INTO items (id, name) VALUES (1, 'nail'), (2, 'saw'), (3, 'rope')"), "");
+  for (char const* const sql :
+       {"INSERT INTO items (id, name) VALUES (5, SPACE(40) || 'x')",
+        "INSERT INTO items (id, name) SELECT id + 5, name FROM items", "UPDATE items SET name = 'other'",
+        "UPDATE items SET rate = 5", "DELETE FROM items WHERE id > 1"}) {
+    auto const begin = [&] {
+      transaction.Abort();
+      Ask("UPDATE items SET rate = 1");
+      EXPECT_EQ(Run("UPDATE items SET name = 'mine' WHERE id = 3"), 0);
+      EXPECT_EQ(Run("INSERT INTO items (id, name) VALUES (4, 'new')"), 0);
+    };
+    begin();
+    EXPECT_EQ(Run(sql), 0);
+    std::string const whole = GetState();
+    for (bool const comesBack : {false, true}) {
+      tComesBack = comesBack;
+      wasScarce = true;
+      for (int requests = 0; wasScarce; ++requests) {
+        begin();
+        std::string const before = GetState();
+        DBError const error = Run(sql, requests);
+        ASSERT_EQ(GetState(), error == 0 ? whole : before) << sql << requests;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace VQL
+
+#endif
