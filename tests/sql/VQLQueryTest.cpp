@@ -963,6 +963,13 @@ TEST_F(VQLQueryTest, RightsMayChangeAmidAStatement) {
     Limit(set, u"items", u"id > 1");
   };
   EXPECT_EQ(Ask(*clerk, "SELECT id, name FROM items"), "2,saw|3,rope");
+
+  // Others may make tables all the time: it needn't begin anew for that.
+  static_cast<Asked&>(*clerk).change = [&] { Ask("CREATE TABLE question (id INT)"); };
+  VQLParserDriver driver(u"SELECT id, name FROM items", *clerk);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  EXPECT_EQ(driver.TakeQuery()->Execute(transaction, task), 0);
+  EXPECT_FALSE(static_cast<Asked&>(*clerk).change);
 }
 
 // Others move amounts from record to record, and put records in the place of others: whoever adds them up has all of them, however

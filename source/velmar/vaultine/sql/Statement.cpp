@@ -85,7 +85,7 @@ DBError Statement::CheckColumns() const {
     if (!select) continue;
     for (std::unique_ptr<TableInfo> const& table : select->GetTables()) {
       if (table->WasRefused()) return TakeNews();
-      if (change != 0 && (table->ChecksRows() || !table->HasAllColumns())) return change;
+      if (change != 0 && !(table->HasAllColumns() && table->HasFormerRules())) return change;
     }
   }
   return 0;

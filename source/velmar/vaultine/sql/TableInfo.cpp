@@ -32,7 +32,12 @@ DBError TableInfo::GetAccess() {
   if (level == DBAccess::kNoRows)
     return DBFieldError(kErrorNoRecordAccess, *mFileUser, DBFieldSpec(mKey, KUnknown));
   mChecksRows = level == DBAccess::kLimitedRows;
+  if (mChecksRows) mAccess = access;
   return OpenCursor();
+}
+
+bool TableInfo::HasFormerRules() const {
+  return !mChecksRows || DBAccess(mProxy->GetFileUser(), mProxy->GetTableKey()) == mAccess;
 }
 
 DBError TableInfo::OpenCursor() {

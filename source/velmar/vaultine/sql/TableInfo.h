@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "DBPrivileges.h"
 #include "DBRecordCursor.h"
 #include "DBTableProxy.h"
 #include "vaultine/records/DBCursorValues.h"
@@ -51,7 +52,8 @@ public:
   // 200 with the table's name in it: its user sees no records there.
   DBError GetAccess();
   bool ChecksRows() const noexcept { return mChecksRows; }  // a formula tells which of them he sees
-  DBError OpenCursor();  // for new records, which take no right to see others
+  bool HasFormerRules() const;  // they are still the ones by which it has checked them
+  DBError OpenCursor();         // for new records, which take no right to see others
 
   Column* FindColumn(unistring const& name);  // null: there is none
   Column* FindColumn(HBSerialKey<5> const& field);
@@ -153,6 +155,7 @@ private:
   bool mIsNull = false;
   bool mHasNews = false;
   bool mChecksRows = false;
+  DBAccess mAccess;  // while it does
   bool mWasRefused = false;
   std::vector<GroupValue> const* mGroup = nullptr;
   DBError mLoss;
