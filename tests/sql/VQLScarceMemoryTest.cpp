@@ -1,4 +1,8 @@
 #include "../support/RefusedMemory.h"
+#include "DBFieldCatalog.h"
+#include "DBRelation.h"
+#include "DBSchema.h"
+#include "DBTableAlias.h"
 #include "DBTransaction.h"
 #include "SqlFile.h"
 #include "VQLParserDriver.h"
@@ -37,7 +41,25 @@ protected:
     return error;
   }
   std::string GetState() {
-    return Ask("SELECT * FROM items ORDER BY id") + " " + std::to_string(transaction.GetRowCount());
+    return Ask("SELECT * FROM items ORDER BY id") + " " + Ask("SELECT * FROM parts ORDER BY item") + " " +
+           std::to_string(transaction.GetRowCount());
+  }
+  void DeletePartsWithItems() {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBTableAliasCatalog const& tables = schema.GetTableAliasCatalog();
+    HBSerialKey<5> const items = tables.GetKeyByName(u"items");
+    HBSerialKey<5> const parts = tables.GetKeyByName(u"parts");
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(items, parts), 0);
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual,
+                                         schema.GetFieldCatalog(items).GetKeyByName(u"id"),
+                                         schema.GetFieldCatalog(parts).GetKeyByName(u"item")));
+    relation.SetOption(DBRelation::kCascadeDeletes, true, true);
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
   }
 
   bool wasScarce = false;
@@ -49,10 +71,13 @@ protected:
 TEST_F(VQLScarceMemoryTest, StatementsAreWhole) {
   Ask("CREATE TABLE items (id INT, name VARCHAR, rate INT GLOBAL)");
   ASSERT_EQ(Ask("INSERT INTO items (id, name) VALUES (1, 'nail'), (2, 'saw'), (3, 'rope')"), "");
+  Ask("CREATE TABLE parts (item INT)");
+  ASSERT_EQ(Ask("INSERT INTO parts VALUES (1), (2), (3)"), "");
+  DeletePartsWithItems();
   for (char const* const sql :
        {"INSERT INTO items (id, name) VALUES (5, SPACE(40) || 'x')",
         "INSERT INTO items (id, name) SELECT id + 5, name FROM items", "UPDATE items SET name = 'other'",
-        "UPDATE items SET rate = 5", "DELETE FROM items WHERE id > 1"}) {
+        "UPDATE items SET rate = 5", "DELETE FROM items WHERE id > 1", "DELETE FROM parts"}) {
     auto const begin = [&] {
       transaction.Abort();
       Ask("UPDATE items SET rate = 1");

@@ -10,6 +10,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
@@ -27,6 +28,7 @@ DBCascader::Join DBCascader::sJoin = nullptr;
 // What was held for a deletion that failed goes back.
 DBCascader::~DBCascader() {
   if (mIsDone) return;
+  MemoryReserve const reserve;  // it may have failed for want of it
   for (auto& [proxy, table] : mTables) {
     for (std::uint64_t const row : table->held) {
       table->cursor.Set(HBSerialKey<9>(row));
@@ -37,9 +39,9 @@ DBCascader::~DBCascader() {
 
 // In the file that has it: occurrences may stand for tables of others.
 DBCascader::Table& DBCascader::FindTable(DBTableProxy& proxy) {
-  std::unique_ptr<Table>& found = mTables[&proxy];
-  if (!found) found = std::make_unique<Table>(proxy.GetFileUser(), proxy.GetTableKey());
-  return *found;
+  if (auto const known = mTables.find(&proxy); known != mTables.end()) return *known->second;
+  auto made = std::make_unique<Table>(proxy.GetFileUser(), proxy.GetTableKey());
+  return *mTables.emplace(&proxy, std::move(made)).first->second;
 }
 
 DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64_t> const& rows,
@@ -143,6 +145,7 @@ DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLef
     isLeftOut = code == kErrorNoRecordAccess || code == kErrorNoRecord;
     if (isLeftOut) return 0;  // otherwise it is asked for again
   }
+  MemoryReserve const reserve;  // else it would stay held
   if (!wasHeld) table.held.push_back(row.GetValue());
   return 0;
 }
