@@ -281,6 +281,21 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayTakeItsCursorElsewhere) {
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));
 }
 
+TEST_F(DBTransactionNewsTest, WhoeverHearsOfAnImportMayTakeItsCursorElsewhere) {
+  DBRecordCursor const another(*user, AddTable(u"Others"));
+  DBTransaction transaction(false);
+  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
+  HBTempPosition fields(user->GetTempFile());
+  fields.Put(FieldOf(order, u"Quantity").GetKey(), nullptr, 0);
+  ASSERT_TRUE(order.DeferDependencies(transaction, fields, false));
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  static_cast<Curious&>(*user).look = [&] { order = another; };
+  order.DoDeferredDependencies(transaction);
+  static_cast<Curious&>(*user).look = nullptr;
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));
+}
+
 // A guest hears of them with the lock.
 TEST_F(DBTransactionNewsTest, WhoeverHearsOfOthersChangesMayTakeItsCursorElsewhere) {
   DBTransaction transaction;

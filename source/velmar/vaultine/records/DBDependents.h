@@ -22,6 +22,7 @@ public:
   };
 
   explicit DBDependents(DBRecordCursor& cursor) : mCursor(cursor) {}
+  virtual ~DBDependents() = default;
   // Whoever hears of a change may take the cursor to another set or table. True: it ends by itself with what is under way.
   bool Leave() noexcept { return mIsLeft = mWorks != 0; }
 
@@ -120,6 +121,7 @@ class DBTempDependents : private DBDependents {
 public:
   DBTempDependents(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> changed)
       : DBDependents(cursor), mChanged(std::move(changed)) {}
+  using DBDependents::Leave;
   bool HasDependencies() { return !Load().empty(); }
   std::vector<HBSerialKey<5>> const& GetChanged() const noexcept { return mChanged; }
   // Without kOnModify only what is calculated or looked up: the moment of a record's creation stays.

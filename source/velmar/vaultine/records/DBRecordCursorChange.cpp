@@ -74,6 +74,7 @@ bool DBRecordCursor::DeferDependencies(DBTransaction& transaction, HBPosition& f
 void DBRecordCursor::DoDeferredDependencies(DBTransaction& transaction) const {
   if (!mDeferred) return;
   DBError error = mDeferred->Eval(transaction, DBDependents::kOnModify);
+  if (!mDeferred) return;  // whoever heard of it has taken the cursor elsewhere
   if (!mFileUser->HasFile()) error = mFileUser->WhyClosed();
   DBHeldRow* const held = transaction.Find(*this);
   if (!held) return;
@@ -84,9 +85,12 @@ void DBRecordCursor::DoDeferredDependencies(DBTransaction& transaction) const {
 }
 
 void DBRecordCursor::ResetDependencies() const {
-  mDeferred.reset();
-  if (mDependencies && mDependencies->Leave()) static_cast<void>(mDependencies.release());
-  mDependencies.reset();
+  auto const leave = [](auto& dependents) {
+    if (dependents && dependents->Leave()) static_cast<void>(dependents.release());
+    dependents.reset();
+  };
+  leave(mDeferred);
+  leave(mDependencies);
 }
 
 // --- Records for change ------------------------------------------------------------------------------------
