@@ -803,6 +803,19 @@ TEST_F(DBTransactionTest, ACommitThatIsGivenUpWhileItWaitsIsStoredWholeOrNotAtAl
   EXPECT_EQ(file->GetMainFile()->GetMasterRecList(orders).GetCount(), 2 + count);
 }
 
+// A program's own exception would end it where a transaction goes.
+TEST_F(DBTransactionTest, IsGivenUpWholeWhateverAnUndoThrows) {
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  DBTransaction transaction, other;
+  ASSERT_EQ(order.HoldRow(transaction), 0);
+  bool isUndone = false;
+  transaction.AddUndo([&] { isUndone = true; });
+  transaction.AddUndo([] { throw 1; });
+  EXPECT_NO_THROW(transaction.Abort());
+  EXPECT_TRUE(isUndone);
+  EXPECT_EQ(order.HoldRow(other), 0);
+}
+
 // Nobody would check it, nor calculate what follows from it.
 TEST_F(DBTransactionTest, NobodyChangesWhatIsAboutToBeStored) {
   DBTransaction transaction;

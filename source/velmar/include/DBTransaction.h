@@ -65,7 +65,7 @@ public:
   DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,
                  bool dropFailed = false);
   void Abort();
-  // What else is to be taken back when it is given up: the last first.
+  // What else is to be taken back when it is given up: the last first. What these throw goes no further.
   void AddUndo(std::function<void()> undo) { mUndo.push_back(std::move(undo)); }
   std::int64_t GetAbortedRowCount() const noexcept { return mAbortedRows; }  // of the last commit or abort
   // Checks one of its records as a commit does.

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "DBSession.h"
+#include "support/Application.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
@@ -298,7 +299,7 @@ void DBTransaction::Abort() {
   while (!mUndo.empty()) {
     std::function<void()> const undo = std::move(mUndo.back());
     mUndo.pop_back();
-    undo();
+    TellApplication(undo);
   }
   if (mRowCount != 0) mAbortedRows = mRowCount;
   mIsEnding = true;
