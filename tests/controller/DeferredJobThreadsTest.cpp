@@ -123,10 +123,14 @@ TEST_F(DeferredJobThreadsTest, TheSameWorkIsDoneOnceAndItsFailureKept) {
 }
 
 // The process and its other jobs go on.
-TEST_F(DeferredJobThreadsTest, WhatIsTooLargeForTheMemoryFails) {
+TEST_F(DeferredJobThreadsTest, WhatThrowsFails) {
   struct TooLarge final : DeferredJob {
     using DeferredJob::DeferredJob;
     void Perform(DBFileUser&) override { throw std::bad_alloc(); }
+  };
+  struct OfItsOwn final : DeferredJob {
+    using DeferredJob::DeferredJob;
+    void Perform(DBFileUser&) override { throw 1; }
   };
   Start();
   auto const perform = [&](std::unique_ptr<DeferredJob> job) {
@@ -135,6 +139,7 @@ TEST_F(DeferredJobThreadsTest, WhatIsTooLargeForTheMemoryFails) {
     return blocker->Wait();
   };
   EXPECT_EQ(perform(std::make_unique<TooLarge>(*file, KUnknown)), kErrorOutOfMemory);
+  EXPECT_EQ(perform(std::make_unique<OfItsOwn>(*file, KUnknown)), kErrorPlugInFailed);
   EXPECT_EQ(perform(MakeWork(2)), 0);
   EXPECT_EQ(done, std::vector{2});
 }

@@ -50,6 +50,8 @@ void DBSession::PerformDeferredJob(std::unique_ptr<DeferredJob> job) {
       job->Perform(*fileUser);
   } catch (std::bad_alloc const&) {  // it would end the process
     job->SetError(kErrorOutOfMemory);
+  } catch (...) {  // so would the application's own
+    job->SetError(kErrorPlugInFailed);
   }
   session->DeferredJobFinished(std::move(job));
   sOwnSession = nullptr;
