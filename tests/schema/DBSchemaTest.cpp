@@ -173,6 +173,11 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   } careless;
   EXPECT_EQ(schema.Commit(&careless), 303);
   EXPECT_EQ(Show(HBPosition(user->GetMainFile(), KNull)), before);
+  // Nor who gives up by an exception. The turn to be asked would stay his.
+  struct : InteractiveErrorHandler {
+    void Process(Error&) override { throw 1; }
+  } annoyed;
+  EXPECT_EQ(schema.Commit(&annoyed), 303);
 
   // Asked whether to try again, the user waits for the other one to finish.
   struct Patient : InteractiveErrorHandler {

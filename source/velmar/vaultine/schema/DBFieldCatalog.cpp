@@ -4,6 +4,7 @@
 #include "DBSessionInfo.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "support/Application.h"
 #include "support/Collation.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockError.h"
@@ -129,7 +130,7 @@ DBError DBFieldCatalog::GrabTableLock(InteractiveErrorHandler* handler) {
     if (turn.Lock(0) == 0) {
       while (error != 0) {
         DBError answer = error;
-        handler->Process(answer);
+        TellApplication([&] { handler->Process(answer); });
         if (answer != kErrorRetry) {
           // Others still work in the table, whether or not its user minds.
           if (answer != 0) error = answer;
