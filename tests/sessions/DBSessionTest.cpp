@@ -11,6 +11,7 @@
 #include <future>
 #include <memory>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "../files/Accounts.h"
@@ -364,6 +365,19 @@ TEST_F(DBSessionTest, AFileThatIsGivenUpCanBeOpenedAnew) {
   EXPECT_EQ(anew->GetPreferences().number7, 77);
   file.reset();
   EXPECT_TRUE(anew->IsOpen());
+}
+
+TEST_F(DBSessionTest, AFileOpensAgainAfterItsApplicationThrewMeanwhile) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  struct : DBSession {
+    DBError CreateFileUserObject(DBFile* opened, std::unique_ptr<HBFile> temporary,
+                                 std::shared_ptr<DBFileUser>& fileUser) override {
+      static_cast<void>(DBSession::CreateFileUserObject(opened, std::move(temporary), fileUser));
+      throw 1;
+    }
+  } throwing;
+  EXPECT_THROW(static_cast<void>(throwing.OpenFileUser(file, engine.GetPath())), int);
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
 }
 
 // A user who types one wrong password after the other, at a file that somebody else has open.

@@ -596,6 +596,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   struct Failed {
     ~Failed() {
       if (!fileUser) return;
+      static_cast<void>(owned.release());  // also when the application throws once it has made it
       fileUser->FlushCachedMembers();
       fileUser->mCredentials.Clear();
       fileUser->mAuthStatus = 0;
@@ -603,7 +604,8 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
       fileUser->mIsDestroyed = true;
     }
     std::shared_ptr<DBFileUser>& fileUser;
-  } failed{fileUser};
+    std::unique_ptr<DBFile>& owned;
+  } failed{fileUser, owned};
   error = CreateFileUserObject(file, std::move(tempFile), fileUser);
   if (fileUser) static_cast<void>(owned.release());
   if (error != 0 || !fileUser) return error != 0 ? error : DBError(kErrorCancelled);
