@@ -201,6 +201,14 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   EXPECT_EQ(Describe(*user), after);
 }
 
+// Copies of the file would wait for its end for ever.
+TEST_F(DBSchemaTest, AnEditEndsWhateverTheApplicationThrows) {
+  DBSchema schema(*user);
+  AddField(schema, AddTable(schema, u"Invoices"), u"Date", {kDataDate});
+  EXPECT_EQ(schema.Commit(nullptr, []() -> DBError { throw 1; }), kErrorPlugInFailed);
+  EXPECT_FALSE(schema.IsOpen());
+}
+
 TEST_F(DBSchemaTest, TellsThatItsEditIsLost) {
   std::string const before = Show(HBPosition(user->GetMainFile(), KNull));
   DBSchema schema(*user);

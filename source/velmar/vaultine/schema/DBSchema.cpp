@@ -129,7 +129,8 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
     for (DBFieldCatalog* const catalog : changed) places.push_back(catalog->GetCatalogKeyPath());
     if (!hasOnlyFields) places.assign(1, KNull);
     mFileUser.FollowOwnEdit(before, places);
-    if (store) error = store();  // after a kill the next opening does what is listed with the fields
+    // After a kill the next opening does what is listed with the fields.
+    if (store && !AskApplication([&] { return error = store(), true; })) error = kErrorPlugInFailed;
     for (DBFieldCatalog* const catalog : changed) catalog->ApplyDeferred();
     std::unique_ptr<DBLock> const lock = std::move(mLock);
     static_cast<void>(lock->Unlock(3, from));
