@@ -472,6 +472,34 @@ TEST_F(GuestRightsTest, ARecordThatIsRefusedKeepsNoOthers) {
   EXPECT_EQ(GetOrders(*file), (Orders{"2 Ben 2 x 1.5 = 3", "3 Cleo 1 x 1 = 1"}));
 }
 
+// She only adds records, and sees none. What fails keeps no others from the host.
+TEST_F(GuestRightsTest, ValuesOfHiddenRecordsAreTaken) {
+  AddFields({{u"Code", kDataText, 0, DBField::kUnique}});
+  DBTransaction others;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, others, u"Code", u"A1"), 0);
+  ASSERT_EQ(others.Commit(), 0);
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(orders, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Eve", u"pear", set.GetKey());
+  Guest eve(path, u"Eve", u"pear");
+  ASSERT_EQ(eve.error, 0);
+  DBTransaction transaction;
+  for (auto const& [code, expected] : {std::pair(u"A1", 504), {u"A2", 0}}) {
+    DBRecordCursor made(*eve.file, orders);
+    ASSERT_EQ(made.Create(transaction), 0);
+    EXPECT_EQ(Put(made, transaction, u"Code", code), expected);
+  }
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(4)), u"Code"), "A2");
+}
+
 // He hears it when he deletes the order, and not when he saves all that he has entered with it.
 TEST_F(GuestRightsTest, WhatMayGoOnlyAsItIsNowIsStoredBefore) {
   DBPrivileges set(*file, KUnknown);

@@ -225,6 +225,8 @@ void HiddenData::ShowWhatChangesRead(DBFileUser& fileUser, HBSerialKey<5> const&
   DBMemberTypedIterator<DBField> each(fields, DBCatalog::kByKey);
   each.SetIgnorePrivileges(true);
   while (DBField const* const field = each.GetNext()) {
+    if (field->HasAnyOfValidationOptions(DBField::kUnique | DBField::kExisting))
+      ShowWay(fileUser, KUnknown, table);
     HBSerialKey<5> list = KUnknown;
     if (!field->HasValidationOptions(DBField::kMemberOfValueList) || !field->GetValidValueListKey(list))
       continue;
