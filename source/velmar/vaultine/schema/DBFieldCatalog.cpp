@@ -130,7 +130,7 @@ DBError DBFieldCatalog::GrabTableLock(InteractiveErrorHandler* handler) {
     if (turn.Lock(0) == 0) {
       while (error != 0) {
         DBError answer = error;
-        TellApplication([&] { handler->Process(answer); });
+        if (!AskApplication([&] { return handler->Process(answer), true; })) answer = 0;
         if (answer != kErrorRetry) {
           // Others still work in the table, whether or not its user minds.
           if (answer != 0) error = answer;
