@@ -106,7 +106,8 @@ protected:
     return HBSerialKey<5>(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
   }
   void Relate(HBSerialKey<5> const& from, HBSerialKey<5> const& to,
-              std::vector<std::pair<char16_t const*, char16_t const*>> const& fields) {
+              std::vector<std::pair<char16_t const*, char16_t const*>> const& fields,
+              DBJoinPred::Type type = DBJoinPred::kJoinEqual) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
@@ -114,7 +115,7 @@ protected:
     ASSERT_EQ(relation.Create(), 0);
     ASSERT_EQ(relation.SetTables(from, to), 0);
     for (auto const& [own, other] : fields)
-      relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, KeyOf(from, own), KeyOf(to, other)));
+      relation.AddJoinPredicate(DBJoinPred(type, KeyOf(from, own), KeyOf(to, other)));
     ASSERT_EQ(relation.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
   }
@@ -234,17 +235,7 @@ TEST_F(DBFileReferenceTest, WhoMayDoAllHereSeesThereWhatHisAccountMay) {
   ASSERT_EQ(session.OpenFileUser(people, GetPeoplePath(), nullptr, {u"Clerk", u"x"}), 0);
 
   HBSerialKey<5> const here = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
-  DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(here, occurrence), 0);
-  relation.AddJoinPredicate(DBJoinPred(
-      DBJoinPred::kJoinCartesian, file->GetTableProxy(here).GetFieldCatalog().GetKeyByName(u"Customer"),
-      file->GetTableProxy(occurrence).GetFieldCatalog().GetKeyByName(u"Name")));
-  ASSERT_EQ(relation.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
+  Relate(here, occurrence, {{u"Customer", u"Name"}}, DBJoinPred::kJoinCartesian);
   AddOrder(u"Ann", u"1", u"1");
   DBRecordCursor const order(*file, here, HBSerialKey<9>(1));
   std::shared_ptr<DBRelatedSet> const shown = DBRelatedSet::Create(order, occurrence);

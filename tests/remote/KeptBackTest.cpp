@@ -76,6 +76,15 @@ protected:
     ASSERT_EQ(eve.OpenFileUser(remote, path), 0);
     ASSERT_EQ(eve.OpenFileUser(local, engine.GetPath()), 0);
   }
+  // Another file, with Eve as a clerk who sees all there. Answers where guests find it.
+  UniversalPath ShareDesk(DBFileUser& desk) {
+    AddAccount(desk, u"Eve", u"pear", DBPrivileges::KDataEntry());
+    LetGuestsIn(desk);
+    EXPECT_EQ(desk.SetShareable(true), 0);
+    UniversalPath hosted;
+    MakePathFromNetAddress(hosted, address, u"Desk");
+    return hosted;
+  }
   ~KeptBackTest() override { HostWork::sIsWanted = true; }
 
   void SetRule(DBPrivileges& set, char16_t const* formula) {
@@ -505,11 +514,7 @@ TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
     ASSERT_EQ(PutIn(notes, note, transaction, {{u"Who", who}}), 0);
   }
   ASSERT_EQ(transaction.Commit(), 0);
-  AddAccount(*desk, u"Eve", u"pear", DBPrivileges::KDataEntry());
-  LetGuestsIn(*desk);
-  ASSERT_EQ(desk->SetShareable(true), 0);
-  UniversalPath hosted;
-  MakePathFromNetAddress(hosted, address, u"Desk");
+  UniversalPath const hosted = ShareDesk(*desk);
   for (UniversalPath const& place : {engine.GetPath("Desk.jkd12"), hosted}) {
     std::shared_ptr<DBFileUser> hers;
     ASSERT_EQ(eve.OpenFileUser(hers, place), 0);
@@ -559,11 +564,7 @@ TEST_F(KeptBackTest, ListsOfOtherFilesHaveWhatIsHidden) {
     ASSERT_EQ(field.Commit(), 0);
   }
   ASSERT_EQ(schema.Commit(), 0);
-  AddAccount(*desk, u"Eve", u"pear", DBPrivileges::KDataEntry());
-  LetGuestsIn(*desk);
-  ASSERT_EQ(desk->SetShareable(true), 0);
-  UniversalPath hosted;
-  MakePathFromNetAddress(hosted, address, u"Desk");
+  UniversalPath const hosted = ShareDesk(*desk);
   for (auto const seen : {DBAccess::kLimitedRows, DBAccess::kNoRows, DBAccess::kAllRows}) {
     EditSet([&](DBPrivileges& set) {
       DBAccess access = set.GetTableAccess(orders);
