@@ -45,16 +45,24 @@ inline void LetGuestsIn(DBFileUser& file) {
   ASSERT_EQ(applications.Commit(), 0);
 }
 
-// Whoever has the set may do these to all records of a table, and one more where a rule lets him.
-inline void LimitRecords(DBPrivileges& set, HBSerialKey<5> const& table,
-                         std::initializer_list<DBAccess::Selector> rights, DBAccess::Selector limited,
-                         char16_t const* rule) {
+// Whoever has the set may do these to all records of a table.
+inline void AllowRecords(DBPrivileges& set, HBSerialKey<5> const& table,
+                         std::initializer_list<DBAccess::Selector> rights) {
   ASSERT_EQ(set.Create(), 0);
   ASSERT_EQ(set.SetName(u"Clerks"), 0);
   DBAccess access;
   for (DBAccess::Selector const right : rights) access.SetRowAccessLevel(right, DBAccess::kAllRows);
-  access.SetRowAccessLevel(limited, DBAccess::kLimitedRows);
   access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  set.SetTableAccess(table, access);
+}
+
+// And one more where a rule lets him.
+inline void LimitRecords(DBPrivileges& set, HBSerialKey<5> const& table,
+                         std::initializer_list<DBAccess::Selector> rights, DBAccess::Selector limited,
+                         char16_t const* rule) {
+  AllowRecords(set, table, rights);
+  DBAccess access = set.GetTableAccess(table);
+  access.SetRowAccessLevel(limited, DBAccess::kLimitedRows);
   set.SetTableAccess(table, access);
   HBSerialKey<5> const own = set.GetFileUser().GetTableAliasCatalog().GetFirstTableAliasKey(table);
   ASSERT_EQ(set.SetCalculation(table, limited, own, Text(unistring(rule)), Locale()), 0);

@@ -585,13 +585,7 @@ TEST_F(ExternalTablesOfGuestsTest, TakeEntriesOfWhoSeesNoneOfThem) {
     ASSERT_EQ(schema.Commit(), 0);
   }
   DBPrivileges set(*file, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Strangers"), 0);
-  DBAccess access;
-  for (auto const right : {DBAccess::kView, DBAccess::kEdit, DBAccess::kCreate})
-    access.SetRowAccessLevel(right, DBAccess::kAllRows);
-  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-  set.SetTableAccess(base, access);
+  AllowRecords(set, base, {DBAccess::kView, DBAccess::kEdit, DBAccess::kCreate});
   ASSERT_EQ(set.Commit(), 0);
   AddAccount(*file, u"Eve", u"pear", set.GetKey());
   LetGuestsIn(*file);

@@ -30,13 +30,7 @@ protected:
   void SetUp() override {
     GuestPictures::SetUp();
     DBPrivileges set(*file, KUnknown);
-    ASSERT_EQ(set.Create(), 0);
-    ASSERT_EQ(set.SetName(u"Clerks"), 0);
-    DBAccess access;
-    for (auto const selector : {DBAccess::kView, DBAccess::kEdit, DBAccess::kCreate})
-      access.SetRowAccessLevel(selector, DBAccess::kAllRows);
-    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-    set.SetTableAccess(orders, access);
+    AllowRecords(set, orders, {DBAccess::kView, DBAccess::kEdit, DBAccess::kCreate});
     set.SetFieldAccess(orders, KeyOf(u"Secure"), DBAccessLevel::kNone);
     set.SetFieldAccess(orders, KeyOf(u"Open"), DBAccessLevel::kReadOnly);
     ASSERT_EQ(set.Commit(), 0);

@@ -480,12 +480,7 @@ TEST_F(GuestRightsTest, ValuesOfHiddenRecordsAreTaken) {
   ASSERT_EQ(Put(order, others, u"Code", u"A1"), 0);
   ASSERT_EQ(others.Commit(), 0);
   DBPrivileges set(*file, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Clerks"), 0);
-  DBAccess access;
-  access.SetRowAccessLevel(DBAccess::kCreate, DBAccess::kAllRows);
-  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
-  set.SetTableAccess(orders, access);
+  AllowRecords(set, orders, {DBAccess::kCreate});
   ASSERT_EQ(set.Commit(), 0);
   AddGuest(u"Eve", u"pear", set.GetKey());
   Guest eve(path, u"Eve", u"pear");
