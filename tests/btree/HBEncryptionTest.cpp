@@ -14,6 +14,7 @@
 #include "TreeFile.h"
 #include "support/Debug.h"
 #include "support/MemoryReserve.h"
+#include "support/WatchedCall.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -373,7 +374,7 @@ TEST_F(HBEncryptionTest, FilesAreConvertedWhereTheyAre) {
 TEST_F(HBEncryptionTest, WhatAKilledConversionHasLeftGoesWithTheNextOne) {
   struct Watch : FileWatcher {
     Watch() { sWatcher = this; }
-    ~Watch() override { sWatcher = nullptr; }
+    ~Watch() override { WatchedCall::EndWatch(); }
     int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
       if (operation != kWrite || !left.empty()) return 0;
       std::string const made =
@@ -408,7 +409,7 @@ TEST_F(HBEncryptionTest, WhatAKilledConversionHasLeftGoesWithTheNextOne) {
 TEST_F(HBEncryptionTest, NothingInTheClearLiesBesideAnEncryptedFile) {
   struct Watch : FileWatcher {
     explicit Watch(UniversalPath const& file) : path(file) { sWatcher = this; }
-    ~Watch() override { sWatcher = nullptr; }
+    ~Watch() override { WatchedCall::EndWatch(); }
     int Before(Operation operation, int, std::int64_t, std::size_t&) override {
       if (operation != kFlush || !path.Exists()) return 0;
       isNamed = true;
@@ -487,7 +488,7 @@ TEST_F(HBEncryptionTest, NobodyChangesAFileWhileItIsConverted) {
   }
   struct Other : FileWatcher {
     explicit Other(UniversalPath const& file) : path(file) { sWatcher = this; }
-    ~Other() override { sWatcher = nullptr; }
+    ~Other() override { WatchedCall::EndWatch(); }
     int Before(Operation operation, int, std::int64_t, std::size_t&) override {
       if (operation != kWrite) return 0;
       ++tries;
@@ -517,7 +518,7 @@ TEST_F(HBEncryptionTest, AConvertedFileReplacesNoOther) {
       std::ofstream(path + ".backup") << "restored";
       sWatcher = this;
     }
-    ~Other() override { sWatcher = nullptr; }
+    ~Other() override { WatchedCall::EndWatch(); }
     int Before(Operation operation, int, std::int64_t, std::size_t&) override {
       if (operation == kWrite && !isDone.exchange(true)) std::filesystem::rename(path + ".backup", path);
       return 0;

@@ -13,6 +13,7 @@
 #include "../support/Killed.h"
 #include "HBEncryptionHandler.h"
 #include "TreeFile.h"
+#include "support/WatchedCall.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -161,7 +162,7 @@ TEST(HBFileCrashTest, AJournalThatFailsOnceLeavesNoHalfFlush) {
       watch.untilFault = write;
       FileWatcher::sWatcher = &watch;
       if (file.Flush() != 0) return 1;
-      FileWatcher::sWatcher = nullptr;
+      WatchedCall::EndWatch();
       ::_exit(watch.untilFault > 0 ? 2 : 0);
     });
     ASSERT_NE(flushed, 1);
@@ -218,7 +219,7 @@ TEST(HBFileCrashTest, EndsAFlushWhosePageCannotBeRead) {
               watch.isHalf = true;
               FileWatcher::sWatcher = &watch;
               Error const error = file.Open(File::kPermissionReadWrite);
-              FileWatcher::sWatcher = nullptr;
+              WatchedCall::EndWatch();
               return error == 0 && Check(file, 10).empty() && file.Close() == 0 ? 0 : 1;
             }),
             0);
@@ -487,7 +488,7 @@ TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
       watch.others = [&] { takeSteps(1201, 1210); };
       FileWatcher::sWatcher = &watch;
       EXPECT_NE(file->Flush(), 0);
-      FileWatcher::sWatcher = nullptr;
+      WatchedCall::EndWatch();
       HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);  // as happens every second
       static_cast<void>(file->Close());
       ASSERT_TRUE(std::filesystem::exists(journal));

@@ -21,6 +21,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "support/WatchedCall.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HPageChange.h"
 
@@ -216,7 +217,7 @@ TEST(HBFileDamageTest, OthersLeaveAFileAloneThatIsBeingVerified) {
     };
     FileWatcher::sWatcher = &watch;
     Error const error = killed.Open(File::kPermissionReadWrite);
-    FileWatcher::sWatcher = nullptr;
+    WatchedCall::EndWatch();
     EXPECT_EQ(error, isReplaced ? kErrorDoesNotExist : 0);
     EXPECT_EQ(opened, isReplaced ? 0 : kErrorPermission);
     EXPECT_EQ(killed.IsOpen(), !isReplaced);
@@ -319,7 +320,7 @@ TEST(HBFileDamageTest, PagesLeaveTheCacheWhileAFlushIsOnAnotherDisk) {
         : name(database.StdioPath()), inPlace(std::move(whenPutInPlace)) {
       sWatcher = this;
     }
-    ~NoRoomBeside() override { sWatcher = nullptr; }
+    ~NoRoomBeside() override { WatchedCall::EndWatch(); }
     int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
       if (operation != kWrite) return 0;
       std::string const written =

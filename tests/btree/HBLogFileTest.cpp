@@ -177,7 +177,7 @@ TEST(HBLogFileTest, HasAllRecordsWhenItsWritesFailOnce) {
   FileWatcher::sWatcher = &disk;
   for (std::uint32_t i = 1; i <= kRecords; ++i)
     static_cast<void>(log.AddNewRecord(std::make_unique<HBLogRecord>(i, i, page.data(), 4096)));
-  FileWatcher::sWatcher = nullptr;
+  WatchedCall::EndWatch();
   ASSERT_EQ(log.KeepRecords(), 0);
   EXPECT_EQ(log.GetLogRecordCount(), kRecords);
   for (std::uint32_t i = 1; i <= kRecords; ++i) {

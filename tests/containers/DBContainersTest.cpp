@@ -221,7 +221,7 @@ TEST_F(DBContainersTest, AFileThatIsWrittenMeanwhileIsNoOthersPicture) {
         writer.bytes = newer;
         FileWatcher::sWatcher = &writer;
         std::string const stored = add(field, value);
-        FileWatcher::sWatcher = nullptr;
+        WatchedCall::EndWatch();
         EXPECT_GE(writer.begins, 2);
         EXPECT_TRUE(stored == newer);
       }

@@ -20,6 +20,7 @@
 #include "Shop.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "support/WatchedCall.h"
 #include "vaultine/locks/DBLockType.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -93,7 +94,7 @@ TEST_F(DBFileCopyTest, NothingStaysOnAFullDisk) {
   // From the n-th write on no file gets longer.
   struct FullDisk : FileWatcher {
     explicit FullDisk(int n) : left(n) { sWatcher = this; }
-    ~FullDisk() override { sWatcher = nullptr; }
+    ~FullDisk() override { WatchedCall::EndWatch(); }
     int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
       struct stat info {};
       bool const grows = operation == kWrite && ::fstat(descriptor, &info) == 0 &&

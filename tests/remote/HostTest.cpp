@@ -19,6 +19,7 @@
 #include "SharedShop.h"
 #include "support/ApplicationInfo.h"
 #include "support/Digits.h"
+#include "support/WatchedCall.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/remote/DBHostedFile.h"
@@ -132,7 +133,7 @@ TEST_F(HostTest, GuestsCountUntilTheyHaveLetTheFileGo) {
       EXPECT_EQ(hers.CloseFileUser(remote), 0);
     }
     EXPECT_TRUE(WaitFor([&] { return file->GuestCount() == 0; }));
-    FileWatcher::sWatcher = nullptr;
+    WatchedCall::EndWatch();
     EXPECT_FALSE(watch.hasToldTooEarly);
     EXPECT_TRUE(isLost || WaitFor([&] { return watch.HasTold(); }));
     EXPECT_EQ(watch.closed, 1);
@@ -860,7 +861,7 @@ TEST_F(HostTest, WhoeverClosesAFileByForceWaitsForThoseWhoLeave) {
   EXPECT_EQ(DBSession::GetNetHostSession(false)->ForceCloseFileUser(file, u"Closed", false), 0);
   watch.hasAnswered = true;
   leaving.join();
-  FileWatcher::sWatcher = nullptr;
+  WatchedCall::EndWatch();
   EXPECT_FALSE(file);
 }
 

@@ -10,6 +10,7 @@
 #include <cstdlib>
 
 #include "support/File.h"
+#include "support/WatchedCall.h"
 
 namespace Velmar {
 
@@ -53,7 +54,7 @@ bool WaitUntil(pid_t child, IsSo const& isSo) {
 // Ends its process before one of the operations that change a file.
 struct Killer : FileWatcher {
   explicit Killer(int after) : left(after) { sWatcher = this; }
-  ~Killer() override { sWatcher = nullptr; }
+  ~Killer() override { WatchedCall::EndWatch(); }
   int Before(Operation operation, int, std::int64_t, std::size_t&) override {
     if (operation != kRead && left-- == 0) ::raise(SIGKILL);
     return 0;

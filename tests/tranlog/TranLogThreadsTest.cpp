@@ -17,6 +17,7 @@
 #include "HBFile.h"
 #include "HBPosition.h"
 #include "HBTranLogManagerMain.h"
+#include "support/WatchedCall.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
@@ -640,7 +641,7 @@ TEST_F(TranLogThreadsTest, ALogWaitsForAFileThatCannotBeRead) {
       ::stat(path.c_str(), &database);
       sWatcher = this;
     }
-    ~Unreadable() override { sWatcher = nullptr; }
+    ~Unreadable() override { WatchedCall::EndWatch(); }
     int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
       struct stat asked {};
       return operation == kRead && ::fstat(descriptor, &asked) == 0 && asked.st_ino == database.st_ino ? EIO
@@ -758,7 +759,7 @@ TEST_F(TranLogThreadsTest, AFileThatCannotGrowStaysOpen) {
 TEST_F(TranLogThreadsTest, CommitsOutliveAFlushThatWasOnItsWayToAnotherDisk) {
   struct DiesOnTheWay : FileWatcher {
     DiesOnTheWay() { sWatcher = this; }
-    ~DiesOnTheWay() override { sWatcher = nullptr; }
+    ~DiesOnTheWay() override { WatchedCall::EndWatch(); }
     int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
       if (operation != kWrite) return 0;
       std::string const path =
@@ -787,7 +788,7 @@ TEST_F(TranLogThreadsTest, CommitsOutliveAFlushThatWasOnItsWayToAnotherDisk) {
 TEST_F(TranLogThreadsTest, HalfAFlushWhoseRestIsLostIsVerified) {
   struct DiesAmidIt : FileWatcher {
     explicit DiesAmidIt(UniversalPath const& path) : database(path.StdioPath()) { sWatcher = this; }
-    ~DiesAmidIt() override { sWatcher = nullptr; }
+    ~DiesAmidIt() override { WatchedCall::EndWatch(); }
     int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
       if (operation != kWrite) return 0;
       std::string const path =
@@ -883,7 +884,7 @@ TEST_F(TranLogThreadsTest, AMarkThatIsHalfWrittenTakesNoCommits) {
               if (file.Open(File::kPermissionReadWrite) != 0 || !PutAndHarden(file, kValues / 2)) return 3;
               FileWatcher::sWatcher = &disk;
               Error const paused = file.Pause();
-              FileWatcher::sWatcher = nullptr;
+              WatchedCall::EndWatch();
               if (paused == 0 || !PutAndHarden(file, kValues)) return 4;
               ::_exit(42);
             }),
@@ -1054,7 +1055,7 @@ TEST_F(TranLogThreadsTest, FilesThatAreClosedNeedNoVerification) {
               Error const error = file.Close();
               if (!watch.hasBegun) return 5;
               watch.commit.join();
-              FileWatcher::sWatcher = nullptr;
+              WatchedCall::EndWatch();
               return error == 0 && watch.result == 0 ? 0 : 6;
             }),
             0);
