@@ -51,6 +51,22 @@ bool IsTakenAsItIs(DBData const& value, DBField const& field, DBDataType type) {
   return isNumber || field.GetFieldDefinition().validation == 0;
 }
 
+// Where a cursor changes a record. Whoever hears of that, or is asked about it, may take the cursor elsewhere.
+class Place {
+public:
+  explicit Place(DBRecordCursor& cursor)
+      : mCursor(cursor), mSet(cursor.GetRecordSet()), mRow(cursor.GetRowKey()) {}
+  void GoBack() const {
+    mCursor.SetRecordSet(mSet);
+    mCursor.Set(mRow);
+  }
+
+private:
+  DBRecordCursor& mCursor;
+  std::shared_ptr<DBRecordSet> const mSet;
+  HBSerialKey<9> const mRow;
+};
+
 }  // namespace
 
 DBDependents& DBRecordCursor::GetDependencies() const {
@@ -196,13 +212,9 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
     return reason != 0 ? DBError(reason) : DBError(kErrorNoRecordAccess);
   // Without locks: the caller has the table.
   auto const mayDo = [&] { return purpose == kToDelete ? IsDeleteable() : IsWriteable(); };
-  // With a host's lock comes what others have changed. Whoever hears of it may take the cursor elsewhere.
-  auto const goBack = [this, set = mRowSet, row = mRow.GetKey()] {
-    SetRowSet(set);
-    if (!(mRow.GetKey() == row)) Set(row);
-  };
+  Place const here(*this);  // with a host's lock comes what others have changed
   DBError error = HasAccessFlag(kNoLocking) ? DBError() : transaction.LockTable(*mProxy);
-  goBack();
+  here.GoBack();
   if (error == 0) error = transaction.CheckFreeSpace(*mFileUser->GetMainFile());
   if (error != 0) return error;
   if (HasAccessFlag(kNoLocking)) {
@@ -225,7 +237,7 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
     HBKey<255> changes(KNull);
     DBLockArgs const wantsChanges(*mFileUser, &changes);
     error = DBLockMgr::Get().Lock(kDBLockW, user, path(), kNoTimeLimit, host ? &wantsChanges : nullptr);
-    goBack();
+    here.GoBack();
     if (error == kErrorLockConflict) error = DBLockError::WithCode(error, kErrorRecordInUse);  // tells who
     if (error != 0) return error;
     locks.NoteMoved(row, transaction.GetId());
@@ -428,11 +440,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   mFlags &= static_cast<std::uint16_t>(~kInFile);  // where the record is not yet
   DBRow const former = mRow;
   Set(row);
-  // Whoever hears of what it begins with, or of the record, may take the cursor elsewhere.
-  auto const goBack = [this, set = mRowSet, row] {
-    SetRowSet(set);
-    Set(row);
-  };
+  Place const here(*this);
   DBHeldRow& held = transaction.AddRow(*this, DBTransaction::kNew);
   FollowRights();
   mFlags |= kCheckedAccess;
@@ -460,7 +468,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   } else if (error == 0 && fields.Test(DBFieldCatalog::kHasCreationPureList)) {
     error = GetDependencies().Eval(transaction, KCreationPure, DBDependents::kOnCreate, 1);
   }
-  goBack();
+  here.GoBack();
   auto const isGivenUp = [&] { return !transaction.Find(*this) && !RowExists(); };
   if (IsLostSince(hostLogin, *mProxy)) error = kErrorHostLost;
   if (error == 0 && isGivenUp()) error = kErrorNoRecord;
@@ -479,7 +487,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
     mRowSet->AddRow(DBRow(row), atEnd ? DBRow(KEnd) : former);
   }
   transaction.NotifyDataChange(*mProxy, DBTransaction::kRowsCame, &row, nullptr);
-  goBack();
+  here.GoBack();
   return isGivenUp() ? DBError(kErrorNoRecord) : DBError();
 }
 
@@ -667,12 +675,9 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
     if (!mRow.IsKnownKey()) return PutIntoNewRecord(transaction, value, spec, field, handler, validate);
     if (DBError const error = OpenRow(transaction); error != 0) return error;
   }
-  auto const goBack = [this, set = mRowSet, row = mRow.GetKey()] {
-    SetRowSet(set);
-    Set(row);
-  };
+  Place const here(*this);
   DBError const refusal = ValidateData(transaction, value, field, spec, handler, validate);
-  goBack();
+  here.GoBack();
   if (refusal != 0) return refusal;
   // Who was asked may have taken long, and looked at the record when its file had closed, or given it up.
   if (DBError const error = isGlobal ? DBError() : OpenRow(transaction); error != 0) return error;
