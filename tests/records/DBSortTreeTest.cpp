@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <functional>
+#include <new>
 #include <random>
 #include <set>
 #include <utility>
 
 #include "../files/Meanwhile.h"
+#include "../files/SessionWith.h"
 #include "DBTaskKind.h"
 #include "Shop.h"
 #include "support/Task.h"
@@ -123,6 +125,32 @@ TEST_F(DBSortTreeTest, OrChangeThem) {
   EXPECT_TRUE(all->UpdateOrder());
   EXPECT_FALSE(all->UpdateOrder());
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{3, 1, 2}));
+}
+
+// As it does without memory.
+TEST_F(DBSortTreeTest, WhatBreaksOffMayBeSortedAgain) {
+  struct Throwing : DBFileUser {
+    using DBFileUser::DBFileUser;
+    DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) override {
+      if (std::exchange(throws, false)) throw std::bad_alloc();
+      return kErrorMissing;
+    }
+    bool throws = false;
+  };
+  AddFields({{u"Place", kDataNumber, DBField::kUnstored, 0, u"Quantity"}});
+  AddOrders({{u"Ann", u"2"}, {u"Ben", u"1"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  SessionWith<Throwing> hers;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  std::shared_ptr<DBRecordSet> const all = DBResultSet::Create(*user, orders);
+  DBSortSpec spec;
+  spec.Add(By(u"Place"));
+  static_cast<Throwing&>(*user).throws = true;
+  EXPECT_THROW(static_cast<void>(all->Sort(spec)), std::bad_alloc);
+  EXPECT_EQ(all->Sort(spec), 0);
+  ASSERT_TRUE(all->GetSortTree());
+  EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{2, 1}));
 }
 
 // Keys end after a hundred letters.

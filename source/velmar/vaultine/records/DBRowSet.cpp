@@ -177,6 +177,12 @@ DBError DBRowSet::Resort() {
   RebuildOrderLater();
   if (DBDataSource* const source = mProxy.GetForeignDataSource())
     source->EnableDataFetch(mProxy.GetTableKey(), true);
+  struct Sorting {
+    ~Sorting() {  // whoever asks after an exception has it done anew
+      if (std::exchange(set.mIsSorting, false)) set.RebuildOrderLater();
+    }
+    DBRowSet& set;
+  } const sorting{*this};
   mIsSorting = true;
   mNeedsResort = false;
   DBError error = IsMasterSet() ? mProxy.NumberRecords() : DBError();
@@ -346,11 +352,13 @@ std::shared_ptr<DBSortTree const> DBRowSet::GetOrderOfValues() {
   version += ' ' + std::to_string(mRowChanges);
   if (mValuesOrder && version == mValuesVersion) return mValuesOrder;
   if (std::exchange(mIsSortingValues, true)) return nullptr;  // a value by which they are sorted asks for it
+  struct Sorting {
+    ~Sorting() { isUnderWay = false; }
+    bool& isUnderWay;
+  } const sorting{mIsSortingValues};
   auto sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
   Task task(kSorting, Task::kCancellable, 0, 0);
-  DBError const error = sorted->Build(*mSortedRows, task);
-  mIsSortingValues = false;
-  if (error != 0) return nullptr;
+  if (sorted->Build(*mSortedRows, task) != 0) return nullptr;
   mValuesOrder = std::move(sorted);
   mValuesVersion = std::move(version);
   return mValuesOrder;
