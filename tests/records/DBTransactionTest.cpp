@@ -281,6 +281,26 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayTakeItsCursorElsewhere) {
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));
 }
 
+// With the lock of the other record comes what somebody has edited meanwhile.
+TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayWriteAnotherByItsCursor) {
+  AddFields({{u"Half", kDataNumber, DBField::kUnstored, 0, u"Quantity / 2"},
+             {u"Third", kDataNumber, DBField::kUnstored, 0, u"Quantity / 3"}});
+  DBTransaction transaction(false);
+  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
+  int heard = 0;
+  static_cast<Curious&>(*user).look = [&] {
+    if (++heard != 2) return;
+    AddTable(u"Others");
+    order.Set(HBSerialKey<9>(2));
+    EXPECT_EQ(Put(order, transaction, u"Customer", u"Cid"), 0);
+  };
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  static_cast<Curious&>(*user).look = nullptr;
+  EXPECT_EQ(heard, 4);  // the value, and what is calculated from it
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Cid 2 x 5 = 10"}));
+}
+
 TEST_F(DBTransactionNewsTest, WhoeverHearsOfAnImportMayTakeItsCursorElsewhere) {
   DBRecordCursor const another(*user, AddTable(u"Others"));
   DBTransaction transaction(false);

@@ -53,17 +53,17 @@ std::vector<DBDependents::Dependent>& DBDependents::Load(HBAbstractKey const& li
 DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
   std::uint32_t const version =
       mIsLeft ? mSchemaVersion : mCursor.GetRecordFileUser().GetLocalSchemaVersion();
-  if (version != mSchemaVersion) mLists.clear();
+  if (version != mSchemaVersion) mFormerLists.splice(mFormerLists.end(), mLists);
   mSchemaVersion = version;
   std::uint64_t name = 0;
   std::memcpy(&name, list.GetKeyString(), std::min<std::size_t>(list.Length() + 1, sizeof name));
-  for (auto const& known : mLists) {
-    if (known->name == name) return *known;
+  for (List& known : mLists) {
+    if (known.name == name) return known;
   }
   MemoryReserve const reserve;  // the record may have the value already
   DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
-  auto whole = std::make_unique<List>();  // known when it is whole: memory may run short before
-  List& made = *whole;
+  std::list<List> whole(1);  // known when it is whole: memory may run short before
+  List& made = whole.front();
   made.name = name;
   HBPosition position;
   HBKey<255> key;
@@ -78,7 +78,8 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
     made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation &&
                             !(trigger.flags & DBDepend::DBTriggerRec::kGlobal);
   }
-  return *mLists.emplace_back(std::move(whole));
+  mLists.splice(mLists.end(), whole);
+  return made;
 }
 
 void DBDependents::AddWays(List& list, HBSerialKey<5> const& field) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <list>
+
 #include "DBDependencyList.h"
 #include "DBRecordCursor.h"
 #include "vaultine/schema/DBDepend.h"
@@ -90,7 +92,9 @@ private:
   public:
     explicit Work(DBDependents& dependents) noexcept : mDependents(dependents) { ++mDependents.mWorks; }
     ~Work() {
-      if (--mDependents.mWorks == 0 && mDependents.mIsLeft) delete &mDependents;
+      if (--mDependents.mWorks != 0) return;
+      mDependents.mFormerLists.clear();
+      if (mDependents.mIsLeft) delete &mDependents;
     }
     Work(Work const&) = delete;
     Work& operator=(Work const&) = delete;
@@ -112,7 +116,8 @@ private:
   List& LoadList(HBAbstractKey const& list);
   void NotifyUnstored(DBTransaction& transaction, List const& list, std::int16_t repetition,
                       bool inAllRows) const;
-  std::vector<std::unique_ptr<List>> mLists;
+  std::list<List> mLists;
+  std::list<List> mFormerLists;  // of which somebody may still be told
 };
 
 // What follows from several fields together: those whose definitions have changed, or into which an import writes. That may take hours, and
