@@ -156,7 +156,8 @@ class Curious : public DBFileUser {
 public:
   using DBFileUser::DBFileUser;
   using DBFileUser::OnDataChange;
-  void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const*, DBFieldSpec const*) override {
+  void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const* row, DBFieldSpec const*) override {
+    if (row) changed = row->GetValue();
     if (auto const now = std::exchange(look, nullptr)) {  // which changes something itself
       now();
       look = now;
@@ -168,6 +169,7 @@ public:
   }
   std::function<void()> look;
   std::function<void()> whenOthersChange;
+  std::uint64_t changed = 0;  // the last record
 };
 
 class DBTransactionNewsTest : public DBTransactionTest {
@@ -276,6 +278,7 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayTakeItsCursorElsewhere) {
     static_cast<Curious&>(*user).look = look;
     EXPECT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
     static_cast<Curious&>(*user).look = nullptr;
+    EXPECT_EQ(static_cast<Curious&>(*user).changed, 1u);  // by its total
   }
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));

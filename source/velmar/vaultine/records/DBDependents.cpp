@@ -51,8 +51,7 @@ std::vector<DBDependents::Dependent>& DBDependents::Load(HBAbstractKey const& li
 }
 
 DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
-  std::uint32_t const version =
-      mIsLeft ? mSchemaVersion : mCursor.GetRecordFileUser().GetLocalSchemaVersion();
+  std::uint32_t const version = mTable.GetFileUser().GetLocalSchemaVersion();
   if (version != mSchemaVersion) mFormerLists.splice(mFormerLists.end(), mLists);
   mSchemaVersion = version;
   std::uint64_t name = 0;
@@ -61,7 +60,7 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
     if (known.name == name) return known;
   }
   MemoryReserve const reserve;  // the record may have the value already
-  DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
+  DBFieldCatalog& fields = mTable.GetFieldCatalog();
   std::list<List> whole(1);  // known when it is whole: memory may run short before
   List& made = whole.front();
   made.name = name;
@@ -87,7 +86,7 @@ void DBDependents::AddWays(List& list, HBSerialKey<5> const& field) const {
   HBPosition targets;
   HBKey<15> path;
   path.Concat(KRelationDepend, field);
-  if (!mCursor.GetTableProxy().GetFieldCatalog().GetDependencyListPos(origins, path)) return;
+  if (!mTable.GetFieldCatalog().GetDependencyListPos(origins, path)) return;
   HBKey<255> from;
   HBKey<255> to;
   while (origins.GetNext(from) != HBPosition::kNoNode) {
@@ -99,7 +98,7 @@ void DBDependents::AddWays(List& list, HBSerialKey<5> const& field) const {
 void DBDependents::NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
                                    HBSerialKey<9> const* row) {
   if (transaction.AreNotificationsDeferred()) return;
-  DBFileUser& fileUser = mCursor.GetRecordFileUser();
+  DBFileUser& fileUser = mTable.GetFileUser();
   for (auto const& way : LoadList(field).ways)
     TellApplication([&] { fileUser.OnRelationChange(way.first, way.second, row, nullptr); });
 }
@@ -146,7 +145,7 @@ bool DBDependents::AddDependent(std::vector<Dependent>& dependents,
   if (trigger.type >= kDependRelational || trigger.flags & DBDepend::DBTriggerRec::kUnstored ||
       trigger.GetFieldType() == DBField::kSummary)
     return false;
-  DBFieldCatalog& fields = mCursor.GetTableProxy().GetFieldCatalog();
+  DBFieldCatalog& fields = mTable.GetFieldCatalog();
   dependents.push_back({trigger, std::make_unique<DBField>(fields, trigger.field)});
   return true;
 }
@@ -155,22 +154,21 @@ std::vector<DBDependents::Dependent> const& DBTempDependents::Load() {
   std::int64_t const version = mCursor.GetRecordFileUser().GetLocalSchemaVersion();
   if (version == std::exchange(mVersion, version)) return mDependents;
   std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> triggers;
-  DBDepend::ExpandDependencyList(mCursor.GetTableProxy().GetFieldCatalog(), mChanged, false, triggers);
+  DBDepend::ExpandDependencyList(mTable.GetFieldCatalog(), mChanged, false, triggers);
   mDependents.clear();
   for (auto const& [number, trigger] : triggers) AddDependent(mDependents, trigger);
   return mDependents;
 }
 
 void DBDependents::NotifyUnstored(DBTransaction& transaction, List const& list, std::int16_t repetition,
-                                  bool inAllRows) const {
+                                  HBSerialKey<9> const* row) const {
   for (DBDepend::DBTriggerRec const& trigger : list.unstored) {
     bool const isOfAllRows =
-        inAllRows || trigger.GetFieldType() == DBField::kSummary ||
+        !row || trigger.GetFieldType() == DBField::kSummary ||
         (trigger.flags & (DBDepend::DBTriggerRec::kGlobal | DBDepend::DBTriggerRec::kGlobalScope));
-    DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), trigger.field,
+    DBFieldSpec const spec(mTable.GetTableKey(), trigger.field,
                            trigger.type == kDependSameRep ? repetition : std::int16_t{0});
-    transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged,
-                                 isOfAllRows ? nullptr : &mCursor.GetRowKey(), &spec);
+    transaction.NotifyDataChange(mTable, DBTransaction::kFieldsChanged, isOfAllRows ? nullptr : row, &spec);
   }
 }
 
@@ -179,7 +177,8 @@ void DBDependents::FollowGlobal(DBTransaction& transaction, HBAbstractKey const&
   Work const work(*this);
   static_cast<void>(Eval(transaction, field, 0, repetition));
   NotifyRelations(transaction, field, nullptr);
-  if (!transaction.AreNotificationsDeferred()) NotifyUnstored(transaction, LoadList(field), repetition, true);
+  if (!transaction.AreNotificationsDeferred())
+    NotifyUnstored(transaction, LoadList(field), repetition, nullptr);
 }
 
 // Who is told may read all at once, store the record or give it up. So everything is noted or made before.
@@ -187,13 +186,14 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   Work const work(*this);
   HBSerialKey<5> const field = written.GetFieldKey();
   std::int16_t const repetition = written.GetRepetition();
+  HBSerialKey<9> const row = mCursor.GetRowKey();
   List const& list = LoadList(field);
   if (!list.isCalculatedOnly) {
     NoteWritten(written, false);
     static_cast<void>(Eval(transaction, field, 0, repetition));
     DBError const loss = mLoss;
-    NotifyRelations(transaction, field, &mCursor.GetRowKey());
-    NotifyUnstored(transaction, LoadList(field), repetition, false);
+    NotifyRelations(transaction, field, &row);
+    NotifyUnstored(transaction, LoadList(field), repetition, &row);
     return loss;
   }
   auto const isSameRepetition = [](Dependent const& dependent) {
@@ -209,17 +209,15 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
       DBTransaction::GetCalculator(held).Note(mCursor, held, key, !isSameRepetition(dependent));
     }
   }
-  transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged, &mCursor.GetRowKey(),
-                               &written);
+  transaction.NotifyDataChange(mTable, DBTransaction::kFieldsChanged, &row, &written);
   List const& now = LoadList(field);  // somebody may have edited fields meanwhile
-  if (!now.ways.empty()) NotifyRelations(transaction, field, &mCursor.GetRowKey());
-  NotifyUnstored(transaction, now, repetition, false);
+  if (!now.ways.empty()) NotifyRelations(transaction, field, &row);
+  NotifyUnstored(transaction, now, repetition, &row);
   if (transaction.AreNotificationsDeferred()) return 0;  // the field that they follow has been told of
   for (Dependent const& dependent : now.dependents) {
-    DBFieldSpec const spec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field,
+    DBFieldSpec const spec(mTable.GetTableKey(), dependent.trigger.field,
                            isSameRepetition(dependent) ? repetition : std::int16_t{1});
-    transaction.NotifyDataChange(mCursor.GetTableProxy(), DBTransaction::kFieldsChanged, &mCursor.GetRowKey(),
-                                 &spec);
+    transaction.NotifyDataChange(mTable, DBTransaction::kFieldsChanged, &row, &spec);
   }
   return 0;
 }
@@ -227,7 +225,7 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
 // When the temporary file is gone a formula may still have an error of its own.
 DBError DBDependents::FindLoss(DBError const& error) const {
   if (error == 0) return 0;
-  DBError const loss = GetLoss(mCursor.GetTableProxy(), error);
+  DBError const loss = GetLoss(mTable, error);
   bool const isOwn =
       loss == kErrorReadWrite && !(error == kErrorReadWrite) && mCursor.GetRecordFileUser().HasFile();
   return isOwn ? DBError() : loss;
@@ -274,7 +272,7 @@ DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::in
   DBError result;
   for (Dependent const& dependent : dependents) {
     if ((mFlags & kOnlyGlobals) && !IsOfGlobals(*dependent.field)) continue;
-    mSpec = DBFieldSpec(mCursor.GetTableProxy().GetTableKey(), dependent.trigger.field, 1);
+    mSpec = DBFieldSpec(mTable.GetTableKey(), dependent.trigger.field, 1);
     if (calculatesLater && IsOfRecord(*dependent.field)) {
       NoteWritten(mSpec, false);
       continue;
@@ -289,7 +287,7 @@ DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::in
     }
     // A number that can't be had now can be later, but only by a record that isn't there yet.
     if (result == kErrorSchemaInUse || result == kErrorDiskFull ||
-        (result != 0 && GetLoss(mCursor.GetTableProxy(), result) != 0))
+        (result != 0 && GetLoss(mTable, result) != 0))
       break;
     result = 0;  // the others follow all the same
   }
@@ -317,10 +315,9 @@ void DBDependents::NoteWritten(DBFieldSpec const& spec, bool isGlobal) {
 }
 
 void DBDependents::Tell(DBTransaction& transaction) {
-  DBTableProxy& table = mCursor.GetTableProxy();
   HBSerialKey<9> const row = mCursor.GetRowKey();
   for (auto const& [spec, isGlobal] : std::exchange(mWritten, {}))
-    transaction.NotifyDataChange(table, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &row, &spec);
+    transaction.NotifyDataChange(mTable, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &row, &spec);
 }
 
 bool DBDependents::IsOfGlobals(DBField const& field) const {
@@ -401,10 +398,9 @@ DBError DBDependents::Enter(DBField const& field) {
       error = mValue.SetAsText(field.GetEntryConstant(), mCursor.GetRecordFileUser().GetLocale());
       entered = true;
     } else if (field.HasOptions(DBField::kEnterLastVisited)) {
-      DBTableProxy& table = mCursor.GetTableProxy();
-      table.SetNextVisitedRow(mCursor.GetRowKey());
+      mTable.SetNextVisitedRow(mCursor.GetRowKey());
       DBRecordCursor visited(mCursor);
-      visited.Set(table.GetLastVisitedRow());
+      visited.Set(mTable.GetLastVisitedRow());
       entered = visited.GetData(mValue, mSpec, field) == 0;
     }
   } else if (mFlags & kOnModify) {
@@ -434,9 +430,9 @@ DBError DBDependents::EnterSerial(DBField const& field, bool& entered) {
   if (mTransaction->GetRowState(mCursor) != DBTransaction::kNew) return 0;
   DBFileUser& fileUser = mCursor.GetRecordFileUser();
   unistring next;
-  DBError const error = RCSerialize::NextSerialValue(fileUser, mCursor.GetTableProxy().GetTableKey(),
-                                                     HBSerialKey<5>(field.GetKey()), next,
-                                                     field.GetSerialIncrement(), RCSerialize::kAdvance);
+  DBError const error =
+      RCSerialize::NextSerialValue(fileUser, mTable.GetTableKey(), HBSerialKey<5>(field.GetKey()), next,
+                                   field.GetSerialIncrement(), RCSerialize::kAdvance);
   if (error != 0) return error;
   entered = true;
   return mValue.SetAsText(next, fileUser.GetLocale());

@@ -23,7 +23,7 @@ public:
     kOnlyGlobals = 0x40,   // calculations that a table has once, and that read nothing of its records
   };
 
-  explicit DBDependents(DBRecordCursor& cursor) : mCursor(cursor) {}
+  explicit DBDependents(DBRecordCursor& cursor) : mCursor(cursor), mTable(cursor.GetTableProxy()) {}
   virtual ~DBDependents() = default;
   // Whoever hears of a change may take the cursor to another set or table. True: it ends by itself with what is under way.
   bool Leave() noexcept { return mIsLeft = mWorks != 0; }
@@ -48,6 +48,7 @@ public:
 
 protected:
   DBRecordCursor& mCursor;
+  DBTableProxy& mTable;  // also once the cursor is elsewhere
   struct Dependent {
     DBDepend::DBTriggerRec trigger;
     std::unique_ptr<DBField> field;
@@ -115,7 +116,7 @@ private:
   void AddWays(List& list, HBSerialKey<5> const& field) const;
   List& LoadList(HBAbstractKey const& list);
   void NotifyUnstored(DBTransaction& transaction, List const& list, std::int16_t repetition,
-                      bool inAllRows) const;
+                      HBSerialKey<9> const* row) const;
   std::list<List> mLists;
   std::list<List> mFormerLists;  // of which somebody may still be told
 };
