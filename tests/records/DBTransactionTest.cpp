@@ -23,6 +23,7 @@
 #include "DBTempTableMgr.h"
 #include "DBUserAccount.h"
 #include "Shop.h"
+#include "TempTable.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/locks/DBLock.h"
@@ -912,6 +913,10 @@ TEST_F(DBTransactionTest, KeepsOthersFromItsRecordsAndTellsThemAfterwards) {
   EXPECT_EQ(Put(b, mine, u"Quantity", u"5"), kErrorNotPossible);  // it would be stored by itself
   EXPECT_EQ(b.DeleteAll(mine), kErrorNotPossible);
   ASSERT_TRUE(b.GetPrev());
+  DBRecordCursor own(*theirs, MakeTempTable(*theirs).GetTableKey());
+  ASSERT_EQ(own.Create(their), 0);
+  ASSERT_EQ(their.Commit(), 0);
+  EXPECT_EQ(own.HoldRow(mine), kErrorNotPossible);
   DBRecordCursor made(*file, orders);
   ASSERT_EQ(made.Create(mine), 0);
   EXPECT_EQ(GetOrders(*theirs), before);

@@ -150,14 +150,12 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
   if (mFileUser->IsAboutToClose()) return kErrorFileClosed;
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
   MemoryReserve const reserve;  // until the transaction knows of the lock, which would stay
-  if (!IsTempTableKey(mProxy->GetTableKey())) {
-    DBError const error =
-        mProxy->IsForeignTable() ? CheckExternalRow(purpose) : LockRow(transaction, purpose);
-    if (error != 0) {
-      transaction.ReleaseIfIdle();
-      return mFileUser->IsOpen() ? error
-                                 : mFileUser->WhyClosed();  // without its host nobody knows what is missing
-    }
+  DBError error = mProxy->HasOwnRecords() ? transaction.LockTable(*mProxy) : LockRow(transaction, purpose);
+  if (error == 0 && mProxy->IsForeignTable()) error = CheckExternalRow(purpose);
+  if (error != 0) {
+    transaction.ReleaseIfIdle();
+    return mFileUser->IsOpen() ? error
+                               : mFileUser->WhyClosed();  // without its host nobody knows what is missing
   }
   bool const isAtHand =
       mIsSetUp && !mWorking && !HasAccessFlag(kInFile) && mTableStamp == mProxy->GetDirtyCount();
