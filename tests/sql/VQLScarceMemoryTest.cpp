@@ -67,6 +67,18 @@ protected:
   Task task{0, Task::kCancellable, 0, 0};
 };
 
+TEST_F(VQLScarceMemoryTest, StatementsAreRead) {
+  Ask("CREATE TABLE items (id INT, name VARCHAR)");
+  DBError error = kErrorOutOfMemory;
+  for (int requests = 0; error == kErrorOutOfMemory; ++requests) {
+    VQLParserDriver driver(u"INSERT INTO items VALUES (1, 'nail'), (2, 'saw')", *file);
+    tRequests = requests;
+    error = driver.ParseQuery();
+    tRequests = -1;
+  }
+  EXPECT_EQ(error, 0);
+}
+
 // Wherever it ends, a statement does all that it has to or leaves the transaction as it was.
 TEST_F(VQLScarceMemoryTest, StatementsAreWhole) {
   Ask("CREATE TABLE items (id INT, name VARCHAR, rate INT GLOBAL)");

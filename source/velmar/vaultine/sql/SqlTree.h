@@ -201,7 +201,7 @@ struct StatementNode {
 // Rows of nothing but literals, of which there may be more than trees have room for.
 class LiteralRows {
 public:
-  explicit LiteralRows(std::span<Token const> tokens) noexcept
+  explicit LiteralRows(std::span<Token const> tokens)
       : mAt(tokens.data()), mEnd(tokens.data() + tokens.size()) {}
   bool Next();
   std::vector<ExprNode*> const& GetValues() const noexcept { return mValues; }  // until the next one
