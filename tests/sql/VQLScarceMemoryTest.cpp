@@ -1,5 +1,8 @@
+#include <utility>
+
 #include "../support/RefusedMemory.h"
 #include "DBFieldCatalog.h"
+#include "DBHost.h"
 #include "DBRelation.h"
 #include "DBSchema.h"
 #include "DBTableAlias.h"
@@ -30,6 +33,7 @@ namespace {
 
 class VQLScarceMemoryTest : public SqlFile {
 protected:
+  ~VQLScarceMemoryTest() override { DBHost::sIsAskedForNews = wasAskedForNews; }
   DBError Run(char const* sql, int requests = -1) {
     VQLParserDriver driver(unistring::FromUTF8(sql), *file);
     EXPECT_EQ(driver.ParseQuery(), 0) << sql;
@@ -62,6 +66,7 @@ protected:
     ASSERT_EQ(schema.Commit(), 0);
   }
 
+  bool const wasAskedForNews = std::exchange(DBHost::sIsAskedForNews, false);  // by who can't fail
   bool wasScarce = false;
   DBTransaction transaction;
   Task task{0, Task::kCancellable, 0, 0};
@@ -86,6 +91,10 @@ TEST_F(VQLScarceMemoryTest, StatementsAreWhole) {
   Ask("CREATE TABLE parts (item INT)");
   ASSERT_EQ(Ask("INSERT INTO parts VALUES (1), (2), (3)"), "");
   DeletePartsWithItems();
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession another;
+  std::shared_ptr<DBFileUser> const first = std::move(file);  // whose guest the other one may be
+  ASSERT_EQ(another.OpenFileUser(file, engine.GetPath()), 0);
   for (char const* const sql :
        {"INSERT INTO items (id, name) VALUES (5, SPACE(40) || 'x')",
         "INSERT INTO items (id, name) SELECT id + 5, name FROM items", "UPDATE items SET name = 'other'",
@@ -110,6 +119,8 @@ TEST_F(VQLScarceMemoryTest, StatementsAreWhole) {
       }
     }
   }
+  transaction.Abort();
+  file = first;
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "support/Debug.h"
 #include "support/Locks.h"
 #include "support/Machine.h"
+#include "support/MemoryReserve.h"
 #include "support/Random.h"
 #include "support/Task.h"
 #include "support/Thread.h"
@@ -53,6 +54,7 @@ static ORBFailure CallPeer(RCConnection const& peer, char const* what, char cons
 Error RCConnection::Perform(RCCall& call) {
   std::shared_ptr<Remote> const remote = GetRemote();
   if (!remote) return kErrorHostLost;
+  MemoryReserve const reserve;  // without it the ORB fails, and the host would count as lost
   ++mSendsInProgress;
   std::uint32_t const sent = call.length;
   ORBFailure const failure =
@@ -293,6 +295,7 @@ int RCConnection::ProcessBackChannel(OctetSeq const& block) {
   BackChannelCallback const callback = sBackChannelCallback;
   if (bytes[0] != kMessages || bytes[1] != 0 || !callback) return 0;
   if (!mGotFromBindCall) return -1;  // only a host has news: a guest could close the files of others with it
+  MemoryReserve const reserve;  // it is told only once, and who closes a file waits for those who hear it
   int delivered = 0;
   for (std::uint32_t at = 2; length - at >= kMessageHead; ++delivered) {
     std::uint32_t const code = Number(bytes + at, 4);

@@ -11,6 +11,7 @@
 
 #include "SSLThreadStorage.h"
 #include "network/orb/ORBInternals.h"
+#include "support/MemoryReserve.h"
 
 namespace Velmar {
 
@@ -74,6 +75,7 @@ bool RCLines::HasEnded() {
 
 void RCTransport::Take(omni::giopStrand*& held, omni::giopStrand* line) {
   if (held == line) return;
+  MemoryReserve const reserve;  // the ORB wants some to let go of a line, and whoever ends a call can't fail
   omni_tracedmutex_lock const lock(*omni::omniTransportLock);
   if (line) line->connection->incrRefCount();   // the ORB may let go of it meanwhile
   if (held) held->deleteStrandAndConnection();  // when nobody else has it

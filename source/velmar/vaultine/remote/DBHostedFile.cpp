@@ -22,6 +22,7 @@
 #include "support/Digest.h"
 #include "support/Digits.h"
 #include "support/Directory.h"
+#include "support/MemoryReserve.h"
 #include "support/Thread.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
@@ -784,6 +785,7 @@ std::uint32_t DBHostedFile::AskForNews() {
     std::lock_guard const lock(mMutex);
     if (mLogins.empty()) return 0;
   }
+  MemoryReserve const reserve;  // else this thread would never ask again
   isAsking = true;
   std::uint32_t last = 0;
   bool isThere = false;

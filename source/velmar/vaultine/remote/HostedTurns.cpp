@@ -1,6 +1,7 @@
 #include "vaultine/remote/HostedTurns.h"
 
 #include "support/LockOrder.h"
+#include "support/MemoryReserve.h"
 
 namespace Velmar {
 
@@ -27,6 +28,7 @@ bool HostedCopy::IsAtOwnWork() noexcept { return tWaiting.depth != 0; }
 
 void HostedCopy::EndOwnWork() {
   if (tWaiting.depth == 1 && !tWaiting.isFollowing) {
+    MemoryReserve const reserve;  // what was told is told only once
     tWaiting.isFollowing = true;
     while (!tWaiting.news.empty()) {
       std::vector<std::function<void()>> news;
