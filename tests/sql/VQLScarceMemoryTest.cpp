@@ -3,6 +3,7 @@
 #include "../support/RefusedMemory.h"
 #include "DBFieldCatalog.h"
 #include "DBHost.h"
+#include "DBKeys.h"
 #include "DBRelation.h"
 #include "DBSchema.h"
 #include "DBTableAlias.h"
@@ -11,6 +12,7 @@
 #include "VQLParserDriver.h"
 #include "VQLQuery.h"
 #include "support/Task.h"
+#include "vaultine/remote/GuestNews.h"
 
 #ifndef VELMAR_SANITIZED
 
@@ -82,6 +84,26 @@ TEST_F(VQLScarceMemoryTest, StatementsAreRead) {
     tRequests = -1;
   }
   EXPECT_EQ(error, 0);
+}
+
+// A host goes on telling his guests what is new, also when one has asked for a table while there was none.
+TEST_F(VQLScarceMemoryTest, NewsAreWhole) {
+  Ask("CREATE TABLE items (id INT)");
+  DBTableAliasCatalog& tables = file->GetTableAliasCatalog();
+  HBKey<15> items;
+  items.Concat(tables.GetBaseTableKey(HBSerialKey<5>(tables.GetKeyByName(u"items"))), KItems);
+  wasScarce = true;
+  for (int requests = 0; wasScarce; ++requests) {
+    GuestNews news(*file->GetMainFile());
+    tRequests = requests;
+    try {
+      news.Follow(items);
+    } catch (std::bad_alloc const&) {
+    }
+    wasScarce = tRequests <= 0;
+    tRequests = -1;
+    EXPECT_FALSE(news.HasAny());
+  }
 }
 
 // Wherever it ends, a statement does all that it has to or leaves the transaction as it was.

@@ -1,6 +1,7 @@
 #include "vaultine/remote/GuestNews.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "DBFile.h"
 #include "DBKeys.h"
@@ -32,8 +33,8 @@ void GuestNews::Follow(HBAbstractKey const& place) {
   // What is kept for tables that anybody has made up would fill the memory.
   if (!HBPosition(&mFile, KNull).NodeExists(key)) return;
   std::lock_guard const lock(mMutex);
-  std::unique_ptr<DBTableChanges::Reader>& reader = mTables[key];
-  if (!reader) reader = std::make_unique<DBTableChanges::Reader>(mFile.GetTableChanges(key), kNobody);
+  auto reader = std::make_unique<DBTableChanges::Reader>(mFile.GetTableChanges(key), kNobody);
+  mTables.try_emplace(key, std::move(reader));  // whole, or not at all
 }
 
 void GuestNews::NoteRead(HBSerialKey<5> const& table, std::span<HBKey<30> const> rows) {
