@@ -106,6 +106,24 @@ TEST_F(VQLScarceMemoryTest, NewsAreWhole) {
   }
 }
 
+// Whoever closes the file goes through all that it knows of its tables.
+TEST_F(VQLScarceMemoryTest, WhatIsKnownOfTablesIsWhole) {
+  DBFile& opened = *file->GetMainFile();
+  for (std::uint64_t table = 0x80; table < 0x88; ++table) {
+    for (int const part : {0, 1}) {
+      tRequests = static_cast<int>(table - 0x80);
+      try {
+        if (part == 0) opened.GetTableFacts(HBSerialKey<5>(table));
+        if (part == 1) opened.GetRowLocks(HBSerialKey<5>(table));
+      } catch (std::bad_alloc const&) {
+      }
+      tRequests = -1;
+    }
+  }
+  opened.ShowRecordLocks(nullptr);
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+}
+
 // Wherever it ends, a statement does all that it has to or leaves the transaction as it was.
 TEST_F(VQLScarceMemoryTest, StatementsAreWhole) {
   Ask("CREATE TABLE items (id INT, name VARCHAR, rate INT GLOBAL)");

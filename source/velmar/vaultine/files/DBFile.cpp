@@ -1,6 +1,7 @@
 #include "DBFile.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "DBKeys.h"
 #include "DBRidList.h"
@@ -128,15 +129,14 @@ std::vector<HBSerialKey<5>> DBFile::GetTablesWithList() const {
   return tables;
 }
 
+// Made whole before they are known: others go through all that there are.
 DBRowLocks& DBFile::GetRowLocks(HBSerialKey<5> const& table) {
   LockMutex const lock(mMasterListsMutex);
-  std::unique_ptr<DBRowLocks>& locks = mRowLocks[table];
-  if (!locks) {
-    HBKey<15> records;
-    records.Concat(table, KItems);
-    locks = std::make_unique<DBRowLocks>(DBLock::MakePath(GetSerialNumber(), records, GetSerialNumber()));
-  }
-  return *locks;
+  if (auto const known = mRowLocks.find(table); known != mRowLocks.end()) return *known->second;
+  HBKey<15> records;
+  records.Concat(table, KItems);
+  auto locks = std::make_unique<DBRowLocks>(DBLock::MakePath(GetSerialNumber(), records, GetSerialNumber()));
+  return *mRowLocks.emplace(table, std::move(locks)).first->second;
 }
 
 DBTableChanges& DBFile::GetTableChanges(HBSerialKey<5> const& table) {
@@ -148,9 +148,8 @@ DBTableChanges& DBFile::GetTableChanges(HBSerialKey<5> const& table) {
 
 DBTableFacts& DBFile::GetTableFacts(HBSerialKey<5> const& table) {
   LockMutex const lock(mMasterListsMutex);
-  std::unique_ptr<DBTableFacts>& facts = mTableFacts[table];
-  if (!facts) facts = std::make_unique<DBTableFacts>();
-  return *facts;
+  if (auto const known = mTableFacts.find(table); known != mTableFacts.end()) return *known->second;
+  return *mTableFacts.emplace(table, std::make_unique<DBTableFacts>()).first->second;
 }
 
 void DBFile::ShowRecordLocks(HBAbstractKey const* record) {
