@@ -138,6 +138,15 @@ TEST_F(WebServiceRequestorTest, MovesFiles) {
   EXPECT_TRUE(headers.empty());
 }
 
+TEST_F(WebServiceRequestorTest, GoesOnAfterItsApplicationThrew) {
+  auto const throws = [](double, double, double, double) -> int { throw 1; };
+  EXPECT_THROW(static_cast<void>(requestor.SendRequest(Requestor::kPut, "/a", {}, "body", 4, headers, reply,
+                                                       kNone, throws, kNone)),
+               int);
+  EXPECT_EQ(Send(requestor, Requestor::kGet, "/a"), 0);
+  EXPECT_EQ(reply, "GET /a ");
+}
+
 TEST_F(WebServiceRequestorTest, KnowsItsServer) {
   TestCertificate const authority({.name = "Authority", .isAuthority = true}), good({.issuer = &authority});
   WebServer secure(Answer, good);

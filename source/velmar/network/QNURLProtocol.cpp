@@ -62,19 +62,13 @@ void QNURLProtocol_http::Prepare() {
     return true;
   });
   if (mClient) {
-    mWeb.Set(CURLOPT_NOPROGRESS, 0L);
-    mWeb.Set(CURLOPT_XFERINFOFUNCTION, &QNURLProtocol_http::Progress);
-    mWeb.Set(CURLOPT_XFERINFODATA, this);
+    mWeb.SetProgress([this](double total, double received, double, double) {
+      if (mIsCancelled) return 1;
+      mClient->ProtocolReceiveDataProgress(this, received, total);
+      return 0;
+    });
   }
   mRequest->ApplyCURLOptions(mWeb.GetHandle());
-}
-
-int QNURLProtocol_http::Progress(void* protocol, curl_off_t total, curl_off_t received, curl_off_t,
-                                 curl_off_t) {
-  auto& self = *static_cast<QNURLProtocol_http*>(protocol);
-  if (self.mIsCancelled) return 1;
-  self.mClient->ProtocolReceiveDataProgress(&self, static_cast<double>(received), static_cast<double>(total));
-  return 0;
 }
 
 }  // namespace Velmar

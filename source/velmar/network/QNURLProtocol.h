@@ -31,7 +31,6 @@ public:
 
 private:
   void Prepare();
-  static int Progress(void* protocol, curl_off_t total, curl_off_t received, curl_off_t, curl_off_t);
 
   WebTransfer mWeb;
   bool mIsCancelled = false, mHasReceived = false;

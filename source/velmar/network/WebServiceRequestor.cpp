@@ -19,12 +19,6 @@ namespace {
 
 std::atomic<std::uint32_t> sRequests = 0;
 
-int Tell(void* progress, curl_off_t toGet, curl_off_t got, curl_off_t toSend, curl_off_t sent) {
-  auto const& tell = *static_cast<WebServiceRequestor::Progress const*>(progress);
-  return tell(static_cast<double>(toGet), static_cast<double>(got), static_cast<double>(toSend),
-              static_cast<double>(sent));
-}
-
 auto KeepIn(std::string& reply) {
   return [&](std::string_view piece) {
     return reply.size() + piece.size() <= WebTransfer::kLongestReply && !reply.append(piece).empty();
@@ -117,11 +111,7 @@ Error WebServiceRequestor::Send(Request const& request, Headers const& headers, 
     web.Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     web.Set(CURLOPT_LOW_SPEED_TIME, 600L);
   }
-  if (request.progress) {
-    web.Set(CURLOPT_NOPROGRESS, 0L);
-    web.Set(CURLOPT_XFERINFOFUNCTION, &Tell);
-    web.Set(CURLOPT_XFERINFODATA, &request.progress);
-  }
+  if (request.progress) web.SetProgress(request.progress);
   for (HTTPHeader const& header : headers) web.AddHeader(header.GetName(), header.GetValue());
 
   bool const isIPv6 = mHostName.find(':') != mHostName.npos && !mHostName.starts_with('[');

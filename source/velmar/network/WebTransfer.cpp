@@ -1,5 +1,6 @@
 #include "WebTransfer.h"
 
+#include <cxxabi.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
 #include <unicode/uidna.h>
@@ -9,6 +10,7 @@
 #include <mutex>
 #include <new>
 #include <sstream>
+#include <utility>
 
 #include "OpenSSL.h"
 #include "QNURLConnection.h"
@@ -101,12 +103,20 @@ void WebTransfer::SetBody(std::uint64_t size, Reader read) {
   Set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(size));
 }
 
+void WebTransfer::SetProgress(Progress progress) {
+  mProgress = std::move(progress);
+  Set(CURLOPT_NOPROGRESS, 0L);
+  Set(CURLOPT_XFERINFOFUNCTION, &WebTransfer::Tell);
+  Set(CURLOPT_XFERINFODATA, this);
+}
+
 // What a request begins with; its own options may change any of it.
 void WebTransfer::Begin() {
   curl_slist_free_all(mHeaders);
   mHeaders = nullptr;
   mRead = nullptr;
   mReceive = mReceiveHeader = nullptr;
+  mProgress = nullptr;
   mResult = mHandle ? CURLE_OK : CURLE_FAILED_INIT;
   if (!mHandle) return;
   curl_easy_reset(mHandle);  // connections, sessions and cookies stay
@@ -162,8 +172,7 @@ Error WebTransfer::Run(std::string const& url) {
   if (mResult == CURLE_OK) mResult = curl_easy_perform(mHandle);
   curl_easy_getinfo(mHandle, CURLINFO_RESPONSE_CODE, &mStatus);
   mLastResult = mResult;
-  Error error = mIsOutOfMemory ? Error(kErrorOutOfMemory) : MapFromLibErrorToQNURLError(mResult);
-  mIsOutOfMemory = false;
+  Error error = MapFromLibErrorToQNURLError(mResult);
   if (error == 0 && (mStatus == 304 || mStatus >= 400)) {
     error =
         ExtendedError(mStatus == 401 ? kErrorLoginRefused : kErrorTransferFailed, static_cast<int>(mStatus));
@@ -175,6 +184,11 @@ Error WebTransfer::Run(std::string const& url) {
   curl_easy_setopt(mHandle, CURLOPT_COOKIELIST,
                    "FLUSH");  // into the file that options named: Begin forgets it
   Begin();
+  try {
+    if (std::exception_ptr const thrown = std::exchange(mThrown, nullptr)) std::rethrow_exception(thrown);
+  } catch (std::bad_alloc const&) {
+    return kErrorOutOfMemory;
+  }
   return error;
 }
 
@@ -237,46 +251,71 @@ CURLcode WebTransfer::PrepareTls(CURL*, void* context, void* transfer) {
   return CURLE_OK;
 }
 
+// An exception that went through libcurl would leave the handle in the midst of its request: no other could begin, and the connection
+// would stay open for ever.
+template <class Answer, class Work>
+Answer WebTransfer::KeepFromLibcurl(Answer failure, Work const& work) {
+  try {
+    return work();
+  } catch (abi::__forced_unwind&) {  // the thread is cancelled
+    throw;
+  } catch (...) {
+    mThrown = std::current_exception();
+    return failure;
+  }
+}
+
 int WebTransfer::CheckPeer(X509_STORE_CTX* context, void* transfer) {
-  auto const& self = *static_cast<WebTransfer*>(transfer);
-  // The handshake itself says whom it is with: after a redirect that is another host. An address isn't said there.
-  auto* const connection =
-      static_cast<SSL*>(X509_STORE_CTX_get_ex_data(context, SSL_get_ex_data_X509_STORE_CTX_idx()));
-  char const* const name = SSL_get_servername(connection, TLSEXT_NAMETYPE_host_name);
-  char const* url = "";
-  curl_easy_getinfo(self.mHandle, CURLINFO_EFFECTIVE_URL, &url);
-  SSLThreadStorage& thread = *GetSSLThreadStorage(Thread::CurrentThread());
-  thread.SetHostAddress(unistring::FromUTF8(name ? name : GetHostOfURL(url)));
-  thread.SetQNCertVerifyCallBackInfo(self.mCheckReceiver);
-  return OpenSSL::CertVerifyCallback(context, nullptr);
+  auto& self = *static_cast<WebTransfer*>(transfer);
+  return self.KeepFromLibcurl(0, [&] {
+    // The handshake itself says whom it is with: after a redirect that is another host. An address isn't said there.
+    auto* const connection =
+        static_cast<SSL*>(X509_STORE_CTX_get_ex_data(context, SSL_get_ex_data_X509_STORE_CTX_idx()));
+    char const* const name = SSL_get_servername(connection, TLSEXT_NAMETYPE_host_name);
+    char const* url = "";
+    curl_easy_getinfo(self.mHandle, CURLINFO_EFFECTIVE_URL, &url);
+    SSLThreadStorage& thread = *GetSSLThreadStorage(Thread::CurrentThread());
+    thread.SetHostAddress(unistring::FromUTF8(name ? name : GetHostOfURL(url)));
+    thread.SetQNCertVerifyCallBackInfo(self.mCheckReceiver);
+    return OpenSSL::CertVerifyCallback(context, nullptr);
+  });
 }
 
 std::size_t WebTransfer::Receive(char* bytes, std::size_t, std::size_t count, void* transfer) {
   auto& self = *static_cast<WebTransfer*>(transfer);
-  try {
+  return self.KeepFromLibcurl(std::size_t{0}, [&]() -> std::size_t {
     if (self.mReceive) return self.mReceive({bytes, count}) ? count : 0;
     if (self.mBody.size() + count > kLongestReply) return 0;
     self.mBody.append(bytes, count);
     return count;
-  } catch (std::bad_alloc const&) {  // it can't go through libcurl
-    self.mIsOutOfMemory = true;
-    return 0;
-  }
+  });
 }
 
 std::size_t WebTransfer::ReceiveHeader(char* bytes, std::size_t, std::size_t count, void* transfer) {
   auto& self = *static_cast<WebTransfer*>(transfer);
-  if (self.mReplyHeaders.size() + count > kLongestHead) return 0;  // a server may never stop
-  self.mReplyHeaders.append(bytes, count);
-  curl_easy_getinfo(self.mHandle, CURLINFO_RESPONSE_CODE, &self.mStatus);  // receivers want to know it
-  return !self.mReceiveHeader || self.mReceiveHeader({bytes, count}) ? count : 0;
+  return self.KeepFromLibcurl(std::size_t{0}, [&]() -> std::size_t {
+    if (self.mReplyHeaders.size() + count > kLongestHead) return 0;  // a server may never stop
+    self.mReplyHeaders.append(bytes, count);
+    curl_easy_getinfo(self.mHandle, CURLINFO_RESPONSE_CODE, &self.mStatus);  // receivers want to know it
+    return !self.mReceiveHeader || self.mReceiveHeader({bytes, count}) ? count : 0;
+  });
 }
 
 std::size_t WebTransfer::Read(char* bytes, std::size_t size, std::size_t count, void* transfer) {
   auto& self = *static_cast<WebTransfer*>(transfer);
-  std::size_t const read = self.mRead(self.mSent, bytes, size * count);
+  std::size_t const read = self.KeepFromLibcurl(std::size_t{CURL_READFUNC_ABORT},
+                                                [&] { return self.mRead(self.mSent, bytes, size * count); });
   if (read != CURL_READFUNC_ABORT) self.mSent += read;
   return read;
+}
+
+int WebTransfer::Tell(void* transfer, curl_off_t toReceive, curl_off_t received, curl_off_t toSend,
+                      curl_off_t sent) {
+  auto& self = *static_cast<WebTransfer*>(transfer);
+  return self.KeepFromLibcurl(1, [&] {
+    return self.mProgress(static_cast<double>(toReceive), static_cast<double>(received),
+                          static_cast<double>(toSend), static_cast<double>(sent));
+  });
 }
 
 int WebTransfer::Seek(void* transfer, curl_off_t offset, int origin) {

@@ -2,6 +2,7 @@
 
 #include <curl/curl.h>
 
+#include <exception>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -48,10 +49,14 @@ public:
   void SetHeaderReceiver(std::function<bool(std::string_view)> receive) {
     mReceiveHeader = std::move(receive);
   }
+  // Hears now and then how far both ways are, and returns another number than 0 to stop.
+  using Progress = std::function<int(double toReceive, double received, double toSend, double sent)>;
+  void SetProgress(Progress progress);
   // Hears of every check of a peer, in all requests from now on.
   void SetCheckReceiver(QNCertVerifyCallBackInfo* info) noexcept { mCheckReceiver = info; }
 
-  // Success is an answer below 400 other than 304. 401 gives 1627, the others 1631, with the status as its detail.
+  // Success is an answer below 400 other than 304. 401 gives 1627, the others 1631, with the status as its detail. What one of the
+  // functions above throws ends the request, and comes out of here.
   Error Perform(std::string_view verb, std::string const& url);
   // The same where options tell all of the request, its verb and headers too; they may come from users.
   CURL* GetHandle() const noexcept { return mHandle; }
@@ -77,17 +82,22 @@ private:
   static std::size_t ReceiveHeader(char* bytes, std::size_t, std::size_t count, void* transfer);
   static std::size_t Read(char* bytes, std::size_t size, std::size_t count, void* transfer);
   static int Seek(void* transfer, curl_off_t offset, int origin);
+  static int Tell(void* transfer, curl_off_t toReceive, curl_off_t received, curl_off_t toSend,
+                  curl_off_t sent);
+  template <class Answer, class Work>
+  Answer KeepFromLibcurl(Answer failure, Work const& work);
   void Begin();
 
   CURL* mHandle;
   curl_slist* mHeaders = nullptr;
   CURLcode mResult = CURLE_OK, mLastResult = CURLE_OK;
-  bool mIsOutOfMemory = false;
+  std::exception_ptr mThrown;
   Certificate mPeer;  // the check runs once for each connection
   QNCertVerifyCallBackInfo* mCheckReceiver = nullptr;
   Reader mRead;
   std::uint64_t mSent = 0;
   std::function<bool(std::string_view)> mReceive, mReceiveHeader;
+  Progress mProgress;
   std::string mBody, mReplyHeaders;
   long mStatus = 0;
 };
