@@ -117,6 +117,18 @@ TEST_F(DBSchemaChangesTest, RecordsLoseWhatTheirFieldsNoLongerHave) {
   EXPECT_EQ(Get(cursor, u"Count"), "1");
 }
 
+TEST_F(DBSchemaChangesTest, AFieldForAnyNumberOfValuesCountsThemAll) {
+  AddFields(
+      {{u"Points", kDataNumber, 0, 0, nullptr, UINT16_MAX}, {u"Sum", kDataNumber, 0, 0, u"Sum(Points)"}});
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBTransaction transaction;
+  ASSERT_EQ(Put(cursor, transaction, u"Points", u"2", 1), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Points", u"3", DBField::kMaxRepetitions), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Sum"), "5");
+}
+
 TEST_F(DBSchemaChangesTest, ANewFieldHasNoValuesOfOneWhoseKeyItTakesInTheSameEdit) {
   DBSchema schema(*file);
   DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);

@@ -1,5 +1,7 @@
 #include "DBField.h"
 
+#include <algorithm>
+
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBLogger.h"
@@ -194,15 +196,17 @@ void DBField::OverrideOptions(std::uint32_t options, bool force) {
   PutFieldDefinition(true);
 }
 
+// Whoever has a file's structure may have set any number. Where repetitions are counted there is no room for more.
 std::uint16_t DBField::GetMaxRepetitions() const {
   FieldDefinition const& definition = GetFieldDefinition();
-  if (definition.fieldType != kSummary || IsTemporary()) return definition.maxRepetitions;
+  if (definition.fieldType != kSummary || IsTemporary())
+    return std::min(definition.maxRepetitions, kMaxRepetitions);
   SummaryDef summary;
   bool const followsField = GetSummaryDef(summary) && summary.HasFlags(SummaryDef::kEachRepetition) &&
                             summary.field.GetTableKey() == KUnknown;
-  return followsField
-             ? DBField(GetFieldCatalog(), summary.field.GetFieldKey()).GetFieldDefinition().maxRepetitions
-             : 1;
+  if (!followsField) return 1;
+  DBField const field(GetFieldCatalog(), summary.field.GetFieldKey());
+  return std::min(field.GetFieldDefinition().maxRepetitions, kMaxRepetitions);
 }
 
 Locale::Type DBField::GetIndexLanguage() const {
