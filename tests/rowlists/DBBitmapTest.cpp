@@ -153,6 +153,12 @@ TEST(DBBitmapRowsTest, SetsRunsAndCounts) {
   std::ostringstream text;
   text << block;
   EXPECT_EQ(text.str().substr(0, 42), "---- -X-- ---- ---- ---- ---- ---- ---- \n-");
+
+  // What was changed before is still to be stored.
+  block.SetValid(true);
+  DBBitmap const same(block);
+  EXPECT_EQ(block.Or(same), 0u);
+  EXPECT_TRUE(block.IsDirty());
 }
 
 }  // namespace

@@ -301,7 +301,7 @@ std::uint32_t DBBitmap::CombineWith(DBBitmap const& other, Combine combine) noex
     changed += static_cast<std::uint32_t>(std::popcount(word ^ mWords[i]));
     mWords[i] = word;
   }
-  mDirty = changed != 0;
+  if (changed) mDirty = true;
   return changed;
 }
 
