@@ -593,6 +593,18 @@ TEST_F(HiddenRelatedTest, ScriptsAddUpWhatTheirUserMayNotSee) {
   EXPECT_TRUE(HostWork::MayAsk(boss->GetTableProxy(sales.base)));
 }
 
+// Of a table of which their user sees nothing the host sends nothing, and they can't say that nothing is there.
+TEST_F(HiddenRelatedTest, ScriptsMissHiddenTables) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"2"}});
+  AddClerk(u"Clerk", DBAccess::kNoRows, DBAccess::kNoRows, DBAccess::kAllRows);
+  DBSession session;
+  std::shared_ptr<DBFileUser> clerk;
+  ASSERT_EQ(session.OpenFileUser(clerk, path, nullptr, {u"Clerk", u"pear"}), 0);
+  clerk->SetPrivileges(HBKey<15>(clerk->GetUserAccountKey()), true);
+  EXPECT_EQ(Read(*clerk, customers, ann, u"Total"), "#200");
+}
+
 // They go along, or their customer stays, as at the host: nothing is left without an owner.
 TEST_F(HiddenRelatedTest, RecordsGoWithThoseTheyBelongTo) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);

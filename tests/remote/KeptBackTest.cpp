@@ -690,5 +690,36 @@ TEST_F(KeptBackTest, AScriptWithFullAccessLetsItsGuestChangeNothingElse) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Secret"), "secret0");
 }
 
+// A script may do more than its user, by whose account the host goes. What he keeps back isn't empty.
+TEST_F(KeptBackTest, ScriptsMissWhatStaysThere) {
+  EXPECT_EQ(Change(*file, 5, {{u"Memo", u""}, {u"Cost", u""}}), 0);
+  Follow();
+  remote->SetPrivileges(HBKey<15>(remote->GetUserAccountKey()), true);
+  auto const read = [&](std::uint64_t row, char16_t const* name) {
+    DBRecordCursor const order(*remote, orders, HBSerialKey<9>(row));
+    DBField const field = FieldOf(order, name);
+    DBData value;
+    DBError const error = order.GetData(value, DBFieldSpec(orders, field.GetKey()), field);
+    return error == 0 ? value.GetAsText().AsUnistring().ToUTF8() : "#" + std::to_string(error.GetCode());
+  };
+  for (auto const& [row, name, expected] : {std::tuple(3, u"Secret", "#202"),
+                                            {3, u"Cost", "0"},
+                                            {4, u"Memo", "#202"},
+                                            {4, u"Margin", "#202"},
+                                            {4, u"Customer", "Max"},
+                                            {5, u"Memo", ""},
+                                            {5, u"Cost", ""}})
+    EXPECT_EQ(read(static_cast<std::uint64_t>(row), name), expected) << row << unistring(name).ToUTF8();
+  for (char16_t const* const statement :
+       {u"SELECT SUM(Cost) FROM Orders", u"SELECT Number FROM Orders WHERE Memo = 'hidden1'",
+        u"SELECT Code FROM Orders ORDER BY Secret"})
+    EXPECT_TRUE(Ask(remote, statement).starts_with("202 ")) << unistring(statement).ToUTF8();
+  EXPECT_EQ(Ask(remote, u"SELECT MAX(Code) FROM Orders"), "0 code9");
+  DBTransaction transaction;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(3));
+  EXPECT_EQ(Put(order, transaction, u"Secret", u""), 0);
+  EXPECT_EQ(read(3, u"Secret"), "");
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -12,6 +12,7 @@
 #include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/DBTimeRegex.h"
 #include "vaultine/index/DBIndexRows.h"
+#include "vaultine/records/MissedValues.h"
 
 namespace Velmar {
 
@@ -22,7 +23,11 @@ std::string_view GetBytes(HBAbstractKey const& key) noexcept { return DBFinderBy
 }  // namespace
 
 bool DBFinderByIndex::Open(HBPosition& index, DBField& field, DBIndexTree::IndexKind kind) {
-  return !DBIndexTree::IsLate(field) && DBIndexTree::Open(index, field, kind) == 0;
+  DBFileUser& fileUser = field.GetFileUser();
+  bool const lacksEntries =
+      fileUser.IsGivenFullAccess() &&
+      MissedValues::Has(fileUser.GetTableProxy(field.GetBaseTableKey()), HBSerialKey<5>(field.GetKey()));
+  return !lacksEntries && !DBIndexTree::IsLate(field) && DBIndexTree::Open(index, field, kind) == 0;
 }
 
 // The index may know rows that this user's transactions have deleted, so the base always has its say.

@@ -10,6 +10,7 @@
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/index/KeyBytes.h"
+#include "vaultine/records/MissedValues.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/values/DBRecordValues.h"
 
@@ -167,7 +168,9 @@ DBError DBIndexSet::RecomputeStatistics() {
 // --- What its user may see ---------------------------------------------------------------------------------
 
 DBError DBIndexSet::GetReadError() const {
-  if (GetStatus() != 0 || GetTableProxy().GetFileUser().HasGlobalAccess()) return GetStatus();
+  if (GetStatus() != 0) return GetStatus();
+  if (MissedValues::Has(GetTableProxy(), mField)) return kErrorNoReadAccess;
+  if (GetTableProxy().GetFileUser().HasGlobalAccess()) return 0;
   return GetField().GetAccessLevel() < DBField::kReadOnly ? DBError(kErrorAccessDenied) : DBError();
 }
 

@@ -14,6 +14,7 @@
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
 #include "vaultine/records/FirstRecord.h"
+#include "vaultine/records/MissedValues.h"
 #include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
@@ -454,8 +455,10 @@ DBError DBRecordCursor::GetReadAccess() const {
     if (DBError const error = SetupRow(); error != 0) {
       // A host keeps back the records of tables of which his guest may see none.
       bool const isKeptBack =
-          error == kErrorNoRecord && mFileUser->IsRemote() && !mFileUser->HasGlobalAccess() && RowExists() &&
-          DBAccess(*mFileUser, mProxy->GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kNoRows;
+          error == kErrorNoRecord && mFileUser->IsRemote() && RowExists() &&
+          (DBAccess(*mFileUser, mProxy->GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
+               DBAccess::kNoRows ||
+           MissedValues::Has(*mProxy, KUnknown));
       return isKeptBack ? DBError(kErrorNoRecordAccess) : error;
     }
     std::uint32_t const stamp = mFileStamp;
@@ -578,6 +581,9 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     error = setup == kErrorWorkDeferred ? setup : LoadValue(value, key, type, parts);
   }
   if (error != kErrorMissing) return error;
+  bool const isEntered = mWorking && (mWorking->isWhole || mWorking->Find(key));
+  if (!isGlobal && !isEntered && MissedValues::Has(*mProxy, spec.GetFieldKey(), &mRow.GetKey()))
+    return kErrorNoReadAccess;
   return parts == DBData::kPresenceOnly ? kErrorEmpty : 0;  // a field without a value is as good as any
 }
 

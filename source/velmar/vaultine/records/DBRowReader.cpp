@@ -11,6 +11,7 @@
 #include "DBTableProxy.h"
 #include "vaultine/records/DBAccessFilter.h"
 #include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/MissedValues.h"
 #include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
@@ -31,8 +32,12 @@ bool IsLoss(DBError const& error) noexcept {
 }
 
 DBError GetLoss(DBTableProxy const& table, DBError const& error) {
-  if (DBError const loss = GetLoss(table.GetFileUser()); loss != 0) return loss;
-  return IsLoss(error) ? error : DBError();
+  DBFileUser const& fileUser = table.GetFileUser();
+  if (DBError const loss = GetLoss(fileUser); loss != 0) return loss;
+  // A script that may read everything is refused only what its host keeps back.
+  bool const isKeptBack = (error == kErrorNoReadAccess || error == kErrorNoRecordAccess) &&
+                          fileUser.IsGivenFullAccess() && fileUser.IsRemote();
+  return isKeptBack || IsLoss(error) ? error : DBError();
 }
 
 DBError GetLoss(DBTableProxy const& table) {
@@ -73,7 +78,9 @@ bool DBRowReader::Prepare() {
   for (Field& field : mFields) {
     DBField::FieldDefinition const& definition = field.field->GetFieldDefinition();
     field.column = -1;
-    if (!IsStored(definition) || (!seesAll && field.field->GetAccessLevel() < DBField::kReadOnly)) continue;
+    if (!IsStored(definition) || (!seesAll && field.field->GetAccessLevel() < DBField::kReadOnly) ||
+        MissedValues::Has(proxy, field.key))
+      continue;
     field.column = static_cast<std::int32_t>(columns.size());
     field.type = static_cast<DBDataType>(definition.dataType);
     columns.emplace_back(field.key);

@@ -25,6 +25,7 @@
 #include "support/MemoryReserve.h"
 #include "support/Thread.h"
 #include "vaultine/frame/DBMesg.h"
+#include "vaultine/records/MissedValues.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostBinding.h"
@@ -72,6 +73,10 @@ DBHostedFile::~DBHostedFile() { static_cast<void>(DBHostedFile::Close()); }
 
 void DBHostedFile::Install() {
   DBHostMoment::sBegin = &BeginMoment;
+  MissedValues::sAsk = [](DBTableProxy const& table, HBSerialKey<5> const& field, HBSerialKey<9> const* row) {
+    return static_cast<DBHostedFile*>(table.GetFileUser().GetMainFile())
+        ->mNeeds.IsKeptBack(table, field, row);
+  };
   DBFile::sMakeHosted = [](UniversalPath const& path, DBSession& session, unistring const& keyword,
                            QNCertVerifyCallBackInfo* certificateCheck) -> std::unique_ptr<DBFile> {
     return std::make_unique<DBHostedFile>(path, session, keyword, certificateCheck);

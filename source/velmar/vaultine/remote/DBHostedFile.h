@@ -9,6 +9,7 @@
 #include "vaultine/frame/DBMesgAddr.h"
 #include "vaultine/remote/HostedCopy.h"
 #include "vaultine/remote/HostedHolds.h"
+#include "vaultine/remote/HostedNeeds.h"
 #include "vaultine/remote/KeptRecords.h"
 #include "vaultine/schema/DBFormerRows.h"
 
@@ -128,6 +129,7 @@ private:
   HostedCopy mCopy;
   WorkerPool mFollower{u"HostNews", 1};  // for whom nobody waits
   HostedHolds mHolds;
+  HostedNeeds mNeeds;
   RCConnectionPtr mConnection;
   std::int32_t mRemoteSerial = 0;
   std::shared_ptr<KeptRecords>

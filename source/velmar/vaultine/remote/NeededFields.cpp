@@ -330,7 +330,7 @@ bool NeededFields::IsSteady(DBCalcFormula const* formula, int depth) const {
 
 void NeededFields::AddOtherFiles() {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  if (!host) return;
+  if (!host || mFileUser.IsRemote()) return;  // a guest doesn't know them
   for (GuestIndex::File const& file : host->GetIndex().GetFiles()) {
     if (file->GetMainFile() == mFileUser.GetMainFile()) continue;
     NetHostInternalFileUser::Question const question(*file);
