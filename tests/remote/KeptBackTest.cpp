@@ -719,6 +719,12 @@ TEST_F(KeptBackTest, ScriptsMissWhatStaysThere) {
   DBRecordCursor order(*remote, orders, HBSerialKey<9>(3));
   EXPECT_EQ(Put(order, transaction, u"Secret", u""), 0);
   EXPECT_EQ(read(3, u"Secret"), "");
+  DBRecordCursor made(*remote, orders);
+  ASSERT_EQ(made.Create(transaction), 0);
+  EXPECT_EQ(Put(made, transaction, u"Customer", u"Max"), 0);
+  EXPECT_EQ(transaction.RemoveRow(order), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(read(made.GetRowKey().GetValue(), u"Memo"), "");
 }
 
 }  // namespace

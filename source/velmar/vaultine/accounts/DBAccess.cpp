@@ -147,7 +147,9 @@ bool DBAccess::HasRowAccess(Selector selector, DBCursor const* cursor) const {
 // The records that a file user has created are noted in its temporary file, below their table and 17.
 void DBAccess::NoteCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                               HBSerialKey<9> const& row) {
-  if (!fileUser.HasGlobalAccess() && fileUser.GetTempFile())
+  // The host of a guest notes those of his scripts, too.
+  bool const isOfScript = fileUser.IsGivenFullAccess() && fileUser.IsRemote();
+  if ((!fileUser.HasGlobalAccess() || isOfScript) && fileUser.GetTempFile())
     HBPosition(fileUser.GetTempFile(), KNull).Put(CreatedRowPath(table, row), nullptr, 0);
 }
 
