@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -156,6 +157,23 @@ TEST(HBCompactTest, NewPagesOnANearlyFullDiskTakeNoOthersPlace) {
   ExpectTenthAfterKill(file);
   EXPECT_EQ(file->Flush(), 0);
   ExpectTenthAfterKill(file);
+}
+
+// A flush that writes into a gap may find no room there, and what it has begun it can't put off.
+TEST(HBCompactTest, NewPagesOnANearlyFullDiskLeaveNoGap) {
+  TreeFile file;
+  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(3600);
+  HBPosition root(file.Get(), KNull);
+  std::string const value(900, 'n');
+  for (int i = 1; i <= 600; ++i) {
+    gIsDiskNearlyFull = i > 100;
+    root.Put(HBSerialKey<9>(i), value.data(), 900);
+  }
+  gIsDiskNearlyFull = false;
+  std::string const path = file.GetPath().StdioPath();
+  int const descriptor = ::open(path.c_str(), O_RDONLY);
+  EXPECT_EQ(::lseek(descriptor, 0, SEEK_HOLE), ::lseek(descriptor, 0, SEEK_END));
+  ::close(descriptor);
 }
 
 // Whoever shows how far it is may use the file, and let other threads do so.
