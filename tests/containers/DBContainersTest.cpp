@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <cstdarg>
 #include <cstring>
 #include <fstream>
 #include <functional>
@@ -44,6 +45,24 @@ extern "C" int fsync(int file) {
   timespec const longAgo[2] = {};
   ::futimens(file, longAgo);
   errno = EIO;
+  return -1;
+}
+
+// A disk as sticks have it: each file has one name from the beginning.
+static std::atomic<bool> gFilesHaveOneName{false};
+extern "C" int openat(int folder, char const* path, int flags, ...) {
+  va_list rest;
+  va_start(rest, flags);
+  int const rights = (flags & (O_CREAT | O_TMPFILE)) != 0 ? va_arg(rest, int) : 0;
+  va_end(rest);
+  if (!gFilesHaveOneName || (flags & O_TMPFILE) != O_TMPFILE)
+    return static_cast<int>(::syscall(SYS_openat, folder, path, flags, rights));
+  errno = EOPNOTSUPP;
+  return -1;
+}
+extern "C" int linkat(int folder, char const* path, int toFolder, char const* name, int flags) noexcept {
+  if (!gFilesHaveOneName) return static_cast<int>(::syscall(SYS_linkat, folder, path, toFolder, name, flags));
+  errno = EPERM;
   return -1;
 }
 
@@ -320,6 +339,16 @@ TEST_F(DBContainersTest, FilesOfOneNameDoNotMeet) {
   Delete(second);
   EXPECT_EQ(GetCounts(), "");
   EXPECT_EQ(GetFiles(), Files{"Orders/Open/photo.jpg"});
+}
+
+TEST_F(DBContainersTest, DisksWhereFilesHaveOneNameWillDo) {
+  gFilesHaveOneName = true;
+  HBSerialKey<9> const first = AddPicture(u"Open", "one");
+  HBSerialKey<9> const second = AddPicture(u"Open", "two");
+  gFilesHaveOneName = false;
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), u"Open"), "one");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, second), u"Open"), "two");
+  EXPECT_EQ(GetFiles().size(), 2u);
 }
 
 // A record whose file was lost has none, rather than that of the next picture with its name.

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <vector>
@@ -127,8 +128,14 @@ Error ExternalFile::SyncAgain() {
 std::uint64_t ExternalFile::GetIdentity() const { return MakeIdentity(mFile, "", AT_EMPTY_PATH); }
 
 bool ExternalFile::SetName(std::string const& name) {
-  if (!mOwnName.empty()) return ::linkat(mFolder, mOwnName.c_str(), mFolder, name.c_str(), 0) == 0;
-  return ::linkat(AT_FDCWD, GetLink(mFile).c_str(), mFolder, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+  if (mOwnName.empty())
+    return ::linkat(AT_FDCWD, GetLink(mFile).c_str(), mFolder, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+  // Many of these disks know one name for a file, and others can't say that it must be free.
+  bool const isNamed = ::renameat2(mFolder, mOwnName.c_str(), mFolder, name.c_str(), RENAME_NOREPLACE) == 0 ||
+                       (::linkat(mFolder, mOwnName.c_str(), mFolder, name.c_str(), 0) == 0 &&
+                        ::unlinkat(mFolder, mOwnName.c_str(), 0) == 0);
+  if (isNamed) mOwnName.clear();
+  return isNamed;
 }
 
 void ExternalFile::SetOwner(std::uint64_t owner, DBContainerUses::Entry const& entry) {
