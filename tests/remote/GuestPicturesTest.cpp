@@ -1,4 +1,5 @@
 #include "../records/Window.h"
+#include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
 #include "GuestPictures.h"
 
@@ -78,6 +79,26 @@ TEST_F(GuestPicturesTest, ValuesKeepThemBeyondTheCommitButNoLongerThanTheyLive) 
   value.Clear(kDataText);
   guest.session.ProcessNotifications();
   EXPECT_EQ(GetCounts(), "");
+}
+
+// Who has found one in a record looks at it a moment later, and hasn't heard yet that the record has another one.
+TEST_F(GuestPicturesTest, OnesThatTheirHostHasJustReplacedCanBeRead) {
+  Guest guest;
+  Open(guest);
+  std::string const photo = Noise(5000, 1);
+  for (char16_t const* const field : {u"Inside", u"Secure", u"Open"}) {
+    DBData value;
+    ASSERT_EQ(Change(*file, field, photo), 0);
+    guest.session.ProcessNotifications();
+    ASSERT_EQ(GetValue(DBRecordCursor(*guest.file, orders, HBSerialKey<9>(1)), field, value), 0);
+    ASSERT_EQ(Change(*file, field, "other"), 0);
+    EXPECT_TRUE(Content(value) == photo) << unistring(field).ToUTF8();
+  }
+  // Afterwards they go, as ever.
+  ASSERT_EQ(guest.session.CloseFileUser(guest.file), 0);
+  EXPECT_TRUE(WaitFor([&] { return file->GuestCount() == 0; }));
+  ASSERT_EQ(Change(*file, u"Open", ""), 0);
+  EXPECT_EQ(GetFiles().size(), 1u);
 }
 
 // A variable has it all the same, and so has a record of which the guest has heard nothing yet.
@@ -478,12 +499,7 @@ TEST_F(GuestPicturesThreadsTest, ManyReplaceAndLook) {
       EXPECT_TRUE(error == 0 || error == 301 || error == 306) << error.GetCode();
       char16_t const* const other = fields[random() % 3];
       std::uint64_t const otherRow = 1 + random() % 2;
-      std::string seen = Look(by, other, otherRow);
-      // What has gone amid the look is an error for a guest, be it its bytes or their list. He looks again.
-      for (int i = 0; i < 1000 && (seen == "unreadable" || seen == "none") && by.GetHost(); ++i) {
-        by.GetHost()->TakeNews();
-        seen = Look(by, other, otherRow);
-      }
+      std::string const seen = Look(by, other, otherRow);
       EXPECT_TRUE(std::find(contents.begin(), contents.end(), seen) != contents.end())
           << seen.size() << " " << seen.substr(0, 10);
     }

@@ -296,7 +296,7 @@ public:
       : DeferredJob(fileUser, KUnknown), mStore(store) {}
   void Perform(DBFileUser& fileUser) override {
     mHasBegun = true;
-    mStore.SweepAll(fileUser);
+    mStore.SweepFormer(fileUser);
   }
   // One that is at work may have missed what was released since.
   bool operator==(DeferredJob const& other) const override {
@@ -313,7 +313,7 @@ private:
 void ContainerStore::Sweep(DBFileUser const& fileUser) {
   DBFile* const file = fileUser.GetMainFile();
   if (file && file->GetHost() && file->IsOpen()) return DBHostContainers::Get().Release(*file);
-  if (!IsOurs(fileUser.GetMainFile()) || !fileUser.HasFile()) return;
+  if (!IsOurs(fileUser.GetMainFile()) || !fileUser.HasFile() || fileUser.GuestCount() > 0) return;
   if (ContainerSweep(fileUser).Run(true) && !SweepLater(fileUser)) SweepAll(fileUser);
 }
 
@@ -331,6 +331,12 @@ void ContainerStore::SweepLast(DBFileUser const& fileUser) {
 
 void ContainerStore::SweepAll(DBFileUser const& fileUser) {
   if (IsOurs(fileUser.GetMainFile()) && fileUser.HasFile()) ContainerSweep(fileUser).Run(false);
+}
+
+void ContainerStore::SweepFormer(DBFileUser const& fileUser) {
+  constexpr std::uint32_t kPatience = 30;  // seconds, as with one that is being read
+  if (IsOurs(fileUser.GetMainFile()) && fileUser.HasFile())
+    ContainerSweep(fileUser).Run(false, fileUser.GuestCount() > 0 ? kPatience : 0);
 }
 
 bool ContainerStore::SweepLater(DBFileUser const& fileUser) {

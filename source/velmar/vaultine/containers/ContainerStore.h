@@ -30,6 +30,9 @@ public:
 
   // The same for all entries, whatever has to be done outside, and at once.
   void SweepAll(DBFileUser const& fileUser);
+  // But for what guests have just found in records, and may be about to read: they hear a moment later that these have changed.
+  void SweepFormer(DBFileUser const& fileUser);
+  bool SweepLater(DBFileUser const& fileUser);  // false: nobody takes the work
 
   // The fields of a table that may hold containers: known once for all sessions, as long as the schema stays.
   static std::shared_ptr<std::vector<HBSerialKey<5>> const> GetFields(DBFileUser const& fileUser,
@@ -44,7 +47,6 @@ private:
   Error SaveAtHost(DBBinaryData& value, DBFileUser const& fileUser, HBSerialKey<5> const& table,
                    HBAbstractKey const& field, DBCursor const* cursor, HBSerialKey<5>& key,
                    std::shared_ptr<DBStoredContainer>& stored);
-  bool SweepLater(DBFileUser const& fileUser);  // false: nobody takes the work
 };
 
 }  // namespace Velmar

@@ -15,10 +15,10 @@ namespace Velmar {
 ContainerSweep::ContainerSweep(DBFileUser const& fileUser)
     : mFileUser(fileUser), mFile(*fileUser.GetMainFile()), mUses(mFile.GetContainerUses()) {}
 
-bool ContainerSweep::Run(bool leavesOutside) {
+bool ContainerSweep::Run(bool leavesOutside, std::uint32_t age) {
   // A kill may have left files alone, whose entries never came to the disk.
   OutsideList& list = ContainerStore::Begin(mFileUser);
-  std::vector<Entry> const entries = Take();
+  std::vector<Entry> const entries = Take(age);
   if (entries.empty()) return false;
   // Those that a copy of the database names are the original's, whose folders it reads until they are carried over.
   bool const isCopying = mFileUser.GetBaseDirectoryCatalog().GetCopyMode() != DBBaseDirectoryCatalog::kNoCopy;
@@ -65,22 +65,26 @@ bool ContainerSweep::Run(bool leavesOutside) {
 }
 
 // What was released since the last sweep. The first one also gets what former openings have left.
-std::vector<DBContainerUses::Entry> ContainerSweep::Take() {
+std::vector<DBContainerUses::Entry> ContainerSweep::Take(std::uint32_t age) {
+  bool isFirst = false;
   {
     std::lock_guard const lock(mUses->mutex);
-    if (mUses->knowsLoose) {
-      auto const taken = std::exchange(mUses->released, {});
-      return {taken.begin(), taken.end()};
-    }
+    isFirst = !mUses->knowsLoose;
   }
-  std::vector<Entry> former = LibraryEntry::GetLoose(&mFile);
+  std::vector<Entry> const former = isFirst ? LibraryEntry::GetLoose(&mFile) : std::vector<Entry>();
+  std::vector<Entry> taken;
   std::lock_guard const lock(mUses->mutex);
   mUses->knowsLoose = true;
-  mUses->loose.insert(former.begin(), former.end());
-  std::erase_if(former, [&](Entry const& entry) { return mUses->IsHeld(entry); });
-  auto taken = std::exchange(mUses->released, {});
-  taken.insert(former.begin(), former.end());
-  return {taken.begin(), taken.end()};
+  for (Entry const& entry : former) {
+    mUses->loose.insert(entry);
+    if (!mUses->IsHeld(entry)) mUses->released.emplace(entry, Tick());
+  }
+  std::erase_if(mUses->released, [&](auto const& each) {
+    bool const isDue = each.second.DiffCurrentSecs() >= age;
+    if (isDue) taken.push_back(each.first);
+    return isDue;
+  });
+  return taken;
 }
 
 // From here on nobody gets hold of it. False when somebody has it, or a record; whoever lets go of it says so.
@@ -107,7 +111,7 @@ void ContainerSweep::Delete(Entry const& entry) {
 void ContainerSweep::Spare(Entry const& entry, bool isForNext) {
   std::lock_guard const lock(mUses->mutex);
   mUses->dying.erase(entry);
-  if (isForNext) mUses->released.insert(entry);
+  if (isForNext) mUses->released.emplace(entry, Tick());
   mUses->changed.notify_all();
 }
 

@@ -13,8 +13,9 @@ class ContainerSweep {
 public:
   explicit ContainerSweep(DBFileUser const& fileUser);
 
-  // What has files outside takes a flush, and can be left to somebody who has time. Answers whether there is any.
-  bool Run(bool leavesOutside);
+  // What has files outside takes a flush, and can be left to somebody who has time. Answers whether there is any. Nothing goes that was
+  // released less than so many seconds ago.
+  bool Run(bool leavesOutside, std::uint32_t age = 0);
 
 private:
   using Entry = DBContainerUses::Entry;
@@ -25,7 +26,7 @@ private:
     bool mayGo = false;
   };
 
-  std::vector<Entry> Take();
+  std::vector<Entry> Take(std::uint32_t age);
   bool Claim(Entry const& entry);
   void Delete(Entry const& entry);
   void Spare(Entry const& entry, bool isForNext);

@@ -217,7 +217,6 @@ void GuestContainers::EndIdleReading() {
   EndReading([](Reading const& reading) { return reading.last.DiffCurrentSecs() >= kPatience; });
 }
 
-// The last record that had it may have gone meanwhile.
 template <class Ends>
 void GuestContainers::EndReading(Ends const& ends) {
   std::vector<Reading> ended;  // they go outside of the mutex
@@ -228,17 +227,16 @@ void GuestContainers::EndReading(Ends const& ends) {
     std::move(first, mReading.end(), std::back_inserter(ended));
     mReading.erase(first, mReading.end());
   }
-  if (ended.empty()) return;
-  ended.clear();
-  std::shared_ptr<NetHostInternalFileUser> const file = FindSharedFile(mGuest.GetId().file);
-  if (!file) return;
+}
+
+void GuestContainers::SweepFormer(NetHostInternalFileUser& file) {
   {
-    DBContainerUses& uses = *file->GetMainFile()->GetContainerUses();
+    DBContainerUses& uses = *file.GetMainFile()->GetContainerUses();
     std::lock_guard const lock(uses.mutex);
     if (uses.released.empty()) return;
   }
-  NetHostInternalFileUser::Question const question(*file);
-  GetStore().Sweep(*file);
+  NetHostInternalFileUser::Question const question(file);
+  if (!GetStore().SweepLater(file)) GetStore().SweepFormer(file);
 }
 
 // --- What he puts ------------------------------------------------------------------------------------------
@@ -299,7 +297,7 @@ DBError GuestContainers::Save(DBBinaryData& value, Key const& table, HBAbstractK
   }
   if (!isGone) return 0;
   stored.reset();
-  GetStore().SweepAll(fileUser);
+  GetStore().SweepFormer(fileUser);
   return kErrorFileClosed;
 }
 
@@ -418,7 +416,7 @@ void GuestContainers::Clear() {
   if (held.empty() && reading.empty()) return;
   held.clear();
   reading.clear();
-  GetStore().SweepAll(mGuest.GetFileUser());
+  GetStore().SweepFormer(mGuest.GetFileUser());
 }
 
 }  // namespace Velmar

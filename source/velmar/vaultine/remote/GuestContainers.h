@@ -17,6 +17,7 @@ namespace Velmar {
 class DBFileUser;
 class DBRecordCursor;
 class NetGuestFile;
+class NetHostInternalFileUser;
 class StoredContainer;
 
 // A guest's login and the containers of a file: which he may have, where he may put some, and those that the host keeps for him
@@ -40,6 +41,8 @@ public:
   std::shared_ptr<StoredContainer> Read(Entry const& entry);
   void EndReading(Entry const& entry);
   void EndIdleReading();  // once a second
+  static void SweepFormer(
+      NetHostInternalFileUser& file);  // once a second: what no record has, and nobody will read any more
 
   DBError CheckPut(Key const& table, HBAbstractKey const& field);
   // As the field wants it, or as it is there already. The value may be a film: nobody waits for his turn meanwhile.

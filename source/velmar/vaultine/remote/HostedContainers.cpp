@@ -132,7 +132,7 @@ void HostedContainers::Release(DBFile& file) {
   std::vector<std::function<void()>> calls;
   {
     std::lock_guard const lock(uses.mutex);
-    for (DBContainerUses::Entry const& entry : std::exchange(uses.released, {})) {
+    for (auto const& [entry, since] : std::exchange(uses.released, {})) {
       if (uses.IsHeld(entry)) continue;
       uses.loose.erase(entry);
       calls.push_back(hosted.GetHolds().Release(hosted, entry));

@@ -106,6 +106,7 @@ void TickHosts() {
       guest->GetContainers().EndIdleReading();
       guest->EndShortLocks();
     }
+    GuestContainers::SweepFormer(*file);
   }
 }
 

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "HBKey.h"
+#include "support/Clock.h"
 #include "support/Digest.h"
 
 namespace Velmar {
@@ -33,11 +34,11 @@ public:
   std::mutex mutex;
   std::condition_variable changed;
   std::map<Entry, std::weak_ptr<DBStoredContainer>> held;
-  std::set<Entry> dying;     // about to be deleted: nobody gets hold of them any more
-  std::set<Digest> saving;   // of what is being written
-  std::set<Entry> loose;     // no record has them; the file notes them, too
-  std::set<Entry> released;  // of these, what nobody holds either: the next sweep deletes them
-  bool knowsLoose = false;   // those that former openings have left are among them
+  std::set<Entry> dying;           // about to be deleted: nobody gets hold of them any more
+  std::set<Digest> saving;         // of what is being written
+  std::set<Entry> loose;           // no record has them; the file notes them, too
+  std::map<Entry, Tick> released;  // of these, what nobody holds either, and since when: a sweep deletes them
+  bool knowsLoose = false;         // those that former openings have left are among them
 
   std::atomic<std::uint32_t> copies{0};    // that were made of the file
   std::atomic<std::uint64_t> reserved{0};  // bytes on the disk, for contents that are being written
@@ -51,7 +52,7 @@ public:
     std::lock_guard const lock(mutex);
     if (count == 0) {
       loose.insert(entry);
-      if (!IsHeld(entry)) released.insert(entry);
+      if (!IsHeld(entry)) released.emplace(entry, Tick::CurrentTick());
     } else if (loose.erase(entry) != 0) {
       released.erase(entry);
     }
@@ -61,7 +62,7 @@ public:
     std::lock_guard const lock(mutex);
     if (IsHeld(entry)) return;
     held.erase(entry);
-    if (loose.contains(entry)) released.insert(entry);
+    if (loose.contains(entry)) released.emplace(entry, Tick::CurrentTick());
   }
 
   // What the store needs for the file, from its first change on.
