@@ -777,6 +777,17 @@ TEST_F(VQLQueryTest, ChangesAreWhole) {
     EXPECT_NE(lastError, 0) << sql;
     EXPECT_EQ(Ask("SELECT * FROM shared"), "1,,5,10|2,,5,10") << sql;
   }
+  // Or enters from what its records have.
+  Ask("CREATE TABLE visits (id INT UNIQUE, name VARCHAR(3), latest INT GLOBAL)");
+  EnterByItself(u"visits", u"latest", u"10 * id");
+  Ask("INSERT INTO visits (id) VALUES (1), (2)");
+  for (char const* const sql :
+       {"UPDATE visits SET id = 7, name = 'long'", "UPDATE visits SET id = 1 WHERE id = 2",
+        "INSERT INTO visits (id, name) VALUES (7, 'long')"}) {
+    Ask(sql);
+    EXPECT_NE(lastError, 0) << sql;
+    EXPECT_EQ(Ask("SELECT id, latest FROM visits"), "1,20|2,20") << sql;
+  }
   // One that can't begin again has changed nothing.
   VQLParserDriver driver(u"UPDATE shared SET rate = 6", *file);
   ASSERT_EQ(driver.ParseQuery(), 0);

@@ -83,6 +83,10 @@ public:
   bool Test(std::uint32_t properties) const;
   bool HasUnmodifiableField() const { return AnyField(0x040, 0x080, DBField::kUnmodifiable); }
   bool HasAutoEnterSerialField() const { return AnyField(0x400, 0x800, DBField::kEnterSerial); }
+  bool HasEnteredGlobal() const {
+    return AnyField(0x1000, 0x2000, DBField::kGlobal | DBField::kEnterCalculation) ||
+           AnyField(0x4000, 0x8000, DBField::kGlobal | DBField::kLookup);
+  }
   std::vector<HBSerialKey<5>> GetIndexedFields() const;
   void StripAllCalculationText();
   DBError UpdateDependents(DBField const& changed);

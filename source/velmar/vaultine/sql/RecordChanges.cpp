@@ -76,9 +76,10 @@ void RecordChange::KeepGlobals(TableInfo const& table) {
   auto const isGlobal = [](DBField const& field) {
     return field.HasOptions(DBField::kGlobal) && field.GetFieldType() == DBField::kDataField;
   };
-  if (std::none_of(mTargets.begin(), mTargets.end(),
-                   [&](TargetField const& target) { return isGlobal(*target.column->field); }))
-    return;
+  bool const isGiven = std::any_of(mTargets.begin(), mTargets.end(), [&](TargetField const& target) {
+    return isGlobal(*target.column->field);
+  });
+  if (!isGiven && !table.GetProxy().GetFieldCatalog().HasEnteredGlobal()) return;
   DBRecordCursor record(GetFileUser(), table.GetKey());
   record.SetAccessFlags(kAsEngine);
   DBMemberTypedIterator<DBField> fields(table.GetProxy().GetFieldCatalog(), DBCatalog::kByKey);
