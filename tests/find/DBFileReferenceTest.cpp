@@ -509,6 +509,8 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
              {u"Way", kDataText, DBField::kUnstored, 0, u"Customer & \" to \" & Extend(Customers::Town)"},
              {u"Place", kDataText, entered, 0, u"\"to \" & More orders::Seen & Left(Price; 0)"},
              {u"Sum", kDataNumber, entered, 0, u"Sum(More orders::Letters) + 0 * Price"},
+             {u"Named", kDataText, entered, 0, u"GetField(\"Customers::Town\") & Left(Price; 0)"},
+             {u"Told", kDataText, entered, 0, u"Evaluate(\"Customers::Town\") & Left(Price; 0)"},
              {u"Home", kDataText, 0, 0, u"Lookup(Customers::Town) & Left(Price; 0)"},
              {u"Worth", kDataNumber, 0, 0, u"Quantity * Lookup(More orders::Letters)"},
              {u"Town", kDataText}});
@@ -531,15 +533,16 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
     EXPECT_EQ(Put(order, transaction, u"Quantity", u"2"), 0);
     EXPECT_EQ(transaction.Commit(), 0);
     return Get(order, u"Place") + ", " + Get(order, u"Sum") + ", " + Get(order, u"All") + ", " +
-           Get(order, u"Town") + ", " + Get(order, u"Home") + ", " + Get(order, u"Worth");
+           Get(order, u"Named") + ", " + Get(order, u"Told") + ", " + Get(order, u"Town") + ", " +
+           Get(order, u"Home") + ", " + Get(order, u"Worth");
   };
-  EXPECT_EQ(enter(), "to Leeds, 5, 5, Leeds, Leeds, 10");
+  EXPECT_EQ(enter(), "to Leeds, 5, 5, Leeds, Leeds, Leeds, Leeds, 10");
   people.reset();
   file.reset();
   ASSERT_EQ(session.CloseAllFileUsers(), 0);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  EXPECT_EQ(enter(),
-            "to Leeds, 5, 5, Leeds, ?, ?");  // nobody takes a former total for that of the present price
+  // Nobody takes a former total for that of the present price.
+  EXPECT_EQ(enter(), "to Leeds, 5, 5, Leeds, Leeds, Leeds, ?, ?");
   DBRecordCursor const order(*file, orders, HBSerialKey<9>(1));
   EXPECT_EQ(Get(order, u"Seen") + ", " + Get(order, u"Way"), "?, Adams to ?");
 }

@@ -530,7 +530,7 @@ int DBCalcScan::FindField(HBSerialKey<5> const& table, unistring name, std::uint
   if (!mNames) return kErrorFileClosed;
   if (table == KUnknown) return kErrorNoField;
   DBFieldCatalog& fields = mNames->DBSchemaCatalog::GetFieldCatalog(table);
-  if (!fields.Exists()) return kErrorNoTable;
+  if (!fields.Exists()) return fields.GetFileUser().HasFile() ? kErrorNoTable : kErrorFileClosed;
   if (mRemap) mRemap->RemapFieldName(table, name);
   HBKey<7> key;
   if (!fields.GetKeyByName(name, key, mIgnorePrivileges)) return kErrorNoField;

@@ -734,8 +734,9 @@ void DBCalcSolver::EvaluateText(DBDataArg& value, DBExpressionEnv const& env, Op
   DBCalc::Ptr tree;
   DBError error = parser.DoParse(tree, value.GetText(mFileUser), env.GetTableContext());
   if (!isFieldName) NoteUnknown(error);
-  // Who is too deep must hear of it: else each record of a total goes as deep again.
-  if (isFieldName && error != kErrorTooDeep &&
+  // Who is too deep must hear of it: else each record of a total goes as deep again. And nothing is entered for a field of a file that
+  // isn't open.
+  if (isFieldName && error != kErrorTooDeep && error != kErrorFileClosed &&
       (!tree || (tree->GetOpcode() != DBCalc::kDBFieldOp && tree->GetOpcode() != DBCalc::kGetRepetitionOp))) {
     if (isEmpty) return;
     error = kErrorNoField;
