@@ -209,8 +209,8 @@ int SelectQuery::RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, 
     hasMatch = true;
     return goOn();
   };
-  int error = KeepJoin(level);
-  if (error == 0) error = level.saved ? RunKept(level, match) : RunLevels(level.outer, 0, match);
+  KeepJoin(level);
+  int const error = level.saved ? RunKept(level, match) : RunLevels(level.outer, 0, match);
   if (error != 0 || hasMatch) return error;
   struct Nulls {  // also when memory ends
     explicit Nulls(std::vector<TableInfo*> const& all) noexcept : tables(all) { Set(true); }
@@ -232,15 +232,14 @@ void SelectQuery::ForgetKept(std::vector<SelectLevel>& levels) {
   }
 }
 
-// A few rows before it may go by with less work. And what has no room in memory is found each time.
-int SelectQuery::KeepJoin(SelectLevel& level) {
+// A few rows before it may go by with less work. And what has no room in memory is found each time; so is what can't be solved for all
+// rows, since those that fail may match none of the rows before them.
+void SelectQuery::KeepJoin(SelectLevel& level) {
   constexpr std::size_t kFewRuns = 8;
-  if (level.kept.empty() || WantsFew() || level.runs++ != kFewRuns) return 0;
+  if (level.kept.empty() || WantsFew() || level.runs++ != kFewRuns) return;
   auto saved = std::make_unique<SavedJoin>(level.outerTables);
   auto const add = [&saved] { return saved->Add() ? 0 : kEnough; };
-  int const error = RunLevels(level.kept, 0, add);
-  if (error == 0) level.saved = std::move(saved);
-  return error == kEnough ? 0 : error;
+  if (RunLevels(level.kept, 0, add) == 0) level.saved = std::move(saved);
 }
 
 int SelectQuery::RunKept(SelectLevel const& level, SelectStep next) {

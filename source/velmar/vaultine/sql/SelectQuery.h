@@ -49,7 +49,7 @@ private:
   int RunTogether(std::vector<SelectLevel>& levels, std::size_t at, RowSource& searched, SelectStep next);
   int EnterRow(SelectLevel& level, bool& passes);
   int RunOuterJoin(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next);
-  int KeepJoin(SelectLevel& level);
+  void KeepJoin(SelectLevel& level);
   int RunKept(SelectLevel const& level, SelectStep next);
   static void ForgetKept(std::vector<SelectLevel>& levels);
   bool WantsFew() const noexcept { return !IsGrouped() && !HasOrder() && mMost < 100; }
