@@ -164,6 +164,10 @@ int RowSource::Begin(std::uint64_t run) {
   int const error = GathersValues() || PrefersValues()                     ? SearchValues()
                     : mCriterion.column->kind == TableInfo::Column::kRowId ? SearchRowIds()
                                                                            : Search();
+  if (error != 0 && error != kErrorNoRecord) {  // conditions before this one may save the statement from it
+    BeginAll();
+    return 0;
+  }
   if (error == 0 && mWalk == kList) BeginList();
   return error;
 }
