@@ -469,7 +469,7 @@ TEST_F(HBEncryptionTest, IsWrittenWithoutMemory) {
   std::thread([&] {
     unsigned char block[4096] = {};
     MemoryReserve const reserve;
-    NoMemory const none;
+    NoMemoryBeyondReserve const none;
     error = HBEncryptionHandler::EncryptPage(HBEncryptionInfo::kAES256, block, sizeof block, 1, info);
   }).join();
   EXPECT_EQ(error, 0);

@@ -181,6 +181,7 @@ public:
   virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
   virtual DBPrivileges const* GetPrivileges() const;  // as its account has them now
   virtual bool HasGlobalAccess() const;
+  bool IsGivenFullAccess() const noexcept { return mIsGivenFullAccess; }  // by a script: see SetPrivileges
   virtual bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options
   // What the privilege set allows; fields by DBField::AccessLevel.
   virtual std::uint8_t GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const;
@@ -349,7 +350,6 @@ public:
   // Who works with it. The privileges are those of an account; without one there are none. A script that may do more than
   // its user has full access until the next call, as long as he has an account.
   void SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
-  bool IsGivenFullAccess() const noexcept { return mIsGivenFullAccess; }
   // Logs in again, perhaps as somebody else: with these credentials, or with `prompt` as the application answers, so many
   // times at most. The former login holds until that has succeeded. 100: it is closed; others are those of a login.
   DBError Relogin(DBAuthenticationInfo const& credentials, bool prompt, int attempts);
