@@ -4,6 +4,7 @@
 #include "../files/Accounts.h"
 #include "../files/Meanwhile.h"
 #include "../guests/NotForGuests.h"
+#include "../support/Sanitized.h"
 #include "DBFilterCalc.h"
 #include "DBFind.h"
 #include "DBMetaTree.h"
@@ -644,42 +645,65 @@ TEST_F(DBRelatedFindTest, RelatesByFieldsThatOthersHaveChanged) {
 }
 
 // Two orders that change hands in one commit leave both customers with one.
-class DBRelatedFindThreadsTest : public DBRelatedFindTest {};
+class DBRelatedFindThreadsTest : public DBRelatedFindTest {
+protected:
+  void AddCustomers(int count) {
+    std::vector<Record> names;
+    std::vector<Record> orders;
+    for (int i = 0; i < count; ++i) {
+      unistring const name = u"c" + FixPt(i).AsUnistring(Locale(Locale::kExact));
+      names.push_back({{name}});
+      orders.push_back({{name, u"150"}});
+    }
+    AddRecords(customers, {u"Name"}, names);
+    AddRecords(sales, {u"Who", u"Sum"}, orders);
+    ASSERT_EQ(file->SetShareable(true), 0);
+  }
+  auto Exchange(unsigned count) {
+    return [this, count, random = std::mt19937(4)](DBFileUser& user) mutable {
+      DBTransaction transaction;
+      DBRecordCursor one(user, sales.base, HBSerialKey<9>(1 + random() % count));
+      DBRecordCursor other(user, sales.base, HBSerialKey<9>(1 + random() % count));
+      DBField const who = FieldOf(one, u"Who");
+      DBFieldSpec const spec(sales.base, who.GetKey());
+      DBData ones;
+      DBData others;
+      ASSERT_EQ(one.GetData(ones, spec, who), 0);
+      ASSERT_EQ(other.GetData(others, spec, who), 0);
+      ASSERT_EQ(one.PutData(transaction, others, spec, who), 0);
+      ASSERT_EQ(other.PutData(transaction, ones, spec, who), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+    };
+  }
+  // Each order has some customer all the time.
+  void CountRelated(int count, int times) {
+    DBRecordCursor const all(DBResultSet::Create(*file, customers.alias));
+    auto const related = DBResultSet::Create(*file, sales.alias);
+    for (int i = 0; i < times; ++i) {
+      EXPECT_EQ(DBQuery::FullJoin(all, related), 0);
+      EXPECT_EQ(related->GetRowCount(), count);
+    }
+  }
+};
 
 TEST_F(DBRelatedFindThreadsTest, FindWhatIsRelatedToOthersMeanwhile) {
   constexpr int kCustomers = 1500;
-  std::vector<Record> names;
-  std::vector<Record> orders;
-  for (int i = 0; i < kCustomers; ++i) {
-    unistring const name = u"c" + FixPt(i).AsUnistring(Locale(Locale::kExact));
-    names.push_back({{name}});
-    orders.push_back({{name, u"150"}});
-  }
-  AddRecords(customers, {u"Name"}, names);
-  AddRecords(sales, {u"Who", u"Sum"}, orders);
-  ASSERT_EQ(file->SetShareable(true), 0);
-  Meanwhile const writing(engine, [&, random = std::mt19937(4)](DBFileUser& user) mutable {
-    DBTransaction transaction;
-    DBRecordCursor one(user, sales.base, HBSerialKey<9>(1 + random() % kCustomers));
-    DBRecordCursor other(user, sales.base, HBSerialKey<9>(1 + random() % kCustomers));
-    DBField const who = FieldOf(one, u"Who");
-    DBFieldSpec const spec(sales.base, who.GetKey());
-    DBData ones;
-    DBData others;
-    ASSERT_EQ(one.GetData(ones, spec, who), 0);
-    ASSERT_EQ(other.GetData(others, spec, who), 0);
-    ASSERT_EQ(one.PutData(transaction, others, spec, who), 0);
-    ASSERT_EQ(other.PutData(transaction, ones, spec, who), 0);
-    ASSERT_EQ(transaction.Commit(), 0);
-  });
+  AddCustomers(kCustomers);
+  Meanwhile const writing(engine, Exchange(kCustomers));
   for (int i = 0; i < 60; ++i) EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">100"}}).size(), kCustomers);
-  // Each order has some customer all the time.
-  DBRecordCursor const all(DBResultSet::Create(*file, customers.alias));
-  auto const related = DBResultSet::Create(*file, sales.alias);
-  for (int i = 0; i < 60; ++i) {
-    EXPECT_EQ(DBQuery::FullJoin(all, related), 0);
-    EXPECT_EQ(related->GetRowCount(), kCustomers);
-  }
+  CountRelated(kCustomers, 60);
+}
+
+// No commit waits for a table that takes long to read, but for one of some size.
+TEST_F(DBRelatedFindThreadsTest, FindWhatIsRelatedToManyMeanwhile) {
+#ifdef VELMAR_SANITIZED
+  constexpr int kCustomers = 100;
+#else
+  constexpr int kCustomers = 20'100;
+#endif
+  AddCustomers(kCustomers);
+  Meanwhile const writing(engine, Exchange(kCustomers));
+  CountRelated(kCustomers, 3);
 }
 
 }  // namespace

@@ -125,14 +125,17 @@ private:
   Silence* const mOuter;
 };
 
-// Reads until no commit comes in between. In a busy file there is always one more, and at last they have to wait, unless it takes long.
+// Reads until no commit comes in between. In a busy file there is always one more, and at last they have to wait: for a large set only
+// when it is read within some five seconds, since a commit gives up after ten.
 template <class Read>
 DBError ReadAtOneMoment(DBTableProxy const& table, DBFileUser& names, std::span<HBSerialKey<5> const> way,
-                        bool takesLong, Read const& read) {
+                        bool isLarge, Read const& read) {
   constexpr int kAttempts = 4;
+  constexpr std::uint32_t kMostBefore = 15000;  // milliseconds, of all attempts but the last
+  Tick const start = Tick::CurrentTick();
   std::optional<Silence> silence;
   for (int attempt = 1;; ++attempt) {
-    if (attempt == kAttempts && !takesLong) silence.emplace(table);
+    if (attempt == kAttempts && (!isLarge || start.DiffCurrentmSecs() < kMostBefore)) silence.emplace(table);
     RelatedMoment const moment(table, names, way);
     DBError const error = read();
     if (error != 0 || attempt == kAttempts || !moment.IsOver()) return error;
