@@ -5,7 +5,12 @@
 #include <fstream>
 #include <random>
 
+#include "NoMemory.h"
 #include "Places.h"
+#include "Sanitized.h"
+#include "support/MemoryReserve.h"
+#include "support/Text.h"
+#include "support/Thread.h"
 #include "support/Unicode.h"
 
 using namespace Velmar;
@@ -162,5 +167,26 @@ TEST(CollationTest, KeepsItsPromisesForAnyText) {
     }
   }
 }
+
+#ifndef VELMAR_SANITIZED
+// The first text of a language may come in such a moment, and who compares it has nobody to tell.
+TEST(CollationTest, BeginsALanguageWithoutMemory) {
+  Thread::InitializeSupport();
+  MemoryReserve::Install();
+  International const& japanese = Locale::FixedInternationals(Locale::kJapanese);
+  Text kana(u"ガ");
+  int order = 0;
+  {
+    NoMemory const none;
+    EXPECT_THROW(kana.RelaxText(japanese), std::bad_alloc);
+    order = CompareCollation(Locale::kSwedish, u"ö", u"z");
+  }
+  MemoryReserve::Remove();
+  Thread::ShutdownSupport();
+  EXPECT_EQ(order, 1);
+  kana.RelaxText(japanese);
+  EXPECT_EQ(kana, u"か");
+}
+#endif
 
 }  // namespace

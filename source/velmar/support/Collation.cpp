@@ -1,5 +1,6 @@
 #include "support/Collation.h"
 
+#include <unicode/uclean.h>
 #include <unicode/unorm2.h>
 #include <unicode/uset.h>
 
@@ -12,6 +13,7 @@
 #include <vector>
 
 #include "support/FrozenTables.h"
+#include "support/MemoryReserve.h"
 #include "support/Unicode.h"
 
 namespace Velmar {
@@ -82,6 +84,17 @@ UNormalizer2 const* GetComposer() noexcept {
   return composer;
 }
 
+}  // namespace
+
+void PrepareCharacterLibrary() noexcept {
+  UErrorCode error = U_ZERO_ERROR;
+  u_init(&error);
+  static_cast<void>(unorm2_getNFKCInstance(&error));
+  GetComposer();
+}
+
+namespace {
+
 std::array<std::atomic<CollationTable const*>, 128> sTables;
 std::mutex sTablesMutex;
 
@@ -140,6 +153,7 @@ CollationTable const* LoadTable(int type) {
   for (std::uint32_t i = 0; i < Little32(file); ++i) {
     if (first[9 * i] == type) entry = first + 9 * i;
   }
+  MemoryReserve const reserve;  // who compares texts has nobody to tell
   std::lock_guard const lock(sTablesMutex);
   std::atomic<CollationTable const*>& english = sTables[Locale::kEnglish];
   std::atomic<CollationTable const*>& wanted = sTables[static_cast<std::size_t>(type)];

@@ -25,6 +25,9 @@ int CompareCharacters(Locale::Type type, std::u16string_view a, std::u16string_v
 // The text with one character for each letter and its accents, where there is one.
 std::u16string ComposeLetters(std::u16string_view text);
 
+// Begins the library behind it all while there is memory: a part that begins without never works again.
+void PrepareCharacterLibrary() noexcept;
+
 // The characters that the frozen tables know. What a newer library knows beyond them must not change any stored key.
 USet const* GetKnownCharacters() noexcept;
 

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <memory>
 
+#include "support/TakeMemory.h"
 #include "support/Unicode.h"
 
 // The packed tables, as their maker left them.
@@ -31,8 +32,14 @@ __attribute__((visibility("hidden"))) extern unsigned char const velmarCollation
 namespace Velmar {
 
 std::size_t Unpack(unsigned char const* packed, std::size_t size, void* to, std::size_t room) {
-  uLongf unpacked = room;
-  if (uncompress(static_cast<Bytef*>(to), &unpacked, packed, size) != Z_OK) {
+  uLongf unpacked = 0;
+  int result = Z_OK;
+  TakeMemory([&] {
+    unpacked = room;
+    result = uncompress(static_cast<Bytef*>(to), &unpacked, packed, size);
+    return result != Z_MEM_ERROR;
+  });
+  if (result != Z_OK) {
     std::fputs("The character tables of this library are damaged.\n", stderr);
     std::abort();
   }

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "support/Collation.h"
+#include "support/TakeMemory.h"
 #include "support/Text.h"
 #include "support/TextRewrite.h"
 #include "support/Unicode.h"
@@ -152,8 +153,10 @@ void TextBuffer::RelaxText(International const& international) {
   if (international.GetType() != Locale::kJapanese || IsEmpty()) return;
   std::u16string_view const original = View();
   UErrorCode error = U_ZERO_ERROR;
-  static UNormalizer2 const* const nfkc =
-      unorm2_openFiltered(unorm2_getNFKCInstance(&error), GetKnownCharacters(), &error);
+  static UNormalizer2 const* const nfkc = TakeMemory([&] {
+    error = U_ZERO_ERROR;
+    return unorm2_openFiltered(unorm2_getNFKCInstance(&error), GetKnownCharacters(), &error);
+  });
   std::u16string text(original.size() * 2 + 16, u'\0');
   for (;;) {
     int const size = unorm2_normalize(nfkc, original.data(), static_cast<int>(original.size()), text.data(),

@@ -5,6 +5,7 @@
 #include <thread>
 #include <unordered_set>
 
+#include "support/Collation.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "support/TimeAccounting.h"
@@ -36,6 +37,7 @@ constinit thread_local Thread* Thread::sCurrent = nullptr;
 constinit thread_local std::uintptr_t Thread::sStackLimit = 0;
 
 void Thread::InitializeSupport(void*) {
+  PrepareCharacterLibrary();
   Thread* none = nullptr;
   sMainThread.compare_exchange_strong(none, CurrentThread());
   TimerThread::AddUser();
