@@ -299,6 +299,7 @@ TEST(FixPt, FollowsTheLocale) {
       {u".5", u",5", u".5"},
       {u"about 12.5, or so.", u"about 12,5, or so.", u"about 12.5, or so."},
       {u"a,b. 12.", u"a,b. 12,", u"a,b. 12."},
+      {u"1.E+05", u"1,E+05", u"1.E+05"},
   };
   for (auto const& c : cases) {
     Text text(c.text);
@@ -326,7 +327,7 @@ TEST(FixPt, FollowsTheLocale) {
   for (int i = 0; i < 20000; ++i) {
     unistring typed;
     for (int units = 1 + static_cast<int>(random() % 7); units > 0; --units)
-      typed += u"12005.,, -x．＋–"[random() % 14];
+      typed += u"12005.,, -x．＋–E"[random() % 15];
     Locale const &from = locales[random() % 4], &to = locales[random() % 4];
     Text translated(typed);
     FixPt::Translate(translated, from, to);

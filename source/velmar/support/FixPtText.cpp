@@ -2,6 +2,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "support/Characters.h"
 #include "support/DecimalDigits.h"
 #include "support/FixPt.h"
 #include "support/Locale.h"
@@ -341,22 +342,28 @@ void FixPt::Translate(Text& text, Locale const& fromLocale, Locale const& toLoca
   Separators const from = GetSeparators(fromLocale), to = GetSeparators(toLocale);
   if (from.decimal == to.decimal && from.grouping == to.grouping) return;
   bool afterDigit = false;
-  bool isInFraction = false;
+  bool isInFraction = false;  // or in the exponent: no digits are grouped there
+  auto const beginsExponent = [&text](std::uint32_t at) {
+    return (text[at] == u'E' || text[at] == u'e') && !IsLetter(text[at + 1]);
+  };
   for (std::uint32_t i = 0; i < text.GetLength(); ++i) {
     char16_t const c = text[i];
     bool const beforeDigit = IsDigit(text[i + 1]);
-    // "12." is a number too, but in "12. and" the point may end a sentence.
+    // "12." and "1.E5" are numbers too, but in "12. and" the point may end a sentence.
+    bool const beforeExponent = afterDigit && beginsExponent(i + 1);
     bool const atEnd = afterDigit && i + 1 == text.GetLength();
-    bool const isDecimal = ToNarrowSign(c) == from.decimal && (beforeDigit || atEnd);
+    bool const isDecimal = ToNarrowSign(c) == from.decimal && (beforeDigit || beforeExponent || atEnd);
     if (isDecimal) {
       text.Replace(i, 1, std::u16string_view(&to.decimal, 1));
     } else if (afterDigit && beforeDigit && !isInFraction && IsGrouping(c, from.grouping)) {
       text.Replace(i, 1, std::u16string_view(&to.grouping, to.grouping != 0));
       if (to.grouping == 0) --i;
-    } else if (beforeDigit && (ToNarrowSign(c) == to.decimal || IsGrouping(c, to.grouping))) {
+    } else if ((beforeDigit || beforeExponent) &&
+               (ToNarrowSign(c) == to.decimal || IsGrouping(c, to.grouping))) {
       text.Insert(++i, u" ");  // where the number has ended, it ends there, too
     }
-    isInFraction = isDecimal || (isInFraction && IsDigit(c));
+    isInFraction =
+        isDecimal || (afterDigit && beginsExponent(i)) || (isInFraction && (IsDigit(c) || !afterDigit));
     afterDigit = IsDigit(c);
   }
 }
