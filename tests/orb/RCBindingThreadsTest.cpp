@@ -1,3 +1,5 @@
+#include <dlfcn.h>
+#include <ifaddrs.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <net/if.h>
@@ -28,6 +30,18 @@ extern "C" int poll(pollfd* lines, nfds_t count, int milliseconds) {
   }
   timespec const time{milliseconds / 1000, milliseconds % 1000 * 1'000'000};
   return ::ppoll(lines, count, milliseconds < 0 ? nullptr : &time, nullptr);
+}
+
+// A machine where IPv6 is switched off has no addresses of that kind.
+static std::atomic<bool> gHasNoIPv6Addresses{false};
+extern "C" [[gnu::visibility("default")]] int getifaddrs(ifaddrs** list) noexcept {
+  static auto const real = reinterpret_cast<decltype(&getifaddrs)>(::dlsym(RTLD_NEXT, "getifaddrs"));
+  int const result = real(list);
+  if (!gHasNoIPv6Addresses || result != 0) return result;
+  for (ifaddrs* entry = *list; entry; entry = entry->ifa_next) {
+    if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET6) entry->ifa_addr = nullptr;
+  }
+  return result;
 }
 
 namespace Velmar {
@@ -107,14 +121,20 @@ TEST(RCBindingThreadsTest, LooksAfterItsPeersWithoutMemory) {
 TEST(RCBindingThreadsTest, MachinesWithoutIPv6CanBeHosts) {
   for (RCNetworkStack::Listening const listening :
        {RCNetworkStack::kListensPlainly, RCNetworkStack::kListensEncrypted}) {
-    TestProcess const host([=](TestProcess::Numbers const& test) {
-      ForgetIPv6();
-      TestNetwork network(false, listening);
-      test.Tell(RCNetworkStack::GetListeningPort());
-      test.Read();
-    });
-    TestNetwork network(true);
-    EXPECT_EQ(Ping(network.Bind(host.Read())), 0);
+    for (bool const isSwitchedOff : {true, false}) {  // the ORB keeps the addresses that it has once found
+      TestProcess const host([=](TestProcess::Numbers const& test) {
+        if (isSwitchedOff) {
+          gHasNoIPv6Addresses = true;
+        } else {
+          ForgetIPv6();
+        }
+        TestNetwork network(false, listening);
+        test.Tell(RCNetworkStack::GetListeningPort());
+        test.Read();
+      });
+      TestNetwork network(true);
+      EXPECT_EQ(Ping(network.Bind(host.Read())), 0);
+    }
   }
 }
 

@@ -98,10 +98,11 @@ CORBA::ORB_ptr InitializeORB(std::vector<std::string>& arguments) {
   return CORBA::ORB_init(count, pointers.data(), "omniORB4");
 }
 
+// Where it is only switched off, as in most containers, there are sockets for it, but the ORB finds no address to listen at.
 bool KnowsIPv6() {
   int const s = ::socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0);
   if (s >= 0) ::close(s);
-  return s >= 0;
+  return s >= 0 && !IPAddress::GetAddressList(IPAddress::kFamilyIPv6, true, false).empty();
 }
 
 // Where the ORB listens, as "giop:tcp:[::]:5003": for IPv4, too.
