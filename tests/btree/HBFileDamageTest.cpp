@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -427,7 +426,6 @@ TEST(HBFileDamageTest, StaysSoundWhenItCannotGrow) {
   HBPosition root;
   PutThousandAndReopen(file, root);
   {
-    std::signal(SIGXFSZ, SIG_IGN);
     rlimit former;
     ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &former), 0);
     rlimit const full{std::filesystem::file_size(file.GetPath().StdioPath()) + 10000, former.rlim_max};

@@ -38,6 +38,10 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
     sEngine->mCache->SetCacheSize(cacheSizeKB);
   }
   ++sEngine->mStartCount;
+  // At a limit on the size of files a write shall fail as on a full disk. By default the system ends the process.
+  struct sigaction atLimit;
+  if (::sigaction(SIGXFSZ, nullptr, &atLimit) == 0 && atLimit.sa_handler == SIG_DFL)
+    std::signal(SIGXFSZ, SIG_IGN);
   static bool const hearsOfEnds = std::atexit(&HBEngine::FlushAtExit) == 0 &&
                                   std::at_quick_exit(&HBEngine::FlushAtExit) == 0 &&
                                   ::pthread_atfork(nullptr, nullptr, &HBEngine::NoteFork) == 0;
