@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -502,6 +503,23 @@ TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
   }
 }
 
+// The process ends at the first write after a flush's commit, which the journal tells of at its byte 11.
+void DieAfterCommit(UniversalPath const& path) {
+  struct Watch : FileWatcher {
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      std::ifstream stream(journal, std::ios::binary);
+      stream.seekg(11);
+      if (operation == kWrite && stream.get() == 2) ::_exit(0);
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::string journal;
+  };
+  static Watch watch;
+  watch.journal = path.StdioPath() + ".flush";
+  FileWatcher::sWatcher = &watch;
+}
+
 // After a kill in the midst of a flush, with a new file under the old name. A database of the cloud is a file of its host, too.
 TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
   for (std::u16string_view const type : {kType_File, kType_Cistern}) {
@@ -519,19 +537,7 @@ TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
                 for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
                 if (file.Flush() != 0) return 1;
                 for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
-                // Killed at the first write after the commit, which the journal tells of at its byte 11.
-                struct Watch : FileWatcher {
-                  int Before(Operation operation, int, std::int64_t, std::size_t&) override {
-                    std::ifstream stream(journal, std::ios::binary);
-                    stream.seekg(11);
-                    if (operation == kWrite && stream.get() == 2) ::_exit(0);
-                    return 0;
-                  }
-                  void After(Operation, int) override {}
-                  std::string journal;
-                } watch;
-                watch.journal = path.StdioPath() + ".flush";
-                FileWatcher::sWatcher = &watch;
+                DieAfterCommit(path);
                 static_cast<void>(file.Flush());
                 return 1;
               }),
@@ -545,6 +551,42 @@ TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
                 std::string const fault = Check(file, 800);
                 std::printf("%s", fault.c_str());
                 return fault.empty() && file.Close() == 0 ? 0 : 3;
+              }),
+              0);
+  }
+}
+
+// An administrator's program is killed in the file of somebody else. He goes on as if it were his, and destroys nothing that he may
+// not read.
+TEST(HBFileCrashTest, EndsFlushesOfOtherAccounts) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
+  constexpr uid_t kOther = 65534;
+  for (bool const isReadable : {true, false}) {
+    SCOPED_TRACE(isReadable);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("theirs.jkd12");
+    std::string const journal = path.StdioPath() + ".flush";
+    ASSERT_EQ(::chmod(folder.GetPath().c_str(), 0777), 0);
+    ASSERT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (file.CreateOpen() != 0 || ::chown(path.StdioPath().c_str(), kOther, kOther) != 0)
+                  return 1;
+                HBPosition root(&file, KNull);
+                for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+                if (file.Flush() != 0) return 1;
+                for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
+                DieAfterCommit(path);
+                static_cast<void>(file.Flush());
+                return 1;
+              }),
+              0);
+    ASSERT_TRUE(isReadable || ::chown(journal.c_str(), 0, 0) == 0);
+    EXPECT_EQ(RunInChild([&] {
+                if (::seteuid(kOther) != 0) return 1;
+                HBFile file(path);
+                Error const error = file.Open(File::kPermissionReadWrite);
+                if (!isReadable) return error == kErrorPermission && std::filesystem::exists(journal) ? 0 : 2;
+                return error == 0 && Check(file, 800).empty() && file.Close() == 0 ? 0 : 3;
               }),
               0);
   }

@@ -1,5 +1,6 @@
 #include "vaultine/storage/FileDrafts.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -45,13 +46,17 @@ UniversalPath FileDrafts::MakePath(UniversalPath const& place) {
 }
 
 void FileDrafts::CopyRights(UniversalPath const& place, UniversalPath const& draft) {
-  std::string const made = draft.StdioPath();
+  // Not by its name: somebody may have put a link there meanwhile, and would be given what it leads to.
+  int const made = ::open(draft.StdioPath().c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  if (made < 0) return;
   struct stat info;
-  // Not everybody can give a file away, but to a group of his own.
-  if (::stat(place.StdioPath().c_str(), &info) == 0 &&
-      (::chown(made.c_str(), info.st_uid, info.st_gid) == 0 ||
-       ::chown(made.c_str(), static_cast<uid_t>(-1), info.st_gid) == 0))
-    static_cast<void>(::chmod(made.c_str(), info.st_mode & 07777));
+  if (::stat(place.StdioPath().c_str(), &info) == 0) {
+    // Not everybody can give a file away, but to a group of his own.
+    bool const hasGroup = ::fchown(made, info.st_uid, info.st_gid) == 0 ||
+                          ::fchown(made, static_cast<uid_t>(-1), info.st_gid) == 0;
+    static_cast<void>(::fchmod(made, info.st_mode & (hasGroup ? 07777 : 07707)));
+  }
+  ::close(made);
 }
 
 void FileDrafts::Delete(UniversalPath const& draft) {

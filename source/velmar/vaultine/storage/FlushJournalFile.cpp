@@ -10,6 +10,7 @@
 #include "support/Digits.h"
 #include "support/Directory.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/FileDrafts.h"
 #include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
@@ -92,6 +93,7 @@ UniversalPath MakeCopyPath(UniversalPath path) {
 Error CopyFor(std::uint64_t owner, File& journal, File& copy) {
   static_cast<void>(copy.Delete());
   Error error = copy.Create();
+  if (error == 0) FileDrafts::CopyRights(journal.GetPath(), copy.GetPath());
   if (error == 0) error = copy.Open(File::kPermissionReadWrite);
   if (error == 0) error = journal.CopyData(copy, 0, nullptr);
   unsigned char bytes[8];
@@ -136,10 +138,11 @@ void Discard(UniversalPath const& path) {
 void MakeWay(UniversalPath const& path, std::uint64_t user) {
   File journal(path);
   if (!journal.Exists()) return;
-  bool const isInUse =
-      journal.Open(File::kPermissionRead) == kErrorPermission && journal.Open(File::kPermissionProbe) == 0;
+  bool const isInUse = journal.Open(File::kPermissionRead) == kErrorPermission;
+  if (isInUse) static_cast<void>(journal.Open(File::kPermissionProbe));
   std::uint64_t owner = GetOwner(journal, isInUse);
-  if (isInUse && owner == 0) owner = journal.GetFileIdentifier();  // it has said nothing yet
+  if (isInUse && owner == 0)
+    owner = journal.GetFileIdentifier();  // it has said nothing yet, or only to others
   static_cast<void>(journal.Close());
   if (isInUse && owner == user) return;  // a database that was closed by force, and not yet for good
   if (owner == 0 || owner == user) {

@@ -12,6 +12,7 @@
 #include "support/Thread.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/CheckSum.h"
+#include "vaultine/storage/FileDrafts.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
@@ -33,6 +34,8 @@ bool HFlushJournal::IsReady() {
   auto file = std::make_unique<File>(JournalPath(mDatabase));
   MakeWay(file->GetPath(), mDatabase.GetFileIdentifier());
   Error error = file->Create();
+  // After a kill somebody else may be the next who opens the database.
+  if (error == 0) FileDrafts::CopyRights(mDatabase.GetResolvedPath(), file->GetPath());
   if (error == 0) error = file->Open(File::kPermissionReadWrite);
   // Whoever puts a page aside amid a flush may find room that this did not.
   if (error == kErrorDiskFull) mIsDiskFull = true;
@@ -90,8 +93,9 @@ bool HFlushJournal::Renew() {
   anew.SetName(path.GetName() + u"~");
   auto file = std::make_unique<File>(anew);
   static_cast<void>(file->Delete());
-  bool isDone = file->Create() == 0 && file->Open(File::kPermissionReadWrite) == 0 &&
-                mFile->CopyData(*file, 0, nullptr) == 0;
+  bool isDone = file->Create() == 0;
+  if (isDone) FileDrafts::CopyRights(path, anew);
+  isDone = isDone && file->Open(File::kPermissionReadWrite) == 0 && mFile->CopyData(*file, 0, nullptr) == 0;
   auto const block = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
   for (Images const* const images : {&mAside, &mTaken}) {
     for (auto const& [page, image] : *images) {

@@ -284,6 +284,9 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
     return 0;
   }
   File usual(FindJournal(file));
+  // Half a flush may be in the file, and only somebody else can end it.
+  if (!insists && File(usual.GetPath()).Open(File::kPermissionProbe) == kErrorPermission)
+    return kErrorPermission;
   bool const needsJournal = !insists && NeedsJournal(file);
   if (needsJournal && !IsNeededJournal(usual.GetPath(), file)) {
     if (!writes || !FollowCopy(file)) return WithoutJournal(file);
