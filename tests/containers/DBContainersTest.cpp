@@ -32,6 +32,7 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "support/WatchedCall.h"
+#include "vaultine/containers/ExternalFile.h"
 
 // A disk that fails below the folder of the orders' pictures. As systems do, it takes for written what it has not written: here that
 // shows as a time long ago.
@@ -676,6 +677,23 @@ TEST_F(DBContainersTest, AListThatCannotBeReadStays) {
   std::string bytes;
   EXPECT_EQ(ReadWholeFile(UniversalPath(unistring::FromUTF8(list)), bytes), 0);
   EXPECT_TRUE(bytes.starts_with("= 1 2\n")) << bytes;
+}
+
+// In a folder for everybody somebody else may have written it, to have our files deleted.
+TEST_F(DBContainersTest, AListOfAStrangerDeletesNothing) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::string const list = engine.GetPath().StdioPath() + ".outside";
+  for (uid_t const writer : {uid_t{65534}, uid_t{0}}) {
+    std::string const letter = engine.GetPath("letter.txt").StdioPath();
+    std::ofstream(letter) << "Dear Ann";
+    std::ofstream(list) << "0 1 1 " << ExternalFile::GetIdentity(letter) << " " << letter << "\n";
+    ASSERT_EQ(::chown(list.c_str(), writer, writer), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ContainerStore::Begin(*file);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    EXPECT_EQ(std::filesystem::exists(letter), writer != 0);
+  }
 }
 
 // Whoever edits the folders may give that up, and pictures that were put meanwhile would lie where nobody looks.

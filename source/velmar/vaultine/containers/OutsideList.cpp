@@ -1,6 +1,7 @@
 #include "vaultine/containers/OutsideList.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <iterator>
@@ -48,12 +49,18 @@ std::string GetListPath(File const& database) {
 }
 
 bool AppendTo(std::string const& path, std::string const& lines, bool syncs) {
-  int const file = ::open(path.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0600);
+  int const file = ::open(path.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600);
   if (file < 0) return false;
   bool written = ::write(file, lines.data(), lines.size()) == static_cast<ssize_t>(lines.size());
   if (syncs) written = ::fdatasync(file) == 0 && written;
   ::close(file);
   return written;
+}
+
+// The list says what to delete, so somebody else's counts for nothing. Asked once it was read: nobody can put a file of ours there.
+bool IsOwn(std::string const& path) {
+  struct stat info;
+  return ::lstat(path.c_str(), &info) == 0 && S_ISREG(info.st_mode) && info.st_uid == ::geteuid();
 }
 
 using Replaced = std::pair<std::uint64_t, std::uint64_t>;
@@ -191,7 +198,8 @@ void OutsideList::FindOwner(std::vector<Replaced> const& replaced) {
 
 void OutsideList::Settle(HasEntry const& hasEntry) {
   std::string bytes;
-  Error const error = ReadWholeFile(UniversalPath(unistring::FromUTF8(mPath)), bytes);
+  Error error = ReadWholeFile(UniversalPath(unistring::FromUTF8(mPath)), bytes);
+  if (error == 0 && !IsOwn(mPath)) error = kErrorPermission;
   mIsUnread = error != 0 && error != kErrorDoesNotExist;
   if (mIsUnread) bytes.clear();
   FindOwner(ReadReplaced(bytes));
