@@ -556,13 +556,18 @@ TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
   }
 }
 
-// An administrator's program is killed in the file of somebody else. He goes on as if it were his, and destroys nothing that he may
-// not read.
+// An administrator's program is killed in the file of somebody else. He goes on as if it were his, destroys nothing that he may not
+// read, and does nothing that a stranger has written there.
 TEST(HBFileCrashTest, EndsFlushesOfOtherAccounts) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
   constexpr uid_t kOther = 65534;
-  for (bool const isReadable : {true, false}) {
-    SCOPED_TRACE(isReadable);
+  struct {
+    uid_t owner;
+    mode_t mode;
+    Error opening;
+  } const cases[] = {{kOther, 0600, 0}, {0, 0600, kErrorPermission}, {1234, 0644, kErrorPermission}};
+  for (auto const& [owner, mode, opening] : cases) {
+    SCOPED_TRACE(owner);
     TestFolder const folder;
     UniversalPath const path = folder.Get("theirs.jkd12");
     std::string const journal = path.StdioPath() + ".flush";
@@ -580,13 +585,16 @@ TEST(HBFileCrashTest, EndsFlushesOfOtherAccounts) {
                 return 1;
               }),
               0);
-    ASSERT_TRUE(isReadable || ::chown(journal.c_str(), 0, 0) == 0);
-    EXPECT_EQ(RunInChild([&] {
+    struct stat made;
+    ASSERT_EQ(::stat(journal.c_str(), &made), 0);
+    EXPECT_EQ(made.st_uid, kOther);
+    ASSERT_EQ(::chown(journal.c_str(), owner, owner) | ::chmod(journal.c_str(), mode), 0);
+    EXPECT_EQ(RunInChild([&, expected = opening] {
                 if (::seteuid(kOther) != 0) return 1;
                 HBFile file(path);
-                Error const error = file.Open(File::kPermissionReadWrite);
-                if (!isReadable) return error == kErrorPermission && std::filesystem::exists(journal) ? 0 : 2;
-                return error == 0 && Check(file, 800).empty() && file.Close() == 0 ? 0 : 3;
+                if (file.Open(File::kPermissionReadWrite) != expected) return 2;
+                if (expected != 0) return std::filesystem::exists(journal) ? 0 : 3;
+                return Check(file, 800).empty() && file.Close() == 0 ? 0 : 4;
               }),
               0);
   }

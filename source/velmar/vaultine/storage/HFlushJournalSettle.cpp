@@ -1,3 +1,6 @@
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <memory>
 
 #include "HBFile.h"
@@ -247,6 +250,16 @@ bool HasWholeFlush(UniversalPath const& spare) {
          GetBig32(state + 8) == kCommitted;
 }
 
+// Half a flush may be in the file, and only somebody else can end it. Who may not write the database may have forged its journal.
+bool IsOfStranger(UniversalPath const& path, File const& database) {
+  if (File(path).Open(File::kPermissionProbe) == kErrorPermission) return true;
+  struct stat its;
+  struct stat that;
+  return ::stat(path.StdioPath().c_str(), &its) == 0 &&
+         ::stat(database.GetResolvedPath().StdioPath().c_str(), &that) == 0 && its.st_uid != 0 &&
+         its.st_uid != ::geteuid() && its.st_uid != that.st_uid && (that.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+}
+
 // Commits that were answered are not in it, and perhaps half a flush is. Once the journal lies beside it again, it has all of them.
 Error WithoutJournal(HBFile const& file) {
   DebugPrint(10) << "The journal of its last opening is missing beside "
@@ -284,9 +297,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
     return 0;
   }
   File usual(FindJournal(file));
-  // Half a flush may be in the file, and only somebody else can end it.
-  if (!insists && File(usual.GetPath()).Open(File::kPermissionProbe) == kErrorPermission)
-    return kErrorPermission;
+  if (!insists && IsOfStranger(usual.GetPath(), file)) return kErrorPermission;
   bool const needsJournal = !insists && NeedsJournal(file);
   if (needsJournal && !IsNeededJournal(usual.GetPath(), file)) {
     if (!writes || !FollowCopy(file)) return WithoutJournal(file);
