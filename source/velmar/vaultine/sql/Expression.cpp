@@ -316,6 +316,7 @@ int Quantified::Solve(Value& result) {
 }
 
 int Quantified::CompareWithRows(Value const& value, bool& holds) {
+  if (mSolved) mSolved->SetValue(value);
   if (int const error = mQuery->Update(RowQuery::kAllRows); error != 0) return error;
   ResultRows const& rows = mQuery->GetRows();
   if (rows.GetCount() > kFew && FindInSet(value, holds)) return 0;

@@ -145,6 +145,22 @@ private:
   std::unordered_set<Value, Hash> mValues;
 };
 
+// What somebody has solved for a query that he asks.
+class Solved final : public Expression {
+public:
+  explicit Solved(DBDataType type) noexcept : mType(type) {}
+  void SetValue(Value const& value) { mValue = value; }
+  DBDataType GetType() const override { return mType; }
+  int Solve(Value& result) override {
+    result = mValue;
+    return 0;
+  }
+
+private:
+  DBDataType const mType;
+  Value mValue;
+};
+
 // A comparison with some values, or all rows of a query: it holds for one of them, or for each.
 class Quantified final : public Expression {
 public:
@@ -155,6 +171,8 @@ public:
   bool MayHoldForNull() const noexcept { return mIsAll && mQuery; }  // it does when there are no rows
   Expression& GetValue() const noexcept { return mValue; }
   std::vector<Expression*> const& GetOthers() const noexcept { return mOthers; }
+  // By it the query may leave out rows that don't decide.
+  void SetSolved(Solved& solved) noexcept { mSolved = &solved; }
   RowQuery* GetSubQuery() const noexcept override { return mQuery; }
   DBDataType GetType() const override { return kDataBoolean; }
   int Solve(Value& result) override;
@@ -172,6 +190,7 @@ private:
   Expression& mValue;
   std::vector<Expression*> const mOthers;
   RowQuery* const mQuery;
+  Solved* mSolved = nullptr;
   bool const mAsksForMember;  // whether a value is among many, or is none of them
   bool const mHasConstants;   // many others, and nothing but these
   ValueSet mSet;              // of them or of a query's rows, unless those have no room in memory

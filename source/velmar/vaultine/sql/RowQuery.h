@@ -67,6 +67,7 @@ public:
     bool hasTies = false;
   };
   void SetLimit(Limit const& limit) { mLimit = limit; }
+  bool HasLimit() const noexcept { return mLimit.hasCount || mLimit.offset != 0; }
   void SetMostValues(std::uint64_t most) noexcept { mMostValues = most; }  // see Query
 
   // Finds the rows, as many as somebody wants to see. An error code; the environment may know more.
@@ -95,9 +96,7 @@ protected:
   Value const& GetLastKept() const noexcept { return mRows[mKept - 1][mOrder[0].column]; }
   bool KeepsFew() const;  // of all that it sorts
   // Whether nobody counts equal rows.
-  bool DropsEqual() const noexcept {
-    return mIsDistinct || (mIsAskedForValues && !mLimit.hasCount && mLimit.offset == 0);
-  }
+  bool DropsEqual() const noexcept { return mIsDistinct || (mIsAskedForValues && !HasLimit()); }
   std::vector<Order> const& GetOrder() const noexcept { return mOrder; }
 
   QueryEnv& mEnv;

@@ -32,7 +32,10 @@ DBError SelectQuery::Prepare() {
     }
     if (DBError const error = planner.CheckFields(read, {}); error != 0) return error;
   }
-  mPlan = planner.Plan(mJoins, mConditions);
+  std::vector<Expression*> conditions = mConditions;
+  mFindsDecisive = mDecisive && !IsGrouped() && !HasLimit() && planner.CheckFields({mDecisive}, {}) == 0;
+  if (mFindsDecisive) conditions.push_back(mDecisive);
+  mPlan = planner.Plan(mJoins, conditions);
   ExpectColumns();
   FindShownLevels();
   return 0;
@@ -98,7 +101,8 @@ void SelectQuery::ExpectColumns() {
 }
 
 int SelectQuery::Gather(std::size_t most) {
-  mMost = most;
+  // One row decides; but joins that wait for it are worth the preparations for many.
+  mMost = mFindsDecisive ? std::min(most, mPlan.size() == 1 ? 1 : kFew) : most;
   mRows.Reset(mOutputs.size());
   if (most == 0) return 0;
   for (std::unique_ptr<TableInfo> const& table : mTables) table->BeginReading();

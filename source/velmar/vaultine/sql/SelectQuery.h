@@ -20,6 +20,8 @@ public:
   std::vector<std::unique_ptr<TableInfo>>& GetTables() noexcept { return mTables; }
   void AddJoin(SelectJoin join) { mJoins.push_back(std::move(join)); }
   void AddCondition(Expression& condition) { mConditions.push_back(&condition); }
+  // By whoever only asks whether there is a row for which it holds. Others may still come.
+  void SetDecisive(Expression& condition) noexcept { mDecisive = &condition; }
 
   // Columns that are shown come first, and the names and types of RowQuery belong to them; others are there
   // to sort by.
@@ -43,6 +45,8 @@ protected:
   int Gather(std::size_t most) override;
 
 private:
+  static constexpr std::size_t kFew = 100;
+
   int RunLevels(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next);
   int RunTable(std::vector<SelectLevel>& levels, std::size_t at, SelectStep next);
   RowSource* FindSearched(std::vector<SelectLevel>& levels, std::size_t at) const;
@@ -52,7 +56,7 @@ private:
   void KeepJoin(SelectLevel& level);
   int RunKept(SelectLevel const& level, SelectStep next);
   static void ForgetKept(std::vector<SelectLevel>& levels);
-  bool WantsFew() const noexcept { return !IsGrouped() && !HasOrder() && mMost < 100; }
+  bool WantsFew() const noexcept { return !IsGrouped() && !HasOrder() && mMost < kFew; }
   int Passes(std::vector<Expression*> const& conditions, bool& passes);
   int AddRow();
   void SkipBehindKept();
@@ -66,6 +70,8 @@ private:
   std::vector<std::unique_ptr<TableInfo>> mTables;
   std::vector<SelectJoin> mJoins;
   std::vector<Expression*> mConditions;
+  Expression* mDecisive = nullptr;
+  bool mFindsDecisive = false;  // and no other rows
   std::vector<Expression*> mOutputs;
   std::vector<Aggregate*> mAggregates;
   std::vector<FieldRef*> mGroupBy;

@@ -418,7 +418,16 @@ Expression& SqlExpressions::MakeQuantified(ExprNode const& node, bool isNegated)
     others.push_back(&Make(*node.operands[i], false));
     if (!Expr::IsComparable(type, others.back()->GetType())) Fail(*node.token, kNotComparable);
   }
-  return Add<Quantified>(comparison, isAll ? kAll : kAny, value, std::move(others), query);
+  auto& made = Add<Quantified>(comparison, isAll ? kAll : kAny, value, std::move(others), query);
+  // It runs for each row around it, and finds by an index what it would otherwise gather each time.
+  auto* const select = query && query->IsCorrelated() ? dynamic_cast<SelectQuery*>(query) : nullptr;
+  if (select && dynamic_cast<FieldRef*>(select->GetOutputs()[0])) {
+    Solved& solved = Add<Solved>(type);
+    made.SetSolved(solved);
+    Expression& holds = Add<Expr>(comparison, std::vector<Expression*>{&solved, select->GetOutputs()[0]});
+    select->SetDecisive(Negate(holds, isAll));
+  }
+  return made;
 }
 
 // --- Cases -------------------------------------------------------------------------------------------------
