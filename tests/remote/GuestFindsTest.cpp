@@ -500,7 +500,8 @@ struct FunctionOfTheHost {
 // What is entered beside it makes another way for the calculations.
 TEST_F(GuestFindsTest, HostsCalculateWhatTheirGuestsCannot) {
   FunctionOfTheHost const thrice;
-  AddFields({{u"Three", kDataNumber, 0, 0, u"Thrice ( Quantity )"},
+  AddFields({{u"Named", kDataNumber, 0, 0, u"GetField ( \"Three\" ) + 1"},
+             {u"Three", kDataNumber, 0, 0, u"Thrice ( Quantity )"},
              {u"Four", kDataNumber, 0, 0, u"Three + Quantity"}});
   for (bool const entersMore : {false, true}) {
     SCOPED_TRACE(entersMore);
@@ -520,12 +521,12 @@ TEST_F(GuestFindsTest, HostsCalculateWhatTheirGuestsCannot) {
     ASSERT_EQ(changes.Commit(), 0);
     for (DBFileUser* const reader : {users.local.get(), users.guest.get()}) {
       DBRecordCursor order(*reader, orders, HBSerialKey<9>(1));
-      EXPECT_EQ(Get(order, u"Three") + ' ' + Get(order, u"Four"), "150 200");
+      EXPECT_EQ(Get(order, u"Three") + ' ' + Get(order, u"Four") + ' ' + Get(order, u"Named"), "150 200 151");
       if (entersMore) {
         EXPECT_EQ(Get(order, u"Noted"), "7") << "he has typed it";
       }
       order.Set(made.GetRowKey());
-      EXPECT_EQ(Get(order, u"Three") + ' ' + Get(order, u"Four"), "180 240");
+      EXPECT_EQ(Get(order, u"Three") + ' ' + Get(order, u"Four") + ' ' + Get(order, u"Named"), "180 240 181");
     }
   }
 }

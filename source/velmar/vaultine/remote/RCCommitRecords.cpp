@@ -469,7 +469,10 @@ DBError CalculateRest(DBFileUser& fileUser, DBTransaction& transaction, HBPositi
         if (known.GetFieldType() == DBField::kCalculation && !known.HasOptions(DBField::kGlobal))
           calculated.emplace_back(field);
       }
-      error = DBTempDependents(cursor, calculated).Eval(transaction, DBDependents::kKeepsLookups);
+      if (calculated.empty()) continue;
+      calculated.emplace_back(KModification);  // with what finds them by their names
+      error = DBTempDependents(cursor, calculated)
+                  .Eval(transaction, DBDependents::kOnModify | DBDependents::kKeepsLookups);
     }
   }
   return error;
