@@ -700,6 +700,37 @@ TEST_F(DBTransactionTest, FormulasThatSortANewRecordMayGiveItUp) {
   EXPECT_EQ(found->GetSortTree()->GetCount(), 2);
 }
 
+// Whoever asks for the value: the record is in use until then.
+TEST_F(DBTransactionTest, FormulasThatAreStoredMayGiveUpTheirRecord) {
+  Notes const notes;
+  Notes::sNote = [] {};
+  AddFields({{u"Value", kDataNumber, 0, 0, u"Noted ( Price ) * Price"}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  DBRecordCursor other(*file, orders, HBSerialKey<9>(2));
+  std::function<void()> const read = [&] { EXPECT_NE(Get(order, u"Value"), ""); };
+  std::function<void()> const abort = [&] { transaction.Abort(); };
+  std::pair<std::function<void()>, std::function<void()>> const cases[] = {
+      {read, abort},
+      {read,
+       [&] {
+         EXPECT_EQ(transaction.Commit(), 13);
+         EXPECT_EQ(transaction.RemoveRow(order), 0);
+       }},
+      {[&] { EXPECT_FALSE(transaction.GetModifiedFields(order).empty()); }, abort},
+      {[&] { EXPECT_EQ(Put(other, transaction, u"Price", u"9"), 0); }, abort},
+      {[&] { EXPECT_EQ(DBRecordCursor(*file, orders).Create(transaction, &order), 101); }, abort}};
+  for (auto const& [ask, giveUp] : cases) {
+    ASSERT_EQ(Put(order, transaction, u"Price", u"8"), 0);
+    Notes::sCount = 0;
+    Notes::sNote = giveUp;
+    ask();
+    EXPECT_EQ(Notes::sCount, 1);
+    EXPECT_EQ(transaction.GetRowCount(), 0);
+    EXPECT_EQ(GetOrders(*file), before);
+  }
+}
+
 // And lets the value pass, which is then all that is held.
 TEST_F(DBTransactionTest, WhoeverIsAskedAboutAValueMayGiveUpItsRecordOrTakeItsCursorElsewhere) {
   DBTransaction transaction;

@@ -64,6 +64,7 @@ public:
   // Changes are refused so, too, once they are checked and it waits for others to store them, and while it gives up those that fail.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, bool validateAll = true,
                  bool dropFailed = false);
+  // In a function that a formula calls, it is given up when what the record's formulas have to give is there. Until then Commit answers 13.
   void Abort();
   // What else is to be taken back when it is given up: the last first. What these throw goes no further.
   void AddUndo(std::function<void()> undo) { mUndo.push_back(std::move(undo)); }

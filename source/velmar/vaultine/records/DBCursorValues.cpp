@@ -1,6 +1,8 @@
 #include "vaultine/records/DBCursorValues.h"
 
-#include "DBTransaction.h"
+#include <optional>
+
+#include "vaultine/records/TransactionRecords.h"
 
 namespace Velmar {
 
@@ -18,7 +20,11 @@ bool DBCursorValues::Has(HBAbstractKey const& key) const {
 bool DBCursorValues::Step(HBKey<15>& key, bool forward) const {
   if (mCursor.SetupRow() != 0) return false;
   DBHeldRow* const working = mCursor.mWorking;
-  if (working) DBTransaction::Calculate(*working);
+  std::optional<DBTransaction::Memory::Use> calculating;
+  if (working) {
+    calculating.emplace(*working);
+    DBTransaction::Calculate(*working);
+  }
   DBRowValues const* const stored = working && working->isWhole ? nullptr : &mCursor.GetStored();
   HBKey<15> next(forward ? KModCount : KBegin);
   bool found = false;

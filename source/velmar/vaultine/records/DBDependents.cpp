@@ -16,6 +16,7 @@
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/RCSerialize.h"
 #include "vaultine/values/DBRowValues.h"
 
@@ -201,6 +202,7 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   };
   {
     MemoryReserve const reserve;  // else the record could have the value, and be stored with former results
+    DBTransaction::Memory::Use const calculating(held);
     for (Dependent const& dependent : list.dependents) {
       HBKey<10> key;
       DBFieldSpec(KUnknown, dependent.trigger.field,
@@ -256,6 +258,8 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
 // For want of memory the record would be stored without what is entered, or with former results.
 DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::int16_t repetition) {
   MemoryReserve const reserve;
+  DBTransaction::Memory::Use const entering(
+      *mTransaction);  // else a record that is given up would get the rest
   bool const isHeld = mCursor.SetupRow() == 0 && mCursor.mWorking;
   struct Former {  // also when memory runs short: nothing would follow what the cursor writes later
     ~Former() { flags = value; }

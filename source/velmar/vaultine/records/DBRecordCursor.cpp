@@ -1,5 +1,7 @@
 #include "DBRecordCursor.h"
 
+#include <optional>
+
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBPrivileges.h"
@@ -15,6 +17,7 @@
 #include "vaultine/records/DBSummary.h"
 #include "vaultine/records/FirstRecord.h"
 #include "vaultine/records/MissedValues.h"
+#include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
@@ -294,7 +297,9 @@ std::int16_t DBRecordCursor::GetLastRepetition(HBSerialKey<5> const& field) cons
 DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type,
                                   unsigned parts) const {
   if (DBError const error = GetReadAccess(); error != 0) return error;
+  std::optional<DBTransaction::Memory::Use> calculating;
   if (DBStaleValue const* const stale = mWorking ? mWorking->FindStale(key) : nullptr) {
+    calculating.emplace(*mWorking);
     DBTransaction::GetCalculator(*mWorking).Calculate(*mWorking, *stale);
     if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   }

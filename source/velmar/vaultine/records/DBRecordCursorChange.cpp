@@ -454,6 +454,9 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   DBError error;
   if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source);
       record && IsSameBaseTable(*record)) {
+    DBTransaction::Memory::Use const copying(held);
+    std::optional<DBTransaction::Memory::Use> calculating;
+    if (record->SetupRow() == 0 && record->mWorking) calculating.emplace(*record->mWorking);
     CopyValues(*record);
     DBHeldRow const* const other = record->mWorking;
     held.source =

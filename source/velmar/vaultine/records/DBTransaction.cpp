@@ -119,6 +119,7 @@ std::vector<DBFieldSpec> DBTransaction::GetModifiedFields(DBRecordCursor const& 
   std::vector<DBFieldSpec> fields;
   DBHeldRow* const held = Find(cursor);
   if (!held || held->state == kDeleted) return fields;
+  Memory::Use const calculating(*held);
   static_cast<void>(Calculate(*held));  // what finds no room has changed, too
   for (DBRowValues::Value const value : *held) {
     DBFieldSpec spec;
@@ -153,7 +154,7 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
       (*file)->hostLogin = fileUser.GetHostLogin();
     }
     mLastTable = &(*file)
-                      ->tables.try_emplace(proxy.GetTableKey(), &proxy, mMemory->rows, mMemory->values)
+                      ->tables.try_emplace(proxy.GetTableKey(), *this, &proxy, mMemory->rows, mMemory->values)
                       .first->second;
   }
   Table& table = *mLastTable;
@@ -291,7 +292,7 @@ std::uint32_t DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
 
 void DBTransaction::Abort() {
   if (mIsEnding) return;  // somebody hears of it
-  if (mIsCommitting) {
+  if (mIsCommitting || mMemory->uses != 0) {
     mIsGivenUp = true;
     return;
   }
@@ -325,7 +326,7 @@ void DBTransaction::ReleaseIfIdle() {
 }
 
 void DBTransaction::Reset() {
-  if (mIsCommitting) return;  // its end does it
+  if (mIsCommitting || mMemory->uses != 0) return;  // its end does it
   mLastProxy = nullptr;
   std::vector<std::shared_ptr<DBFileUser>> sweptFiles;
   if (std::exchange(mReleasesContainers, false) || mMemory->values.HasKept()) {

@@ -43,7 +43,7 @@ struct DBTransaction::Committing {
 };
 
 DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll, bool dropFailed) {
-  if (mIsCommitting || mIsEnding) return kErrorInUse;
+  if (mIsCommitting || mIsEnding || mMemory->uses != 0) return kErrorInUse;
   mAbortedRows = 0;
   if (mIsInvalid) return kErrorLocksLost;  // perhaps all that was entered has lost its place
   if (mRowCount == 0) {
@@ -474,6 +474,7 @@ std::uint64_t DBTransaction::CountChanges() const {
 
 // What a lost host has goes on waiting for him.
 DBError DBTransaction::Calculate() {
+  Memory::Use const calculating(*this);
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
       for (DBHeldRow* held = table.GetStale(); held && file->fileUser->HasFile(); held = table.GetStale()) {

@@ -110,8 +110,11 @@ struct FoundSetGap {
 };
 
 struct DBTransaction::Table : DBHeldRows {
-  Table(DBTableProxy* tableProxy, DBRowMemory& rows, DBRowMemory& values)
-      : DBHeldRows(rows, values), proxy(tableProxy), source(tableProxy->GetForeignDataSource()) {
+  Table(DBTransaction& owner, DBTableProxy* tableProxy, DBRowMemory& rows, DBRowMemory& values)
+      : DBHeldRows(rows, values),
+        transaction(owner),
+        proxy(tableProxy),
+        source(tableProxy->GetForeignDataSource()) {
     proxy->AddHeldRows(*this);
   }
   ~Table() {
@@ -121,6 +124,7 @@ struct DBTransaction::Table : DBHeldRows {
     }
     proxy->RemoveHeldRows(*this);
   }
+  DBTransaction& transaction;
   DBTableProxy* const proxy;
   RefCountedObjPtr<DBDataSource> source;  // that a commit writes to
   std::unique_ptr<DBHeldCalculator> calculator;
@@ -213,6 +217,8 @@ struct DBTransaction::Table : DBHeldRows {
 };
 
 struct DBTransaction::Memory {
+  class Use;
+  int uses = 0;
   DBRowMemory rows;
   DBRowMemory values;
   // Of records at hosts, as they were when they were locked.
@@ -220,6 +226,29 @@ struct DBTransaction::Memory {
   // As it is now, for its user.
   std::uint64_t GetVersion(DBTableProxy& table, std::uint64_t row);
   std::map<std::pair<DBTableProxy const*, HBSerialKey<5>>, bool> isHidden;  // a field, for him
+};
+
+// While formulas are calculated of held records, or for them. These may call functions of the application: who gives the transaction up
+// there has it gone at the end.
+class DBTransaction::Memory::Use {
+public:
+  explicit Use(DBTransaction& transaction) noexcept : mTransaction(transaction) {
+    ++mTransaction.mMemory->uses;
+  }
+  explicit Use(DBHeldRow const& held) noexcept : Use(static_cast<Table&>(held.rows).transaction) {}
+  ~Use() {
+    if (--mTransaction.mMemory->uses != 0) return;
+    if (std::exchange(mTransaction.mIsGivenUp, false)) {
+      mTransaction.Abort();
+    } else if (mTransaction.mRowCount == 0 && mTransaction.mSessionId != 0) {
+      mTransaction.ReleaseIfIdle();
+    }
+  }
+  Use(Use const&) = delete;
+  Use& operator=(Use const&) = delete;
+
+private:
+  DBTransaction& mTransaction;
 };
 
 // What the caller of a commit wants, and what his user has said since.
