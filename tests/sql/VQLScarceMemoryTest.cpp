@@ -1,3 +1,7 @@
+#include <pthread.h>
+
+#include <atomic>
+#include <cstring>
 #include <utility>
 
 #include "../support/RefusedMemory.h"
@@ -19,9 +23,17 @@
 namespace {
 thread_local int tRequests = -1;  // that still find memory; -1: all do
 thread_local bool tComesBack = false;
+std::atomic<int> sRequestsOfHost = -1;  // as above, and one finds none
+
+bool WorksForGuest() noexcept {
+  char name[16];
+  return ::pthread_getname_np(::pthread_self(), name, sizeof name) == 0 &&
+         std::strcmp(name, "OmniORBThread") == 0;
+}
 }  // namespace
 
 bool IsMemoryRefused() noexcept {
+  if (sRequestsOfHost >= 0 && WorksForGuest() && sRequestsOfHost-- == 0) return true;
   if (tRequests != 0) {
     tRequests -= tRequests > 0;
     return false;
@@ -160,6 +172,28 @@ TEST_F(VQLScarceMemoryTest, StatementsAreWhole) {
     }
   }
   transaction.Abort();
+  file = first;
+}
+
+// Whatever of his calls finds none at first.
+TEST_F(VQLScarceMemoryTest, GuestsKeepAHostThatHasNoneForAMoment) {
+  Ask("CREATE TABLE items (id INT, name VARCHAR)");
+  ASSERT_EQ(Ask("INSERT INTO items VALUES (1, 'nail'), (2, 'saw'), (3, 'rope')"), "");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession another;
+  std::shared_ptr<DBFileUser> const first = std::move(file);
+  ASSERT_EQ(another.OpenFileUser(file, engine.GetPath()), 0);
+  bool isScarce = true;
+  for (int requests = 0; isScarce; ++requests) {
+    sRequestsOfHost = requests;
+    static_cast<void>(Run("UPDATE items SET name = 'other'"));
+    static_cast<void>(transaction.Commit());
+    isScarce = sRequestsOfHost.exchange(-1) < 0;
+    transaction.Abort();
+    ASSERT_TRUE(file->HasFile()) << requests;
+    ASSERT_EQ(Run("UPDATE items SET name = 'mine'"), 0) << requests;
+    transaction.Abort();
+  }
   file = first;
 }
 

@@ -123,8 +123,11 @@ private:
 
 // --- What they call ------------------------------------------------------------------------------------------------------
 
+// Who gets no answer takes his host for lost, and may leave locks there of which he hasn't heard. So each call has the reserve, and those that
+// may take any amount of memory go without.
 _CORBA_Boolean RPO_i::_dispatch(omniCallHandle& call) {
-  MemoryReserve::Pause const untilItsEnd;  // the caller hears of it when there is no memory
+  MemoryReserve::Pause const former;
+  MemoryReserve const reserve;  // anew each time, so that it is filled again
   return POA_RCJKD12::_dispatch(call);
 }
 

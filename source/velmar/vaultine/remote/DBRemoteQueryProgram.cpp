@@ -17,6 +17,7 @@
 #include "DBUserAccount.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBExternalHost.h"
@@ -344,6 +345,7 @@ void DBRemoteQueryProgram::PerformOperation() {
     NetGuestFile::Turn const turn(*guest);
     if (RCNetworkStack::IsGatherTopCalls()) DBQueryProgram::GetTarget(*program, *this);
     DBQueryProgram::ShowProgram(*program, nullptr, false);
+    MemoryReserve::Pause const untilItsEnd;  // formulas may take any amount
     if (turn) error = RunForGuest(*guest, *program);
     DBQueryProgram::ShowProgram(*program, nullptr, true);
   }

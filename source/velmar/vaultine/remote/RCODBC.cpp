@@ -12,6 +12,7 @@
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "support/ApplicationInfo.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
 
@@ -436,6 +437,7 @@ static bool MayChange(NetGuestId const& login, unistring const& dataSource) {
 }
 
 void RCODBCQuery::PerformOperation() {
+  MemoryReserve::Pause const untilItsEnd;  // its result may take any amount
   ODBCRequest request;
   std::uint32_t number = 0;
   HBCharIStream sent(*mTransfer, KBegin);

@@ -11,6 +11,7 @@
 #include "DBTaskKind.h"
 #include "RCConnection.h"
 #include "support/Digits.h"
+#include "support/MemoryReserve.h"
 #include "support/Scsu.h"
 #include "support/Task.h"
 #include "vaultine/locks/DBLockError.h"
@@ -126,6 +127,7 @@ DBError RCPerformScriptOnHost::Call(HBSerialKey<7> const& script, unistring cons
 bool RCPerformScriptOnHost::Perform() {
   unistring result;
   unistring detail;
+  MemoryReserve::Pause const untilItsEnd;  // it may take any amount
   DBError const error = Run(result, detail);
   ResetPerformPush();
   Push(detail);
