@@ -285,6 +285,18 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayTakeItsCursorElsewhere) {
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));
 }
 
+TEST_F(DBTransactionNewsTest, WhoeverHearsOfAGlobalValueMayTakeItsCursorElsewhere) {
+  AddFields(
+      {{u"Rate", kDataNumber, DBField::kGlobal}, {u"Fee", kDataNumber, DBField::kGlobal, 0, u"Rate * 2"}});
+  DBRecordCursor const another(*user, AddTable(u"Others"));
+  DBTransaction transaction;
+  DBRecordCursor order(*user, orders);
+  static_cast<Curious&>(*user).look = [&] { order = another; };
+  EXPECT_EQ(Put(order, transaction, u"Rate", u"3"), 0);
+  static_cast<Curious&>(*user).look = nullptr;
+  EXPECT_EQ(Get(DBRecordCursor(*user, orders), u"Fee"), "6");
+}
+
 // With the lock of the other record comes what somebody has edited meanwhile.
 TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayWriteAnotherByItsCursor) {
   AddFields({{u"Half", kDataNumber, DBField::kUnstored, 0, u"Quantity / 2"},

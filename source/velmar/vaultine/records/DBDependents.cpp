@@ -173,10 +173,13 @@ void DBDependents::NotifyUnstored(DBTransaction& transaction, List const& list, 
   }
 }
 
-void DBDependents::FollowGlobal(DBTransaction& transaction, HBAbstractKey const& field,
-                                std::int16_t repetition) {
+void DBDependents::FollowGlobal(DBTransaction& transaction, DBFieldSpec const& written) {
   Work const work(*this);
+  HBSerialKey<5> const field = written.GetFieldKey();
+  std::int16_t const repetition = written.GetRepetition();
+  NoteWritten(written, true);
   static_cast<void>(Eval(transaction, field, 0, repetition));
+  Tell(transaction);  // where nothing follows from it
   NotifyRelations(transaction, field, nullptr);
   if (!transaction.AreNotificationsDeferred())
     NotifyUnstored(transaction, LoadList(field), repetition, nullptr);

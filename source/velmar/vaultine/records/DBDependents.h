@@ -32,7 +32,7 @@ public:
   // be looked up: the record lacks that until the field is written again.
   DBError Follow(DBTransaction& transaction, DBHeldRow& held, DBFieldSpec const& written);
   // The same of a value that the table has only once.
-  void FollowGlobal(DBTransaction& transaction, HBAbstractKey const& field, std::int16_t repetition);
+  void FollowGlobal(DBTransaction& transaction, DBFieldSpec const& written);
   bool HasFollowers(HBAbstractKey const& list) {
     List const& known = LoadList(list);
     return !known.dependents.empty() || !known.unstored.empty() || !known.ways.empty();

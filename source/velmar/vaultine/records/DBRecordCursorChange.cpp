@@ -704,11 +704,13 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   }
   if (HasAccessFlag(kEvaluatingDependents))
     return 0;  // who writes what follows tells of it when all is there
-  if (!isGlobal && !mDeferred) return GetDependencies().Follow(transaction, *mWorking, spec);
-  transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
-                               &spec);
-  if (isGlobal && !mDeferred)
-    GetDependencies().FollowGlobal(transaction, spec.GetFieldKey(), spec.GetRepetition());
+  if (mDeferred) {
+    transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
+                                 &spec);
+    return 0;
+  }
+  if (!isGlobal) return GetDependencies().Follow(transaction, *mWorking, spec);
+  GetDependencies().FollowGlobal(transaction, spec);
   return 0;
 }
 
