@@ -345,6 +345,22 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfOthersChangesMayTakeItsCursorElsewhe
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10", "3 Cid 1 x 1 = 1"}));
 }
 
+TEST_F(DBTransactionNewsTest, WhoeverHearsOfOthersChangesMayEndHisTransaction) {
+  DBTransaction transaction;
+  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
+  for (bool const stores : {false, true}) {
+    AddOrder(u"Cid", u"1", u"1");
+    static_cast<Curious&>(*user).whenOthersChange = [&] {
+      if (!stores) return transaction.Abort();
+      EXPECT_EQ(transaction.Commit(), 0);
+    };
+    EXPECT_EQ(Put(order, transaction, u"Quantity", stores ? u"9" : u"8"), 0);
+    static_cast<Curious&>(*user).whenOthersChange = nullptr;
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(GetOrders(*file)[0], stores ? "1 Ann 9 x 7 = 63" : "1 Ann 8 x 7 = 56");
+  }
+}
+
 TEST_F(DBTransactionNewsTest, WhoeverHearsThatARecordIsGivenUpMayChangeItAgain) {
   DBTransaction transaction(false);
   DBRecordCursor first(*user, orders, HBSerialKey<9>(1));

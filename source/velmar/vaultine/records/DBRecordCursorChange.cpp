@@ -226,10 +226,11 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
       !mFileUser->GetMainFile()->GetMasterRecList(mProxy->GetTableKey()).IsSet(mRow.GetKey()))
     return kErrorRecordInUse;
   DBRowLocks& locks = mProxy->GetRowLocks();
+  std::uint32_t const holder = transaction.GetId();
   DBLockUser const user(*mFileUser, transaction.GetLockId());
   auto const path = [&] { return DBLock::MakePath(*mFileUser, GetKeyPath()); };
   DBHost* const host = mFileUser->GetHost();
-  if (host || !locks.TryLock(row, transaction.GetId())) {
+  if (host || !locks.TryLock(row, holder)) {
     // Somebody has it, or may have it: the lock manager knows, and tells who. With a host's lock comes how often the record has
     // changed there: what he tells of it may be on its way to another thread.
     HBKey<255> changes(KNull);
@@ -238,7 +239,9 @@ DBError DBRecordCursor::LockRow(DBTransaction& transaction, HoldPurpose purpose)
     here.GoBack();
     if (error == kErrorLockConflict) error = DBLockError::WithCode(error, kErrorRecordInUse);  // tells who
     if (error != 0) return error;
-    locks.NoteMoved(row, transaction.GetId());
+    // He may also have deleted the record, or have stored or given up the transaction, and the lock has gone with that.
+    if (transaction.GetId() != holder || transaction.Find(*this)) return HoldRow(transaction, purpose);
+    locks.NoteMoved(row, holder);
     if (host && !(changes == CountStoredChanges())) host->NoteChanged(mProxy->GetTableKey(), mRow.GetKey());
     if (host) mFileUser->FollowSchema();  // the answer brought what others have edited before
   }
