@@ -121,6 +121,8 @@ TEST_F(DBTransactionTest, FormulasHaveMemoryForWhatIsStored) {
   DBField const price = FieldOf(order, u"Price");
   DBFieldSpec const spec(orders, price.GetKey());
   DBData value;
+  value.SetAsNumber(FixPt(8));
+  ASSERT_EQ(order.PutData(transaction, value, spec, price), 0);  // the cursor knows the field then
   value.SetAsNumber(FixPt(9));
   {
     NoMemoryBeyondReserve const none;
@@ -756,6 +758,36 @@ TEST_F(DBTransactionTest, FormulasThatAreStoredMayGiveUpTheirRecord) {
     EXPECT_EQ(Notes::sCount, 1);
     EXPECT_EQ(transaction.GetRowCount(), 0);
     EXPECT_EQ(GetOrders(*file), before);
+  }
+}
+
+// The rest of the formula is of the record for which it was begun, and so is the result.
+TEST_F(DBTransactionTest, FormulasThatAreEnteredMayTakeTheirCursorElsewhere) {
+  Notes const notes;
+  AddFields({{u"Twice", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Noted ( Price ) + Price"}});
+  HBSerialKey<5> const others = AddTable(u"Others");
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  struct {
+    std::function<void()> leave;
+    int held;
+  } const cases[] = {{[&] { order.Set(HBSerialKey<9>(2)); }, 1},
+                     {[&] { order.SetRecordSet(DBRecordSet::Create(*file, others)); }, 1},
+                     {[&] { EXPECT_EQ(order.Create(transaction), 0); }, 2},
+                     {[&] { transaction.Abort(); }, 0}};
+  for (auto const& [leave, held] : cases) {
+    SCOPED_TRACE(held);
+    order.Set(HBSerialKey<9>(1));
+    Notes::sCount = 0;
+    Notes::sNote = [&leave = leave] {
+      if (Notes::sCount == 1) leave();
+    };
+    EXPECT_EQ(Put(order, transaction, u"Price", u"8"), 0);
+    EXPECT_EQ(order.GetRowKey(), HBSerialKey<9>(1));
+    EXPECT_EQ(Get(order, u"Twice"), held == 0 ? "" : "9");
+    EXPECT_EQ(transaction.GetRowCount(), held);
+    transaction.Abort();
   }
 }
 

@@ -247,13 +247,14 @@ DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list
 
 DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents,
                            unsigned flags, std::int16_t repetition) {
+  // A formula's function makes another record by the same cursor.
+  if (mTransaction) return DBDependents(mCursor).Eval(transaction, dependents, flags, repetition);
   mLoss = 0;
   if (dependents.empty()) return 0;
   Work const work(*this);
   mTransaction = &transaction;
   mFlags = flags;
   DBError const result = EvalEach(dependents, repetition);
-  mTransaction = nullptr;
   Tell(transaction);
   return result;
 }
@@ -264,11 +265,16 @@ DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::in
   DBTransaction::Memory::Use const entering(
       *mTransaction);  // else a record that is given up would get the rest
   bool const isHeld = mCursor.SetupRow() == 0 && mCursor.mWorking;
+  mIsReaderThere = false;
   struct Former {  // also when memory runs short: nothing would follow what the cursor writes later
-    ~Former() { flags = value; }
+    ~Former() {
+      flags = value;
+      transaction = nullptr;
+    }
     std::uint16_t& flags;
     std::uint16_t const value;
-  } const former{mCursor.mFlags, mCursor.mFlags};
+    DBTransaction*& transaction;
+  } const former{mCursor.mFlags, mCursor.mFlags, mTransaction};
   mCursor.mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
   // Its new values may hide the record from its user, and are what the others follow all the same.
   if (isHeld) mCursor.mFlags |= DBCursor::kCheckedAccess;
@@ -367,16 +373,33 @@ DBError DBDependents::EvalOneRep(Dependent const& dependent) {
   return Write(field);
 }
 
+DBRecordCursor const& DBDependents::GetReader() {
+  if (std::exchange(mIsReaderThere, true)) return *mReader;
+  if (mReader) {
+    *mReader = mCursor;
+  } else {
+    mReader = std::make_unique<DBRecordCursor>(mCursor);
+  }
+  if (mCursor.mIsSetUp && mCursor.mWorking) {
+    mReader->TakeStored(mCursor);
+    mReader->StandOn(*mCursor.mWorking);
+  }
+  return *mReader;
+}
+
+// A function of the application may take the writer elsewhere. The rest of its formula reads this record all the same, which gets the result.
 DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
   formula.SetRepNumber(mSpec.GetRepetition());
   formula.SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
   formula.SetAutoExtend(autoExtend);
   formula.SetHasMoreReps(mHasMoreRepetitions);
   // The value tells what went wrong.
-  DBError const error = formula.Solve(mValue, mCursor, mSpec, field);
+  DBHeldRow* const held = mCursor.mWorking;
+  DBRecordCursor const& reader = GetReader();
+  DBError const error = formula.Solve(mValue, reader, mSpec, field);
+  if (mCursor.mRowSet != reader.mRowSet || !(mCursor.GetRowKey() == reader.GetRowKey())) mCursor = reader;
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
-  if (error == kErrorNoFunction && IsOfRecord(field) && mCursor.mWorking)
-    mCursor.mWorking->NoteMissingFunction(field.GetKey());
+  if (error == kErrorNoFunction && IsOfRecord(field) && held) held->NoteMissingFunction(field.GetKey());
   NoteLoss(error);
   mHasMoreRepetitions = formula.GetHasMoreReps();
   mValue.ConvertData(field.GetDataType());

@@ -71,12 +71,15 @@ private:
   void EnterLookup(DBField const& field);
   void CopyLookupData(DBField const& field, DBField::LookupDef const& lookup, HBSerialKey<9> const& row,
                       DBError const& error, bool copiesAll);
+  DBRecordCursor const& GetReader();
   DBError Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
   DBError Write(DBField const& field);
   void NoteWritten(DBFieldSpec const& spec, bool isGlobal);
   void Tell(DBTransaction& transaction);
 
   DBTransaction* mTransaction = nullptr;
+  std::unique_ptr<DBRecordCursor> mReader;  // of formulas
+  bool mIsReaderThere = false;              // at the record
   unsigned mFlags = 0;
   DBFieldSpec mSpec;  // what is being written
   bool mHasMoreRepetitions = false;
