@@ -775,6 +775,7 @@ TEST_F(DBTransactionTest, FormulasThatAreEnteredMayTakeTheirCursorElsewhere) {
   } const cases[] = {{[&] { order.Set(HBSerialKey<9>(2)); }, 1},
                      {[&] { order.SetRecordSet(DBRecordSet::Create(*file, others)); }, 1},
                      {[&] { EXPECT_EQ(order.Create(transaction), 0); }, 2},
+                     {[&] { EXPECT_EQ(transaction.RemoveRow(order), 0); }, 0},
                      {[&] { transaction.Abort(); }, 0}};
   for (auto const& [leave, held] : cases) {
     SCOPED_TRACE(held);

@@ -44,6 +44,9 @@ bool IsOfRecord(DBField const& field) {
   return field.GetFieldType() == DBField::kCalculation && !field.HasOptions(DBField::kGlobal);
 }
 
+// By a formula's function. What is entered then would be stored without the rest.
+bool IsGivenUp(DBHeldRow const* held) { return held && held->state == DBTransaction::kNotHeld; }
+
 }  // namespace
 
 // Read once for as long as the schema stays.
@@ -282,8 +285,10 @@ DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::in
   // Nobody knows which fields some formulas name. So what is calculated with a commit waits until all is entered, or asks for it.
   bool const calculatesLater = isHeld && (mFlags & kOnModify);
   if (calculatesLater) LetWait(dependents);
+  DBHeldRow const* const held = isHeld ? mCursor.mWorking : nullptr;
   DBError result;
   for (Dependent const& dependent : dependents) {
+    if (IsGivenUp(held)) break;
     if ((mFlags & kOnlyGlobals) && !IsOfGlobals(*dependent.field)) continue;
     mSpec = DBFieldSpec(mTable.GetTableKey(), dependent.trigger.field, 1);
     if (calculatesLater && IsOfRecord(*dependent.field)) {
@@ -482,7 +487,9 @@ void DBDependents::EnterCalculation(DBField const& field) {
     return;
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kEntryFormula);
   if (!formula) return;
+  DBHeldRow const* const held = mCursor.mWorking;
   DBError const error = Solve(*formula, field, true);
+  if (IsGivenUp(held)) return;
   // As with lookups, what was entered stays when nobody can tell what would replace it.
   if (error == kErrorFileClosed || FindLoss(error) != 0) return;
   static_cast<void>(Write(field));
