@@ -289,6 +289,23 @@ TEST_F(DBSummaryTest, RunningTotalsBeginAnewWhereOtherTablesSay) {
   EXPECT_EQ(Get(ofNobody, sales, u"SoFar"), "8");
 }
 
+// A set keeps them until it hears of that.
+TEST_F(DBSummaryTest, RunningTotalsGoOnBehindRecordsThatOthersDelete) {
+  AddTotalOf(sales, u"SoFar", u"Sum", DBField::SummaryDef::kRunning | DBField::SummaryDef::kGrouped, u"Who");
+  for (char16_t const* const sum : {u"1", u"2", u"4"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  auto const sorted = DBResultSet::Create(*second, sales.alias);
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending,
+             DBFieldSpec(sales.alias, FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Who"))});
+  ASSERT_EQ(sorted->Sort(order), 0);
+  DBRecordCursor const last(sorted, HBSerialKey<9>(3));
+  EXPECT_EQ(Get(last, sales, u"SoFar"), "7");
+  ASSERT_EQ(Delete(sales, 2), 0);
+  EXPECT_EQ(Get(last, sales, u"SoFar"), "5");
+}
+
 TEST_F(DBSummaryTest, TotalsHaveTheRecordsThatAreAddedToASet) {
   AddTotalOf(sales, u"Total", u"Sum");
   for (char16_t const* const sum : {u"1", u"2", u"4"}) Add(sales, {{u"Sum", sum}});

@@ -204,7 +204,8 @@ public:
   DBError AddRunning(std::uint16_t restartLevel, Tell&& tell) {
     std::optional<Totals> totals;
     return Walk([&](DBRecordCursor const& row) {
-      if (!totals || (restartLevel != 0 && !IsInGroup(row))) {
+      // A set may still have records that others deleted or hid. They belong to no group, and end none.
+      if (!totals || (restartLevel != 0 && !IsInGroup(row) && row.RowExists() && row.IsReadable())) {
         totals.emplace(mSummary);
         SetGroup(row, restartLevel);
       }
