@@ -519,7 +519,11 @@ TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
     std::shared_ptr<DBFileUser> hers;
     ASSERT_EQ(eve.OpenFileUser(hers, place), 0);
     DBRecordCursor of(*hers, notes.base, HBSerialKey<9>(1));
-    EXPECT_EQ(Get(of, u"Known"), "2?");
+    // A script may do more in this file, and not in that of the orders.
+    for (bool const isScript : {true, false}) {
+      hers->SetPrivileges(HBKey<15>(hers->GetUserAccountKey()), isScript);
+      EXPECT_EQ(Get(of, u"Known"), "2?") << hers->IsRemote();
+    }
     of.Set(HBSerialKey<9>(2));
     EXPECT_EQ(Get(of, u"Known"), "");
     DBTransaction removal;

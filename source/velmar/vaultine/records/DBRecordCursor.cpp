@@ -464,7 +464,7 @@ DBError DBRecordCursor::GetReadAccess() const {
           (DBAccess(*mFileUser, mProxy->GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
                DBAccess::kNoRows ||
            MissedValues::Has(*mProxy, KUnknown));
-      return isKeptBack ? DBError(kErrorNoRecordAccess) : error;
+      return isKeptBack ? DBError(DBFieldError(kErrorNoRecordAccess, *mFileUser, {mTable, KUnknown})) : error;
     }
     std::uint32_t const stamp = mFileStamp;
     if (!IsReadable()) return kErrorNoRecordAccess;
@@ -588,7 +588,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   if (error != kErrorMissing) return error;
   bool const isEntered = mWorking && (mWorking->isWhole || mWorking->Find(key));
   if (!isGlobal && !isEntered && MissedValues::Has(*mProxy, spec.GetFieldKey(), &mRow.GetKey()))
-    return kErrorNoReadAccess;
+    return DBFieldError(kErrorNoReadAccess, *mFileUser, spec);
   return parts == DBData::kPresenceOnly ? kErrorEmpty : 0;  // a field without a value is as good as any
 }
 

@@ -32,11 +32,12 @@ bool IsLoss(DBError const& error) noexcept {
 }
 
 DBError GetLoss(DBTableProxy const& table, DBError const& error) {
-  DBFileUser const& fileUser = table.GetFileUser();
-  if (DBError const loss = GetLoss(fileUser); loss != 0) return loss;
-  // A script that may read everything is refused only what its host keeps back.
-  bool const isKeptBack = (error == kErrorNoReadAccess || error == kErrorNoRecordAccess) &&
-                          fileUser.IsGivenFullAccess() && fileUser.IsRemote();
+  if (DBError const loss = GetLoss(table.GetFileUser()); loss != 0) return loss;
+  // A script that may read everything in a file is refused only what the host of that keeps back. In others it has its user's rights.
+  DBFieldError const* const refusal = DBFieldError::Retrieve(error);
+  DBFileUser const* const refused = refusal ? refusal->GetFileUser() : nullptr;
+  bool const isKeptBack = refused && refused->IsGivenFullAccess() && refused->IsRemote() &&
+                          (error == kErrorNoReadAccess || error == kErrorNoRecordAccess);
   return isKeptBack || IsLoss(error) ? error : DBError();
 }
 
