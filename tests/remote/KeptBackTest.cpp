@@ -24,6 +24,7 @@
 #include "vaultine/remote/RCSchemaCalls.h"
 #include "vaultine/schema/RCSerialize.h"
 #include "vaultine/storage/HPage.h"
+#include "vaultine/valuelists/DBFieldValues.h"
 
 namespace Velmar {
 namespace {
@@ -719,6 +720,14 @@ TEST_F(KeptBackTest, ScriptsMissWhatStaysThere) {
         u"SELECT Code FROM Orders ORDER BY Secret"})
     EXPECT_TRUE(Ask(remote, statement).starts_with("202 ")) << unistring(statement).ToUTF8();
   EXPECT_EQ(Ask(remote, u"SELECT MAX(Code) FROM Orders"), "0 code9");
+  for (auto const& [name, value, expected] :
+       {std::tuple(u"Memo", u"hidden1", 202), {u"Secret", u"secret0", 202}, {u"Code", u"code1", 0}}) {
+    DBFieldValuesSpec list;
+    list.primary = DBFieldSpec(orders, KeyOf(name));
+    bool isListed = false;
+    EXPECT_EQ(DBFieldValues(*remote, list).Has(value, isListed), expected) << unistring(name).ToUTF8();
+    EXPECT_EQ(isListed, expected == 0);
+  }
   DBTransaction transaction;
   DBRecordCursor order(*remote, orders, HBSerialKey<9>(3));
   EXPECT_EQ(Put(order, transaction, u"Secret", u""), 0);

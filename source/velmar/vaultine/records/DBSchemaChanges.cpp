@@ -22,6 +22,7 @@
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/FirstRecord.h"
+#include "vaultine/records/MissedValues.h"
 #include "vaultine/records/RecordFunctions.h"
 #include "vaultine/records/RelatedMoment.h"
 #include "vaultine/schema/DBFormerRows.h"
@@ -419,6 +420,9 @@ class RecordReader : public DBRecordReader {
 public:
   RecordReader(DBFileUser& fileUser, HBSerialKey<5> const& table, bool inFile) : mCursor(fileUser, table) {
     if (inFile) mCursor.SetAccessFlags(DBCursor::kInFile);
+  }
+  bool HasWholeIndex(DBField const& field) const override {
+    return !MissedValues::Has(mCursor.GetTableProxy(), HBSerialKey<5>(field.GetKey()));
   }
   DBError Get(HBSerialKey<9> const& row, DBFieldSpec const& spec, DBField const& field,
               DBData& value) override {

@@ -72,6 +72,8 @@ public:
   virtual void AddChanged(std::vector<std::uint64_t>& rows) const = 0;
   // All that there were, where even their list may have changed since. Null: it is that of the table, with those that have changed.
   virtual DBAbstractRidList* GetKeptRows() const = 0;
+  // Or the index of a field of the table lacks what a host keeps back, and only the records tell that something is missing.
+  virtual bool HasWholeIndex(DBField const& field) const = 0;
   virtual DBError Get(HBSerialKey<9> const& row, DBFieldSpec const& spec, DBField const& field,
                       DBData& value) = 0;
   // Of the errors so far, the first that says nothing about a record: its host, its source or the disk has failed.

@@ -99,7 +99,8 @@ DBError DBFieldValues::OpenIndex() {
   if (mStatus == 0 && !mChanges && IsBaseTableKey(mProxy->GetTableKey()))
     mChanges = &mProxy->GetFileUser().GetMainFile()->GetTableChanges(mProxy->GetTableKey());
   if (mChanges) mCommits = mChanges->GetCommitCount();
-  mIgnoresIndex = mIgnoresIndex || (mStatus == 0 && DBIndexTree::IsLate(*mPrimary));
+  mIgnoresIndex = mIgnoresIndex ||
+                  (mStatus == 0 && (DBIndexTree::IsLate(*mPrimary) || !mReader->HasWholeIndex(*mPrimary)));
   // It may have gone since the last question, also with all records.
   std::uint64_t const drops = DBIndexTree::GetDropCount();
   mHasIndex = mHasIndex && mDrops == drops && mIndex.IsValid(true);
