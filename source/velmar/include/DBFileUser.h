@@ -348,7 +348,8 @@ public:
   virtual void OnDisconnect(std::uint32_t /*code*/, DBNotifyPkg const&) {}
 
   // Who works with it. The privileges are those of an account; without one there are none. A script that may do more than
-  // its user has full access until the next call, as long as he has an account.
+  // its user has full access until the next call, as long as he has an account. At a guest it gets 202 for what the host keeps back from
+  // its user, and so do finds that may miss records which are hidden from him: RCPerformScriptOnHost runs it where everything is.
   void SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess);
   // Logs in again, perhaps as somebody else: with these credentials, or with `prompt` as the application answers, so many
   // times at most. The former login holds until that has succeeded. 100: it is closed; others are those of a login.
