@@ -1170,6 +1170,26 @@ TEST_F(TranLogThreadsTest, AFileWithoutItsJournalIsRefused) {
   EXPECT_EQ(mReport->commits[0], 10u);
 }
 
+// An administrator copies the database of somebody else, whose program was killed.
+TEST_F(TranLogThreadsTest, ACopyOfAnotherAccountFindsItsLog) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
+  std::filesystem::path const folder = mFolder.GetPath();
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(::chown((folder / "accounts.jkd12").c_str(), 65534, 65534), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              return CommitTenAndDie(file);
+            }),
+            42);
+  std::filesystem::copy_file(folder / "accounts.jkd12", folder / "copy.jkd12");
+  EXPECT_EQ(RunInChild([&](HBFile&) {
+              HBFile copy(mFolder.Get("copy.jkd12"));
+              return Check(copy);
+            }),
+            0);
+  EXPECT_EQ(mReport->commits[0], 10u);
+}
+
 // The journal of an open file that is moved to another folder stays behind until the next commit.
 TEST_F(TranLogThreadsTest, AFileThatMovesJustBeforeAKillIsFoundWithItsLog) {
   namespace fs = std::filesystem;

@@ -90,14 +90,14 @@ UniversalPath MakeCopyPath(UniversalPath path) {
   return path;
 }
 
-Error CopyFor(std::uint64_t owner, File& journal, File& copy) {
+Error CopyFor(File const& database, File& journal, File& copy) {
   static_cast<void>(copy.Delete());
   Error error = copy.Create();
-  if (error == 0) FileDrafts::CopyRights(journal.GetPath(), copy.GetPath());
+  if (error == 0) FileDrafts::CopyRights(database.GetResolvedPath(), copy.GetPath());
   if (error == 0) error = copy.Open(File::kPermissionReadWrite);
   if (error == 0) error = journal.CopyData(copy, 0, nullptr);
   unsigned char bytes[8];
-  PutBig64(bytes, owner);
+  PutBig64(bytes, database.GetFileIdentifier());
   std::uint32_t written = 0;
   if (error == 0) error = copy.Write(bytes, sizeof bytes, 48, written);
   if (error == 0) error = copy.Flush(false);
@@ -202,10 +202,9 @@ bool FollowCopy(File const& database) {
               journal.Open(File::kPermissionRead) != 0 || !ReadBlock(journal, state) ||
               GetBig64(state + 56) != ReadOpening(database) || !WasMadeAfterChangesOf(path, database))
             return Error();
-          std::uint64_t const identifier = database.GetFileIdentifier();
           File copy(MakeCopyPath(wanted));
-          MakeWay(wanted, identifier);
-          Error error = CopyFor(identifier, journal, copy);
+          MakeWay(wanted, database.GetFileIdentifier());
+          Error error = CopyFor(database, journal, copy);
           if (error == 0) error = copy.Rename(wanted);
           return error == 0 ? Error(kErrorCancelled) : error;  // that is enough
         },
@@ -270,14 +269,13 @@ bool IsWaiting(UniversalPath const& path, std::uint64_t opening) {
 }
 
 Error ShareWithOwner(UniversalPath const& path, File const& database) {
-  std::uint64_t const identifier = database.GetFileIdentifier();
   File journal(path);
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   std::uint64_t const owner = GetOwner(journal);
-  if (owner == 0 || owner == identifier) return 0;
+  if (owner == 0 || owner == database.GetFileIdentifier()) return 0;
   if (!FindFile(Directory(path), owner).IsValid()) return 0;
   File copy(MakeCopyPath(path));
-  Error error = CopyFor(identifier, journal, copy);
+  Error error = CopyFor(database, journal, copy);
   if (error == 0) error = RenameFor(owner, path);
   if (error == 0) error = copy.Rename(path);
   if (error != 0) static_cast<void>(copy.Delete());
