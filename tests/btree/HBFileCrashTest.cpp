@@ -565,9 +565,13 @@ TEST(HBFileCrashTest, EndsFlushesOfOtherAccounts) {
     uid_t owner;
     mode_t mode;
     Error opening;
-  } const cases[] = {{kOther, 0600, 0}, {0, 0600, kErrorPermission}, {1234, 0644, kErrorPermission}};
-  for (auto const& [owner, mode, opening] : cases) {
-    SCOPED_TRACE(owner);
+    bool isLink;  // of 1234
+  } const cases[] = {{kOther, 0600, 0, false},
+                     {0, 0600, kErrorPermission, false},
+                     {1234, 0644, kErrorPermission, false},
+                     {0, 0644, kErrorPermission, true}};
+  for (auto const& [owner, mode, opening, isLink] : cases) {
+    SCOPED_TRACE(testing::Message() << owner << " " << isLink);
     TestFolder const folder;
     UniversalPath const path = folder.Get("theirs.jkd12");
     std::string const journal = path.StdioPath() + ".flush";
@@ -589,6 +593,11 @@ TEST(HBFileCrashTest, EndsFlushesOfOtherAccounts) {
     ASSERT_EQ(::stat(journal.c_str(), &made), 0);
     EXPECT_EQ(made.st_uid, kOther);
     ASSERT_EQ(::chown(journal.c_str(), owner, owner) | ::chmod(journal.c_str(), mode), 0);
+    if (isLink) {
+      std::filesystem::rename(journal, folder.GetPath() + "/somewhere");
+      std::filesystem::create_symlink("somewhere", journal);
+      ASSERT_EQ(::lchown(journal.c_str(), 1234, 1234), 0);
+    }
     EXPECT_EQ(RunInChild([&, expected = opening] {
                 if (::seteuid(kOther) != 0) return 1;
                 HBFile file(path);

@@ -250,12 +250,13 @@ bool HasWholeFlush(UniversalPath const& spare) {
          GetBig32(state + 8) == kCommitted;
 }
 
-// Half a flush may be in the file, and only somebody else can end it. Who may not write the database may have forged its journal.
+// Half a flush may be in the file, and only somebody else can end it. Who may not write the database may have forged its journal, or
+// put a link there that leads elsewhere a moment later.
 bool IsOfStranger(UniversalPath const& path, File const& database) {
   if (File(path).Open(File::kPermissionProbe) == kErrorPermission) return true;
   struct stat its;
   struct stat that;
-  return ::stat(path.StdioPath().c_str(), &its) == 0 &&
+  return ::lstat(path.StdioPath().c_str(), &its) == 0 &&
          ::stat(database.GetResolvedPath().StdioPath().c_str(), &that) == 0 && its.st_uid != 0 &&
          its.st_uid != ::geteuid() && its.st_uid != that.st_uid && (that.st_mode & (S_IWGRP | S_IWOTH)) == 0;
 }
