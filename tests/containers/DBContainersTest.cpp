@@ -696,6 +696,30 @@ TEST_F(DBContainersTest, AListOfAStrangerDeletesNothing) {
   }
 }
 
+// An administrator's program stores a picture in the database of somebody else, and is killed. He sees the picture, and stores another.
+TEST_F(DBContainersTest, PicturesOfOtherAccountsAreSeen) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
+  constexpr uid_t kOther = 65534;
+  AddPicture(u"Open", "first");
+  for (std::string const& path :
+       {engine.GetPath().StdioPath(), GetFolder(), GetFolder() + "/Orders", GetFolder() + "/Orders/Open"})
+    ASSERT_EQ(::chown(path.c_str(), kOther, kOther), 0);
+  std::filesystem::permissions(std::filesystem::path(engine.GetPath().StdioPath()).parent_path(),
+                               std::filesystem::perms::all);
+  HBSerialKey<9> const second = AddPicture(u"Open", "second", u"second.jpg");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::string const list = engine.GetPath().StdioPath() + ".outside";
+  std::ofstream(list) << "5 1 1 1 /nowhere\n";
+  ASSERT_EQ(::chmod(list.c_str(), 0600), 0);
+  ASSERT_EQ(::seteuid(kOther), 0);
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, second), u"Open"), "second");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, AddPicture(u"Open", "third")), u"Open"), "third");
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(::seteuid(0), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+}
+
 // Whoever edits the folders may give that up, and pictures that were put meanwhile would lie where nobody looks.
 TEST_F(DBContainersTest, AFolderThatIsBeingEditedIsWhereItWas) {
   HBSerialKey<9> const former = AddPicture(u"Open", Noise(5000, 1));

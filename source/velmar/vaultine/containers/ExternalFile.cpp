@@ -73,6 +73,12 @@ ExternalFile::~ExternalFile() {
   if (mFolder >= 0) ::close(mFolder);
 }
 
+void ExternalFile::GiveToOwnerOf(std::string const& database) {
+  struct stat info;
+  if (::stat(database.c_str(), &info) == 0)
+    static_cast<void>(::fchown(mFile, info.st_uid, static_cast<gid_t>(-1)));
+}
+
 Error ExternalFile::Write(ByteBuffer const& data, CRC& digest, Task& task) {
   constexpr std::uint32_t kLarge = 256 << 10;
   if (mFile < 0) return ToError(mFailure);

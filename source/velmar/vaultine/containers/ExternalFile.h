@@ -22,6 +22,7 @@ public:
   ExternalFile(ExternalFile const&) = delete;
   ExternalFile& operator=(ExternalFile const&) = delete;
 
+  void GiveToOwnerOf(std::string const& database);  // an administrator may have it open
   // The digest is that of the bytes in the file. 809: the disk is full; 852: it can't be written; 1: the task was stopped.
   Error Write(ByteBuffer const& data, CRC& digest, Task& task);
   // To the disk, with its name, before something there refers to it.

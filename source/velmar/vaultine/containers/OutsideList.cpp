@@ -200,8 +200,12 @@ void OutsideList::Settle(HasEntry const& hasEntry) {
   std::string bytes;
   Error error = ReadWholeFile(UniversalPath(unistring::FromUTF8(mPath)), bytes);
   if (error == 0 && !IsOwn(mPath)) error = kErrorPermission;
+  // Nor may it keep ours from being listed: they couldn't be stored.
+  if (error == kErrorPermission && ::eaccess(mPath.c_str(), W_OK) != 0 &&
+      ::rename(mPath.c_str(), (mPath + ".other").c_str()) == 0)
+    error = kErrorDoesNotExist;
   mIsUnread = error != 0 && error != kErrorDoesNotExist;
-  if (mIsUnread) bytes.clear();
+  if (error != 0) bytes.clear();
   FindOwner(ReadReplaced(bytes));
   if (error != 0) return;
   std::uint64_t own = 0;
