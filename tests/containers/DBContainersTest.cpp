@@ -67,6 +67,12 @@ extern "C" int linkat(int folder, char const* path, int toFolder, char const* na
   return -1;
 }
 
+// Disks of networks call users by other numbers than this machine does.
+static std::atomic<bool> gHasOtherNumber{false};
+extern "C" uid_t geteuid() noexcept {
+  return gHasOtherNumber ? 4321 : static_cast<uid_t>(::syscall(SYS_geteuid));
+}
+
 namespace Velmar {
 
 namespace {
@@ -684,13 +690,15 @@ TEST_F(DBContainersTest, AListOfAStrangerDeletesNothing) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
   ASSERT_EQ(session.CloseFileUser(file), 0);
   std::string const list = engine.GetPath().StdioPath() + ".outside";
-  for (uid_t const writer : {uid_t{65534}, uid_t{0}}) {
+  for (auto const& [writer, hasOtherNumber] : {std::pair{65534u, false}, {0u, false}, {0u, true}}) {
     std::string const letter = engine.GetPath("letter.txt").StdioPath();
     std::ofstream(letter) << "Dear Ann";
     std::ofstream(list) << "0 1 1 " << ExternalFile::GetIdentity(letter) << " " << letter << "\n";
     ASSERT_EQ(::chown(list.c_str(), writer, writer), 0);
+    gHasOtherNumber = hasOtherNumber;
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
     ContainerStore::Begin(*file);
+    gHasOtherNumber = false;
     ASSERT_EQ(session.CloseFileUser(file), 0);
     EXPECT_EQ(std::filesystem::exists(letter), writer != 0);
   }

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <iterator>
 #include <sstream>
 #include <utility>
@@ -59,8 +60,18 @@ bool AppendTo(std::string const& path, std::string const& lines, bool syncs) {
 
 // The list says what to delete, so somebody else's counts for nothing. Asked once it was read: nobody can put a file of ours there.
 bool IsOwn(std::string const& path) {
-  struct stat info;
-  return ::lstat(path.c_str(), &info) == 0 && S_ISREG(info.st_mode) && info.st_uid == ::geteuid();
+  struct stat its;
+  if (::lstat(path.c_str(), &its) != 0 || !S_ISREG(its.st_mode)) return false;
+  if (its.st_uid == ::geteuid()) return true;
+  // Disks of networks and containers may call us by another number.
+  std::string const ours = path + "~";
+  int const file = ::open(ours.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
+  if (file < 0) return false;
+  struct stat made;
+  bool const isOwn = ::fstat(file, &made) == 0 && made.st_uid == its.st_uid;
+  ::close(file);
+  ::unlink(ours.c_str());
+  return isOwn;
 }
 
 using Replaced = std::pair<std::uint64_t, std::uint64_t>;
