@@ -488,6 +488,28 @@ TEST_F(DBSortTreeTest, SetsKeepTheirOrder) {
   EXPECT_EQ(walk(*found), (Rows{1, 3, 4, 6}));
 }
 
+// Others have made one of which he has not heard yet. When he leaves one out, it is either shown or not in the set: who deletes all that
+// he has found would delete it unseen.
+TEST_F(DBSortTreeTest, SetsShowAllThatTheyHaveWhenOneIsLeftOut) {
+  AddOrders({{u"Cleo", u"1"}, {u"Ada", u"2"}, {u"Ben", u"1"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*theirs, orders);
+  DBSortSpec spec;
+  spec.Add(By(u"Customer"));
+  ASSERT_EQ(found->Sort(spec), 0);
+  DBRecordCursor cursor(found);
+  ASSERT_TRUE(cursor.GetNext());
+  AddOrder(u"Dora", u"1", u"1");
+  found->Exclude(cursor, 1);
+  other.ProcessNotifications();
+  std::int64_t shown = 0;
+  for (cursor.GetBegin(); cursor.GetNext();) ++shown;
+  EXPECT_EQ(shown, found->GetRowCount());
+}
+
 // The order of a long set lies there. Whoever works in such a set may still commit what he has entered.
 TEST_F(DBSortTreeTest, TakesRecordsWhenItsDiskIsGone) {
   constexpr std::int64_t kMany = 500;

@@ -117,6 +117,7 @@ protected:
   void LoadOrder();
   void CopyOrder(DBRowSet const& other);
   void AppendToOrder(HBSerialKey<9> const& row);
+  void AppendRestToOrder();  // what the list has and the order lacks
   void NoteMisplaced(HBSerialKey<9> const& row);
   std::int64_t RemoveFromOrder(HBSerialKey<9> const& row);  // answers its place, or 0
   void RemoveFromOrder(DBAbstractRidList& rows);

@@ -131,6 +131,7 @@ void DBResultSet::UseOwnList(bool withAllRows) {
   }
   mHasAll = false;
   GetPosition().Delete(KAll);
+  if (withAllRows) AppendRestToOrder();  // others' new ones, of which it won't hear
 }
 
 void DBResultSet::Include(DBRecordCursor const& cursor, std::int64_t count) {

@@ -387,6 +387,17 @@ void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
   if (!HasRow(row)) RemoveFromOrder(row);
 }
 
+void DBRowSet::AppendRestToOrder() {
+  mIsOutdated = mIsOutdated || mIsSorting;
+  if (!mSortTree) return;
+  DBTempRidList rest(mFileUser);
+  rest.DiffRids(GetRowIdList(), *mSortedRows);
+  if (rest.IsClear()) return;
+  DBRidListIter added(rest);
+  for (HBSerialKey<9> row; added.NextRid(row);) AppendToOrder(row);
+  ResetCursorOffsets();
+}
+
 std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {
   mIsOutdated = mIsOutdated || mIsSorting;
   if (!mSortTree || !mSortedRows->Remove(row)) return 0;
