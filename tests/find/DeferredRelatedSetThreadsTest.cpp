@@ -106,6 +106,17 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoCannotWaitGetsRecordsLater) {
       << "no way leads from a record to itself";
 }
 
+TEST_F(DeferredRelatedSetThreadsTest, WhoSortsThemBeforeTheyAreThereSeesAllOfThem) {
+  std::shared_ptr<DBRelatedSet> set;
+  {
+    Hold const hold(AllItems(*file));
+    set = DBRelatedSet::Create(CustomerWithoutTime(*file, 0), items.alias);
+    ASSERT_EQ(set->Sort(byWhat), 0);
+  }
+  while (set->IsDeferred()) std::this_thread::yield();
+  ExpectItemsOf(0, *set);
+}
+
 // What a field would have without its records can't be told from a value.
 TEST_F(DeferredRelatedSetThreadsTest, CalculatedFieldsWaitForRecords) {
   std::atomic<bool> isHeld = false;

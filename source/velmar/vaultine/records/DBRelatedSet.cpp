@@ -512,6 +512,7 @@ void DBRelatedSet::TakeDeferredRows() {
   if (!(work.parentTable == KUnknown)) {
     mRows->AndRids(*work.rows, GetTableProxy().GetMasterRecList());  // some may have been deleted since
     Keep(std::move(work.version));
+    RebuildOrderLater();  // its user may have sorted it while it had none
   }
   ResetCursorOffsets();
   if (!work.order || GetRowOrder() != kUnsorted) return;  // its user has sorted it himself
