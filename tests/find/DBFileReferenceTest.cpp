@@ -16,6 +16,7 @@
 #include "DBRelation.h"
 #include "DBRequestSet.h"
 #include "DBSessionInfo.h"
+#include "DBSortSpec.h"
 #include "DBValueListIter.h"
 #include "support/Task.h"
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
@@ -212,6 +213,13 @@ TEST_F(DBFileReferenceTest, TablesOfTheOtherFileWorkAsTheirOwn) {
   EXPECT_EQ(found->Find(requests), 0);
   EXPECT_EQ(found->GetRowCount(), 1);
   EXPECT_TRUE(found->GetRowIdList().IsSet(HBSerialKey<9>(3)));
+
+  DBSortSpec byTown;
+  byTown.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(occurrence, town.GetKey())});
+  ASSERT_EQ(found->Sort(byTown), 0);
+  DBFieldSpec const changed(customers, town.GetKey());
+  EXPECT_TRUE(found->AdjustOrder(0x201, customers, &brown.GetRowKey(), nullptr, &changed))
+      << "as that file tells of a change";
 }
 
 // Rules find all records there, and what they have found isn't shown to him.

@@ -256,10 +256,11 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
   constexpr std::uint16_t kKeepsOrder = 1;
   bool const isOwn = table == mTable || table == mProxy.GetTableKey();
   if (mOrder != kSorted || !(change & kValuesChanged)) return false;
-  // Who tells of a change names the table itself, and the order names occurrences of it.
+  // Who tells of a change names the table itself, perhaps that of another file, and the order names occurrences of it.
   auto const isChanged = [&](DBFieldSpec const& by) {
-    return by.HasSpec() && (!field || by.GetFieldKey() == field->GetFieldKey()) &&
-           &mFileUser.GetTableProxy(by.GetTableKey()) == &mFileUser.GetTableProxy(table);
+    if (!by.HasSpec() || (field && !(by.GetFieldKey() == field->GetFieldKey()))) return false;
+    DBTableProxy const& proxy = mFileUser.GetTableProxy(by.GetTableKey());
+    return (isOwn && &proxy == &mProxy) || &proxy == &mFileUser.GetTableProxy(table);
   };
   auto const& entries = mSortSpec.GetEntries();
   bool const isSortedBy = std::any_of(entries.begin(), entries.end(), [&](DBSortSpec::Entry const& entry) {
