@@ -1224,6 +1224,30 @@ TEST_F(DBTransactionTest, WhatOthersHaveDeletedIsNotFoundInFormerSets) {
   EXPECT_EQ(found->GetRowCount(), 1);
 }
 
+TEST_F(DBTransactionTest, ASetThatIsOpenedWhileARecordIsToGoLosesItWithTheCommit) {
+  HBSerialKey<5> const name(7);
+  auto const open = [&] {
+    std::shared_ptr<DBResultSet> found = DBResultSet::Create(*file, orders, name);
+    found->SetPersistence(true);
+    return found;
+  };
+  for (std::uint64_t const row : {1, 2}) open()->AddRow(DBRow(HBSerialKey<9>(row)));
+  for (bool const isCommitted : {false, true}) {
+    DBTransaction transaction;
+    ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(2)).Delete(transaction), 0);
+    {
+      std::shared_ptr<DBResultSet> const found = open();
+      if (isCommitted) {
+        ASSERT_EQ(transaction.Commit(), 0);
+      } else {
+        transaction.Abort();
+      }
+      EXPECT_EQ(found->GetRowCount(), isCommitted ? 1 : 2);
+    }
+    EXPECT_EQ(open()->GetRowCount(), isCommitted ? 1 : 2);
+  }
+}
+
 TEST_F(DBTransactionTest, DeletesRecords) {
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);

@@ -292,6 +292,7 @@ void DBTransaction::Release(Table& table) {
   for (DBHeldRow const& held : table) DeleteCopies(*table.proxy, held);
   table.proxy->TouchChangeCount();
   table.proxy->TouchDirtyCount();
+  table.PruneDeleted();
   if (IsTempTableKey(table.proxy->GetTableKey())) DBUniqueValues::NoteStored(*table.proxy, table);
 }
 

@@ -179,6 +179,22 @@ struct DBTransaction::Table : DBHeldRows {
       if (set && set->GetChoice() == gap.choice && !set->IsMasterSet()) set->AddRow(DBRow(row), DBRow(KEnd));
     }
   }
+  // A set that was opened since then still has them: it would have lost them if that had been taken back.
+  void PruneDeleted() {
+    if (deleted == 0) return;
+    DBTempRidList gone(proxy->GetFileUser());
+    for (DBHeldRow const& held : *this) {
+      if (held.state == kDeleted) gone.Add(HBSerialKey<9>(held.row));
+    }
+    proxy->GetRowSetPtrList(openSets);
+    for (auto const& open : openSets) {
+      if (DBRowSet const& one = *open; typeid(one) != typeid(DBResultSet) || one.IsMasterSet()) continue;
+      DBTempRidList left(proxy->GetFileUser());
+      left.AndRids(gone, open->GetRowIdList());
+      if (!left.IsClear()) open->PruneRows(left);
+    }
+    openSets.clear();
+  }
 
   void PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row, std::size_t most) const;
   void PutUncalculated(HBPosition& held, DBHeldRow const& row) const;
