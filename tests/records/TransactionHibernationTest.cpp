@@ -207,6 +207,55 @@ TEST_F(TransactionHibernationTest, ImportsGoOn) {
   EXPECT_EQ(GetOfHers(rows[false], u"Id"), "7");
 }
 
+// A kept one, and one that was open. What others delete meanwhile has gone from them, and what they make has the numbers of what she had
+// made.
+TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {
+  UniversalPath const copy = engine.GetPath("Copy.jkd12");
+  ASSERT_EQ(file->Copy(copy), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  auto const open = [&](std::uint32_t name) {
+    return DBResultSet::Create(*hers, orders, HBSerialKey<5>(name));
+  };
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
+    std::shared_ptr<DBResultSet> kept = open(1);
+    kept->SetPersistence(true);
+    std::shared_ptr<DBResultSet> const used = open(2);
+    for (std::uint64_t const row : {1, 2, 4}) {
+      kept->AddRow(DBRow(HBSerialKey<9>(row)));
+      used->AddRow(DBRow(HBSerialKey<9>(row)));
+    }
+    kept.reset();
+    for (char16_t const* const customer : {u"Emil", u"Fay"}) {
+      DBRecordCursor made(used);
+      ASSERT_EQ(made.Create(window.work), 0);
+      ASSERT_EQ(Put(made, window.work, u"Customer", customer), 0);
+    }
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  ASSERT_EQ(File(copy).Rename(engine.GetPath()),
+            0);  // as if her process had been killed: it knows of none of her numbers
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  {
+    DBTransaction transaction;
+    ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(2)).Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  AddOrder(u"Gus", u"1", u"1");
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  auto const getCustomers = [&](std::uint32_t name) {
+    std::string customers;
+    for (DBRecordCursor order(open(name)); order.GetNext();) customers += Get(order, u"Customer") + " ";
+    return customers;
+  };
+  EXPECT_EQ(getCustomers(1), "Ann Dora ");
+  EXPECT_EQ(getCustomers(2), "Ann Dora Emil Fay ");
+}
+
 // Whoever shares a file has global values of his own.
 TEST_F(TransactionHibernationTest, GlobalValuesGoAlong) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}, {u"Logo", kDataContainer, DBField::kGlobal}});

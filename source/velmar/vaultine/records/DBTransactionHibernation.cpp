@@ -1,6 +1,9 @@
 #include <algorithm>
 #include <cstring>
+#include <map>
+#include <memory>
 #include <utility>
+#include <vector>
 
 #include "DBField.h"
 #include "DBFieldCatalog.h"
@@ -9,6 +12,7 @@
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
+#include "DBRidList.h"
 #include "DBSession.h"
 #include "DBTable.h"
 #include "DBTableProxy.h"
@@ -248,6 +252,33 @@ DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPos
 
 // --- Restoring ---------------------------------------------------------------------------------------------
 
+namespace {
+
+// New records that had to get other numbers stay in the found sets of their session: others have the former ones.
+void MoveInSets(DBSession const& session, HBSerialKey<5> const& table,
+                std::map<std::uint64_t, std::uint64_t> const& moved) {
+  HBKey<10> path;
+  HBKey<15> version;  // which a set of requests lacks
+  path.Concat(table, KList);
+  version.Concat(KModified, table);
+  for (std::shared_ptr<DBFileUser> const& fileUser : session.GetFileUserListCopy()) {
+    HBPosition sets;
+    if (moved.empty() || !sets.GetAnchor(fileUser->GetTempFile(), path)) continue;
+    for (HBKey<255> key; sets.GetNext(key) != HBPosition::kNoNode;) {
+      HBPosition set;
+      if (!set.GetAnchor(sets, key) || !set.NodeExists(version)) continue;
+      DBRidList rows(set, KItems);
+      std::vector<std::uint64_t> now;
+      for (auto const& [former, number] : moved) {
+        if (rows.Remove(HBSerialKey<9>(former))) now.push_back(number);
+      }
+      rows.Add(now);
+    }
+  }
+}
+
+}  // namespace
+
 // Whatever is wrong, all that can be read is held again: its user sees what he has entered, and can take it elsewhere.
 DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream& in) {
   Abort();
@@ -289,12 +320,16 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
       if (std::uint64_t formulas = 0; saved.GetSwapped(FormulasPath(table), formulas) &&
                                       formulas != GetFormulasVersion(cursor.GetTableProxy()))
         error.Set(kErrorLocksLost);
+      std::map<std::uint64_t, std::uint64_t> moved;
       for (HBKey<255> row; rows.GetNext(row) != HBPosition::kNoNode;) {
         HBPosition record;
         if (!record.GetAnchor(rows, row)) continue;
-        cursor.Set(HBSerialKey<9>(row));
+        HBSerialKey<9> const number(row);
+        cursor.Set(number);
         RestoreRow(cursor, record, former, error);
+        if (!(cursor.GetRowKey() == number)) moved[number.GetValue()] = cursor.GetRowKey().GetValue();
       }
+      MoveInSets(fileUser.GetSession(), cursor.GetTableProxy().GetTableKey(), moved);
     }
   }
   if (error == 0 && mRowCount != count) error = kErrorMissing;

@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <set>
 
+#include "DBRowSet.h"
 #include "DBSession.h"
+#include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "DBUserAccount.h"
 #include "HBEncryptionInfo.h"
@@ -27,6 +29,7 @@ namespace Velmar {
 //       user is asked again, 4, or -1
 //   02  what the file user keeps of itself     17  key of its account
 //   FD  incarnation of the file, 8 bytes       FF  its disk had failed
+// Beside it lie the sets of records and of requests, as in any temporary file.
 
 namespace {
 
@@ -221,6 +224,60 @@ void LeadSerialNumbersTo(std::int64_t wanted) {
     next = HBFile::GetNewSerialNumber();
 }
 
+// --- Sets --------------------------------------------------------------------------------------------------
+
+// Whoever makes a set has it in his temporary file, also when its table is another file's.
+bool IsOfTable(HBAbstractKey const& path) { return IsBaseTableKey(path) || IsAliasTableKey(path); }
+
+// What external sources have gets other numbers in another process.
+bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser>> const& open,
+              HBPosition& saved) {
+  std::set<HBSerialKey<5>> foreign;
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  for (std::shared_ptr<DBFileUser> const& owner : open) {
+    for (DBTableProxy* const table : owner->GetTableProxyList()) {
+      if (table->IsForeignTable()) foreign.insert(table->GetTableKey());
+      table->GetRowSetPtrList(sets);
+      for (auto const& set : sets) {
+        bool const isOwn = &set->GetFileUser() == &fileUser && set->GetStatus() == 0;
+        if (isOwn && IsOfTable(set->GetKeyPath()) && !set->IsMasterSet() && !set->IsPrivateRowSet())
+          set->FlushToDisk();
+      }
+    }
+  }
+  bool isWhole = true;
+  HBPosition const own(fileUser.GetTempFile(), KNull);
+  HBPosition tables(own);
+  for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
+    HBKey<10> path;
+    path.Concat(table, KList);
+    if (IsOfTable(table) && !foreign.contains(HBSerialKey<5>(table)) && HBPosition(own).NodeExists(path))
+      isWhole = saved.CopyFrom(own, path, 0, nullptr) && isWhole;
+  }
+  return isWhole;
+}
+
+// Their records may have gone meanwhile, while the table's count of changes may have begun anew.
+bool RestoreSets(HBPosition const& saved, HBPosition& own) {
+  constexpr std::uint32_t kOutdated = UINT32_MAX;
+  bool isWhole = true;
+  HBPosition tables(saved);
+  for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
+    if (!IsOfTable(table)) continue;
+    HBKey<10> path;
+    path.Concat(table, KList);
+    isWhole = own.CopyFrom(saved, path, 0, nullptr) && isWhole;
+    HBPosition sets;
+    sets.GetAnchor(own, path);
+    path.Concat(KModified, table);
+    for (HBKey<255> key; sets.GetNext(key) != HBPosition::kNoNode;) {
+      HBPosition set;
+      if (set.GetAnchor(sets, key) && set.NodeExists(path)) set.PutSwapped(path, kOutdated);
+    }
+  }
+  return isWhole;
+}
+
 }  // namespace
 
 // --- The state ---------------------------------------------------------------------------------------------
@@ -397,7 +454,7 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   if (error == 0) {
     HBPosition copy(saved.get(), KNull);
     isWhole = copy.CopyFrom(state, KStatus, 0, nullptr) && copy.CopyFrom(state, KHibernation, 0, nullptr) &&
-              isWhole;
+              SaveSets(fileUser, GetAllFileUsers(), copy) && isWhole;
     error = saved->Close();
   }
   state.Delete(KHibernation);
@@ -455,8 +512,10 @@ DBError DBSession::RestoreFromHibernation() {
   bool isOpen = error == 0;
   for (std::size_t i = 0; isOpen && i < state.restored.size(); ++i) {
     HBPosition own(state.restored[i]->GetTempFile(), KNull);
-    if (auto const found = state.seconds.find(i); found != state.seconds.end())
-      isDamaged |= !own.CopyFrom(HBPosition(found->second.get(), KNull), KHibernation, 0, nullptr);
+    if (auto const found = state.seconds.find(i); found != state.seconds.end()) {
+      HBPosition const second(found->second.get(), KNull);
+      isDamaged |= !own.CopyFrom(second, KHibernation, 0, nullptr) || !RestoreSets(second, own);
+    }
     HBCharIStream stream(own, PathOf(KType));
     DBError const restored = state.restored[i]->RestoreFromHibernation(stream);
     if (restored == kErrorDiskFull) PostponeRestoring(restored);
@@ -577,7 +636,8 @@ DBError DBSession::FillFromSavedTempFile(DBFile const& file, HBFile& tempFile) {
   HBPosition(saved).GetSwapped(created, before);
   HBPosition(&tempFile, KNull).GetSwapped(created, now);
   if (before != now) return DBFileError(kErrorFileClosed, Error(20404), file.GetPath(), unistring());
-  bool const isWhole = HBPosition(&tempFile, KNull).CopyFrom(saved, KHibernation, 0, nullptr);
+  HBPosition own(&tempFile, KNull);
+  bool const isWhole = own.CopyFrom(saved, KHibernation, 0, nullptr) && RestoreSets(saved, own);
   return isWhole ? DBError() : DBError(kErrorReadWrite);
 }
 
