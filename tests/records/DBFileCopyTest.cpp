@@ -81,12 +81,18 @@ TEST_F(DBFileCopyTest, CopiesGoToDisksThatReplaceNoFile) {
 TEST_F(DBFileCopyTest, WhatKilledProcessesHaveLeftGoesAfterADay) {
   std::string const old = engine.GetPath("velmar_copy_1_a.qntmp").StdioPath();
   std::string const recent = engine.GetPath("velmar_copy_1_b.qntmp").StdioPath();
-  for (std::string const& path : {old, recent}) std::ofstream(path) << "a part";
-  std::filesystem::last_write_time(old,
-                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
+  // Another database that somebody has led there by a link keeps what it needs after a kill.
+  std::string const other = engine.GetPath("Other.jkd12").StdioPath();
+  std::filesystem::create_symlink(other, engine.GetPath("velmar_copy_1_c.qntmp").StdioPath());
+  for (std::string const& path : {old, recent, other, other + ".flush"}) std::ofstream(path) << "a part";
+  for (std::string const& path : {old, other}) {
+    std::filesystem::last_write_time(path,
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
+  }
   ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
   EXPECT_FALSE(std::filesystem::exists(old));
   EXPECT_TRUE(std::filesystem::exists(recent));
+  EXPECT_TRUE(std::filesystem::exists(other + ".flush"));
 }
 
 // What a disk has no room for keeps nobody else from writing there.

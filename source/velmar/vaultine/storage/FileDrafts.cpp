@@ -26,6 +26,12 @@ unistring MakePrefix(UniversalPath const& place) {
   return unistring(kDraftPrefix) + ToDigits(CheckSum(0, name.data(), name.size())) + u"_";
 }
 
+// One that somebody has put there leads to a database whose journal would go with the draft.
+bool IsLink(UniversalPath const& path) {
+  struct stat info;
+  return ::lstat(path.StdioPath().c_str(), &info) == 0 && S_ISLNK(info.st_mode);
+}
+
 bool IsInUse(UniversalPath const& path) { return File(path).Open(File::kPermissionReadWrite) != 0; }
 
 // Most of those at work are written all the time, also on disks of networks where no lock tells of them.
@@ -74,7 +80,7 @@ void FileDrafts::DeleteLeft(UniversalPath const& place) {
     if (entry.isFolder || !entry.name.starts_with(kDraftPrefix) || !entry.name.ends_with(kTempFileExtension))
       return false;
     UniversalPath const path = folder.MakeUniversalPath(entry.name);
-    return (entry.name.starts_with(ours) || IsOld(path)) && !IsInUse(path);
+    return (entry.name.starts_with(ours) || IsOld(path)) && !IsLink(path) && !IsInUse(path);
   };
   for (Directory::Entry const& entry : folder.EnumerateContents(isLeft))
     Delete(folder.MakeUniversalPath(entry.name));
