@@ -1,10 +1,13 @@
 #include "support/MsgQ.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <thread>
 #include <vector>
 
+#include "Killed.h"
 #include "support/Locks.h"
 #include "support/Thread.h"
 
@@ -59,6 +62,26 @@ TEST(QueuesThreadsTest, TimersPostOnceForEachArming) {
   EXPECT_EQ(other->Count(), before);
   EXPECT_EQ(mine->Count(), 0u);
   Thread::ShutdownSupport();
+}
+
+// Many machines let nobody have more than so many threads.
+TEST(QueuesThreadsTest, TimersWaitForAThread) {
+  EXPECT_EQ(WaitForProcess(StartProcess([] {
+              ::alarm(60);  // rather than wait for ever
+              rlimit most;
+              if (::setresuid(65534, 65534, 65534) != 0 && ::geteuid() == 0) return 1;
+              if (::getrlimit(RLIMIT_NPROC, &most) != 0) return 2;
+              rlimit const none{0, most.rlim_max};
+              if (::setrlimit(RLIMIT_NPROC, &none) != 0) return 3;
+              Semaphore due(0);
+              Timer const first(0, due);
+              if (::setrlimit(RLIMIT_NPROC, &most) != 0) return 4;
+              Timer const second(0, due);
+              due.P();
+              due.P();
+              return 0;
+            })),
+            0);
 }
 
 TEST(QueuesThreadsTest, TimersOutliveManyStartsAndShutdowns) {

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <map>
+#include <system_error>
 #include <thread>
 
 #include "support/Locks.h"
@@ -68,8 +69,12 @@ struct Timers {
 
   void StartIfNeeded() {
     if (running || dates.empty()) return;
-    thread = std::thread([this] { Run(); });
-    running = true;
+    try {
+      thread = std::thread([this] { Run(); });
+      running = true;
+    } catch (std::system_error const&) {
+      // There is no thread to be had. Whoever sets the next timer tries again.
+    }
   }
 
   void Disarm(TimerState& timer) {
