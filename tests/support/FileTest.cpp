@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -258,6 +259,17 @@ TEST_F(FileTest, TemporaryFilesGoWhenTheyAreClosed) {
   std::string const own = Directory::GetTemporaryDirectory().GetPath().StdioPath();
   ASSERT_EQ(::stat(own.c_str(), &info), 0);
   EXPECT_EQ(info.st_mode & 0777, 0700u);
+}
+
+// As old systems have named folders, which no path can say.
+TEST_F(FileTest, TemporaryFilesNeedNoFolderWhoseNameIsNoText) {
+  std::string const old = folder.GetPath() + "/Ren\xE9";
+  ASSERT_TRUE(std::filesystem::create_directory(old));
+  ::setenv("TMPDIR", old.c_str(), 1);
+  File temporary;
+  EXPECT_EQ(temporary.Create(), 0);
+  ::setenv("TMPDIR", "/tmp", 1);
+  EXPECT_EQ(temporary.Delete(), 0);
 }
 
 TEST_F(FileTest, RenamingReplacesAndCopyingTransforms) {

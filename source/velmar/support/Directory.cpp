@@ -31,9 +31,10 @@ int ErrorForCode(std::error_code const& error) noexcept {
   return kErrorReadWrite;
 }
 
+// Paths are text. A folder whose name isn't would be looked for elsewhere.
 std::string FromEnvironment(char const* name) {
   char const* const value = std::getenv(name);
-  return value ? value : "";
+  return value && unistring::FromUTF8(value).ToUTF8() == value ? value : "";
 }
 
 std::string HomeFolder() {
