@@ -775,6 +775,12 @@ TEST_F(DBTransactionTest, FormulasThatAreEnteredMayTakeTheirCursorElsewhere) {
   } const cases[] = {{[&] { order.Set(HBSerialKey<9>(2)); }, 1},
                      {[&] { order.SetRecordSet(DBRecordSet::Create(*file, others)); }, 1},
                      {[&] { EXPECT_EQ(order.Create(transaction), 0); }, 2},
+                     {[&] {
+                        order.Set(HBSerialKey<9>(2));
+                        EXPECT_EQ(Put(order, transaction, u"Price", u"9"), 0);
+                        EXPECT_EQ(Get(order, u"Total") + ' ' + Get(order, u"Twice"), "18 10");
+                      },
+                      2},
                      {[&] { EXPECT_EQ(transaction.RemoveRow(order), 0); }, 0},
                      {[&] { transaction.Abort(); }, 0}};
   for (auto const& [leave, held] : cases) {

@@ -177,6 +177,7 @@ void DBDependents::NotifyUnstored(DBTransaction& transaction, List const& list, 
 }
 
 void DBDependents::FollowGlobal(DBTransaction& transaction, DBFieldSpec const& written) {
+  if (mTransaction) return DBDependents(mCursor).FollowGlobal(transaction, written);
   Work const work(*this);
   HBSerialKey<5> const field = written.GetFieldKey();
   std::int16_t const repetition = written.GetRepetition();
@@ -190,6 +191,7 @@ void DBDependents::FollowGlobal(DBTransaction& transaction, DBFieldSpec const& w
 
 // Who is told may read all at once, store the record or give it up. So everything is noted or made before.
 DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFieldSpec const& written) {
+  if (mTransaction) return DBDependents(mCursor).Follow(transaction, held, written);
   Work const work(*this);
   HBSerialKey<5> const field = written.GetFieldKey();
   std::int16_t const repetition = written.GetRepetition();
@@ -250,7 +252,7 @@ DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list
 
 DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents,
                            unsigned flags, std::int16_t repetition) {
-  // A formula's function makes another record by the same cursor.
+  // A formula's function makes or changes another record by the same cursor.
   if (mTransaction) return DBDependents(mCursor).Eval(transaction, dependents, flags, repetition);
   mLoss = 0;
   if (dependents.empty()) return 0;
@@ -278,6 +280,7 @@ DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::in
     std::uint16_t const value;
     DBTransaction*& transaction;
   } const former{mCursor.mFlags, mCursor.mFlags, mTransaction};
+  mFormerFlags = mCursor.mFlags;
   mCursor.mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
   // Its new values may hide the record from its user, and are what the others follow all the same.
   if (isHeld) mCursor.mFlags |= DBCursor::kCheckedAccess;
@@ -401,7 +404,18 @@ DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool a
   // The value tells what went wrong.
   DBHeldRow* const held = mCursor.mWorking;
   DBRecordCursor const& reader = GetReader();
-  DBError const error = formula.Solve(mValue, reader, mSpec, field);
+  // What the function writes by its application's cursor is followed and asked about as ever.
+  struct Lent {
+    Lent(std::uint16_t& ofWriter, std::uint16_t former)
+        : flags(ofWriter), own(std::exchange(flags, former)) {}
+    ~Lent() { flags = own; }
+    std::uint16_t& flags;
+    std::uint16_t const own;
+  };
+  DBError const error = [&] {
+    Lent const lent(mCursor.mFlags, mFormerFlags);
+    return formula.Solve(mValue, reader, mSpec, field);
+  }();
   if (mCursor.mRowSet != reader.mRowSet || !(mCursor.GetRowKey() == reader.GetRowKey())) mCursor = reader;
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (error == kErrorNoFunction && IsOfRecord(field) && held) held->NoteMissingFunction(field.GetKey());

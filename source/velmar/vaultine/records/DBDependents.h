@@ -81,7 +81,8 @@ private:
   std::unique_ptr<DBRecordCursor> mReader;  // of formulas
   bool mIsReaderThere = false;              // at the record
   unsigned mFlags = 0;
-  DBFieldSpec mSpec;  // what is being written
+  std::uint16_t mFormerFlags = 0;  // of the cursor
+  DBFieldSpec mSpec;               // what is being written
   bool mHasMoreRepetitions = false;
   DBData mValue;
   struct Written {
