@@ -668,12 +668,31 @@ struct Notes {
   static short Run(short, DBExpressionEnv const&, DBDataVect const&, DBData& result) {
     if (++sCount < 100) sNote();
     result.SetAsNumber(FixPt(1));
-    return 0;
+    return sError;
   }
   QuadChar const kId{"Test"};
   static inline std::function<void()> sNote;
+  static inline short sError = 0;
   static inline int sCount = 0;
 };
+
+TEST_F(DBTransactionTest, WhatAUserStopsWhileAnImportEntersItIsNotLeftOut) {
+  Notes const notes;
+  AddFields({{u"Weight", kDataNumber, DBField::kEnterCalculation, 0, u"Noted ( Quantity )"}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  HBTempPosition fields(file->GetTempFile());
+  fields.Put(FieldOf(order, u"Quantity").GetKey(), nullptr, 0);
+  ASSERT_TRUE(order.DeferDependencies(transaction, fields, false));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  Notes::sNote = [] {};
+  Notes::sError = kErrorCancelled;
+  order.DoDeferredDependencies(transaction);
+  EXPECT_EQ(transaction.Commit(), kErrorCancelled);
+  Notes::sError = 0;
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Weight"), "1");
+}
 
 TEST_F(DBTransactionTest, FormulasThatCheckAValueMayNoteThat) {
   Notes const notes;

@@ -313,9 +313,9 @@ DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::in
     result = 0;  // the others follow all the same
   }
   if (calculatesLater) LetWait(dependents);  // those that were asked for have perhaps come too early
-  // Nor does what a full disk has taken from its user pass for nothing.
+  // Nor does what a full disk has taken from its user pass for nothing, or what he has stopped.
   bool const isOwnLoss = mLoss != 0 && GetLoss(mCursor.GetRecordFileUser()) != 0;
-  if (result == 0 && (mLoss == kErrorDiskFull || isOwnLoss)) result = mLoss;
+  if (result == 0 && (mLoss == kErrorDiskFull || mLoss == kErrorCancelled || isOwnLoss)) result = mLoss;
   return result;
 }
 
