@@ -14,6 +14,7 @@
 #include "../support/WaitFor.h"
 #include "DBExternalFunctions.h"
 #include "DBFinder.h"
+#include "DBIndexTree.h"
 #include "DBMetaTree.h"
 #include "DBQueryProgramRunner.h"
 #include "DBRelatedSet.h"
@@ -1427,9 +1428,13 @@ TEST_F(DBTransactionTest, EmptiesTables) {
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
   EXPECT_EQ(GetOrders(*theirs), before);
   EXPECT_EQ(DBQueryProgramRunner(*file).DeleteTable(orders, false, 0), 3);  // the catalog still has it
+  HBPosition index;
+  DBField customer = FieldOf(DBRecordCursor(*file, orders), u"Customer");
+  ASSERT_EQ(DBIndexTree::Open(index, customer, DBIndexTree::kByValue), 0);
   DBLockUser const user(*file, 7);
   ASSERT_EQ(DBLockMgr::Get().Lock(kDBLockW, user, DBLock::MakePath(*file, orders), 0, nullptr), 0);
   EXPECT_EQ(DBQueryProgramRunner(*file).DeleteTable(orders, true, 7), 0);
+  EXPECT_EQ(DBIndexTree::Open(index, customer, DBIndexTree::kByValue), 0);  // empty, but not missing
   HBKey<15> stored(orders);  // where those who come after a kill look
   stored.Append(KMasterList);
   HBPosition const root(file->GetMainFile(), KNull);

@@ -773,7 +773,10 @@ void EmptyIndex(HBPosition& indexes, HBAbstractKey const& name) {
   indexes.PutNode(name);
   if (counts.empty() || !index.GetAnchor(indexes, name)) return;
   std::uint64_t const none[2] = {};
-  for (HBKey<2> const& count : counts) index.Put(count, none, sizeof none);
+  for (HBKey<2> const& count : counts) {
+    index.Put(count, none, sizeof none);
+    index.PutNode(HBKey<2>(count[2] - kFirstCount));  // else whoever opens it takes it for missing
+  }
 }
 
 }  // namespace
