@@ -72,7 +72,7 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
   HBKey<255> key;
   DBDepend::DBTriggerRec trigger;
   for (bool more = fields.GetDependencyListPos(position, list); more && trigger.ReadNext(position, key);) {
-    if (trigger.flags & DBDepend::DBTriggerRec::kRelational) AddWays(made, trigger.field);
+    if (trigger.flags & DBDepend::DBTriggerRec::kRelational) made.deciding.push_back(trigger.field);
     if (!AddDependent(made.dependents, trigger)) {
       if (trigger.type < kDependRelational) made.unstored.push_back(trigger);
       continue;
@@ -85,25 +85,33 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
   return made;
 }
 
-void DBDependents::AddWays(List& list, HBSerialKey<5> const& field) const {
-  HBPosition origins;
-  HBPosition targets;
-  HBKey<15> path;
-  path.Concat(KRelationDepend, field);
-  if (!mTable.GetFieldCatalog().GetDependencyListPos(origins, path)) return;
-  HBKey<255> from;
-  HBKey<255> to;
-  while (origins.GetNext(from) != HBPosition::kNoNode) {
-    if (!targets.GetAnchor(origins, from)) continue;
-    while (targets.GetNext(to) != HBPosition::kNoNode) list.ways.emplace_back(from, to);
+void DBDependents::LoadWays(List& list) const {
+  if (!list.ways.empty()) return;
+  MemoryReserve const reserve;
+  decltype(list.ways) ways;
+  for (HBSerialKey<5> const& field : list.deciding) {
+    HBPosition origins;
+    HBPosition targets;
+    HBKey<15> path;
+    path.Concat(KRelationDepend, field);
+    if (!mTable.GetFieldCatalog().GetDependencyListPos(origins, path)) continue;
+    HBKey<255> from;
+    HBKey<255> to;
+    while (origins.GetNext(from) != HBPosition::kNoNode) {
+      if (!targets.GetAnchor(origins, from)) continue;
+      while (targets.GetNext(to) != HBPosition::kNoNode) ways.emplace_back(from, to);
+    }
   }
+  list.ways = std::move(ways);
 }
 
 void DBDependents::NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
                                    HBSerialKey<9> const* row) {
   if (transaction.AreNotificationsDeferred()) return;
   DBFileUser& fileUser = mTable.GetFileUser();
-  for (auto const& way : LoadList(field).ways)
+  List& list = LoadList(field);
+  LoadWays(list);
+  for (auto const& way : list.ways)
     TellApplication([&] { fileUser.OnRelationChange(way.first, way.second, row, nullptr); });
 }
 
@@ -221,7 +229,7 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   }
   transaction.NotifyDataChange(mTable, DBTransaction::kFieldsChanged, &row, &written);
   List const& now = LoadList(field);  // somebody may have edited fields meanwhile
-  if (!now.ways.empty()) NotifyRelations(transaction, field, &row);
+  if (!now.deciding.empty()) NotifyRelations(transaction, field, &row);
   NotifyUnstored(transaction, now, repetition, &row);
   if (transaction.AreNotificationsDeferred()) return 0;  // the field that they follow has been told of
   for (Dependent const& dependent : now.dependents) {

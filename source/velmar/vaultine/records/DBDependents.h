@@ -35,7 +35,7 @@ public:
   void FollowGlobal(DBTransaction& transaction, DBFieldSpec const& written);
   bool HasFollowers(HBAbstractKey const& list) {
     List const& known = LoadList(list);
-    return !known.dependents.empty() || !known.unstored.empty() || !known.ways.empty();
+    return !known.dependents.empty() || !known.unstored.empty() || !known.deciding.empty();
   }
   // After a change of a field in one record, or in all.
   void NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
@@ -115,9 +115,11 @@ private:
     std::vector<Dependent> dependents;
     std::vector<DBDepend::DBTriggerRec> unstored;  // have no value in the record, but users who look at it
     bool isCalculatedOnly = true;
-    std::vector<std::pair<HBSerialKey<5>, HBSerialKey<5>>> ways;  // on which it decides about related records
+    std::vector<HBSerialKey<5>> deciding;  // about related records
+    // On which these do so: as many as there are pairs of occurrences, and read only for somebody who is told of them.
+    std::vector<std::pair<HBSerialKey<5>, HBSerialKey<5>>> ways;
   };
-  void AddWays(List& list, HBSerialKey<5> const& field) const;
+  void LoadWays(List& list) const;
   List& LoadList(HBAbstractKey const& list);
   void NotifyUnstored(DBTransaction& transaction, List const& list, std::int16_t repetition,
                       HBSerialKey<9> const* row) const;
