@@ -55,8 +55,9 @@ void KeepRoom(std::string const& folder, std::uint64_t come) {
   std::vector<Old> files;
   std::uint64_t size = 0;
   std::error_code gone;  // others may delete them, too
-  for (auto const& entry : fs::directory_iterator(folder, gone)) {
-    files.push_back({entry.last_write_time(gone), entry.path(), entry.file_size(gone)});
+  std::error_code unread;
+  for (fs::directory_iterator at(folder, unread), end; !unread && at != end; at.increment(unread)) {
+    files.push_back({at->last_write_time(gone), at->path(), at->file_size(gone)});
     if (!gone) size += files.back().size;
   }
   std::sort(files.begin(), files.end(), [](Old const& a, Old const& b) { return a.time < b.time; });
