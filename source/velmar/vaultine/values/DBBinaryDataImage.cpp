@@ -25,6 +25,7 @@ namespace {
 // BARC, BART                   a compressed text
 
 constexpr double kThumbnailQuality = 0.8;
+constexpr int kLongSide = 0xFFFF;  // or longer: the picture itself knows
 
 std::uint16_t GetShort(std::string const& bytes, std::size_t at) noexcept {
   return static_cast<std::uint16_t>(static_cast<unsigned char>(bytes[at]) << 8 |
@@ -107,8 +108,9 @@ Error DBBinaryData::GenerateDimensions(Image2D const* image) {
   if (Image2D::IsSideways(orientation)) std::swap(size.width, size.height);  // as it lies in the data
   Error error;
   if (!size.IsEmpty())
-    error = Put(Add(QuadChar::kType_SIZE), static_cast<std::uint16_t>(size.width.AsInt()),
-                static_cast<std::uint16_t>(size.height.AsInt()));
+    error =
+        Put(Add(QuadChar::kType_SIZE), static_cast<std::uint16_t>(std::min(size.width.AsInt(), kLongSide)),
+            static_cast<std::uint16_t>(std::min(size.height.AsInt(), kLongSide)));
   bool const isPhoto = type == QuadChar::kType_JPEG || type == QuadChar::kType_TIFF;
   std::uint32_t horizontal = 0;
   std::uint32_t vertical = 0;
@@ -162,6 +164,12 @@ CoordSize DBBinaryData::GetImageDimensions(DPIAdjustmentType adjust) {
   double width = GetShort(bytes, 0);
   double height = GetShort(bytes, 2);
   if (Image2D::IsSideways(GetOrientation())) std::swap(width, height);
+  if (std::max(width, height) == kLongSide) {
+    if (std::unique_ptr<Image2D> const image = LoadNativeImage()) {
+      width = image->GetDimensions().width;
+      height = image->GetDimensions().height;
+    }
+  }
   std::uint32_t horizontal = 0;
   std::uint32_t vertical = 0;
   if (adjust == kAt72DPI && GetDPI(horizontal, vertical)) {
