@@ -256,6 +256,40 @@ TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {
   EXPECT_EQ(getCustomers(2), "Ann Dora Emil Fay ");
 }
 
+// A new record gets another number, as somebody has added one meanwhile. That of another file's table stays what it is.
+TEST_F(TransactionHibernationTest, FoundSetsOfOtherFilesStayAsTheyWere) {
+  UniversalPath const copy = engine.GetPath("Copy.jkd12");
+  UniversalPath const other = engine.GetPath("Other.jkd12");
+  ASSERT_EQ(file->Copy(copy), 0);
+  ASSERT_EQ(file->Copy(other), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  HBSerialKey<9> found;
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
+    DBRecordCursor made(*hers, orders);
+    ASSERT_EQ(made.Create(window.work), 0);
+    ASSERT_EQ(Put(made, window.work, u"Customer", u"Emil"), 0);
+    ASSERT_EQ(window.OpenFileUser(hers, other), 0);
+    DBTransaction transaction;
+    DBRecordCursor stored(DBResultSet::Create(*hers, orders, HBSerialKey<5>(1)));
+    ASSERT_EQ(stored.Create(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    found = stored.GetRowKey();
+    ASSERT_EQ(found, made.GetRowKey());
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  ASSERT_EQ(File(copy).Rename(engine.GetPath()), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  AddOrder(u"Gus", u"1", u"1");
+  Window window;
+  ASSERT_EQ(window.RestoreFromHibernation(), 0);
+  ASSERT_EQ(window.OpenFileUser(hers, other), 0);
+  EXPECT_TRUE(DBResultSet::Create(*hers, orders, HBSerialKey<5>(1))->HasRow(found));
+}
+
 // Whoever shares a file has global values of his own.
 TEST_F(TransactionHibernationTest, GlobalValuesGoAlong) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}, {u"Logo", kDataContainer, DBField::kGlobal}});

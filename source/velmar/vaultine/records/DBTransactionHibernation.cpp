@@ -254,19 +254,21 @@ DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPos
 
 namespace {
 
-// New records that had to get other numbers stay in the found sets of their session: others have the former ones.
-void MoveInSets(DBSession const& session, HBSerialKey<5> const& table,
+// New records that had to get other numbers stay in the found sets of their session: others have the former ones. Tables of other files
+// may have the same key.
+void MoveInSets(DBSession const& session, DBTableProxy const& table,
                 std::map<std::uint64_t, std::uint64_t> const& moved) {
   HBKey<10> path;
-  HBKey<15> version;  // which a set of requests lacks
-  path.Concat(table, KList);
-  version.Concat(KModified, table);
+  path.Concat(table.GetTableKey(), KList);
   for (std::shared_ptr<DBFileUser> const& fileUser : session.GetFileUserListCopy()) {
     HBPosition sets;
     if (moved.empty() || !sets.GetAnchor(fileUser->GetTempFile(), path)) continue;
     for (HBKey<255> key; sets.GetNext(key) != HBPosition::kNoNode;) {
       HBPosition set;
-      if (!set.GetAnchor(sets, key) || !set.NodeExists(version)) continue;
+      HBSerialKey<5> found;  // which a set of requests lacks
+      if (!set.GetAnchor(sets, key) || set.Get(KAlias, found) == HBPosition::kNoNode ||
+          &fileUser->GetTableProxy(found) != &table)
+        continue;
       DBRidList rows(set, KItems);
       std::vector<std::uint64_t> now;
       for (auto const& [former, number] : moved) {
@@ -329,7 +331,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
         RestoreRow(cursor, record, former, error);
         if (!(cursor.GetRowKey() == number)) moved[number.GetValue()] = cursor.GetRowKey().GetValue();
       }
-      MoveInSets(fileUser.GetSession(), cursor.GetTableProxy().GetTableKey(), moved);
+      MoveInSets(fileUser.GetSession(), cursor.GetTableProxy(), moved);
     }
   }
   if (error == 0 && mRowCount != count) error = kErrorMissing;
