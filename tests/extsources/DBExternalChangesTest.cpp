@@ -1042,4 +1042,39 @@ TEST_F(DBExternalChangesTest, LeavesRecordsAsTheyWereWithoutALookup) {
   EXPECT_EQ(Get(order, u"n") + ' ' + Get(order, u"ware") + ' ' + Get(order, u"price"), "6 2 20");
 }
 
+// Only what is found in the source is forgotten, where records may have other numbers by then.
+TEST_F(DBExternalChangesTest, FoundSetsOfOtherFilesGoAlongWhenASessionSleeps) {
+  TestFolder const temporary;
+  ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t VALUES(1)");
+  UniversalPath const path = engine.GetPath("Other.jkd12");
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(session.CreateFileUser(other, path), 0);
+  HBSerialKey<5> const own = MakeOwn(*other, u"Orders", {{u"Id", kDataNumber}});
+  HBSerialKey<5> const table = Import(u"t");
+  ASSERT_EQ(other->GetTableProxy(own).GetTableKey(), file->GetTableProxy(table).GetTableKey());
+  auto const open = [](DBFileUser& fileUser, HBSerialKey<5> const& of) {
+    return DBResultSet::Create(fileUser, of, HBSerialKey<5>(1), false);
+  };
+  {
+    DBTransaction transaction;
+    DBRecordCursor made(open(*other, own));
+    ASSERT_EQ(made.Create(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    std::shared_ptr<DBResultSet> const external = open(*file, table);
+    external->AddRow(DBRow(HBSerialKey<9>(1)));
+    ASSERT_EQ(session.SaveForHibernation(), 0);
+  }
+  ASSERT_EQ(session.CloseFileUser(other), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.RestoreFromHibernation(), 0);
+  ASSERT_EQ(session.OpenFileUser(other, path), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(open(*other, own)->GetRowCount(), 1);
+  EXPECT_EQ(open(*file, table)->GetRowCount(), 0);
+  ASSERT_EQ(session.CloseFileUser(other), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ::setenv("TMPDIR", "/tmp", 1);
+}
+
 }  // namespace Velmar

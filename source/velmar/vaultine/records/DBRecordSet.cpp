@@ -246,7 +246,7 @@ void DBResultSet::FlushToDisk() {
   HBKey<15> path;
   path.Concat(KModified, GetTableProxy().GetTableKey());
   GetPosition().PutSwapped(path, GetTableProxy().GetChangeCount());
-  GetPosition().Put(KAlias, GetTableKey());
+  if (!GetTableProxy().IsForeignTable()) GetPosition().Put(KAlias, GetTableKey());
 }
 
 void DBResultSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) {

@@ -18,7 +18,7 @@ namespace Velmar {
 // The node of a set, in the temporary file or wherever it was saved:
 //   03  the row on which its user stands, as a key
 //   05  its rows     02  their order, 1 byte     0A  by what they are sorted     FF  nothing: it has all rows
-//   04  of a found set: its table, or the occurrence that tells which file's table has this number
+//   04  of a found set: its table, or the occurrence that tells which file's table has this number; nothing for external ones
 
 namespace {
 

@@ -229,14 +229,11 @@ void LeadSerialNumbersTo(std::int64_t wanted) {
 // Whoever makes a set has it in his temporary file, also when its table is another file's.
 bool IsOfTable(HBAbstractKey const& path) { return IsBaseTableKey(path) || IsAliasTableKey(path); }
 
-// What external sources have gets other numbers in another process.
 bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser>> const& open,
               HBPosition& saved) {
-  std::set<HBSerialKey<5>> foreign;
   std::vector<std::shared_ptr<DBRowSet>> sets;
   for (std::shared_ptr<DBFileUser> const& owner : open) {
     for (DBTableProxy* const table : owner->GetTableProxyList()) {
-      if (table->IsForeignTable()) foreign.insert(table->GetTableKey());
       table->GetRowSetPtrList(sets);
       for (auto const& set : sets) {
         bool const isOwn = &set->GetFileUser() == &fileUser && set->GetStatus() == 0;
@@ -251,7 +248,7 @@ bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser
   for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
     HBKey<10> path;
     path.Concat(table, KList);
-    if (IsOfTable(table) && !foreign.contains(HBSerialKey<5>(table)) && HBPosition(own).NodeExists(path))
+    if (IsOfTable(table) && HBPosition(own).NodeExists(path))
       isWhole = saved.CopyFrom(own, path, 0, nullptr) && isWhole;
   }
   return isWhole;
@@ -272,7 +269,10 @@ bool RestoreSets(HBPosition const& saved, HBPosition& own) {
     path.Concat(KModified, table);
     for (HBKey<255> key; sets.GetNext(key) != HBPosition::kNoNode;) {
       HBPosition set;
-      if (set.GetAnchor(sets, key) && set.NodeExists(path)) set.PutSwapped(path, kOutdated);
+      if (!set.GetAnchor(sets, key) || !set.NodeExists(path)) continue;
+      set.PutSwapped(path, kOutdated);
+      if (!set.NodeExists(KAlias))
+        sets.Delete(key);  // what external sources have gets other numbers in another process
     }
   }
   return isWhole;
