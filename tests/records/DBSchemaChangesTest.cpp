@@ -379,6 +379,9 @@ TEST_F(DBSchemaChangesTest, NobodyStoresAnythingByAnOldSchema) {
   SetFormula(*file, u"Total", u"Quantity * Price + 5");
   AddFields({{u"Tax", kDataNumber, 0, 0, u"Total * 2"}});
   EXPECT_EQ(Get(clerk, u"Total"), "15");
+  EXPECT_EQ(Get(clerk, u"Tax"), "30");
+  Change(*file, u"Tax", [](DBField& field) { field.SetOptions(DBField::kUnstored); });
+  EXPECT_EQ(Get(clerk, u"Tax"), "30");
   DBTransaction transaction;
   ASSERT_EQ(Put(clerk, transaction, u"Quantity", u"4"), 0);
   ASSERT_EQ(clerk.Create(transaction), 0);

@@ -589,6 +589,9 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   bool const isEntered = mWorking && (mWorking->isWhole || mWorking->Find(key));
   if (!isGlobal && !isEntered && MissedValues::Has(*mProxy, spec.GetFieldKey(), &mRow.GetKey()))
     return DBFieldError(kErrorNoReadAccess, *mFileUser, spec);
+  if (definition.fieldType == DBField::kCalculation &&
+      mFileUser->FollowSchema())  // its results may have gone
+    return GetData(value, spec, DBField(mProxy->GetFieldCatalog(), spec.GetFieldKey()), parts, options);
   return parts == DBData::kPresenceOnly ? kErrorEmpty : 0;  // a field without a value is as good as any
 }
 
