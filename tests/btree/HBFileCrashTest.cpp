@@ -503,8 +503,9 @@ TEST(HBFileCrashTest, EndsAFlushInItsOwnFileOnly) {
   }
 }
 
-// The process ends at the first write after a flush's commit, which the journal tells of at its byte 11.
-void DieAfterCommit(UniversalPath const& path) {
+// Makes somebody's file of 800 steps, and ends the process as it writes the second half: at the first write after the flush's commit,
+// which the journal tells of at its byte 11.
+int DieAfterCommit(UniversalPath const& path, uid_t owner) {
   struct Watch : FileWatcher {
     int Before(Operation operation, int, std::int64_t, std::size_t&) override {
       std::ifstream stream(journal, std::ios::binary);
@@ -514,10 +515,19 @@ void DieAfterCommit(UniversalPath const& path) {
     }
     void After(Operation, int) override {}
     std::string journal;
-  };
-  static Watch watch;
+  } watch;
+  HBFile file(path);
+  if (file.CreateOpen() != 0 || ::chown(path.StdioPath().c_str(), owner, static_cast<gid_t>(-1)) != 0)
+    return 1;
+  HBPosition root(&file, KNull);
+  for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+  if (file.Flush() != 0) return 1;
+  for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
   watch.journal = path.StdioPath() + ".flush";
   FileWatcher::sWatcher = &watch;
+  static_cast<void>(file.Flush());
+  WatchedCall::EndWatch();
+  return 1;
 }
 
 // After a kill in the midst of a flush, with a new file under the old name. A database of the cloud is a file of its host, too.
@@ -529,19 +539,7 @@ TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
     UniversalPath renamed = folder.Get("second.jkd12");
     path.SetType(type);
     renamed.SetType(type);
-    ASSERT_EQ(RunInChild([&] {
-                HBFile file(path);
-                if (file.CreateOpen() != 0) return 1;
-                HBPosition root;
-                root.SetAnchorToRoot(&file);
-                for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
-                if (file.Flush() != 0) return 1;
-                for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
-                DieAfterCommit(path);
-                static_cast<void>(file.Flush());
-                return 1;
-              }),
-              0);
+    ASSERT_EQ(RunInChild([&] { return DieAfterCommit(path, ::geteuid()); }), 0);
     std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
     EXPECT_EQ(RunInChild([&] {
                 HBFile other(path);
@@ -576,19 +574,7 @@ TEST(HBFileCrashTest, EndsFlushesOfOtherAccounts) {
     UniversalPath const path = folder.Get("theirs.jkd12");
     std::string const journal = path.StdioPath() + ".flush";
     ASSERT_EQ(::chmod(folder.GetPath().c_str(), 0777), 0);
-    ASSERT_EQ(RunInChild([&] {
-                HBFile file(path);
-                if (file.CreateOpen() != 0 || ::chown(path.StdioPath().c_str(), kOther, kOther) != 0)
-                  return 1;
-                HBPosition root(&file, KNull);
-                for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
-                if (file.Flush() != 0) return 1;
-                for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
-                DieAfterCommit(path);
-                static_cast<void>(file.Flush());
-                return 1;
-              }),
-              0);
+    ASSERT_EQ(RunInChild([&] { return DieAfterCommit(path, kOther); }), 0);
     struct stat made;
     ASSERT_EQ(::stat(journal.c_str(), &made), 0);
     EXPECT_EQ(made.st_uid, kOther);
