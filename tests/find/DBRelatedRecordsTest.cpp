@@ -706,6 +706,34 @@ TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToItsOwn) {
   EXPECT_EQ(Evaluate(parcel, parcels, u"List ( Rate )"), "small\rlarge");
 }
 
+TEST_F(DBRelatedRecordsTest, WhatAUserStopsWhileAnImportLooksItUpIsNotLeftOut) {
+  Table parcels, rates;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    parcels = AddTable(schema, u"Parcels", {{u"Weight", kDataNumber}, {u"Rate", kDataText}});
+    rates = AddTable(schema, u"Rates", {{u"From", kDataNumber}, {u"Name", kDataText}});
+    Relate(schema, parcels, rates, {{u"Weight", u"From"}});
+    LookUp(schema, parcels, u"Rate", rates, u"Name", DBCursor::kLookupLower);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(rates, {{u"From", u"10"}, {u"Name", u"small"}});
+  DBRecordCursor parcel(*file, parcels.alias);
+  DBTransaction transaction;
+  ASSERT_EQ(parcel.Create(transaction), 0);
+  HBTempPosition fields(file->GetTempFile());
+  fields.Put(FieldOf(parcel, u"Weight").GetKey(), nullptr, 0);
+  ASSERT_TRUE(parcel.DeferDependencies(transaction, fields, false));
+  ASSERT_EQ(PutIn(parcels, parcel, transaction, {{u"Weight", u"15"}}), 0);
+  TaskHandler impatient;
+  impatient.SetTerminated(true);
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  parcel.DoDeferredDependencies(transaction);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Evaluate(parcel, parcels, u"Rate"), "small");
+}
+
 // Also by way of another record.
 TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToThatOfItsOwnRecord) {
   Table parcels, towns;

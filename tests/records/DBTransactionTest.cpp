@@ -677,22 +677,18 @@ struct Notes {
   static inline int sCount = 0;
 };
 
-TEST_F(DBTransactionTest, WhatAUserStopsWhileAnImportEntersItIsNotLeftOut) {
+TEST_F(DBTransactionTest, FunctionsThatFailWithOneKeepNoRecordOut) {
   Notes const notes;
-  AddFields({{u"Weight", kDataNumber, DBField::kEnterCalculation, 0, u"Noted ( Quantity )"}});
-  DBTransaction transaction;
-  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
-  HBTempPosition fields(file->GetTempFile());
-  fields.Put(FieldOf(order, u"Quantity").GetKey(), nullptr, 0);
-  ASSERT_TRUE(order.DeferDependencies(transaction, fields, false));
-  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  AddFields({{u"Weight", kDataNumber, DBField::kEnterCalculation, 0, u"Noted ( 5 )"},
+             {u"Size", kDataNumber, 0, 0, u"Noted ( 5 )"}});
   Notes::sNote = [] {};
-  Notes::sError = kErrorCancelled;
-  order.DoDeferredDependencies(transaction);
-  EXPECT_EQ(transaction.Commit(), kErrorCancelled);
-  Notes::sError = 0;
+  Notes::sError = 1;  // as if its user had stopped something
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  EXPECT_EQ(order.Create(transaction), 0);
   EXPECT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Get(order, u"Weight"), "1");
+  Notes::sError = 0;
+  EXPECT_TRUE(order.RowExists());
 }
 
 TEST_F(DBTransactionTest, FormulasThatCheckAValueMayNoteThat) {

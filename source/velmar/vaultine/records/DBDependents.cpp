@@ -321,7 +321,7 @@ DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::in
     result = 0;  // the others follow all the same
   }
   if (calculatesLater) LetWait(dependents);  // those that were asked for have perhaps come too early
-  // Nor does what a full disk has taken from its user pass for nothing, or what he has stopped.
+  // Nor does what a full disk has taken from its user pass for nothing, or a lookup that he has stopped.
   bool const isOwnLoss = mLoss != 0 && GetLoss(mCursor.GetRecordFileUser()) != 0;
   if (result == 0 && (mLoss == kErrorDiskFull || mLoss == kErrorCancelled || isOwnLoss)) result = mLoss;
   return result;
@@ -427,7 +427,8 @@ DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool a
   if (mCursor.mRowSet != reader.mRowSet || !(mCursor.GetRowKey() == reader.GetRowKey())) mCursor = reader;
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (error == kErrorNoFunction && IsOfRecord(field) && held) held->NoteMissingFunction(field.GetKey());
-  NoteLoss(error);
+  // An application's function may mean anything by 1. It would keep each new record out, and others from being stored.
+  if (mFlags == 0 || !(FindLoss(error) == kErrorCancelled)) NoteLoss(error);
   mHasMoreRepetitions = formula.GetHasMoreReps();
   mValue.ConvertData(field.GetDataType());
   return error;
