@@ -334,7 +334,6 @@ void ContainerStore::SweepAll(DBFileUser const& fileUser) {
 }
 
 void ContainerStore::SweepFormer(DBFileUser const& fileUser) {
-  constexpr std::uint32_t kPatience = 30;  // seconds, as with one that is being read
   if (IsOurs(fileUser.GetMainFile()) && fileUser.HasFile())
     ContainerSweep(fileUser).Run(false, fileUser.GuestCount() > 0 ? kPatience : 0);
 }

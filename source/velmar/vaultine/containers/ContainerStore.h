@@ -31,6 +31,7 @@ public:
   // The same for all entries, whatever has to be done outside, and at once.
   void SweepAll(DBFileUser const& fileUser);
   // But for what guests have just found in records, and may be about to read: they hear a moment later that these have changed.
+  static constexpr std::uint32_t kPatience = 30;  // seconds, also with one that somebody has begun to read
   void SweepFormer(DBFileUser const& fileUser);
   bool SweepLater(DBFileUser const& fileUser);  // false: nobody takes the work
 

@@ -129,27 +129,30 @@ std::vector<HBSerialKey<5>> DBFile::GetTablesWithList() const {
   return tables;
 }
 
-// Made whole before they are known: others go through all that there are.
+// What a file has once for a table. It is made whole before it is known: others go through all that there are.
+template <class All, class Make>
+static auto& FindOrMake(All& all, HBSerialKey<5> const& table, Make const& make) {
+  auto const known = all.find(table);
+  return *(known != all.end() ? known : all.emplace(table, make()).first)->second;
+}
+
 DBRowLocks& DBFile::GetRowLocks(HBSerialKey<5> const& table) {
   LockMutex const lock(mMasterListsMutex);
-  if (auto const known = mRowLocks.find(table); known != mRowLocks.end()) return *known->second;
-  HBKey<15> records;
-  records.Concat(table, KItems);
-  auto locks = std::make_unique<DBRowLocks>(DBLock::MakePath(GetSerialNumber(), records, GetSerialNumber()));
-  return *mRowLocks.emplace(table, std::move(locks)).first->second;
+  return FindOrMake(mRowLocks, table, [&] {
+    HBKey<15> records;
+    records.Concat(table, KItems);
+    return std::make_unique<DBRowLocks>(DBLock::MakePath(GetSerialNumber(), records, GetSerialNumber()));
+  });
 }
 
 DBTableChanges& DBFile::GetTableChanges(HBSerialKey<5> const& table) {
   LockMutex const lock(mMasterListsMutex);
-  std::unique_ptr<DBTableChanges>& changes = mTableChanges[table];
-  if (!changes) changes = std::make_unique<DBTableChanges>();
-  return *changes;
+  return FindOrMake(mTableChanges, table, [] { return std::make_unique<DBTableChanges>(); });
 }
 
 DBTableFacts& DBFile::GetTableFacts(HBSerialKey<5> const& table) {
   LockMutex const lock(mMasterListsMutex);
-  if (auto const known = mTableFacts.find(table); known != mTableFacts.end()) return *known->second;
-  return *mTableFacts.emplace(table, std::make_unique<DBTableFacts>()).first->second;
+  return FindOrMake(mTableFacts, table, [] { return std::make_unique<DBTableFacts>(); });
 }
 
 void DBFile::ShowRecordLocks(HBAbstractKey const* record) {

@@ -586,9 +586,11 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     error = setup == kErrorWorkDeferred ? setup : LoadValue(value, key, type, parts);
   }
   if (error != kErrorMissing) return error;
-  bool const isEntered = mWorking && (mWorking->isWhole || mWorking->Find(key));
-  if (!isGlobal && !isEntered && MissedValues::Has(*mProxy, spec.GetFieldKey(), &mRow.GetKey()))
-    return DBFieldError(kErrorNoReadAccess, *mFileUser, spec);
+  if (!isGlobal && mProxy->GetFileUser().IsGivenFullAccess()) {
+    bool const isEntered = mWorking && (mWorking->isWhole || mWorking->Find(key));
+    if (!isEntered && MissedValues::Has(*mProxy, spec.GetFieldKey(), &mRow.GetKey()))
+      return DBFieldError(kErrorNoReadAccess, *mFileUser, spec);
+  }
   if (definition.fieldType == DBField::kCalculation &&
       mFileUser->FollowSchema())  // its results may have gone
     return GetData(value, spec, DBField(mProxy->GetFieldCatalog(), spec.GetFieldKey()), parts, options);

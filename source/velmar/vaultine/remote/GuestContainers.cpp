@@ -213,8 +213,8 @@ void GuestContainers::EndReading(Entry const& entry) {
 }
 
 void GuestContainers::EndIdleReading() {
-  constexpr std::uint32_t kPatience = 30;  // seconds
-  EndReading([](Reading const& reading) { return reading.last.DiffCurrentSecs() >= kPatience; });
+  EndReading(
+      [](Reading const& reading) { return reading.last.DiffCurrentSecs() >= ContainerStore::kPatience; });
 }
 
 template <class Ends>

@@ -41,8 +41,8 @@ public:
   std::shared_ptr<StoredContainer> Read(Entry const& entry);
   void EndReading(Entry const& entry);
   void EndIdleReading();  // once a second
-  static void SweepFormer(
-      NetHostInternalFileUser& file);  // once a second: what no record has, and nobody will read any more
+  // Once a second, too: what no record of the file has, and nobody will read any more.
+  static void SweepFormer(NetHostInternalFileUser& file);
 
   DBError CheckPut(Key const& table, HBAbstractKey const& field);
   // As the field wants it, or as it is there already. The value may be a film: nobody waits for his turn meanwhile.
