@@ -38,6 +38,11 @@ protected:
     }
     ASSERT_EQ(transaction.Commit(), 0);
   }
+  static void SortBy(DBRowSet& set, DBSortSpec::Entry const& by) {
+    DBSortSpec spec;
+    spec.Add(by);
+    ASSERT_EQ(set.Sort(spec), 0);
+  }
   static std::vector<std::uint64_t> GetRows(DBSortTree const& tree) {
     std::vector<std::uint64_t> rows;
     HBSerialKey<9> row;
@@ -218,9 +223,7 @@ TEST_F(DBSortTreeTest, SortsGroupsBySummaries) {
 TEST_F(DBSortTreeTest, FollowsWhatIsNotCommittedYet) {
   AddOrders({{u"Ada", u"1"}, {u"Ben", u"1"}, {u"Cleo", u"1"}});
   std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
-  DBSortSpec spec;
-  spec.Add(By(u"Customer"));
-  ASSERT_EQ(all->Sort(spec), 0);
+  SortBy(*all, By(u"Customer"));
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
   ASSERT_EQ(Put(cursor, transaction, u"Customer", u"Zoe"), 0);
@@ -235,9 +238,7 @@ TEST_F(DBSortTreeTest, FollowsTheFirstRecordsOfATable) {
   std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
   DBRecordCursor cursor(all);
   DBFieldSpec const field(orders, FieldOf(cursor, u"Customer").GetKey());
-  DBSortSpec spec;
-  spec.Add(By(u"Customer"));
-  ASSERT_EQ(all->Sort(spec), 0);
+  SortBy(*all, By(u"Customer"));
   for (char16_t const* const name : {u"Cleo", u"Ben", u"Ada"}) {
     DBTransaction transaction;
     ASSERT_EQ(cursor.Create(transaction), 0);
@@ -258,10 +259,9 @@ TEST_F(DBSortTreeTest, WalksGoOnFromRecordsThatHaveGone) {
   std::shared_ptr<DBFileUser> theirs;
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
   std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
-  DBSortSpec spec;
-  spec.Add(By(u"Quantity", true));
-  spec.GetEntries()[0].SetFieldSpec(DBFieldSpec(KUnknown, spec.GetEntries()[0].GetFieldSpec().GetFieldKey()));
-  ASSERT_EQ(found->Sort(spec), 0);
+  DBSortSpec::Entry latest = By(u"Quantity", true);
+  latest.SetFieldSpec(DBFieldSpec(KUnknown, latest.GetFieldSpec().GetFieldKey()));
+  SortBy(*found, latest);
   auto const step = [](DBRecordCursor cursor, bool forward) {
     bool const isThere = forward ? cursor.GetNext() : cursor.GetPrev();
     return isThere ? cursor.GetRowKey().GetValue() : 0;
@@ -299,15 +299,12 @@ TEST_F(DBSortTreeTest, WalksGoOnFromRecordsThatHaveGone) {
 TEST_F(DBSortTreeTest, WalksForgetWhereARecordStoodBeforeItCameBack) {
   for (int i = 1; i <= 9; ++i) AddOrder(u"Ada", unistring::FromASCII(std::to_string(i)), u"1");
   std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
-  DBSortSpec spec;
-  spec.Add(By(u"Quantity"));
-  ASSERT_EQ(found->Sort(spec), 0);
+  SortBy(*found, By(u"Quantity"));
   DBRecordCursor cursor(found, HBSerialKey<9>(3));
   DBTransaction transaction;
   ASSERT_EQ(cursor.Delete(transaction), 0);
   transaction.Abort();
-  spec.GetEntries()[0].SetSortOrder(DBSortSpec::Entry::kDescending);
-  ASSERT_EQ(found->Sort(spec), 0);
+  SortBy(*found, By(u"Quantity", true));
   ASSERT_EQ(cursor.Delete(transaction), 0);
   ASSERT_EQ(transaction.Commit(), 0);
   ASSERT_TRUE(cursor.GetNext());
@@ -497,9 +494,7 @@ TEST_F(DBSortTreeTest, SetsShowAllThatTheyHaveWhenOneIsLeftOut) {
   std::shared_ptr<DBFileUser> theirs;
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
   std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*theirs, orders);
-  DBSortSpec spec;
-  spec.Add(By(u"Customer"));
-  ASSERT_EQ(found->Sort(spec), 0);
+  SortBy(*found, By(u"Customer"));
   DBRecordCursor cursor(found);
   ASSERT_TRUE(cursor.GetNext());
   AddOrder(u"Dora", u"1", u"1");
@@ -515,9 +510,7 @@ TEST_F(DBSortTreeTest, TakesRecordsWhenItsDiskIsGone) {
   constexpr std::int64_t kMany = 500;
   AddOrders(std::vector<std::pair<unistring, unistring>>(kMany, {u"Ada", u"1"}));
   std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
-  DBSortSpec spec;
-  spec.Add(By(u"Customer"));
-  ASSERT_EQ(all->Sort(spec), 0);
+  SortBy(*all, By(u"Customer"));
   DBRecordCursor cursor(all);
   ASSERT_TRUE(cursor.Get(1));
   file->GetTempFile()->ForceClose(kErrorReadWrite);

@@ -766,28 +766,29 @@ TEST_F(VQLQueryTest, ChangesAreWhole) {
   EXPECT_NE(lastError, 0);
   EXPECT_EQ(Ask("SELECT * FROM strict"), "1,abc|13,xy");
 
+  auto const changesNothing = [&](std::initializer_list<char const*> statements, char const* question,
+                                  char const* answer) {
+    for (char const* const sql : statements) {
+      Ask(sql);
+      EXPECT_NE(lastError, 0) << sql;
+      EXPECT_EQ(Ask(question), answer) << sql;
+    }
+  };
   // Also of what the table has only once.
   Ask("CREATE TABLE shared (id INT UNIQUE, name VARCHAR(3), rate INT GLOBAL, fee INT GLOBAL)");
   EnterByItself(u"shared", u"fee", u"2 * rate");
   Ask("INSERT INTO shared (id, rate) VALUES (1, 5), (2, 5)");
-  for (char const* const sql :
-       {"UPDATE shared SET rate = 7, name = 'long'", "INSERT INTO shared (rate, name) VALUES (7, 'long')",
-        "UPDATE shared SET rate = 7, id = 1 WHERE id = 2"}) {
-    Ask(sql);
-    EXPECT_NE(lastError, 0) << sql;
-    EXPECT_EQ(Ask("SELECT * FROM shared"), "1,,5,10|2,,5,10") << sql;
-  }
+  changesNothing(
+      {"UPDATE shared SET rate = 7, name = 'long'", "INSERT INTO shared (rate, name) VALUES (7, 'long')",
+       "UPDATE shared SET rate = 7, id = 1 WHERE id = 2"},
+      "SELECT * FROM shared", "1,,5,10|2,,5,10");
   // Or enters from what its records have.
   Ask("CREATE TABLE visits (id INT UNIQUE, name VARCHAR(3), latest INT GLOBAL)");
   EnterByItself(u"visits", u"latest", u"10 * id");
   Ask("INSERT INTO visits (id) VALUES (1), (2)");
-  for (char const* const sql :
-       {"UPDATE visits SET id = 7, name = 'long'", "UPDATE visits SET id = 1 WHERE id = 2",
-        "INSERT INTO visits (id, name) VALUES (7, 'long')"}) {
-    Ask(sql);
-    EXPECT_NE(lastError, 0) << sql;
-    EXPECT_EQ(Ask("SELECT id, latest FROM visits"), "1,20|2,20") << sql;
-  }
+  changesNothing({"UPDATE visits SET id = 7, name = 'long'", "UPDATE visits SET id = 1 WHERE id = 2",
+                  "INSERT INTO visits (id, name) VALUES (7, 'long')"},
+                 "SELECT id, latest FROM visits", "1,20|2,20");
   // One that can't begin again has changed nothing.
   VQLParserDriver driver(u"UPDATE shared SET rate = 6", *file);
   ASSERT_EQ(driver.ParseQuery(), 0);
