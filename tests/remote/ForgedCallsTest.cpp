@@ -5,6 +5,7 @@
 #include "DBQueryProgram.h"
 #include "HBSubTree.h"
 #include "NetHostSession.h"
+#include "RCPerformScriptOnHost.h"
 #include "SharedShop.h"
 #include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -201,6 +202,8 @@ protected:
     AddGuest(u"Eve", u"pear", set.GetKey());
     AddGuest(u"Boss", u"oak", DBPrivileges::KFullAccess());
     RCNetworkStack::Get().SetNewConnectionPerBind(true);
+    // The scripts of other tests in this process go on until these end them.
+    RCNetworkStack::Get().RegisterTransactionClass(RCPerformScriptOnHost::kOpcode, nullptr, "Perform Script");
   }
   void TearDown() override {
     RCNetworkStack::Get().SetNewConnectionPerBind(false);
