@@ -775,6 +775,12 @@ TEST_F(DBTransactionTest, FormulasThatAreStoredMayGiveUpTheirRecord) {
     EXPECT_EQ(transaction.GetRowCount(), 0);
     EXPECT_EQ(GetOrders(*file), before);
   }
+  // Beside a field that is entered it is calculated at once.
+  AddFields({{u"Twice", kDataNumber, DBField::kEnterCalculation, 0, u"Price * 2"}});
+  Notes::sCount = 0;
+  Notes::sNote = [&] { EXPECT_EQ(transaction.RemoveRow(order), 0); };
+  EXPECT_EQ(Put(order, transaction, u"Price", u"8"), 0);
+  EXPECT_EQ(transaction.GetRowCount(), 0);
 }
 
 // The rest of the formula is of the record for which it was begun, and so is the result.

@@ -44,16 +44,62 @@ bool IsOfRecord(DBField const& field) {
   return field.GetFieldType() == DBField::kCalculation && !field.HasOptions(DBField::kGlobal);
 }
 
-// By a formula's function. What is entered then would be stored without the rest.
-bool IsGivenUp(DBHeldRow const* held) { return held && held->state == DBTransaction::kNotHeld; }
-
 }  // namespace
 
-// Read once for as long as the schema stays.
-std::vector<DBDependents::Dependent>& DBDependents::Load(HBAbstractKey const& list) {
-  return LoadList(list).dependents;
-}
+// What is being entered into a record, or among the values that its table has once. Formulas may call functions of the application, and these
+// do as they like: take the cursor elsewhere, write by it, make records, give up this one. So an entry has a cursor of its own, which reads for
+// the formulas and writes their results. The other one is as its application knows it, and stands at the record again in the end.
+class DBDependents::Entry {
+public:
+  Entry(DBDependents& dependents, DBTransaction& transaction, unsigned flags) noexcept
+      : mOwner(dependents), mTransaction(transaction), mFlags(flags) {}
+  ~Entry() {
+    if (mRecord) mOwner.mSpare = std::move(mRecord);
+  }
+  Entry(Entry const&) = delete;
+  Entry& operator=(Entry const&) = delete;
+  DBError Make(std::vector<Dependent> const& dependents, std::int16_t repetition);
+  void NoteWritten(DBFieldSpec const& spec, bool isGlobal);
+  void Tell();  // of all that was written
+  DBError const& WhyIncomplete() const noexcept { return mLoss; }
 
+private:
+  void StandAtRecord();
+  DBError MakeEach(std::vector<Dependent> const& dependents, std::int16_t repetition);
+  bool IsGivenUp() const noexcept;
+  bool IsOfGlobals(DBField const& field) const;
+  void LetWait(std::vector<Dependent> const& dependents);
+  DBError EvalAllReps(Dependent const& dependent);
+  DBError EvalOneRep(Dependent const& dependent);
+  DBError Enter(DBField const& field);
+  DBError EnterSerial(DBField const& field, bool& entered);
+  DBError EnterVariable(DBField const& field, bool& entered);
+  void EnterCalculation(DBField const& field);
+  void EnterLookup(DBField const& field);
+  void CopyLookupData(DBField const& field, DBField::LookupDef const& lookup, HBSerialKey<9> const& row,
+                      DBError const& error, bool copiesAll);
+  DBError Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
+  DBError Write(DBField const& field);
+  DBError FindLoss(DBError const& error) const;
+  void NoteLoss(DBError const& error);
+
+  DBDependents& mOwner;
+  DBTransaction& mTransaction;
+  unsigned const mFlags;
+  std::unique_ptr<DBRecordCursor> mRecord;
+  DBHeldRow* mHeld = nullptr;  // its values, if the transaction has it
+  DBFieldSpec mSpec;           // what is being written
+  bool mHasMoreRepetitions = false;
+  DBData mValue;
+  struct Written {
+    DBFieldSpec spec;
+    bool isGlobal;
+  };
+  std::vector<Written> mWritten;  // that nobody has been told of yet
+  DBError mLoss;
+};
+
+// Read once for as long as the schema stays.
 DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
   std::uint32_t const version = mTable.GetFileUser().GetLocalSchemaVersion();
   if (version != mSchemaVersion) mFormerLists.splice(mFormerLists.end(), mLists);
@@ -185,13 +231,13 @@ void DBDependents::NotifyUnstored(DBTransaction& transaction, List const& list, 
 }
 
 void DBDependents::FollowGlobal(DBTransaction& transaction, DBFieldSpec const& written) {
-  if (mTransaction) return DBDependents(mCursor).FollowGlobal(transaction, written);
   Work const work(*this);
   HBSerialKey<5> const field = written.GetFieldKey();
   std::int16_t const repetition = written.GetRepetition();
-  NoteWritten(written, true);
-  static_cast<void>(Eval(transaction, field, 0, repetition));
-  Tell(transaction);  // where nothing follows from it
+  Entry entry(*this, transaction, 0);
+  entry.NoteWritten(written, true);
+  static_cast<void>(entry.Make(LoadList(field).dependents, repetition));
+  entry.Tell();
   NotifyRelations(transaction, field, nullptr);
   if (!transaction.AreNotificationsDeferred())
     NotifyUnstored(transaction, LoadList(field), repetition, nullptr);
@@ -199,19 +245,19 @@ void DBDependents::FollowGlobal(DBTransaction& transaction, DBFieldSpec const& w
 
 // Who is told may read all at once, store the record or give it up. So everything is noted or made before.
 DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFieldSpec const& written) {
-  if (mTransaction) return DBDependents(mCursor).Follow(transaction, held, written);
   Work const work(*this);
   HBSerialKey<5> const field = written.GetFieldKey();
   std::int16_t const repetition = written.GetRepetition();
   HBSerialKey<9> const row = mCursor.GetRowKey();
   List const& list = LoadList(field);
   if (!list.isCalculatedOnly) {
-    NoteWritten(written, false);
-    static_cast<void>(Eval(transaction, field, 0, repetition));
-    DBError const loss = mLoss;
+    Entry entry(*this, transaction, 0);
+    entry.NoteWritten(written, false);
+    static_cast<void>(entry.Make(list.dependents, repetition));
+    entry.Tell();
     NotifyRelations(transaction, field, &row);
     NotifyUnstored(transaction, LoadList(field), repetition, &row);
-    return loss;
+    return entry.WhyIncomplete();
   }
   auto const isSameRepetition = [](Dependent const& dependent) {
     return dependent.trigger.type == kDependSameRep;
@@ -240,68 +286,67 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   return 0;
 }
 
-// When the temporary file is gone a formula may still have an error of its own.
-DBError DBDependents::FindLoss(DBError const& error) const {
-  if (error == 0) return 0;
-  DBError const loss = GetLoss(mTable, error);
-  bool const isOwn =
-      loss == kErrorReadWrite && !(error == kErrorReadWrite) && mCursor.GetRecordFileUser().HasFile();
-  return isOwn ? DBError() : loss;
-}
-
-void DBDependents::NoteLoss(DBError const& error) {
-  if (mLoss == 0) mLoss = FindLoss(error);
-}
-
 DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
                            std::int16_t repetition) {
-  return Eval(transaction, Load(list), flags, repetition);
+  return Eval(transaction, LoadList(list).dependents, flags, repetition);
 }
 
 DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents,
                            unsigned flags, std::int16_t repetition) {
-  // A formula's function makes or changes another record by the same cursor.
-  if (mTransaction) return DBDependents(mCursor).Eval(transaction, dependents, flags, repetition);
-  mLoss = 0;
   if (dependents.empty()) return 0;
   Work const work(*this);
-  mTransaction = &transaction;
-  mFlags = flags;
-  DBError const result = EvalEach(dependents, repetition);
-  Tell(transaction);
+  Entry entry(*this, transaction, flags);
+  DBError const result = entry.Make(dependents, repetition);
+  entry.Tell();
   return result;
 }
 
+// --- What is being entered ---------------------------------------------------------------------------------
+
 // For want of memory the record would be stored without what is entered, or with former results.
-DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::int16_t repetition) {
+DBError DBDependents::Entry::Make(std::vector<Dependent> const& dependents, std::int16_t repetition) {
+  if (dependents.empty()) return 0;
   MemoryReserve const reserve;
   DBTransaction::Memory::Use const entering(
-      *mTransaction);  // else a record that is given up would get the rest
-  bool const isHeld = mCursor.SetupRow() == 0 && mCursor.mWorking;
-  mIsReaderThere = false;
-  struct Former {  // also when memory runs short: nothing would follow what the cursor writes later
-    ~Former() {
-      flags = value;
-      transaction = nullptr;
-    }
-    std::uint16_t& flags;
-    std::uint16_t const value;
-    DBTransaction*& transaction;
-  } const former{mCursor.mFlags, mCursor.mFlags, mTransaction};
-  mFormerFlags = mCursor.mFlags;
-  mCursor.mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
-  // Its new values may hide the record from its user, and are what the others follow all the same.
-  if (isHeld) mCursor.mFlags |= DBCursor::kCheckedAccess;
-  DBOccurrence const own(&mCursor, &mCursor.GetRecordFileUser(), KUnknown);
+      mTransaction);  // else a record that is given up would get the rest
+  StandAtRecord();
+  DBRecordCursor& cursor = mOwner.mCursor;
+  std::uint16_t const flags = cursor.mFlags;
+  DBError const result = MakeEach(dependents, repetition);
+  if (cursor.mRowSet != mRecord->mRowSet || !(cursor.GetRowKey() == mRecord->GetRowKey())) {
+    cursor = *mRecord;
+    cursor.mFlags = flags;
+  }
+  return result;
+}
+
+void DBDependents::Entry::StandAtRecord() {
+  DBRecordCursor const& cursor = mOwner.mCursor;
+  mRecord = std::move(mOwner.mSpare);
+  if (mRecord) {
+    *mRecord = cursor;
+  } else {
+    mRecord = std::make_unique<DBRecordCursor>(cursor);
+  }
+  if (cursor.SetupRow() == 0 && cursor.mWorking) {
+    // Its new values may hide the record from its user, and are what the others follow all the same.
+    mHeld = cursor.mWorking;
+    mRecord->TakeStored(cursor);
+    mRecord->StandOn(*mHeld);
+  }
+  mRecord->mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
+}
+
+DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, std::int16_t repetition) {
+  DBOccurrence const own(mRecord.get(), &mRecord->GetRecordFileUser(), KUnknown);
   // Nobody knows which fields some formulas name. So what is calculated with a commit waits until all is entered, or asks for it.
-  bool const calculatesLater = isHeld && (mFlags & kOnModify);
+  bool const calculatesLater = mHeld && (mFlags & kOnModify);
   if (calculatesLater) LetWait(dependents);
-  DBHeldRow const* const held = isHeld ? mCursor.mWorking : nullptr;
   DBError result;
   for (Dependent const& dependent : dependents) {
-    if (IsGivenUp(held)) break;
+    if (IsGivenUp()) break;
     if ((mFlags & kOnlyGlobals) && !IsOfGlobals(*dependent.field)) continue;
-    mSpec = DBFieldSpec(mTable.GetTableKey(), dependent.trigger.field, 1);
+    mSpec = DBFieldSpec(mOwner.mTable.GetTableKey(), dependent.trigger.field, 1);
     if (calculatesLater && IsOfRecord(*dependent.field)) {
       NoteWritten(mSpec, false);
       continue;
@@ -316,40 +361,59 @@ DBError DBDependents::EvalEach(std::vector<Dependent> const& dependents, std::in
     }
     // A number that can't be had now can be later, but only by a record that isn't there yet.
     if (result == kErrorSchemaInUse || result == kErrorDiskFull ||
-        (result != 0 && GetLoss(mTable, result) != 0))
+        (result != 0 && GetLoss(mOwner.mTable, result) != 0))
       break;
     result = 0;  // the others follow all the same
   }
   if (calculatesLater) LetWait(dependents);  // those that were asked for have perhaps come too early
   // Nor does what a full disk has taken from its user pass for nothing, or a lookup that he has stopped.
-  bool const isOwnLoss = mLoss != 0 && GetLoss(mCursor.GetRecordFileUser()) != 0;
+  bool const isOwnLoss = mLoss != 0 && GetLoss(mRecord->GetRecordFileUser()) != 0;
   if (result == 0 && (mLoss == kErrorDiskFull || mLoss == kErrorCancelled || isOwnLoss)) result = mLoss;
   return result;
 }
 
-void DBDependents::LetWait(std::vector<Dependent> const& dependents) {
-  if (mCursor.SetupRow() != 0 || !mCursor.mWorking) return;  // a formula may have had it given up
-  DBHeldRow& held = *mCursor.mWorking;
+// By a formula's function. What is entered then would be stored without the rest.
+bool DBDependents::Entry::IsGivenUp() const noexcept {
+  return mHeld && mHeld->state == DBTransaction::kNotHeld;
+}
+
+void DBDependents::Entry::LetWait(std::vector<Dependent> const& dependents) {
+  if (mRecord->SetupRow() != 0 || !mRecord->mWorking) return;  // a formula may have had it given up
+  DBHeldRow& held = *mRecord->mWorking;
   for (Dependent const& dependent : dependents) {
     HBKey<10> key;
     DBFieldSpec(KUnknown, dependent.trigger.field, 1).GetFieldRepetitionKey(key);
-    if (IsOfRecord(*dependent.field)) DBTransaction::GetCalculator(held).Note(mCursor, held, key, true);
+    if (IsOfRecord(*dependent.field)) DBTransaction::GetCalculator(held).Note(*mRecord, held, key, true);
   }
 }
 
 // The record has the value already. Want of memory here would keep what follows from it out.
-void DBDependents::NoteWritten(DBFieldSpec const& spec, bool isGlobal) {
+void DBDependents::Entry::NoteWritten(DBFieldSpec const& spec, bool isGlobal) {
   MemoryReserve const reserve;
   mWritten.push_back({spec, isGlobal});
 }
 
-void DBDependents::Tell(DBTransaction& transaction) {
-  HBSerialKey<9> const row = mCursor.GetRowKey();
+void DBDependents::Entry::Tell() {
+  HBSerialKey<9> const row = mOwner.mCursor.GetRowKey();
   for (auto const& [spec, isGlobal] : std::exchange(mWritten, {}))
-    transaction.NotifyDataChange(mTable, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &row, &spec);
+    mTransaction.NotifyDataChange(mOwner.mTable, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &row,
+                                  &spec);
 }
 
-bool DBDependents::IsOfGlobals(DBField const& field) const {
+// When the temporary file is gone a formula may still have an error of its own.
+DBError DBDependents::Entry::FindLoss(DBError const& error) const {
+  if (error == 0) return 0;
+  DBError const loss = GetLoss(mOwner.mTable, error);
+  bool const isOwn =
+      loss == kErrorReadWrite && !(error == kErrorReadWrite) && mRecord->GetRecordFileUser().HasFile();
+  return isOwn ? DBError() : loss;
+}
+
+void DBDependents::Entry::NoteLoss(DBError const& error) {
+  if (mLoss == 0) mLoss = FindLoss(error);
+}
+
+bool DBDependents::Entry::IsOfGlobals(DBField const& field) const {
   if (field.GetFieldType() != DBField::kCalculation || !field.HasOptions(DBField::kGlobal)) return false;
   HBKey<15> path;
   path.Concat(KDependencies, KDirect, field.GetKey());
@@ -360,16 +424,16 @@ bool DBDependents::IsOfGlobals(DBField const& field) const {
     if (key == KCreation || key == KCreationPure) continue;
     DBFieldSpec spec{HBKey<15>(key)};
     if (spec.GetTableKey() == KUnknown) spec.SetTableKey(field.GetBaseTableKey());
-    if (!DBField(mCursor.GetRecordFileUser(), spec).HasOptions(DBField::kGlobal)) return false;
+    if (!DBField(mRecord->GetRecordFileUser(), spec).HasOptions(DBField::kGlobal)) return false;
   }
   return true;
 }
 
-DBError DBDependents::EvalAllReps(Dependent const& dependent) {
+DBError DBDependents::Entry::EvalAllReps(Dependent const& dependent) {
   DBField const& field = *dependent.field;
   std::int16_t const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
   std::int16_t const lastStored = last > 1 && field.GetFieldType() == DBField::kCalculation
-                                      ? mCursor.GetLastRepetition(dependent.trigger.field)
+                                      ? mRecord->GetLastRepetition(dependent.trigger.field)
                                       : std::int16_t{1};
   for (std::int16_t repetition = 1;; ++repetition) {
     mSpec.SetRepetition(repetition);
@@ -379,54 +443,25 @@ DBError DBDependents::EvalAllReps(Dependent const& dependent) {
   }
 }
 
-DBError DBDependents::EvalOneRep(Dependent const& dependent) {
+DBError DBDependents::Entry::EvalOneRep(Dependent const& dependent) {
   DBField const& field = *dependent.field;
   if (field.GetFieldType() != DBField::kCalculation)
-    return mCursor.IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
+    return mRecord->IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
   static_cast<void>(Solve(*formula, field, false));
   return Write(field);
 }
 
-DBRecordCursor const& DBDependents::GetReader() {
-  if (std::exchange(mIsReaderThere, true)) return *mReader;
-  if (mReader) {
-    *mReader = mCursor;
-  } else {
-    mReader = std::make_unique<DBRecordCursor>(mCursor);
-  }
-  if (mCursor.mIsSetUp && mCursor.mWorking) {
-    mReader->TakeStored(mCursor);
-    mReader->StandOn(*mCursor.mWorking);
-  }
-  return *mReader;
-}
-
-// A function of the application may take the writer elsewhere. The rest of its formula reads this record all the same, which gets the result.
-DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
+DBError DBDependents::Entry::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
   formula.SetRepNumber(mSpec.GetRepetition());
   formula.SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
   formula.SetAutoExtend(autoExtend);
   formula.SetHasMoreReps(mHasMoreRepetitions);
   // The value tells what went wrong.
-  DBHeldRow* const held = mCursor.mWorking;
-  DBRecordCursor const& reader = GetReader();
-  // What the function writes by its application's cursor is followed and asked about as ever.
-  struct Lent {
-    Lent(std::uint16_t& ofWriter, std::uint16_t former)
-        : flags(ofWriter), own(std::exchange(flags, former)) {}
-    ~Lent() { flags = own; }
-    std::uint16_t& flags;
-    std::uint16_t const own;
-  };
-  DBError const error = [&] {
-    Lent const lent(mCursor.mFlags, mFormerFlags);
-    return formula.Solve(mValue, reader, mSpec, field);
-  }();
-  if (mCursor.mRowSet != reader.mRowSet || !(mCursor.GetRowKey() == reader.GetRowKey())) mCursor = reader;
+  DBError const error = formula.Solve(mValue, *mRecord, mSpec, field);
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
-  if (error == kErrorNoFunction && IsOfRecord(field) && held) held->NoteMissingFunction(field.GetKey());
+  if (error == kErrorNoFunction && IsOfRecord(field) && mHeld) mHeld->NoteMissingFunction(field.GetKey());
   // An application's function may mean anything by 1. It would keep each new record out, and others from being stored.
   if (mFlags == 0 || !(FindLoss(error) == kErrorCancelled)) NoteLoss(error);
   mHasMoreRepetitions = formula.GetHasMoreReps();
@@ -434,8 +469,9 @@ DBError DBDependents::Solve(DBCalcFormula& formula, DBField const& field, bool a
   return error;
 }
 
-DBError DBDependents::Write(DBField const& field) {
-  DBError const error = mCursor.PutData(*mTransaction, mValue, mSpec, field, nullptr, false);
+DBError DBDependents::Entry::Write(DBField const& field) {
+  if (IsGivenUp()) return 0;
+  DBError const error = mRecord->PutData(mTransaction, mValue, mSpec, field, nullptr, false);
   if (error == 0) NoteWritten(mSpec, field.HasOptions(DBField::kGlobal));
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (error == kErrorDiskFull && mLoss == 0) mLoss = error;
@@ -444,7 +480,7 @@ DBError DBDependents::Write(DBField const& field) {
 
 // --- Data that is entered by itself ------------------------------------------------------------------------
 
-DBError DBDependents::Enter(DBField const& field) {
+DBError DBDependents::Entry::Enter(DBField const& field) {
   DBError error;
   bool entered = false;
   if (mFlags & kOnCreate) {
@@ -453,12 +489,12 @@ DBError DBDependents::Enter(DBField const& field) {
     } else if (field.HasOptions(DBField::kEnterVariable)) {
       error = EnterVariable(field, entered);
     } else if (field.HasOptions(DBField::kEnterConstant)) {
-      error = mValue.SetAsText(field.GetEntryConstant(), mCursor.GetRecordFileUser().GetLocale());
+      error = mValue.SetAsText(field.GetEntryConstant(), mRecord->GetRecordFileUser().GetLocale());
       entered = true;
     } else if (field.HasOptions(DBField::kEnterLastVisited)) {
-      mTable.SetNextVisitedRow(mCursor.GetRowKey());
-      DBRecordCursor visited(mCursor);
-      visited.Set(mTable.GetLastVisitedRow());
+      mOwner.mTable.SetNextVisitedRow(mRecord->GetRowKey());
+      DBRecordCursor visited(*mRecord);
+      visited.Set(mOwner.mTable.GetLastVisitedRow());
       entered = visited.GetData(mValue, mSpec, field) == 0;
     }
   } else if (mFlags & kOnModify) {
@@ -484,58 +520,56 @@ DBError DBDependents::Enter(DBField const& field) {
 }
 
 // Once for each record, in the transaction that makes it.
-DBError DBDependents::EnterSerial(DBField const& field, bool& entered) {
-  if (mTransaction->GetRowState(mCursor) != DBTransaction::kNew) return 0;
-  DBFileUser& fileUser = mCursor.GetRecordFileUser();
+DBError DBDependents::Entry::EnterSerial(DBField const& field, bool& entered) {
+  if (mTransaction.GetRowState(*mRecord) != DBTransaction::kNew) return 0;
+  DBFileUser& fileUser = mRecord->GetRecordFileUser();
   unistring next;
   DBError const error =
-      RCSerialize::NextSerialValue(fileUser, mTable.GetTableKey(), HBSerialKey<5>(field.GetKey()), next,
-                                   field.GetSerialIncrement(), RCSerialize::kAdvance);
+      RCSerialize::NextSerialValue(fileUser, mOwner.mTable.GetTableKey(), HBSerialKey<5>(field.GetKey()),
+                                   next, field.GetSerialIncrement(), RCSerialize::kAdvance);
   if (error != 0) return error;
   entered = true;
   return mValue.SetAsText(next, fileUser.GetLocale());
 }
 
-DBError DBDependents::EnterVariable(DBField const& field, bool& entered) {
+DBError DBDependents::Entry::EnterVariable(DBField const& field, bool& entered) {
   unsigned const variable = field.GetEntryVariable();
   entered = variable < 2 * std::size(kSelectors);
   if (!entered) return 0;
-  return mCursor.GetRecordFileUser().GetValue(kSelectors[variable % std::size(kSelectors)], &mCursor,
-                                              mSpec.GetRepetition(), mValue);
+  return mRecord->GetRecordFileUser().GetValue(kSelectors[variable % std::size(kSelectors)], mRecord.get(),
+                                               mSpec.GetRepetition(), mValue);
 }
 
-void DBDependents::EnterCalculation(DBField const& field) {
+void DBDependents::Entry::EnterCalculation(DBField const& field) {
   if (!field.HasOptions(DBField::kReplaceExisting) &&
-      mCursor.GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kErrorEmpty)
+      mRecord->GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kErrorEmpty)
     return;
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kEntryFormula);
   if (!formula) return;
-  DBHeldRow const* const held = mCursor.mWorking;
   DBError const error = Solve(*formula, field, true);
-  if (IsGivenUp(held)) return;
   // As with lookups, what was entered stays when nobody can tell what would replace it.
   if (error == kErrorFileClosed || FindLoss(error) != 0) return;
   static_cast<void>(Write(field));
 }
 
 // With match fields that repeat, each repetition is looked up for itself; otherwise one record gives all.
-void DBDependents::EnterLookup(DBField const& field) {
+void DBDependents::Entry::EnterLookup(DBField const& field) {
   mHasMoreRepetitions = false;
   DBField::LookupDef lookup;
   if (!field.GetLookupDef(lookup)) return;
-  DBOccurrence const context(&mCursor, &mCursor.GetRecordFileUser(), lookup.context);
-  if (!(mCursor.GetTableAliasKey() == lookup.context)) return;
+  DBOccurrence const context(mRecord.get(), &mRecord->GetRecordFileUser(), lookup.context);
+  if (!(mRecord->GetTableAliasKey() == lookup.context)) return;
   HBSerialKey<5> const& source = lookup.source.GetTableKey();
-  bool const matchesRepeat = HasRepeatingMatchFields(mCursor, source);
+  bool const matchesRepeat = HasRepeatingMatchFields(*mRecord, source);
   DBFieldSpec const own = mSpec;  // which a formula may still replace
   auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
   for (std::int16_t repetition = mSpec.GetRepetition();; ++repetition) {
     mSpec.SetRepetition(repetition);
     HBSerialKey<9> row = KUnknown;
-    DBError error = mCursor.FindLookupRow(source, matchesRepeat ? repetition : std::int16_t{0},
-                                          static_cast<DBCursor::LookupType>(lookup.type), row);
+    DBError error = mRecord->FindLookupRow(source, matchesRepeat ? repetition : std::int16_t{0},
+                                           static_cast<DBCursor::LookupType>(lookup.type), row);
     if (error == kErrorNoMatch) {  // or its file was closed meanwhile
-      DBError const loss = GetLoss(mCursor.GetRecordFileUser().GetTableProxy(source));
+      DBError const loss = GetLoss(mRecord->GetRecordFileUser().GetTableProxy(source));
       if (loss != 0) error = loss;
     }
     NoteLoss(error);
@@ -546,15 +580,15 @@ void DBDependents::EnterLookup(DBField const& field) {
   mSpec = own;
 }
 
-void DBDependents::CopyLookupData(DBField const& field, DBField::LookupDef const& lookup,
-                                  HBSerialKey<9> const& row, DBError const& error, bool copiesAll) {
+void DBDependents::Entry::CopyLookupData(DBField const& field, DBField::LookupDef const& lookup,
+                                         HBSerialKey<9> const& row, DBError const& error, bool copiesAll) {
   constexpr std::uint8_t kEnterConstantType = 3;
   constexpr std::uint8_t kCopyEmpty = 0x01;
   bool const isConstant = error == kErrorNoMatch && lookup.type == kEnterConstantType;
   // Nobody can tell whether there is something to copy, such as from the file of a host that is gone.
   if (error != 0 && error != kErrorNoMatch) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (error != 0 && !isConstant) return;
-  DBFileUser& fileUser = mCursor.GetRecordFileUser();
+  DBFileUser& fileUser = mRecord->GetRecordFileUser();
   DBFieldSpec from = lookup.source;
   DBField const source(fileUser.GetTableProxy(from.GetTableKey()).GetFieldCatalog(), from.GetFieldKey());
   DBRecordCursor record(fileUser, from.GetTableKey(), row);

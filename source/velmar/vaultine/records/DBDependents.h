@@ -58,41 +58,9 @@ protected:
                std::int16_t repetition);
 
 private:
-  std::vector<Dependent>& Load(HBAbstractKey const& list);
-  bool IsOfGlobals(DBField const& field) const;
-  void LetWait(std::vector<Dependent> const& dependents);
-  DBError EvalEach(std::vector<Dependent> const& dependents, std::int16_t repetition);
-  DBError EvalAllReps(Dependent const& dependent);
-  DBError EvalOneRep(Dependent const& dependent);
-  DBError Enter(DBField const& field);
-  DBError EnterSerial(DBField const& field, bool& entered);
-  DBError EnterVariable(DBField const& field, bool& entered);
-  void EnterCalculation(DBField const& field);
-  void EnterLookup(DBField const& field);
-  void CopyLookupData(DBField const& field, DBField::LookupDef const& lookup, HBSerialKey<9> const& row,
-                      DBError const& error, bool copiesAll);
-  DBRecordCursor const& GetReader();
-  DBError Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
-  DBError Write(DBField const& field);
-  void NoteWritten(DBFieldSpec const& spec, bool isGlobal);
-  void Tell(DBTransaction& transaction);
+  class Entry;
+  std::unique_ptr<DBRecordCursor> mSpare;  // for the next entry
 
-  DBTransaction* mTransaction = nullptr;
-  std::unique_ptr<DBRecordCursor> mReader;  // of formulas
-  bool mIsReaderThere = false;              // at the record
-  unsigned mFlags = 0;
-  std::uint16_t mFormerFlags = 0;  // of the cursor
-  DBFieldSpec mSpec;               // what is being written
-  bool mHasMoreRepetitions = false;
-  DBData mValue;
-  struct Written {
-    DBFieldSpec spec;
-    bool isGlobal;
-  };
-  std::vector<Written> mWritten;  // that nobody has been told of yet
-  DBError mLoss;
-  DBError FindLoss(DBError const& error) const;
-  void NoteLoss(DBError const& error);
   class Work {
   public:
     explicit Work(DBDependents& dependents) noexcept : mDependents(dependents) { ++mDependents.mWorks; }
