@@ -783,6 +783,23 @@ TEST_F(DBTransactionTest, FormulasThatAreStoredMayGiveUpTheirRecord) {
   EXPECT_EQ(transaction.GetRowCount(), 0);
 }
 
+TEST_F(DBTransactionTest, FormulasMayChangeWhatTheyAreMadeOf) {
+  Notes const notes;
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  for (std::uint32_t const options : {0u, DBField::kEnterCalculation | DBField::kReplaceExisting}) {
+    char16_t const* const name = options == 0 ? u"Value" : u"Entered";
+    Notes::sNote = [] {};
+    AddFields({{name, kDataNumber, options, 0, u"Price * Noted ( Price )"}});
+    Notes::sNote = [&] { EXPECT_EQ(Put(order, transaction, u"Price", u"9"), 0); };
+    Notes::sCount = 0;
+    EXPECT_EQ(Put(order, transaction, u"Price", u"8"), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_LT(Notes::sCount, 20);
+    EXPECT_EQ(Get(order, name), "9");
+  }
+}
+
 // The rest of the formula is of the record for which it was begun, and so is the result.
 TEST_F(DBTransactionTest, FormulasThatAreEnteredMayTakeTheirCursorElsewhere) {
   Notes const notes;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "DBFieldCatalog.h"
@@ -67,6 +68,11 @@ private:
   void StandAtRecord();
   DBError MakeEach(std::vector<Dependent> const& dependents, std::int16_t repetition);
   bool IsGivenUp() const noexcept;
+  HBKey<10> GetValueKey() const {
+    HBKey<10> key;
+    mSpec.GetFieldRepetitionKey(key);
+    return key;
+  }
   bool IsOfGlobals(DBField const& field) const;
   void LetWait(std::vector<Dependent> const& dependents);
   DBError EvalAllReps(Dependent const& dependent);
@@ -445,6 +451,7 @@ DBError DBDependents::Entry::EvalAllReps(Dependent const& dependent) {
 
 DBError DBDependents::Entry::EvalOneRep(Dependent const& dependent) {
   DBField const& field = *dependent.field;
+  if (mHeld && DBTransaction::GetCalculator(*mHeld).NoteOutdated(*mHeld, GetValueKey())) return 0;
   if (field.GetFieldType() != DBField::kCalculation)
     return mRecord->IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
@@ -459,7 +466,11 @@ DBError DBDependents::Entry::Solve(DBCalcFormula& formula, DBField const& field,
   formula.SetAutoExtend(autoExtend);
   formula.SetHasMoreReps(mHasMoreRepetitions);
   // The value tells what went wrong.
-  DBError const error = formula.Solve(mValue, *mRecord, mSpec, field);
+  std::optional<DBHeldCalculator::Solving> solving;
+  if (mHeld) solving.emplace(DBTransaction::GetCalculator(*mHeld), *mHeld, GetValueKey());
+  DBError error;
+  do error = formula.Solve(mValue, *mRecord, mSpec, field);
+  while (solving && solving->IsOnceMore());
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (error == kErrorNoFunction && IsOfRecord(field) && mHeld) mHeld->NoteMissingFunction(field.GetKey());
   // An application's function may mean anything by 1. It would keep each new record out, and others from being stored.

@@ -1,6 +1,7 @@
 #include "vaultine/records/DBHeldCalculator.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "DBEvalErrors.h"
 #include "DBFieldCatalog.h"
@@ -18,6 +19,7 @@ static thread_local std::uint32_t tFailures = 0;
 
 void DBHeldCalculator::Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value,
                             bool allRepetitions) {
+  if (NoteOutdated(held, value)) return;
   // What can't be made now goes on waiting beside this. Once several records wait, trying them again with each value would hold up an
   // import for hours.
   DBHeldRow* const other = held.rows.GetStale();
@@ -47,15 +49,15 @@ DBError DBHeldCalculator::Calculate(DBHeldRow& held) {
 void DBHeldCalculator::Calculate(DBHeldRow& held, DBStaleValue const& stale) {
   MemoryReserve const reserve;  // nobody would calculate it again
   DBStaleValue const taken = held.Take(stale);
-  bool const isThere = mCursor->GetRowKey() == HBSerialKey<9>(held.row);
-  if (isThere || mDepth == 0) {
-    mCursor->StandOn(held);
-    return Solve(*mCursor, held, taken);
-  }
-  // A calculation of another record has led here, which goes on behind this one.
-  DBRecordCursor another(*mCursor);
-  another.StandOn(held);
-  Solve(another, held, taken);
+  // Where a calculation of another record has led here, that goes on behind this one.
+  std::optional<DBRecordCursor> another;
+  DBRecordCursor* cursor = mCursor.get();
+  if (mDepth != 0 && !(cursor->GetRowKey() == HBSerialKey<9>(held.row))) cursor = &another.emplace(*cursor);
+  Solving solving(*this, held, taken.key);
+  do {
+    cursor->StandOn(held);
+    Solve(*cursor, held, taken);
+  } while (solving.IsOnceMore());
 }
 
 std::uint64_t DBHeldCalculator::GetFieldsVersion(DBTableProxy& table) {

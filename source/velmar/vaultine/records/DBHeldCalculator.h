@@ -26,6 +26,35 @@ public:
   // with all that is made of it (809).
   DBError Calculate(DBHeldRow& held);
   void Calculate(DBHeldRow& held, DBStaleValue const& stale);
+  // While the formula of a value is solved. A function of the application may write what that reads: then it is solved once more, but not
+  // whenever this happens, which would never end.
+  class Solving {
+  public:
+    Solving(DBHeldCalculator& calculator, DBHeldRow const& held, HBAbstractKey const& value) noexcept
+        : mCalculator(calculator),
+          mHeld(held),
+          mValue(value),
+          mOuter(std::exchange(calculator.mSolving, this)) {}
+    ~Solving() { mCalculator.mSolving = mOuter; }
+    Solving(Solving const&) = delete;
+    Solving& operator=(Solving const&) = delete;
+    bool IsOnceMore() noexcept { return mIsOutdated && !std::exchange(mIsRepeated, true); }
+
+  private:
+    friend class DBHeldCalculator;
+    DBHeldCalculator& mCalculator;
+    DBHeldRow const& mHeld;
+    HBKey<10> const mValue;
+    Solving* const mOuter;
+    bool mIsOutdated = false;
+    bool mIsRepeated = false;
+  };
+  // What it is made of has changed. False, and nothing done, when it isn't being solved.
+  bool NoteOutdated(DBHeldRow const& held, HBAbstractKey const& value) noexcept {
+    Solving* one = mSolving;
+    while (one && !(&one->mHeld == &held && one->mValue == value)) one = one->mOuter;
+    return one && (one->mIsOutdated = true);
+  }
   // Both are read once for as long as the schema stays.
   std::uint64_t GetFieldsVersion(DBTableProxy& table);
   struct Identities {
@@ -47,6 +76,7 @@ private:
   std::pair<std::uint32_t, std::shared_ptr<Identities const>> mIdentities;
   std::vector<std::unique_ptr<DBData>> mResults;  // of calculations that ask for each other
   std::size_t mDepth = 0;
+  Solving* mSolving = nullptr;  // the innermost one
 };
 
 }  // namespace Velmar
