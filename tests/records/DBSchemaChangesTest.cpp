@@ -1,3 +1,4 @@
+#include <functional>
 #include <set>
 #include <stdexcept>
 #include <utility>
@@ -8,6 +9,7 @@
 #include "Shop.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/schema/DBDepend.h"
 
 namespace Velmar {
@@ -299,6 +301,21 @@ TEST_F(DBSchemaChangesTest, RecordsOfOthersFollowWhoeverHasSortedThem) {
   EXPECT_EQ(GetAll(*file, {u"Total"}), "16 | 26 | 46 | ");
 }
 
+// What another session does when an edit begins to change the records.
+class WhileRecordsChange : public TaskHandler {
+public:
+  explicit WhileRecordsChange(std::function<void()> action) : mAction(std::move(action)) {
+    Thread::CurrentThread()->SetTaskHandler(this);
+  }
+  ~WhileRecordsChange() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+  void Begin(Task& task) override {
+    if (task.GetKind() == kChangingRecords) mAction();
+  }
+
+private:
+  std::function<void()> const mAction;
+};
+
 // Another editor looks at the definitions while the records still change.
 TEST_F(DBSchemaChangesTest, RecordsFollowAnEditOnce) {
   AddFields({{u"Photo", kDataContainer}});
@@ -306,26 +323,16 @@ TEST_F(DBSchemaChangesTest, RecordsFollowAnEditOnce) {
   DBSession other;
   std::shared_ptr<DBFileUser> theirs;
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
-  struct Curious : TaskHandler {
-    Curious(DBFileUser& fileUser, HBSerialKey<5> const& table) : fileUser(fileUser), table(table) {
-      Thread::CurrentThread()->SetTaskHandler(this);
-    }
-    ~Curious() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
-    void Begin(Task& task) override {
-      if (task.GetKind() != kChangingRecords) return;
-      fileUser.FollowSchema();
-      DBFieldCatalog& fields = fileUser.GetTableProxy(table).GetFieldCatalog();
-      type = DBField(fields, fields.GetKeyByName(u"Photo")).GetDataType();
-    }
-    DBFileUser& fileUser;
-    HBSerialKey<5> const table;
-    DBDataType type = kDataContainer;
-  };
+  DBDataType type = kDataContainer;
   {
-    Curious curious(*theirs, orders);
+    WhileRecordsChange const curious([&] {
+      theirs->FollowSchema();
+      DBFieldCatalog& fields = theirs->GetTableProxy(orders).GetFieldCatalog();
+      type = DBField(fields, fields.GetKeyByName(u"Photo")).GetDataType();
+    });
     Change(*file, u"Photo", [](DBField& field) { field.SetDataType(kDataText); });
-    EXPECT_EQ(curious.type, kDataText);
   }
+  EXPECT_EQ(type, kDataText);
   DBRecordCursor cursor(*file, orders);
   ASSERT_TRUE(cursor.GetNext());
   DBTransaction transaction;
@@ -333,6 +340,37 @@ TEST_F(DBSchemaChangesTest, RecordsFollowAnEditOnce) {
   ASSERT_EQ(transaction.Commit(), 0);
   Change(*theirs, u"Customer", [](DBField& field) { ASSERT_EQ(field.SetName(u"Buyer"), 0); });
   EXPECT_EQ(Get(cursor, u"Photo"), "new");
+}
+
+TEST_F(DBSchemaChangesTest, CalculationsHaveTheirResultsBeforeTheRecordsHaveThem) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::string seen;
+  WhileRecordsChange const reader([&] {
+    theirs->FollowSchema();
+    seen += GetAll(*theirs, {u"Tax"});
+    DBRecordCursor sorted(DBResultSet::Create(*theirs, orders));
+    DBField const tax = FieldOf(sorted, u"Tax");
+    DBFieldSpec const spec(orders, tax.GetKey());
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kAscending, spec, KNull, {}, Locale::kNone});
+    ASSERT_EQ(sorted.GetRowSet()->Sort(order), 0);
+    while (sorted.GetNext()) seen += Get(sorted, u"Quantity") + " ";
+    DBRecordCursor cursor(*theirs, orders);
+    DBRowReader rows(cursor);
+    rows.AddField(tax);
+    rows.ExpectAll();
+    rows.SetRow(1);
+    DBData value;
+    ASSERT_EQ(rows.GetData(value, 0), 0);
+    seen += value.GetAsText().AsUnistring().ToUTF8() + "; ";
+  });
+  AddFields({{u"Tax", kDataNumber, 0, 0, u"4 - Quantity"}});
+  for (std::uint32_t const options : {std::uint32_t{DBField::kUnstored}, 0u})
+    Change(*file, u"Tax", [&](DBField& field) { field.SetOptions(options); });
+  EXPECT_EQ(seen, "3 | 2 | 1 | 3 2 1 3; 3 | 2 | 1 | 3 2 1 3; 3 | 2 | 1 | 3 2 1 3; ");
 }
 
 // Nobody has opened the calculation, which can't be stored any more.

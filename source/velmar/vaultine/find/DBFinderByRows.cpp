@@ -227,9 +227,7 @@ void DBFinderByRows::KeepPossible(DBAbstractRidList& possible, DBAbstractRidList
   possible.Copy(rows);
   DBTableProxy& table = mCursor.GetTableProxy();
   std::int64_t const count = rows.GetCount();
-  bool const isPlain = mField.GetMaxRepetitions() == 1 && mField.GetFieldType() != DBField::kSummary &&
-                       !mField.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) &&
-                       mField.GetDataType() != kDataContainer;
+  bool const isPlain = mField.GetMaxRepetitions() == 1 && DBRowReader::IsStored(mField);
   // An application's own class may supply values.
   DBFileUser const& owner = table.GetFileUser();
   bool const isStored = IsBaseTableKey(table.GetTableKey()) && typeid(owner) == typeid(DBFileUser);

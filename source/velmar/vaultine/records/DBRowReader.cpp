@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <typeinfo>
 
+#include "DBFieldCatalog.h"
 #include "DBFile.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
@@ -46,6 +47,19 @@ DBError GetLoss(DBTableProxy const& table) {
   return loss != 0 ? loss : table.TakeListError();
 }
 
+bool DBRowReader::IsStored(DBField const& field) {
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  return (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
+         !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
+         definition.dataType != kDataContainer && !IsAwaited(field);
+}
+
+bool DBRowReader::IsAwaited(DBField const& field) {
+  return field.GetFieldType() == DBField::kCalculation &&
+         !field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) &&
+         (field.GetFieldCatalog().GetDeferredOps(field) & DBFieldCatalog::kEvaluateDependents);
+}
+
 std::size_t DBRowReader::AddField(DBField const& field) {
   mFields.push_back({&field, HBSerialKey<5>(field.GetKey()), field.GetDataType(), -1});
   mIsPrepared = false;
@@ -79,7 +93,7 @@ bool DBRowReader::Prepare() {
   for (Field& field : mFields) {
     DBField::FieldDefinition const& definition = field.field->GetFieldDefinition();
     field.column = -1;
-    if (!IsStored(definition) || (!seesAll && field.field->GetAccessLevel() < DBField::kReadOnly) ||
+    if (!IsStored(*field.field) || (!seesAll && field.field->GetAccessLevel() < DBField::kReadOnly) ||
         MissedValues::Has(proxy, field.key))
       continue;
     field.column = static_cast<std::int32_t>(columns.size());

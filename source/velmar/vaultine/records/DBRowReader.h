@@ -29,11 +29,9 @@ public:
   explicit DBRowReader(DBRecordCursor& cursor) noexcept : mCursor(cursor) {}
 
   // Whether values of a field simply lie in the records.
-  static bool IsStored(DBField::FieldDefinition const& definition) noexcept {
-    return (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
-           !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
-           definition.dataType != kDataContainer;
-  }
+  static bool IsStored(DBField const& field);
+  // Whether an edit has changed a calculation whose results the records are still to get.
+  static bool IsAwaited(DBField const& field);
 
   // Gives the number by which it is asked for. The field must live as long as the reader.
   std::size_t AddField(DBField const& field);

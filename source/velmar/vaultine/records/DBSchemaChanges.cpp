@@ -442,7 +442,7 @@ public:
                     [&](DBField const* field) {
                       return field->GetMaxRepetitions() == 1 &&
                              &field->GetParentCatalog() == &mCursor.GetTableProxy().GetFieldCatalog() &&
-                             DBRowReader::IsStored(field->GetFieldDefinition());
+                             DBRowReader::IsStored(*field);
                     }) &&
         (owner.HasGlobalAccess() ||
          DBAccess(owner, mCursor.GetTableProxy().GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==

@@ -68,8 +68,9 @@ bool DBSortKeys::MayReadFile() const {
   DBFileUser& fileUser = proxy.GetFileUser();
   if (proxy.IsForeignTable()) return false;  // they come to the cursor when it asks
   for (Level const& level : mLevels) {
-    bool const isStored =
-        level.type != kDataNone && !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored);
+    bool const isStored = level.type != kDataNone &&
+                          !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) &&
+                          !DBRowReader::IsAwaited(*level.field);
     if (!isStored || &mRows.GetFileUser().GetTableProxy(level.spec.GetTableKey()) != &proxy ||
         level.field->GetAccessLevel() < DBField::kReadOnly) {
       return false;

@@ -16,6 +16,7 @@
 #include "DBValueList.h"
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
 
@@ -46,7 +47,7 @@ DBCalc::Ptr ReadTree(std::string const& polish) {
 bool IsMadeWhenRead(DBField const& field) {
   return field.GetFieldType() == DBField::kSummary ||
          (field.GetFieldType() == DBField::kCalculation &&
-          field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal));
+          (field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal) || DBRowReader::IsAwaited(field)));
 }
 
 // References name files with or without an extension, or by a variable.

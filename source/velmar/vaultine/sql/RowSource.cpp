@@ -69,7 +69,7 @@ double RowSource::Estimate(TableInfo const& table, Criterion const& criterion, d
 
 double RowSource::CountAlike(TableInfo& table, TableInfo::Column const& column, double rows) {
   constexpr int kLookedAt = 50;
-  if (!column.field || !DBRowReader::IsStored(column.field->GetFieldDefinition())) return rows;
+  if (!column.field || !DBRowReader::IsStored(*column.field)) return rows;
   DBRidListIter all(table.GetProxy().GetMasterRecList());
   HBSerialKey<9> row;
   if (!all.GetLastRid(row)) return 0;

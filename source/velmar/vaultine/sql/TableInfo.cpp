@@ -117,8 +117,8 @@ void TableInfo::AddTo(Velmar::DBMoment& moment) const {
   std::vector<HBKey<10>> columns;
   bool const areStored =
       !mChecksRows && std::all_of(mColumns.begin(), mColumns.end(), [](Column const& column) {
-        return column.kind == Column::kRowId || (column.place >= 0 && column.repetitions == 1 &&
-                                                 DBRowReader::IsStored(column.field->GetFieldDefinition()));
+        return column.kind == Column::kRowId ||
+               (column.place >= 0 && column.repetitions == 1 && DBRowReader::IsStored(*column.field));
       });
   for (Column const* const column : mExpected) columns.emplace_back(column->key);
   if (columns.empty()) columns.emplace_back(KModCount);
