@@ -1293,6 +1293,38 @@ TEST_F(DBTransactionTest, ASetThatIsOpenedWhileARecordIsToGoLosesItWithTheCommit
   }
 }
 
+TEST_F(DBTransactionTest, ASetThatWasPutAwayHasItsRecordsAgainWhenTheirDeletionIsTakenBack) {
+  HBSerialKey<5> const name(7);
+  auto const open = [&] {
+    std::shared_ptr<DBResultSet> found = DBResultSet::Create(*file, orders, name);
+    found->SetPersistence(true);
+    return found;
+  };
+  for (int i = 0; i < 3; ++i) AddOrder(u"Ann", u"3", u"7");
+  for (std::uint64_t const row : {1, 2, 3}) open()->AddRow(DBRow(HBSerialKey<9>(row)));
+  for (bool const isOpenAgain : {false, true}) {
+    DBTransaction transaction;
+    std::shared_ptr<DBResultSet> found = open();
+    for (std::uint64_t const row : {1, 3})
+      ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(row)).Delete(transaction), 0);
+    found.reset();
+    if (isOpenAgain) {
+      found = open();
+      EXPECT_EQ(found->GetRowCount(), 1);
+    }
+    transaction.Abort();
+    EXPECT_EQ(open()->GetRowCount(), 3);
+  }
+  // Others that its user has chosen since stay alone.
+  DBTransaction transaction;
+  std::shared_ptr<DBResultSet> found = open();
+  ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(1)).Delete(transaction), 0);
+  found->ExcludeAll();
+  found.reset();
+  transaction.Abort();
+  EXPECT_EQ(open()->GetRowCount(), 0);
+}
+
 TEST_F(DBTransactionTest, DeletesRecords) {
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);

@@ -1,5 +1,7 @@
 #include "DBRecordSet.h"
 
+#include <atomic>
+
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBRecordCursor.h"
@@ -76,7 +78,13 @@ DBResultSet::DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTa
                          HBAbstractKey const& key, RowSetKeyType type, DBRidList* rows)
     : DBRecordSet(fileUser, table, proxy, key, type),
       mOwnRows(rows ? nullptr : std::make_unique<DBRidList>(GetPosition(), KItems)),
-      mRows(rows ? rows : mOwnRows.get()) {}
+      mRows(rows ? rows : mOwnRows.get()) {
+  // A set that takes the name of another one has none of its choices.
+  constexpr std::uint32_t kMostChoices = 1 << 12;
+  static std::atomic<std::uint32_t> sLast{0};
+  if (rows || !GetPosition().GetSwapped(KDataModCount, mChoice))
+    mChoice = sLast.fetch_add(kMostChoices, std::memory_order_relaxed);
+}
 
 std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                  DBRidList& rows, DBError* error) {
@@ -246,6 +254,7 @@ void DBResultSet::FlushToDisk() {
   HBKey<15> path;
   path.Concat(KModified, GetTableProxy().GetTableKey());
   GetPosition().PutSwapped(path, GetTableProxy().GetChangeCount());
+  GetPosition().PutSwapped(KDataModCount, mChoice);
   if (!GetTableProxy().IsForeignTable()) GetPosition().Put(KAlias, GetTableKey());
 }
 

@@ -19,6 +19,7 @@ namespace Velmar {
 //   03  the row on which its user stands, as a key
 //   05  its rows     02  their order, 1 byte     0A  by what they are sorted     FF  nothing: it has all rows
 //   04  of a found set: its table, or the occurrence that tells which file's table has this number; nothing for external ones
+//   FB  of a found set: the choice of its records, 4 bytes; see DBResultSet::GetChoice
 
 namespace {
 

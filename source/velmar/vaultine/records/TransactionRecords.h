@@ -103,8 +103,30 @@ struct WrittenRows {
 // others meanwhile.
 struct FoundSetGap {
   FoundSetGap(std::shared_ptr<DBResultSet> const& found, DBFileUser const& fileUser)
-      : set(found), choice(found->GetChoice()), rows(fileUser) {}
-  std::weak_ptr<DBResultSet> const set;
+      : set(found),
+        owner(found->GetFileUser().weak_from_this()),
+        path(found->GetKeyPath()),
+        choice(found->GetChoice()),
+        rows(fileUser) {}
+  // Null when nobody has it open.
+  std::shared_ptr<DBResultSet> Find(DBTableProxy const& proxy) {
+    std::shared_ptr<DBFileUser> const user = set.expired() ? owner.lock() : nullptr;
+    if (user) set = std::dynamic_pointer_cast<DBResultSet>(proxy.FindRowSet(*user, path));
+    return set.lock();
+  }
+  // One that was put away gets all at once: it loses what is deleted after all when it is opened, or with the commit.
+  void FillStored() {
+    HBPosition stored;
+    std::uint32_t now = 0;
+    std::shared_ptr<DBFileUser> const user = owner.lock();
+    if (user && stored.GetAnchor(user->GetTempFile(), path) && !stored.NodeExists(KAll) &&
+        stored.GetSwapped(KDataModCount, now) && now == choice)
+      DBRidList(stored, KItems).OrRids(rows);
+    rows.Clear();
+  }
+  std::weak_ptr<DBResultSet> set;
+  std::weak_ptr<DBFileUser> const owner;
+  HBKey<30> const path;
   std::uint32_t const choice;
   DBTempRidList rows;
 };
@@ -174,8 +196,10 @@ struct DBTransaction::Table : DBHeldRows {
   }
   void FillGaps(HBSerialKey<9> const& row) {
     for (FoundSetGap& gap : gaps) {
-      if (!gap.rows.Remove(row)) continue;
-      std::shared_ptr<DBResultSet> const set = gap.set.lock();
+      if (!gap.rows.IsSet(row)) continue;
+      std::shared_ptr<DBResultSet> const set = gap.Find(*proxy);
+      if (!set) gap.FillStored();
+      gap.rows.Remove(row);
       if (set && set->GetChoice() == gap.choice && !set->IsMasterSet()) set->AddRow(DBRow(row), DBRow(KEnd));
     }
   }
