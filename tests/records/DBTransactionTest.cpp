@@ -364,6 +364,33 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfOthersChangesMayEndHisTransaction) {
   }
 }
 
+// With the lock of the second one.
+TEST_F(DBTransactionNewsTest, WhoeverHearsOfOthersChangesWhileHeDeletesSeveralMayEndHisTransaction) {
+  struct : InteractiveErrorHandler {
+    void Process(Error&) override {}
+  } handler;
+  for (bool const asks : {false, true}) {
+    DBTransaction transaction;
+    DBRecordCursor order(*user, orders);
+    ASSERT_TRUE(order.GetNext());
+    HBSerialKey<9> const first = order.GetRowKey();
+    for (int i = 0; i < 2; ++i) AddOrder(u"Cid", u"1", u"1");
+    bool isEnded = false;
+    static_cast<Curious&>(*user).whenOthersChange = [&] {
+      if (isEnded) return;
+      if (transaction.GetRowCount() == 0) return AddOrder(u"Dan", u"1", u"1");
+      isEnded = true;
+      transaction.Abort();
+    };
+    EXPECT_EQ(order.Delete(transaction, 2, asks ? &handler : nullptr), 0);
+    static_cast<Curious&>(*user).whenOthersChange = nullptr;
+    EXPECT_EQ(isEnded, user->IsRemote());
+    EXPECT_EQ(transaction.GetRowCount(), 2);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_FALSE(DBRecordCursor(*file, orders, first).RowExists());
+  }
+}
+
 TEST_F(DBTransactionNewsTest, WhoeverHearsThatARecordIsGivenUpMayChangeItAgain) {
   DBTransaction transaction(false);
   DBRecordCursor first(*user, orders, HBSerialKey<9>(1));

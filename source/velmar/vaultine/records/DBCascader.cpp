@@ -1,5 +1,6 @@
 #include "vaultine/records/DBCascader.h"
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -26,8 +27,8 @@ DBTableChanges const& GetChanges(DBTableProxy const& proxy) {
 DBCascader::Join DBCascader::sJoin = nullptr;
 
 // What was held for a deletion that failed goes back.
-DBCascader::~DBCascader() {
-  if (mIsDone) return;
+void DBCascader::GiveBack() {
+  if (std::exchange(mIsDone, true)) return;
   MemoryReserve const reserve;  // it may have failed for want of it
   for (auto& [proxy, table] : mTables) {
     for (std::uint64_t const row : table->held) {
@@ -60,9 +61,24 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
       for (std::uint64_t const row : table->rows) table->next.Add(HBSerialKey<9>(row));
     }
   }
+  if (!HoldsAll()) {
+    GiveBack();
+    return DBCascader(mTransaction, mHandler).Delete(first.cursor, rows, cascades);
+  }
   for (auto& [proxy, table] : mTables) mTransaction.DeleteHeld(table->cursor, table->rows);
   mIsDone = true;
   return 0;
+}
+
+// With the locks of a host comes what others have changed, and whoever hears of that may end the transaction.
+bool DBCascader::HoldsAll() {
+  return std::all_of(mTables.begin(), mTables.end(), [&](auto const& known) {
+    Table& table = *known.second;
+    return std::all_of(table.rows.begin(), table.rows.end(), [&](std::uint64_t row) {
+      table.cursor.Set(HBSerialKey<9>(row));
+      return mTransaction.IsHeld(table.cursor);
+    });
+  });
 }
 
 // Each record goes through this once, so that relationships in a circle end.

@@ -16,7 +16,7 @@ class DBCascader {
 public:
   DBCascader(DBTransaction& transaction, InteractiveErrorHandler* handler)
       : mTransaction(transaction), mHandler(handler) {}
-  ~DBCascader();
+  ~DBCascader() { GiveBack(); }
   DBCascader(DBCascader const&) = delete;
   DBCascader& operator=(DBCascader const&) = delete;
 
@@ -46,6 +46,8 @@ private:
   DBError Hold(Table& table, DBAbstractRidList& rows);
   void Release(Table& table, DBAbstractRidList& rows);
   DBError HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLeftOut);
+  void GiveBack();
+  bool HoldsAll();
   DBError FollowAll();
   bool HaveOthersCommitted();  // since it was asked last
   DBError Follow(Table& table, DBAbstractRidList& rows);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <optional>
 #include <set>
 #include <utility>
@@ -539,15 +540,19 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
     if (error != 0) break;
     if (!wasHeld) held.push_back(number);
   }
-  // With the locks came what others had edited before.
-  bool const hasCascades =
-      error == 0 && cascades && version != mFileUser->GetLocalSchemaVersion() && HasCascades();
-  if (error != 0 || hasCascades) {
+  // With the locks came what others had edited before. Whoever hears of that may also have ended the transaction, and what it held.
+  bool const isOutdated =
+      error == 0 && ((cascades && version != mFileUser->GetLocalSchemaVersion() && HasCascades()) ||
+                     std::any_of(rows.begin(), rows.end(), [&](std::uint64_t number) {
+                       row.Set(HBSerialKey<9>(number));
+                       return !transaction.IsHeld(row);
+                     }));
+  if (error != 0 || isOutdated) {
     for (std::uint64_t const number : held) {
       row.Set(HBSerialKey<9>(number));
       static_cast<void>(transaction.RemoveRow(row));
     }
-    return hasCascades ? DBCascader(transaction, nullptr).Delete(*this, rows, true) : error;
+    return isOutdated ? row.DeleteRows(transaction, rows, nullptr) : error;
   }
   transaction.DeleteHeld(row, rows);
   return 0;
