@@ -190,6 +190,27 @@ TEST_F(DBTransactionFaultsTest, NoFormerValueStaysForWantOfRoomForTheNewOne) {
   DBSession::SetMinDiskSpaceForWrites(usual);
 }
 
+// It would be lost with the closing, and with it what others have stored since the last flush.
+TEST_F(DBTransactionFaultsTest, NothingIsStoredThatNoFlushHasRoomFor) {
+  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+  auto const commit = [&](DBTransaction& transaction) {
+    DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
+    EXPECT_EQ(transaction.Commit(), kErrorDiskFull);
+    DBSession::SetMinDiskSpaceForWrites(usual);
+    EXPECT_EQ(transaction.Commit(), 0);
+  };
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  unistring const letter(std::u16string(60000, u'a'));
+  for (int i = 0; i < 300; ++i) {
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Customer", letter), 0);
+  }
+  commit(transaction);
+  ASSERT_EQ(order.DeleteAll(transaction), 0);
+  commit(transaction);
+}
+
 // They lie in the temporary file until then.
 TEST_F(DBTransactionFaultsTest, ClosingTellsThatGlobalValuesAreLost) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});

@@ -460,7 +460,7 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
           ForEachFile(mFiles, [&](File& file) { return file.ValidateEntered(*this, terms, uniqueValues); });
     if (error == 0) error = Calculate();
   }
-  return error != 0 ? error : ForEachFile(mFiles, [](File const& file) { return file.CheckLongValues(); });
+  return error != 0 ? error : ForEachFile(mFiles, [](File const& file) { return file.CheckContent(); });
 }
 
 // Grows as records come, change and go.

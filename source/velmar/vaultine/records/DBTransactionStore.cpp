@@ -1,8 +1,12 @@
 #include <algorithm>
 #include <exception>
 #include <functional>
+#include <string>
+#include <utility>
 
+#include "DBSession.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -89,12 +93,64 @@ void WriteParts(std::vector<DBCommitLine::Entry*> const& parts) {
   for (DBRidList* const list : first.lists) list->Release();
 }
 
+// Of the pages that change with those records of a table which are there already. Neighbours share them.
+std::uint64_t GetChangedSize(HBPosition& rows, DBHeldRows const& held) {
+  constexpr std::size_t kSamples = 16;
+  constexpr std::uint64_t kPage = 4096;
+  std::size_t const count = held.GetCount() - static_cast<std::size_t>(held.made);
+  std::uint64_t average = kPage;
+  if (std::size_t const step = count / kSamples; step >= kSamples) {
+    std::string nodes;
+    std::size_t at = 0;
+    for (DBHeldRow const& one : held) {
+      if (one.state != DBTransaction::kNew && at++ % step == 0)
+        static_cast<void>(rows.ReadTree(HBSerialKey<9>(one.row), nodes, 1 << 20));
+    }
+    average = nodes.size() / kSamples;
+  }
+  std::uint64_t size = 0;
+  std::uint64_t last = 0;
+  for (DBHeldRow const& one : held) {
+    bool const isDeleted = one.state == DBTransaction::kDeleted;
+    if (one.state == DBTransaction::kNew || (!isDeleted && one.IsEmpty())) continue;
+    std::uint64_t const own = std::min(kPage, (one.row - std::exchange(last, one.row)) * average);
+    size += isDeleted ? std::max(own, average) : own;
+  }
+  return size;
+}
+
 }  // namespace
+
+// A flush needs room for all pages that have changed, beside the file, and then for the new ones in it. Where it finds none it is tried
+// again and again, and whoever closes the file meanwhile loses everything since the last one.
+DBError DBTransaction::File::CheckRoom(std::uint64_t longValues) const {
+  constexpr std::uint64_t kLittle = 16 << 20;  // no record is held on a disk without that
+  if (fileUser->IsRemote()) return 0;
+  DBFile& main = *fileUser->GetMainFile();
+  std::uint64_t entered = longValues;
+  std::uint64_t changed = 0;
+  for (auto const& [key, table] : tables) {
+    if (table.proxy->HasOwnRecords()) continue;
+    for (DBHeldRow const& held : table) entered += held.GetNodes().size();
+    if (table.GetCount() == table.made) continue;
+    HBKey<15> records;
+    records.Concat(key, KItems);
+    HBPosition rows(&main, records);
+    changed += GetChangedSize(rows, table);
+  }
+  std::uint64_t const wanted = changed + entered * 5 / 2;  // pages are not quite full
+  if (wanted <= kLittle) return 0;
+  std::uint64_t const free = main.GetFreeSpaceOnVol();
+  if (free >= wanted && free - wanted >= DBSession::GetMinDiskSpaceForWrites()) return 0;
+  DBLockMgr::SendLowDiskEvent(main, free);
+  return kErrorDiskFull;
+}
 
 // Those that lie in the temporary file. One that can't be read there any more has to show before the first byte of the
 // database changes.
-DBError DBTransaction::File::CheckLongValues() const {
+DBError DBTransaction::File::CheckContent() const {
   HBFile* const copies = fileUser->GetTempFile();
+  std::uint64_t size = 0;
   for (auto const& [key, table] : tables) {
     for (DBHeldRow const& held : table) {
       if (!held.hasFiles) continue;
@@ -105,12 +161,12 @@ DBError DBTransaction::File::CheckLongValues() const {
         HBPosition copy(copies, KNull);
         HBPosition::NodeState const state = copy.Get(path);
         if (state == HBPosition::kBranchNode && copy.GetAnchor(copies, path))
-          static_cast<void>(copy.SizeOfBelow());  // which reads all of it
+          size += static_cast<std::uint64_t>(copy.SizeOfBelow());  // which reads all of it
         if (state == HBPosition::kNoNode || !copies->IsOpen()) return kErrorReadWrite;
       }
     }
   }
-  return 0;
+  return CheckRoom(size);
 }
 
 // Indexes are changed by cursors of its own session, and large commits would keep the others waiting.

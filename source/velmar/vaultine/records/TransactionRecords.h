@@ -336,7 +336,8 @@ struct DBTransaction::File {
   DBError FinishImport(DBTransaction& transaction);
   DBError Finish(DBTransaction& transaction);
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
-  DBError CheckLongValues() const;
+  DBError CheckContent() const;
+  DBError CheckRoom(std::uint64_t longValues) const;  // for all that its flush needs
   bool CanBeWrittenByOthers() const;
   bool ChangesFile() const {  // rather than what lies elsewhere
     return std::any_of(tables.begin(), tables.end(),
