@@ -3,6 +3,7 @@
 
 #include "../extsources/ExternalTables.h"
 #include "../files/Accounts.h"
+#include "../records/TempTable.h"
 #include "../support/Places.h"
 #include "../support/WaitFor.h"
 #include "RCNetworkStack.h"
@@ -240,6 +241,23 @@ TEST_F(CommitOfManyPlacesTest, WhoOnlyHoldsRecordsHasStoredNothing) {
     ++expected[refusing];
     ++expected[5];
     EXPECT_EQ(Count(), expected);
+  }
+}
+
+TEST_F(CommitOfManyPlacesTest, TemporaryRecordsWaitForTheHosts) {
+  for (std::size_t const refusing : {0, 1}) {
+    SCOPED_TRACE(refusing);
+    DBFileUser& other = *users[1 - refusing];
+    DBTransaction changes;
+    DBRecordCursor note(other, MakeTempTable(other).GetTableKey());
+    DBRecordCursor thing(*users[refusing], tables[refusing]);
+    ASSERT_EQ(note.Create(changes), 0);
+    ASSERT_EQ(thing.Create(changes), 0);
+    hosts[refusing]->refusal = kErrorHostLost;
+    EXPECT_EQ(changes.Commit(), kErrorHostLost);
+    EXPECT_EQ(changes.GetRowCount(), 2);
+    hosts[refusing]->refusal = 0;
+    EXPECT_EQ(changes.Commit(), 0);
   }
 }
 

@@ -167,13 +167,13 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
     places.push_back({&file, source, file.HasChanges(source.get())});
   };
   for (auto const& file : mFiles) {
-    if (file->fileUser->IsRemote()) add(*file, nullptr);
+    if (file->IsAtHost()) add(*file, nullptr);
   }
   for (auto const& file : mFiles) {
     for (auto const& source : file->GetSources()) add(*file, source);
   }
   for (auto const& file : mFiles) {
-    if (!file->fileUser->IsRemote()) add(*file, nullptr);
+    if (!file->IsAtHost()) add(*file, nullptr);
   }
   // Those where records are only held come last: having stored nothing, they are no reason to go on when another one refuses.
   std::stable_partition(places.begin(), places.end(), [](Place const& place) { return place.hasChanges; });
