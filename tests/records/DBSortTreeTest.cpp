@@ -485,6 +485,20 @@ TEST_F(DBSortTreeTest, SetsKeepTheirOrder) {
   EXPECT_EQ(walk(*found), (Rows{1, 3, 4, 6}));
 }
 
+TEST_F(DBSortTreeTest, SetsThatAreOpenedAgainHaveTheirOrder) {
+  AddOrders({{u"Cleo", u"1"}, {u"Ada", u"2"}, {u"Ben", u"1"}});
+  for (bool const hasAll : {true, false}) {
+    std::shared_ptr<DBResultSet> found = DBResultSet::Create(*file, orders, HBSerialKey<5>(1));
+    found->IncludeAll(hasAll);
+    SortBy(*found, By(u"Customer"));
+    found->SetPersistence(true);
+    found.reset();
+    found = DBResultSet::Create(*file, orders, HBSerialKey<5>(1));
+    ASSERT_TRUE(found->GetSortTree());
+    EXPECT_EQ(GetRows(*found->GetSortTree()), (Rows{2, 3, 1}));
+  }
+}
+
 // Others have made one of which he has not heard yet. When he leaves one out, it is either shown or not in the set: who deletes all that
 // he has found would delete it unseen.
 TEST_F(DBSortTreeTest, SetsShowAllThatTheyHaveWhenOneIsLeftOut) {

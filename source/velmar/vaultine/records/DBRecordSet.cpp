@@ -106,8 +106,10 @@ std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialK
   if (isNamed) set = std::dynamic_pointer_cast<DBResultSet>(proxy.FindRowSet(fileUser, key));
   if (!set) {
     set.reset(new DBResultSet(fileUser, table, proxy, key, isNamed ? kGivenKey : kNextKey));
-    if (set->GetStatus() == 0) {
-      if (isNamed ? set->GetPosition().NodeExists(KAll) : hasAll) set->IncludeAll(true);
+    if (set->GetStatus() == 0 && isNamed) {
+      set->mHasAll = set->GetPosition().NodeExists(KAll);  // in the order that it had
+    } else if (set->GetStatus() == 0 && hasAll) {
+      set->IncludeAll(true);
     }
     proxy.AddRowSet(set);
   }
