@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <ctime>
 #include <thread>
 
@@ -13,6 +16,14 @@
 #include "support/Directory.h"
 #include "support/ErrorCodes.h"
 #include "support/WholeFile.h"
+
+static std::atomic<int> sClockWasSlow{0};  // by so many seconds, until somebody has set it
+
+extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
+  int const result = static_cast<int>(::syscall(SYS_clock_gettime, clock, time));
+  if (clock == CLOCK_REALTIME) time->tv_sec += sClockWasSlow;
+  return result;
+}
 
 namespace Velmar {
 
@@ -151,6 +162,14 @@ TEST_F(IdentityTest, OneRenewalServesAllWhoAsk) {
   EXPECT_FALSE(identity.HaveSecurityToken());
   for (std::string const token : {"a.b", "a..c", ".e30.c", "a.e30.c", "a.!.c"})
     EXPECT_EQ(identity.CheckTokenExpiration(token), kErrorWrongAccount) << token;
+}
+
+TEST_F(IdentityTest, TokensExpireByAClockThatWasSetRight) {
+  std::string const token = Valid();
+  EXPECT_EQ(identity.CheckTokenExpiration(token), 0);
+  sClockWasSlow = 3600;
+  EXPECT_EQ(identity.CheckTokenExpiration(token), kErrorWrongAccount);
+  sClockWasSlow = 0;
 }
 
 TEST_F(IdentityTest, OnlyARefusalSignsOut) {

@@ -1,6 +1,7 @@
 #include "ZORO.h"
 
 #include "cloud/CloudService.h"
+#include "support/DateTime.h"
 #include "support/Debug.h"
 
 namespace Velmar {
@@ -108,11 +109,14 @@ unistring ZORO::GetClientSecret() const {
   return Wide(mClientSecret);
 }
 
+// By the wall clock, which may have been set right since the program began.
 Error ZORO::CheckTokenExpiration(std::string const& token) const {
+  constexpr std::uint64_t kMicrosPerSecond = 1000000;
   std::uint64_t expiry = 0;
   Error const error = GetTokenExpiration(token, expiry);
-  return error == 0 && static_cast<std::uint64_t>(CurrentTime()) <= expiry ? Error()
-                                                                           : Error(kErrorWrongAccount);
+  return error == 0 && DateTime::NowAsMicroSecSinceEpoch() / kMicrosPerSecond <= expiry
+             ? Error()
+             : Error(kErrorWrongAccount);
 }
 
 Error ZORO::GetTokenExpiration(std::string const& token, std::uint64_t& seconds) const {
