@@ -145,6 +145,44 @@ TEST_F(DBFileCopyTest, ClonesHaveDefinitionsAlone) {
   EXPECT_EQ(unique, 1);
 }
 
+// They take the language of whoever opens them first.
+TEST_F(DBFileCopyTest, ClonesEnterAndAllowTheSameInAnotherLanguage) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.CreateFileUser(file, engine.GetPath("Laden.jkd12"), Locale::kGerman), 0);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    orders = AddTable(schema, u"Orders");
+    AddFields(schema, {{u"Tax", kDataNumber, DBField::kEnterConstant},
+                       {u"Day", kDataDate, DBField::kEnterConstant},
+                       {u"Share", kDataNumber, 0, DBField::kInRange}});
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    for (char16_t const* const name : {u"Tax", u"Day", u"Share"}) {
+      DBField field(fields, fields.GetKeyByName(name));
+      ASSERT_EQ(field.Open(), 0);
+      field.SetEntryConstant(field.GetDataType() == kDataDate ? u"07.05.2024" : u"0,19");
+      field.SetValidRangeValues(u"0,5", u"1,5");
+      ASSERT_EQ(field.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Clone.jkd12"), true), 0);
+  Locale const exact(Locale::kExact), here;
+  for (int opening = 0; opening < 2; ++opening) {
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath("Clone.jkd12")), 0);
+    EXPECT_EQ(file->GetLocale(), here);
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    EXPECT_EQ(Get(cursor, u"Tax"), FixPt(u"0.19", exact).AsUnistring(here).ToUTF8());
+    EXPECT_EQ(Get(cursor, u"Day"), DateTime(u"2024-05-07", exact).AsUnistring(here).ToUTF8());
+    EXPECT_EQ(Put(cursor, transaction, u"Share", u"1"), 0);
+    EXPECT_EQ(Put(cursor, transaction, u"Share", u"2"), kErrorOutsideLimits);
+    transaction.Abort();
+  }
+}
+
 // Also of a file with free pages, and when nothing has happened between two logs.
 TEST_F(DBFileCopyTest, CopiesFollowByRedoLogs) {
   DBFile& shop = *file->GetMainFile();

@@ -9,6 +9,7 @@
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "vaultine/catalog/Patience.h"
+#include "vaultine/files/CloneLanguage.h"
 #include "vaultine/files/FileDraft.h"
 #include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/locks/DBLock.h"
@@ -204,11 +205,8 @@ DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser cons
   ++mContainerUses->copies;
   if (error == 0) error = CopyRemoteContainerHeaderTo(target);
   if (error == 0 && clone) {
-    HBPosition root(&target, KNull);
-    HBKey<5> format;
-    format.Concat(KStatus, KFormat);
-    root.Delete(format);
-    DBUserAccountCatalog::DoPostClone(root);
+    CloneLanguage::Begin(target);
+    DBUserAccountCatalog::DoPostClone(HBPosition(&target, KNull));
   }
   if (error == 0) UnfinishedFile::End(target);
   return draft.Finish(target, error);

@@ -19,6 +19,7 @@
 #include "support/Debug.h"
 #include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/files/CloneLanguage.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DocumentThumbnails.h"
 #include "vaultine/files/LinkedFile.h"
@@ -563,7 +564,10 @@ std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, D
   if (!ReadLocale(file, file.NonConstLocale())) {
     file.NonConstLocale() = Locale();
     WriteLocale(*tempFile, file.GetLocale());
-    if (!file.IsReadOnly()) WriteLocale(file, file.GetLocale());
+    if (!file.IsReadOnly()) {
+      CloneLanguage::Set(file, file.GetLocale());
+      WriteLocale(file, file.GetLocale());
+    }
   }
   return tempFile;
 }
