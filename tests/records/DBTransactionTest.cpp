@@ -145,6 +145,7 @@ TEST_F(DBTransactionTest, WhatIsCalculatedFromAValueNeedsNoMemoryToFollowIt) {
   }
   DBTransaction transaction;
   ASSERT_EQ(Put(order, transaction, u"Customer", u"Cleo"), 0);
+  order.ResetDependencies();
   value.SetAsNumber(FixPt(9));
   {
     NoMemoryBeyondReserve const none;

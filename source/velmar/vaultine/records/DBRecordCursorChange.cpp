@@ -71,7 +71,9 @@ private:
 }  // namespace
 
 DBDependents& DBRecordCursor::GetDependencies() const {
-  if (!mDependencies) mDependencies = std::make_unique<DBDependents>(const_cast<DBRecordCursor&>(*this));
+  if (mDependencies) return *mDependencies;
+  MemoryReserve const reserve;  // the record may have a value already that others follow
+  mDependencies = std::make_unique<DBDependents>(const_cast<DBRecordCursor&>(*this));
   return *mDependencies;
 }
 
