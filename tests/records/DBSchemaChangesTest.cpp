@@ -1,12 +1,11 @@
-#include <functional>
 #include <set>
 #include <stdexcept>
 #include <utility>
 
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
-#include "DBTaskKind.h"
 #include "Shop.h"
+#include "WhileRecordsChange.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/records/DBRowReader.h"
@@ -300,21 +299,6 @@ TEST_F(DBSchemaChangesTest, RecordsOfOthersFollowWhoeverHasSortedThem) {
   SetFormula(*theirs, u"Total", u"Quantity * Price + 6");
   EXPECT_EQ(GetAll(*file, {u"Total"}), "16 | 26 | 46 | ");
 }
-
-// What another session does when an edit begins to change the records.
-class WhileRecordsChange : public TaskHandler {
-public:
-  explicit WhileRecordsChange(std::function<void()> action) : mAction(std::move(action)) {
-    Thread::CurrentThread()->SetTaskHandler(this);
-  }
-  ~WhileRecordsChange() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
-  void Begin(Task& task) override {
-    if (task.GetKind() == kChangingRecords) mAction();
-  }
-
-private:
-  std::function<void()> const mAction;
-};
 
 // Another editor looks at the definitions while the records still change.
 TEST_F(DBSchemaChangesTest, RecordsFollowAnEditOnce) {

@@ -13,6 +13,7 @@
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
 #include "../records/LateIndex.h"
+#include "../records/WhileRecordsChange.h"
 #include "../support/Sanitized.h"
 #include "DBAuthFile.h"
 #include "DBExternalFunctions.h"
@@ -1086,6 +1087,33 @@ TEST_F(VQLQueryThreadsTest, IndexesFollowTheirFieldsLater) {
   EXPECT_EQ(Ask(question), "0");
   index.Follow();
   EXPECT_EQ(Ask(question), "0");
+}
+
+// Nobody builds one of a calculation whose results the records are still to get.
+TEST_F(VQLQueryTest, FindsByResultsBeforeTheRecordsHaveThem) {
+  std::string rows = "(0, 0)";
+  for (int i = 1; i < 300; ++i) rows += ", (" + std::to_string(i) + ", 0)";
+  ASSERT_EQ(Ask("CREATE TABLE brief (id INT, twice INT)"), "");
+  ASSERT_EQ(Ask("INSERT INTO brief VALUES " + rows), "");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession others;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  std::string found;
+  WhileRecordsChange const reader([&] {
+    user->FollowSchema();
+    found += Ask(*user, "SELECT COUNT(*) FROM brief WHERE twice > 99") + " ";
+  });
+  HBSerialKey<5> const table(file->GetTableCatalog().GetKeyByName(u"brief"));
+  HBSerialKey<5> const twice(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"twice"));
+  for (std::uint32_t const options : {std::uint32_t{DBField::kUnstored}, 0u}) {
+    EditField(*file, table, twice, [&](DBField& field) {
+      field.SetFieldType(DBField::kCalculation);
+      field.SetOptions(options);
+      EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"id * 2")), 0);
+    });
+  }
+  EXPECT_EQ(found, "250 250 ");
 }
 
 // A table that is deleted while a query reads it is never an empty one.

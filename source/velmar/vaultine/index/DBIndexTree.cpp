@@ -76,7 +76,8 @@ DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) 
 }
 
 bool DBIndexTree::IsLate(DBField const& field) {
-  constexpr std::uint32_t kChangesKeys = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex;
+  constexpr std::uint32_t kChangesKeys =
+      DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex | DBFieldCatalog::kEvaluateDependents;
   // Commits keep no index of a table that lies in its user's temporary file.
   return IsTempTableKey(field.GetFieldCatalog().GetTableKey()) ||
          (field.GetFieldCatalog().GetDeferredOps(field) & kChangesKeys);
