@@ -854,6 +854,40 @@ TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsEachRepetitionOfAMatchField) {
   EXPECT_EQ(Evaluate(parcel, parcels, u"Who"), "Ann\rBen");
 }
 
+// Formulas know it with one, and nobody changes them.
+TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsAMatchFieldThatGetsMoreRepetitions) {
+  Table parcels;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    parcels = AddTable(schema, u"Parcels", {{u"Town", kDataText}});
+    Relate(schema, parcels, customers, {{u"Town", u"City"}});
+    AddTo(schema, parcels,
+          {{u"Who", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+            u"List ( Customers::Name )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(customers, {{u"Name", u"Ben"}, {u"City", u"Rom"}});
+  DBRecordCursor parcel(*file, parcels.alias, HBSerialKey<9>(Add(parcels, {})));
+  HBSerialKey<5> const key(FieldOf(parcel, u"Town").GetKey());
+  {
+    DBSchema schema(*file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(parcels.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField town(fields, key);
+    ASSERT_EQ(town.Open(), 0);
+    town.SetMaxRepetitions(2);
+    ASSERT_EQ(town.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction transaction;
+  DBData value;
+  static_cast<void>(value.SetAsText(u"Rom", Locale()));
+  DBField const town = FieldOf(parcel, u"Town");
+  ASSERT_EQ(parcel.PutData(transaction, value, DBFieldSpec(parcels.alias, key, 2), town), 0);
+  EXPECT_EQ(Evaluate(parcel, parcels, u"Who"), "Ben");
+}
+
 // Formulas ask for each new record, and a transaction may make thousands.
 TEST_F(DBRelatedRecordsTest, WhoHasNoNameIsSoughtInNoRecord) {
   struct Counting : DBFileUser {

@@ -230,6 +230,7 @@ std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) cons
   }
   std::uint16_t const formerRepetitions = existed ? old.GetMaxRepetitions() : 1;
   if (std::uint16_t const repetitions = GetMaxRepetitions(); repetitions != formerRepetitions) {
+    ops |= Ops::kUpdateDependencies;  // what follows one value follows each of several
     if (wasStored) ops |= Ops::kEvaluateDependents;
     if (repetitions < formerRepetitions) {
       ops |= Ops::kFewerRepetitions;
