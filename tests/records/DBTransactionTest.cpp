@@ -719,6 +719,25 @@ TEST_F(DBTransactionTest, FunctionsThatFailWithOneKeepNoRecordOut) {
   EXPECT_TRUE(order.RowExists());
 }
 
+TEST_F(DBTransactionTest, WhatAUserStopsWhileARecordIsMadeIsNotLeftOut) {
+  Notes const notes;
+  AddFields({{u"Weight", kDataNumber, DBField::kEnterCalculation, 0, u"Noted ( 5 )"}});
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } impatient;
+  Notes::sNote = [&] { Thread::CurrentThread()->SetTaskHandler(&impatient); };
+  Notes::sError = kErrorCancelled;
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  EXPECT_EQ(order.Create(transaction), kErrorCancelled);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  Notes::sNote = [] {};
+  Notes::sError = 0;
+  EXPECT_EQ(order.Create(transaction), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Weight"), "1");
+}
+
 TEST_F(DBTransactionTest, FormulasThatCheckAValueMayNoteThat) {
   Notes const notes;
   NotePrices();
