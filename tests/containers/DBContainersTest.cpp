@@ -1077,6 +1077,7 @@ TEST_F(DBContainersTest, WhatIsTooLargeIsRefusedWhole) {
   std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
   DBSession::SetMinDiskSpaceForWrites(std::uint64_t{1} << 62);  // which others need for their records
   EXPECT_EQ(PutPicture(cursor, transaction, u"Open", Noise(2000000, 2)), kErrorDiskFull);
+  EXPECT_EQ(PutPicture(cursor, transaction, u"Inside", ""), 0);  // one that goes needs no room
   DBSession::SetMinDiskSpaceForWrites(usual);
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetCounts(), "1");

@@ -750,7 +750,7 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, HBAbstrac
     return 0;
   }
   HBFile* const copies = mFileUser->GetTempFile();
-  bool const isShort = type != kDataContainer && value.GetAsText().GetLength() <= kShortText;
+  bool const isShort = value.GetAsText().GetLength() <= kShortText;
   if (std::uint64_t const free = isShort ? UINT64_MAX : copies->GetFreeSpaceOnVol();
       free < DBSession::GetMinDiskSpaceForWrites()) {
     DBLockMgr::SendLowDiskEvent(*copies, free);
