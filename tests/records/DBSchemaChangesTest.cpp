@@ -4,6 +4,7 @@
 
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
+#include "DBHost.h"
 #include "Shop.h"
 #include "WhileRecordsChange.h"
 #include "support/Task.h"
@@ -435,6 +436,39 @@ TEST_F(DBSchemaChangesTest, NobodyStoresAnythingByAnOldSchema) {
   place.reset();
   ASSERT_EQ(other.CloseFileUser(theirs), 0);
   EXPECT_FALSE(HBPosition(file->GetMainFile(), KNull).NodeExists(orders));
+}
+
+// The same, and the field that he knows has its value somewhere else by now.
+TEST_F(DBSchemaChangesTest, ValuesGoWhereTheirFieldsHaveThemByNow) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
+             {u"Note", kDataText, 0, DBField::kMustBeNumber},
+             {u"Size", kDataText, 0, DBField::kMustBeNumber}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  {
+    DBRecordCursor clerk(*theirs, orders);
+    ASSERT_TRUE(clerk.GetNext());
+    for (char16_t const* const name : {u"Rate", u"Note"}) {
+      EXPECT_EQ(Get(clerk, name), "");
+      Change(*file, name, [](DBField& field) { field.SetOptions(field.GetOptions() ^ DBField::kGlobal); });
+      if (DBHost* const host = theirs->GetHost()) host->TakeNews();  // which comes a moment later
+      DBTransaction transaction;
+      ASSERT_EQ(Put(clerk, transaction, name, u"7"), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+      EXPECT_EQ(Get(clerk, name), "7") << unistring(name).ToUTF8();
+    }
+    EXPECT_EQ(GetAll(*file, {u"Rate"}), "7 |  |  | ");
+    EXPECT_EQ(Get(clerk, u"Size"), "");
+    Change(*file, u"Size", [](DBField& field) {
+      field.SetFieldType(DBField::kCalculation);
+      ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"Quantity")), 0);
+    });
+    DBTransaction transaction;
+    EXPECT_EQ(Put(clerk, transaction, u"Size", u"7"), 201);
+  }
+  ASSERT_EQ(other.CloseFileUser(theirs), 0);
 }
 
 // Also when the table has no record, and for those who have other values there.

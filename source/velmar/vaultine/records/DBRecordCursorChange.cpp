@@ -659,6 +659,8 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
 DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                        DBField const& field, InteractiveErrorHandler* handler,
                                        bool validate) {
+  // What others have edited comes with the lock of a record, and global values have none.
+  if (field.HasOptions(DBField::kGlobal)) mFileUser->FollowSchema();
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTableAlias(spec.GetTableKey())) {
@@ -684,7 +686,10 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
 
   if (!isGlobal) {
     if (!mRow.IsKnownKey()) return PutIntoNewRecord(transaction, value, spec, field, handler, validate);
+    std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
     if (DBError const error = OpenRow(transaction); error != 0) return error;
+    if (version != mFileUser->GetLocalSchemaVersion())  // it may be another field by now
+      return PutCheckedData(transaction, value, spec, field, handler, validate);
   }
   Place const here(*this);
   DBError const refusal = ValidateData(transaction, value, field, spec, handler, validate);
