@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "DBRecordCursor.h"
 #include "vaultine/values/DBRecordValues.h"
 #include "vaultine/values/DBRowValues.h"
@@ -22,6 +24,7 @@ struct DBRecordCursor::StoredRow {
   bool Read(DBRecordCursor const& cursor);  // as it lies in the file. Whether it is there
   bool TakeNext(DBRecordCursor const& cursor);
   void ReadNext(DBRecordCursor const& cursor);  // behind the one that was read
+  bool IsAwaited(DBField const& calculation);   // see DBRowReader::IsAwaited
 
   std::string nodes;
   DBRowValues values;
@@ -35,6 +38,7 @@ struct DBRecordCursor::StoredRow {
   std::vector<std::shared_ptr<DBRelatedSet>> awaited;  // those of its related sets that take long
   std::uint64_t nextAtHost = 0;                        // behind those that BringRows has brought
   std::size_t broughtCount = 0;
+  std::optional<std::uint32_t> settledSchema;  // in which no result is awaited
 };
 
 // The values of the record on which a cursor stands, with the changes of its user's transactions; those of

@@ -225,6 +225,16 @@ bool DBRecordCursor::StoredRow::Read(DBRecordCursor const& cursor) {
   return exists;
 }
 
+// Empty results are read all the time, and mostly no edit has left anything to be done.
+bool DBRecordCursor::StoredRow::IsAwaited(DBField const& calculation) {
+  std::uint32_t const schema = calculation.GetFileUser().GetLocalSchemaVersion();
+  if (settledSchema == schema) return false;
+  if (calculation.GetFieldCatalog().HasDeferredItems(DBFieldCatalog::kEvaluateDependents))
+    return DBRowReader::IsAwaited(calculation);
+  settledSchema = schema;
+  return false;
+}
+
 void DBCursorValues::SetFormerRows(DBRecordCursor& cursor, std::shared_ptr<DBFormerRows const> rows) {
   if (!cursor.mStored && rows) cursor.mStored = std::make_unique<DBRecordCursor::StoredRow>();
   cursor.ResetState();
@@ -595,7 +605,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     if (mFileUser->FollowSchema())  // its results may have gone
       return GetData(value, spec, DBField(mProxy->GetFieldCatalog(), spec.GetFieldKey()), parts, options);
     // Whoever changes the record has its results calculated for it.
-    if (!mWorking && DBRowReader::IsAwaited(field)) return GetCalculatedData(value, spec, field);
+    if (!isGlobal && !mWorking && mStored->IsAwaited(field)) return GetCalculatedData(value, spec, field);
   }
   return parts == DBData::kPresenceOnly ? kErrorEmpty : 0;  // a field without a value is as good as any
 }
