@@ -94,12 +94,15 @@ void WriteParts(std::vector<DBCommitLine::Entry*> const& parts) {
 }
 
 // Of the pages that change with those records of a table which are there already. Neighbours share them.
-std::uint64_t GetChangedSize(HBPosition& rows, DBHeldRows const& held) {
+std::uint64_t GetChangedSize(HBFile& file, HBSerialKey<5> const& table, DBHeldRows const& held) {
   constexpr std::size_t kSamples = 16;
   constexpr std::uint64_t kPage = 4096;
   std::size_t const count = held.GetCount() - static_cast<std::size_t>(held.made);
   std::uint64_t average = kPage;
   if (std::size_t const step = count / kSamples; step >= kSamples) {
+    HBKey<15> records;
+    records.Concat(table, KItems);
+    HBPosition rows(&file, records);
     std::string nodes;
     std::size_t at = 0;
     for (DBHeldRow const& one : held) {
@@ -132,11 +135,7 @@ DBError DBTransaction::File::CheckRoom(std::uint64_t longValues) const {
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
     for (DBHeldRow const& held : table) entered += held.GetNodes().size();
-    if (table.GetCount() == table.made) continue;
-    HBKey<15> records;
-    records.Concat(key, KItems);
-    HBPosition rows(&main, records);
-    changed += GetChangedSize(rows, table);
+    if (table.GetCount() != table.made) changed += GetChangedSize(main, key, table);
   }
   std::uint64_t const wanted = changed + entered * 5 / 2;  // pages are not quite full
   if (wanted <= kLittle) return 0;
