@@ -15,6 +15,7 @@
 #include "../support/NetworkDisk.h"
 #include "DBDamagedFile.h"
 #include "DBIndexTree.h"
+#include "DBValueList.h"
 #include "HBAMBenchmark.h"
 #include "HBLogFile.h"
 #include "Shop.h"
@@ -150,10 +151,15 @@ TEST_F(DBFileCopyTest, ClonesEnterAndAllowTheSameInAnotherLanguage) {
   ASSERT_EQ(session.CloseFileUser(file), 0);
   ASSERT_EQ(session.CreateFileUser(file, engine.GetPath("Laden.jkd12"), Locale::kGerman), 0);
   {
+    DBValueList rates(file->GetValueListCatalog(), KUnknown);
+    ASSERT_EQ(rates.Create(), 0);
+    ASSERT_EQ(rates.SetName(u"Rates"), 0);
+    rates.SetCustomListData(Text(u"0,07\r0,19"));
+    ASSERT_EQ(rates.Commit(), 0);
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     orders = AddTable(schema, u"Orders");
-    AddFields(schema, {{u"Tax", kDataNumber, DBField::kEnterConstant},
+    AddFields(schema, {{u"Tax", kDataNumber, DBField::kEnterConstant, DBField::kMemberOfValueList},
                        {u"Day", kDataDate, DBField::kEnterConstant},
                        {u"Share", kDataNumber, 0, DBField::kInRange}});
     DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
@@ -162,6 +168,7 @@ TEST_F(DBFileCopyTest, ClonesEnterAndAllowTheSameInAnotherLanguage) {
       ASSERT_EQ(field.Open(), 0);
       field.SetEntryConstant(field.GetDataType() == kDataDate ? u"07.05.2024" : u"0,19");
       field.SetValidRangeValues(u"0,5", u"1,5");
+      field.SetValidValueListKey(HBSerialKey<5>(rates.GetKey()));
       ASSERT_EQ(field.Commit(), 0);
     }
     ASSERT_EQ(schema.Commit(), 0);
@@ -177,6 +184,7 @@ TEST_F(DBFileCopyTest, ClonesEnterAndAllowTheSameInAnotherLanguage) {
     ASSERT_EQ(cursor.Create(transaction), 0);
     EXPECT_EQ(Get(cursor, u"Tax"), FixPt(u"0.19", exact).AsUnistring(here).ToUTF8());
     EXPECT_EQ(Get(cursor, u"Day"), DateTime(u"2024-05-07", exact).AsUnistring(here).ToUTF8());
+    EXPECT_EQ(Put(cursor, transaction, u"Tax", FixPt(u"0.07", exact).AsUnistring(here)), 0);
     EXPECT_EQ(Put(cursor, transaction, u"Share", u"1"), 0);
     EXPECT_EQ(Put(cursor, transaction, u"Share", u"2"), kErrorOutsideLimits);
     transaction.Abort();

@@ -1,9 +1,12 @@
 #include "vaultine/files/CloneLanguage.h"
 
+#include <map>
+
 #include "DBData.h"
 #include "DBFieldCatalog.h"
 #include "DBKeys.h"
 #include "HBStreams.h"
+#include "support/TextIterator.h"
 
 namespace Velmar {
 namespace {
@@ -15,7 +18,10 @@ HBKey<5> GetPath(HBAbstractKey const& key) {
 }
 constexpr HBKey<2> kFormer(0xF5);
 
-void TranslateFields(HBPosition const& table, Locale const& from, Locale const& to) {
+// By which numbers and dates are checked, with the type of these. Nobody knows what other lists mean.
+using ValueLists = std::map<HBKey<5>, DBDataType>;
+
+void TranslateFields(HBPosition const& table, Locale const& from, Locale const& to, ValueLists& lists) {
   HBKey<5> path;
   path.Concat(KCatalog, KItems);
   HBPosition fields;
@@ -24,14 +30,40 @@ void TranslateFields(HBPosition const& table, Locale const& from, Locale const& 
     HBPosition field;
     DBField::FieldDefinition definition;
     if (!field.GetAnchor(fields, key) || !definition.Read(field)) continue;
+    auto const type = static_cast<DBDataType>(definition.dataType);
     for (HBKey<2> const& name : {KAutoValue, KSerialValue, KLookupValue, KMinValue, KMaxValue}) {
       unistring typed;
       if (field.Get(name, typed) == HBPosition::kNoNode) continue;
       Text text(typed);
-      DBData::TranslateToLocale(text, from, to, static_cast<DBDataType>(definition.dataType));
+      DBData::TranslateToLocale(text, from, to, type);
       if (text.View() != typed) field.Put(name, text.AsUnistring());
     }
+    unsigned char entry[32] = {};  // begins with the key of the list
+    std::uint32_t size = 0;
+    if (type != kDataText && (definition.validation & DBField::kMemberOfValueList) &&
+        field.Get(KEntry, entry, size, sizeof entry) != HBPosition::kNoNode && entry[0] <= 5 &&
+        HBAbstractKey::IsValid(entry))
+      lists.emplace(HBKey<5>(entry), type);
   }
+}
+
+void TranslateValues(HBPosition const& root, HBKey<5> const& list, Locale const& from, Locale const& to,
+                     DBDataType type) {
+  constexpr HBKey<2> kTypedValues(0x03);
+  HBKey<15> path;
+  path.Concat(KValueLists, KItems, list);
+  HBPosition place;
+  Text text;
+  DBData values(nullptr, &text, kDataText);
+  if (!place.GetAnchor(root, path) || values.ReadText(place, kTypedValues, DBData::kAllParts) != 0) return;
+  unistring const typed = text.AsUnistring();
+  TextIterator line(typed, from);
+  for (line.GetEnd(); line.GetPrevValue();) {
+    Text value(line.GetValue());
+    DBData::TranslateToLocale(value, from, to, type);
+    text.Replace(line.GetValueBegin(), line.GetValueEnd() - line.GetValueBegin(), value.View());
+  }
+  values.WriteText(place, kTypedValues);
 }
 
 }  // namespace
@@ -51,11 +83,13 @@ void CloneLanguage::Set(HBFile& clone, Locale const& language) {
     HBCharIStream stream(root, GetPath(kFormer));
     if (!stream.good() || former.Read(stream) != 0) return;
   }
+  ValueLists lists;
   HBPosition tables(root);
   for (HBKey<255> key; tables.GetNext(key) != HBPosition::kNoNode;) {
     HBPosition table;
-    if (IsBaseTableKey(key) && table.GetAnchor(root, key)) TranslateFields(table, former, language);
+    if (IsBaseTableKey(key) && table.GetAnchor(root, key)) TranslateFields(table, former, language, lists);
   }
+  for (auto const& [list, type] : lists) TranslateValues(root, list, former, language, type);
   root.Delete(GetPath(kFormer));
 }
 

@@ -32,6 +32,7 @@
 #include "vaultine/sessions/LoginAttempts.h"
 #include "vaultine/sessions/PassPhraseQuestions.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
@@ -565,6 +566,7 @@ std::unique_ptr<HBFile> DBSession::MakeTempFile(DBFile& file, CreateType type, D
     file.NonConstLocale() = Locale();
     WriteLocale(*tempFile, file.GetLocale());
     if (!file.IsReadOnly()) {
+      HBWholeChange const change(&file);  // what is translated a second time means something else
       CloneLanguage::Set(file, file.GetLocale());
       WriteLocale(file, file.GetLocale());
     }
