@@ -15,6 +15,7 @@
 #include "HBEncryptionHandler.h"
 #include "TreeFile.h"
 #include "support/WatchedCall.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -648,6 +649,69 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
                    return fault.empty() && !HBPosition(&file, KNull).NodeExists(KeyOf(1199)) ? 0 : 4;
                  }),
             0);
+}
+
+// What it has no room for waits in a journal, there or on another disk. A copy has to have that as well.
+TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
+  struct FullDisk : FileWatcher {
+    FullDisk(UniversalPath const& path, bool hasJournal) : name(path.StdioPath()), hasRoomBeside(hasJournal) {
+      sWatcher = this;
+    }
+    ~FullDisk() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      if (operation != kWrite) return 0;
+      std::string const written =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      struct stat file;
+      bool const grows =
+          ::fstat(descriptor, &file) == 0 && offset + static_cast<std::int64_t>(size) > file.st_size;
+      return grows && (written == name || (!hasRoomBeside && written == name + ".flush")) ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+    std::string const name;
+    bool const hasRoomBeside;
+  };
+  constexpr std::uint32_t kSteps = 1200;
+  enum Fate { kStays, kIsCopied, kIsLost };
+  struct {
+    bool isBeside;
+    Fate journal;
+    Error copy;
+  } const cases[] = {{false, kStays, 0},
+                     {false, kIsLost, kErrorNeedsRecovery},
+                     {true, kStays, kErrorNeedsRecovery},
+                     {true, kIsCopied, 0}};
+  for (auto const& [isBeside, fate, expected] : cases) {
+    SCOPED_TRACE(testing::Message() << isBeside << " " << fate);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("full.jkd12");
+    UniversalPath const copy = folder.Get("copy.jkd12");
+    ASSERT_EQ(RunInChild([&, beside = isBeside] {
+                HBFile file(path);
+                if (file.CreateOpen() != 0) return 1;
+                HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+                HBPosition root(&file, KNull);
+                for (std::uint32_t step = 1; step <= kSteps; ++step) {
+                  TakeStep(root, step);
+                  if (step == 400 && file.Flush() != 0) return 2;
+                }
+                FullDisk const disk(path, beside);
+                if (file.Close() != kErrorDiskFull) return 3;
+                return file.Open(File::kPermissionReadWrite) == kErrorDiskFull ? 0 : 4;
+              }),
+              0);
+    std::filesystem::copy_file(path.StdioPath(), copy.StdioPath());
+    if (fate == kIsCopied)
+      std::filesystem::copy_file(path.StdioPath() + ".flush", copy.StdioPath() + ".flush");
+    if (fate == kIsLost) {
+      File file(path);
+      ASSERT_EQ(file.Open(File::kPermissionProbe), 0);
+      ASSERT_EQ(FlushJournalFile::SparePath(file).Delete(), 0);
+    }
+    EXPECT_EQ(CheckInChild(copy, kSteps), expected.GetCode() % 256);
+    EXPECT_EQ(CheckInChild(path, kSteps), fate == kIsLost ? kErrorNeedsRecovery % 256 : 0);
+    EXPECT_EQ(CheckInChild(path, kSteps), fate == kIsLost ? kErrorNeedsRecovery % 256 : 0);
+  }
 }
 
 // Such as on a copy of the disk that nobody may change.

@@ -68,7 +68,8 @@ void FileDrafts::CopyRights(UniversalPath const& place, UniversalPath const& dra
 void FileDrafts::Delete(UniversalPath const& draft) {
   HBFile file(draft);
   if (file.GetFileIdentifier() == 0) return;  // it is not there
-  static_cast<void>(FlushJournalFile::SparePath(file).Delete());
+  if (File made(draft); made.Open(File::kPermissionProbe) == 0)
+    static_cast<void>(FlushJournalFile::SparePath(made).Delete());
   static_cast<void>(FlushJournalFile::DiscardJournals(file));
   static_cast<void>(file.Delete());
 }

@@ -29,9 +29,13 @@ UniversalPath JournalPath(File const& file) {
   return path;
 }
 
-UniversalPath SparePath(HBFile const& file) {
-  return Directory::GetTemporaryDirectory().MakeUniversalPath(ToDigits(file.GetFileIdentifier()) +
-                                                              u".flushing");
+UniversalPath SparePath(std::uint64_t number) {
+  return Directory::GetTemporaryDirectory().MakeUniversalPath(ToDigits(number) + u".flushing");
+}
+
+UniversalPath SparePath(File const& file) {
+  std::uint64_t const missing = ReadMissingFlush(file);
+  return SparePath(missing != 0 ? missing : file.GetFileIdentifier());
 }
 
 namespace {
@@ -167,16 +171,37 @@ bool IsOfLastOpening(std::uint64_t opening, File const& database) {
   return opening == 0 || opening == ReadOpening(database);
 }
 
-bool NeedsJournal(File const& database) {
+namespace {
+
+bool HasMark(File const& database, unsigned char wanted) {
   unsigned char mark = 0;
-  return ReadOpening(database) != 0 && ReadWhole(database, &mark, 1, HBFileHeader::kNeedsJournalAt) &&
-         mark == HBFileHeader::kNeedsJournal;
+  return ReadWhole(database, &mark, 1, HBFileHeader::kNeedsJournalAt) && mark == wanted;
+}
+
+}  // namespace
+
+bool NeedsJournal(File const& database) {
+  return ReadOpening(database) != 0 && HasMark(database, HBFileHeader::kNeedsJournal);
 }
 
 Error SetNeedsJournal(File& database, bool needs) {
   unsigned char const mark = needs ? HBFileHeader::kNeedsJournal : 0;
   std::uint32_t written = 0;
   return database.File::Write(&mark, 1, HBFileHeader::kNeedsJournalAt, written);
+}
+
+std::uint64_t ReadMissingFlush(File const& database) {
+  return HasMark(database, HBFileHeader::kLacksFlush) ? ReadOpening(database) : 0;
+}
+
+Error SetMissingFlush(File& database, std::uint64_t check) {
+  unsigned char number[8];
+  PutBig64(number, check);
+  std::uint32_t written = 0;
+  Error error = database.File::Write(number, sizeof number, HBFileHeader::kOpeningAt, written);
+  if (error == 0)
+    error = database.File::Write(&HBFileHeader::kLacksFlush, 1, HBFileHeader::kNeedsJournalAt, written);
+  return error != 0 ? error : database.File::Flush(false);
 }
 
 bool IsNeededJournal(UniversalPath const& path, File const& database) {
@@ -215,7 +240,7 @@ bool FollowCopy(File const& database) {
 }
 
 Error ForgetJournal(File& database) {
-  if (!NeedsJournal(database)) return 0;
+  if (!NeedsJournal(database) && ReadMissingFlush(database) == 0) return 0;
   Error const error = SetNeedsJournal(database, false);
   return error != 0 ? error : database.File::Flush(false);
 }

@@ -50,7 +50,8 @@ constexpr std::uint32_t kIsElsewhere = 3;
 
 UniversalPath JournalPath(File const& file);  // the usual place
 // Where a flush has its journal when the disk of the database is full, or no file can be made beside it.
-UniversalPath SparePath(HBFile const& file);
+UniversalPath SparePath(File const& file);  // an open one
+UniversalPath SparePath(std::uint64_t number);
 
 inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
   return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");
@@ -67,6 +68,10 @@ UniversalPath FindJournal(File const& file);
 std::uint64_t ReadOpening(File const& database);  // 0 when it names none
 // Whether a journal is of the opening that a database names in its header; without a log it is of none.
 bool IsOfLastOpening(std::uint64_t opening, File const& database);
+// The check sum of the flush that a database lacks since it was closed on a full disk; 0 for any other. On another disk its journal has
+// that as its name, so that a copy of the database finds it, too, and no other one takes it for its own.
+std::uint64_t ReadMissingFlush(File const& database);
+Error SetMissingFlush(File& database, std::uint64_t check);
 // Whether commits were logged that a database lacks, and that are found by the journal of its last opening alone,
 bool NeedsJournal(File const& database);
 Error SetNeedsJournal(File& database, bool needs);

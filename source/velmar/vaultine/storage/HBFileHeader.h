@@ -20,6 +20,7 @@ constexpr std::size_t kOpeningAt = 2058;
 constexpr unsigned char kClean = 0xAC;
 constexpr unsigned char kNeedsJournal = 0x4A;
 constexpr unsigned char kUnfinished = 0x55;  // in the same place
+constexpr unsigned char kLacksFlush = 0x46;  // as well
 
 // Whether pages follow a header that is damaged, and how they are encrypted.
 bool HasPagesBehind(File const& file, EncryptionInfoRec& encryption);

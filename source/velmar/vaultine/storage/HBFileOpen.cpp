@@ -372,7 +372,7 @@ Error HBFile::Close() {
   if (!isForced && isKept) {
     error = cache.FlushFile(this, kFlushLocked);
     // No other flush will try it again.
-    if (error == kErrorDiskFull && IsOpen()) error = cache.FlushFile(this, kFlushLocked);
+    if (error == kErrorDiskFull && IsOpen()) error = cache.FlushFile(this, kFlushLocked | kFlushLast);
     if (error == 0 && mFirstWriteDone && givesRoom && !isStopped &&
         HBTree::Get().RemoveFreeBlocks(*mRootPosition, true) == 0) {
       mPaused = true;  // commits that wait for the log have all they need here, and would take the mark away

@@ -32,6 +32,7 @@ enum FlushMode : int {
   kFlushLocked = 0x01,      // the caller holds the file's storage lock
   kFlushInvalidate = 0x02,  // afterwards no page of the file is in the cache
   kFlushDiscard = 0x04,     // changed pages are dropped, not written
+  kFlushLast = 0x08,        // on a full disk they are left to the next opening
 };
 
 // The pages of all open files, shared by every thread. A pinned page stays in memory: unpin it as soon as its

@@ -165,6 +165,7 @@ public:
     }
   }
   void Discard();  // the changes instead
+  void Leave() { mJournal.LeaveFlush(mFile, GetLengthOfTree()); }
 
 private:
   void ReleaseFile() {
@@ -434,6 +435,8 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
     Flush(*this, *file, locked).Discard();
   } else {
     result = WriteChangedPages(*file, locked, length);
+    if (result == kErrorDiskFull && (mode & kFlushLast) && file->DidFirstWrite())
+      Flush(*this, *file, locked).Leave();
   }
   if (mode & kFlushInvalidate) {
     Flush const none(*this, *file, locked);  // may be under way

@@ -502,6 +502,19 @@ void HFlushJournal::PutBack() {
   CountPages();
 }
 
+// Without its journal the database would open as if nothing were missing, also where somebody has moved it meanwhile.
+void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
+  if (mOpening != 0 || file.IsDeleteOnClose()) return;  // the log has it, or nobody wants it
+  TakePagesAside();
+  if (!Commit(length, true) || !mWorks) return;
+  File& journal = mSpare ? *mSpare : *mFile;
+  unsigned char state[kStateSize];
+  if (!ReadBlock(journal, state)) return;
+  std::uint64_t const check = GetBig64(state + 32);
+  if (mSpare && (mSpare->Rename(SparePath(check)) != 0 || mSpare->Flush(true) != 0)) return;
+  static_cast<void>(SetMissingFlush(file, check));
+}
+
 Error HFlushJournal::WriteAll(Write const& write) {
   std::vector<std::pair<std::uint32_t, Image const*>> pages;  // nobody else changes these images now
   {

@@ -73,6 +73,9 @@ public:
   // back.
   bool Commit(std::uint32_t length, bool exact);
   void PutBack();
+  // By whoever closes a file whose last flush was put back: the next opening brings it to the file, which gets this length. Nothing is
+  // left when there is no room for it anywhere.
+  void LeaveFlush(HBFile& file, std::uint32_t length);
   bool HasFlush() const noexcept { return mFlushing; }
   // The tree has given up pages at the end of the file. Until a flush has cut them off, all that come have to.
   bool HasTail() const noexcept { return mHasTail; }

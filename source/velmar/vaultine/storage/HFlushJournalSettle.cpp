@@ -171,6 +171,22 @@ Error FindOutIfItFits(HBFile const& file, Broken& broken) {
   return 0;
 }
 
+// The disk may still be full. Then nothing has changed, since the journal may be lost before the next attempt.
+Error TakeRoom(HBFile& file, Broken const& broken) {
+  unsigned char const blank[kBlock] = {};
+  std::uint32_t const before = CountPages(file);
+  for (std::size_t i = 0; i < broken.table.size(); i += 16) {
+    std::uint32_t const page = GetBig32(&broken.table[i]);
+    if (page < before) continue;
+    std::uint32_t written = 0;
+    if (Error const error = file.File::Write(blank, kBlock, file.GetPageOffset(page), written); error != 0) {
+      static_cast<void>(file.SetPagedEOF(before, kBlock));
+      return error;
+    }
+  }
+  return 0;
+}
+
 Error WriteFlush(HBFile& file, File const& journal, Broken const& broken) {
   Error error = ForEachPage(journal, broken, [&](std::uint32_t page, unsigned char const* block) {
     std::uint32_t written = 0;
@@ -214,6 +230,7 @@ Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
   // A killed process may not have waited for the disk any more, which must have all of it before the file changes.
   if (Error const error = journal.Flush(false); error != 0 && !insists) return error;
   broken.endedFlush = broken.flush;
+  if (Error const error = TakeRoom(file, broken); error != 0) return error;
   return WriteFlush(file, journal, broken);
 }
 
@@ -243,11 +260,11 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
 }
 
 // A flush that went to another disk counts once all of it was there. Until then the usual journal knows what the file lacks.
-bool HasWholeFlush(UniversalPath const& spare) {
-  File journal(spare);
+bool HasWholeFlush(UniversalPath const& path, std::uint64_t check = 0) {
+  File journal(path);
   unsigned char state[kStateSize];
   return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) &&
-         GetBig32(state + 8) == kCommitted;
+         GetBig32(state + 8) == kCommitted && (check == 0 || GetBig64(state + 32) == check);
 }
 
 // Half a flush may be in the file, and only somebody else can end it. Who may not write the database may have forged its journal, or
@@ -299,6 +316,9 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   }
   File usual(FindJournal(file));
   if (!insists && IsOfStranger(usual.GetPath(), file)) return kErrorPermission;
+  std::uint64_t const missing = ReadMissingFlush(file);
+  if (missing != 0 && !insists && !HasWholeFlush(spare) && !HasWholeFlush(usual.GetPath(), missing))
+    return WithoutJournal(file);
   bool const needsJournal = !insists && NeedsJournal(file);
   if (needsJournal && !IsNeededJournal(usual.GetPath(), file)) {
     if (!writes || !FollowCopy(file)) return WithoutJournal(file);
@@ -337,13 +357,15 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
     if (error != 0) return error;
   }
   if (!writes) return 0;
-  static_cast<void>(spare.Delete());
   if (!broken.fits) {
     MakeWayFor(file);
   } else if (broken.opening == 0) {
     error = ForgetJournal(file);
     if (error == 0) Discard(usual.GetPath());
   }
+  // Of a copy the original still needs it.
+  if (error == 0 && (missing == 0 || ReadOwner(spare) == file.GetFileIdentifier()))
+    static_cast<void>(spare.Delete());
   return error;
 }
 
