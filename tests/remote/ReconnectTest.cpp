@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "../files/SessionWith.h"
 #include "../peers/BadNetwork.h"
 #include "../records/Window.h"
 #include "../support/WaitFor.h"
@@ -99,6 +100,28 @@ TEST_F(ReconnectTest, HasListsOfValuesAsTheyAreByNow) {
   way.emplace(address.GetPort(), "127.0.0.1", port);
   ASSERT_EQ(hers.ReconnectFile(*remote), 0);
   EXPECT_EQ(countCustomers(), 3u);
+}
+
+// Nobody has told of them, and windows would go on showing the former fields.
+TEST_F(ReconnectTest, TellsAllSessionsOfEdits) {
+  struct Watching : DBFileUser {
+    using DBFileUser::DBFileUser;
+    void OnCatalogChange(HBAbstractKey const&, HBAbstractKey const&) override { hasHeard = true; }
+    bool hasHeard = false;
+  };
+  SessionWith<Watching> his;
+  std::shared_ptr<DBFileUser> watching;
+  ASSERT_EQ(his.OpenFileUser(watching, path, nullptr, {u"Ann", u"rose"}), 0);
+  his.ProcessNotifications();
+  auto& hasHeard = static_cast<Watching&>(*watching).hasHeard;
+  hasHeard = false;
+  int const port = way->GetPort();
+  LoseHost();
+  AddFields({{u"Note", kDataText}});
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  his.ProcessNotifications();
+  EXPECT_TRUE(hasHeard);
 }
 
 // Her host has heard that she is gone, but her last work is not done yet. What she had locked is free before she is back.

@@ -407,6 +407,7 @@ DBError DBHostedFile::LoginLater(DBSession const& session) {
     if (DBError const error = LoginAgain(*fileUser); error != 0) return error;
     mHolds.Renew(*this, !mHasBegunAnew, id);
     TouchRights();
+    TellOfEdits();
   }
   return 0;
 }
@@ -467,6 +468,7 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     mIncarnation = incarnation;  // of which the copy is
   }
   mCopy.EndEdit();
+  if (error == 0) TellOfEdits();  // which nobody has told of meanwhile
   return error;
 }
 
@@ -889,9 +891,12 @@ void DBHostedFile::TellCopies(RCConnection const& host, std::int32_t number, boo
   for (std::function<void()>& follow : awaited) HostedCopy::AfterOwnWork(std::move(follow));
 }
 
-// Sessions hear of it like of each other's edits.
 void DBHostedFile::FollowSchema(std::optional<std::uint32_t> edits) {
-  if (!mCopy.FollowSchema(edits)) return;
+  if (mCopy.FollowSchema(edits)) TellOfEdits();
+}
+
+// Sessions hear of them like of each other's edits.
+void DBHostedFile::TellOfEdits() {
   std::lock_guard const lock(mMutex);
   for (std::uint32_t const session : mLogins) {
     DBMesg message(DBMesg::kUsualCapacity);

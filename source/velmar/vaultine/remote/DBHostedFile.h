@@ -120,6 +120,7 @@ private:
   static void TellCopies(RCConnection const& host, std::int32_t number, bool isAwaited, Tell const& tell);
   void FollowMessage(DBMesg const& message, std::uint64_t told);
   void FollowSchema(std::optional<std::uint32_t> edits = std::nullopt);
+  void TellOfEdits();
   void FollowOwn(HBPosition const& held, std::uint64_t told);
 
   UniversalPath mHostedPath;
