@@ -188,6 +188,18 @@ protected:
   std::shared_ptr<DBFileUser> user;
 };
 
+// His windows would go on showing the records.
+TEST_F(DBTransactionNewsTest, WhoEmptiesATableHearsOfItToo) {
+  ASSERT_FALSE(GetOrders(*user).empty());
+  bool hasHeard = false;
+  static_cast<Curious&>(*user).look = [&] { hasHeard = GetOrders(*user).empty(); };
+  ASSERT_EQ(
+      DBLockMgr::Get().Lock(kDBLockW, DBLockUser(*user, 7), DBLock::MakePath(*user, orders), 0, nullptr), 0);
+  EXPECT_EQ(DBQueryProgramRunner(*user).DeleteTable(orders, true, 7), 0);
+  hers.ProcessNotifications();  // as a guest
+  EXPECT_TRUE(hasHeard);
+}
+
 TEST_F(DBTransactionNewsTest, ARecordIsGivenUpOnce) {
   {
     DBTransaction transaction(false);

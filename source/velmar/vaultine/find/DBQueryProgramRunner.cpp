@@ -205,9 +205,12 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     static_cast<void>(locks.Unlock(user, place, kDBLockW, 0, DBMesgAddr::sNoAddress));
     return error;
   }
-  mFileUser.GetTableProxy(table).DeleteAllRows();
+  DBTableProxy& emptied = mFileUser.GetTableProxy(table);
+  emptied.DeleteAllRows();
   error = locks.Unlock(user, place, kDBLockX, kRecordsDeleted, DBMesgAddr(mFileUser.GetSessionID(), nullptr));
   DBError const kept = HardenChanges(*mFileUser.GetMainFile());
+  emptied.NotifyDataChange(kRecordsDeleted, nullptr,
+                           nullptr);  // a session's news tell of others' changes alone
   return error != 0 ? error : kept;
 }
 
