@@ -14,6 +14,8 @@
 #include "DBQuickFind.h"
 #include "DBRelatedSet.h"
 #include "DBRequestSet.h"
+#include "DBSortSpec.h"
+#include "DBTaskKind.h"
 #include "JoinProgram.h"
 #include "RelatedTables.h"
 #include "support/Task.h"
@@ -104,6 +106,35 @@ protected:
                {{{u"1", u"Apple"}}, {{u"2", u"Pear"}}, {{u"3", u"Pear"}}, {{u"4", u"Apple pie"}}});
   }
 };
+
+// A window shows the sum, and another one the find or the sort around it. Who closes the first one stops both.
+TEST_F(DBRelatedFindTest, WhoeverStopsASumDoesNotMissItsRecord) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, customers, {{u"Total", kDataNumber, DBField::kUnstored, 0, u"Sum ( Sales::Sum )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  AddRecords(customers, {u"Name"}, {{{u"Ann"}}, {{u"Bob"}}, {{u"Cid"}}});
+  std::vector<Record> const all(300, {{u"Ann\rBob\rCid", u"1"}});
+  AddRecords(sales, {u"Who", u"Sum"}, all);
+  struct : TaskHandler {
+    bool Continue(Task& task) override {
+      return task.GetKind() != kFollowingRelations || std::exchange(hasStopped, true);
+    }
+    bool hasStopped = false;
+  } impatient;
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  Find(customers, {{u"Total", u"300"}}, kErrorCancelled);
+  EXPECT_EQ(Find(customers, {{u"Total", u"300"}}), (RowSet{1, 2, 3}));
+  DBRecordCursor const customer(*file, customers.alias);
+  DBSortSpec byTotal;
+  byTotal.Add({DBSortSpec::Entry::kAscending, {customers.alias, FieldOf(customer, u"Total").GetKey()}});
+  auto const found = DBResultSet::Create(*file, customers.alias);
+  impatient.hasStopped = false;
+  EXPECT_EQ(found->Sort(byTotal), kErrorCancelled);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+}
 
 // Nobody can follow it to an end. What the others have says nothing of that.
 TEST_F(DBRelatedFindTest, ARecordThatLeadsBackToItselfHidesNoOthers) {

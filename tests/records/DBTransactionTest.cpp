@@ -701,6 +701,7 @@ TEST_F(DBTransactionTest, WhatSomebodyChangesAtTheEndOfACommitIsCalculatedAndChe
 // Each time it is asked, up to a hundred times.
 struct Notes {
   Notes() {
+    sCount = 0;
     EXPECT_EQ(DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Noted", u"Noted ( number )", {}, 1, 1,
                                                             0, Run),
               0);
@@ -731,21 +732,42 @@ TEST_F(DBTransactionTest, FunctionsThatFailWithOneKeepNoRecordOut) {
   EXPECT_TRUE(order.RowExists());
 }
 
-TEST_F(DBTransactionTest, WhatAUserStopsWhileARecordIsMadeIsNotLeftOut) {
-  Notes const notes;
-  AddFields({{u"Weight", kDataNumber, DBField::kEnterCalculation, 0, u"Noted ( 5 )"}});
+// What a formula does, and nothing around that.
+void StopOnce() {
   struct : TaskHandler {
     bool Continue(Task&) override { return false; }
   } impatient;
-  Notes::sNote = [&] { Thread::CurrentThread()->SetTaskHandler(&impatient); };
+  EXPECT_FALSE(Task(0, Task::kCancellable, 0, 0, &impatient).Continue());
+}
+
+TEST_F(DBTransactionTest, WhatAUserStopsWhileARecordIsMadeIsNotLeftOut) {
+  Notes const notes;
+  AddFields({{u"Weight", kDataNumber, DBField::kEnterCalculation, 0, u"Noted ( 5 )"}});
+  Notes::sNote = StopOnce;
   Notes::sError = kErrorCancelled;
   DBTransaction transaction;
   DBRecordCursor order(*file, orders);
   EXPECT_EQ(order.Create(transaction), kErrorCancelled);
-  Thread::CurrentThread()->SetTaskHandler(nullptr);
   Notes::sNote = [] {};
   Notes::sError = 0;
   EXPECT_EQ(order.Create(transaction), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Weight"), "1");
+}
+
+TEST_F(DBTransactionTest, WhatAUserStopsWhileACommitCalculatesItIsNotLeftOut) {
+  Notes const notes;
+  Notes::sNote = [] {};
+  AddFields({{u"Weight", kDataNumber, 0, 0, u"Noted ( Quantity )"}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  Notes::sNote = StopOnce;
+  Notes::sError = kErrorCancelled;
+  EXPECT_EQ(Get(order, u"Weight"), "#1");
+  EXPECT_EQ(transaction.Commit(), kErrorCancelled);
+  Notes::sNote = [] {};
+  Notes::sError = 0;
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Get(order, u"Weight"), "1");
 }

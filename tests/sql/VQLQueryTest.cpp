@@ -688,6 +688,26 @@ struct FunctionOfTest {
   QuadChar const kId{"Test"};
 };
 
+// It may not have said yet whether its user sees a record.
+TEST_F(VQLQueryTest, WhoeverStopsARuleGetsNoPartOfTheRecords) {
+  FunctionOfTest const function;
+  ASSERT_EQ(file->SetShareable(true), 0);
+  AddLimitedAccount(u"Kim", u"items", u"Meanwhile");
+  DBSession hers;
+  std::shared_ptr<DBFileUser> clerk;
+  ASSERT_EQ(hers.OpenFileUser(clerk, engine.GetPath(), nullptr, {u"Kim", u"x"}), 0);
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } impatient;
+  FunctionOfTest::sWork = [&] {
+    EXPECT_FALSE(Task(0, Task::kCancellable, 0, 0, &impatient).Continue());
+    FunctionOfTest::sWork = [] {};
+  };
+  Ask(*clerk, "SELECT id FROM items");
+  EXPECT_EQ(lastError, kErrorCancelled);
+  EXPECT_EQ(Ask(*clerk, "SELECT id FROM items"), "1|2|3");
+}
+
 TEST_F(VQLQueryTest, FewRowsAreLookedAt) {
   constexpr int kRows = 500;
   FunctionOfTest const function;

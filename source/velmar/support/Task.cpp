@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "support/Application.h"
+#include "support/StopWatch.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -106,6 +107,8 @@ bool TaskHandler::Ask(Task& task, bool callsUpdateFunctions) {
   });
 }
 
+constinit thread_local std::uint32_t StopWatch::sStops = 0;
+
 // --- Task --------------------------------------------------------------------------------------------------
 
 std::atomic<std::uint32_t> Task::sLatency{0};
@@ -176,6 +179,7 @@ bool Task::Ask() {
     if (goesOn && !mHandler->IsTerminated()) return true;
   }
   mStopped = true;
+  ++StopWatch::sStops;
   return false;
 }
 

@@ -5,6 +5,7 @@
 #include "DBData.h"
 #include "DBRowData.h"
 #include "DBTableProxy.h"
+#include "support/StopWatch.h"
 #include "vaultine/records/DBRowReader.h"
 
 namespace Velmar {
@@ -42,9 +43,11 @@ public:
   DBError const& GetError() const noexcept { return mError; }  // of the last record
   // Why other records can't be read either: then nothing may be said of all of them.
   DBError GetLoss() const {
-    DBTableProxy const& table = mCursor.GetTableProxy();
+    if (mStop.HasStopped()) return kErrorCancelled;
     if (mError == 0 || mError == kErrorFileClosed || mIsTooDeep) return mError;
-    // A formula may lack a sum that nobody wants to wait for. But who has stopped an external source gets no other records.
+    DBTableProxy const& table = mCursor.GetTableProxy();
+    // An application's function may mean anything by 1, and sums may be switched off. But who has stopped an external source gets no
+    // other records.
     return mError == kErrorCancelled && !table.IsForeignTable() ? DBError() : Velmar::GetLoss(table, mError);
   }
 
@@ -89,6 +92,7 @@ private:
   bool const mRepeats;
   bool const mIsMadeNow;  // its values are, by formulas
   bool mIsTooDeep = false;
+  StopWatch const mStop;
   DBTempDataPtr mValue;
   DBError mError;
 };

@@ -10,6 +10,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "support/StopWatch.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFindRowSolver.h"
 #include "vaultine/find/DBFindWatch.h"
@@ -374,6 +375,7 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   mReadTables.clear();
   DBTempRidList found(mFileUser);
   DBError error;
+  StopWatch const stop;
   auto const find = [&] {
     found.Clear();
     return FindAll(found, base, task);
@@ -392,6 +394,8 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
                 : find();
   }
   task.End();
+  // Rules that say which records its user may see are formulas, too.
+  if (error == 0 && stop.HasStopped()) error = kErrorCancelled;
   // A disk that fails has closed it, and all lists read as empty. So do the places of a host who is gone, and a table that others
   // have deleted meanwhile. What else has failed may have come of that.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;

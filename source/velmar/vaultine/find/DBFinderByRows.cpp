@@ -207,11 +207,8 @@ DBError DBFinderByRows::Scan(DBAbstractRidList& result, DBAbstractRidList& rows,
     DBRowWalk walk(mReader, rows);
     for (std::uint64_t row = 0; error == 0 && walk.Next(row);) {
       bool const passes = test();
-      if (mValues.GetError() != 0) {
-        error = mValues.GetLoss();
-      } else if (passes) {
-        found.Add(HBSerialKey<9>(row));
-      }
+      error = mValues.GetLoss();
+      if (passes && error == 0 && mValues.GetError() == 0) found.Add(HBSerialKey<9>(row));
       if (!task.Continue(++done)) error.Set(task.GetError());
     }
   }

@@ -10,6 +10,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "support/StopWatch.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFinderByIndex.h"
 #include "vaultine/find/DBFinderByRows.h"
@@ -56,9 +57,11 @@ DBError DBQuery::FullJoin(DBCursor const& cursor, std::shared_ptr<DBResultSet> c
   DBTableProxy const& table = result->GetTableProxy();
   HBSerialKey<5> const ends[] = {cursor.GetTableAliasKey(), result->GetTableKey()};
   bool const isShared = !table.HasOwnRecords() && !table.IsForeignTable();
+  StopWatch const stop;
   DBError error = isShared ? ReadAtOneMoment(table, fileUser, ends,
                                              cursor.GetRowSet()->GetRowIdList().GetCount() > kMany, follow)
                            : follow();
+  if (error == 0 && stop.HasStopped()) error = kErrorCancelled;
   // To what nobody can read any more nothing was related.
   if (DBError const loss = GetLoss(fileUser); loss != 0) error = loss;
   result->ExcludeAll();

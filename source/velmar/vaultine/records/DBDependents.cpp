@@ -13,7 +13,7 @@
 #include "DBTransaction.h"
 #include "support/Application.h"
 #include "support/MemoryReserve.h"
-#include "support/Task.h"
+#include "support/StopWatch.h"
 #include "vaultine/calc/DBBuiltins.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBHeldCalculator.h"
@@ -469,15 +469,14 @@ DBError DBDependents::Entry::Solve(DBCalcFormula& formula, DBField const& field,
   // The value tells what went wrong.
   std::optional<DBHeldCalculator::Solving> solving;
   if (mHeld) solving.emplace(DBTransaction::GetCalculator(*mHeld), *mHeld, GetValueKey());
+  StopWatch const stop;
   DBError error;
   do error = formula.Solve(mValue, *mRecord, mSpec, field);
   while (solving && solving->IsOnceMore());
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (error == kErrorNoFunction && IsOfRecord(field) && mHeld) mHeld->NoteMissingFunction(field.GetKey());
-  // An application's function may mean anything by 1. It would keep each new record out, and others from being stored. But who has
-  // stopped the formula himself says so again.
-  if (mFlags == 0 || !(FindLoss(error) == kErrorCancelled) || !Task(0, Task::kCancellable, 0, 0).Continue())
-    NoteLoss(error);
+  // An application's function may mean anything by 1. It would keep each new record out, and others from being stored.
+  if (mFlags == 0 || !(FindLoss(error) == kErrorCancelled) || stop.HasStopped()) NoteLoss(error);
   mHasMoreRepetitions = formula.GetHasMoreReps();
   mValue.ConvertData(field.GetDataType());
   return error;

@@ -8,13 +8,15 @@
 #include "DBFileUser.h"
 #include "DBTable.h"
 #include "support/MemoryReserve.h"
+#include "support/StopWatch.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/values/DateTypes.h"
 
 namespace Velmar {
 
-// How many calculations have found no room. What another one was made of meanwhile, also in another table, isn't there.
+// How many calculations have found no room or were stopped. What another one was made of meanwhile, also in another table, isn't
+// there.
 static thread_local std::uint32_t tFailures = 0;
 
 void DBHeldCalculator::Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value,
@@ -39,9 +41,10 @@ void DBHeldCalculator::StandWith(DBRecordCursor const& writer) {
 
 DBError DBHeldCalculator::Calculate(DBHeldRow& held) {
   std::uint32_t const failures = tFailures;
+  StopWatch const stop;
   while (held.hasStale && mCursor->GetRecordFileUser().HasFile()) {
     Calculate(held, held.GetFirstStale());
-    if (tFailures != failures) return kErrorDiskFull;
+    if (tFailures != failures) return stop.HasStopped() ? kErrorCancelled : kErrorDiskFull;
   }
   return 0;
 }
@@ -118,6 +121,7 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     formula->SetAutoExtend(false);
     formula->SetHasMoreReps(stale.allRepetitions && repetition < last);
     std::uint32_t const failures = tFailures;
+    StopWatch const stop;
     DBError error = formula->Solve(value, cursor, spec, field);
     if (!cursor.GetRecordFileUser().HasFile()) return held.NoteStale(stale.key, stale.allRepetitions);
     if (error == kErrorNoFunction) held.NoteMissingFunction(spec.GetFieldKey());
@@ -125,8 +129,8 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     if (IsDateOrTime(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
     HBKey<10> key;
     spec.GetFieldRepetitionKey(key);
-    DBError const stored =
-        tFailures == failures ? cursor.StoreValue(held, value, key, type) : DBError(kErrorDiskFull);
+    bool const isMade = tFailures == failures && (error == 0 || !stop.HasStopped());
+    DBError const stored = isMade ? cursor.StoreValue(held, value, key, type) : DBError(kErrorDiskFull);
     if (stored == kErrorDiskFull) {
       // Its former value would pass for the new one, and a long value that is not there does for none.
       DBTableProxy const& table = cursor.GetTableProxy();

@@ -22,8 +22,8 @@ public:
   }
   // After the writer has changed what a value is made of.
   void Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value, bool allRepetitions);
-  // All that waits of it. While its file is closed that goes on waiting: there lies what else it is made of. So does what finds no room,
-  // with all that is made of it (809).
+  // All that waits of it. While its file is closed that goes on waiting: there lies what else it is made of. So does what finds no room
+  // (809) or was stopped (1), with all that is made of it.
   DBError Calculate(DBHeldRow& held);
   void Calculate(DBHeldRow& held, DBStaleValue const& stale);
   // While the formula of a value is solved. A function of the application may write what that reads: then it is solved once more, but not

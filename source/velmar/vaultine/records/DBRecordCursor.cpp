@@ -10,6 +10,7 @@
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/StopWatch.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBHeldCalculator.h"
@@ -310,8 +311,10 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
   std::optional<DBTransaction::Memory::Use> calculating;
   if (DBStaleValue const* const stale = mWorking ? mWorking->FindStale(key) : nullptr) {
     calculating.emplace(*mWorking);
+    StopWatch const stop;
     DBTransaction::GetCalculator(*mWorking).Calculate(*mWorking, *stale);
     if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
+    if (stop.HasStopped() && mWorking->FindStale(key)) return kErrorCancelled;
   }
   DBRowValues::Value found = mWorking ? mWorking->Find(key) : DBRowValues::Value();
   bool const isOwn = found || (mWorking && mWorking->isWhole);

@@ -15,6 +15,7 @@
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "support/StopWatch.h"
 #include "support/Task.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBPortalFilter.h"
@@ -215,10 +216,12 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
     std::optional<DBTempRidList> former;
     if (GetTableProxy().GetFileUser().IsRemote() && !mRows->IsClear())
       former.emplace(GetFileUser()).Copy(*mRows);
+    StopWatch const stop;
     DBError error = !sFinder ? kErrorNotPossible
                     : mWay   ? sFinder(*this, parent, *mRows)
                              : DBError(kErrorNoRelationship);
     if (error == 0 && mFilter) error = ApplyClientOnlyFilterCalc(parent);
+    if (error == 0 && stop.HasStopped()) error = kErrorCancelled;
     if (error == 0) error = GetLoss(GetTableProxy());
     // Nor does one that is lost have relationships.
     if (DBError const loss = GetLoss(GetFileUser()); loss != 0) error = loss;

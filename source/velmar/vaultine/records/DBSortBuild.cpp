@@ -7,6 +7,7 @@
 #include "DBRowSet.h"
 #include "DBSortTree.h"
 #include "support/Machine.h"
+#include "support/StopWatch.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "support/Workers.h"
@@ -74,9 +75,11 @@ public:
   std::size_t GetCount() const noexcept { return mItems.size(); }
   void Add(std::span<std::uint64_t const> rows) {
     mMaker.Expect(rows);
+    StopWatch const stop;
     for (std::uint64_t const row : rows) {
       std::size_t const offset = mKeys.size();
       mMaker.Append(mKeys, HBSerialKey<9>(row));
+      if (stop.HasStopped()) break;
       std::size_t const length = mKeys.size() - offset;
       mItems.push_back({KeyStart(mKeys.data() + offset, length), row, static_cast<std::uint32_t>(offset),
                         static_cast<std::uint32_t>(length)});
@@ -229,6 +232,7 @@ public:
     for (std::size_t i = 0; i < threads; ++i) mParcels.push_back(std::make_unique<Parcel>(*mTree.mKeys));
     WorkerPool workers(u"Sorter", static_cast<unsigned>(threads));
     bool const hasWorkers = inParallel && workers.Start();
+    StopWatch const stop;
     for (;;) {
       if (hasWorkers) {
         for (auto const& parcel : mParcels) workers.Post([this, &parcel] { Fill(*parcel); });
@@ -236,7 +240,7 @@ public:
       } else {
         Fill(*mParcels.front());
       }
-      if (!mTask.Continue(mDone)) return mTask.GetError();
+      if (!mTask.Continue(mDone) || stop.HasStopped()) return kErrorCancelled;
       if (mHasAll) break;
       auto run = std::make_unique<Run>(mTree.mRows.GetFileUser().GetTempFile());
       Merge(GetSlices(0, 1), *mTree.mKeys, [&run](SortedRows const& next) { run->Add(next); });
@@ -250,7 +254,7 @@ public:
     }
     if (!mEntries.empty()) mTree.Append(mEntries);
     mTree.Store();
-    return mTask.GetError();
+    return stop.HasStopped() ? DBError(kErrorCancelled) : mTask.GetError();
   }
 
 private:

@@ -6,6 +6,7 @@
 #include "DBTransaction.h"
 #include "support/Clock.h"
 #include "support/MemoryReserve.h"
+#include "support/StopWatch.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/sql/Messages.h"
@@ -92,8 +93,9 @@ DBError Statement::CheckColumns() const {
 }
 
 DBError Statement::RunAtOnce(RowQuery& query) {
+  StopWatch const stop;
   int const error = RunInMoments(query);
-  if (error == kErrorCancelled) return error;
+  if (error == kErrorCancelled || (error == 0 && stop.HasStopped())) return kErrorCancelled;
   DBError const change = CheckColumns();
   return change != 0 ? change : DBError(error);
 }
