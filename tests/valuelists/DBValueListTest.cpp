@@ -388,6 +388,27 @@ TEST_F(DBValueListTest, FollowsGlobalValues) {
   EXPECT_EQ(Read(Open(calculated)), (Texts{"Ann: Bob!", "Bob: Bob!"}));
 }
 
+// A table of their own may have the settings of each user.
+TEST_F(DBValueListTest, FollowsGlobalValuesOfOtherTables) {
+  HBSerialKey<5> const goods = std::exchange(orders, AddTable(u"Settings"));
+  HBSerialKey<5> const settings = orders;
+  AddFields({{u"Language", kDataText, DBField::kGlobal}});
+  orders = goods;
+  AddFields({{u"Shown", kDataText, DBField::kUnstored, 0, u"Settings::Language & Quantity"}});
+  Order({{u"Ann", u"3"}});
+  HBSerialKey<5> const list = MakeOfField(u"Customers", u"Customer", u"Shown");
+  for (char16_t const* const language : {u"de", u"fr"}) {
+    {
+      DBTransaction transaction;
+      orders = settings;
+      DBRecordCursor cursor(*file, settings);
+      ASSERT_EQ(Put(cursor, transaction, u"Language", language), 0);
+      orders = goods;
+    }
+    EXPECT_EQ(Read(Open(list)), Texts{"Ann: " + unistring(language).ToUTF8() + "3"});
+  }
+}
+
 using DBValueListThreadsTest = DBValueListTest;
 
 // A value that some record has all the time is in every list, and once.

@@ -4,6 +4,7 @@
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBRelation.h"
+#include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Clock.h"
@@ -27,6 +28,12 @@ void KeepForUser(DBValueListCache::Place& place, DBFileUser const& fileUser) {
   place.stamp.push_back(fileUser.GetCreateStamp());  // of another file it may have a new one
   place.stamp.push_back(Tick::CurrentTick().GetValue() / kShortWhile);
   place.stamp.push_back(fileUser.GetAccessVersion());  // he may have logged in as somebody else
+  std::uint64_t globals = 0;  // of any table, which he may change just before he asks
+  for (DBCatalog::DBMemberIterator tables(fileUser.GetTableCatalog(), DBCatalog::kByKey); tables.Next();) {
+    if (DBTableProxy const* const table = fileUser.FindTableProxy(tables.CurrentKey()))
+      globals += table->CountGlobalChanges();
+  }
+  place.stamp.push_back(globals);
 }
 
 // Whoever has the same privilege set sees the same records, unless a formula hides some, or those that others have made.
