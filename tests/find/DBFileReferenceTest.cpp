@@ -722,6 +722,22 @@ TEST_F(DBFileReferenceTest, LeadsWhereItDidWhenAnEditIsGivenUp) {
   EXPECT_EQ(GetCustomers(*file).size(), 2u);
 }
 
+// Somebody looks something up in backups while he works.
+TEST_F(DBFileReferenceTest, LeadsToTheFirstOfSeveralOpenFiles) {
+  Authorize();
+  std::vector<UniversalPath> paths;
+  std::vector<std::shared_ptr<DBFileUser>> open;
+  for (char const* const name : {"4.jkd12", "3.jkd12", "2.jkd12", "1.jkd12"}) {
+    paths.insert(paths.begin(), engine.GetPath(name));
+    ASSERT_EQ(people->Copy(paths.front()), 0);
+    ASSERT_EQ(session.OpenFileUser(open.emplace_back(), paths.front()), 0);
+    std::shared_ptr<DBFileUser> found;
+    ASSERT_TRUE(session.FindFileUser(found, paths, file.get()));
+    EXPECT_EQ(found, open.back());
+  }
+  open.clear();
+}
+
 TEST_F(DBFileReferenceTest, OpensFilesWhereTheApplicationAsksPeople) {
   struct AskingSession : DBSession {
     bool PerformFunctionOnRenderThreadIfNeeded(bool, std::function<void()> const& function,

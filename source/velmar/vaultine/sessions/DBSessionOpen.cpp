@@ -188,23 +188,20 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   }
   paths = std::move(candidates);
 
-  // One look at the disk for each candidate, however many files are open.
-  std::vector<std::uint64_t> wanted;
+  // One look at the disk for each candidate, however many files are open. When several of them are, such as a file and its backup, the
+  // first one counts.
+  DBFile* found = nullptr;
   for (UniversalPath const& path : paths) {
     std::uint64_t const identifier = path.IsHosted() ? 0 : File(path).GetFileIdentifier();
-    if (identifier != 0) wanted.push_back(identifier);
+    sDBFileList.ForEach([&](DBFile* file) {
+      if (found && IsLost(*file)) return true;
+      bool const isWanted = file->IsLocal() ? identifier != 0 && file->GetOpenedIdentifier() == identifier
+                                            : IsSameHosted(path, file->GetPath());
+      if (isWanted && !file->IsAboutToClose()) found = file;
+      return !found || IsLost(*found);
+    });
+    if (found && !IsLost(*found)) break;
   }
-  DBFile* found = nullptr;
-  sDBFileList.ForEach([&](DBFile* file) {
-    if (found && IsLost(*file)) return true;
-    bool const isWanted =
-        file->IsLocal() ? std::find(wanted.begin(), wanted.end(), file->GetOpenedIdentifier()) != wanted.end()
-                        : std::any_of(paths.begin(), paths.end(), [&](UniversalPath const& path) {
-                            return IsSameHosted(path, file->GetPath());
-                          });
-    if (isWanted && !file->IsAboutToClose()) found = file;
-    return !found || IsLost(*found);
-  });
   return found;
 }
 
