@@ -2,6 +2,7 @@
 
 #include "../guests/NotForGuests.h"
 #include "../support/FileFaults.h"
+#include "DBIndexTree.h"
 #include "Shop.h"
 #include "vaultine/accounts/DBSharing.h"
 
@@ -208,6 +209,20 @@ TEST_F(DBTransactionFaultsTest, NothingIsStoredThatNoFlushHasRoomFor) {
   }
   commit(transaction);
   ASSERT_EQ(order.DeleteAll(transaction), 0);
+  commit(transaction);
+  // An index may be much larger than what it is of.
+  DBField customer = FieldOf(order, u"Customer");
+  ASSERT_EQ(customer.BuildIndexIfMissing(DBIndexTree::GetOption(DBIndexTree::kByWord)), 0);
+  for (char16_t const first : {u'b', u'c', u'd', u'e', u'f', u'g', u'h'}) {
+    std::u16string words;
+    for (unsigned word = 0; word < 60000; ++word) {
+      words += first;
+      for (unsigned const shift : {12, 8, 4, 0}) words += static_cast<char16_t>(u'a' + (word >> shift & 15));
+      words += u' ';
+    }
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Customer", unistring(words)), 0);
+  }
   commit(transaction);
 }
 

@@ -27,8 +27,9 @@ bool DBIndexChanges::IsBefore(DBIndexChanges const& a, Change const& x, DBIndexC
 }
 
 void DBIndexChanges::Sort() {
-  std::sort(mChanges.begin(), mChanges.end(),
-            [this](Change const& x, Change const& y) { return IsBefore(*this, x, *this, y); });
+  auto const isBefore = [this](Change const& x, Change const& y) { return IsBefore(*this, x, *this, y); };
+  if (!std::is_sorted(mChanges.begin(), mChanges.end(), isBefore))
+    std::sort(mChanges.begin(), mChanges.end(), isBefore);
 }
 
 // --- Keys of a record --------------------------------------------------------------------------------------

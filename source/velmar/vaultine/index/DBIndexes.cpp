@@ -45,6 +45,39 @@ public:
       mAfter.AddDifferenceTo(mChanges, row, mBefore);
     }
   }
+  // Changes of neighbours share their pages, and no more of these change than the index has.
+  std::uint64_t GetRoom() {
+    constexpr std::size_t kFew = 1000;
+    constexpr std::uint64_t kPage = 4096;
+    constexpr std::uint64_t kEntry = 12;  // besides its key
+    constexpr std::uint64_t kRow = 3;
+    std::span<DBIndexChanges::Change const> const all = mChanges.GetAll();
+    if (all.size() <= kFew) return all.size() * kPage;
+    mChanges.Sort();
+    std::uint64_t room = 0;
+    for (std::size_t at = 0; at < all.size();) {
+      auto const kind = static_cast<DBIndexTree::IndexKind>(all[at].kind);
+      std::uint64_t keys = 0;
+      std::uint64_t size = 0;
+      std::string_view last;
+      for (; at < all.size() && all[at].kind == static_cast<std::uint64_t>(kind); ++at) {
+        std::string_view const key = mChanges.GetKey(all[at]);
+        size += kRow;
+        if (keys != 0 && key == last) continue;
+        ++keys;
+        size += kEntry + key.size();
+        last = key;
+      }
+      std::int64_t total = 0;
+      std::int64_t unique = 0;
+      mTree.GetCounts(kind, total, unique);
+      std::uint64_t const known =
+          static_cast<std::uint64_t>(unique) * (size / keys) + static_cast<std::uint64_t>(total) * kRow;
+      // Pages are mostly two thirds full, and new ones need room twice: beside the file and in it.
+      room += std::min(keys * kPage, known * 3 / 2) + size * 3;
+    }
+    return room;
+  }
   void Apply() {
     mChanges.Sort();
     mTree.Apply(mChanges);
@@ -96,6 +129,11 @@ public:
   DBError Check(DBRecordChange const& change) override {
     for (auto const& index : mIndexes) index->Note(change);
     return 0;
+  }
+  std::uint64_t GetRoom() override {
+    std::uint64_t room = 0;
+    for (auto const& index : mIndexes) room += index->GetRoom();
+    return room;
   }
   void Follow(DBRecordChange const& /*change*/) override {
     if (std::exchange(mIsDone, true)) return;

@@ -143,6 +143,7 @@ DBError DBTransaction::LockPlaces() {
   DBError error = File::LockOutCopiesOfAll(*this);
   if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockForCommit(file); });
   if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockIndexes(file); });
+  if (error == 0) error = ForEachFile(mFiles, [](File const& file) { return file.CheckRoom(); });
   if (error != 0 || !HasSeveralHosts()) return error;
   // One that has gone unnoticed shows before another one has stored its part.
   return ForEachFile(mFiles, [](File const& file) -> DBError {
@@ -460,7 +461,7 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
           ForEachFile(mFiles, [&](File& file) { return file.ValidateEntered(*this, terms, uniqueValues); });
     if (error == 0) error = Calculate();
   }
-  return error != 0 ? error : ForEachFile(mFiles, [](File const& file) { return file.CheckContent(); });
+  return error != 0 ? error : ForEachFile(mFiles, [](File& file) { return file.CheckContent(); });
 }
 
 // Grows as records come, change and go.

@@ -126,16 +126,17 @@ std::uint64_t GetChangedSize(HBFile& file, HBSerialKey<5> const& table, DBHeldRo
 
 // A flush needs room for all pages that have changed, beside the file, and then for the new ones in it. Where it finds none it is tried
 // again and again, and whoever closes the file meanwhile loses everything since the last one.
-DBError DBTransaction::File::CheckRoom(std::uint64_t longValues) const {
+DBError DBTransaction::File::CheckRoom() const {
   constexpr std::uint64_t kLittle = 16 << 20;  // no record is held on a disk without that
   if (fileUser->IsRemote()) return 0;
   DBFile& main = *fileUser->GetMainFile();
-  std::uint64_t entered = longValues;
+  std::uint64_t entered = longSize;
   std::uint64_t changed = 0;
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
     for (DBHeldRow const& held : table) entered += held.GetNodes().size();
     if (table.GetCount() != table.made) changed += GetChangedSize(main, key, table);
+    if (table.follower) changed += table.follower->GetRoom();
   }
   std::uint64_t const wanted = changed + entered * 5 / 2;  // pages are not quite full
   if (wanted <= kLittle) return 0;
@@ -147,9 +148,9 @@ DBError DBTransaction::File::CheckRoom(std::uint64_t longValues) const {
 
 // Those that lie in the temporary file. One that can't be read there any more has to show before the first byte of the
 // database changes.
-DBError DBTransaction::File::CheckContent() const {
+DBError DBTransaction::File::CheckContent() {
   HBFile* const copies = fileUser->GetTempFile();
-  std::uint64_t size = 0;
+  longSize = 0;
   for (auto const& [key, table] : tables) {
     for (DBHeldRow const& held : table) {
       if (!held.hasFiles) continue;
@@ -160,12 +161,12 @@ DBError DBTransaction::File::CheckContent() const {
         HBPosition copy(copies, KNull);
         HBPosition::NodeState const state = copy.Get(path);
         if (state == HBPosition::kBranchNode && copy.GetAnchor(copies, path))
-          size += static_cast<std::uint64_t>(copy.SizeOfBelow());  // which reads all of it
+          longSize += static_cast<std::uint64_t>(copy.SizeOfBelow());  // which reads all of it
         if (state == HBPosition::kNoNode || !copies->IsOpen()) return kErrorReadWrite;
       }
     }
   }
-  return CheckRoom(size);
+  return 0;
 }
 
 // Indexes are changed by cursors of its own session, and large commits would keep the others waiting.

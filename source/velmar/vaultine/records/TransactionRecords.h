@@ -324,6 +324,7 @@ struct DBTransaction::File {
   std::shared_ptr<DBFileUser> fileUser;
   std::uint32_t hostLogin = 0;  // that has its locks
   bool mayBeStored = false;     // the host was lost before he could answer a commit
+  std::uint64_t longSize = 0;   // of the values in the temporary file, when they were checked
   std::map<HBSerialKey<5>, Table> tables;
 
   // Commits, and whoever copies the file or has paused it, keep each other off.
@@ -336,8 +337,8 @@ struct DBTransaction::File {
   DBError FinishImport(DBTransaction& transaction);
   DBError Finish(DBTransaction& transaction);
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
-  DBError CheckContent() const;
-  DBError CheckRoom(std::uint64_t longValues) const;  // for all that its flush needs
+  DBError CheckContent();
+  DBError CheckRoom() const;  // for all that its flush needs
   bool CanBeWrittenByOthers() const;
   bool ChangesFile() const {  // rather than what lies elsewhere
     return std::any_of(tables.begin(), tables.end(),

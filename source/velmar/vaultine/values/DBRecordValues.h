@@ -55,6 +55,8 @@ public:
   // Known when all were checked: whether it has to follow, and whether containers may be left without a record.
   virtual bool HasWork() const { return true; }
   virtual bool ReleasesContainers() const { return false; }
+  // Then, too: how many bytes of the disk a flush may need for what is written here.
+  virtual std::uint64_t GetRoom() { return 0; }
 
 private:
   class Both;
@@ -74,6 +76,7 @@ public:
   }
   bool HasWork() const override { return mFollowers[0]->HasWork() || mFollowers[1]->HasWork(); }
   bool ReleasesContainers() const override { return mFollowers[1]->ReleasesContainers(); }
+  std::uint64_t GetRoom() override { return mFollowers[0]->GetRoom() + mFollowers[1]->GetRoom(); }
 
 private:
   std::unique_ptr<DBRecordFollower> const mFollowers[2];
