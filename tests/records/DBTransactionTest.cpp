@@ -770,6 +770,16 @@ TEST_F(DBTransactionTest, WhatAUserStopsWhileACommitCalculatesItIsNotLeftOut) {
   Notes::sError = 0;
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Get(order, u"Weight"), "1");
+
+  // What is entered beside it wants it at once.
+  AddFields({{u"Size", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Quantity"}});
+  Notes::sNote = StopOnce;
+  Notes::sError = kErrorCancelled;
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"8"), kErrorCancelled);
+  Notes::sNote = [] {};
+  Notes::sError = 0;
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Size") + Get(order, u"Weight"), "81");
 }
 
 TEST_F(DBTransactionTest, FormulasThatCheckAValueMayNoteThat) {

@@ -457,8 +457,13 @@ DBError DBDependents::Entry::EvalOneRep(Dependent const& dependent) {
     return mRecord->IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
-  static_cast<void>(Solve(*formula, field, false));
-  return Write(field);
+  StopWatch const stop;
+  DBError const error = Solve(*formula, field, false);
+  if (error == 0 || !stop.HasStopped() || !mHeld || IsGivenUp() || !IsOfRecord(field)) return Write(field);
+  // Who goes on with the record nevertheless gets its result with the commit.
+  DBTransaction::GetCalculator(*mHeld).Note(*mRecord, *mHeld, GetValueKey(), false);
+  NoteWritten(mSpec, false);
+  return 0;
 }
 
 DBError DBDependents::Entry::Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend) {
