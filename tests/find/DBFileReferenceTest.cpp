@@ -722,6 +722,29 @@ TEST_F(DBFileReferenceTest, LeadsWhereItDidWhenAnEditIsGivenUp) {
   EXPECT_EQ(GetCustomers(*file).size(), 2u);
 }
 
+// Others look for the file again where it is by then.
+TEST_F(DBFileReferenceTest, LeadsOthersToAFileThatWasNotFoundBefore) {
+  Authorize();
+  std::unique_ptr<DBFileReference> const changed = file->GetFileRefCatalog().Find(u"People");
+  ASSERT_EQ(changed->Open(), 0);
+  ASSERT_TRUE(changed->Set(UniversalPath(u"Nowhere.jkd12")));
+  ASSERT_EQ(changed->Commit(), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(people->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> second, his;
+  ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+  ASSERT_EQ(other.OpenFileUser(his, GetPeoplePath()), 0);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(GetCustomers(*second), People());
+  ASSERT_EQ(changed->Open(), 0);
+  ASSERT_TRUE(changed->Set(UniversalPath(u"People.jkd12")));
+  ASSERT_EQ(changed->Commit(), 0);
+  other.ProcessNotifications();
+  EXPECT_EQ(GetCustomers(*second).size(), 2u);
+  second.reset();
+  his.reset();
+}
+
 // Somebody looks something up in backups while he works.
 TEST_F(DBFileReferenceTest, LeadsToTheFirstOfSeveralOpenFiles) {
   Authorize();

@@ -31,7 +31,8 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
   HBSerialKey<7> const key(reference);
   std::uint32_t const now = sCreateCount.load(std::memory_order_relaxed);
   bool const mayOpen = open && mAuthStatus != 1;
-  DBError refused;
+  DBError former;
+  bool isKnown = false;
   Reference result;
   fileUser.reset();
   {
@@ -42,25 +43,24 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
     std::lock_guard const lock(mReferencesMutex);
     if (auto const found = mReferences.find(key); found != mReferences.end()) {
       Reference const& known = found->second;
-      if (known.fileUser && known.fileUser->HasFile()) {
-        fileUser = known.fileUser;
-        if (known.aliasChanges == result.aliasChanges) return 0;
-      }
+      if (known.fileUser && known.fileUser->HasFile()) fileUser = known.fileUser;
+      if (!known.fileUser && !retry) former = known.error;
       // A file that can't be opened is tried again when another one was opened: it may be that one.
-      if (!known.fileUser && !retry && known.createCount == now) return known.error;
-      if (!known.fileUser && !retry && IsLoginRefused(known.error)) refused = known.error;
+      isKnown = fileUser || (former != 0 && known.createCount == now);
+      if (isKnown && known.aliasChanges == result.aliasChanges) return former;
     }
   }
   // Somebody else may have changed it since.
   result.places = DBFileReference(*mFileRefCatalog, key).GetUniversalPathListAsString();
-  auto const isUnchanged = [&] {
+  bool const isUnchanged = !HasFile() || [&] {
     std::lock_guard const lock(mReferencesMutex);
     auto const found = mReferences.find(key);
     if (found == mReferences.end() || found->second.places != result.places) return false;
     found->second.aliasChanges = result.aliasChanges;
     return true;
-  };
-  if (fileUser && (!HasFile() || isUnchanged())) return 0;
+  }();
+  if (isKnown && isUnchanged) return former;
+  DBError const refused = isUnchanged && IsLoginRefused(former) ? former : DBError();
   fileUser.reset();
   // People may be asked there.
   DBError there;
