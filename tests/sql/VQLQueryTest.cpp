@@ -25,6 +25,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "DBValueListIter.h"
 #include "SqlFile.h"
 #include "VQLParserDriver.h"
 #include "support/Task.h"
@@ -699,13 +700,29 @@ TEST_F(VQLQueryTest, WhoeverStopsARuleGetsNoPartOfTheRecords) {
   struct : TaskHandler {
     bool Continue(Task&) override { return false; }
   } impatient;
+  bool stops = true;
   FunctionOfTest::sWork = [&] {
-    EXPECT_FALSE(Task(0, Task::kCancellable, 0, 0, &impatient).Continue());
-    FunctionOfTest::sWork = [] {};
+    if (std::exchange(stops, false)) {
+      EXPECT_FALSE(Task(0, Task::kCancellable, 0, 0, &impatient).Continue());
+    }
   };
   Ask(*clerk, "SELECT id FROM items");
   EXPECT_EQ(lastError, kErrorCancelled);
   EXPECT_EQ(Ask(*clerk, "SELECT id FROM items"), "1|2|3");
+
+  NOT_FOR_GUESTS("the rule stops a thread of their host, which gathers the list for them");
+  HBSerialKey<5> const items(clerk->GetTableAliasCatalog().GetKeyByName(u"items"));
+  HBSerialKey<5> const name(clerk->GetTableProxy(items).GetFieldCatalog().GetKeyByName(u"name"));
+  stops = true;
+  for (int const error : {int{kErrorCancelled}, 0}) {
+    DBValueListIterPtr names;
+    names.Setup(*clerk, DBFieldSpec(items, name), clerk->GetLocale(), true, true);
+    DBData value;
+    int count = 0;
+    while (names->GetNextPrimary(value)) ++count;
+    EXPECT_EQ(names->GetStatus(), error);
+    EXPECT_EQ(count, error == 0 ? 3 : 0);
+  }
 }
 
 TEST_F(VQLQueryTest, FewRowsAreLookedAt) {

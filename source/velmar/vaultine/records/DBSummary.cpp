@@ -13,6 +13,7 @@
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "support/StopWatch.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBSums.h"
@@ -312,6 +313,7 @@ private:
       mMoment.Add(mRow);
       mMoment.Begin(mAttempt);
     }
+    StopWatch const stop;
     std::vector<std::uint64_t> const rows = ListRows(places);
     std::optional<Task> task;
     if (rows.size() > kFewRows)
@@ -324,7 +326,7 @@ private:
       if (mLoss != 0) return mLoss;
       if (task && !task->ContinueIncrement(1)) return kErrorCancelled;
     }
-    return GetLoss(mTarget.GetTableProxy());
+    return stop.HasStopped() ? DBError(kErrorCancelled) : GetLoss(mTarget.GetTableProxy());
   }
 
   DBError Read(DBRecordCursor const& row, DBData& value, DBFieldSpec const& spec, DBField const& field,

@@ -10,6 +10,7 @@
 #include "DBRelatedSet.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "support/StopWatch.h"
 #include "vaultine/calc/DBRecordFunctions.h"
 #include "vaultine/calc/DBSums.h"
 #include "vaultine/records/DBRowReader.h"
@@ -96,6 +97,7 @@ public:
     Result const nothing = result;
     HBSerialKey<5> const way[] = {mReference.cursor->GetTableAliasKey(), mReference.spec.GetTableKey()};
     std::optional<Silence> silence;
+    StopWatch const stop;
     for (int attempt = 1;; ++attempt) {
       if (attempt == kAttempts) silence.emplace(mTable);
       RelatedMoment const moment(mTable, mReference.cursor->GetAliasFileUser(), way);
@@ -105,6 +107,7 @@ public:
       if (error != 0) return error;
       ListRows(static_cast<DBRecordCursor&>(*related));
       bool const isOver = VisitRecords(static_cast<DBRecordCursor&>(*related), moment, error, visit);
+      if (error == 0 && stop.HasStopped()) error = kErrorCancelled;
       if (error == 0) error = GetLoss(mTable);
       if (error != 0 || !isOver || attempt == kAttempts) return error;
       result = nothing;

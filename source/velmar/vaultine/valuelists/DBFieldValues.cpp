@@ -86,9 +86,10 @@ DBError DBFieldValues::CheckField(DBField const& field) const {
   return owner.IsOpen() ? error : owner.WhyClosed();
 }
 
-// What can't be read any more is missing in what was found.
-DBError DBFieldValues::CheckWhole(DBError const& error) const {
+// What can't be read any more is missing in what was found, and so are records of which a rule hasn't said whether their user sees them.
+DBError DBFieldValues::CheckWhole(DBError const& error, StopWatch const& stop) const {
   if (error != 0) return error;
+  if (stop.HasStopped()) return kErrorCancelled;
   for (DBField const* const field : {mPrimary.get(), mSecondary.get()}) {
     if (field && !field->GetFileUser().IsOpen()) return field->GetFileUser().WhyClosed();
   }
@@ -433,6 +434,7 @@ HBKey<255> DBFieldValues::MakeBeginning(std::u16string_view typed) const {
 
 DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Task& task,
                                     std::u16string_view typed, std::uint32_t most, bool& more) {
+  StopWatch const stop;
   auto const begin = [&] {
     more = false;
     data = new DBValueListData(*mPrimaryOrder, *mSecondaryOrder, DBValueListData::kByPrimary);
@@ -463,11 +465,12 @@ DBError DBFieldValues::GenerateSome(RefCountedObjPtr<DBValueListData>& data, Tas
   for (std::size_t i = 0; i < answer.values.size() && visit(answer.values[i]); ++i) continue;
   more = more || answer.hasMore;
   data->Finish();
-  return CheckWhole(error != 0 ? error : DBError(task.GetError()));
+  return CheckWhole(error != 0 ? error : DBError(task.GetError()), stop);
 }
 
 DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
   found = false;
+  StopWatch const stop;
   DBError error = mStatus;
   if (error == 0 && mProxy->IsForeignTable()) {
     std::vector<Value> values;
@@ -514,7 +517,7 @@ DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
     // What isn't there may be on its way from one record to another.
     if (!found && error == 0) error = ReadAtOneMoment(ask, look);
   }
-  return found ? DBError() : CheckWhole(error);
+  return found ? DBError() : CheckWhole(error, stop);
 }
 
 // --- All of them -------------------------------------------------------------------------------------------
@@ -583,6 +586,7 @@ DBError DBFieldValues::Generate(RefCountedObjPtr<DBValueListData>& data, Task& t
   bool more = false;
   if (mStatus != 0 || IsInIndexOrder()) return GenerateSome(data, task, {}, 0, more);
   std::vector<Value> values;
+  StopWatch const stop;
   DBError error;
   if (mIsResorted && !mSpec.sortsBySecondary && !mSpec.onlyRelated) {
     RefCountedObjPtr<DBValueListData> indexed;
@@ -609,7 +613,7 @@ DBError DBFieldValues::Generate(RefCountedObjPtr<DBValueListData>& data, Task& t
       mSpec.sortsBySecondary ? DBValueListData::kBySecondary : DBValueListData::kByPrimary);
   for (Value const& value : values) data->Append(value);
   data->Finish();
-  return CheckWhole(error);
+  return CheckWhole(error, stop);
 }
 
 }  // namespace Velmar

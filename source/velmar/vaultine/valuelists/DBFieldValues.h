@@ -10,6 +10,7 @@
 #include "DBField.h"
 #include "DBIndexTree.h"
 #include "DBValueList.h"
+#include "support/StopWatch.h"
 #include "support/Task.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/valuelists/DBValueListData.h"
@@ -82,7 +83,7 @@ private:
                DBError& error) const;
   HBKey<255> MakeBeginning(std::u16string_view typed) const;
   DBError CheckField(DBField const& field) const;
-  DBError CheckWhole(DBError const& error) const;
+  DBError CheckWhole(DBError const& error, StopWatch const& stop) const;
   DBError OpenIndex();
   DBError ReadAtOneMoment(std::function<bool(int attempt, DBError& error)> const& begin,
                           std::function<DBError()> const& read);
