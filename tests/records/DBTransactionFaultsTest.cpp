@@ -226,6 +226,19 @@ TEST_F(DBTransactionFaultsTest, NothingIsStoredThatNoFlushHasRoomFor) {
   commit(transaction);
 }
 
+// Programs that tell people of the error and end leave nothing in memory that the next opening could not find.
+TEST_F(DBTransactionFaultsTest, AFileIsClosedOnAFullDiskToo) {
+  NOT_FOR_GUESTS("The disk is their host's.");
+  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+  AddOrder(u"Ada", u"1", u"2");
+  FileFaults faults;
+  faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+  DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
+  EXPECT_EQ(session.CloseFileUser(file), kErrorDiskFull);
+  DBSession::SetMinDiskSpaceForWrites(usual);
+  EXPECT_FALSE(file);
+}
+
 // They lie in the temporary file until then.
 TEST_F(DBTransactionFaultsTest, ClosingTellsThatGlobalValuesAreLost) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});

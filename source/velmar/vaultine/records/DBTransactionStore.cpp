@@ -125,7 +125,7 @@ std::uint64_t GetChangedSize(HBFile& file, HBSerialKey<5> const& table, DBHeldRo
 }  // namespace
 
 // A flush needs room for all pages that have changed, beside the file, and then for the new ones in it. Where it finds none it is tried
-// again and again, and whoever closes the file meanwhile loses everything since the last one.
+// again and again, and whoever closes the file meanwhile may lose everything since the last one.
 DBError DBTransaction::File::CheckRoom() const {
   constexpr std::uint64_t kLittle = 16 << 20;  // no record is held on a disk without that
   if (fileUser->IsRemote()) return 0;
