@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 
+#include "../files/Accounts.h"
 #include "../files/SessionWith.h"
 #include "../records/Shop.h"
 #include "vaultine/locks/DBLockError.h"
@@ -128,6 +129,29 @@ TEST_F(DBNotificationsTest, WhoHearsOfACalculationReadsItsNewValue) {
   ASSERT_EQ(Put(order, changes, u"Quantity", u"4"), 0);
   EXPECT_EQ(getShown(), "8 9 80 ");
   hers.whenChanged = nullptr;
+}
+
+// Her window is drawn anew when the application hears of it.
+TEST_F(DBNotificationsTest, WhoLogsInNextSeesNothingOfTheFormerUser) {
+  DBPrivileges clerks(*file, KUnknown);
+  LimitRecords(clerks, orders, {DBAccess::kCreate, DBAccess::kEdit}, DBAccess::kView, u"Quantity > 5");
+  ASSERT_EQ(clerks.Commit(), 0);
+  for (char16_t const* const name : {u"Anna", u"Ben"})
+    AddAccount(*file, name, u"rose", HBSerialKey<7>(clerks.GetKey()));
+  LetGuestsIn(*file);
+  ASSERT_EQ(annas->Relogin({u"Anna", u"rose"}, false, 1), 0);
+  DBTransaction changes;
+  DBRecordCursor order(*annas, orders);
+  ASSERT_EQ(order.Create(changes), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  DBRecordCursor const made(order);
+  std::string seen = Get(made, u"Number");
+  EXPECT_EQ(seen, "2") << "she has made it";
+  auto& hers = static_cast<HearingFileUser&>(*annas);
+  hers.whenEdited = [&] { seen = Get(made, u"Number"); };
+  ASSERT_EQ(annas->Relogin({u"Ben", u"rose"}, false, 1), 0);
+  hers.whenEdited = nullptr;
+  EXPECT_EQ(seen, "#200");
 }
 
 TEST_F(DBNotificationsTest, WhoHoldsARecordHearsWhoWantsIt) {

@@ -326,23 +326,25 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
   mTimeLastAuthenticated = DateTime::Now();
   bool const isOther = !(account == GetUserAccountKey());
   SetPrivileges(account, IsLocal() && mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator);
-  NotifyCatalogChange(KNull, false);
-  if (!isOther) return 0;
-  // Records that the former user has made are nothing to this one.
-  HBPosition own(mTempFile.get(), KNull);
-  for (DBTableProxy const* const table : GetTableProxyList()) {
-    HBKey<15> made(table->GetTableKey());
-    made.Append(KAccess);
-    own.Delete(made);
+  ForgetCatalogs(KNull);
+  if (isOther) {
+    // Records that the former user has made are nothing to this one.
+    HBPosition own(mTempFile.get(), KNull);
+    for (DBTableProxy const* const table : GetTableProxyList()) {
+      HBKey<15> made(table->GetTableKey());
+      made.Append(KAccess);
+      own.Delete(made);
+    }
+    // An external database may know the two by other names.
+    std::vector<RefCountedObjPtr<DBDataSource>> sources;
+    {
+      std::lock_guard const lock(mReferencesMutex);
+      for (auto const& [key, source] : mDataSources) sources.push_back(source);
+    }
+    for (auto const& source : sources) static_cast<void>(source->Reconnect());  // the next reading tells
+    for (DBTableProxy* const table : GetTableProxyList()) table->DropLoadedRecords();
   }
-  // An external database may know the two by other names.
-  std::vector<RefCountedObjPtr<DBDataSource>> sources;
-  {
-    std::lock_guard const lock(mReferencesMutex);
-    for (auto const& [key, source] : mDataSources) sources.push_back(source);
-  }
-  for (auto const& source : sources) static_cast<void>(source->Reconnect());  // the next reading tells
-  for (DBTableProxy* const table : GetTableProxyList()) table->DropLoadedRecords();
+  NotifyCatalogChange(KNull, false);  // whoever is told reads at once
   return 0;
 }
 
