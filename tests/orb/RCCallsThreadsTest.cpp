@@ -4,6 +4,7 @@
 
 #include "../peers/BadNetwork.h"
 #include "TestPeers.h"
+#include "network/orb/RCTimeLimit.h"
 
 namespace Velmar {
 
@@ -120,6 +121,40 @@ TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStill) {
   EXPECT_TRUE(WaitFor([&] { return network.house.lostHosts == 1; }));
   patience.silence = 60000;
   patience.answer = 30000;
+}
+
+// A large answer takes minutes by a slow line, and whatever else is said waits behind it.
+TEST(RCCallsThreadsTest, AreSignsOfLifeWhileTheyAreOnTheirWay) {
+  TestHost const host;
+  BadNetwork between(host.port);
+  TestNetwork network(true);
+  RCConnectionPtr const connection = network.Bind(between.GetPort());
+  ASSERT_TRUE(connection);
+  ASSERT_EQ(Ping(connection), 0);
+  network.stack.GetConnectionList().TickleAConnection();
+  std::uint32_t const heard = connection->GetLastHeardFrom();
+  bool isHeard = false;
+  between.then = [&] { isHeard = WaitFor([&] { return connection->GetLastHeardFrom() != heard; }, 20); };
+  between.thenAt = between.bytes + 1'500'000;  // amid the answer
+  std::atomic<bool> hasEnded = false;
+  std::thread caller([&] {
+    std::string bytes(1'000'000, 'x');
+    EXPECT_EQ(Echo(connection, bytes), 0);
+    hasEnded = true;
+  });
+  EXPECT_TRUE(WaitFor([&] {
+    network.stack.GetConnectionList().TickleAConnection();
+    return hasEnded.load();
+  }));
+  caller.join();
+  EXPECT_TRUE(isHeard);
+
+  int signs = 3;
+  Semaphore isOver;
+  RCTimeLimit const limit(
+      1, [&] { isOver.V(); }, [&] { return signs > 0 && --signs > 0 ? 0u : 1u; });
+  isOver.P();
+  EXPECT_EQ(signs, 0);
 }
 
 // The system asks on their lines, and the host's system answers however long he works. Who waits for an answer has nothing to send.

@@ -64,6 +64,8 @@ public:
   void KeepLast() noexcept { mKeepsLast = true; }
   void NoteUse(omni::giopStrand* line);
   bool HasEnded();
+  // Whether anything has come through it since the last question. A message may be on its way for minutes, and others behind it.
+  bool HasMoved();
   // For who only tries to connect: once cut, lines that others have opened stay as they are.
   void SpareOthers() noexcept { mSparesOthers = true; }
 
@@ -73,6 +75,8 @@ private:
   std::vector<RCTransport*> mInUse;
   bool mKeepsLast = false;
   omni::giopStrand* mLast = nullptr;
+  std::uint64_t mReceived = 0;  // by the last one, when somebody asked; 0: nobody has
+  std::uint64_t mDelivered = 0;
   std::atomic<bool> mIsCut{false};
   bool mSparesOthers = false;
   bool mIsEncrypted = false;
@@ -214,6 +218,7 @@ public:
   void DumpTransactionList() const;
   std::uint32_t GetLastHeardFrom() const noexcept { return mLastHeardFrom; }  // a Tick's value
   void SetLastHeardFromToNow() noexcept { mLastHeardFrom = Tick::CurrentmSec(); }
+  std::uint32_t GetSilence() const noexcept { return Tick(mLastHeardFrom).DiffCurrentmSecs(); }
   void CheckIfSilent();  // whether he lives, when he has said nothing for a moment
   bool HasCalled() const noexcept { return mHasCalled; }  // a guest, at least once
   bool SendingThreadsAvailable() const;

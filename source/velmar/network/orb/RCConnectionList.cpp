@@ -223,6 +223,7 @@ bool RCConnectionList::TickleAConnection() {
     });
   };
   for (RCConnectionPtr const& connection : GetAllInUse()) {
+    if (connection->mLines.HasMoved()) connection->SetLastHeardFromToNow();
     if (connection->IsReconnecting() || connection->mIsTickled) continue;
     if (connection->GotFromBindCall() && connection->mLines.HasEnded()) {  // he may have been killed
       ask(connection);

@@ -91,7 +91,8 @@ Error RCConnection::Notify(OctetSeq const& block, std::uint32_t patience) {
   ORBFailure const failure =
       CallPeer(*this, "Send() caught a CORBA exception on Notify", "RCConn::Send", "Notify()", [&] {
         RCTransport const transport(mLines);
-        RCTimeLimit const limit(patience, [this] { mLines.Cut(); });
+        RCTimeLimit const limit(
+            patience, [this] { mLines.Cut(); }, [this] { return GetSilence(); });
         remote->object->Notify(mId, GetMark(), block, answer);
       });
   --mSendsInProgress;
@@ -388,7 +389,9 @@ Error RCConnection::HandleTimeout() {
     ORBFailure const failure =
         CallPeer(*this, "Tickle CORBA exception", "RCConn::HandleTimeout", "Tickle", [&] {
           RCTransport const transport(mLines);
-          RCTimeLimit const limit(RCNetworkStack::GetPatience().answer, [this] { mLines.Cut(); });
+          RCTimeLimit const limit(
+              RCNetworkStack::GetPatience().answer, [this] { mLines.Cut(); },
+              [this] { return GetSilence(); });
           remote->object->Tickle(mId, GetMark(), *data);
         });
     if (failure == ORBFailure::kNone) {

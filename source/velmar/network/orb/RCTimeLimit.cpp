@@ -61,7 +61,7 @@ private:
       Clock::time_point next = now + std::chrono::hours(1);
       for (RCTimeLimit* const limit : mLimits) {
         if (limit->mIsOver) continue;
-        if (limit->mEnd > now) {
+        if (limit->HasLeft(now)) {
           next = std::min(next, limit->mEnd);
         } else {
           limit->mIsOver = true;
@@ -80,11 +80,20 @@ private:
   std::unique_ptr<Thread> mThread;
 };
 
-RCTimeLimit::RCTimeLimit(std::uint32_t milliseconds, std::function<void()> cut)
-    : mEnd(Clock::now() + std::chrono::milliseconds(milliseconds)), mCut(std::move(cut)) {
+RCTimeLimit::RCTimeLimit(std::uint32_t milliseconds, std::function<void()> cut,
+                         std::function<std::uint32_t()> getSilence)
+    : mPatience(milliseconds),
+      mEnd(Clock::now() + mPatience),
+      mCut(std::move(cut)),
+      mGetSilence(std::move(getSilence)) {
   Watch::Get().Add(*this);
 }
 RCTimeLimit::~RCTimeLimit() { Watch::Get().Remove(*this); }
+bool RCTimeLimit::HasLeft(Clock::time_point now) {
+  if (mEnd <= now && mGetSilence)
+    mEnd = now + mPatience - std::min(mPatience, std::chrono::milliseconds(mGetSilence()));
+  return mEnd > now;
+}
 void RCTimeLimit::Stop() { Watch::Get().Stop(); }
 
 }  // namespace Velmar

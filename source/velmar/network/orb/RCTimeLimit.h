@@ -7,10 +7,12 @@
 namespace Velmar {
 
 // Ends what takes longer than so many milliseconds: `cut` is called once then, on another thread. The ORB's own limits go by the
-// wall clock, and when somebody sets that, they are over at once or never.
+// wall clock, and when somebody sets that, they are over at once or never. `getSilence` tells for how long the peer has not been heard:
+// then only that counts, since others' messages may keep a slow line for minutes.
 class RCTimeLimit {
 public:
-  RCTimeLimit(std::uint32_t milliseconds, std::function<void()> cut);
+  RCTimeLimit(std::uint32_t milliseconds, std::function<void()> cut,
+              std::function<std::uint32_t()> getSilence = nullptr);
   ~RCTimeLimit();
   RCTimeLimit(RCTimeLimit const&) = delete;
   RCTimeLimit& operator=(RCTimeLimit const&) = delete;
@@ -19,8 +21,12 @@ public:
 private:
   using Clock = std::chrono::steady_clock;
   class Watch;
-  Clock::time_point const mEnd;
+  bool HasLeft(Clock::time_point now);
+
+  std::chrono::milliseconds const mPatience;
+  Clock::time_point mEnd;
   std::function<void()> const mCut;
+  std::function<std::uint32_t()> const mGetSilence;
   bool mIsOver = false;
 };
 

@@ -2,8 +2,12 @@
 
 #include <algorithm>
 #include <string_view>
+#include <utility>
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/socket.h>
 
 #include <omniORB4/CORBA.h>
 
@@ -43,7 +47,9 @@ RCLines::~RCLines() {
 
 void RCLines::NoteUse(omni::giopStrand* line) {
   std::lock_guard const lock(mMutex);
-  if (mKeepsLast && !mIsCut) RCTransport::Take(mLast, line);
+  if (!mKeepsLast || mIsCut) return;
+  if (line != mLast) mReceived = 0;
+  RCTransport::Take(mLast, line);
 }
 
 void RCLines::Cut() {
@@ -60,6 +66,13 @@ struct Socket : omni::SocketHolder {
   static int Of(omni::SocketHolder& holder) noexcept { return holder.*&Socket::pd_socket; }
 };
 
+// What the system knows of a line. The C library's part of it ends before the bytes.
+struct LineState : tcp_info {
+  std::uint64_t speeds[2];
+  std::uint64_t delivered;
+  std::uint64_t received;
+};
+
 }  // namespace
 
 int RCTransport::GetSocket(omni::giopStrand const* line) noexcept {
@@ -71,6 +84,18 @@ bool RCLines::HasEnded() {
   std::lock_guard const lock(mMutex);
   pollfd line{RCTransport::GetSocket(mLast), POLLRDHUP, 0};
   return line.fd >= 0 && ::poll(&line, 1, 0) > 0;
+}
+
+// A machine takes what is sent to it also when the peer on it stands still. So that counts only while there is more.
+bool RCLines::HasMoved() {
+  std::lock_guard const lock(mMutex);
+  LineState state{};
+  socklen_t size = sizeof state;
+  if (::getsockopt(RCTransport::GetSocket(mLast), IPPROTO_TCP, TCP_INFO, &state, &size) != 0) return false;
+  std::uint64_t const received = std::exchange(mReceived, state.received);
+  std::uint64_t const delivered = std::exchange(mDelivered, state.delivered);
+  bool const isKnown = received != 0;
+  return isKnown && (received != state.received || (delivered != state.delivered && state.tcpi_unacked > 0));
 }
 
 void RCTransport::Take(omni::giopStrand*& held, omni::giopStrand* line) {
