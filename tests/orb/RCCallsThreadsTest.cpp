@@ -4,6 +4,7 @@
 
 #include "../peers/BadNetwork.h"
 #include "TestPeers.h"
+#include "network/orb/ORBInternals.h"
 #include "network/orb/RCTimeLimit.h"
 
 namespace Velmar {
@@ -155,6 +156,25 @@ TEST(RCCallsThreadsTest, AreSignsOfLifeWhileTheyAreOnTheirWay) {
       1, [&] { isOver.V(); }, [&] { return signs > 0 && --signs > 0 ? 0u : 1u; });
   isOver.P();
   EXPECT_EQ(signs, 0);
+}
+
+// The ORB does so, and must have it alone by then.
+TEST(RCCallsThreadsTest, LeaveTheirLineToWhoeverClosesIt) {
+  TestHost const host;
+  BadNetwork const between(host.port);
+  TestNetwork network(true);
+  RCConnectionPtr const connection = network.Bind(between.GetPort());
+  ASSERT_TRUE(connection);
+  ASSERT_EQ(Ping(connection), 0);
+  {
+    omni_tracedmutex_lock const lock(*omni::omniTransportLock);
+    omni::StrandList& lines = omni::giopStrand::active;
+    for (omni::StrandList* line = lines.next; line != &lines; line = line->next)
+      static_cast<omni::giopStrand*>(line)->idlebeats = 3;
+  }
+  network.stack.GetConnectionList().TickleAConnection();
+  EXPECT_TRUE(WaitFor([&] { return between.open == 0; }));
+  EXPECT_EQ(Ping(connection), 0);
 }
 
 // The system asks on their lines, and the host's system answers however long he works. Who waits for an answer has nothing to send.

@@ -66,6 +66,7 @@ public:
   bool HasEnded();
   // Whether anything has come through it since the last question. A message may be on its way for minutes, and others behind it.
   bool HasMoved();
+  void LetGoOfIdle();  // before the ORB closes it
   // For who only tries to connect: once cut, lines that others have opened stay as they are.
   void SpareOthers() noexcept { mSparesOthers = true; }
 

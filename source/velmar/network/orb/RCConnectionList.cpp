@@ -224,6 +224,7 @@ bool RCConnectionList::TickleAConnection() {
   };
   for (RCConnectionPtr const& connection : GetAllInUse()) {
     if (connection->mLines.HasMoved()) connection->SetLastHeardFromToNow();
+    connection->mLines.LetGoOfIdle();
     if (connection->IsReconnecting() || connection->mIsTickled) continue;
     if (connection->GotFromBindCall() && connection->mLines.HasEnded()) {  // he may have been killed
       ask(connection);

@@ -98,6 +98,18 @@ bool RCLines::HasMoved() {
   return isKnown && (received != state.received || (delivered != state.delivered && state.tcpi_unacked > 0));
 }
 
+// Nobody else may have a line that the ORB closes by itself: it would end the thread that does so.
+void RCLines::LetGoOfIdle() {
+  constexpr CORBA::Long kLast = 3;  // of the steps until then, of five seconds each
+  std::lock_guard const lock(mMutex);
+  bool isIdle = false;
+  if (mLast) {
+    omni_tracedmutex_lock const transport(*omni::omniTransportLock);
+    isIdle = mLast->idlebeats >= 0 && mLast->idlebeats <= kLast;
+  }
+  if (isIdle) RCTransport::Take(mLast, nullptr);
+}
+
 void RCTransport::Take(omni::giopStrand*& held, omni::giopStrand* line) {
   if (held == line) return;
   MemoryReserve const reserve;  // the ORB wants some to let go of a line, and whoever ends a call can't fail
