@@ -9,6 +9,7 @@
 #include "DBPassword.h"
 #include "DBQueryProgramRunner.h"
 #include "DBRidList.h"
+#include "DBSessionInfo.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "DBVarMap.h"
@@ -284,6 +285,35 @@ TEST_F(GuestRightsTest, HostsKnowTheVariablesOfFormulas) {
       EXPECT_EQ(transaction.Commit(), 0);
     }
   }
+}
+
+// So does a global field of his own, unless only others may change it.
+TEST_F(GuestRightsTest, HostsKnowTheGlobalFieldsOfFormulas) {
+  AddFields({{u"Who", kDataText, DBField::kGlobal},
+             {u"Whose", kDataText, DBField::kGlobal},
+             {u"Shown", kDataText, DBField::kGlobal, 0, u"Whose & \"\""}});
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, orders, {DBAccess::kView}, DBAccess::kEdit,
+               u"Customer = Who or Customer = Whose or Customer = Shown");
+  set.SetFieldAccess(orders, HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), u"Whose").GetKey()),
+                     DBAccessLevel::kReadOnly);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Cleo", u"pear", set.GetKey());
+  Guest cleo(path, u"Cleo", u"pear");
+  ASSERT_EQ(cleo.error, 0);
+  DBRecordCursor order(*cleo.file, orders, HBSerialKey<9>(1));
+  unistring const customer = unistring::FromUTF8(Get(order, u"Customer"));
+  DBTransaction transaction;
+  ASSERT_EQ(Put(order, transaction, u"Who", customer), 0);
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"4"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(Put(order, transaction, u"Who", u""), 0);
+  {
+    DBSessionInfo::FullAccess const forged(*cleo.file);
+    ASSERT_EQ(Put(order, transaction, u"Whose", customer), 0);
+  }
+  EXPECT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
+  EXPECT_EQ(transaction.Commit(), 200);
 }
 
 // Whoever may only look uses up no numbers, and keeps nobody from working, whatever his process asks for.

@@ -1,7 +1,12 @@
 #include "vaultine/remote/NetGuestFile.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
+#include "DBData.h"
+#include "DBField.h"
+#include "DBKeys.h"
 #include "DBNotifications.h"
 #include "DBPrivileges.h"
 #include "DBRidList.h"
@@ -36,9 +41,12 @@ public:
   // As his own process has them at this moment.
   DBVarMap& GetGlobalVars() const override { return Ask(mGlobals, DBFileUser::GetGlobalVars(), true); }
   DBVarMap& GetScopedVars() const override { return Ask(mScoped, DBFileUser::GetScopedVars(), false); }
-  void ForgetVariables() {
+  DBError OnDataRequest(DBCursor const& cursor, DBField const& field, std::int16_t repetition,
+                        DBData& value) override;
+  void ForgetValues() {
     if (mGlobals.exchange(false)) DBFileUser::GetGlobalVars().ClearVariables();
     if (mScoped.exchange(false)) DBFileUser::GetScopedVars().ClearVariables();
+    mGlobalFields.clear();
   }
 
 private:
@@ -62,7 +70,56 @@ private:
   NetGuestFile const& mGuest;
   mutable std::atomic<bool> mGlobals{false};
   mutable std::atomic<bool> mScoped{false};
+  // For who has his turn, by their tables. Null: as the file has it.
+  struct GlobalFields {
+    explicit GlobalFields(HBFile* file) : own(file) {}
+    HBTempPosition own;
+    std::map<HBKey<10>, std::optional<DBData>> values;
+  };
+  std::map<HBSerialKey<5>, GlobalFields> mGlobalFields;
+  std::optional<DBData> ReadOwn(DBField const& field, HBKey<10> const& key, HBPosition const& values) const;
 };
+
+// Global fields are as his process has them, too: formulas decide by them about records that he sees and commits. What he may not change
+// is as the file has it, whatever his process says, and so is what may be calculated of that.
+DBError NetGuestFile::FileUser::OnDataRequest(DBCursor const& cursor, DBField const& field,
+                                              std::int16_t repetition, DBData& value) {
+  DBFile const* const file = GetMainFile();
+  if (!field.HasOptions(DBField::kGlobal) || field.GetFieldType() != DBField::kDataField ||
+      field.GetDataType() == kDataContainer || mGuest.mWorker != std::this_thread::get_id() || !file ||
+      file->GetSerialNumber() != mGuest.mId.file)
+    return DBFileUser::OnDataRequest(cursor, field, repetition, value);
+  HBSerialKey<5> const table(field.GetBaseTableKey());
+  auto const [fields, isNew] = mGlobalFields.try_emplace(table, GetTempFile());
+  GlobalFields& known = fields->second;
+  if (isNew)
+    RCDownloadFromTemp(mGuest.mConnection, mGuest.mId.session, mGuest.mId.file).Call(table, known.own);
+  HBKey<10> key;
+  DBFieldSpec(table, field.GetKey(), repetition).GetFieldRepetitionKey(key);
+  auto found = known.values.find(key);
+  if (found == known.values.end()) found = known.values.emplace(key, ReadOwn(field, key, known.own)).first;
+  if (!found->second) return DBFileUser::OnDataRequest(cursor, field, repetition, value);
+  value = *found->second;
+  return 0;
+}
+
+std::optional<DBData> NetGuestFile::FileUser::ReadOwn(DBField const& field, HBKey<10> const& key,
+                                                      HBPosition const& values) const {
+  HBSerialKey<5> const table(field.GetBaseTableKey());
+  DBPrivileges const* const rights = GetPrivileges();  // his, also while a formula may read all
+  bool const isHis = rights && (rights->GetKey() == DBPrivileges::KFullAccess() ||
+                                rights->GetFieldAccess(table, field.GetKey()) == DBAccessLevel::kReadWrite);
+  HBPosition own;
+  if (!isHis || !own.GetAnchor(values, KGlobal)) return std::nullopt;
+  std::optional<DBData> value(std::in_place);
+  DBError const error = value->Load(*this, own, key, field.GetDataType(), DBData::kAllParts, table);
+  if (error == kErrorMissing) {
+    value->Clear(field.GetDataType());
+  } else if (error != 0 || value->FullyLoadFromStream() != 0) {
+    return std::nullopt;
+  }
+  return value;
+}
 
 DBError NetGuestFile::FileUser::GetValue(std::uint16_t selector, DBCursor const* cursor,
                                          std::int16_t repetition, DBData& value) {
@@ -282,10 +339,11 @@ bool NetGuestFile::AreSameUser(NetGuestFile const& a, NetGuestFile const& b) {
 
 // What others have changed is known when his turn begins.
 NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
-    : mLock(std::move(lock)), mHasBegun(guest.mIsActive) {
+    : mGuest(guest), mLock(std::move(lock)), mHasBegun(guest.mIsActive) {
   if (!mHasBegun || !guest.mFileUser) return;
   guest.mSession->ProcessNotifications();
-  static_cast<FileUser&>(*guest.mFileUser).ForgetVariables();
+  static_cast<FileUser&>(*guest.mFileUser).ForgetValues();
+  guest.mWorker = std::this_thread::get_id();
 }
 
 NetGuestFile::Sight::Sight(NetGuestFile& guest, HBSerialKey<5> const& table) : mGuest(guest) {

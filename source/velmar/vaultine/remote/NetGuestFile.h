@@ -5,6 +5,7 @@
 #include <compare>
 #include <mutex>
 #include <optional>
+#include <thread>
 #include <vector>
 
 #include "DBFileUser.h"
@@ -104,9 +105,13 @@ public:
   public:
     explicit Turn(NetGuestFile& guest) : Turn(guest, std::unique_lock(guest.mTurn)) {}
     Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock);  // whose time has come
+    ~Turn() { EndReadingForGuest(); }
     explicit operator bool() const noexcept { return mHasBegun; }
+    // A script has global values of its own: it begins with those of the file, and enters others.
+    void EndReadingForGuest() const noexcept { mGuest.mWorker = std::thread::id(); }
 
   private:
+    NetGuestFile& mGuest;
     std::unique_lock<std::mutex> const mLock;
     bool const mHasBegun;
   };
@@ -154,6 +159,7 @@ private:
   unistring const mName;
   GuestEnvironment const mEnvironment;
   std::mutex mTurn;
+  std::atomic<std::thread::id> mWorker{};  // reads global fields as the guest has them
   std::atomic<bool> mIsActive{false};
   std::atomic<bool> mIsLeaving{false};
   std::unique_ptr<Session> const mSession;

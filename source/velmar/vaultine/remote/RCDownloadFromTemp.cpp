@@ -42,6 +42,13 @@ void RCDownloadFromTemp::Call(bool areGlobal, DBFileUser const& fileUser, DBVarM
   }
 }
 
+void RCDownloadFromTemp::Call(HBSerialKey<5> const& table, HBPosition const& values) {
+  HBKey<15> path(table);
+  path.Append(KGlobal);
+  HBPosition::NodeState state = HBPosition::kNoNode;
+  static_cast<void>(RCDownloadFromHost::Call(path, values, KGlobal, state));
+}
+
 // Whatever else he asks for is not there. Pictures stay here: no formula of his compares them.
 std::shared_ptr<HBPosition> RCDownloadFromTemp::PrepareTransfer() {
   std::shared_ptr<DBFileUser> fileUser;
@@ -49,7 +56,16 @@ std::shared_ptr<HBPosition> RCDownloadFromTemp::PrepareTransfer() {
     fileUser = session.GetFileUserRefFromHostID(static_cast<std::int32_t>(GetFileId()), &GetConnection());
   });
   auto sent = std::make_shared<HBTempPosition>();
-  if (!fileUser || !(mKey == kOfFile || mKey == kOfScripts)) return sent;
+  if (!fileUser) return sent;
+  HBKey<255> part(KNull);
+  mKey.ExtractLast(part);
+  if (IsBaseTableKey(mKey) && mKey.SubKeyCount() == 2 && part == KGlobal) {
+    HBPosition own;
+    if (own.GetAnchor(fileUser->GetTempFile(), mKey) && sent->CopyFrom(own, 0, nullptr))
+      SetState(HBPosition::kBranchNode);
+    return sent;
+  }
+  if (!(mKey == kOfFile || mKey == kOfScripts)) return sent;
   auto const variables =
       (mKey == kOfFile ? fileUser->GetGlobalVars() : fileUser->GetScopedVars()).GetVarMap();
   HBSerialKey<5> key(0);

@@ -174,6 +174,7 @@ DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
   if (HasFailed()) return kErrorBadReply;
   NetGuestFile::Turn const turn(*guest);
   if (!turn) return kErrorFileClosed;
+  turn.EndReadingForGuest();
   GivenAccess const given(guest->GetFileUser());
   int id = 0;
   {
