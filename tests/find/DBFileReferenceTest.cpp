@@ -192,6 +192,34 @@ TEST_F(DBFileReferenceTest, UsesTablesOfTheOtherFile) {
   EXPECT_EQ(DBValueListIterPtr(external, order, kDataText, file->GetLocale())->GetStatus(), 8205);
 }
 
+TEST_F(DBFileReferenceTest, ValueListsFollowGlobalValuesOfTheOtherFile) {
+  Authorize();
+  std::swap(file, people);
+  HBSerialKey<5> const settings = AddTable(u"Settings");
+  orders = settings;
+  AddFields({{u"Language", kDataText, DBField::kGlobal}});
+  orders = customers;
+  AddFields({{u"Shown", kDataText, DBField::kUnstored, 0, u"Settings::Language & Town"}});
+  std::swap(file, people);
+  DBValueList list(*file, KUnknown);
+  ASSERT_EQ(list.Create(), 0);
+  ASSERT_EQ(list.SetName(u"Customers"), 0);
+  list.SetType(DBValueList::kFieldValues);
+  list.SetPrimaryFieldSpec({occurrence, KeyOf(occurrence, u"Name")});
+  list.SetSecondaryFieldSpec({occurrence, KeyOf(occurrence, u"Shown")});
+  ASSERT_EQ(list.Commit(), 0);
+  orders = settings;
+  for (char16_t const* const language : {u"de", u"fr"}) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*people, settings);
+    ASSERT_EQ(Put(cursor, transaction, u"Language", language), 0);
+    DBValueListIterPtr const values(list, DBRecordCursor(*file, occurrence), kDataText, file->GetLocale());
+    DBData value;
+    ASSERT_TRUE(values->GetNextFull(value));
+    EXPECT_EQ(value.GetAsText().AsUnistring(), unistring(u"Adams ") + language + u"Leeds");
+  }
+}
+
 TEST_F(DBFileReferenceTest, TablesOfTheOtherFileWorkAsTheirOwn) {
   InstallFinds();
   Authorize();

@@ -29,7 +29,9 @@ void KeepForUser(DBValueListCache::Place& place, DBFileUser const& fileUser) {
   place.stamp.push_back(Tick::CurrentTick().GetValue() / kShortWhile);
   place.stamp.push_back(fileUser.GetAccessVersion());  // he may have logged in as somebody else
   std::uint64_t globals = 0;  // of any table, which he may change just before he asks
-  for (DBCatalog::DBMemberIterator tables(fileUser.GetTableCatalog(), DBCatalog::kByKey); tables.Next();) {
+  DBCatalog::DBMemberIterator tables(fileUser.GetTableCatalog(), DBCatalog::kByKey);
+  tables.SetIgnorePrivileges(true);
+  while (tables.Next()) {
     if (DBTableProxy const* const table = fileUser.FindTableProxy(tables.CurrentKey()))
       globals += table->CountGlobalChanges();
   }
@@ -84,7 +86,9 @@ void AddField(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSpec 
   DBField const field(fileUser.GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
   place.stamp.push_back(field.GetModCount().GetValue());
   // What is calculated anew each time depends on more than records, and global values are each user's own.
-  if (field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal)) KeepForUser(place, fileUser);
+  if (!field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal)) return;
+  KeepForUser(place, fileUser);
+  if (&field.GetFileUser() != &fileUser) KeepForUser(place, field.GetFileUser());
 }
 
 }  // namespace
