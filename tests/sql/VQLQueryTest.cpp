@@ -1282,6 +1282,15 @@ TEST_F(VQLQueryTest, FormulasThatAskForThemselvesEnd) {
   EXPECT_EQ(lastError, 7);
 }
 
+// It would look empty until it is closed.
+TEST_F(VQLQueryTest, NobodyEmptiesAReadOnlyFile) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {}, HBFile::kOpenReadOnly), 0);
+  Ask("TRUNCATE TABLE items");
+  EXPECT_EQ(lastError, kErrorPermission);
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "3");
+}
+
 TEST_F(VQLQueryTest, TablesLieInOtherFiles) {
   std::shared_ptr<DBFileUser> people;
   AddBuyers(people);

@@ -180,6 +180,8 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     error = kErrorNotAvailable;
   } else if (!mFileUser.HasGlobalAccess()) {
     error = kErrorAccessDenied;
+  } else if (Error reason; mFileUser.GetMainFile()->IsReadOnly(reason)) {
+    error = reason != 0 ? DBError(reason) : DBError(kErrorAccessDenied);
   } else if (mFileUser.GetTableCatalog().TableExists(table) != truncate) {
     error = kErrorNotAvailable;
   }
