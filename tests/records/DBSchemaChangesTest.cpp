@@ -1,14 +1,18 @@
+#include <atomic>
 #include <set>
 #include <stdexcept>
+#include <thread>
 #include <utility>
 
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
+#include "../support/WaitFor.h"
 #include "DBHost.h"
 #include "Shop.h"
 #include "WhileRecordsChange.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/locks/DBLock.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/schema/DBDepend.h"
 
@@ -256,6 +260,36 @@ TEST_F(DBSchemaChangesTest, RecordsFollowTheirDefinitionsWhoeverHasNoPatience) {
     EXPECT_EQ(followed, 303);
     impatient.throws = true;
   }
+}
+
+TEST_F(DBSchemaChangesTest, RecordsFollowOnceOthersHaveReadThemWhoeverHasNoPatience) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  HBKey<15> records;
+  records.Concat(orders, KItems);
+  DBLock reading(DBLockUser(*file, 0), DBLock::MakePath(*file, records), kDBLockR);
+  ASSERT_EQ(reading.Lock(0), 0);
+  struct Impatient : TaskHandler {
+    explicit Impatient(DBFile const& file) : changed(file), before(file.GetSchemaVersion()) {}
+    bool Continue(Task&) override {
+      hasEnough = hasEnough || changed.GetSchemaVersion() != before;
+      return !hasEnough;
+    }
+    DBFile const& changed;
+    std::uint32_t const before;
+    std::atomic<bool> hasEnough{false};
+  } impatient(*file->GetMainFile());
+  std::thread reader([&] {
+    EXPECT_TRUE(WaitFor([&] { return impatient.hasEnough.load(); }));
+    EXPECT_EQ(reading.Unlock(0), 0);
+  });
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  SetFormula(*theirs, u"Total", u"Quantity * Price + 5");
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  reader.join();
+  EXPECT_EQ(GetAll(*file, {u"Total"}), "15 | 25 | 35 | ");
 }
 
 // Else some would have values by the former one, and copies of the file would wait for ever.

@@ -149,6 +149,8 @@ public:
     std::vector<ListedField> const fields = ReadList(list);
     DBError error;
     if (needsRecords || !dependents.empty()) {
+      // The definitions are in place. Those who still read soon let go of the records, and their own waits end with them.
+      Undisturbed undisturbed;
       error = DBLockMgr::Get().Upgrade(type, kDBLockXR, user, place, kNoTimeLimit);
       if (error == 0) {
         type = kDBLockXR;
@@ -351,7 +353,6 @@ private:
       ~Release() { facts.SetReleasedFields({}); }
       DBTableFacts& facts;
     } const release(proxy.GetFacts(), fields);
-    Undisturbed undisturbed;
     DBTransaction transaction;
     struct : InteractiveErrorHandler {
       void Process(Error& error) override { error = 0; }
