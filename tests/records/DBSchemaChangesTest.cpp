@@ -8,6 +8,8 @@
 #include "../guests/NotForGuests.h"
 #include "../support/WaitFor.h"
 #include "DBHost.h"
+#include "DBIndexTree.h"
+#include "DBTaskKind.h"
 #include "Shop.h"
 #include "WhileRecordsChange.h"
 #include "support/Task.h"
@@ -290,6 +292,21 @@ TEST_F(DBSchemaChangesTest, RecordsFollowOnceOthersHaveReadThemWhoeverHasNoPatie
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   reader.join();
   EXPECT_EQ(GetAll(*file, {u"Total"}), "15 | 25 | 35 | ");
+}
+
+// Else everybody would look through all records until the file is opened again.
+TEST_F(DBSchemaChangesTest, AnIndexThatItsEditorDoesNotWaitForIsBuiltForTheNextWhoNeedsIt) {
+  struct : TaskHandler {
+    bool Continue(Task& task) override { return task.GetKind() != kIndexing; }
+  } impatient;
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  Change(*file, u"Customer",
+         [](DBField& field) { field.SetOptions(DBIndexTree::GetOption(DBIndexTree::kByValue)); });
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  DBField customer = FieldOf(DBRecordCursor(*file, orders), u"Customer");
+  EXPECT_FALSE(DBIndexTree::IsLate(customer));
+  HBPosition index;
+  EXPECT_EQ(DBIndexTree::Open(index, customer, DBIndexTree::kByValue), 0);
 }
 
 // Else some would have values by the former one, and copies of the file would wait for ever.

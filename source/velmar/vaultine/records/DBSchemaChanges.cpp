@@ -4,6 +4,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBIndexTree.h"
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
 #include "DBRelatedSet.h"
@@ -216,7 +217,9 @@ private:
     for (auto const& [number, trigger] : dependents) changed.insert(trigger.field);
     DBError error;
     for (HBSerialKey<5> const& key : changed) {
-      if (DBError const failure = DBIndexContext::Get().Rebuild(DBField(mFields, key)); error == 0)
+      DBError const failure = DBIndexContext::Get().Rebuild(DBField(mFields, key));
+      // Whoever needs one whose building was stopped builds it. Only one with the former keys has to be kept from them.
+      if (failure != 0 && error == 0 && DBIndexTree(mFileUser.GetMainFile(), mTable, key).GetKinds() != 0)
         error = failure;
     }
     return error;
