@@ -653,10 +653,10 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
 
 // What it has no room for waits in a journal, there or on another disk. A copy has to have that as well.
 TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
+  // Some disks take room for each block that is written, also for one that is there already.
+  enum Disk { kIsFull, kHasRoomBeside, kChangesNothing };
   struct FullDisk : FileWatcher {
-    FullDisk(UniversalPath const& path, bool hasJournal) : name(path.StdioPath()), hasRoomBeside(hasJournal) {
-      sWatcher = this;
-    }
+    FullDisk(UniversalPath const& path, Disk which) : name(path.StdioPath()), disk(which) { sWatcher = this; }
     ~FullDisk() override { WatchedCall::EndWatch(); }
     int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
       if (operation != kWrite) return 0;
@@ -665,28 +665,31 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
       struct stat file;
       bool const grows =
           ::fstat(descriptor, &file) == 0 && offset + static_cast<std::int64_t>(size) > file.st_size;
-      return grows && (written == name || (!hasRoomBeside && written == name + ".flush")) ? ENOSPC : 0;
+      bool const isFull = written == name || (disk != kHasRoomBeside && written == name + ".flush");
+      return isFull && (grows || disk == kChangesNothing) ? ENOSPC : 0;
     }
     void After(Operation, int) override {}
     std::string const name;
-    bool const hasRoomBeside;
+    Disk const disk;
   };
   constexpr std::uint32_t kSteps = 1200;
   enum Fate { kStays, kIsCopied, kIsLost };
+  constexpr int kLacksSome = 1;
   struct {
-    bool isBeside;
+    Disk disk;
     Fate journal;
     Error copy;
-  } const cases[] = {{false, kStays, 0},
-                     {false, kIsLost, kErrorNeedsRecovery},
-                     {true, kStays, kErrorNeedsRecovery},
-                     {true, kIsCopied, 0}};
-  for (auto const& [isBeside, fate, expected] : cases) {
-    SCOPED_TRACE(testing::Message() << isBeside << " " << fate);
+  } const cases[] = {{kIsFull, kStays, 0},
+                     {kIsFull, kIsLost, kErrorNeedsRecovery},
+                     {kHasRoomBeside, kStays, kErrorNeedsRecovery},
+                     {kHasRoomBeside, kIsCopied, 0},
+                     {kChangesNothing, kStays, kLacksSome}};
+  for (auto const& [disk, fate, expected] : cases) {
+    SCOPED_TRACE(testing::Message() << disk << " " << fate);
     TestFolder const folder;
     UniversalPath const path = folder.Get("full.jkd12");
     UniversalPath const copy = folder.Get("copy.jkd12");
-    ASSERT_EQ(RunInChild([&, beside = isBeside] {
+    ASSERT_EQ(RunInChild([&, which = disk] {
                 HBFile file(path);
                 if (file.CreateOpen() != 0) return 1;
                 HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
@@ -695,7 +698,7 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
                   TakeStep(root, step);
                   if (step == 400 && file.Flush() != 0) return 2;
                 }
-                FullDisk const disk(path, beside);
+                FullDisk const watch(path, which);
                 if (file.Close() != kErrorDiskFull) return 3;
                 return file.Open(File::kPermissionReadWrite) == kErrorDiskFull ? 0 : 4;
               }),

@@ -435,7 +435,7 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
     Flush(*this, *file, locked).Discard();
   } else {
     result = WriteChangedPages(*file, locked, length);
-    if (result == kErrorDiskFull && (mode & kFlushLast) && file->DidFirstWrite())
+    if (result == kErrorDiskFull && (mode & kFlushLast) && file->IsOpen() && file->DidFirstWrite())
       Flush(*this, *file, locked).Leave();
   }
   if (mode & kFlushInvalidate) {

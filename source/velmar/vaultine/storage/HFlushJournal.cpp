@@ -510,9 +510,9 @@ void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
   File& journal = mSpare ? *mSpare : *mFile;
   unsigned char state[kStateSize];
   if (!ReadBlock(journal, state)) return;
-  std::uint64_t const check = GetBig64(state + 32);
-  if (mSpare && (mSpare->Rename(SparePath(check)) != 0 || mSpare->Flush(true) != 0)) return;
-  static_cast<void>(SetMissingFlush(file, check));
+  static_cast<void>(SetMissingFlush(file, GetBig64(state + 32)));
+  // Some disks have no room to change the header either. Then the next opening looks for it where it is.
+  if (mSpare && mSpare->Rename(SparePath(file)) == 0) static_cast<void>(mSpare->Flush(true));
 }
 
 Error HFlushJournal::WriteAll(Write const& write) {
