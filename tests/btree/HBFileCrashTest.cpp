@@ -673,14 +673,15 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
     Disk const disk;
   };
   constexpr std::uint32_t kSteps = 1200;
-  enum Fate { kStays, kIsCopied, kIsLost };
+  enum Fate { kStays, kIsCopied, kIsAway, kIsDamaged };
   constexpr int kLacksSome = 1;
   struct {
     Disk disk;
     Fate journal;
     Error copy;
   } const cases[] = {{kIsFull, kStays, 0},
-                     {kIsFull, kIsLost, kErrorNeedsRecovery},
+                     {kIsFull, kIsAway, kErrorNeedsRecovery},
+                     {kIsFull, kIsDamaged, kErrorNeedsRecovery},
                      {kHasRoomBeside, kStays, kErrorNeedsRecovery},
                      {kHasRoomBeside, kIsCopied, 0},
                      {kChangesNothing, kStays, kLacksSome}};
@@ -706,14 +707,32 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
     std::filesystem::copy_file(path.StdioPath(), copy.StdioPath());
     if (fate == kIsCopied)
       std::filesystem::copy_file(path.StdioPath() + ".flush", copy.StdioPath() + ".flush");
-    if (fate == kIsLost) {
+    std::string journal;
+    std::string const kept = copy.StdioPath() + ".kept";
+    if (fate == kIsAway || fate == kIsDamaged) {
       File file(path);
       ASSERT_EQ(file.Open(File::kPermissionProbe), 0);
-      ASSERT_EQ(FlushJournalFile::SparePath(file).Delete(), 0);
+      journal = FlushJournalFile::SparePath(file).StdioPath();
+      std::filesystem::rename(journal, kept);
+      if (fate == kIsDamaged) {
+        std::filesystem::copy_file(kept, journal);
+        std::filesystem::resize_file(journal, 9000);
+      }
     }
     EXPECT_EQ(CheckInChild(copy, kSteps), expected.GetCode() % 256);
-    EXPECT_EQ(CheckInChild(path, kSteps), fate == kIsLost ? kErrorNeedsRecovery % 256 : 0);
-    EXPECT_EQ(CheckInChild(path, kSteps), fate == kIsLost ? kErrorNeedsRecovery % 256 : 0);
+    if (!journal.empty()) {
+      EXPECT_EQ(CheckInChild(path, kSteps), kErrorNeedsRecovery % 256);
+      // Who makes do with the rest takes nothing from the one who has it.
+      EXPECT_EQ(RunInChild([&] {
+                  HBFile file(path);
+                  file.DetachFreeListOnClose(false);
+                  return file.ForceOpen(File::kPermissionReadWrite) == 0 && file.Close() == 0 ? 0 : 1;
+                }),
+                0);
+      std::filesystem::rename(kept, journal);
+    }
+    EXPECT_EQ(CheckInChild(path, kSteps), 0);
+    EXPECT_EQ(CheckInChild(path, kSteps), 0);
   }
 }
 

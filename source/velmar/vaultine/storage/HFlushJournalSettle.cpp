@@ -80,7 +80,7 @@ struct Broken {
   std::uint64_t flush = 0;
   std::uint64_t endedFlush = 0;
   bool fits = true;                  // the database
-  std::vector<unsigned char> table;  // empty when a power cut has left only a part of it
+  std::vector<unsigned char> table;  // empty when a power cut has left only a part of the flush
 };
 
 // A journal that can't be read just now is still needed: then this and the next ones fail, and it stays.
@@ -226,7 +226,10 @@ Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
                            ? ForEachPage(journal, broken, [](auto, auto) { return Error(); })
                            : Error(kErrorDamaged);
   if (damage != 0 && damage != kErrorDamaged && !insists) return damage;
-  if (damage != 0) return broken.state == kIdle ? Error(0) : CutToLastPage(file);
+  if (damage != 0) {
+    broken.table.clear();
+    return broken.state == kIdle ? Error(0) : CutToLastPage(file);
+  }
   // A killed process may not have waited for the disk any more, which must have all of it before the file changes.
   if (Error const error = journal.Flush(false); error != 0 && !insists) return error;
   broken.endedFlush = broken.flush;
@@ -345,7 +348,9 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   if (broken.state != kIdle && !writes) return kErrorPermission;
   bool const isLost = broken.state == kIsElsewhere;  // and a part of it may be in the file
   Error error = EndFlush(file, journal, broken, insists);
-  if (error == 0 && !broken.fits && needsJournal) error = WithoutJournal(file);
+  bool const lacksFlush = missing != 0 && (!broken.fits || broken.table.empty());
+  if (error == 0 && ((lacksFlush && !insists) || (!broken.fits && needsJournal)))
+    error = WithoutJournal(file);
   if (error == 0 && broken.state == kIdle) CutRoomForPages(file);
   if (error == 0 && writes) error = file.File::Flush(false);
   static_cast<void>(journal.Close());
@@ -360,7 +365,8 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   if (!broken.fits) {
     MakeWayFor(file);
   } else if (broken.opening == 0) {
-    error = ForgetJournal(file);
+    // Who insists may be another one than has the flush: it still counts.
+    if (!lacksFlush) error = ForgetJournal(file);
     if (error == 0) Discard(usual.GetPath());
   }
   // Of a copy the original still needs it.
