@@ -673,7 +673,7 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
     Disk const disk;
   };
   constexpr std::uint32_t kSteps = 1200;
-  enum Fate { kStays, kIsCopied, kIsAway, kIsDamaged };
+  enum Fate { kStays, kIsCopied, kIsAway, kIsDamaged, kHasFormerName };
   constexpr int kLacksSome = 1;
   struct {
     Disk disk;
@@ -682,6 +682,7 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
   } const cases[] = {{kIsFull, kStays, 0},
                      {kIsFull, kIsAway, kErrorNeedsRecovery},
                      {kIsFull, kIsDamaged, kErrorNeedsRecovery},
+                     {kIsFull, kHasFormerName, kErrorNeedsRecovery},
                      {kHasRoomBeside, kStays, kErrorNeedsRecovery},
                      {kHasRoomBeside, kIsCopied, 0},
                      {kChangesNothing, kStays, kLacksSome}};
@@ -708,19 +709,21 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
     if (fate == kIsCopied)
       std::filesystem::copy_file(path.StdioPath() + ".flush", copy.StdioPath() + ".flush");
     std::string journal;
-    std::string const kept = copy.StdioPath() + ".kept";
-    if (fate == kIsAway || fate == kIsDamaged) {
+    std::string kept = copy.StdioPath() + ".kept";
+    if (fate >= kIsAway) {
       File file(path);
       ASSERT_EQ(file.Open(File::kPermissionProbe), 0);
       journal = FlushJournalFile::SparePath(file).StdioPath();
+      // As whoever is killed while he closes the file may leave it.
+      if (fate == kHasFormerName) kept = FlushJournalFile::SparePath(file.GetFileIdentifier()).StdioPath();
       std::filesystem::rename(journal, kept);
-      if (fate == kIsDamaged) {
-        std::filesystem::copy_file(kept, journal);
-        std::filesystem::resize_file(journal, 9000);
-      }
+    }
+    if (fate == kIsDamaged) {
+      std::filesystem::copy_file(kept, journal);
+      std::filesystem::resize_file(journal, 9000);
     }
     EXPECT_EQ(CheckInChild(copy, kSteps), expected.GetCode() % 256);
-    if (!journal.empty()) {
+    if (fate == kIsAway || fate == kIsDamaged) {
       EXPECT_EQ(CheckInChild(path, kSteps), kErrorNeedsRecovery % 256);
       // Who makes do with the rest takes nothing from the one who has it.
       EXPECT_EQ(RunInChild([&] {

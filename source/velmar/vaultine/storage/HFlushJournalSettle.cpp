@@ -309,7 +309,10 @@ Error HFlushJournal::DeleteFollowed(HBFile& file) { return DiscardJournals(file)
 
 Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool insists,
                             HBLoggedOpening& logged) {
-  UniversalPath const spare = SparePath(file);
+  std::uint64_t const missing = ReadMissingFlush(file);
+  UniversalPath spare = SparePath(file);
+  // Who left it may have been killed just before it got that name.
+  if (missing != 0 && !spare.Exists()) spare = SparePath(file.GetFileIdentifier());
   if (closedCleanly) {
     if (!writes) return 0;
     // Another database may have been written over the one that had them.
@@ -319,8 +322,8 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   }
   File usual(FindJournal(file));
   if (!insists && IsOfStranger(usual.GetPath(), file)) return kErrorPermission;
-  std::uint64_t const missing = ReadMissingFlush(file);
-  if (missing != 0 && !insists && !HasWholeFlush(spare) && !HasWholeFlush(usual.GetPath(), missing))
+  bool const isSpare = HasWholeFlush(spare, missing);
+  if (missing != 0 && !insists && !isSpare && !HasWholeFlush(usual.GetPath(), missing))
     return WithoutJournal(file);
   bool const needsJournal = !insists && NeedsJournal(file);
   if (needsJournal && !IsNeededJournal(usual.GetPath(), file)) {
@@ -330,7 +333,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
     return error;
   }
   bool const isCopy = ReadOwner(usual.GetPath()) != file.GetFileIdentifier();
-  File journal(HasWholeFlush(spare) ? spare : usual.GetPath());
+  File journal(isSpare ? spare : usual.GetPath());
   if (!journal.Exists()) {
     CutRoomForPages(file);
     return 0;
