@@ -691,20 +691,24 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
     TestFolder const folder;
     UniversalPath const path = folder.Get("full.jkd12");
     UniversalPath const copy = folder.Get("copy.jkd12");
-    ASSERT_EQ(RunInChild([&, which = disk] {
-                HBFile file(path);
-                if (file.CreateOpen() != 0) return 1;
-                HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-                HBPosition root(&file, KNull);
-                for (std::uint32_t step = 1; step <= kSteps; ++step) {
-                  TakeStep(root, step);
-                  if (step == 400 && file.Flush() != 0) return 2;
-                }
-                FullDisk const watch(path, which);
-                if (file.Close() != kErrorDiskFull) return 3;
-                return file.Open(File::kPermissionReadWrite) == kErrorDiskFull ? 0 : 4;
-              }),
-              0);
+    UniversalPath const twin = folder.Get("twin.jkd12");  // with the same changes
+    for (UniversalPath const& place : {path, twin}) {
+      ASSERT_EQ(RunInChild([&, which = disk] {
+                  HBFile file(place);
+                  if (file.CreateOpen() != 0) return 1;
+                  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+                  HBPosition root(&file, KNull);
+                  for (std::uint32_t step = 1; step <= kSteps; ++step) {
+                    TakeStep(root, step);
+                    if (step == 400 && file.Flush() != 0) return 2;
+                  }
+                  FullDisk const watch(place, which);
+                  if (file.Close() != kErrorDiskFull) return 3;
+                  return file.Open(File::kPermissionReadWrite) == kErrorDiskFull ? 0 : 4;
+                }),
+                0);
+    }
+    EXPECT_EQ(CheckInChild(twin, kSteps), 0);
     std::filesystem::copy_file(path.StdioPath(), copy.StdioPath());
     if (fate == kIsCopied)
       std::filesystem::copy_file(path.StdioPath() + ".flush", copy.StdioPath() + ".flush");

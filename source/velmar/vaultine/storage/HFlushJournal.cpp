@@ -512,7 +512,8 @@ void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
   if (!ReadBlock(journal, state)) return;
   static_cast<void>(SetMissingFlush(file, GetBig64(state + 32)));
   // Some disks have no room to change the header either. Then the next opening looks for it where it is.
-  if (mSpare && mSpare->Rename(SparePath(file)) == 0) static_cast<void>(mSpare->Flush(true));
+  UniversalPath const name = SparePath(file);
+  if (mSpare && !name.Exists() && mSpare->Rename(name) == 0) static_cast<void>(mSpare->Flush(true));
 }
 
 Error HFlushJournal::WriteAll(Write const& write) {

@@ -310,9 +310,9 @@ Error HFlushJournal::DeleteFollowed(HBFile& file) { return DiscardJournals(file)
 Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool insists,
                             HBLoggedOpening& logged) {
   std::uint64_t const missing = ReadMissingFlush(file);
-  UniversalPath spare = SparePath(file);
-  // Who left it may have been killed just before it got that name.
-  if (missing != 0 && !spare.Exists()) spare = SparePath(file.GetFileIdentifier());
+  // Who left it may have been killed before it got its other name, or a copy with the same changes has that.
+  UniversalPath spare = SparePath(file.GetFileIdentifier());
+  if (missing != 0 && !HasWholeFlush(spare, missing)) spare = SparePath(missing);
   if (closedCleanly) {
     if (!writes) return 0;
     // Another database may have been written over the one that had them.
