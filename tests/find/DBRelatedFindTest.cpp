@@ -136,6 +136,23 @@ TEST_F(DBRelatedFindTest, WhoeverStopsASumDoesNotMissItsRecord) {
   Thread::CurrentThread()->SetTaskHandler(nullptr);
 }
 
+// What an index would tell is read from the records then.
+TEST_F(DBRelatedFindTest, WhoeverStopsAnIndexFindsAllTheSame) {
+  AddSales();
+  struct : TaskHandler {
+    bool Continue(Task& task) override {
+      hasStopped = hasStopped || task.GetKind() == kIndexing;
+      return task.GetKind() != kIndexing;
+    }
+    bool hasStopped = false;
+  } hasty;
+  Thread::CurrentThread()->SetTaskHandler(&hasty);
+  EXPECT_EQ(Find(customers, {{u"City", u"Bergen"}}), RowSet{3});
+  EXPECT_EQ(Find(customers, {{u"Sales::Paid", u"no"}}), RowSet{1});
+  EXPECT_TRUE(hasty.hasStopped);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+}
+
 // Nobody can follow it to an end. What the others have says nothing of that.
 TEST_F(DBRelatedFindTest, ARecordThatLeadsBackToItselfHidesNoOthers) {
   {

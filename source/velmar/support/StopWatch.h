@@ -10,6 +10,8 @@ class StopWatch {
 public:
   StopWatch() noexcept : mBefore(sStops) {}
   bool HasStopped() const noexcept { return sStops != mBefore; }
+  // What was stopped has changed nothing: there is another way.
+  void Forget() const noexcept { sStops = mBefore; }
 
 private:
   friend class Task;

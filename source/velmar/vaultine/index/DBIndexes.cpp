@@ -7,6 +7,7 @@
 #include "DBRidList.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "support/StopWatch.h"
 #include "support/Task.h"
 #include "vaultine/index/DBIndexBuild.h"
 #include "vaultine/index/DBIndexKeys.h"
@@ -193,7 +194,14 @@ private:
 // Builds indexes that somebody turns out to need.
 class Indexes : public DBIndexContext {
 public:
+  // Who stops that has everything found nevertheless: then the records are read.
   DBError Build(DBField const& field, std::uint32_t options) override {
+    StopWatch const stop;
+    DBError const error = BuildNeeded(field, options);
+    stop.Forget();
+    return error;
+  }
+  static DBError BuildNeeded(DBField const& field, std::uint32_t options) {
     DBFileUser& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
