@@ -75,8 +75,13 @@ CORBA::Boolean NoteNewLine(omni::omniInterceptors::clientOpenConnection_T::info_
   info.why = "the peer is to be reached encrypted";
   return true;
 }
+
+// While its thread works for a guest, a line is looked at 20 times a second: a host that asks him something meanwhile would wait so long
+// for each answer. The 2 leaves it alone when its thread has just come back and reads it.
 CORBA::Boolean NoteLine(omni::omniInterceptors::clientSendRequest_T::info_T& info) {
-  RCTransport::Note(&info.giop_c.strand(), info.peeraddress(), false);
+  omni::giopStrand& line = info.giop_c.strand();
+  RCTransport::Note(&line, info.peeraddress(), false);
+  if (!line.isClient()) line.connection->setSelectable(2);
   return true;
 }
 
