@@ -158,23 +158,31 @@ TEST(RCCallsThreadsTest, AreSignsOfLifeWhileTheyAreOnTheirWay) {
   EXPECT_EQ(signs, 0);
 }
 
-// The ORB does so, and must have it alone by then.
+// The ORB closes lines that nobody has used for long, and must have them alone by then.
 TEST(RCCallsThreadsTest, LeaveTheirLineToWhoeverClosesIt) {
   TestHost const host;
-  BadNetwork const between(host.port);
   TestNetwork network(true);
-  RCConnectionPtr const connection = network.Bind(between.GetPort());
-  ASSERT_TRUE(connection);
-  ASSERT_EQ(Ping(connection), 0);
-  {
+  auto const forEachLine = [](auto const& visit) {
     omni_tracedmutex_lock const lock(*omni::omniTransportLock);
     omni::StrandList& lines = omni::giopStrand::active;
     for (omni::StrandList* line = lines.next; line != &lines; line = line->next)
-      static_cast<omni::giopStrand*>(line)->idlebeats = 3;
+      visit(*static_cast<omni::giopStrand*>(line));
+  };
+  for (bool const isInUse : {true, false}) {
+    RCConnectionPtr connection = network.Bind(host.port);
+    ASSERT_TRUE(connection);
+    ASSERT_EQ(Ping(connection), 0);
+    if (!isInUse) connection = {};
+    forEachLine([](omni::giopStrand& line) { line.idlebeats = 3; });
+    network.stack.GetConnectionList().TickleAConnection();
+    int lines = 0;
+    forEachLine([&](omni::giopStrand& line) {
+      ++lines;
+      line.connection->incrRefCount();
+      EXPECT_EQ(line.connection->decrRefCount(), 1) << isInUse;
+    });
+    EXPECT_GT(lines, 0);
   }
-  network.stack.GetConnectionList().TickleAConnection();
-  EXPECT_TRUE(WaitFor([&] { return between.open == 0; }));
-  EXPECT_EQ(Ping(connection), 0);
 }
 
 // The system asks on their lines, and the host's system answers however long he works. Who waits for an answer has nothing to send.

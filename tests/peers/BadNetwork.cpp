@@ -47,7 +47,6 @@ BadNetwork::BadNetwork(int target, char const* address, int port) : mTarget(targ
     for (int client = accept(mSocket, nullptr, nullptr); client >= 0;
          client = accept(mSocket, nullptr, nullptr)) {
       ++connections;
-      ++open;
       mServing.emplace_back([this, client] { Serve(client); });
     }
   });
@@ -110,5 +109,4 @@ void BadNetwork::Serve(int client) {
     mOpen.erase(one);
     close(one);
   }
-  --open;
 }

@@ -18,7 +18,6 @@ public:
   std::atomic<int> delay = 0;             // of each piece, in milliseconds
   std::atomic<bool> standsStill = false;  // nothing comes through, and nobody is told
   std::atomic<int> connections = 0;       // that were made so far
-  std::atomic<int> open = 0;              // of them
   std::atomic<long> bytes = 0;            // that have come through
   std::atomic<long> last = 0;             // behind so many of them all is cut, and stays so; 0: never
   void Cut();                             // all that there are

@@ -211,6 +211,8 @@ bool RCConnectionList::TickleAConnection() {
   constexpr std::uint32_t kLongestUnused = 60000;
   RemoveUnused(kLongestUnused, SIZE_MAX);
   CheckGuests();
+  // Also of connections on which nobody counts any more.
+  ForEach([](RCConnection& connection) { connection.mLines.LetGoOfIdle(); });
   RCNetworkStack::Patience const& patience = RCNetworkStack::GetPatience();
   std::uint32_t longest = patience.silence;
   RCConnectionPtr chosen;
@@ -224,7 +226,6 @@ bool RCConnectionList::TickleAConnection() {
   };
   for (RCConnectionPtr const& connection : GetAllInUse()) {
     if (connection->mLines.HasMoved()) connection->SetLastHeardFromToNow();
-    connection->mLines.LetGoOfIdle();
     if (connection->IsReconnecting() || connection->mIsTickled) continue;
     if (connection->GotFromBindCall() && connection->mLines.HasEnded()) {  // he may have been killed
       ask(connection);
