@@ -66,8 +66,11 @@ struct Socket : omni::SocketHolder {
   static int Of(omni::SocketHolder& holder) noexcept { return holder.*&Socket::pd_socket; }
 };
 
-// What the system knows of a line. The C library's part of it ends before the bytes.
-struct LineState : tcp_info {
+// What the system tells of a line. The C library's own tcp_info ends before the bytes, or far behind them.
+struct LineState {
+  std::uint32_t others[6];
+  std::uint32_t unconfirmed;  // packets
+  std::uint32_t more[19];
   std::uint64_t speeds[2];
   std::uint64_t delivered;
   std::uint64_t received;
@@ -95,7 +98,7 @@ bool RCLines::HasMoved() {
   std::uint64_t const received = std::exchange(mReceived, state.received);
   std::uint64_t const delivered = std::exchange(mDelivered, state.delivered);
   bool const isKnown = received != 0;
-  return isKnown && (received != state.received || (delivered != state.delivered && state.tcpi_unacked > 0));
+  return isKnown && (received != state.received || (delivered != state.delivered && state.unconfirmed > 0));
 }
 
 // Nobody else may have a line that the ORB closes by itself: it would end the thread that does so.
