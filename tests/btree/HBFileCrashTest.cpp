@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <optional>
 #include <random>
 #include <thread>
 #include <utility>
@@ -651,27 +652,28 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
             0);
 }
 
+// Some disks take room for each block that is written, also for one that is there already.
+enum Disk { kIsFull, kHasRoomBeside, kChangesNothing };
+struct FullDisk : FileWatcher {
+  FullDisk(UniversalPath const& path, Disk which) : name(path.StdioPath()), disk(which) { sWatcher = this; }
+  ~FullDisk() override { WatchedCall::EndWatch(); }
+  int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+    if (operation != kWrite) return 0;
+    std::string const written =
+        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+    struct stat file;
+    bool const grows =
+        ::fstat(descriptor, &file) == 0 && offset + static_cast<std::int64_t>(size) > file.st_size;
+    bool const isFull = written == name || (disk != kHasRoomBeside && written == name + ".flush");
+    return isFull && (grows || disk == kChangesNothing) ? ENOSPC : 0;
+  }
+  void After(Operation, int) override {}
+  std::string const name;
+  Disk const disk;
+};
+
 // What it has no room for waits in a journal, there or on another disk. A copy has to have that as well.
 TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
-  // Some disks take room for each block that is written, also for one that is there already.
-  enum Disk { kIsFull, kHasRoomBeside, kChangesNothing };
-  struct FullDisk : FileWatcher {
-    FullDisk(UniversalPath const& path, Disk which) : name(path.StdioPath()), disk(which) { sWatcher = this; }
-    ~FullDisk() override { WatchedCall::EndWatch(); }
-    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
-      if (operation != kWrite) return 0;
-      std::string const written =
-          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
-      struct stat file;
-      bool const grows =
-          ::fstat(descriptor, &file) == 0 && offset + static_cast<std::int64_t>(size) > file.st_size;
-      bool const isFull = written == name || (disk != kHasRoomBeside && written == name + ".flush");
-      return isFull && (grows || disk == kChangesNothing) ? ENOSPC : 0;
-    }
-    void After(Operation, int) override {}
-    std::string const name;
-    Disk const disk;
-  };
   constexpr std::uint32_t kSteps = 1200;
   enum Fate { kStays, kIsCopied, kIsAway, kIsDamaged, kHasFormerName };
   constexpr int kLacksSome = 1;
@@ -741,6 +743,32 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
     EXPECT_EQ(CheckInChild(path, kSteps), 0);
     EXPECT_EQ(CheckInChild(path, kSteps), 0);
   }
+}
+
+// A backup that was copied from the open file was not closed cleanly either.
+TEST(HBFileCrashTest, ABackupGetsNothingOfAFileThatWasClosedOnAFullDisk) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("full.jkd12");
+  std::string const backup = folder.GetPath() + "/backup";
+  auto const work = [&](std::uint32_t first, std::uint32_t last, Error const& expected) {
+    return RunInChild([&] {
+      HBFile file(path);
+      if ((first == 1 ? file.CreateOpen() : file.Open(File::kPermissionReadWrite)) != 0) return 1;
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+      HBPosition root(&file, KNull);
+      for (std::uint32_t step = first; step <= last; ++step) {
+        TakeStep(root, step);
+        if (step == 400 && file.Flush() == 0) std::filesystem::copy_file(path.StdioPath(), backup);
+      }
+      std::optional<FullDisk> watch;
+      if (expected != 0) watch.emplace(path, kHasRoomBeside);
+      return file.Close() == expected ? 0 : 2;
+    });
+  };
+  ASSERT_EQ(work(1, 4000, 0), 0);
+  ASSERT_EQ(work(4001, 4500, kErrorDiskFull), 0);
+  std::filesystem::copy_file(backup, path.StdioPath(), std::filesystem::copy_options::overwrite_existing);
+  EXPECT_EQ(CheckInChild(path, 400), 0);
 }
 
 // Such as on a copy of the disk that nobody may change.

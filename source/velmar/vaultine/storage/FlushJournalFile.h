@@ -19,7 +19,8 @@ namespace Velmar::FlushJournalFile {
 // first block:
 //
 //      0  "HBAMFLSH"
-//      8  state: 0 nothing to do, 1 begun, 2 committed, 3 committed in a file on another disk, which has the rest of this
+//      8  state: 0 nothing to do, 1 begun, 2 committed, 3 committed in a file on another disk, which has the rest of this,
+//         4 committed for the database that has its check sum in its header, and over for any other
 //     12  length of the database in pages, after the flush
 //     16  number of pages of the flush
 //     20  the block where their table begins
@@ -47,6 +48,7 @@ constexpr std::uint32_t kIdle = 0;
 constexpr std::uint32_t kBegun = 1;
 constexpr std::uint32_t kCommitted = 2;
 constexpr std::uint32_t kIsElsewhere = 3;
+constexpr std::uint32_t kIsLeft = 4;
 
 UniversalPath JournalPath(File const& file);  // the usual place
 // Where a flush has its journal when the disk of the database is full, or no file can be made beside it.

@@ -510,7 +510,12 @@ void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
   File& journal = mSpare ? *mSpare : *mFile;
   unsigned char state[kStateSize];
   if (!ReadBlock(journal, state)) return;
-  static_cast<void>(SetMissingFlush(file, GetBig64(state + 32)));
+  if (SetMissingFlush(file, GetBig64(state + 32)) == 0) {
+    // A backup may take its place that was not closed cleanly either, and must not get this.
+    PutBig32(state + 8, kIsLeft);
+    std::uint32_t written = 0;
+    if (journal.Write(state, kStateSize, 0, written) == 0) static_cast<void>(journal.Flush(false));
+  }
   // Some disks have no room to change the header either. Then the next opening looks for it where it is.
   UniversalPath const name = SparePath(file);
   if (mSpare && !name.Exists() && mSpare->Rename(name) == 0) static_cast<void>(mSpare->Flush(true));

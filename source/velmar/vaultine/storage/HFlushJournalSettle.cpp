@@ -84,7 +84,7 @@ struct Broken {
 };
 
 // A journal that can't be read just now is still needed: then this and the next ones fail, and it stays.
-Error ReadState(File const& journal, Broken& broken) {
+Error ReadState(File const& journal, std::uint64_t missing, Broken& broken) {
   unsigned char state[kStateSize];
   std::uint32_t count = 0;
   std::int64_t size = 0;
@@ -93,6 +93,7 @@ Error ReadState(File const& journal, Broken& broken) {
   if (error == 0) error = journal.GetEOF(size);
   if (error != 0) return error;
   broken.state = GetBig32(state + 8);
+  if (broken.state == kIsLeft && GetBig64(state + 32) == missing) broken.state = kCommitted;
   broken.length = GetBig32(state + 12);
   broken.scn = GetBig64(state + 24);
   broken.newestBefore = GetBig64(state + 40);
@@ -266,8 +267,9 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
 bool HasWholeFlush(UniversalPath const& path, std::uint64_t check = 0) {
   File journal(path);
   unsigned char state[kStateSize];
-  return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) &&
-         GetBig32(state + 8) == kCommitted && (check == 0 || GetBig64(state + 32) == check);
+  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state)) return false;
+  std::uint32_t const is = GetBig32(state + 8);
+  return check == 0 ? is == kCommitted : (is == kCommitted || is == kIsLeft) && GetBig64(state + 32) == check;
 }
 
 // Half a flush may be in the file, and only somebody else can end it. Who may not write the database may have forged its journal, or
@@ -346,7 +348,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   }
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   Broken broken;
-  if (Error const error = ReadState(journal, broken); error != 0 && !insists) return error;
+  if (Error const error = ReadState(journal, missing, broken); error != 0 && !insists) return error;
   if (!writes && HasEnded(file, journal, broken)) broken.state = kIdle;
   if (broken.state != kIdle && !writes) return kErrorPermission;
   bool const isLost = broken.state == kIsElsewhere;  // and a part of it may be in the file
