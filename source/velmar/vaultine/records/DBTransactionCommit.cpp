@@ -461,7 +461,7 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
           ForEachFile(mFiles, [&](File& file) { return file.ValidateEntered(*this, terms, uniqueValues); });
     if (error == 0) error = Calculate();
   }
-  return error != 0 ? error : ForEachFile(mFiles, [](File& file) { return file.CheckContent(); });
+  return error != 0 ? error : ForEachFile(mFiles, [](File& file) { return file.CheckLongValues(); });
 }
 
 // Grows as records come, change and go.

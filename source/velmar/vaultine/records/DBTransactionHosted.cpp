@@ -73,7 +73,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   // A full disk may have closed the user's own file. Then he has lost the long values that lay there, and can save all others.
   HBFile* const own = fileUser.GetTempFile();
   bool const hadOwn = own->IsOpen();
-  if (DBError const lost = hadOwn ? DBError() : file.CheckContent(); lost != 0) return lost;
+  if (DBError const lost = hadOwn ? DBError() : file.CheckLongValues(); lost != 0) return lost;
   constexpr std::size_t kMost = 1 << 20;  // of one value that he has
   HBTempPosition records(hadOwn ? own : nullptr);
   HBTempPosition held(hadOwn ? own : nullptr);

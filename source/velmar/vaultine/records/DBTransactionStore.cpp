@@ -148,7 +148,7 @@ DBError DBTransaction::File::CheckRoom() const {
 
 // Those that lie in the temporary file. One that can't be read there any more has to show before the first byte of the
 // database changes.
-DBError DBTransaction::File::CheckContent() {
+DBError DBTransaction::File::CheckLongValues() {
   HBFile* const copies = fileUser->GetTempFile();
   longSize = 0;
   for (auto const& [key, table] : tables) {

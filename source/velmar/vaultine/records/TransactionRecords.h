@@ -337,7 +337,7 @@ struct DBTransaction::File {
   DBError FinishImport(DBTransaction& transaction);
   DBError Finish(DBTransaction& transaction);
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
-  DBError CheckContent();
+  DBError CheckLongValues();
   DBError CheckRoom() const;  // for all that its flush needs
   bool CanBeWrittenByOthers() const;
   bool ChangesFile() const {  // rather than what lies elsewhere
