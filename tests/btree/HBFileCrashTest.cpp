@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
-#include <optional>
 #include <random>
 #include <thread>
 #include <utility>
@@ -597,6 +596,19 @@ TEST(HBFileCrashTest, EndsFlushesOfOtherAccounts) {
   }
 }
 
+// With the first one the file is made. No flush comes by itself.
+template <class End>
+int TakeStepsInChild(UniversalPath const& path, std::uint32_t first, std::uint32_t last, End const& end) {
+  return RunInChild([&] {
+    HBFile file(path);
+    if ((first == 1 ? file.CreateOpen() : file.Open(File::kPermissionReadWrite)) != 0) return 1;
+    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+    HBPosition root(&file, KNull);
+    for (std::uint32_t step = first; step <= last; ++step) TakeStep(root, step);
+    return end(file);
+  });
+}
+
 // A flush that found no room beside its file was broken off on another disk. Somebody writes a backup over the file, and later
 // that is killed, too.
 TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
@@ -604,14 +616,7 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
   UniversalPath const path = folder.Get("restored.jkd12");
   std::string const name = path.StdioPath();
   auto const work = [&](std::uint32_t first, std::uint32_t last, auto const& end) {
-    return RunInChild([&] {
-      HBFile file(path);
-      if ((first == 1 ? file.CreateOpen() : file.Open(File::kPermissionReadWrite)) != 0) return 1;
-      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-      HBPosition root(&file, KNull);
-      for (std::uint32_t step = first; step <= last; ++step) TakeStep(root, step);
-      return end(file);
-    });
+    return TakeStepsInChild(path, first, last, end);
   };
   auto const close = [](HBFile& file) { return file.Close() == 0 ? 0 : 2; };
   ASSERT_EQ(work(1, 400, close), 0);
@@ -750,23 +755,20 @@ TEST(HBFileCrashTest, ABackupGetsNothingOfAFileThatWasClosedOnAFullDisk) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("full.jkd12");
   std::string const backup = folder.GetPath() + "/backup";
-  auto const work = [&](std::uint32_t first, std::uint32_t last, Error const& expected) {
-    return RunInChild([&] {
-      HBFile file(path);
-      if ((first == 1 ? file.CreateOpen() : file.Open(File::kPermissionReadWrite)) != 0) return 1;
-      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-      HBPosition root(&file, KNull);
-      for (std::uint32_t step = first; step <= last; ++step) {
-        TakeStep(root, step);
-        if (step == 400 && file.Flush() == 0) std::filesystem::copy_file(path.StdioPath(), backup);
-      }
-      std::optional<FullDisk> watch;
-      if (expected != 0) watch.emplace(path, kHasRoomBeside);
-      return file.Close() == expected ? 0 : 2;
-    });
-  };
-  ASSERT_EQ(work(1, 4000, 0), 0);
-  ASSERT_EQ(work(4001, 4500, kErrorDiskFull), 0);
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400,
+                             [&](HBFile& file) {
+                               if (file.Flush() == 0) std::filesystem::copy_file(path.StdioPath(), backup);
+                               HBPosition root(&file, KNull);
+                               for (std::uint32_t step = 401; step <= 4000; ++step) TakeStep(root, step);
+                               return file.Close() == 0 ? 0 : 2;
+                             }),
+            0);
+  ASSERT_EQ(TakeStepsInChild(path, 4001, 4500,
+                             [&](HBFile& file) {
+                               FullDisk const watch(path, kHasRoomBeside);
+                               return file.Close() == kErrorDiskFull ? 0 : 2;
+                             }),
+            0);
   std::filesystem::copy_file(backup, path.StdioPath(), std::filesystem::copy_options::overwrite_existing);
   EXPECT_EQ(CheckInChild(path, 400), 0);
 }
