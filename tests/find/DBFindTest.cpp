@@ -18,8 +18,6 @@
 namespace Velmar {
 namespace {
 
-using Rows = std::vector<std::uint64_t>;
-
 class DBFindTest : public Shop {
 protected:
   void SetUp() override {

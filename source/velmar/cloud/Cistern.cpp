@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 
 #include "CloudFactory.h"
 #include "OpenSSL.h"

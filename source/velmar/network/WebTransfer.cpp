@@ -6,7 +6,6 @@
 #include <unicode/uidna.h>
 
 #include <algorithm>
-#include <cstring>
 #include <mutex>
 #include <new>
 #include <sstream>

@@ -1,7 +1,6 @@
 #include "support/TextIterator.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "support/Unicode.h"
 

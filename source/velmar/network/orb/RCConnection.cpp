@@ -6,7 +6,6 @@
 #include "HBPosition.h"
 #include "RCNetworkStack.h"
 #include "network/orb/ORBExceptions.h"
-#include "network/orb/RCMessages.h"
 #include "network/orb/RCSenders.h"
 #include "network/orb/RCTimeLimit.h"
 #include "network/orb/RCTransport.h"

@@ -1,6 +1,5 @@
 #include "network/orb/RCSenders.h"
 
-#include <cstdint>
 #include <utility>
 
 #include <omniORB4/CORBA.h>

@@ -1,6 +1,5 @@
 #include "network/orb/RCTransport.h"
 
-#include <algorithm>
 #include <string_view>
 #include <utility>
 

@@ -1,7 +1,5 @@
 #include "DBAuthenticationInfo.h"
 
-#include <cstring>
-
 #include "DBPrivilegeExtensions.h"
 #include "ZORO.h"
 #include "vaultine/accounts/AccountTexts.h"

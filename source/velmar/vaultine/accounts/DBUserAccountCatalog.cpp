@@ -1,4 +1,3 @@
-#include <string>
 
 #include "DBAuthFile.h"
 #include "DBFileUser.h"

@@ -5,7 +5,6 @@
 #include "HBSupplier.h"
 #include "vaultine/btree/HBOpTracer.h"
 #include "vaultine/btree/HPosChange.h"
-#include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {

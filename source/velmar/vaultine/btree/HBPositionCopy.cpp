@@ -1,6 +1,5 @@
 #include "HBPosition.h"
 #include "support/Task.h"
-#include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HBOpTracer.h"
 #include "vaultine/btree/LockedReading.h"
 #include "vaultine/storage/HBEngine.h"

@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "HBFile.h"
 #include "support/Debug.h"

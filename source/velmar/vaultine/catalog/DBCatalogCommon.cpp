@@ -3,7 +3,6 @@
 #include "DBFileUser.h"
 #include "vaultine/catalog/DBObjectTags.h"
 #include "vaultine/locks/DBBundleLock.h"
-#include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 

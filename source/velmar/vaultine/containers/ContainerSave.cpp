@@ -22,7 +22,6 @@
 #include "vaultine/containers/StoredStream.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBDepend.h"
-#include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBWholeChange.h"
 

@@ -6,7 +6,6 @@
 #include "DBBinaryData.h"
 #include "support/ErrorCodes.h"
 #include "vaultine/containers/StoredStream.h"
-#include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {

@@ -1,4 +1,3 @@
-#include <set>
 
 #include "DBFieldCatalog.h"
 #include "DBResource.h"

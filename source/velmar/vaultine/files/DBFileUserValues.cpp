@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "DBCursor.h"
 #include "DBPrivilegeExtensions.h"

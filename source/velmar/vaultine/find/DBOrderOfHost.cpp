@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -10,7 +9,6 @@
 #include "HBSupplier.h"
 #include "RCConnection.h"
 #include "support/Machine.h"
-#include "support/Task.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/DBProgramOperands.h"
 #include "vaultine/find/HostWork.h"

@@ -1,7 +1,6 @@
 #include "vaultine/find/HostWork.h"
 
 #include <algorithm>
-#include <string>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"

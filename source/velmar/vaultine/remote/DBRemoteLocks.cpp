@@ -1,6 +1,5 @@
 #include "vaultine/remote/DBRemoteLocks.h"
 
-#include <algorithm>
 #include <functional>
 #include <list>
 #include <mutex>

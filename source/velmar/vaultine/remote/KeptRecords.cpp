@@ -1,7 +1,5 @@
 #include "vaultine/remote/KeptRecords.h"
 
-#include <cstring>
-
 #include "DBKeys.h"
 #include "HBEncryptionInfo.h"
 #include "HBFile.h"

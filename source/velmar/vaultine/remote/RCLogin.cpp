@@ -1,7 +1,5 @@
 #include "vaultine/remote/RCLogin.h"
 
-#include <string>
-
 #include "DBData.h"
 #include "DBPassword.h"
 #include "DBUserAccount.h"

@@ -5,7 +5,6 @@
 #include <map>
 #include <mutex>
 #include <new>
-#include <string>
 
 #include "DBFileUser.h"
 #include "DBTaskKind.h"

@@ -5,7 +5,6 @@
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
-#include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCHostTimeStamp.h"

@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"

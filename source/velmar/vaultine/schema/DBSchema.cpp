@@ -14,7 +14,6 @@
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBBundleLock.h"
-#include "vaultine/locks/DBLockBlock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBPatience.h"

@@ -1,9 +1,7 @@
 #include "vaultine/sql/Functions.h"
 
 #include <algorithm>
-#include <array>
 #include <iterator>
-#include <limits>
 
 #include "support/Text.h"
 #include "vaultine/calc/DBBuiltins.h"

@@ -1,7 +1,6 @@
 #include "vaultine/storage/HPage.h"
 
 #include <algorithm>
-#include <cassert>
 
 #include "support/TakeMemory.h"
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
-#include <utility>
 
 #include "support/Debug.h"
 #include "vaultine/storage/BigEndian.h"

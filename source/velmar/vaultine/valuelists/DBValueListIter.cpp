@@ -1,7 +1,6 @@
 #include "DBValueListIter.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"

@@ -1,7 +1,6 @@
 #include "DBBinaryData.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "support/File.h"
 #include "vaultine/values/CollectedBytes.h"
