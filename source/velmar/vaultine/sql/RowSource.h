@@ -11,8 +11,6 @@
 
 namespace VQL {
 
-struct QueryEnv;
-
 // Finds the rows of one table that may suit the rows which the statement looks at in the tables around it:
 // all of them, or those that an index has for some values. What it finds is to be checked again, since an
 // index knows values by their first line and a part of it, and not what its user is changing. An external database is as good as an
