@@ -1,4 +1,3 @@
-
 #include "DBAuthFile.h"
 #include "DBFileUser.h"
 #include "DBPrivilegeExtensions.h"

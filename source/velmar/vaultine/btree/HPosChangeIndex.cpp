@@ -1,4 +1,3 @@
-
 #include "HBFile.h"
 #include "support/Debug.h"
 #include "support/Task.h"

@@ -1,4 +1,3 @@
-
 #include "DBFieldCatalog.h"
 #include "DBResource.h"
 #include "support/Unicode.h"

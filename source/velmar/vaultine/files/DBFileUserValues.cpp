@@ -1,4 +1,3 @@
-
 #include "DBCursor.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"

@@ -1,4 +1,3 @@
-
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBQueryProgramRunner.h"
