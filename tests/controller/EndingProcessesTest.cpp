@@ -1,3 +1,7 @@
+#include <sys/stat.h>
+
+#include <cerrno>
+
 #include "../support/Sanitized.h"
 #include "HBPosition.h"
 #include "Workers.h"
@@ -42,6 +46,34 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
               0);
     EXPECT_EQ(ReadAll(own), 12);
   }
+}
+
+// The folder for temporary files is on it, too.
+TEST_F(EndingProcessesTest, WhatWasCommittedBeforeTheDiskWasFullIsThere) {
+  struct FullDisk : FileWatcher {
+    FullDisk() { sWatcher = this; }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      struct stat file;
+      bool const grows = operation == kWrite && ::fstat(descriptor, &file) == 0 &&
+                         offset + static_cast<std::int64_t>(size) > file.st_size;
+      return grows ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+  };
+  EXPECT_EQ(WaitForProcess(StartWorker(folder.GetPath(),
+                                       [](Worker& worker) {
+                                         worker.Start(false);
+                                         worker.Create("List.jkd12");
+                                         worker.Expect(worker.file->GetMainFile()->Flush() == 0,
+                                                       "can't flush");
+                                         HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+                                         for (int i = 0; i < 300; ++i)
+                                           worker.Expect(worker.Add(0) == 0, "can't add");
+                                         worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0, "can't add");
+                                         static_cast<void>(new FullDisk);  // until the process ends
+                                       })),
+            0);
+  EXPECT_EQ(ReadAll(folder), 12);
 }
 
 class ForkedProcessesTest : public EndingProcessesTest {

@@ -11,7 +11,9 @@
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBWholeChange.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 
@@ -125,7 +127,7 @@ std::uint64_t GetChangedSize(HBFile& file, HBSerialKey<5> const& table, DBHeldRo
 }  // namespace
 
 // A flush needs room for all pages that have changed, beside the file, and then for the new ones in it. Where it finds none it is tried
-// again and again, and whoever closes the file meanwhile may lose everything since the last one.
+// again and again, and whoever closes the file meanwhile leaves what it has beside the file to the next opening, or else loses it.
 DBError DBTransaction::File::CheckRoom() const {
   constexpr std::uint64_t kLittle = 16 << 20;  // no record is held on a disk without that
   if (fileUser->IsRemote()) return 0;
@@ -139,9 +141,11 @@ DBError DBTransaction::File::CheckRoom() const {
     if (table.follower) changed += table.follower->GetRoom();
   }
   std::uint64_t const wanted = changed + entered * 5 / 2;  // pages are not quite full
-  if (wanted <= kLittle) return 0;
+  if (wanted == 0) return 0;
+  // Others may have filled the disk since the records were held.
+  if (wanted <= kLittle && HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(main, wanted)) return 0;
   std::uint64_t const free = main.GetFreeSpaceOnVol();
-  if (free >= wanted && free - wanted >= DBSession::GetMinDiskSpaceForWrites()) return 0;
+  if (wanted > kLittle && free >= wanted && free - wanted >= DBSession::GetMinDiskSpaceForWrites()) return 0;
   DBLockMgr::SendLowDiskEvent(main, free);
   return kErrorDiskFull;
 }

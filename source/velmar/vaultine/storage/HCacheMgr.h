@@ -112,6 +112,9 @@ public:
     return changedPages >= 64 && GetDirtyCount() >= frames / 4 * 3 &&
            mFramesInUse.load(std::memory_order_relaxed) >= frames - frames / 16;
   }
+  // For a change of so many bytes that is about to come: its flush has room beside the file then, also when others fill the disk before
+  // that is written. False when the disk has none any more.
+  bool TakeRoomToFlush(HBFile& file, std::uint64_t size);
   // Drops one page, put aside first when changed. It stays when others have it pinned, unless it lacks nodes.
   void Invalidate(HBFile* file, std::uint32_t page);
   void Forget(HBFile* file, std::uint32_t page);  // drops one page as it is

@@ -356,6 +356,16 @@ void HCacheMgr::Flush::Discard() {
   mJournal.ForgetAll();
 }
 
+bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t size) {
+  if (file.GetKind() == File::kKindTemporary) return true;  // it has no flushes
+  std::uint64_t pages = size / HPage::kBlockSize;
+  {
+    MutexHolder const lock(file.mChangedFramesMutex);
+    pages += file.mChangedFrames.size();
+  }
+  return file.mFlushJournal->TakeRoomToFlush(static_cast<std::uint32_t>(pages));
+}
+
 void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment,
                              std::function<void(Error const&)> const& whenWritten) {
   Flush flush(*this, file, false);

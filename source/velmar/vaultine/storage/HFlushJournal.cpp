@@ -233,6 +233,25 @@ void HFlushJournal::ForgetAll() {
   CountPages();
 }
 
+// What others fill a disk with comes between two flushes. There is always some more than is wanted, for pages that nobody has counted,
+// and for those who ask at the same moment.
+bool HFlushJournal::TakeRoomToFlush(std::uint32_t pages) {
+  constexpr std::uint32_t kMore = 64;
+  std::lock_guard lock(mMutex);
+  if (mDatabase.IsOfParent()) return true;
+  if (!IsReady()) return !mIsDiskFull;
+  std::int64_t size = 0;
+  if (mFile->GetEOF(size) != 0) return true;
+  std::uint32_t const wanted = mEnd + pages + pages * 16 / kBlock + 1 + kMore;
+  std::uint32_t at = std::max(mEnd, static_cast<std::uint32_t>(size / kBlock));
+  if (at >= wanted) return true;
+  auto const blank = std::make_unique<unsigned char[]>(kMore * kBlock);
+  Error error;
+  for (std::uint32_t written = 0; at < wanted && error == 0; at += kMore)
+    error = mFile->Write(blank.get(), kMore * kBlock, std::int64_t{kBlock} * at, written);
+  return error != kErrorDiskFull;
+}
+
 // --- A flush -----------------------------------------------------------------------------------------------
 
 bool HFlushJournal::WriteState(File& file, std::uint32_t state, std::uint32_t length, std::uint32_t table,

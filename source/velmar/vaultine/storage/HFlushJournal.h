@@ -67,6 +67,8 @@ public:
   void TakePagesAside();
   std::uint32_t GetLengthBefore() const noexcept { return mLengthBefore; }
   void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
+  // Here, for so many pages more. False on a full disk alone: after other errors a flush finds another way.
+  bool TakeRoomToFlush(std::uint32_t pages);
   // Brings blank pages to where new ones will stand behind the end of the file, up to a length.
   Error TakeRoom(std::uint32_t length, Write const& write) const;
   // The file gets just this length, or one that has room for all pages. False when the pages must be put
