@@ -60,20 +60,26 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeTheDiskWasFullIsThere) {
     }
     void After(Operation, int) override {}
   };
-  EXPECT_EQ(WaitForProcess(StartWorker(folder.GetPath(),
-                                       [](Worker& worker) {
-                                         worker.Start(false);
-                                         worker.Create("List.jkd12");
-                                         worker.Expect(worker.file->GetMainFile()->Flush() == 0,
-                                                       "can't flush");
-                                         HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
-                                         for (int i = 0; i < 300; ++i)
-                                           worker.Expect(worker.Add(0) == 0, "can't add");
-                                         worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0, "can't add");
-                                         static_cast<void>(new FullDisk);  // until the process ends
-                                       })),
-            0);
-  EXPECT_EQ(ReadAll(folder), 12);
+  for (auto const end : {&std::exit, &std::quick_exit, static_cast<decltype(&std::exit)>(nullptr)}) {
+    SCOPED_TRACE(end ? "exit" : "close");
+    board.answered = 0;
+    TestFolder const own;
+    EXPECT_EQ(
+        WaitForProcess(StartWorker(own.GetPath(),
+                                   [&](Worker& worker) {
+                                     worker.Start(false);
+                                     worker.Create("List.jkd12");
+                                     worker.Expect(worker.file->GetMainFile()->Flush() == 0, "can't flush");
+                                     HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+                                     for (int i = 0; i < 300; ++i)
+                                       worker.Expect(worker.Add(0) == 0, "can't add");
+                                     worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0, "can't add");
+                                     static_cast<void>(new FullDisk);  // until the process ends
+                                     if (end) end(worker.GetResult());
+                                   })),
+        0);
+    EXPECT_EQ(ReadAll(own), 12);
+  }
 }
 
 class ForkedProcessesTest : public EndingProcessesTest {

@@ -249,8 +249,8 @@ private:
                            std::uint32_t count);
   void PutAside(HFrame& frame, HBFile& file);
   void StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
-  bool TryWriteChangedPages(HBFile& file);
-  void FlushFiles(std::uint32_t count, bool useFlushLock, bool waits);
+  bool TryWriteChangedPages(HBFile& file, int mode);
+  void FlushFiles(std::uint32_t count, bool useFlushLock, bool waits, int mode = 0);
   void DropPages(HBFile& file);
   void Drop(HFrame& frame);  // that the caller has pinned, as it is
   void StartCleaner();

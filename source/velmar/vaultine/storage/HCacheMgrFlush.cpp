@@ -387,7 +387,7 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
 }
 
 // False, and nothing is done, for a file that a large operation keeps busy.
-bool HCacheMgr::TryWriteChangedPages(HBFile& file) {
+bool HCacheMgr::TryWriteChangedPages(HBFile& file, int mode) {
   if (!file.HasChangedPages()) return true;
   if (!mMultithreadedAccess) {
     static_cast<void>(WriteInPassing(file));  // a file that can't be written is closed by force
@@ -399,6 +399,14 @@ bool HCacheMgr::TryWriteChangedPages(HBFile& file) {
   if (!file.mFlushing.TryGrab()) {
     file.WriterRelease();
     return false;
+  }
+  if (mode & kFlushLast) {
+    file.mFlushing.Release();  // nobody else begins a flush now
+    // Whoever closes it behind that would take it for whole.
+    if (!file.IsFilePaused() && FlushFile(&file, mode | kFlushLocked) == kErrorDiskFull)
+      file.ForceClose(kErrorDiskFull);
+    file.WriterRelease();
+    return true;
   }
   Flush flush(*this, file);
   if (!file.IsFilePaused()) static_cast<void>(flush.Write());  // meanwhile
@@ -460,14 +468,14 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
 void HCacheMgr::FlushPages(std::uint32_t count, bool useFlushLock) { FlushFiles(count, useFlushLock, true); }
 
 // Files that are busy for long come last, or are left to the next time.
-void HCacheMgr::FlushFiles(std::uint32_t count, bool useFlushLock, bool waits) {
+void HCacheMgr::FlushFiles(std::uint32_t count, bool useFlushLock, bool waits, int mode) {
   if (useFlushLock) GrabFlushLock();
   std::uint64_t const enough = count ? GetFlushCount() + count : ~0ull;
   std::vector<HBFile*> busy;
   // The files are only noted under the list's lock, and stay alive until the flush lets go of them.
   for (HBFile* file : HBEngine::sEngine->HoldChangedFiles()) {
     bool const isCopied = file->IsFilePaused();
-    if (!isCopied && GetFlushCount() < enough && !TryWriteChangedPages(*file) && waits) {
+    if (!isCopied && GetFlushCount() < enough && !TryWriteChangedPages(*file, mode) && waits) {
       busy.push_back(file);
     } else {
       file->LetGo();
@@ -551,7 +559,7 @@ protected:
       MemoryReserve const reserve;  // anew each time, so that it is filled again
       if (message->GetCode() == kEnd) break;
       if (message->GetCode() == kExit) {
-        mCache.FlushFiles(0, false, false);
+        mCache.FlushFiles(0, false, false, kFlushLast);
         mCache.mHasFlushedAtExit = true;
         continue;
       }
