@@ -226,6 +226,21 @@ TEST_F(DBTransactionFaultsTest, NothingIsStoredThatNoFlushHasRoomFor) {
   commit(transaction);
 }
 
+TEST_F(DBTransactionFaultsTest, AnEditTellsThatADiskHasNoRoomForItsRecords) {
+  for (int i = 0; i < 3; ++i) AddOrder(unistring(600'000, u'a'), u"1", u"2");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddFields(schema, {{u"Letter", kDataText, 0, 0, u"Customer & Customer & Customer"}});
+    FileFaults faults;
+    faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+    EXPECT_EQ(schema.Commit(), kErrorDiskFull);
+    EXPECT_FALSE(schema.IsOpen());
+  }
+  Reopen();
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Letter").size(), 1'800'000u);
+}
+
 // Programs that tell people of the error and end leave nothing in memory that the next opening could not find.
 TEST_F(DBTransactionFaultsTest, AFileIsClosedOnAFullDiskToo) {
   NOT_FOR_GUESTS("The disk is their host's.");

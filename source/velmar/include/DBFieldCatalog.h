@@ -101,7 +101,8 @@ public:
   void PutDeferredOps(DBField const& field, std::uint32_t operations);
   bool HasDeferredItems(std::uint32_t operations) const;
   void ClearDeferred();
-  void ApplyDeferred();  // in the records; what can't be done now waits for the next opening of the file
+  // In the records. What can't be done now waits for the next edit, or opening of the file.
+  DBError ApplyDeferred();
   // Finishes what an interrupted change of the schema left to be done.
   static DBError ApplySchemaChanges(DBTableProxy& table);
 

@@ -89,11 +89,13 @@ DBError DBFunctionChange::Store(std::function<DBError()> const& store, bool isFo
     if (error == 0) error = DBField(fields, field.GetFieldKey()).EvaluateAgain();
     if (error != 0) return error;
   }
-  return schema.Commit(nullptr, [&] {
-    DBError const error = store();
+  DBError stored = kErrorPlugInFailed;  // when it throws
+  DBError const error = schema.Commit(nullptr, [&] {
+    stored = store();
     mFileUser.FollowSchema();  // the records follow by what this file user knows
-    return error;
+    return stored;
   });
+  return schema.IsOpen() ? error : stored;  // whoever hears of an error takes them for not stored
 }
 
 }  // namespace Velmar

@@ -160,16 +160,16 @@ DBError DBFieldCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handl
     ReleaseTableLock();
     return error;
   }
-  ApplyDeferred();
-  return 0;
+  return ApplyDeferred();
 }
 
-void DBFieldCatalog::ApplyDeferred() {
+DBError DBFieldCatalog::ApplyDeferred() {
   if (GetAccessMode() == kAccessPrivate) {
     ReleaseTableLock();
-  } else {
-    static_cast<void>(DBRecordContext::Get().ApplySchemaChanges(GetFileUser(), GetTableKey(), false));
+    return 0;
   }
+  DBError const error = DBRecordContext::Get().ApplySchemaChanges(GetFileUser(), GetTableKey(), false);
+  return error == kErrorCancelled ? DBError() : error;  // an index: whoever needs it builds it
 }
 
 void DBFieldCatalog::Abort() {

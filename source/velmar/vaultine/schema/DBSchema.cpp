@@ -130,7 +130,10 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
     mFileUser.FollowOwnEdit(before, places);
     // After a kill the next opening does what is listed with the fields.
     if (store && !AskApplication([&] { return error = store(), true; })) error = kErrorPlugInFailed;
-    for (DBFieldCatalog* const catalog : changed) catalog->ApplyDeferred();
+    for (DBFieldCatalog* const catalog : changed) {
+      DBError const left = catalog->ApplyDeferred();
+      if (error == 0) error = left;
+    }
     std::unique_ptr<DBLock> const lock = std::move(mLock);
     static_cast<void>(lock->Unlock(3, from));
   }
