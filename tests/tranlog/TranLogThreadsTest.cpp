@@ -754,6 +754,35 @@ TEST_F(TranLogThreadsTest, AFileThatCannotGrowStaysOpen) {
   ExpectWhole(kValues);
 }
 
+// The log ends there, too, and what comes behind it is in the flush alone.
+TEST_F(TranLogThreadsTest, AFileThatIsClosedOnAFullDiskLacksNothingThatItsLogLacks) {
+  struct FullDisk : FileWatcher {
+    explicit FullDisk(UniversalPath const& path) : database(path.StdioPath()) { sWatcher = this; }
+    ~FullDisk() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      if (operation != kWrite) return 0;
+      std::string const path =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      bool const isPage = path == database && offset >= 4096;
+      return isPage || path.find("/log/") != std::string::npos ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+    std::string const database;
+  };
+  constexpr std::uint32_t kValues = 60;
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([this](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              if (!PutAndHarden(file, kValues / 2)) return 4;
+              FullDisk const disk(mPath);
+              if (PutAndHarden(file, kValues)) return 5;
+              return file.Close() == kErrorDiskFull ? 0 : 6;
+            }),
+            0);
+  ExpectWhole(kValues);
+}
+
 // It begins to write its flushes to another disk then, and is killed before the first one is there. The journal beside it
 // leads to the log as ever.
 TEST_F(TranLogThreadsTest, CommitsOutliveAFlushThatWasOnItsWayToAnotherDisk) {

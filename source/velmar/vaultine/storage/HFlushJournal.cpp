@@ -523,9 +523,13 @@ void HFlushJournal::PutBack() {
 
 // Without its journal the database would open as if nothing were missing, also where somebody has moved it meanwhile.
 void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
-  if (mOpening != 0 || file.IsDeleteOnClose()) return;  // the log has it, or nobody wants it
+  if ((mOpening != 0 && !mIsLogOver) || file.IsDeleteOnClose()) return;  // the log has it, or nobody wants it
+  std::uint64_t const opening = mOpening.exchange(0);
   TakePagesAside();
-  if (!Commit(length, true) || !mWorks) return;
+  if (!Commit(length, true) || !mWorks) {
+    mOpening = opening;
+    return;
+  }
   File& journal = mSpare ? *mSpare : *mFile;
   unsigned char state[kStateSize];
   if (!ReadBlock(journal, state)) return;
