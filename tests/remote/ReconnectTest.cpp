@@ -747,6 +747,15 @@ protected:
     EXPECT_EQ(laptop->work.Commit(), 307);
     EXPECT_EQ(GetOrders(*file).size(), 3u);
   }
+  // Her host stores it, and is lost before he can say so.
+  void CommitWithoutAnswer() {
+    struct FullDisk : HBTranLogManager {
+      Error Harden() override { return kErrorDiskFull; }
+    } log;
+    file->GetMainFile()->TLSetManager(&log);
+    EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
+    file->GetMainFile()->TLSetManager(nullptr);
+  }
   void Hibernate(bool isMoved) {
     if (!isMoved) remote->SetStandbySettings(u"");
     ASSERT_EQ(laptop->SaveForHibernation(), 0);
@@ -1016,9 +1025,6 @@ TEST_F(LaptopTest, GoesOnInAnotherProcess) {
 
 // Her host has stored the new record, and was lost before he could say so. Somebody has changed or deleted it meanwhile.
 TEST_F(LaptopTest, AddsNothingOnceMore) {
-  struct FullDisk : HBTranLogManager {
-    Error Harden() override { return kErrorDiskFull; }
-  } log;
   for (bool const isDeleted : {false, true}) {
     SCOPED_TRACE(isDeleted);
     laptop->work.Abort();
@@ -1027,9 +1033,7 @@ TEST_F(LaptopTest, AddsNothingOnceMore) {
       EXPECT_EQ(made.Create(laptop->work), 0);
       return made.GetRowKey().GetValue();
     }();
-    file->GetMainFile()->TLSetManager(&log);
-    EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
-    file->GetMainFile()->TLSetManager(nullptr);
+    CommitWithoutAnswer();
     Hibernate(false);
     WaitUntilFree(newRow);
     DBTransaction others;
@@ -1038,6 +1042,31 @@ TEST_F(LaptopTest, AddsNothingOnceMore) {
     ASSERT_EQ(others.Commit(), 0);
     WakeUp();
     EXPECT_EQ(laptop->restored, 307);
+  }
+}
+
+// Nobody could tell by the record any more. What she has typed since then isn't stored.
+TEST_F(LaptopTest, HearsThatItsCommitWasStoredWhateverOthersHaveMadeOfIt) {
+  for (bool const isChanged : {false, true}) {
+    SCOPED_TRACE(isChanged);
+    laptop->work.Abort();
+    DBRecordCursor made(*remote, orders);
+    ASSERT_EQ(made.Create(laptop->work), 0);
+    ASSERT_EQ(Put(made, laptop->work, u"Customer", u"Dora"), 0);
+    CommitWithoutAnswer();
+    EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
+    WaitUntilFree(made.GetRowKey().GetValue());
+    DBTransaction others;
+    DBRecordCursor order(*file, orders, made.GetRowKey());
+    ASSERT_EQ(Put(order, others, u"Quantity", u"9"), 0);
+    ASSERT_EQ(others.Commit(), 0);
+    ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+    if (isChanged) {
+      ASSERT_EQ(Put(made, laptop->work, u"Customer", u"Emil"), 0);
+    }
+    EXPECT_EQ(laptop->work.RelockRecords(), isChanged ? 307 : 0);
+    EXPECT_EQ(laptop->work.IsEmpty(), !isChanged);
+    EXPECT_EQ(Get(order, u"Customer") + Get(order, u"Quantity"), "Dora9");
   }
 }
 

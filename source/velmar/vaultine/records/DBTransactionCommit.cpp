@@ -467,9 +467,7 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
 // Grows as records come, change and go.
 std::uint64_t DBTransaction::CountChanges() const {
   std::uint64_t changes = 0;
-  for (auto const& file : mFiles) {
-    for (auto const& [key, table] : file->tables) changes += table.CountChanges();
-  }
+  for (auto const& file : mFiles) changes += file->CountChanges();
   return changes;
 }
 

@@ -8,6 +8,7 @@
 #include "DBPrivileges.h"
 #include "DBTable.h"
 #include "support/Digest.h"
+#include "support/Random.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -108,6 +109,12 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   // What was read from a file that is closed by now is not all.
   if (!fileUser.HasFile()) return fileUser.WhyClosed();
   if (own->IsOpen() != hadOwn || IsLost(records) || IsLost(held)) return kErrorReadWrite;
+  // Whoever tries it again without his host sends nothing.
+  if ((!file.mayBeStored || file.committed != file.CountChanges()) &&
+      !Random::Bytes(&file.commit, sizeof file.commit))
+    file.commit = 0;
+  file.committed = file.CountChanges();
+  held.PutSwapped(KEnd, file.commit);
   DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held,
                                                    terms.validateAll && terms.letPass.empty());
   file.mayBeStored = error == kErrorHostLost;
@@ -399,6 +406,16 @@ static bool IsSafeAtHost(DBFileUser const& fileUser, std::uint32_t transaction) 
   return fileUser.GetHost()->Commit(fileUser, transaction, nothing, nothing, true) == 0;
 }
 
+// Whether he knows that he has stored the commit which he couldn't answer. Others may have changed the records since, and nobody could
+// tell by them.
+bool DBTransaction::File::WasStored(std::uint32_t transaction) const {
+  if (!mayBeStored || committed != CountChanges()) return false;
+  HBTempPosition const records(fileUser->GetTempFile());
+  HBTempPosition held(fileUser->GetTempFile());
+  held.PutSwapped(KEnd, commit);
+  return fileUser->GetHost()->Commit(*fileUser, transaction, records, held, true) == kErrorNotUnique;
+}
+
 // What others have committed another thread may have heard and not followed yet: so the records are compared after all locks, and what
 // was told until then. A host that is lost again meanwhile says nothing about them, also when another session has found him by now. One
 // that was lost while it answered a commit may have stored its part. That is held no longer, whatever others refuse, or have made of it:
@@ -416,14 +433,15 @@ DBError DBTransaction::RelockRecords() {
       if (use.fileUser.lock().get() == &fileUser)
         use.nextRow = use.endOfRows;  // his former login had the rest
     }
-    DBError refusal = error != 0 ? error : LockAgainAtHost(*file);
+    bool const wasStored = file->WasStored(mLockId);
+    DBError refusal = error != 0 || wasStored ? error : LockAgainAtHost(*file);
     if (refusal == kErrorCancelled) {
       file->hostLogin = 0;  // nothing was compared: no commit may pass before another attempt
       return refusal;
     }
     if (refusal != kErrorHostLost) fileUser.GetHost()->TakeNews();
     bool const mayBeStored = refusal != 0 ? file->HasChanges(nullptr) : file->HasChangedAtHost(*this);
-    bool const isStored = mayBeStored && file->IsInPlace();
+    bool const isStored = wasStored || (mayBeStored && file->IsInPlace());
     bool const isLost = user.IsLost() || user.HasLostLocks(fileUser) || !fileUser.HasFile();
     if (refusal == kErrorHostLost || isLost) return kErrorHostLost;
     if (isStored && !IsSafeAtHost(fileUser, mLockId)) {

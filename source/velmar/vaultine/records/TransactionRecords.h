@@ -324,6 +324,8 @@ struct DBTransaction::File {
   std::shared_ptr<DBFileUser> fileUser;
   std::uint32_t hostLogin = 0;  // that has its locks
   bool mayBeStored = false;     // the host was lost before he could answer a commit
+  std::uint64_t commit = 0;     // the number of that one, by which he knows it, and
+  std::uint64_t committed = 0;  // how many changes there were
   std::uint64_t longSize = 0;   // of the values in the temporary file, when they were checked
   std::map<HBSerialKey<5>, Table> tables;
 
@@ -370,6 +372,12 @@ struct DBTransaction::File {
       return !each.second.isStored && !each.second.proxy->IsForeignTable();
     });
   }
+  std::uint64_t CountChanges() const {
+    std::uint64_t changes = 0;
+    for (auto const& [key, table] : tables) changes += table.CountChanges();
+    return changes;
+  }
+  bool WasStored(std::uint32_t transaction) const;
   bool IsInPlace() const;  // all that the file is to get
   // Whether somebody else has, or an edit of fields, since its records were locked first.
   bool HasChangedAtHost(DBTransaction const& transaction) const;

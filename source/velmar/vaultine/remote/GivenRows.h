@@ -47,9 +47,10 @@ public:
     std::lock_guard const lock(mMutex);
     mRanges.clear();
   }
-  // The transaction has been committed, and its login may not have heard of it yet.
-  void NoteStored(std::uint32_t transaction) {
+  // The transaction has been committed, and its login may not have heard of it yet. The commit has a number of its own, or 0.
+  void NoteStored(std::uint32_t transaction, std::uint64_t commit) {
     std::lock_guard const lock(mMutex);
+    mCommit = commit;
     auto const stored = std::stable_partition(
         mRanges.begin(), mRanges.end(), [&](Range const& range) { return range.transaction != transaction; });
     mStored.assign(stored, mRanges.end());
@@ -59,11 +60,16 @@ public:
     std::lock_guard const lock(mMutex);
     return mStored;
   }
+  std::uint64_t GetCommit() const {  // last
+    std::lock_guard const lock(mMutex);
+    return mCommit;
+  }
 
 private:
   mutable std::mutex mMutex;
   std::vector<Range> mRanges;
   std::vector<Range> mStored;
+  std::uint64_t mCommit = 0;
 };
 
 }  // namespace Velmar

@@ -205,8 +205,11 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
     if (isLost) {
       for (GivenRows::Range const& rows : guest->GetGivenRows().GetStored())
         mCreatedByLost.emplace_back(id.file, rows);
+      if (std::uint64_t const commit = guest->GetGivenRows().GetCommit(); commit != 0)
+        mStoredForLost.emplace_back(id.file, commit);
     }
     while (mCreatedByLost.size() > kMostRemembered) mCreatedByLost.pop_front();
+    while (mStoredForLost.size() > kMostRemembered) mStoredForLost.pop_front();
   }
   DBAuthenticationInfo const login = guest->GetFileUser().GetAuthenticationInfo();
   UniversalPath const path = guest->GetFileUser().GetUniversalPath();
@@ -322,6 +325,12 @@ bool GuestIndex::WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table
   std::lock_guard const lock(mMutex);
   return std::any_of(mCreatedByLost.begin(), mCreatedByLost.end(),
                      [&](auto const& rows) { return rows.first == file && rows.second.Has(table, row); });
+}
+
+bool GuestIndex::WasStoredForLost(std::int32_t file, std::uint64_t commit) const {
+  std::lock_guard const lock(mMutex);
+  return std::find(mStoredForLost.begin(), mStoredForLost.end(), std::pair(file, commit)) !=
+         mStoredForLost.end();
 }
 
 bool GuestIndex::WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const {

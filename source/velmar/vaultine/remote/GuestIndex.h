@@ -58,6 +58,8 @@ public:
   bool IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& table, std::uint64_t row) const;
   // Whether one who was lost has created it with his last commit. He may not have heard that it is stored, and would create it again.
   bool WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table, std::uint64_t row) const;
+  // Whether this was the last commit of one who was lost. When he is back he asks, since others may have changed its records by then.
+  bool WasStoredForLost(std::int32_t file, std::uint64_t commit) const;
   bool WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const;
   // While it lives nobody new gets into the file, since those who are there are put out.
   class Closing {
@@ -103,6 +105,7 @@ private:
   std::multiset<std::int32_t> mClosing;
   std::set<std::pair<RCConnection const*, std::uint32_t>> mSessions;
   std::deque<std::pair<std::int32_t, GivenRows::Range>> mCreatedByLost;  // in which file; the last ones
+  std::deque<std::pair<std::int32_t, std::uint64_t>> mStoredForLost;
 };
 
 // The login for which a call was sent: null when there is none.

@@ -486,6 +486,13 @@ void RCCommitRecords::PerformOperation() {
   DBError error = kErrorFileClosed;
   Refused refused;
   bool isInDoubt = false;
+  std::uint64_t commit = 0;  // older guests have no number for it
+  HBPosition(*held).GetSwapped(KEnd, commit);
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  if (guest && commit != 0 && host && host->GetIndex().WasStoredForLost(guest->GetId().file, commit)) {
+    mRefused.code = kErrorNotUnique;
+    return;
+  }
   if (guest) {
     NetGuestFile::Turn const turn(*guest);
     std::shared_ptr<HBPosition> records = std::exchange(guest->records, nullptr);
@@ -508,7 +515,7 @@ void RCCommitRecords::PerformOperation() {
     }
     if (error != 0) transaction.LeaveLocks();
     // Before his login can end: others may have deleted them when he comes back.
-    if (error == 0 || isInDoubt) guest->GetGivenRows().NoteStored(mTransaction);
+    if (error == 0 || isInDoubt) guest->GetGivenRows().NoteStored(mTransaction, commit);
   }
   // They are stored, but a full disk keeps them from being safe. The reply can't tell that, and who took it for a refusal would
   // store them again: so he loses his host, and looks what is there when he is back.

@@ -35,7 +35,8 @@ private:
 };
 
 // 70: the commit. The tree that comes with it names the records, and what has happened to each; see DBHost::Commit. When it is refused
-// the reply is empty, but for guests who ask why: they hear which record they may not have like this.
+// the reply is empty, but for guests who ask why: they hear which record they may not have like this. Under KEnd it has a number, which
+// no other commit has. Whoever was lost before he got his answer sends that alone: 504 tells him that his commit is stored.
 class RCCommitRecords final : public RCUploadDownload {
 public:
   struct Refused {
