@@ -93,6 +93,26 @@ TEST_F(ScriptOnHostTest, AScriptHasTheFileUserUntilItLetsGo) {
   EXPECT_EQ(result.GetAsText().AsUnistring(), u"Ann");
 }
 
+// There this host is a guest himself.
+TEST_F(ScriptOnHostTest, AScriptChangesFilesOfOtherHosts) {
+  FormulaScript::isAtWork = 0;
+  std::thread guest([&] { EXPECT_EQ(Run(4, u""), 0); });
+  EXPECT_TRUE(WaitFor([] { return FormulaScript::isAtWork != 0; }));
+  {
+    std::shared_ptr<DBFileUser> there;
+    EXPECT_EQ(FormulaScript::atWork->GetSession().OpenFileUser(there, path, nullptr, {u"Ann", u"rose"}), 0);
+    EXPECT_TRUE(there && there->IsRemote());
+    DBTransaction changes;
+    DBRecordCursor order(*there, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+  }
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Quantity"), "5");
+  FormulaScript::ScriptFinished(FormulaScript::isAtWork, u"", 0);
+  guest.join();
+  FormulaScript::atWork = nullptr;
+}
+
 // Whether somebody may have a picture depends on what the others of his process may see.
 TEST_F(ScriptOnHostTest, AScriptKeepsNobodyElseWaitingForPictures) {
   DBSession his(DBAuthenticationInfo(u"Ann", u"rose"));

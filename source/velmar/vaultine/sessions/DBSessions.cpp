@@ -27,11 +27,10 @@ public:
     described.hostFileId = described.clientFileId = fileUser.GetSerialNumber();
     described.isHosted = fileUser.IsRemote();
     described.hostLogin = fileUser.GetHostLogin();
-    if (described.isHosted) {
+    if (described.isHosted) {  // also by another one, for whom this host is a guest himself
       described.hostFileId = fileUser.GetMainFile()->GetRemoteSerialNumber();
       described.connection = fileUser.GetMainFile()->GetConnection();
-    }
-    if (fileUser.GetGuest()) {
+    } else if (fileUser.GetGuest()) {
       described.sessionId = fileUser.GetGuestSession();
       described.connection = fileUser.GetGuest();
     }
