@@ -236,6 +236,25 @@ TEST_F(DBUserAccountTest, UsersChangeTheirOwnPasswordsByTheRules) {
   EXPECT_EQ(fixed.SetPassword(u"Rose", true), 206);
 }
 
+// There the key of its privilege set may be that of another one.
+TEST_F(DBUserAccountTest, CopiesInOtherFilesMayDoNoMoreThanTheOriginal) {
+  HBSerialKey<7> const clerks = AddSet(u"Clerks", 0x6304);
+  AddAccount(*file, u"Ann", u"x", clerks);
+  AddAccount(*file, u"Ben", u"x", DBPrivileges::KReadOnly());
+  std::shared_ptr<DBFileUser> const original = file;
+  ASSERT_EQ(session.CreateFileUser(file, engine.GetPath("Office.jkd12")), 0);
+  ASSERT_EQ(AddSet(u"Managers", 0x6314), clerks);
+  DBUserAccount ann(*file, KUnknown);
+  ASSERT_EQ(ann.Duplicate(DBUserAccount(*original, u"Ann")), 0);
+  EXPECT_EQ(ann.Commit(false), kErrorNoPrivilegeSet);
+  ann.SetPrivilegesKey(AddSet(u"Clerks", 0x6304));
+  EXPECT_EQ(ann.Commit(), 0);
+  DBUserAccount ben(*file, KUnknown);
+  ASSERT_EQ(ben.Duplicate(DBUserAccount(*original, u"Ben")), 0);
+  EXPECT_EQ(ben.Commit(), 0);
+  EXPECT_EQ(DBUserAccount(*file, u"Ben").GetPrivilegesKey(), DBPrivileges::KReadOnly());
+}
+
 TEST_F(DBUserAccountTest, OnlyFullAccessGivesFullAccess) {
   AddAccount(*file, u"Office", u"x", AddSet(u"Managers", 0x6314));
   AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());

@@ -88,7 +88,7 @@ public:
   DBError Create(HBAbstractKey const* key = nullptr) override;
   DBError Duplicate(DBCatalogMember const& source) override;  // 216: there is only one guest account
   DBError ValidateName(unistring const& name) const override;
-  DBError Validate(InteractiveErrorHandler* handler) override;
+  DBError Validate(InteractiveErrorHandler* handler) override;  // 109: no set, as a copy in another file
   void ClearCachedData() override;
 
   // The digest that guards it. The catalog compares it with the stored one.

@@ -95,7 +95,13 @@ DBError DBUserAccount::Create(HBAbstractKey const* key) {
 DBError DBUserAccount::Duplicate(DBCatalogMember const& source) {
   if (source.GetKey() == KGuestAccount()) return kErrorOnlyOneGuest;
   if (!static_cast<DBUserAccount const&>(source).HasSufficientAccess()) return kErrorNeedsFullAccess;
-  return CreateCopy(source);
+  if (DBError const error = CreateCopy(source); error != 0) return error;
+  // In another file the key may be that of a set that allows more. Somebody has to choose one there.
+  auto const getSetName = [&](DBFileUser const& fileUser) {
+    return DBPrivileges(fileUser, GetPrivilegesKey()).GetNameNonLocalized();
+  };
+  if (getSetName(source.GetFileUser()) != getSetName(GetFileUser())) SetMemberData(KPrivilegeSet, KNull);
+  return 0;
 }
 
 // --- Type and names ----------------------------------------------------------------------------------------
