@@ -5,6 +5,7 @@
 
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
+#include "DBTempTableMgr.h"
 #include "SchemaTest.h"
 
 namespace Velmar {
@@ -167,6 +168,20 @@ TEST_F(DBTableAliasTest, DuplicateHasTheTableButNotTheRelationships) {
   EXPECT_EQ(second.GetJoinPredicates().size(), 1u);
   EXPECT_EQ(second.Commit(), 0);
   EXPECT_EQ(schema.Commit(), 0);
+}
+
+// Others would find a temporary table of their own there.
+TEST_F(DBTableAliasTest, TemporaryTablesHaveNoOccurrences) {
+  HBSerialKey<5> temporary;
+  ASSERT_EQ(DBTempTableMgr::CreateTempTable(*user, temporary), 0);
+  DBSchema schema(*user);
+  DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+  ASSERT_EQ(aliases.Open(), 0);
+  DBTableAlias alias(aliases, KUnknown);
+  ASSERT_EQ(alias.Create(temporary), 0);
+  ASSERT_EQ(alias.SetName(u"Own"), 0);
+  EXPECT_EQ(alias.Commit(), kErrorTemporaryTable);
+  EXPECT_EQ(aliases.GetMemberCount(), 0u);
 }
 
 // Programs that make a table for each of their questions come to the end of the keys.

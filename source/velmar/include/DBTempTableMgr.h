@@ -11,7 +11,8 @@ namespace Velmar {
 class DBFieldCatalog;
 class DBFileUser;
 
-// Tables that lie in the temporary file of one file user, and that nobody else sees.
+// Tables that lie in the temporary file of one file user, and that nobody else sees. Their fields are made in the field catalog of their
+// DBTableProxy, which is begun with Create; they have no occurrences, and so no relationships.
 class VELMAR_EXPORT DBTempTableMgr {
 public:
   static DBError CreateTempTable(DBFileUser& fileUser, HBSerialKey<5>& key);  // 8204: no key is left

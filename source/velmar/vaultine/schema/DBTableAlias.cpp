@@ -144,8 +144,10 @@ DBError DBTableAlias::ValidateName(unistring const& name) const {
                                                                           : DBError(kErrorNotFormulaName);
 }
 
-DBError DBTableAlias::DoCommitProcessing(InteractiveErrorHandler*) {
-  return CheckNameAgain(GetTableAliasCatalog());
+// In other sessions, and in this file's next ones, a temporary table of the same key is another one.
+DBError DBTableAlias::DoCommitProcessing(InteractiveErrorHandler* handler) {
+  DBError const error = Validate(handler);
+  return error != 0 ? error : CheckNameAgain(GetTableAliasCatalog());
 }
 
 DBError DBTableAlias::Validate(InteractiveErrorHandler*) {
