@@ -114,6 +114,50 @@ TEST_F(DBFieldTest, DuplicateIsAFieldOfItsOwn) {
   EXPECT_EQ(DBField(*fields, price).Delete(), 13);  // the copy uses it too
 }
 
+// It goes on with the numbers of its original, and what is typed there means the same in another language.
+TEST_F(DBFieldTest, DuplicateMeansTheSameInAnotherFile) {
+  std::shared_ptr<DBFileUser> shop;
+  ASSERT_EQ(session.CreateFileUser(shop, engine.GetPath("Office.jkd12"), Locale::kEnglish), 0);
+  HBSerialKey<5> items;
+  HBSerialKey<5> rate;
+  {
+    DBSchema edit(*shop);
+    ASSERT_EQ(edit.Open(), 0);
+    items = AddTable(edit, u"Items");
+    rate = AddField(edit, items, u"Rate", {kDataNumber, nullptr, DBField::kEnterSerial});
+    EXPECT_EQ(Change<DBField>(edit.GetFieldCatalog(items), rate,
+                              [](DBField& field) {
+                                EXPECT_EQ(field.SetNextSerialValue(u"7"), 0);
+                                field.SetEntryConstant(u"1.5");
+                                field.SetValidRangeValues(u"0.5", u"1,200.5");
+                              }),
+              0);
+    ASSERT_EQ(edit.Commit(), 0);
+  }
+  ASSERT_EQ(shop->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath("Office.jkd12")), 0);
+  DBField const original(*theirs, items, rate);
+  EXPECT_EQ(original.GetName(), u"Rate");
+  unistring number;
+  ASSERT_EQ(DBField(*shop, items, rate).GenerateSerialValue(number), 0);
+
+  std::shared_ptr<DBFileUser> laden;
+  ASSERT_EQ(other.CreateFileUser(laden, engine.GetPath("Laden.jkd12"), Locale::kGerman), 0);
+  DBSchema edit(*laden);
+  ASSERT_EQ(edit.Open(), 0);
+  DBFieldCatalog& copies = edit.GetFieldCatalog(AddTable(edit, u"Items"));
+  ASSERT_EQ(copies.Open(), 0);
+  DBField copy(copies, KUnknown);
+  ASSERT_EQ(copy.Duplicate(original), 0);
+  EXPECT_EQ(copy.GetNextSerialValue(), u"8");
+  EXPECT_EQ(copy.GetEntryConstant(), u"1,5");
+  EXPECT_EQ(copy.GetValidRangeMinValue(), u"0,5");
+  EXPECT_EQ(copy.GetValidRangeMaxValue(), u"1.200,5");
+  EXPECT_EQ(copy.Commit(), 0);
+}
+
 // What is evaluated again when fields change, in the order of evaluation.
 TEST_F(DBFieldTest, KnowsWhatFollowsFromAChange) {
   HBSerialKey<5> const tax = AddField(*schema, table, u"Tax", {kDataNumber, u"1"});

@@ -214,6 +214,8 @@ public:
   unistring GetValidRangeMinValue() const { return GetMemberData(KMinValue); }
   unistring GetValidRangeMaxValue() const { return GetMemberData(KMaxValue); }
   void SetValidRangeValues(unistring const& min, unistring const& max);  // in either order
+  // What people have typed into the definition of a field goes on meaning the same in a file of another language.
+  static void TranslateTexts(HBPosition& field, DBDataType type, Locale const& from, Locale const& to);
   unistring GetESSName() const { return GetMemberData(KSchemaName); }
   void SetESSName(unistring const& name) { SetMemberData(KSchemaName, name); }
   std::uint32_t GetESSOptions() const;
@@ -258,6 +260,7 @@ public:
   unistring GetDefaultStoragePath() const;  // where there is none
 
   // --- Rules ---
+  DBError Duplicate(DBCatalogMember const& source) override;  // its texts and numbers go on as in the source
   DBError ValidateName(unistring const& name) const override;
   DBError Validate(InteractiveErrorHandler* handler) override;
   HBSerialKey<9> GetDataModCount() const;  // grows when stored values change with the definition

@@ -31,13 +31,7 @@ void TranslateFields(HBPosition const& table, Locale const& from, Locale const& 
     DBField::FieldDefinition definition;
     if (!field.GetAnchor(fields, key) || !definition.Read(field)) continue;
     auto const type = static_cast<DBDataType>(definition.dataType);
-    for (HBKey<2> const& name : {KAutoValue, KSerialValue, KLookupValue, KMinValue, KMaxValue}) {
-      unistring typed;
-      if (field.Get(name, typed) == HBPosition::kNoNode) continue;
-      Text text(typed);
-      DBData::TranslateToLocale(text, from, to, type);
-      if (text.View() != typed) field.Put(name, text.AsUnistring());
-    }
+    DBField::TranslateTexts(field, type, from, to);
     unsigned char entry[32] = {};  // begins with the key of the list
     std::uint32_t size = 0;
     if (type != kDataText && (definition.validation & DBField::kMemberOfValueList) &&

@@ -276,6 +276,16 @@ void DBField::SetValidRangeValues(unistring const& min, unistring const& max) {
   SetMemberData(KMaxValue, swapped ? min : max);
 }
 
+void DBField::TranslateTexts(HBPosition& field, DBDataType type, Locale const& from, Locale const& to) {
+  for (HBKey<2> const& name : {KAutoValue, KSerialValue, KLookupValue, KMinValue, KMaxValue}) {
+    unistring typed;
+    if (field.Get(name, typed) == HBPosition::kNoNode) continue;
+    Text text(typed);
+    DBData::TranslateToLocale(text, from, to, type);
+    if (text.View() != typed) field.Put(name, text.AsUnistring());
+  }
+}
+
 std::uint32_t DBField::GetESSOptions() const {
   std::uint32_t options = 0;
   GetMemberDataSwapped(KODBCFlags, options);

@@ -5,6 +5,7 @@
 #include "vaultine/catalog/DBObjectTags.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/schema/RCSerialize.h"
 
 namespace Velmar {
 
@@ -128,6 +129,29 @@ DBError DBField::SummaryDef::ValidateAuxField(DBField const& other) const {
   if (dataType >= kDataNumber && dataType <= kDataTimeStamp) return 0;
   if (type == kAverage) return kErrorWrongDataType;
   return type == kFraction && dataType != kDataText ? kErrorPlainFieldExpected : 0;
+}
+
+DBError DBField::Duplicate(DBCatalogMember const& source) {
+  if (DBError const error = CreateCopy(source); error != 0) return error;
+  auto const& original = static_cast<DBField const&>(source);
+  // A host tells which numbers he gives out when he is asked, or his fields are edited. The copy would begin with former ones.
+  bool const isAtHost = original.GetFileUser().IsRemote() && &original.GetFileUser() != &GetFileUser() &&
+                        !original.GetFieldCatalog().IsOpen();
+  if (isAtHost && HasAnyOfOptions(kEnterSerial | kEnterSerialOnCommit)) {
+    unistring next;
+    DBError const error = RCSerialize::NextSerialValue(original.GetFileUser(), original.GetBaseTableKey(),
+                                                       original.GetKey(), next, 0, RCSerialize::kRead);
+    if (error != 0) {
+      Abort();
+      return error;
+    }
+    SetMemberData(KSerialValue, next);
+  }
+  Locale const from = original.GetFileUser().GetLocale();
+  Locale const to = GetFileUser().GetLocale();
+  HBPosition position;
+  if (!from.Equivalent(to) && BeginWrite(position)) TranslateTexts(position, GetDataType(), from, to);
+  return 0;
 }
 
 DBError DBField::ValidateName(unistring const& name) const {
