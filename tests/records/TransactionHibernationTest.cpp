@@ -231,6 +231,7 @@ TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {
       DBRecordCursor made(used);
       ASSERT_EQ(made.Create(window.work), 0);
       ASSERT_EQ(Put(made, window.work, u"Customer", customer), 0);
+      used->SetDefaultRowKey(made.GetRowKey());
     }
     ASSERT_EQ(window.SaveForHibernation(), 0);
     hers.reset();
@@ -252,6 +253,8 @@ TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {
     for (DBRecordCursor order(open(name)); order.GetNext();) customers += Get(order, u"Customer") + " ";
     return customers;
   };
+  std::shared_ptr<DBResultSet> const used = open(2);
+  EXPECT_EQ(Get(DBRecordCursor(*hers, orders, used->GetDefaultRowKey()), u"Customer"), "Fay");
   EXPECT_EQ(getCustomers(1), "Ann Dora ");
   EXPECT_EQ(getCustomers(2), "Ann Dora Emil Fay ");
 }

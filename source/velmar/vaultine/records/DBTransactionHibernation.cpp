@@ -52,6 +52,7 @@ namespace Velmar {
 namespace {
 
 constexpr HBKey<2> KDigest(0xDC);
+constexpr HBKey<2> kCurrentRow(0x03);  // of a set
 
 HBKey<10> TablePath(HBAbstractKey const& table) {
   HBKey<10> path;
@@ -254,8 +255,8 @@ DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPos
 
 namespace {
 
-// New records that had to get other numbers stay in the found sets of their session: others have the former ones. Tables of other files
-// may have the same key.
+// New records that had to get other numbers stay in the found sets of their session, and whoever stood on one comes back to it: others have
+// the former numbers. Tables of other files may have the same key.
 void MoveInSets(DBSession const& session, DBTableProxy const& table,
                 std::map<std::uint64_t, std::uint64_t> const& moved) {
   HBKey<10> path;
@@ -275,6 +276,10 @@ void MoveInSets(DBSession const& session, DBTableProxy const& table,
         if (rows.Remove(HBSerialKey<9>(former))) now.push_back(number);
       }
       rows.Add(now);
+      HBSerialKey<9> current;
+      if (set.Get(kCurrentRow, current) == HBPosition::kNoNode) continue;
+      if (auto const found = moved.find(current.GetValue()); found != moved.end())
+        set.Put(kCurrentRow, HBSerialKey<9>(found->second));
     }
   }
 }
