@@ -400,6 +400,26 @@ TEST_F(DBOdbcSourceTest, HasAllRowsOfAWholeTable) {
   EXPECT_EQ(all.GetCount(), 3020);
 }
 
+// Whoever looks at them in an order of his own has those of others at once.
+TEST_F(DBOdbcSourceTest, SortsWhatOthersHaveMade) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t VALUES(1, 7), (2, 6), (3, 5)");
+  HBSerialKey<5> const table = Import(u"t");
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending,
+             DBFieldSpec(table, file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"v"))});
+  auto const all = DBRecordSet::Create(*file, table);
+  ASSERT_EQ(all->Sort(order), 0);
+  EXPECT_EQ(GetAll(table, u"v"), "5 6 7 ");
+  for (auto const& [change, sorted] :
+       {std::pair("INSERT INTO t VALUES(4, 4)", "4 5 6 7 "),
+        {"DELETE FROM t WHERE id = 2; INSERT INTO t VALUES(5, 3)", "3 4 5 7 "}}) {
+    server.Run(std::string("USE shop; ") + change);
+    Source().SyncAllTables(nullptr);
+    EXPECT_EQ(GetAll(table, u"v"), sorted);
+  }
+}
+
 TEST_F(DBOdbcSourceTest, GoesWhereItsReferenceLeadsByNow) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t VALUES(7)");
   HBSerialKey<5> const table = Import(u"t");

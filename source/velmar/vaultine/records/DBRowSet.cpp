@@ -198,6 +198,9 @@ DBError DBRowSet::Resort() {
     wanted.Copy(*rows);
     error = mProxy.LoadRecords(wanted);
     if (error == 0) error = GetLoss(mProxy);
+    // Which ones others have deleted or made since they were counted shows only now.
+    rows->Copy(GetRowIdList());
+    rows->AndRids(mProxy.GetMasterRecList());
   }
   if (!sorted && error == 0) {
     sorted = std::make_shared<DBSortTree>(*this, mSortSpec);

@@ -177,6 +177,12 @@ void DBTableProxy::ResetForeignDataSource(DBDataSource* source) {
   }
   ClearCachedData();
   TouchChangeCount();
+  // An order of all records lacks those that the source counts from now on.
+  std::vector<std::shared_ptr<DBRowSet>> sets;
+  GetRowSetPtrList(sets);
+  for (auto const& set : sets) {
+    if (set->IsMasterSet()) set->FilterRows();
+  }
   mNotifications->AddNotification(kAllChanged);
 }
 
