@@ -316,6 +316,30 @@ TEST_F(GuestRightsTest, HostsKnowTheGlobalFieldsOfFormulas) {
   EXPECT_EQ(transaction.Commit(), 200);
 }
 
+// Somebody else has just hidden what she had changed. The host tells nothing of it any more, and her rule allows a record without values.
+TEST_F(GuestRightsTest, NobodyCountsRecordsThatWereHidden) {
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, orders, {DBAccess::kEdit}, DBAccess::kView, u"Customer ≠ \"Ben\"");
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Cleo", u"pear", set.GetKey());
+  Guest cleo(path, u"Cleo", u"pear");
+  ASSERT_EQ(cleo.error, 0);
+  DBExpressionEnv const env(cleo.file.get());
+  auto const put = [&](DBFileUser& user, char16_t const* name, char16_t const* text) {
+    DBTransaction transaction;
+    DBRecordCursor order(user, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(Put(order, transaction, name, text), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+  };
+  put(*cleo.file, u"Quantity", u"4");
+  put(*file, u"Customer", u"Ben");
+  DBData count;
+  EXPECT_EQ(VQL::ExecuteFileSQLTextResult(&env, Text(unistring(u"SELECT COUNT(*) FROM Orders")), Text(), {},
+                                          count, u',', u'|'),
+            0);
+  EXPECT_EQ(count.GetAsText().AsUnistring(), u"0");
+}
+
 // Whoever may only look uses up no numbers, and keeps nobody from working, whatever his process asks for.
 TEST_F(GuestRightsTest, ReadersChangeNothing) {
   AddGuest(u"Rea", u"pear", DBPrivileges::KReadOnly());

@@ -160,10 +160,12 @@ bool TableInfo::SetRow(std::uint64_t row) {
   DBFormerRows const* const rows = GetFormerRows();
   if (rows && !rows->IsWhole()) return false;  // all begins anew, the sooner the better
   mReader->SetRow(row);
+  bool const isSeen = !mChecksRows || mCursor->IsReadable();
+  // A guest hears that a record is none of his when it is read, and rules may allow one that has no values.
   if (rows) {
     if (DBFormerRows::Row const* const former = rows->Find(row); former && !former->exists) return false;
   }
-  if (!mChecksRows || mCursor->IsReadable()) return true;
+  if (isSeen) return true;
   NoteError(mProxy->LoadRecordsFrom(HBSerialKey<9>(row), 1));
   return false;
 }
