@@ -1,4 +1,6 @@
 #include <atomic>
+#include <cerrno>
+#include <filesystem>
 #include <functional>
 #include <random>
 #include <string>
@@ -277,6 +279,32 @@ TEST_F(HostTest, AFullDiskKeepsNothingThatIsEntered) {
     EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Quantity"), quantity.ToUTF8());
     EXPECT_EQ(Get(DBRecordCursor(*file, orders, made.GetRowKey()), u"Quantity"), quantity.ToUTF8());
   }
+}
+
+TEST_F(HostTest, GuestsHearThatTheDiskOfTheirHostIsFull) {
+  struct FullDisk : FileWatcher {
+    FullDisk() { sWatcher = this; }
+    ~FullDisk() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t& size) override {
+      std::string const place = "/proc/self/fd/" + std::to_string(descriptor);
+      return operation == kWrite && size > 4096 &&
+                     std::filesystem::read_symlink(place).extension() == ".flush"
+                 ? ENOSPC
+                 : 0;
+    }
+    void After(Operation, int) override {}
+  };
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Customer", unistring(1'000'000, u'x')), 0);
+  {
+    FullDisk const disk;
+    EXPECT_EQ(changes.Commit(), kErrorDiskFull);
+  }
+  EXPECT_EQ(changes.Commit(), 0);
 }
 
 // The host may lose its temporary file to a full disk, too, and get no other. What he couldn't take hasn't been done.

@@ -530,9 +530,11 @@ void RCCommitRecords::PerformOperation() {
                                               false);
   }
   DebugPrint(43) << "RCCommitRecords refused with " << error.GetCode();
+  bool const isOfDisk = error == kErrorDiskFull && !isInDoubt;
+  if (isOfDisk) refused = {error.GetCode(), {}, {}};
   bool const isOfRecord =
       error == kErrorNoRecordAccess || error == kErrorNoWriteAccess || error == kErrorNoRecord;
-  if ((mFlags & kAsksWhy) && isOfRecord && refused.code == error.GetCode()) {
+  if ((mFlags & kAsksWhy) && (isOfDisk || isOfRecord) && refused.code == error.GetCode()) {
     mRefused = refused;
   } else {
     SetFailed();
