@@ -238,18 +238,18 @@ void HFlushJournal::ForgetAll() {
 bool HFlushJournal::TakeRoomToFlush(std::uint32_t pages) {
   constexpr std::uint32_t kMore = 64;
   std::lock_guard lock(mMutex);
-  if (mDatabase.IsOfParent()) return true;
+  std::uint32_t const wanted = mEnd + pages + pages * 16 / kBlock + 1 + kMore;
+  if (wanted <= mRoom || mDatabase.IsOfParent()) return true;
   if (!IsReady()) return !mIsDiskFull;
   std::int64_t size = 0;
   if (mFile->GetEOF(size) != 0) return true;
-  std::uint32_t const wanted = mEnd + pages + pages * 16 / kBlock + 1 + kMore;
-  std::uint32_t at = std::max(mEnd, static_cast<std::uint32_t>(size / kBlock));
-  if (at >= wanted) return true;
+  mRoom = std::max(mEnd, static_cast<std::uint32_t>(size / kBlock));
   auto const blank = std::make_unique<unsigned char[]>(kMore * kBlock);
-  Error error;
-  for (std::uint32_t written = 0; at < wanted && error == 0; at += kMore)
-    error = mFile->Write(blank.get(), kMore * kBlock, std::int64_t{kBlock} * at, written);
-  return error != kErrorDiskFull;
+  for (std::uint32_t written = 0; mRoom < wanted; mRoom += kMore) {
+    Error const error = mFile->Write(blank.get(), kMore * kBlock, std::int64_t{kBlock} * mRoom, written);
+    if (error != 0) return error != kErrorDiskFull;
+  }
+  return true;
 }
 
 // --- A flush -----------------------------------------------------------------------------------------------
@@ -602,7 +602,10 @@ Error HFlushJournal::End() {
   if (mAside.empty() && mUnderWay == 0) {
     mFreeBlocks.clear();
     // What a large flush has taken is worth giving back to the disk.
-    if (mFile && mEnd > kMostKept) static_cast<void>(mFile->SetEOF(kBlock));
+    if (mFile && mEnd > kMostKept) {
+      static_cast<void>(mFile->SetEOF(kBlock));
+      mRoom = 0;
+    }
     mEnd = 1;
   }
   return 0;
@@ -623,6 +626,7 @@ void HFlushJournal::Close(bool closedCleanly) {
   }
   mKept.clear();
   mFile.reset();
+  mRoom = 0;
   mIdle = true;
   mNewest = 0;
   mNewestPage = 0;

@@ -148,6 +148,7 @@ private:
   Images mTaken;                     // of the flush under way
   std::vector<std::uint32_t> mFreeBlocks;
   std::uint32_t mEnd = 1;
+  std::uint32_t mRoom = 0;      // blocks that the disk has given to it, as far as somebody has asked
   std::uint32_t mUnderWay = 0;  // pages that are just being put aside
   std::uint32_t mTable = 0;
   std::uint32_t mTableBlocks = 0;
