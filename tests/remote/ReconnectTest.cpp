@@ -186,9 +186,8 @@ TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
       EXPECT_EQ(changes.GetRowCount(), 1);
       file->GetMainFile()->TLSetManager(nullptr);
     }
-    EXPECT_EQ(changes.RelockRecords(), isDeleted ? 307 : 0);
-    EXPECT_EQ(changes.IsEmpty(), !isDeleted);
-    changes.Abort();
+    EXPECT_EQ(changes.RelockRecords(), 0);
+    EXPECT_TRUE(changes.IsEmpty());
     EXPECT_EQ(GetOrders(*file).size(), 3u);
     EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
   }
