@@ -1,3 +1,7 @@
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
 #include <cstring>
 #include <fstream>
 #include <sstream>
@@ -202,6 +206,28 @@ TEST(RCCallsThreadsTest, EndWhenTheNetworkHasForgottenTheirLine) {
     }
     return false;
   }));
+}
+
+// While other lines go on nobody asks whether the host is there, and the system would send it again for a quarter of an hour.
+TEST(RCCallsThreadsTest, EndWhenTheNetworkSwallowsWhatTheySend) {
+  TestHost const host;
+  TestNetwork network(true);
+  RCConnectionPtr const connection = network.Bind(host.port);
+  ASSERT_TRUE(connection);
+  int lines = 0;
+  for (int line = 3; line < 1024; ++line) {
+    sockaddr_in peer{};
+    socklen_t size = sizeof peer;
+    if (::getpeername(line, reinterpret_cast<sockaddr*>(&peer), &size) != 0 || peer.sin_family != AF_INET ||
+        ntohs(peer.sin_port) != host.port)
+      continue;
+    unsigned limit = 0;
+    size = sizeof limit;
+    EXPECT_EQ(::getsockopt(line, IPPROTO_TCP, TCP_USER_TIMEOUT, &limit, &size), 0);
+    EXPECT_GT(limit, 0u);
+    ++lines;
+  }
+  EXPECT_GT(lines, 0);
 }
 
 // Whoever finds out that he does may not have to wait for them.

@@ -54,6 +54,9 @@ void NoticeDeadMachines(omni::giopStrand const& strand) {
   ::setsockopt(line, IPPROTO_TCP, TCP_KEEPIDLE, &silence, sizeof silence);
   ::setsockopt(line, IPPROTO_TCP, TCP_KEEPINTVL, &pause, sizeof pause);
   ::setsockopt(line, IPPROTO_TCP, TCP_KEEPCNT, &questions, sizeof questions);
+  // Nor is what was sent answered then, and the system would go on sending it for a quarter of an hour.
+  unsigned const longest = (silence + pause * questions) * 1000;  // milliseconds
+  ::setsockopt(line, IPPROTO_TCP, TCP_USER_TIMEOUT, &longest, sizeof longest);
 }
 
 CORBA::Boolean AcceptLine(omni::omniInterceptors::serverAcceptConnection_T::info_T& info) {
