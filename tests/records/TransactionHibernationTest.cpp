@@ -259,6 +259,70 @@ TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {
   EXPECT_EQ(getCustomers(2), "Ann Dora Emil Fay ");
 }
 
+// Each gets the number that the next one had.
+TEST_F(TransactionHibernationTest, FoundSetsKeepTheNewRecordsOfAllTransactions) {
+  UniversalPath const copy = engine.GetPath("Copy.jkd12");
+  ASSERT_EQ(file->Copy(copy), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    DBTransaction second;
+    window.second = &second;
+    ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
+    std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*hers, orders, HBSerialKey<5>(1), false);
+    for (auto const& [changes, customer] : {std::pair(&window.work, u"Emil"), std::pair(&second, u"Fay")}) {
+      DBRecordCursor made(found);
+      ASSERT_EQ(made.Create(*changes), 0);
+      ASSERT_EQ(Put(made, *changes, u"Customer", customer), 0);
+    }
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  ASSERT_EQ(File(copy).Rename(engine.GetPath()), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  AddOrder(u"Gus", u"1", u"1");
+  Window window;
+  DBTransaction second;
+  window.second = &second;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  std::string customers;
+  for (DBRecordCursor order(DBResultSet::Create(*hers, orders, HBSerialKey<5>(1))); order.GetNext();)
+    customers += Get(order, u"Customer") + " ";
+  EXPECT_EQ(customers, "Emil Fay ");
+  second.Abort();
+}
+
+TEST_F(TransactionHibernationTest, FoundSetsHaveAgainWhatIsNotDeletedAfterAll) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  auto const open = [&] { return DBResultSet::Create(*hers, orders, HBSerialKey<5>(1), false); };
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
+    std::shared_ptr<DBResultSet> const found = open();
+    for (std::uint64_t const row : {1, 2}) found->AddRow(DBRow(HBSerialKey<9>(row)));
+    for (std::uint64_t const row : {2, 3})
+      ASSERT_EQ(DBRecordCursor(*hers, orders, HBSerialKey<9>(row)).Delete(window.work), 0);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  for (bool const isOpen : {true, false}) {
+    Window window;
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
+    std::shared_ptr<DBResultSet> found = isOpen ? open() : nullptr;
+    if (isOpen) {
+      EXPECT_EQ(found->GetRowIdList().GetCount(), 1);
+      ASSERT_EQ(window.SaveForHibernation(), 0);  // for the next round
+    }
+    window.work.Abort();
+    found = open();
+    EXPECT_EQ(found->GetRowIdList().GetCount(), 2);
+    EXPECT_TRUE(found->HasRow(HBSerialKey<9>(2)));
+    found.reset();
+    hers.reset();
+  }
+}
+
 // A new record gets another number, as somebody has added one meanwhile. That of another file's table stays what it is.
 TEST_F(TransactionHibernationTest, FoundSetsOfOtherFilesStayAsTheyWere) {
   UniversalPath const copy = engine.GetPath("Copy.jkd12");

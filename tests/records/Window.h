@@ -12,6 +12,7 @@ public:
   using DBSession::DBSession;
   ~SleepingSession() override { EndDeferredJobs(); }
   DBTransaction* changes = nullptr;
+  DBTransaction* second = nullptr;  // of another of its windows
   DBError restored = -1;
   DBAuthenticationInfo typed;  // what its user answers when he is asked
 
@@ -28,12 +29,15 @@ protected:
     using DBFileUser::DBFileUser;
     void SaveForHibernation(SwapOStream& out) override {
       DBFileUser::SaveForHibernation(out);
-      static_cast<SleepingSession&>(GetSession()).changes->SaveForHibernation(*this, out);
+      SleepingSession& session = static_cast<SleepingSession&>(GetSession());
+      session.changes->SaveForHibernation(*this, out);
+      if (session.second) session.second->SaveForHibernation(*this, out);
     }
     DBError RestoreFromHibernation(SwapIStream& in) override {
       DBError const error = DBFileUser::RestoreFromHibernation(in);
       SleepingSession& session = static_cast<SleepingSession&>(GetSession());
       session.restored = session.changes->RestoreFromHibernation(*this, in);
+      if (session.second) session.restored.Set(session.second->RestoreFromHibernation(*this, in));
       return error;
     }
   };

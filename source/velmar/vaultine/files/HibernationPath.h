@@ -11,4 +11,7 @@ inline HBKey<40> HibernationPath(HBAbstractKey const& kind, HBAbstractKey const&
   return path;
 }
 
+// Of a found set: its new records that have got other numbers, until all transactions have theirs.
+inline constexpr HBKey<2> KMovedRows(0x56);
+
 }  // namespace Velmar

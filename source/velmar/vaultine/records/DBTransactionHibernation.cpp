@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <list>
 #include <map>
 #include <memory>
 #include <utility>
@@ -41,6 +42,8 @@ namespace Velmar {
 //   FF  when its host was lost before he could answer a commit
 //   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
 //   0E table         its formulas, 8 bytes: the begin of their digest
+//   57 table number  a found set that lacks records which are to be deleted: path and creation, as above, of the file in whose temporary
+//                    file it lies, 04 its place there, FB its choice, 4 bytes, 05 the records
 //   05 table row     a record that the transaction holds:
 //       02  its state, 1 byte     FE  the record as the file had it: the begin of its digest, 8 bytes; for a new one, that of its fields
 //       FD  of a copy, which record it was made of, 8 bytes
@@ -57,6 +60,12 @@ constexpr HBKey<2> kCurrentRow(0x03);  // of a set
 HBKey<10> TablePath(HBAbstractKey const& table) {
   HBKey<10> path;
   path.Concat(KList, table);
+  return path;
+}
+
+HBKey<10> GapsPath(HBAbstractKey const& table) {
+  HBKey<10> path;
+  path.Concat(HBKey<2>(0x57), table);
   return path;
 }
 
@@ -125,6 +134,45 @@ DBError SavePicture(DBTableProxy& table, DBRowValues::Value const& value, HBPosi
   HBPosition place;
   place.SetAnchor(pictures, value.GetKey());
   return DBError(picture->GetBinaryData().SaveToPosition(place, true));
+}
+
+void SaveGaps(std::list<FoundSetGap>& gaps, HBPosition const& saved, HBAbstractKey const& table) {
+  HBPosition all;
+  HBSerialKey<5> number(0);
+  for (FoundSetGap& gap : gaps) {
+    std::shared_ptr<DBFileUser> const owner = gap.owner.lock();
+    if (!owner || !owner->GetMainFile() || gap.rows.IsClear()) continue;
+    if (!all.IsAssociated()) all.SetAnchor(saved, GapsPath(table));
+    number.IncrementSerialKey(1);
+    HBPosition place;
+    place.SetAnchor(all, number);
+    place.Put(KName, owner->GetUniversalPath().GetUserEntryFormat());
+    place.PutSwapped(KModified, owner->GetMainFile()->InternalCreation());
+    place.Put(KAlias, gap.path);
+    place.PutSwapped(KDataModCount, gap.choice);
+    DBRidList(place, KItems).Copy(gap.rows);
+  }
+}
+
+void RestoreGaps(DBSession const& session, std::list<FoundSetGap>& gaps, HBPosition const& saved,
+                 DBTableProxy const& table) {
+  HBPosition all;
+  if (!all.GetAnchor(saved, GapsPath(table.GetTableKey()))) return;
+  for (HBKey<255> number; all.GetNext(number) != HBPosition::kNoNode;) {
+    HBPosition place;
+    unistring path;
+    std::uint32_t created = 0;
+    std::uint32_t choice = 0;
+    HBKey<30> set;
+    if (!place.GetAnchor(all, number) || place.Get(KAlias, set) == HBPosition::kNoNode) continue;
+    place.Get(KName, path);
+    place.GetSwapped(KModified, created);
+    place.GetSwapped(KDataModCount, choice);
+    std::shared_ptr<DBFileUser> const owner = FindFileUser(session, path, created);
+    if (!owner) continue;
+    DBRidList rows(place, KItems);
+    gaps.emplace_back(*owner, set, choice, table.GetFileUser()).rows.Copy(rows);
+  }
 }
 
 // What a copy has of its original its user need not be allowed to enter.
@@ -198,6 +246,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
       saved.PutSwapped(TablePath(table.GetTableKey()),
                        GetIdentity(DBTable(user.GetTableCatalog(), table.GetTableKey())));
       saved.PutSwapped(FormulasPath(table.GetTableKey()), GetFormulasVersion(table));
+      SaveGaps(static_cast<Table&>(held.rows).gaps, saved, table.GetTableKey());
     }
     HBKey<30> path;
     path.Concat(KItems, table.GetTableKey(), HBSerialKey<9>(held.row));
@@ -256,7 +305,7 @@ DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPos
 namespace {
 
 // New records that had to get other numbers stay in the found sets of their session, and whoever stood on one comes back to it: others have
-// the former numbers. Tables of other files may have the same key.
+// the former numbers. Tables of other files may have the same key. Another transaction's record may still stand there with such a number.
 void MoveInSets(DBSession const& session, DBTableProxy const& table,
                 std::map<std::uint64_t, std::uint64_t> const& moved) {
   HBKey<10> path;
@@ -275,11 +324,14 @@ void MoveInSets(DBSession const& session, DBTableProxy const& table,
       for (auto const& [former, number] : moved) {
         if (rows.Remove(HBSerialKey<9>(former))) now.push_back(number);
       }
-      rows.Add(now);
+      if (now.empty()) continue;
+      DBRidList all(set, KMovedRows);
       HBSerialKey<9> current;
-      if (set.Get(kCurrentRow, current) == HBPosition::kNoNode) continue;
-      if (auto const found = moved.find(current.GetValue()); found != moved.end())
-        set.Put(kCurrentRow, HBSerialKey<9>(found->second));
+      if (set.Get(kCurrentRow, current) != HBPosition::kNoNode && !all.IsSet(current)) {
+        if (auto const found = moved.find(current.GetValue()); found != moved.end())
+          set.Put(kCurrentRow, HBSerialKey<9>(found->second));
+      }
+      all.Add(now);
     }
   }
 }
@@ -337,6 +389,13 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
         if (!(cursor.GetRowKey() == number)) moved[number.GetValue()] = cursor.GetRowKey().GetValue();
       }
       MoveInSets(fileUser.GetSession(), cursor.GetTableProxy(), moved);
+      if (DBHeldRow* const held = Find(cursor)) {
+        Table& restored = static_cast<Table&>(held->rows);
+        RestoreGaps(fileUser.GetSession(), restored.gaps, saved, cursor.GetTableProxy());
+        for (DBHeldRow const& row : restored) {
+          if (row.state != kDeleted) restored.FillGaps(HBSerialKey<9>(row.row));
+        }
+      }
     }
   }
   if (error == 0 && mRowCount != count) error = kErrorMissing;

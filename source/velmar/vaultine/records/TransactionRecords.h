@@ -108,6 +108,9 @@ struct FoundSetGap {
         path(found->GetKeyPath()),
         choice(found->GetChoice()),
         rows(fileUser) {}
+  FoundSetGap(DBFileUser& setOwner, HBAbstractKey const& setPath, std::uint32_t setChoice,
+              DBFileUser const& fileUser)
+      : owner(setOwner.weak_from_this()), path(setPath), choice(setChoice), rows(fileUser) {}
   // Null when nobody has it open.
   std::shared_ptr<DBResultSet> Find(DBTableProxy const& proxy) {
     std::shared_ptr<DBFileUser> const user = set.expired() ? owner.lock() : nullptr;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <set>
 
+#include "DBRidList.h"
 #include "DBRowSet.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
@@ -13,6 +14,7 @@
 #include "support/Encoding.h"
 #include "support/KeyStorage.h"
 #include "support/Random.h"
+#include "vaultine/files/HibernationPath.h"
 #include "vaultine/schema/RowKey.h"
 #include "vaultine/sessions/Hibernation.h"
 #include "vaultine/storage/HBPad.h"
@@ -278,6 +280,35 @@ bool RestoreSets(HBPosition const& saved, HBPosition& own) {
   return isWhole;
 }
 
+// Its application may have opened some already.
+void AddMovedRows(DBFileUser& fileUser) {
+  HBPosition const own(fileUser.GetTempFile(), KNull);
+  HBPosition tables(own);
+  for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
+    HBKey<10> path;
+    path.Concat(table, KList);
+    HBPosition sets;
+    if (!IsOfTable(table) || !sets.GetAnchor(own, path)) continue;
+    for (HBKey<255> key; sets.GetNext(key) != HBPosition::kNoNode;) {
+      HBPosition set;
+      HBSerialKey<5> found;
+      if (!set.GetAnchor(sets, key) || !set.NodeExists(KMovedRows)) continue;
+      set.Get(KAlias, found);
+      DBRidList moved(set, KMovedRows);
+      if (std::shared_ptr<DBRowSet> const open =
+              fileUser.GetTableProxy(found).FindRowSet(fileUser, set.GetAnchorPath())) {
+        DBRidListIter rows(moved);
+        for (HBSerialKey<9> row; !open->IsMasterSet() && rows.NextRid(row);)
+          open->AddRow(DBRow(row), DBRow(KEnd));
+      } else {
+        DBRidList(set, KItems).OrRids(moved);
+      }
+      moved.Disassociate();
+      set.Delete(KMovedRows);
+    }
+  }
+}
+
 }  // namespace
 
 // --- The state ---------------------------------------------------------------------------------------------
@@ -523,6 +554,8 @@ DBError DBSession::RestoreFromHibernation() {
     stream.Disassociate();
     own.Delete(KHibernation);
   }
+  // Only now has no set a former number any more, which another new record may have got.
+  for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUserListCopy()) AddMovedRows(*fileUser);
   if (state.postponedBy != 0) {
     isOpen = false;
     error = state.postponedBy;
