@@ -1,6 +1,7 @@
 #include <span>
 #include <stdexcept>
 
+#include "../records/Window.h"
 #include "../support/Places.h"
 #include "ExternalTables.h"
 #include "ScriptedSystem.h"
@@ -1074,6 +1075,31 @@ TEST_F(DBExternalChangesTest, FoundSetsOfOtherFilesGoAlongWhenASessionSleeps) {
   EXPECT_EQ(open(*file, table)->GetRowCount(), 0);
   ASSERT_EQ(session.CloseFileUser(other), 0);
   ASSERT_EQ(session.CloseFileUser(file), 0);
+  ::setenv("TMPDIR", "/tmp", 1);
+}
+
+// One of the source can't be held again, and what was entered there is missing.
+TEST_F(DBExternalChangesTest, WhatWasOnlyLookedAtKeepsNobodyFromGoingOnAfterASleep) {
+  TestFolder const temporary;
+  ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t VALUES(1, 5)");
+  HBSerialKey<5> const own = MakeOwn(*file, u"Orders", {{u"Id", kDataNumber}});
+  HBSerialKey<5> const table = Import(u"t");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  for (bool const isChanged : {false, true}) {
+    {
+      Window window;
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      ASSERT_EQ(DBRecordCursor(*file, own).Create(window.work), 0);
+      DBRecordCursor external(*file, table, HBSerialKey<9>(1));
+      EXPECT_EQ(isChanged ? Put(window.work, external, u"v", u"6") : external.OpenRow(window.work), 0);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      file.reset();
+    }
+    Window window;
+    ASSERT_EQ(window.RestoreFromHibernation(), 0);
+    EXPECT_EQ(window.work.Commit(), isChanged ? 307 : 0);
+  }
   ::setenv("TMPDIR", "/tmp", 1);
 }
 

@@ -212,8 +212,12 @@ struct DBTransaction::Former {
 void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   // It goes with the cursors of the import. What can't be done now keeps its record from being committed.
   for (auto const& file : mFiles) static_cast<void>(file->FinishImport(*this));
+  // A record of an external source can't be held again, which matters only where something was entered.
+  auto const isSaved = [](DBTableProxy const& table, DBHeldRow const& held) {
+    return !table.IsForeignTable() || held.state != kModified || !held.IsEmpty();
+  };
   std::int64_t count = 0;
-  ForEachHeld([&](DBTableProxy&, DBHeldRow const&) { ++count; });
+  ForEachHeld([&](DBTableProxy& table, DBHeldRow const& held) { count += isSaved(table, held); });
   if (mIsInvalid) ++count;  // one that is missing: sleep makes nothing good that others have changed
   out.Put(count);
   if (count == 0) return;
@@ -228,6 +232,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   DBTableProxy const* lastTable = nullptr;
   HBPosition saved;
   ForEachHeld([&](DBTableProxy& table, DBHeldRow const& held) {
+    if (!isSaved(table, held)) return;
     DBFileUser& user = table.GetFileUser();
     if (&user != last) {
       number.IncrementSerialKey(1);
