@@ -1,10 +1,13 @@
 #include <atomic>
+#include <functional>
 #include <thread>
 
 #include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
+#include "NetHostSession.h"
 #include "RCPerformScriptOnHost.h"
 #include "SharedShop.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCContainerRequests.h"
 
 namespace Velmar {
@@ -51,6 +54,16 @@ protected:
   DBError Run(int script, unistring const& parameter, bool waits = true) {
     return RCPerformScriptOnHost(remote).Call(HBSerialKey<7>(script), parameter, waits, result);
   }
+  // As a script that she waits for.
+  void DoAtHost(std::function<void(DBFileUser&)> const& work) {
+    FormulaScript::isAtWork = 0;
+    std::thread guest([&] { EXPECT_EQ(Run(4, u""), 0); });
+    EXPECT_TRUE(WaitFor([] { return FormulaScript::isAtWork != 0; }));
+    work(*FormulaScript::atWork);
+    FormulaScript::ScriptFinished(FormulaScript::isAtWork, u"", 0);
+    guest.join();
+    FormulaScript::atWork = nullptr;
+  }
   DBSession hers{DBAuthenticationInfo(u"Ann", u"rose")};
   std::shared_ptr<DBFileUser> remote;
   unistring result;
@@ -95,22 +108,41 @@ TEST_F(ScriptOnHostTest, AScriptHasTheFileUserUntilItLetsGo) {
 
 // There this host is a guest himself.
 TEST_F(ScriptOnHostTest, AScriptChangesFilesOfOtherHosts) {
-  FormulaScript::isAtWork = 0;
-  std::thread guest([&] { EXPECT_EQ(Run(4, u""), 0); });
-  EXPECT_TRUE(WaitFor([] { return FormulaScript::isAtWork != 0; }));
-  {
+  DoAtHost([&](DBFileUser& own) {
     std::shared_ptr<DBFileUser> there;
-    EXPECT_EQ(FormulaScript::atWork->GetSession().OpenFileUser(there, path, nullptr, {u"Ann", u"rose"}), 0);
-    EXPECT_TRUE(there && there->IsRemote());
+    ASSERT_EQ(own.GetSession().OpenFileUser(there, path, nullptr, {u"Ann", u"rose"}), 0);
+    ASSERT_TRUE(there->IsRemote());
     DBTransaction changes;
     DBRecordCursor order(*there, orders, HBSerialKey<9>(1));
     EXPECT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
     EXPECT_EQ(changes.Commit(), 0);
-  }
+  });
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Quantity"), "5");
-  FormulaScript::ScriptFinished(FormulaScript::isAtWork, u"", 0);
-  guest.join();
-  FormulaScript::atWork = nullptr;
+}
+
+TEST_F(ScriptOnHostTest, WhoClosesAFileForAnotherHostLeavesThatOnesGuestsAlone) {
+  DBSession others;
+  std::shared_ptr<DBFileUser> branch;
+  ASSERT_EQ(others.CreateFileUser(branch, engine.GetPath("Branch.jkd12")), 0);
+  AddAccount(*branch, u"Ann", u"rose", DBPrivileges::KDataEntry());
+  LetGuestsIn(*branch);
+  ASSERT_EQ(branch->SetShareable(true), 0);
+  UniversalPath toBranch;
+  MakePathFromNetAddress(toBranch, address, u"Branch");
+  std::shared_ptr<DBFileUser> there;
+  DoAtHost([&](DBFileUser& own) {
+    ASSERT_EQ(own.GetSession().OpenFileUser(there, toBranch, nullptr, {u"Ann", u"rose"}), 0);
+    constexpr std::uint32_t kIsClosed = 96;
+    for (auto const& guest :
+         DBSession::GetNetHostSession(false)->GetIndex().GetGuests(branch->GetSerialNumber()))
+      guest->Tell(kIsClosed, u"", u"We close", 0);
+  });
+  // The first answer takes the news there, the second one brings what is left for her.
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(Run(1, u"1 + 1"), 0);
+    hers.ProcessMessages();
+  }
+  EXPECT_TRUE(remote->HasFile());
 }
 
 // Whether somebody may have a picture depends on what the others of his process may see.

@@ -62,8 +62,9 @@ private:
     SendToGuest(code, package);
   }
   void OnDisconnect(std::uint32_t code, DBNotifyPkg const& package) override { SendToGuest(code, package); }
+  // Others that are open here for his work are no matter of his: he would take their end for that of his own.
   void SendToGuest(std::uint32_t code, DBNotifyPkg const& package) const {
-    mGuest.Tell(code, package.text1, package.text2, package.value);
+    if (mGuest.mFileUser.get() == this) mGuest.Tell(code, package.text1, package.text2, package.value);
   }
   DateTime AskTheTime() const { return RCHostTimeStamp(*mGuest.mId.connection, mGuest.mId.session).Call(); }
 
