@@ -1224,6 +1224,32 @@ TEST_F(DBTransactionTest, TemporaryTablesKeepTheirRecords) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 4 x 7 = 28");
 }
 
+TEST_F(DBTransactionTest, TemporaryTablesMayGoBeforeIt) {
+  DBTransaction transaction;
+  enum { kCommitted, kHeld, kDeleted };
+  for (int const state : {kCommitted, kHeld, kDeleted}) {
+    HBSerialKey<5> table;
+    ASSERT_EQ(DBTempTableMgr::CreateTempTable(*file, table), 0);
+    ASSERT_EQ(DBRecordCursor(*file, orders).Create(transaction), 0);
+    {
+      DBRecordCursor made(*file, table);
+      ASSERT_EQ(made.Create(transaction), 0);
+      if (state == kDeleted) {
+        ASSERT_EQ(made.Delete(transaction), 0);
+      }
+    }
+    if (state == kCommitted) {
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+    DBTempTableMgr::DestroyTempTable(*file, table);
+    std::vector<std::string> const others(100,
+                                          std::string(sizeof(DBTableProxy) - 1, '\xFF'));  // in its place
+    transaction.Abort();
+    transaction.DeferLocalNotifications(false);
+    transaction.DeferLocalNotifications(true);
+  }
+}
+
 TEST_F(DBTransactionTest, LocksOfRecordsAreThoseOfTheLockManager) {
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;

@@ -140,6 +140,7 @@ public:
   DBHeldRow* FindWorkingValues(HBSerialKey<9> const& row);
   // Whether its transactions hold any record, and this one, be it to make, change or delete it.
   bool HasHeldRows();
+  bool IsInTransaction();  // that has held some, and will ask for this proxy
   bool IsHeld(std::uint64_t row);
   // Adds the records that transactions of this file user have made or changed, be it only in one field; whether there are any.
   bool GetHeldRows(DBAbstractRidList& rows, HBAbstractKey const* field = nullptr);

@@ -141,6 +141,7 @@ private:
   struct TableUse {
     std::weak_ptr<DBFileUser> fileUser;
     DBTableProxy* proxy;
+    HBSerialKey<5> table;
     bool isLocked = false;
     bool isCommitted =
         false;             // or about to be: its lock keeps off those who read the table, or all of the file
@@ -150,6 +151,8 @@ private:
     std::uint64_t endOfRows = 0;
     std::uint32_t blockSize = 0;
     std::uint32_t notices = 0;  // of the kinds below, deferred
+
+    std::shared_ptr<DBFileUser> FindFileUser() const;  // null: gone, or a temporary table was destroyed
   };
   enum : std::uint32_t { kRowsCame = 0x1100, kFieldsChanged = 0x1200, kRowsWent = 0x1400 };
   void NotifyDataChange(DBTableProxy& proxy, std::uint32_t kind, HBSerialKey<9> const* row,

@@ -55,7 +55,7 @@ void DBTransaction::NotifyDataChange(DBTableProxy& proxy, std::uint32_t kind, HB
 void DBTransaction::DeferLocalNotifications(bool defer) {
   if (!std::exchange(mDefersNotices, defer) || defer) return;
   for (std::size_t i = 0; i < mTables.size(); ++i) {  // who is told may use the transaction
-    std::shared_ptr<DBFileUser> const fileUser = mTables[i].fileUser.lock();
+    std::shared_ptr<DBFileUser> const fileUser = mTables[i].FindFileUser();
     std::uint32_t const notices = std::exchange(mTables[i].notices, 0);
     if (fileUser && notices != 0) mTables[i].proxy->NotifyDataChange(notices, nullptr, nullptr);
   }
@@ -351,11 +351,17 @@ void DBTransaction::Reset() {
 
 DBTransaction::TableUse& DBTransaction::FindUse(DBTableProxy& proxy) {
   for (TableUse& use : mTables) {
-    if (use.proxy == &proxy && !use.fileUser.expired()) return use;
+    if (use.proxy == &proxy && use.table == proxy.GetTableKey() && !use.fileUser.expired()) return use;
   }
-  std::erase_if(mTables, [](TableUse const& use) { return use.fileUser.expired(); });
-  mTables.push_back({proxy.GetFileUser().weak_from_this(), &proxy});
+  std::erase_if(mTables, [](TableUse const& use) { return !use.FindFileUser(); });
+  mTables.push_back({proxy.GetFileUser().weak_from_this(), &proxy, proxy.GetTableKey()});
   return mTables.back();
+}
+
+std::shared_ptr<DBFileUser> DBTransaction::TableUse::FindFileUser() const {
+  std::shared_ptr<DBFileUser> found = fileUser.lock();
+  bool const isThere = found && (!IsTempTableKey(table) || found->FindTableProxy(table) == proxy);
+  return isThere ? found : nullptr;
 }
 
 // As long as it works in a table, nobody changes that as a whole.
@@ -396,7 +402,7 @@ DBError DBTransaction::LockTable(DBTableProxy& proxy) {
 void DBTransaction::ReleaseTables(Released which) {
   std::set<DBFileUser const*> hosted;
   for (TableUse& use : mTables) {
-    std::shared_ptr<DBFileUser> const fileUser = use.fileUser.lock();
+    std::shared_ptr<DBFileUser> const fileUser = use.FindFileUser();
     if (!fileUser || !fileUser->GetMainFile()) continue;
     if (which == kOfStored && std::any_of(mFiles.begin(), mFiles.end(), [&](auto const& file) {
           return file->fileUser == fileUser && file->IsHeld();

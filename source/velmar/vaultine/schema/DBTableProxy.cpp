@@ -358,6 +358,11 @@ bool DBTableProxy::HasHeldRows() {
                      [](DBHeldRows const* held) { return !held->IsEmpty(); });
 }
 
+bool DBTableProxy::IsInTransaction() {
+  std::lock_guard const lock(mRowsMutex);
+  return !mHeldRows.empty();
+}
+
 void DBTableProxy::GetPendingRows(DBAbstractRidList& made, DBAbstractRidList& deleted) {
   std::lock_guard const lock(mRowsMutex);
   for (DBHeldRows* const held : mHeldRows) {

@@ -42,7 +42,7 @@ void DBTempTableMgr::DestroyTempTable(DBFileUser& fileUser, HBSerialKey<5> const
   if (!IsTempTableKey(key)) return;
   if (DBTableProxy* const proxy = fileUser.FindTableProxy(key)) {
     proxy->DeleteAllRows();
-    fileUser.RemoveTempTableProxy(key);
+    if (!proxy->IsInTransaction()) fileUser.RemoveTempTableProxy(key);
   }
   std::lock_guard const lock(fileUser.GetTempKeys().mutex);
   HBPosition(fileUser.GetTempFile(), KNull).Delete(key);
