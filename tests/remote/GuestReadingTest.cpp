@@ -7,6 +7,8 @@
 #include "HBSupplier.h"
 #include "SharedShop.h"
 #include "VQL.h"
+#include "vaultine/find/DBFinds.h"
+#include "vaultine/find/HostWork.h"
 
 namespace Velmar {
 namespace {
@@ -142,6 +144,25 @@ TEST_F(GuestReadingTest, SortedRecordsComeTogether) {
       last = quantity;
     }
     EXPECT_LT(CountArrivals() - before, 12u);
+  }
+}
+
+// Anybody's commit changes it, and the next record would wait for all of it once more.
+TEST_F(GuestReadingTest, WhoEntersAUniqueValueGetsNoIndex) {
+  InstallFinds();
+  AddFields({{u"Code", kDataText, 0, DBField::kUnique}});
+  DBRecordCursor order(*remote, orders);
+  DBTransaction transaction;
+  for (auto const& [code, isIndexNeeded] : {std::pair(u"A1", false), {u"A2", false}, {u"a1", true}}) {
+    ASSERT_EQ(order.Create(transaction), 0);
+    EXPECT_EQ(Put(order, transaction, u"Code", code), isIndexNeeded ? 504 : 0);
+    EXPECT_EQ(HostWork::ShouldAsk(order.GetTableProxy(), HBSerialKey<5>(FieldOf(order, u"Code").GetKey())),
+              !isIndexNeeded);
+    if (isIndexNeeded) break;
+    EXPECT_EQ(Put(order, transaction, u"Code", code), 0);  // its own
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Put(order, transaction, u"Code", code), 0);
+    transaction.Abort();
   }
 }
 

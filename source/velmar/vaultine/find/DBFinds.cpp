@@ -13,6 +13,7 @@ void InstallFinds() {
   DBCascader::Install(DBJoin::FindDeletedWith);
   InstallValuesOfHosts();
   InstallOrdersOfHosts();
+  InstallUniqueValuesOfHosts();
   InstallRequestTranslator([](DBData& criteria, DBDataType type, Locale const& to) {
     DBRequestTranslator(criteria, type, to).Translate();
   });

@@ -8,5 +8,6 @@ void InstallFinds();
 // Parts of it: what guests leave to the hosts of their files.
 void InstallValuesOfHosts();
 void InstallOrdersOfHosts();
+void InstallUniqueValuesOfHosts();
 
 }  // namespace Velmar

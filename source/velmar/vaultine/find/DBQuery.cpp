@@ -10,10 +10,12 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "DBTempPosition.h"
 #include "support/StopWatch.h"
 #include "support/Task.h"
 #include "vaultine/find/DBFinderByIndex.h"
 #include "vaultine/find/DBFinderByRows.h"
+#include "vaultine/find/DBFinds.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/index/DBIndexKeys.h"
@@ -114,6 +116,15 @@ static bool AskHost(DBField const& field, HBAbstractKey const& entry, HBPosition
   program.GetRoot().Get(answer, told);
   exists = told == KTrue;
   return told == KTrue || told == KFalse;
+}
+
+void InstallUniqueValuesOfHosts() {
+  DBUniqueValues::Install([](DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key) {
+    DBTempPosition own(cursor.GetRecordFileUser());
+    own.Put(cursor.GetRowKey(), nullptr, 0);
+    bool exists = true;
+    return AskHost(field, key, own, exists) && !exists;
+  });
 }
 
 bool DBQuery::IsExisting(DBRecordCursor const& cursor, HBSerialKey<5> const& field,

@@ -44,7 +44,8 @@ DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, 
   }
   if (error == 0 && validate && (options & (DBField::kUnique | DBField::kExisting)) &&
       !(definition.options & DBField::kGlobal)) {
-    error = DBUniqueValues(transaction, false).Check(*this, field, value);
+    DBUniqueValues others(transaction, false);
+    if (!others.IsFreeAtHost(*this, field, value)) error = others.Check(*this, field, value);
     ProcessFieldError(*mFileUser, spec, handler, error);
   }
   if (error != 0 || !(definition.options & DBField::kGlobal)) return error;

@@ -310,6 +310,20 @@ bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& fie
   return index.held && TempTableValues::Of(table).Has(table, field, GetBytes(key), isAnother);
 }
 
+bool DBUniqueValues::IsFreeAtHost(DBRecordCursor const& cursor, DBField const& field,
+                                  DBData const& value) const {
+  // In the time of one question so many records of an index come. Who enters many has more use for that.
+  constexpr std::int64_t kRecordsForQuestion = 400;
+  DBTableProxy& table = cursor.GetTableProxy();
+  if (!sHostSearch || !table.GetFileUser().IsRemote() || table.HasOwnRecords() || value.IsEmpty() ||
+      field.HasValidationOptions(DBField::kExisting) ||
+      mTransaction.GetRowCount() * kRecordsForQuestion > table.GetMasterRecList().GetCount())
+    return false;
+  HBKey<255> key;
+  DBMetaTree::MakeIndexKey(key, value, field);
+  return !(key == DBMetaTree::KNullEntry) && sHostSearch(cursor, field, key);
+}
+
 DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value) {
   constexpr int kAttempts = 10;
   HBKey<255> key;

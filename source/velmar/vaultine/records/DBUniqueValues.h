@@ -35,6 +35,9 @@ public:
                DBHeldRows const& rows);
   // 504: another record has it, and must not; 505: none has it. The value is that of the cursor's record.
   DBError Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value);
+  // Whether the host says that no other record has a value that a guest has just entered. Else his copy has to tell, to which the
+  // whole index comes again after each commit.
+  bool IsFreeAtHost(DBRecordCursor const& cursor, DBField const& field, DBData const& value) const;
   // A record that failed brings no values.
   void Drop(DBTableProxy const& table, std::uint64_t row) { mDropped.emplace(&table, row); }
   // When failed records have their former values back, the others are to be checked again.
@@ -45,6 +48,10 @@ public:
   static bool IsCut(DBField const& field, HBAbstractKey const& key);
   // After a commit has stored records of a temporary table.
   static void NoteStored(DBTableProxy& table, DBHeldRows const& rows);
+
+  // Finds lie above records, and hand in what asks the host. False: another record has the value, or nobody can tell.
+  using HostSearch = bool (*)(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key);
+  static void Install(HostSearch search) noexcept { sHostSearch = search; }
 
 private:
   using RowsByKey = std::unordered_multimap<std::string, std::uint64_t>;
@@ -68,6 +75,7 @@ private:
   // texts.
   bool Has(DBRecordCursor& other, DBField const& field, HBAbstractKey const& key, DBData const& value) const;
 
+  static inline HostSearch sHostSearch = nullptr;
   DBTransaction const& mTransaction;
   bool const mLocks;
   bool const mLooksForHosts;
