@@ -39,13 +39,13 @@ public:
     kAlwaysEvaluate = 0x20,  // also when all fields that the formula reads are empty
     kEntryOption6 = 0x40,
     kReplaceExisting = 0x80,
-    kFixedEntry = 0x100,  // for applications to heed: the engine lets the value be changed
-    kEnterSerialOnCommit = 0x200,
+    kFixedEntry = 0x100,           // for applications to heed: the engine lets the value be changed
+    kEnterSerialOnCommit = 0x200,  // instead of kEnterSerial: a record that is refused takes none
     kLookup = 0x400,
     kUnmodifiable = 0x800,  // in external tables alone
     kRemoteContainer = 0x1000,
     kOpenContainer = 0x2000,  // stored outside without encryption
-    kGlobal = 0x10000,        // one value for the whole table
+    kGlobal = 0x10000,        // one value: each session changes its own, and the last one leaves it there
     kUnstored = 0x20000,
     kForeignData = 0x40000,     // depends on what lies outside of the file
     kPure = 0x80000,            // a calculation that gives every repetition the same
@@ -66,7 +66,7 @@ public:
     kMaxLength = 0x200,
     kStrictType = 0x400,     // what holds for people's entries holds for those of programs and SQL, too
     kMustBeNumber = 0x1000,  // else a number field takes any text; dates and times are always checked
-    kMustBeDate = 0x2000,
+    kMustBeDate = 0x2000,    // with a year of four digits
     kMustBeTime = 0x4000,
     kAnyCheck = 0x7379,
   };
