@@ -954,7 +954,7 @@ TEST_F(DBContainersTest, WhatIsLeftOfAChangeTouchesNoNewValues) {
         field.SetOptions(name == text ? 0u : std::uint32_t{DBField::kIndexed});
         ASSERT_EQ(field.Commit(), 0);
       }
-      ASSERT_EQ(schema.Commit(), 0);
+      ASSERT_EQ(schema.Commit(), isFull ? kErrorDiskFull : 0);
     }
     HBSerialKey<9> const row = AddPicture(text, "new");
     {
@@ -985,7 +985,7 @@ TEST_F(DBContainersTest, WhatIsLeftOfAChangeKeepsNothingFromTheNextOne) {
                                              : field.SetOptions(field.GetOptions() | DBField::kIndexed);
       ASSERT_EQ(field.Commit(), 0);
     }
-    ASSERT_EQ(schema.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), kErrorDiskFull);
   }
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);

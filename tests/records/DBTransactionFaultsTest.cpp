@@ -4,6 +4,7 @@
 #include "../support/FileFaults.h"
 #include "DBIndexTree.h"
 #include "Shop.h"
+#include "WhileRecordsChange.h"
 #include "vaultine/accounts/DBSharing.h"
 
 namespace Velmar {
@@ -227,18 +228,19 @@ TEST_F(DBTransactionFaultsTest, NothingIsStoredThatNoFlushHasRoomFor) {
 }
 
 TEST_F(DBTransactionFaultsTest, AnEditTellsThatADiskHasNoRoomForItsRecords) {
-  for (int i = 0; i < 3; ++i) AddOrder(unistring(600'000, u'a'), u"1", u"2");
+  AddOrder(u"Ada", u"1", u"2");
   {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
-    AddFields(schema, {{u"Letter", kDataText, 0, 0, u"Customer & Customer & Customer"}});
-    FileFaults faults;
-    faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
+    AddFields(schema, {{u"Letter", kDataText, 0, 0, u"Customer & Customer"}});
+    std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+    WhileRecordsChange const others([] { DBSession::SetMinDiskSpaceForWrites(UINT64_MAX); });
     EXPECT_EQ(schema.Commit(), kErrorDiskFull);
     EXPECT_FALSE(schema.IsOpen());
+    DBSession::SetMinDiskSpaceForWrites(usual);
   }
   Reopen();
-  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Letter").size(), 1'800'000u);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Letter"), "AdaAda");
 }
 
 // Programs that tell people of the error and end leave nothing in memory that the next opening could not find.
