@@ -657,6 +657,25 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
             0);
 }
 
+// Others may fill the disk before that. Nobody waits for room that is there, or for as much once more as an import has changed.
+TEST(HBFileCrashTest, TakesRoomForWhatComesWithTheNextFlush) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("room.jkd12");
+  EXPECT_EQ(TakeStepsInChild(path, 1, 400,
+                             [&](HBFile& file) {
+                               HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+                               auto const take = [&](std::uint64_t size) {
+                                 static_cast<void>(cache.TakeRoomToFlush(file, size));
+                                 return std::filesystem::file_size(path.StdioPath() + ".flush");
+                               };
+                               std::uintmax_t const taken = take(1 << 20);
+                               if (taken < 1 << 20 || take(1 << 20) != taken) return 2;
+                               if (take(20 << 20) != taken) return 3;
+                               return file.Close() == 0 ? 0 : 4;
+                             }),
+            0);
+}
+
 // Some disks take room for each block that is written, also for one that is there already.
 enum Disk { kIsFull, kHasRoomBeside, kChangesNothing };
 struct FullDisk : FileWatcher {

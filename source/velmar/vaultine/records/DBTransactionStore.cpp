@@ -140,10 +140,11 @@ DBError DBTransaction::File::CheckRoom() const {
     if (table.GetCount() != table.made) changed += GetChangedSize(main, key, table);
     if (table.follower) changed += table.follower->GetRoom();
   }
-  std::uint64_t const wanted = changed + entered * 5 / 2;  // pages are not quite full
+  std::uint64_t const made = entered * 5 / 4;  // pages are not quite full
+  std::uint64_t const wanted = changed + 2 * made;
   if (wanted == 0) return 0;
   // Others may have filled the disk since the records were held.
-  if (wanted <= kLittle && HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(main, wanted)) return 0;
+  if (wanted <= kLittle && HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(main, changed + made)) return 0;
   std::uint64_t const free = main.GetFreeSpaceOnVol();
   if (wanted > kLittle && free >= wanted && free - wanted >= DBSession::GetMinDiskSpaceForWrites()) return 0;
   DBLockMgr::SendLowDiskEvent(main, free);

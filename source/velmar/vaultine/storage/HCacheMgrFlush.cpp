@@ -356,13 +356,16 @@ void HCacheMgr::Flush::Discard() {
   mJournal.ForgetAll();
 }
 
+// A small change behind a large one doesn't wait until as much as that is written once more.
 bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t size) {
+  constexpr std::uint64_t kMostPages = 4096;
   if (file.GetKind() == File::kKindTemporary) return true;  // it has no flushes
   std::uint64_t pages = size / HPage::kBlockSize;
   {
     MutexHolder const lock(file.mChangedFramesMutex);
     pages += file.mChangedFrames.size();
   }
+  if (pages > kMostPages) return file.GetFreeSpaceOnVol() >= pages * HPage::kBlockSize;
   return file.mFlushJournal->TakeRoomToFlush(static_cast<std::uint32_t>(pages));
 }
 
