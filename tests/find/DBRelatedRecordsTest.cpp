@@ -812,6 +812,36 @@ TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsAnotherRelatedRecord) {
   EXPECT_EQ(Read(items, item, u"Twice"), "16");
 }
 
+// By way of its town an item finds all that go there, and itself.
+TEST_F(DBRelatedRecordsTest, WhatIsEnteredFindsItsOwnRecordByWhatFollowsFromTheSameField) {
+  Table parcels;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    parcels = AddTable(schema, u"Parcels",
+                       {{u"Town", kDataText},
+                        {u"Street", kDataText},
+                        {u"House", kDataText},
+                        {u"Floor", kDataText},
+                        {u"Door", kDataText},
+                        {u"Name", kDataText},
+                        {u"Code", kDataText, 0, 0, u"Town & Street & House & Floor & Door & Name & 1"}});
+    Table const others = AddOccurrence(schema, parcels, u"Others");
+    Relate(schema, parcels, customers, {{u"Town", u"City"}});
+    Relate(schema, customers, others, {{u"Name", u"Code"}});
+    AddTo(schema, parcels,
+          {{u"Together", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+            u"Count ( Others::Town )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  for (auto const& [name, city] : {std::pair(u"Ulm1", u"Ulm"), std::pair(u"Rom1", u"Rom")})
+    Add(customers, {{u"Name", name}, {u"City", city}});
+  std::uint64_t const parcel = Add(parcels, {{u"Town", u"Ulm"}});
+  EXPECT_EQ(Read(parcels, parcel, u"Together"), "1");
+  Change(*file, parcels, parcel, {{u"Town", u"Rom"}});
+  EXPECT_EQ(Read(parcels, parcel, u"Together"), "1");
+}
+
 TEST_F(DBRelatedRecordsTest, GlobalCalculationsFollowAnotherRelatedRecord) {
   Table settings;
   {

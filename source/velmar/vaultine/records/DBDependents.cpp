@@ -76,6 +76,11 @@ private:
   }
   bool IsOfGlobals(DBField const& field) const;
   void LetWait(std::vector<Dependent> const& dependents);
+  bool IsOneRepetition(Dependent const& dependent) const noexcept {
+    return dependent.trigger.type == kDependSameRep && !(mFlags & kAllRepetitions);
+  }
+  void AwaitTurns(std::vector<Dependent> const& dependents, std::int16_t repetition);
+  void TakeTurn(Dependent const& dependent);
   DBError EvalAllReps(Dependent const& dependent);
   DBError EvalOneRep(Dependent const& dependent);
   DBError Enter(DBField const& field);
@@ -97,6 +102,7 @@ private:
   DBHeldRow* mHeld = nullptr;  // its values, if the transaction has it
   DBFieldSpec mSpec;           // what is being written
   bool mHasMoreRepetitions = false;
+  std::vector<HBKey<10>> mAwaited;  // calculations that wait only for their turn
   DBData mValue;
   struct Written {
     DBFieldSpec spec;
@@ -349,6 +355,7 @@ DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, 
   // Nobody knows which fields some formulas name. So what is calculated with a commit waits until all is entered, or asks for it.
   bool const calculatesLater = mHeld && (mFlags & kOnModify);
   if (calculatesLater) LetWait(dependents);
+  if (mHeld && mFlags == 0) AwaitTurns(dependents, repetition);
   DBError result;
   for (Dependent const& dependent : dependents) {
     if (IsGivenUp()) break;
@@ -358,7 +365,7 @@ DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, 
       NoteWritten(mSpec, false);
       continue;
     }
-    if (dependent.trigger.type == kDependSameRep && !(mFlags & kAllRepetitions)) {
+    if (IsOneRepetition(dependent)) {
       if (repetition != 1 && repetition > dependent.field->GetMaxRepetitions()) continue;
       mSpec.SetRepetition(repetition);
       mHasMoreRepetitions = false;
@@ -392,6 +399,28 @@ void DBDependents::Entry::LetWait(std::vector<Dependent> const& dependents) {
     DBFieldSpec(KUnknown, dependent.trigger.field, 1).GetFieldRepetitionKey(key);
     if (IsOfRecord(*dependent.field)) DBTransaction::GetCalculator(held).Note(*mRecord, held, key, true);
   }
+}
+
+// What is entered by way of related records may find this one among them, by a calculation that is made behind it. Who asks for that
+// before gets no former result.
+void DBDependents::Entry::AwaitTurns(std::vector<Dependent> const& dependents, std::int16_t repetition) {
+  for (Dependent const& dependent : dependents) {
+    if (!(dependent.trigger.flags & DBDepend::DBTriggerRec::kRelational) || !IsOfRecord(*dependent.field))
+      continue;
+    HBKey<10> key;
+    bool const isOne = IsOneRepetition(dependent);
+    DBFieldSpec(KUnknown, dependent.trigger.field, isOne ? repetition : std::int16_t{1})
+        .GetFieldRepetitionKey(key);
+    if (IsGivenUp() || mHeld->FindStale(key)) continue;
+    DBTransaction::GetCalculator(*mHeld).Note(*mRecord, *mHeld, key, !isOne);
+    mAwaited.push_back(key);
+  }
+}
+
+void DBDependents::Entry::TakeTurn(Dependent const& dependent) {
+  if (std::erase(mAwaited, GetValueKey()) == 0) return;
+  DBStaleValue const* const stale = mHeld->FindStale(GetValueKey());
+  if (stale && stale->allRepetitions != IsOneRepetition(dependent)) mHeld->Take(*stale);
 }
 
 // The record has the value already. Want of memory here would keep what follows from it out.
@@ -455,6 +484,7 @@ DBError DBDependents::Entry::EvalOneRep(Dependent const& dependent) {
   if (mHeld && DBTransaction::GetCalculator(*mHeld).NoteOutdated(*mHeld, GetValueKey())) return 0;
   if (field.GetFieldType() != DBField::kCalculation)
     return mRecord->IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
+  TakeTurn(dependent);
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
   StopWatch const stop;
