@@ -812,7 +812,7 @@ TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsAnotherRelatedRecord) {
   EXPECT_EQ(Read(items, item, u"Twice"), "16");
 }
 
-// By way of its town an item finds all that go there, and itself.
+// By way of its town a parcel finds all that go there, and itself.
 TEST_F(DBRelatedRecordsTest, WhatIsEnteredFindsItsOwnRecordByWhatFollowsFromTheSameField) {
   Table parcels;
   {

@@ -75,12 +75,9 @@ private:
     return key;
   }
   bool IsOfGlobals(DBField const& field) const;
+  bool Waits(Dependent const& dependent) const;
   void LetWait(std::vector<Dependent> const& dependents);
-  bool IsOneRepetition(Dependent const& dependent) const noexcept {
-    return dependent.trigger.type == kDependSameRep && !(mFlags & kAllRepetitions);
-  }
-  void AwaitTurns(std::vector<Dependent> const& dependents, std::int16_t repetition);
-  void TakeTurn(Dependent const& dependent);
+  void LetWait(Dependent const& dependent);
   DBError EvalAllReps(Dependent const& dependent);
   DBError EvalOneRep(Dependent const& dependent);
   DBError Enter(DBField const& field);
@@ -102,7 +99,6 @@ private:
   DBHeldRow* mHeld = nullptr;  // its values, if the transaction has it
   DBFieldSpec mSpec;           // what is being written
   bool mHasMoreRepetitions = false;
-  std::vector<HBKey<10>> mAwaited;  // calculations that wait only for their turn
   DBData mValue;
   struct Written {
     DBFieldSpec spec;
@@ -352,22 +348,21 @@ void DBDependents::Entry::StandAtRecord() {
 
 DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, std::int16_t repetition) {
   DBOccurrence const own(mRecord.get(), &mRecord->GetRecordFileUser(), KUnknown);
-  // Nobody knows which fields some formulas name. So what is calculated with a commit waits until all is entered, or asks for it.
-  bool const calculatesLater = mHeld && (mFlags & kOnModify);
-  if (calculatesLater) LetWait(dependents);
-  if (mHeld && mFlags == 0) AwaitTurns(dependents, repetition);
+  LetWait(dependents);
   DBError result;
   for (Dependent const& dependent : dependents) {
     if (IsGivenUp()) break;
     if ((mFlags & kOnlyGlobals) && !IsOfGlobals(*dependent.field)) continue;
-    mSpec = DBFieldSpec(mOwner.mTable.GetTableKey(), dependent.trigger.field, 1);
-    if (calculatesLater && IsOfRecord(*dependent.field)) {
+    bool const isOne = dependent.trigger.type == kDependSameRep && !(mFlags & kAllRepetitions);
+    mSpec = DBFieldSpec(mOwner.mTable.GetTableKey(), dependent.trigger.field,
+                        isOne ? repetition : std::int16_t{1});
+    if (Waits(dependent)) {
+      LetWait(dependent);  // again: who has asked for it was too early
       NoteWritten(mSpec, false);
       continue;
     }
-    if (IsOneRepetition(dependent)) {
+    if (isOne) {
       if (repetition != 1 && repetition > dependent.field->GetMaxRepetitions()) continue;
-      mSpec.SetRepetition(repetition);
       mHasMoreRepetitions = false;
       result = EvalOneRep(dependent);
     } else {
@@ -379,7 +374,7 @@ DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, 
       break;
     result = 0;  // the others follow all the same
   }
-  if (calculatesLater) LetWait(dependents);  // those that were asked for have perhaps come too early
+  LetWait(dependents);  // those that were asked for have perhaps come too early
   // Nor does what a full disk has taken from its user pass for nothing, or a lookup that he has stopped.
   bool const isOwnLoss = mLoss != 0 && GetLoss(mRecord->GetRecordFileUser()) != 0;
   if (result == 0 && (mLoss == kErrorDiskFull || mLoss == kErrorCancelled || isOwnLoss)) result = mLoss;
@@ -391,36 +386,24 @@ bool DBDependents::Entry::IsGivenUp() const noexcept {
   return mHeld && mHeld->state == DBTransaction::kNotHeld;
 }
 
+// Nobody knows which fields some formulas name. So what is calculated with a commit waits until all is entered, or asks for it. So does what
+// decides about related records: what is entered may find this one among them.
+bool DBDependents::Entry::Waits(Dependent const& dependent) const {
+  bool const isDeciding = mFlags == 0 && dependent.trigger.flags & DBDepend::DBTriggerRec::kRelational;
+  return mHeld && (mFlags & kOnModify || isDeciding) && IsOfRecord(*dependent.field);
+}
+
 void DBDependents::Entry::LetWait(std::vector<Dependent> const& dependents) {
+  for (Dependent const& dependent : dependents) {
+    if (Waits(dependent)) LetWait(dependent);
+  }
+}
+
+void DBDependents::Entry::LetWait(Dependent const& dependent) {
   if (mRecord->SetupRow() != 0 || !mRecord->mWorking) return;  // a formula may have had it given up
-  DBHeldRow& held = *mRecord->mWorking;
-  for (Dependent const& dependent : dependents) {
-    HBKey<10> key;
-    DBFieldSpec(KUnknown, dependent.trigger.field, 1).GetFieldRepetitionKey(key);
-    if (IsOfRecord(*dependent.field)) DBTransaction::GetCalculator(held).Note(*mRecord, held, key, true);
-  }
-}
-
-// What is entered by way of related records may find this one among them, by a calculation that is made behind it. Who asks for that
-// before gets no former result.
-void DBDependents::Entry::AwaitTurns(std::vector<Dependent> const& dependents, std::int16_t repetition) {
-  for (Dependent const& dependent : dependents) {
-    if (!(dependent.trigger.flags & DBDepend::DBTriggerRec::kRelational) || !IsOfRecord(*dependent.field))
-      continue;
-    HBKey<10> key;
-    bool const isOne = IsOneRepetition(dependent);
-    DBFieldSpec(KUnknown, dependent.trigger.field, isOne ? repetition : std::int16_t{1})
-        .GetFieldRepetitionKey(key);
-    if (IsGivenUp() || mHeld->FindStale(key)) continue;
-    DBTransaction::GetCalculator(*mHeld).Note(*mRecord, *mHeld, key, !isOne);
-    mAwaited.push_back(key);
-  }
-}
-
-void DBDependents::Entry::TakeTurn(Dependent const& dependent) {
-  if (std::erase(mAwaited, GetValueKey()) == 0) return;
-  DBStaleValue const* const stale = mHeld->FindStale(GetValueKey());
-  if (stale && stale->allRepetitions != IsOneRepetition(dependent)) mHeld->Take(*stale);
+  HBKey<10> key;
+  DBFieldSpec(KUnknown, dependent.trigger.field, 1).GetFieldRepetitionKey(key);
+  DBTransaction::GetCalculator(*mRecord->mWorking).Note(*mRecord, *mRecord->mWorking, key, true);
 }
 
 // The record has the value already. Want of memory here would keep what follows from it out.
@@ -484,7 +467,6 @@ DBError DBDependents::Entry::EvalOneRep(Dependent const& dependent) {
   if (mHeld && DBTransaction::GetCalculator(*mHeld).NoteOutdated(*mHeld, GetValueKey())) return 0;
   if (field.GetFieldType() != DBField::kCalculation)
     return mRecord->IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
-  TakeTurn(dependent);
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return 0;
   StopWatch const stop;
