@@ -151,6 +151,26 @@ TEST(HBFileDamageTest, CopiesTakeNothingUnreadableForMissing) {
   for (int i = 1; i <= 1000; ++i) ASSERT_TRUE(HBPosition(copy).NodeExists(HBSerialKey<9>(i))) << i;
 }
 
+// A key among greater or lesser ones would lead a copy past others, or back to them without an end.
+TEST(HBFileDamageTest, CopiesLeaveNothingOutBehindADamagedKey) {
+  TreeFile file;
+  HBFile second(file.GetPath("second.jkd12"));
+  ASSERT_EQ(second.CreateOpen(), 0);
+  HBPosition root;
+  PutThousandAndReopen(file, root);
+  ASSERT_EQ(file->Close(), 0);
+  std::string bytes = ReadFile(file.GetPath());
+  std::size_t node = 0;
+  for (int i = 0; i < 500; ++i) node = bytes.find("before", node + 1);
+  bytes[node - 2] = '\xBF';
+  std::ofstream(file.GetPath().StdioPath(), std::ios::binary) << bytes;
+
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  root.SetAnchorToRoot(file.Get());
+  EXPECT_FALSE(HBPosition(&second, KNull).CopyFrom(root, 0, nullptr));
+  EXPECT_FALSE(file->IsOpen());
+}
+
 // Who verifies a file goes on where it is damaged. For others who work with it meanwhile nothing is missing without an error.
 TEST(HBFileDamageThreadsTest, DamageEndsTheUseOfAFileThatIsBeingVerified) {
   TreeFile file;

@@ -49,8 +49,14 @@ bool SyncChildren(HBPosition& from, HBPosition& to, Task* task) {
     if (task && !task->ContinueIncrement(1)) return false;
     // Looked up, since copying moved both walks.
     if (order <= 0) {
-      from.Get(source);
+      HBKey<255> const last(source);
+      bool const isThere = from.Get(last) != HBPosition::kNoNode;
       inSource = from.GetNext(source) != HBPosition::kNoNode;
+      // A damaged key leads the walk back, which would never end, or past others.
+      if (!isThere || (inSource && source.Compare(last) <= 0)) {
+        if (from.IsValid(true)) from.GetFilePtr()->ForceClose(kErrorDamaged);
+        return false;
+      }
     }
     if (order >= 0) {
       to.Get(target);
