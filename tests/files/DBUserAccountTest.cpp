@@ -350,6 +350,13 @@ TEST_F(DBUserAccountTest, AccountsAndSetsMustBeSound) {
   EXPECT_EQ(set.Commit(), 0);
 }
 
+TEST_F(DBUserAccountTest, WhatIsOpenEndsWithItsFile) {
+  DBUserAccount account(*file, KUnknown);
+  ASSERT_EQ(account.Create(), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_EQ(account.Commit(), kErrorNotOpenForChange);
+}
+
 TEST_F(DBUserAccountTest, ObjectsHaveRightsOfTheirOwn) {
   using Level = DBAccessLevel;
   DBPrivileges::AccessQuad const none = {Level::kNone, Level::kNone, Level::kNone, Level::kReadWrite};

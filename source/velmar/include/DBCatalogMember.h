@@ -14,7 +14,8 @@ class Task;
 
 // Something that a catalog lists: a table, a field, an account. Made for a key, which may name a member or
 // become that of a new one. Opened once more while it is open, the inner commit or abort ends the inner
-// changes alone.
+// changes alone. When its file is closed, or the DBSchema that it belongs to has gone, what it has not committed is lost, and nothing
+// may be asked of it any more but its key: whoever opens the file again makes another one.
 class VELMAR_EXPORT DBCatalogMember : public DBCatalogCommon {
 public:
   enum Flags : std::uint64_t {

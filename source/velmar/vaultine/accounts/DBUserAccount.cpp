@@ -328,12 +328,12 @@ DBError DBUserAccount::Validate(InteractiveErrorHandler*) {
 
 // Guests who may change no accounts prove to their host once more who they are, as with a password that has to be changed.
 DBError DBUserAccount::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
+  if (!IsOpen()) return DBCatalogMember::Commit(abortOnError, handler);
   DBFileUser& fileUser = GetFileUser();
   DBHost* const host = fileUser.GetHost();
-  if (!host || !IsOpen() || !mOwnPassword || fileUser.HasAccess(DBPrivileges::kManageAccounts)) {
-    bool const wasOpen = IsOpen();
+  if (!host || !mOwnPassword || fileUser.HasAccess(DBPrivileges::kManageAccounts)) {
     DBError const error = DBCatalogMember::Commit(abortOnError, handler);
-    bool const isStored = error == 0 && wasOpen && !IsOpen();
+    bool const isStored = error == 0 && !IsOpen();
     if (isStored && mOwnPassword) fileUser.SetUpdatedPassword(mOwnPassword->Get());
     return error;
   }

@@ -51,6 +51,7 @@ DBCatalog::~DBCatalog() {
   mFileUser.RemoveCatalog(*this);
   std::lock_guard const lock(mMembersMutex);
   for (DBCatalogMember* const member : mMembers) {
+    member->Close();  // its lock and its copy lie in files that go now, too
     member->mCatalog = nullptr;
     member->ForgetHolds();
   }

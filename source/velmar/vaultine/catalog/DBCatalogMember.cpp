@@ -164,6 +164,7 @@ void DBCatalogMember::Close() noexcept {
 }
 
 DBError DBCatalogMember::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
+  if (!mCatalog) return kErrorNotOpenForChange;
   if (!IsOpen()) return 0;
   if (mLevel > 0) {
     HBKey<255> inner;
