@@ -501,6 +501,20 @@ TEST_F(DBRecordCursorTest, RecordsThatOutliveTheirSessionAreClosed) {
   EXPECT_EQ(cursor.Delete(transaction), kErrorFileClosed);
 }
 
+TEST_F(DBRecordCursorTest, FieldsOfAFormerOpeningHaveNoValues) {
+  AddOrder(u"Ann", u"3", u"7");
+  DBField const price = FieldOf(DBRecordCursor(*file, orders), u"Price");
+  Reopen();
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBFieldSpec const spec(orders, price.GetKey());
+  DBTransaction transaction;
+  DBData value;
+  EXPECT_EQ(cursor.GetData(value, spec, price), kErrorNoField);
+  EXPECT_EQ(cursor.PutData(transaction, value, spec, price), kErrorNoField);
+  EXPECT_EQ(Get(cursor, u"Price"), "7");
+}
+
 // Definitions may go round in a circle by names.
 TEST_F(DBRecordCursorTest, ValuesMadeOfTheirOwnTotalHaveAnError) {
   AddFields({{u"Share", kDataNumber, DBField::kUnstored, 0, u"Quantity + GetField(\"All\")"}});

@@ -107,6 +107,7 @@ public:
 
 protected:
   DBCatalogMember(DBCatalog& catalog, HBAbstractKey const& key);
+  bool HasCatalog() const noexcept { return mCatalog != nullptr; }  // else it has outlasted that
   DBError CreateCopy(DBCatalogMember const& source, HBAbstractKey const* key = nullptr);
   HBPosition GetRoot() const override;
 

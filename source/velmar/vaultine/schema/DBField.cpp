@@ -126,12 +126,15 @@ bool operator==(DBField const& a, DBField const& b) noexcept {
 DBFieldCatalog& DBField::GetFieldCatalog() const noexcept {
   return static_cast<DBFieldCatalog&>(GetParentCatalog());
 }
-HBSerialKey<5> DBField::GetBaseTableKey() const { return GetFieldCatalog().GetTableKey(); }
+// Applications keep fields, and ask records for their values after the file was closed and opened again: that is a field of no table.
+HBSerialKey<5> DBField::GetBaseTableKey() const {
+  return HasCatalog() ? GetFieldCatalog().GetTableKey() : HBSerialKey<5>(KUnknown);
+}
 
 // --- Its definition ----------------------------------------------------------------------------------------
 
 DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
-  if (mIsLoaded) return mDefinition;
+  if (mIsLoaded || !HasCatalog()) return mDefinition;
   mIsLoaded = true;
   DBFieldCatalog& catalog = GetFieldCatalog();
   // Nobody reads under the mutex: whoever has the file may be about to take that.
