@@ -517,7 +517,7 @@ bool DBSession::ProcessRecordNotifications() {
     ReentrantMutex& mutex;
   } const release{mRecordNotificationsMutex};
   MicroTick const start = MicroTick::CurrentTick();
-  bool const isLimited = !HBEngine::sEngine->MultithreadedAccess();
+  bool const isLimited = HBEngine::sEngine && !HBEngine::sEngine->MultithreadedAccess();
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
     for (DBTableProxy* const table : fileUser->GetTableProxyList()) {
       if (!table->HasNotifications()) continue;
