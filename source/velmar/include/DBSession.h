@@ -235,7 +235,7 @@ public:
                        std::function<bool()> const& condition = nullptr);
   void AddFunctions(TaskHandler::FunctionList functions);
   // The application calls it on that thread, whose task handler has to say that it can present UI: elsewhere this does nothing. What
-  // may not run now waits behind the others.
+  // may not run now waits behind the others. The session must not go meanwhile: a window that closes itself deletes it afterwards.
   virtual void ProcessFunctions(TaskHandler::FunctionType type);
 
   // Work that is done later on the engine's threads, one job after the other. Any thread may call these; the
