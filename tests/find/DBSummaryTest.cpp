@@ -448,6 +448,14 @@ TEST_F(DBSummaryTest, SummariesForOneUserAlone) {
   DBTempTableMgr::DestroyTempTable(*file, next);
 }
 
+TEST_F(DBSummaryTest, SummariesForOneUserKeepHisFileOpen) {
+  DBTempSummaryFieldMgr fields(*file);
+  DBFieldSpec const source(sales.base, FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Sum"));
+  DBFieldSpec total;
+  ASSERT_EQ(fields.CreateTempField(source, total, 0), 0);
+  EXPECT_EQ(session.CloseFileUser(file), 13);
+}
+
 // Whoever asks may have read his record before others changed it.
 TEST_F(DBSummaryTest, SharesAreOfTheCommitThatTheirTotalIsOf) {
   orders = sales.base;

@@ -43,6 +43,7 @@ protected:
 
 private:
   DBFileUser& mFileUser;
+  std::shared_ptr<DBFileUser> const mOwner;  // lives as long as its fields
   std::map<HBSerialKey<5>, std::unique_ptr<DBFieldCatalog>> mCatalogs;
 };
 

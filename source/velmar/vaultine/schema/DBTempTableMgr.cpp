@@ -58,7 +58,8 @@ bool DBTempTableMgr::TableExists(DBFileUser& fileUser, HBSerialKey<5> const& key
 
 // --- Summary fields ----------------------------------------------------------------------------------------
 
-DBTempSummaryFieldMgr::DBTempSummaryFieldMgr(DBFileUser& fileUser) : mFileUser(fileUser) {}
+DBTempSummaryFieldMgr::DBTempSummaryFieldMgr(DBFileUser& fileUser)
+    : mFileUser(fileUser), mOwner(fileUser.weak_from_this().lock()) {}
 DBTempSummaryFieldMgr::~DBTempSummaryFieldMgr() { ClearFieldCatalogMap(); }
 
 void DBTempSummaryFieldMgr::ClearFieldCatalogMap() {
