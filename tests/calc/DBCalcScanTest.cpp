@@ -51,6 +51,21 @@ TEST(DBCalcScan, PutsVariablesIntoTexts) {
   }
 }
 
+TEST(DBVarMap, WhoWalksVariablesMayReadAndSetOthers) {
+  DBVarMap map;
+  DBData value;
+  for (char16_t const* const name : {u"$a", u"$b"}) ASSERT_TRUE(map.SetVariableValue(name, value, true));
+  {
+    auto const all = map.GetVarMap();
+    for (auto const& variable : *all) {
+      EXPECT_TRUE(map.GetVariableValue(variable.first, value));
+      EXPECT_TRUE(map.SetVariableValue(u"$a", value, true));
+    }
+  }
+  unistring name;
+  EXPECT_TRUE(map.GetVarNameAt(name, 2));
+}
+
 // Functions of an application, from their registration to their end.
 TEST(DBCalcScan, CallsFunctionsOfApplications) {
   QuadChar const plugin("Test");

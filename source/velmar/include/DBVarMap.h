@@ -29,14 +29,14 @@ public:
     }
   };
   using Variables = std::map<unistring, std::unique_ptr<DBData, DBData::unique_ptr_deleter>, VarLessThan>;
-  // All of them. Nobody changes them as long as the pointer is there.
+  // All of them. Other threads wait as long as the pointer is there; its own one may read and set variables meanwhile, and delete none.
   MutexPtr<Variables const> GetVarMap() const {
     mMutex.Grab();
     return {&mVariables, mMutex};
   }
 
 private:
-  mutable Mutex mMutex;
+  mutable ReentrantMutex mMutex;
   Variables mVariables;
 };
 
