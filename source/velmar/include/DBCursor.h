@@ -165,7 +165,7 @@ public:
   std::int16_t GetPrefetchCount() const noexcept { return mPrefetchCount; }
   void SetPrefetchCount(std::int16_t count) noexcept { mPrefetchCount = count; }
 
-  // Whether rows get what their fields enter by themselves: all of them or, once there was a list, those of the last one.
+  // Whether new rows get what their fields enter: all or, once there was a list, those of the last one. Commits enter who has changed one.
   bool IsAutoEntryEnabled(HBSerialKey<5> const* field = nullptr) const noexcept;
   void SetAutoEntryEnabled(bool on, std::vector<HBSerialKey<5>> const* fields = nullptr);
 

@@ -239,7 +239,7 @@ public:
   // --- Formulas: in the file's language, "Price * 1,19" in a German one, unless another locale is given ---
   static HBKey<2> GetCalculationKey(CalculationSelector selector) noexcept;
   DBError SetCalculation(CalculationSelector selector, HBSerialKey<5> const& context, Text const& formula,
-                         unsigned flags = 0, Locale const* locale = nullptr);
+                         unsigned flags = 0, Locale const* locale = nullptr);  // DBCalcFormula::kAllowSelf
   DBError GetCalculationText(CalculationSelector selector, HBSerialKey<5>& context, Text& formula,
                              Locale const* locale = nullptr) const;
   // As it is evaluated; null when there is none. Belongs to the field.

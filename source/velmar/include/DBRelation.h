@@ -78,8 +78,8 @@ public:
   enum Options : std::uint32_t {
     kCascadeDeletes = 0x01,
     kCascadeUpdates = 0x04,
-    kCreateRelated = 0x10,
-    kSortRelated = 0x40
+    kCreateRelated = 0x10,  // by a value that is put behind the last one; DBCursor::Create relates nothing
+    kSortRelated = 0x40     // else SetSortSpec has no effect
   };
   struct Definition {
     HBSerialKey<5> left = KUnknown;

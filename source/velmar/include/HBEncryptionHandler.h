@@ -109,6 +109,7 @@ public:
   // the source stays as it is; without one it is replaced in one step, and kept under the backup's path if
   // there is one. What lay at that path or the destination's goes, unless somebody has it open (20402). After an error
   // all is there as before. The disk has room for three files (20418). `flag` is kept in the header for the application.
+  // Blocks and headers have 4096 bytes.
   static Error EncryptDecryptFile(UniversalPath const& source, UniversalPath const* backup,
                                   UniversalPath const* destination, HBEncryptionInfo const& sourceInfo,
                                   UUniqueID const* sourceSalt, char sourceType, char newType,

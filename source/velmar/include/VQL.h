@@ -8,7 +8,8 @@
 // Names that SQL uses itself, such as "Language", "Day" or "Month", stand in double quotes. Fields are VARCHAR, DECIMAL, DATE, TIME,
 // TIMESTAMP or, for containers, BLOB. Values are stored as a program's; see DBCursor::PutData. One that a statement gives to a field stays,
 // though the field looks its values up or calculates them from others. Groups are made by columns, not by
-// expressions: for sums by month the table has a formula field with the month. The first ten rows are FETCH FIRST 10 ROWS ONLY.
+// expressions: for sums by month the table has a formula field with the month. Nor are sums part of one: SUM(A), SUM(B) for
+// SUM(A) / SUM(B). The first ten rows are FETCH FIRST 10 ROWS ONLY.
 // Texts are compared and ordered by their code units; for people, sort a DBResultSet. Numbers and dates come as SQL writes them, 1225.6
 // and 2025-01-27, whatever the file's language: DBData::SetLocale gives single values its form. Dates are written so, too, DATE '2025-01-27':
 // a text that isn't, as in Born > '1/27/2025', compares with no date, and nothing is found. What a field allows (value lists, ranges,
