@@ -305,6 +305,24 @@ TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
   }
 }
 
+// Each commit asks, and on a network disk each try takes its time.
+TEST(HBFileCrashTest, CommitsLeaveAJournalThatCannotBeMadeToTheNextFlush) {
+  TreeFile const engine;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  cache.SetFlushDelay(1000);
+  HBFile file(engine.GetPath(std::string(249, 'n') + ".jkd12"));
+  ASSERT_EQ(file.CreateOpen(), 0);
+  HBPosition root(&file, KNull);
+  TakeStep(root, 1);
+  EXPECT_TRUE(cache.TakeRoomToFlush(file, 1));
+  std::string const shorter = engine.GetPath("shorter.jkd12").StdioPath();
+  std::filesystem::rename(file.GetPath().StdioPath(), shorter);
+  EXPECT_TRUE(cache.TakeRoomToFlush(file, 1));
+  EXPECT_FALSE(std::filesystem::exists(shorter + ".flush"));
+  EXPECT_EQ(file.Flush(), 0);
+  EXPECT_TRUE(std::filesystem::exists(shorter + ".flush"));
+}
+
 // Older builds marked a closed file without its last change. A flush that is killed there must be ended, too.
 TEST(HBFileCrashTest, KeepsFilesThatAnOlderBuildHasClosed) {
   constexpr std::uint32_t kBefore = 2000;

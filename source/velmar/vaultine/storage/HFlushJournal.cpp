@@ -39,6 +39,8 @@ bool HFlushJournal::IsReady() {
   if (error == 0) error = file->Open(File::kPermissionReadWrite);
   // Whoever puts a page aside amid a flush may find room that this did not.
   if (error == kErrorDiskFull) mIsDiskFull = true;
+  // Where none can be made, commits leave the next try to a flush.
+  mRoom = error == 0 || error == kErrorDiskFull ? 0 : UINT32_MAX;
   if (error != 0) return false;
   mFile = std::move(file);
   mIsNew = true;
@@ -614,6 +616,7 @@ Error HFlushJournal::End() {
 void HFlushJournal::Close(bool closedCleanly) {
   ForgetAll();
   mFlushing = false;
+  mRoom = 0;
   if (mSpare) static_cast<void>(mSpare->Close());  // it belongs to the next opening
   mSpare.reset();
   if (!mFile) return;
@@ -626,7 +629,6 @@ void HFlushJournal::Close(bool closedCleanly) {
   }
   mKept.clear();
   mFile.reset();
-  mRoom = 0;
   mIdle = true;
   mNewest = 0;
   mNewestPage = 0;
