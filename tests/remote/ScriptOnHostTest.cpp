@@ -3,7 +3,9 @@
 #include <thread>
 
 #include "../support/WaitFor.h"
+#include "DBAuthFile.h"
 #include "DBExpressionEnv.h"
+#include "DBFileReference.h"
 #include "NetHostSession.h"
 #include "RCPerformScriptOnHost.h"
 #include "SharedShop.h"
@@ -129,20 +131,30 @@ TEST_F(ScriptOnHostTest, WhoClosesAFileForAnotherHostLeavesThatOnesGuestsAlone) 
   ASSERT_EQ(branch->SetShareable(true), 0);
   UniversalPath toBranch;
   MakePathFromNetAddress(toBranch, address, u"Branch");
-  std::shared_ptr<DBFileUser> there;
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *branch), 0);
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Branch"), 0);
+  ASSERT_TRUE(reference.SetUniversalPathListFromString(toBranch.GetUserEntryFormat()));
+  ASSERT_EQ(reference.Commit(), 0);
   DoAtHost([&](DBFileUser& own) {
+    std::shared_ptr<DBFileUser> there;
+    std::shared_ptr<DBFileUser> referred;
     ASSERT_EQ(own.GetSession().OpenFileUser(there, toBranch, nullptr, {u"Ann", u"rose"}), 0);
-    constexpr std::uint32_t kIsClosed = 96;
-    for (auto const& guest :
-         DBSession::GetNetHostSession(false)->GetIndex().GetGuests(branch->GetSerialNumber()))
-      guest->Tell(kIsClosed, u"", u"We close", 0);
+    EXPECT_EQ(own.GetReferencedFileUser(reference.GetKey(), referred), 0);  // and so it stays open
   });
+  GuestIndex& index = DBSession::GetNetHostSession(false)->GetIndex();
+  EXPECT_EQ(index.CountGuests(branch->GetSerialNumber()), 1u);
+  constexpr std::uint32_t kIsClosed = 96;
+  for (auto const& guest : index.GetGuests(branch->GetSerialNumber()))
+    guest->Tell(kIsClosed, u"", u"We close", 0);
   // The first answer takes the news there, the second one brings what is left for her.
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(Run(1, u"1 + 1"), 0);
     hers.ProcessMessages();
   }
   EXPECT_TRUE(remote->HasFile());
+  EXPECT_EQ(index.CountGuests(branch->GetSerialNumber()), 0u);  // nobody waits for her
 }
 
 // Whether somebody may have a picture depends on what the others of his process may see.

@@ -31,7 +31,7 @@ namespace Velmar {
 // Answers formulas as the guest's own process would, and hands on what others want of him.
 class NetGuestFile::FileUser final : public DBFileUser {
 public:
-  FileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile> tempFile, NetGuestFile const& guest)
+  FileUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile> tempFile, NetGuestFile& guest)
       : DBFileUser(session, file, std::move(tempFile)), mGuest(guest) {
     ActForGuest(guest.mId.session, guest.mId.connection);
   }
@@ -57,7 +57,10 @@ private:
     return variables;
   }
 
-  void DisconnectFromNotify() override {}  // he leaves when he has heard of it
+  // He leaves his own when he has heard of it.
+  void DisconnectFromNotify() override {
+    if (IsRemote()) mGuest.LetGo(*GetMainFile());
+  }
   void OnCloseRequest(std::uint32_t code, DBNotifyPkg const& package, DBMesgAddr const&) override {
     SendToGuest(code, package);
   }
@@ -68,7 +71,7 @@ private:
   }
   DateTime AskTheTime() const { return RCHostTimeStamp(*mGuest.mId.connection, mGuest.mId.session).Call(); }
 
-  NetGuestFile const& mGuest;
+  NetGuestFile& mGuest;
   mutable std::atomic<bool> mGlobals{false};
   mutable std::atomic<bool> mScoped{false};
   // For who has his turn, by their tables. Null: as the file has it.
@@ -185,7 +188,7 @@ DBError NetGuestFile::FileUser::GetValue(std::uint16_t selector, DBCursor const*
 
 class NetGuestFile::Session final : public DBSession {
 public:
-  explicit Session(NetGuestFile const& guest) : mGuest(guest) {
+  explicit Session(NetGuestFile& guest) : mGuest(guest) {
     SetSessionName(guest.mName);
     SetOfEngine();
   }
@@ -211,7 +214,7 @@ protected:
   }
 
 private:
-  NetGuestFile const& mGuest;
+  NetGuestFile& mGuest;
   DBAuthenticationInfo mCredentials;
   std::unique_ptr<unistringSecure> mNewPassword;
 };
