@@ -1410,6 +1410,19 @@ TEST_F(DBTransactionTest, ASetThatIsOpenedWhileARecordIsToGoLosesItWithTheCommit
   }
 }
 
+TEST_F(DBTransactionTest, ASetThatWasPutAwayLosesANewRecordThatIsGivenUp) {
+  auto const open = [&] {
+    std::shared_ptr<DBResultSet> found = DBResultSet::Create(*file, orders, HBSerialKey<5>(7));
+    found->SetPersistence(true);
+    return found;
+  };
+  DBTransaction transaction;
+  ASSERT_EQ(DBRecordCursor(open()).Create(transaction), 0);
+  EXPECT_EQ(open()->GetRowCount(), 1);
+  transaction.Abort();
+  EXPECT_EQ(open()->GetRowCount(), 0);
+}
+
 TEST_F(DBTransactionTest, ASetThatWasPutAwayHasItsRecordsAgainWhenTheirDeletionIsTakenBack) {
   HBSerialKey<5> const name(7);
   auto const open = [&] {

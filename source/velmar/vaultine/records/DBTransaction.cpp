@@ -280,6 +280,7 @@ std::uint32_t DBTransaction::Revert(File& file, Table& table, DBHeldRow& held) {
     table.FillGaps(row);
   }
   proxy.TouchDirtyCount();
+  if (state == kNew && !isTemporary) proxy.TouchChangeCount();  // found sets that were put away still have it
   constexpr std::uint32_t kNotices[] = {0, kRowsWent, kFieldsChanged, kRowsCame};
   std::uint32_t const notice = isChanged ? kNotices[state] : 0;
   if (isTemporary || state == kNew || !proxy.GetRowLocks().Unlock(held.row, mId)) return notice;
