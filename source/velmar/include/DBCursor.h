@@ -147,7 +147,7 @@ public:
   virtual DBError PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                           DBField const& field, InteractiveErrorHandler* handler = nullptr,
                           bool validate = true) = 0;
-  // A new row, behind its own in the set or at the end. It has the values of a source of the same table, but for what fields enter by themselves.
+  // A new row, behind its own in the set or at the end, with the values of a source of the same table but for what fields enter themselves.
   virtual DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr,
                          bool atEnd = false) = 0;
   // From its row on, in the order of the set.

@@ -34,9 +34,9 @@ public:
   bool IsOpen() const noexcept { return mLock != nullptr; }
   bool IsDirty() const;
   DBError Validate(InteractiveErrorHandler* handler = nullptr);
-  // After an error the edit stays open; when it doesn't, it is in place, and records that couldn't follow it (809: the disk is full) do
-  // so with the next edit of their table, or opening of the file. 13: a table or a field that was created is not committed yet, or a relationship that
-  // has got other tables.
+  // After an error the edit stays open; when it doesn't, it is in place, and records that couldn't follow it (809: the disk is full) do so
+  // with the next edit of their table, or opening of the file. 13: a table or a field that was created is not committed yet, or a
+  // relationship that has got other tables.
   // `store` puts other things in place that the records follow, too. What it answers is the result.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, std::function<DBError()> const& store = {});
   void Abort();
