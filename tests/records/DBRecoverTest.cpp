@@ -286,6 +286,32 @@ TEST_F(DBRecoverTest, DamagedRightsAreTakenAway) {
   EXPECT_EQ(users[2]->GetPrivileges()->GetFileOptions(), 0x6304);
 }
 
+// Those of every file come back. Nobody gets the next new one for a lost one of his own.
+TEST_F(DBRecoverTest, LostPrivilegeSetsKeepNobodyElseOut) {
+  for (bool const keepsNames : {true, false}) {
+    SCOPED_TRACE(keepsNames);
+    auto const add = [&](char16_t const* name) {
+      DBPrivileges set(*file, KUnknown);
+      EXPECT_EQ(set.Duplicate(DBPrivileges(*file, DBPrivileges::KDataEntry())), 0);
+      EXPECT_EQ(set.SetName(name), 0);
+      EXPECT_EQ(set.Commit(), 0);
+      return HBSerialKey<7>(set.GetKey());
+    };
+    unistring const ann = keepsNames ? u"Ann" : u"Ben";
+    unistring const zoe = keepsNames ? u"Zoe" : u"Max";
+    AddAccount(*file, ann, u"x", add(u"Clerks"));
+    AddAccount(*file, zoe, u"x", DBPrivileges::KReadOnly());
+    EXPECT_TRUE(keepsNames ? At({KPrivileges}).Delete(KItems) : At({}).Delete(KPrivileges));
+    ASSERT_NO_FATAL_FAILURE(RecoverTampered());
+    add(u"Managers");
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {ann, u"x"}), 210);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {zoe, u"x"}), 0);
+    EXPECT_EQ(file->GetPrivileges()->GetFileOptions(), 0x6304);
+    ASSERT_NO_FATAL_FAILURE(Reopen());
+  }
+}
+
 // Whatever was hit of the accounts, the administrator gets in again.
 TEST_F(DBRecoverTest, DamagedAccountsKeepNobodyElseOut) {
   AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());

@@ -1,4 +1,5 @@
 #include "DBFileUser.h"
+#include "DBLogger.h"
 #include "DBPrivileges.h"
 #include "vaultine/accounts/Tampering.h"
 
@@ -7,6 +8,27 @@ namespace Velmar {
 namespace {
 
 using Sets = DBMemberTypedIterator<DBPrivileges>;
+
+// The sets of every file.
+DBError CreateMissingBuiltIns(DBPrivilegesCatalog& catalog) {
+  for (HBSerialKey<7> const* const key :
+       {&DBPrivileges::KFullAccess(), &DBPrivileges::KDataEntry(), &DBPrivileges::KReadOnly()}) {
+    if (catalog.MemberExists(*key)) continue;
+    DBPrivileges set(catalog, KUnknown);
+    set.AllowModificationsOfBuiltIns(true);
+    DBError error = set.Create(key);
+    if (error == 0) error = set.SetName(set.GetName());
+    if (error == 0 || error == kErrorNotFormulaName) {
+      set.SetBuiltInRights();
+      error = set.Commit(true);
+    }
+    if (error != 0) {
+      set.Abort();
+      return error;
+    }
+  }
+  return 0;
+}
 
 }  // namespace
 
@@ -18,23 +40,9 @@ DBPrivilegesCatalog::DBPrivilegesCatalog(DBFileUser& fileUser)
 
 DBError DBPrivilegesCatalog::Create() {
   if (DBError const error = DBCatalog::Create(); error != 0) return error;
-  for (HBSerialKey<7> const* const key :
-       {&DBPrivileges::KFullAccess(), &DBPrivileges::KDataEntry(), &DBPrivileges::KReadOnly()}) {
-    DBPrivileges set(*this, KUnknown);
-    set.AllowModificationsOfBuiltIns(true);
-    DBError error = set.Create(key);
-    if (error == 0) error = set.SetName(set.GetName());
-    if (error == 0 || error == kErrorNotFormulaName) {
-      set.SetBuiltInRights();
-      error = set.Commit(true);
-    }
-    if (error != 0) {
-      set.Abort();
-      Abort();
-      return error;
-    }
-  }
-  return 0;
+  DBError const error = CreateMissingBuiltIns(*this);
+  if (error != 0) Abort();
+  return error;
 }
 
 DBError DBPrivilegesCatalog::Open(bool force) {
@@ -50,6 +58,7 @@ bool DBPrivilegesCatalog::DoPostMemberRecover(Task& task, RecoverInfo& info) {
     set->AllowModificationsOfBuiltIns(true);
     repaired |= set->Open(true) == 0 && set->DoRecover(task, info) && set->Commit(true) == 0;
   }
+  info.LogFailure(CreateMissingBuiltIns(*this));  // a file without any would be refused
   return DBSecurityCatalog::DoPostMemberRecover(task, info) || repaired;
 }
 

@@ -386,7 +386,9 @@ CRC DBUserAccount::ComputeCRC() const {
 // privilege set, the account is disabled. Only who recovers the file by it has shown that he knows it; the host, who needs no
 // account, comes under the key of the guest.
 bool DBUserAccount::DoRecover(Task& task, RecoverInfo& info) {
-  bool const isWhole = IsSealed(*this);
+  // A new privilege set can get the key of a lost one.
+  bool const hasSet = GetFileUser().GetPrivilegesCatalog().MemberExists(GetPrivilegesKey());
+  bool const isWhole = IsSealed(*this) && hasSet;
   bool const repaired = DBCatalogMember::DoRecover(task, info);
   if (isWhole) return repaired;
   bool const isGuest = GetKey() == KGuestAccount();
@@ -399,8 +401,7 @@ bool DBUserAccount::DoRecover(Task& task, RecoverInfo& info) {
   }
   RecoverName(info, static_cast<DBUserAccountCatalog&>(GetParentCatalog()));
   if (isOwn) return true;
-  if (!GetFileUser().GetPrivilegesCatalog().MemberExists(GetPrivilegesKey()))
-    SetPrivilegesKey(DBPrivileges::KReadOnly());
+  if (!hasSet) SetPrivilegesKey(DBPrivileges::KReadOnly());
   if (HBPosition data; BeginWrite(data)) data.PutNodeIfMissing(KPassword);  // one that nobody has
   if (Validate(nullptr) != 0) static_cast<void>(Delete());                  // nothing says whose it is
   return true;
