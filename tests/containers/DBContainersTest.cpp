@@ -15,6 +15,7 @@
 
 #include "../files/PassPhrase.h"
 #include "../records/TempTable.h"
+#include "../support/Bytes.h"
 #include "../support/FileFaults.h"
 #include "../support/ProgramLocale.h"
 #include "Album.h"
@@ -33,6 +34,7 @@
 #include "support/Thread.h"
 #include "support/WatchedCall.h"
 #include "vaultine/containers/ExternalFile.h"
+#include "vaultine/containers/LibraryEntry.h"
 
 // A disk that fails below the folder of the orders' pictures. As systems do, it takes for written what it has not written: here that
 // shows as a time long ago.
@@ -1435,6 +1437,27 @@ TEST_F(DBContainersTest, LostRecordsLeaveTheirPictures) {
   EXPECT_EQ(GetCounts(), "1 1 1");
   EXPECT_EQ(GetFiles(), Files());
   static_cast<void>(row);
+}
+
+// Their records find them empty.
+TEST_F(DBContainersTest, ARecoveryTellsOfLostPictures) {
+  for (unsigned i = 1; i <= 4; ++i) AddPicture(u"Inside", Noise(300000, i));
+  auto const recover = [&] {
+    UniversalPath const path = engine.GetPath("Recover.log");
+    {
+      DBLogger logger(path, false);
+      RecoverInfo info(&logger);
+      Task task(0, Task::kCancellable, 0, 0);
+      file->Recover(task, info);
+    }
+    return ReadFile(path);
+  };
+  EXPECT_EQ(recover().find("lost or damaged"), std::string::npos);
+  HBPosition pictures(file->GetMainFile(), LibraryEntry::GetItemsPath(orders));
+  EXPECT_TRUE(pictures.Delete(HBSerialKey<5>(2)));
+  EXPECT_TRUE(HBPosition(pictures, HBSerialKey<5>(4)).Delete(KType));  // what it consists of
+  std::string const log = recover();
+  EXPECT_NE(log.find("2 container contents that records use are lost or damaged."), std::string::npos) << log;
 }
 
 }  // namespace Velmar

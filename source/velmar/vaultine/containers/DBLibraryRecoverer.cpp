@@ -129,7 +129,7 @@ bool DBLibraryRecoverer::ApplyReferenceCountDeltas(DBLibraryMemberChecker* check
     std::lock_guard const lock(uses.mutex);
     uses.knowsLoose = false;
   }
-  if (recovered.changes.empty() && recovered.stranded.empty()) return false;
+  if (recovered.changes.empty() && recovered.stranded.empty() && recovered.lost == 0) return false;
   unistring const name = GetTableName(mFileUser, mTable);
   unistring const number =
       ToDigits(mTable == KUnknown ? 0 : static_cast<std::int64_t>(mTable.GetSerialKeyValue()));
@@ -139,6 +139,8 @@ bool DBLibraryRecoverer::ApplyReferenceCountDeltas(DBLibraryMemberChecker* check
   for (HBSerialKey<5> const& entry : recovered.stranded) mInfo.GetStranded().push_back({mTable, entry});
   if (!recovered.stranded.empty())
     mInfo.Log(106, 0, ToDigits(static_cast<std::int64_t>(recovered.stranded.size())));
+  // Whoever reads such a container finds it empty.
+  if (recovered.lost != 0) mInfo.Log(107, 0, ToDigits(static_cast<std::int64_t>(recovered.lost)));
   return !recovered.changes.empty();
 }
 

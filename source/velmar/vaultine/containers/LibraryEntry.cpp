@@ -285,6 +285,7 @@ LibraryEntry::Recovered LibraryEntry::Rebuild(HBFile* file, Key const& table,
   index.Put(KSerNum, last);
   HBPosition loose;
   loose.SetAnchor(file, LoosePath(table));
+  recovered.lost = found.size();
   for (Key const& entry : entries) {
     HBPosition node(file, GetPath(table, entry));
     CRC crc;
@@ -299,6 +300,7 @@ LibraryEntry::Recovered LibraryEntry::Rebuild(HBFile* file, Key const& table,
     std::uint32_t stored = 0;
     node.GetSwapped(KRefCount, stored);
     auto const uses = found.find(entry);
+    if (uses != found.end() && isWhole) --recovered.lost;
     if (uses != found.end() && uses->second != stored) {
       recovered.changes.push_back(std::int64_t{uses->second} - stored);
       node.PutSwapped(KRefCount, uses->second);

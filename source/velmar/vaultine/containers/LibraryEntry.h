@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -67,6 +68,7 @@ public:
   struct Recovered {
     std::vector<std::int64_t> changes;  // of counts
     std::vector<Key> stranded;          // that no record has
+    std::size_t lost = 0;               // that records have
   };
   static Recovered Rebuild(HBFile* file, Key const& table, DBContainerStore::Counts const& found);
   static std::vector<Key> GetGlyphs(HBFile* file, Key const& table);
