@@ -884,6 +884,31 @@ TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsEachRepetitionOfAMatchField) {
   EXPECT_EQ(Evaluate(parcel, parcels, u"Who"), "Ann\rBen");
 }
 
+// The next towns of a parcel are those that it has not left, and the first one it has.
+TEST_F(DBRelatedRecordsTest, CalculatedMatchFieldsFollowTheRepetitionThatIsWritten) {
+  Table parcels;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    parcels = AddTable(schema, u"Parcels",
+                       {{u"Town", kDataText, 0, 0, nullptr, 3},
+                        {u"Left", kDataText, 0, 0, nullptr, 3},
+                        {u"Next", kDataText, 0, 0, u"If ( IsEmpty ( Left ) ; Town & 1 )", 3}});
+    Relate(schema, parcels, customers, {{u"Next", u"City"}});
+    AddTo(schema, parcels,
+          {{u"Note", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Town & 2"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(customers, {{u"Name", u"Ben"}, {u"City", u"Rom1"}});
+  DBRecordCursor parcel(*file, parcels.alias, HBSerialKey<9>(Add(parcels, {{u"Left", u"yes"}})));
+  DBTransaction transaction;
+  DBField const town = FieldOf(parcel, u"Town");
+  DBData value;
+  static_cast<void>(value.SetAsText(u"Rom", Locale()));
+  ASSERT_EQ(parcel.PutData(transaction, value, DBFieldSpec(parcels.alias, town.GetKey(), 3), town), 0);
+  EXPECT_EQ(Evaluate(parcel, parcels, u"List ( Customers::Name )"), "Ben");
+}
+
 // Formulas know it with one, and nobody changes them.
 TEST_F(DBRelatedRecordsTest, WhatIsEnteredFollowsAMatchFieldThatGetsMoreRepetitions) {
   Table parcels;

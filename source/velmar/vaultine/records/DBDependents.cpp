@@ -76,8 +76,8 @@ private:
   }
   bool IsOfGlobals(DBField const& field) const;
   bool Waits(Dependent const& dependent) const;
-  void LetWait(std::vector<Dependent> const& dependents);
-  void LetWait(Dependent const& dependent);
+  void LetWait(std::vector<Dependent> const& dependents, std::int16_t repetition);
+  void LetWait(Dependent const& dependent, std::int16_t repetition);
   DBError EvalAllReps(Dependent const& dependent);
   DBError EvalOneRep(Dependent const& dependent);
   DBError Enter(DBField const& field);
@@ -348,7 +348,7 @@ void DBDependents::Entry::StandAtRecord() {
 
 DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, std::int16_t repetition) {
   DBOccurrence const own(mRecord.get(), &mRecord->GetRecordFileUser(), KUnknown);
-  LetWait(dependents);
+  LetWait(dependents, repetition);
   DBError result;
   for (Dependent const& dependent : dependents) {
     if (IsGivenUp()) break;
@@ -357,7 +357,7 @@ DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, 
     mSpec = DBFieldSpec(mOwner.mTable.GetTableKey(), dependent.trigger.field,
                         isOne ? repetition : std::int16_t{1});
     if (Waits(dependent)) {
-      LetWait(dependent);  // again: who has asked for it was too early
+      LetWait(dependent, repetition);  // again: who has asked for it was too early
       NoteWritten(mSpec, false);
       continue;
     }
@@ -374,7 +374,7 @@ DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, 
       break;
     result = 0;  // the others follow all the same
   }
-  LetWait(dependents);  // those that were asked for have perhaps come too early
+  LetWait(dependents, repetition);  // those that were asked for have perhaps come too early
   // Nor does what a full disk has taken from its user pass for nothing, or a lookup that he has stopped.
   bool const isOwnLoss = mLoss != 0 && GetLoss(mRecord->GetRecordFileUser()) != 0;
   if (result == 0 && (mLoss == kErrorDiskFull || mLoss == kErrorCancelled || isOwnLoss)) result = mLoss;
@@ -393,17 +393,21 @@ bool DBDependents::Entry::Waits(Dependent const& dependent) const {
   return mHeld && (mFlags & kOnModify || isDeciding) && IsOfRecord(*dependent.field);
 }
 
-void DBDependents::Entry::LetWait(std::vector<Dependent> const& dependents) {
+void DBDependents::Entry::LetWait(std::vector<Dependent> const& dependents, std::int16_t repetition) {
   for (Dependent const& dependent : dependents) {
-    if (Waits(dependent)) LetWait(dependent);
+    if (Waits(dependent)) LetWait(dependent, repetition);
   }
 }
 
-void DBDependents::Entry::LetWait(Dependent const& dependent) {
+// Who makes all repetitions ends where the formula reads nothing that has more. So only that one waits which follows what is written; with a
+// commit nobody knows which have changed.
+void DBDependents::Entry::LetWait(Dependent const& dependent, std::int16_t repetition) {
   if (mRecord->SetupRow() != 0 || !mRecord->mWorking) return;  // a formula may have had it given up
+  bool const isOne = dependent.trigger.type == kDependSameRep && mFlags == 0;
   HBKey<10> key;
-  DBFieldSpec(KUnknown, dependent.trigger.field, 1).GetFieldRepetitionKey(key);
-  DBTransaction::GetCalculator(*mRecord->mWorking).Note(*mRecord, *mRecord->mWorking, key, true);
+  DBFieldSpec(KUnknown, dependent.trigger.field, isOne ? repetition : std::int16_t{1})
+      .GetFieldRepetitionKey(key);
+  DBTransaction::GetCalculator(*mRecord->mWorking).Note(*mRecord, *mRecord->mWorking, key, !isOne);
 }
 
 // The record has the value already. Want of memory here would keep what follows from it out.
