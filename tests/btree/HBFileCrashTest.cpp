@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -688,6 +689,9 @@ TEST(HBFileCrashTest, TakesRoomForWhatComesWithTheNextFlush) {
                                };
                                std::uintmax_t const taken = take(1 << 20);
                                if (taken < 1 << 20 || take(1 << 20) != taken) return 2;
+                               int const journal = ::open((path.StdioPath() + ".flush").c_str(), O_RDONLY);
+                               if (::lseek(journal, 0, SEEK_HOLE) != static_cast<off_t>(taken)) return 5;
+                               ::close(journal);
                                if (take(20 << 20) != taken) return 3;
                                return file.Close() == 0 ? 0 : 4;
                              }),
