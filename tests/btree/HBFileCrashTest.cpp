@@ -718,6 +718,56 @@ struct FullDisk : FileWatcher {
   Disk const disk;
 };
 
+// Whoever closes it gives free pages back, and there is no room for what that changes.
+TEST(HBFileCrashTest, AFileWithFreePagesThatIsClosedOnAFullDiskLacksNothingLater) {
+  struct FullDisks : FileWatcher {
+    FullDisks() { sWatcher = this; }
+    ~FullDisks() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      struct stat file;
+      bool const grows = operation == kWrite && ::fstat(descriptor, &file) == 0 &&
+                         offset + static_cast<std::int64_t>(size) > file.st_size;
+      return grows ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+  };
+  constexpr std::uint32_t kValues = 2400;
+  std::string const value(900, 'v');
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("full.jkd12");
+  ASSERT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (file.CreateOpen() != 0) return 1;
+              HBPosition at(&file, HBKey<2>(5));
+              for (std::uint32_t i = 1; i <= kValues; ++i) at.Put(HBSerialKey<9>(i), value.data(), 900);
+              for (std::uint32_t i = 1; i <= kValues / 2; ++i) at.Delete(HBSerialKey<9>(i));
+              if (file.Flush() == 0) ::_exit(0);  // killed
+              return 2;
+            }),
+            0);
+  EXPECT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+              HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+              cache.SetFlushDelay(1000);
+              if (!cache.TakeRoomToFlush(file, 1)) return 2;
+              HBPosition(&file, HBKey<2>(5)).Put(HBSerialKey<9>(kValues), "new", 3);
+              FullDisks const disks;
+              static_cast<void>(file.Close());
+              return 0;
+            }),
+            0);
+  EXPECT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (file.Open(File::kPermissionReadWrite) != 0 || file.Verify(nullptr) != 0) return 1;
+              char last[1000];
+              std::uint32_t size = 0;
+              HBPosition(&file, HBKey<2>(5)).Get(HBSerialKey<9>(kValues), last, size, sizeof last);
+              return size == 3 && file.Close() == 0 ? 0 : 2;
+            }),
+            0);
+}
+
 // What it has no room for waits in a journal, there or on another disk. A copy has to have that as well.
 TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
   constexpr std::uint32_t kSteps = 1200;

@@ -360,9 +360,10 @@ Error HBFile::Close() {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   bool const isKept = GetKind() != kKindTemporary && !IsReadOnly();
   bool const givesRoom = isKept && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData);
-  // This may take long, and asks whether to go on: meanwhile others use the file.
-  bool const isStopped =
-      givesRoom && (mFirstWriteDone || HasChangedPages()) && RemoveFreeBlocks() == kErrorCancelled;
+  // This may take long, and asks whether to go on: meanwhile others use the file. It changes many pages, and a disk without room for
+  // these must not take along what was committed before.
+  bool const isStopped = givesRoom && (mFirstWriteDone || HasChangedPages()) &&
+                         (IsFreeListClear() || Flush() == 0) && RemoveFreeBlocks() == kErrorCancelled;
 
   // Others may still work in a file that is taken from them: what they have ended goes along, and then they find it closed.
   WriterGrab();
