@@ -37,10 +37,10 @@ bool HFlushJournal::IsReady() {
   // After a kill somebody else may be the next who opens the database.
   if (error == 0) FileDrafts::CopyRights(mDatabase.GetResolvedPath(), file->GetPath());
   if (error == 0) error = file->Open(File::kPermissionReadWrite);
-  // What others leave room for comes behind its first block, and is worth nothing without that.
+  // The first block takes its room at once: what lies behind it is worth nothing without.
   unsigned char const blank[kBlock] = {};
   std::uint32_t written = 0;
-  if (error == 0 && (error = file->Write(blank, kBlock, 0, written)) != 0) static_cast<void>(file->Delete());
+  if (error == 0) static_cast<void>(file->Write(blank, kBlock, 0, written));
   // Whoever puts a page aside amid a flush may find room that this did not.
   if (error == kErrorDiskFull) mIsDiskFull = true;
   // Where none can be made, commits leave the next try to a flush.
