@@ -1210,6 +1210,7 @@ TEST_F(TranLogThreadsTest, ACopyOfAnotherAccountFindsItsLog) {
               return CommitTenAndDie(file);
             }),
             42);
+  ::usleep(50000);  // a disk's clock ticks only now and then, and a copy is younger than what it belongs to
   std::filesystem::copy_file(folder / "accounts.jkd12", folder / "copy.jkd12");
   EXPECT_EQ(RunInChild([&](HBFile&) {
               HBFile copy(mFolder.Get("copy.jkd12"));
