@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "../support/FileFaults.h"
+#include "../support/FullDisks.h"
 #include "../support/Killed.h"
 #include "HBEncryptionHandler.h"
 #include "TreeFile.h"
@@ -720,17 +721,6 @@ struct FullDisk : FileWatcher {
 
 // Whoever closes it gives free pages back, and there is no room for what that changes.
 TEST(HBFileCrashTest, AFileWithFreePagesThatIsClosedOnAFullDiskLacksNothingLater) {
-  struct FullDisks : FileWatcher {
-    FullDisks() { sWatcher = this; }
-    ~FullDisks() override { WatchedCall::EndWatch(); }
-    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
-      struct stat file;
-      bool const grows = operation == kWrite && ::fstat(descriptor, &file) == 0 &&
-                         offset + static_cast<std::int64_t>(size) > file.st_size;
-      return grows ? ENOSPC : 0;
-    }
-    void After(Operation, int) override {}
-  };
   constexpr std::uint32_t kValues = 2400;
   std::string const value(900, 'v');
   TestFolder const folder;

@@ -1,7 +1,4 @@
-#include <sys/stat.h>
-
-#include <cerrno>
-
+#include "../support/FullDisks.h"
 #include "../support/Sanitized.h"
 #include "HBPosition.h"
 #include "Workers.h"
@@ -50,16 +47,6 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
 
 // The folder for temporary files is on it, too.
 TEST_F(EndingProcessesTest, WhatWasCommittedBeforeTheDiskWasFullIsThere) {
-  struct FullDisk : FileWatcher {
-    FullDisk() { sWatcher = this; }
-    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
-      struct stat file;
-      bool const grows = operation == kWrite && ::fstat(descriptor, &file) == 0 &&
-                         offset + static_cast<std::int64_t>(size) > file.st_size;
-      return grows ? ENOSPC : 0;
-    }
-    void After(Operation, int) override {}
-  };
   for (auto const end : {&std::exit, &std::quick_exit, static_cast<decltype(&std::exit)>(nullptr)}) {
     SCOPED_TRACE(end ? "exit" : "close");
     board.answered = 0;
@@ -74,7 +61,7 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeTheDiskWasFullIsThere) {
                                      for (int i = 0; i < 300; ++i)
                                        worker.Expect(worker.Add(0) == 0, "can't add");
                                      worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0, "can't add");
-                                     static_cast<void>(new FullDisk);  // until the process ends
+                                     static_cast<void>(new FullDisks);  // until the process ends
                                      if (end) end(worker.GetResult());
                                    })),
         0);
