@@ -1069,6 +1069,21 @@ TEST_F(LaptopTest, HearsThatItsCommitWasStoredWhateverOthersHaveMadeOfIt) {
   }
 }
 
+// She may lose her host once more while he answers that.
+TEST_F(LaptopTest, HearsEachTimeThatACommitHasNeverArrived) {
+  auto const ask = [&] {
+    HBTempPosition const records(remote->GetTempFile());
+    HBTempPosition held(remote->GetTempFile());
+    held.PutSwapped(KEnd, std::uint64_t{42});  // the number of that commit
+    return remote->GetHost()->Commit(*remote, 77, records, held, true);
+  };
+  EXPECT_EQ(ask(), 0);
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  WaitUntilFree(1);
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  EXPECT_EQ(ask(), 0);
+}
+
 // A copy of the file is open, too. Its records must not go there.
 TEST_F(LaptopTest, GivesEachFileItsOwnRecords) {
   std::shared_ptr<DBFileUser> copy;

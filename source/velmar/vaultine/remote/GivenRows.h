@@ -47,10 +47,11 @@ public:
     std::lock_guard const lock(mMutex);
     mRanges.clear();
   }
-  // The transaction has been committed, and its login may not have heard of it yet. The commit has a number of its own, or 0.
+  // The transaction has been committed, and its login may not have heard of it yet. The commit has a number of its own, or 0: that of an
+  // older guest, or of one who had nothing to store.
   void NoteStored(std::uint32_t transaction, std::uint64_t commit) {
     std::lock_guard const lock(mMutex);
-    mCommit = commit;
+    if (commit != 0) mCommit = commit;
     auto const stored = std::stable_partition(
         mRanges.begin(), mRanges.end(), [&](Range const& range) { return range.transaction != transaction; });
     mStored.assign(stored, mRanges.end());

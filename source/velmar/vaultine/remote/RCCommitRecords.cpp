@@ -485,6 +485,7 @@ void RCCommitRecords::PerformOperation() {
   std::shared_ptr<HBPosition> const held = std::exchange(mTransfer, nullptr);
   DBError error = kErrorFileClosed;
   Refused refused;
+  bool hasRecords = false;  // else he asks about an earlier one
   bool isInDoubt = false;
   std::uint64_t commit = 0;  // older guests have no number for it
   HBPosition(*held).GetSwapped(KEnd, commit);
@@ -508,14 +509,14 @@ void RCCommitRecords::PerformOperation() {
     // What he has sent lies in a temporary file, whose folder may be full.
     if (error == 0 && (IsBroken(held.get()) || IsBroken(records.get()))) error = kErrorReadWrite;
     if (error == 0) {
-      bool const hasRecords = !transaction.IsEmpty();
+      hasRecords = !transaction.IsEmpty();
       error = hasRecords ? transaction.Commit(nullptr, (mFlags & kLetsPass) == 0)
                          : DBError(HardenChanges(*guest->GetFileUser().GetMainFile()));  // of former commits
       isInDoubt = error != 0 && hasRecords && transaction.IsEmpty();
     }
     if (error != 0) transaction.LeaveLocks();
     // Before his login can end: others may have deleted them when he comes back.
-    if (error == 0 || isInDoubt) guest->GetGivenRows().NoteStored(mTransaction, commit);
+    if (error == 0 || isInDoubt) guest->GetGivenRows().NoteStored(mTransaction, hasRecords ? commit : 0);
   }
   // They are stored, but a full disk keeps them from being safe. The reply can't tell that, and who took it for a refusal would
   // store them again: so he loses his host, and looks what is there when he is back.
