@@ -792,6 +792,8 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
                   }
                   FullDisk const watch(place, which);
                   if (file.Close() != kErrorDiskFull) return 3;
+                  // Whose commit comes too late changes nothing there.
+                  static_cast<void>(HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(file, 1));
                   return file.Open(File::kPermissionReadWrite) == kErrorDiskFull ? 0 : 4;
                 }),
                 0);

@@ -246,6 +246,7 @@ bool HFlushJournal::TakeRoomToFlush(std::uint32_t pages) {
   std::lock_guard lock(mMutex);
   std::uint32_t const wanted = mEnd + pages + pages * 16 / kBlock + 1 + kMore;
   if (wanted <= mRoom || mDatabase.IsOfParent()) return true;
+  if (!mDatabase.IsOpen()) return true;  // its last flush may wait where another journal would be made
   if (!IsReady()) return !mIsDiskFull;
   std::int64_t size = 0;
   if (mFile->GetEOF(size) != 0) return true;
