@@ -1069,6 +1069,29 @@ TEST_F(LaptopTest, HearsThatItsCommitWasStoredWhateverOthersHaveMadeOfIt) {
   }
 }
 
+TEST_F(LaptopTest, HearsThatItsCommitWasStoredOnceAllItsFilesAreBack) {
+  std::shared_ptr<DBFileUser> copy;
+  std::shared_ptr<DBFileUser> remoteCopy;
+  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  ASSERT_EQ(session.OpenFileUser(copy, engine.GetPath("Copy.jkd12")), 0);
+  ASSERT_EQ(copy->SetShareable(true), 0);
+  UniversalPath copyPath;
+  MakePathFromNetAddress(copyPath, MakeNetAddressFromPath(path), u"Copy");
+  ASSERT_EQ(laptop->OpenFileUser(remoteCopy, copyPath), 0);
+  ASSERT_EQ(DBRecordCursor(*remoteCopy, orders, HBSerialKey<9>(1)).OpenRow(laptop->work), 0);
+  CommitWithoutAnswer();
+  WaitUntilFree(newRow);
+  DBTransaction others;
+  ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(newRow)).Delete(others), 0);
+  ASSERT_EQ(others.Commit(), 0);
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  EXPECT_EQ(laptop->work.RelockRecords(), kErrorHostLost);
+  ASSERT_EQ(laptop->ReconnectFile(*remoteCopy), 0);
+  EXPECT_EQ(laptop->work.RelockRecords(), 0);
+  EXPECT_EQ(laptop->work.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).size(), 3u);
+}
+
 // She may lose her host once more while he answers that.
 TEST_F(LaptopTest, HearsEachTimeThatACommitHasNeverArrived) {
   auto const ask = [&] {

@@ -448,15 +448,16 @@ DBError DBTransaction::RelockRecords() {
       file->hostLogin = 0;  // nor may a commit store it again
       return kErrorHostLost;
     }
-    file->mayBeStored = false;
     if (isStored) {
-      stored.push_back(file.get());
+      stored.push_back(file.get());  // and asks again when another host is still lost
     } else {
+      file->mayBeStored = false;
       if (mayBeStored) refusal.Set(kErrorLocksLost);
       error.Set(refusal);
     }
   }
   for (File* const file : stored) {
+    file->mayBeStored = false;
     file->WriteOwnTables();
     file->NoteStored(nullptr);
   }
