@@ -13,6 +13,7 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "support/Clock.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/schema/DBPatience.h"
@@ -63,6 +64,7 @@ public:
   explicit Silence(DBTableProxy const& table)
       : mLock(DBLockUser(table.GetFileUser(), DBLockMgr::NextTransactionId()), RecordsPath(table), kDBLockR),
         mOuter(std::exchange(sInner, this)) {
+    MemoryReserve const reserve;  // else its thread would go on with what is no longer there
     if (!table.GetFileUser().HasSession()) return;
     // Others may wait for what the caller's transactions hold. Requests of finds are nobody else's.
     std::vector<DBTableProxy*> const tables = table.GetFileUser().GetTableProxyList();

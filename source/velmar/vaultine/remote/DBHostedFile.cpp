@@ -871,6 +871,7 @@ void DBHostedFile::TellCopies(RCConnection const& host, std::int32_t number, boo
     for (DBHostedFile* const hosted : sHosted) {
       if (hosted->mRemoteSerial != number || hosted->mConnection.get() != &host) continue;
       auto const follow = [hosted, tell, told = hosted->mCopy.NoteTold()] {
+        MemoryReserve const reserve;  // what was told is told only once
         {
           std::lock_guard const lock(sHostedMutex);
           if (std::find(sHosted.begin(), sHosted.end(), hosted) == sHosted.end()) return;  // closed by now

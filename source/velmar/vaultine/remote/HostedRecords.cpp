@@ -4,6 +4,7 @@
 
 #include "DBRidList.h"
 #include "support/Debug.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/remote/HostedPlaces.h"
 #include "vaultine/remote/HostedTurns.h"
 #include "vaultine/remote/RCDownload.h"
@@ -150,6 +151,7 @@ void HostedCopy::ReadAhead(HBSerialKey<5> const& table) {
   if (!mAhead.Start()) return;
   for (unsigned i = 0; i < kPiecesAtOnce; ++i) {
     mAhead.Post([this, table] {
+      MemoryReserve const reserve;  // these threads have nobody to tell
       while (BringNext(table)) {
       }
     });
@@ -279,6 +281,7 @@ void HostedCopy::TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPos
     HNode::CloseList(trees);
   }
   if (rows.empty()) return;
+  MemoryReserve const reserve;  // others wait for what begins here
   std::set<std::uint64_t> known;
   std::list<MovingRows>::iterator moving;
   {

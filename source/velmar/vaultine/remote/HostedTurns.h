@@ -1,10 +1,12 @@
 #pragma once
 
+#include "support/MemoryReserve.h"
 #include "vaultine/remote/HostedCopy.h"
 
 namespace Velmar {
 
-// While a thread brings or edits something it can't follow what comes along with the host's answers.
+// While a thread brings or edits something it can't follow what comes along with the host's answers. Others wait for that, and for ever if
+// it were broken off.
 class HostedCopy::OwnWork {
 public:
   OwnWork() noexcept { BeginOwnWork(); }
@@ -13,6 +15,9 @@ public:
   OwnWork& operator=(OwnWork const&) = delete;
   // What comes while it follows the first waits for its turn: others may go on for long.
   static bool WillFollow() noexcept;
+
+private:
+  MemoryReserve const mReserve;
 };
 
 // Editors go first, but one may follow the other for as long as somebody edits definitions at the host. So each of them lets those
