@@ -1087,6 +1087,7 @@ TEST_F(LaptopTest, HearsThatItsCommitWasStoredOnceAllItsFilesAreBack) {
   ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
   EXPECT_EQ(laptop->work.RelockRecords(), kErrorHostLost);
   ASSERT_EQ(laptop->ReconnectFile(*remoteCopy), 0);
+  EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
   EXPECT_EQ(laptop->work.RelockRecords(), 0);
   EXPECT_EQ(laptop->work.Commit(), 0);
   EXPECT_EQ(GetOrders(*file).size(), 3u);

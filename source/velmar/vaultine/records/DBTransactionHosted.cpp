@@ -449,7 +449,8 @@ DBError DBTransaction::RelockRecords() {
       return kErrorHostLost;
     }
     if (isStored) {
-      stored.push_back(file.get());  // and asks again when another host is still lost
+      stored.push_back(file.get());
+      file->hostLogin = 0;  // as long as another host is lost no commit may store it again
     } else {
       file->mayBeStored = false;
       if (mayBeStored) refusal.Set(kErrorLocksLost);
@@ -458,6 +459,7 @@ DBError DBTransaction::RelockRecords() {
   }
   for (File* const file : stored) {
     file->mayBeStored = false;
+    file->hostLogin = file->fileUser->GetHostLogin();
     file->WriteOwnTables();
     file->NoteStored(nullptr);
   }
