@@ -94,6 +94,18 @@ void PutThousandAndReopen(TreeFile& file, HBPosition& root) {
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
 }
 
+// Changes a byte before the value in the middle.
+void DamageAndReopen(TreeFile& file, HBPosition& root, std::size_t before, char byte) {
+  ASSERT_EQ(file->Close(), 0);
+  std::string bytes = ReadFile(file.GetPath());
+  std::size_t node = 0;
+  for (int i = 0; i < 500; ++i) node = bytes.find("before", node + 1);
+  bytes[node - before] = byte;
+  std::ofstream(file.GetPath().StdioPath(), std::ios::binary) << bytes;
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  root.SetAnchorToRoot(file.Get());
+}
+
 void ExpectThousandAfterOpening(TreeFile& file, HBPosition& root) {
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
   root.SetAnchorToRoot(file.Get());
@@ -137,15 +149,7 @@ TEST(HBFileDamageTest, CopiesTakeNothingUnreadableForMissing) {
   PutThousandAndReopen(file, root);
   HBPosition const copy(&second, KNull);
   ASSERT_TRUE(HBPosition(copy).CopyFrom(root, 0, nullptr));
-  ASSERT_EQ(file->Close(), 0);
-  std::string bytes = ReadFile(file.GetPath());
-  std::size_t node = 0;
-  for (int i = 0; i < 500; ++i) node = bytes.find("before", node + 1);
-  bytes[node - 3] = '\xC5';
-  std::ofstream(file.GetPath().StdioPath(), std::ios::binary) << bytes;
-
-  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
-  root.SetAnchorToRoot(file.Get());
+  ASSERT_NO_FATAL_FAILURE(DamageAndReopen(file, root, 3, '\xC5'));
   EXPECT_FALSE(HBPosition(copy).CopyFrom(root, 0, nullptr));
   EXPECT_FALSE(file->IsOpen());
   for (int i = 1; i <= 1000; ++i) ASSERT_TRUE(HBPosition(copy).NodeExists(HBSerialKey<9>(i))) << i;
@@ -158,15 +162,7 @@ TEST(HBFileDamageTest, CopiesLeaveNothingOutBehindADamagedKey) {
   ASSERT_EQ(second.CreateOpen(), 0);
   HBPosition root;
   PutThousandAndReopen(file, root);
-  ASSERT_EQ(file->Close(), 0);
-  std::string bytes = ReadFile(file.GetPath());
-  std::size_t node = 0;
-  for (int i = 0; i < 500; ++i) node = bytes.find("before", node + 1);
-  bytes[node - 2] = '\xBF';
-  std::ofstream(file.GetPath().StdioPath(), std::ios::binary) << bytes;
-
-  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
-  root.SetAnchorToRoot(file.Get());
+  ASSERT_NO_FATAL_FAILURE(DamageAndReopen(file, root, 2, '\xBF'));
   EXPECT_FALSE(HBPosition(&second, KNull).CopyFrom(root, 0, nullptr));
   EXPECT_FALSE(file->IsOpen());
 }

@@ -25,6 +25,12 @@ protected:
     DBSession::DeleteHibernationState(true);
     ::setenv("TMPDIR", "/tmp", 1);
   }
+  // As if her process had been killed: the file knows of none of her numbers.
+  void GoBackTo(UniversalPath const& copy) {
+    ASSERT_EQ(File(copy).Rename(engine.GetPath()), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+  }
   // The first order has changed, the second is only looked at, the third is to go, and there is a new one with pictures.
   void Work(Window& window) {
     DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
@@ -236,10 +242,7 @@ TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {
     ASSERT_EQ(window.SaveForHibernation(), 0);
     hers.reset();
   }
-  ASSERT_EQ(File(copy).Rename(engine.GetPath()),
-            0);  // as if her process had been killed: it knows of none of her numbers
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_NO_FATAL_FAILURE(GoBackTo(copy));
   {
     DBTransaction transaction;
     ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(2)).Delete(transaction), 0);
@@ -278,9 +281,7 @@ TEST_F(TransactionHibernationTest, FoundSetsKeepTheNewRecordsOfAllTransactions) 
     ASSERT_EQ(window.SaveForHibernation(), 0);
     hers.reset();
   }
-  ASSERT_EQ(File(copy).Rename(engine.GetPath()), 0);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_NO_FATAL_FAILURE(GoBackTo(copy));
   AddOrder(u"Gus", u"1", u"1");
   Window window;
   DBTransaction second;
@@ -347,9 +348,7 @@ TEST_F(TransactionHibernationTest, FoundSetsOfOtherFilesStayAsTheyWere) {
     ASSERT_EQ(window.SaveForHibernation(), 0);
     hers.reset();
   }
-  ASSERT_EQ(File(copy).Rename(engine.GetPath()), 0);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_NO_FATAL_FAILURE(GoBackTo(copy));
   AddOrder(u"Gus", u"1", u"1");
   Window window;
   ASSERT_EQ(window.RestoreFromHibernation(), 0);

@@ -755,6 +755,15 @@ protected:
     EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
     file->GetMainFile()->TLSetManager(nullptr);
   }
+  // Her host shares a copy of the file, too, and she has both open.
+  void OpenCopy(std::shared_ptr<DBFileUser>& copy, std::shared_ptr<DBFileUser>& remoteCopy) {
+    ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+    ASSERT_EQ(session.OpenFileUser(copy, engine.GetPath("Copy.jkd12")), 0);
+    ASSERT_EQ(copy->SetShareable(true), 0);
+    UniversalPath copyPath;
+    MakePathFromNetAddress(copyPath, MakeNetAddressFromPath(path), u"Copy");
+    ASSERT_EQ(laptop->OpenFileUser(remoteCopy, copyPath), 0);
+  }
   void Hibernate(bool isMoved) {
     if (!isMoved) remote->SetStandbySettings(u"");
     ASSERT_EQ(laptop->SaveForHibernation(), 0);
@@ -1072,12 +1081,7 @@ TEST_F(LaptopTest, HearsThatItsCommitWasStoredWhateverOthersHaveMadeOfIt) {
 TEST_F(LaptopTest, HearsThatItsCommitWasStoredOnceAllItsFilesAreBack) {
   std::shared_ptr<DBFileUser> copy;
   std::shared_ptr<DBFileUser> remoteCopy;
-  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
-  ASSERT_EQ(session.OpenFileUser(copy, engine.GetPath("Copy.jkd12")), 0);
-  ASSERT_EQ(copy->SetShareable(true), 0);
-  UniversalPath copyPath;
-  MakePathFromNetAddress(copyPath, MakeNetAddressFromPath(path), u"Copy");
-  ASSERT_EQ(laptop->OpenFileUser(remoteCopy, copyPath), 0);
+  ASSERT_NO_FATAL_FAILURE(OpenCopy(copy, remoteCopy));
   ASSERT_EQ(DBRecordCursor(*remoteCopy, orders, HBSerialKey<9>(1)).OpenRow(laptop->work), 0);
   CommitWithoutAnswer();
   WaitUntilFree(newRow);
@@ -1112,12 +1116,7 @@ TEST_F(LaptopTest, HearsEachTimeThatACommitHasNeverArrived) {
 TEST_F(LaptopTest, GivesEachFileItsOwnRecords) {
   std::shared_ptr<DBFileUser> copy;
   std::shared_ptr<DBFileUser> remoteCopy;
-  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
-  ASSERT_EQ(session.OpenFileUser(copy, engine.GetPath("Copy.jkd12")), 0);
-  ASSERT_EQ(copy->SetShareable(true), 0);
-  UniversalPath copyPath;
-  MakePathFromNetAddress(copyPath, MakeNetAddressFromPath(path), u"Copy");
-  ASSERT_EQ(laptop->OpenFileUser(remoteCopy, copyPath), 0);
+  ASSERT_NO_FATAL_FAILURE(OpenCopy(copy, remoteCopy));
   remoteCopy->SetStandbySettings(remote->GetStandbySettings());
   {
     DBRecordCursor made(*remoteCopy, orders);

@@ -6,8 +6,10 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <random>
 #include <thread>
+#include <utility>
 
 #include "../support/FileFaults.h"
 #include "../support/Killed.h"
@@ -34,6 +36,20 @@ struct Report {
   std::atomic<std::uint32_t> commits[kThreads];  // answered
   std::atomic<std::uint32_t> failures;
   std::atomic<bool> isReady;
+};
+
+// What becomes of each write is decided by its file and place.
+struct WriteWatcher : FileWatcher {
+  using Decide = std::function<int(std::string const& path, std::int64_t offset)>;
+  explicit WriteWatcher(Decide by) : decide(std::move(by)) { sWatcher = this; }
+  ~WriteWatcher() override { WatchedCall::EndWatch(); }
+  int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+    if (operation != kWrite) return 0;
+    return decide(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string(),
+                  offset);
+  }
+  void After(Operation, int) override {}
+  Decide const decide;
 };
 
 // Engine and log live in children alone, so that each starts anew.
@@ -756,26 +772,16 @@ TEST_F(TranLogThreadsTest, AFileThatCannotGrowStaysOpen) {
 
 // The log ends there, too, and what comes behind it is in the flush alone.
 TEST_F(TranLogThreadsTest, AFileThatIsClosedOnAFullDiskLacksNothingThatItsLogLacks) {
-  struct FullDisk : FileWatcher {
-    explicit FullDisk(UniversalPath const& path) : database(path.StdioPath()) { sWatcher = this; }
-    ~FullDisk() override { WatchedCall::EndWatch(); }
-    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
-      if (operation != kWrite) return 0;
-      std::string const path =
-          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
-      bool const isPage = path == database && offset >= 4096;
-      return isPage || path.find("/log/") != std::string::npos ? ENOSPC : 0;
-    }
-    void After(Operation, int) override {}
-    std::string const database;
-  };
   constexpr std::uint32_t kValues = 60;
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   ASSERT_EQ(RunInChild([this](HBFile& file) {
               HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
               if (file.Open(File::kPermissionReadWrite) != 0) return 3;
               if (!PutAndHarden(file, kValues / 2)) return 4;
-              FullDisk const disk(mPath);
+              WriteWatcher const disk([this](std::string const& path, std::int64_t offset) {
+                bool const isPage = path == mPath.StdioPath() && offset >= 4096;
+                return isPage || path.find("/log/") != std::string::npos ? ENOSPC : 0;
+              });
               if (PutAndHarden(file, kValues)) return 5;
               return file.Close() == kErrorDiskFull ? 0 : 6;
             }),
@@ -815,26 +821,16 @@ TEST_F(TranLogThreadsTest, CommitsOutliveAFlushThatWasOnItsWayToAnotherDisk) {
 // It was there, and the next process has other temporary files. What of the flush has come to its place doesn't tell whether
 // there is more of it.
 TEST_F(TranLogThreadsTest, HalfAFlushWhoseRestIsLostIsVerified) {
-  struct DiesAmidIt : FileWatcher {
-    explicit DiesAmidIt(UniversalPath const& path) : database(path.StdioPath()) { sWatcher = this; }
-    ~DiesAmidIt() override { WatchedCall::EndWatch(); }
-    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
-      if (operation != kWrite) return 0;
-      std::string const path =
-          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
-      if (path == database && offset == 4096) ::_exit(42);
-      return path.ends_with(".flush") && offset >= 4096 ? ENOSPC : 0;
-    }
-    void After(Operation, int) override {}
-    std::string const database;
-  };
   constexpr std::uint32_t kValues = 60;
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   ASSERT_EQ(RunInChild([this](HBFile& file) {
               HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
               if (file.Open(File::kPermissionReadWrite) != 0) return 3;
               if (!PutAndHarden(file, kValues)) return 4;
-              DiesAmidIt const disk(mPath);
+              WriteWatcher const disk([this](std::string const& path, std::int64_t offset) {
+                if (path == mPath.StdioPath() && offset == 4096) ::_exit(42);
+                return path.ends_with(".flush") && offset >= 4096 ? ENOSPC : 0;
+              });
               static_cast<void>(file.Flush());
               return 5;
             }),

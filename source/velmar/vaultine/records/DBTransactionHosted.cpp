@@ -110,10 +110,10 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   if (!fileUser.HasFile()) return fileUser.WhyClosed();
   if (own->IsOpen() != hadOwn || IsLost(records) || IsLost(held)) return kErrorReadWrite;
   // Whoever tries it again without his host sends nothing.
-  if ((!file.mayBeStored || file.committed != file.CountChanges()) &&
-      !Random::Bytes(&file.commit, sizeof file.commit))
-    file.commit = 0;
-  file.committed = file.CountChanges();
+  std::uint64_t const changes = file.CountChanges();
+  bool const isTriedAgain = file.mayBeStored && file.committed == changes;
+  if (!isTriedAgain && !Random::Bytes(&file.commit, sizeof file.commit)) file.commit = 0;
+  file.committed = changes;
   held.PutSwapped(KEnd, file.commit);
   DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held,
                                                    terms.validateAll && terms.letPass.empty());
