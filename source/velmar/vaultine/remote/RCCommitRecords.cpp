@@ -16,6 +16,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "NetHostInternalFileUser.h"
+#include "NetHostSession.h"
 #include "RCConnection.h"
 #include "support/Debug.h"
 #include "vaultine/locks/DBGuestLockCount.h"
