@@ -428,6 +428,17 @@ TEST_F(GuestRightsTest, CopiesHaveAllOfTheirOriginal) {
     row = copy.GetRowKey();
     EXPECT_EQ(GetOrders(*file).back().substr(2), "Ann 4 x 7 = 28");
   }
+
+  // A script may do more than she at her own place, not at the host.
+  Guest eve(path, u"Eve", u"pear");
+  ASSERT_EQ(eve.error, 0);
+  eve.file->SetPrivileges(HBKey<15>(eve.file->GetUserAccountKey()), true);
+  DBTransaction transaction;
+  DBRecordCursor const original(*eve.file, orders, row);
+  DBRecordCursor copy(*eve.file, orders);
+  EXPECT_EQ(copy.Create(transaction, &original), 0);
+  EXPECT_EQ(Put(copy, transaction, u"Price", u"5"), 0);
+  EXPECT_EQ(transaction.Commit(), kErrorNoWriteAccess);
 }
 
 // The price has changed since the copy was made, whose maker then gives the original away. He never sees what it is worth.

@@ -11,6 +11,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "DBUserAccount.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockError.h"
@@ -609,8 +610,10 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
   // What the engine may do for a moment, as in a formula about access, says nothing of later ones.
   bool const mayDoAll = mFileUser->GetAllAccess(0) == DBFileUser::kFullAccessSet;
   bool const isOwn = field.GetBaseTableKey() == mProxy->GetTableKey();
+  bool const isScriptAtGuest =
+      mFileUser->IsGivenFullAccess() && mFileUser->IsRemote();  // see TakesFromOriginal
   std::uint32_t const numbersOnly = type == kDataNumber ? DBField::kStrictType | DBField::kMustBeNumber : 0;
-  bool const isPlain = isOwn && definition.fieldType == DBField::kDataField && mayDoAll &&
+  bool const isPlain = isOwn && definition.fieldType == DBField::kDataField && mayDoAll && !isScriptAtGuest &&
                        field.GetAccessLevel() == DBField::kReadWrite &&
                        (definition.validation & ~numbersOnly) == 0 &&
                        !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
@@ -654,6 +657,15 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
   if (plan.hasFollowers && !mDeferred) return GetDependencies().Follow(transaction, *mWorking, spec);
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
   return 0;
+}
+
+// A host gives a copy what his guest may not change from its original. A script there may have changed it all the same, and must hear
+// that its user may not.
+static bool TakesFromOriginal(DBHeldRow const& copy, DBTableProxy const& table, HBSerialKey<5> const& field) {
+  DBFileUser const& fileUser = table.GetFileUser();
+  if (copy.source == 0 || !fileUser.IsGivenFullAccess() || !fileUser.IsRemote()) return false;
+  HBSerialKey<7> const set = DBUserAccount(fileUser, fileUser.GetUserAccountKey()).GetPrivilegesKey();
+  return DBPrivileges(fileUser, set).GetFieldAccess(table.GetTableKey(), field) != DBAccessLevel::kReadWrite;
 }
 
 DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
@@ -703,7 +715,10 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   spec.GetFieldRepetitionKey(key);
   if (!isGlobal) {
     if (DBError const error = StoreValue(*mWorking, value, key, type); error != 0) return error;
-    if (!HasAccessFlag(kEvaluatingDependents)) mWorking->NoteChange();
+    if (!HasAccessFlag(kEvaluatingDependents)) {
+      if (TakesFromOriginal(*mWorking, *mProxy, spec.GetFieldKey())) mWorking->source = 0;
+      mWorking->NoteChange();
+    }
   } else {
     HBPosition place;
     if (DBError const error = mProxy->GetGlobalRowPos(place); error != 0) return error;
