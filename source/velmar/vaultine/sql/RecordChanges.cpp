@@ -157,6 +157,10 @@ void RecordChange::NoteFailure(DBError const& error) {
 
 DBError RecordChange::Finish() {
   DBError const error = std::exchange(mRowError, DBError());
+  if (DBError const loss = Velmar::GetLoss(GetFileUser()); loss != 0) {
+    mResultSize = 0;
+    return loss;  // what was read as NULL is in records that lie elsewhere
+  }
   if (EndsStatement(error)) mResultSize = 0;
   if (!GetEnv().task->Continue()) {
     mResultSize = 0;
@@ -390,6 +394,7 @@ DBError DeleteStatement::DeleteHeld(SelectQuery& query) {
   if (error != 0) return error;
   for (std::size_t row = 0; row < rows.GetCount(); ++row) found->GetRowIdList().Add(GetRowKey(rows[row][0]));
   error = DBRecordCursor(found).DeleteAll(*GetEnv().transaction);
+  if (error == 0) error = Velmar::GetLoss(GetFileUser());
   if (error != 0) return error;
   mLastModifiedRow = GetRowKey(rows[rows.GetCount() - 1][0]);
   mResultSize = static_cast<std::int64_t>(rows.GetCount());
