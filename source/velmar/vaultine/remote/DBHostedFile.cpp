@@ -233,13 +233,12 @@ bool DBHostedFile::IsOutdated() {
 
 // Who logs in meanwhile waits for it, too.
 DBError DBHostedFile::CompareIfOutdated() {
-  mCopy.BeginEdit();
+  HostedCopy::Edit const edit(mCopy);
   DBError const error = IsOutdated() ? DBError(mCopy.CompareWithHost()) : DBError();
   if (error == 0) {
     std::lock_guard const lock(mMutex);
     mIsOutdated = false;
   }
-  mCopy.EndEdit();
   return error;
 }
 
@@ -428,9 +427,9 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   FileUsers others;
   // What the former host has told isn't true of the next one. Within an edit it waits for the end of that.
   if (!HostedCopy::IsAtOwnWork()) mFollower.Drain();
-  mCopy.BeginEdit();
+  std::optional<HostedCopy::Edit> edit(std::in_place, mCopy);
   if (isThere()) {  // another session was faster
-    mCopy.EndEdit();
+    edit.reset();
     return LoginLater(session);
   }
   UniversalPath const former = mHostedPath;
@@ -467,7 +466,7 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     mHostedPath = former;
     mIncarnation = incarnation;  // of which the copy is
   }
-  mCopy.EndEdit();
+  edit.reset();
   if (error == 0) TellOfEdits();  // which nobody has told of meanwhile
   return error;
 }

@@ -79,6 +79,16 @@ public:
   // lie within each other.
   void BeginEdit();
   void EndEdit();
+  class Edit {
+  public:
+    explicit Edit(HostedCopy& copy) : mCopy(copy) { mCopy.BeginEdit(); }
+    ~Edit() { mCopy.EndEdit(); }
+    Edit(Edit const&) = delete;
+    Edit& operator=(Edit const&) = delete;
+
+  private:
+    HostedCopy& mCopy;
+  };
 
   // What the host tells. It waits while the thread that hears it brings or edits something itself.
   static void AfterOwnWork(std::function<void()> follow);

@@ -13,7 +13,7 @@ namespace Velmar {
 
 // Nobody misses meanwhile what is only about to come anew.
 bool HostedCopy::FollowSchema(std::optional<std::uint32_t> edits) {
-  BeginEdit();
+  Edit const edit(*this);
   std::uint64_t const told = mTold;
   bool const isOld = !edits || !HasEdits(*edits);  // another thread may have brought them meanwhile
   Error const error = isOld ? RefreshPlaces() : Error();
@@ -23,7 +23,6 @@ bool HostedCopy::FollowSchema(std::optional<std::uint32_t> edits) {
     mFile.TouchRecordStamp();
     if (error == 0) mFollowed = told;
   }
-  EndEdit();
   return isOld;
 }
 
@@ -165,9 +164,8 @@ void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& ne
     ForgetRows(table, {});
     if (Error const error = RefreshList(table, all); error != 0) return mHost.Lost(error);
     if (HasList(table) && mFile.GetMasterRecList(table).IsClear()) {
-      BeginEdit();  // nobody brings the next record meanwhile
+      Edit const edit(*this);  // nobody brings the next record meanwhile
       if (mFile.GetMasterRecList(table).IsClear()) HBPosition(&mFile, KNull).Delete(PathOf(table, KItems));
-      EndEdit();
     }
   } else {
     std::set<std::uint64_t> all;
