@@ -341,7 +341,13 @@ TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
   ASSERT_EQ(GetRows(tree), rows);
 
   for (int i = 0; i < 500; ++i) {
-    if (random() % 2) {
+    if (random() % 3 == 0) {  // where it doesn't belong, for a while
+      std::uint64_t const row = random() % data.size() + 1;
+      if (std::binary_search(rows.begin(), rows.end(), row, isBefore)) continue;
+      auto const place = static_cast<std::int64_t>(random() % rows.size() + 1);
+      tree.AddAt(HBSerialKey<9>(row), place);
+      ASSERT_EQ(tree.Remove(HBSerialKey<9>(row)), place);
+    } else if (random() % 2) {
       std::size_t const at = random() % rows.size();
       ASSERT_EQ(tree.Remove(HBSerialKey<9>(rows[at])), static_cast<std::int64_t>(at + 1));
       rows.erase(rows.begin() + static_cast<std::ptrdiff_t>(at));

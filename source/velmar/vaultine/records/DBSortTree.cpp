@@ -303,11 +303,19 @@ std::int64_t DBSortTree::Remove(HBSerialKey<9> const& row) {
     mLoaded = ~std::size_t{0};
     mFirst.clear();
   }
-  // The next one differs from the row before by whatever either of them did.
+  // What differed from the row before may have been this one alone: a new record stands where it was made.
+  Entry former;
   Entry next;
-  if (GetEntry(place, next) && next.level < level) {
+  if (!GetEntry(place, next)) return place;
+  std::uint8_t between = std::max(level, next.level);
+  if (!mUsesKeys && GetEntry(place - 1, former)) {
+    KeysInUse const inUse(*this);
+    between = static_cast<std::uint8_t>(
+        std::abs(mKeys->Compare(KeyOf(former.row).c_str(), former.row, KeyOf(next.row).c_str(), next.row)));
+  }
+  if (Entry now; GetEntry(place, now) && now.row == next.row && now.level != between) {
     std::size_t const other = FindBlock(place);
-    Load(other)[static_cast<std::size_t>(place - 1 - FirstOf(other))].level = level;
+    Load(other)[static_cast<std::size_t>(place - 1 - FirstOf(other))].level = between;
     Touch(other);
   }
   return place;
