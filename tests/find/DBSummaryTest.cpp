@@ -5,6 +5,8 @@
 #include <thread>
 
 #include "../files/Accounts.h"
+#include "DBFind.h"
+#include "DBRequestSet.h"
 #include "DBSortSpec.h"
 #include "DBTaskKind.h"
 #include "DBTempTableMgr.h"
@@ -212,6 +214,40 @@ TEST_F(DBSummaryTest, SummariesFollowTheirRecords) {
     session.SetSummaryOpDefault(static_cast<std::uint8_t>(wanted));
     EXPECT_EQ(Get(last, sales, u"SumTotal"), expected);
   }
+}
+
+// Records whose sums nobody knows are not those without any.
+TEST_F(DBSummaryTest, FindsNeedThemEnabled) {
+  InstallFinds();
+  AddTotalOf(sales, u"Turnover", u"Sum");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, customers, {{u"Balance", kDataNumber, DBField::kUnstored, 0, u"Sales::Turnover"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(customers, {{u"Name", u"Ann"}});
+  for (int i = 0; i < 300; ++i) Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"2"}});
+  auto const requests = DBRequestSet::Create(*file, customers.alias);
+  DBTransaction asked;
+  DBRequestCursor request(requests);
+  ASSERT_EQ(request.Create(asked), 0);
+  DBFieldSpec spec;
+  ASSERT_EQ(spec.Set(*file, u"Balance", customers.alias), 0);
+  DBData wanted;
+  wanted.SetAsNumber(FixPt(600));
+  ASSERT_EQ(request.PutData(asked, wanted, spec, DBField(*file, spec)), 0);
+  auto const found = DBResultSet::Create(*file, customers.alias);
+  struct : TaskHandler {
+    bool Continue(Task& task) override { return task.GetKind() != kAddingUp; }
+  } impatient;
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  EXPECT_EQ(found->Find(requests), kErrorCancelled);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(found->Find(requests), kErrorCancelled);
+  session.SetSummariesEnabled(true);
+  EXPECT_EQ(found->Find(requests), 0);
+  EXPECT_EQ(found->GetRowCount(), 1);
 }
 
 // Whoever changes them, and though nobody sorts the set again. It goes with its last user, whatever it is sorted by.

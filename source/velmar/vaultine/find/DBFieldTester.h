@@ -4,6 +4,7 @@
 
 #include "DBData.h"
 #include "DBRowData.h"
+#include "DBSession.h"
 #include "DBTableProxy.h"
 #include "support/StopWatch.h"
 #include "vaultine/records/DBRowReader.h"
@@ -46,9 +47,11 @@ public:
     if (mStop.HasStopped()) return kErrorCancelled;
     if (mError == 0 || mError == kErrorFileClosed || mIsTooDeep) return mError;
     DBTableProxy const& table = mCursor.GetTableProxy();
-    // An application's function may mean anything by 1, and sums may be switched off. But who has stopped an external source gets no
-    // other records.
-    return mError == kErrorCancelled && !table.IsForeignTable() ? DBError() : Velmar::GetLoss(table, mError);
+    // An application's function may mean anything by 1. But sums may be switched off, and who has stopped an external source gets no other
+    // records.
+    bool const isOfRecord = mError == kErrorCancelled && !table.IsForeignTable() &&
+                            table.GetFileUser().GetSession().GetSummariesEnabled();
+    return isOfRecord ? DBError() : Velmar::GetLoss(table, mError);
   }
 
 private:

@@ -305,6 +305,7 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   DBFileUser& fileUser = guest.GetFileUser();
   Edited const edited = FindEdited(program, guest.GetId().file);
   WorkForGuest const work(guest, edited.hasCatalogs);
+  guest.GetSession().SetSummariesEnabled(true);  // he may have stopped some of the last one
   FollowTables(guest, program);
   GuestContainers::Holds pictures;
   DBError error;
