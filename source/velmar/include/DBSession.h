@@ -268,7 +268,8 @@ public:
   void DeleteAllTempSessionDirectories() const;
 
   // How summary fields behave. By default what is not known yet is computed (1), only while summaries are enabled (2), or
-  // never (3); the last two don't try again what has failed either.
+  // never (3); the last two don't try again what has failed either. Whoever stops a sum disables them until somebody enables them again:
+  // then they answer 1, and so do finds and sorts that need them.
   virtual bool GetAllowSummaryDisable() const { return mSummaries.allowSummaryDisable; }
   virtual void SetAllowSummaryDisable(bool allow) { mSummaries.allowSummaryDisable = allow; }
   virtual bool GetSummariesEnabled() const { return mSummaries.summariesEnabled; }
