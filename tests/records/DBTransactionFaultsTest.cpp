@@ -1,4 +1,5 @@
 #include <stdexcept>
+#include <utility>
 
 #include "../guests/NotForGuests.h"
 #include "../support/FileFaults.h"
@@ -6,6 +7,7 @@
 #include "Shop.h"
 #include "WhileRecordsChange.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
 namespace {
@@ -240,6 +242,22 @@ TEST_F(DBTransactionFaultsTest, AnEditTellsThatADiskHasNoRoomForItsRecords) {
     DBSession::SetMinDiskSpaceForWrites(usual);
   }
   Reopen();
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Letter"), "AdaAda");
+}
+
+TEST_F(DBTransactionFaultsTest, RecordsFollowAnEditForWhichTheLogHadNoRoom) {
+  AddOrder(u"Ada", u"1", u"2");
+  struct FullLog final : HBTranLogManager {
+    Error Harden() override { return std::exchange(error, 0); }
+    int error = kErrorDiskFull;
+  } log;
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddFields(schema, {{u"Letter", kDataText, 0, 0, u"Customer & Customer"}});
+  file->GetMainFile()->TLSetManager(&log);
+  EXPECT_EQ(schema.Commit(), kErrorDiskFull);
+  file->GetMainFile()->TLSetManager(nullptr);
+  EXPECT_FALSE(schema.IsOpen());
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Letter"), "AdaAda");
 }
 

@@ -11,6 +11,8 @@
 #include "../support/Sanitized.h"
 #include "../support/WaitFor.h"
 #include "DBBaseDirectory.h"
+#include "DBExpressionEnv.h"
+#include "DBExternalFunctions.h"
 #include "DBPrivileges.h"
 #include "DBQueryProgram.h"
 #include "Desk.h"
@@ -305,6 +307,29 @@ TEST_F(HostTest, GuestsHearThatTheDiskOfTheirHostIsFull) {
     EXPECT_EQ(changes.Commit(), kErrorDiskFull);
   }
   EXPECT_EQ(changes.Commit(), 0);
+}
+
+TEST_F(HostTest, GuestsHearThatThereIsNoRoomForWhatFollowsTheirFields) {
+  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+  QuadChar const fills("Fill");
+  auto const fill = [](short, DBExpressionEnv const&, DBDataVect const&, DBData&) -> short {
+    DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
+    return 0;
+  };
+  ASSERT_EQ(DBExternalFunctions::RegisterExternalFunction(fills, 1, u"FillDisk", u"FillDisk ( number )", {},
+                                                          1, 1, 0, fill),
+            0);
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBSchema schema(*remote);
+  ASSERT_EQ(schema.Open(), 0);
+  AddFields(schema, {{u"Same", kDataNumber, 0, 0, u"FillDisk ( Quantity )"}});
+  EXPECT_EQ(schema.Commit(), kErrorDiskFull);
+  DBSession::SetMinDiskSpaceForWrites(usual);
+  EXPECT_FALSE(schema.IsOpen());
+  EXPECT_TRUE(FieldOf(DBRecordCursor(*remote, orders), u"Same").Exists());
+  DBExternalFunctions::UnRegisterExternalFunction(fills, 1);
 }
 
 // The host may lose its temporary file to a full disk, too, and get no other. What he couldn't take hasn't been done.

@@ -326,9 +326,11 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   if (edited.hasFolders && error == 0)
     static_cast<void>(
         DBBaseDirectoryFileHeaderUtility(fileUser.GetBaseDirectoryCatalog()).SerializeIntoHeader());
-  // The guest holds the locks of these tables.
-  for (HBSerialKey<5> const& table : edited.tables)
-    static_cast<void>(DBRecordContext::Get().ApplySchemaChanges(fileUser, table, false));
+  // The guest holds the locks of these tables. By any other error he would take his definitions for refused.
+  for (HBSerialKey<5> const& table : edited.tables) {
+    DBError const left = DBRecordContext::Get().ApplySchemaChanges(fileUser, table, false);
+    if (error == 0 && left == kErrorDiskFull) error = left;
+  }
   if (edited.hasCatalogs) RCNetworkStack::Announce();
   return error;
 }

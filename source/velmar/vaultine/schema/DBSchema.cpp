@@ -88,6 +88,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
                              mAliases->GetChangedMembers(false).empty() &&
                              mAliases->GetChangedMembers(true).empty();
   std::uint32_t before = 0;
+  bool isStored = false;
   // No copy is of a moment between the new definitions and the values that follow from them. Whoever wants to begin an edit meanwhile is
   // refused, as before: formulas may ask the application, and that must not wait for its own edit. So this has a place for itself.
   DBLock copies(mLock->GetUser(), DBLock::MakePath(mFileUser, KDeferred), kDBLockIX);
@@ -116,11 +117,13 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
       isBegun = true;
     }
     if (error == 0) mTables->FinishDeletion(true);
+    isStored = error == 0;
     if (DBError const closed = change.End(error.GetCode()); error == 0) error = closed;
     for (DBLock& lock : numbers) static_cast<void>(lock.Unlock(0));
     if (error == 0 && file) error = HardenChanges(*file);
   }
-  bool const isInPlace = error == 0;
+  // A disk may have room for the definitions alone, but not for the log, or at a host for what follows in the records.
+  bool const isInPlace = error == 0 || (isStored && error == kErrorDiskFull && mFileUser.HasFile());
   if (isInPlace) {
     DBMesgAddr from;
     mLock->GetUser().GetAddress(from);
