@@ -156,6 +156,19 @@ TEST_F(DBFieldTest, DuplicateMeansTheSameInAnotherFile) {
   EXPECT_EQ(copy.GetValidRangeMinValue(), u"0,5");
   EXPECT_EQ(copy.GetValidRangeMaxValue(), u"1.200,5");
   EXPECT_EQ(copy.Commit(), 0);
+
+  // In another table, too, whether or not the same edit has its original open.
+  DBSchema own(*theirs);
+  DBFieldCatalog& archived = own.GetFieldCatalog(AddTable(own, u"Archive"));
+  ASSERT_EQ(archived.Open(), 0);
+  for (bool const isOpen : {false, true}) {
+    ASSERT_EQ(DBField(*shop, items, rate).GenerateSerialValue(number), 0);
+    ASSERT_EQ(isOpen ? own.GetFieldCatalog(items).Open() : 0, 0);
+    DBField another(archived, KUnknown);
+    ASSERT_EQ(another.Duplicate(original), 0);
+    EXPECT_EQ(another.GetNextSerialValue(), isOpen ? u"10" : u"9");
+    another.Abort();
+  }
 }
 
 // What is evaluated again when fields change, in the order of evaluation.

@@ -135,8 +135,11 @@ DBError DBField::Duplicate(DBCatalogMember const& source) {
   if (DBError const error = CreateCopy(source); error != 0) return error;
   auto const& original = static_cast<DBField const&>(source);
   // A host tells which numbers he gives out when he is asked, or his fields are edited. The copy would begin with former ones.
-  bool const isAtHost = original.GetFileUser().IsRemote() && &original.GetFileUser() != &GetFileUser() &&
-                        !original.GetFieldCatalog().IsOpen();
+  bool const isInSameFile = &original.GetFileUser() == &GetFileUser();
+  bool const isAtHost = original.GetFileUser().IsRemote() && original.GetAccessMode() == kAccessNormal &&
+                        !(isInSameFile ? GetSchemaCatalog().GetFieldCatalog(original.GetBaseTableKey())
+                                       : original.GetFieldCatalog())
+                             .IsOpen();
   if (isAtHost && HasAnyOfOptions(kEnterSerial | kEnterSerialOnCommit)) {
     unistring next;
     DBError const error = RCSerialize::NextSerialValue(original.GetFileUser(), original.GetBaseTableKey(),
