@@ -241,9 +241,18 @@ TEST_F(DBUserAccountTest, CopiesInOtherFilesMayDoNoMoreThanTheOriginal) {
   HBSerialKey<7> const clerks = AddSet(u"Clerks", 0x6304);
   AddAccount(*file, u"Ann", u"x", clerks);
   AddAccount(*file, u"Ben", u"x", DBPrivileges::KReadOnly());
+  DBPrivilegeExtensions exports(*file, KUnknown);
+  ASSERT_EQ(exports.Create(), 0);
+  ASSERT_EQ(exports.SetName(u"export"), 0);
+  for (HBSerialKey<7> const& set : {DBPrivileges::KReadOnly(), clerks, AddSet(u"Visitors", 0x6304)})
+    exports.AddPrivilegeSet(set);
+  ASSERT_EQ(exports.Commit(), 0);
   std::shared_ptr<DBFileUser> const original = file;
   ASSERT_EQ(session.CreateFileUser(file, engine.GetPath("Office.jkd12")), 0);
   ASSERT_EQ(AddSet(u"Managers", 0x6314), clerks);
+  DBPrivilegeExtensions copy(*file, KUnknown);
+  ASSERT_EQ(copy.Duplicate(exports), 0);
+  EXPECT_EQ(copy.Commit(), 0);
   DBUserAccount ann(*file, KUnknown);
   ASSERT_EQ(ann.Duplicate(DBUserAccount(*original, u"Ann")), 0);
   EXPECT_EQ(ann.Commit(false), kErrorNoPrivilegeSet);
@@ -253,6 +262,7 @@ TEST_F(DBUserAccountTest, CopiesInOtherFilesMayDoNoMoreThanTheOriginal) {
   ASSERT_EQ(ben.Duplicate(DBUserAccount(*original, u"Ben")), 0);
   EXPECT_EQ(ben.Commit(), 0);
   EXPECT_EQ(DBUserAccount(*file, u"Ben").GetPrivilegesKey(), DBPrivileges::KReadOnly());
+  EXPECT_EQ(copy.GetPrivilegeSetList(), std::vector{DBPrivileges::KReadOnly()});
 }
 
 TEST_F(DBUserAccountTest, OnlyFullAccessGivesFullAccess) {

@@ -49,6 +49,7 @@ public:
   void RemovePrivilegeSet(HBAbstractKey const& privilegeSet);
   void RemoveAllPrivilegeSets();
 
+  DBError Duplicate(DBCatalogMember const& source) override;   // for sets of the same name in another file
   DBError ValidateName(unistring const& name) const override;  // 19: letters and digits only
   CRC ComputeCRC() const override;
   bool DoRecover(Task& task, RecoverInfo& info) override;

@@ -119,6 +119,21 @@ void DBPrivilegeExtensions::RemoveAllPrivilegeSets() {
   SetSharingState(kListedSets);
 }
 
+// In another file the keys may be those of sets that are not to have it.
+DBError DBPrivilegeExtensions::Duplicate(DBCatalogMember const& source) {
+  if (DBError const error = CreateCopy(source); error != 0) return error;
+  std::vector<HBKey<255>> others;
+  HBPosition list;
+  if (!GetDataPos(list, KItems, false)) return 0;
+  for (HBKey<255> set; list.GetNext(set) != HBPosition::kNoNode;) {
+    DBPrivileges const own(GetFileUser(), set);
+    DBPrivileges const original(source.GetFileUser(), set);
+    if (!own.Exists() || own.GetNameNonLocalized() != original.GetNameNonLocalized()) others.push_back(set);
+  }
+  for (HBKey<255> const& set : others) list.Delete(set);
+  return 0;
+}
+
 // --- Keyword and digest ------------------------------------------------------------------------------------
 
 unistring DBPrivilegeExtensions::GetDescription() const {
