@@ -108,6 +108,33 @@ TEST_F(ScriptOnHostTest, AScriptHasTheFileUserUntilItLetsGo) {
   EXPECT_EQ(result.GetAsText().AsUnistring(), u"Ann");
 }
 
+// It may go on for hours, while whoever closes the file by force waits for her. What it may do stays as it is, and nothing else of hers
+// begins then.
+TEST_F(ScriptOnHostTest, AScriptEndsWhenItsGuestIsPutOut) {
+  FormulaScript::isAtWork = 0;
+  std::thread guest([&] { EXPECT_EQ(Run(4, u""), kErrorFileClosed); });
+  EXPECT_TRUE(WaitFor([] { return FormulaScript::isAtWork != 0; }));
+  std::shared_ptr<DBFileUser> const atWork = std::move(FormulaScript::atWork);
+  atWork->SetPrivileges(atWork->GetUserAccountKey(), true);
+  int const before = FormulaScript::begun;
+  std::thread next([&] {
+    unistring none;
+    EXPECT_EQ(RCPerformScriptOnHost(remote).Call(HBSerialKey<7>(1), u"1", false, none), kErrorFileClosed);
+  });
+  GuestIndex& index = DBSession::GetNetHostSession(false)->GetIndex();
+  NetGuestId const id = index.GetGuests(file->GetSerialNumber()).front()->GetId();
+  EXPECT_TRUE(WaitFor([&] { return id.connection->GetTransactionCount(id.session) == 2; }));
+  std::atomic<bool> isOut = false;
+  std::thread closing([&] { isOut = index.Remove(id); });
+  EXPECT_TRUE(WaitFor([&] { return isOut.load(); }));
+  EXPECT_TRUE(atWork->IsGivenFullAccess());
+  EXPECT_EQ(FormulaScript::begun, before);
+  FormulaScript::ScriptFinished(FormulaScript::isAtWork, u"", 0);
+  closing.join();
+  guest.join();
+  next.join();
+}
+
 // There this host is a guest himself.
 TEST_F(ScriptOnHostTest, AScriptChangesFilesOfOtherHosts) {
   DoAtHost([&](DBFileUser& own) {

@@ -343,7 +343,7 @@ bool NetGuestFile::AreSameUser(NetGuestFile const& a, NetGuestFile const& b) {
 
 // What others have changed is known when his turn begins.
 NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
-    : mGuest(guest), mLock(std::move(lock)), mHasBegun(guest.mIsActive) {
+    : mGuest(guest), mLock(std::move(lock)), mHasBegun(guest.mIsActive && !guest.mIsLeaving) {
   if (!mHasBegun || !guest.mFileUser) return;
   guest.mSession->ProcessNotifications();
   static_cast<FileUser&>(*guest.mFileUser).ForgetValues();

@@ -146,9 +146,9 @@ namespace {
 // when he has gone, nothing follows, and the script may still be calculating.
 class GivenAccess {
 public:
-  explicit GivenAccess(DBFileUser& fileUser) : mFileUser(fileUser) {}
+  explicit GivenAccess(NetGuestFile const& guest) : mGuest(guest), mFileUser(guest.GetFileUser()) {}
   ~GivenAccess() {
-    if (!mFileUser.IsGivenFullAccess() || !mFileUser.GetGuest()->IsConnected()) return;
+    if (!mFileUser.IsGivenFullAccess() || !mGuest.GetConnection().IsConnected() || mGuest.IsLeaving()) return;
     try {
       mFileUser.SetPrivileges(mFileUser.GetUserAccountKey(), false);
     } catch (std::bad_alloc const&) {  // whoever asks for his rights next reads them
@@ -158,6 +158,7 @@ public:
   GivenAccess& operator=(GivenAccess const&) = delete;
 
 private:
+  NetGuestFile const& mGuest;
   DBFileUser& mFileUser;
 };
 
@@ -174,7 +175,7 @@ DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
   NetGuestFile::Turn const turn(*guest);
   if (!turn) return kErrorFileClosed;
   turn.EndReadingForGuest();
-  GivenAccess const given(guest->GetFileUser());
+  GivenAccess const given(*guest);
   int id = 0;
   {
     std::lock_guard const lock(sScriptsMutex);
@@ -191,7 +192,7 @@ DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
     bool goesOn = true;
     while (goesOn && !sFinished.wait_for(lock, std::chrono::seconds(1), [&] { return outcome.isThere; })) {
       lock.unlock();
-      goesOn = task.Continue() && GetConnection().IsConnected();
+      goesOn = task.Continue() && GetConnection().IsConnected() && !guest->IsLeaving();
       lock.lock();
     }
     if (!goesOn) {
@@ -199,7 +200,7 @@ DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
       AbortScript(id);
       lock.lock();
     }
-    error = outcome.error;
+    error = outcome.isThere ? DBError(outcome.error) : DBError(kErrorFileClosed);
     result = std::move(outcome.result);
   }
   sScripts.erase(id);
