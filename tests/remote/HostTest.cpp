@@ -918,6 +918,36 @@ TEST_F(HostTest, WhoeverClosesAFileByForceWaitsForThoseWhoLeave) {
   EXPECT_FALSE(file);
 }
 
+// She waits for its end with what she saves, and would be waited for.
+TEST_F(HostTest, WhoeverClosesAPausedFileByForceEndsThePause) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBTransaction changes;
+  {
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  }
+  GuestIndex::Guest guest =
+      DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()).front();
+  ASSERT_EQ(file->Pause(kDBLockR, 0), 0);
+  std::thread saving([&] {
+    EXPECT_EQ(changes.Commit(), 0);
+    EXPECT_EQ(hers.CloseFileUser(remote), 0);
+  });
+  EXPECT_TRUE(WaitFor([&] { return guest->IsAtWork(); }));
+  guest.reset();
+  std::atomic<bool> isClosed = false;
+  std::thread closing([&] {
+    file->Disconnect(u"Closed", false);
+    isClosed = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return isClosed.load(); }));
+  static_cast<void>(file->Resume());
+  closing.join();
+  saving.join();
+}
+
 // He may put another file in its place then. To refuse somebody takes a moment, in which the host still has it.
 TEST_F(HostTest, WhoeverClosesAFileWaitsForThoseWhoAreRefused) {
   std::jthread const guess([&] {

@@ -211,6 +211,7 @@ void DBFileUser::EndUse() {
 }
 
 void DBFileUser::Disconnect(unistring const& message, bool quick) {
+  if (mPauseLock) static_cast<void>(Resume());  // guests who save something wait for it, and leave after that
   mIsOpen = false;
   if (IsLocal()) DBSharing::Get().Disconnect(*this, message, quick);
   EndUse();
