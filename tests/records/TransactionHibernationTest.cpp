@@ -228,6 +228,8 @@ TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {
     std::shared_ptr<DBResultSet> kept = open(1);
     kept->SetPersistence(true);
     std::shared_ptr<DBResultSet> const used = open(2);
+    std::shared_ptr<DBResultSet> const all = open(3);
+    all->IncludeAll(true);
     for (std::uint64_t const row : {1, 2, 4}) {
       kept->AddRow(DBRow(HBSerialKey<9>(row)));
       used->AddRow(DBRow(HBSerialKey<9>(row)));
@@ -238,6 +240,7 @@ TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {
       ASSERT_EQ(made.Create(window.work), 0);
       ASSERT_EQ(Put(made, window.work, u"Customer", customer), 0);
       used->SetDefaultRowKey(made.GetRowKey());
+      all->SetDefaultRowKey(made.GetRowKey());
     }
     ASSERT_EQ(window.SaveForHibernation(), 0);
     hers.reset();
@@ -257,7 +260,8 @@ TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {
     return customers;
   };
   std::shared_ptr<DBResultSet> const used = open(2);
-  EXPECT_EQ(Get(DBRecordCursor(*hers, orders, used->GetDefaultRowKey()), u"Customer"), "Fay");
+  for (auto const& set : {used, open(3)})
+    EXPECT_EQ(Get(DBRecordCursor(*hers, orders, set->GetDefaultRowKey()), u"Customer"), "Fay");
   EXPECT_EQ(getCustomers(1), "Ann Dora ");
   EXPECT_EQ(getCustomers(2), "Ann Dora Emil Fay ");
 }
@@ -273,10 +277,13 @@ TEST_F(TransactionHibernationTest, FoundSetsKeepTheNewRecordsOfAllTransactions) 
     window.second = &second;
     ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
     std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*hers, orders, HBSerialKey<5>(1), false);
+    std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*hers, orders);
     for (auto const& [changes, customer] : {std::pair(&window.work, u"Emil"), std::pair(&second, u"Fay")}) {
       DBRecordCursor made(found);
       ASSERT_EQ(made.Create(*changes), 0);
       ASSERT_EQ(Put(made, *changes, u"Customer", customer), 0);
+      found->SetDefaultRowKey(made.GetRowKey());
+      if (changes == &window.work) all->SetDefaultRowKey(made.GetRowKey());
     }
     ASSERT_EQ(window.SaveForHibernation(), 0);
     hers.reset();
@@ -287,10 +294,15 @@ TEST_F(TransactionHibernationTest, FoundSetsKeepTheNewRecordsOfAllTransactions) 
   DBTransaction second;
   window.second = &second;
   ASSERT_NO_FATAL_FAILURE(Restore(window));
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*hers, orders, HBSerialKey<5>(1));
   std::string customers;
-  for (DBRecordCursor order(DBResultSet::Create(*hers, orders, HBSerialKey<5>(1))); order.GetNext();)
-    customers += Get(order, u"Customer") + " ";
+  for (DBRecordCursor order(found); order.GetNext();) customers += Get(order, u"Customer") + " ";
   EXPECT_EQ(customers, "Emil Fay ");
+  auto const getCurrent = [&](DBRowSet const& set) {
+    return Get(DBRecordCursor(*hers, orders, set.GetDefaultRowKey()), u"Customer");
+  };
+  EXPECT_EQ(getCurrent(*found), "Fay");
+  EXPECT_EQ(getCurrent(*DBRecordSet::Create(*hers, orders)), "Emil");
   second.Abort();
 }
 

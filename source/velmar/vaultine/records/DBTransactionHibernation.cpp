@@ -329,14 +329,14 @@ void MoveInSets(DBSession const& session, DBTableProxy const& table,
       for (auto const& [former, number] : moved) {
         if (rows.Remove(HBSerialKey<9>(former))) now.push_back(number);
       }
-      if (now.empty()) continue;
-      DBRidList all(set, KMovedRows);
       HBSerialKey<9> current;
-      if (set.Get(kCurrentRow, current) != HBPosition::kNoNode && !all.IsSet(current)) {
-        if (auto const found = moved.find(current.GetValue()); found != moved.end())
+      if (set.Get(kCurrentRow, current) != HBPosition::kNoNode && !set.NodeExists(KHasMoved)) {
+        if (auto const found = moved.find(current.GetValue()); found != moved.end()) {
           set.Put(kCurrentRow, HBSerialKey<9>(found->second));
+          set.Put(KHasMoved, nullptr, 0);
+        }
       }
-      all.Add(now);
+      if (!now.empty()) DBRidList(set, KMovedRows).Add(now);
     }
   }
 }

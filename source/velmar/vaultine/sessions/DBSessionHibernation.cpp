@@ -239,8 +239,14 @@ bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser
       table->GetRowSetPtrList(sets);
       for (auto const& set : sets) {
         bool const isOwn = &set->GetFileUser() == &fileUser && set->GetStatus() == 0;
-        if (isOwn && IsOfTable(set->GetKeyPath()) && !set->IsMasterSet() && !set->IsPrivateRowSet())
+        if (!isOwn || !IsOfTable(set->GetKeyPath()) || set->IsPrivateRowSet()) continue;
+        if (!set->IsMasterSet()) {
           set->FlushToDisk();
+        } else if (!table->IsForeignTable() && !(set->GetDefaultRowKey() == KUnknown)) {
+          HBPosition place;
+          place.SetAnchor(fileUser.GetTempFile(), set->GetKeyPath());
+          place.Put(KAlias, set->GetTableKey());  // its user may stand on a new record
+        }
       }
     }
   }
@@ -292,7 +298,9 @@ void AddMovedRows(DBFileUser& fileUser) {
     for (HBKey<255> key; sets.GetNext(key) != HBPosition::kNoNode;) {
       HBPosition set;
       HBSerialKey<5> found;
-      if (!set.GetAnchor(sets, key) || !set.NodeExists(KMovedRows)) continue;
+      if (!set.GetAnchor(sets, key)) continue;
+      set.Delete(KHasMoved);
+      if (!set.NodeExists(KMovedRows)) continue;
       set.Get(KAlias, found);
       DBRidList moved(set, KMovedRows);
       if (std::shared_ptr<DBRowSet> const open =
