@@ -1249,8 +1249,13 @@ TEST_F(SharingTest, EndsWithTheLastOneWhoHasTheFile) {
   file.reset();
   sharing.emplace();
   EXPECT_EQ(sharing->RestoreFromHibernation(), 0);
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  std::int32_t const serial = sharing->GetFileUserListCopy().front()->GetSerialNumber();
+  GuestIndex::Guest leaving = host->GetIndex().GetGuests(serial).front();
   EXPECT_EQ(hers.CloseFileUser(remote), 0);
-  EXPECT_EQ(sharing->CloseAllFileUsers(), 0);
+  EXPECT_EQ(sharing->CloseAllFileUsers(), 13) << "the host is still at work for her";
+  leaving.reset();
+  host->ProcessNotifications();
   EXPECT_EQ(File(place).Open(File::kPermissionReadWrite), 0);
   DBSession::DeleteHibernationState(true);
   ::setenv("TMPDIR", "/tmp", 1);

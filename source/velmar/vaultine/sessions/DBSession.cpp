@@ -355,8 +355,11 @@ DBError DBSession::CloseAllFileUsers() {
     std::sort(open.begin(), open.end(),
               [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
     for (std::shared_ptr<DBFileUser>& fileUser : open) {
+      std::weak_ptr<DBFileUser> const known = fileUser;
+      DBFile const* const file = fileUser->GetMainFile();
       DBError const error = CloseFileUser(fileUser);
-      if (error == kErrorInUse) {
+      bool const isKeptForGuests = known.expired() && IsFileOpen(file);  // nothing is left to be tried again
+      if (error == kErrorInUse && !isKeptForGuests) {
         ++held;
       } else if (error != 0 && fileUser) {
         return error;
