@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <functional>
 #include <random>
+#include <set>
 #include <string>
 #include <thread>
 
@@ -197,6 +198,36 @@ TEST_F(HostTest, WhoIsRefusedKeepsHisRecords) {
   ASSERT_EQ(put(2, u"other"), 0);
   EXPECT_EQ(changes.Commit(), 0);
   AddFields({{u"Colour", kDataText}});  // nothing is left that would keep others off
+}
+
+// Nobody else has looked whether other records have a value. And what holds for programs, too, no guest can let pass.
+TEST_F(HostTest, GuestsLetNothingPassButWhatTheyAreAskedFor) {
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      if (letPass.contains(error.GetCode())) error = 0;
+    }
+    std::set<int> letPass;
+  } handler;
+  AddFields({{u"Code", kDataText, 0, DBField::kUnique}, {u"Place", kDataText, 0, DBField::kNotEmpty}});
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBTransaction changes;
+  for (std::uint64_t const row : {1, 2}) {
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(row));
+    ASSERT_EQ(Put(order, changes, u"Code", u"same"), 0);
+  }
+  handler.letPass = {509};
+  EXPECT_EQ(changes.Commit(&handler), 504);
+  handler.letPass = {504, 509};
+  EXPECT_EQ(changes.Commit(&handler), 0);
+
+  AddFields({{u"Needed", kDataText, 0, DBField::kNotEmpty | DBField::kStrictType}});
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Customer", u"Cem"), 0);
+  EXPECT_EQ(changes.Commit(&handler), 509);
+  ASSERT_EQ(Put(order, changes, u"Needed", u"yes"), 0);
+  EXPECT_EQ(changes.Commit(&handler), 0);
 }
 
 // What one host has stored he can't take back when the next one refuses.

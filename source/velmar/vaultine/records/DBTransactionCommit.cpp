@@ -122,7 +122,12 @@ bool DBTransaction::MayTryAgain(Terms& terms, DBError& error) {
   bool hasOtherRules = false;
   for (auto const& file : mFiles) hasOtherRules = file->fileUser->FollowSchema() || hasOtherRules;
   DBUniqueValues uniqueValues(*this, false);
-  if (DBError const found = ValidateRecords(terms, uniqueValues, true); found != 0) {
+  DBError found = ValidateRecords(terms, uniqueValues, true);
+  if (found == 0 && !terms.letPass.empty()) {
+    found = ForEachFile(
+        mFiles, [&](File& file) { return file.ValidateForHost(*this, terms.dropFailed, uniqueValues); });
+  }
+  if (found != 0) {
     error = found;
     return false;
   }
@@ -592,6 +597,19 @@ DBError DBTransaction::File::ValidateEntered(DBTransaction& transaction, Terms& 
                                              DBUniqueValues& uniqueValues) {
   for (auto& [key, table] : tables) {
     DBError const error = Validate(transaction, table, table.enteredFields, terms, uniqueValues, nullptr);
+    if (error != 0) return error;
+  }
+  return 0;
+}
+
+// What holds for programs, too, a host lets nobody pass: anybody could ask him for that.
+DBError DBTransaction::File::ValidateForHost(DBTransaction& transaction, bool dropFailed,
+                                             DBUniqueValues& uniqueValues) {
+  Terms terms{nullptr, false, dropFailed};
+  for (auto& [key, table] : tables) {
+    if (!fileUser->IsRemote() || table.proxy->HasOwnRecords()) continue;
+    std::vector<HBSerialKey<5>> const fields = GetRequiredFields(*table.proxy, terms.validateAll);
+    DBError const error = Validate(transaction, table, fields, terms, uniqueValues, nullptr);
     if (error != 0) return error;
   }
   return 0;

@@ -13,6 +13,7 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/TransactionRecords.h"
+#include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/values/DBHostContainers.h"
@@ -62,6 +63,20 @@ static bool IsLost(HBPosition const& position) {
   return !position.GetFilePtr() || !position.GetFilePtr()->IsOpen();
 }
 
+// For the host, who looks at all else. Whether there is anything of the table.
+bool DBTransaction::Terms::PutLetPass(HBPosition& held, DBTableProxy const& proxy) const {
+  bool isAny = false;
+  for (auto const& [table, row, field, code] : letPass) {
+    if (table != &proxy) continue;
+    HBKey<30> path;
+    path.Concat(KRequired, proxy.GetTableKey(), field.GetFieldKey(),
+                HBSerialKey<5>(static_cast<std::uint64_t>(code)));
+    held.Put(path, nullptr, 0);
+    isAny = true;
+  }
+  return isAny;
+}
+
 // The records as they are to be, and what has happened to which.
 DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   if (!file.ChangesFile()) {
@@ -78,8 +93,10 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   constexpr std::size_t kMost = 1 << 20;  // of one value that he has
   HBTempPosition records(hadOwn ? own : nullptr);
   HBTempPosition held(hadOwn ? own : nullptr);
+  bool checksAll = terms.validateAll;
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
+    if (terms.validateAll && terms.PutLetPass(held, *table.proxy)) checksAll = false;
     HBKey<15> items;
     items.Concat(key, KItems);
     HBPosition stored;
@@ -115,8 +132,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   if (!isTriedAgain && !Random::Bytes(&file.commit, sizeof file.commit)) file.commit = 0;
   file.committed = changes;
   held.PutSwapped(KEnd, file.commit);
-  DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held,
-                                                   terms.validateAll && terms.letPass.empty());
+  DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held, checksAll);
   file.mayBeStored = error == kErrorHostLost;
   for (TableUse& use : mTables) {
     if (error == 0 && use.fileUser.lock().get() == &fileUser)

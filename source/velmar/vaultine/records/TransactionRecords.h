@@ -305,6 +305,7 @@ struct DBTransaction::Terms {
   using Failure = std::tuple<DBTableProxy const*, std::uint64_t, DBFieldSpec, int>;
   std::set<Failure> letPass{};
   bool mustRepeat = false;  // all checks: he has changed, made or given up records while he was asked
+  bool PutLetPass(HBPosition& held, DBTableProxy const& proxy) const;
 
   // Whoever is asked may do so, even when what was checked has to stay as it is.
   template <class Question>
@@ -342,6 +343,7 @@ struct DBTransaction::File {
   DBError FinishImport(DBTransaction& transaction);
   DBError Finish(DBTransaction& transaction);
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
+  DBError ValidateForHost(DBTransaction& transaction, bool dropFailed, DBUniqueValues& uniqueValues);
   DBError CheckLongValues();
   DBError CheckRoom() const;  // for all that its flush needs
   bool CanBeWrittenByOthers() const;

@@ -27,6 +27,7 @@
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/BigEndian.h"
@@ -479,6 +480,29 @@ DBError CalculateRest(DBFileUser& fileUser, DBTransaction& transaction, HBPositi
   return error;
 }
 
+// What the guest's user has let pass. Anybody could say so: what holds for programs, too, holds nevertheless.
+class LetPass final : public InteractiveErrorHandler {
+public:
+  LetPass(DBFileUser const& fileUser, HBPosition const& held)
+      : mFileUser(fileUser), mIsAny(mFields.GetAnchor(held, KRequired)) {}
+  bool IsAny() const noexcept { return mIsAny; }
+  void Process(Error& error) override {
+    DBFieldError const* const failure = DBFieldError::Retrieve(error);
+    if (!failure || failure->GetFileUser() != &mFileUser) return;
+    DBFieldSpec const& spec = failure->GetFieldSpec();
+    HBKey<30> path;
+    path.Concat(spec.GetTableKey(), spec.GetFieldKey(),
+                HBSerialKey<5>(static_cast<std::uint64_t>(error.GetCode())));
+    if (mFields.NodeExists(path) && !DBField(mFileUser, spec).HasValidationOptions(DBField::kStrictType))
+      error = 0;
+  }
+
+private:
+  DBFileUser const& mFileUser;
+  HBPosition mFields;
+  bool const mIsAny;
+};
+
 }  // namespace
 
 void RCCommitRecords::PerformOperation() {
@@ -511,7 +535,9 @@ void RCCommitRecords::PerformOperation() {
     if (error == 0 && (IsBroken(held.get()) || IsBroken(records.get()))) error = kErrorReadWrite;
     if (error == 0) {
       hasRecords = !transaction.IsEmpty();
-      error = hasRecords ? transaction.Commit(nullptr, (mFlags & kLetsPass) == 0)
+      LetPass letPass(guest->GetFileUser(), *held);
+      error = hasRecords ? transaction.Commit(letPass.IsAny() ? &letPass : nullptr,
+                                              letPass.IsAny() || (mFlags & kLetsPass) == 0)
                          : DBError(HardenChanges(*guest->GetFileUser().GetMainFile()));  // of former commits
       isInDoubt = error != 0 && hasRecords && transaction.IsEmpty();
     }

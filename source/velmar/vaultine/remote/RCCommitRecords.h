@@ -36,7 +36,8 @@ private:
 
 // 70: the commit. The tree that comes with it names the records, and what has happened to each; see DBHost::Commit. When it is refused
 // the reply is empty, but for guests who ask why: they hear which record they may not have like this. Under KEnd it has a number, which
-// no other commit has. Whoever was lost before he got his answer sends that alone: 504 tells him that his commit is stored.
+// no other commit has. Whoever was lost before he got his answer sends that alone: 504 tells him that his commit is stored. Under
+// KRequired it names, by its field, each error that the guest's user has let pass.
 class RCCommitRecords final : public RCUploadDownload {
 public:
   struct Refused {
@@ -65,7 +66,7 @@ private:
 
   enum Flags : std::uint8_t {
     kCompleteBeforeReturning = 0x01,
-    kLetsPass = 0x02,  // what the guest's user has let pass, or was not asked for
+    kLetsPass = 0x02,  // what holds for people's entries only; when errors are named, only these
     kBringsRecords = 0x10,
     kAsksWhy = 0x20,
   };
