@@ -1,5 +1,6 @@
 #include <random>
 
+#include "../files/SessionWith.h"
 #include "../find/RelatedTables.h"
 #include "DBAuthFile.h"
 #include "DBCalcFormula.h"
@@ -439,11 +440,17 @@ TEST_F(GuestFindsTest, FormulasAskAboutTheRecordsFound) {
 
 // Formulas can call Tripled, but not while the host works for a guest: as with a plug-in that only the guest's machine has.
 struct FunctionOfGuests final : RCCallRules {
-  FunctionOfGuests() { Add(); }
+  static void Install() {
+    static FunctionOfGuests tripled;
+    RCNetworkStack::Get().SetCallRules(&tripled);
+    tripled.Remove();  // an engine forgets it, and the host's work adds it again
+    tripled.Add();
+  }
   bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
   void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+    constexpr int kCommit = 70;
     constexpr int kQueryProgram = 86;
-    bool const isHidden = call.GetOpCode() == kQueryProgram;
+    bool const isHidden = call.GetOpCode() == kQueryProgram || call.GetOpCode() == kCommit;
     if (isHidden) Remove();
     usual.PerformAs(call, perform);
     if (isHidden) Add();
@@ -465,8 +472,7 @@ struct FunctionOfGuests final : RCCallRules {
 
 // A field doesn't tell what functions of the file and texts call.
 TEST_F(GuestFindsTest, FormulasCallFunctionsThatTheHostLacks) {
-  static FunctionOfGuests tripled;
-  RCNetworkStack::Get().SetCallRules(&tripled);
+  FunctionOfGuests::Install();
   DBFunction function(file->GetFunctionCatalog(), KUnknown);
   ASSERT_EQ(function.Create(), 0);
   ASSERT_EQ(function.Set(u"ThreeTimes", u"number", Text(u"Tripled ( number )")), 0);
@@ -479,6 +485,40 @@ TEST_F(GuestFindsTest, FormulasCallFunctionsThatTheHostLacks) {
   for (char16_t const* const field : {u"ByFunction", u"ByText", u"ByName", u"IfValid"}) {
     Users const users(*this, kLogins[0]);
     EXPECT_EQ(Find(*users.guest, {{{{field, u"15"}}}}), Find(*users.local, {{{{u"Quantity", u"5"}}}}));
+  }
+}
+
+// What an entry must be he has checked with all that his process has.
+TEST_F(GuestFindsTest, EntriesAreCheckedByWhatTheHostLacks) {
+  FunctionOfGuests::Install();
+  class AtWork : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    DBError GetValue(std::uint16_t, DBCursor const*, std::int16_t, DBData& value) override {
+      return value.SetAsText(u"Sell", GetLocale());
+    }
+  };
+  SessionWith<AtWork> hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
+  for (char16_t const* const formula :
+       {u"Tripled ( Quantity ) > 9", u"Get ( ScriptName ) = \"Sell\" and Quantity > 3"}) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField quantity(fields, fields.GetKeyByName(u"Quantity"));
+    ASSERT_EQ(quantity.Open(), 0);
+    quantity.SetValidationOptions(DBField::kValidCalculation);
+    ASSERT_EQ(quantity.SetCalculation(DBField::kValidationFormula, KUnknown, Text(unistring(formula))), 0);
+    ASSERT_EQ(quantity.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+    DBTransaction changes;
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"2"), 0);
+    EXPECT_EQ(changes.Commit(), 507);
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"4"), 0);
+    EXPECT_EQ(changes.Commit(), 0);
   }
 }
 

@@ -12,6 +12,7 @@
 #include "support/Machine.h"
 #include "support/Random.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/files/PlatformNumber.h"
 
 namespace Velmar {
@@ -277,7 +278,7 @@ DBError DBFileUser::GetValue(std::uint16_t selector, DBCursor const* cursor, std
       return text(AccountTypeName(static_cast<int>(account.GetUserType()), account.GetName()));
     }
     default:
-      break;  // of the user interface: applications answer these
+      DBExternalHost::NoteMissing();  // of the user interface: applications answer these
   }
   value.Clear();
   return 0;

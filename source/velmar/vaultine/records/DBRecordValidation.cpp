@@ -7,6 +7,7 @@
 #include "DBTransaction.h"
 #include "DBValueListIter.h"
 #include "support/TextIterator.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/values/DBRowValues.h"
 #include "vaultine/values/DateTypes.h"
@@ -109,8 +110,12 @@ DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& 
   if (!formula) return 0;
   formula->SetRepNumber(spec.GetRepetition());
   DBTempDataPtr result;
+  std::uint32_t const missing = DBExternalHost::CountMissing();
   DBError const error = formula->Solve(*result, *this, spec, field);
-  return error != 0 || !result->GetAsBoolean() ? DBError(kErrorNotValid) : DBError();
+  if (error == 0 && result->GetAsBoolean()) return 0;
+  // What a guest has stored he has checked with all that his process has.
+  bool const isChecked = mWorking && mWorking->isFinished && DBExternalHost::CountMissing() != missing;
+  return isChecked ? DBError() : DBError(kErrorNotValid);
 }
 
 // Before its commit, by the fields that ask for it.
