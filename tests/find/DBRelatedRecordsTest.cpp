@@ -981,6 +981,58 @@ TEST_F(DBRelatedRecordsTest, WhatNewRecordsCountIsEnteredWhenThereIsSomething) {
   EXPECT_EQ(Read(customers, ann, u"Spread"), "?");  // one value has none, but isn't nothing
 }
 
+// Each is among them itself.
+TEST_F(DBRelatedRecordsTest, NewRecordsCountThoseOfTheirTransaction) {
+  Table tickets;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    tickets =
+        AddTable(schema, u"Tickets", {{u"Counter", kDataText, DBField::kEnterCalculation, 0, u"\"A\""}});
+    Table const others = AddOccurrence(schema, tickets, u"Others");
+    Relate(schema, tickets, others, {{u"Counter", u"Counter"}});
+    AddTo(schema, tickets,
+          {{u"Number", kDataNumber, DBField::kEnterCalculation, 0, u"Count ( Others::Counter )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction transaction;
+  DBRecordCursor ticket(*file, tickets.alias);
+  for (char const* const number : {"1", "2", "3"}) {
+    ASSERT_EQ(ticket.Create(transaction), 0);
+    EXPECT_EQ(Get(ticket, tickets, u"Number"), number);
+  }
+}
+
+// Not those that go with the same commit.
+TEST_F(DBRelatedRecordsTest, ChecksCountWhatIsThereWithTheirCommit) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    Relate(schema, prices, AddOccurrence(schema, prices, u"Same"), {{u"What", u"What"}});
+    DBFieldCatalog& fields = schema.GetFieldCatalog(prices.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField what(fields, FieldKey(fields, u"What"));
+    ASSERT_EQ(what.Open(), 0);
+    what.SetValidationOptions(DBField::kValidCalculation);
+    ASSERT_EQ(
+        what.SetCalculation(DBField::kValidationFormula, prices.alias, Text(u"Count ( Same::What ) = 1")), 0);
+    ASSERT_EQ(what.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  for (int i = 0; i < 2; ++i) {
+    DBTransaction transaction;
+    DBRecordCursor price(*second, prices.base);
+    ASSERT_EQ(price.DeleteAll(transaction), 0);
+    for (char16_t const* const what : {u"Pen", u"Ink", u"Cup"}) {
+      ASSERT_EQ(price.Create(transaction), 0);
+      ASSERT_EQ(PutIn(prices, price, transaction, {{u"What", what}}), 0);
+    }
+    EXPECT_EQ(transaction.Commit(), 0);
+  }
+}
+
 TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
   DBField const sum(file->GetTableProxy(sales.base).GetFieldCatalog(),

@@ -125,6 +125,7 @@ public:
   // The one that a file user has open under a key, of some occurrence or of any; null: none.
   std::shared_ptr<DBRowSet> FindRowSet(DBFileUser const& fileUser, HBAbstractKey const& key,
                                        HBSerialKey<5> const& table = KUnknown) const;
+  void NoteRow(HBSerialKey<9> const& row, bool exists);  // in the list of all records alone
   void ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* except = nullptr);
   void PruneRecordSets(HBSerialKey<9> const& row);  // KAll: everything
   void ExtendRecordSets(DBAbstractRidList& rows, DBRowSet const* except = nullptr);
@@ -185,7 +186,6 @@ private:
   mutable DBError mListError;
   std::uint64_t mNextForeignRow = 1;
   DBRidList& GetForeignList();
-  void NoteRow(HBSerialKey<9> const& row, bool exists);
   void NoteRows(DBAbstractRidList& rows, bool exist);
   void NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows);
   void NoteForeignChange(std::uint32_t kind) noexcept;

@@ -177,6 +177,8 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
     held.Clear();
     held.NoteChange();
   }
+  // Formulas and checks may look for it before the sets hear of it, and at a host these never do.
+  if (state != kModified) proxy.NoteRow(cursor.GetRowKey(), state == kNew);
   proxy.TouchDirtyCount();
   return held;
 }
