@@ -120,6 +120,76 @@ TEST_F(DBUniqueValuesTest, WhatSomebodyEntersDuringACommitIsChecked) {
   EXPECT_EQ(transaction.Commit(&handler), 504);
 }
 
+// He may take his time, and what others have entered meanwhile counts.
+TEST_F(DBUniqueValuesTest, OthersEnterTheirsWhileSomebodyIsAsked) {
+  AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      if (error.GetCode() != 509) return;
+      ++asked;
+      answer();
+      error = 0;
+    }
+    std::function<void()> answer;
+    int asked = 0;
+  } handler;
+  struct {
+    char16_t const* own;
+    char16_t const* theirs;
+    int error;
+  } const cases[] = {{u"A", u"B", 0}, {u"C", u"C", 504}};
+  for (auto const& each : cases) {
+    handler.answer = [&] {
+      DBTransaction transaction;
+      DBRecordCursor order(*theirs, orders);
+      ASSERT_EQ(order.Create(transaction), 0);
+      ASSERT_EQ(Put(order, transaction, u"Code", each.theirs), 0);
+      ASSERT_EQ(Put(order, transaction, u"Place", u"Oslo"), 0);
+      EXPECT_EQ(transaction.Commit(), 0);
+    };
+    DBTransaction transaction;
+    ASSERT_EQ(Enter(transaction, *file, each.own), 0);
+    EXPECT_EQ(transaction.Commit(&handler), each.error);
+  }
+  EXPECT_EQ(handler.asked, 2);
+}
+
+// Also at the end, when he is asked about numbers that come with the commit.
+TEST_F(DBUniqueValuesTest, WhatOthersEnterDuringTheLastQuestionCounts) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique},
+             {u"Badge", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});
+  ASSERT_EQ(Add(u"A"), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  auto const change = [&](char16_t const* name, char16_t const* text) {
+    DBTransaction transaction;
+    DBRecordCursor order(*theirs, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(Put(order, transaction, name, text), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+  };
+  change(u"Badge", u"2");
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      if (asked == answers.size()) return;
+      answers[asked++]();
+      error = 0;
+    }
+    std::vector<std::function<void()>> answers;
+    std::size_t asked = 0;
+  } handler;
+  handler.answers = {[&] { change(u"Id", u"2"); }, [&] { change(u"Code", u"C"); }};
+  DBTransaction transaction;
+  ASSERT_EQ(Enter(transaction, *file, u"C"), 0);
+  EXPECT_EQ(transaction.Commit(&handler), 504);
+  EXPECT_EQ(handler.asked, 2u);
+}
+
 // Others may drop the index between two values, and build it anew.
 TEST_F(DBUniqueValuesTest, FollowsAnIndexThatGoes) {
   AddFields({{u"Known", kDataText, 0, DBField::kExisting}});

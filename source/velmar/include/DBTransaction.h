@@ -198,7 +198,7 @@ private:
   // The steps of a commit.
   Refusal TryCommit(Terms& terms);
   DBError CheckRecords(Terms& terms, DBUniqueValues& uniqueValues);
-  DBError WriteToSources(Terms& terms);
+  DBError WriteToSources(Terms& terms, DBUniqueValues& uniqueValues);
   DBError LockPlaces();
   Refusal StoreInPlaces(Terms const& terms);
   DBError LetGo();

@@ -101,7 +101,7 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
     mIsStoring = true;
     terms.mustRepeat = false;
     hasRecords = hasRecords || mRowCount != 0;
-    if (error == 0 && hasRecords && !mIsGivenUp) error = WriteToSources(terms);
+    if (error == 0 && hasRecords && !mIsGivenUp) error = WriteToSources(terms, uniqueValues);
   } while (error == 0 && terms.mustRepeat && !mIsGivenUp);
   MemoryReserve const reserve;  // what is half stored or locked would stay so
   if (error == 0 && hasRecords && !mIsGivenUp) error = LockPlaces();
@@ -294,7 +294,7 @@ private:
 
 // They have the changes then, and nobody sees them before they are finished there. A source may let us wait for others, who would
 // wait for our locks here: so it comes before these. And nobody waits there for the answer of a person.
-DBError DBTransaction::WriteToSources(Terms& terms) {
+DBError DBTransaction::WriteToSources(Terms& terms, DBUniqueValues& uniqueValues) {
   MemoryReserve const reserve;  // what is saved there would still be held here
   bool const overwrites = terms.overwrites;
   for (auto const& file : mFiles) {
@@ -308,6 +308,7 @@ DBError DBTransaction::WriteToSources(Terms& terms) {
   }
   if (error != kErrorChangedMeanwhile || !terms.handler || overwrites) return error;
   RollBackSources();
+  uniqueValues.Release();
   terms.Ask(*this, [&] { terms.handler->Process(error); });
   terms.overwrites = terms.mustRepeat = error == 0;
   return error;
@@ -456,7 +457,9 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
   if (!terms.handler) error = File::LockOutCopiesOfAll(*this);
   // Whoever hears of what is entered may change others each time.
   std::uint64_t changes = 0;
-  for (int attempt = 0; error == 0 && attempt < kMostAttempts && changes != CountChanges(); ++attempt) {
+  for (int attempt = 0;
+       error == 0 && (terms.mustRepeat || (attempt < kMostAttempts && changes != CountChanges()));
+       ++attempt) {
     error = ValidateRecords(terms, uniqueValues, false);
     if (error != 0 || mRowCount == 0) return error;
     changes = CountChanges();
@@ -584,7 +587,7 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
     transaction.mIsStoring = false;
     transaction.mAbortedRows += static_cast<std::int64_t>(failed.size());
     // They have their former values again, which others may have taken.
-    isDone = failed.empty();
+    isDone = failed.empty() || terms.mustRepeat;
     if (isDone) continue;
     uniqueValues.BeginAgain();
     checksAll = true;
@@ -626,6 +629,7 @@ DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialK
     Terms::Failure const known(&cursor.GetTableProxy(), cursor.GetRowKey().GetValue(), field,
                                failure.GetCode());
     if (terms.letPass.contains(known)) continue;
+    terms.mustRepeat = uniqueValues.Release() || terms.mustRepeat;
     terms.Ask(*this, [&, &field = field, &failure = failure] {
       ProcessFieldError(cursor.GetRecordFileUser(), field, terms.handler, failure);
     });

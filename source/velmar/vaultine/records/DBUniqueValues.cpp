@@ -5,6 +5,7 @@
 #include <functional>
 #include <iterator>
 #include <thread>
+#include <utility>
 
 #include "DBBitmap.h"
 #include "DBFieldCatalog.h"
@@ -155,10 +156,16 @@ private:
 
 }  // namespace
 
-DBUniqueValues::~DBUniqueValues() {
+DBUniqueValues::~DBUniqueValues() { Release(); }
+
+bool DBUniqueValues::Release() {
   for (auto& [key, index] : mIndexes) {
-    if (index.lock) static_cast<void>(index.lock->Unlock(0));
+    if (!index.lock) continue;
+    static_cast<void>(index.lock->Unlock(0));
+    index.lock.reset();
+    mIsReleased = true;
   }
+  return mIsReleased;
 }
 
 bool DBUniqueValues::IsLeftToHost(DBRecordCursor const& cursor) const {
@@ -198,7 +205,8 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
     return 0;
   }
   // From here on nobody drops the index. A host locks its own when it stores the records.
-  if (isNew && mLocks && !fileUser.IsRemote() && field.HasValidationOptions(DBField::kUnique)) {
+  if (isNew && mLocks && !mIsReleased && !fileUser.IsRemote() &&
+      field.HasValidationOptions(DBField::kUnique)) {
     HBKey<15> path;
     path.Concat(table, KIndex, key);
     // Two who write are refused at once; these are to wait for each other.
@@ -282,6 +290,7 @@ bool DBUniqueValues::HasValue(DBRecordCursor const& record, DBField const& field
 
 void DBUniqueValues::BeginAgain() {
   mDropped.clear();
+  if (std::exchange(mIsReleased, false)) mIndexes.clear();  // they come with their locks, and in their order
   for (auto& [key, index] : mIndexes) index.checked.clear();
 }
 

@@ -40,6 +40,8 @@ public:
   bool IsFreeAtHost(DBRecordCursor const& cursor, DBField const& field, DBData const& value) const;
   // A record that failed brings no values.
   void Drop(DBTableProxy const& table, std::uint64_t row) { mDropped.emplace(&table, row); }
+  // Before somebody is asked, who may take long. Nobody is kept from an index any more until all is checked again. False: nobody was.
+  bool Release();
   // When failed records have their former values back, the others are to be checked again.
   void BeginAgain();
   // Whether a record has a value in some repetition of a field. Keys of long texts end before these do.
@@ -79,6 +81,7 @@ private:
   DBTransaction const& mTransaction;
   bool const mLocks;
   bool const mLooksForHosts;
+  bool mIsReleased = false;
   std::map<std::pair<DBTableProxy*, HBSerialKey<5>>, Index> mIndexes;
   std::set<std::pair<DBTableProxy const*, std::uint64_t>> mDropped;
 };

@@ -304,7 +304,8 @@ struct DBTransaction::Terms {
   // What fields ask for and he has let pass: he isn't asked again when others have gone, and hosts must not ask for it either.
   using Failure = std::tuple<DBTableProxy const*, std::uint64_t, DBFieldSpec, int>;
   std::set<Failure> letPass{};
-  bool mustRepeat = false;  // all checks: he has changed, made or given up records while he was asked
+  // All checks: while he was asked he has changed, made or given up records, or others could take a value that must be unique.
+  bool mustRepeat = false;
   bool PutLetPass(HBPosition& held, DBTableProxy const& proxy) const;
 
   // Whoever is asked may do so, even when what was checked has to stay as it is.
