@@ -8,11 +8,13 @@
 #include <fstream>
 #include <functional>
 #include <thread>
+#include <utility>
 
 #include "../support/FileFaults.h"
 #include "TreeFile.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "support/WatchedCall.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HPageChange.h"
 
@@ -282,6 +284,71 @@ TEST(HBCompactTest, LaysOutPagesInKeyOrder) {
   }
   ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
   EXPECT_EQ(HBPosition(file.Get(), KNull).Get(HBSerialKey<9>(6000)), HBPosition::kLeafNode);
+}
+
+// Nobody else writes it meanwhile, and all at once would need as much room beside it as it has itself. A copy that is made on the way is
+// whole.
+TEST(HBCompactTest, CompactsPausedFilesThatAreLargerThanWhatIsFree) {
+  constexpr int kValues = 60000;
+  struct SmallDisk : FileWatcher {  // for all but databases
+    SmallDisk() { sWatcher = this; }
+    ~SmallDisk() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      constexpr std::int64_t kFree = 40 << 20;
+      if (operation != kWrite || offset < kFree) return 0;
+      std::filesystem::path const path("/proc/self/fd/" + std::to_string(descriptor));
+      return std::filesystem::read_symlink(path).extension() == ".jkd12" ? 0 : ENOSPC;
+    }
+    void After(Operation, int) override {}
+  };
+  struct Copier : TaskHandler {
+    explicit Copier(TreeFile const& file) : file(file), mirror(file.GetPath("mirror.jkd12")) {
+      Thread::CurrentThread()->SetTaskHandler(this);
+    }
+    ~Copier() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task&) override {
+      if (!file->DidFirstWrite() || std::exchange(hasBegun, true)) return true;
+      EXPECT_EQ(mirror.CreateOpen(), 0);
+      HBEngine& engine = *HBEngine::sEngine;
+      EXPECT_EQ(engine.AddMirrorFile(file.Get(), &mirror), 0);
+      engine.BeginMirroring();
+      EXPECT_EQ(engine.BackupMirroredFile(file.Get(), false), 0);
+      engine.EndMirroring();
+      EXPECT_EQ(mirror.Close(), 0);
+      return true;
+    }
+    TreeFile const& file;
+    HBFile mirror;
+    bool hasBegun = false;
+  };
+  for (bool const isOrdered : {true, false}) {
+    TreeFile file;
+    HBPosition lists[2];
+    for (int i : {0, 1}) lists[i].SetAnchor(HBPosition(file.Get(), KNull), HBKey<2>(i + 5));
+    std::string const value(800, 'v');
+    for (int i = 1; i <= kValues; ++i) lists[i / 5 % 2].Put(HBSerialKey<9>(i), value.data(), 800);
+    auto const isDeleted = [&](int i) { return !isOrdered && i % 5 < 3; };
+    for (int i = 1; i <= kValues; ++i) {
+      if (isDeleted(i)) lists[i / 5 % 2].Delete(HBSerialKey<9>(i));
+    }
+    ASSERT_EQ(file->Pause(), 0);
+    Copier copier(file);
+    {
+      SmallDisk const disk;
+      std::uint32_t freed = 0;
+      EXPECT_EQ(isOrdered ? file->Cluster() : file->MergeBlocks(freed), 0);
+    }
+    EXPECT_TRUE(file->Resume());
+    EXPECT_EQ(copier.mirror.Open(File::kPermissionReadWrite), 0);
+    for (HBFile* const one : {file.Get(), &copier.mirror}) {
+      SCOPED_TRACE(one == file.Get());
+      EXPECT_EQ(one->Verify(nullptr), 0);
+      for (int i = 1; i <= kValues; ++i) {
+        HBPosition list(one, HBKey<2>(i / 5 % 2 + 5));
+        ASSERT_EQ(list.NodeExists(HBSerialKey<9>(i)), !isDeleted(i)) << i;
+      }
+    }
+  }
 }
 
 // There new pages take their room at once. That is no business of those who copy the file meanwhile.

@@ -105,6 +105,7 @@ private:
   void MergeThinPage(HFrame*& frame);
   Error MovePage(std::uint32_t from, std::uint32_t to);
   Error MoveForward(std::uint32_t page, std::uint32_t& moved);
+  static Error WriteNowAndThen(HBFile& file, std::uint32_t pages, std::uint32_t& written);
   Error CutFile(std::uint32_t newLast, std::uint32_t last);
   Error MergeSome(std::uint16_t level, HBKey<255>& from, std::uint32_t& passed, std::uint32_t& freed);
   Error OrderSome(std::uint16_t level, HBKey<255>& from, std::uint32_t& target);

@@ -59,10 +59,12 @@ Error HPosChange::MergeThinPages(HBFile& file, std::uint32_t& pagesFreed) {
   Task task(kMergingPages, Task::kCancellable, 0, file.GetLastPageNum(true));
   task.Begin(file.GetPath().GetUserEntryFormat());
   std::uint32_t passed = 0;
+  std::uint32_t written = 0;
   for (std::uint16_t level = 0;; ++level) {
     HBKey<255> from(kBeginOfList);
     while (!from.IsEmpty()) {
       if (!task.Continue(passed)) return kErrorCancelled;
+      if (Error const error = WriteNowAndThen(file, passed, written); error != 0) return error;
       FileLock lock(&file);
       HBAMSlot slot = RootOf(file);
       HPosChange walker(slot);
@@ -154,9 +156,11 @@ Error HPosChange::OrderPages(HBFile& file) {
     walker.mCache.UnpinPage(2, root);
   }
   std::uint32_t target = 2;
+  std::uint32_t written = target;
   while (level-- > 0) {
     for (HBKey<255> from(kBeginOfList); !from.IsEmpty();) {
       if (!task.Continue(target)) return kErrorCancelled;
+      if (Error const error = WriteNowAndThen(file, target, written); error != 0) return error;
       FileLock const lock(&file);
       HBAMSlot slot = RootOf(file);
       HPosChange walker(slot);

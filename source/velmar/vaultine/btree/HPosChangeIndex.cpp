@@ -323,6 +323,7 @@ Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
 Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
   constexpr std::uint32_t kPagesAtOnce = 64;
   std::uint32_t moved = 0;
+  std::uint32_t written = 0;
   for (std::uint32_t used = 0;;) {
     {
       FileLock const lock(&file);
@@ -348,8 +349,18 @@ Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
         used = 0;
       }
     }
-    if (task && !task->Continue(moved)) return kErrorCancelled;
+    if (!task) continue;
+    if (!task->Continue(moved)) return kErrorCancelled;
+    if (Error const error = WriteNowAndThen(file, moved, written); error != 0) return error;
   }
+}
+
+// Nobody else writes a file that is paused. All at once its pages would need as much room beside it, or in memory, as they have there.
+Error HPosChange::WriteNowAndThen(HBFile& file, std::uint32_t pages, std::uint32_t& written) {
+  constexpr std::uint32_t kPagesAtOnce = 4096;
+  if (pages - written < kPagesAtOnce) return 0;
+  written = pages;
+  return HBEngine::sEngine->GetCacheMgr()->WriteChangedPages(file, false);
 }
 
 // Into the first free page, unless this one is free itself.

@@ -128,13 +128,14 @@ Error CopyCachedPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
   return error;
 }
 
-// No flush will bring the rest of what was changed since the pause.
+// No flush will bring the rest of what was changed since the pause. But one may be under way, of somebody who compacts the file, and what
+// it writes to both must not come before what was read.
 Error CopyStoredPage(HBFile& source, HBFile& mirror, std::uint32_t page) {
+  MutexHolder const lock(sMirrorsMutex);
   unsigned char block[HPage::kBlockSize];
   std::uint32_t count = 0;
   Error const error = source.Read(block, HPage::kBlockSize, source.GetPageOffset(page), count);
   if (error != 0 || count != HPage::kBlockSize) return error == kErrorEndOfFile ? Error(0) : error;
-  MutexHolder const lock(sMirrorsMutex);
   return WriteToMirror(source, mirror, block, page, 1);
 }
 
