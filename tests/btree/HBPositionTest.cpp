@@ -11,6 +11,7 @@
 #include "HBSupplier.h"
 #include "TreeFile.h"
 #include "support/ByteBuffer.h"
+#include "vaultine/btree/HPosInfo.h"
 
 namespace Velmar {
 namespace {
@@ -590,6 +591,22 @@ TEST_F(HBPositionTest, CopiesSubTrees) {
   PutText(b, "01", "y");
   EXPECT_FALSE(a.ContentsIdentical(b));
   EXPECT_EQ(second.Verify(nullptr), 0);
+}
+
+TEST_F(HBPositionTest, KnowsHowManyPagesADeletionFrees) {
+  for (int const count : {0, 1, 100, 100000}) {
+    SCOPED_TRACE(count);
+    for (char const* const key : {"04", "05", "06"}) {
+      HBPosition below;
+      below.SetAnchor(root, Key(key));
+      for (int i = 1; i <= count; ++i) below.Put(HBSerialKey<9>(i), "twenty bytes of text", 20);
+    }
+    std::uint32_t const pages = HPosInfo::CountDataPages(*file, Key("05"));
+    std::uint32_t const before = file->GetFreeList().Count();
+    ASSERT_TRUE(root.Delete(Key("05")));
+    std::uint32_t const freed = file->GetFreeList().Count() - before;
+    EXPECT_NEAR(pages, freed, 2 + pages / 50);  // those that others share, and the index
+  }
 }
 
 TEST_F(HBPositionTest, KeepsTemporaryNodesApart) {

@@ -14,6 +14,7 @@
 #include "../guests/NotForGuests.h"
 #include "../records/LateIndex.h"
 #include "../records/WhileRecordsChange.h"
+#include "../support/FullDisks.h"
 #include "../support/Sanitized.h"
 #include "DBAuthFile.h"
 #include "DBExternalFunctions.h"
@@ -1289,6 +1290,22 @@ TEST_F(VQLQueryTest, NobodyEmptiesAReadOnlyFile) {
   Ask("TRUNCATE TABLE items");
   EXPECT_EQ(lastError, kErrorPermission);
   EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "3");
+}
+
+// No flush would succeed any more, and what others have saved would be lost with it.
+TEST_F(VQLQueryTest, TablesStayThatTheDiskHasNoRoomToDelete) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  char const* const statements[] = {"TRUNCATE TABLE items", "DROP TABLE items"};
+  {
+    FullDisks const disks;
+    for (char const* const sql : statements) {
+      Ask(sql);
+      EXPECT_EQ(lastError, kErrorDiskFull) << sql;
+    }
+  }
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "3");
+  for (char const* const sql : statements) EXPECT_EQ(Ask(sql), "");
 }
 
 TEST_F(VQLQueryTest, TablesLieInOtherFiles) {

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "HBFile.h"
+#include "vaultine/btree/FileLock.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -165,6 +166,30 @@ std::uint32_t HPosInfo::FindDataPage(HBFile& file, HBAbstractKey const& key) {
   std::uint32_t const page = frame ? frame->GetPageNumber() : 0;
   walker.mCache.UnpinPage(2, frame);
   return page;
+}
+
+std::uint32_t HPosInfo::CountDataPages(HBFile& file, HBAbstractKey const& key) {
+  FileLock const lock(&file);
+  HBAMSlot slot;
+  slot.file = &file;
+  HPosInfo const walker(slot);
+  HBKey<255> end(key);
+  end.Append(kEndOfList);
+  std::uint32_t const last = FindDataPage(file, end);
+  HSubKeys const begin(key, kBeginOfList);
+  HFrame* index = walker.DescendTo(1, begin);
+  HSlotPos entry = index ? index->GetPage().FindEntry(begin) : HSlotPos();
+  std::uint32_t count = 1;
+  while (index) {
+    HPage const& page = index->GetPage();
+    for (; entry && page.GetEntryPage(entry) != last; entry = page.NextLeaf(entry)) ++count;
+    bool const isLast = entry || index->GetPageNumber() == 1;  // the root has no neighbours
+    std::uint32_t const next = isLast ? 0 : page.GetNextPage();
+    walker.mCache.UnpinPage(2, index);
+    index = next != 0 ? walker.Pin(next) : nullptr;
+    if (index) entry = index->GetPage().FirstLeafBelow({0, 0});
+  }
+  return count;
 }
 
 void HPosInfo::StandAt(Search const& search) {

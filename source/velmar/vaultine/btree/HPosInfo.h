@@ -70,6 +70,8 @@ public:
 
   static std::uint32_t FindDataPage(HBFile& file,
                                     HBAbstractKey const& key);  // where the index leads; 0: nowhere
+  // That have something of what lies below a key, by the index alone.
+  static std::uint32_t CountDataPages(HBFile& file, HBAbstractKey const& key);
 
 protected:
   // A key on its way down: how many of its sub-keys a page holds, and the gap of the next one.

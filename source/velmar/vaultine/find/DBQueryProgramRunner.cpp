@@ -10,6 +10,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/RelatedMoment.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/schema/RoomToDelete.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -201,7 +202,8 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     error = Execute(nullptr);
     if (error == 0) return error;  // the host has given back the lock
   } else if (error == 0) {
-    error = locks.Upgrade(kDBLockW, kDBLockX, user, place, kNoTimeLimit);
+    error = CheckRoomToDelete(*mFileUser.GetMainFile(), {table});
+    if (error == 0) error = locks.Upgrade(kDBLockW, kDBLockX, user, place, kNoTimeLimit);
   }
   if (error != 0) {
     static_cast<void>(locks.Unlock(user, place, kDBLockW, 0, DBMesgAddr::sNoAddress));

@@ -28,6 +28,7 @@
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/schema/RoomToDelete.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
@@ -315,6 +316,9 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
     return -1;  // an edit has the file for itself, waits for nobody, and writes what was looked at
   if (edited.hasCatalogs && !fileUser.HasGlobalAccess() && GuestEdits::AreAll(fileUser, program))
     return GuestEdits::Store(fileUser, program);
+  if (!edited.deleted.empty())
+    error = CheckRoomToDelete(*fileUser.GetMainFile(), {edited.deleted.begin(), edited.deleted.end()});
+  if (error != 0) return error;
   // He asks for what is calculated of global values only where he has those of the file.
   if (!edited.hasCatalogs) {
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->RenewGlobalRecord();

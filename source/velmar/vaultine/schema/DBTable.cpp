@@ -18,6 +18,7 @@
 #include "vaultine/schema/DBPatience.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/RoomToDelete.h"
 
 namespace Velmar {
 
@@ -203,7 +204,12 @@ DBError DBTableCatalog::DoCommitProcessing(InteractiveErrorHandler* handler) {
     mDeleted.emplace_back(key, std::move(lock));
     DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), HBSerialKey<5>(key));
   }
-  return 0;
+  if (mDeleted.empty() || fileUser.GetHost()) return 0;
+  std::vector<HBSerialKey<5>> tables;
+  for (auto const& [key, lock] : mDeleted) tables.emplace_back(key);
+  DBError const error = CheckRoomToDelete(*fileUser.GetMainFile(), tables);
+  if (error != 0) FinishDeletion(false);
+  return error;
 }
 
 DBError DBTableCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {

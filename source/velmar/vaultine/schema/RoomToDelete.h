@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "DBError.h"
+#include "DBFile.h"
+#include "DBKeys.h"
+#include "vaultine/btree/HPosInfo.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+
+// All records of a table go as one change, and its flush needs room beside the file for each page that had some. Pictures go later,
+// one by one.
+inline DBError CheckRoomToDelete(DBFile& file, std::vector<HBSerialKey<5>> const& tables) {
+  constexpr std::uint64_t kPagesPerOther = 64;  // of the index, and of the journal's list
+  std::uint64_t pages = 0;
+  for (HBSerialKey<5> const& table : tables) {
+    HBKey<15> pictures;
+    pictures.Concat(table, KLibrary);
+    pages += HPosInfo::CountDataPages(file, table) - HPosInfo::CountDataPages(file, pictures);
+  }
+  pages += pages / kPagesPerOther + 1;
+  if (HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(file, pages * HPage::kBlockSize)) return 0;
+  DBLockMgr::SendLowDiskEvent(file, file.GetFreeSpaceOnVol());
+  return kErrorDiskFull;
+}
+
+}  // namespace Velmar
