@@ -6,6 +6,7 @@
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
 #include "../records/Shop.h"
+#include "../records/Window.h"
 #include "DBAuthFile.h"
 #include "DBEvalErrors.h"
 #include "DBExpressionEnv.h"
@@ -248,6 +249,109 @@ TEST_F(DBFileReferenceTest, TablesOfTheOtherFileWorkAsTheirOwn) {
   DBFieldSpec const changed(customers, town.GetKey());
   EXPECT_TRUE(found->AdjustOrder(0x201, customers, &brown.GetRowKey(), nullptr, &changed))
       << "as that file tells of a change";
+}
+
+// Both number their tables for themselves: their first ones have the same key.
+TEST_F(DBFileReferenceTest, FoundSetsOfBothFilesKeepTheirOwnRecords) {
+  Authorize();
+  HBSerialKey<5> const own = orders;
+  HBSerialKey<5> const theirs = Occur(*file, u"Nobody", own, reference);
+  for (int i = 0; i < 3; ++i) {
+    AddOrder(u"Ann", u"1", u"1");
+    AddCustomer(*people, own, u"Ann", u"Leeds");
+  }
+  auto const open = [&](HBSerialKey<5> const& table) {
+    std::shared_ptr<DBResultSet> found = DBResultSet::Create(*file, table, HBSerialKey<5>(1), false);
+    found->SetPersistence(true);
+    return found;
+  };
+  auto const openRequests = [&] {
+    std::shared_ptr<DBRequestSet> requests = DBRequestSet::Create(*file, theirs, HBSerialKey<5>(1));
+    requests->SetPersistence(true);
+    return requests;
+  };
+  {
+    DBTransaction transaction;
+    ASSERT_EQ(DBRequestCursor(openRequests()).Create(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  for (std::uint64_t const row : {1, 2}) open(own)->AddRow(DBRow(HBSerialKey<9>(row)));
+  EXPECT_EQ(open(theirs)->GetRowCount(), 0);
+  open(theirs)->AddRow(DBRow(HBSerialKey<9>(3)));
+  EXPECT_EQ(open(own)->GetRowCount(), 2);
+  EXPECT_EQ(open(theirs)->GetRowCount(), 1);
+  EXPECT_EQ(open(Occur(*file, u"Nobody else", own, reference))->GetRowCount(), 1) << "it is the same table";
+  EXPECT_EQ(openRequests()->GetRowCount(), 1);
+}
+
+// Others delete a record meanwhile, and make one with the number that a new one had.
+TEST_F(DBFileReferenceTest, FoundSetsOfBothFilesGoAlongWhenASessionSleeps) {
+  // Its application has the transaction with one of the files.
+  struct Sleeping : Window {
+    DBError CreateFileUserObject(DBFile* made, std::unique_ptr<HBFile> temporary,
+                                 std::shared_ptr<DBFileUser>& fileUser) override {
+      return GetFileUserListCopy().empty()
+                 ? Window::CreateFileUserObject(made, std::move(temporary), fileUser)
+                 : DBSession::CreateFileUserObject(made, std::move(temporary), fileUser);
+    }
+  };
+  TestFolder const temporary;
+  ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
+  Authorize();
+  HBSerialKey<5> const own = orders;
+  HBSerialKey<5> const theirs = Occur(*file, u"Nobody", own, reference);
+  for (char16_t const* const name : {u"Ann", u"Ben", u"Cleo"}) {
+    AddOrder(name, u"1", u"1");
+    AddCustomer(*people, own, name, u"Leeds");
+  }
+  UniversalPath const copy = engine.GetPath("Copy.jkd12");
+  ASSERT_EQ(people->Copy(copy), 0);
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  auto const open = [&](HBSerialKey<5> const& table, std::uint32_t name) {
+    return DBResultSet::Create(*file, table, HBSerialKey<5>(name));
+  };
+  {
+    Sleeping window;
+    ASSERT_EQ(window.OpenFileUser(people, GetPeoplePath()), 0);
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    std::shared_ptr<DBResultSet> const orderSet = open(own, 1);
+    std::shared_ptr<DBResultSet> const customerSet = open(theirs, 1);
+    for (std::uint64_t const row : {1, 2}) {
+      orderSet->AddRow(DBRow(HBSerialKey<9>(row)));
+      customerSet->AddRow(DBRow(HBSerialKey<9>(row)));
+    }
+    DBRecordCursor made(customerSet);
+    ASSERT_EQ(made.Create(window.work), 0);
+    orders = theirs;
+    ASSERT_EQ(Put(made, window.work, u"Name", u"Dora"), 0);
+    HBKey<15> former;  // where earlier builds had it
+    former.Concat(own, KList, HBSerialKey<5>(2));
+    HBPosition root(file->GetTempFile(), KNull);
+    customerSet->SaveSet(root, former);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    people.reset();
+    file.reset();
+  }
+  ASSERT_EQ(File(copy).Rename(GetPeoplePath()), 0);
+  ASSERT_EQ(session.OpenFileUser(people, GetPeoplePath()), 0);
+  {
+    DBTransaction transaction;
+    ASSERT_EQ(DBRecordCursor(*people, own, HBSerialKey<9>(2)).Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  AddCustomer(*people, own, u"Emil", u"Hull");
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  Sleeping window;
+  ASSERT_EQ(window.RestoreFromHibernation(), 0);
+  ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+  People found;
+  for (DBRecordCursor customer(open(theirs, 1)); customer.GetNext();) found.push_back(Get(customer, u"Name"));
+  EXPECT_EQ(found, (People{"Ann", "Dora"}));
+  EXPECT_EQ(open(own, 1)->GetRowCount(), 2);
+  EXPECT_EQ(open(own, 2)->GetRowCount(), 0);
+  file.reset();
+  ::setenv("TMPDIR", "/tmp", 1);
 }
 
 // Rules find all records there, and what they have found isn't shown to him.

@@ -5,15 +5,21 @@
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBRecordCursor.h"
+#include "DBTableAlias.h"
 #include "DBTableProxy.h"
 
 namespace Velmar {
 
 namespace {
 
-HBKey<30> SetKey(DBTableProxy const& proxy, HBAbstractKey const& name) {
+// Tables of other files may have the same key, which the reference to their file then lengthens.
+HBKey<30> SetKey(DBFileUser const& fileUser, HBSerialKey<5> const& table, DBTableProxy const& proxy,
+                 HBAbstractKey const& name) {
+  HBKey<15> place(proxy.GetTableKey());
+  if (&proxy.GetFileUser() != &fileUser)
+    place.Conjoin(DBTableAlias(fileUser.GetTableAliasCatalog(), table).GetBaseTableFileKey());
   HBKey<30> path;
-  path.Concat(proxy.GetTableKey(), KList, name);
+  path.Concat(place, KList, name);
   return path;
 }
 
@@ -25,7 +31,7 @@ std::shared_ptr<DBRecordSet> DBRecordSet::Create(DBFileUser& fileUser, HBSerialK
                                                  DBError* error) {
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   if (error) *error = proxy.GetStatus();
-  HBKey<30> const key = SetKey(proxy, KAll);
+  HBKey<30> const key = SetKey(fileUser, table, proxy, KAll);
   auto set = std::dynamic_pointer_cast<DBRecordSet>(proxy.FindRowSet(fileUser, key, table));
   if (set) return set;
   set.reset(new DBRecordSet(fileUser, table, proxy, key, kGivenKey));
@@ -91,7 +97,7 @@ std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialK
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   if (error) *error = proxy.GetStatus();
   std::shared_ptr<DBResultSet> set(
-      new DBResultSet(fileUser, table, proxy, SetKey(proxy, KNull), kUniqueKey, &rows));
+      new DBResultSet(fileUser, table, proxy, SetKey(fileUser, table, proxy, KNull), kUniqueKey, &rows));
   proxy.AddRowSet(set);
   return set;
 }
@@ -100,7 +106,7 @@ std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialK
                                                  HBSerialKey<5> const& name, bool hasAll, DBError* error) {
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   if (error) *error = proxy.GetStatus();
-  HBKey<30> const key = SetKey(proxy, name);
+  HBKey<30> const key = SetKey(fileUser, table, proxy, name);
   bool const isNamed = !name.IsEmpty();
   std::shared_ptr<DBResultSet> set;
   if (isNamed) set = std::dynamic_pointer_cast<DBResultSet>(proxy.FindRowSet(fileUser, key));

@@ -311,18 +311,19 @@ namespace {
 
 // New records that had to get other numbers stay in the found sets of their session, and whoever stood on one comes back to it: others have
 // the former numbers. Tables of other files may have the same key. Another transaction's record may still stand there with such a number.
-void MoveInSets(DBSession const& session, DBTableProxy const& table,
+void MoveInSets(DBFileUser const& fileUser, DBTableProxy const& table,
                 std::map<std::uint64_t, std::uint64_t> const& moved) {
-  HBKey<10> path;
-  path.Concat(table.GetTableKey(), KList);
-  for (std::shared_ptr<DBFileUser> const& fileUser : session.GetFileUserListCopy()) {
+  HBPosition places(fileUser.GetTempFile(), KNull);
+  for (HBKey<255> place; places.GetNext(place) != HBPosition::kNoNode;) {
+    HBKey<10> path;
+    path.Concat(place, KList);
     HBPosition sets;
-    if (moved.empty() || !sets.GetAnchor(fileUser->GetTempFile(), path)) continue;
+    if (!IsBaseTableKey(place) || !sets.GetAnchor(fileUser.GetTempFile(), path)) continue;
     for (HBKey<255> key; sets.GetNext(key) != HBPosition::kNoNode;) {
       HBPosition set;
       HBSerialKey<5> found;  // which a set of requests lacks
       if (!set.GetAnchor(sets, key) || set.Get(KAlias, found) == HBPosition::kNoNode ||
-          &fileUser->GetTableProxy(found) != &table)
+          &fileUser.GetTableProxy(found) != &table)
         continue;
       DBRidList rows(set, KItems);
       std::vector<std::uint64_t> now;
@@ -393,7 +394,9 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
         RestoreRow(cursor, record, former, error);
         if (!(cursor.GetRowKey() == number)) moved[number.GetValue()] = cursor.GetRowKey().GetValue();
       }
-      MoveInSets(fileUser.GetSession(), cursor.GetTableProxy(), moved);
+      for (std::shared_ptr<DBFileUser> const& open : fileUser.GetSession().GetFileUserListCopy()) {
+        if (!moved.empty()) MoveInSets(*open, cursor.GetTableProxy(), moved);
+      }
       if (DBHeldRow* const held = Find(cursor)) {
         Table& restored = static_cast<Table&>(held->rows);
         RestoreGaps(fileUser.GetSession(), restored.gaps, saved, cursor.GetTableProxy());

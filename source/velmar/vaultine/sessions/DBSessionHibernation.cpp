@@ -274,11 +274,12 @@ bool RestoreSets(HBPosition const& saved, HBPosition& own) {
     isWhole = own.CopyFrom(saved, path, 0, nullptr) && isWhole;
     HBPosition sets;
     sets.GetAnchor(own, path);
-    path.Concat(KModified, table);
     for (HBKey<255> key; sets.GetNext(key) != HBPosition::kNoNode;) {
       HBPosition set;
-      if (!set.GetAnchor(sets, key) || !set.NodeExists(path)) continue;
-      set.PutSwapped(path, kOutdated);
+      HBPosition counts;
+      if (!set.GetAnchor(sets, key) || !counts.GetAnchor(set, KModified)) continue;
+      for (HBKey<255> counted; counts.GetNext(counted) != HBPosition::kNoNode;)
+        counts.PutSwapped(counted, kOutdated);
       if (!set.NodeExists(KAlias))
         sets.Delete(key);  // what external sources have gets other numbers in another process
     }
@@ -300,6 +301,12 @@ void AddMovedRows(DBFileUser& fileUser) {
       HBSerialKey<5> found;
       if (!set.GetAnchor(sets, key)) continue;
       set.Delete(KHasMoved);
+      // Former builds had those of other files' tables at the same places.
+      if (table.IsValidSerialKey() && set.Get(KAlias, found) != HBPosition::kNoNode &&
+          &fileUser.GetTableProxy(found).GetFileUser() != &fileUser) {
+        sets.Delete(key);
+        continue;
+      }
       if (!set.NodeExists(KMovedRows)) continue;
       set.Get(KAlias, found);
       DBRidList moved(set, KMovedRows);
