@@ -354,6 +354,44 @@ TEST_F(DBFileReferenceTest, FoundSetsOfBothFilesGoAlongWhenASessionSleeps) {
   ::setenv("TMPDIR", "/tmp", 1);
 }
 
+// The other file's formula knows the records by its own names, and their order has those of this one.
+TEST_F(DBFileReferenceTest, RunningTotalsInFormulasOfTheOtherFileBeginAnewWithEachGroup) {
+  Authorize();
+  AddCustomer(*people, customers, u"Brown", u"Leeds");
+  std::swap(file, people);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(customers);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField running(fields, KUnknown);
+    ASSERT_EQ(running.Create(), 0);
+    ASSERT_EQ(running.SetName(u"Running"), 0);
+    running.SetFieldType(DBField::kSummary);
+    running.SetDataType(kDataNumber);
+    DBField::SummaryDef summary;
+    summary.type = DBField::SummaryDef::kTotal;
+    summary.flags = DBField::SummaryDef::kRunning | DBField::SummaryDef::kGrouped;
+    summary.field = DBFieldSpec(KUnknown, fields.GetKeyByName(u"Number"));
+    summary.auxiliary = DBFieldSpec(KUnknown, fields.GetKeyByName(u"Town"));
+    running.SetSummaryDef(summary);
+    ASSERT_EQ(running.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  HBSerialKey<5> const own = std::exchange(orders, customers);
+  AddFields({{u"Balance", kDataText, DBField::kUnstored, 0, u"\"Balance: \" & Running"}});
+  std::swap(file, people);
+  orders = occurrence;
+  std::shared_ptr<DBResultSet> const sorted = DBResultSet::Create(*file, occurrence);
+  DBSortSpec byTown;
+  byTown.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(occurrence, KeyOf(occurrence, u"Town"))});
+  ASSERT_EQ(sorted->Sort(byTown), 0);
+  People balances;
+  for (DBRecordCursor customer(sorted); customer.GetNext();) balances.push_back(Get(customer, u"Balance"));
+  EXPECT_EQ(balances, (People{"Balance: 2", "Balance: 5", "Balance: 1"}));
+  orders = own;
+}
+
 // Rules find all records there, and what they have found isn't shown to him.
 TEST_F(DBFileReferenceTest, WhoMayDoAllHereSeesThereWhatHisAccountMay) {
   InstallFinds();

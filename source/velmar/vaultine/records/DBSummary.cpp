@@ -16,6 +16,7 @@
 #include "support/StopWatch.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/calc/DBSums.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBMoment.h"
@@ -220,6 +221,7 @@ public:
     if (level == kGrand || level == kRecord || set.GetRowOrder() == DBRowSet::kUnsorted) return;
     mLevel = level;
     Grouping const grouping(*row.GetRowSet(), level);
+    DBOccurrence const ofOrder(&row, &set.GetFileUser(), set.GetTableKey());  // a formula may have another
     auto const& entries = set.GetSortSpec().GetEntries();
     if (!mOrder) mOrder.emplace(*row.GetRowSet(), set.GetSortSpec());
     for (std::size_t i = 0; i + level <= entries.size(); ++i) {
@@ -229,7 +231,9 @@ public:
   }
   bool IsInGroup(DBRecordCursor const& row) const {
     if (mGroup.empty()) return true;
-    Grouping const grouping(*row.GetRowSet(), mLevel);
+    DBRowSet& set = *row.GetRowSet();
+    Grouping const grouping(set, mLevel);
+    DBOccurrence const ofOrder(&row, &set.GetFileUser(), set.GetTableKey());
     for (std::size_t i = 0; i < mGroup.size(); ++i) {
       Part const& part = mGroup[i];
       DBTempDataPtr value;
