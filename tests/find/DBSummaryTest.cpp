@@ -342,6 +342,31 @@ TEST_F(DBSummaryTest, RunningTotalsGoOnBehindRecordsThatOthersDelete) {
   EXPECT_EQ(Get(last, sales, u"SoFar"), "5");
 }
 
+// A formula has its own occurrence of the table, and the set may be that of another one.
+TEST_F(DBSummaryTest, RunningTotalsBeginAnewWithEachGroupOfEveryOccurrence) {
+  AddTotalOf(sales, u"SoFar", u"Sum", DBField::SummaryDef::kRunning | DBField::SummaryDef::kGrouped, u"Who");
+  for (char16_t const* const who : {u"Ann", u"Ann", u"Bob"}) Add(sales, {{u"Who", who}, {u"Sum", u"1"}});
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, sales, {{u"Balance", kDataNumber, DBField::kUnstored, 0, u"10 * SoFar"}});
+  Table const others = AddOccurrence(schema, sales, u"More sales");
+  ASSERT_EQ(schema.Commit(), 0);
+  for (Table const& table : {sales, others}) {
+    auto const sorted = DBResultSet::Create(*file, table.alias);
+    DBSortSpec order;
+    order.Add(
+        {DBSortSpec::Entry::kAscending,
+         DBFieldSpec(table.alias, FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Who"))});
+    ASSERT_EQ(sorted->Sort(order), 0);
+    std::string totals;
+    for (DBRecordCursor sale(sorted); sale.GetNext();) {
+      totals += Get(sale, table, u"Balance") + ' ';
+      totals += Get(sale, table, u"SoFar") + ' ';
+    }
+    EXPECT_EQ(totals, "10 1 20 2 10 1 ");
+  }
+}
+
 TEST_F(DBSummaryTest, TotalsHaveTheRecordsThatAreAddedToASet) {
   AddTotalOf(sales, u"Total", u"Sum");
   for (char16_t const* const sum : {u"1", u"2", u"4"}) Add(sales, {{u"Sum", sum}});

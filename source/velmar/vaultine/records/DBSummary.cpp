@@ -166,8 +166,14 @@ public:
   // The level at which the set is sorted by the second field; 0: it isn't.
   std::uint16_t GetAuxiliaryLevel() const {
     DBRowSet const& set = *mTarget.GetRowSet();
-    return set.GetRowOrder() == DBRowSet::kUnsorted ? std::uint16_t{0}
-                                                    : FindLevel(set, mTarget.GetAliasFileUser(), mWeightSpec);
+    if (set.GetRowOrder() == DBRowSet::kUnsorted) return 0;
+    // A formula may know the record by another occurrence than the order.
+    if (mSummary.auxiliary.GetTableKey() == KUnknown) {
+      DBFieldSpec own = mWeightSpec;
+      own.SetTableKey(set.GetTableKey());
+      if (std::uint16_t const level = set.GetSortSpec().FindEntryLevel(own); level != 0) return level;
+    }
+    return FindLevel(set, mTarget.GetAliasFileUser(), mWeightSpec);
   }
 
   // The group of the cursor's record; no places when the order doesn't tell.
