@@ -15,12 +15,15 @@
 #include "DBRequestSet.h"
 #include "HBStreams.h"
 #include "HBSupplier.h"
+#include "Liar.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Thread.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/HostRules.h"
+#include "vaultine/remote/RCDownload.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/valuelists/DBFieldValues.h"
 
 namespace Velmar {
@@ -776,6 +779,58 @@ TEST_F(GuestFindsTest, ValueListsAreTheSame) {
       }
     }
   }
+}
+
+// A commit changes it, and there is one whenever it comes: a guest who needs it goes by the records, and by what his host says.
+TEST_F(GuestFindsTest, OthersCommitFasterThanAnIndexComes) {
+  AddFields({{u"Only", kDataText, 0, DBField::kUnique}});
+  Users users(*this, kLogins[0]);
+  DBTransaction transaction;
+  DBRecordCursor taken(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(taken, transaction, u"Only", u"A1"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  users.Follow();
+  int left = 3000;
+  Liar::Tell<RCDownloadWithLock>(90, [&](RCTransaction&) {
+    constexpr std::uint32_t kChanged = 0x200;
+    if (left == 0) return;
+    --left;
+    DBNotifyLists news;
+    news.Add(2, 2, kChanged);
+    DBTableChanges& changes = file->GetMainFile()->GetTableChanges(orders);
+    changes.Add(0, news);
+    changes.CountCommit();
+  });
+  auto const lookUp = [&](DBFileUser& fileUser) {
+    Rows rows;
+    for (std::uint64_t row = 1; row <= 20; ++row) {
+      HBSerialKey<9> found(0);
+      DBRecordCursor const order(fileUser, all.alias, HBSerialKey<9>(row));
+      static_cast<void>(order.FindLookupRow(larger.alias, 1, DBCursor::kLookupLower, found));
+      rows.push_back(found.GetValue());
+    }
+    return rows;
+  };
+  auto const countValues = [&](DBFileUser& fileUser) {
+    DBFieldValuesSpec spec;
+    spec.primary = DBFieldSpec(orders, KeyOf(fileUser, u"Customer"));
+    RefCountedObjPtr<DBValueListData> data;
+    Task task(3, Task::kCancellable, 0, 0);
+    bool more = false;
+    EXPECT_EQ(DBFieldValues(fileUser, spec).GenerateSome(data, task, u"", 0, more), 0);
+    return data->GetCount();
+  };
+  Requests const five{{{{u"Quantity", u"5"}}}};
+  EXPECT_EQ(InCopy([&] { return Find(*users.guest, five); }), Find(*users.local, five));
+  EXPECT_EQ(InCopy([&] { return countValues(*users.guest); }), countValues(*users.local));
+  Rows const nearest = lookUp(*users.local);
+  EXPECT_LT(std::count(nearest.begin(), nearest.end(), 0u), 20);
+  EXPECT_EQ(InCopy([&] { return lookUp(*users.guest); }), nearest);
+  DBRecordCursor order(*users.guest, orders, HBSerialKey<9>(3));
+  EXPECT_EQ(InCopy([&] { return Put(order, transaction, u"Only", u"A1"); }), 0);
+  EXPECT_EQ(transaction.Commit(), 504);
+  EXPECT_GT(left, 0);
+  Liar::TellTruth();
 }
 
 // Whoever may do everything at the host may do it from elsewhere.

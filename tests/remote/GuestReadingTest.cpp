@@ -148,22 +148,41 @@ TEST_F(GuestReadingTest, SortedRecordsComeTogether) {
 }
 
 // Anybody's commit changes it, and the next record would wait for all of it once more.
-TEST_F(GuestReadingTest, WhoEntersAUniqueValueGetsNoIndex) {
+TEST_F(GuestReadingTest, WhoEntersAValueThatOthersMayHaveGetsNoIndex) {
+  constexpr int kThings = 900;
   InstallFinds();
-  AddFields({{u"Code", kDataText, 0, DBField::kUnique}});
-  DBRecordCursor order(*remote, orders);
+  orders = AddTable(u"Things");
+  AddFields({{u"Code", kDataText, 0, DBField::kUnique}, {u"Kind", kDataText, 0, DBField::kExisting}});
   DBTransaction transaction;
-  for (auto const& [code, isIndexNeeded] : {std::pair(u"A1", false), {u"A2", false}, {u"a1", true}}) {
-    ASSERT_EQ(order.Create(transaction), 0);
-    EXPECT_EQ(Put(order, transaction, u"Code", code), isIndexNeeded ? 504 : 0);
-    EXPECT_EQ(HostWork::ShouldAsk(order.GetTableProxy(), HBSerialKey<5>(FieldOf(order, u"Code").GetKey())),
-              !isIndexNeeded);
-    if (isIndexNeeded) break;
-    EXPECT_EQ(Put(order, transaction, u"Code", code), 0);  // its own
-    ASSERT_EQ(transaction.Commit(), 0);
-    EXPECT_EQ(Put(order, transaction, u"Code", code), 0);
+  DBRecordCursor thing(*file, orders);
+  for (int i = 1; i <= kThings; ++i) {
+    ASSERT_EQ(thing.Create(transaction), 0);
+    ASSERT_EQ(Put(thing, transaction, u"Code", unistring::FromASCII("A" + std::to_string(i))), 0);
+    ASSERT_EQ(Put(thing, transaction, u"Kind", u"Old"), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBRecordCursor hers(*remote, orders);
+  auto const isIndexHere = [&](char16_t const* name) {
+    return !HostWork::ShouldAsk(hers.GetTableProxy(), HBSerialKey<5>(FieldOf(hers, name).GetKey()));
+  };
+  struct {
+    char16_t const* field;
+    char16_t const* value;
+    int error;
+  } const kEntries[] = {
+      {u"Code", u"B1", 0}, {u"Code", u"a1", 504}, {u"Kind", u"old", 0}, {u"Kind", u"New", 505}};
+  for (auto const& [field, value, error] : kEntries) {
+    ASSERT_EQ(hers.Create(transaction), 0);
+    EXPECT_EQ(Put(hers, transaction, field, value), error) << unistring(value).ToUTF8();
+    EXPECT_FALSE(isIndexHere(field));
     transaction.Abort();
   }
+  hers.Set(HBSerialKey<9>(7));
+  EXPECT_EQ(Put(hers, transaction, u"Code", u"A7"), 0) << "its own";
+  EXPECT_EQ(Put(hers, transaction, u"Code", u"B7"), 0);
+  DBRecordCursor other(*remote, orders, HBSerialKey<9>(8));
+  EXPECT_EQ(Put(other, transaction, u"Code", u"A7"), 0) << "the first one has another by now";
+  EXPECT_EQ(transaction.Commit(), 0);
 }
 
 // Whoever goes from one record to the next reads many at a time, and still sees each as it is by now.

@@ -497,6 +497,31 @@ TEST_F(HostedCopyTest, OthersChangeARecordAllTheTime) {
   }
 }
 
+// Each commit changes it, and there is one whenever it comes. Whoever wants it can do without, and knows that it isn't missing.
+TEST_F(HostedCopyTest, OthersCommitFasterThanAnIndexComes) {
+  constexpr int kOften = 1000;
+  Put(1, 1);
+  HBKey<15> index;
+  index.Concat(kTable, KIndex, HBSerialKey<5>(1));
+  HBPosition(&original, KNull).PutSwapped(index, std::uint32_t{1});
+  auto const tell = [&] { Tell(1, kChanged); };
+  for (bool const comesAlong : {true, false}) {
+    tell();
+    int left = kOften;
+    host->beforeAnswer = [&] {
+      if (left == 0) return;
+      --left;
+      comesAlong ? HostedCopy::AfterOwnWork(tell) : std::thread(tell).join();
+    };
+    std::uint64_t const drops = DBIndexTree::GetDropCount();
+    EXPECT_FALSE(HBPosition(&*host, KNull).NodeExists(index));
+    EXPECT_NE(DBIndexTree::GetDropCount(), drops);
+    EXPECT_GT(left, kOften - 10);
+    left = 0;
+    EXPECT_TRUE(HBPosition(&*host, KNull).NodeExists(index)) << "when they have stopped";
+  }
+}
+
 // Nobody has told what happened while the host was lost.
 TEST_F(HostedCopyTest, WhatIsStillRightStaysWhenTheHostIsBack) {
   constexpr std::uint64_t kRows = 500;

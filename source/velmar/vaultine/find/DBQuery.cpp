@@ -119,12 +119,13 @@ static bool AskHost(DBField const& field, HBAbstractKey const& entry, HBPosition
 }
 
 void InstallUniqueValuesOfHosts() {
-  DBUniqueValues::Install([](DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key) {
-    DBTempPosition own(cursor.GetRecordFileUser());
-    own.Put(cursor.GetRowKey(), nullptr, 0);
-    bool exists = true;
-    return AskHost(field, key, own, exists) && !exists;
-  });
+  DBUniqueValues::Install(
+      [](DBField const& field, HBAbstractKey const& key, DBAbstractRidList& except, bool& exists) {
+        DBTempPosition rows(field.GetFileUser());
+        DBRidListIter each(except);
+        for (HBSerialKey<9> row; each.NextRid(row);) rows.Put(row, nullptr, 0);
+        return AskHost(field, key, rows, exists);
+      });
 }
 
 bool DBQuery::IsExisting(DBRecordCursor const& cursor, HBSerialKey<5> const& field,

@@ -65,7 +65,13 @@ DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) 
   HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
   HBFile* const file = IsTempTableKey(table) ? owner.GetTempFile() : owner.GetMainFile();
   DBIndexTree const tree(file, table, HBSerialKey<5>(field.GetKey()));
+  std::uint64_t const drops = GetDropCount();
   if (tree.GetIndexPosition(position, kind)) return 0;
+  // Others may commit faster than it comes to a guest. Then he reads the records.
+  if (file->GetSupplier() && drops != GetDropCount()) {
+    position = HBPosition();
+    return kErrorNotPossible;
+  }
   // The field's definition has an index that the file has not: it was dropped, or its building was cancelled or killed. Others
   // may drop it again at once.
   for (int attempt = 0; attempt < 10; ++attempt) {

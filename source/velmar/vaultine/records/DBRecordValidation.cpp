@@ -45,8 +45,7 @@ DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, 
   }
   if (error == 0 && validate && (options & (DBField::kUnique | DBField::kExisting)) &&
       !(definition.options & DBField::kGlobal)) {
-    DBUniqueValues others(transaction, false);
-    if (!others.IsFreeAtHost(*this, field, value)) error = others.Check(*this, field, value);
+    error = DBUniqueValues(transaction, false).CheckEntered(*this, field, value);
     ProcessFieldError(*mFileUser, spec, handler, error);
   }
   if (error != 0 || !(definition.options & DBField::kGlobal)) return error;

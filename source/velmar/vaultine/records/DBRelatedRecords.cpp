@@ -265,12 +265,14 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     DBTempRidList matching(owner);
     // Where others change the index all the time, the records themselves tell at last.
     for (int readings = 1;; ++readings) {
-      bool const readsRows = readings > DBIndexTree::kMostReadings || DBIndexTree::IsLate(wanted);
+      bool readsRows = readings > DBIndexTree::kMostReadings || DBIndexTree::IsLate(wanted);
       HBPosition index;
       std::uint64_t const drops = DBIndexTree::GetDropCount();
       auto const isLost = [&] { return !readsRows && drops != DBIndexTree::GetDropCount(); };
       error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
-      if (error != 0) return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
+      readsRows = readsRows || error == kErrorNotPossible;
+      if (error != 0 && error != kErrorNotPossible)
+        return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
       DBIndexRange range;
       range.SetRangeEnds(type);
       range.SetIncludeBeginEnd(range.GetIncludeBegin() && !IsBelow(type), range.GetIncludeEnd());

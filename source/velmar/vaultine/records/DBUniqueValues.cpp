@@ -196,7 +196,7 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   HBSerialKey<5> const key(field.GetKey());
   auto const [found, isNew] = mIndexes.try_emplace({&proxy, key});
   index = &found->second;
-  if (!isNew && index->IsCurrent()) return 0;
+  if (!isNew && (index->IsCurrent() || !index->canTell)) return 0;
   DBFileUser& fileUser = proxy.GetFileUser();
   HBSerialKey<5> const& table = proxy.GetTableKey();
   if (IsTempTableKey(table)) {
@@ -232,7 +232,8 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   index->canTell = error == 0 || error == kErrorNoIndex;
   HBKey<255> first;
   index->exists = error == 0 && index->entries.GetNext(first) != HBPosition::kNoNode;
-  if (index->canTell || error == kErrorCannotIndex) return 0;
+  // Others may commit faster than it comes to a guest, who had better ask his host then.
+  if (index->canTell || error == kErrorCannotIndex || error == kErrorNotPossible) return 0;
   if (index->lock) static_cast<void>(index->lock->Unlock(0));
   mIndexes.erase(found);
   return error;
@@ -319,18 +320,46 @@ bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& fie
   return index.held && TempTableValues::Of(table).Has(table, field, GetBytes(key), isAnother);
 }
 
-bool DBUniqueValues::IsFreeAtHost(DBRecordCursor const& cursor, DBField const& field,
-                                  DBData const& value) const {
-  // In the time of one question so many records of an index come. Who enters many has more use for that.
-  constexpr std::int64_t kRecordsForQuestion = 400;
+// False: the copy has to tell.
+bool DBUniqueValues::AskHost(DBRecordCursor const& cursor, DBField const& field, DBData const& value,
+                             DBError& answer) {
   DBTableProxy& table = cursor.GetTableProxy();
-  if (!sHostSearch || !table.GetFileUser().IsRemote() || table.HasOwnRecords() || value.IsEmpty() ||
-      field.HasValidationOptions(DBField::kExisting) ||
-      mTransaction.GetRowCount() * kRecordsForQuestion > table.GetMasterRecList().GetCount())
+  if (!sHostSearch || !table.GetFileUser().IsRemote() || table.HasOwnRecords() || value.IsEmpty())
     return false;
   HBKey<255> key;
   DBMetaTree::MakeIndexKey(key, value, field);
-  return !(key == DBMetaTree::KNullEntry) && sHostSearch(cursor, field, key);
+  DBTempRidList except(table.GetFileUser());
+  except.Add(cursor.GetRowKey());
+  bool exists = false;
+  if (key == DBMetaTree::KNullEntry || !sHostSearch(field, key, except, exists)) return false;
+  DBTempRidList made(table.GetFileUser());
+  table.GetPendingRows(made, except);
+  if (exists) {
+    // He has those that the user has changed as they were.
+    table.GetHeldRows(except);
+    if (IsCut(field, key) || (except.GetCount() > 1 && !(sHostSearch(field, key, except, exists) && exists)))
+      return false;
+  }
+  bool const isFirst = table.GetMasterRecList().GetCount() <= made.GetCount();
+  if (exists && field.HasValidationOptions(DBField::kUnique)) {
+    answer = kErrorNotUnique;
+  } else if (!exists && !isFirst && field.HasValidationOptions(DBField::kExisting)) {
+    answer = kErrorNotExisting;
+  }
+  return true;
+}
+
+DBError DBUniqueValues::CheckEntered(DBRecordCursor const& cursor, DBField const& field,
+                                     DBData const& value) {
+  // In the time of one question so many records of an index come. Who enters many has more use for that.
+  constexpr std::int64_t kRecordsForQuestion = 400;
+  DBTableProxy& table = cursor.GetTableProxy();
+  DBError answer;
+  bool const isTold =
+      table.GetFileUser().IsRemote() &&
+      mTransaction.GetRowCount() * kRecordsForQuestion <= table.GetMasterRecList().GetCount() &&
+      AskHost(cursor, field, value, answer);
+  return isTold ? answer : Check(cursor, field, value);
 }
 
 DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value) {
@@ -344,8 +373,11 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
   // An index that goes while it is read has only a part of the values.
   for (int i = 0; i == 0 || (i < kAttempts && !isFound && !index->IsCurrent()); ++i) {
     if (DBError const error = Find(cursor, field, index); error != 0) return error;
-    if (!index->canTell) return 0;
+    DBError answer;
+    bool const canTell = index->canTell;
+    if (!canTell && (!AskHost(cursor, field, value, answer) || answer != 0)) return answer;
     isFound = HasAnother(cursor, field, key, value, *index);
+    if (!canTell) break;
   }
   if (field.HasValidationOptions(DBField::kUnique) && isFound) return kErrorNotUnique;
   if (field.HasValidationOptions(DBField::kExisting) && !isFound && index->exists) return kErrorNotExisting;

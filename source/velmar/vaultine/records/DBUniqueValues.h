@@ -35,9 +35,8 @@ public:
                DBHeldRows const& rows);
   // 504: another record has it, and must not; 505: none has it. The value is that of the cursor's record.
   DBError Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value);
-  // Whether the host says that no other record has a value that a guest has just entered. Else his copy has to tell, to which the
-  // whole index comes again after each commit.
-  bool IsFreeAtHost(DBRecordCursor const& cursor, DBField const& field, DBData const& value) const;
+  // The same for one that was just entered. A guest asks his host, since the whole index comes to his copy again after each commit.
+  DBError CheckEntered(DBRecordCursor const& cursor, DBField const& field, DBData const& value);
   // A record that failed brings no values.
   void Drop(DBTableProxy const& table, std::uint64_t row) { mDropped.emplace(&table, row); }
   // Before somebody is asked, who may take long. Nobody is kept from an index any more until all is checked again. False: nobody was.
@@ -51,8 +50,9 @@ public:
   // After a commit has stored records of a temporary table.
   static void NoteStored(DBTableProxy& table, DBHeldRows const& rows);
 
-  // Finds lie above records, and hand in what asks the host. False: another record has the value, or nobody can tell.
-  using HostSearch = bool (*)(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key);
+  // Finds lie above records, and hand in what asks the host whether others than these records have it. False: he can't tell.
+  using HostSearch = bool (*)(DBField const& field, HBAbstractKey const& key, DBAbstractRidList& except,
+                              bool& exists);
   static void Install(HostSearch search) noexcept { sHostSearch = search; }
 
 private:
@@ -69,6 +69,8 @@ private:
     RowsByKey checked;  // rows of this transaction
   };
   bool IsLeftToHost(DBRecordCursor const& cursor) const;
+  static bool AskHost(DBRecordCursor const& cursor, DBField const& field, DBData const& value,
+                      DBError& answer);
   DBError Find(DBRecordCursor const& cursor, DBField const& field, Index*& index);
   static RowsByKey ReadHeldRows(DBTableProxy& table, DBField const& field);
   bool HasAnother(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key,

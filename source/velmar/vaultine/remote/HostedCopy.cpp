@@ -1,5 +1,6 @@
 #include "vaultine/remote/HostedCopy.h"
 
+#include "DBIndexTree.h"
 #include "support/Clock.h"
 #include "support/Debug.h"
 #include "support/Thread.h"
@@ -24,7 +25,7 @@ bool HostedCopy::Supply(HBAbstractKey const& path, std::uint64_t before) {
     case Where::kRecord:
       return BringRow(where.table, where.row, before, nullptr) != kNothing;
     case Where::kPlace:
-      return BringPlace(where.place, before);
+      return BringPlace(where.place, before) && !ComesInVain(where.place);
   }
   return false;
 }
@@ -104,6 +105,21 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
   }
 }
 
+// Others may commit faster than an index comes, and whoever wants it would wait until they stop. So he does without, and knows by the count
+// of drops that it isn't missing.
+bool HostedCopy::ComesInVain(Place const& place) {
+  constexpr std::uint32_t kMost = 5;
+  std::lock_guard const lock(mMutex);
+  if (!IsIndex(place)) return false;
+  if (mThere.contains(place)) {
+    mVain.erase(place);
+    return false;
+  }
+  if (++mVain[place] < kMost) return false;
+  DBIndexTree::CountDrop();
+  return true;
+}
+
 // Whoever has locked a place at the host may be an editor here, who waits until nothing comes any more.
 bool HostedCopy::GiveWay(Place const& place) {
   std::lock_guard const lock(mMutex);
@@ -122,6 +138,10 @@ bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer
   {
     std::lock_guard const lock(mMutex);
     isOutdated = now && std::exchange(mMoving[place].isOutdated, false);
+    if (isOutdated && IsIndex(place)) {
+      now = nullptr;  // and so may the next one be: whoever wants it asks again, or does without
+      isOutdated = false;
+    }
     if (!isOutdated) {
       // Whoever looks for it waits for the file. The list of a table's records he makes himself when it can't come: an empty one, which
       // is compared with the next host's.

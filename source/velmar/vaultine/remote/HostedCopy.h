@@ -162,6 +162,7 @@ private:
 
   bool BringPlace(Place const& place, std::uint64_t before, bool isContainer = false);
   bool GiveWay(Place const& place);
+  bool ComesInVain(Place const& place);
   bool Put(Place const& place, HBPosition const* now, bool isContainer);
   bool MakeRecords(HBSerialKey<5> const& table);
   Found BringRow(HBSerialKey<5> const& table, std::uint64_t row, std::uint64_t before, std::string* nodes);
@@ -207,6 +208,7 @@ private:
   std::condition_variable mChanged;
   std::map<Place, std::uint64_t> mThere;  // all but records, with the number of their arrival
   std::map<Place, std::uint32_t> mAsked;  // how often the host was asked instead, since they have changed
+  std::map<Place, std::uint32_t> mVain;   // how often in a row an index was outdated when it came
   std::map<Place, Moving> mMoving;
   std::list<MovingRows> mMovingRows;
   std::map<HBSerialKey<5>, Table> mTables;

@@ -68,6 +68,12 @@ bool IsRecordList(HBAbstractKey const& place) {
   return IsBaseTableKey(place) && second == KMasterList;
 }
 
+bool IsIndex(HBAbstractKey const& place) {
+  HBKey<255> second(KNull);
+  if (place.SubKeyCount() > 2) place.Extract(second, 2);
+  return IsBaseTableKey(place) && second == KIndex;
+}
+
 bool IsDefinition(HBAbstractKey const& place) {
   HBKey<255> part(KNull);
   if (IsBaseTableKey(place)) {

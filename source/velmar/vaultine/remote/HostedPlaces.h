@@ -30,6 +30,7 @@ Where Locate(HBAbstractKey const& path);
 HBKey<30> TakeFirst(HBAbstractKey const& path, int count);
 HBKey<30> PathOf(HBSerialKey<5> const& table, HBAbstractKey const& second);
 bool IsRecordList(HBAbstractKey const& place);
+bool IsIndex(HBAbstractKey const& place);
 bool IsDefinition(HBAbstractKey const& place);  // of what catalogs keep, rather than of records
 
 constexpr std::uint64_t kLastRow = DBBitmap::kEndRow - 1;

@@ -110,7 +110,8 @@ DBError DBFieldValues::OpenIndex() {
   DBError const error =
       DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
   mHasIndex = error == 0;
-  return error == kErrorNoIndex ? DBError() : error;
+  mIgnoresIndex = error == kErrorNotPossible;
+  return error == kErrorNoIndex || mIgnoresIndex ? DBError() : error;
 }
 
 // --- Values of one record ----------------------------------------------------------------------------------
