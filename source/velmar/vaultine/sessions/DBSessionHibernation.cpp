@@ -242,9 +242,8 @@ bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser
         if (!isOwn || !IsOfTable(set->GetKeyPath()) || set->IsPrivateRowSet()) continue;
         if (!set->IsMasterSet()) {
           set->FlushToDisk();
-        } else if (!table->IsForeignTable() && !(set->GetDefaultRowKey() == KUnknown)) {
-          HBPosition place;
-          place.SetAnchor(fileUser.GetTempFile(), set->GetKeyPath());
+        } else if (HBPosition place;
+                   !table->IsForeignTable() && place.GetAnchor(fileUser.GetTempFile(), set->GetKeyPath())) {
           place.Put(KAlias, set->GetTableKey());  // its user may stand on a new record
         }
       }
