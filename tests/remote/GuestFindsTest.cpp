@@ -8,6 +8,7 @@
 #include "DBFileReference.h"
 #include "DBFind.h"
 #include "DBFunction.h"
+#include "DBIndexSet.h"
 #include "DBMetaTree.h"
 #include "DBPrivileges.h"
 #include "DBQueryProgramRunner.h"
@@ -830,6 +831,12 @@ TEST_F(GuestFindsTest, OthersCommitFasterThanAnIndexComes) {
   EXPECT_EQ(InCopy([&] { return Put(order, transaction, u"Only", u"A1"); }), 0);
   EXPECT_EQ(transaction.Commit(), 504);
   EXPECT_GT(left, 0);
+  // Who walks through an index himself has nothing else, and waits.
+  left = 20;
+  DBError error;
+  auto const index = DBIndexSet::Create(*users.guest, all.alias, KeyOf(*users.guest, u"Only"), &error);
+  EXPECT_EQ(error, 0);
+  EXPECT_EQ(left, 0);
   Liar::TellTruth();
 }
 

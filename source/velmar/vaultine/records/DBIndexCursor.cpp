@@ -4,6 +4,7 @@
 #include "DBIndexRange.h"
 #include "DBKeys.h"
 #include "DBTableProxy.h"
+#include "vaultine/index/NeedsIndex.h"
 
 namespace Velmar {
 
@@ -15,6 +16,7 @@ std::pair<std::int64_t, std::int64_t> DBIndexCursor::GetCounts() const {
   std::pair<std::int64_t, std::int64_t> counts;
   DBIndexSet const& set = *GetIndexSet();
   if (set.GetReadError() != 0) return counts;
+  NeedsIndex const waits;
   if (set.SeesAllRecords()) {
     set.GetIndexTree().GetCounts(GetKind(), counts.first, counts.second);
   } else {
@@ -24,12 +26,14 @@ std::pair<std::int64_t, std::int64_t> DBIndexCursor::GetCounts() const {
 }
 
 bool DBIndexCursor::GetIndexPosition(HBPosition& position) const {
+  NeedsIndex const waits;
   return GetIndexSet()->GetReadError() == 0 && GetIndexSet()->SeesAllRecords() &&
          GetIndexSet()->GetIndexTree().GetIndexPosition(position, GetKind());
 }
 
 DBError DBIndexCursor::GetEntryAsKey(HBAbstractKey& key) const {
   if (DBError const error = GetIndexSet()->GetReadError(); error != 0) return error;
+  NeedsIndex const waits;
   if (!GetIndexSet()->GetIndexTree().HasIndexFlavor(GetKind())) return kErrorNoIndex;
   HBKey<255> const entry = GetIndexSet()->GetEntryKey(mRow);
   if (entry.IsEmpty()) return kErrorNoRecord;
@@ -41,6 +45,7 @@ DBError DBIndexCursor::GetEntryAsKey(HBAbstractKey& key) const {
 DBAbstractRidList& DBIndexCursor::GetEntryRidList() const {
   HBPosition entries;
   HBKey<255> key;
+  NeedsIndex const waits;
   if (GetEntryAsKey(key) == 0 && GetIndexSet()->GetIndexTree().GetIndexPosition(entries, GetKind())) {
     mEntryRows = GetIndexSet()->GetEntryRows(entries, key);
   } else {
@@ -53,6 +58,7 @@ DBError DBIndexCursor::GetByEntryKey(HBAbstractKey const& entry, bool forward) {
   forward ? GetBegin() : GetEnd();
   if (DBError const error = GetIndexSet()->GetReadError(); error != 0) return error;
   HBPosition entries;
+  NeedsIndex const waits;
   if (!GetIndexSet()->GetIndexTree().GetIndexPosition(entries, GetKind())) return kErrorNoIndex;
   HBPosition const list(entries);
   HBKey<255> key(entry);
@@ -81,6 +87,7 @@ bool DBIndexCursor::AnyValueEntriesCounts(DBFileUser const& fileUser, HBSerialKe
   HBKey<15> path;
   path.Concat(base, KIndex);
   HBPosition indexes;
+  NeedsIndex const waits;
   if (!indexes.GetAnchor(file, path)) return false;
   for (HBKey<255> field; indexes.GetNext(field) != HBPosition::kNoNode;) {
     DBIndexTree const tree(file, base, HBSerialKey<5>(field));
@@ -101,6 +108,7 @@ DBError DBIndexRange::Find(DBIndexCursor& index, DBAbstractRidList& result, DBAb
   DBIndexSet const& set = *index.GetIndexSet();
   if (DBError const error = set.GetReadError(); error != 0) return error;
   HBPosition entries;
+  NeedsIndex const waits;
   auto const kind = static_cast<DBIndexTree::IndexKind>(index.GetRow().GetFlavor());
   if (!set.GetIndexTree().GetIndexPosition(entries, kind)) return kErrorNoIndex;
   DBError const error = Find(entries, result, candidates, task);

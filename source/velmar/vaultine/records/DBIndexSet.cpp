@@ -10,6 +10,7 @@
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/index/KeyBytes.h"
+#include "vaultine/index/NeedsIndex.h"
 #include "vaultine/records/MissedValues.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/values/DBRecordValues.h"
@@ -111,6 +112,7 @@ std::shared_ptr<DBIndexSet> DBIndexSet::Create(DBFileUser& fileUser, HBSerialKey
     set.reset(new DBIndexSet(fileUser, table, proxy, field));
     proxy.AddRowSet(set);
   }
+  NeedsIndex const waits;
   if (error)
     *error = set->GetStatus() == 0 && !set->HasAnyIndex() ? DBError(kErrorNoIndex) : set->GetStatus();
   return set;
@@ -202,6 +204,7 @@ std::unique_ptr<DBAbstractRidList> DBIndexSet::GetEntryRows(HBPosition const& en
 void DBIndexSet::CountVisible(DBIndexTree::IndexKind kind, std::int64_t& total, std::int64_t& unique) const {
   total = unique = 0;
   HBPosition list;
+  NeedsIndex const waits;
   if (!GetIndexTree().GetIndexPosition(list, kind)) return;
   DBTempRidList visible(GetFileUser());
   visible.Copy(GetTableProxy().GetMasterRecList());
@@ -224,6 +227,7 @@ DBError DBIndexSet::GetEntryKeyOffset(DBIndexTree::IndexKind kind, HBAbstractKey
                                       long long& offset) const {
   offset = 0;
   HBPosition entries;
+  NeedsIndex const waits;
   if (DBError const error = GetReadError(); error != 0) return error;
   if (!GetIndexTree().GetIndexPosition(entries, kind)) return kErrorNoIndex;
   bool const seesAll = SeesAllRecords();
@@ -261,6 +265,7 @@ HBKey<255> DBIndexSet::GetEntryKey(DBRow const& row) const {
     }
   }
   HBPosition entries;
+  NeedsIndex const waits;
   auto const tree = static_cast<DBIndexTree::IndexKind>(row.GetFlavor());
   if (!GetIndexTree().GetIndexPosition(entries, tree)) return key;
   DBRecordCursor record(GetFileUser(), GetTableKey(), row.GetKey());
@@ -283,6 +288,7 @@ bool DBIndexSet::MoveRow(DBRow& row, std::int64_t count) {
   bool const forward = count > 0;
   char const kind = row.GetFlavor();
   HBPosition entries;
+  NeedsIndex const waits;
   HBKey<255> key = GetEntryKey(row);
   if (count == 0) return !key.IsEmpty();
   bool const isBeyond = row.GetKey() == (forward ? KEnd : KBegin);

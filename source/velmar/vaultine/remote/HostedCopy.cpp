@@ -4,6 +4,7 @@
 #include "support/Clock.h"
 #include "support/Debug.h"
 #include "support/Thread.h"
+#include "vaultine/index/NeedsIndex.h"
 #include "vaultine/remote/GuestContainers.h"
 #include "vaultine/remote/HostedPlaces.h"
 #include "vaultine/remote/HostedTurns.h"
@@ -110,7 +111,7 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
 bool HostedCopy::ComesInVain(Place const& place) {
   constexpr std::uint32_t kMost = 5;
   std::lock_guard const lock(mMutex);
-  if (!IsIndex(place)) return false;
+  if (!IsIndex(place) || NeedsIndex::IsHere()) return false;
   if (mThere.contains(place)) {
     mVain.erase(place);
     return false;
