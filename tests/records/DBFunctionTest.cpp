@@ -72,6 +72,13 @@ TEST_F(DBFunctionTest, CallsFunctionsOfTheFile) {
   EXPECT_EQ(Evaluate(u"Half(3)"), "1.5!");
 }
 
+// Stored values follow the fields that their formula hands to a function. What that read of records itself, nobody would follow.
+TEST_F(DBFunctionTest, NameNoFieldsOfRecords) {
+  AddFields({{u"VAT", kDataNumber, DBField::kGlobal}});
+  EXPECT_EQ(Define(u"NetPrice", u"", u"Orders::Price * 0.8"), kErrorNoRelationship);
+  EXPECT_EQ(Define(u"AddVAT", u"x", u"x * (1 + Orders::VAT)"), 0);
+}
+
 // A name stands for all repetitions of a field, not only for the first.
 TEST_F(DBFunctionTest, StoredValuesFollowAllOfAFieldUnderAnotherName) {
   ASSERT_EQ(Define(u"AddUp", u"x", u"Sum(x)"), 0);

@@ -35,7 +35,8 @@ public:
   void SetIsAvailableToUser(bool available);
 
   // The whole definition; parameters are separated as in a formula. -1: the function is not open. The remap
-  // names functions that come to the file together with this one.
+  // names functions that come to the file together with this one. 103: the body names a field that isn't global;
+  // values of records come as parameters.
   DBError Set(unistring const& name, unistring const& parameters, Text const& body,
               DBFunctionNameRemap const* remap = nullptr);
   DBError SetBodyCalculation(unistring const& body);
