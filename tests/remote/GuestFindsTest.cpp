@@ -90,6 +90,19 @@ protected:
     ASSERT_EQ(transaction.Commit(), 0);
   }
 
+  void CheckQuantityBy(char16_t const* formula) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField quantity(fields, fields.GetKeyByName(u"Quantity"));
+    ASSERT_EQ(quantity.Open(), 0);
+    quantity.SetValidationOptions(DBField::kValidCalculation);
+    ASSERT_EQ(quantity.SetCalculation(DBField::kValidationFormula, KUnknown, Text(unistring(formula))), 0);
+    ASSERT_EQ(quantity.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+
   struct Criterion {
     char16_t const* field;
     unistring text;
@@ -507,22 +520,90 @@ TEST_F(GuestFindsTest, EntriesAreCheckedByWhatTheHostLacks) {
   ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
   for (char16_t const* const formula :
        {u"Tripled ( Quantity ) > 9", u"Get ( ScriptName ) = \"Sell\" and Quantity > 3"}) {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField quantity(fields, fields.GetKeyByName(u"Quantity"));
-    ASSERT_EQ(quantity.Open(), 0);
-    quantity.SetValidationOptions(DBField::kValidCalculation);
-    ASSERT_EQ(quantity.SetCalculation(DBField::kValidationFormula, KUnknown, Text(unistring(formula))), 0);
-    ASSERT_EQ(quantity.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
+    CheckQuantityBy(formula);
     DBTransaction changes;
     DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
     ASSERT_EQ(Put(order, changes, u"Quantity", u"2"), 0);
     EXPECT_EQ(changes.Commit(), 507);
     ASSERT_EQ(Put(order, changes, u"Quantity", u"4"), 0);
     EXPECT_EQ(changes.Commit(), 0);
+  }
+}
+
+// Ann has the same password for the other file, and so her host opens it for her. But he may not see yet what she commits there. For Ben
+// he can't open it.
+TEST_F(GuestFindsTest, EntriesAreCheckedByOtherFilesOfGuests) {
+  AddGuest(u"Ben", u"rose", DBPrivileges::KDataEntry());
+  std::shared_ptr<DBFileUser> desk;
+  ASSERT_EQ(session.CreateFileUser(desk, engine.GetPath("Desk.jkd12")), 0);
+  AddAccount(*desk, u"Ann", u"rose", DBPrivileges::KDataEntry());
+  AddAccount(*desk, u"Ben", u"thorn", DBPrivileges::KDataEntry());
+  DBPrivilegeExtensions guests(*desk, DBPrivilegeExtensions::kApp);
+  ASSERT_EQ(guests.Open(), 0);
+  guests.AddPrivilegeSet(DBPrivileges::KDataEntry());
+  ASSERT_EQ(guests.Commit(), 0);
+  ASSERT_EQ(desk->SetShareable(true), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *desk), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, *file), 0);
+  DBSchema there(*desk);
+  ASSERT_EQ(there.Open(), 0);
+  Table const notes =
+      AddTable(there, u"Notes",
+               {{u"Who", kDataText}, {u"Mark", kDataNumber}, {u"Least", kDataNumber, DBField::kGlobal}});
+  HBSerialKey<5> const who = FieldKey(there.GetFieldCatalog(notes.base), u"Who");
+  ASSERT_EQ(there.Commit(), 0);
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Desk"), 0);
+  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:Desk"));
+  ASSERT_EQ(reference.Commit(), 0);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(alias.Create(notes.base, HBSerialKey<5>(reference.GetKey())), 0);
+  ASSERT_EQ(alias.SetName(u"Notes"), 0);
+  ASSERT_EQ(alias.Commit(), 0);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(relation.Create(), 0);
+  ASSERT_EQ(relation.SetTables(all.alias, HBSerialKey<5>(alias.GetKey())), 0);
+  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, KeyOf(*file, u"Customer"), who));
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  AddFields({{u"Mark", kDataNumber, DBField::kUnstored, 0, u"Notes::Mark"}});
+  struct {
+    DBSession session;
+    std::shared_ptr<DBFileUser> shop;
+    std::shared_ptr<DBFileUser> desk;
+  } users[2];
+  UniversalPath beside;
+  MakePathFromNetAddress(beside, address, u"Desk");
+  for (int i : {0, 1}) {
+    unistring const name = i == 0 ? u"Ann" : u"Ben";
+    ASSERT_EQ(users[i].session.OpenFileUser(users[i].shop, path, nullptr, {name, u"rose"}), 0);
+    ASSERT_EQ(
+        users[i].session.OpenFileUser(users[i].desk, beside, nullptr, {name, i == 0 ? u"rose" : u"thorn"}),
+        0);
+  }
+  int customers = 0;
+  for (char16_t const* const formula :
+       {u"Notes::Least = 7", u"Notes::Mark = 5", u"Count ( Notes::Who ) = 1", u"Lookup ( Notes::Mark ) = 5",
+        u"Mark = 5", u"GetField ( \"Notes::Mark\" ) = 5"}) {
+    CheckQuantityBy(formula);
+    for (auto& user : users) {
+      SCOPED_TRACE(unistring(formula).ToUTF8() + (&user == users ? " Ann" : " Ben"));
+      unistring const customer = u"New" + unistring::FromASCII(std::to_string(++customers));
+      DBTransaction changes;
+      DBRecordCursor order(*user.shop, orders, HBSerialKey<9>(1));
+      ASSERT_EQ(Put(order, changes, u"Customer", customer), 0);
+      ASSERT_EQ(Put(order, changes, u"Quantity", u"2"), 0);
+      EXPECT_EQ(changes.Commit(), 507);
+      DBRecordCursor note(*user.desk, notes.base);
+      ASSERT_EQ(note.Create(changes), 0);
+      ASSERT_EQ(PutIn(notes, note, changes, {{u"Who", customer}, {u"Mark", u"5"}, {u"Least", u"7"}}), 0);
+      EXPECT_EQ(changes.Commit(), 0);
+    }
   }
 }
 

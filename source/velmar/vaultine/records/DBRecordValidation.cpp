@@ -112,8 +112,9 @@ DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& 
   std::uint32_t const missing = DBExternalHost::CountMissing();
   DBError const error = formula->Solve(*result, *this, spec, field);
   if (error == 0 && result->GetAsBoolean()) return 0;
-  // What a guest has stored he has checked with all that his process has.
-  bool const isChecked = mWorking && mWorking->isFinished && DBExternalHost::CountMissing() != missing;
+  // What a guest has stored he has checked with all that his process has, also in files that can't be opened here.
+  bool const isMissed = error == kErrorFileClosed || DBExternalHost::CountMissing() != missing;
+  bool const isChecked = mWorking && mWorking->isFinished && isMissed;
   return isChecked ? DBError() : DBError(kErrorNotValid);
 }
 

@@ -17,6 +17,7 @@
 #include "DBTaskKind.h"
 #include "support/StopWatch.h"
 #include "support/Task.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/DBRowReader.h"
@@ -87,11 +88,15 @@ bool IsFormer(DBCursor const& parent) {
   return rows && rows->Find(row);
 }
 
-// Whoever has full access here may see less in another file. What the engine finds for its own rules isn't for him then.
-bool PassesOthersRights(DBCursor const& parent, HBSerialKey<5> const& related, DBFileUser::AllAccess why) {
-  if (why != DBFileUser::kCursorIgnoresPrivileges && why != DBFileUser::kAccessFormula) return false;
+bool LeavesFile(DBCursor const& parent, HBSerialKey<5> const& related) {
   auto const way = DBRelationWay::Find(parent.GetAliasFileUser(), parent.GetTableAliasKey(), related);
   return way && !way->IsWithinFile();
+}
+
+// Whoever has full access here may see less in another file. What the engine finds for its own rules isn't for him then.
+bool PassesOthersRights(DBCursor const& parent, HBSerialKey<5> const& related, DBFileUser::AllAccess why) {
+  return (why == DBFileUser::kCursorIgnoresPrivileges || why == DBFileUser::kAccessFormula) &&
+         LeavesFile(parent, related);
 }
 
 // Tells the sets of one parent apart.
@@ -134,6 +139,10 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
   } else {
     key.Concat(KJoinResults, parent.GetTableAliasKey(), related, parent.GetRowKey(), variant);
   }
+  // A guest has other files by his own logins, and there also what he is about to commit.
+  if (fileUser.GetGuest() && fileUser.GetAllAccess() != DBFileUser::kAccessFormula &&
+      LeavesFile(parent, related))
+    DBExternalHost::NoteMissing();
   DBTableProxy& proxy = fileUser.GetTableProxy(related);
   proxy.GetFileUser().FollowSchema();
   bool const isFormer = IsFormer(parent);

@@ -89,9 +89,12 @@ private:
 DBError NetGuestFile::FileUser::OnDataRequest(DBCursor const& cursor, DBField const& field,
                                               std::int16_t repetition, DBData& value) {
   DBFile const* const file = GetMainFile();
+  bool const isOfOther =
+      field.HasOptions(DBField::kGlobal) && file && file->GetSerialNumber() != mGuest.mId.file;
+  if (isOfOther && GetAllAccess() != kAccessFormula) DBExternalHost::NoteMissing();
   if (!field.HasOptions(DBField::kGlobal) || field.GetFieldType() != DBField::kDataField ||
       field.GetDataType() == kDataContainer || mGuest.mWorker != std::this_thread::get_id() || !file ||
-      file->GetSerialNumber() != mGuest.mId.file)
+      isOfOther)
     return DBFileUser::OnDataRequest(cursor, field, repetition, value);
   HBSerialKey<5> const table(field.GetBaseTableKey());
   auto const [fields, isNew] = mGlobalFields.try_emplace(table, GetTempFile());
