@@ -1,6 +1,7 @@
 #include <fstream>
 #include <thread>
 
+#include "../records/TempTable.h"
 #include "DBNotifications.h"
 #include "DBPassword.h"
 #include "DBQueryProgram.h"
@@ -117,6 +118,28 @@ TEST_F(ForgingGuestTest, GetsWhatHisFieldsShow) {
   HNode::AppendTo(wanted, HSubKey(HBSerialKey<5>(2).GetKeyString() + 1), {});
   HBLooseNodes got;
   EXPECT_EQ(Make<RCDownloadList>().Call(items, wanted, got), 9);
+}
+
+// What a script at the host has copied is in no table that his account names.
+TEST_F(ForgingGuestTest, GetsNothingOfTheHostsTemporaryTables) {
+  DBFieldSpec const spec = MakeTempTable(*file, 0, kDataContainer);
+  HBSerialKey<5> const table(spec.GetTableKey());
+  DBTransaction transaction;
+  DBRecordCursor copy(*file, table);
+  DBData secret;
+  ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Secure", secret), 0);
+  ASSERT_EQ(copy.Create(transaction), 0);
+  ASSERT_EQ(copy.PutData(transaction, secret, spec, DBField(*file, spec)), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  HBSerialKey<5> const entry(1);
+  ASSERT_TRUE(DBContainerStore::Get().Hold(*file, table, entry));
+  EXPECT_EQ(Download({table, entry, QuadChar::kType_JPEG, 1000}), "#100");
+  for (HBKey<255> const& place : {HBKey<255>(table), LibraryEntry::GetPath(table, entry)}) {
+    HBTempPosition got;
+    HBPosition::NodeState state = HBPosition::kNoNode;
+    EXPECT_EQ(Make<RCDownloadFromHost>().Call(place, got, place, state), 0);
+    EXPECT_EQ(state, HBPosition::kNoNode);
+  }
 }
 
 // Nodes that a list names come as they do by themselves.

@@ -69,6 +69,7 @@ bool GuestContainers::MayRead(HBAbstractKey const& place) {
   int const depth = place.SubKeyCount();
   HBKey<255> part(KNull);
   place.Extract(part, 1);
+  if (IsKey(part) && IsTempTableKey(part)) return false;  // one of the host's own sessions has it
   bool const isOfTable = IsKey(part) && IsBaseTableKey(part) && !(part == KUnknown);
   Key const table = isOfTable ? Key(part) : Key(KUnknown);
   int const library = isOfTable ? 2 : 1;
