@@ -1,6 +1,7 @@
 #include "../records/Window.h"
 #include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
+#include "DBUserAccount.h"
 #include "GuestPictures.h"
 
 #include <filesystem>
@@ -9,6 +10,7 @@
 
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCUploadDownload.h"
+#include "vaultine/sessions/DBFileView.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
@@ -34,6 +36,29 @@ TEST_F(GuestPicturesTest, TwoPutTheSameOneAndAThirdOneReadsIt) {
     }
   }
   EXPECT_EQ(GetCounts(), "2 2 2");
+}
+
+// The host's application says where the folders for pictures are.
+TEST_F(GuestPicturesTest, LieWhereTheApplicationWantsThem) {
+  static unistring folders;
+  folders = engine.GetPath("Elsewhere").GetCommandLineFormat();
+  DBUserAccountCatalog::SetDBRCPathPrefixSetter([](UniversalPath const&, unistring& prefix) {
+    prefix = folders;
+    return DBError();
+  });
+  file->GetBaseDirectoryCatalog().InitPathPrefix(folders);
+  for (bool const isShared : {false, true}) ASSERT_EQ(file->SetShareable(isShared), 0);
+  Guest guest;
+  Open(guest);
+  std::string const photo = Noise(3000000, 1);
+  EXPECT_EQ(Change(*guest.file, u"Open", photo), 0);
+  EXPECT_EQ(GetFiles(), std::vector<std::string>());
+  EXPECT_TRUE(
+      std::filesystem::exists(engine.GetPath("Elsewhere").StdioPath() + "/Shop/Orders/Open/photo.jpg"));
+  for (DBFileUser* const by : {file.get(), guest.file.get()}) EXPECT_TRUE(Look(*by, u"Open") == photo);
+  ASSERT_EQ(Change(*file, u"Open", "other", 2), 0);
+  EXPECT_EQ(Look(*DBFileView(*file).GetFileUser(), u"Open", 2), "other");
+  DBUserAccountCatalog::SetDBRCPathPrefixSetter(nullptr);
 }
 
 TEST_F(GuestPicturesTest, WhoGoesLeavesNothingThatNoRecordHas) {

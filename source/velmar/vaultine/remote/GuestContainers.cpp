@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "DBBaseDirectory.h"
 #include "DBFieldCatalog.h"
 #include "DBPrivileges.h"
 #include "DBQueryProgram.h"
@@ -278,6 +279,8 @@ DBError GuestContainers::Save(DBBinaryData& value, Key const& table, HBAbstractK
   if (size > kShort) {
     turn.reset();
     if (!view.emplace(*fileUser.GetMainFile()).GetFileUser()) return kErrorNoTempFile;
+    view->GetFileUser()->GetBaseDirectoryCatalog().InitPathPrefix(
+        fileUser.GetBaseDirectoryCatalog().GetPathPrefix());
   }
   if (Error const error = LibraryEntry::Reserve(fileUser.GetMainFile(), table); error != 0) return error;
   std::shared_ptr<DBStoredContainer> stored;

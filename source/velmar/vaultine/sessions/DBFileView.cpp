@@ -1,5 +1,6 @@
 #include "vaultine/sessions/DBFileView.h"
 
+#include "DBBaseDirectory.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBPad.h"
 
@@ -38,6 +39,7 @@ DBFileView::DBFileView(DBFileUser const& user) {
   std::unique_ptr<HBFile> tempFile = MakeTempFile(*user.GetMainFile(), error);
   if (!tempFile) return;
   mFileUser = std::make_shared<SameUser>(mSession, user, std::move(tempFile));
+  mFileUser->GetBaseDirectoryCatalog().InitPathPrefix(user.GetBaseDirectoryCatalog().GetPathPrefix());
   mFileUser->SetPrivileges(user.GetUserAccountKey(), false);
 }
 
