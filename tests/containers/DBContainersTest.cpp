@@ -789,6 +789,31 @@ TEST_F(DBContainersTest, FilesComeToADiskThatWorksAgain) {
   EXPECT_EQ(GetCounts(), "1 1");
 }
 
+// Before the records that have them, also when somebody else is bringing them there already.
+TEST_F(DBContainersTest, NoFlushOvertakesFilesOnTheirWayToTheDisk) {
+  DBFile& database = *file->GetMainFile();
+  std::atomic<bool> hasBegun{false};
+  std::atomic<bool> isFlushed{false};
+  bool wasOvertaken = false;
+  std::thread other;
+  std::function<void(std::string const&)> look = [&](std::string const& path) {
+    if (path.find("/Orders/") == path.npos || hasBegun.exchange(true)) return;
+    other = std::thread([&] {
+      EXPECT_EQ(database.Flush(), 0);
+      isFlushed = true;
+    });
+    for (int i = 0; i < 200 && !isFlushed; ++i) Thread::Sleep(1);
+    wasOvertaken = isFlushed;
+  };
+  gOnSync = &look;
+  AddPicture(u"Open", "photo");
+  database.GetContainerUses()->companion->BeforeFlush();
+  EXPECT_EQ(database.Flush(), 0);
+  gOnSync = nullptr;
+  other.join();
+  EXPECT_FALSE(wasOvertaken);
+}
+
 TEST_F(DBContainersTest, EmptyTablesHaveNoPictures) {
   AddPicture(u"Inside", Noise(5000, 1));
   HBSerialKey<9> const row = AddPicture(u"Secure", Noise(5000, 2));

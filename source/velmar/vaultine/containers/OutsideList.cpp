@@ -290,6 +290,7 @@ Error OutsideList::SyncLater(std::unique_ptr<ExternalFile> file) {
 
 // The disk begins with all of them before anybody waits for one. A folder that can't be written keeps no database from its own disk.
 void OutsideList::BeforeFlush() {
+  std::lock_guard const untilAllAreThere(mSyncing);
   std::vector<std::unique_ptr<ExternalFile>> files;
   std::vector<std::unique_ptr<ExternalFile>> failed;
   {

@@ -96,6 +96,7 @@ private:
   std::vector<std::function<void()>> mWaiting;
   std::mutex mKeptMutex;
   std::map<std::string, DBContainerUses::Entry> mKept;  // by path
+  std::mutex mSyncing;  // a flush waits for those that somebody else has taken
   std::mutex mNewFilesMutex;
   std::vector<std::unique_ptr<ExternalFile>> mNewFiles;
   std::vector<std::unique_ptr<ExternalFile>> mFailedFiles;
