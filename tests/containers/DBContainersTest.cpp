@@ -1464,6 +1464,26 @@ TEST_F(DBContainersTest, LostRecordsLeaveTheirPictures) {
   static_cast<void>(row);
 }
 
+// A page is lost, with some of its pieces.
+TEST_F(DBContainersTest, APictureThatIsPutAgainReplacesTheDamagedOne) {
+  std::string const photo = Noise(300000, 1);
+  HBSerialKey<9> const row = AddPicture(u"Inside", photo);
+  HBKey<255> pieces = LibraryEntry::GetPath(orders, HBSerialKey<5>(1));
+  pieces.Append(DBBinaryData::MakeDataKey(QuadChar::kType_JPEG));
+  HBPosition stream(file->GetMainFile(), pieces);
+  for (std::uint64_t const lost : {200, 201, 202}) ASSERT_TRUE(stream.Delete(HBSerialKey<5>(lost)));
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Inside"), "unreadable");
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders, row);
+    ASSERT_EQ(PutPicture(cursor, transaction, u"Inside", photo), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  EXPECT_TRUE(GetPicture(DBRecordCursor(*file, orders, row), u"Inside") == photo);
+  AddPicture(u"Inside", photo);
+  EXPECT_EQ(GetCounts(), "2");
+}
+
 // Their records find them empty.
 TEST_F(DBContainersTest, ARecoveryTellsOfLostPictures) {
   for (unsigned i = 1; i <= 4; ++i) AddPicture(u"Inside", Noise(300000, i));
@@ -1481,8 +1501,10 @@ TEST_F(DBContainersTest, ARecoveryTellsOfLostPictures) {
   HBPosition pictures(file->GetMainFile(), LibraryEntry::GetItemsPath(orders));
   EXPECT_TRUE(pictures.Delete(HBSerialKey<5>(2)));
   EXPECT_TRUE(HBPosition(pictures, HBSerialKey<5>(4)).Delete(KType));  // what it consists of
+  HBPosition const third(pictures, HBSerialKey<5>(3));
+  EXPECT_TRUE(HBPosition(third, DBBinaryData::MakeDataKey(QuadChar::kType_JPEG)).Delete(HBSerialKey<5>(200)));
   std::string const log = recover();
-  EXPECT_NE(log.find("2 container contents that records use are lost or damaged."), std::string::npos) << log;
+  EXPECT_NE(log.find("3 container contents that records use are lost or damaged."), std::string::npos) << log;
 }
 
 }  // namespace Velmar

@@ -218,10 +218,11 @@ bool HasOthersFile(StoredContainer const& entry) {
                      [&](StoredContainer::File const& file) { return entry.IsOthers(file); });
 }
 
-// Digests don't tell where a stream ends: one that has all of another value in it would stand for that.
-bool HasSameStreams(DBBinaryData& value, StoredContainer& entry) {
-  std::map<QuadChar, std::uint64_t> wanted;  // their sizes
-  std::map<QuadChar, std::uint64_t> stored;
+// Digests don't tell where a stream ends: one that has all of another value in it would stand for that. Nor do they tell whether
+// the database has lost some of it with a damaged page. Files outside are looked at by themselves, and repaired.
+bool HasSameStreams(DBBinaryData& value, StoredContainer& entry, bool isOutside) {
+  std::map<QuadChar, ByteBuffer> wanted;
+  std::map<QuadChar, std::uint64_t> stored;  // their sizes
   std::vector<DBStoredContainer::Stream> table;
   CRC ignored;
   if (entry.ReadTable(table, ignored) != 0) return false;
@@ -232,9 +233,16 @@ bool HasSameStreams(DBBinaryData& value, StoredContainer& entry) {
     ByteBuffer* data = nullptr;
     if (value.GetType(i).IsExcludedFromCRC()) continue;
     if (value.GetData(i, data) != 0) return false;
-    wanted[value.GetType(i)] = data->GetSize();
+    wanted[value.GetType(i)] = *data;
   }
-  return wanted == stored;
+  if (wanted.size() != stored.size()) return false;
+  return std::all_of(wanted.begin(), wanted.end(), [&](auto const& stream) {
+    auto const& [type, bytes] = stream;
+    auto const its = stored.find(type);
+    if (its == stored.end() || its->second != bytes.GetSize()) return false;
+    ByteBuffer there;
+    return (isOutside && type.IsRemotableType()) || (entry.OpenStream(type, there) == 0 && there == bytes);
+  });
 }
 
 }  // namespace
@@ -245,7 +253,9 @@ bool ContainerSave::Share(DBBinaryData& value, Error& error) {
   for (HBSerialKey<5> const& key : LibraryEntry::FindByDigest(&mFile, mTable, mCRC)) {
     mStored = DBContainerStore::Get().Hold(mFileUser, mTable, key);
     auto* const entry = dynamic_cast<StoredContainer*>(mStored.get());
-    if (!entry || (mPlace && entry->GetOwner() != owner) || !HasSameStreams(value, *entry)) continue;
+    if (!entry || (mPlace && entry->GetOwner() != owner) ||
+        !HasSameStreams(value, *entry, mPlace.has_value()))
+      continue;
     mKey = key;
     if (mPlace &&
         (HasOthersFile(*entry) || DBBinaryData(&mFileUser, mTable, mKey).VerifyRemoteContainer(true) != 0))

@@ -19,6 +19,17 @@ unistring GetTableName(DBFileUser const& fileUser, HBSerialKey<5> const& table) 
   return table == KUnknown ? unistring() : fileUser.GetTableCatalog().GetMemberName(table);
 }
 
+// Whether the database has all that it should have of it. Whoever puts the same again mends files outside.
+bool IsWhole(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBSerialKey<5> const& entry) {
+  DBBinaryData value(&fileUser, table, entry);
+  for (std::int32_t i = 0; i < value.GetCount(); ++i) {
+    ByteBuffer* data = nullptr;
+    if (value.IsStreamBacked(value.GetType(i))) continue;
+    if (value.GetData(i, data) != 0 || data->ForEachPart([](auto...) { return Error(); }) != 0) return false;
+  }
+  return true;
+}
+
 // Makes a record for each, and gives up what kept the content without one when the record is in the file.
 class Rescue {
 public:
@@ -123,7 +134,10 @@ bool DBLibraryRecoverer::ApplyReferenceCountDeltas(DBLibraryMemberChecker* check
       if (DBLibraryMember member(library, key); (*checker)(member)) ++mFound[key];
     }
   }
-  LibraryEntry::Recovered const recovered = LibraryEntry::Rebuild(file, mTable, mFound);
+  LibraryEntry::Recovered recovered = LibraryEntry::Rebuild(file, mTable, mFound);
+  for (auto const& [entry, count] : mFound) {
+    if (!IsWhole(mFileUser, mTable, entry)) ++recovered.lost;
+  }
   {
     DBContainerUses& uses = *mFileUser.GetMainFile()->GetContainerUses();
     std::lock_guard const lock(uses.mutex);
