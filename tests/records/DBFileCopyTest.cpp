@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <latch>
 #include <string>
 #include <thread>
 #include <utility>
@@ -282,6 +283,48 @@ TEST_F(DBFileCopyTest, NobodyWaitsForWhatHeDoesHimself) {
   for (auto const& work : works) EXPECT_EQ(work(), 0);
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_GT(changes, 0);
+}
+
+// Two windows of an application have a session each, and only its one thread can end the pause.
+TEST_F(DBFileCopyTest, NobodyWaitsForAPauseOfHisThread) {
+  NOT_FOR_GUESTS("Only the host's own sessions pause a file.");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBTransaction begun;
+  DBRecordCursor order(*theirs, orders);
+  ASSERT_TRUE(order.GetNext());
+  ASSERT_EQ(Put(order, begun, u"Quantity", u"4"), 0);
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }  // whoever waits hears 1
+  } impatience;
+  Thread::CurrentThread()->SetTaskHandler(&impatience);
+  ASSERT_EQ(file->Pause(kDBLockR, 0), 0);
+  DBTransaction late;
+  DBRecordCursor second(*theirs, orders, HBSerialKey<9>(2));
+  DBRecordCursor made(*theirs, orders);
+  EXPECT_EQ(Put(second, late, u"Quantity", u"4"), 302);
+  EXPECT_EQ(made.Create(late), 302);
+  EXPECT_EQ(made.Create(begun), 303);  // it takes a serial number
+  EXPECT_EQ(begun.Commit(), kErrorLockConflict);
+  EXPECT_EQ(FieldOf(order, u"Quantity").BuildIndexIfMissing(DBField::kIndexed), kErrorLockConflict);
+  EXPECT_EQ(DBSchema(*theirs).Open(), 303);
+  std::jthread([&] { EXPECT_EQ(file->Resume(), 0); }).join();
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(begun.Commit(), 0);
+  EXPECT_EQ(Put(second, late, u"Quantity", u"4"), 0);
+
+  // Whoever pauses it next keeps them waiting.
+  std::latch isPaused(1);
+  std::jthread const copying([&] {
+    EXPECT_EQ(file->Pause(kDBLockR, 0), 0);
+    isPaused.count_down();
+    Thread::Sleep(20);
+    EXPECT_EQ(file->Resume(), 0);
+  });
+  isPaused.wait();
+  EXPECT_EQ(late.Commit(), 0);
 }
 
 // Whoever reads all of a file, to copy it, sees no half commit, also of those who had begun before.

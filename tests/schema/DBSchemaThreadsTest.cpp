@@ -1,4 +1,5 @@
 #include <atomic>
+#include <latch>
 #include <thread>
 
 #include "../guests/NotForGuests.h"
@@ -63,11 +64,14 @@ TEST_F(DBSchemaThreadsTest, AnEditWaitsForACopy) {
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
   DBSchema schema(*user);
   ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(theirs->Pause(kDBLockR, 0), 0);
+  std::latch isPaused(1);
   std::thread copy([&] {
+    EXPECT_EQ(theirs->Pause(kDBLockR, 0), 0);
+    isPaused.count_down();
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(theirs->Resume(), 0);
   });
+  isPaused.wait();
   EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
   copy.join();
 }

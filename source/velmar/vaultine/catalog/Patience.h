@@ -1,11 +1,15 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <mutex>
+#include <thread>
 #include <utility>
 
 #include "DBFile.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -24,14 +28,38 @@ private:
   DBFile const* const mOuter;
 };
 
+// The threads that have paused files. They may work for other sessions until the pause is over, and mostly end it themselves.
+class PausingThreads {
+public:
+  static void Note(DBFile const& file) {
+    MemoryReserve const reserve;  // it is paused already
+    std::lock_guard const lock(sMutex);
+    sThreads[file.GetSerialNumber()] = std::this_thread::get_id();
+  }
+  static void Forget(DBFile const& file) {
+    std::lock_guard const lock(sMutex);
+    sThreads.erase(file.GetSerialNumber());
+  }
+  static bool HasThisOne(DBFile const& file) {
+    std::lock_guard const lock(sMutex);
+    auto const found = sThreads.find(file.GetSerialNumber());
+    return found != sThreads.end() && found->second == std::this_thread::get_id();
+  }
+
+private:
+  static inline std::mutex sMutex;
+  static inline std::map<std::int32_t, std::thread::id> sThreads;  // by the number of the file
+};
+
 // The time-out of locks for changes. Who copies a file, or has paused it, keeps them off for as long as that takes. Only a
-// session that does so itself would wait for ever.
+// session that does so itself would wait for ever, and so would others on its thread.
 inline std::uint32_t GetPatience(DBFileUser const& fileUser) {
   DBFile const* const file = fileUser.GetMainFile();
   bool const isOwn = KeepsChangesOff::IsFrom(file) ||
                      (file && file->IsFilePaused() &&
-                      DBLockMgr::Get().FindLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, KNull),
-                                                kDBLockAny) >= kDBLockR);
+                      (PausingThreads::HasThisOne(*file) ||
+                       DBLockMgr::Get().FindLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, KNull),
+                                                 kDBLockAny) >= kDBLockR));
   return isOwn ? 0 : kNoTimeLimit;
 }
 

@@ -263,12 +263,14 @@ DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
     return error;
   }
   mPauseLock = std::move(lock);
-  ++mFile->GetContainerUses()->copies;  // which others may make now
+  if (lockType >= kDBLockR) PausingThreads::Note(*mFile);  // else nobody waits for it
+  ++mFile->GetContainerUses()->copies;                     // which others may make now
   return 0;
 }
 
 DBError DBFileUser::Resume() {
   if (!IsLocal() || !mPauseLock) return kErrorNotPossible;
+  PausingThreads::Forget(*mFile);
   mFile->Resume();
   ++mFile->GetContainerUses()->copies;  // he may have made one
   std::unique_ptr<DBLock> const lock = std::move(mPauseLock);

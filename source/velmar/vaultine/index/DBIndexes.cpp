@@ -1,5 +1,7 @@
 #include "vaultine/index/DBIndexes.h"
 
+#include <algorithm>
+
 #include "DBFieldCatalog.h"
 #include "DBFile.h"
 #include "DBFileUser.h"
@@ -9,6 +11,7 @@
 #include "DBTaskKind.h"
 #include "support/StopWatch.h"
 #include "support/Task.h"
+#include "vaultine/catalog/Patience.h"
 #include "vaultine/index/DBIndexBuild.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/index/KeepsIndexes.h"
@@ -155,7 +158,7 @@ public:
     HBKey<15> path;
     path.Concat(table, KIndex, field);
     mLock = DBLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path), kDBLockX);
-    mError = mLock.Lock(KeepsIndexes::IsHere() ? 0 : timeout);
+    mError = mLock.Lock(KeepsIndexes::IsHere() ? 0 : std::min(timeout, GetPatience(fileUser)));
   }
   ~IndexLock() {
     if (mError == 0) static_cast<void>(mLock.Unlock(0));

@@ -5,6 +5,7 @@
 #include "HBPosition.h"
 #include "support/MemoryReserve.h"
 #include "support/Unicode.h"
+#include "vaultine/catalog/Patience.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/storage/HBTranLogSeam.h"
@@ -21,7 +22,7 @@ DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const&
   path.Concat(table, KCatalog, KItems, field);
   DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path),
               flags == kRead ? kDBLockR : kDBLockX);
-  DBError error = lock.Lock(kNoTimeLimit);
+  DBError error = lock.Lock(GetPatience(fileUser));
   if (error == kErrorLockConflict) {
     // Whoever builds its index has the field, too, but changes no numbers. He is waited for, as by commits.
     constexpr std::uint32_t kMostWait = 10;  // seconds
@@ -30,7 +31,7 @@ DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const&
     DBLock builders(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, indexes),
                     kDBLockR);
     if (builders.Lock(kMostWait) == 0) {
-      error = lock.Lock(kNoTimeLimit);
+      error = lock.Lock(GetPatience(fileUser));
       static_cast<void>(builders.Unlock(0));
     }
   }
