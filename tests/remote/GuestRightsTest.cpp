@@ -287,6 +287,41 @@ TEST_F(GuestRightsTest, HostsKnowTheVariablesOfFormulas) {
   }
 }
 
+// Texts of another file of his bring fonts along. One that this file doesn't know can't come into it while its host waits for them.
+TEST_F(GuestRightsTest, HostsKnowVariablesWithFontsOfOtherFiles) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  DBField price(fields, fields.GetKeyByName(u"Price"));
+  ASSERT_EQ(price.Open(), 0);
+  price.SetValidationOptions(DBField::kValidCalculation);
+  Text const formula(
+      u"$$New = Customer and GetAsCSS ( TextFontRemove ( $$Known ; \"Known Sans\" ) ) = GetAsCSS ( \"Ann\" "
+      u")");
+  ASSERT_EQ(price.SetCalculation(DBField::kValidationFormula, KUnknown, formula), 0);
+  ASSERT_EQ(price.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  DBData styled;
+  Text const known(u"TextFont ( \"Ann\" ; \"Known Sans\" )");
+  ASSERT_EQ(DBExpressionEnv(file.get()).Evaluate(known, styled), 0);
+  ASSERT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(u"TextFont ( \"Ann\" ; \"Old Sans\" )"), styled), 0);
+  AddGuest(u"Cleo", u"pear", DBPrivileges::KFullAccess());
+  Guest cleo(path, u"Cleo", u"pear");
+  ASSERT_EQ(cleo.error, 0);
+  std::shared_ptr<DBFileUser> letters;
+  ASSERT_EQ(cleo.session.CreateFileUser(letters, engine.GetPath("Letters.jkd12")), 0);
+  DBTransaction transaction;
+  DBRecordCursor order(*cleo.file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Price", u"4"), 0);
+  DBExpressionEnv other(letters.get());
+  ASSERT_EQ(other.Evaluate(Text(u"TextFont ( \"Ann\" ; \"New Sans\" )"), styled), 0);
+  cleo.file->GetGlobalVars().SetVariableValue(u"$$New", styled, true);
+  ASSERT_EQ(other.Evaluate(known, styled), 0);
+  cleo.file->GetGlobalVars().SetVariableValue(u"$$Known", styled, true);
+  EXPECT_EQ(transaction.Commit(), 0);
+}
+
 // So does a global field of his own, unless only others may change it.
 TEST_F(GuestRightsTest, HostsKnowTheGlobalFieldsOfFormulas) {
   AddFields({{u"Who", kDataText, DBField::kGlobal},

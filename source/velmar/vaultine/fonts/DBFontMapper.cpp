@@ -3,6 +3,7 @@
 #include "DBFileUser.h"
 #include "DBResource.h"
 #include "support/Thread.h"
+#include "vaultine/catalog/Patience.h"
 #include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
@@ -107,6 +108,7 @@ std::uint16_t DBFontMapper::MapFromFile(DBFontMapper const& other, std::uint16_t
 std::optional<std::uint16_t> DBFontMapper::AddFont(unistring const& name, unistring const& postScriptName,
                                                    SystemFontID::CodeSet codeSet) const {
   constexpr std::uint32_t kSecondsToNext = 10;
+  if (GetPatience(mFileUser) == 0) return {};  // its own thread keeps them so
   if (mRefused && mRefused->DiffCurrentSecs() < kSecondsToNext) return {};
   mRefused.reset();
   DBFontEntry entry(mFileUser.GetFontCatalog(), DBFontEntry::kNoFont);

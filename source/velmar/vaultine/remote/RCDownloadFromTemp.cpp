@@ -5,6 +5,7 @@
 #include "DBSession.h"
 #include "DBVarMap.h"
 #include "RCConnection.h"
+#include "vaultine/catalog/Patience.h"
 
 namespace Velmar {
 
@@ -68,6 +69,8 @@ std::shared_ptr<HBPosition> RCDownloadFromTemp::PrepareTransfer() {
   if (!(mKey == kOfFile || mKey == kOfScripts)) return sent;
   auto const variables =
       (mKey == kOfFile ? fileUser->GetGlobalVars() : fileUser->GetScopedVars()).GetVarMap();
+  // Texts of other files bring no new fonts into this one here: an edit would wait until its host has this answer.
+  KeepsChangesOff const keepsFonts(fileUser->GetMainFile());
   HBSerialKey<5> key(0);
   for (auto const& [name, value] : *variables) {
     DBData copy = *value;
