@@ -149,6 +149,29 @@ TEST_F(GuestPicturesTest, OnesThatTheirHostHasGivenUpKeepTheirNames) {
   }
 }
 
+// Their host decides by another variable whether their user sees them.
+TEST_F(GuestPicturesTest, SessionsThatAreSavedReadThoseOfTheirVariables) {
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, orders, {DBAccess::kView}, DBAccess::kView, u"Customer = $$Who");
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Cleo", u"pear", set.GetKey());
+  std::string const photo = Noise(500000, 1);
+  ASSERT_EQ(Change(*file, u"Inside", photo), 0);
+  Guest cleo{DBSession(DBAuthenticationInfo(u"Cleo", u"pear")), nullptr};
+  Open(cleo);
+  DBData value;
+  static_cast<void>(value.SetAsText(unistring(u"Ann"), Locale()));
+  cleo.file->GetGlobalVars().SetVariableValue(u"$$Who", value, true);
+  ASSERT_EQ(GetValue(DBRecordCursor(*cleo.file, orders, HBSerialKey<9>(1)), u"Inside", value), 0);
+  cleo.file->GetGlobalVars().SetVariableValue(u"$$photo", value, true);
+  AddFields({{u"Note", kDataText}});  // after which he is asked again what his user sees
+  TestFolder const temporary;         // a user has one saved state there
+  ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
+  EXPECT_EQ(cleo.session.SaveForHibernation(), 0);
+  DBSession::DeleteHibernationState(true);
+  ::setenv("TMPDIR", "/tmp", 1);
+}
+
 // A file at the host was damaged, and somebody puts the same picture again: it gets another file, also for those who know the former one.
 TEST_F(GuestPicturesTest, AreThereAgainForWhoKnowsTheirFormerFile) {
   Guest guest;

@@ -1,4 +1,5 @@
 #include <map>
+#include <vector>
 
 #include "DBField.h"
 #include "DBFieldCatalog.h"
@@ -176,11 +177,17 @@ DBError RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPositi
 void DBFileUser::SaveForHibernation(SwapOStream& out) {
   HBPosition values(mTempFile.get(), KNull);
   for (DBVarMap const* const map : {&GetGlobalVars(), &GetScopedVars()}) {
-    auto const variables = map->GetVarMap();
-    for (auto const& [name, value] : *variables) {
+    std::vector<unistring> names;
+    {
+      auto const variables = map->GetVarMap();
+      for (auto const& variable : *variables) names.push_back(variable.first);
+    }
+    // A host asks for them before it gives the data of a picture, and must not wait for this thread then.
+    for (unistring const& name : names) {
+      DBData copy;
+      if (!map->GetVariableValue(name, copy)) continue;
       HBKey<10> key;
       mTempFile->GetNextTempKey(key);
-      DBData copy = *value;
       DBDataType const type = copy.GetNativeType();
       bool const isSaved = SaveVariable(copy, *this, values, HibernationPath(KItems, key)) == 0;
       out.Put(name).Put(static_cast<std::uint8_t>(isSaved ? type : kDataNone)).PutKey(key.GetKeyString());
