@@ -30,6 +30,7 @@ public:
   };
   using Variables = std::map<unistring, std::unique_ptr<DBData, DBData::unique_ptr_deleter>, VarLessThan>;
   // All of them. Other threads wait as long as the pointer is there; its own one may read and set variables meanwhile, and delete none.
+  // Nor may it work with the file: a host that has to know them before it answers would wait for the pointer's end.
   MutexPtr<Variables const> GetVarMap() const {
     mMutex.Grab();
     return {&mVariables, mMutex};
