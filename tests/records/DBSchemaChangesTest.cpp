@@ -384,7 +384,10 @@ TEST_F(DBSchemaChangesTest, CalculationsHaveTheirResultsBeforeTheRecordsHaveThem
   std::shared_ptr<DBFileUser> theirs;
   ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
   std::string seen;
+  std::uint32_t options = 0;
   WhileRecordsChange const reader([&] {
+    if (options == DBField::kGlobal) return;  // the records have none then
+    if (DBHost* const host = theirs->GetHost()) host->TakeNews();
     theirs->FollowSchema();
     seen += GetAll(*theirs, {u"Tax"});
     DBRecordCursor sorted(DBResultSet::Create(*theirs, orders));
@@ -404,9 +407,12 @@ TEST_F(DBSchemaChangesTest, CalculationsHaveTheirResultsBeforeTheRecordsHaveThem
     seen += value.GetAsText().AsUnistring().ToUTF8() + "; ";
   });
   AddFields({{u"Tax", kDataNumber, 0, 0, u"4 - Quantity"}});
-  for (std::uint32_t const options : {std::uint32_t{DBField::kUnstored}, 0u})
+  for (std::uint32_t const next : {+DBField::kUnstored, 0u, +DBField::kGlobal, 0u}) {
+    options = next;
     Change(*file, u"Tax", [&](DBField& field) { field.SetOptions(options); });
-  EXPECT_EQ(seen, "3 | 2 | 1 | 3 2 1 3; 3 | 2 | 1 | 3 2 1 3; 3 | 2 | 1 | 3 2 1 3; ");
+  }
+  std::string const results = "3 | 2 | 1 | 3 2 1 3; ";
+  EXPECT_EQ(seen, results + results + results + results);
 }
 
 // Nobody has opened the calculation, which can't be stored any more.

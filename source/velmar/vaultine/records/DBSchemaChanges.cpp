@@ -138,7 +138,9 @@ public:
       if (field.TakesMarksOff()) TakeMarksOffGlobals(field.key);
       if (field.operations & DBFieldCatalog::kDeleteGlobalValues) {
         DeleteGlobals(field);
-        list.Delete(field.key);
+        // What follows the field is still to be calculated in the records, also after a kill.
+        list.PutSwapped(field.key, field.operations &
+                                       (DBFieldCatalog::kEvaluateDependents | DBFieldCatalog::kBuildIndex));
         hasGlobals = true;
       } else if (field.operations & (DBFieldCatalog::kNeedsRecords | DBFieldCatalog::kTakeMarksOff) &
                  ~std::uint32_t{DBFieldCatalog::kBuildIndex}) {
