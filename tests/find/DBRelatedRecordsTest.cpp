@@ -540,6 +540,37 @@ TEST_F(DBRelatedRecordsTest, RecordsGoAsTheirRelationshipSaysNow) {
   EXPECT_EQ(Count(sales), 1);
 }
 
+// An edit has made the field global, and no record has an owner of its own any more, whatever else it has in common with him.
+TEST_F(DBRelatedRecordsTest, RecordsStayWhoseOwnerIsInAGlobalField) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  Table const letters = AddTable(schema, u"Letters", {{u"Who", kDataText}, {u"City", kDataText}});
+  Relate(schema, customers, letters, {{u"Name", u"Who"}, {u"City", u"City"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}, {u"City", u"Rom"}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  for (Table const& table : {sales, letters}) {
+    SetOption(customers, table, DBRelation::kCascadeDeletes);
+    Add(table, {{u"Who", u"Ben"}});
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(table.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField who(fields, FieldKey(fields, u"Who"));
+    ASSERT_EQ(who.Open(), 0);
+    who.SetOptions(DBField::kGlobal);
+    ASSERT_EQ(who.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(letters, {{u"City", u"Rom"}});
+  DBTransaction transaction;
+  EXPECT_EQ(DBRecordCursor(*second, customers.base, HBSerialKey<9>(ann)).Delete(transaction), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Count(customers), 0);
+  EXPECT_EQ(Count(sales), 1);
+  EXPECT_EQ(Count(letters), 2);
+}
+
 // Whoever deletes waits for the other's order, and gets it when it is somebody else's.
 TEST_F(DBRelatedRecordsTest, RecordsThatChangeHandsMeanwhileStay) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);

@@ -417,7 +417,7 @@ DBError DBQueryProgram::FindDeletedWith(DBSession& session, HBPosition& instruct
     if (deleted.RowExists() && !deleted.IsDeleteable()) return kErrorNoRecordAccess;
   }
   DBTempRidList related(fileUser);
-  DBError const error = DBJoin::FindAll(fileUser, from, operands.table, rows, related);
+  DBError const error = DBJoin::FindDeletedWith(fileUser, from, operands.table, rows, related);
   WriteRows(operands.destination, related);
   return error;
 }
