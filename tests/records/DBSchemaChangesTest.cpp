@@ -528,6 +528,31 @@ TEST_F(DBSchemaChangesTest, ValuesGoWhereTheirFieldsHaveThemByNow) {
   ASSERT_EQ(other.CloseFileUser(theirs), 0);
 }
 
+// The same, and the field that he knows takes no such value any more.
+TEST_F(DBSchemaChangesTest, ValuesAreWhatTheirFieldsTakeByNow) {
+  AddFields({{u"Due", kDataText}, {u"Size", kDataText}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  {
+    DBRecordCursor clerk(*theirs, orders);
+    ASSERT_TRUE(clerk.GetNext());
+    DBTransaction transaction;
+    EXPECT_EQ(Get(clerk, u"Due"), "");
+    Change(*file, u"Due", [](DBField& field) { field.SetDataType(kDataDate); });
+    EXPECT_EQ(Put(clerk, transaction, u"Due", u"soon"), 500);
+    transaction.Abort();
+    EXPECT_EQ(Get(clerk, u"Size"), "");
+    Change(*file, u"Size", [](DBField& field) {
+      field.SetDataType(kDataNumber);
+      field.SetValidationOptions(DBField::kMustBeNumber | DBField::kStrictType);
+    });
+    EXPECT_EQ(Put(clerk, transaction, u"Size", u"soon"), 502);
+  }
+  ASSERT_EQ(other.CloseFileUser(theirs), 0);
+}
+
 // Also when the table has no record, and for those who have other values there.
 TEST_F(DBSchemaChangesTest, WhatATableHasOnceFollowsItsFormula) {
   AddFields(

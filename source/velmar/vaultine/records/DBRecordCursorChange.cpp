@@ -640,8 +640,8 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
         return PutPlainData(transaction, value, spec, plan);
       if (DBError const error = mRowSet->GetStatus(); error != 0) return error;
       if (DBError const error = OpenRow(transaction); error != 0) return error;
-      // The former record may have needed others, and its user may have lost the right since.
-      if (FieldPlan& current = GetPlan(field); current.isPlain)
+      // The former record may have needed others. Since then its user may have lost the right, or the field may have another type.
+      if (FieldPlan& current = GetPlan(field); current.isPlain && IsTakenAsItIs(value, field, current.type))
         return PutPlainData(transaction, value, spec, current);
     }
   }
