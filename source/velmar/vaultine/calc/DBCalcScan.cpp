@@ -520,7 +520,7 @@ int DBCalcScan::FindTable(unistring name, HBSerialKey<5>& table) const {
   if (!mNames->GetKeyByName(name, key, mIgnorePrivileges)) return kErrorNoTable;
   table = key;
   HBKey<7> relation;
-  bool const isRelated = mContext.IsEmpty() || table == mContext ||
+  bool const isRelated = mContext.IsEmpty() || mContext == KUnknown || table == mContext ||
                          mNames->GetNextRelation(mContext, table, relation);
   return isRelated ? 0 : kErrorNoRelationship;
 }

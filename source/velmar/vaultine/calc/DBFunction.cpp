@@ -3,6 +3,7 @@
 #include "DBCalcFormula.h"
 #include "DBCalcParse.h"
 #include "DBCalcSolver.h"
+#include "DBField.h"
 #include "DBFileUser.h"
 #include "support/Unicode.h"
 #include "vaultine/btree/LockedReading.h"
@@ -123,6 +124,17 @@ DBError DBFunction::ParseParamList(DBCalcParse&, unistring const& parameters,
   return 0;
 }
 
+// Whoever calls the function follows only what he hands it. Global fields are read as they are, and a name alone needs no value.
+static bool ReadsRecords(DBFileUser& fileUser, DBCalc const& body) {
+  DBCalc const* named = nullptr;
+  return !body.ForEach([&](DBCalc const& node) {
+    if (node.GetOpcode() == DBCalc::kGetFieldNameOp && !node.GetOperands().empty())
+      named = node.GetOperands().front().get();
+    if (node.GetOpcode() != DBCalc::kDBFieldOp || &node == named) return true;
+    return DBField(fileUser, node.Get<DBCalc::FieldReference>().field).HasOptions(DBField::kGlobal);
+  });
+}
+
 DBError DBFunction::StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan::Variables& variables) {
   DBCalc::Ptr tree;
   BufferSwapOStream tokens;
@@ -133,6 +145,11 @@ DBError DBFunction::StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan:
   if (DBError const error = tree->WriteAsPolish(polish); error != 0) return error;
   HBPosition node;
   if (!GetDataPos(node, KFunction, true)) return kErrorMissing;
+  // One that is there already stays, and a recovery makes only what is evaluated anew.
+  std::string former;
+  std::uint16_t arity = 0;
+  bool const isStored = GetBody(former, arity) ? former == polish.GetBytes() : node.NodeExists(KFormula);
+  if (!isStored && ReadsRecords(GetFileUser(), *tree)) return kErrorNoRelationship;
   node.Put(KFormula, tokens.GetBytes().data(), static_cast<std::uint32_t>(tokens.GetBytes().size()));
   node.Put(KPolish, polish.GetBytes().data(), static_cast<std::uint32_t>(polish.GetBytes().size()));
   SetDirty(true);
