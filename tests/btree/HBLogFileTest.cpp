@@ -188,6 +188,53 @@ TEST(HBLogFileTest, HasAllRecordsWhenItsWritesFailOnce) {
   }
 }
 
+// Its disk is full for long, and those who enter data go on.
+TEST(HBLogFileTest, EndsWithTheLastWholeFlushWhenTooMuchWaits) {
+  constexpr int kPages = 17000;
+  struct Watch : FileWatcher {
+    explicit Watch(UniversalPath const& path) : name(path.StdioPath()) {}
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      std::error_code error;
+      bool const isLog =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), error) == name;
+      return operation == kWrite && isLog ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+    std::filesystem::path const name;
+  };
+  TreeFile file;
+  HBFile copy(FillAndCopy(file));
+  UniversalPath const path = ChangeWithLog(file);
+  ASSERT_EQ(file->Flush(), 0);
+  Watch disk(path);
+  FileWatcher::sWatcher = &disk;
+  PutNames(*file, 2000, 9000, "lost ");
+  EXPECT_EQ(file->Flush(), 0);
+  char page[4096];
+  std::uint32_t count = 0;
+  EXPECT_EQ(file->Read(page, sizeof page, file->GetPageOffset(2), count), 0);
+  for (int i = 0; i < kPages; ++i)
+    ASSERT_EQ(file->Write(page, sizeof page, 1, 2, file->GetPageOffset(2), count, sizeof page), 0);
+  WatchedCall::EndWatch();
+  EXPECT_FALSE(file->GetLogFilePath().IsValid());
+  PutNames(*file, 2000, 9000, "later ");
+  EXPECT_EQ(file->Flush(), 0);
+  EXPECT_EQ(file->SetLogFile(path), 20406);
+
+  // Who begins another one hears that this one isn't whole, and can go on with a new copy.
+  UniversalPath const next = file.GetPath("next.log");
+  EXPECT_EQ(file->SetLogFile(next), 20409);
+  EXPECT_EQ(file->SetLogFile(next), 0);
+  EXPECT_TRUE(file->GetLogFilePath() == next);
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  BringForward(copy, path, 0, false);
+  ASSERT_EQ(copy.Close(), 0);
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  unistring name;
+  EXPECT_TRUE(HBPosition(&copy, KNull).Get(HBSerialKey<9>(10999), name));
+  EXPECT_EQ(name, u"new 10999");
+}
+
 // Somebody begins the next log while pages are written.
 TEST(HBLogFileTest, EndsWithAWholeFlushWhenTheNextOneBegins) {
   TreeFile file;

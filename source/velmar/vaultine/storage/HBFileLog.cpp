@@ -78,7 +78,9 @@ Error HBFile::SetLogFile(UniversalPath const& path) {
     Error const error = log->CreateOpen(GetUUID(), GetSCN());
     if (error != 0) return error;
   }
-  return ResetLogFile(log);
+  Error const error = ResetLogFile(log);
+  if (log) static_cast<void>(log->Delete());  // the same call succeeds next time
+  return error;
 }
 
 Error HBFile::ResetLogFile(std::unique_ptr<HBLogFile>& newLog) {
@@ -94,7 +96,7 @@ Error HBFile::ResetLogFile(std::unique_ptr<HBLogFile>& newLog) {
 
 UniversalPath HBFile::GetLogFilePath() const {
   MutexHolder lock(mRedoLogMutex);
-  return mRedoLog ? mRedoLog->GetPath() : UniversalPath();
+  return mRedoLog && mRedoLog->IsOpen() ? mRedoLog->GetPath() : UniversalPath();
 }
 
 bool HBFile::AddRedoLogForRemoteStorageChange(unistring const& path, unistring const& a, unistring const& b,

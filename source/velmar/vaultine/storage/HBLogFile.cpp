@@ -113,7 +113,10 @@ Error HBLogFile::CreateOpen(unistring const& uuid, std::uint64_t startMSN) {
   mHeader.version = kVersion;
   mWritePosition = 0;
   error = UpdateHeaderToFile();
-  if (error != 0) static_cast<void>(File::Close());
+  if (error != 0) {
+    static_cast<void>(File::Close());
+    static_cast<void>(Delete());  // else it would be in the way when there is room again
+  }
   return error;
 }
 
@@ -169,6 +172,7 @@ unistring HBLogFile::GetUUID() const {
 }
 
 bool HBLogFile::AddNewRecord(std::unique_ptr<HBLogRecord> record, bool keepsFile) {
+  if (!IsOpen()) return false;
   if (record->mType == HBLogRecord::kContainerStored && keepsFile && !CopyRemoteContainerFile(*record))
     return false;
   mHeader.endMSN = std::max(mHeader.endMSN, record->mLSN);
@@ -184,9 +188,10 @@ bool HBLogFile::AddNewRecord(std::unique_ptr<HBLogRecord> record, bool keepsFile
 }
 
 // Writes end on multiples of 64 KiB in the file; the rest waits in the buffer for more, or for the close. So does what could not be
-// written.
+// written, until it is too much: then the log ends with the last whole flush that it has, which its header tells, and closing it fails.
 bool HBLogFile::WriteFullBlocks() {
   constexpr std::size_t kMost = 1 << 30;
+  constexpr std::size_t kMostWaiting = 64 << 20;
   std::size_t const toBoundary = kWriteSize - mWritePosition % kWriteSize;
   if (mBuffer.size() < toBoundary) return true;
   std::size_t const size =
@@ -195,6 +200,12 @@ bool HBLogFile::WriteFullBlocks() {
   Error const error = Write(mBuffer.data(), static_cast<std::uint32_t>(size), mWritePosition, written);
   mWritePosition += written;
   mBuffer.erase(mBuffer.begin(), mBuffer.begin() + written);
+  if (error != 0 && mBuffer.size() > kMostWaiting) {
+    DebugPrint(2) << "Redo log " << GetPath().GetUserEntryFormat() << " ends early, error code "
+                  << error.GetCode();
+    std::vector<unsigned char>().swap(mBuffer);
+    static_cast<void>(File::Close());
+  }
   return error == 0 && written == size;
 }
 
@@ -216,6 +227,7 @@ Error HBLogFile::KeepRecords() {
 }
 
 Error HBLogFile::Close(bool databaseClosed) {
+  if (!IsOpen()) return kErrorReadWrite;  // it has ended early
   Error error;
   if (!IsReadOnly()) {
     error = WriteBuffer();
