@@ -23,6 +23,7 @@
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/schema/DBRelationWay.h"
+#include "vaultine/valuelists/DBValueListCache.h"
 
 namespace Velmar {
 namespace {
@@ -219,6 +220,20 @@ TEST_F(DBFileReferenceTest, ValueListsFollowGlobalValuesOfTheOtherFile) {
     ASSERT_TRUE(values->GetNextFull(value));
     EXPECT_EQ(value.GetAsText().AsUnistring(), unistring(u"Adams ") + language + u"Leeds");
   }
+}
+
+// Else each opening of the other file would leave all its values behind.
+TEST_F(DBFileReferenceTest, ValueListsTakeTheirOwnPlaceWhenTheOtherFileOpensAgain) {
+  Authorize();
+  DBFieldValuesSpec spec;
+  spec.primary = {occurrence, KeyOf(occurrence, u"Town")};
+  DBValueListCache::Place const first = DBValueListCache::MakePlace(*file, spec);
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.OpenFileUser(people, GetPeoplePath()), 0);
+  ASSERT_EQ(GetCustomers(*file).size(), 2u);
+  DBValueListCache::Place const second = DBValueListCache::MakePlace(*file, spec);
+  EXPECT_EQ(first.name, second.name);
+  EXPECT_NE(first.stamp, second.stamp);
 }
 
 TEST_F(DBFileReferenceTest, TablesOfTheOtherFileWorkAsTheirOwn) {

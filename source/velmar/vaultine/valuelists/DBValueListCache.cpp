@@ -50,7 +50,8 @@ void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> c
     place.stamp.push_back(proxy.GetDataVersion());
   }
   Append(place.name, proxy.GetTableKey());
-  place.name += std::to_string(fileUser.GetSerialNumber()) + (fileUser.HasGlobalAccess() ? '*' : '/');
+  place.stamp.push_back(fileUser.GetSerialNumber());  // another file has a new one each time it is opened
+  place.name += fileUser.HasGlobalAccess() ? '*' : '/';
   if (fileUser.HasGlobalAccess()) return;
   if (DBPrivileges const* const privileges = fileUser.GetPrivileges()) {
     Append(place.name, privileges->GetKey());
