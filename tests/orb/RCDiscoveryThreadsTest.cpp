@@ -1,3 +1,7 @@
+#include <sched.h>
+
+#include <thread>
+
 #include "FakeNetwork.h"
 #include "HostInfo.h"
 #include "IPAddress.h"
@@ -41,7 +45,7 @@ TEST(RCDiscoveryThreadsTest, AnnouncesTheHostUnderANameOfItsOwn) {
   told.DecodeTXTRecord(reinterpret_cast<unsigned char const*>(text.data()),
                        static_cast<unsigned>(text.size()));
   EXPECT_EQ(told.version, ApplicationInfo::GetVersionString());
-  EXPECT_EQ(told.hasIPv6, IPAddress::IsIPv6Available());
+  EXPECT_EQ(told.hasIPv6, IPAddress::IsIPv6Available() || !IPAddress::IsIPv4Available());
   EXPECT_TRUE(WaitFor([&] { return network.stack.GetRegisteredHostName() == u"Office [2]"; }));
   EXPECT_TRUE(network.stack.SetHostName(unistring(80, u'\u00E4')));  // longer than names may be
   EXPECT_FALSE(nearby.Has("Office [2]", text));
@@ -49,6 +53,21 @@ TEST(RCDiscoveryThreadsTest, AnnouncesTheHostUnderANameOfItsOwn) {
   EXPECT_TRUE(network.stack.DoNetworkRegistration(false));
   EXPECT_FALSE(nearby.Has(unistring(31, u'\u00E4').ToUTF8().c_str(), text));
   nearby.Remove("Office");
+}
+
+// A machine gets its addresses after it has begun.
+TEST(RCDiscoveryThreadsTest, AHostWithoutAddressesMayGetThem) {
+  static_cast<void>(IPAddress::IsIPv4Available());
+  std::thread([] {
+    if (::unshare(CLONE_NEWNET) != 0) return;  // not permitted
+    EXPECT_FALSE(IPAddress::IsIPv4Available());
+    HostInfo told(HostInfo::kFound);
+    std::string const text = HostInfo::CreateTXTRecord();
+    told.DecodeTXTRecord(reinterpret_cast<unsigned char const*>(text.data()),
+                         static_cast<unsigned>(text.size()));
+    EXPECT_TRUE(told.hasIPv4);
+    EXPECT_TRUE(told.hasIPv6);
+  }).join();
 }
 
 TEST(RCDiscoveryThreadsTest, ShowsWhoIsNearby) {

@@ -36,7 +36,7 @@ public:
   static bool IsAddressFamilyAvailable(std::uint16_t family) {
     return !GetAddressList(family, false, false).empty();
   }
-  static bool IsIPv4Available();  // both as it was when somebody asked first
+  static bool IsIPv4Available();
   static bool IsIPv6Available();
   static bool IsAddressOneOfMine(unistring const& text);
   static bool IsOnlyLoopBackOrNoInterfaceAvailable();

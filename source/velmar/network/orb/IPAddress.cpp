@@ -240,14 +240,8 @@ unistring IPAddress::GetIPAddresses(unistring const& port, bool publicOnly) {
   return text;
 }
 
-bool IPAddress::IsIPv4Available() {
-  static bool const isAvailable = IsAddressFamilyAvailable(kFamilyIPv4);
-  return isAvailable;
-}
-bool IPAddress::IsIPv6Available() {
-  static bool const isAvailable = IsAddressFamilyAvailable(kFamilyIPv6);
-  return isAvailable;
-}
+bool IPAddress::IsIPv4Available() { return IsAddressFamilyAvailable(kFamilyIPv4); }
+bool IPAddress::IsIPv6Available() { return IsAddressFamilyAvailable(kFamilyIPv6); }
 
 bool IPAddress::IsAddressOneOfMine(unistring const& text) {
   if (text == u"127.0.0.1" || text == u"::1" || text == u"[::1]" || text == u"localhost") return true;

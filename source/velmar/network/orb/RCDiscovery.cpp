@@ -136,8 +136,11 @@ std::string HostInfo::CreateTXTRecord() {
     record += entry;
   };
   add("ver=" + ApplicationInfo::GetVersionString().ToUTF8());
-  if (!IPAddress::IsIPv4Available()) add("noIPv4");
-  if (!IPAddress::IsIPv6Available()) add("noIPv6");
+  bool const hasIPv4 = IPAddress::IsIPv4Available();
+  bool const hasIPv6 = IPAddress::IsIPv6Available();
+  // A machine that has just begun may get its addresses later.
+  if (!hasIPv4 && hasIPv6) add("noIPv4");
+  if (!hasIPv6 && hasIPv4) add("noIPv6");
   add("app=" + std::to_string(ApplicationInfo::GetApplicationType()));
   add("exe=" + std::to_string(ApplicationInfo::GetExecutableType()));
   unistring const address = RCNetworkStack::GetHostCustomAddress();
