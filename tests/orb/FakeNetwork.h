@@ -30,6 +30,7 @@ struct FakeNetwork {
                                                ipv4, ipv6);
   }
   void Remove(char const* name) const { Find<void(char const*)>("FakeGone")(name); }
+  void Restart() const { Find<void()>("FakeRestart")(); }
   bool Has(char const* name, std::string& text) const {
     return Find<bool(char const*, std::string&)>("FakeFind")(name, text);
   }

@@ -1,4 +1,7 @@
 #include <sched.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -6,6 +9,7 @@
 #include "HostInfo.h"
 #include "IPAddress.h"
 #include "TestPeers.h"
+#include "network/orb/RemoteRunLoop.h"
 #include "support/ApplicationInfo.h"
 
 namespace Velmar {
@@ -53,6 +57,36 @@ TEST(RCDiscoveryThreadsTest, AnnouncesTheHostUnderANameOfItsOwn) {
   EXPECT_TRUE(network.stack.DoNetworkRegistration(false));
   EXPECT_FALSE(nearby.Has(unistring(31, u'\u00E4').ToUTF8().c_str(), text));
   nearby.Remove("Office");
+}
+
+// It may begin after the host, and is renewed at night.
+TEST(RCDiscoveryThreadsTest, AnnouncesTheHostWheneverTheServiceBegins) {
+  FakeNetwork const nearby;
+  TestFolder const folder;
+  std::string const path = folder.Get("service").StdioPath();
+  Ondrel::sServiceSocket = path.c_str();
+  int const patience = RemoteRunLoop::sPatience.exchange(10);
+  std::string text;
+  {
+    TestNetwork network(false);
+    EXPECT_TRUE(network.stack.SetHostName(u"Office"));
+    EXPECT_FALSE(network.stack.DoNetworkRegistration(true));
+    EXPECT_FALSE(nearby.Has("Office", text));
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    int const service = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ASSERT_EQ(::bind(service, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(::listen(service, 100), 0);
+    EXPECT_TRUE(WaitFor([&] { return nearby.Has("Office", text); }));
+    nearby.Restart();
+    EXPECT_TRUE(WaitFor([&] { return nearby.Has("Office", text); }));
+    EXPECT_TRUE(network.stack.DoNetworkRegistration(false));
+    EXPECT_FALSE(nearby.Has("Office", text));
+    ::close(service);
+  }
+  RemoteRunLoop::sPatience = patience;
+  Ondrel::sServiceSocket = nullptr;
 }
 
 // A machine gets its addresses after it has begun.

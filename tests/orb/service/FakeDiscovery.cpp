@@ -9,6 +9,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <utility>
 
 struct _DNSServiceRef_t {
   int ends[2];  // readable when there is something to answer
@@ -31,7 +32,11 @@ struct Host {
 std::mutex sMutex;
 std::map<std::string, Host> sHosts;
 std::map<Ref, std::function<void(std::string const&, bool)>> sBrowsers;
-std::map<Ref, std::string> sRegistered;
+struct Registered {
+  std::string name;
+  std::function<void(std::int32_t error)> reply;
+};
+std::map<Ref, Registered> sRegistered;
 
 Ref Make() {
   auto* const made = new _DNSServiceRef_t;
@@ -64,14 +69,23 @@ FAKE bool FakeFind(char const* name, std::string& text) {
   return found != sHosts.end();
 }
 
+// Begins anew, and knows nobody any more.
+FAKE void FakeRestart() {
+  std::lock_guard const lock(sMutex);
+  for (auto const& [ref, registered] : std::exchange(sRegistered, {})) {
+    sHosts.erase(registered.name);
+    registered.reply(-65537);
+  }
+}
+
 FAKE int DNSServiceRefSockFD(Ref ref) { return ref->ends[0]; }
 FAKE void DNSServiceRefDeallocate(Ref ref) {
   {
     std::lock_guard const lock(sMutex);
     sBrowsers.erase(ref);
     if (auto const registered = sRegistered.find(ref); registered != sRegistered.end()) {
-      sHosts.erase(registered->second);
-      Tell(registered->second, false);
+      sHosts.erase(registered->second.name);
+      Tell(registered->second.name, false);
       sRegistered.erase(registered);
     }
   }
@@ -98,16 +112,17 @@ FAKE std::int32_t DNSServiceRegister(Ref* ref, std::uint32_t, std::uint32_t, cha
                                                    char const*, void*),
                                      void* context) {
   *ref = Make();
+  auto const answer = [=, own = *ref, copy = std::string(name)](std::int32_t error) {
+    own->Answer([=] { reply(own, 0, error, copy.c_str(), "", "", context); });
+  };
   std::lock_guard const lock(sMutex);
   bool const isFree = !sHosts.contains(name);
   if (isFree) {
     sHosts[name] = {"here.local.", std::string(static_cast<char const*>(text), length), {}, {}, port};
-    sRegistered[*ref] = name;
+    sRegistered[*ref] = {name, answer};
     Tell(name, true);
   }
-  (*ref)->Answer([=, own = *ref, copy = std::string(name)] {
-    reply(own, 0, isFree ? 0 : -65548, copy.c_str(), "", "", context);
-  });
+  answer(isFree ? 0 : -65548);
   return 0;
 }
 FAKE std::int32_t DNSServiceBrowse(Ref* ref, std::uint32_t, std::uint32_t, char const* type, char const*,

@@ -14,6 +14,7 @@
 #include "support/Debug.h"
 #include "support/Digits.h"
 #include "support/Locale.h"
+#include "support/MemoryReserve.h"
 
 namespace Velmar {
 
@@ -33,14 +34,19 @@ char const* WhyUnusable() {
 
 // --- This host -----------------------------------------------------------------------------------------------------------
 
-// Announces the host while it lives. When another one has its name, it takes another: "Name [2]", "Name [3]".
+// Announces the host while it lives, again when the service comes late or begins anew. When another one has its name, it takes another:
+// "Name [2]", "Name [3]".
 class RRegistration {
 public:
-  explicit RRegistration(RCNetworkStack& stack) : mStack(stack) {}
-  ~RRegistration() {
-    if (mLoop) mLoop->Finish();
-  }
+  explicit RRegistration(RCNetworkStack& stack)
+      : mStack(stack), mLoop(u"OndrelRegistration", [this] {
+          MemoryReserve const reserve;  // this thread has nobody to tell
+          mAttempts = 0;
+          Start(false);
+        }) {}
+  ~RRegistration() { mLoop.Finish(); }
   bool Start(bool rename);
+  bool Follow() { return mLoop.Start(); }
 
 private:
   static void MyHandleRegistrationReply(Ondrel::ServiceRef reference, std::uint32_t, std::int32_t error,
@@ -49,7 +55,7 @@ private:
 
   RCNetworkStack& mStack;
   int mAttempts = 0;
-  std::unique_ptr<RemoteRunLoop> mLoop;
+  RemoteRunLoop mLoop;
 };
 
 std::string RRegistration::MakeName(bool rename) {
@@ -88,10 +94,8 @@ bool RRegistration::Start(bool rename) {
     return false;
   }
   mStack.SetRegisteredHostName(unistring::FromUTF8(name));
-  bool const isFirst = !mLoop;
-  if (isFirst) mLoop = std::make_unique<RemoteRunLoop>(u"OndrelRegistration");
-  mLoop->Add(reference);
-  return !isFirst || mLoop->Start();
+  mLoop.Add(reference);
+  return true;
 }
 
 void RRegistration::MyHandleRegistrationReply(Ondrel::ServiceRef reference, std::uint32_t, std::int32_t error,
@@ -99,10 +103,11 @@ void RRegistration::MyHandleRegistrationReply(Ondrel::ServiceRef reference, std:
   auto* const self = static_cast<RRegistration*>(context);
   if (error == Ondrel::kNameConflict) {
     DebugPrint(kShowsDiscovery) << "MyHandleRegistrationReply() name conflict, re-do service registration.";
-    self->mLoop->Remove(reference);
+    self->mLoop.Remove(reference);
     self->Start(true);
   } else if (error != Ondrel::kNoError) {
     DebugPrint(kShowsDiscovery) << "Ondrel service registration failed, error code = " << error;
+    self->mLoop.Remove(reference);
   } else if (name) {
     self->mStack.SetRegisteredHostName(unistring::FromUTF8(name));
   }
@@ -119,8 +124,9 @@ bool RCNetworkStack::PlatformRegistration(bool on) {
   }
   if (registration) return true;
   registration = std::make_unique<RRegistration>(*this);
-  if (!registration->Start(false)) registration.reset();
-  return registration != nullptr;
+  bool const isAnnounced = registration->Start(false);
+  if (Ondrel::GetStatus() == Ondrel::kNotInstalled || !registration->Follow()) registration.reset();
+  return isAnnounced && registration;
 }
 
 // --- What a host says of itself --------------------------------------------------------------------------------------------

@@ -5,11 +5,15 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace Velmar {
 
-RemoteRunLoop::RemoteRunLoop(unistring const& name) : mWake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+std::atomic<int> RemoteRunLoop::sPatience{30000};
+
+RemoteRunLoop::RemoteRunLoop(unistring const& name, std::function<void()> ask)
+    : mAsk(std::move(ask)), mWake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
   SetName(name);
 }
 
@@ -63,7 +67,10 @@ void RemoteRunLoop::Main() {
         questions.push_back(question);
       }
     }
-    if (poll(sockets.data(), sockets.size(), -1) < 0) continue;
+    bool const isIdle = sockets.size() == 1 && mAsk;
+    int const ready = poll(sockets.data(), sockets.size(), isIdle ? sPatience.load() : -1);
+    if (ready < 0) continue;
+    if (ready == 0) mAsk();
     eventfd_t changes;
     eventfd_read(mWake, &changes);
     for (std::size_t i = 1; i < sockets.size(); ++i) {

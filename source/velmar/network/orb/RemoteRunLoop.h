@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -13,11 +15,14 @@ namespace Velmar {
 // callbacks themselves, add questions and take them back.
 class RemoteRunLoop : public Thread {
 public:
-  explicit RemoteRunLoop(unistring const& name);
+  // `ask`, if there is one, runs on the thread when no question has been left for a while.
+  explicit RemoteRunLoop(unistring const& name, std::function<void()> ask = {});
   ~RemoteRunLoop() override;  // takes back what is left
   void Add(Ondrel::ServiceRef reference);
   void Remove(Ondrel::ServiceRef reference);
   void Finish();  // once its present callback has returned; not on the thread itself
+
+  static std::atomic<int> sPatience;  // milliseconds
 
 protected:
   void Main() override;
@@ -28,6 +33,7 @@ private:
   };
   using Question = std::shared_ptr<_DNSServiceRef_t>;  // of each there is one owner, and whoever works it off
 
+  std::function<void()> const mAsk;
   std::mutex mMutex;
   std::map<int, Question> mQuestions;  // by their sockets
   bool mStops = false;
