@@ -213,6 +213,28 @@ TEST_F(DBSessionTest, AFileThatSomebodyHasKeptIsFoundOnceItIsOpenAgain) {
   EXPECT_EQ(found, file);
 }
 
+// A window of the former one is still there when the next one comes.
+TEST_F(DBSessionTest, WhoeverOpensAFileThatSomebodyHasKeptLogsIn) {
+  AddAccount(*file, u"Boss", u"Sunflower", DBPrivileges::KFullAccess());
+  AddAccount(*file, u"Clerk", u"Rose", DBPrivileges::KReadOnly());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Boss", u"Sunflower"}), 0);
+  std::shared_ptr<DBFileUser> const kept = file;
+  ASSERT_EQ(session.CloseFileUser(file), 13);
+  session.SetUserAuthenticationInfo({u"Clerk", u"anything"});
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 212);
+  EXPECT_FALSE(file);
+  EXPECT_TRUE(kept->HasGlobalAccess()) << "who still works there goes on";
+  session.SetUserAuthenticationInfo({u"Clerk", u"Rose"});
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(file->GetUserNameW(), u"Clerk");
+  EXPECT_FALSE(file->HasGlobalAccess());
+  ASSERT_EQ(session.CloseFileUser(file), 13);
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Boss", u"Rose"}), 212);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Boss", u"Sunflower"}), 0);
+  EXPECT_TRUE(file->HasGlobalAccess());
+}
+
 TEST_F(DBSessionTest, WhoComesByALinkFindsWhatLiesBesideTheFile) {
   NOT_FOR_GUESTS("Hosts open their files by their own names.");
   std::shared_ptr<DBFileUser> stock, found;
@@ -317,11 +339,13 @@ TEST_F(DBSessionTest, WhoeverOpensAFileWaitsForItsPassword) {
   } asked;
   AddAccount(*file, u"Ann", u"Open Sesame", DBPrivileges::KReadOnly());
   ASSERT_EQ(session.CloseFileUser(file), 0);
-  ASSERT_EQ(asked.OpenFileUser(file, engine.GetPath(), nullptr, {u"Ann", u"?"}), 0);
-  EXPECT_EQ(asked.second.get(), 0);
-  EXPECT_EQ(asked.also, file);
+  for (int i = 0; i < 2; ++i) {  // then of one that somebody has kept
+    ASSERT_EQ(asked.OpenFileUser(file, engine.GetPath(), nullptr, {u"Ann", u"?"}), 0);
+    EXPECT_EQ(asked.second.get(), 0);
+    EXPECT_EQ(asked.also, file);
+    EXPECT_EQ(asked.CloseFileUser(file), 13);
+  }
   asked.also.reset();
-  file.reset();
 }
 
 TEST_F(DBSessionTest, AFileStaysSharedWithoutWhoeverHasSharedIt) {

@@ -12,6 +12,7 @@
 #include "support/Thread.h"
 #include "support/Unicode.h"
 #include "vaultine/sessions/LoginAttempts.h"
+#include "vaultine/sessions/Opening.h"
 
 namespace Velmar {
 
@@ -184,7 +185,10 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
     if (!isGiven && with.GetType() == DBAuthenticationInfo::kDefaultAdministrator)
       return DBError(kErrorWrongAccount);  // no file and no parent speaks for the host
     DBError const error = LoginFileUser(fileUser, with, account, nullptr);
-    if (error == 0) fileUser.mCredentials = with;
+    if (error == 0) {
+      fileUser.mCredentials = with;
+      fileUser.SetUpdatedPassword(with.GetPassword());
+    }
     return error;
   };
   bool const isSilent = !credentials.GetPromptForAuth() && !credentials.GetForceAuthenticate();
@@ -323,14 +327,44 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
     if (IsWrongGuess(error)) DBSession::LoginDelay();
   }
   if (error != 0) return error;
-  mTimeLastAuthenticated = DateTime::Now();
-  bool const isOther = !(account == GetUserAccountKey());
-  SetPrivileges(account, IsLocal() && mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator);
-  ForgetCatalogs(KNull);
+  DBSession::Opening::TakeOver(*this, account, nullptr);
+  return 0;
+}
+
+DBError DBSession::Opening::LoginAgain(DBFileUser& fileUser, DBFileUser const* parent,
+                                       DBAuthenticationInfo const& credentials,
+                                       MutexHolder<LongWaitMutex>& session) {
+  fileUser.mSession.mIsExplicitOpen = !parent;
+  fileUser.SetIsValid(false);
+  HBKey<255> account(KNull);
+  DBError error;
+  {
+    struct Status {
+      explicit Status(DBFileUser& fileUser) : fileUser(fileUser) { fileUser.mAuthStatus = kLogsInAgain; }
+      ~Status() { fileUser.mAuthStatus = 0; }  // also when the application throws
+      DBFileUser& fileUser;
+    } const status(fileUser);
+    error = fileUser.mSession.Login(fileUser, parent, credentials, account, session);
+  }
+  if (error == 0) TakeOver(fileUser, account, &session);
+  return error;
+}
+
+void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& account,
+                                  MutexHolder<LongWaitMutex>* session) {
+  fileUser.mTimeLastAuthenticated = DateTime::Now();
+  bool const isOther = !(account == fileUser.GetUserAccountKey());
+  bool const isOfHost = fileUser.mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
+  fileUser.SetPrivileges(account, fileUser.IsLocal() && isOfHost);
+  if (session) {
+    fileUser.SetIsValid(true);
+    session->Release();
+  }
+  fileUser.ForgetCatalogs(KNull);
   if (isOther) {
     // Records that the former user has made are nothing to this one.
-    HBPosition own(mTempFile.get(), KNull);
-    for (DBTableProxy const* const table : GetTableProxyList()) {
+    HBPosition own(fileUser.mTempFile.get(), KNull);
+    for (DBTableProxy const* const table : fileUser.GetTableProxyList()) {
       HBKey<15> made(table->GetTableKey());
       made.Append(KAccess);
       own.Delete(made);
@@ -338,14 +372,13 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
     // An external database may know the two by other names.
     std::vector<RefCountedObjPtr<DBDataSource>> sources;
     {
-      std::lock_guard const lock(mReferencesMutex);
-      for (auto const& [key, source] : mDataSources) sources.push_back(source);
+      std::lock_guard const lock(fileUser.mReferencesMutex);
+      for (auto const& [key, source] : fileUser.mDataSources) sources.push_back(source);
     }
     for (auto const& source : sources) static_cast<void>(source->Reconnect());  // the next reading tells
-    for (DBTableProxy* const table : GetTableProxyList()) table->DropLoadedRecords();
+    for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->DropLoadedRecords();
   }
-  NotifyCatalogChange(KNull, false);  // whoever is told reads at once
-  return 0;
+  fileUser.NotifyCatalogChange(KNull, false);  // whoever is told reads at once
 }
 
 }  // namespace Velmar

@@ -30,6 +30,7 @@
 #include "vaultine/sessions/DBFileView.h"
 #include "vaultine/sessions/DamagedFileLogThread.h"
 #include "vaultine/sessions/LoginAttempts.h"
+#include "vaultine/sessions/Opening.h"
 #include "vaultine/sessions/PassPhraseQuestions.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -154,14 +155,6 @@ bool MakeAbsolute(UniversalPath& path, DBFileUser const* parent) {
 }
 
 }  // namespace
-
-// An opening holds the session's mutex, and the list of files while it decides which file it is. It lets go
-// of both as soon as the others may go on, and takes them again in the same order.
-struct DBSession::Opening {
-  explicit Opening(DBSession const& session) : session(session.mOpeningMutex), list(sDBFileListChangeMutex) {}
-  MutexHolder<LongWaitMutex> session;
-  MutexHolder<ReentrantMutex> list;
-};
 
 // --- Finding open files ------------------------------------------------------------------------------------
 
@@ -459,8 +452,9 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
                                Opening& opening) {
   if (std::shared_ptr<DBFileUser> mine = file.GetFileUserBySession(this)) {
     bool const isAsked = mine->AuthStatus() == 1 && !mine->IsValid() && !mLoginQuestions.IsMine();
-    if (!mine->GetPrivileges() || isAsked) {  // it is just logging in
-      if (mine->AuthStatus() != 1 || mLoginQuestions.IsMine()) return kErrorCancelled;
+    // It is just logging in.
+    if (!mine->GetPrivileges() || isAsked || mine->AuthStatus() == Opening::kLogsInAgain) {
+      if (mine->AuthStatus() == 0 || mLoginQuestions.IsMine()) return kErrorCancelled;
       UniversalPath const path = file.GetPath();
       mine.reset();
       opening.list.Release();
@@ -471,6 +465,8 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
       Thread::Sleep(1);  // it may be one that has yet to be asked
       return OpenFileUser(fileUser, path, parent, credentials, flags);
     }
+    // Its session has closed it while somebody still had it. Whoever opens it now may be somebody else.
+    bool const isClosed = !mine->IsValid() && mine->AuthStatus() == 0;
     if (mine->IsRemote() && !mine->IsOpen()) {  // its host has let in the others alone
       opening.list.Release();
       opening.session.Release();
@@ -479,23 +475,25 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
         mine->SetUpdatedPassword(credentials.GetPassword());
       }
       DBError const error = ReconnectFile(*mine);
-      if (error == 0) fileUser = mine;
-      return error;
+      if (error == 0 && !isClosed) fileUser = mine;
+      if (error != 0 || !isClosed) return error;
+      opening.session.Grab();
+    }
+    opening.list.Release();
+    if (isClosed) {
+      DBError const error = Opening::LoginAgain(*mine, parent, credentials, opening.session);
+      if (error == kErrorWrongAccount || error == kErrorWrongPassword) LoginDelay();
+      if (error != 0) return error;
     }
     // The application may ask somebody, and other threads open their files for his answer.
-    opening.list.Release();
     opening.session.Release();
     if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
     if (!mine->IsOpen()) return mine->WhyClosed();  // a disk error has closed it, and it would read as empty
     opening.session.Grab();
-    // The session may have closed it while somebody still had it, and with it a script that had more rights than its user.
-    bool const isOfHost =
-        mine->GetAuthenticationInfo().GetType() == DBAuthenticationInfo::kDefaultAdministrator;
-    if (!mine->IsValid() && !isOfHost) mine->SetPrivileges(mine->GetUserAccountKey(), false);
     mine->SetIsValid(true);
     mine->mIsDestroyed = false;
     fileUser = mine;
-    bool const isOther = credentials.GetType() != DBAuthenticationInfo::kNone &&
+    bool const isOther = !isClosed && credentials.GetType() != DBAuthenticationInfo::kNone &&
                          !(credentials == mine->GetAuthenticationInfo());
     return isOther ? kErrorInUse : 0;
   }

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "DBAuthenticationInfo.h"
+#include "DBSession.h"
+#include "HBKey.h"
+#include "support/Locks.h"
+
+namespace Velmar {
+
+// An opening holds the session's mutex, and the list of files while it decides which file it is. It lets go
+// of both as soon as the others may go on, and takes them again in the same order.
+struct DBSession::Opening {
+  explicit Opening(DBSession const& session) : session(session.mOpeningMutex), list(sDBFileListChangeMutex) {}
+  MutexHolder<LongWaitMutex> session;
+  MutexHolder<ReentrantMutex> list;
+
+  // For a file user that its session has closed while somebody still had it: the login that a new one would get. Whoever has it keeps
+  // the former one until then. Lets go of the session's mutex when it has succeeded.
+  static DBError LoginAgain(DBFileUser& fileUser, DBFileUser const* parent,
+                            DBAuthenticationInfo const& credentials, MutexHolder<LongWaitMutex>& session);
+  static constexpr int kLogsInAgain = 2;  // its AuthStatus meanwhile
+
+  // After another login: what was the former user's is nothing to this one.
+  static void TakeOver(DBFileUser& fileUser, HBAbstractKey const& account,
+                       MutexHolder<LongWaitMutex>* session);
+};
+
+}  // namespace Velmar
