@@ -973,6 +973,42 @@ TEST_F(DBFileReferenceTest, OpensFilesWhereTheApplicationAsksPeople) {
   EXPECT_EQ(asking.CloseFileUser(file), 0);
 }
 
+// Nobody has the other file in his hands, so nobody could log in there again.
+TEST_F(DBFileReferenceTest, WhoLogsInAgainIsHimselfInTheOtherFile) {
+  Authorize();
+  for (char16_t const* const name : {u"Boss", u"Clerk", u"Stranger"})
+    AddAccount(*file, name, u"x", DBPrivileges::KFullAccess());
+  AddAccount(*people, u"Boss", u"x", DBPrivileges::KFullAccess());
+  AddAccount(*people, u"Clerk", u"x", DBPrivileges::KReadOnly());
+  {
+    DBUserAccount admin(*people, u"Admin");  // as whom everybody else would come in
+    ASSERT_EQ(admin.Open(), 0);
+    ASSERT_EQ(admin.SetPassword(u"Sunflower", false), 0);
+    ASSERT_EQ(admin.Commit(), 0);
+  }
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  session.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Boss", u"x"}), 0);
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+  struct {
+    char16_t const* name;
+    bool hasAll;
+    char const* second;
+  } const cases[] = {
+      {u"Clerk", false, "Adams of Leeds"}, {u"Stranger", false, "#202"}, {u"Boss", true, "Adams of Leeds"}};
+  std::shared_ptr<DBFileUser> there;
+  for (auto const& c : cases) {
+    ASSERT_EQ(file->Relogin({c.name, u"x"}, false, 1), 0);
+    ASSERT_EQ(GetReferenced(there), 0);
+    EXPECT_EQ(there->HasGlobalAccess(), c.hasAll) << unistring(c.name).ToUTF8();
+    EXPECT_EQ(GetCustomers(*file).back(), c.second) << unistring(c.name).ToUTF8();
+  }
+  ASSERT_EQ(session.OpenFileUser(people, GetPeoplePath()), 0);  // and now somebody has
+  ASSERT_EQ(file->Relogin({u"Clerk", u"x"}, false, 1), 0);
+  EXPECT_TRUE(people->HasGlobalAccess());
+}
+
 // Whoever keeps a file longer than its session can still look at its tables, and finds those of other files closed.
 TEST_F(DBFileReferenceTest, OutlastsItsSession) {
   Authorize();

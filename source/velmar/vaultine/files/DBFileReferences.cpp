@@ -109,7 +109,7 @@ DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_pt
            (mode == DBSession::kAutoOpenUsual && !isOpenSomewhere);
   });
   // Somebody may just close it. Whoever opened it anew would have it for himself, and perhaps for long.
-  std::uint32_t const flags = mode == DBSession::kAutoOpenUsual ? kOpenIfInUse : 0;
+  std::uint32_t const flags = kOpenForReference | (mode == DBSession::kAutoOpenUsual ? kOpenIfInUse : 0);
   DBError const error =
       mSession.OpenFileUser(fileUser, paths, this, DBAuthenticationInfo::EmptyInfo(), flags);
   if (error == 0) return 0;

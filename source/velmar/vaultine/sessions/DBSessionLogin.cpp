@@ -11,6 +11,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
+#include "vaultine/files/OpenFlags.h"
 #include "vaultine/sessions/LoginAttempts.h"
 #include "vaultine/sessions/Opening.h"
 
@@ -309,6 +310,7 @@ DBError DBSession::ZoroLogInOrRefresh(unistring const& hostName) {
 
 DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int attempts) {
   if (!mHasSession || !HasFile()) return kErrorFileClosed;
+  unistring const formerName = mCredentials.GetUserNameW();
   HBKey<255> account(KNull);
   DBError error;
   if (prompt) {
@@ -327,7 +329,7 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
     if (IsWrongGuess(error)) DBSession::LoginDelay();
   }
   if (error != 0) return error;
-  DBSession::Opening::TakeOver(*this, account, nullptr);
+  DBSession::Opening::TakeOver(*this, account, formerName, nullptr);
   return 0;
 }
 
@@ -336,6 +338,7 @@ DBError DBSession::Opening::LoginAgain(DBFileUser& fileUser, DBFileUser const* p
                                        MutexHolder<LongWaitMutex>& session) {
   fileUser.mSession.mIsExplicitOpen = !parent;
   fileUser.SetIsValid(false);
+  unistring const formerName = fileUser.mCredentials.GetUserNameW();
   HBKey<255> account(KNull);
   DBError error;
   {
@@ -346,12 +349,12 @@ DBError DBSession::Opening::LoginAgain(DBFileUser& fileUser, DBFileUser const* p
     } const status(fileUser);
     error = fileUser.mSession.Login(fileUser, parent, credentials, account, session);
   }
-  if (error == 0) TakeOver(fileUser, account, &session);
+  if (error == 0) TakeOver(fileUser, account, formerName, &session);
   return error;
 }
 
 void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& account,
-                                  MutexHolder<LongWaitMutex>* session) {
+                                  unistring const& formerName, MutexHolder<LongWaitMutex>* session) {
   fileUser.mTimeLastAuthenticated = DateTime::Now();
   bool const isOther = !(account == fileUser.GetUserAccountKey());
   bool const isOfHost = fileUser.mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
@@ -377,8 +380,31 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
     }
     for (auto const& source : sources) static_cast<void>(source->Reconnect());  // the next reading tells
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->DropLoadedRecords();
+    TakeOverReferences(fileUser, formerName);
   }
   fileUser.NotifyCatalogChange(KNull, false);  // whoever is told reads at once
+}
+
+// Files that this one has opened have its former login, and the application may not even know of them. They get the login that they would
+// get if they were opened now. Those with a login of their own keep it.
+void DBSession::Opening::TakeOverReferences(DBFileUser& fileUser, unistring const& formerName) {
+  std::vector<std::shared_ptr<DBFileUser>> others;
+  {
+    std::lock_guard const lock(fileUser.mReferencesMutex);
+    others = fileUser.mFormerReferences;
+    for (auto const& [key, known] : fileUser.mReferences) {
+      if (known.fileUser) others.push_back(known.fileUser);
+    }
+  }
+  for (std::shared_ptr<DBFileUser> const& other : others) {
+    bool const isFormers = other->GetUserNameW().CaseInsensitiveEqual(formerName);
+    if (!(other->GetOpeningFlags() & kOpenForReference) || (other->IsValid() && !isFormers)) continue;
+    MutexHolder<LongWaitMutex> opening(fileUser.mSession.mOpeningMutex);
+    if (LoginAgain(*other, &fileUser, DBAuthenticationInfo::EmptyInfo(), opening) == 0) continue;
+    other->mCredentials.Clear();
+    other->SetUpdatedPassword({});
+    other->SetPrivileges(KUnknown, false);  // until somebody else logs in
+  }
 }
 
 }  // namespace Velmar

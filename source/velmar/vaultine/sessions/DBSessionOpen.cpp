@@ -492,6 +492,8 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
     opening.session.Grab();
     mine->SetIsValid(true);
     mine->mIsDestroyed = false;
+    if (isClosed || !(flags & kOpenForReference))
+      mine->mOpeningFlags = (mine->mOpeningFlags & ~kOpenForReference) | (flags & kOpenForReference);
     fileUser = mine;
     bool const isOther = !isClosed && credentials.GetType() != DBAuthenticationInfo::kNone &&
                          !(credentials == mine->GetAuthenticationInfo());

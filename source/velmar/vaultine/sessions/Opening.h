@@ -21,8 +21,9 @@ struct DBSession::Opening {
   static constexpr int kLogsInAgain = 2;  // its AuthStatus meanwhile
 
   // After another login: what was the former user's is nothing to this one.
-  static void TakeOver(DBFileUser& fileUser, HBAbstractKey const& account,
+  static void TakeOver(DBFileUser& fileUser, HBAbstractKey const& account, unistring const& formerName,
                        MutexHolder<LongWaitMutex>* session);
+  static void TakeOverReferences(DBFileUser& fileUser, unistring const& formerName);
 };
 
 }  // namespace Velmar
