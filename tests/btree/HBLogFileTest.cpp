@@ -217,6 +217,8 @@ TEST(HBLogFileTest, EndsWithTheLastWholeFlushWhenTooMuchWaits) {
     ASSERT_EQ(file->Write(page, sizeof page, 1, 2, file->GetPageOffset(2), count, sizeof page), 0);
   WatchedCall::EndWatch();
   EXPECT_FALSE(file->GetLogFilePath().IsValid());
+  unistring const picture = file.GetPath("Photo.jpg").GetCommandLineFormat();
+  EXPECT_TRUE(file->AddRedoLogForRemoteStorageChange(picture, {}, {}, false));  // or nobody could store one
   PutNames(*file, 2000, 9000, "later ");
   EXPECT_EQ(file->Flush(), 0);
   EXPECT_EQ(file->SetLogFile(path), 20406);

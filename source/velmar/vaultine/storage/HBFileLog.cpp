@@ -102,7 +102,7 @@ UniversalPath HBFile::GetLogFilePath() const {
 bool HBFile::AddRedoLogForRemoteStorageChange(unistring const& path, unistring const& a, unistring const& b,
                                               bool deleted) {
   MutexHolder lock(mRedoLogMutex);
-  if (!mRedoLog) return true;
+  if (!mRedoLog || !mRedoLog->IsOpen()) return true;  // or it has ended early
   IsBackupRCCall const isBackup = sIsBackupRCCall;
   if (isBackup && !isBackup(GetPath())) return true;
   RCRootPathCall const rootPath = sGetRCRootPathCall;
