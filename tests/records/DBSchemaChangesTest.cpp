@@ -85,6 +85,60 @@ TEST_F(DBSchemaChangesTest, WhatWasEnteredStaysWhenFieldsGetOtherRepetitions) {
   }
 }
 
+// They know their record's own fields by it.
+TEST_F(DBSchemaChangesTest, FormulasOutliveTheOccurrenceThatTheyWereWrittenFor) {
+  std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  AddFields({{u"Double", kDataNumber, DBField::kUnstored, 0, u"If(Quantity = 0; 0; Orders::Quantity * 2)"},
+             {u"Entered", kDataNumber, entered, 0, u"Quantity * 10"},
+             {u"Code", kDataText, 0, 0, u"Get(UUID)"}});
+  auto const edit = [&](char16_t const* former, char16_t const* another, int error = 0) {
+    DBSchema schema(*file);
+    DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+    ASSERT_EQ(aliases.Open(), 0);
+    if (former) {
+      ASSERT_EQ(DBTableAlias(aliases, aliases.GetKeyByName(former)).Delete(), 0);
+    }
+    if (another) {
+      DBTableAlias alias(aliases, KUnknown);
+      ASSERT_EQ(alias.Create(orders), 0);
+      ASSERT_EQ(alias.SetName(another), 0);
+      ASSERT_EQ(alias.Commit(), 0);
+    }
+    EXPECT_EQ(schema.Commit(), error);
+  };
+  auto const getText = [&](char16_t const* name) {
+    HBSerialKey<5> context;
+    Text formula;
+    EXPECT_EQ(FieldOf(DBRecordCursor(*file, orders), name)
+                  .GetCalculationText(DBField::kFieldFormula, context, formula),
+              0);
+    return file->GetTableAliasCatalog().GetMemberName(context).ToUTF8() + ": " +
+           formula.AsUnistring().ToUTF8();
+  };
+  auto const getFirst = [&](unistring const& quantity) {
+    DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+    DBTransaction transaction;
+    EXPECT_EQ(Put(cursor, transaction, u"Quantity", quantity), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    return Get(cursor, u"Total") + " " + Get(cursor, u"Double") + " " + Get(cursor, u"Entered");
+  };
+  std::string const codes = GetAll(*file, {u"Code"});
+  edit(nullptr, u"Second");
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
+             {u"Rated", kDataNumber, DBField::kUnstored, 0, u"Quantity * Second::Rate"}});
+  edit(u"Orders", nullptr, 13);  // it tells the two apart
+  SetFormula(*file, u"Rated", u"Quantity * Rate");
+  edit(u"Orders", nullptr);
+  EXPECT_EQ(getText(u"Double"), "Second: If(Quantity = 0; 0; Second::Quantity * 2)");
+  EXPECT_EQ(getFirst(u"7"), "70 14 70");
+  edit(u"Second", nullptr);
+  EXPECT_EQ(getFirst(u"8"), "80 16 80");
+  edit(nullptr, u"Third");
+  EXPECT_EQ(getText(u"Double"), "Third: If(Quantity = 0; 0; Third::Quantity * 2)");
+  EXPECT_EQ(getFirst(u"9"), "90 18 90");
+  EXPECT_EQ(GetAll(*file, {u"Code"}), codes);
+}
+
 // There is nothing yet that somebody could have entered.
 TEST_F(DBSchemaChangesTest, FieldsThatGetPlaceInRecordsAreFilledByTheirFormulas) {
   AddFields({{u"Sum", kDataNumber, DBField::kUnstored, 0, u"Quantity * 10"},

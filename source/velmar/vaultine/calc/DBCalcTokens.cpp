@@ -4,8 +4,10 @@
 #include "DBFileUser.h"
 #include "DBResource.h"
 #include "DBTableAlias.h"
+#include "vaultine/calc/DBFormulas.h"
 #include "vaultine/calc/DBFunctionTable.h"
 #include "vaultine/calc/DBLetVarHelper.h"
+#include "vaultine/calc/DBStoredValue.h"
 #include "vaultine/frame/ResourceKeys.h"
 
 namespace Velmar {
@@ -334,6 +336,66 @@ bool DBCalcScan::UsesField(SwapIStream& tokens, std::vector<HBSerialKey<5>> cons
       return true;
   }
   return false;
+}
+
+// --- Another occurrence ------------------------------------------------------------------------------------
+
+namespace {
+
+bool IsFieldOf(DBCalc const& node, HBSerialKey<5> const& table) {
+  return (node.GetOpcode() == DBCalc::kDBFieldOp || node.GetOpcode() == DBCalc::kDBFieldRefOp) &&
+         node.Get<DBCalc::FieldReference>().field.GetTableKey() == table;
+}
+
+void SetTable(DBCalc& node, HBSerialKey<5> const& table) {
+  DBCalc::FieldReference reference = node.Get<DBCalc::FieldReference>();
+  reference.field.SetTableKey(table);
+  node.SetContent(reference);
+}
+
+}  // namespace
+
+bool SetFormulaContext(HBPosition const& node, HBAbstractKey const& key, HBSerialKey<5> const& context) {
+  HBSerialKey<5> former;
+  DBCalc::Ptr const tree = DBCalcFormula::LoadCalc(node, key, former);
+  HBPosition formula;
+  if (!tree || !formula.GetAnchor(node, key)) return true;  // there is nothing to evaluate
+  std::vector<DBCalc*> own;
+  std::vector<DBCalc*> open{tree.get()};
+  while (!open.empty()) {
+    DBCalc* const part = open.back();
+    open.pop_back();
+    if (IsFieldOf(*part, context)) return false;
+    if (IsFieldOf(*part, former)) own.push_back(part);
+    for (DBCalc::Ptr const& operand : part->GetOperands()) {
+      if (operand) open.push_back(operand.get());
+    }
+  }
+  for (DBCalc* const field : own) SetTable(*field, context);
+  BufferSwapOStream polish;
+  if (tree->WriteAsPolish(polish) != 0) return false;
+
+  std::string tokens;
+  bool const hasText = ReadWhole(formula, KFormula, tokens);
+  BufferSwapIStream stream(tokens.data(), tokens.size());
+  BufferSwapOStream text;
+  std::uint16_t opcode = 0;
+  DBCalc::Ptr token;
+  for (std::int64_t from = 0; ReadToken(stream, opcode, token); from = stream.Tell()) {
+    if (token && IsFieldOf(*token, former)) {
+      SetTable(*token, context);
+      static_cast<void>(token->WriteConstant(text));
+    } else {
+      text.PutBytes(tokens.data() + from, static_cast<std::size_t>(stream.Tell() - from));
+    }
+  }
+  auto const put = [&](HBAbstractKey const& form, std::string const& bytes) {
+    formula.Put(form, bytes.data(), static_cast<std::uint32_t>(bytes.size()));
+  };
+  formula.Put(KAlias, context);
+  put(KPolish, polish.GetBytes());
+  if (hasText) put(KFormula, text.GetBytes());
+  return true;
 }
 
 }  // namespace Velmar

@@ -245,6 +245,9 @@ public:
     return DBCalcFormula::Get(fileUser, node, key);
   }
   bool IsSame(DBCalcFormula const& a, DBCalcFormula const& b) override { return a == b; }
+  bool SetContext(HBPosition const& node, HBAbstractKey const& key, HBSerialKey<5> const& context) override {
+    return SetFormulaContext(node, key, context);
+  }
   bool Recover(HBPosition const& node, HBAbstractKey const& key, DBTableAliasCatalog& names,
                Locale const& locale, RecoverInfo& info) override {
     return DBCalcFormula::Recover(node, key, names, locale, info);

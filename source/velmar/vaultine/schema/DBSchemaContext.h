@@ -42,6 +42,12 @@ public:
     return nullptr;
   }
   virtual bool IsSame(DBCalcFormula const& /*a*/, DBCalcFormula const& /*b*/) { return false; }
+  // What it has from its own occurrence it has from another one of the same table from here on. False when it reads related records there,
+  // which would become its own.
+  virtual bool SetContext(HBPosition const& /*node*/, HBAbstractKey const& /*key*/,
+                          HBSerialKey<5> const& /*context*/) {
+    return false;
+  }
   // Repairs one that a damaged file has left; whether there was something to repair.
   virtual bool Recover(HBPosition const& /*node*/, HBAbstractKey const& /*key*/,
                        DBTableAliasCatalog& /*names*/, Locale const& /*locale*/, RecoverInfo& /*info*/) {

@@ -1,5 +1,9 @@
 #include "DBTableAlias.h"
 
+#include <algorithm>
+#include <set>
+
+#include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRelation.h"
 #include "DBTable.h"
@@ -364,8 +368,72 @@ DBError DBTableAliasCatalog::UpdateAliasNames(DBTable const& table, unistring co
   return 0;
 }
 
+namespace {
+
+// Formulas know even the fields of their own record by the occurrence that they were written for. Where that goes, another one of the
+// table takes its place, or the table itself until it has one again. Their results stay as they are.
+DBError KeepFormulas(DBFieldCatalog& fields, DBTableAliasCatalog& aliases,
+                     std::set<HBSerialKey<5>> const& deleted) {
+  HBSerialKey<5> const table = fields.GetTableKey();
+  std::vector<HBSerialKey<5>> places = aliases.GetAllLocalTableAliases(table);
+  if (places.empty()) places.push_back(table);
+  DBMemberTypedIterator<DBField> members(fields, DBCatalog::kByKey);
+  members.SetIgnorePrivileges(true);
+  while (DBField* const field = members.GetNext()) {
+    bool isChanged = false;
+    for (DBField::CalculationSelector const selector :
+         {DBField::kFieldFormula, DBField::kValidationFormula, DBField::kStoragePathFormula}) {
+      DBCalcFormula const* const formula = field->GetCalculationCode(selector);
+      HBSerialKey<5> const former = formula ? formula->GetCalcTableAliasKey() : HBSerialKey<5>(KUnknown);
+      if (!deleted.contains(former) && (!(former == table) || places.front() == table)) continue;
+      if (DBError const error = fields.Open(); error != 0) return error;
+      HBPosition node;
+      field->OverrideOptions(field->GetOptions(), true);  // which takes it into the edit
+      bool const isKept =
+          field->GetDataPos(node) &&
+          std::any_of(places.begin(), places.end(), [&](HBSerialKey<5> const& place) {
+            return DBFormulaContext::Get().SetContext(node, DBField::GetCalculationKey(selector), place);
+          });
+      if (!isKept) return DBFieldError(kErrorInUse, fields.GetFileUser(), {table, field->GetKey()});
+      isChanged = true;
+    }
+    if (!isChanged) continue;
+    field->ClearCachedData();
+    DBDepend::UpdateDependencies(*field, false);
+    DBDepend::DeleteDependencyTable(aliases, table);
+  }
+  return 0;
+}
+
+}  // namespace
+
 DBError DBTableAliasCatalog::DoCommitProcessing(InteractiveErrorHandler*) {
-  if (GetSchemaPtr()) DBDepend::RebuildDependencies(*GetSchemaPtr());
+  DBSchema* const schema = GetSchemaPtr();
+  if (!schema) return 0;
+  DBFileUser& fileUser = GetFileUser();
+  std::set<HBSerialKey<5>> tables;
+  std::set<HBSerialKey<5>> deleted;
+  for (HBSerialKey<7> const& member : GetChangedMembers(true)) {
+    HBSerialKey<5> const key(member);
+    DBTableAlias const former(fileUser.GetTableAliasCatalog(), key);
+    HBSerialKey<5> const table = former.GetBaseTableKey();
+    if (former.IsExternalTable() && !former.IsForeignTable(true)) continue;
+    if (!schema->GetTableCatalog().MemberExists(table)) continue;
+    deleted.insert(key);
+    tables.insert(table);
+  }
+  for (HBSerialKey<7> const& key : GetChangedMembers(false)) {
+    HBSerialKey<5> const table = GetBaseTableKey(key);
+    bool const hadNone = fileUser.GetTableCatalog().MemberExists(table) &&
+                         fileUser.GetTableAliasCatalog().GetAllLocalTableAliases(table).empty();
+    if (hadNone) tables.insert(table);
+  }
+  for (HBSerialKey<5> const& table : tables) {
+    if (!schema->GetTableCatalog().MemberExists(table)) continue;
+    if (DBError const error = KeepFormulas(schema->GetFieldCatalog(table), *this, deleted); error != 0)
+      return error;
+  }
+  DBDepend::RebuildDependencies(*schema);
   return 0;
 }
 
