@@ -609,5 +609,29 @@ TEST_F(DBAccessTest, FormulasOfSetsFollowTheirFields) {
   EXPECT_FALSE(sets.HasBeenTampered());
 }
 
+// Nobody would see anything any more.
+TEST_F(DBAccessTest, OccurrencesStayWhileSetsDecideByThem) {
+  HBSerialKey<7> const key =
+      AddSet([&](DBPrivileges& set) { Limit(set, DBAccess::kView, u"Customer = \"Ann\""); });
+  DBSchema schema(*file);
+  DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+  ASSERT_EQ(aliases.Open(), 0);
+  DBTableAlias second(aliases, KUnknown);
+  ASSERT_EQ(second.Create(orders), 0);
+  ASSERT_EQ(second.SetName(u"Second"), 0);
+  ASSERT_EQ(second.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  ASSERT_EQ(aliases.Open(), 0);
+  ASSERT_EQ(DBTableAlias(aliases, aliases.GetKeyByName(u"Orders")).Delete(), 0);
+  EXPECT_EQ(schema.Commit(), 8210);
+  DBPrivileges set(*file, key);
+  ASSERT_EQ(set.Open(), 0);
+  ASSERT_EQ(set.SetCalculation(orders, DBAccess::kView, HBSerialKey<5>(second.GetKey()),
+                               Text(u"Customer = \"Ann\""), Locale()),
+            0);
+  ASSERT_EQ(set.Commit(), 0);
+  EXPECT_EQ(schema.Commit(), 0);
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -419,6 +419,10 @@ DBError DBTableAliasCatalog::DoCommitProcessing(InteractiveErrorHandler*) {
     HBSerialKey<5> const table = former.GetBaseTableKey();
     if (former.IsExternalTable() && !former.IsForeignTable(true)) continue;
     if (!schema->GetTableCatalog().MemberExists(table)) continue;
+    // Rules are changed with their privilege set alone.
+    if (unistring set;
+        !GetAllLocalTableAliases(table).empty() && fileUser.FindPrivilegesWithField({key}, KNull, set))
+      return ErrorString(8210, set);
     deleted.insert(key);
     tables.insert(table);
   }
