@@ -136,6 +136,21 @@ TEST_F(DBSchemaChangesTest, FormulasOutliveTheOccurrenceThatTheyWereWrittenFor) 
   edit(nullptr, u"Third");
   EXPECT_EQ(getText(u"Double"), "Third: If(Quantity = 0; 0; Third::Quantity * 2)");
   EXPECT_EQ(getFirst(u"9"), "90 18 90");
+
+  // It may be another table's from now on, too.
+  edit(nullptr, u"Fourth");
+  {
+    DBSchema schema(*file);
+    HBSerialKey<5> const archive = AddTable(schema, u"Archive");
+    DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+    DBTableAlias third(aliases, aliases.GetKeyByName(u"Third"));
+    ASSERT_EQ(third.Open(), 0);
+    third.SetBaseTableKey(archive);
+    ASSERT_EQ(third.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(getText(u"Double"), "Fourth: If(Quantity = 0; 0; Fourth::Quantity * 2)");
+  EXPECT_EQ(getFirst(u"8"), "80 16 80");
   EXPECT_EQ(GetAll(*file, {u"Code"}), codes);
 }
 

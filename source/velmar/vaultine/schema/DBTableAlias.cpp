@@ -413,7 +413,15 @@ DBError DBTableAliasCatalog::DoCommitProcessing(InteractiveErrorHandler*) {
   DBFileUser& fileUser = GetFileUser();
   std::set<HBSerialKey<5>> tables;
   std::set<HBSerialKey<5>> deleted;
-  for (HBSerialKey<7> const& member : GetChangedMembers(true)) {
+  std::vector<HBSerialKey<7>> gone = GetChangedMembers(true);
+  for (HBSerialKey<7> const& key : GetChangedMembers(false)) {
+    DBTableAlias const former(fileUser.GetTableAliasCatalog(), key);
+    DBTableAlias const now(*this, key);
+    bool const isSame = former.GetBaseTableKey() == now.GetBaseTableKey() &&
+                        former.GetBaseTableFileKey() == now.GetBaseTableFileKey();
+    if (former.Exists() && !isSame) gone.push_back(key);  // it is another table's
+  }
+  for (HBSerialKey<7> const& member : gone) {
     HBSerialKey<5> const key(member);
     DBTableAlias const former(fileUser.GetTableAliasCatalog(), key);
     HBSerialKey<5> const table = former.GetBaseTableKey();
