@@ -328,6 +328,62 @@ TEST_F(ExternalTablesOfGuestsTest, GoOnceAChangeAllowsIt) {
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM shop.goods WHERE id = 7"), "0");
 }
 
+// The host gives them other numbers.
+TEST_F(ExternalTablesOfGuestsTest, TakeNobodyElsesRecordsWithThem) {
+  HBSerialKey<5> const notes = MakeOwn(*file, u"notes", {{u"thing", kDataNumber}});
+  Relate(*file, notes, u"thing", goods, u"id");
+  DBTransaction changes;
+  for (char16_t const* const thing : {u"1", u"2", u"734", u"735"}) {
+    DBRecordCursor note(*file, notes);
+    ASSERT_EQ(note.Create(changes), 0);
+    ASSERT_EQ(Put(changes, note, u"thing", thing), 0);
+  }
+  ASSERT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, goods, HBSerialKey<9>(2)), u"name"), "thing 2");
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, file->GetTableProxy(notes).GetTableKey(), {DBAccess::kEdit, DBAccess::kDelete},
+               DBAccess::kView, u"thing > 700");
+  HBSerialKey<5> const things = file->GetTableProxy(goods).GetTableKey();
+  set.SetTableAccess(things, set.GetTableAccess(file->GetTableProxy(notes).GetTableKey()));
+  ASSERT_EQ(
+      set.SetCalculation(things, DBAccess::kView, goods, Text(unistring(u"id = 734 or id = 735")), Locale()),
+      0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Max", u"pear", set.GetKey());
+  LetGuestsIn(*file);
+  auto const cascade = [&](bool fromGoods) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    bool fromLeft = true;
+    ASSERT_TRUE(relation.SetAtFirst(goods, notes, fromLeft));
+    ASSERT_EQ(relation.Open(), 0);
+    relation.SetOption(DBRelation::kCascadeDeletes, fromLeft, fromGoods);
+    relation.SetOption(DBRelation::kCascadeDeletes, !fromLeft, !fromGoods);
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  for (bool const fromGoods : {true, false}) {
+    ASSERT_NO_FATAL_FAILURE(cascade(fromGoods));
+    Session session;
+    std::shared_ptr<DBFileUser> his;
+    ASSERT_EQ(session.OpenFileUser(his, remote->GetUniversalPath(), nullptr, {u"Max", u"pear"}), 0);
+    if (!fromGoods) {
+      EXPECT_EQ(Get(DBRecordCursor(*his, goods, HBSerialKey<9>(1)), u"id"), "#200");
+    }
+    DBRecordCursor note(*his, notes, HBSerialKey<9>(fromGoods ? 4 : 3));
+    DBRecordCursor thing(DBRelatedSet::Create(note, goods));
+    ASSERT_TRUE(thing.GetNext());
+    EXPECT_EQ(Get(thing, u"name"), fromGoods ? "thing 735" : "thing 734");
+    EXPECT_EQ(thing.GetRowKey().GetValue(), fromGoods ? 1u : 734u);
+    EXPECT_EQ((fromGoods ? thing : note).Delete(changes), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+  }
+  EXPECT_EQ(GetAll(notes, u"thing"), "1 2 ");
+  EXPECT_EQ(server.Ask("SELECT COUNT(*), SUM(id IN (734, 735)) FROM shop.goods"), "2998\t0");
+}
+
 TEST_F(ExternalTablesOfGuestsTest, ServeTheirGuestAlone) {
   int const before = CountClients();
   auto* const connection = new ODBCConnection;

@@ -237,9 +237,10 @@ DBError DBJoin::FindDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from
   }
   if (!owner.IsRemote() || !way) return 0;
   DBJoin const join(fileUser, way->GetSteps()[0]);
-  if (join.IsAllSeen()) return 0;
-  if (&fileUser != &owner || &fileUser.GetTableProxy(from).GetFileUser() != &owner) {
-    // One host knows the relationship, and another one these records.
+  if (table.HasOwnRecords() || join.IsAllSeen()) return 0;
+  DBTableProxy const& given = fileUser.GetTableProxy(from);
+  if (&fileUser != &owner || &given.GetFileUser() != &owner || given.HasOwnRecords()) {
+    // One host knows the relationship, and another one these records; or the given ones have other numbers for him.
     DBAccess const access(owner, table.GetTableKey());
     return access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kNoRows ? DBError(kErrorNoRecordAccess)
                                                                           : DBError();
