@@ -115,7 +115,7 @@ TEST_F(ODBCHostTest, SendsResults) {
       "10:11:12.125'), (2, '', "
       "NULL, NULL, NULL, NULL), (3, 'c', 3, NULL, NULL, NULL)");
   EXPECT_EQ(GetRows({ODBCRequest::kExecute, {u"SELECT * FROM t ORDER BY id", u"2"}}),
-            "3: 1/2 Łódź 😀/1 -1.5000/2 2024-02-29/3 -838:59:59/4 2024-02-29 10:11:12.125/5 2/2 /1 NULL/2 "
+            "2: 1/2 Łódź 😀/1 -1.5000/2 2024-02-29/3 -838:59:59/4 2024-02-29 10:11:12.125/5 2/2 /1 NULL/2 "
             "NULL/3 NULL/4 NULL/5");
   EXPECT_EQ(
       GetRows({ODBCRequest::kPrepareAndExecute, {u"SELECT id FROM t WHERE name = ?"}, {0, 0, 1}, {u"c"}}),

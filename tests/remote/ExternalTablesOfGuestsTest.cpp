@@ -529,6 +529,26 @@ TEST_F(ExternalTablesOfGuestsTest, AreNoWayToHiddenOnes) {
   EXPECT_EQ(ForgedStatement(line).Send(reads), kErrorAccessDenied);
 }
 
+// A page of a large table takes no longer than that of a small one.
+TEST_F(ExternalTablesOfGuestsTest, SendTheirHostNoMoreThanTheirGuestWants) {
+  auto* const connection = new ODBCConnection;
+  ASSERT_EQ(Connect(*connection, u"shop", false), 0);
+  auto const countSent = [&] {
+    return std::stoi(server.Ask(
+        "SELECT variable_value FROM information_schema.global_status WHERE variable_name = 'ROWS_SENT'"));
+  };
+  int const before = countSent();
+  {
+    QNODBC::ODBCQuery query(*connection);
+    EXPECT_EQ(query.ExecuteDirect(u"SELECT * FROM goods", 10), 0);
+    int rows = 0;
+    while (query.NextRow()) ++rows;
+    EXPECT_EQ(rows, 10);
+  }
+  EXPECT_LT(countSent() - before, 100);
+  ODBCConnection::DeleteODBCConnection(connection);
+}
+
 TEST_F(ExternalTablesOfGuestsTest, LeaveRoomAtTheHost) {
   QNODBC::ODBCDescription ignored;
   std::uint32_t last = 0;

@@ -137,12 +137,14 @@ bool ODBCRequest::SendsFiles() const {
 DBError ODBCRequest::Run(ODBCConnection& connection, HBPosition& batch) const {
   ODBCQuery query(connection);
   query.mIsOfGuest = true;
+  bool const isLimited = operation == kExecute && !texts[1].empty();
+  long long const most = isLimited ? texts[1].StringToNum() : -1;
   auto const run = [&]() -> DBError {
     switch (operation) {
       case kColumnInfo:
         return query.ColumnInfoOnly(texts[0], texts[1], texts[2]);
       case kExecute:
-        return query.ExecuteDirect(texts[0]);
+        return query.ExecuteDirect(texts[0], most);
       case kStatistics:
         return query.Statistics(texts[0], texts[1], texts[2], numbers[1], numbers[2]);
       case kPrimaryKeys:
@@ -164,8 +166,7 @@ DBError ODBCRequest::Run(ODBCConnection& connection, HBPosition& batch) const {
     }
   };
   if (DBError const error = run(); error != 0) return error;
-  bool const isLimited = operation == kExecute && !texts[1].empty();
-  return query.BatchResults(batch, isLimited ? texts[1].StringToNum() : -1, numbers[2]);
+  return query.BatchResults(batch, most, numbers[2]);
 }
 
 // --- Connection strings ------------------------------------------------------------------------------------
