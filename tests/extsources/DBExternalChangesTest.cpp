@@ -1064,7 +1064,10 @@ TEST_F(DBExternalChangesTest, FoundSetsOfOtherFilesGoAlongWhenASessionSleeps) {
     ASSERT_EQ(transaction.Commit(), 0);
     std::shared_ptr<DBResultSet> const external = open(*file, table);
     external->AddRow(DBRow(HBSerialKey<9>(1)));
+    auto const all = {DBRecordSet::Create(*other, own), DBRecordSet::Create(*file, table)};
+    for (auto const& set : all) set->SetDefaultRowKey(HBSerialKey<9>(1));
     ASSERT_EQ(session.SaveForHibernation(), 0);
+    for (auto const& set : all) EXPECT_EQ(set->GetDefaultRowKey(), HBSerialKey<9>(1));
   }
   ASSERT_EQ(session.CloseFileUser(other), 0);
   ASSERT_EQ(session.CloseFileUser(file), 0);
@@ -1073,6 +1076,8 @@ TEST_F(DBExternalChangesTest, FoundSetsOfOtherFilesGoAlongWhenASessionSleeps) {
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   EXPECT_EQ(open(*other, own)->GetRowCount(), 1);
   EXPECT_EQ(open(*file, table)->GetRowCount(), 0);
+  EXPECT_EQ(DBRecordSet::Create(*other, own)->GetDefaultRowKey(), HBSerialKey<9>(1));
+  EXPECT_EQ(DBRecordSet::Create(*file, table)->GetDefaultRowKey(), HBSerialKey<9>(KUnknown));
   ASSERT_EQ(session.CloseFileUser(other), 0);
   ASSERT_EQ(session.CloseFileUser(file), 0);
   ::setenv("TMPDIR", "/tmp", 1);

@@ -233,6 +233,8 @@ bool IsOfTable(HBAbstractKey const& path) { return IsBaseTableKey(path) || IsAli
 
 bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser>> const& open,
               HBPosition& saved) {
+  constexpr HBKey<2> kDefaultRow(0x03);
+  std::vector<HBKey<30>> external;  // sets of all records, which get other numbers in another process
   std::vector<std::shared_ptr<DBRowSet>> sets;
   for (std::shared_ptr<DBFileUser> const& owner : open) {
     for (DBTableProxy* const table : owner->GetTableProxyList()) {
@@ -240,6 +242,7 @@ bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser
       for (auto const& set : sets) {
         bool const isOwn = &set->GetFileUser() == &fileUser && set->GetStatus() == 0;
         if (!isOwn || !IsOfTable(set->GetKeyPath()) || set->IsPrivateRowSet()) continue;
+        if (set->IsMasterSet() && table->IsForeignTable()) external.push_back(set->GetKeyPath());
         if (!set->IsMasterSet()) {
           set->FlushToDisk();
         } else if (HBPosition place;
@@ -257,6 +260,9 @@ bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser
     path.Concat(table, KList);
     if (IsOfTable(table) && HBPosition(own).NodeExists(path))
       isWhole = saved.CopyFrom(own, path, 0, nullptr) && isWhole;
+  }
+  for (HBKey<30> const& path : external) {
+    if (HBPosition set; set.GetAnchor(saved, path)) set.Delete(kDefaultRow);
   }
   return isWhole;
 }
