@@ -3,6 +3,8 @@
 
 #include "../files/Accounts.h"
 #include "DBAuthFile.h"
+#include "DBCalcFormula.h"
+#include "DBFilterCalc.h"
 #include "DBFind.h"
 #include "DBPrivileges.h"
 #include "DBRidList.h"
@@ -421,12 +423,23 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
     return show(error, result.GetAsText().AsUnistring().ToUTF8());
   };
   DBFieldSpec const price(parts, file->GetTableProxy(parts).GetFieldCatalog().GetKeyByName(u"price"));
+  HBTempPosition place(file->GetTempFile());
+  ASSERT_EQ(DBCalcFormula::Set(place, KFormula, Text(u"parts::price = 1"), asking,
+                               &file->GetTableAliasCatalog(), Locale(), 0),
+            0);
+  DBFilterCalc const filter(*file, place, KFormula);
   struct {
     std::function<std::string()> ask;
     std::string whole;
   } const questions[] = {
       {[&] { return evaluate(u"Sum ( parts::price )"); }, "3000"},
       {[&] { return evaluate(u"Last ( parts::price )"); }, "1"},
+      {[&] {
+         DBError error;
+         auto const portal = DBRelatedSet::Create(asks, parts, nullptr, &filter, 0, &error);
+         return show(error, std::to_string(portal->GetRowCount()));
+       },
+       "3000"},
       {[&] { return Ask(u"SELECT SUM(price) FROM parts"); }, "3000"},
       {[&] { return Ask(u"SELECT COUNT(*) FROM asking a JOIN parts p ON p.v = a.v"); }, "3000"},
       {[&] { return Find(parts, u"price", u"1").substr(0, 6); }, "1 2 3 "},

@@ -290,7 +290,12 @@ DBError DBRelatedSet::ApplyClientOnlyFilterCalc(DBCursor const& parent) {
   for (HBSerialKey<9> row; rows.NextRid(row);) {
     if (!task.Continue()) return task.GetError();
     record.Set(row);
-    bool const isAdmitted = mFilter->Solve(*value, &first, &second) == 0 && !value->IsEmpty() &&
+    DBError const error = mFilter->Solve(*value, &first, &second);
+    // An application's function may mean anything by 1. But who has stopped an external source gets no other records.
+    if (error != 0 && (error != kErrorCancelled || GetTableProxy().IsForeignTable())) {
+      if (DBError const loss = GetLoss(GetTableProxy(), error); loss != 0) return loss;
+    }
+    bool const isAdmitted = error == 0 && !value->IsEmpty() &&
                             (value->GetNativeType() == kDataContainer ||
                              (!value->GetAsNumber().IsNaN() && !value->GetAsNumber().IsZero()));
     if (!isAdmitted) hidden.Add(row);
