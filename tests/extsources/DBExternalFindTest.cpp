@@ -407,17 +407,22 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
       "INSERT INTO parts SELECT seq, 7, 1, 'x' FROM seq_1_to_3000");
   HBSerialKey<5> const asking = MakeOwn(*file, u"asking", {{u"v", kDataNumber}}), parts = Import(u"parts");
   Relate(*file, asking, u"v", parts, u"v", DBJoinPred::kJoinCartesian);
+  HBSerialKey<5> const models = MakeOwn(*file, u"models", {{u"v", kDataNumber}});
+  HBSerialKey<5> const makers = MakeOwn(*file, u"makers", {{u"price", kDataNumber}});
+  Relate(*file, models, u"v", parts, u"v");
+  Relate(*file, parts, u"price", makers, u"price");
   DBTransaction changes;
-  DBRecordCursor asks(*file, asking);
-  ASSERT_EQ(asks.Create(changes), 0);
-  ASSERT_EQ(Put(changes, asks, u"v", u"7"), 0);
+  DBRecordCursor asks(*file, asking), model(*file, models), maker(*file, makers);
+  for (DBRecordCursor* const made : {&asks, &model, &maker}) ASSERT_EQ(made->Create(changes), 0);
+  for (DBRecordCursor* const made : {&asks, &model}) ASSERT_EQ(Put(changes, *made, u"v", u"7"), 0);
+  ASSERT_EQ(Put(changes, maker, u"price", u"1"), 0);
   ASSERT_EQ(changes.Commit(), 0);
   auto const show = [](DBError const& error, std::string const& answer) {
     return error != 0 ? "#" + std::to_string(error.GetCode()) : answer;
   };
-  auto const evaluate = [&](char16_t const* formula) {
-    DBExpressionEnv env(file.get(), asking);
-    env.SetCursors(&asks, nullptr);
+  auto const evaluate = [&](DBRecordCursor const& record, char16_t const* formula) {
+    DBExpressionEnv env(file.get(), record.GetTableAliasKey());
+    env.SetCursors(&record, nullptr);
     DBData result;
     Error const error = env.Evaluate(Text(unistring(formula)), result);
     return show(error, result.GetAsText().AsUnistring().ToUTF8());
@@ -428,12 +433,18 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
                                &file->GetTableAliasCatalog(), Locale(), 0),
             0);
   DBFilterCalc const filter(*file, place, KFormula);
+  auto const sort = [&] {
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kDescending, price});
+    return show(DBResultSet::Create(*file, parts)->Sort(order), "sorted");
+  };
   struct {
     std::function<std::string()> ask;
     std::string whole;
   } const questions[] = {
-      {[&] { return evaluate(u"Sum ( parts::price )"); }, "3000"},
-      {[&] { return evaluate(u"Last ( parts::price )"); }, "1"},
+      {[&] { return evaluate(asks, u"Sum ( parts::price )"); }, "3000"},
+      {[&] { return evaluate(asks, u"Last ( parts::price )"); }, "1"},
+      {[&] { return evaluate(model, u"Sum ( makers::price )"); }, "1"},
       {[&] {
          DBError error;
          auto const portal = DBRelatedSet::Create(asks, parts, nullptr, &filter, 0, &error);
@@ -443,12 +454,7 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
       {[&] { return Ask(u"SELECT SUM(price) FROM parts"); }, "3000"},
       {[&] { return Ask(u"SELECT COUNT(*) FROM asking a JOIN parts p ON p.v = a.v"); }, "3000"},
       {[&] { return Find(parts, u"price", u"1").substr(0, 6); }, "1 2 3 "},
-      {[&] {
-         DBSortSpec order;
-         order.Add({DBSortSpec::Entry::kDescending, price});
-         return show(DBResultSet::Create(*file, parts)->Sort(order), "sorted");
-       },
-       "sorted"},
+      {sort, "sorted"},
       {[&] {
          DBValueListIterPtr values;
          values.Setup(*file, price, file->GetLocale());
@@ -465,6 +471,20 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
   EXPECT_LT(CountQuestions() - before, 100);
   server.Run("ALTER TABLE shop.parts RENAME COLUMN cost TO price");
   for (auto const& question : questions) EXPECT_EQ(question.ask(), question.whole);
+
+  // Nor has who stops one of them stopped the others.
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } impatient;
+  DBTableProxy& table = file->GetTableProxy(parts);
+  for (auto const& question : questions) {
+    table.ResetForeignDataSource(table.GetForeignDataSource());  // none has been read
+    EXPECT_EQ(table.GetRowCount(), 3000);
+    Thread::CurrentThread()->SetTaskHandler(&impatient);
+    EXPECT_EQ(sort(), "#1");
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+    EXPECT_EQ(question.ask(), question.whole);
+  }
 }
 
 // Neither its records nor their number can be had by then. Whoever looks for what has no related record must not find all.

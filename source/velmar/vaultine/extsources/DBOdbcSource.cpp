@@ -227,14 +227,18 @@ DBError DBOdbcSource::Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& 
 
 DBError DBOdbcSource::FindValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,
                                  std::vector<unistring> const& values, DBAbstractRidList& found) {
-  return ConnectAndAsk(table, Numbers::kAll,
-                       [&](DBExternalTable& known) { return known.FindValues(field, values, found); });
+  return ConnectAndAsk(table, Numbers::kAll, [&](DBExternalTable& known) {
+    known.isFetching = true;
+    return known.FindValues(field, values, found);
+  });
 }
 
 DBError DBOdbcSource::FindBetween(HBSerialKey<5> const& table, HBSerialKey<5> const& field, DBData const* low,
                                   DBData const* high, DBAbstractRidList& found) {
-  return ConnectAndAsk(table, Numbers::kAll,
-                       [&](DBExternalTable& known) { return known.FindBetween(field, low, high, found); });
+  return ConnectAndAsk(table, Numbers::kAll, [&](DBExternalTable& known) {
+    known.isFetching = true;
+    return known.FindBetween(field, low, high, found);
+  });
 }
 
 DBError DBOdbcSource::VisitValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,

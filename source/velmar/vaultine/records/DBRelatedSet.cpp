@@ -153,6 +153,9 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
     if (filter) set->mFilter = std::make_unique<DBFilterCalc>(*filter);
     if (!isFormer) proxy.AddRowSet(set);
   }
+  // Who has stopped the reading of others has not stopped that of these.
+  if (DBDataSource* const source = proxy.GetForeignDataSource())
+    source->EnableDataFetch(proxy.GetTableKey(), true);
   // Formulas whose results are stored are calculated within a transaction, and so wait for all records.
   bool const accepts = (parent.GetAccessFlags() & kAcceptsDeferred) && !isRequest && fileUser.HasSession() &&
                        fileUser.GetSession().GetTransactionList().GetCount() == 0;

@@ -106,6 +106,11 @@ void RowSource::BeginRun(std::uint64_t run) {
   mIndexState = kUnknown;
   mLosses = 0;
   mHasAll = false;  // while its user has new records, he sees a list of his own
+  if (mTable.IsSystemTable()) return;
+  DBTableProxy& proxy = mTable.GetProxy();
+  // Who has stopped a former statement has not stopped this one.
+  if (DBDataSource* const source = proxy.GetForeignDataSource())
+    source->EnableDataFetch(proxy.GetTableKey(), true);
 }
 
 void RowSource::BeginAll() {
