@@ -253,6 +253,14 @@ TEST_F(DBSummaryTest, FindsNeedThemEnabled) {
 // Whoever changes them, and though nobody sorts the set again. It goes with its last user, whatever it is sorted by.
 TEST_F(DBSummaryTest, GroupsHaveTheSumsOfTheirRecords) {
   AddTotalOf(sales, u"Total", u"Sum");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales,
+          {{u"Town", kDataText, DBField::kUnstored, 0, u"Customers::City"},
+           {u"Place", kDataText, DBField::kUnstored, 0, u"Town & 1"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   Add(customers, {{u"Name", u"Ann"}, {u"City", u"Łódź"}});
   std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}, {u"City", u"東京"}});
   for (auto const& [who, sum] :
@@ -263,7 +271,8 @@ TEST_F(DBSummaryTest, GroupsHaveTheSumsOfTheirRecords) {
   std::weak_ptr<DBRowSet> former;
   for (auto const& [table, name, formula] :
        {std::tuple(sales, u"Who", u"GetSummary ( Total ; Who )"),
-        std::tuple(customers, u"City", u"GetSummary ( Total ; Customers::City )")}) {
+        std::tuple(customers, u"City", u"GetSummary ( Total ; Customers::City )"),
+        std::tuple(sales, u"Place", u"GetSummary ( Total ; Place )")}) {
     auto const sorted = DBResultSet::Create(*file, sales.alias);
     DBSortSpec order;
     order.Add({DBSortSpec::Entry::kAscending,
@@ -287,9 +296,10 @@ TEST_F(DBSummaryTest, GroupsHaveTheSumsOfTheirRecords) {
     EXPECT_EQ(sums(), "7 7 7 8 ");
     Change(*second, sales, 3, {{u"Who", u"Bob"}});
     EXPECT_EQ(sums(), "3 3 12 12 ");
-    if (table.base == customers.base) {
+    if (unistring(name) != u"Who") {
       Change(*second, customers, bob, {{u"City", u"Łódź"}});
       EXPECT_EQ(sums(), "15 15 15 15 ");
+      Change(*second, customers, bob, {{u"City", u"東京"}});
     }
     EXPECT_TRUE(former.expired());
     former = sorted;

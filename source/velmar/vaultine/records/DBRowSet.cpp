@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DBCursor.h"
+#include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBRelatedSet.h"
@@ -11,6 +12,7 @@
 #include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -44,6 +46,71 @@ void AppendNextKey(HBFile* file, HBKey<30>& path) {
   sets.Put(KSerNum, last);
   path.Append(last);
 }
+
+// All of which a value is made whenever somebody reads it: records of other tables, also by way of their calculations, and global
+// values. What formulas find by its name isn't known.
+class Sources {
+public:
+  Sources(DBFileUser& fileUser, DBFieldSpec const& read) {
+    Add(fileUser, read.GetTableKey(), read.GetFieldKey());
+  }
+  // How often they have been changed; compared for equality only.
+  std::string CountChanges() {
+    std::string changes;
+    for (std::size_t i = 0; i < mFields.size(); ++i) {
+      DBTableProxy& proxy = mFields[i].first->GetTableProxy(mFields[i].second.GetTableKey());
+      DBField const field(proxy.GetFieldCatalog(), mFields[i].second.GetFieldKey());
+      if (field.HasOptions(DBField::kGlobal)) changes += ' ' + std::to_string(proxy.CountGlobalChanges());
+      if (!field.HasOptions(DBField::kUnstored)) continue;
+      FollowWays(field, changes);
+      FollowFormula(field);
+    }
+    return changes;
+  }
+
+private:
+  void Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field) {
+    std::pair const one(&names, DBFieldSpec(table, field));
+    if (std::find(mFields.begin(), mFields.end(), one) == mFields.end()) mFields.push_back(one);
+  }
+  void FollowWays(DBField const& field, std::string& changes) {
+    DBFileUser& names = field.GetFileUser();
+    HBKey<15> path;
+    path.Concat(KDependencies, KRelations, field.GetKey());
+    HBPosition starts;
+    HBKey<255> from;
+    HBKey<255> to;
+    for (bool more = field.GetFieldCatalog().GetDataPos(starts, path, false);
+         more && starts.GetNext(from) != HBPosition::kNoNode;) {
+      HBPosition ends;
+      for (bool has = ends.GetAnchor(starts, from); has && ends.GetNext(to) != HBPosition::kNoNode;) {
+        auto const way = DBRelationWay::Find(names, HBSerialKey<5>(from), HBSerialKey<5>(to));
+        if (!way) continue;
+        changes += way->CountChanges(names);
+        for (DBRelationWay::Step const& step : way->GetSteps()) {
+          for (DBFieldSpec const& match : step.fields) Add(names, match.GetTableKey(), match.GetFieldKey());
+        }
+      }
+    }
+  }
+  void FollowFormula(DBField const& field) {
+    HBKey<15> path;
+    path.Concat(KDependencies, KDirect, field.GetKey());
+    HBPosition used;
+    HBKey<255> name;
+    for (bool more = field.GetFieldCatalog().GetDataPos(used, path, false);
+         more && used.GetNext(name) != HBPosition::kNoNode;) {
+      if (DBFieldSpec::IsPackedKey(name)) {
+        DBFieldSpec const other{HBKey<15>(name)};
+        Add(field.GetFileUser(), other.GetTableKey(), other.GetFieldKey());
+      } else if (name < KAll) {
+        Add(field.GetFileUser(), field.GetFieldCatalog().GetTableKey(), name);
+      }
+    }
+  }
+
+  std::vector<std::pair<DBFileUser*, DBFieldSpec>> mFields;
+};
 
 }  // namespace
 
@@ -342,6 +409,7 @@ std::string DBRowSet::GetOrderVersion() const {
   std::string version = std::to_string(mProxy.GetDataVersion());
   version += ' ' + std::to_string(mFileUser.GetLocalSchemaVersion());
   for (DBSortSpec::Entry const& entry : mSortSpec.GetEntries()) {
+    version += Sources(mFileUser, entry.GetFieldSpec()).CountChanges();
     HBSerialKey<5> const& table = entry.GetFieldSpec().GetTableKey();
     if (table == mTable || table == mProxy.GetTableKey()) continue;
     if (auto const way = DBRelationWay::Find(mFileUser, mTable, table))
