@@ -91,6 +91,8 @@ void Open(Person& me) {
     return;
   }
   Must(me.session->OpenFileUser(me.diary, path));
+  me.markedDays.clear();
+  me.markedCustomers.clear();
   std::unique_ptr<DBFileReference> const life = me.diary->GetFileRefCatalog().Find(u"Life");
   Must(life != nullptr, "the diary has lost the other file");
   if (life->GetFirstUniversalPath() == me.file->GetUniversalPath()) return;
@@ -114,6 +116,26 @@ void Write(Person& me, Draw& draw) {
   put("Customer", Get(customer, "Code"));
   if (customer.contains("Rate")) Set(values, "Rate", Get(customer, "Rate"));
   Set(values, "Buyer", Get(customer, "Name"));
+}
+
+// He comes back to some days and some customers by the same name.
+void LookAtMarked(Person& me, Draw& draw) {
+  me.Commit();
+  auto const look = [&](char16_t const* table, Records const& records, std::set<std::uint64_t>& marked) {
+    Key const occurrence(me.diary->GetTableAliasCatalog().GetKeyByName(table));
+    auto const found = DBResultSet::Create(*me.diary, occurrence, HBSerialKey<5>(1));
+    found->SetPersistence(true);
+    std::set<std::uint64_t> rows;
+    for (DBRecordCursor record(found); record.GetNext();) rows.insert(record.GetRowKey().GetValue());
+    std::erase_if(marked, [&](std::uint64_t row) { return !records.contains(row); });
+    Must(rows == marked, rows.size(), " records are marked, should be ", marked.size());
+    if (records.empty()) return;
+    std::uint64_t const row = draw.From(records).first;
+    found->AddRow(DBRow(HBSerialKey<9>(row)));
+    marked.insert(row);
+  };
+  look(u"Days", me.open.days, me.markedDays);
+  look(u"Customers", me.open.customers, me.markedCustomers);
 }
 
 // Also over both files at once.
@@ -145,6 +167,7 @@ void KeepDiary(Person& me, Draw& draw) {
     me.open.days.erase(row);
   }
   draw.OneIn(2) ? Report(me, draw) : CompareDiary(me);
+  if (draw.OneIn(2)) LookAtMarked(me, draw);
 }
 
 void CloseDiary(Person& me) {
