@@ -128,9 +128,12 @@ private:
       field.SetDataType(type);
       Must(field.Commit());
     }
-    for (char16_t const* const name : {u"Customers", u"Orders", u"Purses"}) {
+    for (auto const& [name, table] : {std::pair(u"Customers", u"Customers"),
+                                      {u"Namesakes", u"Customers"},
+                                      {u"Orders", u"Orders"},
+                                      {u"Purses", u"Purses"}}) {
       DBTableAlias occurrence(schema.GetTableAliasCatalog(), KUnknown);
-      Must(occurrence.Create(Key(of.GetTableCatalog().GetKeyByName(name)), reference));
+      Must(occurrence.Create(Key(of.GetTableCatalog().GetKeyByName(table)), reference));
       Must(occurrence.SetName(name));
       Must(occurrence.Commit());
     }
@@ -176,12 +179,12 @@ struct Asker {
   Desk const& desk;
   std::string const owner;
   Question const& question;
+  std::string const occurrence;  // of the customers
 
-  Key GetTable(char const* name = "Customers") const {
-    return Key(file.GetTableAliasCatalog().GetKeyByName(U(name)));
-  }
+  Key GetTable(char const* name) const { return Key(file.GetTableAliasCatalog().GetKeyByName(U(name))); }
+  Key GetTable() const { return GetTable(occurrence.c_str()); }
   std::string GetCondition() const {
-    return " FROM Customers WHERE Owner = " + owner + " AND " + question.field + question.sql;
+    return " FROM " + occurrence + " WHERE Owner = " + owner + " AND " + question.field + question.sql;
   }
 };
 
@@ -525,7 +528,7 @@ void AskByEveryRoad(DBFileUser& file, Person const& owner, Holdings const& known
   answers[kMoney] = std::to_string(100 * kPurses);
   Desk const desk(file, owner.life.GetPath("Desk" + owner.own + ".jkd12"), owner.own, question);
   for (DBFileUser* const place : {&file, &desk.GetFile()}) {
-    Asker const asker{*place, desk, owner.own, question};
+    Asker const asker{*place, desk, owner.own, question, draw.OneIn(2) ? "Customers" : "Namesakes"};
     for (Road const& road : kRoads) {
       if (road.isOfDesk && place == &file) continue;
       if (road.answer == kMoney && !seesAll) continue;  // money moves between purses that he sees and others
