@@ -75,6 +75,22 @@ protected:
     Add(items, {{u"Sale", u"1"}});
     return sale;
   }
+  // Each customer is to have another name; the usual formula for that.
+  void CheckNames() {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    Relate(schema, customers, AddOccurrence(schema, customers, u"Same"), {{u"Name", u"Name"}});
+    DBFieldCatalog& fields = schema.GetFieldCatalog(customers.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField name(fields, FieldKey(fields, u"Name"));
+    ASSERT_EQ(name.Open(), 0);
+    name.SetValidationOptions(DBField::kValidCalculation);
+    ASSERT_EQ(
+        name.SetCalculation(DBField::kValidationFormula, customers.alias, Text(u"Count ( Same::Name ) = 1")),
+        0);
+    ASSERT_EQ(name.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   // Each customer's largest one comes first.
   void SortSales(char16_t const* field = u"Sum",
                  DBSortSpec::Entry::SortOrder direction = DBSortSpec::Entry::kDescending,
@@ -475,6 +491,19 @@ TEST_F(DBRelatedRecordsTest, TransactionsSeeTheNewRecordsOfOthers) {
   EXPECT_EQ(second->GetTableProxy(sales.base).GetRowCount(), 2u);
   transaction.Abort();
   EXPECT_EQ(Read(*second, customers, ann, u"Total"), "4");
+}
+
+TEST_F(DBRelatedRecordsTest, ImportsKeepOneOfEqualRecords) {
+  ASSERT_NO_FATAL_FAILURE(CheckNames());
+  DBTransaction transaction;
+  for (char16_t const* const name : {u"Ann", u"Bob", u"Ann", u"Ann", u"Eve"}) {
+    DBRecordCursor customer(*file, customers.base);
+    ASSERT_EQ(customer.Create(transaction), 0);
+    ASSERT_EQ(PutIn(customers, customer, transaction, {{u"Name", name}}), 0);
+  }
+  EXPECT_EQ(transaction.Commit(nullptr, true, true), 0);
+  EXPECT_EQ(transaction.GetAbortedRowCount(), 2);
+  EXPECT_EQ(Count(customers), 3);
 }
 
 TEST_F(DBRelatedRecordsTest, RecordsGoWithThoseTheyBelongTo) {

@@ -38,7 +38,7 @@ public:
     if (2 * (mCount + 1) > mPlaces.size()) Grow();
     Place& place = Find(row);
     if (place.transaction != 0) return false;
-    place = {row, transaction};
+    Take(place, {row, transaction});
     ++mCount;
     return true;
   }
@@ -87,7 +87,7 @@ public:
     std::lock_guard const lock(mMutex);
     if (mCount != 0 && mHolders.size() == 1 && 4 * rows.GetCount() > mPlaces.size()) {
       std::fill(mPlaces.begin(), mPlaces.end(), Place());
-      mCount = 0;
+      mCount = mFarthest = 0;
     } else if (mCount != 0) {
       // From the end on: neighbours stand side by side, and none has to move.
       rows.ForEachBackwards([&](std::uint64_t row) { UnlockOne(row, transaction); });
@@ -177,14 +177,20 @@ private:
     while (mPlaces[at].transaction != 0 && mPlaces[at].row != row) at = (at + 1) & (mPlaces.size() - 1);
     return mPlaces[at];
   }
+  void Take(Place& place, Place const& taken) noexcept {
+    place = taken;
+    std::size_t const at = static_cast<std::size_t>(&place - mPlaces.data());
+    mFarthest = std::max(mFarthest, (at - Start(taken.row)) & (mPlaces.size() - 1));
+  }
   void UnlockOne(std::uint64_t row, std::uint32_t transaction) noexcept {
     if (mPlaces.empty()) return;
     std::size_t const mask = mPlaces.size() - 1;
     std::size_t at = static_cast<std::size_t>(&Find(row) - mPlaces.data());
     if (mPlaces[at].transaction != transaction) return;
-    --mCount;
-    // Those behind it move up, so that no search ends too early.
-    for (std::size_t next = (at + 1) & mask; mPlaces[next].transaction != 0; next = (next + 1) & mask) {
+    if (--mCount == 0) mFarthest = 0;
+    // Those behind it move up, so that no search ends too early. Mostly neighbours stand at their own starts, and none has to.
+    for (std::size_t next = (at + 1) & mask;
+         mPlaces[next].transaction != 0 && ((next - at) & mask) <= mFarthest; next = (next + 1) & mask) {
       std::size_t const start = Start(mPlaces[next].row);
       if (((next - start) & mask) < ((next - at) & mask)) continue;
       mPlaces[at] = mPlaces[next];
@@ -195,8 +201,9 @@ private:
   void Grow() {
     std::vector<Place> former(std::max<std::size_t>(64, 2 * mPlaces.size()));
     former.swap(mPlaces);
+    mFarthest = 0;
     for (Place const& place : former) {
-      if (place.transaction != 0) Find(place.row) = place;
+      if (place.transaction != 0) Take(Find(place.row), place);
     }
   }
 
@@ -205,6 +212,7 @@ private:
   std::mutex mMutex;
   std::vector<Place> mPlaces;
   std::size_t mCount = 0;
+  std::size_t mFarthest = 0;  // from its own start that a row stands
   std::vector<Holder> mHolders;
 };
 

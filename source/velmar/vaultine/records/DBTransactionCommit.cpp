@@ -565,7 +565,7 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
   cursor.SetAccessFlags(kAsEngine);
   if (DBError const error = uniqueValues.Lock(cursor, fields, table); error != 0) return error;
   for (bool isDone = false; !isDone;) {
-    std::vector<std::uint64_t> failed;
+    isDone = true;
     for (DBHeldRow& held : table) {
       if (!checksAll && held.isChecked) continue;
       if (task && !task->ContinueIncrement(1)) return DBError(task->GetError());
@@ -574,20 +574,20 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       held.isChecked = true;  // until somebody changes it, as its own check may do
       DBError const error = transaction.ValidateRow(cursor, fields, uniqueValues, terms);
       if (transaction.mIsGivenUp) return kErrorCancelled;
-      bool const isHeld = table.Find(held.row);  // else whoever was asked has given it up
-      if (error == 0 && isHeld) continue;
-      if (isHeld && !terms.dropFailed) return error;
-      if (isHeld) failed.push_back(held.row);
+      DBHeldRow* const failed = table.Find(held.row);  // null: whoever was asked has given it up
+      if (error == 0 && failed) continue;
+      if (failed && !terms.dropFailed) return error;
       uniqueValues.Drop(*table.proxy, held.row);
+      if (!failed) continue;
+      // Before the next one is checked: of several that keep each other out one stays.
+      transaction.mIsStoring = true;  // for whoever hears of it: he could bring others that fail for ever
+      transaction.DropRow(*this, table, *failed);
+      transaction.mIsStoring = false;
+      ++transaction.mAbortedRows;
+      isDone = false;
     }
-    transaction.mIsStoring = true;  // for whoever hears of it: he could bring others that fail for ever
-    std::for_each(failed.rbegin(), failed.rend(), [&](std::uint64_t row) {
-      if (DBHeldRow* const held = table.Find(row)) transaction.DropRow(*this, table, *held);
-    });
-    transaction.mIsStoring = false;
-    transaction.mAbortedRows += static_cast<std::int64_t>(failed.size());
     // They have their former values again, which others may have taken.
-    isDone = failed.empty() || terms.mustRepeat;
+    isDone = isDone || terms.mustRepeat;
     if (isDone) continue;
     uniqueValues.BeginAgain();
     checksAll = true;
