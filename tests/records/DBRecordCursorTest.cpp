@@ -620,6 +620,27 @@ TEST_F(DBRecordCursorTest, ChecksNumbersThatAreImported) {
   EXPECT_EQ(Get(cursor, u"Id"), "8");
 }
 
+// An import of several parts, and then its user goes on with the same transaction.
+TEST_F(DBRecordCursorTest, RecordsBehindAnImportGetTheirNumbers) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
+  DBTransaction transaction;
+  std::string numbers;
+  auto const add = [&](DBRecordCursor& order, char16_t const* quantity) {
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Quantity", quantity), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    numbers += Get(order, u"Id") + ",";
+  };
+  DBRecordCursor imported(*file, orders);
+  HBTempPosition fields(file->GetTempFile());
+  fields.Put(FieldOf(imported, u"Quantity").GetKey(), nullptr, 0);
+  ASSERT_TRUE(imported.DeferDependencies(transaction, fields, false));
+  for (char16_t const* const quantity : {u"5", u"6"}) add(imported, quantity);
+  DBRecordCursor typed(*file, orders);
+  add(typed, u"7");
+  EXPECT_EQ(numbers, ",,1,");
+}
+
 // Nobody hears of it before.
 TEST_F(DBRecordCursorTest, CommitsDoWhatAnImportCouldNot) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});

@@ -179,6 +179,7 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   }
   // Formulas and checks may look for it before the sets hear of it, and at a host these never do.
   if (state != kModified) proxy.NoteRow(cursor.GetRowKey(), state == kNew);
+  if (cursor.mDeferred) mDefersDependencies = true;  // an import goes on behind a commit
   proxy.TouchDirtyCount();
   return held;
 }
@@ -345,7 +346,7 @@ void DBTransaction::Reset() {
   mMemory->values.Release();
   mMemory->versions.clear();
   mMemory->isHidden.clear();
-  mIsInvalid = mIsEnding = false;
+  mIsInvalid = mIsEnding = mDefersDependencies = false;
   mId = mLockId = DBLockMgr::NextTransactionId();
   for (auto const& fileUser : sweptFiles) DBContainerStore::Get().Sweep(*fileUser);
 }
