@@ -782,6 +782,38 @@ TEST_F(DBTransactionTest, WhatAUserStopsWhileACommitCalculatesItIsNotLeftOut) {
   EXPECT_EQ(Get(order, u"Size") + Get(order, u"Weight"), "81");
 }
 
+// Nobody knows then whether they are right.
+TEST_F(DBTransactionTest, CommitsGiveUpNoRecordThatCouldNotBeChecked) {
+  Notes const notes;
+  NotePrices();
+  struct : InteractiveErrorHandler {
+    void Process(Error&) override { ++count; }
+    int count = 0;
+  } handler;
+  struct {
+    std::function<void()> note;
+    int error;
+    int answer;
+  } const cases[] = {{StopOnce, 1, 1}, {[] {}, kErrorHostLost, kErrorHostLost}, {[] {}, 1, 0}};
+  for (auto const& [note, error, answer] : cases) {
+    SCOPED_TRACE(answer);
+    Notes::sNote = note;
+    Notes::sError = static_cast<short>(error);
+    DBTransaction transaction;
+    for (std::uint64_t const row : {1, 2}) {
+      DBRecordCursor order(*file, orders, HBSerialKey<9>(row));
+      ASSERT_EQ(Put(order, transaction, u"Price", u"8"), 0);
+    }
+    EXPECT_EQ(transaction.Commit(), answer != 0 ? answer : 507);
+    EXPECT_EQ(transaction.GetRowCount(), 2);
+    handler.count = 0;
+    EXPECT_EQ(transaction.Commit(&handler, true, true), answer);
+    EXPECT_EQ(handler.count, answer == 0 ? 2 : answer == 1 ? 0 : 1);
+    EXPECT_EQ(transaction.GetAbortedRowCount(), 2);
+  }
+  Notes::sError = 0;
+}
+
 TEST_F(DBTransactionTest, FormulasThatCheckAValueMayNoteThat) {
   Notes const notes;
   NotePrices();

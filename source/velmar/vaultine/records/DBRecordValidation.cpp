@@ -6,8 +6,10 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "DBValueListIter.h"
+#include "support/StopWatch.h"
 #include "support/TextIterator.h"
 #include "vaultine/calc/DBExternalHost.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/values/DBRowValues.h"
 #include "vaultine/values/DateTypes.h"
@@ -110,12 +112,15 @@ DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& 
   formula->SetRepNumber(spec.GetRepetition());
   DBTempDataPtr result;
   std::uint32_t const missing = DBExternalHost::CountMissing();
+  StopWatch const stop;
   DBError const error = formula->Solve(*result, *this, spec, field);
   if (error == 0 && result->GetAsBoolean()) return 0;
+  if (stop.HasStopped()) return kErrorCancelled;
   // What a guest has stored he has checked with all that his process has, also in files that can't be opened here.
   bool const isMissed = error == kErrorFileClosed || DBExternalHost::CountMissing() != missing;
-  bool const isChecked = mWorking && mWorking->isFinished && isMissed;
-  return isChecked ? DBError() : DBError(kErrorNotValid);
+  if (mWorking && mWorking->isFinished && isMissed) return 0;
+  // What can't be read says nothing of the value. An application's function may mean anything by 1.
+  return IsLoss(error) && !(error == kErrorCancelled) ? error : DBError(kErrorNotValid);
 }
 
 // Before its commit, by the fields that ask for it.
@@ -158,7 +163,7 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
       if (!isChanged && (definition.validation & kAlsoWithoutChange)) error = ValidateByCalc(field, spec);
     }
     if (error == 0) continue;
-    if (!found) {
+    if (!found || error == kErrorCancelled) {  // who has stopped it isn't asked
       ProcessFieldError(*mFileUser, spec, nullptr, error);
       return error;
     }

@@ -14,6 +14,7 @@
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBDependents.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/records/RelatedMoment.h"
 #include "vaultine/records/TransactionRecords.h"
@@ -576,6 +577,8 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       if (transaction.mIsGivenUp) return kErrorCancelled;
       DBHeldRow* const failed = table.Find(held.row);  // null: whoever was asked has given it up
       if (error == 0 && failed) continue;
+      // Nobody knows whether the others fail, either.
+      if (DBError const loss = GetLoss(*table.proxy, error); loss != 0) return loss;
       if (failed && !terms.dropFailed) return error;
       uniqueValues.Drop(*table.proxy, held.row);
       if (!failed) continue;
