@@ -531,6 +531,19 @@ TEST_F(DBTransactionTest, CommitsAllRecordsOrNone) {
   EXPECT_EQ(another.GetAbortedRowCount(), 2);
 }
 
+// A job empties the table while somebody has left his record open.
+TEST_F(DBTransactionTest, RecordsThatHaveGoneAreNotStoredByHalf) {
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
+  file->GetTableProxy(orders).DeleteAllRows();
+  AddOrder(u"Cid", u"1", u"1");
+  EXPECT_EQ(transaction.Commit(), 101);
+  EXPECT_EQ(transaction.GetRowCount(), 1);
+  transaction.Abort();
+  EXPECT_EQ(GetOrders(*file), (Orders{"3 Cid 1 x 1 = 1"}));
+}
+
 TEST_F(DBTransactionTest, WhoeverIsAskedDuringACommitMayGiveUpWhatItHolds) {
   AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
   DBTransaction transaction;

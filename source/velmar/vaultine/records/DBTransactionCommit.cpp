@@ -752,6 +752,13 @@ DBError DBTransaction::LockForCommit(File& file) {
                                                      DBLock::MakePath(fileUser, RowKey(key, row)), kMostWait);
       if (error != 0) return error;
     }
+    if (table.GetCount() == table.made) continue;
+    // Who empties a table asks for no locks. What is left of a record would lie there unseen.
+    DBRidList& list = fileUser.GetMainFile()->GetMasterRecList(key);
+    for (DBHeldRow const& held : table) {
+      bool const isChanged = held.state == kModified && !held.IsEmpty() && !held.isUnlocked;
+      if (isChanged && !list.IsSet(HBSerialKey<9>(held.row))) return kErrorNoRecord;
+    }
   }
   return 0;
 }
