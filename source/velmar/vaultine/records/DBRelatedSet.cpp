@@ -214,10 +214,15 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
   std::string version = GetVersion(parent);
   if (!force && !version.empty() && version == mVersion) {
     mDeferrals = 0;
-    if (HasLostOrder() || HasOutdatedOrder()) SortByRelation();
+    if (HasLostOrder() || HasOutdatedOrder() || mHasFormerOrder) {
+      mHasFormerOrder = KeepsOrder();
+      if (!mHasFormerOrder) SortByRelation();
+    }
     return 0;
   }
   mVersion.clear();
+  std::optional<DBTempRidList> gone;
+  if (GetRowOrder() != kUnsorted) gone.emplace(GetFileUser()).Copy(*mRows);
   // Where others commit all the time, somebody must wait in the end.
   constexpr int kMostDeferrals = 3;
   if (mDeferrals >= kMostDeferrals) progress = nullptr;
@@ -251,13 +256,44 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
     if (!version.empty() && IsLimitedByOthers()) version.clear();
     Keep(std::move(version));
   }
+  if (gone) {  // who stands on one of them goes on from there, also when the rest is sorted anew
+    gone->PruneRids(*mRows);
+    RemoveFromOrder(*gone);
+  }
   constexpr std::int64_t kManyToSort = 20000;
   if (progress && !mVersion.empty() && GetWantedOrder() && mRows->GetCount() > kManyToSort &&
       Defer(nullptr, mVersion, *progress))
     return kErrorWorkDeferred;
   mDeferrals = 0;
-  SortByRelation();
+  mHasFormerOrder = !force && KeepsOrder();
+  if (!mHasFormerOrder) {
+    SortByRelation();
+  } else {
+    AppendRestToOrder();
+    ResetCursorOffsets();
+  }
   return 0;
+}
+
+bool DBRelatedSet::KeepsOrder() const {
+  return GetRowOrder() != kUnsorted && GetFileUser().HasSession() &&
+         GetFileUser().GetSession().GetTransactionList().GetCount() > 0;
+}
+
+std::shared_ptr<DBRelatedSet> DBRelatedSet::GetByValues() {
+  if (!mHasFormerOrder || IsSorting()) return std::static_pointer_cast<DBRelatedSet>(shared_from_this());
+  // Values by which it is being sorted may ask for it.
+  bool const isThere =
+      mByValues && (mByValues->IsSorting() ||
+                    (!mVersion.empty() && mByValues->mVersion == mVersion && !mByValues->HasOutdatedOrder()));
+  if (!isThere) {
+    mByValues.reset(new DBRelatedSet(*mParent, GetTableKey(), GetKeyPath(), mRepetition, mIsUnrestricted));
+    mByValues->mWay = mWay;
+    mByValues->mVersion = mVersion;
+    mByValues->mRows->Copy(*mRows);
+    mByValues->SortByRelation();
+  }
+  return mByValues;
 }
 
 void DBRelatedSet::Keep(std::string version) {
@@ -365,6 +401,7 @@ DBSortSpec const* DBRelatedSet::GetWantedOrder() const {
 // They are sorted when somebody asks for the first one.
 void DBRelatedSet::SortByRelation() {
   mSorter.reset();
+  mByValues.reset();
   if (DBSortSpec const* const order = GetWantedOrder()) {
     SortBy(*order);
   } else {
