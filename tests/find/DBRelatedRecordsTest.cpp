@@ -432,6 +432,32 @@ TEST_F(DBRelatedRecordsTest, RecordsStayInTheirOrderWhileSomebodyChangesThemOneA
   EXPECT_EQ(next.GetRowKey().GetValue(), 1u);  // and not at the beginning again
 }
 
+// What a form shows of the first related record stays one record until it is stored, also when that isn't the first any more.
+TEST_F(DBRelatedRecordsTest, ValuesTypedOneAfterTheOtherGetIntoOneRelatedRecord) {
+  ASSERT_NO_FATAL_FAILURE(SortSales());
+  DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(Add(customers, {{u"Name", u"Ann"}})));
+  for (char16_t const* const sum : {u"10", u"9"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBField const sum = FieldOf(DBRecordCursor(*file, sales.base), u"Sum");
+  DBField const id = FieldOf(DBRecordCursor(*file, sales.base), u"Id");
+  DBTransaction transaction;
+  DBData value;
+  auto const type = [&](DBField const& field, int number) {
+    value.SetAsNumber(FixPt(number));
+    EXPECT_EQ(customer.PutData(transaction, value, DBFieldSpec(sales.alias, field.GetKey()), field), 0);
+  };
+  auto const read = [&] {
+    EXPECT_EQ(customer.GetData(value, DBFieldSpec(sales.alias, sum.GetKey()), sum), 0);
+    return value.GetAsText().AsUnistring().ToUTF8();
+  };
+  type(sum, 1);
+  EXPECT_EQ(read(), "1");
+  EXPECT_EQ(Get(customer, customers, u"First"), "9");
+  type(id, 77);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(read(), "9");
+  EXPECT_EQ(Read(sales, 1, u"Id") + " " + Read(sales, 2, u"Id"), "77 2");
+}
+
 // Nobody knows then which one that is.
 TEST_F(DBRelatedRecordsTest, NoneIsTheFirstWhenSomebodyStopsTheirSorting) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});

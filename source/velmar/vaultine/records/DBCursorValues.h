@@ -36,7 +36,14 @@ struct DBRecordCursor::StoredRow {
   std::uint64_t arrivals = 0;  // in the copy, when they were read
   std::uint64_t lastRow = 0;
   std::vector<std::shared_ptr<DBRelatedSet>> awaited;  // those of its related sets that take long
-  std::uint64_t nextAtHost = 0;                        // behind those that BringRows has brought
+  struct Written {
+    HBSerialKey<9> parent;
+    HBSerialKey<5> table;
+    HBSerialKey<9> row;
+    std::uint32_t transaction;
+  };
+  std::vector<Written> written;  // one of each related table to which the cursor has written
+  std::uint64_t nextAtHost = 0;  // behind those that BringRows has brought
   std::size_t broughtCount = 0;
   std::optional<std::uint32_t> settledSchema;  // in which no result is awaited
 };
@@ -58,6 +65,13 @@ public:
   static DBFormerRows const* GetFormerRows(DBRecordCursor const& cursor) noexcept {
     return cursor.mStored ? cursor.mStored->former.get() : nullptr;
   }
+
+  // The related record whose fields are read and written as if they were the cursor's own: the first one, or that to which it has
+  // written in a transaction that isn't over yet, and which may no longer be the first by that.
+  static DBError GetShownRelated(DBRecordCursor const& cursor, HBSerialKey<5> const& table,
+                                 std::unique_ptr<DBCursor>& related);
+  static void NoteWritten(DBRecordCursor const& cursor, DBTransaction const& transaction,
+                          HBSerialKey<5> const& table, HBSerialKey<9> const& row);
 
 private:
   bool Step(HBKey<15>& key, bool forward) const;

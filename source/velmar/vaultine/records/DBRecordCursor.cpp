@@ -16,7 +16,6 @@
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
-#include "vaultine/records/FirstRecord.h"
 #include "vaultine/records/MissedValues.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBFormerRows.h"
@@ -556,7 +555,8 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   if (!IsSameTableAlias(spec.GetTableKey())) {
     if (!isGlobal) {
       std::unique_ptr<DBCursor> related;
-      if (DBError const error = GetFirstRelated(*this, spec.GetTableKey(), related); error != 0) return error;
+      DBError const error = DBCursorValues::GetShownRelated(*this, spec.GetTableKey(), related);
+      if (error != 0) return error;
       // What a record is to keep waits for all that it is made of.
       if (!HasAccessFlag(kEvaluatingDependents))
         related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);

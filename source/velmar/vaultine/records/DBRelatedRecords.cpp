@@ -11,6 +11,7 @@
 #include "DBRecordCursor.h"
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
+#include "DBSession.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
@@ -449,13 +450,48 @@ DBError DBRecordCursor::PutIntoNewRecord(DBTransaction& transaction, DBData& val
   return error;
 }
 
+DBError DBCursorValues::GetShownRelated(DBRecordCursor const& cursor, HBSerialKey<5> const& table,
+                                        std::unique_ptr<DBCursor>& related) {
+  if (DBError const error = cursor.GetRelated(table, related); error != 0) return error;
+  bool const isOfFormula =
+      cursor.GetAccessFlags() & (DBCursor::kEvaluating | DBCursor::kEvaluatingDependents);
+  if (isOfFormula || !cursor.mStored || !cursor.GetAliasFileUser().HasSession()) return GoToFirst(*related);
+  for (DBRecordCursor::StoredRow::Written const& written : cursor.mStored->written) {
+    if (!(written.parent == cursor.GetRowKey() && written.table == table)) continue;
+    bool isOver = true;
+    cursor.GetAliasFileUser().GetSession().GetTransactionList().ForEach([&](DBTransaction const* open) {
+      isOver = open->GetId() != written.transaction;
+      return isOver;
+    });
+    if (!isOver && related->GetRowSet()->HasRow(written.row)) {
+      related->Set(written.row);
+      return 0;
+    }
+  }
+  return GoToFirst(*related);
+}
+
+void DBCursorValues::NoteWritten(DBRecordCursor const& cursor, DBTransaction const& transaction,
+                                 HBSerialKey<5> const& table, HBSerialKey<9> const& row) {
+  if (!cursor.mStored) cursor.mStored = std::make_unique<DBRecordCursor::StoredRow>();
+  auto& written = cursor.mStored->written;
+  std::erase_if(written, [&](auto const& former) {
+    return former.table == table || !(former.parent == cursor.GetRowKey());
+  });
+  written.push_back({cursor.GetRowKey(), table, row, transaction.GetId()});
+}
+
 // Into the first related record. When there is none it is made.
 DBError DBRecordCursor::PutRelatedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                        DBField const& field, InteractiveErrorHandler* handler,
                                        bool validate) {
   std::unique_ptr<DBCursor> related;
-  DBError const error = GetFirstRelated(*this, spec.GetTableKey(), related);
-  return error != 0 ? error : related->PutData(transaction, value, spec, field, handler, validate);
+  DBError const error = DBCursorValues::GetShownRelated(*this, spec.GetTableKey(), related);
+  if (error != 0) return error;
+  // Whoever hears of the value reads it there.
+  if (related->IsValidRowKey())
+    DBCursorValues::NoteWritten(*this, transaction, spec.GetTableKey(), related->GetRowKey());
+  return related->PutData(transaction, value, spec, field, handler, validate);
 }
 
 }  // namespace Velmar
