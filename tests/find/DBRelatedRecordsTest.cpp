@@ -1204,21 +1204,31 @@ TEST_F(DBRelatedRecordsTest, WhoeverHearsOfSuchAValueMayTakeItsCursorElsewhere) 
     }
     std::function<void()> look;
   };
-  SetOption(customers, sales, DBRelation::kCreateRelated);
-  HBSerialKey<9> const ann(Add(customers, {{u"Name", u"Ann"}}));
+  Table both;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales, {{u"Town", kDataText}});
+    both = AddOccurrence(schema, sales, u"Both");
+    Relate(schema, customers, both, {{u"Name", u"Who"}, {u"City", u"Town"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  SetOption(customers, both, DBRelation::kCreateRelated);
+  HBSerialKey<9> const ann(Add(customers, {{u"Name", u"Ann"}, {u"City", u"Rom"}}));
   HBSerialKey<9> const former(Add(sales, {{u"Who", u"Ben"}}));
   ASSERT_EQ(file->SetShareable(true), 0);
   SessionWith<Curious> hers;
   std::shared_ptr<DBFileUser> user;
   ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
   DBTransaction transaction(false);
-  DBRecordCursor sale(DBRelatedSet::Create(DBRecordCursor(*user, customers.alias, ann), sales.alias));
+  DBRecordCursor sale(DBRelatedSet::Create(DBRecordCursor(*user, customers.alias, ann), both.alias));
   sale.GetEnd();
   static_cast<Curious&>(*user).look = [&] { sale.Set(former); };
   EXPECT_EQ(PutIn(sales, sale, transaction, {{u"Sum", u"9"}}), 0);
   static_cast<Curious&>(*user).look = nullptr;
   ASSERT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Read(sales, 1, u"Who") + Read(sales, 2, u"Who"), "BenAnn");
+  EXPECT_EQ(Read(sales, 1, u"Who") + Read(sales, 1, u"Town"), "Ben");
+  EXPECT_EQ(Read(sales, 2, u"Who") + Read(sales, 2, u"Town"), "AnnRom");
 }
 
 TEST_F(DBRelatedRecordsTest, TypingAGlobalValueBehindTheLastRecordMakesNone) {

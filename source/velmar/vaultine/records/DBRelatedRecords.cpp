@@ -440,9 +440,16 @@ DBError DBRecordCursor::PutIntoNewRecord(DBTransaction& transaction, DBData& val
   HBSerialKey<9> const made = mRow.GetKey();
   DBRecordCursor parent(static_cast<DBRecordCursor const&>(set->GetParent()));
   error = PutData(transaction, value, spec, field, handler, validate);
-  SetRelatedSet(set);  // whoever hears of the value may have taken the cursor elsewhere
-  Set(made);
-  if (error == 0) error = Linker(transaction, parent).Link(*this);
+  auto const goBack = [&] {  // whoever hears of a value may have taken the cursor elsewhere
+    SetRelatedSet(set);
+    Set(made);
+  };
+  goBack();
+  if (error == 0) {
+    DBRecordCursor own(*this);
+    error = Linker(transaction, parent).Link(own);
+    goBack();
+  }
   if (error != 0) {
     static_cast<void>(transaction.RemoveRow(*this));
     GetEnd();
