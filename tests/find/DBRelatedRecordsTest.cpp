@@ -1231,6 +1231,31 @@ TEST_F(DBRelatedRecordsTest, WhoeverHearsOfSuchAValueMayTakeItsCursorElsewhere) 
   EXPECT_EQ(Read(sales, 2, u"Who") + Read(sales, 2, u"Town"), "AnnRom");
 }
 
+// What a record has got by itself stays when it is related by that.
+TEST_F(DBRelatedRecordsTest, RecordsMadeWithinARangeKeepTheirOwnValue) {
+  Table recent;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, customers, {{u"From", kDataNumber}});
+    recent = AddOccurrence(schema, sales, u"Recent");
+    Relate(schema, customers, recent, {{u"Name", u"Who"}, {u"From", u"Id", DBJoinPred::kJoinLessOrEqual}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  SetOption(customers, recent, DBRelation::kCreateRelated);
+  Add(sales, {{u"Who", u"Bob"}});
+  Add(sales, {{u"Who", u"Bob"}});
+  for (auto const& [from, id] : {std::pair(u"2", "3"), std::pair(u"50", "50")}) {
+    HBSerialKey<9> const ann(Add(customers, {{u"Name", u"Ann"}, {u"From", from}}));
+    DBRecordCursor sale(DBRelatedSet::Create(DBRecordCursor(*file, customers.alias, ann), recent.alias));
+    sale.GetEnd();
+    DBTransaction transaction;
+    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Sum", u"9"}}), 0);
+    EXPECT_EQ(Get(sale, sales, u"Id"), id);
+    EXPECT_EQ(Get(sale, sales, u"Who"), "Ann");
+  }
+}
+
 TEST_F(DBRelatedRecordsTest, TypingAGlobalValueBehindTheLastRecordMakesNone) {
   {
     DBSchema schema(*file);

@@ -44,6 +44,7 @@ public:
     return record.PutData(transaction, *copy, mSpec, mField);
   }
   DBData const& GetValue() const noexcept { return mValue; }
+  DBField const& GetField() const noexcept { return mField; }
   bool IsEmpty() const { return mValue.IsEmpty(); }
   DBError Refuse(DBRecordCursor const& record) const {
     return DBFieldError(kErrorBadMatchValue, record.GetAliasFileUser(), mSpec);
@@ -404,6 +405,18 @@ private:
     return 0;
   }
 
+  // The new record's value may be another one than its partner's, where they are related by a range.
+  static bool IsWithinRange(MatchValue const& own, MatchValue const& other, DBJoinPred::Type type) {
+    if (type == DBJoinPred::kJoinEqual || own.IsEmpty()) return false;
+    DBField const& field = own.GetField();
+    DBIndexKeys keys(field, 1 << DBIndexTree::kByValue, field.GetFileUser().GetLocale());
+    std::vector<Entry> values;
+    std::vector<Entry> limits;
+    AddEntries(values, keys, own.GetValue(), field, {});
+    AddEntries(limits, keys, other.GetValue(), field, {});
+    return !values.empty() && !limits.empty() && Satisfies(type, Compare(values[0], limits[0], field));
+  }
+
   DBError CopyMatchFields(DBRecordCursor& partner, DBRecordCursor& made, DBRelation const& relation,
                           bool fromLeft) {
     for (auto const& [number, predicate] : relation.GetJoinPredicates()) {
@@ -417,6 +430,9 @@ private:
       }
       MatchValue other(partner, predicate.GetRelatedField(!fromLeft));
       if (other.Read(partner) != 0 || other.IsEmpty()) return other.Refuse(partner);
+      DBJoinPred::Type const type =
+          fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType();
+      if (IsWithinRange(own, other, type)) continue;
       DBError const error = own.Write(made, mTransaction, other.GetValue());
       if (error != 0) return error.GetCode() >= 500 && error.GetCode() <= 511 ? other.Refuse(partner) : error;
     }
