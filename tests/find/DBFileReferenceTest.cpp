@@ -135,6 +135,24 @@ protected:
     ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *people), 0);
     ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*people, *file), 0);
   }
+  // The other file has no stranger. Both are closed then, and open each other.
+  void AddStaff() {
+    Authorize();
+    for (char16_t const* const name : {u"Boss", u"Clerk", u"Stranger"})
+      AddAccount(*file, name, u"x", DBPrivileges::KFullAccess());
+    AddAccount(*people, u"Boss", u"x", DBPrivileges::KFullAccess());
+    AddAccount(*people, u"Clerk", u"x", DBPrivileges::KReadOnly());
+    {
+      DBUserAccount admin(*people, u"Admin");  // as whom everybody else would come in
+      ASSERT_EQ(admin.Open(), 0);
+      ASSERT_EQ(admin.SetPassword(u"Sunflower", false), 0);
+      ASSERT_EQ(admin.Commit(), 0);
+    }
+    ASSERT_EQ(people->Copy(engine.GetPath("Third.jkd12")), 0);
+    ASSERT_EQ(session.CloseFileUser(people), 0);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    session.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  }
   DBError GetReferenced(std::shared_ptr<DBFileUser>& found, bool retry = false) {
     return DBFileReference(*file, reference).GetReferencedFileUser(found, true, retry);
   }
@@ -1001,20 +1019,7 @@ TEST_F(DBFileReferenceTest, OpensFilesWhereTheApplicationAsksPeople) {
 
 // Nobody has the other file in his hands, so nobody could log in there again.
 TEST_F(DBFileReferenceTest, WhoLogsInAgainIsHimselfInTheOtherFile) {
-  Authorize();
-  for (char16_t const* const name : {u"Boss", u"Clerk", u"Stranger"})
-    AddAccount(*file, name, u"x", DBPrivileges::KFullAccess());
-  AddAccount(*people, u"Boss", u"x", DBPrivileges::KFullAccess());
-  AddAccount(*people, u"Clerk", u"x", DBPrivileges::KReadOnly());
-  {
-    DBUserAccount admin(*people, u"Admin");  // as whom everybody else would come in
-    ASSERT_EQ(admin.Open(), 0);
-    ASSERT_EQ(admin.SetPassword(u"Sunflower", false), 0);
-    ASSERT_EQ(admin.Commit(), 0);
-  }
-  ASSERT_EQ(session.CloseFileUser(people), 0);
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  session.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  AddStaff();
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Boss", u"x"}), 0);
   EXPECT_EQ(GetCustomers(*file).size(), 2u);
   struct {
@@ -1033,6 +1038,25 @@ TEST_F(DBFileReferenceTest, WhoLogsInAgainIsHimselfInTheOtherFile) {
   ASSERT_EQ(session.OpenFileUser(people, GetPeoplePath()), 0);  // and now somebody has
   ASSERT_EQ(file->Relogin({u"Clerk", u"x"}, false, 1), 0);
   EXPECT_TRUE(people->HasGlobalAccess());
+}
+
+TEST_F(DBFileReferenceTest, WhoTakesThePlaceOfTheSessionsUserIsHimselfInOtherFiles) {
+  AddStaff();
+  session.SetUserAuthenticationInfo({u"Boss", u"x"});
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+  std::shared_ptr<DBFileUser> there;
+  std::shared_ptr<DBFileUser> third;
+  for (char16_t const* const name : {u"Clerk", u"Boss"}) {
+    ASSERT_EQ(file->Relogin({name, u"x"}, false, 1), 0);
+    ASSERT_EQ(GetReferenced(there), 0);
+    EXPECT_EQ(there->GetUserNameW(), name);
+    ASSERT_EQ(session.OpenFileUser(third, engine.GetPath("Third.jkd12"), there.get()), 0);
+    EXPECT_EQ(third->GetUserNameW(), name);
+    EXPECT_EQ(session.CloseFileUser(third), 0);
+  }
+  ASSERT_EQ(file->Relogin({u"Stranger", u"x"}, false, 1), 0);
+  EXPECT_EQ(GetCustomers(*file).back(), "#202");
 }
 
 // Whoever keeps a file longer than its session can still look at its tables, and finds those of other files closed.

@@ -71,6 +71,10 @@ unistring GetKind(DBAuthenticationInfo const& former) {
   return keyword == DBAuthenticationInfo::kPredefined ? unistring() : keyword;
 }
 
+bool IsSameUser(DBAuthenticationInfo const& a, DBAuthenticationInfo const& b) {
+  return a.GetType() == b.GetType() && a.GetUserNameW().CaseInsensitiveEqual(b.GetUserNameW());
+}
+
 // Every login ends here: 0 and the account, or why not.
 DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account,
                       unistring const* newPassword) {
@@ -178,7 +182,7 @@ static bool HasOtherHost(DBFileUser const& fileUser, DBFileUser const& parent) {
 }
 
 // Without asking anybody: with the credentials that were given, or the session's; else with the parent's, and
-// with those that the file itself names.
+// with those that the file itself names. The session's are nothing to whoever has taken its user's place in the parent.
 DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
                          DBAuthenticationInfo const& credentials, HBAbstractKey& account,
                          MutexHolder<LongWaitMutex>& opening) {
@@ -192,12 +196,14 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
     }
     return error;
   };
+  std::uint32_t const hasOtherUser = parent ? parent->mOpeningFlags & kHasOtherUser : 0;
+  fileUser.mOpeningFlags = (fileUser.mOpeningFlags & ~kHasOtherUser) | hasOtherUser;
   bool const isSilent = !credentials.GetPromptForAuth() && !credentials.GetForceAuthenticate();
   bool const overrides = credentials.GetOverrideDefault();
   DBError error = kErrorWrongAccount;
   if (isSilent && credentials.GetType() != DBAuthenticationInfo::kNone) {
     error = attempt(credentials, true);
-  } else if (isSilent && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
+  } else if (isSilent && !hasOtherUser && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
     error = attempt(mCredentials, true);
   } else if (isSilent && !overrides && !OverrideDefaultAuthentication()) {
     if (parent && !HasOtherHost(fileUser, *parent)) error = attempt(parent->GetAuthenticationInfo(), false);
@@ -311,6 +317,7 @@ DBError DBSession::ZoroLogInOrRefresh(unistring const& hostName) {
 DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int attempts) {
   if (!mHasSession || !HasFile()) return kErrorFileClosed;
   unistring const formerName = mCredentials.GetUserNameW();
+  bool const wasSessions = IsSameUser(mCredentials, mSession.mCredentials);
   HBKey<255> account(KNull);
   DBError error;
   if (prompt) {
@@ -329,6 +336,11 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
     if (IsWrongGuess(error)) DBSession::LoginDelay();
   }
   if (error != 0) return error;
+  if (IsSameUser(mCredentials, mSession.mCredentials)) {
+    mOpeningFlags &= ~kHasOtherUser;
+  } else if (wasSessions) {
+    mOpeningFlags |= kHasOtherUser;
+  }
   DBSession::Opening::TakeOver(*this, account, formerName, nullptr);
   return 0;
 }
