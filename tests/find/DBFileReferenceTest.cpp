@@ -1059,6 +1059,27 @@ TEST_F(DBFileReferenceTest, WhoTakesThePlaceOfTheSessionsUserIsHimselfInOtherFil
   EXPECT_EQ(GetCustomers(*file).back(), "#202");
 }
 
+// Files open by themselves first, and then somebody logs in.
+TEST_F(DBFileReferenceTest, WhoHasAnAccountThereDoesNotStayWhoeverHasNone) {
+  AddStaff();
+  ASSERT_EQ(session.OpenFileUser(people, GetPeoplePath(), nullptr, {u"Boss", u"x"}), 0);
+  AddAccount(*people, u"Reader", u"x", DBPrivileges::KReadOnly());
+  DBUserAccountCatalog& accounts = people->GetUserAccountCatalog();
+  ASSERT_EQ(accounts.Open(), 0);
+  accounts.SetDocumentDefaultUserName(u"Reader");
+  accounts.SetDocumentDefaultPassword(u"x");
+  ASSERT_EQ(accounts.Commit(), 0);
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Stranger", u"x"}), 0);
+  std::shared_ptr<DBFileUser> there;
+  for (auto const& [name, nameThere] : {std::pair(u"Stranger", u"Reader"), std::pair(u"Boss", u"Boss"),
+                                        std::pair(u"Stranger", u"Reader"), std::pair(u"Clerk", u"Clerk")}) {
+    ASSERT_EQ(file->Relogin({name, u"x"}, false, 1), 0);
+    ASSERT_EQ(GetReferenced(there), 0);
+    EXPECT_EQ(there->GetUserNameW(), nameThere);
+  }
+}
+
 // Whoever keeps a file longer than its session can still look at its tables, and finds those of other files closed.
 TEST_F(DBFileReferenceTest, OutlastsItsSession) {
   Authorize();

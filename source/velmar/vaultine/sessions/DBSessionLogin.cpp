@@ -347,7 +347,7 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
 
 DBError DBSession::Opening::LoginAgain(DBFileUser& fileUser, DBFileUser const* parent,
                                        DBAuthenticationInfo const& credentials,
-                                       MutexHolder<LongWaitMutex>& session) {
+                                       MutexHolder<LongWaitMutex>& session, FileUsers* reached) {
   fileUser.mSession.mIsExplicitOpen = !parent;
   fileUser.SetIsValid(false);
   unistring const formerName = fileUser.mCredentials.GetUserNameW();
@@ -361,12 +361,13 @@ DBError DBSession::Opening::LoginAgain(DBFileUser& fileUser, DBFileUser const* p
     } const status(fileUser);
     error = fileUser.mSession.Login(fileUser, parent, credentials, account, session);
   }
-  if (error == 0) TakeOver(fileUser, account, formerName, &session);
+  if (error == 0) TakeOver(fileUser, account, formerName, &session, reached);
   return error;
 }
 
 void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& account,
-                                  unistring const& formerName, MutexHolder<LongWaitMutex>* session) {
+                                  unistring const& formerName, MutexHolder<LongWaitMutex>* session,
+                                  FileUsers* reached) {
   fileUser.mTimeLastAuthenticated = DateTime::Now();
   bool const isOther = !(account == fileUser.GetUserAccountKey());
   bool const isOfHost = fileUser.mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
@@ -392,14 +393,16 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
     }
     for (auto const& source : sources) static_cast<void>(source->Reconnect());  // the next reading tells
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->DropLoadedRecords();
-    TakeOverReferences(fileUser, formerName);
+    FileUsers first{&fileUser};
+    TakeOverReferences(fileUser, formerName, reached ? *reached : first);
   }
   fileUser.NotifyCatalogChange(KNull, false);  // whoever is told reads at once
 }
 
 // Files that this one has opened have its former login, and the application may not even know of them. They get the login that they would
 // get if they were opened now. Those with a login of their own keep it.
-void DBSession::Opening::TakeOverReferences(DBFileUser& fileUser, unistring const& formerName) {
+void DBSession::Opening::TakeOverReferences(DBFileUser& fileUser, unistring const& formerName,
+                                            FileUsers& reached) {
   std::vector<std::shared_ptr<DBFileUser>> others;
   {
     std::lock_guard const lock(fileUser.mReferencesMutex);
@@ -408,11 +411,16 @@ void DBSession::Opening::TakeOverReferences(DBFileUser& fileUser, unistring cons
       if (known.fileUser) others.push_back(known.fileUser);
     }
   }
+  std::erase_if(others, [&](std::shared_ptr<DBFileUser> const& other) {
+    if (!(other->GetOpeningFlags() & kOpenForReference)) return true;
+    // Where the former user had no account he is whoever has none.
+    auto const is = [&](unistring const& name) { return other->GetUserNameW().CaseInsensitiveEqual(name); };
+    bool const isFormers = is(formerName) || is(other->GetUserAccountCatalog().GetDocumentDefaultUserName());
+    return (other->IsValid() && !isFormers) || !reached.insert(other.get()).second;
+  });
   for (std::shared_ptr<DBFileUser> const& other : others) {
-    bool const isFormers = other->GetUserNameW().CaseInsensitiveEqual(formerName);
-    if (!(other->GetOpeningFlags() & kOpenForReference) || (other->IsValid() && !isFormers)) continue;
     MutexHolder<LongWaitMutex> opening(fileUser.mSession.mOpeningMutex);
-    if (LoginAgain(*other, &fileUser, DBAuthenticationInfo::EmptyInfo(), opening) == 0) continue;
+    if (LoginAgain(*other, &fileUser, DBAuthenticationInfo::EmptyInfo(), opening, &reached) == 0) continue;
     other->mCredentials.Clear();
     other->SetUpdatedPassword({});
     other->SetPrivileges(KUnknown, false);  // until somebody else logs in

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "DBAuthenticationInfo.h"
 #include "DBSession.h"
 #include "HBKey.h"
@@ -14,16 +16,19 @@ struct DBSession::Opening {
   MutexHolder<LongWaitMutex> session;
   MutexHolder<ReentrantMutex> list;
 
+  using FileUsers = std::set<DBFileUser const*>;
+
   // For a file user that its session has closed while somebody still had it: the login that a new one would get. Whoever has it keeps
   // the former one until then. Lets go of the session's mutex when it has succeeded.
   static DBError LoginAgain(DBFileUser& fileUser, DBFileUser const* parent,
-                            DBAuthenticationInfo const& credentials, MutexHolder<LongWaitMutex>& session);
+                            DBAuthenticationInfo const& credentials, MutexHolder<LongWaitMutex>& session,
+                            FileUsers* reached = nullptr);
   static constexpr int kLogsInAgain = 2;  // its AuthStatus meanwhile
 
-  // After another login: what was the former user's is nothing to this one.
+  // After another login: what was the former user's is nothing to this one. Files may refer to each other: each is reached once.
   static void TakeOver(DBFileUser& fileUser, HBAbstractKey const& account, unistring const& formerName,
-                       MutexHolder<LongWaitMutex>* session);
-  static void TakeOverReferences(DBFileUser& fileUser, unistring const& formerName);
+                       MutexHolder<LongWaitMutex>* session, FileUsers* reached = nullptr);
+  static void TakeOverReferences(DBFileUser& fileUser, unistring const& formerName, FileUsers& reached);
 };
 
 }  // namespace Velmar
