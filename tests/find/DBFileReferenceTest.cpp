@@ -1059,6 +1059,14 @@ TEST_F(DBFileReferenceTest, WhoTakesThePlaceOfTheSessionsUserIsHimselfInOtherFil
   EXPECT_EQ(GetCustomers(*file).back(), "#202");
 }
 
+TEST_F(DBFileReferenceTest, WhoLogsInAgainHasTheFilesThatTheFormerUserWasRefused) {
+  AddStaff();
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Stranger", u"x"}), 0);
+  EXPECT_EQ(GetCustomers(*file).size(), 0u);
+  ASSERT_EQ(file->Relogin({u"Clerk", u"x"}, false, 1), 0);
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+}
+
 // Files open by themselves first, and then somebody logs in.
 TEST_F(DBFileReferenceTest, WhoHasAnAccountThereDoesNotStayWhoeverHasNone) {
   AddStaff();

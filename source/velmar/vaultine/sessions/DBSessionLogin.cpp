@@ -410,6 +410,8 @@ void DBSession::Opening::TakeOverReferences(DBFileUser& fileUser, unistring cons
     for (auto const& [key, known] : fileUser.mReferences) {
       if (known.fileUser) others.push_back(known.fileUser);
     }
+    // What the former user was refused, this one may have.
+    std::erase_if(fileUser.mReferences, [](auto const& entry) { return !entry.second.fileUser; });
   }
   std::erase_if(others, [&](std::shared_ptr<DBFileUser> const& other) {
     if (!(other->GetOpeningFlags() & kOpenForReference)) return true;
