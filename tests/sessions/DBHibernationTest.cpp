@@ -12,6 +12,7 @@
 #include "../records/Shop.h"
 #include "../support/FileFaults.h"
 #include "../support/ProgramLocale.h"
+#include "DBFileReference.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "HBStreams.h"
@@ -199,6 +200,38 @@ TEST_F(DBHibernationTest, WhoHasAnotherNameByNowGoesOn) {
   after.name = u"Anna";
   EXPECT_EQ(after.RestoreFromHibernation(), 0);
   EXPECT_TRUE(GetOnlyFile(after));
+}
+
+TEST_F(DBHibernationTest, WhoLogsInAfterwardsIsHimselfInFilesThatOthersReferTo) {
+  UniversalPath const path = engine.GetPath("Other.jkd12");
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->Copy(path), 0);
+  DBFileReference made(*file, KUnknown);
+  ASSERT_EQ(made.Create(), 0);
+  ASSERT_EQ(made.SetName(u"Other"), 0);
+  ASSERT_TRUE(made.Set({path}));
+  ASSERT_EQ(made.Commit(), 0);
+  HBSerialKey<5> const reference(made.GetKey());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::shared_ptr<DBFileUser> other;
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    before.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(DBFileReference(*file, reference).GetReferencedFileUser(other, true, false), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    other.reset();
+    file.reset();
+  }
+  DBSession after;
+  ASSERT_EQ(after.RestoreFromHibernation(), 0);
+  ASSERT_TRUE(after.FindFileUser(file, {engine.GetPath()}, nullptr));
+  ASSERT_EQ(DBFileReference(*file, reference).GetReferencedFileUser(other, true, false), 0);
+  EXPECT_EQ(other->GetUserNameW(), u"Ann");
+  ASSERT_EQ(file->Relogin({u"Admin", u""}, false, 1), 0);
+  EXPECT_EQ(other->GetUserNameW(), u"Admin");
+  other.reset();
+  file.reset();
 }
 
 TEST_F(DBHibernationTest, NoGuestGoesOnForTheHost) {

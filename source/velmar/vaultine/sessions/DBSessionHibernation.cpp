@@ -15,6 +15,7 @@
 #include "support/KeyStorage.h"
 #include "support/Random.h"
 #include "vaultine/files/HibernationPath.h"
+#include "vaultine/files/OpenFlags.h"
 #include "vaultine/schema/RowKey.h"
 #include "vaultine/sessions/Hibernation.h"
 #include "vaultine/storage/HBPad.h"
@@ -489,6 +490,7 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   HBCharOStream(state, PathOf(KType)).PutBytes(own.GetBytes().data(), own.GetBytes().size());
   state.Put(PathOf(KAccess), fileUser.GetUserAccountKey());
   state.PutSwapped(PathOf(KIncarnationID), file.GetIncarnationID());
+  state.PutSwapped(PathOf(KFlags), fileUser.GetOpeningFlags() & (kOpenForReference | kHasOtherUser));
   if (!fileUser.HasFile() && !fileUser.IsRemote()) state.Put(PathOf(KEnd), nullptr, 0);
 
   Line line;
@@ -567,6 +569,8 @@ DBError DBSession::RestoreFromHibernation() {
       HBPosition const second(found->second.get(), KNull);
       isDamaged |= !own.CopyFrom(second, KHibernation, 0, nullptr) || !RestoreSets(second, own);
     }
+    std::uint32_t flags = 0;
+    if (own.GetSwapped(PathOf(KFlags), flags)) state.restored[i]->mOpeningFlags |= flags;
     HBCharIStream stream(own, PathOf(KType));
     DBError const restored = state.restored[i]->RestoreFromHibernation(stream);
     if (restored == kErrorDiskFull) PostponeRestoring(restored);
