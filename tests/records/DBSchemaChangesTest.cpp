@@ -270,6 +270,18 @@ TEST_F(DBSchemaChangesTest, LaterEditsChangeWhatWasEnteredAfterAnInterruptedOne)
   EXPECT_EQ(Get(cursor, u"Due"), "1/2/2020");
 }
 
+// Years with two digits would be those of another century by and by.
+TEST_F(DBSchemaChangesTest, TextsBecomeDatesWithWholeYears) {
+  AddFields({{u"Born", kDataText}});
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBTransaction transaction;
+  ASSERT_EQ(Put(cursor, transaction, u"Born", u"05/07/99"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  Change(*file, u"Born", [](DBField& field) { field.SetDataType(kDataDate); });
+  EXPECT_EQ(Get(cursor, u"Born"), "5/7/1999");
+}
+
 // Its records go with the end of the edit, and would be those of the new table.
 TEST_F(DBSchemaChangesTest, NoNewTableTakesTheKeyOfOneThatGoesInTheSameEdit) {
   DBSchema schema(*file);

@@ -1257,6 +1257,10 @@ TEST_F(VQLQueryTest, FormulasAsk) {
   std::swap(file, german);
   EXPECT_EQ(evaluate(u"2 * ExecuteSQL ( \"SELECT price FROM items\" ; \"\" ; \"\" )"), "2469");
   EXPECT_EQ(evaluate(u"ExecuteSQL ( \"SELECT price FROM items\" ; \"\" ; \"\" ) = 1234,5"), "1");
+  EXPECT_EQ(
+      evaluate(
+          u"2 * Substitute ( ExecuteSQL ( \"SELECT price FROM items\" ; \"\" ; \"\" ) ; \".\" ; \",\" )"),
+      "2469");
   EXPECT_EQ(evaluate(u"2469 / 2 = ExecuteSQL ( \"SELECT price FROM items\" ; \"\" ; \"\" )"), "1");
   EXPECT_EQ(evaluate(u"ExecuteSQL ( \"SELECT name FROM items\" ; \"\" ; \"\" ) = \"Nail\""), "1");
   std::swap(file, german);

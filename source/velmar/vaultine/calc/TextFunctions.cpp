@@ -191,6 +191,7 @@ DBError Replace(DBArguments const& a) {
 // Pairs of search and replacement, one after the other. Letter case counts.
 DBError Substitute(DBArguments const& a) {
   Text& text = a.EditText();
+  Locale const former = a.GetLocale(0);
   for (std::uint32_t i = 1; i + 1 < a.count; i += 2) {
     Text const& search = a.GetText(i);
     Text const& replacement = a.GetText(i + 1);
@@ -206,6 +207,11 @@ DBError Substitute(DBArguments const& a) {
     }
     AppendWhole(result, text.GetRange(done, text.GetLength() - done));
     text = std::move(result);
+    // What statements write with a point is to be read as the file writes it from here on.
+    bool const isOtherPoint = search.GetLength() == 1 &&
+                              search[0] == former.international().GetDecimalSeparator() && a.GetFileUser() &&
+                              !(former == a.GetFileUser()->GetLocale());
+    if (isOtherPoint) a.Result().EditData(a.GetFileUser()).SetLocale(a.GetFileUser()->GetLocale());
   }
   return 0;
 }

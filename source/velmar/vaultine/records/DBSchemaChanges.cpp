@@ -440,9 +440,9 @@ private:
         DBTempDataPtr value;
         char bytes[DBData::kMostInNode];
         if (value->Load(mFileUser, record, key, type, DBData::kAllParts, mTable) != 0) continue;
-        std::size_t const length = value->GetAsText().GetLength();
+        Text const former = value->GetAsText();
         static_cast<void>(value->Validate(type, false, true));
-        if (value->GetAsText().GetLength() == length) continue;
+        if (value->GetAsText() == former) continue;
         if (std::optional<std::size_t> const size = value->SaveBytes(mFileUser, type, bytes))
           values.Set(key, *size == 0 ? DBRowValues::kDeleted : DBRowValues::kBytes, {bytes, *size});
       }
