@@ -425,6 +425,18 @@ TEST_F(DBRelatedRecordsTest, RecordsStayInTheirOrderWhileSomebodyChangesThemOneA
   EXPECT_EQ(walk(nullptr, {}), "231");
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(walk(nullptr, {}), "321");
+
+  // Those that come meanwhile are sorted.
+  for (auto const& [who, sum] : {std::pair(u"Eve", u"3"), {u"Eve", u"8"}, {u"", u"8"}})
+    Add(sales, {{u"Who", who}, {u"Sum", sum}});
+  sale.Set(HBSerialKey<9>(6));
+  ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}}), 0);
+  EXPECT_EQ(walk(nullptr, {}), "3621");
+  DBRecordCursor parent(customer);
+  ASSERT_EQ(PutIn(customers, parent, transaction, {{u"Name", u"Eve"}}), 0);
+  EXPECT_EQ(walk(nullptr, {}), "54");
+  transaction.Abort();
+  EXPECT_EQ(walk(nullptr, {}), "321");
   DBRecordCursor next(DBRelatedSet::Create(customer, sales.alias), HBSerialKey<9>(2));
   Change(*file, sales, 2, {{u"Who", u"Bob"}});
   EXPECT_EQ(Get(customer, customers, u"First"), "9");

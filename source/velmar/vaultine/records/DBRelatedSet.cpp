@@ -221,8 +221,8 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
     return 0;
   }
   mVersion.clear();
-  std::optional<DBTempRidList> gone;
-  if (GetRowOrder() != kUnsorted) gone.emplace(GetFileUser()).Copy(*mRows);
+  std::optional<DBTempRidList> sorted;
+  if (GetRowOrder() != kUnsorted) sorted.emplace(GetFileUser()).Copy(*mRows);
   // Where others commit all the time, somebody must wait in the end.
   constexpr int kMostDeferrals = 3;
   if (mDeferrals >= kMostDeferrals) progress = nullptr;
@@ -256,20 +256,27 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
     if (!version.empty() && IsLimitedByOthers()) version.clear();
     Keep(std::move(version));
   }
-  if (gone) {  // who stands on one of them goes on from there, also when the rest is sorted anew
-    gone->PruneRids(*mRows);
-    RemoveFromOrder(*gone);
+  DBTempRidList came(GetFileUser());
+  bool hasFormerRows = false;
+  if (sorted) {
+    came.DiffRids(*mRows, *sorted);
+    hasFormerRows = came.GetCount() < mRows->GetCount();
+    sorted->PruneRids(*mRows);
+    RemoveFromOrder(*sorted);  // who stands on one of these goes on from there, however the rest is sorted
   }
   constexpr std::int64_t kManyToSort = 20000;
   if (progress && !mVersion.empty() && GetWantedOrder() && mRows->GetCount() > kManyToSort &&
       Defer(nullptr, mVersion, *progress))
     return kErrorWorkDeferred;
   mDeferrals = 0;
-  mHasFormerOrder = !force && KeepsOrder();
+  constexpr std::int64_t kFewToPlace = 50;
+  mHasFormerOrder = !force && hasFormerRows && came.GetCount() <= kFewToPlace && KeepsOrder();
   if (!mHasFormerOrder) {
     SortByRelation();
   } else {
     AppendRestToOrder();
+    DBRidListIter each(came);
+    for (HBSerialKey<9> row; each.NextRid(row);) ResortRow(row);
     ResetCursorOffsets();
   }
   return 0;
@@ -284,8 +291,8 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::GetByValues() {
   if (!mHasFormerOrder || IsSorting()) return std::static_pointer_cast<DBRelatedSet>(shared_from_this());
   // Values by which it is being sorted may ask for it.
   bool const isThere =
-      mByValues && (mByValues->IsSorting() ||
-                    (!mVersion.empty() && mByValues->mVersion == mVersion && !mByValues->HasOutdatedOrder()));
+      mByValues && (mByValues->IsSorting() || (!mVersion.empty() && mByValues->mVersion == mVersion &&
+                                               !mByValues->HasOutdatedOrder() && !mByValues->HasLostOrder()));
   if (!isThere) {
     mByValues.reset(new DBRelatedSet(*mParent, GetTableKey(), GetKeyPath(), mRepetition, mIsUnrestricted));
     mByValues->mWay = mWay;
