@@ -59,6 +59,14 @@ TEST_F(DBContainerTransferTest, OldRecordsFollowTheirField) {
   }
 }
 
+TEST_F(DBContainerTransferTest, RecordsThatLackWhatIsRequiredByNowFollow) {
+  HBSerialKey<9> const row = AddPicture(u"Inside", Noise(5000, 1));
+  SetStorage(u"Inside", DBField::kRemoteContainer);
+  ChangeField(u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kNotEmpty); });
+  EXPECT_EQ(Transfer(row, u"Inside").GetResult(), Result::kSuccess);
+  EXPECT_EQ(GetKind(row, u"Inside"), DBBinaryData::kSecureStorage);
+}
+
 TEST_F(DBContainerTransferTest, WhatCannotMoveStaysWhereItIs) {
   HBSerialKey<9> const row = AddPicture(u"Secure", Noise(5000, 1));
   EXPECT_EQ(Transfer(row, u"Inside").GetResult(), Result::kEmpty);

@@ -1448,6 +1448,7 @@ TEST_F(DBContainersTest, LostRecordsLeaveTheirPictures) {
   EXPECT_EQ(info.GetStranded().size(), 2u);
 
   EXPECT_EQ(DBLibraryRecoverer::MoveStrandedObjects(*file, info), kErrorNoTable);
+  ChangeField(u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kNotEmpty); });
   DBRecordCursor cursor(*file, orders);
   info.SetTarget({orders, HBSerialKey<5>(FieldOf(cursor, u"Inside").GetKey()),
                   HBSerialKey<5>(FieldOf(cursor, u"From").GetKey())});

@@ -57,7 +57,8 @@ public:
     } else {
       Move(transaction, value, log);
     }
-    if (DBError const error = transaction.Commit(); error != 0)
+    // Old records may lack what people have to enter by now.
+    if (DBError const error = transaction.Commit(nullptr, false); error != 0)
       log.LogError(error, TransferLogUpdate::kCommitting);
   }
 

@@ -97,7 +97,7 @@ private:
   }
 
   void Commit() {
-    DBError const error = mTransaction.Commit();
+    DBError const error = mTransaction.Commit(nullptr, false);  // nobody enters what else its table requires
     for (Moved const& moved : std::exchange(mMoved, {})) {
       if (error != 0) {
         Keep(moved.object, error);
