@@ -64,6 +64,19 @@ TEST_F(DBFileCopyTest, CopiesAreWhole) {
   EXPECT_FALSE(engine.GetPath("Other.jkd12").Exists());
 }
 
+// As the file itself has them once it is closed.
+TEST_F(DBFileCopyTest, CopiesHaveTheGlobalValuesOfWhoHasTheFileAlone) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(Put(cursor, transaction, u"Rate", u"19"), 0);
+  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Rate", u"20"), 0);
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 0);
+  for (auto const& [name, rate] : {std::pair("Copy.jkd12", "19"), {"Compressed.jkd12", "20"}})
+    Open(name, [&](DBFileUser& copy) { EXPECT_EQ(Get(DBRecordCursor(copy, orders), u"Rate"), rate); });
+}
+
 TEST_F(DBFileCopyTest, CopiesGoToDisksThatReplaceNoFile) {
   for (bool const renames : {true, false}) {
     SCOPED_TRACE(renames);

@@ -2,6 +2,7 @@
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
+#include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "DBUserAccount.h"
 #include "HBEncryptionInfo.h"
@@ -214,19 +215,37 @@ DBError DBFile::CopyCompressed(UniversalPath const& destination, DBFileUser cons
 
 // --- What a user may do with his file ----------------------------------------------------------------------
 
+namespace {
+
+// Who has the file alone leaves its global values there when he closes it, and a copy is to be no older.
+DBError UploadGlobals(DBFileUser const& fileUser) {
+  if (!fileUser.IsExclusive() || fileUser.GetMainFile()->IsFilePaused()) return 0;
+  for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
+    DBError const error = table->UploadGlobalRecord();
+    if (error != 0 && error != kErrorNoRecordAccess) return error;
+  }
+  return 0;
+}
+
+}  // namespace
+
 DBError DBFileUser::Copy(UniversalPath const& destination) {
   if (!HasAccess(DBPrivileges::kCopyFile)) return kErrorAccessDenied;
   if (IsRemote()) return kErrorNotOnThisMachine;
+  if (!mFile) return kErrorFileIsClosing;
   MemoryReserve const reserve;  // no copy is left half made, nor anybody kept waiting for one
-  return mFile ? mFile->Copy(destination, this, true) : DBError(kErrorFileIsClosing);
+  if (DBError const error = UploadGlobals(*this); error != 0) return error;
+  return mFile->Copy(destination, this, true);
 }
 
 // What is here of another machine's file lacks pictures and passwords.
 DBError DBFileUser::CopyCompressed(UniversalPath const& destination, bool clone) {
   if (!HasAccess(DBPrivileges::kCopyFile)) return kErrorAccessDenied;
   if (IsRemote()) return kErrorNotOnThisMachine;
+  if (!mFile) return kErrorFileIsClosing;
   MemoryReserve const reserve;  // no copy is left half made, nor anybody kept waiting for one
-  return mFile ? mFile->CopyCompressed(destination, this, clone) : DBError(kErrorFileIsClosing);
+  if (DBError const error = clone ? DBError() : UploadGlobals(*this); error != 0) return error;
+  return mFile->CopyCompressed(destination, this, clone);
 }
 
 DBError DBFileUser::Compact() {
