@@ -566,6 +566,43 @@ TEST_F(DBContainersTest, ACopyLeavesTheOriginalsFilesAlone) {
   EXPECT_EQ(GetFiles().size(), 1u);
 }
 
+// What came into the database since has files of the same names, encrypted ones also with the same picture.
+TEST_F(DBContainersTest, ABackupShowsNoLaterPictures) {
+  namespace fs = std::filesystem;
+  std::string const photo = Noise(5000, 1);
+  std::string const place = engine.GetPath().StdioPath();
+  HBSerialKey<9> const open = AddPicture(u"Open", photo);
+  HBSerialKey<9> const secure = AddPicture(u"Secure", photo);
+  Files const files = GetFiles();
+  ASSERT_EQ(file->Copy(engine.GetPath("Backup.jkd12")), 0);
+  Delete(open);
+  Delete(secure);
+  EXPECT_EQ(GetCounts(), "");
+  HBSerialKey<9> const later = AddPicture(u"Open", "another");
+  AddPicture(u"Secure", photo);
+  ASSERT_EQ(GetFiles(), files);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  fs::rename(place, place + ".live");
+  fs::rename(engine.GetPath("Backup.jkd12").StdioPath(), place);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  for (bool const hasItsOwn : {false, true}) {  // under the same numbers
+    SCOPED_TRACE(hasItsOwn);
+    if (hasItsOwn) {
+      AddPicture(u"Open", "new");
+      AddPicture(u"Secure", "new");
+    }
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, open), u"Open"), "none");
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, secure), u"Secure"), "none");
+  }
+  Delete(open);
+  Delete(secure);
+  EXPECT_EQ(GetCounts(), "1 1");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  fs::rename(place + ".live", place);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, later), u"Open"), "another");
+}
+
 // A second database keeps its files there, too. When one of the first has been lost the second may save the same under its name.
 TEST_F(DBContainersTest, WhatAnotherDatabaseSavesInTheFolderIsItsOwn) {
   namespace fs = std::filesystem;

@@ -281,20 +281,27 @@ std::string StoredContainer::File::GetPath() const {
 }
 
 bool StoredContainer::IsOthers(File const& place) const {
-  std::string const path = place.GetPath();
-  std::uint64_t const owner = ExternalFile::GetOwner(path);
-  return (owner != 0 && owner != mOwner) || HasNameOfAnother(path);
+  std::uint64_t const owner = ExternalFile::GetOwner(place.GetPath());
+  return (owner != 0 && owner != mOwner) || HasNameOfAnother(place);
 }
 
-// Somebody may also have put a copy of another file in its place, whose picture this is then.
-bool StoredContainer::HasNameOfAnother(std::string const& path) const {
+// A backup of the database doesn't know who has come since, or has another one under his number by now. Somebody may also have put a copy
+// of another file in its place, whose picture this is then.
+bool StoredContainer::HasNameOfAnother(File const& place) const {
+  std::string const path = place.GetPath();
   std::optional<DBContainerUses::Entry> const writer = ExternalFile::GetEntry(path);
   if (!writer || *writer == mEntry) return false;
   StoredContainer other(mUses, *writer);
-  if (other.mPlace.baseFolder != mPlace.baseFolder) return false;
   other.mBase = mBase;
   std::vector<File> const files = other.GetFiles();
-  return std::any_of(files.begin(), files.end(), [&](File const& its) { return its.GetPath() == path; });
+  if (other.mPlace.baseFolder == mPlace.baseFolder &&
+      std::any_of(files.begin(), files.end(), [&](File const& its) { return its.GetPath() == path; }))
+    return true;
+  auto const hasContentOf = [&](File const& known) {
+    return DiskCache::CheckObjectFileData(place.base, place.folder, place.name,
+                                          known.digest.ConvertToBase16String()) == 0;
+  };
+  return !hasContentOf(place) && std::none_of(files.begin(), files.end(), hasContentOf);
 }
 
 Error StoredContainer::OpenOutside(File const& place, ByteBuffer& data) const {
@@ -306,7 +313,7 @@ Error StoredContainer::OpenFile(File const& place, ByteBuffer& data) const {
   std::shared_ptr<Velmar::File> source;
   Error const error = OpenFileBelow(place.base, place.folder, place.name, source);
   if (error != 0) return error == kErrorBadPath ? error : Error(kErrorMissing);
-  if (HasNameOfAnother(place.GetPath())) return kErrorMissing;
+  if (HasNameOfAnother(place)) return kErrorMissing;
   return data.Reset(new FileBackedIStream(std::move(source), kReadWindow));
 }
 

@@ -60,8 +60,8 @@ private:
                   DBContainerUses::Entry const& entry);  // which doesn't know its folder
   bool FindFile(QuadChar type, File& place, DBContainerFile& file) const;
   Error OpenFile(File const& place, ByteBuffer& data) const;
-  bool HasNameOfAnother(std::string const& path) const;  // entry, which has written the file
-  HBSerialKey<5> GetKeyAtHost() const;                   // by now
+  bool HasNameOfAnother(File const& place) const;  // entry, which has written the file
+  HBSerialKey<5> GetKeyAtHost() const;             // by now
   std::shared_ptr<DBStoredContainer> FindNewer() const;
   bool FindAtHost(QuadChar type, DBHostContainers::Stream& stream) const;
   bool OpenSent(QuadChar type, ByteBuffer& buffer) const;
