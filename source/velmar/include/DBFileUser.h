@@ -270,9 +270,9 @@ public:
   }
   bool IsExclusive() const;
   bool IsShared() const;
-  // Lets other sessions open the file too, and guests on other machines where an extended privilege for them has been given to
-  // a privilege set (RCNetworkStack tells how they get here). When it is to end while others still have the file open, 13, or
-  // while it has guests, 823, it stays shared. Who is just going is waited for, two seconds or so.
+  // Lets other sessions open the file too, and guests on other machines where an extended privilege for them has been given to a privilege
+  // set (RCNetworkStack tells how they get here). 12: guests have another file of this name, and get no second one. When it is to end while
+  // others still have the file open, 13, or while it has guests, 823, it stays shared. Who is just going is waited for, two seconds or so.
   virtual DBError SetShareable(bool shareable);
   void ResetShareable() const;  // after a change of who may come
   bool InitiatedSharing() const noexcept { return mInitiatedSharing; }

@@ -35,6 +35,13 @@ std::shared_ptr<NetHostInternalFileUser> FindSharedFile(RCTransaction const& cal
 
 DBError GuestIndex::Share(DBFileUser& fileUser) {
   if (FindFile(fileUser.GetSerialNumber())) return 0;
+  // Guests ask for a file by its name alone. When this is a backup, and the other one is closed for a moment, those who come back would go
+  // on in here.
+  unistring const name = fileUser.GetUniversalPath().GetName();
+  for (File const& other : GetFiles()) {
+    if (other->HasFile() && !other->IsMarkedExclusive() && other->GetUniversalPath().GetName() == name)
+      return kErrorNameInUse;
+  }
   std::shared_ptr<DBFileUser> own;
   if (&fileUser.GetSession() == &mSession) {
     own = fileUser.shared_from_this();
