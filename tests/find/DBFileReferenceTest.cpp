@@ -758,32 +758,6 @@ TEST_F(DBFileReferenceTest, WhatRelatedRecordsHaveFromAClosedFileStays) {
   EXPECT_EQ(Get(order, u"Seen") + ", " + Get(order, u"Way"), "?, Adams to ?");
 }
 
-// Nobody knows whether a formula that finds fields by their names reads an edited one.
-TEST_F(DBFileReferenceTest, ResultsFromAClosedFileStayWhenFieldsAreEdited) {
-  InstallFinds();
-  Authorize();
-  Relate(file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), occurrence, {{u"Customer", u"Name"}});
-  AddFields({{u"Home", kDataText, 0, 0, u"GetField(\"Customers::Town\")"},
-             {u"Named", kDataText, 0, 0, u"Home & GetField(\"Total\")"}});
-  AddOrder(u"Adams", u"1", u"2");
-  people.reset();
-  file.reset();
-  ASSERT_EQ(session.CloseAllFileUsers(), 0);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  {
-    DBSchema schema(*file);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField total(fields, fields.GetKeyByName(u"Total"));
-    ASSERT_EQ(total.Open(), 0);
-    ASSERT_EQ(total.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"Price + 5")), 0);
-    ASSERT_EQ(total.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
-  DBRecordCursor const order(*file, orders, HBSerialKey<9>(1));
-  EXPECT_EQ(Get(order, u"Home") + ", " + Get(order, u"Named"), "Leeds, Leeds7");
-}
-
 // Or by way of a match field whose values come from there.
 TEST_F(DBFileReferenceTest, WhatIsRelatedByValuesOfAClosedFileStays) {
   InstallFinds();

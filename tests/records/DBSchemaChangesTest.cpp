@@ -7,7 +7,6 @@
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
 #include "../support/WaitFor.h"
-#include "DBExpressionEnv.h"
 #include "DBHost.h"
 #include "DBIndexTree.h"
 #include "DBTaskKind.h"
@@ -69,33 +68,6 @@ TEST_F(DBSchemaChangesTest, RecordsFollowFormulasThatUseEachOther) {
   EXPECT_EQ(GetAll(*file, fields), "100 101 201 2010 5 | 200 201 401 4010 9 | 300 301 601 6010 13 | ");
   Reopen();
   EXPECT_EQ(GetAll(*file, fields), "100 101 201 2010 5 | 200 201 401 4010 9 | 300 301 601 6010 13 | ");
-}
-
-// Which no list of what follows it tells. But nobody has changed the records.
-TEST_F(DBSchemaChangesTest, RecordsFollowFieldsThatFormulasFindByTheirNames) {
-  auto const setName = [&](char16_t const* name) {
-    DBData value;
-    DBExpressionEnv env(file.get(), KUnknown);
-    ASSERT_EQ(env.Evaluate(Text(u"Let ( $$name = \"" + unistring(name) + u"\" ; 1 )"), value), 0);
-  };
-  setName(u"Customer");
-  AddFields(
-      {{u"Again", kDataNumber, 0, 0, u"GetField ( \"Named\" ) * 2"},
-       {u"Named", kDataNumber, 0, 0, u"GetField ( \"Tot\" & \"al\" ) + 1"},
-       {u"More", kDataNumber, 0, 0, u"Named + 1"},
-       {u"Changed", kDataTimeStamp, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModificationTimeStamp},
-       {u"Then", kDataText, 0, 0, u"Left ( Changed ; 0 ) & $$name"},
-       {u"Chosen", kDataText, 0, 0, u"GetField ( $$name )"}});
-  DBRecordCursor cursor(*file, orders);
-  DBTransaction transaction;
-  while (cursor.GetNext()) ASSERT_EQ(Put(cursor, transaction, u"Price", u"20"), 0);
-  ASSERT_EQ(transaction.Commit(), 0);
-  auto const fields = {u"Again", u"Named", u"More", u"Then", u"Chosen"};
-  EXPECT_EQ(GetAll(*file, fields),
-            "42 21 22 Customer Ann | 82 41 42 Customer Ann | 122 61 62 Customer Ann | ");
-  setName(u"Nobody");
-  SetFormula(*file, u"Total", u"Quantity");
-  EXPECT_EQ(GetAll(*file, fields), "4 2 3 Customer Ann | 6 3 4 Customer Ann | 8 4 5 Customer Ann | ");
 }
 
 // Such as the moment in which somebody has changed a field.

@@ -124,11 +124,6 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     StopWatch const stop;
     DBError error = formula->Solve(value, cursor, spec, field);
     if (!cursor.GetRecordFileUser().HasFile()) return held.NoteStale(stale.key, stale.allRepetitions);
-    // An edit of fields asks for all that finds fields by their names, and mostly reads others. The results stay where its session lacks
-    // what they are made of, be it only a variable with the name.
-    bool const isOutOfReach = error == kErrorFileClosed || error == kErrorHostLost ||
-                              error == kErrorNoFunction || error == kErrorNoField;
-    if (held.isUnlocked && isOutOfReach) return;
     if (error == kErrorNoFunction) held.NoteMissingFunction(spec.GetFieldKey());
     value.ConvertData(type);
     if (IsDateOrTime(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));

@@ -148,9 +148,7 @@ public:
       }
     }
     Dependents dependents;
-    std::vector<HBSerialKey<5>> const seekers = FindSeekers(changed);
     if (!changed.empty()) DBDepend::ExpandDependencyList(mFields, changed, false, dependents);
-    if (!seekers.empty()) DBDepend::ExpandDependencyList(mFields, seekers, false, dependents);
     std::vector<ListedField> const fields = ReadList(list);
     DBError error;
     if (needsRecords || !dependents.empty()) {
@@ -159,7 +157,7 @@ public:
       error = DBLockMgr::Get().Upgrade(type, kDBLockXR, user, place, kNoTimeLimit);
       if (error == 0) {
         type = kDBLockXR;
-        error = ChangeRecords(fields, changed, seekers, emptied);
+        error = ChangeRecords(fields, changed, emptied);
       }
     }
     if (needsRecords || hasGlobals || !dependents.empty()) NoteRecords(list, fields, dependents, error == 0);
@@ -332,35 +330,8 @@ private:
     return {found.begin(), found.end()};
   }
 
-  // Stored calculations that find fields by their names: perhaps one that has changed. What a deleted one has given them stays.
-  std::vector<HBSerialKey<5>> FindSeekers(std::vector<HBSerialKey<5>> const& changed) const {
-    using Trigger = DBDepend::DBTriggerRec;
-    std::vector<HBSerialKey<5>> found;
-    if (std::none_of(changed.begin(), changed.end(),
-                     [&](HBSerialKey<5> const& key) { return DBField(mFields, key).Exists(); }))
-      return found;
-    HBKey<15> path;
-    path.Concat(KDependencies, KDirect);
-    HBPosition formulas;
-    HBPosition list;
-    HBKey<255> place;
-    Trigger trigger;
-    // What only follows the moment of a change, or whose it was, is in the list, too.
-    for (bool more =
-             mFields.GetDependencyListPos(list, KModification) && mFields.GetDataPos(formulas, path, false);
-         more && trigger.ReadNext(list, place);) {
-      HBKey<15> use;
-      use.Concat(trigger.field, KModification);
-      if (trigger.GetFieldType() == DBField::kCalculation &&
-          !(trigger.flags & (Trigger::kUnstored | Trigger::kGlobal)) && formulas.NodeExists(use))
-        found.push_back(trigger.field);
-    }
-    return found;
-  }
-
   // Its user has the table alone. Some hundred records at a time become one change of the file.
   DBError ChangeRecords(std::vector<ListedField> const& fields, std::vector<HBSerialKey<5>> const& changed,
-                        std::vector<HBSerialKey<5>> const& seekers,
                         std::vector<HBSerialKey<5>> const& emptied) {
     DBTableProxy& proxy = mFileUser.GetTableProxy(mTable);
     Task task(kChangingRecords, Task::kNotCancellable, 0, static_cast<std::int64_t>(proxy.GetRowCount()));
@@ -374,7 +345,6 @@ private:
     entered.insert(entered.end(), emptied.begin(), emptied.end());
     cursor.SetAutoEntryEnabled(true, &entered);
     DBTempDependents dependents(cursor, changed);
-    DBTempDependents last(cursor, seekers);  // they may find any of the others
     struct Release {
       Release(DBTableFacts& all, std::vector<ListedField> const& fields) : facts(all) {
         DBTableFacts::Fields released;
@@ -401,8 +371,6 @@ private:
         for (ListedField const& field : fields) ChangeValues(cursor, field);
         if (dependents.HasDependencies())
           static_cast<void>(dependents.Eval(transaction, DBDependents::kKeepsLookups));
-        if (last.HasDependencies())
-          static_cast<void>(last.Eval(transaction, DBDependents::kOnModify | DBDependents::kKeepsLookups));
       }
       if (error == 0) error = transaction.Commit(&overrideAllErrors);
       task.Continue(count += kRowsAtOnce);
