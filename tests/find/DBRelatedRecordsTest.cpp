@@ -427,11 +427,13 @@ TEST_F(DBRelatedRecordsTest, RecordsStayInTheirOrderWhileSomebodyChangesThemOneA
   EXPECT_EQ(walk(nullptr, {}), "321");
 
   // Those that come meanwhile are sorted.
-  for (auto const& [who, sum] : {std::pair(u"Eve", u"3"), {u"Eve", u"8"}, {u"", u"8"}})
+  for (auto const& [who, sum] : {std::pair(u"Eve", u"3"), {u"Eve", u"8"}, {u"", u"6"}, {u"", u"8"}})
     Add(sales, {{u"Who", who}, {u"Sum", sum}});
-  sale.Set(HBSerialKey<9>(6));
-  ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}}), 0);
-  EXPECT_EQ(walk(nullptr, {}), "3621");
+  for (std::uint64_t const row : {6, 7}) {
+    sale.Set(HBSerialKey<9>(row));
+    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}}), 0);
+  }
+  EXPECT_EQ(walk(nullptr, {}), "37261");
   DBRecordCursor parent(customer);
   ASSERT_EQ(PutIn(customers, parent, transaction, {{u"Name", u"Eve"}}), 0);
   EXPECT_EQ(walk(nullptr, {}), "54");

@@ -220,6 +220,7 @@ namespace {
 // Who has the file alone leaves its global values there when he closes it, and a copy is to be no older.
 DBError UploadGlobals(DBFileUser const& fileUser) {
   if (!fileUser.IsExclusive() || fileUser.GetMainFile()->IsFilePaused()) return 0;
+  if (!fileUser.IsOpen()) return 0;  // a full disk has taken them, and the file is to be saved all the same
   for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
     DBError const error = table->UploadGlobalRecord();
     if (error != 0 && error != kErrorNoRecordAccess) return error;

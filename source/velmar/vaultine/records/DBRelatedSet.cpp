@@ -274,9 +274,12 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
   if (!mHasFormerOrder) {
     SortByRelation();
   } else {
-    AppendRestToOrder();
     DBRidListIter each(came);
-    for (HBSerialKey<9> row; each.NextRid(row);) ResortRow(row);
+    for (HBSerialKey<9> row; each.NextRid(row);) {  // its place is looked for among those that have one
+      AppendToOrder(row);
+      ResortRow(row);
+    }
+    AppendRestToOrder();
     ResetCursorOffsets();
   }
   return 0;
