@@ -74,7 +74,9 @@ TEST_F(DBFileCopyTest, CopiesHaveTheGlobalValuesOfWhoHasTheFileAlone) {
   ASSERT_EQ(Put(cursor, transaction, u"Rate", u"20"), 0);
   ASSERT_EQ(file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 0);
   for (auto const& [name, rate] : {std::pair("Copy.jkd12", "19"), {"Compressed.jkd12", "20"}})
-    Open(name, [&](DBFileUser& copy) { EXPECT_EQ(Get(DBRecordCursor(copy, orders), u"Rate"), rate); });
+    Open(name, [&, expected = rate](DBFileUser& copy) {
+      EXPECT_EQ(Get(DBRecordCursor(copy, orders), u"Rate"), expected);
+    });
 }
 
 TEST_F(DBFileCopyTest, CopiesGoToDisksThatReplaceNoFile) {

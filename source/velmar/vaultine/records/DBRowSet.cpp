@@ -6,6 +6,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBRecordCursor.h"
 #include "DBRelatedSet.h"
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
@@ -60,7 +61,7 @@ public:
     for (std::size_t i = 0; i < mFields.size(); ++i) {
       DBTableProxy& proxy = mFields[i].first->GetTableProxy(mFields[i].second.GetTableKey());
       DBField const field(proxy.GetFieldCatalog(), mFields[i].second.GetFieldKey());
-      if (field.HasOptions(DBField::kGlobal)) changes += ' ' + std::to_string(proxy.CountGlobalChanges());
+      if (field.HasOptions(DBField::kGlobal)) changes += ' ' + GetGlobal(proxy, mFields[i], field);
       if (!field.HasOptions(DBField::kUnstored)) continue;
       FollowWays(field, changes);
       FollowFormula(field);
@@ -72,6 +73,17 @@ private:
   void Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field) {
     std::pair const one(&names, DBFieldSpec(table, field));
     if (std::find(mFields.begin(), mFields.end(), one) == mFields.end()) mFields.push_back(one);
+  }
+  // Its value: others of the table may change with each group that somebody reads.
+  static std::string GetGlobal(DBTableProxy& proxy, std::pair<DBFileUser*, DBFieldSpec> const& place,
+                               DBField const& field) {
+    constexpr std::uint32_t kShortText = 1000;
+    DBTempDataPtr value;
+    bool const isShort =
+        field.GetMaxRepetitions() == 1 &&
+        DBRecordCursor(*place.first, place.second.GetTableKey()).GetData(*value, place.second, field) == 0 &&
+        value->GetAsText().GetLength() <= kShortText;
+    return isShort ? value->GetAsText().AsUnistring().ToUTF8() : std::to_string(proxy.CountGlobalChanges());
   }
   void FollowWays(DBField const& field, std::string& changes) {
     DBFileUser& names = field.GetFileUser();

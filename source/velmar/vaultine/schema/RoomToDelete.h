@@ -6,6 +6,7 @@
 #include "DBError.h"
 #include "DBFile.h"
 #include "DBKeys.h"
+#include "HBPosition.h"
 #include "vaultine/btree/HPosInfo.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/storage/HBEngine.h"
@@ -19,9 +20,13 @@ inline DBError CheckRoomToDelete(DBFile& file, std::vector<HBSerialKey<5>> const
   constexpr std::uint64_t kPagesPerOther = 64;  // of the index, and of the journal's list
   std::uint64_t pages = 0;
   for (HBSerialKey<5> const& table : tables) {
-    HBKey<15> pictures;
-    pictures.Concat(table, KLibrary);
-    pages += HPosInfo::CountDataPages(file, table) - HPosInfo::CountDataPages(file, pictures);
+    HBPosition parts;
+    if (!parts.GetAnchor(&file, table)) continue;
+    for (HBKey<255> part; parts.GetNext(part) != HBPosition::kNoNode;) {
+      HBKey<255> path(table);
+      path.Append(part);
+      if (!(part == KLibrary)) pages += HPosInfo::CountDataPages(file, path);
+    }
   }
   pages += pages / kPagesPerOther + 1;
   if (HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(file, pages * HPage::kBlockSize)) return 0;
