@@ -845,6 +845,11 @@ TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToItsOwn) {
   }
   Add(rates, {{u"From", u"10"}, {u"Name", u"small"}});
   Add(rates, {{u"From", u"20"}, {u"Name", u"large"}});
+  // There is no index yet, and none can be made while somebody edits the fields.
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBSchema edited(*second);
+  ASSERT_EQ(edited.GetFieldCatalog(rates.base).Open(), 0);
   DBRecordCursor parcel(*file, parcels.alias, HBSerialKey<9>(Add(parcels, {{u"Weight", u"15"}})));
   DBTransaction transaction;
   DBField const weight = FieldOf(parcel, u"Weight");

@@ -272,9 +272,11 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
       std::uint64_t const drops = DBIndexTree::GetDropCount();
       auto const isLost = [&] { return !readsRows && drops != DBIndexTree::GetDropCount(); };
       error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
-      readsRows = readsRows || error == kErrorNotPossible;
-      if (error != 0 && error != kErrorNotPossible)
-        return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
+      // Nobody can make one while the field is edited, or in a file that mustn't change.
+      bool const hasNone =
+          error == kErrorNotPossible || error == kErrorSchemaInUse || error == kErrorPermission;
+      readsRows = readsRows || hasNone;
+      if (error != 0 && !hasNone) return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
       DBIndexRange range;
       range.SetRangeEnds(type);
       range.SetIncludeBeginEnd(range.GetIncludeBegin() && !IsBelow(type), range.GetIncludeEnd());

@@ -110,7 +110,7 @@ DBError DBFieldValues::OpenIndex() {
   DBError const error =
       DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
   mHasIndex = error == 0;
-  mIgnoresIndex = error == kErrorNotPossible;
+  mIgnoresIndex = error == kErrorNotPossible || error == kErrorSchemaInUse || error == kErrorPermission;
   return error == kErrorNoIndex || mIgnoresIndex ? DBError() : error;
 }
 
