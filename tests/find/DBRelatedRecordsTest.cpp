@@ -720,6 +720,49 @@ TEST_F(DBRelatedRecordsTest, RecordsThatChangeHandsMeanwhileStay) {
   Change(*second, sales, 2, {{u"Sum", u"1"}});  // nobody holds it
 }
 
+// Until another window has stored that its order is somebody else's, or gone, it may give that up.
+TEST_F(DBRelatedRecordsTest, RecordsThatAnotherWindowHasTakenAwayKeepTheirOwner) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const who : {u"Ann", u"Ann", u"Bob"}) Add(sales, {{u"Who", who}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBPrivileges set(*file, KUnknown);
+  AddSeller(set);
+  ASSERT_EQ(set.Open(), 0);
+  for (Table const& table : {customers, sales}) {  // of which he may delete only some
+    DBAccess access;
+    for (DBAccess::Selector const selector : {DBAccess::kView, DBAccess::kEdit, DBAccess::kDelete})
+      access.SetRowAccessLevel(selector, DBAccess::kAllRows);
+    if (table.base == sales.base) access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kLimitedRows);
+    access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+    set.SetTableAccess(table.base, access);
+  }
+  ASSERT_EQ(set.SetCalculation(sales.base, DBAccess::kDelete, sales.alias, Text(u"Who > \"A\""), Locale()),
+            0);
+  ASSERT_EQ(set.Commit(), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBSession third;
+  std::shared_ptr<DBFileUser> seller;
+  ASSERT_EQ(third.OpenFileUser(seller, engine.GetPath(), nullptr, {u"Bob", u"x"}), 0);
+  for (std::shared_ptr<DBFileUser> const& fileUser : {file, second, seller}) {
+    std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});
+    for (std::uint64_t const row : {1, 2}) {
+      DBTransaction window;
+      DBRecordCursor sale(*fileUser, sales.base, HBSerialKey<9>(row));
+      ASSERT_EQ(row == 1 ? sale.Delete(window) : PutIn(sales, sale, window, {{u"Who", u"Cid"}}), 0);
+      DBTransaction transaction;
+      EXPECT_EQ(DBRecordCursor(*fileUser, customers.base, HBSerialKey<9>(ann)).Delete(transaction), 301)
+          << row;
+      EXPECT_TRUE(transaction.IsEmpty());
+      // It was never his.
+      EXPECT_EQ(DBRecordCursor(*fileUser, customers.base, HBSerialKey<9>(bob)).Delete(transaction), 0);
+    }
+  }
+  EXPECT_EQ(Delete(customers, ann), 0);
+  EXPECT_EQ(Count(sales), 1);
+}
+
 // From Ann, whose orders are looked for last, to Bob, whose own have been found by then.
 TEST_F(DBRelatedRecordsTest, RecordsThatMoveBetweenDeletedOnesGoAlong) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);

@@ -4,8 +4,10 @@
 #include <set>
 #include <utility>
 
+#include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBHost.h"
+#include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "DBSession.h"
 #include "DBTableAlias.h"
@@ -13,6 +15,8 @@
 #include "DBTransaction.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/schema/DBRelationWay.h"
+#include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
 
@@ -151,6 +155,9 @@ DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLef
   for (;;) {
     DBError error = cursor.HoldRow(mTransaction, DBRecordCursor::kToDelete);
     if (error == 0) break;
+    // Who may delete only some records hears that it is gone while another transaction of his has deleted it.
+    if (mIsFollowing && error == kErrorNoRecord && !wasHeld && cursor.GetTableProxy().IsHeld(row.GetValue()))
+      error = kErrorRecordInUse;
     // Somebody else has deleted it since it was found.
     isLeftOut = mIsFollowing && error == kErrorNoRecord;
     if (isLeftOut) return 0;
@@ -210,6 +217,51 @@ DBError DBCascader::Follow(DBFileUser& fileUser, HBSerialKey<5> const& from, DBA
   return 0;
 }
 
+// Another transaction of the session may have deleted a record or given it to somebody else, and still give that up. Its lock keeps
+// those to whom the record belongs until then.
+DBError DBCascader::AddTakenAway(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                                 DBAbstractRidList& rows, DBAbstractRidList& related) const {
+  DBTableProxy& proxy = fileUser.GetTableProxy(to);
+  auto& transactions = proxy.GetFileUser().GetSession().GetTransactionList();
+  if (transactions.GetCount() < 2) return 0;
+  auto const way = DBRelationWay::Find(fileUser, from, to);
+  // Once a match field is global no record says to whom it belongs.
+  if (!way || way->GetSteps()[0].predicates.size() * 2 != way->GetSteps()[0].fields.size()) return 0;
+  auto const& predicates = way->GetSteps()[0].predicates;
+  // Mostly something else has changed. Not all fields tell.
+  bool const tellChanges = std::all_of(predicates.begin(), predicates.end(), [&](auto const& predicate) {
+    DBField const field(proxy.GetFieldCatalog(), predicate.wanted);
+    return field.GetMaxRepetitions() == 1 && !field.HasOptions(DBField::kUnstored);
+  });
+  auto const isTaken = [&](DBHeldRow const& held) {
+    if (held.state != DBTransaction::kModified) return held.state == DBTransaction::kDeleted;
+    return !tellChanges || std::any_of(predicates.begin(), predicates.end(), [&](auto const& predicate) {
+      return held.Find(predicate.wanted) || held.FindStale(predicate.wanted);
+    });
+  };
+  std::vector<std::uint64_t> taken;
+  transactions.ForEach([&](DBTransaction const* other) {
+    if (other == &mTransaction || !other->IsHeld(proxy.GetFileUser(), proxy.GetTableKey())) return true;
+    other->ForEachHeld([&](DBTableProxy const& table, DBHeldRow const& held) {
+      if (&table == &proxy && isTaken(held)) taken.push_back(held.row);
+    });
+    return true;
+  });
+  if (taken.empty()) return 0;
+  DBRecordCursor stored(fileUser, to);
+  stored.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors | DBCursor::kInFile);
+  for (std::uint64_t const row : taken) {
+    stored.Set(HBSerialKey<9>(row));
+    DBError error;
+    std::shared_ptr<DBRelatedSet> const owners = DBRelatedSet::Create(stored, from, 0, &error);
+    if (error != 0) return error;
+    DBTempRidList deleted(fileUser);
+    deleted.AndRids(owners->GetRowIdList(), rows);
+    if (!deleted.IsClear()) related.Add(HBSerialKey<9>(row));
+  }
+  return 0;
+}
+
 // Until a record is held, others may give it to somebody else, or add one: then they are looked for again.
 DBError DBCascader::HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, Table& table) {
@@ -222,6 +274,7 @@ DBError DBCascader::HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from
     std::uint64_t const commits = changes.GetCommitCount();
     DBTempRidList related(proxy.GetFileUser());
     if (DBError const error = sJoin(fileUser, from, to, rows, related); error != 0) return error;
+    if (DBError const error = AddTakenAway(fileUser, from, to, rows, related); error != 0) return error;
     if (!held.IsClear()) {
       DBTempRidList strangers(proxy.GetFileUser());
       strangers.DiffRids(held, related);

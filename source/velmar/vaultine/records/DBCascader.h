@@ -54,6 +54,8 @@ private:
   DBError Follow(DBFileUser& fileUser, HBSerialKey<5> const& from, DBAbstractRidList& rows);
   DBError HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                       DBAbstractRidList& rows, Table& table);
+  DBError AddTakenAway(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                       DBAbstractRidList& rows, DBAbstractRidList& related) const;
 
   static Join sJoin;
   DBTransaction& mTransaction;
