@@ -384,68 +384,6 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortTheirRecords) {
   EXPECT_EQ(Evaluate(customers, ann, u"Lookup ( Sales::Sum )"), "30");
 }
 
-// Who goes through them meets each one once, whatever he does to them. Formulas have them in the order of their new values, and so has
-// he when his transaction is over.
-TEST_F(DBRelatedRecordsTest, RecordsStayInTheirOrderWhileSomebodyChangesThemOneAfterTheOther) {
-  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(Add(customers, {{u"Name", u"Ann"}})));
-  for (char16_t const* const sum : {u"5", u"10", u"9"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
-  std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(customer, sales.alias);
-  auto const walk = [&](DBTransaction* transaction, Values const& values, std::uint64_t changed = 0) {
-    std::string met;
-    DBRecordCursor sale(DBRelatedSet::Create(customer, sales.alias));
-    for (int i = 0; i < 5 && sale.GetNext(); ++i) {
-      met += std::to_string(sale.GetRowKey().GetValue());
-      if (!transaction) continue;
-      if (changed == 0 || sale.GetRowKey().GetValue() == changed) {
-        EXPECT_EQ(PutIn(sales, sale, *transaction, values), 0);
-      }
-      met += ":" + Get(customer, customers, u"First") + " ";
-    }
-    return met;
-  };
-  DBSortSpec order;
-  order.Add({DBSortSpec::Entry::kDescending,
-             DBFieldSpec(sales.alias, FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Sum"))});
-  ASSERT_EQ(set->Sort(order), 0);
-  {
-    DBTransaction transaction;
-    EXPECT_EQ(walk(&transaction, {{u"Sum", u"1"}}), "2:5 3:5 1:1 ");
-  }
-  ASSERT_NO_FATAL_FAILURE(SortSales());
-  DBTransaction transaction;
-  EXPECT_EQ(walk(&transaction, {{u"Sum", u"1"}}), "2:9 3:5 1:1 ");
-  transaction.Abort();
-  EXPECT_EQ(walk(nullptr, {}), "231");
-  EXPECT_EQ(walk(&transaction, {{u"Who", u"Bob"}}, 3), "2:10 3:10 1:10 ");
-  transaction.Abort();
-  EXPECT_EQ(walk(nullptr, {}), "231");
-  DBRecordCursor sale(set, HBSerialKey<9>(2));
-  ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Sum", u"7"}}), 0);
-  EXPECT_EQ(Get(customer, customers, u"All"), "9\r7\r5");
-  EXPECT_EQ(walk(nullptr, {}), "231");
-  ASSERT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(walk(nullptr, {}), "321");
-
-  // Those that come meanwhile are sorted.
-  for (auto const& [who, sum] : {std::pair(u"Eve", u"3"), {u"Eve", u"8"}, {u"", u"6"}, {u"", u"8"}})
-    Add(sales, {{u"Who", who}, {u"Sum", sum}});
-  for (std::uint64_t const row : {6, 7}) {
-    sale.Set(HBSerialKey<9>(row));
-    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}}), 0);
-  }
-  EXPECT_EQ(walk(nullptr, {}), "37261");
-  DBRecordCursor parent(customer);
-  ASSERT_EQ(PutIn(customers, parent, transaction, {{u"Name", u"Eve"}}), 0);
-  EXPECT_EQ(walk(nullptr, {}), "54");
-  transaction.Abort();
-  EXPECT_EQ(walk(nullptr, {}), "321");
-  DBRecordCursor next(DBRelatedSet::Create(customer, sales.alias), HBSerialKey<9>(2));
-  Change(*file, sales, 2, {{u"Who", u"Bob"}});
-  EXPECT_EQ(Get(customer, customers, u"First"), "9");
-  EXPECT_TRUE(next.GetNext());
-  EXPECT_EQ(next.GetRowKey().GetValue(), 1u);  // and not at the beginning again
-}
-
 // What a form shows of the first related record stays one record until it is stored, also when that isn't the first any more.
 TEST_F(DBRelatedRecordsTest, ValuesTypedOneAfterTheOtherGetIntoOneRelatedRecord) {
   ASSERT_NO_FATAL_FAILURE(SortSales());

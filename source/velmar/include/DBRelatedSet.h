@@ -37,9 +37,6 @@ public:
                                               DBSortSpec const* order, DBFilterCalc const* filter,
                                               std::int16_t repetition = 0, DBError* error = nullptr,
                                               TaskHandler::UpdateFunction const& progress = {});
-  // While the session has changes that aren't stored yet, a sorted set that somebody has stays in its order, and whoever goes through
-  // it meets each row once. This one is sorted by the values as they are now, for formulas.
-  std::shared_ptr<DBRelatedSet> GetByValues();
   ~DBRelatedSet() override;
   // Whether a row is known to be related to the parent's, or to one on the way there: some set has it at present.
   static bool IsCached(DBCursor const& parent, HBSerialKey<5> const& related, HBSerialKey<9> const& row);
@@ -100,7 +97,6 @@ private:
   DBSortSpec const* GetWantedOrder() const;
   void SortByRelation();
   void SortBy(DBSortSpec const& order);
-  bool KeepsOrder() const;
   std::uint64_t CountAllChanges() const;
   bool HasOutdatedOrder() const;
   void StoreOrder() override {}
@@ -121,8 +117,6 @@ private:
   int mDeferrals = 0;                     // in a row
   bool mSortsUnstored = false;
   std::uint64_t mAllChanges = 0;  // when it was sorted by fields that are not stored
-  bool mHasFormerOrder = false;
-  std::shared_ptr<DBRelatedSet> mByValues;  // while it has
 };
 
 }  // namespace Velmar

@@ -64,7 +64,7 @@ DBError DBRecordCursor::GetRelated(HBSerialKey<5> const& table, std::unique_ptr<
   DBError error;
   std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, table, 0, &error);
   if (error == 0) {
-    related = std::make_unique<DBRecordCursor>(set->GetByValues());
+    related = std::make_unique<DBRecordCursor>(set);
     // What they calculate may come from a file that isn't open, and then isn't entered.
     related->SetAccessFlags(mFlags & kEvaluatingDependents);
   }
@@ -224,7 +224,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   DBError error;
   std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, table, repetition, &error);
   if (error != 0) return error;
-  DBRecordCursor first(set->GetByValues());
+  DBRecordCursor first(set);
   error = GoToFirst(first);
   if (error != 0) return error;
   if (first.IsValidRowKey()) {
@@ -239,7 +239,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
   if (HBSerialKey<5> const& neighbour = relation.GetRelatedTable(!fromLeft); !(neighbour == mTable)) {
     std::shared_ptr<DBRelatedSet> const between = DBRelatedSet::Create(*this, neighbour, repetition, &error);
     if (error != 0) return error;
-    source = std::make_unique<DBRecordCursor>(between->GetByValues());
+    source = std::make_unique<DBRecordCursor>(between);
     error = GoToFirst(*source);
     if (error != 0) return error;
     if (!source->IsValidRowKey()) return kErrorNoMatch;
@@ -349,7 +349,7 @@ public:
     DBError error;
     std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(mOrigin, neighbour, 0, &error);
     if (error != 0) return error;
-    DBRecordCursor partner(set->GetByValues());
+    DBRecordCursor partner(set);
     error = GoToFirst(partner);
     if (error != 0) return error;
     bool const hasNone = !partner.IsValidRowKey();

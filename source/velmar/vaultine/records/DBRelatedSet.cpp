@@ -214,15 +214,10 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
   std::string version = GetVersion(parent);
   if (!force && !version.empty() && version == mVersion) {
     mDeferrals = 0;
-    if (HasLostOrder() || HasOutdatedOrder() || mHasFormerOrder) {
-      mHasFormerOrder = KeepsOrder();
-      if (!mHasFormerOrder) SortByRelation();
-    }
+    if (HasLostOrder() || HasOutdatedOrder()) SortByRelation();
     return 0;
   }
   mVersion.clear();
-  std::optional<DBTempRidList> sorted;
-  if (GetRowOrder() != kUnsorted) sorted.emplace(GetFileUser()).Copy(*mRows);
   // Where others commit all the time, somebody must wait in the end.
   constexpr int kMostDeferrals = 3;
   if (mDeferrals >= kMostDeferrals) progress = nullptr;
@@ -256,54 +251,13 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
     if (!version.empty() && IsLimitedByOthers()) version.clear();
     Keep(std::move(version));
   }
-  DBTempRidList came(GetFileUser());
-  bool hasFormerRows = false;
-  if (sorted) {
-    came.DiffRids(*mRows, *sorted);
-    hasFormerRows = came.GetCount() < mRows->GetCount();
-    sorted->PruneRids(*mRows);
-    RemoveFromOrder(*sorted);  // who stands on one of these goes on from there, however the rest is sorted
-  }
   constexpr std::int64_t kManyToSort = 20000;
   if (progress && !mVersion.empty() && GetWantedOrder() && mRows->GetCount() > kManyToSort &&
       Defer(nullptr, mVersion, *progress))
     return kErrorWorkDeferred;
   mDeferrals = 0;
-  constexpr std::int64_t kFewToPlace = 50;
-  mHasFormerOrder = !force && hasFormerRows && came.GetCount() <= kFewToPlace && KeepsOrder();
-  if (!mHasFormerOrder) {
-    SortByRelation();
-  } else {
-    DBRidListIter each(came);
-    for (HBSerialKey<9> row; each.NextRid(row);) {  // its place is looked for among those that have one
-      AppendToOrder(row);
-      ResortRow(row);
-    }
-    AppendRestToOrder();
-    ResetCursorOffsets();
-  }
+  SortByRelation();
   return 0;
-}
-
-bool DBRelatedSet::KeepsOrder() const {
-  return GetRowOrder() != kUnsorted && GetFileUser().HasSession() &&
-         GetFileUser().GetSession().GetTransactionList().GetCount() > 0;
-}
-
-std::shared_ptr<DBRelatedSet> DBRelatedSet::GetByValues() {
-  if (!mHasFormerOrder || IsSorting()) return std::static_pointer_cast<DBRelatedSet>(shared_from_this());
-  // Values by which it is being sorted may ask for it.
-  bool const isThere =
-      mByValues && (mByValues->IsSorting() || (!mVersion.empty() && mByValues->mVersion == mVersion &&
-                                               !mByValues->HasOutdatedOrder() && !mByValues->HasLostOrder()));
-  if (!isThere) {
-    mByValues.reset(new DBRelatedSet(*mParent, GetTableKey(), GetKeyPath(), mRepetition, mIsUnrestricted));
-    mByValues->mWay = mWay;
-    mByValues->mVersion = mVersion;
-    mByValues->mRows->Copy(*mRows);
-    mByValues->SortByRelation();
-  }
-  return mByValues;
 }
 
 void DBRelatedSet::Keep(std::string version) {
@@ -411,7 +365,6 @@ DBSortSpec const* DBRelatedSet::GetWantedOrder() const {
 // They are sorted when somebody asks for the first one.
 void DBRelatedSet::SortByRelation() {
   mSorter.reset();
-  mByValues.reset();
   if (DBSortSpec const* const order = GetWantedOrder()) {
     SortBy(*order);
   } else {
