@@ -91,6 +91,17 @@ protected:
     ASSERT_EQ(name.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
   }
+  // Makes sales that have the name and the town of their customer.
+  Table RelateByTwo() {
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    AddTo(schema, sales, {{u"Town", kDataText}});
+    Table const both = AddOccurrence(schema, sales, u"Both");
+    Relate(schema, customers, both, {{u"Name", u"Who"}, {u"City", u"Town"}});
+    EXPECT_EQ(schema.Commit(), 0);
+    SetOption(customers, both, DBRelation::kCreateRelated);
+    return both;
+  }
   // Each customer's largest one comes first.
   void SortSales(char16_t const* field = u"Sum",
                  DBSortSpec::Entry::SortOrder direction = DBSortSpec::Entry::kDescending,
@@ -1204,16 +1215,7 @@ TEST_F(DBRelatedRecordsTest, WhoeverHearsOfSuchAValueMayTakeItsCursorElsewhere) 
     }
     std::function<void()> look;
   };
-  Table both;
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    AddTo(schema, sales, {{u"Town", kDataText}});
-    both = AddOccurrence(schema, sales, u"Both");
-    Relate(schema, customers, both, {{u"Name", u"Who"}, {u"City", u"Town"}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
-  SetOption(customers, both, DBRelation::kCreateRelated);
+  Table const both = RelateByTwo();
   HBSerialKey<9> const ann(Add(customers, {{u"Name", u"Ann"}, {u"City", u"Rom"}}));
   HBSerialKey<9> const former(Add(sales, {{u"Who", u"Ben"}}));
   ASSERT_EQ(file->SetShareable(true), 0);
@@ -1277,16 +1279,7 @@ TEST_F(DBRelatedRecordsTest, TypingAGlobalValueBehindTheLastRecordMakesNone) {
 
 // By two fields, of which one stays empty on both sides: nobody's record is made or changed.
 TEST_F(DBRelatedRecordsTest, RefusedRecordsLeaveNothingBehind) {
-  Table both;
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    AddTo(schema, sales, {{u"Town", kDataText}});
-    both = AddOccurrence(schema, sales, u"Both");
-    Relate(schema, customers, both, {{u"Name", u"Who"}, {u"City", u"Town"}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
-  SetOption(customers, both, DBRelation::kCreateRelated);
+  Table const both = RelateByTwo();
   std::uint64_t const nobody = Add(customers, {});
   DBTransaction transaction;
   DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(nobody));

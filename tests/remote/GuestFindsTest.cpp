@@ -220,6 +220,24 @@ protected:
     std::shared_ptr<DBFileUser> guest;
   };
 
+  // Another file beside it, whose table is "Notes" here. Each opens the other.
+  HBSerialKey<5> AddNotesOf(DBFileUser& desk, HBSerialKey<5> const& notes, DBSchema& schema) {
+    EXPECT_EQ(desk.SetShareable(true), 0);
+    EXPECT_EQ(DBAuthFileCatalog::AddAuthorization(*file, desk), 0);
+    EXPECT_EQ(DBAuthFileCatalog::AddAuthorization(desk, *file), 0);
+    DBFileReference reference(*file, KUnknown);
+    EXPECT_EQ(reference.Create(), 0);
+    EXPECT_EQ(reference.SetName(u"Desk"), 0);
+    EXPECT_TRUE(reference.SetUniversalPathListFromString(u"file:Desk"));
+    EXPECT_EQ(reference.Commit(), 0);
+    EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+    DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
+    EXPECT_EQ(alias.Create(notes, HBSerialKey<5>(reference.GetKey())), 0);
+    EXPECT_EQ(alias.SetName(u"Notes"), 0);
+    EXPECT_EQ(alias.Commit(), 0);
+    return HBSerialKey<5>(alias.GetKey());
+  }
+
   Table all;
   Table same;
   Table larger;
@@ -542,9 +560,6 @@ TEST_F(GuestFindsTest, EntriesAreCheckedByOtherFilesOfGuests) {
   ASSERT_EQ(guests.Open(), 0);
   guests.AddPrivilegeSet(DBPrivileges::KDataEntry());
   ASSERT_EQ(guests.Commit(), 0);
-  ASSERT_EQ(desk->SetShareable(true), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *desk), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, *file), 0);
   DBSchema there(*desk);
   ASSERT_EQ(there.Open(), 0);
   Table const notes =
@@ -552,22 +567,13 @@ TEST_F(GuestFindsTest, EntriesAreCheckedByOtherFilesOfGuests) {
                {{u"Who", kDataText}, {u"Mark", kDataNumber}, {u"Least", kDataNumber, DBField::kGlobal}});
   HBSerialKey<5> const who = FieldKey(there.GetFieldCatalog(notes.base), u"Who");
   ASSERT_EQ(there.Commit(), 0);
-  DBFileReference reference(*file, KUnknown);
-  ASSERT_EQ(reference.Create(), 0);
-  ASSERT_EQ(reference.SetName(u"Desk"), 0);
-  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:Desk"));
-  ASSERT_EQ(reference.Commit(), 0);
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
   ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
-  ASSERT_EQ(alias.Create(notes.base, HBSerialKey<5>(reference.GetKey())), 0);
-  ASSERT_EQ(alias.SetName(u"Notes"), 0);
-  ASSERT_EQ(alias.Commit(), 0);
+  HBSerialKey<5> const alias = AddNotesOf(*desk, notes.base, schema);
   DBRelation relation(schema.GetRelationCatalog(), KUnknown);
   ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(all.alias, HBSerialKey<5>(alias.GetKey())), 0);
+  ASSERT_EQ(relation.SetTables(all.alias, alias), 0);
   relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, KeyOf(*file, u"Customer"), who));
   ASSERT_EQ(relation.Commit(), 0);
   ASSERT_EQ(schema.Commit(), 0);
@@ -1205,31 +1211,19 @@ TEST_F(GuestProgramsTest, ReachNoOtherFile) {
   ASSERT_EQ(note.Create(transaction), 0);
   ASSERT_EQ(PutIn(notes, note, transaction, {{u"Secret", u"rosebud"}}), 0);
   ASSERT_EQ(transaction.Commit(), 0);
-  ASSERT_EQ(desk->SetShareable(true), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *desk), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, *file), 0);
-  DBFileReference reference(*file, KUnknown);
-  ASSERT_EQ(reference.Create(), 0);
-  ASSERT_EQ(reference.SetName(u"Desk"), 0);
-  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:Desk"));
-  ASSERT_EQ(reference.Commit(), 0);
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
-  DBTableAlias alias(schema.GetTableAliasCatalog(), KUnknown);
-  ASSERT_EQ(alias.Create(notes.base, HBSerialKey<5>(reference.GetKey())), 0);
-  ASSERT_EQ(alias.SetName(u"Notes"), 0);
-  ASSERT_EQ(alias.Commit(), 0);
+  HBSerialKey<5> const alias = AddNotesOf(*desk, notes.base, schema);
   ASSERT_EQ(schema.Commit(), 0);
-  ASSERT_EQ(file->GetTableProxy(alias.GetKey()).GetRowCount(), 1u);
+  ASSERT_EQ(file->GetTableProxy(alias).GetRowCount(), 1u);
 
   Users users(*this, kLogins[1]);
   Program find(*users.guest);
-  find.Add(DBQueryProgram::kSimpleFindOp, HBSerialKey<5>(alias.GetKey()));
+  find.Add(DBQueryProgram::kSimpleFindOp, alias);
   EXPECT_NE(find.Run(), 0);
   EXPECT_EQ(find.GetRows(), Rows());
   Program list(*users.guest);
-  HBPosition instruction = list.Add(DBQueryProgram::kCreateValueListExOp, HBSerialKey<5>(alias.GetKey()));
+  HBPosition instruction = list.Add(DBQueryProgram::kCreateValueListExOp, alias);
   instruction.Put(KFieldKey, desk->GetTableProxy(notes.base).GetFieldCatalog().GetKeyByName(u"Secret"));
   instruction.PutSwapped(KOperand1, std::uint8_t{1});
   EXPECT_NE(list.Run(), 0);
