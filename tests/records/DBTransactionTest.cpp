@@ -200,6 +200,26 @@ TEST_F(DBTransactionNewsTest, WhoEmptiesATableHearsOfItToo) {
   EXPECT_TRUE(hasHeard);
 }
 
+// A report of what others have changed lies in a temporary table, and is made anew.
+TEST_F(DBTransactionNewsTest, WhoHearsOfOthersMayDestroyATemporaryTable) {
+  HBSerialKey<5> const report = MakeTempTable(*user).GetTableKey();
+  {
+    DBTransaction transaction;
+    DBRecordCursor line(*user, report);
+    ASSERT_EQ(line.Create(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  bool hasHeard = false;
+  ASSERT_FALSE(GetOrders(*user).empty());
+  hers.ProcessNotifications();
+  static_cast<Curious&>(*user).whenOthersChange = [&] {
+    if (!std::exchange(hasHeard, true)) DBTempTableMgr::DestroyTempTable(*user, report);
+  };
+  AddOrder(u"Eve", u"1", u"1");
+  hers.ProcessNotifications();
+  EXPECT_TRUE(hasHeard);
+}
+
 TEST_F(DBTransactionNewsTest, ARecordIsGivenUpOnce) {
   {
     DBTransaction transaction(false);

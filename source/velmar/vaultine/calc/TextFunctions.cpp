@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "DBCalc.h"
+#include "DBFileUser.h"
 #include "support/TextIterator.h"
 #include "vaultine/calc/DBBuiltins.h"
 

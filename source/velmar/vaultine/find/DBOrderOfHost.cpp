@@ -67,7 +67,8 @@ bool ShouldSortAtHost(DBFileUser& fileUser, DBRowSet const& set, DBAbstractRidLi
   constexpr std::size_t kFew = 10;
   DBTableProxy& table = set.GetTableProxy();
   RCConnection const* const connection = fileUser.GetMainFile()->GetConnection();
-  if (!HostWork::MayAsk(table) || &table.GetFileUser() != &fileUser || spec.IsEmpty() || !connection ||
+  // He knows another file's occurrences by none of its keys.
+  if (!HostWork::MayAsk(table) || &set.GetFileUser() != &fileUser || spec.IsEmpty() || !connection ||
       connection->GetHostCPUUsage() > DBQueryProgram::sMostLoad || table.HasHeldRows() ||
       !HostWork::ShouldAsk(table, KUnknown))
     return false;

@@ -272,9 +272,9 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
       std::uint64_t const drops = DBIndexTree::GetDropCount();
       auto const isLost = [&] { return !readsRows && drops != DBIndexTree::GetDropCount(); };
       error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
-      // Nobody can make one while the field is edited, or in a file that mustn't change.
-      bool const hasNone =
-          error == kErrorNotPossible || error == kErrorSchemaInUse || error == kErrorPermission;
+      // Nobody can make one while the field is edited, in a file that mustn't change, or where the field is to have none.
+      bool const hasNone = error == kErrorNotPossible || error == kErrorSchemaInUse ||
+                           error == kErrorPermission || error == kErrorCannotIndex;
       readsRows = readsRows || hasNone;
       if (error != 0 && !hasNone) return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
       DBIndexRange range;

@@ -522,8 +522,12 @@ bool DBSession::ProcessRecordNotifications() {
   MicroTick const start = MicroTick::CurrentTick();
   bool const isLimited = HBEngine::sEngine && !HBEngine::sEngine->MultithreadedAccess();
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
+    std::vector<std::pair<HBSerialKey<5>, DBTableProxy*>> changed;
     for (DBTableProxy* const table : fileUser->GetTableProxyList()) {
-      if (!table->HasNotifications()) continue;
+      if (table->HasNotifications()) changed.emplace_back(table->GetTableKey(), table);
+    }
+    for (auto const& [key, table] : changed) {
+      if (fileUser->FindTableProxy(key) != table) continue;  // who heard of another one has destroyed it
       table->ProcessNotifications();
       if (isLimited && start.DiffCurrentMicroSecs() >= kMostMicroseconds) return false;
     }

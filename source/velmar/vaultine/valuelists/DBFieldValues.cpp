@@ -110,7 +110,8 @@ DBError DBFieldValues::OpenIndex() {
   DBError const error =
       DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
   mHasIndex = error == 0;
-  mIgnoresIndex = error == kErrorNotPossible || error == kErrorSchemaInUse || error == kErrorPermission;
+  mIgnoresIndex = error == kErrorNotPossible || error == kErrorSchemaInUse || error == kErrorPermission ||
+                  (error == kErrorCannotIndex && mPrimary->HasOptions(DBField::kNotIndexable));
   return error == kErrorNoIndex || mIgnoresIndex ? DBError() : error;
 }
 
