@@ -75,20 +75,19 @@ protected:
     Add(items, {{u"Sale", u"1"}});
     return sale;
   }
-  // Each customer is to have another name; the usual formula for that.
-  void CheckNames() {
+  // Each record is to have another value; the usual formula for that.
+  void CheckThatAllDiffer(Table const& table, char16_t const* name) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
-    Relate(schema, customers, AddOccurrence(schema, customers, u"Same"), {{u"Name", u"Name"}});
-    DBFieldCatalog& fields = schema.GetFieldCatalog(customers.base);
+    Relate(schema, table, AddOccurrence(schema, table, u"Same"), {{name, name}});
+    DBFieldCatalog& fields = schema.GetFieldCatalog(table.base);
     ASSERT_EQ(fields.Open(), 0);
-    DBField name(fields, FieldKey(fields, u"Name"));
-    ASSERT_EQ(name.Open(), 0);
-    name.SetValidationOptions(DBField::kValidCalculation);
-    ASSERT_EQ(
-        name.SetCalculation(DBField::kValidationFormula, customers.alias, Text(u"Count ( Same::Name ) = 1")),
-        0);
-    ASSERT_EQ(name.Commit(), 0);
+    DBField field(fields, FieldKey(fields, name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetValidationOptions(DBField::kValidCalculation);
+    Text const formula(u"Count ( Same::" + unistring(name) + u" ) = 1");
+    ASSERT_EQ(field.SetCalculation(DBField::kValidationFormula, table.alias, formula), 0);
+    ASSERT_EQ(field.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
   }
   // Makes sales that have the name and the town of their customer.
@@ -531,7 +530,7 @@ TEST_F(DBRelatedRecordsTest, TransactionsSeeTheNewRecordsOfOthers) {
 }
 
 TEST_F(DBRelatedRecordsTest, ImportsKeepOneOfEqualRecords) {
-  ASSERT_NO_FATAL_FAILURE(CheckNames());
+  ASSERT_NO_FATAL_FAILURE(CheckThatAllDiffer(customers, u"Name"));
   DBTransaction transaction;
   for (char16_t const* const name : {u"Ann", u"Bob", u"Ann", u"Ann", u"Eve"}) {
     DBRecordCursor customer(*file, customers.base);
@@ -1150,20 +1149,7 @@ TEST_F(DBRelatedRecordsTest, NewRecordsCountThoseOfTheirTransaction) {
 
 // Not those that go with the same commit.
 TEST_F(DBRelatedRecordsTest, ChecksCountWhatIsThereWithTheirCommit) {
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    Relate(schema, prices, AddOccurrence(schema, prices, u"Same"), {{u"What", u"What"}});
-    DBFieldCatalog& fields = schema.GetFieldCatalog(prices.base);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField what(fields, FieldKey(fields, u"What"));
-    ASSERT_EQ(what.Open(), 0);
-    what.SetValidationOptions(DBField::kValidCalculation);
-    ASSERT_EQ(
-        what.SetCalculation(DBField::kValidationFormula, prices.alias, Text(u"Count ( Same::What ) = 1")), 0);
-    ASSERT_EQ(what.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(CheckThatAllDiffer(prices, u"What"));
   DBSession other;
   std::shared_ptr<DBFileUser> const second = OpenSecond(other);
   for (int i = 0; i < 2; ++i) {

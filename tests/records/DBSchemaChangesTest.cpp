@@ -44,6 +44,15 @@ protected:
       ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))), 0);
     });
   }
+  // In the first record.
+  DBRecordCursor AddText(char16_t const* name, unistring const& text) {
+    AddFields({{name, kDataText}});
+    DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+    DBTransaction transaction;
+    EXPECT_EQ(Put(cursor, transaction, name, text), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    return cursor;
+  }
   std::string GetAll(DBFileUser& fileUser, std::initializer_list<char16_t const*> names) const {
     std::string text;
     DBRecordCursor cursor(fileUser, orders);
@@ -224,12 +233,7 @@ TEST_F(DBSchemaChangesTest, ANewFieldHasNoValuesOfOneWhoseKeyItTakesInTheSameEdi
 
 // An edit that has put a field in the place of another one could not change the records, and people have entered values since.
 TEST_F(DBSchemaChangesTest, LaterEditsChangeWhatWasEnteredAfterAnInterruptedOne) {
-  AddFields({{u"Due", kDataText}});
-  DBRecordCursor cursor(*file, orders);
-  ASSERT_TRUE(cursor.GetNext());
-  DBTransaction transaction;
-  ASSERT_EQ(Put(cursor, transaction, u"Due", u"1/2/20"), 0);
-  ASSERT_EQ(transaction.Commit(), 0);
+  DBRecordCursor const cursor = AddText(u"Due", u"1/2/20");
   HBKey<30> path;
   path.Concat(orders, KCatalog, KIndex, KDeferred);
   HBPosition left;
@@ -244,12 +248,7 @@ TEST_F(DBSchemaChangesTest, LaterEditsChangeWhatWasEnteredAfterAnInterruptedOne)
 
 // Years with two digits would be those of another century by and by.
 TEST_F(DBSchemaChangesTest, TextsBecomeDatesWithWholeYears) {
-  AddFields({{u"Born", kDataText}});
-  DBRecordCursor cursor(*file, orders);
-  ASSERT_TRUE(cursor.GetNext());
-  DBTransaction transaction;
-  ASSERT_EQ(Put(cursor, transaction, u"Born", u"05/07/99"), 0);
-  ASSERT_EQ(transaction.Commit(), 0);
+  DBRecordCursor const cursor = AddText(u"Born", u"05/07/99");
   Change(*file, u"Born", [](DBField& field) { field.SetDataType(kDataDate); });
   EXPECT_EQ(Get(cursor, u"Born"), "5/7/1999");
 }

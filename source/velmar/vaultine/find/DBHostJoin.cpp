@@ -230,8 +230,8 @@ DBError DBJoin::FindDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from
   DBTableProxy& table = fileUser.GetTableProxy(to);
   DBFileUser& owner = table.GetFileUser();
   std::shared_ptr<DBRelationWay const> const way = DBRelationWay::Find(fileUser, from, to);
-  // Once a match field is global no record says to whom it belongs, and all would go, or all that have the rest in common.
-  if (way && way->GetSteps()[0].predicates.size() * 2 != way->GetSteps()[0].fields.size()) {
+  // All records would go, or all that have the rest in common.
+  if (way && !way->GetSteps()[0].TellsByAll()) {
     result.Clear();
     return 0;
   }

@@ -230,7 +230,7 @@ bool DBJoin::LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSeria
   std::shared_ptr<DBRelationWay const> const way = DBRelationWay::Find(fileUser, from, to);
   if (!way || way->GetSteps().size() != 1 || way->GetSteps()[0].takesAll) return false;
   DBRelationWay::Step const& step = way->GetSteps()[0];
-  if (step.predicates.size() * 2 != step.fields.size()) return false;
+  if (!step.TellsByAll()) return false;
   return std::all_of(step.predicates.begin(), step.predicates.end(), [&](Predicate const& predicate) {
     DBField const wanted(fileUser, DBFieldSpec(to, predicate.wanted));
     DBField const given(fileUser, DBFieldSpec(from, predicate.given));

@@ -1,6 +1,14 @@
 #pragma once
 
+#include "DBError.h"
+#include "support/ErrorCodes.h"
+
 namespace Velmar {
+
+// Whoever can do without an index reads the records then: it doesn't come to a guest, its field is edited, or its file mustn't change.
+inline bool IsIndexOutOfReach(DBError const& error) {
+  return error == kErrorNotPossible || error == kErrorSchemaInUse || error == kErrorPermission;
+}
 
 // For who walks through an index itself. Others read the records when it doesn't come to a guest, since commits make it outdated on its
 // way. He has nothing else, and waits.

@@ -225,8 +225,7 @@ DBError DBCascader::AddTakenAway(DBFileUser& fileUser, HBSerialKey<5> const& fro
   auto& transactions = proxy.GetFileUser().GetSession().GetTransactionList();
   if (transactions.GetCount() < 2) return 0;
   auto const way = DBRelationWay::Find(fileUser, from, to);
-  // Once a match field is global no record says to whom it belongs.
-  if (!way || way->GetSteps()[0].predicates.size() * 2 != way->GetSteps()[0].fields.size()) return 0;
+  if (!way || !way->GetSteps()[0].TellsByAll()) return 0;
   auto const& predicates = way->GetSteps()[0].predicates;
   // Mostly something else has changed. Not all fields tell.
   bool const tellChanges = std::all_of(predicates.begin(), predicates.end(), [&](auto const& predicate) {

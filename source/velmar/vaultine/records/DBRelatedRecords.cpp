@@ -21,6 +21,7 @@
 #include "support/TextIterator.h"
 #include "support/Thread.h"
 #include "vaultine/index/DBIndexKeys.h"
+#include "vaultine/index/NeedsIndex.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/records/FirstRecord.h"
@@ -272,9 +273,7 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
       std::uint64_t const drops = DBIndexTree::GetDropCount();
       auto const isLost = [&] { return !readsRows && drops != DBIndexTree::GetDropCount(); };
       error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
-      // Nobody can make one while the field is edited, in a file that mustn't change, or where the field is to have none.
-      bool const hasNone = error == kErrorNotPossible || error == kErrorSchemaInUse ||
-                           error == kErrorPermission || error == kErrorCannotIndex;
+      bool const hasNone = IsIndexOutOfReach(error) || error == kErrorCannotIndex;
       readsRows = readsRows || hasNone;
       if (error != 0 && !hasNone) return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
       DBIndexRange range;

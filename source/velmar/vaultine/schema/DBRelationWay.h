@@ -28,6 +28,8 @@ public:
     bool takesAll = false;              // whatever a row holds, everything is related to it
     std::vector<Predicate> predicates;  // those that tell rows apart
     std::vector<DBFieldSpec> fields;    // all that are compared
+    // Each pair of match fields, unless one of those on the other side is global: then no record there says to whom it belongs.
+    bool TellsByAll() const noexcept { return predicates.size() * 2 == fields.size(); }
     mutable std::unique_ptr<Prepared> prepared;
   };
 

@@ -9,6 +9,7 @@
 #include "DBRidList.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "vaultine/index/NeedsIndex.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/storage/BigEndian.h"
 
@@ -110,7 +111,7 @@ DBError DBFieldValues::OpenIndex() {
   DBError const error =
       DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
   mHasIndex = error == 0;
-  mIgnoresIndex = error == kErrorNotPossible || error == kErrorSchemaInUse || error == kErrorPermission ||
+  mIgnoresIndex = IsIndexOutOfReach(error) ||
                   (error == kErrorCannotIndex && mPrimary->HasOptions(DBField::kNotIndexable));
   return error == kErrorNoIndex || mIgnoresIndex ? DBError() : error;
 }
