@@ -552,6 +552,31 @@ TEST_F(DBRecordCursorTest, ChecksWhatIsEnteredAtTheCommit) {
   EXPECT_EQ(Get(bob, u"Id"), "5");
 }
 
+// Fields that have only one value have it for each of them.
+TEST_F(DBRecordCursorTest, ChecksEachRepetitionByItsFormula) {
+  AddFields({{u"Discounts", kDataNumber, 0, 0, nullptr, 3}});
+  AddOrder(u"Ann", u"1", u"10");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField discounts(catalog, catalog.GetKeyByName(u"Discounts"));
+    ASSERT_EQ(discounts.Open(), 0);
+    discounts.SetValidationOptions(DBField::kValidCalculation);
+    ASSERT_EQ(discounts.SetCalculation(DBField::kValidationFormula, KUnknown, Text(u"Discounts < Price")), 0);
+    ASSERT_EQ(discounts.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Discounts", u"5", 2), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Discounts", u"15", 2), 0);
+  EXPECT_EQ(transaction.Commit(), kErrorNotValid);
+}
+
 // Also what follows from it.
 TEST_F(DBRecordCursorTest, ChecksWhatFollowsFromTheNumberOfTheCommit) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit},

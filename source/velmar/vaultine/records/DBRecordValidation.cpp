@@ -110,6 +110,7 @@ DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& 
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kValidationFormula);
   if (!formula) return 0;
   formula->SetRepNumber(spec.GetRepetition());
+  formula->SetAutoExtend(true);
   DBTempDataPtr result;
   std::uint32_t const missing = DBExternalHost::CountMissing();
   StopWatch const stop;
