@@ -18,6 +18,9 @@ protected:
     ASSERT_EQ(Put(ann, transaction, u"Id", u"2"), 0);
     ASSERT_EQ(transaction.Commit(), 0);
   }
+  std::string GetAll(DBRecordCursor const& cursor, char16_t const* name) const {
+    return Get(cursor, name) + " " + Get(cursor, name, 2) + " " + Get(cursor, name, 3);
+  }
 };
 
 TEST_F(DBRecordCursorTest, KeepsRecordsWhoseCalculationsFollow) {
@@ -252,6 +255,18 @@ TEST_F(DBRecordCursorTest, RepetitionsBehindTheLastOneFollow) {
   ASSERT_EQ(Put(cursor, transaction, u"Price", u"20"), 0);
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Get(cursor, u"Costs", 3) + " " + Get(cursor, u"Sum"), "20 62");
+}
+
+TEST_F(DBRecordCursorTest, WhatATableHasOnceFollowsInAllRepetitions) {
+  AddFields({{u"Parts", kDataNumber, DBField::kGlobal, 0, nullptr, 3},
+             {u"Shares", kDataNumber, DBField::kGlobal, 0, u"Parts / Sum(Parts)", 3}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  for (auto const& [repetition, part] : {std::pair(1, u"1"), {2, u"1"}, {3, u"2"}})
+    ASSERT_EQ(Put(cursor, transaction, u"Parts", part, static_cast<std::int16_t>(repetition)), 0);
+  EXPECT_EQ(GetAll(cursor, u"Shares"), "0.25 0.25 0.5");
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"", 3), 0);
+  EXPECT_EQ(GetAll(cursor, u"Shares"), "0.5 0.5 0");
 }
 
 // Whether a value is stored or calculated when somebody asks for it, people read it as the file writes numbers and dates.

@@ -9,6 +9,7 @@
 #include "DBFileUser.h"
 #include "DBNotifications.h"
 #include "DBRelation.h"
+#include "DBRowData.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Application.h"
@@ -78,6 +79,7 @@ private:
   bool Waits(Dependent const& dependent) const;
   void LetWait(std::vector<Dependent> const& dependents, std::int16_t repetition);
   void LetWait(Dependent const& dependent, std::int16_t repetition);
+  std::int16_t GetLastStored(DBField const& field) const;
   DBError EvalAllReps(Dependent const& dependent);
   DBError EvalOneRep(Dependent const& dependent);
   DBError Enter(DBField const& field);
@@ -452,12 +454,22 @@ bool DBDependents::Entry::IsOfGlobals(DBField const& field) const {
   return true;
 }
 
+// What a table has once is not among the values of its records.
+std::int16_t DBDependents::Entry::GetLastStored(DBField const& field) const {
+  HBSerialKey<5> const key(field.GetKey());
+  if (!field.HasOptions(DBField::kGlobal)) return mRecord->GetLastRepetition(key);
+  DBFieldSpec behind(mRecord->GetTableAliasKey(), key,
+                     static_cast<std::int16_t>(field.GetMaxRepetitions() + 1));
+  DBError error;
+  DBFieldIterator values(*mRecord, behind, field);
+  return values.GetPrevRepetition(behind, error) ? behind.GetRepetition() : std::int16_t{1};
+}
+
 DBError DBDependents::Entry::EvalAllReps(Dependent const& dependent) {
   DBField const& field = *dependent.field;
   std::int16_t const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
-  std::int16_t const lastStored = last > 1 && field.GetFieldType() == DBField::kCalculation
-                                      ? mRecord->GetLastRepetition(dependent.trigger.field)
-                                      : std::int16_t{1};
+  std::int16_t const lastStored =
+      last > 1 && field.GetFieldType() == DBField::kCalculation ? GetLastStored(field) : std::int16_t{1};
   for (std::int16_t repetition = 1;; ++repetition) {
     mSpec.SetRepetition(repetition);
     mHasMoreRepetitions = repetition < last;
