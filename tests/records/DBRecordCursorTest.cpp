@@ -269,6 +269,21 @@ TEST_F(DBRecordCursorTest, WhatATableHasOnceFollowsInAllRepetitions) {
   EXPECT_EQ(GetAll(cursor, u"Shares"), "0.5 0.5 0");
 }
 
+// Each change would fill one more.
+TEST_F(DBRecordCursorTest, NothingIsEnteredBehindTheRepetitionsOfAFormulasFields) {
+  AddFields({{u"Parts", kDataNumber, 0, 0, nullptr, 3},
+             {u"Kept", kDataNumber, DBField::kEnterCalculation, 0, u"Parts + Sum(Parts)", 3}});
+  AddOrder(u"Ann", u"1", u"10");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"1"), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"4"), 0);
+  EXPECT_EQ(GetAll(cursor, u"Kept"), "2  ");
+  ASSERT_EQ(Put(cursor, transaction, u"Parts", u"5", 2), 0);
+  EXPECT_EQ(GetAll(cursor, u"Kept"), "2 14 ");
+}
+
 // Whether a value is stored or calculated when somebody asks for it, people read it as the file writes numbers and dates.
 TEST_F(DBRecordCursorTest, WritesCalculatedValuesAsTheFileDoes) {
   file->GetMainFile()->NonConstLocale() = Locale(Locale::kGerman);

@@ -70,11 +70,12 @@ TEST_F(DBSchemaChangesTest, RecordsFollowFormulasThatUseEachOther) {
        {u"More", kDataNumber, 0, 0, u"Double + 1"},
        {u"Sum", kDataNumber, 0, 0, u"Double + More"},
        {u"Entered", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Sum * 10"},
-       {u"Kept", kDataNumber, DBField::kEnterCalculation, 0, u"Sum"}});
+       {u"Kept", kDataNumber, DBField::kEnterCalculation, 0, u"Sum", 3}});
   auto const fields = {u"Double", u"More", u"Sum", u"Entered", u"Kept"};
   EXPECT_EQ(GetAll(*file, fields), "2 3 5 50 5 | 4 5 9 90 9 | 6 7 13 130 13 | ");
   SetFormula(*file, u"Double", u"Quantity * 100");
   EXPECT_EQ(GetAll(*file, fields), "100 101 201 2010 5 | 200 201 401 4010 9 | 300 301 601 6010 13 | ");
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Kept", 2), "");
   Reopen();
   EXPECT_EQ(GetAll(*file, fields), "100 101 201 2010 5 | 200 201 401 4010 9 | 300 301 601 6010 13 | ");
 }

@@ -75,6 +75,8 @@ private:
     mSpec.GetFieldRepetitionKey(key);
     return key;
   }
+  template <class Test>
+  bool UsesAny(DBField const& field, Test&& test) const;  // as its formula names them
   bool IsOfGlobals(DBField const& field) const;
   bool Waits(Dependent const& dependent) const;
   void LetWait(std::vector<Dependent> const& dependents, std::int16_t repetition);
@@ -438,8 +440,8 @@ void DBDependents::Entry::NoteLoss(DBError const& error) {
   if (mLoss == 0) mLoss = FindLoss(error);
 }
 
-bool DBDependents::Entry::IsOfGlobals(DBField const& field) const {
-  if (field.GetFieldType() != DBField::kCalculation || !field.HasOptions(DBField::kGlobal)) return false;
+template <class Test>
+bool DBDependents::Entry::UsesAny(DBField const& field, Test&& test) const {
   HBKey<15> path;
   path.Concat(KDependencies, KDirect, field.GetKey());
   HBPosition used;
@@ -449,9 +451,14 @@ bool DBDependents::Entry::IsOfGlobals(DBField const& field) const {
     if (key == KCreation || key == KCreationPure) continue;
     DBFieldSpec spec{HBKey<15>(key)};
     if (spec.GetTableKey() == KUnknown) spec.SetTableKey(field.GetBaseTableKey());
-    if (!DBField(mRecord->GetRecordFileUser(), spec).HasOptions(DBField::kGlobal)) return false;
+    if (test(DBField(mRecord->GetRecordFileUser(), spec))) return true;
   }
-  return true;
+  return false;
+}
+
+bool DBDependents::Entry::IsOfGlobals(DBField const& field) const {
+  return field.GetFieldType() == DBField::kCalculation && field.HasOptions(DBField::kGlobal) &&
+         !UsesAny(field, [](DBField const& used) { return !used.HasOptions(DBField::kGlobal); });
 }
 
 // What a table has once is not among the values of its records.
@@ -587,14 +594,23 @@ DBError DBDependents::Entry::EnterVariable(DBField const& field, bool& entered) 
 }
 
 void DBDependents::Entry::EnterCalculation(DBField const& field) {
-  if (!field.HasOptions(DBField::kReplaceExisting) &&
-      mRecord->GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kErrorEmpty)
-    return;
+  auto const hasValue = [&](DBFieldSpec const& spec) {
+    return mRecord->GetData(mValue, spec, field, DBData::kPresenceOnly) != kErrorEmpty;
+  };
+  bool const isKept = !field.HasOptions(DBField::kReplaceExisting) && hasValue(mSpec);
+  if (isKept) {
+    if (!mHasMoreRepetitions || field.HasOptions(DBField::kLookup)) return;
+    // The formula may take long, or count something. It is evaluated only where it may have a value for an empty one behind this.
+    mHasMoreRepetitions = UsesAny(field, [](DBField const& used) { return used.GetMaxRepetitions() > 1; });
+    DBFieldSpec next = mSpec;
+    next.SetRepetition(static_cast<std::int16_t>(mSpec.GetRepetition() + 1));
+    if (!mHasMoreRepetitions || hasValue(next)) return;
+  }
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kEntryFormula);
   if (!formula) return;
   DBError const error = Solve(*formula, field, true);
   // As with lookups, what was entered stays when nobody can tell what would replace it.
-  if (error == kErrorFileClosed || FindLoss(error) != 0) return;
+  if (isKept || error == kErrorFileClosed || FindLoss(error) != 0) return;
   static_cast<void>(Write(field));
 }
 
