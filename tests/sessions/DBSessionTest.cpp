@@ -499,6 +499,11 @@ TEST_F(DBSessionTest, AnEncryptedFileAsksForItsPassPhrase) {
   EXPECT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(unistring(u"Get ( EncryptionState )")), value), 0);
   EXPECT_EQ(value.GetAsText().AsUnistring(), u"1\rharbour");
   ASSERT_EQ(session.CloseFileUser(file), 0);
+  // Opened twice, since its pages are looked through.
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {},
+                                 HBFile::kOpenForceVerify | HBFile::kOpenRetryOnVerify),
+            0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
   answer.text = u"quiet harbour 7";
   EXPECT_NE(session.OpenFileUser(file, engine.GetPath(), nullptr, {}), 0);
 }

@@ -129,8 +129,11 @@ Error HBFile::RequestEncryptionKeyIfNeeded() {
   if (Error const error = FindPassPhrase(passPhrase, remember); error != 0) return error;
   mEncryptionInfo->GenerateEncryptionKeyBlocks(passPhrase);
   if (!mEncryptionInfo->HasKeys()) return kErrorKeyMissing;
-  HBEncryptionHandler::GetUserKeyCache().AddRefForCachedUserKey(
-      mEncryptionInfo->GetSharedID(), mEncryptionInfo->GetEncryptionSalt(), passPhrase);
+  // A former try may have kept it for this one.
+  if (!mHoldsPassPhrase) {
+    HBEncryptionHandler::GetUserKeyCache().AddRefForCachedUserKey(
+        mEncryptionInfo->GetSharedID(), mEncryptionInfo->GetEncryptionSalt(), passPhrase);
+  }
   mHoldsPassPhrase = true;
   return remember ? HandOver(*this, passPhrase, HBEncryptionKeyStorage::kRemember) : Error(0);
 }
