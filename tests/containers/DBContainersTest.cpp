@@ -1219,6 +1219,49 @@ TEST_F(DBContainersTest, FilesWaitForTheirFolderToComeBack) {
   EXPECT_EQ(GetFiles(), Files());
 }
 
+// Folders get other names while people work.
+TEST_F(DBContainersTest, PicturesFollowADatabaseThatIsMoved) {
+  namespace fs = std::filesystem;
+  std::string const former = engine.GetPath("Former").StdioPath();
+  std::string const newer = engine.GetPath("Newer").StdioPath();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  fs::create_directory(former);
+  fs::rename(engine.GetPath().StdioPath(), former + "/Shop.jkd12");
+  for (bool const isAlone : {false, true}) {  // its pictures come later
+    SCOPED_TRACE(isAlone);
+    std::vector<HBSerialKey<9>> rows;
+    auto const add = [&] {
+      for (char16_t const* const field : {u"Open", u"Secure"})
+        rows.push_back(AddPicture(field, std::to_string(isAlone) + std::to_string(rows.size())));
+    };
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath("Former/Shop.jkd12")), 0);
+    add();
+    if (isAlone) {
+      fs::create_directory(newer);
+      fs::rename(former + "/Shop.jkd12", newer + "/Shop.jkd12");
+    } else {
+      fs::rename(former, newer);
+    }
+    add();
+    EXPECT_EQ(fs::exists(former), isAlone);
+    auto const check = [&] {
+      for (std::size_t i = 0; i < rows.size(); ++i)
+        EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, rows[i]), i % 2 == 0 ? u"Open" : u"Secure"),
+                  std::to_string(isAlone) + std::to_string(i));
+    };
+    check();
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    if (isAlone) fs::rename(former + "/Shop", newer + "/Shop");
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath("Newer/Shop.jkd12")), 0);
+    check();
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    for (std::string const& folder : {former, newer})
+      EXPECT_FALSE(fs::exists(folder + "/Shop.jkd12.outside"));
+    if (!isAlone) fs::rename(newer, former);
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath("Newer/Shop.jkd12")), 0);
+}
+
 TEST_F(DBContainersTest, ValuesOutliveTheirFile) {
   std::string const photo = Noise(300000, 1);
   DBData value;

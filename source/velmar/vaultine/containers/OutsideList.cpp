@@ -110,6 +110,8 @@ bool OutsideList::Use::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& en
   std::string const line = std::to_string(table.GetValue()) + " " + std::to_string(entry.GetValue()) + " " +
                            std::to_string(identity) + " " + (repairs ? "+" : "") + path + "\n";
   std::lock_guard const lock(mList.mMutex);
+  // It goes along when somebody moves the folder of the database.
+  if (::access(mList.mPath.c_str(), F_OK) != 0) mList.mPath = GetListPath(mList.mFile);
   // A copy of the database has the number that it had then.
   std::uint32_t const copies = mList.mFile.GetContainerUses()->copies;
   if (mList.mCopies != copies || mList.mCount >= kMostLines) mList.Begin(copies);

@@ -84,7 +84,7 @@ private:
   std::string GetOpenLines(std::uint64_t number) const;
 
   DBFile& mFile;
-  std::string const mPath;
+  std::string mPath;
   std::mutex mMutex;
   std::set<Use*> mUses;
   std::vector<std::uint64_t> mNumbers;  // that the disk may have, the newest last; none before the first line

@@ -36,15 +36,21 @@ void EndWithSeparator(unistring& path) {
 
 std::uint32_t CountBytes(unistring const& path) { return static_cast<std::uint32_t>(path.ToUTF8().size()); }
 
-// Where a relative folder begins. Whoever comes by a link finds it beside the file itself, unless there is one beside the link.
+// Where a relative folder begins. Whoever comes by a link finds it beside the file itself, unless there is one beside the link. That of an
+// open file that somebody has moved is where the next opening looks for it, unless it has stayed behind.
 unistring GetParentOf(unistring const& folder, File const& file) {
   auto const getParent = [](UniversalPath path) {
     path.SetName({});
     return path.GetCommandLineFormat();
   };
+  auto const hasFolder = [&](unistring const& parent) {
+    return UniversalPath(unistring(parent + folder)).Exists();
+  };
   unistring const parent = getParent(file.GetPath());
   std::optional<UniversalPath> const place = FollowLink(file);
-  return !place || UniversalPath(unistring(parent + folder)).Exists() ? parent : getParent(*place);
+  if (!place) return parent;
+  unistring const own = getParent(*place);
+  return hasFolder(parent) && !(HasLeftItsPath(file) && hasFolder(own)) ? parent : own;
 }
 
 template <class Visit>
