@@ -19,6 +19,7 @@
 #include "../support/FileFaults.h"
 #include "../support/ProgramLocale.h"
 #include "Album.h"
+#include "DBDamagedFile.h"
 #include "DBLibrary.h"
 #include "DBLibraryRecoverer.h"
 #include "DBLogger.h"
@@ -696,6 +697,33 @@ TEST_F(DBContainersTest, AnEncryptedDatabaseIsOnTheDiskUnderItsName) {
             0);
   gOnSync = nullptr;
   EXPECT_TRUE(isOnDisk);
+}
+
+// It may lack the entries of some, which can still be had by hand, or from the database that was put aside.
+TEST_F(DBContainersTest, AFileMadeOfAKilledOneDeletesNoPictures) {
+  UniversalPath const list = engine.GetPath("Shop.jkd12.outside");
+  AddPicture(u"Open", "scan");
+  Files const files = GetFiles();
+  std::string const written = ReadFile(list);
+  HBPosition(file->GetMainFile(), orders).Delete(KLibrary);  // the page is damaged
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  UniversalPath const killed = engine.GetPath("Killed.jkd12");
+  std::filesystem::rename(engine.GetPath().StdioPath(), killed.StdioPath());
+  for (bool const clones : {false, true}) {
+    SCOPED_TRACE(clones);
+    std::ofstream(list.StdioPath()) << written;  // only a close empties it
+    UniversalPath const path = engine.GetPath();
+    HRecoverStats stats;
+    DBDamagedFile damaged(killed);
+    ASSERT_EQ(clones ? damaged.CopyCompressed(path, true) : damaged.Recover(path, stats, nullptr), 0);
+    ASSERT_EQ(session.OpenFileUser(file, path), 0);
+    ContainerStore::Begin(*file);
+    EXPECT_EQ(GetFiles(), files);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(path.Delete(), 0);
+  }
+  std::filesystem::rename(killed.StdioPath(), engine.GetPath().StdioPath());
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
 }
 
 // Of files that other databases may need.

@@ -13,10 +13,10 @@
 #include "DBKeys.h"
 #include "HBPosition.h"
 #include "support/Debug.h"
-#include "support/Random.h"
 #include "support/Streams.h"
 #include "support/WholeFile.h"
 #include "vaultine/files/LinkedFile.h"
+#include "vaultine/files/OutsideNumber.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -28,13 +28,6 @@ namespace Velmar {
 namespace {
 
 constexpr std::size_t kMostLines = 1000;
-
-HBKey<255> GetNumberPath() {
-  constexpr HBKey<2> kNumber(0x0A);
-  HBKey<255> path;
-  path.Concat(KLibrary, KIndex, kNumber);
-  return path;
-}
 
 // Entries tell the owner of their files: the identity of the first file of the system that had this database in it, before
 // others have replaced that. In a copy it counts for nothing, since the file that has it now is another one.
@@ -125,22 +118,16 @@ bool OutsideList::Use::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& en
 // The database gets a new number, and comes to the disk with all that the list was for. When that fails the disk may have
 // either, since others write the file, too: so from then on each file is listed with both.
 void OutsideList::Begin(std::uint32_t copies) {
-  if (mNumbers.empty()) {
-    std::uint64_t former = 0;
-    HBPosition(&mFile, KNull).GetSwapped(GetNumberPath(), former);
-    mNumbers.push_back(former);
-  }
+  if (mNumbers.empty()) mNumbers.push_back(OutsideNumber::Get(mFile));
   if (mFile.IsFilePaused()) return;
-  std::uint64_t next = 0;
-  while (next == 0 && Random::Bytes(&next, sizeof next)) {
-  }
+  std::uint64_t const next = OutsideNumber::Make();
   // Before anybody can bring it to the disk.
   std::string const open = GetOpenLines(next);
   if (!open.empty() && !Append(open)) return;
   {
     HBWholeChange const change(&mFile);  // nobody pauses it meanwhile
     if (mFile.IsFilePaused()) return;
-    HBPosition(&mFile, KNull).PutSwapped(GetNumberPath(), next);
+    OutsideNumber::Set(mFile, next);
   }
   mNumbers.push_back(next);
   mCopies = copies;
@@ -221,8 +208,7 @@ void OutsideList::Settle(HasEntry const& hasEntry) {
   if (error != 0) bytes.clear();
   FindOwner(ReadReplaced(bytes));
   if (error != 0) return;
-  std::uint64_t own = 0;
-  HBPosition(&mFile, KNull).GetSwapped(GetNumberPath(), own);
+  std::uint64_t const own = OutsideNumber::Get(mFile);
   struct File {
     bool isOwn = false;
     bool isUsed = false;

@@ -2,6 +2,7 @@
 
 #include "DBKeys.h"
 #include "HBPosition.h"
+#include "vaultine/files/OutsideNumber.h"
 
 namespace Velmar {
 
@@ -10,7 +11,11 @@ namespace Velmar {
 class UnfinishedFile {
 public:
   static void Begin(HBFile& file) { HBPosition(&file, KNull).Put(GetMark(), nullptr, 0); }
-  static void End(HBFile& file) { HBPosition(&file, KNull).Delete(GetMark()); }
+  static void End(HBFile& file) {
+    // At the place of the other one it would delete the latest pictures outside of which it doesn't know.
+    OutsideNumber::Set(file, OutsideNumber::Make());
+    HBPosition(&file, KNull).Delete(GetMark());
+  }
   static bool Is(HBFile& file) { return HBPosition(&file, KNull).NodeExists(GetMark()); }
 
 private:
