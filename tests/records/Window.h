@@ -15,13 +15,15 @@ public:
   DBTransaction* second = nullptr;  // of another of its windows
   DBError restored = -1;
   DBAuthenticationInfo typed;  // what its user answers when he is asked
+  unistring chosen;            // his next password, once that one has expired
 
 protected:
   DBError Authenticate(DBError const& previous, LoginFlags, UniversalPath const&,
-                       DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&,
+                       DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>& newPassword,
                        DBHostIdentity const&) override {
     if (typed.GetType() == DBAuthenticationInfo::kNone) return previous;
     credentials = typed;
+    if (previous == 211 && !chosen.empty()) newPassword = std::make_unique<unistringSecure>(chosen);
     return 0;
   }
   class User : public DBFileUser {

@@ -50,10 +50,11 @@ protected:
     way.emplace(address.GetPort(), "127.0.0.1", port);
     ASSERT_EQ(hers.ReconnectFile(*remote), 0);
   }
-  void SetPassword(unistring const& name, unistring const& password) {
+  void SetPassword(unistring const& name, unistring const& password, bool hasExpired = false) {
     DBUserAccount account(*file, name);
     ASSERT_EQ(account.Open(), 0);
     ASSERT_EQ(account.SetPassword(password, false), 0);
+    account.SetForceExpire(hasExpired);
     ASSERT_EQ(account.Commit(), 0);
   }
   HBSerialKey<5> AddNotes() {
@@ -812,6 +813,21 @@ TEST_F(LaptopTest, AsksForAPasswordThatHasChangedMeanwhile) {
   SetPassword(u"Ann", u"lily");
   EXPECT_EQ(laptop->ReconnectFile(*remote), 212);
   laptop->typed = {u"Ann", u"lily"};
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  ASSERT_EQ(laptop->work.RelockRecords(), 0);
+  ExpectHerWork();
+}
+
+// It was valid for a day more when she went, or is one that an administrator has made up for her. The next time her new one counts.
+TEST_F(LaptopTest, AsksForANewPasswordWhenHersHasExpired) {
+  LoseHost();
+  SetPassword(u"Ann", u"lily", true);
+  laptop->typed = {u"Ann", u"lily"};
+  EXPECT_EQ(laptop->ReconnectFile(*remote), 211);
+  laptop->chosen = u"tulip";
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  laptop->typed = {};
+  remote->GetMainFile()->GetConnection()->Disconnect();
   ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
   ASSERT_EQ(laptop->work.RelockRecords(), 0);
   ExpectHerWork();

@@ -22,6 +22,12 @@ bool IsReconnectable(DBError const& error) {
          gDebugger.HasExtraFlag("allowReconnect");
 }
 
+// Its user may have a better answer.
+bool IsAboutPassword(DBError const& error) {
+  return error == kErrorWrongAccount || error == kErrorWrongPassword || error == kErrorPasswordExpired ||
+         error == kErrorPasswordTooShort || error == kErrorSamePassword;
+}
+
 }  // namespace
 
 DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
@@ -42,7 +48,7 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
   DBAuthenticationInfo const former = fileUser.mCredentials;
   unistringSecure const formerPassword(fileUser.GetUpdatedPassword());
   for (int attempts = 0; attempts < kMostAttempts; ++attempts) {
-    if (error != kErrorWrongAccount && error != kErrorWrongPassword) break;
+    if (!IsAboutPassword(error)) break;
     LoginFlags flags;
     flags.bits = LoginFlags::kRelogin | (attempts > 0 ? std::uint32_t{LoginFlags::kRepeated} : 0);
     DBAuthenticationInfo credentials;
@@ -51,8 +57,15 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
                      host->GetIdentity()) != 0)
       break;
     credentials.SetPrivilegeExtension(former.GetPrivilegeExtension());
+    if (newPassword) {
+      // Hosts take it with a login. That one ends at once, since more belongs to a reconnection.
+      HBKey<255> account(KNull);
+      error = host->Login(fileUser, credentials, &newPassword->Get(), account);
+      host->Logout(fileUser);
+      if (error != 0) continue;
+    }
     fileUser.mCredentials = credentials;
-    fileUser.SetUpdatedPassword(credentials.GetPassword());
+    fileUser.SetUpdatedPassword(newPassword ? newPassword->Get() : credentials.GetPassword());
     error = reconnect();
   }
   if (error == 0) {
