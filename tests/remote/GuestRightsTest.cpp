@@ -326,10 +326,11 @@ TEST_F(GuestRightsTest, HostsKnowVariablesWithFontsOfOtherFiles) {
 TEST_F(GuestRightsTest, HostsKnowTheGlobalFieldsOfFormulas) {
   AddFields({{u"Who", kDataText, DBField::kGlobal},
              {u"Whose", kDataText, DBField::kGlobal},
-             {u"Shown", kDataText, DBField::kGlobal, 0, u"Whose & \"\""}});
+             {u"Shown", kDataText, DBField::kGlobal, 0, u"Whose & \"\""},
+             {u"Wanted", kDataText, DBField::kGlobal, 0, u"Who & \"\""}});
   DBPrivileges set(*file, KUnknown);
   LimitRecords(set, orders, {DBAccess::kView}, DBAccess::kEdit,
-               u"Customer = Who or Customer = Whose or Customer = Shown");
+               u"Customer = Who and Customer = Wanted or Customer = Whose or Customer = Shown");
   set.SetFieldAccess(orders, HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), u"Whose").GetKey()),
                      DBAccessLevel::kReadOnly);
   ASSERT_EQ(set.Commit(), 0);

@@ -47,6 +47,22 @@ bool IsOfRecord(DBField const& field) {
   return field.GetFieldType() == DBField::kCalculation && !field.HasOptions(DBField::kGlobal);
 }
 
+template <class Test>
+bool UsesAny(DBField const& field, Test&& test) {  // as its formula names them
+  HBKey<15> path;
+  path.Concat(KDependencies, KDirect, field.GetKey());
+  HBPosition used;
+  HBKey<255> key;
+  for (bool more = field.GetFieldCatalog().GetDataPos(used, path, false);
+       more && used.GetNext(key) != HBPosition::kNoNode;) {
+    if (key == KCreation || key == KCreationPure) continue;
+    DBFieldSpec spec{HBKey<15>(key)};
+    if (spec.GetTableKey() == KUnknown) spec.SetTableKey(field.GetBaseTableKey());
+    if (test(DBField(field.GetFileUser(), spec))) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 // What is being entered into a record, or among the values that its table has once. Formulas may call functions of the application, and these
@@ -75,9 +91,6 @@ private:
     mSpec.GetFieldRepetitionKey(key);
     return key;
   }
-  template <class Test>
-  bool UsesAny(DBField const& field, Test&& test) const;  // as its formula names them
-  bool IsOfGlobals(DBField const& field) const;
   bool Waits(Dependent const& dependent) const;
   void LetWait(std::vector<Dependent> const& dependents, std::int16_t repetition);
   void LetWait(Dependent const& dependent, std::int16_t repetition);
@@ -314,6 +327,11 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   return result;
 }
 
+bool DBDependents::IsOfGlobals(DBField const& field) {
+  return field.GetFieldType() == DBField::kCalculation && field.HasOptions(DBField::kGlobal) &&
+         !UsesAny(field, [](DBField const& used) { return !used.HasOptions(DBField::kGlobal); });
+}
+
 // --- What is being entered ---------------------------------------------------------------------------------
 
 // For want of memory the record would be stored without what is entered, or with former results.
@@ -438,27 +456,6 @@ DBError DBDependents::Entry::FindLoss(DBError const& error) const {
 
 void DBDependents::Entry::NoteLoss(DBError const& error) {
   if (mLoss == 0) mLoss = FindLoss(error);
-}
-
-template <class Test>
-bool DBDependents::Entry::UsesAny(DBField const& field, Test&& test) const {
-  HBKey<15> path;
-  path.Concat(KDependencies, KDirect, field.GetKey());
-  HBPosition used;
-  HBKey<255> key;
-  for (bool more = field.GetFieldCatalog().GetDataPos(used, path, false);
-       more && used.GetNext(key) != HBPosition::kNoNode;) {
-    if (key == KCreation || key == KCreationPure) continue;
-    DBFieldSpec spec{HBKey<15>(key)};
-    if (spec.GetTableKey() == KUnknown) spec.SetTableKey(field.GetBaseTableKey());
-    if (test(DBField(mRecord->GetRecordFileUser(), spec))) return true;
-  }
-  return false;
-}
-
-bool DBDependents::Entry::IsOfGlobals(DBField const& field) const {
-  return field.GetFieldType() == DBField::kCalculation && field.HasOptions(DBField::kGlobal) &&
-         !UsesAny(field, [](DBField const& used) { return !used.HasOptions(DBField::kGlobal); });
 }
 
 // What a table has once is not among the values of its records.

@@ -45,6 +45,7 @@ public:
   // it, because somebody else changes its field (303), or its host is lost.
   DBError Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
                std::int16_t repetition);
+  static bool IsOfGlobals(DBField const& field);  // a calculation as kOnlyGlobals means it
 
 protected:
   DBRecordCursor& mCursor;

@@ -9,6 +9,7 @@
 #include "DBKeys.h"
 #include "DBNotifications.h"
 #include "DBPrivileges.h"
+#include "DBRecordCursor.h"
 #include "DBRidList.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
@@ -20,6 +21,7 @@
 #include "vaultine/files/PlatformNumber.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/records/DBDependents.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
 #include "vaultine/storage/HBTranLogSeam.h"
@@ -81,7 +83,8 @@ private:
     std::map<HBKey<10>, std::optional<DBData>> values;
   };
   std::map<HBSerialKey<5>, GlobalFields> mGlobalFields;
-  std::optional<DBData> ReadOwn(DBField const& field, HBKey<10> const& key, HBPosition const& values) const;
+  std::optional<DBData> ReadOwn(DBField const& field, HBKey<10> const& key, HBPosition const& values);
+  bool Calculate(DBField const& field, HBKey<10> const& key, DBData& value);
 };
 
 // Global fields are as his process has them, too: formulas decide by them about records that he sees and commits. What he may not change
@@ -92,9 +95,9 @@ DBError NetGuestFile::FileUser::OnDataRequest(DBCursor const& cursor, DBField co
   bool const isOfOther =
       field.HasOptions(DBField::kGlobal) && file && file->GetSerialNumber() != mGuest.mId.file;
   if (isOfOther && GetAllAccess() != kAccessFormula) DBExternalHost::NoteMissing();
-  if (!field.HasOptions(DBField::kGlobal) || field.GetFieldType() != DBField::kDataField ||
-      field.GetDataType() == kDataContainer || mGuest.mWorker != std::this_thread::get_id() || !file ||
-      isOfOther)
+  if (!field.HasOptions(DBField::kGlobal) || field.HasOptions(DBField::kUnstored) ||
+      field.GetFieldType() == DBField::kSummary || field.GetDataType() == kDataContainer ||
+      mGuest.mWorker != std::this_thread::get_id() || !file || isOfOther)
     return DBFileUser::OnDataRequest(cursor, field, repetition, value);
   HBSerialKey<5> const table(field.GetBaseTableKey());
   auto const [fields, isNew] = mGlobalFields.try_emplace(table, GetTempFile());
@@ -103,19 +106,21 @@ DBError NetGuestFile::FileUser::OnDataRequest(DBCursor const& cursor, DBField co
     RCDownloadFromTemp(mGuest.mConnection, mGuest.mId.session, mGuest.mId.file).Call(table, known.own);
   HBKey<10> key;
   DBFieldSpec(table, field.GetKey(), repetition).GetFieldRepetitionKey(key);
-  auto found = known.values.find(key);
-  if (found == known.values.end()) found = known.values.emplace(key, ReadOwn(field, key, known.own)).first;
+  auto const [found, isUnknown] = known.values.try_emplace(key);  // a formula may ask for its own result
+  if (isUnknown) found->second = ReadOwn(field, key, known.own);
   if (!found->second) return DBFileUser::OnDataRequest(cursor, field, repetition, value);
   value = *found->second;
   return 0;
 }
 
 std::optional<DBData> NetGuestFile::FileUser::ReadOwn(DBField const& field, HBKey<10> const& key,
-                                                      HBPosition const& values) const {
+                                                      HBPosition const& values) {
   HBSerialKey<5> const table(field.GetBaseTableKey());
   DBPrivileges const* const rights = GetPrivileges();  // his, also while a formula may read all
-  bool const isHis = rights && (rights->GetKey() == DBPrivileges::KFullAccess() ||
-                                rights->GetFieldAccess(table, field.GetKey()) == DBAccessLevel::kReadWrite);
+  bool const isCalculated = field.GetFieldType() == DBField::kCalculation;
+  bool const isHis = isCalculated ||
+                     (rights && (rights->GetKey() == DBPrivileges::KFullAccess() ||
+                                 rights->GetFieldAccess(table, field.GetKey()) == DBAccessLevel::kReadWrite));
   HBPosition own;
   if (!isHis || !own.GetAnchor(values, KGlobal)) return std::nullopt;
   std::optional<DBData> value(std::in_place);
@@ -125,7 +130,34 @@ std::optional<DBData> NetGuestFile::FileUser::ReadOwn(DBField const& field, HBKe
   } else if (error != 0 || value->FullyLoadFromStream() != 0) {
     return std::nullopt;
   }
+  if (isCalculated && !Calculate(field, key, *value)) return std::nullopt;
   return value;
+}
+
+// His process could tell any result. So it is made here, of what he may change; but only where he has another one than the file: some follow
+// the moment, or another table's values, and stay as they are.
+bool NetGuestFile::FileUser::Calculate(DBField const& field, HBKey<10> const& key, DBData& value) {
+  HBSerialKey<5> const table(field.GetBaseTableKey());
+  DBDataType const type = field.GetDataType();
+  HBKey<30> path;
+  path.Concat(table, KGlobal);
+  DBTempDataPtr common;
+  DBError const error =
+      common->Load(*this, HBPosition(GetMainFile(), path), key, type, DBData::kAllParts, table);
+  if (error == kErrorMissing) common->Clear(type);
+  if (DBData::ExactEqual(value, *common, type) || !DBDependents::IsOfGlobals(field)) return false;
+  RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  if (!formula) return false;
+  DBFieldSpec spec(key);
+  spec.SetTableKey(table);
+  formula->SetRepNumber(spec.GetRepetition());
+  formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
+  formula->SetAutoExtend(false);
+  DBRecordCursor record(*this, table);
+  record.SetAccessFlags(DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents);
+  static_cast<void>(formula->Solve(value, record, spec, field));  // the value tells what went wrong
+  value.ConvertData(type);
+  return true;
 }
 
 DBError NetGuestFile::FileUser::GetValue(std::uint16_t selector, DBCursor const* cursor,
