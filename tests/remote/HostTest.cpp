@@ -314,19 +314,20 @@ TEST_F(HostTest, AFullDiskKeepsNothingThatIsEntered) {
   }
 }
 
+// While one exists no disk has room for what files are to write.
+struct NoRoomToFlush : FileWatcher {
+  NoRoomToFlush() { sWatcher = this; }
+  ~NoRoomToFlush() override { WatchedCall::EndWatch(); }
+  int Before(Operation operation, int descriptor, std::int64_t, std::size_t& size) override {
+    std::string const place = "/proc/self/fd/" + std::to_string(descriptor);
+    return operation == kWrite && size > 4096 && std::filesystem::read_symlink(place).extension() == ".flush"
+               ? ENOSPC
+               : 0;
+  }
+  void After(Operation, int) override {}
+};
+
 TEST_F(HostTest, GuestsHearThatTheDiskOfTheirHostIsFull) {
-  struct FullDisk : FileWatcher {
-    FullDisk() { sWatcher = this; }
-    ~FullDisk() override { WatchedCall::EndWatch(); }
-    int Before(Operation operation, int descriptor, std::int64_t, std::size_t& size) override {
-      std::string const place = "/proc/self/fd/" + std::to_string(descriptor);
-      return operation == kWrite && size > 4096 &&
-                     std::filesystem::read_symlink(place).extension() == ".flush"
-                 ? ENOSPC
-                 : 0;
-    }
-    void After(Operation, int) override {}
-  };
   DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
@@ -334,7 +335,7 @@ TEST_F(HostTest, GuestsHearThatTheDiskOfTheirHostIsFull) {
   DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
   ASSERT_EQ(Put(order, changes, u"Customer", unistring(1'000'000, u'x')), 0);
   {
-    FullDisk const disk;
+    NoRoomToFlush const disk;
     EXPECT_EQ(changes.Commit(), kErrorDiskFull);
   }
   EXPECT_EQ(changes.Commit(), 0);
@@ -361,6 +362,32 @@ TEST_F(HostTest, GuestsHearThatThereIsNoRoomForWhatFollowsTheirFields) {
   EXPECT_FALSE(schema.IsOpen());
   EXPECT_TRUE(FieldOf(DBRecordCursor(*remote, orders), u"Same").Exists());
   DBExternalFunctions::UnRegisterExternalFunction(fills, 1);
+}
+
+TEST_F(HostTest, GuestsKeepTablesThatTheirHostHasNoRoomToDelete) {
+  DBTransaction changes;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Customer", unistring(1'000'000, u'x')), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBSchema schema(*remote);
+  ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+  ASSERT_EQ(DBTable(schema.GetTableCatalog(), orders).Delete(), 0);
+  {
+    NoRoomToFlush const disk;
+    EXPECT_EQ(schema.Commit(), kErrorDiskFull);
+    EXPECT_TRUE(schema.IsOpen());
+    // By the same number he would take what he has sent for stored.
+    DBFile::SchemaChange change(remote->GetMainFile());
+    remote->GetHost()->NoteEdited(*remote, orders);
+    EXPECT_EQ(change.End(), 8510);
+  }
+  EXPECT_EQ(GetOrders(*remote).size(), 2u);
+  EXPECT_EQ(schema.Commit(), 0);
+  file->FollowSchema();
+  EXPECT_FALSE(file->GetTableCatalog().TableExists(orders));
 }
 
 // The host may lose its temporary file to a full disk, too, and get no other. What he couldn't take hasn't been done.

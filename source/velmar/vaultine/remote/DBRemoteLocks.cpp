@@ -23,6 +23,7 @@
 #include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/RoomToDelete.h"
 
 namespace Velmar {
 
@@ -180,6 +181,9 @@ protected:
     if (!DBGuestLockCount::HasRoom(GetUser(0))) return kErrorOutOfMemory;
     if (!MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key))
       return key.SubKeyCount() == 3 ? kErrorNoRecordAccess : kErrorAccessDenied;
+    // Who is to delete a table locks it so. As long as his host has been sent nothing he keeps his edit, and can try again.
+    if (type == kDBLockXR && key.IsValidSerialKey() && IsBaseTableKey(key))
+      return CheckRoomToDelete(*guest->GetFileUser().GetMainFile(), {HBSerialKey<5>(key)});
     return type >= kDBLockW ? CheckNewRecord(*guest, key, isKnown) : DBError();
   }
   // Another login may be about to create it. Or he has done so himself, was lost before he heard that, and others have deleted it since.

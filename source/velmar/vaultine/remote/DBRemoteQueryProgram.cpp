@@ -316,9 +316,12 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
     return -1;  // an edit has the file for itself, waits for nobody, and writes what was looked at
   if (edited.hasCatalogs && !fileUser.HasGlobalAccess() && GuestEdits::AreAll(fileUser, program))
     return GuestEdits::Store(fileUser, program);
-  if (!edited.deleted.empty())
-    error = CheckRoomToDelete(*fileUser.GetMainFile(), {edited.deleted.begin(), edited.deleted.end()});
-  if (error != 0) return error;
+  // There was room for each of them when he locked it. By 809 he would take his edit for stored, as when only what follows it in the records
+  // has none.
+  constexpr int kHostHasNoRoom = 8510;
+  if (!edited.deleted.empty() &&
+      CheckRoomToDelete(*fileUser.GetMainFile(), {edited.deleted.begin(), edited.deleted.end()}) != 0)
+    return kHostHasNoRoom;
   // He asks for what is calculated of global values only where he has those of the file.
   if (!edited.hasCatalogs) {
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->RenewGlobalRecord();
