@@ -668,6 +668,43 @@ TEST_F(DBRelatedRecordsTest, RecordsThatChangeHandsMeanwhileStay) {
   Change(*second, sales, 2, {{u"Sum", u"1"}});  // nobody holds it
 }
 
+// When he hears of the first one, all of them are to go.
+TEST_F(DBRelatedRecordsTest, WhoeverHearsOfADeletedRecordMayStoreItWithAllThatGoAlong) {
+  struct Curious : DBFileUser {
+    using DBFileUser::DBFileUser;
+    using DBFileUser::OnDataChange;
+    void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const*, DBFieldSpec const*) override {
+      if (look) look();
+    }
+    std::function<void()> look;
+  };
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  SessionWith<Curious> hers;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  for (bool const isStored : {true, false}) {
+    DBTransaction transaction(false);
+    DBRecordCursor customer(*user, customers.base);
+    ASSERT_EQ(customer.Create(transaction), 0);
+    ASSERT_EQ(PutIn(customers, customer, transaction, {{u"Name", u"Ann"}}), 0);
+    for (int i = 0; i < 2; ++i) {
+      DBRecordCursor sale(*user, sales.base);
+      ASSERT_EQ(sale.Create(transaction), 0);
+      ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}}), 0);
+    }
+    if (isStored) {
+      ASSERT_EQ(transaction.Commit(), 0);
+    }
+    static_cast<Curious&>(*user).look = [&] { EXPECT_EQ(transaction.Commit(), 0); };
+    EXPECT_EQ(customer.Delete(transaction), 0);
+    static_cast<Curious&>(*user).look = nullptr;
+    EXPECT_TRUE(transaction.IsEmpty());
+    EXPECT_EQ(Count(customers), 0) << isStored;
+    EXPECT_EQ(Count(sales), 0) << isStored;
+  }
+}
+
 // Until another window has stored that its order is somebody else's, or gone, it may give that up.
 TEST_F(DBRelatedRecordsTest, RecordsThatAnotherWindowHasTakenAwayKeepTheirOwner) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);

@@ -69,8 +69,19 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
     GiveBack();
     return DBCascader(mTransaction, mHandler).Delete(first.cursor, rows, cascades);
   }
+  // Whoever hears of one may commit: by then all of them are to go.
+  bool const defers = std::exchange(mTransaction.mDefersNotices, true);
   for (auto& [proxy, table] : mTables) mTransaction.DeleteHeld(table->cursor, table->rows);
+  mTransaction.mDefersNotices = defers;
   mIsDone = true;
+  if (defers) return 0;
+  for (auto& [proxy, table] : mTables) {
+    mTransaction.FindUse(*proxy).notices = 0;
+    for (std::uint64_t const row : table->rows) {
+      HBSerialKey<9> const key(row);
+      mTransaction.NotifyDataChange(*proxy, DBTransaction::kRowsWent, &key, nullptr);
+    }
+  }
   return 0;
 }
 

@@ -212,11 +212,14 @@ void DBTransaction::DeleteHeld(DBRecordCursor& cursor, std::vector<std::uint64_t
     table->NoteGaps([&](DBAbstractRidList& gone) { gone.Add(key); });
     proxy.PruneRecordSets(key);
   }
-  // Only now: whoever hears of one may give up all of them.
+  // Only then does anybody hear of one: he may give up all of them, or commit them.
+  bool const defers = std::exchange(mDefersNotices, true);
   for (HBSerialKey<9> const& key : made) {
     cursor.Set(key);
     static_cast<void>(RemoveRow(cursor));
   }
+  if (!defers) FindUse(proxy).notices = 0;
+  mDefersNotices = defers;
   for (std::uint64_t const number : rows) {
     HBSerialKey<9> const key(number);
     NotifyDataChange(proxy, kRowsWent, &key, nullptr);
