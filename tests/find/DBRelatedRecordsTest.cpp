@@ -668,6 +668,37 @@ TEST_F(DBRelatedRecordsTest, RecordsThatChangeHandsMeanwhileStay) {
   Change(*second, sales, 2, {{u"Sum", u"1"}});  // nobody holds it
 }
 
+// Somebody else has a record, and keeps it.
+TEST_F(DBRelatedRecordsTest, DeletionsEndForWhoLetsEverythingPass) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  HBSerialKey<9> const ann(Add(customers, {{u"Name", u"Ann"}}));
+  Add(sales, {{u"Who", u"Ann"}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBTransaction foreign;
+  ASSERT_EQ(DBRecordCursor(*file, sales.base, HBSerialKey<9>(1)).OpenRow(foreign), 0);
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      if (++asked < 1000) error = 0;
+    }
+    int asked = 0;
+  } handler;
+  struct : TaskHandler {
+    bool Continue(Task&) override { return *asked < 3; }
+    int const* asked = nullptr;
+  } impatient;
+  impatient.asked = &handler.asked;
+  TaskHandler* const former = Thread::CurrentThread()->GetTaskHandler();
+  DBTransaction transaction;
+  DBRecordCursor customer(*second, customers.base, ann);
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  EXPECT_EQ(customer.Delete(transaction, 1, &handler), 1);
+  Thread::CurrentThread()->SetTaskHandler(former);
+  EXPECT_TRUE(transaction.IsEmpty());
+  EXPECT_EQ(customer.Delete(foreign, 1, &handler), 5);  // of another session
+  EXPECT_LT(handler.asked, 5);
+}
+
 // When he hears of the first one, all of them are to go.
 TEST_F(DBRelatedRecordsTest, WhoeverHearsOfADeletedRecordMayStoreItWithAllThatGoAlong) {
   struct Curious : DBFileUser {

@@ -14,6 +14,8 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/MemoryReserve.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBRelationWay.h"
 #include "vaultine/values/DBRowValues.h"
@@ -159,11 +161,16 @@ void DBCascader::Release(Table& table, DBAbstractRidList& rows) {
   });
 }
 
+// When the handler lets pass that somebody else has the record, it is asked for again: it may be free a moment later. But two who delete may
+// also wait for each other, and other errors stay as they are.
 DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLeftOut) {
+  constexpr int kMostAttempts = 200;
+  constexpr std::uint32_t kPause = 50;  // milliseconds
   DBRecordCursor& cursor = table.cursor;
   cursor.Set(row);
   bool const wasHeld = mTransaction.IsHeld(cursor);
-  for (;;) {
+  std::optional<Task> waiting;
+  for (int attempt = 1;; ++attempt) {
     DBError error = cursor.HoldRow(mTransaction, DBRecordCursor::kToDelete);
     if (error == 0) break;
     // Who may delete only some records hears that it is gone while another transaction of his has deleted it.
@@ -173,11 +180,20 @@ DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLef
     isLeftOut = mIsFollowing && error == kErrorNoRecord;
     if (isLeftOut) return 0;
     if (!mHandler) return error;
-    int const code = error.GetCode();
+    DBError const refusal = error;
     mHandler->Process(error);
     if (error != 0) return error;
-    isLeftOut = code == kErrorNoRecordAccess || code == kErrorNoRecord;
-    if (isLeftOut) return 0;  // otherwise it is asked for again
+    isLeftOut = refusal == kErrorNoRecordAccess || refusal == kErrorNoRecord;
+    if (isLeftOut) return 0;
+    bool const isTaken =
+        refusal == kErrorRecordInUse || refusal == kErrorTableInUse || refusal == kErrorSchemaInUse;
+    if (!isTaken || attempt == kMostAttempts) return refusal;
+    if (waiting) {
+      Thread::Sleep(kPause);
+    } else {
+      waiting.emplace(0, Task::kCancellable, 0, 0).Begin();
+    }
+    if (!waiting->Continue()) return waiting->GetError();
   }
   MemoryReserve const reserve;  // else it would stay held
   if (!wasHeld) table.held.push_back(row.GetValue());
