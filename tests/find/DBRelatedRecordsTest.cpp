@@ -736,6 +736,31 @@ TEST_F(DBRelatedRecordsTest, WhoeverHearsOfADeletedRecordMayStoreItWithAllThatGo
   }
 }
 
+// A window gives up that it had moved the order to Ann.
+TEST_F(DBRelatedRecordsTest, RecordsThatAnotherWindowGivesBackMeanwhileStay) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  Add(sales, {{u"Who", u"Bob"}});
+  DBTransaction window;
+  DBRecordCursor moved(*file, sales.base, HBSerialKey<9>(1));
+  ASSERT_EQ(PutIn(sales, moved, window, {{u"Who", u"Ann"}}), 0);
+  struct Waiting : InteractiveErrorHandler {
+    explicit Waiting(DBTransaction& transaction) : window(transaction) {}
+    void Process(Error& error) override {
+      EXPECT_EQ(error, 301);
+      window.Abort();
+      error = 0;
+    }
+    DBTransaction& window;
+  } handler(window);
+  DBTransaction transaction;
+  DBRecordCursor customer(*file, customers.base, HBSerialKey<9>(ann));
+  ASSERT_EQ(customer.Delete(transaction, 1, &handler), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Count(customers), 0);
+  EXPECT_EQ(Count(sales), 1);
+}
+
 // Until another window has stored that its order is somebody else's, or gone, it may give that up.
 TEST_F(DBRelatedRecordsTest, RecordsThatAnotherWindowHasTakenAwayKeepTheirOwner) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);

@@ -194,6 +194,7 @@ DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLef
       waiting.emplace(0, Task::kCancellable, 0, 0).Begin();
     }
     if (!waiting->Continue()) return waiting->GetError();
+    ++mWaits;
   }
   MemoryReserve const reserve;  // else it would stay held
   if (!wasHeld) table.held.push_back(row.GetValue());
@@ -288,7 +289,8 @@ DBError DBCascader::AddTakenAway(DBFileUser& fileUser, HBSerialKey<5> const& fro
   return 0;
 }
 
-// Until a record is held, others may give it to somebody else, or add one: then they are looked for again.
+// Until a record is held, others may give it to somebody else, or add one: then they are looked for again. Another transaction of the
+// session may also give up that it belongs here.
 DBError DBCascader::HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, Table& table) {
   if (!sJoin) return kErrorNotPossible;
@@ -298,6 +300,7 @@ DBError DBCascader::HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from
   DBTempRidList held(proxy.GetFileUser());
   for (bool goesOn = true; goesOn;) {
     std::uint64_t const commits = changes.GetCommitCount();
+    int const waits = mWaits;
     DBTempRidList related(proxy.GetFileUser());
     if (DBError const error = sJoin(fileUser, from, to, rows, related); error != 0) return error;
     if (DBError const error = AddTakenAway(fileUser, from, to, rows, related); error != 0) return error;
@@ -312,7 +315,7 @@ DBError DBCascader::HoldRelated(DBFileUser& fileUser, HBSerialKey<5> const& from
     goesOn = !related.IsClear();
     if (DBError const error = Hold(table, related); error != 0) return error;
     held.OrRids(related);
-    goesOn = goesOn && commits != changes.GetCommitCount();
+    goesOn = goesOn && (commits != changes.GetCommitCount() || waits != mWaits);
   }
   table.next.OrRids(held);
   return 0;
