@@ -804,6 +804,22 @@ TEST_F(DBRelatedRecordsTest, RecordsThatAnotherWindowHasTakenAwayKeepTheirOwner)
   EXPECT_EQ(Count(sales), 1);
 }
 
+// They go with whichever customer, so none of these is their owner.
+TEST_F(DBRelatedRecordsTest, RecordsThatBelongToAGlobalValueKeepNobody) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, customers, {{u"Chosen", kDataText, DBField::kGlobal}});
+  Table const letters = AddTable(schema, u"Letters", {{u"Who", kDataText}});
+  Relate(schema, customers, letters, {{u"Chosen", u"Who"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  SetOption(customers, letters, DBRelation::kCascadeDeletes);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  Add(letters, {{u"Who", u"Bob"}});
+  DBTransaction window;
+  ASSERT_EQ(DBRecordCursor(*file, letters.base, HBSerialKey<9>(1)).Delete(window), 0);
+  EXPECT_EQ(Delete(customers, ann), 0);
+}
+
 // From Ann, whose orders are looked for last, to Bob, whose own have been found by then.
 TEST_F(DBRelatedRecordsTest, RecordsThatMoveBetweenDeletedOnesGoAlong) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);

@@ -253,7 +253,8 @@ DBError DBCascader::AddTakenAway(DBFileUser& fileUser, HBSerialKey<5> const& fro
   auto& transactions = proxy.GetFileUser().GetSession().GetTransactionList();
   if (transactions.GetCount() < 2) return 0;
   auto const way = DBRelationWay::Find(fileUser, from, to);
-  if (!way || !way->GetSteps()[0].TellsByAll()) return 0;
+  auto const back = DBRelationWay::Find(fileUser, to, from);
+  if (!way || !back || !way->GetSteps()[0].TellsByAll() || !back->GetSteps()[0].TellsByAll()) return 0;
   auto const& predicates = way->GetSteps()[0].predicates;
   // Mostly something else has changed. Not all fields tell.
   bool const tellChanges = std::all_of(predicates.begin(), predicates.end(), [&](auto const& predicate) {
