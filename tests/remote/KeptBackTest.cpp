@@ -13,6 +13,7 @@
 #include "NetHostSession.h"
 #include "RCPerformScriptOnHost.h"
 #include "VQL.h"
+#include "support/File.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
@@ -76,6 +77,19 @@ protected:
     AddGuest(u"Max", u"plum", clerks);
     ASSERT_EQ(eve.OpenFileUser(remote, path), 0);
     ASSERT_EQ(eve.OpenFileUser(local, engine.GetPath()), 0);
+  }
+  // Gives the shop another name, and opens it by that for everybody.
+  void Rename(std::string const& name) {
+    for (std::shared_ptr<DBFileUser>* const user : {&remote, &local}) ASSERT_EQ(eve.CloseFileUser(*user), 0);
+    ASSERT_EQ(file->SetShareable(false), 0);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    UniversalPath const place = engine.GetPath(name + ".jkd12");
+    ASSERT_EQ(File(engine.GetPath()).Rename(place), 0);
+    ASSERT_EQ(session.OpenFileUser(file, place), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+    path.SetName(unistring::FromUTF8(name));
+    ASSERT_EQ(eve.OpenFileUser(remote, path), 0);
+    ASSERT_EQ(eve.OpenFileUser(local, place), 0);
   }
   // Another file, with Eve as a clerk who sees all there. Answers where guests find it.
   UniversalPath ShareDesk(DBFileUser& desk) {
@@ -492,6 +506,7 @@ TEST_F(KeptBackTest, NewRightsAndRulesHoldAtOnce) {
 // Another file of the host is related to the orders, of which she doesn't see all.
 TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
   HostWork::sIsWanted = false;
+  Rename("Shop 1.2");
   ExpectSame("before: ");
   std::shared_ptr<DBFileUser> desk;
   HBSerialKey<5> const there = AddDesk(session, *file, orders, engine.GetPath("Desk.jkd12"), desk);
@@ -516,19 +531,28 @@ TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
   }
   ASSERT_EQ(transaction.Commit(), 0);
   UniversalPath const hosted = ShareDesk(*desk);
-  for (UniversalPath const& place : {engine.GetPath("Desk.jkd12"), hosted}) {
-    std::shared_ptr<DBFileUser> hers;
-    ASSERT_EQ(eve.OpenFileUser(hers, place), 0);
-    DBRecordCursor of(*hers, notes.base, HBSerialKey<9>(1));
-    // A script may do more in this file, and not in that of the orders.
-    for (bool const isScript : {true, false}) {
-      hers->SetPrivileges(HBKey<15>(hers->GetUserAccountKey()), isScript);
-      EXPECT_EQ(Get(of, u"Known"), "2?") << hers->IsRemote();
+  DBFileReference reference(*desk, DBTableAlias(desk->GetTableAliasCatalog(), there).GetBaseTableFileKey());
+  for (bool const isListed : {false, true}) {
+    SCOPED_TRACE(isListed);
+    if (isListed) {  // chosen among the files of the host, which leaves the extension out
+      ASSERT_EQ(reference.Open(), 0);
+      ASSERT_TRUE(reference.Set({path}));
+      ASSERT_EQ(reference.Commit(), 0);
     }
-    of.Set(HBSerialKey<9>(2));
-    EXPECT_EQ(Get(of, u"Known"), "");
-    DBTransaction removal;
-    EXPECT_EQ(of.Delete(removal), 200) << "would leave an order of somebody else without its note";
+    for (UniversalPath const& place : {engine.GetPath("Desk.jkd12"), hosted}) {
+      std::shared_ptr<DBFileUser> hers;
+      ASSERT_EQ(eve.OpenFileUser(hers, place), 0);
+      DBRecordCursor of(*hers, notes.base, HBSerialKey<9>(1));
+      // A script may do more in this file, and not in that of the orders.
+      for (bool const isScript : {true, false}) {
+        hers->SetPrivileges(HBKey<15>(hers->GetUserAccountKey()), isScript);
+        EXPECT_EQ(Get(of, u"Known"), "2?") << hers->IsRemote();
+      }
+      of.Set(HBSerialKey<9>(2));
+      EXPECT_EQ(Get(of, u"Known"), "");
+      DBTransaction removal;
+      EXPECT_EQ(of.Delete(removal), 200) << "would leave an order of somebody else without its note";
+    }
   }
 }
 

@@ -50,13 +50,13 @@ bool IsMadeWhenRead(DBField const& field) {
           (field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal) || DBRowReader::IsAwaited(field)));
 }
 
-// References name files with or without an extension, or by a variable.
+// References name files with or without an extension, or by a variable. Names may have dots.
 bool MayLeadTo(DBFileReference const& reference, DBFileUser const& file) {
-  auto const cut = [](unistring const& name) { return unistring(name.substr(0, name.find_last_of(u'.'))); };
   std::vector<UniversalPath> const paths = reference.GetUniversalPathList();
-  unistring const name = cut(file.GetUniversalPath().GetName());
+  unistring const name = file.GetUniversalPath().GetBasename();
   return std::any_of(paths.begin(), paths.end(), [&](UniversalPath const& path) {
-    return path.GetName().find(u'$') != unistring::npos || cut(path.GetName()).CaseInsensitiveEqual(name);
+    return path.GetName().find(u'$') != unistring::npos || path.GetName().CaseInsensitiveEqual(name) ||
+           path.GetBasename().CaseInsensitiveEqual(name);
   });
 }
 
