@@ -1266,6 +1266,56 @@ TEST_F(VQLQueryTest, FormulasAsk) {
   std::swap(file, german);
 }
 
+// What is entered there would be cut off.
+TEST_F(VQLQueryTest, DefaultsTakeNoFormulaForTheirOwn) {
+  auto const getType = [&] {
+    return Ask("SELECT FieldType FROM Quenlar_Fields WHERE TableName = 'items' AND FieldName = 'amount'");
+  };
+  for (char16_t const* const formula : {u"id * 1.5", u"Truncate(id;0)", u"2 * Truncate(amount;1)"}) {
+    SCOPED_TRACE(unistring(formula).ToUTF8());
+    EnterByItself(u"items", u"amount", formula);
+    EXPECT_EQ(getType(), "decimal");
+    EXPECT_EQ(Ask("ALTER TABLE items ALTER amount DROP DEFAULT"), "");
+    Ask("INSERT INTO items (id, amount) VALUES (7, 1.75)");
+    EXPECT_EQ(Ask("SELECT DISTINCT amount FROM items WHERE id = 7"), "1.75");
+  }
+  // In older files theirs have the name.
+  EnterByItself(u"items", u"amount", u"If(IsEmpty(amount);4;Truncate(amount;1))");
+  EXPECT_EQ(getType(), "decimal(11,1)");
+  EXPECT_EQ(Ask("ALTER TABLE items ALTER amount SET DEFAULT 5"), "");
+  Ask("INSERT INTO items (id, amount) VALUES (8, 1.75), (8, NULL)");
+  Ask("INSERT INTO items (id) VALUES (8)");
+  EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 8"), "1.7|5|5");
+}
+
+TEST_F(VQLQueryTest, CopiedColumnsHaveValuesOfTheirOwn) {
+  Ask("CREATE TABLE prices (price DECIMAL(8,2)[2])");
+  HBSerialKey<5> const table = file->GetTableAliasCatalog().GetKeyByName(u"prices");
+  for (HBSerialKey<5> const& to :
+       {table, HBSerialKey<5>(file->GetTableAliasCatalog().GetKeyByName(u"stock"))}) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(to);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField copy(fields, KUnknown);
+    DBFieldCatalog& from = schema.GetFieldCatalog(table);
+    ASSERT_EQ(copy.Duplicate(DBField(from, from.GetKeyByName(u"price"))), 0);
+    ASSERT_EQ(copy.SetName(u"rebate"), 0);
+    ASSERT_EQ(copy.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Ask("INSERT INTO prices (price, rebate) VALUES (10.999, 0.559)");
+  EXPECT_EQ(Ask("SELECT price, rebate FROM prices"), "10.99,0.55");
+  Ask("UPDATE prices SET price = 20.999");
+  EXPECT_EQ(Ask("SELECT price, rebate FROM prices"), "20.99,0.55");
+  Ask("UPDATE prices SET price[2] = 30.999, rebate = NULL");
+  EXPECT_EQ(Ask("SELECT price, price[2], rebate FROM prices"), "20.99,30.99,");
+  Ask("INSERT INTO stock (rebate) VALUES (0.559)");
+  EXPECT_EQ(Ask("SELECT rebate FROM stock"), "0.55");
+  Ask("UPDATE stock SET rebate = 0.779");
+  EXPECT_EQ(Ask("SELECT rebate FROM stock"), "0.77");
+}
+
 // The error reaches whoever reads the field. Taken for a value it would be asked for with each row, on each floor anew.
 TEST_F(VQLQueryTest, FormulasThatAskForThemselvesEnd) {
   HBSerialKey<7> table = KUnknown;

@@ -229,9 +229,6 @@ public:
   bool IsTableName(DBTableAliasCatalog& names, unistring const& name) override {
     return DBCalcScan::ValidTableName(names, name);
   }
-  unistring GetFieldReference(HBSerialKey<5> const& table, HBSerialKey<5> const& field) override {
-    return DBCalcScan::MakeFieldReferenceKeys(table, field);
-  }
   DBError Store(HBPosition& node, HBAbstractKey const& key, Text const& text, HBSerialKey<5> const& context,
                 DBTableAliasCatalog& names, Locale const& locale, unsigned options) override {
     return DBCalcFormula::Set(node, key, text, context, &names, locale, options);

@@ -369,20 +369,28 @@ std::uint16_t DBField::GetPrimaryKeyConfidence() const {
 namespace {
 
 constexpr std::uint32_t kFunctionNames = 130;
+constexpr std::uint32_t kMoreConstants = 141;
 constexpr std::uint32_t kExactEntry = DBField::kEnterCalculation | DBField::kReplaceExisting;
 
 unistring FunctionName(int opcode) { return DBResource::GetResourceString(kFunctionNames, opcode, 1); }
+unistring SelfName() { return DBResource::GetResourceString(kMoreConstants, 0, 1); }
 
-// What is entered is cut off after so many decimals, and nothing becomes the constant, if there is one. Made
-// anew each time: the formula's text has a name under which a new field is not known yet.
+// What is entered is cut off after so many decimals,
+unistring MakeRounding(unistring const& entered, int scale) {
+  return FunctionName(53) + u"(" + entered + u";" + ToDigits(scale) + u")";
+}
+// and nothing becomes a constant, which follows, if there is one.
+unistring BeginChoice(unistring const& entered) {
+  return FunctionName(75) + u"(" + FunctionName(78) + u"(" + entered + u");";
+}
+
+// By Self: a copy of the field would go on with the values of its original.
 void SetRounding(DBField& field, int scale, unistring const& constant) {
-  HBSerialKey<5> const context = field.GetTableAliasCatalog().GetFirstTableAliasKey(field.GetBaseTableKey());
-  unistring const entered = DBFormulaContext::Get().GetFieldReference(context, field.GetKey());
-  unistring formula = FunctionName(53) + u"(" + entered + u";" + ToDigits(scale) + u")";
-  if (!constant.empty())
-    formula = FunctionName(75) + u"(" + FunctionName(78) + u"(" + entered + u");" + constant + u";" +
-              formula + u")";
-  static_cast<void>(field.SetCalculation(DBField::kEntryFormula, context, Text(formula)));
+  unistring const self = SelfName();
+  unistring formula = MakeRounding(self, scale);
+  if (!constant.empty()) formula = BeginChoice(self) + constant + u";" + formula + u")";
+  static_cast<void>(
+      field.SetCalculation(DBField::kEntryFormula, KUnknown, Text(formula), DBCalcFormula::kAllowSelf));
 }
 
 }  // namespace
@@ -426,7 +434,18 @@ int DBField::GetSqlScale() const {
   Text formula;
   if (GetCalculationText(kEntryFormula, context, formula) != 0) return -1;
   unistring const text = formula.AsUnistring();
-  return FixPt(text.substr(text.rfind(u';') + 1), GetFileUser().GetLocale()).AsLong();
+  int const scale = FixPt(text.substr(text.rfind(u';') + 1), GetFileUser().GetLocale()).AsLong();
+  // Other formulas of such fields may have a number there, too. Those of older files name the field.
+  unistring const name =
+      DBFieldSpec(context, GetKey())
+          .GetName(GetTableAliasCatalog(), *this, DBFieldSpec::kWithoutTable | DBFieldSpec::kAsInFormulas);
+  for (unistring const& entered : {SelfName(), name}) {
+    unistring const rounding = MakeRounding(entered, scale);
+    if (text == rounding ||
+        (text.starts_with(BeginChoice(entered)) && text.ends_with(u";" + rounding + u")")))
+      return scale;
+  }
+  return -1;
 }
 
 void DBField::SetSqlEntryVariable(EntryVariable variable) {

@@ -22,9 +22,6 @@ public:
 
   virtual bool IsFieldName(DBTableAliasCatalog& /*names*/, unistring const& /*name*/) { return true; }
   virtual bool IsTableName(DBTableAliasCatalog& /*names*/, unistring const& /*name*/) { return true; }
-  virtual unistring GetFieldReference(HBSerialKey<5> const& /*table*/, HBSerialKey<5> const& /*field*/) {
-    return {};
-  }
 
   // Formulas below a key of a field's node. 10: there is none.
   virtual DBError Store(HBPosition& /*node*/, HBAbstractKey const& /*key*/, Text const& /*text*/,
