@@ -395,6 +395,28 @@ TEST_F(KeptBackTest, ChangesLeaveWhatIsNotSeen) {
   EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(4)), u"Memo"), "hidden1");
 }
 
+// Eve enters something there by what she changes, which goes on from what she doesn't see.
+TEST_F(KeptBackTest, WhatIsEnteredByItselfKeepsWhatItHad) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddFields(schema, {{u"Log", kDataText}});
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    DBField log(fields, fields.GetKeyByName(u"Log"));
+    ASSERT_EQ(log.Open(), 0);
+    log.SetOptions(DBField::kEnterCalculation | DBField::kReplaceExisting);
+    ASSERT_EQ(log.SetCalculation(DBField::kEntryFormula, KUnknown, Text(unistring(u"Self & Quantity")),
+                                 DBCalcFormula::kAllowSelf),
+              0);
+    ASSERT_EQ(log.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EditSet([&](DBPrivileges& set) { set.SetFieldAccess(orders, KeyOf(u"Log"), DBAccessLevel::kNone); });
+  ASSERT_EQ(Change(*file, 3, {{u"Quantity", u"1"}}), 0);
+  ASSERT_EQ(Change(*remote, 3, {{u"Quantity", u"2"}}), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Log"), "12");
+}
+
 // A host knows nothing of what somebody has created before he lost his connection.
 TEST_F(KeptBackTest, NobodySeesHalfARecordAfterAReconnection) {
   HostWork::sIsWanted = false;

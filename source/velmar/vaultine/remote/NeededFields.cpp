@@ -138,7 +138,7 @@ void NeededFields::AddRules() {
     DBAccess const access(mFileUser, table);
     for (DBAccess::Selector const selector : kRuleSelectors) {
       if (access.GetRowAccessLevel(selector) == DBAccess::kLimitedRows)
-        Read(access.GetAccessFilter(selector), table, kAll);
+        Read(access.GetAccessFilter(selector), {table, KUnknown}, kAll);
     }
     DBAccess::RowLevel const level = access.GetRowAccessLevel(DBAccess::kView);
     if (level == DBAccess::kNoRows ||
@@ -202,18 +202,18 @@ void NeededFields::AddChanges(HBSerialKey<5> const& table) {
   ForEachField(mFileUser, table, [&](DBField& field) {
     HBSerialKey<5> const key(field.GetKey());
     if (field.GetFieldType() == DBField::kCalculation && !field.HasOptions(DBField::kUnstored))
-      Read(field.GetCalculationCode(DBField::kFieldFormula), table, kSeen);
+      Read(field.GetCalculationCode(DBField::kFieldFormula), {table, key}, kSeen);
     if (field.HasOptions(DBField::kEnterCalculation))
-      Read(field.GetCalculationCode(DBField::kEntryFormula), table, kSeen);
+      Read(field.GetCalculationCode(DBField::kEntryFormula), {table, key}, kSeen);
     bool const keepsValue =
         field.HasOptions(DBField::kEnterCalculation) && !field.HasOptions(DBField::kReplaceExisting);
     if (keepsValue || field.HasOptions(DBField::kEnterLastVisited) ||
         field.HasValidationOptions(DBField::kNotEmpty))
       Add(table, key, kSeen);
     if (field.GetDataType() == kDataContainer)
-      Read(field.GetCalculationCode(DBField::kStoragePathFormula), table, kSeen);
+      Read(field.GetCalculationCode(DBField::kStoragePathFormula), {table, key}, kSeen);
     if (field.HasAnyOfValidationOptions(DBField::kValidCalculation))
-      Read(field.GetCalculationCode(DBField::kValidationFormula), table, kSeen);
+      Read(field.GetCalculationCode(DBField::kValidationFormula), {table, key}, kSeen);
     if (field.HasAnyOfValidationOptions(DBField::kUnique | DBField::kExisting)) Add(table, key, kAll);
     HBSerialKey<5> list = KUnknown;
     if (!field.HasValidationOptions(DBField::kMemberOfValueList) || !field.GetValidValueListKey(list)) return;
@@ -235,33 +235,35 @@ void NeededFields::Follow(Place const& place, Reach reach) {
       Add(mFileUser, *used, reach);
     }
   } else {
-    Read(field.GetCalculationCode(DBField::kFieldFormula), table, reach);
+    Read(field.GetCalculationCode(DBField::kFieldFormula), place, reach);
   }
 }
 
 // --- Formulas ----------------------------------------------------------------------------------------------
 
-void NeededFields::Read(DBCalcFormula const* formula, HBSerialKey<5> const& own, Reach reach) {
+void NeededFields::Read(DBCalcFormula const* formula, Place const& own, Reach reach) {
   DBCalc::Ptr const tree = formula ? ReadTree(formula->GetPolish()) : nullptr;
   if (tree) Read(*tree, formula->GetCalcTableAliasKey(), own, reach);
 }
 
 // In its own record it reads everything, in others what its user may see; a rule reads all there is.
-void NeededFields::Read(DBCalc const& formula, HBSerialKey<5> const& context, HBSerialKey<5> const& own,
-                        Reach reach) {
+void NeededFields::Read(DBCalc const& formula, HBSerialKey<5> const& context, Place const& own, Reach reach) {
   constexpr std::uint16_t kExecuteSqlOp = 2302;  // elsewhere with the rights of its user
   formula.ForEach([&](DBCalc const& node) {
     switch (node.GetOpcode()) {
       case DBCalc::kDBFieldOp:
       case DBCalc::kDBFieldRefOp: {
         DBFieldSpec const& field = node.Get<DBCalc::FieldReference>().field;
-        if (field.GetTableKey() == context || field.GetTableKey() == own) {
-          Add(own, field.GetFieldKey(), reach);
+        if (field.GetTableKey() == context || field.GetTableKey() == own.first) {
+          Add(own.first, field.GetFieldKey(), reach);
         } else if (reach == kAll) {
           Add(mFileUser, field, kAll);
         }
         break;
       }
+      case DBCalc::kSelfOp:
+        Add(own.first, own.second, reach);
+        break;
       case DBCalc::kDBFncCallOp:
       case DBCalc::kDBTailCallOp: {
         HBSerialKey<5> const& function = node.Get<HBSerialKey<5>>();

@@ -54,8 +54,8 @@ private:
   void Add(HBSerialKey<5> const& table, HBSerialKey<5> const& field, Reach reach);
   void Add(DBFileUser& fileUser, DBFieldSpec const& field, Reach reach);
   void Follow(Place const& place, Reach reach);
-  void Read(DBCalcFormula const* formula, HBSerialKey<5> const& own, Reach reach);
-  void Read(DBCalc const& formula, HBSerialKey<5> const& context, HBSerialKey<5> const& own, Reach reach);
+  void Read(DBCalcFormula const* formula, Place const& own, Reach reach);
+  void Read(DBCalc const& formula, HBSerialKey<5> const& context, Place const& own, Reach reach);
   bool IsSteady(DBCalcFormula const* formula, int depth = 0) const;
   void Finish();
   std::vector<HBSerialKey<5>> GetTables() const;
