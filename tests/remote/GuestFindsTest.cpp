@@ -827,6 +827,46 @@ TEST_F(GuestFindsTest, OrdersAreTheSame) {
   DBQueryProgram::sMostLoad = 63;
 }
 
+// She has the file on her own machine.
+TEST_F(GuestFindsTest, OrdersFollowListsOfOtherFiles) {
+  DBQueryProgram::sMostLoad = 100;
+  Users users(*this, kLogins[0]);
+  TestFolder const own;
+  std::shared_ptr<DBFileUser> desk;
+  ASSERT_EQ(users.sessions[1].CreateFileUser(desk, own.Get("Desk.jkd12")), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *desk), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, *file), 0);
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Desk"), 0);
+  ASSERT_TRUE(reference.Set({own.Get("Desk.jkd12")}));
+  ASSERT_EQ(reference.Commit(), 0);
+  DBValueList theirs(*desk, KUnknown);
+  DBValueList numbers(*file, KUnknown);
+  for (DBValueList* const list : {&theirs, &numbers}) {
+    ASSERT_EQ(list->Create(), 0);
+    ASSERT_EQ(list->SetName(u"Numbers"), 0);
+    if (list == &theirs) list->SetCustomListData(Text(unistring(u"3\r1\r5")));
+    if (list == &numbers) list->SetExternal(reference.GetKey(), theirs.GetKey());
+    ASSERT_EQ(list->Commit(), 0);
+  }
+  users.Follow();
+  DBSortSpec::Entry byList(DBSortSpec::Entry::kAscending, DBFieldSpec(orders, KeyOf(*file, u"Quantity")));
+  byList.SetValueListKey(HBSerialKey<5>(numbers.GetKey()));
+  DBSortSpec order;
+  order.Add(byList);
+  std::shared_ptr<DBResultSet> const set = DBResultSet::Create(*users.guest, orders);
+  EXPECT_EQ(set->Sort(order), 0);
+  DBRecordCursor record(set);
+  std::string first;
+  while (first.size() < 3 && record.GetNext()) {
+    std::string const next = Get(record, u"Quantity");
+    if (!first.ends_with(next)) first += next;
+  }
+  EXPECT_EQ(first, "315");
+  DBQueryProgram::sMostLoad = 63;
+}
+
 TEST_F(GuestFindsTest, ValueListsAreTheSame) {
   for (Login const& login : kLogins) {
     Users users(*this, login);

@@ -13,6 +13,7 @@
 #include "DBValueListIter.h"
 #include "support/Collation.h"
 #include "support/TextIterator.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/values/DBRowValues.h"
@@ -161,6 +162,7 @@ std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5
     places->try_emplace(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u),
                         place);
   }
+  if (values->GetStatus() != 0) DBExternalHost::NoteMissing();  // a guest may have the file that has the list
   if (mStatus == 0) mStatus = GetLoss(mRows.GetTableProxy(), values->GetStatus());
   return places;
 }
