@@ -149,21 +149,24 @@ TEST_F(OpeningTest, FilesWithLikeNamesStayApart) {
 // Else whoever comes back while the shop is closed for a moment goes on in a backup.
 TEST_F(OpeningTest, GuestsGetOneFileOfAName) {
   std::filesystem::create_directory(engine.GetPath("Monday").StdioPath());
-  UniversalPath const monday = engine.GetPath("Monday/Shop.jkd12");
-  ASSERT_EQ(file->Copy(monday), 0);
-  DBSession reader(DBAuthenticationInfo(u"Admin", u"")), other(DBAuthenticationInfo(u"Admin", u""));
-  std::shared_ptr<DBFileUser> backup, same, remote;
-  ASSERT_EQ(reader.OpenFileUser(backup, monday), 0);
-  EXPECT_EQ(backup->SetShareable(true), kErrorNameInUse);
-  EXPECT_EQ(other.OpenFileUser(same, monday), 0);  // here
+  for (char const* const name : {"Monday/Shop.jkd12", "Shop.bak"}) {
+    SCOPED_TRACE(name);
+    UniversalPath const copy = engine.GetPath(name);
+    ASSERT_EQ(file->Copy(copy), 0);
+    DBSession reader(DBAuthenticationInfo(u"Admin", u"")), other(DBAuthenticationInfo(u"Admin", u""));
+    std::shared_ptr<DBFileUser> backup, same, remote;
+    ASSERT_EQ(reader.OpenFileUser(backup, copy), 0);
+    EXPECT_EQ(backup->SetShareable(true), kErrorNameInUse);
+    EXPECT_EQ(other.OpenFileUser(same, copy), 0);  // here
 
-  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  EXPECT_NE(hers.OpenFileUser(remote, path), 0);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  ASSERT_EQ(file->SetShareable(true), 0);
-  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
-  EXPECT_EQ(remote->GetMainFile()->GetIncarnationID(), file->GetMainFile()->GetIncarnationID());
+    DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    EXPECT_NE(hers.OpenFileUser(remote, path), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+    ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+    EXPECT_EQ(remote->GetMainFile()->GetIncarnationID(), file->GetMainFile()->GetIncarnationID());
+  }
 }
 
 TEST_F(OpeningTest, AnyHostNearbyMayHaveTheFile) {

@@ -35,12 +35,16 @@ std::shared_ptr<NetHostInternalFileUser> FindSharedFile(RCTransaction const& cal
 
 DBError GuestIndex::Share(DBFileUser& fileUser) {
   if (FindFile(fileUser.GetSerialNumber())) return 0;
-  // Guests ask for a file by its name alone. When this is a backup, and the other one is closed for a moment, those who come back would go
-  // on in here.
-  unistring const name = fileUser.GetUniversalPath().GetName();
+  // Guests ask for a file by its name alone, and without the extension. When this is a backup, and the other one is closed for a moment,
+  // those who come back would go on in here.
+  UniversalPath const path = fileUser.GetUniversalPath();
+  std::uint32_t const created = fileUser.GetMainFile()->InternalCreation();
   for (File const& other : GetFiles()) {
-    if (other->HasFile() && !other->IsMarkedExclusive() && other->GetUniversalPath().GetName() == name)
-      return kErrorNameInUse;
+    if (!other->HasFile() || other->IsMarkedExclusive()) continue;
+    UniversalPath const known = other->GetUniversalPath();
+    bool const isCopy =
+        known.GetBasename() == path.GetBasename() && other->GetMainFile()->InternalCreation() == created;
+    if (isCopy || known.GetName() == path.GetName()) return kErrorNameInUse;
   }
   std::shared_ptr<DBFileUser> own;
   if (&fileUser.GetSession() == &mSession) {
