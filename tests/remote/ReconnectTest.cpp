@@ -1167,6 +1167,51 @@ TEST_F(LaptopTest, LosesNothingWhenItsHostGoesAgain) {
   ExpectHerWork();
 }
 
+// What her windows have got back until then keeps nothing from the next attempt.
+TEST_F(LaptopTest, TriesAgainInTheSameSession) {
+  {
+    DBTransaction second;
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(3));
+    ASSERT_EQ(order.OpenRow(second), 0);
+    ASSERT_EQ(Put(order, second, u"Quantity", u"9"), 0);
+    laptop->second = &second;
+    remote->SetStandbySettings(u"");
+    ASSERT_EQ(laptop->SaveForHibernation(), 0);
+  }
+  remote.reset();
+  laptop.reset();
+  class Unlucky : public Window {
+    class Guest : public User {
+    public:
+      using User::User;
+      DBError RestoreFromHibernation(SwapIStream& in) override {
+        DBError const error = User::RestoreFromHibernation(in);
+        int const attempt = ++static_cast<Unlucky&>(GetSession()).mAttempts;
+        if (attempt == 1) GetSession().PostponeRestoring(kErrorCancelled);
+        if (attempt == 2) GetMainFile()->GetConnection()->Disconnect();
+        return error;
+      }
+    };
+    DBError CreateFileUserObject(DBFile* opened, std::unique_ptr<HBFile> tempFile,
+                                 std::shared_ptr<DBFileUser>& fileUser) override {
+      fileUser = DBFileUser::Initialize(std::make_unique<Guest>(*this, opened, std::move(tempFile)));
+      return 0;
+    }
+    int mAttempts = 0;
+  } hasty;
+  DBTransaction second;
+  hasty.second = &second;
+  for (int const error : {1, 20603, 0}) {
+    EXPECT_EQ(hasty.RestoreFromHibernation(), error);
+    EXPECT_EQ(hasty.HasFileUsers(), error == 0) << error;
+  }
+  EXPECT_EQ(hasty.restored, 0);
+  EXPECT_EQ(hasty.work.Commit(), 0);
+  EXPECT_EQ(second.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file),
+            (Orders{"1 Ann 5 x 7 = 35", "2 Ben 2 x 1.5 = 3", "3 Cleo 9 x 1 = 9", "4 Dora  x  = "}));
+}
+
 // In the other network somebody shares a file of the same name.
 TEST_F(LaptopTest, PutsNothingIntoAnothersFile) {
   std::uint32_t const created = file->GetMainFile()->InternalCreation();
