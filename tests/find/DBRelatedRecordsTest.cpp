@@ -479,6 +479,43 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortByWhatIsNotStored) {
   EXPECT_EQ(Read(customers, ann, u"All"), "3\r2\r1");
 }
 
+// Of one table, as employees and their managers are. A copy for another occurrence has the same order.
+TEST_F(DBRelatedRecordsTest, SetsAreSortedByRecordsOfTheSameTable) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, customers, {{u"Rank", kDataNumber}});
+  Table const friends = AddOccurrence(schema, customers, u"Friends");
+  Relate(schema, customers, friends, {{u"City", u"Name"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  Add(customers, {{u"Name", u"Ann"}, {u"City", u"Cid"}, {u"Rank", u"1"}});
+  Add(customers, {{u"Name", u"Bob"}, {u"City", u"Ann"}, {u"Rank", u"2"}});
+  Add(customers, {{u"Name", u"Cid"}, {u"City", u"Bob"}, {u"Rank", u"3"}});
+  HBSerialKey<5> const rank = FieldKey(file->GetTableProxy(customers.base).GetFieldCatalog(), u"Rank");
+  auto const read = [](std::shared_ptr<DBResultSet> const& set) {
+    std::string rows;
+    for (DBRecordCursor row(set); row.GetNext();) rows += std::to_string(row.GetRowKey().GetValue());
+    return rows;
+  };
+  auto const sort = [&](Table const& table) {
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kDescending, DBFieldSpec(table.alias, rank)});
+    std::shared_ptr<DBResultSet> set = DBResultSet::Create(*file, customers.alias);
+    EXPECT_EQ(set->Sort(order), 0);
+    return set;
+  };
+  std::shared_ptr<DBResultSet> const copy = DBResultSet::Create(*file, friends.alias);
+  copy->Copy(*sort(customers));
+  EXPECT_EQ(read(copy), "321");
+  std::shared_ptr<DBResultSet> const byFriends = sort(friends);
+  EXPECT_EQ(read(byFriends), "132");
+  Change(*file, customers, 1, {{u"Rank", u"9"}});
+  DBFieldSpec const changed(customers.base, rank);
+  HBSerialKey<9> const ann(1);
+  EXPECT_TRUE(byFriends->AdjustOrder(0x201, customers.base, &ann, nullptr, &changed));
+  byFriends->UpdateOrder();
+  EXPECT_EQ(read(byFriends), "213");
+}
+
 // To know the place of a record is to know its part, and so to look at all of them once more.
 TEST_F(DBRelatedRecordsTest, RelationshipsSortByPartsOfTheirOwnTotal) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});

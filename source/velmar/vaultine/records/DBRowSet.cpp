@@ -361,9 +361,13 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
     mNeedsResort = mNeedsResort || mIsSorting;
     return true;
   }
-  if (!isOwn || bySummaries || (!row && !rows)) {
-    // Any row may be related to those of another table. Sums of groups are known by places of the former order. A global value, which
-    // is counted nowhere, may have changed once more.
+  bool const byRelated = std::any_of(entries.begin(), entries.end(), [&](DBSortSpec::Entry const& entry) {
+    HBSerialKey<5> const& by = entry.GetFieldSpec().GetTableKey();
+    return !(by == mTable || by == mProxy.GetTableKey()) && isChanged(entry.GetFieldSpec());
+  });
+  if (!isOwn || byRelated || bySummaries || (!row && !rows)) {
+    // Any row may be related to those of another table, or to others of its own. Sums of groups are known by places of the former
+    // order. A global value, which is counted nowhere, may have changed once more.
     if (!std::exchange(mNeedsResort, true) || (!row && !rows)) ResetCursorOffsets();
     return true;
   }
@@ -458,9 +462,17 @@ void DBRowSet::LoadOrder() {
   mOrder = order != kUnsorted && mSortSpec.Read(mPosition, KSortOrder) ? kSorted : kUnsorted;
 }
 
+// The other may have another occurrence of the table.
 void DBRowSet::CopyOrder(DBRowSet const& other) {
   ClearOrder();
-  if (other.mOrder != kUnsorted && &other.mFileUser == &mFileUser) SortLater(other.mSortSpec);
+  if (other.mOrder == kUnsorted || &other.mFileUser != &mFileUser) return;
+  DBSortSpec spec = other.mSortSpec;
+  for (DBSortSpec::Entry& entry : spec.GetEntries()) {
+    DBFieldSpec field = entry.GetFieldSpec();
+    if (field.GetTableKey() == other.mTable) field.SetTableKey(mTable);
+    entry.SetFieldSpec(field);
+  }
+  SortLater(spec);
 }
 
 // The order may have been made after the row, but before the message of it. A formula by which it is sorted may give the row up.

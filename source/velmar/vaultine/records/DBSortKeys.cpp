@@ -72,10 +72,10 @@ bool DBSortKeys::MayReadFile() const {
     bool const isStored = level.type != kDataNone &&
                           !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) &&
                           !DBRowReader::IsAwaited(*level.field);
-    if (!isStored || &mRows.GetFileUser().GetTableProxy(level.spec.GetTableKey()) != &proxy ||
-        level.field->GetAccessLevel() < DBField::kReadOnly) {
-      return false;
-    }
+    // By another occurrence of its table a record has the value of one that is related to it.
+    HBSerialKey<5> const& table = level.spec.GetTableKey();
+    bool const isOwn = table == mRows.GetTableKey() || table == proxy.GetTableKey();
+    if (!isStored || !isOwn || level.field->GetAccessLevel() < DBField::kReadOnly) return false;
   }
   return DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;
 }
