@@ -387,6 +387,35 @@ TEST_F(DBFileReferenceTest, FoundSetsOfBothFilesGoAlongWhenASessionSleeps) {
   ::setenv("TMPDIR", "/tmp", 1);
 }
 
+TEST_F(DBFileReferenceTest, RelatedRecordsAreSortedByWhatTheyHaveFromTheOtherFile) {
+  InstallFinds();
+  Authorize();
+  for (char16_t const* const customer : {u"Adams", u"Jørgensen"}) AddOrder(customer, u"1", u"2");
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  HBSerialKey<5> const more(file->GetTableAliasCatalog().GetKeyByName(u"More orders"));
+  Relate(occurrence, sales, {{u"Name", u"Customer"}});
+  Relate(more, sales, {{u"Price", u"Price"}});
+  AddFields({{u"Town", kDataText, DBField::kUnstored, 0, u"Customers::Town"}});
+  DBSortSpec byTown;
+  byTown.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales, KeyOf(orders, u"Town"))});
+  DBRecordCursor const order(*file, more, HBSerialKey<9>(1));
+  std::shared_ptr<DBRelatedSet> const portal = DBRelatedSet::Create(order, sales, &byTown, nullptr);
+  auto const read = [&] {
+    People found;
+    for (DBRecordCursor row(DBRelatedSet::Create(order, sales, &byTown, nullptr)); row.GetNext();)
+      found.push_back(Get(row, u"Customer"));
+    return found;
+  };
+  EXPECT_EQ(read(), (People{"Adams", "Jørgensen"}));
+  HBSerialKey<5> const own = std::exchange(orders, customers);
+  DBTransaction transaction;
+  DBRecordCursor adams(*people, customers, HBSerialKey<9>(2));
+  EXPECT_EQ(Put(adams, transaction, u"Town", u"York"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  orders = own;
+  EXPECT_EQ(read(), (People{"Jørgensen", "Adams"}));
+}
+
 // The other file's formula knows the records by its own names, and their order has those of this one.
 TEST_F(DBFileReferenceTest, RunningTotalsInFormulasOfTheOtherFileBeginAnewWithEachGroup) {
   Authorize();

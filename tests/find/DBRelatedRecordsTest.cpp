@@ -466,7 +466,7 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortByWhatIsNotStored) {
   ASSERT_EQ(schema.Open(), 0);
   AddTo(schema, sales,
         {{u"Pinned", kDataNumber, DBField::kGlobal},
-         {u"Value", kDataNumber, 0, 0, u"If ( Sum = Pinned ; 0 ; Sum ( Items::Price ) )"}});
+         {u"Value", kDataNumber, 0, 0, u"If ( Sum = Pinned or Sum = $$pinned ; 0 ; Sum ( Items::Price ) )"}});
   ASSERT_EQ(schema.Commit(), 0);
   ASSERT_NO_FATAL_FAILURE(SortSales(u"Value", DBSortSpec::Entry::kAscending));
   DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
@@ -477,6 +477,37 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortByWhatIsNotStored) {
   EXPECT_EQ(Read(customers, ann, u"First"), "2");
   Change(*file, sales, 1, {{u"Pinned", u"3"}});
   EXPECT_EQ(Read(customers, ann, u"All"), "3\r2\r1");
+  Change(*file, sales, 1, {{u"Pinned", u""}});
+  DBData one;
+  one.SetAsNumber(FixPt(1));
+  file->GetGlobalVars().SetVariableValue(u"$$pinned", one, true);
+  EXPECT_EQ(Read(customers, ann, u"All"), "1\r2\r3");
+  file->GetGlobalVars().DeleteVariable(u"$$pinned");
+  EXPECT_EQ(Read(customers, ann, u"All"), "2\r3\r1");
+}
+
+// Each has it from its item.
+TEST_F(DBRelatedRecordsTest, PortalsSortByFieldsOfAnotherTable) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sale : {u"1", u"2", u"3"}) {
+    Add(sales, {{u"Who", u"Ann"}});
+    Add(items, {{u"Sale", sale}, {u"Price", sale}});
+  }
+  DBSortSpec order;
+  order.Add(
+      {DBSortSpec::Entry::kAscending,
+       DBFieldSpec(items.alias, FieldKey(file->GetTableProxy(items.base).GetFieldCatalog(), u"Price"))});
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  std::shared_ptr<DBRelatedSet> const portal = DBRelatedSet::Create(customer, sales.alias, &order, nullptr);
+  auto const read = [&] {
+    std::string rows;
+    for (DBRecordCursor row(DBRelatedSet::Create(customer, sales.alias, &order, nullptr)); row.GetNext();)
+      rows += std::to_string(row.GetRowKey().GetValue());
+    return rows;
+  };
+  EXPECT_EQ(read(), "123");
+  Change(*file, items, 1, {{u"Price", u"9"}});
+  EXPECT_EQ(read(), "231");
 }
 
 // Of one table, as employees and their managers are. A copy for another occurrence has the same order.

@@ -115,8 +115,9 @@ private:
   std::shared_ptr<RowSetThread> mSetup;   // at work, or done and not looked at yet
   std::shared_ptr<RowSetThread> mSorter;  // has an order that nobody has asked for yet
   int mDeferrals = 0;                     // in a row
-  bool mSortsUnstored = false;
-  std::uint64_t mAllChanges = 0;  // when it was sorted by fields that are not stored
+  bool mSortsByOthers = false;            // by what its records don't hold themselves
+  bool mSortsByVariables = false;         // and perhaps by these
+  std::uint64_t mAllChanges = 0;          // when it was sorted so
 };
 
 }  // namespace Velmar

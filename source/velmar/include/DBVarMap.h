@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -22,6 +23,7 @@ public:
   void MoveVariablesFrom(DBVarMap& other);
   bool GetVarNameAt(unistring& name, std::uint32_t index) const;  // counted from 1, as people write it
   void ClearVariables();
+  std::uint64_t CountChanges() const noexcept { return mChanges.load(std::memory_order_relaxed); }
 
   struct VarLessThan {
     bool operator()(unistring const& a, unistring const& b) const noexcept {
@@ -39,6 +41,7 @@ public:
 private:
   mutable ReentrantMutex mMutex;
   Variables mVariables;
+  std::atomic<std::uint64_t> mChanges{0};
 };
 
 }  // namespace Velmar

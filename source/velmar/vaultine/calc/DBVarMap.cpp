@@ -29,6 +29,7 @@ bool DBVarMap::SetVariableValue(unistring const& name, DBData const& value, bool
   *copy = value;
   LockMutex const lock(mMutex);
   std::swap(mVariables[kept], copy);  // the old value goes outside of the lock
+  ++mChanges;
   return true;
 }
 
@@ -42,7 +43,9 @@ bool DBVarMap::GetVariableValue(unistring const& name, DBData& value) const {
 
 bool DBVarMap::DeleteVariable(unistring const& name) {
   LockMutex const lock(mMutex);
-  return mVariables.erase(name) > 0;
+  bool const wasThere = mVariables.erase(name) > 0;
+  if (wasThere) ++mChanges;
+  return wasThere;
 }
 
 void DBVarMap::MoveVariablesFrom(DBVarMap& other) {
@@ -52,6 +55,8 @@ void DBVarMap::MoveVariablesFrom(DBVarMap& other) {
   LockMutex const second(*std::max(&mMutex, &other.mMutex));
   former.swap(mVariables);
   mVariables.swap(other.mVariables);
+  ++mChanges;
+  ++other.mChanges;
 }
 
 bool DBVarMap::GetVarNameAt(unistring& name, std::uint32_t index) const {
@@ -66,6 +71,7 @@ void DBVarMap::ClearVariables() {
   decltype(mVariables) former;
   LockMutex const lock(mMutex);
   former.swap(mVariables);
+  ++mChanges;
 }
 
 }  // namespace Velmar

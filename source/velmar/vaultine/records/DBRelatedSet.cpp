@@ -374,25 +374,40 @@ void DBRelatedSet::SortByRelation() {
 
 void DBRelatedSet::SortBy(DBSortSpec const& order) {
   SortLater(order);
-  mSortsUnstored =
-      std::any_of(order.GetEntries().begin(), order.GetEntries().end(), [&](DBSortSpec::Entry const& entry) {
-        return DBField(GetTableProxy().GetFieldCatalog(), entry.GetFieldSpec().GetFieldKey())
-            .HasOptions(DBField::kUnstored);
-      });
-  if (mSortsUnstored) mAllChanges = CountAllChanges();
+  mSortsByOthers = mSortsByVariables = false;
+  for (DBSortSpec::Entry const& entry : GetSortSpec().GetEntries()) {
+    DBFieldSpec const& by = entry.GetFieldSpec();
+    if (by.GetTableKey() == GetTableKey() || by.GetTableKey() == GetTableProxy().GetTableKey()) {
+      DBField const field(GetTableProxy().GetFieldCatalog(), by.GetFieldKey());
+      mSortsByOthers = mSortsByOthers || field.HasOptions(DBField::kUnstored);
+      mSortsByVariables = mSortsByVariables || field.HasOptions(DBField::kForeignData);
+    } else {
+      mSortsByOthers = true;
+    }
+  }
+  if (mSortsByOthers) mAllChanges = CountAllChanges();
 }
 
+// In any file, since formulas lead from one to the next.
 std::uint64_t DBRelatedSet::CountAllChanges() const {
-  std::uint64_t count = 0;
-  for (DBTableProxy const* const table : GetTableProxy().GetFileUser().GetTableProxyList())
-    count += table->GetDataVersion() + table->CountGlobalChanges();
+  DBFileUser const& owner = GetTableProxy().GetFileUser();
+  std::uint64_t count = mSortsByVariables ? owner.GetGlobalVars().CountChanges() : 0;
+  auto const add = [&](DBFileUser const& fileUser) {
+    for (DBTableProxy const* const table : fileUser.GetTableProxyList())
+      count += table->GetDataVersion() + table->CountGlobalChanges();
+  };
+  add(owner);  // which its session doesn't list when it is the engine's own
+  if (!owner.HasSession()) return count;
+  for (std::shared_ptr<DBFileUser> const& other : owner.GetSession().GetFileUserListCopy()) {
+    if (other.get() != &owner) add(*other);
+  }
   return count;
 }
 
 // What is calculated when somebody reads it may follow from any record, and not only from those on the way. An order that a user
 // has chosen is his.
 bool DBRelatedSet::HasOutdatedOrder() const {
-  DBSortSpec const* const order = mSortsUnstored && !IsSorting() ? GetWantedOrder() : nullptr;
+  DBSortSpec const* const order = mSortsByOthers && !IsSorting() ? GetWantedOrder() : nullptr;
   return order && GetRowOrder() != kUnsorted && GetSortSpec() == *order && mAllChanges != CountAllChanges();
 }
 
