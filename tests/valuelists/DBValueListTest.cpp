@@ -409,6 +409,44 @@ TEST_F(DBValueListTest, FollowsGlobalValuesOfOtherTables) {
   }
 }
 
+// Which a rule reads that hides records, or a field.
+TEST_F(DBValueListTest, FollowsVariables) {
+  InstallFinds();
+  AddFields({{u"Shown", kDataText, DBField::kUnstored, 0, u"$$customer & Quantity"}});
+  Order({{u"Ann", u"3"}, {u"Bob", u"1"}});
+  HBSerialKey<5> const names = MakeOfField(u"Names", u"Customer");
+  HBSerialKey<5> const calculated = MakeOfField(u"Calculated", u"Customer", u"Shown");
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  DBValueListCatalog::SetPrivileges(set, names, DBAccessLevel::kReadOnly);
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(orders, access);
+  ASSERT_EQ(
+      set.SetCalculation(orders, DBAccess::kView, file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                         Text(unistring(u"Customer = $$customer")), Locale()),
+      0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Clerk", u"pen", set.GetKey());
+  auto const choose = [&](char16_t const* name) {
+    DBData value;
+    ASSERT_EQ(value.SetAsText(name, file->GetLocale()), 0);
+    file->GetGlobalVars().SetVariableValue(u"$$customer", value, true);
+  };
+  choose(u"Ann");
+  EXPECT_EQ(Read(Open(calculated)), (Texts{"Ann: Ann3", "Bob: Ann1"}));
+  choose(u"Bob");
+  EXPECT_EQ(Read(Open(calculated)), (Texts{"Ann: Bob3", "Bob: Bob1"}));
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Clerk", u"pen"}), 0);
+  for (char16_t const* const name : {u"Ann", u"Bob"}) {
+    choose(name);
+    EXPECT_EQ(Read(Open(names)), Texts{unistring(name).ToUTF8()});
+  }
+}
+
 using DBValueListThreadsTest = DBValueListTest;
 
 // A value that some record has all the time is in every list, and once.

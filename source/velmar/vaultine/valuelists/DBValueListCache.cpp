@@ -1,5 +1,7 @@
 #include "vaultine/valuelists/DBValueListCache.h"
 
+#include "DBCalc.h"
+#include "DBCalcFormula.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
@@ -8,6 +10,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Clock.h"
+#include "support/Streams.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBRelationWay.h"
 
@@ -38,6 +41,19 @@ void KeepForUser(DBValueListCache::Place& place, DBFileUser const& fileUser) {
   place.stamp.push_back(globals);
 }
 
+// Scripts set others all the time, so only lists that follow them are made anew.
+void AddVariables(DBValueListCache::Place& place, DBFileUser const& fileUser) {
+  place.stamp.push_back(fileUser.GetGlobalVars().CountChanges());
+}
+
+bool ReadsVariables(DBCalcFormula const* rule) {
+  if (!rule) return false;
+  BufferSwapIStream stream(rule->GetPolish().data(), rule->GetPolish().size());
+  DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
+  return tree &&
+         !tree->ForEach([](DBCalc const& node) { return node.GetOpcode() != DBCalc::kDBScopedVarOp; });
+}
+
 // Whoever has the same privilege set sees the same records, unless a formula hides some, or those that others have made.
 void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> const& table) {
   DBTableProxy& proxy = user.GetTableProxy(table);
@@ -57,8 +73,10 @@ void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> c
     Append(place.name, privileges->GetKey());
     place.stamp.push_back(privileges->GetModCount().GetValue());
   }
-  if (DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kAllRows)
-    KeepForUser(place, fileUser);
+  DBAccess const access(fileUser, proxy.GetTableKey());
+  if (access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows) return;
+  KeepForUser(place, fileUser);
+  if (ReadsVariables(access.GetAccessFilter(DBAccess::kView))) AddVariables(place, fileUser);
 }
 
 // Of related records their user sees what he has not committed yet, and nobody else may.
@@ -90,6 +108,7 @@ void AddField(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSpec 
   if (!field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal)) return;
   KeepForUser(place, fileUser);
   if (&field.GetFileUser() != &fileUser) KeepForUser(place, field.GetFileUser());
+  if (field.HasOptions(DBField::kForeignData)) AddVariables(place, field.GetFileUser());
 }
 
 }  // namespace
