@@ -295,6 +295,40 @@ TEST_F(DBSortTreeTest, WalksGoOnFromRecordsThatHaveGone) {
   EXPECT_EQ(step(own, false), 101u);
 }
 
+// Somebody raises the numbers by which his records are sorted, while others clear out many: first some that he hasn't found.
+TEST_F(DBSortTreeTest, WalksMeetEachRecordOnceWhileManyOthersGo) {
+  for (int i = 1; i <= 400; ++i) AddOrder(u"Ada", unistring::FromASCII(std::to_string(i)), u"1");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
+  found->Exclude(DBRecordCursor(found, HBSerialKey<9>(301)), 100);
+  SortBy(*found, By(u"Quantity"));
+  Rows met;
+  for (DBRecordCursor order(found); met.size() <= 400 && order.GetNext();) {
+    std::uint64_t const row = order.GetRowKey().GetValue();
+    met.push_back(row);
+    DBTransaction transaction;
+    ASSERT_EQ(Put(order, transaction, u"Quantity", u"1000"), 0);
+    if (row == 20) {
+      DBRecordCursor added(found, HBSerialKey<9>(30));
+      for (int i = 0; i < 60; ++i) ASSERT_EQ(added.Create(transaction), 0);
+    }
+    row == 20 ? transaction.Abort() : static_cast<void>(transaction.Commit());
+    std::uint64_t const first = row == 5 ? 301 : row == 40 ? 101 : 0;
+    if (first == 0) continue;
+    ASSERT_EQ(DBRecordCursor(*theirs, orders, HBSerialKey<9>(first)).Delete(transaction, 100), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    session.ProcessNotifications();
+  }
+  Rows expected;
+  for (std::uint64_t row = 1; row <= 300; ++row) {
+    if (row <= 100 || row > 200) expected.push_back(row);
+  }
+  EXPECT_EQ(met, expected);
+}
+
 // Somebody doesn't delete his record after all, sorts the others in another way, and then does.
 TEST_F(DBSortTreeTest, WalksForgetWhereARecordStoodBeforeItCameBack) {
   for (int i = 1; i <= 9; ++i) AddOrder(u"Ada", unistring::FromASCII(std::to_string(i)), u"1");
@@ -358,6 +392,25 @@ TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
       ASSERT_EQ(tree.Add(HBSerialKey<9>(row)), place - rows.begin() + 1);
     }
   }
+  ASSERT_EQ(GetRows(tree), rows);
+
+  // Many at once: first all that stand where they don't belong, then others.
+  DBTempRidList gone(*file);
+  std::int64_t const groupBehind = tree.GetNextGroup(99, 2);
+  for (std::uint64_t row = 1; row <= data.size(); ++row) {
+    if (std::binary_search(rows.begin(), rows.end(), row, isBefore)) continue;
+    tree.AddAt(HBSerialKey<9>(row), 100);
+    gone.Add(HBSerialKey<9>(row));
+  }
+  tree.Remove(gone);
+  ASSERT_EQ(GetRows(tree), rows);
+  ASSERT_EQ(tree.GetNextGroup(99, 2), groupBehind);
+  gone.Clear();
+  for (std::uint64_t row = 1; row <= data.size(); ++row) {
+    if (row % 4 == 0 || keyOf(row).first == "Cleo") gone.Add(HBSerialKey<9>(row));
+  }
+  tree.Remove(gone);
+  std::erase_if(rows, [&](std::uint64_t row) { return gone.IsSet(HBSerialKey<9>(row)); });
   ASSERT_EQ(GetRows(tree), rows);
 
   auto const isGroupBegin = [&](std::int64_t place, int level) {

@@ -59,6 +59,7 @@ public:
   void AddAt(HBSerialKey<9> const& row, std::int64_t place);  // whatever its values are
   void AddAtEnd(HBSerialKey<9> const& row) { AddAt(row, GetCount() + 1); }
   std::int64_t Remove(HBSerialKey<9> const& row);  // answers the place that it had, or 0
+  void Remove(DBAbstractRidList& rows);
 
   // The first place of the group behind or before that of a place, and of its own. 0: there is none.
   std::int64_t GetNextGroup(std::int64_t place, int level) const;
@@ -84,6 +85,8 @@ private:
   std::vector<Entry>& Load(std::size_t block) const;
   void Store() const;
   void Touch(std::size_t block);
+  void Drop(std::size_t block);
+  void CloseGap(std::int64_t place, std::uint8_t level);
   std::size_t FindBlock(std::int64_t place) const;
   std::int64_t FirstOf(std::size_t block) const;
   bool GetEntry(std::int64_t place, Entry& entry) const;

@@ -513,8 +513,10 @@ void DBRowSet::RemoveFromOrder(DBAbstractRidList& rows) {
   constexpr std::int64_t kFew = 50;
   mIsOutdated = mIsOutdated || mIsSorting;
   if (!mSortTree) return;
-  if (rows.GetCount() <= kFew) {
-    DBRidListIter removed(rows);
+  DBTempRidList gone(mFileUser);
+  gone.AndRids(rows, *mSortedRows);
+  if (gone.GetCount() <= kFew) {
+    DBRidListIter removed(gone);
     for (HBSerialKey<9> row; removed.NextRid(row);) RemoveFromOrder(row);
     return;
   }
@@ -527,15 +529,20 @@ void DBRowSet::RemoveFromOrder(DBAbstractRidList& rows) {
     }
   }
   for (HBSerialKey<9> const& row : stoodOn) {
-    if (!rows.IsSet(row) || !mSortedRows->IsSet(row)) continue;
+    if (!gone.IsSet(row)) continue;
     std::int64_t place = mSortTree->Find(row);
     HBSerialKey<9> before;
     bool isThere = false;
     do isThere = mSortTree->GetRow(--place, before);
-    while (isThere && rows.IsSet(before));
+    while (isThere && gone.IsSet(before));
     MoveCursors(row, isThere ? before : HBSerialKey<9>(KBegin));
   }
-  RebuildOrderLater();
+  // Whoever sorts counts on his places. Where all go, nobody is on his way, and they may come back.
+  if (IsSorting() || gone.GetCount() == mSortedRows->GetCount()) return RebuildOrderLater();
+  mSortedRows->PruneRids(gone);
+  mMisplacedRows->PruneRids(gone);
+  if (HasSummaries(mSortSpec)) mNeedsResort = true;
+  mSortTree->Remove(gone);
 }
 
 void DBRowSet::RebuildOrderLater() noexcept {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "DBFileUser.h"
@@ -83,6 +84,15 @@ void DBSortTree::Touch(std::size_t block) {
   std::uint8_t highest = 0;
   for (Entry const& entry : mEntries) highest = std::max(highest, entry.level);
   mBlocks[block].highest = highest;
+}
+
+// One that is loaded, and has no entries any more.
+void DBSortTree::Drop(std::size_t block) {
+  mNode.Delete(HBSerialKey<5>(mBlocks[block].id));
+  mBlocks.erase(mBlocks.begin() + static_cast<std::ptrdiff_t>(block));
+  mIsChanged = false;
+  mLoaded = ~std::size_t{0};
+  mFirst.clear();
 }
 
 std::int64_t DBSortTree::FirstOf(std::size_t block) const {
@@ -296,17 +306,17 @@ std::int64_t DBSortTree::Remove(HBSerialKey<9> const& row) {
   std::uint8_t const level = entries[static_cast<std::size_t>(at)].level;
   entries.erase(entries.begin() + at);
   Touch(block);
-  if (entries.empty()) {
-    mNode.Delete(HBSerialKey<5>(mBlocks[block].id));
-    mBlocks.erase(mBlocks.begin() + static_cast<std::ptrdiff_t>(block));
-    mIsChanged = false;
-    mLoaded = ~std::size_t{0};
-    mFirst.clear();
-  }
-  // What differed from the row before may have been this one alone: a new record stands where it was made.
+  if (entries.empty()) Drop(block);
+  CloseGap(place, level);
+  return place;
+}
+
+// Before the row of a place some have gone, which differed at up to that level. Perhaps they alone did: a new record stands where it was
+// made.
+void DBSortTree::CloseGap(std::int64_t place, std::uint8_t level) {
   Entry former;
   Entry next;
-  if (!GetEntry(place, next)) return place;
+  if (!GetEntry(place, next)) return;
   std::uint8_t between = std::max(level, next.level);
   if (!mUsesKeys && GetEntry(place - 1, former)) {
     KeysInUse const inUse(*this);
@@ -318,7 +328,40 @@ std::int64_t DBSortTree::Remove(HBSerialKey<9> const& row) {
     Load(other)[static_cast<std::size_t>(place - 1 - FirstOf(other))].level = between;
     Touch(other);
   }
-  return place;
+}
+
+// All in one go. What is left is in order, but where new rows are given up: these stood in few places, whose neighbours are compared.
+void DBSortTree::Remove(DBAbstractRidList& rows) {
+  constexpr std::size_t kFewGaps = 50;
+  std::lock_guard const lock(mMutex);
+  std::vector<std::int64_t> gaps;  // the places behind them
+  std::int64_t place = 1;
+  std::optional<std::uint8_t> highest;  // of the levels in a gap
+  for (std::size_t block = 0; block < mBlocks.size();) {
+    std::vector<Entry>& entries = Load(block);
+    std::size_t count = 0;
+    bool isChanged = false;
+    for (Entry entry : entries) {
+      if (rows.IsSet(HBSerialKey<9>(entry.row))) {
+        highest = std::max(highest.value_or(0), entry.level);
+        isChanged = true;
+        continue;
+      }
+      if (highest) {
+        entry.level = std::max(*highest, entry.level);
+        highest.reset();
+        isChanged = true;
+        if (gaps.size() <= kFewGaps) gaps.push_back(place);
+      }
+      entries[count++] = entry;
+      ++place;
+    }
+    entries.resize(count);
+    if (isChanged) Touch(block);
+    entries.empty() ? Drop(block) : static_cast<void>(++block);
+  }
+  if (gaps.size() > kFewGaps) return;
+  for (std::int64_t const gap : gaps) CloseGap(gap, 0);
 }
 
 // --- Groups ------------------------------------------------------------------------------------------------
