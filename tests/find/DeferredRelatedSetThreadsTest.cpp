@@ -117,6 +117,20 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoSortsThemBeforeTheyAreThereSeesAllOfThe
   ExpectItemsOf(0, *set);
 }
 
+// A screen that shows the same records is drawn anew with each of his changes.
+TEST_F(DeferredRelatedSetThreadsTest, WhoWorksThroughThemMeetsAllOfThem) {
+  std::shared_ptr<DBRelatedSet> const set =
+      DBRelatedSet::Create(DBRecordCursor(*file, customers.alias, HBSerialKey<9>(1)), items.alias);
+  std::int64_t met = 0;
+  for (DBRecordCursor item(set); item.GetNext(); ++met) {
+    if (met % 400 != 0) continue;
+    Change(*file, items, item.GetRowKey().GetValue(), {{u"Price", u"5"}});
+    Hold const hold(AllItems(*file));
+    DBRelatedSet::Create(CustomerWithoutTime(*file, 0), items.alias);
+  }
+  EXPECT_EQ(met, std::count(owners.begin(), owners.end(), 0u));
+}
+
 // What a field would have without its records can't be told from a value.
 TEST_F(DeferredRelatedSetThreadsTest, CalculatedFieldsWaitForRecords) {
   std::atomic<bool> isHeld = false;

@@ -32,7 +32,8 @@ public:
   // A cursor with the access flag kAcceptsDeferred does not wait for what takes long: after some milliseconds the error is 7100, and
   // the set goes on by itself as long as somebody holds it. Its rows are there when it is no longer deferred, and whoever asks
   // for it again gets them. The session tells `progress` how far it is, and once more when it is done, in ProcessFunctions.
-  // What only the session itself can find is found at once: all while it changes records, and filtered or limited ones.
+  // What only the session itself can find is found at once: all while it changes records, and filtered or limited ones. So is what another
+  // cursor is walking.
   static std::shared_ptr<DBRelatedSet> Create(DBCursor const& parent, HBSerialKey<5> const& related,
                                               DBSortSpec const* order, DBFilterCalc const* filter,
                                               std::int16_t repetition = 0, DBError* error = nullptr,

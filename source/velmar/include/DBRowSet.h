@@ -123,7 +123,8 @@ protected:
   void RemoveFromOrder(DBAbstractRidList& rows);
   void RebuildOrderLater() noexcept;  // many rows have come or gone
   std::string GetOrderVersion() const;
-  bool IsSorting() const noexcept;  // or looks for a place: formulas by which it is sorted may be at work
+  bool IsWalked(std::uint16_t except);  // whether a cursor without these access flags stands on a row
+  bool IsSorting() const noexcept;      // or looks for a place: formulas by which it is sorted may be at work
 
 private:
   friend class DBCursor;

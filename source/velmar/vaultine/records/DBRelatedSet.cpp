@@ -218,9 +218,9 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
     return 0;
   }
   mVersion.clear();
-  // Where others commit all the time, somebody must wait in the end.
+  // Where others commit all the time, somebody must wait in the end. And who works through the records would find none to go on with.
   constexpr int kMostDeferrals = 3;
-  if (mDeferrals >= kMostDeferrals) progress = nullptr;
+  if (progress && (mDeferrals >= kMostDeferrals || IsWalked(kAcceptsDeferred))) progress = nullptr;
   if (force || !LoadRows(version)) {
     if (progress && !version.empty() && MayFindElsewhere(parent) && Defer(&parent, version, *progress))
       return kErrorWorkDeferred;

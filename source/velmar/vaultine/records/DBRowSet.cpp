@@ -593,6 +593,13 @@ void DBRowSet::RemoveCursor(DBCursor& cursor) {
   std::erase(mCursors, &cursor);
 }
 
+bool DBRowSet::IsWalked(std::uint16_t except) {
+  std::lock_guard const lock(mCursorsMutex);
+  return std::any_of(mCursors.begin(), mCursors.end(), [except](DBCursor const* cursor) {
+    return cursor->IsValidRowKey() && !(cursor->GetAccessFlags() & except);
+  });
+}
+
 // Who stands on a row that leaves the order goes on behind another one, also when the rest is sorted anew. It may have left before and
 // come back, and then stand elsewhere.
 void DBRowSet::MoveCursors(HBSerialKey<9> const& from, HBSerialKey<9> const& behind) {
