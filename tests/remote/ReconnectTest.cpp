@@ -5,6 +5,7 @@
 #include "../peers/BadNetwork.h"
 #include "../records/Window.h"
 #include "../support/WaitFor.h"
+#include "DBExternalFunctions.h"
 #include "DBRecordSet.h"
 #include "DBRelation.h"
 #include "DBTaskKind.h"
@@ -12,6 +13,7 @@
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
 #include "SharedShop.h"
+#include "support/Machine.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
@@ -511,6 +513,70 @@ TEST_F(ReconnectThreadsTest, WhoGivesUpWaitsForNobodyWhoWaitsForHim) {
     ADD_FAILURE() << "they wait for each other";
     std::_Exit(1);
   }
+}
+
+// It takes her host longer to look at what she has saved than he waits for the end of her former login.
+TEST_F(ReconnectThreadsTest, HearsOfACommitOnceItsHostHasStoredIt) {
+  static std::atomic<std::thread::id> saver;
+  static std::atomic<bool> isAtWork;
+  static std::atomic<bool> mayEnd;
+  isAtWork = mayEnd = false;
+  QuadChar const slow("Slow");
+  auto const check = [](short, DBExpressionEnv const&, DBDataVect const&, DBData& result) -> short {
+    if (std::this_thread::get_id() != saver) {
+      isAtWork = true;
+      EXPECT_TRUE(WaitFor([] { return mayEnd.load(); }));
+    }
+    result.SetAsNumber(FixPt(1));
+    return 0;
+  };
+  ASSERT_EQ(DBExternalFunctions::RegisterExternalFunction(slow, 1, u"Check", u"Check ( number )", {}, 1, 1, 0,
+                                                          check),
+            0);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField quantity(fields, fields.GetKeyByName(u"Quantity"));
+    ASSERT_EQ(quantity.Open(), 0);
+    quantity.SetValidationOptions(DBField::kValidCalculation);
+    ASSERT_EQ(quantity.SetCalculation(DBField::kValidationFormula, KUnknown,
+                                      Text(unistring(u"Check ( Quantity )"))),
+              0);
+    ASSERT_EQ(quantity.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  remote->GetHost()->TakeNews();
+  remote->FollowSchema();
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders);
+  ASSERT_EQ(order.Create(changes), 0);
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  std::thread saving([&] {
+    saver = std::this_thread::get_id();
+    EXPECT_EQ(changes.Commit(), kErrorHostLost);
+  });
+  EXPECT_TRUE(WaitFor([] { return isAtWork.load(); }));
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  saving.join();
+  GuestIndex const& index = DBSession::GetNetHostSession(false)->GetIndex();
+  EXPECT_TRUE(WaitFor([&] { return index.GetGuests(file->GetSerialNumber()).empty(); }));
+  unistring const machine = Machine::GetPersistentID();
+  Machine::SetPersistentID(u"another");  // for which he doesn't wait at all
+  EXPECT_EQ(hers.ReconnectFile(*remote), 0);
+  Machine::SetPersistentID(machine);
+  struct : TaskHandler {
+    bool Continue(Task&) override { return mayEnd = true; }
+  } patience;
+  Thread::CurrentThread()->SetTaskHandler(&patience);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  mayEnd = true;
+  EXPECT_TRUE(changes.IsEmpty());
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).size(), 3u);
+  DBExternalFunctions::UnRegisterExternalFunction(slow, 1);
 }
 
 // Whoever has got another one meanwhile is asked for it, and still has what he has entered.

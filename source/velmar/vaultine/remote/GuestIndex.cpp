@@ -197,7 +197,7 @@ bool GuestIndex::Remove(NetGuestId const& id, bool isLost) {
     if (found == mGuests.end()) return false;
     guest = std::move(found->second);
     mGuests.erase(found);
-    leaving = mLeaving.insert(mLeaving.end(), Leaving{id, id.connection});
+    leaving = mLeaving.insert(mLeaving.end(), Leaving{id, id.connection, guest});
   }
   End(leaving, std::move(guest), isLost);
   return true;
@@ -219,6 +219,7 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
       if (std::uint64_t const commit = guest->GetGivenRows().GetCommit(); commit != 0)
         mStoredForLost.emplace_back(id.file, commit);
     }
+    leaving->guest.reset();
     while (mCreatedByLost.size() > kMostRemembered) mCreatedByLost.pop_front();
     while (mStoredForLost.size() > kMostRemembered) mStoredForLost.pop_front();
   }
@@ -339,7 +340,12 @@ bool GuestIndex::WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table
 }
 
 bool GuestIndex::WasStoredForLost(std::int32_t file, std::uint64_t commit) const {
-  std::lock_guard const lock(mMutex);
+  std::unique_lock lock(mMutex);
+  mLeft.wait(lock, [&] {
+    return std::none_of(mLeaving.begin(), mLeaving.end(), [&](Leaving const& other) {
+      return other.guest && other.guest->GetGivenRows().HasBegun(commit);
+    });
+  });
   return std::find(mStoredForLost.begin(), mStoredForLost.end(), std::pair(file, commit)) !=
          mStoredForLost.end();
 }

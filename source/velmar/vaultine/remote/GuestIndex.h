@@ -59,6 +59,7 @@ public:
   // Whether one who was lost has created it with his last commit. He may not have heard that it is stored, and would create it again.
   bool WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table, std::uint64_t row) const;
   // Whether this was the last commit of one who was lost. When he is back he asks, since others may have changed its records by then.
+  // It may be under way still: answers when it has ended.
   bool WasStoredForLost(std::int32_t file, std::uint64_t commit) const;
   bool WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const;
   // While it lives nobody new gets into the file, since those who are there are put out.
@@ -90,6 +91,7 @@ private:
   struct Leaving {
     NetGuestId id;
     RCConnectionPtr connection;
+    Guest guest;  // until his last work has ended
   };
   bool IsKnown(RCConnection const& connection, std::uint32_t session) const;  // under the mutex
   std::uint32_t CountPresent(std::int32_t file) const;                        // under the mutex

@@ -525,9 +525,11 @@ void RCCommitRecords::PerformOperation() {
     if (mFlags & kBringsRecords) records = TakeBrought();
     GuestContainers::Holds holds;  // until all is written
     DBTransaction transaction(false, mTransaction);
-    if (turn)
+    if (turn) {
+      guest->GetGivenRows().NoteBegun(commit);
       error = guest->GetNews().HasDefinitions() ? DBError(kErrorTableInUse)
                                                 : DBError();  // he looks at them first
+    }
     if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
     if (error == 0) error = AdoptAll(*guest, transaction, *held, records.get(), holds, refused);
     if (error == 0) error = CalculateRest(guest->GetFileUser(), transaction, *held);
