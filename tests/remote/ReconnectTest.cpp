@@ -553,6 +553,14 @@ TEST_F(ReconnectThreadsTest, HearsOfACommitOnceItsHostHasStoredIt) {
   DBRecordCursor order(*remote, orders);
   ASSERT_EQ(order.Create(changes), 0);
   ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  ASSERT_EQ(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)).OpenRow(changes), 0);
+  auto const askWhoHasIt = [&] {
+    DBTransaction mine;
+    DBLockError conflict(0);
+    EXPECT_TRUE(conflict.Retrieve(DBRecordCursor(*file, orders, HBSerialKey<9>(1)).OpenRow(mine)));
+    return conflict.GetUserNameList();
+  };
+  unistring const she = askWhoHasIt();
   std::thread saving([&] {
     saver = std::this_thread::get_id();
     EXPECT_EQ(changes.Commit(), kErrorHostLost);
@@ -562,6 +570,7 @@ TEST_F(ReconnectThreadsTest, HearsOfACommitOnceItsHostHasStoredIt) {
   saving.join();
   GuestIndex const& index = DBSession::GetNetHostSession(false)->GetIndex();
   EXPECT_TRUE(WaitFor([&] { return index.GetGuests(file->GetSerialNumber()).empty(); }));
+  EXPECT_EQ(askWhoHasIt(), she);  // else nobody would wait for what she still has by it
   unistring const machine = Machine::GetPersistentID();
   Machine::SetPersistentID(u"another");  // for which he doesn't wait at all
   EXPECT_EQ(hers.ReconnectFile(*remote), 0);

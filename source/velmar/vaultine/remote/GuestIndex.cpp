@@ -100,6 +100,14 @@ GuestIndex::Guest GuestIndex::Find(NetGuestId const& id) const {
   return found != mGuests.end() ? found->second : nullptr;
 }
 
+GuestIndex::Guest GuestIndex::FindHolder(NetGuestId const& id) const {
+  if (Guest guest = Find(id)) return guest;
+  std::lock_guard const lock(mMutex);
+  auto const found =
+      std::find_if(mLeaving.begin(), mLeaving.end(), [&](Leaving const& guest) { return guest.id == id; });
+  return found != mLeaving.end() ? found->guest : nullptr;
+}
+
 std::vector<GuestIndex::Guest> GuestIndex::GetGuests(RCConnection const& connection) const {
   std::vector<Guest> guests;
   std::lock_guard const lock(mMutex);

@@ -36,6 +36,7 @@ public:
 
   // --- Guests ------------------------------------------------------------------------------------------------------------
   Guest Find(NetGuestId const& id) const;
+  Guest FindHolder(NetGuestId const& id) const;  // of locks: also one whose last work is not done yet
   std::vector<Guest> GetGuests(RCConnection const& connection) const;
   std::vector<Guest> GetGuests(std::int32_t file) const;
   // Each until his last work is done and he has let the file go.

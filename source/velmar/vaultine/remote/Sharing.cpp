@@ -47,7 +47,7 @@ bool Sharing::GetGuestNames(RCConnection& connection, std::uint32_t session, std
                             unistring& name, unistring& account) const {
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   RefCountedObjPtr<NetGuestFile> const guest =
-      host ? host->GetIndex().Find({&connection, session, file}) : nullptr;
+      host ? host->GetIndex().FindHolder({&connection, session, file}) : nullptr;
   if (!guest) return false;
   name = guest->GetSession().GetShortSessionName();
   account = guest->GetFileUser().GetAuthenticationInfo().GetUserNameW();
