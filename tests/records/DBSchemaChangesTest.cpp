@@ -609,6 +609,39 @@ TEST_F(DBSchemaChangesTest, ValuesGoWhereTheirFieldsHaveThemByNow) {
   ASSERT_EQ(other.CloseFileUser(theirs), 0);
 }
 
+// The same, and he reads one record after the other.
+TEST_F(DBSchemaChangesTest, NobodyTakesForEmptyWhatIsNoLongerStored) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  {
+    DBRecordCursor clerk(*theirs, orders);
+    DBField const price = FieldOf(clerk, u"Price");
+    DBField const customer = FieldOf(clerk, u"Customer");
+    auto const read = [&](DBField const& field) {
+      DBData value;
+      DBError const error = clerk.GetData(value, DBFieldSpec(orders, field.GetKey()), field);
+      return error != 0 ? "#" + std::to_string(error.GetCode()) : value.GetAsText().AsUnistring().ToUTF8();
+    };
+    ASSERT_TRUE(clerk.GetNext());
+    EXPECT_EQ(read(price) + read(customer), "10Ann");
+    Change(*file, u"Price", [](DBField& field) {
+      field.SetFieldType(DBField::kCalculation);
+      field.SetOptions(DBField::kUnstored);
+      ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"Quantity * 5")), 0);
+    });
+    if (DBHost* const host = theirs->GetHost()) host->TakeNews();  // which comes a moment later
+    ASSERT_TRUE(clerk.GetNext());
+    EXPECT_EQ(read(price), "10");
+    Change(*file, u"Customer", [](DBField& field) { ASSERT_EQ(field.Delete(), 0); });
+    if (DBHost* const host = theirs->GetHost()) host->TakeNews();
+    ASSERT_TRUE(clerk.GetNext());
+    EXPECT_EQ(read(customer), "#102");
+  }
+  ASSERT_EQ(other.CloseFileUser(theirs), 0);
+}
+
 // The same, and the field that he knows takes no such value any more.
 TEST_F(DBSchemaChangesTest, ValuesAreWhatTheirFieldsTakeByNow) {
   AddFields({{u"Due", kDataText}, {u"Size", kDataText}});

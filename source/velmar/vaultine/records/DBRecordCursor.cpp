@@ -604,12 +604,11 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
     if (!isEntered && MissedValues::Has(*mProxy, spec.GetFieldKey(), &mRow.GetKey()))
       return DBFieldError(kErrorNoReadAccess, *mFileUser, spec);
   }
-  if (definition.fieldType == DBField::kCalculation) {
-    if (mFileUser->FollowSchema())  // its results may have gone
-      return GetData(value, spec, DBField(mProxy->GetFieldCatalog(), spec.GetFieldKey()), parts, options);
-    // Whoever changes the record has its results calculated for it.
-    if (!isGlobal && !mWorking && mStored->IsAwaited(field)) return GetCalculatedData(value, spec, field);
-  }
+  if (mFileUser->FollowSchema())  // the field may have gone, or have its values somewhere else
+    return GetData(value, spec, DBField(mProxy->GetFieldCatalog(), spec.GetFieldKey()), parts, options);
+  // Whoever changes the record has its results calculated for it.
+  if (definition.fieldType == DBField::kCalculation && !isGlobal && !mWorking && mStored->IsAwaited(field))
+    return GetCalculatedData(value, spec, field);
   return parts == DBData::kPresenceOnly ? kErrorEmpty : 0;  // a field without a value is as good as any
 }
 
