@@ -152,6 +152,42 @@ TEST_F(ODBCHostTest, SendsResults) {
   EXPECT_EQ(query.BatchResults(rows.GetPosition(), -1, 0), kErrorReadWrite);
 }
 
+TEST_F(ODBCHostTest, SendsPictures) {
+  server.Run(
+      "USE shop; CREATE TABLE pictures(id INT PRIMARY KEY, picture LONGBLOB, note TEXT); INSERT INTO "
+      "pictures "
+      "VALUES(1, CONCAT(X'89504E470D0A00FF', REPEAT('x', 300000)), '0x41'), (2, '', ''), (3, NULL, NULL)");
+  char16_t const* const statement = u"SELECT picture, note FROM pictures ORDER BY id";
+  ODBCBatch batch(connection->GetDBMSType());
+  ASSERT_EQ(Ask({ODBCRequest::kExecute, {statement}}, batch), 0);
+  ODBCBatch::Columns columns;
+  ODBCBatch::Columns parameters;
+  long count = 0;
+  ASSERT_TRUE(batch.Read(count, columns, parameters));
+  ODBCQuery own(*connection);
+  ASSERT_EQ(own.ExecuteDirect(statement), 0);
+  auto const getBytes = [](DBData& value) {
+    ByteBuffer* bytes = nullptr;
+    EXPECT_EQ(value.GetBinaryData().GetData(QuadChar::kType_FILE, bytes), 0);
+    return bytes ? *bytes : ByteBuffer();
+  };
+  for (int row = 1; row <= 3; ++row) {
+    DBError error;
+    ASSERT_TRUE(batch.NextRow(columns, error) && own.NextRow());
+    DBData sent;
+    EXPECT_EQ(columns[0]->GetData(sent), row < 3);
+    if (row < 3) {
+      EXPECT_EQ(getBytes(sent), getBytes(own.GetColumnDBData(0)));
+    }
+    columns[1]->GetData(sent);
+    EXPECT_EQ(sent.GetAsText().AsUnistring(), own.GetColumnUnistringData(1));
+  }
+  DBData ofOlderHost;
+  columns[0]->SetValue(u"0x.png", connection->GetDBMSType());
+  EXPECT_TRUE(columns[0]->GetData(ofOlderHost));
+  EXPECT_EQ(ofOlderHost.GetAsText().AsUnistring(), u"0x.png");
+}
+
 // The driver keeps all of it in memory.
 TEST_F(ODBCHostTest, LeavesRoomForOthers) {
   std::uint64_t const usual = ODBCResultWatch::sUsual;

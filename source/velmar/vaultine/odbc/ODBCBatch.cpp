@@ -25,7 +25,7 @@ std::optional<unistring> GetText(SwapIStream& stream) {
 
 std::optional<unistring> GetValue(ODBCColumn const& column) {
   unistring text;
-  return column.GetText(text) ? std::optional(text) : std::nullopt;
+  return column.GetTextToSend(text) ? std::optional(text) : std::nullopt;
 }
 
 void PutDescription(SwapOStream& stream, ODBCColumn const& column, std::uint32_t flags) {

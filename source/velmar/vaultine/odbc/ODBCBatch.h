@@ -11,7 +11,7 @@ namespace QNODBC {
 // A result as it travels from a host to his guest, below a node:
 //   00 / 00       how many rows the statement has changed, 32 bits; -1: not known
 //   00 / C        column C, from 1 on; from 20001 on a parameter, with what came out of it
-//   R             row R: for each column a byte that is 1 for NULL, else the value as a text
+//   R             row R: for each column a byte that is 1 for NULL, else the value as a text; bytes are 0x and their digits
 class ODBCBatch {
 public:
   using Columns = std::vector<std::unique_ptr<ODBCColumn>>;

@@ -1,8 +1,11 @@
 #include "vaultine/odbc/ODBCColumn.h"
 
 #include <cstring>
+#include <string_view>
+#include <utility>
 
 #include "support/Digits.h"
+#include "support/Unicode.h"
 #include "vaultine/odbc/OdbcApi.h"
 
 namespace QNODBC {
@@ -15,6 +18,7 @@ constexpr std::uint32_t kOracleDateWidth = 19;  // its dates are time stamps tha
 constexpr std::uint32_t kNanoseconds = 1000;    // in a microsecond
 constexpr std::size_t kMostCharacters = 8192;   // at first; longer values come in pieces
 constexpr std::size_t kLeastUnits = 48;  // numbers have signs, points and exponents beside their digits
+constexpr std::u16string_view kBytesMark = u"0x";
 
 struct SqlTypes {
   int first;
@@ -129,11 +133,27 @@ void ODBCColumn::SetText(unistring const& text) {
 }
 
 void ODBCColumn::SetValue(std::optional<unistring> const& text, ODBCConnection::DBMSType system) {
-  SetText(text.value_or(unistring()));
   SqlTypes const type = FindType(sqlType, width, system);
-  mType = type.type == kDataContainer ? kDataText : type.type;
   mSystem = system;
+  if (text && type.form == kBytes && SetBytes(*text)) return;
+  SetText(text.value_or(unistring()));
+  mType = type.type == kDataContainer ? kDataText : type.type;
   if (!text) indicator = -1;
+}
+
+bool ODBCColumn::SetBytes(unistring const& digits) {
+  if (!digits.starts_with(kBytesMark) || digits.size() % 2 != 0) return false;
+  std::vector<unsigned char> bytes(digits.size() / 2 - 1);
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    int const high = Unicode::DecodeHexNybble(digits[kBytesMark.size() + 2 * i]);
+    int const low = Unicode::DecodeHexNybble(digits[kBytesMark.size() + 2 * i + 1]);
+    if (high < 0 || low < 0) return false;
+    bytes[i] = static_cast<unsigned char>(high << 4 | low);
+  }
+  mForm = kBytes;
+  mBuffer = std::move(bytes);
+  indicator = static_cast<std::int64_t>(mBuffer.size());
+  return true;
 }
 
 // --- Long values -------------------------------------------------------------------------------------------
@@ -213,6 +233,18 @@ bool ODBCColumn::GetText(unistring& text) const {
     return true;
   }
   std::memcpy(text.data(), mBuffer.data(), text.size() * sizeof(char16_t));
+  return true;
+}
+
+bool ODBCColumn::GetTextToSend(unistring& text) const {
+  if (mForm != kBytes || IsNull()) return GetText(text);
+  std::size_t const length = std::min(static_cast<std::size_t>(indicator), mBuffer.size());
+  text = kBytesMark;
+  text.reserve(text.size() + 2 * length);
+  for (std::size_t i = 0; i < length; ++i) {
+    text += Unicode::NybbleToHex(mBuffer[i] >> 4);
+    text += Unicode::NybbleToHex(mBuffer[i] & 15);
+  }
   return true;
 }
 

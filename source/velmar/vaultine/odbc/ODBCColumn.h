@@ -40,7 +40,7 @@ public:
   void MakeRoom(ODBCConnection::DBMSType system);
   void SetText(unistring const& text);
   void SetValue(std::optional<unistring> const& text,
-                ODBCConnection::DBMSType system);  // as GetText gives it
+                ODBCConnection::DBMSType system);  // as GetTextToSend gives it
 
   // What SQLBindCol, SQLBindParameter and SQLGetData want.
   short GetCType() const noexcept;
@@ -56,7 +56,8 @@ public:
   bool IsCut() const noexcept;  // the value is longer than the room for it
 
   bool IsNull() const noexcept { return indicator < 0 && indicator != kTerminated; }
-  bool GetText(unistring& text) const;  // false: NULL
+  bool GetText(unistring& text) const;        // false: NULL
+  bool GetTextToSend(unistring& text) const;  // the same, but bytes are all there: 0x and their digits
   bool GetData(Velmar::DBData& data) const;
 
   static constexpr std::int64_t kTerminated = -3;  // an output parameter that tells no length
@@ -65,6 +66,7 @@ private:
   bool IsText() const noexcept { return mForm == kText || mForm == kDigits; }
   std::size_t GetUnitSize() const noexcept { return mForm == kDigits ? 1 : sizeof(char16_t); }
   std::size_t GetTextLength() const;
+  bool SetBytes(unistring const& digits);  // false: it is the text that older hosts send for them
 
   Form mForm = kText;
   Velmar::DBDataType mType = Velmar::kDataText;
