@@ -702,6 +702,33 @@ TEST_F(DBValueListTest, DecidesWhatAFieldTakes) {
   EXPECT_EQ(Put(cursor, transaction, u"Friend", u"Bob"), 506);
 }
 
+// Else fields would take nothing any more.
+TEST_F(DBValueListTest, KeepsTheOccurrenceThatItIsOf) {
+  AddOrder(u"Ann", u"1", u"1");
+  DBSchema schema(*file);
+  DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+  ASSERT_EQ(aliases.Open(), 0);
+  DBTableAlias second(aliases, KUnknown);
+  ASSERT_EQ(second.Create(orders), 0);
+  ASSERT_EQ(second.SetName(u"Second"), 0);
+  ASSERT_EQ(second.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  DBFieldSpec const customer(HBSerialKey<5>(second.GetKey()), SpecOf(u"Customer").GetFieldKey());
+  DBValueList list(*file, Make(u"Customers", [&](DBValueList& made) {
+    made.SetType(DBValueList::kFieldValues);
+    made.SetPrimaryFieldSpec(customer);
+  }));
+  EXPECT_EQ(Read(Open(HBSerialKey<5>(list.GetKey()))), Texts{"Ann"});
+  ASSERT_EQ(aliases.Open(), 0);
+  ASSERT_EQ(second.Delete(), 0);
+  EXPECT_EQ(schema.Commit(), 13);
+  ASSERT_EQ(list.Open(), 0);
+  list.SetPrimaryFieldSpec(SpecOf(u"Customer"));
+  ASSERT_EQ(list.Commit(), 0);
+  EXPECT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(Read(Open(HBSerialKey<5>(list.GetKey()))), Texts{"Ann"});
+}
+
 TEST_F(DBValueListTest, SortsRecords) {
   Order({{u"red", u"1"},
          {u"", u"2"},

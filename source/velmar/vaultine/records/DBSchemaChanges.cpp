@@ -12,6 +12,7 @@
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "DBTransaction.h"
+#include "DBValueList.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -538,6 +539,18 @@ public:
     return ReadAtOneMoment(fileUser.GetTableProxy(table), fileUser, way, false, read);
   }
   void LetChange() override { Silence::EndOwn(); }
+  bool FindValueList(DBFileUser& fileUser, HBSerialKey<5> const& occurrence, unistring& name) override {
+    DBMemberTypedIterator<DBValueList> lists(fileUser.GetValueListCatalog(), DBCatalog::kByKey);
+    lists.SetIgnorePrivileges(true);
+    while (DBValueList const* const list = lists.GetNext()) {
+      if (list->GetType() != DBValueList::kFieldValues || list->HasOptions(DBValueList::kOnlyRelated) ||
+          !(list->GetPrimaryFieldSpec().GetTableKey() == occurrence))
+        continue;
+      name = list->GetName();
+      return true;
+    }
+    return false;
+  }
   std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                                 DBFilterCalc& filter) override {
     return std::make_unique<DBPortalFilter>(fileUser, table, filter);

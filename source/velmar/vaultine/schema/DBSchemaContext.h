@@ -126,6 +126,11 @@ public:
   // Before this thread locks a table as a whole: it may itself keep changes out of that, while it reads for a formula that has asked the
   // application something.
   virtual void LetChange() {}
+  // Whether a value list has all values of an occurrence's field, and which.
+  virtual bool FindValueList(DBFileUser& /*fileUser*/, HBSerialKey<5> const& /*occurrence*/,
+                             unistring& /*name*/) {
+    return false;
+  }
   virtual std::unique_ptr<DBRowFilter> MakePortalFilter(DBFileUser& /*fileUser*/,
                                                         HBSerialKey<5> const& /*table*/,
                                                         DBFilterCalc& /*filter*/) {

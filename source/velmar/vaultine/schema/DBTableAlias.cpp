@@ -427,10 +427,11 @@ DBError DBTableAliasCatalog::DoCommitProcessing(InteractiveErrorHandler*) {
     HBSerialKey<5> const table = former.GetBaseTableKey();
     if (former.IsExternalTable() && !former.IsForeignTable(true)) continue;
     if (!schema->GetTableCatalog().MemberExists(table)) continue;
-    // Rules are changed with their privilege set alone.
-    if (unistring set;
-        !GetAllLocalTableAliases(table).empty() && fileUser.FindPrivilegesWithField({key}, KNull, set))
-      return ErrorString(8210, set);
+    // Rules are changed with their privilege set alone, and value lists by themselves.
+    if (unistring name; !GetAllLocalTableAliases(table).empty()) {
+      if (fileUser.FindPrivilegesWithField({key}, KNull, name)) return ErrorString(8210, name);
+      if (DBRecordContext::Get().FindValueList(fileUser, key, name)) return ErrorString(kErrorInUse, name);
+    }
     deleted.insert(key);
     tables.insert(table);
   }
