@@ -14,6 +14,7 @@
 #include "DBValueList.h"
 #include "DBVarMap.h"
 #include "HearingSession.h"
+#include "NetHostSession.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Digits.h"
@@ -21,6 +22,7 @@
 #include "support/Thread.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCUpload.h"
 #include "vaultine/schema/RCSerialize.h"
 
@@ -350,6 +352,54 @@ TEST_F(GuestRightsTest, HostsKnowTheGlobalFieldsOfFormulas) {
   }
   EXPECT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
   EXPECT_EQ(transaction.Commit(), 200);
+}
+
+// What follows from them is stored for everybody.
+TEST_F(GuestRightsTest, EditsOfFormulasReadTheGlobalFieldsOfTheFile) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
+             {u"Gross", kDataNumber, DBField::kGlobal, 0, u"Rate * 2"},
+             {u"Weight", kDataNumber, 0, 0, u"Quantity * 2"},
+             {u"Postage", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Weight * Rate"}});
+  auto const enterRate = [&](DBFileUser& user, char16_t const* rate) {
+    DBTransaction transaction;
+    DBRecordCursor order(user, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, transaction, u"Rate", rate), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  };
+  auto const show = [&](DBFileUser& user) {
+    DBRecordCursor const order(user, orders, HBSerialKey<9>(1));
+    return Get(order, u"Rate") + " " + Get(order, u"Gross") + " " + Get(order, u"Postage");
+  };
+  AddGuest(u"Eve", u"pear", DBPrivileges::KFullAccess());
+  Guest const eve(path, u"Eve", u"pear");
+  ASSERT_EQ(eve.error, 0);
+  enterRate(*eve.file, u"7");
+  auto const edit = [&](char16_t const* gross, char16_t const* weight) {
+    DBSchema schema(*eve.file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    for (auto const& [name, formula] : {std::pair{u"Gross", gross}, std::pair{u"Weight", weight}}) {
+      DBField field(fields, fields.GetKeyByName(name));
+      ASSERT_EQ(field.Open(), 0);
+      ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))), 0);
+      ASSERT_EQ(field.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  enterRate(*file, u"5");
+  ASSERT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
+  edit(u"Rate * 3", u"Quantity * 3");
+  EXPECT_EQ(show(*eve.file), "7 21 45");
+  EXPECT_EQ(show(*Guest(path, u"Ann", u"rose").file), "5 15 45");
+  enterRate(*file, u"6");
+  GuestIndex const& guests = DBSession::GetNetHostSession(false)->GetIndex();
+  for (auto const& guest : guests.GetGuests(file->GetSerialNumber()))
+    enterRate(guest->GetFileUser(), u"8");  // as a script does there
+  ASSERT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
+  edit(u"Rate * 4", u"Quantity * 4");
+  EXPECT_EQ(show(*eve.file), "7 28 72");
+  EXPECT_EQ(show(*Guest(path, u"Ann", u"rose").file), "6 24 72");
 }
 
 // Somebody else has just hidden what she had changed. The host tells nothing of it any more, and her rule allows a record without values.

@@ -325,6 +325,8 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   // He asks for what is calculated of global values only where he has those of the file.
   if (!edited.hasCatalogs) {
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->RenewGlobalRecord();
+  } else if (!edited.tables.empty() || edited.hasFunctions) {
+    guest.ReadGlobalsOfFile();
   }
   DBFunctionChange functions(fileUser);
   if (edited.hasFunctions) GuestEdits::FindFunctions(program, functions);

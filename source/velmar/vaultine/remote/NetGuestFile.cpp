@@ -12,6 +12,7 @@
 #include "DBRecordCursor.h"
 #include "DBRidList.h"
 #include "DBSession.h"
+#include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
@@ -383,6 +384,19 @@ NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
   guest.mSession->ProcessNotifications();
   static_cast<FileUser&>(*guest.mFileUser).ForgetValues();
   guest.mWorker = std::this_thread::get_id();
+}
+
+void NetGuestFile::ReadGlobalsOfFile() {
+  mWorker = std::thread::id();
+  for (DBTableProxy* const table : mFileUser->GetTableProxyList()) {
+    table->RenewGlobalRecord();
+    if (!table->HasOtherGlobals()) continue;
+    HBKey<15> path(table->GetTableKey());
+    path.Append(KGlobal);
+    // Whoever reads one takes them from the file again.
+    HBPosition(mFileUser->GetTempFile(), KNull).Delete(path);
+    table->SetGlobalRecordDirty();
+  }
 }
 
 NetGuestFile::Sight::Sight(NetGuestFile& guest, HBSerialKey<5> const& table) : mGuest(guest) {

@@ -115,6 +115,8 @@ public:
     std::unique_lock<std::mutex> const mLock;
     bool const mHasBegun;
   };
+  // For the rest of his turn: what follows from an edit is stored for everybody. A script of his has perhaps entered others here.
+  void ReadGlobalsOfFile();
   // What he may see decides about what the others of his process get, too. They wait for a moment, and then it is found out beside his
   // work: a script of his may take hours, or wait for one of them, or see more than he.
   class Sight {

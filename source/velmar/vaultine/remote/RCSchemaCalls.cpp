@@ -126,9 +126,11 @@ bool RCUpdateTable::Perform() {
   if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this)) {
     NetGuestFile::Turn const turn(*guest);
     // The guest has the lock of the table.
-    if (turn && guest->GetFileUser().HasGlobalAccess() && IsTable(guest->GetFileUser(), table))
+    if (turn && guest->GetFileUser().HasGlobalAccess() && IsTable(guest->GetFileUser(), table)) {
+      guest->ReadGlobalsOfFile();
       static_cast<void>(
           DBRecordContext::Get().ApplySchemaChanges(guest->GetFileUser(), HBSerialKey<5>(table), false));
+    }
   }
   ResetPerformPush();
   return true;
