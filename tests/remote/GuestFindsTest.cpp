@@ -17,11 +17,13 @@
 #include "HBStreams.h"
 #include "HBSupplier.h"
 #include "Liar.h"
+#include "NetHostSession.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Thread.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -399,6 +401,13 @@ TEST_F(GuestFindsTest, FormulasReadNewGlobalValuesOfTheFile) {
   Users users(*this, kLogins[0]);
   Requests const wanted{{{{u"IsWanted", u">0"}}}};
   Rows const former = Find(*users.guest, wanted);
+  for (auto const& guest :
+       DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber())) {
+    DBTransaction changes;
+    DBRecordCursor order(guest->GetFileUser(), orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, changes, u"Wanted", u"Zoë"), 0);  // as a script does there
+  }
+  EXPECT_EQ(Find(*users.guest, wanted), former);
   store(u"Cleo");
   users.Follow();
   EXPECT_EQ(Get(DBRecordCursor(*users.guest, orders, HBSerialKey<9>(1)), u"Wanted"), "Cleo");

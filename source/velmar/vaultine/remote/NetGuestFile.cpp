@@ -123,9 +123,13 @@ std::optional<DBData> NetGuestFile::FileUser::ReadOwn(DBField const& field, HBKe
                      (rights && (rights->GetKey() == DBPrivileges::KFullAccess() ||
                                  rights->GetFieldAccess(table, field.GetKey()) == DBAccessLevel::kReadWrite));
   HBPosition own;
-  if (!isHis || !own.GetAnchor(values, KGlobal)) return std::nullopt;
+  HBKey<15> common(table);
+  common.Append(KGlobal);
+  // A script of his may have entered others into what this file user has.
+  bool const hasAny = (isHis && own.GetAnchor(values, KGlobal)) || own.GetAnchor(GetMainFile(), common);
   std::optional<DBData> value(std::in_place);
-  DBError const error = value->Load(*this, own, key, field.GetDataType(), DBData::kAllParts, table);
+  DBError const error =
+      hasAny ? value->Load(*this, own, key, field.GetDataType(), DBData::kAllParts, table) : kErrorMissing;
   if (error == kErrorMissing) {
     value->Clear(field.GetDataType());
   } else if (error != 0 || value->FullyLoadFromStream() != 0) {
