@@ -92,6 +92,20 @@ TEST_F(ScriptOnHostTest, TellsWhatHasFailed) {
   EXPECT_EQ(Run(3, u""), 736);
 }
 
+// An earlier one has read those that the file had then.
+TEST_F(ScriptOnHostTest, EachBeginsWithTheGlobalValuesOfTheFile) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  for (char16_t const* const rate : {u"5", u"6"}) {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, transaction, u"Rate", rate), 0);
+    ASSERT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
+    DoAtHost([&](DBFileUser& own) {
+      EXPECT_EQ(Get(DBRecordCursor(own, orders, HBSerialKey<9>(1)), u"Rate"), unistring(rate).ToUTF8());
+    });
+  }
+}
+
 // It hears that its guest has gone, and may still be calculating then.
 TEST_F(ScriptOnHostTest, AScriptHasTheFileUserUntilItLetsGo) {
   RCConnectionPtr const host = remote->GetMainFile()->GetConnection();

@@ -7,6 +7,7 @@
 #include <new>
 
 #include "DBFileUser.h"
+#include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "RCConnection.h"
 #include "support/Digits.h"
@@ -175,6 +176,7 @@ DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
   NetGuestFile::Turn const turn(*guest);
   if (!turn) return kErrorFileClosed;
   turn.EndReadingForGuest();
+  for (DBTableProxy* const table : guest->GetFileUser().GetTableProxyList()) table->RenewGlobalRecord();
   GivenAccess const given(*guest);
   int id = 0;
   {
