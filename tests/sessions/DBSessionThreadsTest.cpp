@@ -114,6 +114,37 @@ TEST_F(DBSessionThreadsTest, ManyUseOneFileWhileItOpensAndCloses) {
   EXPECT_FALSE(isClosed);
 }
 
+// What a thread keeps for the engine mustn't go before objects of the application that still use it.
+TEST_F(DBSessionThreadsTest, EndsWithTheThreadItBelongsTo) {
+  AddFields({{u"Label", kDataText, 0, 0, u"\"Order of \" & Customer"}});
+  for (int i = 0; i < 100; ++i) AddOrder(u"Ann", u"1", u"1");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  struct Desk {
+    ~Desk() { rename(400); }
+    DBSession session;
+    std::shared_ptr<DBFileUser> mine;
+    std::function<void(std::size_t)> rename;
+  };
+  std::thread([&] {
+    static thread_local std::unique_ptr<Desk> desk;
+    desk = std::make_unique<Desk>();
+    ASSERT_EQ(desk->session.OpenFileUser(desk->mine, engine.GetPath()), 0);
+    desk->rename = [&, &mine = *desk->mine](std::size_t length) {
+      DBTransaction transaction;
+      for (DBRecordCursor cursor(mine, orders); cursor.GetNext();) {
+        ASSERT_EQ(cursor.OpenRow(transaction), 0);
+        ASSERT_EQ(Put(cursor, transaction, u"Customer", unistring(length, u'x')), 0);
+      }
+      ASSERT_EQ(transaction.Commit(), 0);
+    };
+    desk->rename(200);
+  }).join();
+  int count = 0;
+  for (DBRecordCursor cursor(*file, orders); cursor.GetNext(); ++count)
+    EXPECT_EQ(Get(cursor, u"Label"), "Order of " + std::string(400, 'x'));
+  EXPECT_EQ(count, 100);
+}
+
 // Whoever closes a file looks whether others still share it.
 TEST_F(DBSessionThreadsTest, WhoLooksAtOthersKeepsNobodyFromClosing) {
   NOT_FOR_GUESTS("both close it in one process");

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "HBFile.h"
+#include "support/Thread.h"
 #include "vaultine/btree/HPosChange.h"
 
 namespace Velmar {
@@ -10,9 +11,14 @@ namespace Velmar {
 
 namespace {
 
-// With room for the nodes of nearly two pages. Null for a damaged one.
+// Each thread's own, with room for the nodes of nearly two pages.
+struct LargePage : Thread::Storage {
+  HPage page{HPage::kBlockSize - 100};
+};
+
+// Null for a damaged one.
 HPage* CopyToLargePage(HPage const& page) {
-  static thread_local HPage large(HPage::kBlockSize - 100);
+  HPage& large = Thread::Storage::Get<LargePage>().page;
   large.SetNodeAreaSize(static_cast<std::uint16_t>(page.GetNodeAreaSize()));
   return large.CopyNodes(page) ? &large : nullptr;
 }

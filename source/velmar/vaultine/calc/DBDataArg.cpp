@@ -9,6 +9,9 @@ namespace Velmar {
 namespace {
 constexpr std::size_t kKeptValues = 64;
 FixPt const kOne(1);
+
+// The values that this thread kept have gone. Its thread_local objects, and the static ones of the process, may still close files.
+[[gnu::tls_model("initial-exec")]] constinit thread_local bool tKeepsNoValues = false;
 }  // namespace
 
 FixPt const DBDataArg::kZero;
@@ -16,9 +19,10 @@ DBDataArg const DBDataArg::kBooleans[2] = {{FixPt(0), kDataBoolean}, {FixPt(1), 
 
 // Values come and go with every step of a formula: each thread keeps some.
 DBDataArg::Shared* DBDataArg::Take(DBFileUser const* fileUser) {
-  auto& kept = KeptValues();
   Shared* shared = nullptr;
-  if (kept.empty()) {
+  if (tKeepsNoValues) {
+    shared = new Shared;
+  } else if (auto& kept = KeptValues(); kept.empty()) {
     kept.reserve(kKeptValues);
     shared = new Shared;
   } else {
@@ -37,19 +41,23 @@ DBDataArg::Shared* DBDataArg::Take(DBFileUser const* fileUser) {
 }
 
 std::vector<std::unique_ptr<DBDataArg::Shared>>& DBDataArg::KeptValues() {
-  thread_local std::vector<std::unique_ptr<Shared>> kept;
-  return kept;
+  struct Kept {
+    ~Kept() { tKeepsNoValues = true; }
+    std::vector<std::unique_ptr<Shared>> values;
+  };
+  [[gnu::tls_model("initial-exec")]] thread_local Kept kept;  // asked for all the time
+  return kept.values;
 }
 
 void DBDataArg::GiveBack(Shared* shared) noexcept {
-  auto& kept = KeptValues();
-  if (kept.size() == kept.capacity()) {  // nobody is told when there is no memory for more
+  auto* const kept = tKeepsNoValues ? nullptr : &KeptValues();
+  if (!kept || kept->size() == kept->capacity()) {  // nobody is told when there is no memory for more
     delete shared;
     return;
   }
   shared->data.Clear(kDataText);
   shared->data.SetIsFindRequest(false);
-  kept.emplace_back(shared);
+  kept->emplace_back(shared);
 }
 
 void DBDataArg::Drop() noexcept {
