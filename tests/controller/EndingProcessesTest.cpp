@@ -1,5 +1,8 @@
+#include <malloc.h>
+
 #include "../support/FullDisks.h"
 #include "../support/Sanitized.h"
+#include "DBExpressionEnv.h"
 #include "HBPosition.h"
 #include "Workers.h"
 #include "vaultine/storage/HBEngine.h"
@@ -43,6 +46,29 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
               0);
     EXPECT_EQ(ReadAll(own), 12);
   }
+}
+
+// They are older than much that the engine makes when it starts.
+TEST_F(EndingProcessesTest, StaticObjectsStillWorkWithTheirFiles) {
+  struct Clerk : Worker {
+    using Worker::Worker;
+    ~Clerk() {
+      DBExpressionEnv formulas(file.get(), KUnknown);
+      DBData next;
+      Expect(formulas.Evaluate(Text(u"Length ( \"a\" & \"b\" )"), next) == 0, "can't calculate");
+      Expect(Add(static_cast<int>(next.GetAsNumber().AsLongLong())) == 0, "can't add at the end");
+    }
+  };
+  EXPECT_EQ(WaitForProcess(StartProcess([&]() -> int {
+              ::mallopt(M_PERTURB, 0x5A);  // nothing can be read any more once it is freed
+              static Clerk clerk(folder.GetPath());
+              clerk.Start(false);
+              clerk.Create("List.jkd12");
+              clerk.Expect(clerk.Add(1) == 0, "can't add");
+              std::exit(clerk.GetResult());
+            })),
+            0);
+  EXPECT_EQ(ReadAll(folder), 12);
 }
 
 // The folder for temporary files is on it, too.

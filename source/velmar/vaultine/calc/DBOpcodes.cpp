@@ -303,7 +303,8 @@ void DBOpcodes::Install(std::uint16_t opcode, DBBuiltin function) {
 void DBOpcodes::Add(std::span<DBFunctionInfo const> functions) { GetAdded().push_back(functions); }
 
 std::vector<DBFunctionInfo> const& DBOpcodes::GetAll() {
-  static std::vector<DBFunctionInfo> const functions = [] {
+  // Threads and static objects may still calculate while the process ends.
+  static auto const& functions = *new std::vector<DBFunctionInfo> const([] {
     std::vector<DBFunctionInfo> all;
     std::vector<std::span<DBFunctionInfo const>> groups = {
         kForms,         kUnnamed,       kInstalled,           gOperators,     gMathFunctions,
@@ -311,7 +312,7 @@ std::vector<DBFunctionInfo> const& DBOpcodes::GetAll() {
     groups.insert(groups.end(), GetAdded().begin(), GetAdded().end());
     for (auto const& group : groups) all.insert(all.end(), group.begin(), group.end());
     return all;
-  }();
+  }());
   return functions;
 }
 
