@@ -169,5 +169,47 @@ TEST_F(DBSessionThreadsTest, WhoLooksAtOthersKeepsNobodyFromClosing) {
   EXPECT_FALSE(sharing.whileHeLooks);
 }
 
+// The other thread would go on with a session that isn't there any more.
+TEST_F(DBSessionThreadsTest, ASessionWaitsForWhoLetsGoOfAFileWhileItEnds) {
+  NOT_FOR_GUESTS("it has both files to itself");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  auto ending = std::make_unique<DBSession>();
+  std::shared_ptr<DBFileUser> last;
+  ASSERT_EQ(ending->OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(ending->CreateFileUser(last, engine.GetPath("Last.jkd12")), 0);
+  struct Sharing final : DBSharing {
+    bool HasBegun(DBFile const& closing) const override {
+      if (std::this_thread::get_id() != mine) {
+        Go();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        isClosed = true;
+      } else if (&closing == last && !other.joinable()) {
+        other = std::thread([this] {
+          letGo();
+          Go();
+        });
+        isClosing.wait(false);
+      }
+      return false;
+    }
+    void Go() const {
+      isClosing = true;
+      isClosing.notify_all();
+    }
+    std::thread::id const mine = std::this_thread::get_id();
+    DBFile const* last = nullptr;
+    std::function<void()> letGo;
+    mutable std::thread other;
+    mutable std::atomic<bool> isClosing{false}, isClosed{false};
+  } sharing;
+  sharing.last = last->GetMainFile();
+  sharing.letGo = [&] { file.reset(); };
+  DBSharing::Install(&sharing);
+  ending.reset();
+  EXPECT_TRUE(sharing.isClosed);
+  sharing.other.join();
+  DBSharing::Install(nullptr);
+}
+
 }  // namespace
 }  // namespace Velmar

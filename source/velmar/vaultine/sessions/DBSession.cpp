@@ -87,6 +87,7 @@ DBSession::~DBSession() {
     fileUser->SetIsValid(false);
     fileUser->mHasSession = false;
   }
+  HandedEnds::RunAll(*this);  // for files that other threads have let go of meanwhile
   left.clear();
   DBPlugIn::SendSessionShutdown(mSessionId);
   if (WritingHibernationFile()) DeleteHibernationState(true);  // the application has not finished it
