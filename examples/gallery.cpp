@@ -111,7 +111,9 @@ void AddPeople(DBFileUser& file) {
   AddAccount(file, u"Visitor", u"", visitors.GetKey());
   DBPrivilegeExtensions elsewhere(file, DBPrivilegeExtensions::kApp);
   Try(elsewhere.Open());
-  elsewhere.AddAllPrivilegeSets();  // who has one of them may come from other machines
+  // They may come from other machines. The administrator, who has no password here, may not.
+  elsewhere.AddPrivilegeSet(DBPrivileges::KDataEntry());
+  elsewhere.AddPrivilegeSet(visitors.GetKey());
   Try(elsewhere.Commit());
 }
 

@@ -55,7 +55,7 @@ void Enter(DBTransaction& changes, DBRecordCursor& record, Key const& field, uni
 int main() {
   UniversalPath const path(
       unistring::FromUTF8((std::filesystem::temp_directory_path() / "Shop.jkd12").string()));
-  static_cast<void>(path.Delete());
+  static_cast<void>(path.Delete());  // the shop of this example is made anew each time
   VaultineController engine;
   engine.Start(true, 64 << 10, nullptr, false, false);  // with a cache of 64 MB
   DBSession session;

@@ -34,7 +34,7 @@ public:
   bool LookupParamNo(unistring const& name, unsigned& number) const;
   unistring const& GetName(unsigned number) const;  // empty when there is none
   unsigned DynamicSize() const noexcept;
-  void Clear();
+  void Clear();  // with the names: statements that were read before are to be read again
   void ClearDynamic();
 
   // For callers that number them themselves.
