@@ -165,6 +165,48 @@ TEST_F(DBRecordCursorTest, DependentsWaitUntilTheyAreAskedFor) {
   EXPECT_EQ(Get(cursor, u"Total"), "8");
 }
 
+// As if somebody had typed them.
+TEST_F(DBRecordCursorTest, FormulasChangeAllRepetitionsThatAreImported) {
+  AddFields({{u"Code", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"1", 4}});
+  {
+    DBSchema schema(*file);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField code(catalog, catalog.GetKeyByName(u"Code"));
+    ASSERT_EQ(code.Open(), 0);
+    ASSERT_EQ(code.SetCalculation(DBField::kEntryFormula, KUnknown, Text(u"Upper(Self) & Quantity"),
+                                  DBCalcFormula::kAllowSelf),
+              0);
+    ASSERT_EQ(code.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  HBTempPosition fields(file->GetTempFile());
+  for (char16_t const* const name : {u"Quantity", u"Code"})
+    fields.Put(FieldOf(cursor, name).GetKey(), nullptr, 0);
+  ASSERT_TRUE(cursor.DeferDependencies(transaction, fields, false));
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  auto const import = [&](char16_t const* quantity, std::int16_t repetition, char16_t const* code) {
+    ASSERT_EQ(Put(cursor, transaction, u"Quantity", quantity), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Code", code, repetition), 0);
+  };
+  auto const finish = [&] {
+    cursor.DoDeferredDependencies(transaction);
+    EXPECT_EQ(transaction.Commit(), 0);
+    std::string codes;
+    for (std::int16_t i = 1; i <= 4; ++i) codes += Get(cursor, u"Code", i) + ",";
+    return codes;
+  };
+  import(u"3", 1, u"a");
+  import(u"3", 2, u"b");
+  import(u"3", 4, u"d");
+  EXPECT_EQ(finish(), "A3,B3,,D3,");
+  import(u"5", 1, u"e");
+  import(u"5", 4, u"f");
+  EXPECT_EQ(finish(), "E5,B3,,F5,");
+}
+
 // Also where one cursor goes to and fro among records whose calculations wait.
 TEST_F(DBRecordCursorTest, CalculationsReadTheirOwnRecord) {
   constexpr unsigned kRows = 4;

@@ -63,6 +63,14 @@ bool UsesAny(DBField const& field, Test&& test) {  // as its formula names them
   return false;
 }
 
+// Such as one that cuts off decimals of what was entered.
+bool UsesItself(DBField const& field) {
+  HBKey<15> path;
+  path.Concat(KDependencies, KDirect, field.GetKey());
+  HBPosition used;
+  return field.GetFieldCatalog().GetDataPos(used, path, false) && used.NodeExists(field.GetKey());
+}
+
 }  // namespace
 
 // What is being entered into a record, or among the values that its table has once. Formulas may call functions of the application, and these
@@ -96,6 +104,7 @@ private:
   void LetWait(Dependent const& dependent, std::int16_t repetition);
   std::int16_t GetLastStored(DBField const& field) const;
   DBError EvalAllReps(Dependent const& dependent);
+  DBError EvalImportedReps(Dependent const& dependent);
   DBError EvalOneRep(Dependent const& dependent);
   DBError Enter(DBField const& field);
   DBError EnterSerial(DBField const& field, bool& entered);
@@ -389,6 +398,7 @@ DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, 
       result = EvalOneRep(dependent);
     } else {
       result = EvalAllReps(dependent);
+      if (result == 0) result = EvalImportedReps(dependent);
     }
     // A number that can't be had now can be later, but only by a record that isn't there yet.
     if (result == kErrorSchemaInUse || result == kErrorDiskFull ||
@@ -480,6 +490,26 @@ DBError DBDependents::Entry::EvalAllReps(Dependent const& dependent) {
     DBError const error = EvalOneRep(dependent);
     if (error != 0 || repetition >= last || (!mHasMoreRepetitions && repetition >= lastStored)) return error;
   }
+}
+
+// Behind those for which the formula has asked: Self tells it of no others. What an import has written there changes as if somebody had
+// typed it. Numbers and the like are entered only once.
+DBError DBDependents::Entry::EvalImportedReps(Dependent const& dependent) {
+  constexpr std::uint32_t kOnlyOnce =
+      DBField::kEnterSerialOnCommit | DBField::kEnterVariable | DBField::kLookup;
+  DBField const& field = *dependent.field;
+  auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
+  bool const isImport = mHeld && (mFlags & (kAllRepetitions | kKeepsLookups)) == kAllRepetitions;
+  if (!isImport || mSpec.GetRepetition() >= last || field.HasAnyOfOptions(kOnlyOnce) ||
+      !field.HasOptions(DBField::kEnterCalculation | DBField::kReplaceExisting) || !UsesItself(field))
+    return 0;
+  DBError error;
+  while (error == 0 && mSpec.GetRepetition() < last && !IsGivenUp()) {
+    mSpec.SetRepetition(static_cast<std::int16_t>(mSpec.GetRepetition() + 1));
+    DBRowValues::Value const value = mHeld->Find(GetValueKey());
+    if (value && value.GetKind() != DBRowValues::kDeleted) error = EvalOneRep(dependent);
+  }
+  return error;
 }
 
 DBError DBDependents::Entry::EvalOneRep(Dependent const& dependent) {
