@@ -210,6 +210,20 @@ TEST_F(DBFunctionTest, StoredValuesFollowTheFunctionsThatMakeThem) {
   expectAll("? ?! 10");
 }
 
+// Such as a price that was agreed on another day.
+TEST_F(DBFunctionTest, WhatWasEnteredStaysWhenFunctionsChange) {
+  ASSERT_EQ(Define(u"VAT", u"x", u"x * 2"), 0);
+  AddFields({{u"Gross", kDataNumber, 0, 0, u"Price + VAT(Price)"},
+             {u"Billed", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Gross"}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Billed", u"20"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(Define(u"VAT", u"x", u"x * 3"), 0);
+  EXPECT_EQ(Get(cursor, u"Gross") + " " + Get(cursor, u"Billed"), "30 20");
+}
+
 // Formulas would call one of them, and whoever has made the other would not know why.
 TEST_F(DBFunctionTest, OneOfTwoWhoChooseTheSameNameGetsIt) {
   ASSERT_EQ(file->SetShareable(true), 0);

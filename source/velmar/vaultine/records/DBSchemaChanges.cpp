@@ -141,7 +141,8 @@ public:
         DeleteGlobals(field);
         // What follows the field is still to be calculated in the records, also after a kill.
         list.PutSwapped(field.key, field.operations &
-                                       (DBFieldCatalog::kEvaluateDependents | DBFieldCatalog::kBuildIndex));
+                                       (DBFieldCatalog::kEvaluateDependents |
+                                        DBFieldCatalog::kUpdateDependencies | DBFieldCatalog::kBuildIndex));
         hasGlobals = true;
       } else if (field.operations & (DBFieldCatalog::kNeedsRecords | DBFieldCatalog::kTakeMarksOff) &
                  ~std::uint32_t{DBFieldCatalog::kBuildIndex}) {
@@ -306,11 +307,16 @@ private:
            DBData::ReadContainerKey(text->GetAsText(), entry);
   }
 
-  // The calculations among the changed fields, and all whose formulas name one of them or of these.
-  std::vector<HBSerialKey<5>> FindUsers(std::vector<HBSerialKey<5>> const& changed) const {
+  // The calculations that were edited themselves, and all whose formulas name one of them or of these. Others follow an edited function, and
+  // what was entered stays then.
+  std::vector<HBSerialKey<5>> FindUsers(std::vector<ListedField> const& fields) const {
+    constexpr std::uint32_t kEdited =
+        DBFieldCatalog::kEvaluateDependents | DBFieldCatalog::kUpdateDependencies;
     std::set<HBSerialKey<5>> found;
-    for (HBSerialKey<5> const& key : changed) {
-      if (DBField(mFields, key).GetFieldType() == DBField::kCalculation) found.insert(key);
+    for (ListedField const& field : fields) {
+      if ((field.operations & kEdited) == kEdited &&
+          DBField(mFields, field.key).GetFieldType() == DBField::kCalculation)
+        found.insert(field.key);
     }
     HBKey<15> path;
     path.Concat(KDependencies, KDirect);
@@ -342,7 +348,7 @@ private:
     cursor.SetTraversalMode(true);  // the order of a sorted set lacks what others have made since
     // Nobody has entered anything. What formulas have entered, such as the moment of a change, follows other formulas only, and is
     // entered where a field has nothing of its own yet.
-    std::vector<HBSerialKey<5>> entered = FindUsers(changed);
+    std::vector<HBSerialKey<5>> entered = FindUsers(fields);
     entered.insert(entered.end(), emptied.begin(), emptied.end());
     cursor.SetAutoEntryEnabled(true, &entered);
     DBTempDependents dependents(cursor, changed);
