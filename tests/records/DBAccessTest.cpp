@@ -7,6 +7,7 @@
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
 #include "DBExpressionEnv.h"
+#include "DBFileReference.h"
 #include "DBFunction.h"
 #include "DBIndexCursor.h"
 #include "DBMetaTree.h"
@@ -264,6 +265,74 @@ TEST_F(DBAccessTest, FieldsHaveLevelsOfTheirOwn) {
   EXPECT_EQ(all->Sort(order), 0);
   DBRecordCursor sorted(all);
   for (std::uint64_t row = 1; sorted.GetNext(); ++row) EXPECT_EQ(sorted.GetRowKey().GetValue(), row);
+}
+
+TEST_F(DBAccessTest, RulesOfAnOccurrenceAreThoseOfItsTable) {
+  HBSerialKey<5> const occurrence(file->GetTableAliasCatalog().GetKeyByName(u"Orders"));
+  HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
+  DBAccess access;
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
+  HBSerialKey<7> const key = AddSet([&](DBPrivileges& set) {
+    set.SetDefaultTableAccess(access);
+    set.SetFieldAccess(occurrence, price, DBAccessLevel::kNone);
+  });
+  LogIn(u"Ann", key);
+  EXPECT_EQ(GetOrders(*user).front(), "1 Ann 3 x #202 = 21");
+
+  DBPrivileges set(*file, key);
+  ASSERT_EQ(set.Open(), 0);
+  EXPECT_EQ(set.GetFields(occurrence), std::vector{price});
+  EXPECT_TRUE(set.GetTableAccess(occurrence) == access);
+  set.ResetFieldAccess(occurrence, price);
+  EXPECT_EQ(set.GetFieldAccess(occurrence, price), DBAccessLevel::kReadWrite);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  set.SetTableAccess(occurrence, access);
+  ASSERT_EQ(set.SetCalculation(occurrence, DBAccess::kView, occurrence, Text(u"Quantity = 2"), Locale()), 0);
+  ASSERT_EQ(set.Commit(), 0);
+  EXPECT_EQ(GetOrders(*user),
+            (Orders{"#200 #200 #200 x #200 = #200", "2 Ben 2 x 1.5 = 3", "#200 #200 #200 x #200 = #200"}));
+
+  // Another file's table has its rules there, though its key may be that of a table here.
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Nowhere"), 0);
+  ASSERT_TRUE(reference.Set({UniversalPath(u"Nowhere.jkd12")}));
+  ASSERT_EQ(reference.Commit(), 0);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+  DBTableAlias other(schema.GetTableAliasCatalog(), KUnknown);
+  ASSERT_EQ(other.Create(orders, HBSerialKey<5>(reference.GetKey())), 0);
+  ASSERT_EQ(other.SetName(u"Elsewhere"), 0);
+  ASSERT_EQ(other.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  ASSERT_EQ(set.Open(), 0);
+  set.ResetTableAccess(occurrence);
+  set.SetTableAccess(HBSerialKey<5>(other.GetKey()), DBAccess());
+  ASSERT_EQ(set.Commit(), 0);
+  EXPECT_EQ(GetOrders(*user), GetOrders(*file));
+}
+
+// Else nobody could open files in which older builds have stored such rules.
+TEST_F(DBAccessTest, RulesUnderTheKeyOfAnOccurrenceCountAsTheyAreStored) {
+  DBSchema schema(*file);
+  DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+  ASSERT_EQ(aliases.Open(), 0);
+  DBTableAlias second(aliases, KUnknown);
+  ASSERT_EQ(second.Create(orders), 0);
+  ASSERT_EQ(second.SetName(u"Second"), 0);
+  ASSERT_EQ(second.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  AddSet([&](DBPrivileges& set) {
+    Allow(set, {DBAccess::kView});
+    HBKey<30> path;
+    path.Concat(KItems, second.GetKey(), KItems, FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
+    set.SetMemberData(path, "\1", 1);
+  });
+  ASSERT_EQ(aliases.Open(), 0);
+  ASSERT_EQ(DBTableAlias(aliases, second.GetKey()).Delete(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_FALSE(file->GetPrivilegesCatalog().HasBeenTampered());
 }
 
 // Also for those who never ask for news, and for what they have at hand.

@@ -281,7 +281,7 @@ TEST_F(ExternalTablesOfGuestsTest, ChangeByEachReference) {
   ASSERT_EQ(second.SetOdbcAuthProperties({u"\"root\"", u"\"\"", {}}, isInvalid), 0);
   ASSERT_EQ(second.Commit(), 0);
   reference = second.GetKey();
-  HBSerialKey<5> const wares = file->GetTableProxy(Import(u"wares")).GetTableKey();
+  HBSerialKey<5> const wares = Import(u"wares");
   DBPrivileges set(*file, KUnknown);
   ASSERT_EQ(set.Create(), 0);
   ASSERT_EQ(set.SetName(u"Wares"), 0);

@@ -54,6 +54,14 @@ HBKey<30> TablePath(HBSerialKey<5> const& table) noexcept {
   return path;
 }
 
+// An occurrence stands for its table, whose key all ask for who are to heed the rule. Another file's table has none here.
+HBSerialKey<5> GetRuledTable(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+  if (!IsAliasTableKey(table)) return table;
+  DBTableAlias const alias(fileUser.GetTableAliasCatalog(), table);
+  bool const isElsewhere = !alias.Exists() || (alias.IsExternalTable() && !alias.IsForeignTable(true));
+  return isElsewhere ? table : alias.GetBaseTableKey();
+}
+
 DBPrivileges::AccessQuad Unpack(unsigned char byte) noexcept {
   DBPrivileges::AccessQuad access;
   for (unsigned i = 0; i < access.size(); ++i) access[i] = static_cast<DBAccessLevel>(byte >> 2 * i & 3);
@@ -185,7 +193,7 @@ void DBPrivileges::SetMinPasswordLength(std::uint16_t length) {
 // --- Tables ------------------------------------------------------------------------------------------------
 
 bool DBPrivileges::GetTablePos(HBPosition& position, HBSerialKey<5> const& table) const {
-  return GetDataPos(position, TablePath(table), false);
+  return GetDataPos(position, TablePath(GetRuledTable(GetFileUser(), table)), false);
 }
 
 // A table that gets its own rule begins with the usual one.
@@ -193,7 +201,7 @@ bool DBPrivileges::SetTablePos(HBPosition& position, HBSerialKey<5> const& table
   if (!BeginWrite(position)) return false;
   if (GetTablePos(position, table)) return true;
   DBAccess const usual = GetDefaultTableAccess();
-  if (!GetDataPos(position, TablePath(table), true)) return false;
+  if (!GetDataPos(position, TablePath(GetRuledTable(GetFileUser(), table)), true)) return false;
   usual.Save(position);
   return true;
 }
@@ -210,6 +218,10 @@ void DBPrivileges::SetDefaultTableAccess(DBAccess const& access) {
 
 // Every record asks for it. Nobody reads under the mutex: whoever has the file may be about to take that.
 DBAccess DBPrivileges::GetTableAccess(HBSerialKey<5> const& table) const {
+  if (IsAliasTableKey(table)) {
+    HBSerialKey<5> const ruled = GetRuledTable(GetFileUser(), table);
+    return IsAliasTableKey(ruled) ? DBAccess() : GetTableAccess(ruled);
+  }
   if (IsOpen()) return LoadTableAccess(table);
   std::uint32_t const version = GetFileUser().GetAccessVersion();
   {
@@ -224,7 +236,6 @@ DBAccess DBPrivileges::GetTableAccess(HBSerialKey<5> const& table) const {
 }
 
 DBAccess DBPrivileges::LoadTableAccess(HBSerialKey<5> const& table) const {
-  if (IsAliasTableKey(table)) return {};
   HBPosition position;
   if (!GetTablePos(position, table)) return GetDefaultTableAccess();
   DBAccess access;
@@ -237,7 +248,8 @@ void DBPrivileges::SetTableAccess(HBSerialKey<5> const& table, DBAccess const& a
 }
 
 void DBPrivileges::ResetTableAccess(HBSerialKey<5> const& table) {
-  if (HBPosition position; BeginWrite(position)) position.Delete(TablePath(table));
+  if (HBPosition position; BeginWrite(position))
+    position.Delete(TablePath(GetRuledTable(GetFileUser(), table)));
 }
 
 void DBPrivileges::ResetAllTableAccess() {
@@ -299,7 +311,7 @@ DBError DBPrivileges::GetCalculationText(HBSerialKey<5> const& table, DBAccess::
   DBError error;
   if (GetTablePos(position, table))
     error = DBCalcFormula::Get(position, DBAccess::GetFormulaKey(selector), text, context, &aliases, locale);
-  if (context == KUnknown) context = aliases.GetFirstTableAliasKey(table);
+  if (context == KUnknown) context = aliases.GetFirstTableAliasKey(GetRuledTable(GetFileUser(), table));
   return error == kErrorMissing ? DBError() : error;
 }
 
@@ -315,7 +327,7 @@ bool DBPrivileges::CalculationUsesField(std::vector<HBSerialKey<5>> const& table
                                         HBSerialKey<5> const& field) const {
   HBPosition position;
   for (HBSerialKey<5> const& table : GetTables()) {
-    if (!GetTablePos(position, table)) continue;
+    if (!GetDataPos(position, TablePath(table), false)) continue;
     for (DBAccess::Selector const selector : kSelectors) {
       if (DBCalcFormula::UsesField(position, DBAccess::GetFormulaKey(selector), tables, field)) return true;
     }
@@ -327,7 +339,7 @@ void DBPrivileges::StripAllCalculationText() {
   HBPosition position;
   if (!BeginWrite(position)) return;
   for (HBSerialKey<5> const& table : GetTables()) {
-    if (!GetTablePos(position, table)) continue;
+    if (!GetDataPos(position, TablePath(table), false)) continue;
     for (DBAccess::Selector const selector : kSelectors)
       DBCalcFormula::DeleteTextualPortion(position, DBAccess::GetFormulaKey(selector));
   }
@@ -497,12 +509,20 @@ CRC DBPrivileges::ComputeCRC() const {
   PutBig16(numbers, GetPasswordExpiration());
   PutBig16(numbers + 2, GetMinPasswordLength());
   context.Update(numbers, 4);
+  // Of what older builds have stored for an occurrence they have counted the fields alone.
   for (HBSerialKey<5> const& table : GetTables()) {
+    HBPosition rule;
+    DBAccess access;
+    if (GetDataPos(rule, TablePath(table), false) && !IsAliasTableKey(table))
+      access.Load(rule, GetFileUser());
     table.UpdateCRC(context);
-    GetTableAccess(table).UpdateCRC(context);
-    for (HBSerialKey<5> const& field : GetFields(table)) {
+    access.UpdateCRC(context);
+    for (HBSerialKey<5> const& field : GetKeys<HBSerialKey<5>>(rule, KItems)) {
+      auto level = static_cast<unsigned char>(access.GetDefaultFieldAccess());
+      HBKey<30> path;
+      path.Concat(KItems, field);
+      ReadByte(rule, path, level);
       field.UpdateCRC(context);
-      DBAccessLevel const level = GetFieldAccess(table, field);
       context.Update(&level, 1);
     }
   }
