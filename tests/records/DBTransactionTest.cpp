@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <functional>
+#include <set>
 #include <thread>
 #include <utility>
 
@@ -1287,6 +1288,37 @@ TEST_F(DBTransactionTest, TemporaryTablesKeepTheirRecords) {
   }
   EXPECT_EQ(theirs->GetTableProxy(table).GetRowCount(), 2u);
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 4 x 7 = 28");
+}
+
+// They take ids that their user chooses, also in no order. None is given twice.
+TEST_F(DBTransactionTest, RecordsOfTemporaryTablesStayWhenOthersTakeTheirIds) {
+  DBFieldSpec const name = MakeTempTable(*file);
+  HBSerialKey<5> const table = name.GetTableKey();
+  DBTransaction mine, other;
+  DBRecordCursor cursor(*file, table);
+  std::set<std::uint64_t> rows;
+  for (int i = 0; i < 4; ++i) {  // the next ids wait in the transactions
+    for (DBTransaction* const transaction : {&mine, &other}) {
+      ASSERT_EQ(cursor.Create(*transaction), 0);
+      EXPECT_TRUE(rows.insert(cursor.GetRowKey().GetValue()).second);
+    }
+  }
+  for (std::uint64_t row = 30; row > 0; --row)
+    EXPECT_EQ(cursor.CreateWithKey(mine, HBSerialKey<9>(row)), rows.insert(row).second ? 0 : 301);
+  ASSERT_EQ(mine.Commit(), 0);
+  cursor.Set(HBSerialKey<9>(30));
+  ASSERT_EQ(cursor.Delete(other), 0);
+  EXPECT_EQ(cursor.CreateWithKey(mine, HBSerialKey<9>(30)), 301);
+  EXPECT_EQ(cursor.CreateWithKey(mine, HBSerialKey<9>(29)), 301);
+  for (int i = 0; i < 40; ++i) {
+    for (DBTransaction* const transaction : {&mine, &other}) {
+      ASSERT_EQ(cursor.Create(*transaction), 0);
+      EXPECT_TRUE(rows.insert(cursor.GetRowKey().GetValue()).second);
+    }
+  }
+  ASSERT_EQ(mine.Commit(), 0);
+  ASSERT_EQ(other.Commit(), 0);
+  EXPECT_EQ(file->GetTableProxy(table).GetRowCount(), rows.size() - 1);
 }
 
 TEST_F(DBTransactionTest, TemporaryTablesMayGoBeforeIt) {

@@ -53,6 +53,11 @@ bool IsTakenAsItIs(DBData const& value, DBField const& field, DBDataType type) {
   return isNumber || field.GetFieldDefinition().validation == 0;
 }
 
+// Who uses a temporary table may give its records ids of his own, in any order.
+bool IsTaken(DBTableProxy& table, HBSerialKey<9> const& row) {
+  return table.GetMasterRecList().IsSet(row) || table.IsHeld(row.GetValue());
+}
+
 // Where a cursor changes a record. Whoever hears of that, or is asked about it, may take the cursor elsewhere.
 class Place {
 public:
@@ -315,20 +320,24 @@ DBError DBRecordCursor::Create(DBTransaction& transaction, DBCursor const* sourc
   // A transaction that makes many records takes their ids in blocks. Those of a host take a call each.
   std::uint32_t const mostAtOnce = mFileUser->IsRemote() ? 1024 : 64;
   DBTransaction::TableUse& use = transaction.FindUse(*mProxy);
-  if (use.nextRow == use.endOfRows) {
-    bool const isFirst = use.blockSize == 0 && !mProxy->HasOwnRecords();
-    std::uint32_t const usual = isFirst ? mProxy->GetFacts().GetUsualCount(mFileUser->GetSessionID()) : 0;
-    use.blockSize = usual != 0 ? usual : std::clamp<std::uint32_t>(use.blockSize * 2, 1, mostAtOnce);
-    HBSerialKey<9> first;
-    if (DBError const error = ReserveRows(transaction, first, use.blockSize); error != 0) return error;
-    use.nextRow = first.GetValue();
-    use.endOfRows = use.nextRow + use.blockSize;
-    // The host's answer brought what others have edited since: the record begins with what its fields enter by now.
-    if (mFileUser->IsRemote() && mFileUser->FollowSchema()) {
-      if (DBError const error = GetCreateAccess(source); error != 0) return error;
+  HBSerialKey<9> row;
+  do {
+    if (use.nextRow == use.endOfRows) {
+      bool const isFirst = use.blockSize == 0 && !mProxy->HasOwnRecords();
+      std::uint32_t const usual = isFirst ? mProxy->GetFacts().GetUsualCount(mFileUser->GetSessionID()) : 0;
+      use.blockSize = usual != 0 ? usual : std::clamp<std::uint32_t>(use.blockSize * 2, 1, mostAtOnce);
+      HBSerialKey<9> first;
+      if (DBError const error = ReserveRows(transaction, first, use.blockSize); error != 0) return error;
+      use.nextRow = first.GetValue();
+      use.endOfRows = use.nextRow + use.blockSize;
+      // The host's answer brought what others have edited since: the record begins with what its fields enter by now.
+      if (mFileUser->IsRemote() && mFileUser->FollowSchema()) {
+        if (DBError const error = GetCreateAccess(source); error != 0) return error;
+      }
     }
-  }
-  return MakeRow(transaction, HBSerialKey<9>(use.nextRow++), hostLogin, source, atEnd);
+    row = use.nextRow++;
+  } while (IsTempTableKey(mProxy->GetTableKey()) && IsTaken(*mProxy, row));
+  return MakeRow(transaction, row, hostLogin, source, atEnd);
 }
 
 DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count) {
@@ -417,7 +426,9 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
   if (DBError const error = transaction.LockTable(*mProxy); error != 0) return error;
   if (mProxy->IsForeignTable()) return kErrorNotAvailable;
   std::uint32_t givenTo = hostLogin;
-  if (!IsTempTableKey(mProxy->GetTableKey())) {
+  if (IsTempTableKey(mProxy->GetTableKey())) {
+    if (IsTaken(*mProxy, row)) return kErrorRecordInUse;
+  } else {
     DBRecordCursor wanted(*this);
     wanted.Set(row);
     if (!mProxy->GetRowLocks().IsReserved(row.GetValue(), transaction.GetId()) || transaction.IsHeld(wanted))
