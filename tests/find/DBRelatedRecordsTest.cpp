@@ -29,6 +29,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBCascader.h"
 #include "vaultine/records/DBMoment.h"
+#include "vaultine/records/DBSortKeys.h"
 #include "vaultine/records/RelatedMoment.h"
 
 namespace Velmar {
@@ -545,6 +546,21 @@ TEST_F(DBRelatedRecordsTest, SetsAreSortedByRecordsOfTheSameTable) {
   EXPECT_TRUE(byFriends->AdjustOrder(0x201, customers.base, &ann, nullptr, &changed));
   byFriends->UpdateOrder();
   EXPECT_EQ(read(byFriends), "213");
+}
+
+// To its records all occurrences are the same, and so each stands where its own value puts it.
+TEST_F(DBRelatedRecordsTest, SetsOfTheTableItselfAreSortedByTheirOwnValues) {
+  for (char16_t const* const name : {u"Cid", u"Bob", u"Ann"}) Add(customers, {{u"Name", name}});
+  DBFieldSpec const name(customers.alias,
+                         FieldKey(file->GetTableProxy(customers.base).GetFieldCatalog(), u"Name"));
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, name});
+  std::shared_ptr<DBResultSet> const set = DBResultSet::Create(*file, customers.base);
+  HBSerialKey<9> const other(2);
+  set->RemoveRow(DBRow(other));
+  ASSERT_EQ(set->Sort(order), 0);
+  EXPECT_TRUE(DBSortKeys(*set, order).MayRunInParallel());
+  EXPECT_FALSE(set->AdjustOrder(0x201, customers.base, &other, nullptr, &name));
 }
 
 // To know the place of a record is to know its part, and so to look at all of them once more.

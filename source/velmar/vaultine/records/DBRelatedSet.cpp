@@ -377,7 +377,7 @@ void DBRelatedSet::SortBy(DBSortSpec const& order) {
   mSortsByOthers = mSortsByVariables = false;
   for (DBSortSpec::Entry const& entry : GetSortSpec().GetEntries()) {
     DBFieldSpec const& by = entry.GetFieldSpec();
-    if (by.GetTableKey() == GetTableKey() || by.GetTableKey() == GetTableProxy().GetTableKey()) {
+    if (DBSortKeys::AreOwn(GetFileUser(), by.GetTableKey(), GetTableKey())) {
       DBField const field(GetTableProxy().GetFieldCatalog(), by.GetFieldKey());
       mSortsByOthers = mSortsByOthers || field.HasOptions(DBField::kUnstored);
       mSortsByVariables = mSortsByVariables || field.HasOptions(DBField::kForeignData);

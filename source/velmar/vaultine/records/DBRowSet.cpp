@@ -13,6 +13,7 @@
 #include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/records/DBSortKeys.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
 
@@ -362,8 +363,8 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
     return true;
   }
   bool const byRelated = std::any_of(entries.begin(), entries.end(), [&](DBSortSpec::Entry const& entry) {
-    HBSerialKey<5> const& by = entry.GetFieldSpec().GetTableKey();
-    return !(by == mTable || by == mProxy.GetTableKey()) && isChanged(entry.GetFieldSpec());
+    DBFieldSpec const& by = entry.GetFieldSpec();
+    return !DBSortKeys::AreOwn(mFileUser, by.GetTableKey(), mTable) && isChanged(by);
   });
   if (!isOwn || byRelated || bySummaries || (!row && !rows)) {
     // Any row may be related to those of another table, or to others of its own. Sums of groups are known by places of the former
@@ -427,7 +428,7 @@ std::string DBRowSet::GetOrderVersion() const {
   for (DBSortSpec::Entry const& entry : mSortSpec.GetEntries()) {
     version += Sources(mFileUser, entry.GetFieldSpec()).CountChanges();
     HBSerialKey<5> const& table = entry.GetFieldSpec().GetTableKey();
-    if (table == mTable || table == mProxy.GetTableKey()) continue;
+    if (DBSortKeys::AreOwn(mFileUser, table, mTable)) continue;
     if (auto const way = DBRelationWay::Find(mFileUser, mTable, table))
       version += way->CountChanges(mFileUser);
   }

@@ -5,6 +5,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBSessionInfo.h"
@@ -59,6 +60,12 @@ DBSortKeys::DBSortKeys(DBSortKeys const& other)
       mReadsFile(other.mReadsFile),
       mHasChanges(other.mHasChanges) {}
 
+bool DBSortKeys::AreOwn(DBFileUser const& fileUser, HBSerialKey<5> const& by, HBSerialKey<5> const& table) {
+  if (by == table) return true;
+  return !(IsAliasTableKey(by) && IsAliasTableKey(table)) &&
+         &fileUser.GetTableProxy(by) == &fileUser.GetTableProxy(table);
+}
+
 void DBSortKeys::LookForChanges() {
   DBFileUser const& fileUser = mRows.GetFileUser();
   mHasChanges = fileUser.HasFile() && fileUser.GetSession().GetTransactionList().GetCount() > 0;
@@ -72,9 +79,7 @@ bool DBSortKeys::MayReadFile() const {
     bool const isStored = level.type != kDataNone &&
                           !level.field->HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) &&
                           !DBRowReader::IsAwaited(*level.field);
-    // By another occurrence of its table a record has the value of one that is related to it.
-    HBSerialKey<5> const& table = level.spec.GetTableKey();
-    bool const isOwn = table == mRows.GetTableKey() || table == proxy.GetTableKey();
+    bool const isOwn = AreOwn(mRows.GetFileUser(), level.spec.GetTableKey(), mRows.GetTableKey());
     if (!isStored || !isOwn || level.field->GetAccessLevel() < DBField::kReadOnly) return false;
   }
   return DBAccess(fileUser, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;

@@ -20,6 +20,9 @@ public:
   DBSortKeys(DBRowSet& rows, DBSortSpec const& spec);
   DBSortKeys(DBSortKeys const& other);  // for another thread
   DBSortKeys& operator=(DBSortKeys const&) = delete;
+  // Whether fields that are named by the one occurrence, or table, are those of the other's own records. By another occurrence of
+  // its table a record has the values of one that is related to it.
+  static bool AreOwn(DBFileUser const& fileUser, HBSerialKey<5> const& by, HBSerialKey<5> const& table);
   DBError const& GetStatus() const noexcept { return mStatus; }  // why a value list has no order for them
 
   // Whether any number of threads may make keys at once. That needs fields which the records have stored, and
