@@ -548,6 +548,62 @@ TEST_F(DBRelatedRecordsTest, SetsAreSortedByRecordsOfTheSameTable) {
   EXPECT_EQ(read(byFriends), "213");
 }
 
+// Whoever opens one by another occurrence sees the same values of its records.
+TEST_F(DBRelatedRecordsTest, StoredSetsHaveTheirOrderForAllOccurrences) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  Table const friends = AddOccurrence(schema, customers, u"Friends");
+  Relate(schema, customers, friends, {{u"City", u"Name"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  Add(customers, {{u"Name", u"Cid"}, {u"City", u"Bob"}});
+  Add(customers, {{u"Name", u"Bob"}, {u"City", u"Ann"}});
+  Add(customers, {{u"Name", u"Ann"}, {u"City", u"Cid"}});
+  HBSerialKey<5> const name = FieldKey(file->GetTableProxy(customers.base).GetFieldCatalog(), u"Name");
+  auto const read = [](std::shared_ptr<DBRecordSet> const& set) {
+    std::string rows;
+    for (DBRecordCursor row(set); row.GetNext();) rows += std::to_string(row.GetRowKey().GetValue());
+    return rows;
+  };
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(customers.alias, name)});
+  HBPosition shelf(file->GetTempFile(), HBKey<5>(0x7B));
+  HBKey<5> const place(0x01);
+  HBSerialKey<5> const number(1000);
+  for (HBSerialKey<5> const& first : {customers.alias, customers.base}) {
+    std::shared_ptr<DBResultSet> found = DBResultSet::Create(*file, first);
+    std::shared_ptr<DBResultSet> named = DBResultSet::Create(*file, first, number);
+    named->IncludeAll(true);
+    std::shared_ptr<DBRecordSet> all = DBRecordSet::Create(*file, first);
+    ASSERT_EQ(found->Sort(order), 0);
+    ASSERT_EQ(named->Sort(order), 0);
+    ASSERT_EQ(all->Sort(order), 0);
+    for (HBSerialKey<5> const& next : {friends.alias, friends.alias, customers.base, customers.alias}) {
+      found->SaveSet(shelf, place);
+      found = DBResultSet::Create(*file, next);
+      found->LoadSet(shelf, place, false);
+      EXPECT_EQ(read(found), "321");
+      named->SetPersistence(true);
+      named.reset();
+      named = DBResultSet::Create(*file, next, number);
+      EXPECT_EQ(read(named), "321");
+      all.reset();
+      all = DBRecordSet::Create(*file, next);
+      EXPECT_EQ(read(all), "321");
+    }
+  }
+  DBSortSpec byFriends;
+  byFriends.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(friends.alias, name)});
+  std::shared_ptr<DBResultSet> named = DBResultSet::Create(*file, customers.alias, number);
+  named->IncludeAll(true);
+  ASSERT_EQ(named->Sort(byFriends), 0);
+  for (HBSerialKey<5> const& next : {customers.base, customers.alias}) {
+    named->SetPersistence(true);
+    named.reset();
+    named = DBResultSet::Create(*file, next, number);
+  }
+  EXPECT_EQ(read(named), "213");
+}
+
 // To its records all occurrences are the same, and so each stands where its own value puts it.
 TEST_F(DBRelatedRecordsTest, SetsOfTheTableItselfAreSortedByTheirOwnValues) {
   for (char16_t const* const name : {u"Cid", u"Bob", u"Ann"}) Add(customers, {{u"Name", name}});

@@ -263,7 +263,8 @@ void DBResultSet::FlushToDisk() {
   path.Concat(KModified, GetTableProxy().GetTableKey());
   GetPosition().PutSwapped(path, GetTableProxy().GetChangeCount());
   GetPosition().PutSwapped(KDataModCount, mChoice);
-  if (!GetTableProxy().IsForeignTable()) GetPosition().Put(KAlias, GetTableKey());
+  if (!GetTableProxy().IsForeignTable() && !GetPosition().NodeExists(KAlias))
+    GetPosition().Put(KAlias, GetTableKey());
 }
 
 void DBResultSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) {

@@ -22,7 +22,8 @@ namespace Velmar {
 // The node of a set, in the temporary file or wherever it was saved:
 //   03  the row on which its user stands, as a key
 //   05  its rows     02  their order, 1 byte     0A  by what they are sorted     FF  nothing: it has all rows
-//   04  of a found set: its table, or the occurrence that tells which file's table has this number; nothing for external ones
+//   04  its table, or the occurrence that tells which file's table has this number; its order names fields as that one's. Nothing for
+//       external ones
 //   FB  of a found set: the choice of its records, 4 bytes; see DBResultSet::GetChoice
 
 namespace {
@@ -34,6 +35,20 @@ std::mutex sNextKeyMutex;
 // The order then depends on all values of the groups.
 bool HasSummaries(DBSortSpec const& spec) {
   return std::any_of(spec.GetEntries().begin(), spec.GetEntries().end(), DBSortTree::HasSummary);
+}
+
+// An order for another occurrence of its table: fields that were those of the records themselves still are.
+void RenameOwnFields(DBSortSpec& spec, DBFileUser const& fileUser, HBSerialKey<5> const& from,
+                     HBSerialKey<5> const& to) {
+  auto const rename = [&](DBFieldSpec field) {
+    if (field.HasSpec() && DBSortKeys::AreOwn(fileUser, field.GetTableKey(), from)) field.SetTableKey(to);
+    return field;
+  };
+  if (from == to) return;
+  for (DBSortSpec::Entry& entry : spec.GetEntries()) {
+    entry.SetFieldSpec(rename(entry.GetFieldSpec()));
+    entry.SetSummarySpec(rename(entry.GetSummarySpec()));
+  }
 }
 
 // The next number that no set below the node has.
@@ -230,6 +245,7 @@ void DBRowSet::SetRowOrder(RowOrder order) {
 
 void DBRowSet::StoreOrder() {
   if (mOrder != kUnsorted) mSortSpec.Write(GetPosition(), KSortOrder);
+  if (!mProxy.IsForeignTable()) GetPosition().Put(KAlias, mTable);
   GetPosition().PutSwapped(KStatus, static_cast<std::uint8_t>(mOrder));
 }
 
@@ -461,18 +477,16 @@ void DBRowSet::LoadOrder() {
   if (FindPosition()) mPosition.GetSwapped(KStatus, order);
   mSortSpec = DBSortSpec();
   mOrder = order != kUnsorted && mSortSpec.Read(mPosition, KSortOrder) ? kSorted : kUnsorted;
+  HBSerialKey<5> former;
+  if (mOrder != kUnsorted && mPosition.Get(KAlias, former) != HBPosition::kNoNode)
+    RenameOwnFields(mSortSpec, mFileUser, former, mTable);
 }
 
-// The other may have another occurrence of the table.
 void DBRowSet::CopyOrder(DBRowSet const& other) {
   ClearOrder();
   if (other.mOrder == kUnsorted || &other.mFileUser != &mFileUser) return;
   DBSortSpec spec = other.mSortSpec;
-  for (DBSortSpec::Entry& entry : spec.GetEntries()) {
-    DBFieldSpec field = entry.GetFieldSpec();
-    if (field.GetTableKey() == other.mTable) field.SetTableKey(mTable);
-    entry.SetFieldSpec(field);
-  }
+  RenameOwnFields(spec, mFileUser, other.mTable, mTable);
   SortLater(spec);
 }
 

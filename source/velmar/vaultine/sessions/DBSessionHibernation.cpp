@@ -247,8 +247,9 @@ bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser
         if (set->IsMasterSet() && table->IsForeignTable()) external.push_back(set->GetKeyPath());
         if (!set->IsMasterSet()) {
           set->FlushToDisk();
-        } else if (HBPosition place;
-                   !table->IsForeignTable() && place.GetAnchor(fileUser.GetTempFile(), set->GetKeyPath())) {
+        } else if (HBPosition place; !table->IsForeignTable() &&
+                                     place.GetAnchor(fileUser.GetTempFile(), set->GetKeyPath()) &&
+                                     !place.NodeExists(KAlias)) {
           place.Put(KAlias, set->GetTableKey());  // its user may stand on a new record
         }
       }
