@@ -131,6 +131,21 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoWorksThroughThemMeetsAllOfThem) {
   EXPECT_EQ(met, std::count(owners.begin(), owners.end(), 0u));
 }
 
+// Somebody has looked up where one of them stands, by a value that isn't its own.
+TEST_F(DeferredRelatedSetThreadsTest, SortedScreensDoNotWaitForThemselves) {
+  DBSortSpec bySale;
+  DBRecordCursor const any(*file, sales.base);
+  bySale.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales.alias, FieldOf(any, u"Id").GetKey())});
+  std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(
+      DBRecordCursor(*file, customers.alias, HBSerialKey<9>(1)), items.alias, &bySale, nullptr);
+  EXPECT_EQ(DBRecordCursor(set, HBSerialKey<9>(4)).GetRowOffset(), 2);
+  Change(*file, items, 1, {{u"Price", u"5"}});
+  Hold const hold(AllItems(*file));
+  DBError error;
+  DBRelatedSet::Create(CustomerWithoutTime(*file, 0), items.alias, &bySale, nullptr, 0, &error);
+  EXPECT_EQ(error, 7100);
+}
+
 // What a field would have without its records can't be told from a value.
 TEST_F(DeferredRelatedSetThreadsTest, CalculatedFieldsWaitForRecords) {
   std::atomic<bool> isHeld = false;

@@ -372,6 +372,7 @@ DBError DBSortTree::Build(DBAbstractRidList& rows, Task& task) {
   std::lock_guard const lock(mMutex);
   Clear();
   DBError const error = mKeys->GetStatus() != 0 ? mKeys->GetStatus() : Builder(*this, rows, task).Build();
+  mKeys->LeaveRow();
   if (error != 0) Clear();
   return error;
 }

@@ -33,6 +33,10 @@ public:
   // The rows whose keys are made next, in their order: their values are then read together.
   void Expect(std::span<std::uint64_t const> rows);
   void Append(std::string& keys, HBSerialKey<9> const& row);
+  // Once they are made: whoever asks whether somebody works through the set hears of users alone.
+  void LeaveRow() noexcept {
+    if (mCursor) mCursor->GetBegin();
+  }
   // The most significant level in which two rows differ, counted down to 1, and 0 when they don't; negative
   // when the first one comes before.
   int Compare(char const* a, std::uint64_t rowA, char const* b, std::uint64_t rowB);

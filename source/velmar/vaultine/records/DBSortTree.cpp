@@ -20,7 +20,10 @@ class DBSortTree::KeysInUse {
 public:
   explicit KeysInUse(DBSortTree const& tree) noexcept
       : mTree(tree), mFormer(std::exchange(tree.mUsesKeys, true)) {}
-  ~KeysInUse() { mTree.mUsesKeys = mFormer; }
+  ~KeysInUse() {
+    mTree.mUsesKeys = mFormer;
+    if (!mFormer) mTree.mKeys->LeaveRow();
+  }
   KeysInUse(KeysInUse const&) = delete;
   KeysInUse& operator=(KeysInUse const&) = delete;
 
