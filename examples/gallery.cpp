@@ -39,7 +39,8 @@ void Put(DBTransaction& changes, DBRecordCursor& work, unistring const& name, DB
 
 void Fetch(unistring const& url, IQNURLConnectionDelegate& receiver) {
   QNURLRequest request(url, 10, true);
-  request.SetCURLOptions(std::string("--fail"));  // or a page that says "not found" would be the picture
+  request.SetCURLOptions(
+      std::string("--fail --location"));  // or a page that says "not found", or "moved", would be the picture
   Try(QNURLConnection::SendSynchronousRequest(&request, &receiver, true));
 }
 
