@@ -776,6 +776,30 @@ TEST_F(DBRelatedRecordsTest, RecordsStayWhoseOwnerIsInAGlobalField) {
   EXPECT_EQ(Count(letters), 2);
 }
 
+// A copy has a number of its own only with the commit.
+TEST_F(DBRelatedRecordsTest, RecordsStayWhenACopyOfTheirOwnerGoes) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  Table const bills =
+      AddTable(schema, u"Bills", {{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}, {u"Who", kDataText}});
+  Table const lines = AddTable(schema, u"Lines", {{u"Bill", kDataNumber}});
+  Relate(schema, bills, lines, {{u"Id", u"Bill"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  SetOption(bills, lines, DBRelation::kCascadeDeletes);
+  DBRecordCursor const bill(*file, bills.base, HBSerialKey<9>(Add(bills, {{u"Who", u"Ann"}})));
+  Add(lines, {{u"Bill", u"1"}});
+  DBTransaction transaction;
+  DBRecordCursor copy(*file, bills.base);
+  ASSERT_EQ(copy.Create(transaction, &bill), 0);
+  ASSERT_EQ(copy.Delete(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Count(lines), 1);
+  ASSERT_EQ(copy.Create(transaction, &bill), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  std::uint64_t const row = copy.GetRowKey().GetValue();
+  EXPECT_EQ(Read(bills, row, u"Id") + Read(bills, row, u"Who"), "2Ann");
+}
+
 // Whoever deletes waits for the other's order, and gets it when it is somebody else's.
 TEST_F(DBRelatedRecordsTest, RecordsThatChangeHandsMeanwhileStay) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);

@@ -364,11 +364,15 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
     return false;
   };
   auto const copy = [&](DBRowValues const& values, HBFile* file, HBKey<30> const& sourcePath) {
+    bool const getsNumbers =
+        !static_cast<DBTransaction::Table&>(mWorking->rows).transaction.AreDependenciesDeferred();
     for (DBRowValues::Value const value : values) {
       HBKey<10> const key = value.GetKey();
       if (key == KModCount) continue;
       DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
       if (field.HasOptions(DBField::kUnmodifiable)) continue;
+      // The commit enters another one. Until then all that belongs to the original would belong to the copy, too.
+      if (getsNumbers && field.HasOptions(DBField::kEnterSerialOnCommit) && key == field.GetKey()) continue;
       DBRowValues::Kind const kind = value.GetKind();
       if (kind == DBRowValues::kInFile) {
         HBPosition record;
