@@ -172,6 +172,32 @@ TEST_F(TransactionHibernationTest, CopiesGoOn) {
   EXPECT_EQ(GetOrders(*file).back(), "5 Ann 4 x 2 = 8");
 }
 
+TEST_F(TransactionHibernationTest, NumbersThatReplaceRefusedOnesStay) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBTransaction transaction;
+  DBRecordCursor first(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(first, transaction, u"Id", u"1"), 0);  // which the next one is to get
+  ASSERT_EQ(transaction.Commit(), 0);
+  std::uint64_t row = 0;
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
+    DBRecordCursor order(*hers, orders);
+    ASSERT_EQ(order.Create(window.work), 0);
+    EXPECT_EQ(window.work.Commit(), kErrorNotUnique);
+    ASSERT_EQ(Put(order, window.work, u"Id", u"7"), 0);
+    row = order.GetRowKey().GetValue();
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  Window window;
+  Restore(window);
+  EXPECT_EQ(window.restored, 0);
+  EXPECT_EQ(window.work.Commit(), 0);
+  EXPECT_EQ(GetOfHers(row, u"Id"), "7");
+}
+
 // One leaves to the commit what it couldn't do at once, and the other has brought its own numbers.
 TEST_F(TransactionHibernationTest, ImportsGoOn) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});

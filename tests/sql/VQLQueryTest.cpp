@@ -92,6 +92,16 @@ protected:
     ASSERT_EQ(field.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
   }
+  void NumberAtCommit(char16_t const* table, char16_t const* name) {
+    DBSchema schema(*file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableCatalog().GetKeyByName(table));
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, fields.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(field.GetOptions() | DBField::kEnterSerialOnCommit);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   // A table of another file, which has it as "people".
   void AddBuyers(std::shared_ptr<DBFileUser>& people) {
     ASSERT_EQ(session.CreateFileUser(people, engine.GetPath("People.jkd12")), 0);
@@ -874,6 +884,19 @@ TEST_F(VQLQueryTest, GivenValuesStayWhereOthersWouldBeEntered) {
   EXPECT_NE(Run("UPDATE sales SET amount = 0, name = 'long'"), "");
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(getSales(), "2,4,5|3,8,9|4,,|2,4,5");
+}
+
+TEST_F(VQLQueryTest, GivenNumbersStayWhereTheCommitWouldEnterThem) {
+  Ask("CREATE TABLE bills (id INT UNIQUE, receipt INT NOT NULL, name VARCHAR(3))");
+  NumberAtCommit(u"bills", u"id");
+  NumberAtCommit(u"bills", u"receipt");
+  EXPECT_EQ(Ask("INSERT INTO bills (id, name) VALUES (500, 'Ann'), (NULL, 'Bob')"), "");
+  EXPECT_EQ(Ask("SELECT * FROM bills"), "500,1,Ann|1,2,Bob");
+  EXPECT_NE(Run("INSERT INTO bills (id, name) VALUES (500, 'Cid')"), "");
+  EXPECT_EQ(Run("INSERT INTO bills (name) VALUES ('Dan')"), "");
+  EXPECT_EQ(Run("UPDATE bills SET id = 7 WHERE name = 'Dan'"), "");
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Ask("SELECT * FROM bills"), "500,1,Ann|1,2,Bob|7,3,Dan");
 }
 
 // It is entered by itself from what they change, and a statement that fails leaves it alone.

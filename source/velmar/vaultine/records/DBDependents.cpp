@@ -579,7 +579,9 @@ DBError DBDependents::Entry::Enter(DBField const& field) {
     }
   } else if (mFlags & kOnModify) {
     if (field.HasOptions(DBField::kEnterSerialOnCommit)) {
-      if (mFlags & kKeepNumbers) return 0;
+      bool const isKept = mFlags & kKeepNumbers &&
+                          mRecord->GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kErrorEmpty;
+      if (isKept) return 0;
       error = EnterSerial(field, entered);
     } else if (field.HasOptions(DBField::kEnterVariable) &&
                field.GetEntryVariable() >= DBField::kModificationDate) {

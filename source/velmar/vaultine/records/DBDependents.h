@@ -17,7 +17,7 @@ public:
   enum Flags : unsigned {
     kOnCreate = 0x01,
     kOnModify = 0x02,
-    kKeepNumbers = 0x04,  // a refused commit has given them out
+    kKeepNumbers = 0x04,  // that the record has: a refused commit has given them out, or a statement
     kAllRepetitions = 0x10,
     kKeepsLookups = 0x20,  // nobody has entered anything, and the price of a former day stays
     kOnlyGlobals = 0x40,   // calculations that a table has once, and that read nothing of its records

@@ -138,8 +138,9 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
     if (definition.fieldType == DBField::kUntyped || (definition.options & DBField::kGlobal)) continue;
     DBFieldSpec spec(mProxy->GetTableKey(), key);
     DBError error;
-    bool const entersLater = isNew && (definition.options & DBField::kEnterSerialOnCommit) &&
-                             !(mWorking && (mWorking->isFinished || mWorking->hasNumbers));
+    bool const entersLater =
+        isNew && (definition.options & DBField::kEnterSerialOnCommit) &&
+        !(mWorking && (mWorking->isFinished || (mWorking->hasNumbers && values.Get(key))));
     if ((definition.validation & DBField::kNotEmpty) && !entersLater && !values.Get(key))
       error = kErrorMustNotBeEmpty;
 

@@ -259,6 +259,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     record.SetAnchor(saved, path);
     record.PutSwapped(KType, held.state);
     if (held.source != 0) record.PutSwapped(KIncarnationID, held.source);
+    if (held.hasNumbers) record.Put(KSerialValue, nullptr, 0);
     auto const& rows = static_cast<Table const&>(held.rows);
     std::uint64_t const fields = rows.fieldsVersion;
     record.PutSwapped(KModified, held.state != kNew ? GetLockedVersion(table, held.row)
@@ -450,6 +451,7 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   DBHeldRow& held = locked ? *locked : AddRow(cursor, hasOthers ? kModified : kNew);
   if (state == kNew) {
     record.GetSwapped(KIncarnationID, held.source);
+    held.hasNumbers = record.NodeExists(KSerialValue);
     // What was calculated follows the former definitions.
     if (version != 0 && version != GetCalculator(held).GetFieldsVersion(cursor.GetTableProxy()))
       error.Set(kErrorLocksLost);

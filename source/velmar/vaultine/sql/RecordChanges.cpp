@@ -108,7 +108,7 @@ void RecordChange::PutGlobalsBack() {
 }
 
 // A field that looks its value up, or calculates it from others, takes what the statement gives it, wherever that stands among the
-// values of those others. NULL leaves it free to do so.
+// values of those others. NULL leaves it free to do so. And a new record keeps the number that it is given.
 void RecordChange::BeginRecord(TableInfo& table) {
   bool const areEntered = std::any_of(mTargets.begin(), mTargets.end(), [](TargetField const& target) {
     return target.column->field->HasAnyOfOptions(kFollowsOthers);
@@ -131,6 +131,10 @@ DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value con
   if (error == 0 && !value.IsNull() && target.column->field->HasAnyOfOptions(kFollowsOthers)) {
     std::erase(mFreeFields, target.column->key);
     table.GetCursor().SetAutoEntryEnabled(true, &mFreeFields);
+  }
+  if (error == 0 && !value.IsNull() && target.column->field->HasOptions(DBField::kEnterSerialOnCommit)) {
+    DBHeldRow* const held = table.GetProxy().FindWorkingValues(table.GetCursor().GetRowKey());
+    if (held && held->state == DBTransaction::kNew) held->hasNumbers = true;
   }
   return error;
 }
