@@ -80,14 +80,15 @@ protected:
     ASSERT_EQ(schema.Commit(), 0);
   }
   // It replaces what there is whenever a field changes that the formula reads.
-  void EnterByItself(char16_t const* table, char16_t const* name, char16_t const* formula) {
+  void EnterByItself(char16_t const* table, char16_t const* name, char16_t const* formula,
+                     std::uint32_t options = DBField::kReplaceExisting) {
     DBSchema schema(*file);
     HBSerialKey<5> const key = file->GetTableAliasCatalog().GetKeyByName(table);
     DBFieldCatalog& fields = schema.GetFieldCatalog(key);
     ASSERT_EQ(fields.Open(), 0);
     DBField field(fields, fields.GetKeyByName(name));
     ASSERT_EQ(field.Open(), 0);
-    field.SetOptions(field.GetOptions() | DBField::kEnterCalculation | DBField::kReplaceExisting);
+    field.SetOptions(field.GetOptions() | DBField::kEnterCalculation | options);
     ASSERT_EQ(field.SetCalculation(DBField::kEntryFormula, key, Text(unistring(formula))), 0);
     ASSERT_EQ(field.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
@@ -897,6 +898,18 @@ TEST_F(VQLQueryTest, GivenNumbersStayWhereTheCommitWouldEnterThem) {
   EXPECT_EQ(Run("UPDATE bills SET id = 7 WHERE name = 'Dan'"), "");
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Ask("SELECT * FROM bills"), "500,1,Ann|1,2,Bob|7,3,Dan");
+}
+
+// It is there when the commit checks it.
+TEST_F(VQLQueryTest, NewRecordsMayLackWhatFollowsFromTheNumberOfTheCommit) {
+  Ask("CREATE TABLE bills (id INT, code VARCHAR(5) NOT NULL UNIQUE, name VARCHAR(3))");
+  NumberAtCommit(u"bills", u"id");
+  EnterByItself(u"bills", u"code", u"If ( IsEmpty ( id ) ; \"\" ; \"A\" & id )", 0);
+  EXPECT_EQ(Ask("INSERT INTO bills (name) VALUES ('Ann'), ('Bob')"), "");
+  EXPECT_EQ(Run("INSERT INTO bills (name) VALUES ('Cid')"), "");
+  EXPECT_NE(Run("INSERT INTO bills (code) VALUES ('A2')"), "");
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Ask("SELECT * FROM bills"), "1,A1,Ann|2,A2,Bob|3,A3,Cid");
 }
 
 // It is entered by itself from what they change, and a statement that fails leaves it alone.

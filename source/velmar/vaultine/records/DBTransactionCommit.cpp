@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <functional>
 #include <initializer_list>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <utility>
@@ -643,11 +644,26 @@ DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialK
 }
 
 DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHandler* handler) {
-  if (RowState const state = GetRowState(cursor); state == kNotHeld || state == kDeleted) return 0;
-  std::vector<HBSerialKey<5>> const fields = GetRequiredFields(cursor.GetTableProxy(), true);
+  DBHeldRow const* const held = Find(cursor);
+  if (!held || held->state == kNotHeld || held->state == kDeleted) return 0;
+  DBTableProxy& proxy = cursor.GetTableProxy();
+  std::vector<HBSerialKey<5>> fields = GetRequiredFields(proxy, true);
   if (fields.empty()) return 0;
   DBRecordCursor own(cursor);
   own.SetAccessFlags(kAsEngine);
+  if (held->state == kNew && !held->isEntered) {
+    // What the commit enters it checks itself. A value that the record has already stays.
+    auto const stays = [&](HBSerialKey<5> const& key) {
+      DBField const field(proxy.GetFieldCatalog(), key);
+      DBTempDataPtr value;
+      return field.GetFieldType() == DBField::kDataField &&
+             !field.HasAnyOfOptions(DBField::kReplaceExisting | DBField::kLookup) &&
+             own.GetData(*value, DBFieldSpec(proxy.GetTableKey(), key), field, DBData::kPresenceOnly) !=
+                 kErrorEmpty;
+    };
+    std::vector<HBSerialKey<5>> const entered = TakeEnteredFields(proxy, fields);
+    std::copy_if(entered.begin(), entered.end(), std::back_inserter(fields), stays);
+  }
   DBUniqueValues uniqueValues(*this, false);
   Terms terms{handler};
   return ValidateRow(own, fields, uniqueValues, terms);
