@@ -132,9 +132,14 @@ int Set(Value& result, FixPt const& number, int error = 0) {
   if (error == 0) result = Value(number);
   return error;
 }
+// For results that may be rounded, as in formulas: x / 3 * 3 is x.
+FixPt WithGuardDigits(FixPt number = {}) {
+  if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
+  return number;
+}
 template <int (FixPt::*function)(FixPt const&, FixPt&) const>
 int OfTwo(Operands a, std::size_t, Value& result) {
-  FixPt number;
+  FixPt number = WithGuardDigits();
   int const error = (a[0].GetNumber().*function)(a[1].GetNumber(), number);
   return Set(result, number, error);
 }
@@ -156,13 +161,13 @@ int Changed(Operands a, Value& result, Change&& change) {
 }
 
 int Multiply(Operands a, std::size_t, Value& result) {
-  return Set(result, a[0].GetNumber() * a[1].GetNumber());
+  return Set(result, WithGuardDigits(a[0].GetNumber()) * a[1].GetNumber());
 }
 int ATan2(Operands a, std::size_t, Value& result) {
   return Set(result, FixPt(a[0].GetNumber().ATan2(a[1].GetNumber())));
 }
 int Sqrt(Operands a, std::size_t, Value& result) {
-  FixPt number;
+  FixPt number = WithGuardDigits();
   int const error = a[0].GetNumber().Power(FixPt(0.5), number);
   return Set(result, number, error);
 }
@@ -240,7 +245,7 @@ int Sum(Operands a, std::size_t, Value& result) {
   DBDataType const type = GetSumType(types[0], types[1]);
   bool const inSeconds = (types[0] == kDataDate) != (types[1] == kDataDate) && !IsNumberType(types[0]) &&
                          !IsNumberType(types[1]);
-  FixPt const first = ToNumber(operands[0], inSeconds);
+  FixPt const first = WithGuardDigits(ToNumber(operands[0], inSeconds));
   FixPt const second = ToNumber(operands[1], inSeconds);
   FixPt const sum = subtracts ? first - second : first + second;
   DateTime time;
