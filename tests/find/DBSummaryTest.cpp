@@ -216,6 +216,34 @@ TEST_F(DBSummaryTest, SummariesFollowTheirRecords) {
   }
 }
 
+// Values that don't come out even have a few digits more than they show. What they come to is the same by every way.
+TEST_F(DBSummaryTest, RoundedValuesAddUpAsInFormulas) {
+  using Def = DBField::SummaryDef;
+  orders = sales.base;
+  AddFields({{u"Hours", kDataNumber, DBField::kUnstored, 0, u"Sum / 60"}});
+  struct {
+    char16_t const* name;
+    std::uint8_t type;
+    char16_t const* formula;
+    std::string expected;    // of 20, 20 and 20 minutes
+    std::string afterwards;  // when an hour went off
+  } const kFields[] = {{u"AllHours", Def::kTotal, u"Sum ( Sales::Hours )", "1", "0"},
+                       {u"Usual", Def::kAverage, u"Average ( Sales::Hours )", "0.3333333333333333", "0"},
+                       {u"Spread", Def::kDeviation, u"StDev ( Sales::Hours )", "0", "0.6666666666666667"}};
+  for (auto const& wanted : kFields) AddTotal(wanted.name, u"Hours", wanted.type);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (int i = 0; i < 3; ++i) Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"20"}});
+  for (auto const& wanted : kFields) {
+    EXPECT_EQ(Read(sales, 1, wanted.name), wanted.expected);
+    EXPECT_EQ(Evaluate(customers, ann, wanted.formula), wanted.expected);
+  }
+  Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"-60"}});
+  for (auto const& wanted : kFields) {
+    EXPECT_EQ(Read(sales, 1, wanted.name), wanted.afterwards);
+    EXPECT_EQ(Evaluate(customers, ann, wanted.formula), wanted.afterwards);
+  }
+}
+
 // Records whose sums nobody knows are not those without any.
 TEST_F(DBSummaryTest, FindsNeedThemEnabled) {
   InstallFinds();

@@ -530,6 +530,13 @@ TEST_F(VQLQueryTest, ResultsAreTheSameWhereverTheyLie) {
   }
 }
 
+// They don't come out even, and three of them are an hour.
+TEST_F(VQLQueryTest, CalculatedValuesAddUpAsInFormulas) {
+  AddCalculation(u"items", u"hours", u"amount / 60");
+  Ask("UPDATE items SET amount = 20");
+  EXPECT_EQ(Ask("SELECT SUM(hours) FROM items HAVING SUM(hours) >= 1"), "1");
+}
+
 // Who takes all of a result hears early that it is too much; what only passes through counts for nothing.
 TEST_F(VQLQueryTest, ResultsHaveTheirMost) {
   std::size_t const usual = ResultRows::sMostMemory;

@@ -10,9 +10,11 @@ namespace Velmar {
 class DBSums {
 public:
   DBSums() {
-    mSum.SetPrecision(FixPt::kMaxPrecision);
-    mSquares.SetPrecision(FixPt::kMaxPrecision);
+    mSum.SetExtraPrecision(kAllDigits);
+    mSquares.SetExtraPrecision(kAllDigits);
   }
+  // As guard digits, and not as precision: a sum knows how many of them are true. 5/3 + 5/3 + 5/3 - 5 is 0.
+  static constexpr int kAllDigits = 255;
 
   // Texts without a number are none.
   static bool IsUsable(FixPt const& number) noexcept {
@@ -31,7 +33,7 @@ public:
   }
   void AddProduct(FixPt const& a, FixPt const& b) {
     FixPt product;
-    product.SetPrecision(FixPt::kMaxPrecision);
+    product.SetExtraPrecision(kAllDigits);
     a.Multiply(b, product);
     mSquares += product;
   }
@@ -44,7 +46,10 @@ public:
   // (n * squares - sum * sum) / (n * (n - 1)), or / (n * n) of a population.
   DBError GetVariance(bool isPopulation, FixPt& variance) const {
     FixPt const count(mCount, FixPt::kMaxPrecision);
-    FixPt const difference = count * mSquares - mSum * mSum;
+    FixPt sum = mSum;
+    sum.SetPrecision(count);
+    FixPt difference = count * mSquares - sum * sum;
+    difference.SetPrecision(mSum);
     return difference.Divide(count * (isPopulation ? count : count - FixPt(1)), variance);
   }
   DBError GetDeviation(bool isPopulation, FixPt& deviation) const {

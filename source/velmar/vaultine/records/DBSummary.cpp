@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "DBDataArg.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBPrivileges.h"
@@ -79,6 +80,7 @@ public:
 
   DBError GetNumber(FixPt& result) const {
     result = FixPt(0);
+    result.SetExtraPrecision(DBDataArg::kGuardDigits);
     if (mSummary.type == SummaryDef::kCount) {
       result = FixPt(mValues);
       return 0;
@@ -107,7 +109,7 @@ public:
         return mSums.GetDeviation(mSummary.HasFlags(SummaryDef::kAuxiliary), result);
       default:
         result = mSums.GetSum();
-        result.SetPrecision(FixPt::kDefaultPrecision);
+        result.SetExtraPrecision(DBDataArg::kGuardDigits);
         return 0;
     }
   }
@@ -504,6 +506,7 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
     FixPt part(0);
     error = addGroup(whole, all, level == kRecord ? &part : nullptr);
     if (error == 0 && level != kRecord) error = addGroup(level, part, nullptr);
+    number.SetExtraPrecision(DBDataArg::kGuardDigits);
     if (error == 0) error = part.Divide(all, number);
   } else if (isRunning) {
     std::uint16_t const restart =

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "DBDataArg.h"
 #include "support/Task.h"
 
 namespace VQL {
@@ -12,7 +13,7 @@ namespace {
 constexpr std::size_t kEntry = 64;  // what a value takes in a set beside itself
 
 // Of each aggregate in a stored group.
-enum { kSum, kCount, kBest, kIsDecided, kTotalColumns };
+enum { kSum, kTrueDigits, kCount, kBest, kIsDecided, kTotalColumns };
 
 }  // namespace
 
@@ -157,9 +158,13 @@ Value SelectGroups::GetResult(Aggregate const& aggregate, Total const& total) {
     case kAggCount:
       return Value(FixPt(total.count));
     case kAggSum:
-      return total.count == 0 ? Value() : Value(total.sum);
-    case kAggAvg:
-      return total.count == 0 ? Value() : Value(total.sum / FixPt(total.count));
+    case kAggAvg: {
+      if (total.count == 0) return {};
+      FixPt result = total.sum;
+      result.SetExtraPrecision(DBDataArg::kGuardDigits);
+      if (aggregate.GetExprType() == kAggAvg) result /= FixPt(total.count);
+      return Value(result);
+    }
     case kAggEvery:
       return Value::FromBool(!total.isDecided);
     case kAggSome:
@@ -221,7 +226,10 @@ int SelectGroups::Store() {
     for (std::size_t i = 0; i < mAggregates.size(); ++i) {
       Total const& total = mTotals[group * mAggregates.size() + i];
       Value* const values = row + keys + i * kTotalColumns;
-      values[kSum] = Value(total.sum);
+      FixPt sum = total.sum;  // whose guard digits would be left out
+      sum.SetPrecision(FixPt(0, FixPt::kMaxPrecision));
+      values[kSum] = Value(sum);
+      values[kTrueDigits] = Value(FixPt(total.sum.GetPrecision() - total.sum.GetExtraPrecision()));
       values[kCount] = Value(FixPt(total.count));
       values[kBest] = total.best;
       values[kIsDecided] = Value::FromBool(total.isDecided);
@@ -260,7 +268,9 @@ bool SelectGroups::LoadNext() {
       Value const* const values = stored.nextTotals + keys + i * kTotalColumns;
       Total& total = mTotals[i];
       if (Value best = values[kBest]; !best.IsNull()) AddValue(*mAggregates[i], total, best);
-      total.sum += values[kSum].GetNumber();
+      FixPt sum = values[kSum].GetNumber();
+      sum.SetPrecision(values[kTrueDigits].GetNumber().AsLong());
+      total.sum += sum;
       total.count += values[kCount].GetNumber().AsLongLong();
       total.isDecided = total.isDecided || values[kIsDecided].IsTrue();
     }

@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "vaultine/calc/DBSums.h"
 #include "vaultine/sql/RowQuery.h"
 
 namespace VQL {
@@ -29,6 +30,7 @@ public:
 
 private:
   struct Total {
+    Total() { sum.SetExtraPrecision(DBSums::kAllDigits); }
     FixPt sum;
     std::int64_t count = 0;
     Value best;
