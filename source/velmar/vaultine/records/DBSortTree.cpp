@@ -82,7 +82,7 @@ void DBSortTree::Store() const {
 // After a change of the entries that are loaded.
 void DBSortTree::Touch(std::size_t block) {
   mIsChanged = true;
-  mFirst.clear();
+  mFirst.resize(std::min(mFirst.size(), block + 1));
   mBlocks[block].count = static_cast<std::uint16_t>(mEntries.size());
   std::uint8_t highest = 0;
   for (Entry const& entry : mEntries) highest = std::max(highest, entry.level);
@@ -99,15 +99,8 @@ void DBSortTree::Drop(std::size_t block) {
 }
 
 std::int64_t DBSortTree::FirstOf(std::size_t block) const {
-  if (mFirst.empty()) {
-    mFirst.reserve(mBlocks.size() + 1);
-    std::int64_t first = 0;
-    for (Block const& known : mBlocks) {
-      mFirst.push_back(first);
-      first += known.count;
-    }
-    mFirst.push_back(first);
-  }
+  if (mFirst.empty()) mFirst.push_back(0);
+  while (mFirst.size() <= mBlocks.size()) mFirst.push_back(mFirst.back() + mBlocks[mFirst.size() - 1].count);
   return mFirst[block];
 }
 
