@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -126,6 +127,7 @@ public:
         if (place.transaction != 0) rows.push_back(place.row);
       }
     }
+    std::sort(rows.begin(), rows.end());  // the lock manager has neighbours side by side, too
     for (std::uint64_t const row : rows) Show(row, move);
   }
 
@@ -170,8 +172,13 @@ private:
     holder->moved.push_back(row);
   }
 
-  // A table of places that are looked through from a row's own on.
-  std::size_t Start(std::uint64_t row) const noexcept { return row & (mPlaces.size() - 1); }
+  // A table of places that are looked through from a row's own on. Up to 64 neighbours stand side by side, and such blocks are
+  // scattered: of two long runs of rows that began at the same places each row would have to pass all those of the other.
+  std::size_t Start(std::uint64_t row) const noexcept {
+    std::uint64_t const scattered =
+        ((row >> 6) * 0x9E3779B97F4A7C15u) >> std::countl_zero(mPlaces.size() - 1);
+    return (scattered & ~std::uint64_t{63}) | (row & 63);
+  }
   Place& Find(std::uint64_t row) noexcept {
     std::size_t at = Start(row);
     while (mPlaces[at].transaction != 0 && mPlaces[at].row != row) at = (at + 1) & (mPlaces.size() - 1);
