@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstdint>
 #include <functional>
+#include <iterator>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -80,7 +81,12 @@ public:
     std::lock_guard const lock(mMutex);
     UnlockOne(row, transaction);
     Holder* const holder = FindHolder(transaction);
-    return holder && std::erase(holder->moved, row) != 0;
+    if (!holder) return false;
+    // Who gives up many goes backwards: it is mostly the last.
+    auto const found = std::find(holder->moved.rbegin(), holder->moved.rend(), row);
+    if (found == holder->moved.rend()) return false;
+    holder->moved.erase(std::next(found).base());
+    return true;
   }
   // All that is left of a transaction; the answer is again what the lock manager has.
   template <class Rows>
