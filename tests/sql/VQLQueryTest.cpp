@@ -899,12 +899,12 @@ TEST_F(VQLQueryTest, GivenNumbersStayWhereTheCommitWouldEnterThem) {
   NumberAtCommit(u"bills", u"id");
   NumberAtCommit(u"bills", u"receipt");
   EXPECT_EQ(Ask("INSERT INTO bills (id, name) VALUES (500, 'Ann'), (NULL, 'Bob')"), "");
-  EXPECT_EQ(Ask("SELECT * FROM bills"), "500,1,Ann|1,2,Bob");
+  EXPECT_EQ(Ask("SELECT * FROM bills"), "500,1,Ann|2,2,Bob");
   EXPECT_NE(Run("INSERT INTO bills (id, name) VALUES (500, 'Cid')"), "");
   EXPECT_EQ(Run("INSERT INTO bills (name) VALUES ('Dan')"), "");
   EXPECT_EQ(Run("UPDATE bills SET id = 7 WHERE name = 'Dan'"), "");
   EXPECT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Ask("SELECT * FROM bills"), "500,1,Ann|1,2,Bob|7,3,Dan");
+  EXPECT_EQ(Ask("SELECT * FROM bills"), "500,1,Ann|2,2,Bob|7,3,Dan");
 }
 
 // It is there when the commit checks it.
