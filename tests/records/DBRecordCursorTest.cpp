@@ -717,6 +717,21 @@ TEST_F(DBRecordCursorTest, ChecksNumbersThatAreImported) {
   EXPECT_EQ(Get(cursor, u"Id"), "8");
 }
 
+// What refers to it was perhaps entered with it. Later records get others.
+TEST_F(DBRecordCursorTest, GivenNumbersStayWhereTheCommitWouldEnterThem) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
+  DBTransaction transaction;
+  std::string numbers;
+  for (char16_t const* const given : {u"1", u"", u"500", u""}) {
+    DBRecordCursor order(*file, orders);
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Id", given), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    numbers += Get(order, u"Id") + ",";
+  }
+  EXPECT_EQ(numbers, "1,2,500,4,");
+}
+
 // An import of several parts, and then its user goes on with the same transaction.
 TEST_F(DBRecordCursorTest, RecordsBehindAnImportGetTheirNumbers) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});

@@ -628,12 +628,12 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
   bool const isScriptAtGuest =
       mFileUser->IsGivenFullAccess() && mFileUser->IsRemote();  // see TakesFromOriginal
   std::uint32_t const numbersOnly = type == kDataNumber ? DBField::kStrictType | DBField::kMustBeNumber : 0;
-  bool const isPlain = isOwn && definition.fieldType == DBField::kDataField && mayDoAll && !isScriptAtGuest &&
-                       field.GetAccessLevel() == DBField::kReadWrite &&
-                       (definition.validation & ~numbersOnly) == 0 &&
-                       !(definition.options & (DBField::kGlobal | DBField::kUnstored)) &&
-                       (type == kDataText || type == kDataNumber || type == kDataDate) &&
-                       !mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents);
+  bool const isPlain =
+      isOwn && definition.fieldType == DBField::kDataField && mayDoAll && !isScriptAtGuest &&
+      field.GetAccessLevel() == DBField::kReadWrite && (definition.validation & ~numbersOnly) == 0 &&
+      !(definition.options & (DBField::kGlobal | DBField::kUnstored | DBField::kEnterSerialOnCommit)) &&
+      (type == kDataText || type == kDataNumber || type == kDataDate) &&
+      !mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents);
   bool const isReadable =
       isOwn &&
       (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
@@ -722,6 +722,13 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   DBError const refusal = ValidateData(transaction, value, field, spec, handler, validate);
   here.GoBack();
   if (refusal != 0) return refusal;
+  // The commit leaves a number that somebody gives a new record. As with those that are entered at once, who gives 1, 2 and 3 goes on with 4.
+  bool const isNumbered = definition.options & DBField::kEnterSerialOnCommit && !isGlobal && !mDeferred &&
+                          !HasAccessFlag(kEvaluatingDependents) && !value.IsEmpty() &&
+                          transaction.GetRowState(*this) == DBTransaction::kNew;
+  if (unistring passed; isNumbered) {
+    if (DBError const error = field.GenerateSerialValue(passed); error != 0) return error;
+  }
   // Who was asked may have taken long, and looked at the record when its file had closed, or given it up.
   if (DBError const error = isGlobal ? DBError() : OpenRow(transaction); error != 0) return error;
   auto const type = static_cast<DBDataType>(definition.dataType);
@@ -734,6 +741,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
       if (TakesFromOriginal(*mWorking, *mProxy, spec.GetFieldKey())) mWorking->source = 0;
       mWorking->NoteChange();
     }
+    if (isNumbered) mWorking->hasNumbers = true;
   } else {
     HBPosition place;
     if (DBError const error = mProxy->GetGlobalRowPos(place); error != 0) return error;

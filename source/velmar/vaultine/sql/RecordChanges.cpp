@@ -132,13 +132,7 @@ DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value con
     std::erase(mFreeFields, target.column->key);
     table.GetCursor().SetAutoEntryEnabled(true, &mFreeFields);
   }
-  if (error != 0 || value.IsNull() || !target.column->field->HasOptions(DBField::kEnterSerialOnCommit))
-    return error;
-  DBHeldRow* const held = table.GetProxy().FindWorkingValues(table.GetCursor().GetRowKey());
-  if (!held || held->state != DBTransaction::kNew) return error;
-  held->hasNumbers = true;
-  unistring passed;  // as by fields that number new records at once: whoever loads 1, 2 and 3 goes on with 4
-  return target.column->field->GenerateSerialValue(passed);
+  return error;
 }
 
 DBError RecordChange::PutValue(TableInfo& table, TargetField const& target, Value const& value) {
