@@ -512,6 +512,31 @@ TEST_F(DBSchemaChangesTest, CalculationsFollowFieldsThatBecomeGlobal) {
   EXPECT_EQ(Get(order, u"Total"), "21");
 }
 
+// Whoever edits has read former ones.
+TEST_F(DBSchemaChangesTest, EditsOfFormulasLeaveTheGlobalValuesOfTheFile) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
+             {u"Gross", kDataNumber, DBField::kGlobal, 0, u"Rate * 2"},
+             {u"Postage", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Total * Rate"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  for (char16_t const* const rate : {u"5", u"6"}) {
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    DBTransaction transaction;
+    ASSERT_EQ(Put(order, transaction, u"Rate", rate), 0);
+    ASSERT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
+    EXPECT_EQ(Get(DBRecordCursor(*theirs, orders, HBSerialKey<9>(1)), u"Rate"), "5");
+  }
+  SetFormula(*theirs, u"Gross", u"Rate * 3");
+  SetFormula(*theirs, u"Total", u"Quantity");
+  DBSession next;
+  std::shared_ptr<DBFileUser> fresh;
+  ASSERT_EQ(next.OpenFileUser(fresh, engine.GetPath()), 0);
+  EXPECT_EQ(GetAll(*fresh, {u"Rate", u"Gross", u"Postage"}), "6 18 6 | 6 18 12 | 6 18 18 | ");
+}
+
 TEST_F(DBSchemaChangesTest, ACalculationWithOneValueLeavesNoneInTheRecords) {
   AddFields({{u"Last", kDataNumber, DBField::kGlobal, 0, u"Quantity * 100"}});
   DBRecordCursor order(*file, orders);

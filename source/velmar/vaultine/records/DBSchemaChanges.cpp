@@ -119,6 +119,8 @@ public:
     if (!list.GetAnchor(mFileUser.GetMainFile(), path)) return 0;
     if (mFileUser.IsReadOnly())
       return DBFileError(kErrorCannotOpenReadOnly, mFileUser.GetUniversalPath(), unistring());
+    // What follows from them is stored for everybody, and they with it.
+    for (DBTableProxy* const table : mFileUser.GetTableProxyList()) table->RenewGlobalRecord();
 
     HBKey<15> records;
     records.Concat(mTable, KItems);
