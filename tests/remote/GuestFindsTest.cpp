@@ -389,7 +389,10 @@ TEST_F(GuestFindsTest, OwnDeletedRecordsAreNotFound) {
 // The host has read global values before somebody stores others, and his guest only after that.
 TEST_F(GuestFindsTest, FormulasReadNewGlobalValuesOfTheFile) {
   AddFields({{u"Wanted", kDataText, DBField::kGlobal},
-             {u"IsWanted", kDataNumber, DBField::kUnstored, 0, u"PatternCount ( Wanted ; Customer )"}});
+             {u"Name", kDataText, DBField::kGlobal, 0, u"Wanted"},
+             {u"Given", kDataText, DBField::kGlobal, 0, u"Wanted & Left ( Quantity ; 0 )"},
+             {u"IsWanted", kDataNumber, DBField::kUnstored, 0,
+              u"PatternCount ( Wanted ; Customer ) and Name = Wanted and Given = Wanted"}});
   auto const store = [&](char16_t const* name) {
     DBTransaction changes;
     DBRecordCursor order(*file, orders, HBSerialKey<9>(1));

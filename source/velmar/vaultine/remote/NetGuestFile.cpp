@@ -140,7 +140,7 @@ std::optional<DBData> NetGuestFile::FileUser::ReadOwn(DBField const& field, HBKe
 }
 
 // His process could tell any result. So it is made here, of what he may change; but only where he has another one than the file: some follow
-// the moment, or another table's values, and stay as they are.
+// the moment, or another table's values, and stay as the file has them.
 bool NetGuestFile::FileUser::Calculate(DBField const& field, HBKey<10> const& key, DBData& value) {
   HBSerialKey<5> const table(field.GetBaseTableKey());
   DBDataType const type = field.GetDataType();
@@ -149,8 +149,16 @@ bool NetGuestFile::FileUser::Calculate(DBField const& field, HBKey<10> const& ke
   DBTempDataPtr common;
   DBError const error =
       common->Load(*this, HBPosition(GetMainFile(), path), key, type, DBData::kAllParts, table);
-  if (error == kErrorMissing) common->Clear(type);
-  if (DBData::ExactEqual(value, *common, type) || !DBDependents::IsOfGlobals(field)) return false;
+  if (error == kErrorMissing) {
+    common->Clear(type);
+  } else if (error != 0 || common->FullyLoadFromStream() != 0) {
+    return false;
+  }
+  if (DBData::ExactEqual(value, *common, type)) return true;
+  if (!DBDependents::IsOfGlobals(field)) {
+    value = *common;
+    return true;
+  }
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
   if (!formula) return false;
   DBFieldSpec spec(key);
