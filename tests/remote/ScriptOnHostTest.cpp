@@ -92,7 +92,7 @@ TEST_F(ScriptOnHostTest, TellsWhatHasFailed) {
   EXPECT_EQ(Run(3, u""), 736);
 }
 
-// An earlier one has read those that the file had then.
+// An earlier one has read those that the file had then, and entered others.
 TEST_F(ScriptOnHostTest, EachBeginsWithTheGlobalValuesOfTheFile) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
   for (char16_t const* const rate : {u"5", u"6"}) {
@@ -101,7 +101,36 @@ TEST_F(ScriptOnHostTest, EachBeginsWithTheGlobalValuesOfTheFile) {
     ASSERT_EQ(Put(order, transaction, u"Rate", rate), 0);
     ASSERT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
     DoAtHost([&](DBFileUser& own) {
-      EXPECT_EQ(Get(DBRecordCursor(own, orders, HBSerialKey<9>(1)), u"Rate"), unistring(rate).ToUTF8());
+      DBTransaction changes;
+      DBRecordCursor read(own, orders, HBSerialKey<9>(1));
+      EXPECT_EQ(Get(read, u"Rate"), unistring(rate).ToUTF8());
+      EXPECT_EQ(Put(read, changes, u"Rate", u"7"), 0);
+    });
+  }
+}
+
+TEST_F(ScriptOnHostTest, EachBeginsWithTheGlobalValuesOfReferredFiles) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  UniversalPath const beside = engine.GetPath("Rates.jkd12");
+  ASSERT_EQ(file->Copy(beside), 0);
+  std::shared_ptr<DBFileUser> rates;
+  ASSERT_EQ(session.OpenFileUser(rates, beside), 0);
+  ASSERT_EQ(rates->SetShareable(true), 0);
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Rates"), 0);
+  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:Rates"));
+  ASSERT_EQ(reference.Commit(), 0);
+  for (int i = 0; i < 2; ++i) {
+    DoAtHost([&](DBFileUser& own) {
+      std::shared_ptr<DBFileUser> there;
+      std::shared_ptr<DBFileUser> referred;
+      ASSERT_EQ(own.GetSession().OpenFileUser(there, beside, nullptr, {u"Ann", u"rose"}), 0);
+      ASSERT_EQ(own.GetReferencedFileUser(reference.GetKey(), referred), 0);  // and so it stays open
+      DBTransaction changes;
+      DBRecordCursor order(*referred, orders, HBSerialKey<9>(1));
+      EXPECT_EQ(Get(order, u"Rate"), "");
+      EXPECT_EQ(Put(order, changes, u"Rate", u"7"), 0);
     });
   }
 }

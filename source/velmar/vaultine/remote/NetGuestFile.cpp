@@ -400,14 +400,18 @@ NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
 
 void NetGuestFile::ReadGlobalsOfFile() {
   mWorker = std::thread::id();
-  for (DBTableProxy* const table : mFileUser->GetTableProxyList()) {
-    table->RenewGlobalRecord();
-    if (!table->HasOtherGlobals()) continue;
-    HBKey<15> path(table->GetTableKey());
-    path.Append(KGlobal);
-    // Whoever reads one takes them from the file again.
-    HBPosition(mFileUser->GetTempFile(), KNull).Delete(path);
-    table->SetGlobalRecordDirty();
+  // Those to which his file refers are open here for the same work. Where nobody else has one, his values are stored when it closes.
+  for (std::shared_ptr<DBFileUser> const& fileUser : mSession->GetFileUserListCopy()) {
+    if (fileUser != mFileUser && fileUser->IsExclusive()) continue;
+    for (DBTableProxy* const table : fileUser->GetTableProxyList()) {
+      table->RenewGlobalRecord();
+      if (!table->HasOtherGlobals()) continue;
+      HBKey<15> path(table->GetTableKey());
+      path.Append(KGlobal);
+      // Whoever reads one takes them from the file again.
+      HBPosition(fileUser->GetTempFile(), KNull).Delete(path);
+      table->SetGlobalRecordDirty();
+    }
   }
 }
 

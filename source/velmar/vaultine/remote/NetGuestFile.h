@@ -105,17 +105,16 @@ public:
   public:
     explicit Turn(NetGuestFile& guest) : Turn(guest, std::unique_lock(guest.mTurn)) {}
     Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock);  // whose time has come
-    ~Turn() { EndReadingForGuest(); }
+    ~Turn() { mGuest.mWorker = std::thread::id(); }
     explicit operator bool() const noexcept { return mHasBegun; }
-    // A script has global values of its own: it begins with those of the file, and enters others.
-    void EndReadingForGuest() const noexcept { mGuest.mWorker = std::thread::id(); }
 
   private:
     NetGuestFile& mGuest;
     std::unique_lock<std::mutex> const mLock;
     bool const mHasBegun;
   };
-  // For the rest of his turn: what follows from an edit is stored for everybody. A script of his has perhaps entered others here.
+  // For the rest of his turn: what follows from an edit is stored for everybody, and a script has global values of its own, which begin as
+  // those of the file. An earlier one has perhaps entered others here.
   void ReadGlobalsOfFile();
   // What he may see decides about what the others of his process get, too. They wait for a moment, and then it is found out beside his
   // work: a script of his may take hours, or wait for one of them, or see more than he.

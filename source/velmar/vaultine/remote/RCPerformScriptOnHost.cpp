@@ -7,7 +7,6 @@
 #include <new>
 
 #include "DBFileUser.h"
-#include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "RCConnection.h"
 #include "support/Digits.h"
@@ -175,8 +174,7 @@ DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
   if (HasFailed()) return kErrorBadReply;
   NetGuestFile::Turn const turn(*guest);
   if (!turn) return kErrorFileClosed;
-  turn.EndReadingForGuest();
-  for (DBTableProxy* const table : guest->GetFileUser().GetTableProxyList()) table->RenewGlobalRecord();
+  guest->ReadGlobalsOfFile();
   GivenAccess const given(*guest);
   int id = 0;
   {
