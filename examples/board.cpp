@@ -38,7 +38,7 @@ int main(int count, char** arguments) {
                                       Text(), {}, done, u'\t', u'\n'));
   }
   if (count > 3) RCNetworkStack::SetListeningPort(static_cast<std::uint16_t>(std::atoi(arguments[3])));
-  file->EnableQnappWithFullAccess();  // who logs in as administrator may come from elsewhere
+  file->EnableQnappWithFullAccess();  // administrators may come from elsewhere: give them a password before
   Try(file->SetShareable(true));
   std::cout << "The board is at port " << RCNetworkStack::GetListeningPort() << std::endl;
   while (std::cin.get() != EOF) {

@@ -8,6 +8,7 @@
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
 #include "DBRelatedSet.h"
+#include "DBSession.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
@@ -545,6 +546,16 @@ public:
     if (start != KUnknown && (way.empty() || !(way.front() == start))) way.push_back(start);
     way.push_back(table);
     return ReadAtOneMoment(fileUser.GetTableProxy(table), fileUser, way, false, read);
+  }
+  void GiveUpTransactions(DBFileUser& fileUser) override {
+    std::set<DBTransaction*> holding;
+    for (DBTableProxy const* const table : fileUser.GetTableProxyList()) {
+      fileUser.GetSession().GetTransactionList().ForEach([&](DBTransaction* transaction) {
+        if (transaction->IsHeld(fileUser, table->GetTableKey())) holding.insert(transaction);
+        return true;
+      });
+    }
+    for (DBTransaction* const transaction : holding) transaction->Abort();
   }
   void LetChange() override { Silence::EndOwn(); }
   bool FindValueList(DBFileUser& fileUser, HBSerialKey<5> const& occurrence, unistring& name) override {

@@ -123,6 +123,8 @@ public:
                               std::function<DBError()> const& read) {
     return read();
   }
+  // Those of its session that hold records of the file user.
+  virtual void GiveUpTransactions(DBFileUser& /*fileUser*/) {}
   // Before this thread locks a table as a whole: it may itself keep changes out of that, while it reads for a formula that has asked the
   // application something.
   virtual void LetChange() {}

@@ -1,12 +1,10 @@
 #include <algorithm>
-#include <set>
 
 #include "DBRidList.h"
 #include "DBRowSet.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
-#include "DBTransaction.h"
 #include "DBUserAccount.h"
 #include "HBEncryptionInfo.h"
 #include "HBStreams.h"
@@ -17,6 +15,7 @@
 #include "support/Random.h"
 #include "vaultine/files/HibernationPath.h"
 #include "vaultine/files/OpenFlags.h"
+#include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/RowKey.h"
 #include "vaultine/sessions/Hibernation.h"
 #include "vaultine/storage/HBPad.h"
@@ -519,24 +518,6 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
 
 // --- Restoring ---------------------------------------------------------------------------------------------
 
-namespace {
-
-// What transactions have got back would keep the files open, and all of it is still saved.
-void GiveUpRestored(DBSession& session, std::vector<std::shared_ptr<DBFileUser>> const& restored) {
-  std::set<DBTransaction*> holding;
-  for (std::shared_ptr<DBFileUser> const& fileUser : restored) {
-    for (DBTableProxy const* const table : fileUser->GetTableProxyList()) {
-      session.GetTransactionList().ForEach([&](DBTransaction* transaction) {
-        if (transaction->IsHeld(*fileUser, table->GetTableKey())) holding.insert(transaction);
-        return true;
-      });
-    }
-  }
-  for (DBTransaction* const transaction : holding) transaction->Abort();
-}
-
-}  // namespace
-
 DBError DBSession::RestoreFromHibernation() {
   // Two who go on with the same work would both commit it.
   File claim(GetStatePath());
@@ -612,7 +593,11 @@ DBError DBSession::RestoreFromHibernation() {
     error = (*lost)->IsRemote() ? DBError(kErrorHostLost) : (*lost)->WhyClosed();
   }
   if (isDamaged) error.Set(DBError(kErrorNeedsRecovery));  // the others are open
-  if (!isOpen) GiveUpRestored(*this, state.restored);
+  if (!isOpen) {
+    // What transactions have got back would keep the files open, and all of it is still saved.
+    for (std::shared_ptr<DBFileUser> const& fileUser : state.restored)
+      DBRecordContext::Get().GiveUpTransactions(*fileUser);
+  }
   while (!isOpen && !state.restored.empty()) {
     std::shared_ptr<DBFileUser> fileUser = state.restored.back();
     state.restored.pop_back();
