@@ -1,5 +1,7 @@
 #include <cstdint>
 
+#include "support/Sanitized.h"
+
 // What sanitizers are to pass over in the libraries of others. Memory that these lose, or never free:
 extern "C" [[gnu::visibility("default")]] char const* __lsan_default_suppressions();
 extern "C" char const* __lsan_default_suppressions() {
@@ -16,9 +18,12 @@ extern "C" char const* __tsan_default_suppressions() {
          "race:libmaodbc.so\n";  // connections of a driver share his environment, where each writes that there is no error yet
 }
 
+#ifdef VELMAR_SANITIZED
 // OpenSSL reads its settings when it is needed first. They are left over when a program ends meanwhile, and so nobody else begins it.
+// Without a sanitizer it begins as late as in applications.
 extern "C" [[gnu::weak]] int OPENSSL_init_crypto(std::uint64_t options, void const* settings);
 [[maybe_unused]] static int const sHasOpenSSL = [] {
   constexpr std::uint64_t kLoadSettings = 0x40;
   return OPENSSL_init_crypto ? OPENSSL_init_crypto(kLoadSettings, nullptr) : 0;
 }();
+#endif

@@ -1,5 +1,6 @@
 #include <malloc.h>
 
+#include "../files/PassPhrase.h"
 #include "../support/FullDisks.h"
 #include "../support/Sanitized.h"
 #include "DBExpressionEnv.h"
@@ -59,16 +60,27 @@ TEST_F(EndingProcessesTest, StaticObjectsStillWorkWithTheirFiles) {
       Expect(Add(static_cast<int>(next.GetAsNumber().AsLongLong())) == 0, "can't add at the end");
     }
   };
-  EXPECT_EQ(WaitForProcess(StartProcess([&]() -> int {
-              ::mallopt(M_PERTURB, 0x5A);  // nothing can be read any more once it is freed
-              static Clerk clerk(folder.GetPath());
-              clerk.Start(false);
-              clerk.Create("List.jkd12");
-              clerk.Expect(clerk.Add(1) == 0, "can't add");
-              std::exit(clerk.GetResult());
-            })),
-            0);
-  EXPECT_EQ(ReadAll(folder), 12);
+  PassPhraseAnswer const answer;
+  for (bool const isEncrypted : {false, true}) {
+    SCOPED_TRACE(isEncrypted);
+    board.answered = 0;
+    TestFolder const own;
+    EXPECT_EQ(WaitForProcess(StartProcess([&]() -> int {
+                ::mallopt(M_PERTURB, 0x5A);  // nothing can be read any more once it is freed
+                static Clerk clerk(own.GetPath());
+                clerk.Start(false);
+                clerk.Create("List.jkd12");
+                if (isEncrypted) {
+                  clerk.file.reset();
+                  clerk.Expect(EncryptFile(clerk.PathOf("List.jkd12")) == 0, "can't encrypt");
+                  clerk.Open(clerk.PathOf("List.jkd12"));
+                }
+                clerk.Expect(clerk.Add(1) == 0, "can't add");
+                std::exit(clerk.GetResult());
+              })),
+              0);
+    EXPECT_EQ(ReadAll(own), 12);
+  }
 }
 
 // The folder for temporary files is on it, too.

@@ -1,10 +1,22 @@
 #include "support/Random.h"
 
+#include <openssl/crypto.h>
 #include <openssl/rand.h>
 
 #include <algorithm>
 
 namespace Velmar {
+
+namespace {
+
+// By default OpenSSL ends with the process, before older static objects and other threads have written their encrypted files. Only whoever
+// needs it first can prevent that.
+struct KeepOpenSSL {
+  KeepOpenSSL() { OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr); }
+};
+[[gnu::init_priority(101)]] KeepOpenSSL const sKeepOpenSSL;
+
+}  // namespace
 
 bool Random_Bytes(void* bytes, std::size_t count) noexcept {
   auto* to = static_cast<unsigned char*>(bytes);
