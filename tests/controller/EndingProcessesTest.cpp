@@ -58,6 +58,9 @@ TEST_F(EndingProcessesTest, StaticObjectsStillWorkWithTheirFiles) {
       DBData next;
       Expect(formulas.Evaluate(Text(u"Length ( \"a\" & \"b\" )"), next) == 0, "can't calculate");
       Expect(Add(static_cast<int>(next.GetAsNumber().AsLongLong())) == 0, "can't add at the end");
+      file.reset();
+      Open(PathOf("List.jkd12"));
+      Expect(Add(3) == 0, "can't add to a file that was opened at the end");
     }
   };
   PassPhraseAnswer const answer;
@@ -79,7 +82,7 @@ TEST_F(EndingProcessesTest, StaticObjectsStillWorkWithTheirFiles) {
                 std::exit(clerk.GetResult());
               })),
               0);
-    EXPECT_EQ(ReadAll(own), 12);
+    EXPECT_EQ(ReadAll(own), 123);
   }
 }
 

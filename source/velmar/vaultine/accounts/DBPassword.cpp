@@ -33,7 +33,9 @@ unsigned char CheckByte(unsigned char const* record, std::uint32_t i) noexcept {
 }
 
 std::string& Pepper() {
-  static std::string pepper("Dodaruvive, Co.\0\x9C\x41\xE7\x2B\x58\xD3\x06\xBA\x7F\x15\xC8\x64\xF1\x3A", 30);
+  // Static objects may still open files while the process ends.
+  static auto& pepper =
+      *new std::string("Dodaruvive, Co.\0\x9C\x41\xE7\x2B\x58\xD3\x06\xBA\x7F\x15\xC8\x64\xF1\x3A", 30);
   return pepper;
 }
 

@@ -102,7 +102,10 @@ Error HBEncryptionHandler::GetEncryptionKeyForFile(HBFile const* file, int attem
 }
 
 HBEncryptionUserKeyCache& HBEncryptionHandler::GetUserKeyCache() {
-  static HBEncryptionUserKeyCache cache;
+  static auto& cache = *new HBEncryptionUserKeyCache;  // files may outlive static objects
+  static struct Wiper {
+    ~Wiper() { cache.ClearAll(); }
+  } const wiper;
   return cache;
 }
 
@@ -166,6 +169,7 @@ void HBEncryptionUserKeyCache::RemoveRefForCachedUserKey(unistring const& shared
 void HBEncryptionUserKeyCache::ClearAll() {
   MutexHolder const lock(mMutex);
   mKeys.clear();
+  mObscuringKey.Clear();
 }
 
 // --- Pass phrases that the application keeps ---------------------------------------------------------------
