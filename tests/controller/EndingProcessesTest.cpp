@@ -61,7 +61,9 @@ TEST_F(EndingProcessesTest, StaticObjectsStillWorkWithTheirFiles) {
       file.reset();
       Open(PathOf("List.jkd12"));
       Expect(Add(3) == 0, "can't add to a file that was opened at the end");
+      Expect(DBError::GetErrorDescriptionString(212) == refusal, "can't describe an error");
     }
+    unistring refusal;
   };
   PassPhraseAnswer const answer;
   for (bool const isEncrypted : {false, true}) {
@@ -79,6 +81,7 @@ TEST_F(EndingProcessesTest, StaticObjectsStillWorkWithTheirFiles) {
                   clerk.Open(clerk.PathOf("List.jkd12"));
                 }
                 clerk.Expect(clerk.Add(1) == 0, "can't add");
+                clerk.refusal = DBError::GetErrorDescriptionString(212);
                 std::exit(clerk.GetResult());
               })),
               0);

@@ -127,7 +127,7 @@ unistring DBError::GetPlugInErrorString() const {
 unistring DBError::GetErrorDescriptionString(Error const& error) {
   if (error == kErrorNotAvailable && !HBEngine::sEngine) return kNotStarted;
   static std::mutex mutex;
-  static std::map<std::int32_t, unistring> descriptions;
+  static auto& descriptions = *new std::map<std::int32_t, unistring>;  // sessions may outlive static objects
   std::lock_guard const lock(mutex);
   if (descriptions.empty() && DBResourceCacher::sDefaultResourceCacher) {
     std::uint32_t const count = DBResource::GetStringCount(kDescriptions);
