@@ -34,6 +34,7 @@ TEST(DBCalcScan, PutsVariablesIntoTexts) {
   };
   set(locals, u"$name", u"Ann");
   set(locals, u"$long name", u"$name");
+  set(locals, u"$version 1.2", u"two");
   set(globals, u"$$city", u"Bern");
   struct {
     char16_t const* text;
@@ -43,6 +44,8 @@ TEST(DBCalcScan, PutsVariablesIntoTexts) {
       {u"$name and more", "$name and more"},  // all of it is the name
       {u"($long name)", "($name)"},
       {u"$$ $other, $", "$$ $other, $"},
+      {u"$name...$$city", "Ann...Bern"},
+      {u"$name\u2026$version 1.2..", "Ann\u2026two.."},
   };
   for (auto const& c : cases) {
     Text text{unistring(c.text)};

@@ -172,6 +172,10 @@ TEST_F(DBRequestSetTest, ExpandVariables) {
   ASSERT_EQ(requests->ExpandVariables(transaction), 0);
   EXPECT_EQ(Criterion(request, u"Price"), "7.5");
   EXPECT_EQ(Find(), "1");
+  ASSERT_EQ(Ask(request, transaction, u"Price", u"$$price...$$price"), 0);
+  ASSERT_EQ(requests->ExpandVariables(transaction), 0);
+  EXPECT_EQ(Criterion(request, u"Price"), "7.5...7.5");
+  EXPECT_EQ(Find(), "1");
 }
 
 TEST_F(DBRequestSetTest, RunnersAnswerCatalogs) {

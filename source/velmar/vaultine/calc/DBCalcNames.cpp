@@ -133,6 +133,13 @@ bool DBCalcNames::IsBuiltinFunctionName(unistring const& name) {
 
 // --- Variables within texts --------------------------------------------------------------------------------
 
+// Whether a range goes on there, of which a variable may be the beginning. A single point may belong to its name.
+static bool IsRange(Text const& text, std::uint32_t position) {
+  char16_t const c = Unicode::ConvertToASCII(text[position]);
+  return c == u'…' || (c == u'.' && position + 1 < text.GetLength() &&
+                       Unicode::ConvertToASCII(text[position + 1]) == u'.');
+}
+
 bool DBCalcNames::IsVariable(Text const& text, std::uint32_t position, std::uint32_t& length) {
   length = 0;
   if (Unicode::ConvertToASCII(text[position]) != u'$') return false;
@@ -140,7 +147,7 @@ bool DBCalcNames::IsVariable(Text const& text, std::uint32_t position, std::uint
   bool hasName = false;
   while (end < text.GetLength()) {
     bool const isDollar = Unicode::ConvertToASCII(text[end]) == u'$';
-    if (!isDollar && !IsIdentifierChar(text[end])) break;
+    if (!isDollar && (!IsIdentifierChar(text[end]) || IsRange(text, end))) break;
     hasName |= !isDollar;
     end = std::min(text.NextGrapheme(end), text.GetLength());
   }
