@@ -185,6 +185,42 @@ TEST_F(DBRelatedFindTest, FindsByWhatRelatedRecordsHave) {
   EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{2, 4}));
 }
 
+// A portal that a global field filters: finds agree with what it shows, and so they do on its other side.
+TEST_F(DBRelatedFindTest, GlobalMatchFieldsCountInFinds) {
+  AddSales();
+  AddRecords(items, {u"Sale", u"What"}, {{{u"2\r3", u"Fig"}}});
+  Table shown;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, customers, {{u"Chosen", kDataText, DBField::kGlobal}});
+    shown = AddOccurrence(schema, sales, u"Shown");
+    Relate(schema, customers, shown, {{u"Name", u"Who"}, {u"Chosen", u"Paid"}});
+    Relate(schema, shown, AddOccurrence(schema, items, u"Parts"), {{u"Id", u"Sale"}});
+    Relate(schema, customers, AddOccurrence(schema, sales, u"Everyones"), {{u"Chosen", u"Paid"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(Find(customers, {{u"Everyones::Sum", u">10"}}, 401), RowSet{});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> second;
+  ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+  for (int i = 0; i < 2; ++i, file.swap(second)) {
+    DBTransaction transaction;
+    DBRecordCursor customer(*file, customers.base, HBSerialKey<9>(1));
+    ASSERT_EQ(PutIn(customers, customer, transaction, {{u"Chosen", u"no"}}), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Find(customers, {{u"Shown::Sum", u">10"}}), RowSet{1});
+    EXPECT_EQ(Find(customers, {{u"Shown::Sum", u">100"}}, 401), RowSet{});
+    EXPECT_EQ(Find(customers, {{u"Parts::What", u"Fig"}}), RowSet{1});
+    EXPECT_EQ(Find(customers, {{u"Everyones::Sum", u"20"}}), (RowSet{1, 2, 3, 4}));
+    EXPECT_EQ(Find(customers, {{u"Everyones::Sum", u">100"}}, 401), RowSet{});
+    DBRecordCursor const paid(*file, shown.alias, HBSerialKey<9>(1));
+    EXPECT_EQ(DBRelatedSet::Create(paid, customers.alias)->GetRowCount(), 1);
+    EXPECT_EQ(Find(shown, {{u"Customers::Name", u"Ann"}}), (RowSet{1, 2}));
+  }
+}
+
 TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
   AddSales();
   auto const requests = DBRequestSet::Create(*file, customers.alias);

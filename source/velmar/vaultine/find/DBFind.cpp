@@ -234,8 +234,8 @@ DBError FollowBack(DBFileUser& fileUser, std::vector<FoundPath>& paths, DBAbstra
     HBSerialKey<5> const from = longest.tables.back();
     longest.tables.pop_back();
     auto related = std::make_unique<DBTempRidList>(fileUser);
-    DBError const error = DBJoin::FindVisible(fileUser, from, longest.tables.back(), *longest.rows, *related,
-                                              task, longest.tables.size() == 1 ? &candidates : nullptr);
+    DBError const error = DBJoin::FindBack(fileUser, from, longest.tables.back(), *longest.rows, *related,
+                                           task, longest.tables.size() == 1 ? &candidates : nullptr);
     if (error != 0) return error;
     longest.rows = std::move(related);
   }

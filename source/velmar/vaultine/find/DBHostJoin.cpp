@@ -67,8 +67,8 @@ bool DBJoin::HasHostGivenRows() const {
 }
 
 bool DBJoin::CanHostFollow() const {
-  return CanHostFind() && HasHostGivenRows() && !mFileUser.GetTableProxy(mStep.to).HasHeldRows() &&
-         !IsHidden();
+  return mStep.TellsByAll() && CanHostFind() && HasHostGivenRows() &&
+         !mFileUser.GetTableProxy(mStep.to).HasHeldRows() && !IsHidden();
 }
 
 // --- Its program -------------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #include "vaultine/find/DBJoin.h"
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <span>
 #include <unordered_map>
@@ -242,13 +243,50 @@ bool DBJoin::LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSeria
 
 DBError DBJoin::FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
-                               bool isUnrestricted, DBAbstractRidList* candidates) {
+                               bool isUnrestricted) {
   std::shared_ptr<DBRelationWay const> const way = DBRelationWay::Find(fileUser, from, to);
   if (!way || way->GetSteps().size() != 1) return kErrorNoRelationship;
   DBJoin join(fileUser, way->GetSteps()[0]);
   join.mIsUnrestricted = isUnrestricted;
-  join.mCandidates = candidates;
   return join.Find(result, rows, task);
+}
+
+// A global field of the table that it leads to decides which rows are related to any records there, but tells these not apart, and so
+// isn't compared on the way back. Nor is one of the table that it comes from on the way there. So what the former leaves out goes
+// first, and then the other fields lead back.
+DBError DBJoin::FindBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                         DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
+                         DBAbstractRidList* candidates) {
+  std::shared_ptr<DBRelationWay const> const there = DBRelationWay::Find(fileUser, to, from);
+  std::shared_ptr<DBRelationWay const> const back = DBRelationWay::Find(fileUser, from, to);
+  if (!there || there->GetSteps().size() != 1 || !back || back->GetSteps().size() != 1)
+    return kErrorNoRelationship;
+  auto const take = [&](DBRelationWay::Step const& step, bool isGlobal, DBRelationWay::Step& part) {
+    part.from = step.from;
+    part.to = step.to;
+    part.takesAll = step.takesAll;
+    part.fields = step.fields;
+    std::copy_if(step.predicates.begin(), step.predicates.end(), std::back_inserter(part.predicates),
+                 [&](Predicate const& predicate) {
+                   DBField const given(fileUser, DBFieldSpec(step.from, predicate.given));
+                   return given.HasOptions(DBField::kGlobal) == isGlobal;
+                 });
+  };
+  DBRelationWay::Step globals;
+  DBRelationWay::Step others;
+  take(there->GetSteps()[0], true, globals);
+  take(back->GetSteps()[0], false, others);
+  DBTempRidList related(fileUser);
+  if (!globals.predicates.empty()) {
+    DBTempRidList any(fileUser);
+    if (HBSerialKey<9> row; DBRidListIter(fileUser.GetTableProxy(to).GetMasterRecList()).GetFirstRid(row))
+      any.Add(row);
+    if (DBError const error = DBJoin(fileUser, globals).Find(related, any, task); error != 0) return error;
+    related.AndRids(rows);
+  }
+  DBJoin join(fileUser, others);
+  join.mCandidates = candidates;
+  return join.Find(result, globals.predicates.empty() ? rows : related, task);
 }
 
 // --- One field that must be equal --------------------------------------------------------------------------

@@ -25,12 +25,15 @@ public:
   // All the way from a record, or a request, to those of its related set.
   static DBError FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBAbstractRidList& result);
   // Over one relationship from given rows to those that the user may see, or to all. 103: there is none.
-  // With candidates no others are wanted: the answer may lack those, but need not.
   static DBError FindVisible(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
-                             DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
-                             DBAbstractRidList* candidates = nullptr) {
-    return FindNeighbours(fileUser, from, to, rows, result, task, false, candidates);
+                             DBAbstractRidList& rows, DBAbstractRidList& result, Task& task) {
+    return FindNeighbours(fileUser, from, to, rows, result, task, false);
   }
+  // The same on the way back: to those of whose related rows some are given.
+  // With candidates no others are wanted: the answer may lack those, but need not.
+  static DBError FindBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                          DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
+                          DBAbstractRidList* candidates);
   // Whether the host of both tables can follow the relationship by itself, as their user sees them. Then these are the instructions
   // for it, from rows at one node of a program to those at another one.
   bool CanHostFollow() const;
@@ -76,7 +79,7 @@ private:
   struct FewMatch;
   static DBError FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
-                                bool isUnrestricted, DBAbstractRidList* candidates = nullptr);
+                                bool isUnrestricted);
   static DBError MakeStep(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
                           HBSerialKey<5> const& table, DBRelationWay::Step& step);
   bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
