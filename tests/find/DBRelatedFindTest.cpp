@@ -298,6 +298,35 @@ TEST_F(DBRelatedFindTest, RequestsOfAnotherOccurrence) {
   EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{2, 4}));
 }
 
+// The last find once more, from a window that shows its table as another occurrence.
+TEST_F(DBRelatedFindTest, CopiedRequestsAskForTheFieldsOfTheirOwnOccurrence) {
+  AddSales();
+  Table others;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    others = AddOccurrence(schema, customers, u"Others");
+    Relate(schema, customers, others, {{u"City", u"City"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  auto const requests = DBRequestSet::Create(*file, customers.alias);
+  AddRequest(requests, {{u"Name", u"Bob"}, {u"Others::Name", u"Ann"}});
+  auto const copy = DBRequestSet::Create(*file, others.alias);
+  auto const single = DBRequestSet::Create(*file, others.alias);
+  copy->Copy(*requests);
+  DBTransaction transaction;
+  DBRequestCursor source(requests);
+  ASSERT_TRUE(source.GetNext());
+  ASSERT_EQ(DBRequestCursor(single).Create(transaction, &source), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  for (auto const& [set, table] :
+       {std::pair(requests, customers), std::pair(copy, others), std::pair(single, others)}) {
+    auto const found = DBResultSet::Create(*file, table.alias);
+    EXPECT_EQ(found->Find(set), 0);
+    EXPECT_EQ(ToRows(found->GetRowIdList()), RowSet{2});
+  }
+}
+
 TEST_F(DBRelatedFindTest, QuickFindsLookForEachWordEverywhere) {
   AddSales();
   AddRecords(customers, {u"Name", u"City", u"Limit"}, {{{u"New York", u"*oslo* a<b", u"7"}}});

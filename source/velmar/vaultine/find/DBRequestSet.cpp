@@ -35,6 +35,28 @@ void Tell(DBRequestSet& set, Change change, HBSerialKey<9> const* request,
       [&] { set.GetFileUser().OnFindRequestChange(change, set.GetTableProxy(), set, request, field); });
 }
 
+// What a request looks for in one occurrence of its table it looks for in another one then, and the other way round.
+void SwapOccurrences(HBPosition& request, HBSerialKey<5> const& one, HBSerialKey<5> const& other) {
+  if (one == other || !IsAliasTableKey(one) || !IsAliasTableKey(other)) return;
+  std::vector<HBKey<15>> keys;
+  request.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
+    HBSerialKey<5> const table = DBFieldSpec(HBKey<15>(key)).GetTableKey();
+    if (table == one || table == other) keys.emplace_back(key);
+  });
+  HBTempPosition former(request.GetFilePtr());
+  for (HBKey<15> const& key : keys) {
+    former.CopyFrom(request, key, 0, nullptr);
+    request.Delete(key);
+  }
+  for (HBKey<15> const& key : keys) {
+    DBFieldSpec field(key);
+    field.SetTableKey(field.GetTableKey() == one ? other : one);
+    HBKey<15> swapped;
+    field.GetFieldSpecKey(swapped);
+    request.CopyFrom(former, key, swapped, 0, nullptr);
+  }
+}
+
 }  // namespace
 
 // --- Sets --------------------------------------------------------------------------------------------------
@@ -137,6 +159,14 @@ void DBRequestSet::Copy(DBRequestSet& source) {
   source.FlushToDisk();
   LoadSet(HBPosition(source.GetFileUser().GetTempFile(), KNull), source.GetKeyPath(),
           &source.GetFileUser() != &GetFileUser());
+  HBPosition requests;
+  bool const isSameTable = &GetFileUser().GetTableProxy(source.GetTableKey()) == &GetTableProxy();
+  if (GetStatus() != 0 || !isSameTable || !requests.GetAnchor(GetPosition(), KRequests)) return;
+  DBRidListIter iterator(*mRequests);
+  for (HBSerialKey<9> number; iterator.NextRid(number);) {
+    HBPosition request(requests, number);
+    SwapOccurrences(request, source.GetTableKey(), GetTableKey());
+  }
 }
 
 void DBRequestSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) {
@@ -327,6 +357,8 @@ DBError DBRequestCursor::Create(DBTransaction& transaction, DBCursor const* sour
       copied.Append(KRequests, source->GetRowKey());
       requests.CopyFrom(HBPosition(source->GetAliasFileUser().GetTempFile(), KNull), copied, number, 0,
                         nullptr);
+      HBPosition request(requests, number);
+      SwapOccurrences(request, source->GetTableAliasKey(), GetTableAliasKey());
     } else {
       HBPosition request(requests, number);
       CopyValues(request, *source);
