@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <optional>
 #include <tuple>
@@ -328,6 +329,15 @@ Error OpenFile(DBFile& file, File::Permission permission, MutexHolder<ReentrantM
   return OpenFile(file, permission);
 }
 
+// Somebody who only reads it would let this one read, too, and it could write nothing until its next opening. A file with several
+// names is only read anyway.
+bool IsInUse(DBFile const& file, Error const& refusal) {
+  std::int32_t reason = 0;
+  std::int64_t offset = 0;
+  return ErrorDetail::Retrieve(refusal, reason, offset) && reason == EWOULDBLOCK &&
+         file.GetHardLinkCount() < 2;
+}
+
 }  // namespace
 
 // The first candidate that exists decides.
@@ -371,7 +381,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Grab();
       opening.list.Grab();
     }
-    if (mayTryAgain && result == kErrorPermission && !readOnly)
+    if (mayTryAgain && result == kErrorPermission && !readOnly && !IsInUse(*file, result))
       result = OpenFile(*file, File::kPermissionRead, opening.list);
     file->SetOpeningFlags(flags);
     if (result == 0) return 0;
