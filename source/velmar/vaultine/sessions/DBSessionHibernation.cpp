@@ -595,7 +595,8 @@ DBError DBSession::RestoreFromHibernation() {
   if (isDamaged) error.Set(DBError(kErrorNeedsRecovery));  // the others are open
   if (!isOpen) {
     // What transactions have got back would keep the files open, and all of it is still saved.
-    for (std::shared_ptr<DBFileUser> const& fileUser : state.restored)
+    auto const restored = state.restored;  // whoever hears of it may close some
+    for (std::shared_ptr<DBFileUser> const& fileUser : restored)
       DBRecordContext::Get().GiveUpTransactions(*fileUser);
   }
   while (!isOpen && !state.restored.empty()) {
