@@ -12,7 +12,7 @@ class DBRecordCursor;
 class DBRequestSet;
 
 // All records of a table, as a file user sees them: those that its own transactions have made are there
-// already.
+// already, and whoever copies each one while he walks them comes to the copies, too. He walks a found set.
 class VELMAR_EXPORT DBRecordSet : public DBRowSet {
 public:
   static std::shared_ptr<DBRecordSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
