@@ -365,10 +365,14 @@ TEST_F(HostTest, GuestsHearThatThereIsNoRoomForWhatFollowsTheirFields) {
 }
 
 TEST_F(HostTest, GuestsKeepTablesThatTheirHostHasNoRoomToDelete) {
-  DBTransaction changes;
-  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
-  ASSERT_EQ(Put(order, changes, u"Customer", unistring(1'000'000, u'x')), 0);
-  ASSERT_EQ(changes.Commit(), 0);
+  // Written one by one, since their host has taken the room for one of them already.
+  for (std::uint64_t const row : {1, 2}) {
+    DBTransaction changes;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(row));
+    ASSERT_EQ(Put(order, changes, u"Customer", unistring(1'000'000, u'x')), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+  }
   DBSession hers;
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);

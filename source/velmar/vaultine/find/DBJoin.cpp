@@ -147,7 +147,8 @@ DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& t
   if (mStep.predicates.empty()) {
     result.Copy(mFileUser.GetTableProxy(mStep.to).GetMasterRecList());
   } else {
-    bool const isEqual = mStep.predicates.size() == 1 && mStep.predicates[0].type == DBJoinPred::kJoinEqual;
+    bool const isEqual =
+        !mBase && mStep.predicates.size() == 1 && mStep.predicates[0].type == DBJoinPred::kJoinEqual;
     error = isEqual ? FindEqual(result, rows, task) : FindRowByRow(result, rows, task);
     result.AndRids(mFileUser.GetTableProxy(mStep.to).GetMasterRecList());
   }
@@ -281,8 +282,10 @@ DBError DBJoin::FindBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSer
     DBTempRidList any(fileUser);
     if (HBSerialKey<9> row; DBRidListIter(fileUser.GetTableProxy(to).GetMasterRecList()).GetFirstRid(row))
       any.Add(row);
-    if (DBError const error = DBJoin(fileUser, globals).Find(related, any, task); error != 0) return error;
-    related.AndRids(rows);
+    DBJoin filter(fileUser, globals);
+    filter.mBase = &rows;
+    if (DBError const error = filter.Find(related, any, task); error != 0) return error;
+    related.AndRids(rows);  // a host or an external source finds all
   }
   DBJoin join(fileUser, others);
   join.mCandidates = candidates;

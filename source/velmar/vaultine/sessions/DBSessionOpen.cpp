@@ -381,7 +381,9 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Grab();
       opening.list.Grab();
     }
-    if (mayTryAgain && result == kErrorPermission && !readOnly && !IsInUse(*file, result))
+    // For those who only refer to it, it is there all the same.
+    bool const mayRead = (flags & kOpenForReference) || !IsInUse(*file, result);
+    if (mayTryAgain && result == kErrorPermission && !readOnly && mayRead)
       result = OpenFile(*file, File::kPermissionRead, opening.list);
     file->SetOpeningFlags(flags);
     if (result == 0) return 0;
