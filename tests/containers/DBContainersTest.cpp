@@ -604,6 +604,36 @@ TEST_F(DBContainersTest, ABackupShowsNoLaterPictures) {
   EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, later), u"Open"), "another");
 }
 
+// The disk may take minutes for the copy. Killed then, the database has a list of pictures that the backup at its place doesn't know.
+TEST_F(DBContainersTest, ABackupDeletesNoPicturesThatCameWhileItWasFinished) {
+  struct Finishing final : TaskHandler {
+    explicit Finishing(std::function<void()> work) : put(std::move(work)) {
+      Thread::CurrentThread()->SetTaskHandler(this);
+    }
+    ~Finishing() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    void End(Task& task) override {
+      if (task.GetKind() == kCopying) put();
+    }
+    std::function<void()> const put;
+  };
+  std::string const place = engine.GetPath().StdioPath();
+  UniversalPath const list = engine.GetPath("Shop.jkd12.outside");
+  AddPicture(u"Open", "former");
+  {
+    Finishing const finishing([&] { AddPicture(u"Open", "latest", u"latest.jpg"); });
+    ASSERT_EQ(file->Copy(engine.GetPath("Backup.jkd12")), 0);
+  }
+  Files const files = GetFiles();
+  ASSERT_EQ(files.size(), 2u);
+  std::string const written = ReadFile(list);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::ofstream(list.StdioPath()) << written;  // only a close empties it
+  std::filesystem::rename(engine.GetPath("Backup.jkd12").StdioPath(), place);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ContainerStore::Begin(*file);
+  EXPECT_EQ(GetFiles(), files);
+}
+
 // A second database keeps its files there, too. When one of the first has been lost the second may save the same under its name.
 TEST_F(DBContainersTest, WhatAnotherDatabaseSavesInTheFolderIsItsOwn) {
   namespace fs = std::filesystem;

@@ -87,6 +87,7 @@ DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUse
       ReadLock const lock(fileUser, "DBFile::Copy");
       error = lock.GetError();
       error == 0 ? engine.EndMirroring() : engine.ClearMirrorFiles();
+      ++mContainerUses->copies;  // it lacks what comes while the disk gets it
     }
   }
   // It has all pages of one moment. Once the disk has them it is a file like others.
@@ -96,7 +97,6 @@ DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUse
   bool const hasOtherKeys = newSalt && IsEncrypted();
   if (GetLogFilePath().IsValid() && !hasOtherKeys) target.GetFreeList().Clear();
   task.End();
-  ++mContainerUses->copies;
   return draft.Finish(target, error);
 }
 
