@@ -190,6 +190,18 @@ TEST_F(GuestPicturesTest, AreThereAgainForWhoKnowsTheirFormerFile) {
   }
 }
 
+// Another program has written keywords into the file at the host.
+TEST_F(GuestPicturesTest, AreNeverCutOff) {
+  Guest guest;
+  Open(guest);
+  std::string const photo = Noise(3000000, 1);
+  ASSERT_EQ(Change(*file, u"Open", photo), 0);
+  ASSERT_EQ(ReplaceWholeFile(engine.GetPath("Shop/" + GetFiles().back()), "keywords" + photo), 0);
+  guest.session.ProcessNotifications();
+  EXPECT_TRUE(Look(*file, u"Open") == "keywords" + photo);
+  EXPECT_EQ(Look(*guest.file, u"Open").substr(0, 10), "unreadable");
+}
+
 // Before it is committed its source may get another picture.
 TEST_F(GuestPicturesTest, ACopyOfARecordHasThoseOfItsSource) {
   Guest guest;

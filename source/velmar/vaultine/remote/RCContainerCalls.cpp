@@ -211,6 +211,8 @@ Error RCDownloadFile::Call(DBHostContainers::Stream const& stream, std::uint64_t
   if (HasFailed()) return kErrorHostLost;
   if (result != 0 && result != kMoreFollows) return int{result};
   auto const length = Pop<std::uint32_t>();
+  // Another program has made the file longer, and it would be cut off.
+  if (result == kMoreFollows && offset + length >= stream.size) return kErrorMissing;
   auto const* const bytes = length <= ContentAvailable() ? PopPtr(length) : nullptr;
   if (!bytes || length > most) return kErrorHostLost;
   data = {reinterpret_cast<char const*>(bytes), length};
