@@ -461,27 +461,6 @@ TEST_F(DBSessionTest, FilesOfOthersAreOnlyRead) {
   ASSERT_EQ(chmod(folder.c_str(), 0755), 0);
 }
 
-// Another program makes a report. A file with several names is only read anyway.
-TEST_F(DBSessionTest, FilesThatOthersReadAreInUse) {
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  File others(engine.GetPath());
-  ASSERT_EQ(others.Open(File::kPermissionRead), 0);
-  EXPECT_EQ(Describe(session.OpenFileUser(file, engine.GetPath())), "803 20402 Shop.jkd12");
-  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {}, HBFile::kOpenReadOnly), 0);
-  EXPECT_EQ(session.CloseFileUser(file), 0);
-
-  std::string const name = engine.GetPath("Backup.jkd12").StdioPath();
-  std::filesystem::create_hard_link(engine.GetPath().StdioPath(), name);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  EXPECT_TRUE(file->IsReadOnly());
-  EXPECT_EQ(session.CloseFileUser(file), 0);
-  std::filesystem::remove(name);
-
-  ASSERT_EQ(others.Close(), 0);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  EXPECT_FALSE(file->IsReadOnly());
-}
-
 TEST_F(DBSessionTest, FormulasKnowWhoIsThere) {
   AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());
   file->GetPreferences().numbers[1] = 7;

@@ -190,17 +190,16 @@ Error File::Open(Permission permission, std::uint32_t flags) {
     descriptor = KeepOffStreams(::open(path.c_str(), mode));
     if (descriptor < 0) return ErrorFor(errno);
     struct stat info;
-    int refusal =
-        ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode)) ? EPERM : 0;
+    bool refused = ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
     // A file system without locks goes on without.
-    if (refusal == 0 && permission != kPermissionProbe &&
-        ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-      refusal = EWOULDBLOCK;
+    if (!refused && permission != kPermissionProbe &&
+        ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
+      refused = errno == EWOULDBLOCK;
     }
     // Who had the lock until now may have put another file in its place, and what is written here would be lost.
-    if (refusal == 0 && (attempt == kMostAttempts || IsAt(path, info))) break;
+    if (!refused && (attempt == kMostAttempts || IsAt(path, info))) break;
     ::close(descriptor);
-    if (refusal != 0) return Failure(refusal, 0);
+    if (refused) return kErrorPermission;
   }
   mPosition = 0;
   mWritable = writes && !(flags & kOnlyReads);

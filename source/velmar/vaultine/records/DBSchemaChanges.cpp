@@ -548,14 +548,22 @@ public:
     return ReadAtOneMoment(fileUser.GetTableProxy(table), fileUser, way, false, read);
   }
   void GiveUpTransactions(DBFileUser& fileUser) override {
+    auto& transactions = fileUser.GetSession().GetTransactionList();
     std::set<DBTransaction*> holding;
     for (DBTableProxy const* const table : fileUser.GetTableProxyList()) {
-      fileUser.GetSession().GetTransactionList().ForEach([&](DBTransaction* transaction) {
+      transactions.ForEach([&](DBTransaction* transaction) {
         if (transaction->IsHeld(fileUser, table->GetTableKey())) holding.insert(transaction);
         return true;
       });
     }
-    for (DBTransaction* const transaction : holding) transaction->Abort();
+    for (DBTransaction* const transaction : holding) {
+      bool isThere = false;  // whoever hears of one may end the next
+      transactions.ForEach([&](DBTransaction* other) {
+        isThere = isThere || other == transaction;
+        return !isThere;
+      });
+      if (isThere) transaction->Abort();
+    }
   }
   void LetChange() override { Silence::EndOwn(); }
   bool FindValueList(DBFileUser& fileUser, HBSerialKey<5> const& occurrence, unistring& name) override {

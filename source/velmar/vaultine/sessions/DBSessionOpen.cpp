@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cerrno>
 #include <filesystem>
 #include <optional>
 #include <tuple>
@@ -329,15 +328,6 @@ Error OpenFile(DBFile& file, File::Permission permission, MutexHolder<ReentrantM
   return OpenFile(file, permission);
 }
 
-// Somebody who only reads it would let this one read, too, and it could write nothing until its next opening. A file with several
-// names is only read anyway.
-bool IsInUse(DBFile const& file, Error const& refusal) {
-  std::int32_t reason = 0;
-  std::int64_t offset = 0;
-  return ErrorDetail::Retrieve(refusal, reason, offset) && reason == EWOULDBLOCK &&
-         file.GetHardLinkCount() < 2;
-}
-
 }  // namespace
 
 // The first candidate that exists decides.
@@ -381,9 +371,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Grab();
       opening.list.Grab();
     }
-    // For those who only refer to it, it is there all the same.
-    bool const mayRead = (flags & kOpenForReference) || !IsInUse(*file, result);
-    if (mayTryAgain && result == kErrorPermission && !readOnly && mayRead)
+    if (mayTryAgain && result == kErrorPermission && !readOnly)
       result = OpenFile(*file, File::kPermissionRead, opening.list);
     file->SetOpeningFlags(flags);
     if (result == 0) return 0;
