@@ -753,6 +753,20 @@ TEST_F(DBRecordCursorTest, RecordsBehindAnImportGetTheirNumbers) {
   EXPECT_EQ(numbers, ",,1,");
 }
 
+TEST_F(DBRecordCursorTest, ImportsWithoutNumbersAreRefusedWhereThereMustBeSome) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kNotEmpty}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  HBTempPosition fields(file->GetTempFile());
+  fields.Put(FieldOf(order, u"Quantity").GetKey(), nullptr, 0);
+  ASSERT_TRUE(order.DeferDependencies(transaction, fields, false));
+  ASSERT_EQ(order.Create(transaction), 0);
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
+  EXPECT_EQ(transaction.Commit(), kErrorMustNotBeEmpty);
+  ASSERT_EQ(Put(order, transaction, u"Id", u"7"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+}
+
 // Nobody hears of it before.
 TEST_F(DBRecordCursorTest, CommitsDoWhatAnImportCouldNot) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});

@@ -138,15 +138,14 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
     if (definition.fieldType == DBField::kUntyped || (definition.options & DBField::kGlobal)) continue;
     DBFieldSpec spec(mProxy->GetTableKey(), key);
     DBError error;
-    bool const entersLater =
-        isNew && (definition.options & DBField::kEnterSerialOnCommit) &&
-        !(mWorking && (mWorking->isFinished || (mWorking->hasNumbers && values.Get(key))));
+    // An import brings numbers of its own, and the commit enters none.
+    bool const hasAll = mWorking && (mWorking->isFinished || mWorking->isEntered);
+    bool const entersLater = isNew && (definition.options & DBField::kEnterSerialOnCommit) && !hasAll &&
+                             !(mWorking && mWorking->hasNumbers && values.Get(key));
     if ((definition.validation & DBField::kNotEmpty) && !entersLater && !values.Get(key))
       error = kErrorMustNotBeEmpty;
 
-    // An import brings numbers of its own, and the commit enters none.
-    bool const hasItsValue = !entersLater || (mWorking && mWorking->isEntered);
-    if ((definition.validation & (DBField::kUnique | DBField::kExisting)) && hasItsValue) {
+    if ((definition.validation & (DBField::kUnique | DBField::kExisting)) && !entersLater) {
       DBTempDataPtr value;
       for (DBFieldSpec const& change : changed) {
         if (change.GetFieldKey() != key || error != 0 || GetData(*value, change, field, 0) != 0) continue;
