@@ -487,6 +487,36 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortByWhatIsNotStored) {
   EXPECT_EQ(Read(customers, ann, u"All"), "2\r3\r1");
 }
 
+// While a formula judges it, what it decides is so. Then it is as before.
+TEST_F(DBRelatedRecordsTest, RefusedGlobalValuesLeaveNothingBehind) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"1", u"2", u"3"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, sales,
+        {{u"Pinned", kDataNumber, DBField::kGlobal},
+         {u"Value", kDataNumber, DBField::kUnstored, 0, u"If ( Sum = Pinned ; 0 ; Sum )"}});
+  DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+  ASSERT_EQ(fields.Open(), 0);
+  DBField pinned(fields, FieldKey(fields, u"Pinned"));
+  ASSERT_EQ(pinned.Open(), 0);
+  pinned.SetValidationOptions(DBField::kValidCalculation);
+  ASSERT_EQ(pinned.SetCalculation(DBField::kValidationFormula, sales.alias, Text(u"Customers::First < 3")),
+            0);
+  ASSERT_EQ(pinned.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(SortSales(u"Value", DBSortSpec::Entry::kAscending));
+  EXPECT_EQ(Read(customers, ann, u"All"), "1\r2\r3");
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  std::shared_ptr<DBRelatedSet> const portal = DBRelatedSet::Create(customer, sales.alias);
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.alias, HBSerialKey<9>(1));
+  EXPECT_EQ(PutIn(sales, sale, transaction, {{u"Pinned", u"3"}}), kErrorNotValid);
+  EXPECT_EQ(Read(customers, ann, u"All"), "1\r2\r3");
+  EXPECT_EQ(PutIn(sales, sale, transaction, {{u"Pinned", u"2"}}), 0);
+  EXPECT_EQ(Read(customers, ann, u"All"), "2\r1\r3");
+}
+
 // Each has it from its item.
 TEST_F(DBRelatedRecordsTest, PortalsSortByFieldsOfAnotherTable) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});

@@ -1,6 +1,9 @@
 #include <array>
+#include <functional>
 #include <random>
+#include <string>
 
+#include "DBCalcFormula.h"
 #include "DBEvalErrors.h"
 #include "DBExpressionEnv.h"
 #include "Shop.h"
@@ -17,6 +20,20 @@ protected:
     ASSERT_TRUE(ann.GetNext());
     ASSERT_EQ(Put(ann, transaction, u"Id", u"2"), 0);
     ASSERT_EQ(transaction.Commit(), 0);
+  }
+  void CheckBy(char16_t const* name, char16_t const* formula) const {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField field(catalog, catalog.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetValidationOptions(DBField::kValidCalculation);
+    ASSERT_EQ(field.SetCalculation(DBField::kValidationFormula, KUnknown, Text(unistring(formula)),
+                                   DBCalcFormula::kAllowSelf),
+              0);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
   }
   std::string GetAll(DBRecordCursor const& cursor, char16_t const* name) const {
     return Get(cursor, name) + " " + Get(cursor, name, 2) + " " + Get(cursor, name, 3);
@@ -628,18 +645,7 @@ TEST_F(DBRecordCursorTest, ChecksWhatIsEnteredAtTheCommit) {
 TEST_F(DBRecordCursorTest, ChecksEachRepetitionByItsFormula) {
   AddFields({{u"Discounts", kDataNumber, 0, 0, nullptr, 3}});
   AddOrder(u"Ann", u"1", u"10");
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(catalog.Open(), 0);
-    DBField discounts(catalog, catalog.GetKeyByName(u"Discounts"));
-    ASSERT_EQ(discounts.Open(), 0);
-    discounts.SetValidationOptions(DBField::kValidCalculation);
-    ASSERT_EQ(discounts.SetCalculation(DBField::kValidationFormula, KUnknown, Text(u"Discounts < Price")), 0);
-    ASSERT_EQ(discounts.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(CheckBy(u"Discounts", u"Discounts < Price"));
   DBTransaction transaction;
   DBRecordCursor cursor(*file, orders);
   ASSERT_TRUE(cursor.GetNext());
@@ -647,6 +653,36 @@ TEST_F(DBRecordCursorTest, ChecksEachRepetitionByItsFormula) {
   EXPECT_EQ(transaction.Commit(), 0);
   ASSERT_EQ(Put(cursor, transaction, u"Discounts", u"15", 2), 0);
   EXPECT_EQ(transaction.Commit(), kErrorNotValid);
+}
+
+// No commit would, and what is refused leaves the former value.
+TEST_F(DBRecordCursorTest, ChecksWhatIsEnteredForTheWholeTable) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal, 0, nullptr, 3}});
+  ASSERT_NO_FATAL_FAILURE(CheckBy(u"Rate", u"Self > 0 and Rate < 100"));
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  EXPECT_EQ(Put(cursor, transaction, u"Rate", u"500"), kErrorNotValid);
+  EXPECT_EQ(GetAll(cursor, u"Rate"), "  ");
+  EXPECT_EQ(Put(cursor, transaction, u"Rate", u"20"), 0);
+  EXPECT_EQ(Put(cursor, transaction, u"Rate", u"30", 2), 0);
+  EXPECT_EQ(Put(cursor, transaction, u"Rate", u"500"), kErrorNotValid);
+  EXPECT_EQ(Put(cursor, transaction, u"Rate", u"-1", 2), kErrorNotValid);
+  EXPECT_EQ(GetAll(cursor, u"Rate"), "20 30 ");
+
+  struct : InteractiveErrorHandler {
+    void Process(Error& error) override {
+      seen = look();
+      error = 0;
+    }
+    std::function<std::string()> look;
+    std::string seen;
+  } allows;
+  allows.look = [&] { return Get(cursor, u"Rate"); };
+  DBField const rate = FieldOf(cursor, u"Rate");
+  DBData value;
+  value.SetAsNumber(FixPt(500));
+  EXPECT_EQ(cursor.PutData(transaction, value, DBFieldSpec(orders, rate.GetKey()), rate, &allows), 0);
+  EXPECT_EQ(allows.seen + " " + GetAll(cursor, u"Rate"), "20 500 30 ");
 }
 
 // Also what follows from it.

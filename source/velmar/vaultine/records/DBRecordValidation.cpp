@@ -4,8 +4,10 @@
 #include "DBRowData.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
+#include "DBTempPosition.h"
 #include "DBTransaction.h"
 #include "DBValueListIter.h"
+#include "support/MemoryReserve.h"
 #include "support/StopWatch.h"
 #include "support/TextIterator.h"
 #include "vaultine/calc/DBExternalHost.h"
@@ -15,6 +17,43 @@
 #include "vaultine/values/DateTypes.h"
 
 namespace Velmar {
+
+namespace {
+
+// What is being entered into a value that the table has only once. Formulas read it by the field's name, too, so it stands there while one
+// checks it. What was there is back before anybody hears of the answer.
+class GlobalOnTrial {
+public:
+  explicit GlobalOnTrial(DBRecordCursor const& cursor)
+      : mCursor(cursor), mTable(cursor.GetTableProxy()), mFormer(cursor.GetRecordFileUser()) {}
+  ~GlobalOnTrial() {
+    if (!mIsThere) return;
+    MemoryReserve const reserve;
+    mPlace.CopyFrom(mFormer, mKey, 0, nullptr);
+    mTable.NoteWorkingValue();
+  }
+  GlobalOnTrial(GlobalOnTrial const&) = delete;
+  GlobalOnTrial& operator=(GlobalOnTrial const&) = delete;
+
+  DBError Enter(DBData& value, DBFieldSpec const& spec, DBDataType type) {
+    if (DBError const error = mTable.GetGlobalRowPos(mPlace); error != 0) return error;
+    spec.GetFieldRepetitionKey(mKey);
+    if (!mFormer.CopyFrom(mPlace, mKey, 0, nullptr)) return kErrorReadWrite;  // the temporary file is gone
+    mIsThere = true;
+    mTable.NoteWorkingValue();  // related records may stand in another order by it
+    return value.Save(mCursor.GetRecordFileUser(), mPlace, mKey, type, mTable.GetTableKey(), &mCursor);
+  }
+
+private:
+  DBRecordCursor const& mCursor;
+  DBTableProxy& mTable;
+  DBTempPosition mFormer;
+  HBPosition mPlace;
+  HBKey<10> mKey;
+  bool mIsThere = false;
+};
+
+}  // namespace
 
 DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, DBField const& field,
                                      DBFieldSpec const& spec, InteractiveErrorHandler* handler,
@@ -55,7 +94,11 @@ DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, 
   // A global value belongs to no record that a commit would check.
   bool const hasRows = transaction.IsHeld(*mFileUser, mProxy->GetTableKey());
   if ((options & DBField::kNotEmpty) && value.IsEmpty() && !hasRows) error = kErrorMustNotBeEmpty;
-  if (error == 0 && (options & DBField::kValidCalculation)) error = ValidateByCalc(field, spec);
+  if (error == 0 && (options & DBField::kValidCalculation)) {
+    GlobalOnTrial entered(*this);
+    error = entered.Enter(value, spec, type);
+    if (error == 0) error = ValidateByCalc(field, spec);
+  }
   ProcessFieldError(*mFileUser, spec, handler, error);
   return error;
 }
