@@ -893,16 +893,17 @@ TEST_F(DBRelatedRecordsTest, DeletionsEndForWhoLetsEverythingPass) {
   EXPECT_LT(handler.asked, 5);
 }
 
+struct Curious : DBFileUser {
+  using DBFileUser::DBFileUser;
+  using DBFileUser::OnDataChange;
+  void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const*, DBFieldSpec const*) override {
+    if (look) look();
+  }
+  std::function<void()> look;
+};
+
 // When he hears of the first one, all of them are to go.
 TEST_F(DBRelatedRecordsTest, WhoeverHearsOfADeletedRecordMayStoreItWithAllThatGoAlong) {
-  struct Curious : DBFileUser {
-    using DBFileUser::DBFileUser;
-    using DBFileUser::OnDataChange;
-    void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const*, DBFieldSpec const*) override {
-      if (look) look();
-    }
-    std::function<void()> look;
-  };
   SetOption(customers, sales, DBRelation::kCascadeDeletes);
   ASSERT_EQ(file->SetShareable(true), 0);
   SessionWith<Curious> hers;
@@ -1496,14 +1497,6 @@ TEST_F(DBRelatedRecordsTest, TypingIntoARelatedFieldMakesItsRecord) {
 }
 
 TEST_F(DBRelatedRecordsTest, WhoeverHearsOfSuchAValueMayTakeItsCursorElsewhere) {
-  struct Curious : DBFileUser {
-    using DBFileUser::DBFileUser;
-    using DBFileUser::OnDataChange;
-    void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const*, DBFieldSpec const*) override {
-      if (look) look();
-    }
-    std::function<void()> look;
-  };
   Table const both = RelateByTwo();
   HBSerialKey<9> const ann(Add(customers, {{u"Name", u"Ann"}, {u"City", u"Rom"}}));
   HBSerialKey<9> const former(Add(sales, {{u"Who", u"Ben"}}));

@@ -315,22 +315,17 @@ TEST_F(DBAccessTest, RulesOfAnOccurrenceAreThoseOfItsTable) {
 
 // Else nobody could open files in which older builds have stored such rules.
 TEST_F(DBAccessTest, RulesUnderTheKeyOfAnOccurrenceCountAsTheyAreStored) {
+  HBSerialKey<5> const second = AddOccurrence(u"Second");
   DBSchema schema(*file);
   DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
-  ASSERT_EQ(aliases.Open(), 0);
-  DBTableAlias second(aliases, KUnknown);
-  ASSERT_EQ(second.Create(orders), 0);
-  ASSERT_EQ(second.SetName(u"Second"), 0);
-  ASSERT_EQ(second.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
   AddSet([&](DBPrivileges& set) {
     Allow(set, {DBAccess::kView});
     HBKey<30> path;
-    path.Concat(KItems, second.GetKey(), KItems, FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
+    path.Concat(KItems, second, KItems, FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
     set.SetMemberData(path, "\1", 1);
   });
   ASSERT_EQ(aliases.Open(), 0);
-  ASSERT_EQ(DBTableAlias(aliases, second.GetKey()).Delete(), 0);
+  ASSERT_EQ(DBTableAlias(aliases, second).Delete(), 0);
   ASSERT_EQ(schema.Commit(), 0);
   EXPECT_FALSE(file->GetPrivilegesCatalog().HasBeenTampered());
 }
@@ -682,22 +677,15 @@ TEST_F(DBAccessTest, FormulasOfSetsFollowTheirFields) {
 TEST_F(DBAccessTest, OccurrencesStayWhileSetsDecideByThem) {
   HBSerialKey<7> const key =
       AddSet([&](DBPrivileges& set) { Limit(set, DBAccess::kView, u"Customer = \"Ann\""); });
+  HBSerialKey<5> const second = AddOccurrence(u"Second");
   DBSchema schema(*file);
   DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
-  ASSERT_EQ(aliases.Open(), 0);
-  DBTableAlias second(aliases, KUnknown);
-  ASSERT_EQ(second.Create(orders), 0);
-  ASSERT_EQ(second.SetName(u"Second"), 0);
-  ASSERT_EQ(second.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
   ASSERT_EQ(aliases.Open(), 0);
   ASSERT_EQ(DBTableAlias(aliases, aliases.GetKeyByName(u"Orders")).Delete(), 0);
   EXPECT_EQ(schema.Commit(), 8210);
   DBPrivileges set(*file, key);
   ASSERT_EQ(set.Open(), 0);
-  ASSERT_EQ(set.SetCalculation(orders, DBAccess::kView, HBSerialKey<5>(second.GetKey()),
-                               Text(u"Customer = \"Ann\""), Locale()),
-            0);
+  ASSERT_EQ(set.SetCalculation(orders, DBAccess::kView, second, Text(u"Customer = \"Ann\""), Locale()), 0);
   ASSERT_EQ(set.Commit(), 0);
   EXPECT_EQ(schema.Commit(), 0);
 }

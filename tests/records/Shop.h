@@ -89,6 +89,19 @@ protected:
     ASSERT_EQ(schema.Commit(), 0);
   }
 
+  // Another one of the orders' table.
+  HBSerialKey<5> AddOccurrence(unistring const& name) {
+    DBSchema schema(*file);
+    DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+    EXPECT_EQ(aliases.Open(), 0);
+    DBTableAlias made(aliases, KUnknown);
+    EXPECT_EQ(made.Create(orders), 0);
+    EXPECT_EQ(made.SetName(name), 0);
+    EXPECT_EQ(made.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+    return HBSerialKey<5>(made.GetKey());
+  }
+
   // A summary of all values of a field.
   void AddTotal(char16_t const* name, char16_t const* summed,
                 std::uint8_t type = DBField::SummaryDef::kTotal) {

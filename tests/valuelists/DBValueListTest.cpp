@@ -705,22 +705,17 @@ TEST_F(DBValueListTest, DecidesWhatAFieldTakes) {
 // Else fields would take nothing any more.
 TEST_F(DBValueListTest, KeepsTheOccurrenceThatItIsOf) {
   AddOrder(u"Ann", u"1", u"1");
+  HBSerialKey<5> const second = AddOccurrence(u"Second");
   DBSchema schema(*file);
   DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
-  ASSERT_EQ(aliases.Open(), 0);
-  DBTableAlias second(aliases, KUnknown);
-  ASSERT_EQ(second.Create(orders), 0);
-  ASSERT_EQ(second.SetName(u"Second"), 0);
-  ASSERT_EQ(second.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
-  DBFieldSpec const customer(HBSerialKey<5>(second.GetKey()), SpecOf(u"Customer").GetFieldKey());
+  DBFieldSpec const customer(second, SpecOf(u"Customer").GetFieldKey());
   DBValueList list(*file, Make(u"Customers", [&](DBValueList& made) {
     made.SetType(DBValueList::kFieldValues);
     made.SetPrimaryFieldSpec(customer);
   }));
   EXPECT_EQ(Read(Open(HBSerialKey<5>(list.GetKey()))), Texts{"Ann"});
   ASSERT_EQ(aliases.Open(), 0);
-  ASSERT_EQ(second.Delete(), 0);
+  ASSERT_EQ(DBTableAlias(aliases, second).Delete(), 0);
   EXPECT_EQ(schema.Commit(), 13);
   ASSERT_EQ(list.Open(), 0);
   list.SetPrimaryFieldSpec(SpecOf(u"Customer"));
