@@ -1062,6 +1062,28 @@ TEST_F(DBFileReferenceTest, WhoTakesThePlaceOfTheSessionsUserIsHimselfInOtherFil
   EXPECT_EQ(GetCustomers(*file).back(), "#202");
 }
 
+// An identity service knows them apart, and this file doesn't.
+TEST_F(DBFileReferenceTest, WhoSharesAnAccountHereIsHimselfInTheOtherFile) {
+  AddStaff();
+  DBUserAccountCatalog::SetExternalAuthenticator([](DBFileUser const* user, DBAuthenticationInfo& credentials,
+                                                    HBAbstractKey& account, unsigned, RCConnection const*) {
+    DBUserAccountCatalog& accounts = user->GetUserAccountCatalog();
+    DBError const error = DBUserAccountCatalog::InternalAuthenticator(user, credentials, account);
+    HBSerialKey<7> staff;
+    if (error == 0 && accounts.GetKeyByName(u"Stranger", staff)) account = staff;
+    return error;
+  });
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Boss", u"x"}), 0);
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+  std::shared_ptr<DBFileUser> there;
+  for (char16_t const* const name : {u"Clerk", u"Boss"}) {
+    EXPECT_EQ(file->Relogin({name, u"x"}, false, 1), 0);
+    EXPECT_EQ(GetReferenced(there), 0);
+    EXPECT_EQ(there->GetUserNameW(), name);
+  }
+  DBUserAccountCatalog::SetExternalAuthenticator(nullptr);
+}
+
 TEST_F(DBFileReferenceTest, WhoLogsInAgainHasTheFilesThatTheFormerUserWasRefused) {
   AddStaff();
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Stranger", u"x"}), 0);

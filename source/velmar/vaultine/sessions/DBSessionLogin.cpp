@@ -369,7 +369,9 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
                                   unistring const& formerName, MutexHolder<LongWaitMutex>* session,
                                   FileUsers* reached) {
   fileUser.mTimeLastAuthenticated = DateTime::Now();
-  bool const isOther = !(account == fileUser.GetUserAccountKey());
+  // An identity service may let many people in with the same account.
+  bool const isOther =
+      !(account == fileUser.GetUserAccountKey()) || !fileUser.GetUserNameW().CaseInsensitiveEqual(formerName);
   bool const isOfHost = fileUser.mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
   fileUser.SetPrivileges(account, fileUser.IsLocal() && isOfHost);
   if (session) {
