@@ -98,6 +98,22 @@ TEST_F(IdentityLoginTest, GivesTheRightsOfTheAccountThatTheServiceNames) {
   }
 }
 
+TEST_F(IdentityLoginTest, OpensNothingWithADisabledAccount) {
+  DBUserAccount account(*file, sStaff);
+  ASSERT_EQ(account.Open(), 0);
+  account.SetEnabled(false);
+  ASSERT_EQ(account.Commit(), 0);
+  DBUserAccountCatalog::SetExternalAuthenticator(nullptr);  // it doesn't know who shares the file
+  Reopen();
+  DBUserAccountCatalog::SetExternalAuthenticator(&Ask);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  for (UniversalPath const& place : {path, file->GetUniversalPath()}) {
+    DBSession hers;
+    std::shared_ptr<DBFileUser> opened;
+    EXPECT_EQ(hers.OpenFileUser(opened, place, nullptr, MakeSignIn(u"Łódź", u"rose")), 210);
+  }
+}
+
 TEST_F(IdentityLoginTest, AsksInSeveralSteps) {
   Person her;
   std::shared_ptr<DBFileUser> remote;

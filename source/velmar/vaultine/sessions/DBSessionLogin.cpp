@@ -125,6 +125,9 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
     if (newPassword) credentials.SetNewPassword(*newPassword);
     error = external(&fileUser, credentials, account, 0, fileUser.GetGuest());
     if (newPassword) credentials.SetNewPassword(former.Get());
+    // It may know nothing of what the file says about the account.
+    if (error == 0 && !DBUserAccount(fileUser.GetUserAccountCatalog(), account).IsEnabled())
+      error = kErrorAccountInactive;
   }
   if (error == kErrorNextLoginStep) error.Set(DBNextLoginStep(credentials));
   if (error != 0 || credentials.GetPrivilegeExtension().empty()) return error;
