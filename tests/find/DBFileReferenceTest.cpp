@@ -1092,6 +1092,20 @@ TEST_F(DBFileReferenceTest, WhoLogsInAgainHasTheFilesThatTheFormerUserWasRefused
   EXPECT_EQ(GetCustomers(*file).size(), 2u);
 }
 
+TEST_F(DBFileReferenceTest, WhoHasANewPasswordInBothFilesReachesTheOtherOne) {
+  AddStaff();
+  for (auto const& [opened, path] :
+       {std::pair(&people, GetPeoplePath()), std::pair(&file, engine.GetPath())}) {
+    ASSERT_EQ(session.OpenFileUser(*opened, path, nullptr, {u"Boss", u"x"}), 0);
+    DBUserAccount boss(**opened, u"Boss");
+    ASSERT_EQ(boss.Open(), 0);
+    ASSERT_EQ(boss.SetPassword(u"y", true), 0);
+    ASSERT_EQ(boss.Commit(), 0);
+  }
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  EXPECT_EQ(GetCustomers(*file).size(), 2u);
+}
+
 // Files open by themselves first, and then somebody logs in.
 TEST_F(DBFileReferenceTest, WhoHasAnAccountThereDoesNotStayWhoeverHasNone) {
   AddStaff();

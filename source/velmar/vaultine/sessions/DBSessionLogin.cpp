@@ -209,7 +209,15 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
   } else if (isSilent && !hasOtherUser && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
     error = attempt(mCredentials, true);
   } else if (isSilent && !overrides && !OverrideDefaultAuthentication()) {
-    if (parent && !HasOtherHost(fileUser, *parent)) error = attempt(parent->GetAuthenticationInfo(), false);
+    if (parent && !HasOtherHost(fileUser, *parent)) {
+      DBAuthenticationInfo parents = parent->GetAuthenticationInfo();
+      error = attempt(parents, false);
+      // He may have changed it in both files since he came.
+      if (error == kErrorWrongAccount && parent->GetUpdatedPassword() != parents.GetPassword()) {
+        parents.SetNewPassword(parent->GetUpdatedPassword());
+        error = attempt(parents, false);
+      }
+    }
     if (error != 0) {
       DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
       DBAuthenticationInfo usual(accounts.GetDocumentDefaultUserName(),
