@@ -1,5 +1,7 @@
 #include <functional>
+#include <set>
 
+#include "../files/SessionWith.h"
 #include "../find/RelatedTables.h"
 #include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
@@ -484,6 +486,31 @@ TEST_F(KeptBackTest, WhatOthersMaySeeTakesNobodysRecordsWhenTheHostIsBack) {
   EXPECT_EQ(changes.RelockRecords(), 0);
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(3)), u"Memo"), "hers");
+}
+
+// She may see more by now, so all that she had read goes, and can't be compared.
+TEST_F(KeptBackTest, WindowsHearOfRecordsThatHaveChangedDuringALoss) {
+  struct Watching : DBFileUser {
+    using DBFileUser::DBFileUser;
+    using DBFileUser::OnDataChange;
+    void OnDataChange(std::uint32_t, DBTableProxy& table, HBSerialKey<9> const*,
+                      DBFieldSpec const*) override {
+      changed.insert(table.GetTableKey());
+    }
+    std::set<HBSerialKey<5>> changed;
+  };
+  SessionWith<Watching> hers;
+  std::shared_ptr<DBFileUser> window;
+  ASSERT_EQ(hers.OpenFileUser(window, path, nullptr, {u"Eve", u"pear"}), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*window, orders, HBSerialKey<9>(3)), u"Memo"), "open0");
+  hers.ProcessNotifications();
+  auto& changed = static_cast<Watching&>(*window).changed;
+  changed.clear();
+  window->GetMainFile()->GetConnection()->Disconnect();
+  ASSERT_EQ(Change(*file, 3, {{u"Memo", u"changed"}}), 0);
+  ASSERT_EQ(hers.ReconnectFile(*window), 0);
+  hers.ProcessNotifications();
+  EXPECT_TRUE(changed.contains(orders));
 }
 
 // Who may see more gets more, whoever has read the same records before: the logins of a process share them.

@@ -25,7 +25,7 @@ std::string ReadPlace(HBPosition from, HBAbstractKey const& place) {
 // The host tells of all that changes from the first reading of a table on, so nothing falls between.
 Error HostedCopy::CompareWithHost(bool keepsRecords) {
   if (Error const error = RefreshPlaces(); error != 0) return error;
-  std::vector<HBSerialKey<5>> tables;
+  std::vector<std::pair<HBSerialKey<5>, bool>> tables;  // true: nothing is left of its records to compare
   {
     std::lock_guard const lock(mMutex);
     if (!keepsRecords) mToldBefore = mTold;
@@ -37,13 +37,13 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
         mTables.try_emplace(HBSerialKey<5>(TakeFirst(place, 1)));
     }
     for (auto& [table, known] : mTables) {
-      tables.push_back(table);
+      tables.emplace_back(table, !keepsRecords || known.isKeptBack);
       if (!keepsRecords) known.gone.Clear();
     }
   }
-  for (HBSerialKey<5> const& table : tables) {
+  for (auto const& [table, haveGone] : tables) {
     DBNotifyLists differences;
-    differences.allChanged = !keepsRecords;
+    differences.allChanged = haveGone;
     Error error;
     if (keepsRecords) error = RefreshList(table, differences);
     if (keepsRecords && error == 0) error = CompareRecords(table, differences);

@@ -32,7 +32,7 @@ void HostedCopy::FollowRights() {
     std::lock_guard const lock(mMutex);
     for (auto& [table, known] : mTables) {
       ++known.news;  // records that are coming along may lack something that he may see by now
-      if (std::exchange(known.isKeptBack, false)) tables.push_back(table);
+      if (known.isKeptBack) tables.push_back(table);
     }
   }
   for (HBSerialKey<5> const& table : tables) ForgetRows(table, {});
