@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "../support/WaitFor.h"
 #include "DBSortSpec.h"
 #include "RelatedRecords.h"
 #include "support/Thread.h"
@@ -104,6 +105,26 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoCannotWaitGetsRecordsLater) {
   EXPECT_EQ(Evaluate(bob, customers, u"Items::What"), "1028");
   EXPECT_EQ(DBRelatedSet::Create(bob, customers.alias)->GetRowCount(), 1)
       << "no way leads from a record to itself";
+}
+
+// Two windows may show the same ones.
+TEST_F(DeferredRelatedSetThreadsTest, AllWhoCannotWaitHearWhenTheyAreThere) {
+  int news[2] = {};
+  std::shared_ptr<DBRelatedSet> set;
+  {
+    Hold const hold(AllItems(*file));
+    for (int& heard : news) {
+      DBError error;
+      set = DBRelatedSet::Create(CustomerWithoutTime(*file, 0), items.alias, nullptr, nullptr, 0, &error,
+                                 [&](TaskData const&) { ++heard; });
+      EXPECT_EQ(error, 7100);
+    }
+  }
+  EXPECT_TRUE(WaitFor([&] {
+    session.ProcessFunctions(TaskHandler::kAsynchronous);
+    return news[0] != 0 && news[1] != 0;
+  }));
+  EXPECT_FALSE(set->IsDeferred());
 }
 
 TEST_F(DeferredRelatedSetThreadsTest, WhoSortsThemBeforeTheyAreThereSeesAllOfThem) {

@@ -114,6 +114,16 @@ HBKey<10> MakeVariant(DBSortSpec const* order, DBFilterCalc const* filter, std::
   return variant;
 }
 
+// Who comes while it is at work may come again with each news of it, and so hears only of its end.
+void TellWhenDone(std::shared_ptr<RowSetThread> const& setup, TaskHandler::UpdateFunction const& progress) {
+  auto const tell = std::make_shared<TaskHandler::UpdateFunction>(progress);
+  std::weak_ptr<RowSetThread> const awaited = setup;
+  setup->GetHandler()->AddUpdateFunction(tell.get(), [tell, awaited](TaskData const& data) {
+    std::shared_ptr<RowSetThread> const atWork = awaited.lock();
+    if (!atWork || atWork->WaitFor(0)) (*tell)(data);
+  });
+}
+
 }  // namespace
 
 std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSerialKey<5> const& related,
@@ -159,6 +169,7 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
   // Formulas whose results are stored are calculated within a transaction, and so wait for all records.
   bool const accepts = (parent.GetAccessFlags() & kAcceptsDeferred) && !isRequest && fileUser.HasSession() &&
                        fileUser.GetSession().GetTransactionList().GetCount() == 0;
+  if (set->mSetup && accepts && progress) TellWhenDone(set->mSetup, progress);
   DBError result = set->mSetup ? set->AwaitSetup(accepts) : DBError();
   if (result == 0) {
     // The record as it is now decides, whenever its cursor has read it.
