@@ -26,21 +26,6 @@ protected:
     AddOutside(u"Open", DBField::kRemoteContainer | DBField::kOpenContainer);
   }
 
-  // Changes the definition of a field, by `change(field)`.
-  template <class Change>
-  void ChangeField(char16_t const* name, Change&& change) {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(catalog.Open(), 0);
-    HBSerialKey<7> key;
-    ASSERT_TRUE(catalog.GetKeyByName(name, key, true));
-    DBField field(catalog, key);
-    ASSERT_EQ(field.Open(), 0);
-    change(field);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
   void AddOutside(char16_t const* name, std::uint32_t options) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);

@@ -21,19 +21,10 @@ protected:
     ASSERT_EQ(Put(ann, transaction, u"Id", u"2"), 0);
     ASSERT_EQ(transaction.Commit(), 0);
   }
-  void CheckBy(char16_t const* name, char16_t const* formula) const {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(catalog.Open(), 0);
-    DBField field(catalog, catalog.GetKeyByName(name));
-    ASSERT_EQ(field.Open(), 0);
-    field.SetValidationOptions(DBField::kValidCalculation);
-    ASSERT_EQ(field.SetCalculation(DBField::kValidationFormula, KUnknown, Text(unistring(formula)),
-                                   DBCalcFormula::kAllowSelf),
-              0);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
+  void ImportQuantities(DBRecordCursor& order, DBTransaction& transaction, bool entersOthers) const {
+    HBTempPosition fields(file->GetTempFile());
+    fields.Put(FieldOf(order, u"Quantity").GetKey(), nullptr, 0);
+    ASSERT_TRUE(order.DeferDependencies(transaction, fields, entersOthers));
   }
   std::string GetAll(DBRecordCursor const& cursor, char16_t const* name) const {
     return Get(cursor, name) + " " + Get(cursor, name, 2) + " " + Get(cursor, name, 3);
@@ -780,9 +771,7 @@ TEST_F(DBRecordCursorTest, RecordsBehindAnImportGetTheirNumbers) {
     numbers += Get(order, u"Id") + ",";
   };
   DBRecordCursor imported(*file, orders);
-  HBTempPosition fields(file->GetTempFile());
-  fields.Put(FieldOf(imported, u"Quantity").GetKey(), nullptr, 0);
-  ASSERT_TRUE(imported.DeferDependencies(transaction, fields, false));
+  ImportQuantities(imported, transaction, false);
   for (char16_t const* const quantity : {u"5", u"6"}) add(imported, quantity);
   DBRecordCursor typed(*file, orders);
   add(typed, u"7");
@@ -793,9 +782,7 @@ TEST_F(DBRecordCursorTest, ImportsWithoutNumbersAreRefusedWhereThereMustBeSome) 
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kNotEmpty}});
   DBTransaction transaction;
   DBRecordCursor order(*file, orders);
-  HBTempPosition fields(file->GetTempFile());
-  fields.Put(FieldOf(order, u"Quantity").GetKey(), nullptr, 0);
-  ASSERT_TRUE(order.DeferDependencies(transaction, fields, false));
+  ImportQuantities(order, transaction, false);
   ASSERT_EQ(order.Create(transaction), 0);
   ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
   EXPECT_EQ(transaction.Commit(), kErrorMustNotBeEmpty);
@@ -808,9 +795,7 @@ TEST_F(DBRecordCursorTest, CommitsDoWhatAnImportCouldNot) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
   DBTransaction transaction;
   DBRecordCursor order(*file, orders);
-  HBTempPosition fields(file->GetTempFile());
-  fields.Put(FieldOf(order, u"Quantity").GetKey(), nullptr, 0);
-  ASSERT_TRUE(order.DeferDependencies(transaction, fields, true));
+  ImportQuantities(order, transaction, true);
   ASSERT_EQ(order.Create(transaction), 0);
   ASSERT_EQ(Put(order, transaction, u"Price", u"2"), 0);
   ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "../files/Engine.h"
+#include "DBCalcFormula.h"
 #include "DBFieldCatalog.h"
 #include "DBRecordCursor.h"
 #include "DBTable.h"
@@ -87,6 +88,30 @@ protected:
     ASSERT_EQ(schema.Open(), 0);
     AddFields(schema, fields);
     ASSERT_EQ(schema.Commit(), 0);
+  }
+
+  // Changes the definition of a field, by `change(field)`.
+  template <class Change>
+  void ChangeField(char16_t const* name, Change&& change) const {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    HBSerialKey<7> key;
+    ASSERT_TRUE(catalog.GetKeyByName(name, key, true));
+    DBField field(catalog, key);
+    ASSERT_EQ(field.Open(), 0);
+    change(field);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  void CheckBy(char16_t const* name, char16_t const* formula) const {
+    ChangeField(name, [&](DBField& field) {
+      field.SetValidationOptions(DBField::kValidCalculation);
+      EXPECT_EQ(field.SetCalculation(DBField::kValidationFormula, KUnknown, Text(unistring(formula)),
+                                     DBCalcFormula::kAllowSelf),
+                0);
+    });
   }
 
   // Another one of the orders' table.

@@ -92,19 +92,6 @@ protected:
     ASSERT_EQ(transaction.Commit(), 0);
   }
 
-  void CheckQuantityBy(char16_t const* formula) {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField quantity(fields, fields.GetKeyByName(u"Quantity"));
-    ASSERT_EQ(quantity.Open(), 0);
-    quantity.SetValidationOptions(DBField::kValidCalculation);
-    ASSERT_EQ(quantity.SetCalculation(DBField::kValidationFormula, KUnknown, Text(unistring(formula))), 0);
-    ASSERT_EQ(quantity.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
-
   struct Criterion {
     char16_t const* field;
     unistring text;
@@ -550,7 +537,7 @@ TEST_F(GuestFindsTest, EntriesAreCheckedByWhatTheHostLacks) {
   ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
   for (char16_t const* const formula :
        {u"Tripled ( Quantity ) > 9", u"Get ( ScriptName ) = \"Sell\" and Quantity > 3"}) {
-    CheckQuantityBy(formula);
+    CheckBy(u"Quantity", formula);
     DBTransaction changes;
     DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
     ASSERT_EQ(Put(order, changes, u"Quantity", u"2"), 0);
@@ -608,7 +595,7 @@ TEST_F(GuestFindsTest, EntriesAreCheckedByOtherFilesOfGuests) {
   for (char16_t const* const formula :
        {u"Notes::Least = 7", u"Notes::Mark = 5", u"Count ( Notes::Who ) = 1", u"Lookup ( Notes::Mark ) = 5",
         u"Mark = 5", u"GetField ( \"Notes::Mark\" ) = 5"}) {
-    CheckQuantityBy(formula);
+    CheckBy(u"Quantity", formula);
     for (auto& user : users) {
       SCOPED_TRACE(unistring(formula).ToUTF8() + (&user == users ? " Ann" : " Ben"));
       unistring const customer = u"New" + unistring::FromASCII(std::to_string(++customers));

@@ -533,20 +533,7 @@ TEST_F(ReconnectThreadsTest, HearsOfACommitOnceItsHostHasStoredIt) {
   ASSERT_EQ(DBExternalFunctions::RegisterExternalFunction(slow, 1, u"Check", u"Check ( number )", {}, 1, 1, 0,
                                                           check),
             0);
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField quantity(fields, fields.GetKeyByName(u"Quantity"));
-    ASSERT_EQ(quantity.Open(), 0);
-    quantity.SetValidationOptions(DBField::kValidCalculation);
-    ASSERT_EQ(quantity.SetCalculation(DBField::kValidationFormula, KUnknown,
-                                      Text(unistring(u"Check ( Quantity )"))),
-              0);
-    ASSERT_EQ(quantity.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  CheckBy(u"Quantity", u"Check ( Quantity )");
   remote->GetHost()->TakeNews();
   remote->FollowSchema();
   DBTransaction changes;

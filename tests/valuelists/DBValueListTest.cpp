@@ -83,17 +83,6 @@ protected:
     DBFileUser& user = fileUser ? *fileUser : *file;
     return {DBValueList(user, list), DBRecordCursor(user, orders), kDataText, user.GetLocale(), defer};
   }
-  void ChangeField(char16_t const* name, std::function<void(DBField&)> const& change) {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField field(fields, fields.GetKeyByName(name));
-    ASSERT_EQ(field.Open(), 0);
-    change(field);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
   static Texts Read(DBValueListIterPtr const& values) {
     Texts texts;
     DBData display;

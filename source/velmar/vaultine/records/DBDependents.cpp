@@ -47,14 +47,18 @@ bool IsOfRecord(DBField const& field) {
   return field.GetFieldType() == DBField::kCalculation && !field.HasOptions(DBField::kGlobal);
 }
 
-template <class Test>
-bool UsesAny(DBField const& field, Test&& test) {  // as its formula names them
+// Below the node are those that its formula names.
+bool FindUsed(DBField const& field, HBPosition& used) {
   HBKey<15> path;
   path.Concat(KDependencies, KDirect, field.GetKey());
+  return field.GetFieldCatalog().GetDataPos(used, path, false);
+}
+
+template <class Test>
+bool UsesAny(DBField const& field, Test&& test) {
   HBPosition used;
   HBKey<255> key;
-  for (bool more = field.GetFieldCatalog().GetDataPos(used, path, false);
-       more && used.GetNext(key) != HBPosition::kNoNode;) {
+  for (bool more = FindUsed(field, used); more && used.GetNext(key) != HBPosition::kNoNode;) {
     if (key == KCreation || key == KCreationPure) continue;
     DBFieldSpec spec{HBKey<15>(key)};
     if (spec.GetTableKey() == KUnknown) spec.SetTableKey(field.GetBaseTableKey());
@@ -65,10 +69,8 @@ bool UsesAny(DBField const& field, Test&& test) {  // as its formula names them
 
 // Such as one that cuts off decimals of what was entered.
 bool UsesItself(DBField const& field) {
-  HBKey<15> path;
-  path.Concat(KDependencies, KDirect, field.GetKey());
   HBPosition used;
-  return field.GetFieldCatalog().GetDataPos(used, path, false) && used.NodeExists(field.GetKey());
+  return FindUsed(field, used) && used.NodeExists(field.GetKey());
 }
 
 }  // namespace

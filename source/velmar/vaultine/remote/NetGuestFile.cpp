@@ -85,7 +85,8 @@ private:
   };
   std::map<HBSerialKey<5>, GlobalFields> mGlobalFields;
   std::optional<DBData> ReadOwn(DBField const& field, HBKey<10> const& key, HBPosition const& values);
-  bool Calculate(DBField const& field, HBKey<10> const& key, DBData& value);
+  std::optional<DBData> Load(DBField const& field, HBKey<10> const& key, HBPosition const& globals);
+  std::optional<DBData> Calculate(DBField const& field, HBKey<10> const& key);
 };
 
 // Global fields are as his process has them, too: formulas decide by them about records that he sees and commits. What he may not change
@@ -123,44 +124,38 @@ std::optional<DBData> NetGuestFile::FileUser::ReadOwn(DBField const& field, HBKe
                      (rights && (rights->GetKey() == DBPrivileges::KFullAccess() ||
                                  rights->GetFieldAccess(table, field.GetKey()) == DBAccessLevel::kReadWrite));
   HBPosition own;
-  HBKey<15> common(table);
-  common.Append(KGlobal);
+  std::optional<DBData> value;
+  if (isHis && own.GetAnchor(values, KGlobal)) {
+    value = Load(field, key, own);
+    if (!isCalculated || !value) return value;
+  }
   // A script of his may have entered others into what this file user has.
-  bool const hasAny = (isHis && own.GetAnchor(values, KGlobal)) || own.GetAnchor(GetMainFile(), common);
+  HBKey<30> path;
+  path.Concat(table, KGlobal);
+  std::optional<DBData> common = Load(field, key, HBPosition(GetMainFile(), path));
+  // His process could tell any result of a calculation. So it is made here, of what he may change; but only where he has another one than
+  // the file: some follow the moment, or another table's values, and stay as the file has them.
+  bool const isOther = value && common && !DBData::ExactEqual(*value, *common, field.GetDataType());
+  return isOther && DBDependents::IsOfGlobals(field) ? Calculate(field, key) : common;
+}
+
+std::optional<DBData> NetGuestFile::FileUser::Load(DBField const& field, HBKey<10> const& key,
+                                                   HBPosition const& globals) {
   std::optional<DBData> value(std::in_place);
-  DBError const error =
-      hasAny ? value->Load(*this, own, key, field.GetDataType(), DBData::kAllParts, table) : kErrorMissing;
+  HBSerialKey<5> const table(field.GetBaseTableKey());
+  DBError const error = value->Load(*this, globals, key, field.GetDataType(), DBData::kAllParts, table);
   if (error == kErrorMissing) {
     value->Clear(field.GetDataType());
   } else if (error != 0 || value->FullyLoadFromStream() != 0) {
     return std::nullopt;
   }
-  if (isCalculated && !Calculate(field, key, *value)) return std::nullopt;
   return value;
 }
 
-// His process could tell any result. So it is made here, of what he may change; but only where he has another one than the file: some follow
-// the moment, or another table's values, and stay as the file has them.
-bool NetGuestFile::FileUser::Calculate(DBField const& field, HBKey<10> const& key, DBData& value) {
-  HBSerialKey<5> const table(field.GetBaseTableKey());
-  DBDataType const type = field.GetDataType();
-  HBKey<30> path;
-  path.Concat(table, KGlobal);
-  DBTempDataPtr common;
-  DBError const error =
-      common->Load(*this, HBPosition(GetMainFile(), path), key, type, DBData::kAllParts, table);
-  if (error == kErrorMissing) {
-    common->Clear(type);
-  } else if (error != 0 || common->FullyLoadFromStream() != 0) {
-    return false;
-  }
-  if (DBData::ExactEqual(value, *common, type)) return true;
-  if (!DBDependents::IsOfGlobals(field)) {
-    value = *common;
-    return true;
-  }
+std::optional<DBData> NetGuestFile::FileUser::Calculate(DBField const& field, HBKey<10> const& key) {
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
-  if (!formula) return false;
+  if (!formula) return std::nullopt;
+  HBSerialKey<5> const table(field.GetBaseTableKey());
   DBFieldSpec spec(key);
   spec.SetTableKey(table);
   formula->SetRepNumber(spec.GetRepetition());
@@ -168,9 +163,10 @@ bool NetGuestFile::FileUser::Calculate(DBField const& field, HBKey<10> const& ke
   formula->SetAutoExtend(false);
   DBRecordCursor record(*this, table);
   record.SetAccessFlags(DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents);
-  static_cast<void>(formula->Solve(value, record, spec, field));  // the value tells what went wrong
-  value.ConvertData(type);
-  return true;
+  std::optional<DBData> value(std::in_place);
+  static_cast<void>(formula->Solve(*value, record, spec, field));  // the value tells what went wrong
+  value->ConvertData(field.GetDataType());
+  return value;
 }
 
 DBError NetGuestFile::FileUser::GetValue(std::uint16_t selector, DBCursor const* cursor,

@@ -108,7 +108,7 @@ void RecordChange::PutGlobalsBack() {
 }
 
 // A field that looks its value up, or calculates it from others, takes what the statement gives it, wherever that stands among the
-// values of those others. NULL leaves it free to do so. And a new record keeps the number that it is given.
+// values of those others. NULL leaves it free to do so.
 void RecordChange::BeginRecord(TableInfo& table) {
   bool const areEntered = std::any_of(mTargets.begin(), mTargets.end(), [](TargetField const& target) {
     return target.column->field->HasAnyOfOptions(kFollowsOthers);
