@@ -410,13 +410,15 @@ TEST_F(DBSessionTest, FiveWrongPasswordsAreEnough) {
     DBError Authenticate(DBError const& previous, LoginFlags flags, UniversalPath const&,
                          DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&,
                          DBHostIdentity const&) override {
-      EXPECT_EQ(previous, 212);
+      EXPECT_EQ(previous, former);
       EXPECT_EQ((flags.bits & LoginFlags::kRepeated) != 0, attempts > 0);
+      EXPECT_EQ(credentials.GetUserNameW(), attempts > 0 || former == 0 ? u"Ann" : u"");
+      former = 212;
       credentials =
           DBAuthenticationInfo(u"Ann", u"Guess " + unistring::FromASCII(std::to_string(++attempts)));
       return 0;
     }
-    int attempts = 0;
+    int attempts = 0, former = 212;
   } typist;
   std::string log;
   gDebugger.SetOutput([&](std::string_view line) { log += line; });
@@ -434,6 +436,9 @@ TEST_F(DBSessionTest, FiveWrongPasswordsAreEnough) {
   EXPECT_FALSE(theirs);
   EXPECT_FALSE(typist.HasFileUsers());
   EXPECT_EQ(typist.OpenFileUser(theirs, engine.GetPath(), nullptr, {u"Ann", u"Open Sesame"}), 0);
+  typist.attempts = typist.former = 0;
+  EXPECT_EQ(theirs->Relogin({u"Ann", u""}, true, 1000), 212);
+  EXPECT_EQ(typist.attempts, 5);
 
   for (int level = 0; level < Debug::kLevels; ++level) gDebugger.SetBit(level, false);
   gDebugger.SetOutput(nullptr);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <optional>
 
 #include "CloudFactory.h"
@@ -249,6 +250,7 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
 // Asks the application, which may ask its user.
 DBError DBSession::UILogin(DBFileUser& fileUser, DBAuthenticationInfo credentials, LoginFlags flags,
                            DBError error, HBAbstractKey& account, int attempts) {
+  attempts = std::clamp(attempts, 1, kMostAttempts);
   DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
   DBFile const& file = *fileUser.GetMainFile();
   bool const allowsGuests = file.GetHost() ? file.HasHostOptions(DBFile::kAllowsGuests)
@@ -330,13 +332,14 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
   unistring const formerName = mCredentials.GetUserNameW();
   bool const wasSessions = IsSameUser(mCredentials, mSession.mCredentials);
   HBKey<255> account(KNull);
+  DBAuthenticationInfo credentials(given);
   DBError error;
   if (prompt) {
+    credentials.SetPromptForAuth(true);
     DBSession::LoginFlags flags;
     flags.bits = DBSession::LoginFlags::kRelogin;
-    error = mSession.UILogin(*this, {}, flags, 0, account, attempts);
+    error = mSession.UILogin(*this, credentials, flags, 0, account, attempts);
   } else {
-    DBAuthenticationInfo credentials(given);
     if (credentials.GetType() != DBAuthenticationInfo::kDefaultAdministrator)
       credentials.SetPrivilegeExtension(GetKind(mCredentials));
     error = LoginFileUser(*this, credentials, account, nullptr);
@@ -344,8 +347,8 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
       mCredentials = credentials;
       SetUpdatedPassword(credentials.GetPassword());
     }
-    if (IsWrongGuess(error)) DBSession::LoginDelay();
   }
+  if (IsWrongGuess(error)) DBSession::LoginDelay();
   if (error != 0) return error;
   if (IsSameUser(mCredentials, mSession.mCredentials)) {
     mOpeningFlags &= ~kHasOtherUser;
