@@ -84,6 +84,23 @@ FieldRef& SqlExpressions::Refer(TableInfo& table, TableInfo::Column& column, Sql
   return reference;
 }
 
+// A name with a repetition is one of the table: the result has no other repetitions.
+Expression* SqlExpressions::FindResult(ExprNode const& node) {
+  if (node.table || node.subscript) return nullptr;
+  unistring const name = Unquote(node.token->text);
+  std::vector<RowQuery::Column> const& columns = mScope->query.GetColumns();
+  auto const isMeant = [&](RowQuery::Column const& column) { return column.name.CaseInsensitiveEqual(name); };
+  auto const found = std::find_if(columns.begin(), columns.end(), isMeant);
+  if (found == columns.end()) return nullptr;
+  if (std::find_if(found + 1, columns.end(), isMeant) != columns.end())
+    Fail(*node.token, kAmbiguousColumn, {name});
+  Expression* const result = mScope->query.GetOutputs()[static_cast<std::size_t>(found - columns.begin())];
+  result->ForEach([&](Expression& part) {
+    if (dynamic_cast<Aggregate*>(&part)) Fail(*node.token, kCompositeAggregate);
+  });
+  return result;
+}
+
 FieldRef& SqlExpressions::MakeColumn(ExprNode const& node) {
   unistring const name = Unquote(node.token->text);
   TableInfo* table = nullptr;
@@ -164,10 +181,14 @@ Value SqlExpressions::ReadLiteral(ExprNode const& node) {
       unistring const text = Unquote(token.text);
       DateTime const time(text, GetSqlLocale());
       DBDataType const type = node.dataType.type;
-      bool const hasTime = time.GetTimeStyle() != DateTime::kNoTime;
-      bool const suits = time.HasDate() == (type != kDataTime) && hasTime == (type != kDataDate);
+      DateTime::TimeStyle const style = time.GetTimeStyle();
+      // Without its year a date would be another one next year.
+      bool const isDated = type == kDataTime ? !time.HasDate() : time.GetDateState() == DateTime::kComplete;
+      bool const isTimed = type == kDataDate   ? style == DateTime::kNoTime
+                           : type == kDataTime ? style != DateTime::kNoTime
+                                               : style >= DateTime::kHoursMinutes;
       Value value;
-      if (suits && time.LastParsingResults() != DateTime::kUnreadable) value.SetTime(time, type);
+      if (isDated && isTimed && time.LastParsingResults() != DateTime::kUnreadable) value.SetTime(time, type);
       if (value.IsNull()) FailToRead(token, kBadTimeLiteral, {text});
       return value;
     }
@@ -236,6 +257,9 @@ Expression& SqlExpressions::Make(ExprNode const& node, bool isNegated) {
     case ExprNode::kCall:
       return MakeFunction(node, Expr::FindFunction(Unquote(node.token->text)));
     case ExprNode::kColumn:
+      if (mScope && mScope->isOrdering && mAggregates) {  // what is added up is of the table's rows
+        if (Expression* const result = FindResult(node)) return *result;
+      }
       return MakeColumn(node);
     case ExprNode::kRowId:
       return MakeRowId(node);

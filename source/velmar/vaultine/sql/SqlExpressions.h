@@ -23,6 +23,7 @@ struct SqlScope {
   bool gathersReferences = false;
   std::vector<FieldRef*> references = {};
   std::size_t correlatedQueries = 0;
+  bool isOrdering = false;  // a name means a column of its result first, also within an expression
   bool IsFull() const noexcept {
     return query.GetTables().size() + correlatedQueries > SelectQuery::kMaxTables;
   }
@@ -83,6 +84,7 @@ private:
   Expression& MakeCoalesce(ExprNode const& node);
   Expression& MakeNullIf(ExprNode const& node);
   Expression& MakeParameter(ExprNode const& node);
+  Expression* FindResult(ExprNode const& node);  // or none, when the name is of a table's column
   FieldRef& MakeColumn(ExprNode const& node);
   FieldRef& MakeRowId(ExprNode const& node);
   Expression& Negate(Expression& condition, bool isNegated);

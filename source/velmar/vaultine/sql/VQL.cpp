@@ -70,6 +70,7 @@ DBError ParseAndExecuteOnce(DBFileUser& fileUser, unistring const& sql,
   if (!IsAllowed(type, selectsOnly)) return kErrorNotAvailable;
   query->SetMostValues(GetMostMemory() / sizeof(DBData));
   Task task(0, Task::kCancellable, 0, 0);
+  task.Begin();
   DBTransaction transaction;
   DBError error = query->Execute(transaction, task);
   if (error == 0) error = Commit(transaction, type);

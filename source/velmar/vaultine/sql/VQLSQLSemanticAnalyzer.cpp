@@ -144,7 +144,9 @@ SelectQuery& VQLSQLSemanticAnalyzer::MakeSelect(QueryNode const& node, ResultNod
   Token const& list = node.items.empty() || !node.items[0].value ? *node.token : *node.items[0].value->token;
   CheckGroups(having, node.group ? *node.group : list);
   if (result) {
+    scope.isOrdering = true;
     for (OrderItem const& item : result->orderBy) AddOrder(item);
+    scope.isOrdering = false;
     if (!result->orderBy.empty()) CheckGroups(having, *result->orderBy.back().token);
     SetLimit(query, *result);
     AddRowIds(result->isForUpdate);
