@@ -26,6 +26,11 @@
 namespace Velmar {
 namespace {
 
+// On which a host can't keep his log.
+struct FullDisk : HBTranLogManager {
+  Error Harden() override { return kErrorDiskFull; }
+};
+
 class ReconnectTest : public SharedShop {
 protected:
   void SetUp() override {
@@ -164,9 +169,7 @@ TEST_F(ReconnectTest, FollowsItsFormerLogin) {
 
 // A full disk keeps them from being safe. Taken for refused, they would be stored again, also those that somebody has deleted since.
 TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
-  struct FullDisk : HBTranLogManager {
-    Error Harden() override { return kErrorDiskFull; }
-  } log;
+  FullDisk log;
   int const port = way->GetPort();
   for (bool const isDeleted : {false, true}) {
     DBTransaction changes;
@@ -811,12 +814,17 @@ protected:
   }
   // Her host stores it, and is lost before he can say so.
   void CommitWithoutAnswer() {
-    struct FullDisk : HBTranLogManager {
-      Error Harden() override { return kErrorDiskFull; }
-    } log;
+    FullDisk log;
     file->GetMainFile()->TLSetManager(&log);
     EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
     file->GetMainFile()->TLSetManager(nullptr);
+  }
+  // By its number. 504: it is stored.
+  static DBError AskForCommit(DBFileUser const& fileUser, std::uint64_t number) {
+    HBTempPosition const records(fileUser.GetTempFile());
+    HBTempPosition held(fileUser.GetTempFile());
+    held.PutSwapped(KEnd, number);
+    return fileUser.GetHost()->Commit(fileUser, 77, records, held, true);
   }
   // Her host shares a copy of the file, too, and she has both open.
   void OpenCopy(std::shared_ptr<DBFileUser>& copy, std::shared_ptr<DBFileUser>& remoteCopy) {
@@ -1109,26 +1117,50 @@ TEST_F(LaptopTest, GoesOnInAnotherProcess) {
   ExpectHerWork();
 }
 
-// Her host has stored the new record, and was lost before he could say so. Somebody has changed or deleted it meanwhile.
+// Her host has stored the new record, and was lost before he could say so. Somebody has changed or deleted it meanwhile. What she has typed
+// since then isn't stored.
 TEST_F(LaptopTest, AddsNothingOnceMore) {
-  for (bool const isDeleted : {false, true}) {
-    SCOPED_TRACE(isDeleted);
+  for (auto const& [isDeleted, isChanged] :
+       {std::pair(false, false), {true, false}, {false, true}, {true, true}}) {
+    SCOPED_TRACE(testing::Message() << isDeleted << isChanged);
     laptop->work.Abort();
     newRow = [&] {
       DBRecordCursor made(*remote, orders);
       EXPECT_EQ(made.Create(laptop->work), 0);
+      CommitWithoutAnswer();
+      EXPECT_EQ(laptop->ReconnectFile(*remote), 0);
+      if (isChanged) {
+        EXPECT_EQ(Put(made, laptop->work, u"Customer", u"Emil"), 0);
+      }
       return made.GetRowKey().GetValue();
     }();
-    CommitWithoutAnswer();
     Hibernate(false);
     WaitUntilFree(newRow);
     DBTransaction others;
     DBRecordCursor order(*file, orders, HBSerialKey<9>(newRow));
     ASSERT_EQ(isDeleted ? order.Delete(others) : Put(order, others, u"Quantity", u"9"), 0);
     ASSERT_EQ(others.Commit(), 0);
+    Orders const now = GetOrders(*file);
     WakeUp();
-    EXPECT_EQ(laptop->restored, 307);
+    EXPECT_EQ(laptop->restored, isChanged ? 307 : 0);
+    EXPECT_EQ(laptop->work.IsEmpty(), !isChanged);
+    EXPECT_EQ(laptop->work.Commit(), laptop->restored);
+    EXPECT_EQ(GetOrders(*file), now);
   }
+}
+
+// A kill would still take it from her host.
+TEST_F(LaptopTest, SleepsOnUntilWhatItsHostHasStoredIsSafe) {
+  FullDisk log;
+  file->GetMainFile()->TLSetManager(&log);
+  EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
+  Hibernate(false);
+  EXPECT_EQ(laptop->RestoreFromHibernation(), kErrorDiskFull);
+  file->GetMainFile()->TLSetManager(nullptr);
+  WakeUp();
+  EXPECT_EQ(laptop->restored, 0);
+  EXPECT_TRUE(laptop->work.IsEmpty());
+  EXPECT_EQ(GetOrders(*file).back(), "4 Dora  x  = ");
 }
 
 // Nobody could tell by the record any more. What she has typed since then isn't stored.
@@ -1177,17 +1209,21 @@ TEST_F(LaptopTest, HearsThatItsCommitWasStoredOnceAllItsFilesAreBack) {
 
 // She may lose her host once more while he answers that.
 TEST_F(LaptopTest, HearsEachTimeThatACommitHasNeverArrived) {
-  auto const ask = [&] {
-    HBTempPosition const records(remote->GetTempFile());
-    HBTempPosition held(remote->GetTempFile());
-    held.PutSwapped(KEnd, std::uint64_t{42});  // the number of that commit
-    return remote->GetHost()->Commit(*remote, 77, records, held, true);
-  };
-  EXPECT_EQ(ask(), 0);
+  EXPECT_EQ(AskForCommit(*remote, 42), 0);
   remote->GetMainFile()->GetConnection()->Disconnect();
   WaitUntilFree(1);
   ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
-  EXPECT_EQ(ask(), 0);
+  EXPECT_EQ(AskForCommit(*remote, 42), 0);
+}
+
+// Her network went without a word, and she is back in another process before her host notices.
+TEST_F(LaptopTest, HearsOfACommitWhileItsHostHasHerFormerLogin) {
+  EXPECT_EQ(laptop->work.Commit(), 0);
+  auto const logins = DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber());
+  ASSERT_EQ(logins.size(), 1u);
+  std::shared_ptr<DBFileUser> again;
+  ASSERT_EQ(hers.OpenFileUser(again, path), 0);
+  EXPECT_EQ(AskForCommit(*again, logins[0]->GetGivenRows().GetCommit()), kErrorNotUnique);
 }
 
 // A copy of the file is open, too. Its records must not go there.

@@ -39,7 +39,7 @@ namespace Velmar {
 // are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file is FE when an import has entered what
 // others leave to the commit. Each file has a number there, and below:
 //   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
-//   FF  when its host was lost before he could answer a commit
+//   FF  when its host was lost before he could answer a commit: the number of that one, 8 bytes, or 0 when more has been changed since
 //   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
 //   0E table         its formulas, 8 bytes: the begin of their digest
 //   57 table number  a found set that lacks records which are to be deleted: path and creation, as above, of the file in whose temporary
@@ -241,10 +241,10 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
       saved.PutSwapped(KModified, user.GetMainFile()->InternalCreation());
       saved.PutSwapped(KIncarnationID, user.GetMainFile()->GetIncarnationID());
       saved.Put(KDescription, GetHolderName(user));
-      bool const mayBeStored = std::any_of(mFiles.begin(), mFiles.end(), [&](auto const& file) {
-        return file->fileUser.get() == &user && file->mayBeStored;
-      });
-      if (mayBeStored) saved.Put(KEnd, nullptr, 0);
+      for (auto const& file : mFiles) {
+        if (file->fileUser.get() == &user && file->mayBeStored)
+          saved.PutSwapped(KEnd, file->GetCommitInDoubt());
+      }
       last = &user;
     }
     if (std::exchange(lastTable, &table) != &table && user.HasFile()) {
@@ -348,7 +348,7 @@ void MoveInSets(DBFileUser const& fileUser, DBTableProxy const& table,
 // Whatever is wrong, all that can be read is held again: its user sees what he has entered, and can take it elsewhere.
 DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream& in) {
   Abort();
-  auto const count = in.Get<std::int64_t>();
+  auto count = in.Get<std::int64_t>();
   if (in.HasFailed()) return kErrorMissing;
   if (count <= 0) return 0;
   unsigned char key[32] = {};
@@ -375,6 +375,11 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
     if (!user) continue;
     former.isOfThisOpening = user->GetMainFile()->GetIncarnationID() == incarnation;
     former.mayHaveStored = saved.NodeExists(KEnd);
+    std::uint64_t commit = 0;
+    saved.GetSwapped(KEnd, commit);
+    bool const isStored = user->IsRemote() && WasStoredAtHost(*user, mLockId, commit);
+    if (isStored && !IsSafeAtHost(*user, mLockId))
+      error.Set(user->HasFile() ? kErrorDiskFull : kErrorHostLost);  // another attempt asks again
     for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
       std::uint64_t identity = 0;
       if (saved.GetSwapped(TablePath(table), identity) &&
@@ -383,6 +388,10 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
       DBRecordCursor cursor(*user, HBSerialKey<5>(table));
       HBPosition rows;
       if (cursor.GetTableProxy().GetStatus() != 0 || !rows.GetAnchor(tables, table)) continue;
+      if (isStored && !cursor.GetTableProxy().HasOwnRecords()) {
+        rows.VisitChildren([&](auto const&, auto, auto) { --count; });
+        continue;
+      }
       if (std::uint64_t formulas = 0; saved.GetSwapped(FormulasPath(table), formulas) &&
                                       formulas != GetFormulasVersion(cursor.GetTableProxy()))
         error.Set(kErrorLocksLost);

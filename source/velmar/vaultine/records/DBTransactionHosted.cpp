@@ -416,20 +416,18 @@ DBError DBTransaction::LockAgainAtHost(File const& file) {
   return 0;
 }
 
-// A host whose disk was full has stored records that a kill would still take from him. He answers for all of them when he is given none.
-static bool IsSafeAtHost(DBFileUser const& fileUser, std::uint32_t transaction) {
+// He answers for all that he has stored when he is given nothing.
+bool IsSafeAtHost(DBFileUser const& fileUser, std::uint32_t transaction) {
   HBTempPosition const nothing(fileUser.GetTempFile());
   return fileUser.GetHost()->Commit(fileUser, transaction, nothing, nothing, true) == 0;
 }
 
-// Whether he knows that he has stored the commit which he couldn't answer. Others may have changed the records since, and nobody could
-// tell by them.
-bool DBTransaction::File::WasStored(std::uint32_t transaction) const {
-  if (!mayBeStored || committed != CountChanges()) return false;
-  HBTempPosition const records(fileUser->GetTempFile());
-  HBTempPosition held(fileUser->GetTempFile());
+bool WasStoredAtHost(DBFileUser const& fileUser, std::uint32_t transaction, std::uint64_t commit) {
+  if (commit == 0) return false;
+  HBTempPosition const records(fileUser.GetTempFile());
+  HBTempPosition held(fileUser.GetTempFile());
   held.PutSwapped(KEnd, commit);
-  return fileUser->GetHost()->Commit(*fileUser, transaction, records, held, true) == kErrorNotUnique;
+  return fileUser.GetHost()->Commit(fileUser, transaction, records, held, true) == kErrorNotUnique;
 }
 
 // What others have committed another thread may have heard and not followed yet: so the records are compared after all locks, and what
@@ -449,7 +447,7 @@ DBError DBTransaction::RelockRecords() {
       if (use.fileUser.lock().get() == &fileUser)
         use.nextRow = use.endOfRows;  // his former login had the rest
     }
-    bool const wasStored = file->WasStored(mLockId);
+    bool const wasStored = WasStoredAtHost(fileUser, mLockId, file->GetCommitInDoubt());
     DBError refusal = error != 0 || wasStored ? error : LockAgainAtHost(*file);
     if (refusal == kErrorCancelled) {
       file->hostLogin = 0;  // nothing was compared: no commit may pass before another attempt

@@ -383,7 +383,8 @@ struct DBTransaction::File {
     for (auto const& [key, table] : tables) changes += table.CountChanges();
     return changes;
   }
-  bool WasStored(std::uint32_t transaction) const;
+  // The number of a commit that the host may have stored just like this; 0: there is none.
+  std::uint64_t GetCommitInDoubt() const { return mayBeStored && committed == CountChanges() ? commit : 0; }
   bool IsInPlace() const;  // all that the file is to get
   // Whether somebody else has, or an edit of fields, since its records were locked first.
   bool HasChangedAtHost(DBTransaction const& transaction) const;
@@ -393,6 +394,12 @@ struct DBTransaction::File {
   DBError WriteTable(HBSerialKey<5> const& key, Table& table);
   void WriteOwnTables();  // those that no host has
 };
+
+// Whether a host knows that he has stored the commit with this number, which he couldn't answer. Others may have changed the records
+// since, and nobody could tell by them.
+bool WasStoredAtHost(DBFileUser const& fileUser, std::uint32_t transaction, std::uint64_t commit);
+// A host whose disk was full has stored records that a kill would still take from him.
+bool IsSafeAtHost(DBFileUser const& fileUser, std::uint32_t transaction);
 
 // Until one fails.
 template <class Files, class Step>

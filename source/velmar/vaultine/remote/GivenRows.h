@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <vector>
@@ -47,14 +48,8 @@ public:
     std::lock_guard const lock(mMutex);
     mRanges.clear();
   }
-  void NoteBegun(std::uint64_t commit) {
-    std::lock_guard const lock(mMutex);
-    mBegun = commit;
-  }
-  bool HasBegun(std::uint64_t commit) const {  // last; it may have ended
-    std::lock_guard const lock(mMutex);
-    return mBegun == commit;
-  }
+  void NoteBegun(std::uint64_t commit) noexcept { mBegun = commit; }
+  bool HasBegun(std::uint64_t commit) const noexcept { return mBegun == commit; }  // last; it may have ended
   // The transaction has been committed, and its login may not have heard of it yet. The commit has a number of its own, or 0: that of an
   // older guest, or of one who had nothing to store.
   void NoteStored(std::uint32_t transaction, std::uint64_t commit) {
@@ -69,17 +64,14 @@ public:
     std::lock_guard const lock(mMutex);
     return mStored;
   }
-  std::uint64_t GetCommit() const {  // last
-    std::lock_guard const lock(mMutex);
-    return mCommit;
-  }
+  std::uint64_t GetCommit() const noexcept { return mCommit; }  // last
 
 private:
   mutable std::mutex mMutex;
   std::vector<Range> mRanges;
   std::vector<Range> mStored;
-  std::uint64_t mBegun = 0;
-  std::uint64_t mCommit = 0;
+  std::atomic<std::uint64_t> mBegun = 0;
+  std::atomic<std::uint64_t> mCommit = 0;
 };
 
 }  // namespace Velmar

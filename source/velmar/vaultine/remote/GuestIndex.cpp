@@ -347,15 +347,19 @@ bool GuestIndex::WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table
                      [&](auto const& rows) { return rows.first == file && rows.second.Has(table, row); });
 }
 
-bool GuestIndex::WasStoredForLost(std::int32_t file, std::uint64_t commit) const {
+bool GuestIndex::WasStoredForLost(NetGuestId const& id, std::uint64_t commit) const {
   std::unique_lock lock(mMutex);
   mLeft.wait(lock, [&] {
     return std::none_of(mLeaving.begin(), mLeaving.end(), [&](Leaving const& other) {
       return other.guest && other.guest->GetGivenRows().HasBegun(commit);
     });
   });
-  return std::find(mStoredForLost.begin(), mStoredForLost.end(), std::pair(file, commit)) !=
-         mStoredForLost.end();
+  return std::find(mStoredForLost.begin(), mStoredForLost.end(), std::pair(id.file, commit)) !=
+             mStoredForLost.end() ||
+         std::any_of(mGuests.begin(), mGuests.end(), [&](auto const& each) {
+           return each.first.file == id.file && each.first != id &&
+                  each.second->GetGivenRows().GetCommit() == commit;
+         });
 }
 
 bool GuestIndex::WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const {

@@ -60,8 +60,8 @@ public:
   // Whether one who was lost has created it with his last commit. He may not have heard that it is stored, and would create it again.
   bool WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table, std::uint64_t row) const;
   // Whether this was the last commit of one who was lost. When he is back he asks, since others may have changed its records by then.
-  // It may be under way still: answers when it has ended.
-  bool WasStoredForLost(std::int32_t file, std::uint64_t commit) const;
+  // It may be under way still: answers when it has ended. Or he comes in another process, and his former login is still there.
+  bool WasStoredForLost(NetGuestId const& id, std::uint64_t commit) const;
   bool WaitUntilLeft(std::int32_t file, std::uint32_t milliseconds) const;
   // While it lives nobody new gets into the file, since those who are there are put out.
   class Closing {

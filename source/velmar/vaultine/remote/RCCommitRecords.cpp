@@ -515,7 +515,7 @@ void RCCommitRecords::PerformOperation() {
   std::uint64_t commit = 0;  // older guests have no number for it
   HBPosition(*held).GetSwapped(KEnd, commit);
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  if (guest && commit != 0 && host && host->GetIndex().WasStoredForLost(guest->GetId().file, commit)) {
+  if (guest && commit != 0 && host && host->GetIndex().WasStoredForLost(guest->GetId(), commit)) {
     mRefused.code = kErrorNotUnique;
     return;
   }
