@@ -443,15 +443,16 @@ TEST_F(DBAccessTest, FormulasFollowTheirFunctions) {
   EXPECT_EQ(Get(cursor, u"Customer"), "#200");
 }
 
-// Some functions are for those with full access, and for formulas that decide about that of others.
+// Some functions are for those with full access, and for the file's own formulas, whoever they work for.
 TEST_F(DBAccessTest, NobodyCallsFunctionsThatAreHiddenFromHim) {
   DBFunction limit(file->GetFunctionCatalog(), KUnknown);
   ASSERT_EQ(limit.Create(), 0);
   ASSERT_EQ(limit.Set(u"Limit", u"", Text(unistring(u"50"))), 0);
   limit.SetIsAvailableToUser(false);
   ASSERT_EQ(limit.Commit(), 0);
+  AddFields({{u"Remaining", kDataText, 0, 0, u"Limit - Quantity & Evaluate ( \"Limit - Quantity\" )"}});
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          Allow(set);
+          Allow(set, {DBAccess::kEdit});
           Limit(set, DBAccess::kView, u"Evaluate ( \"Total > Limit\" )");
         }));
   for (int i = 0; i < 2; ++i) {
@@ -460,6 +461,11 @@ TEST_F(DBAccessTest, NobodyCallsFunctionsThatAreHiddenFromHim) {
     EXPECT_EQ(Get(DBRecordCursor(*user, orders, HBSerialKey<9>(3)), u"Customer"), "Ann");
     EXPECT_NE(env.Evaluate(Text(unistring(u"Limit")), value), 0);
   }
+  DBTransaction transaction;
+  DBRecordCursor large(*user, orders, HBSerialKey<9>(3));
+  ASSERT_EQ(Put(large, transaction, u"Quantity", u"8"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(large, u"Remaining"), "4242");
 }
 
 TEST_F(DBAccessTest, RightsAreThoseOfTheLastLogin) {

@@ -47,7 +47,7 @@ public:
   void SetFunctionNameRemap(DBFunctionNameRemap const* remap) noexcept { mFunctionRemap = remap; }
   void SetOptions(unsigned options) noexcept { mOptions = options; }  // of DBCalcFormula
   unsigned GetOptions() const noexcept { return mOptions; }
-  void SetIgnorePrivileges(bool ignore) noexcept { mIgnorePrivileges = ignore; }
+  void SetIgnorePrivileges(bool ignore);  // ahead of what is added to the custom functions
   void SetContext(HBSerialKey<5> const& table) noexcept { mContext = table; }  // of the formula to be shown
 
   // The stored form of a text: its tokens, with fields and functions by their keys; see DBCalcTokens.cpp.

@@ -70,7 +70,7 @@ public:
   void ClearCachedData() override;
   void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
 
-  DBFunctionNames GetCalcParsingInfo();  // those that the file user may use
+  DBFunctionNames GetCalcParsingInfo(bool ignorePrivileges = false);  // those that the file user may use
   // Grows with every change.
   std::uint32_t GetStamp() const noexcept { return mStamp.load(std::memory_order_acquire); }
 

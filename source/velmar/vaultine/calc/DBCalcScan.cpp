@@ -47,6 +47,12 @@ DBCalcScan::DBCalcScan(Locale const& locale, DBTableAliasCatalog* names) : mLoca
   if (names) mFunctions = names->GetFileUser().GetFunctionCatalog().GetCalcParsingInfo();
 }
 
+void DBCalcScan::SetIgnorePrivileges(bool ignore) {
+  if (mNames && ignore != mIgnorePrivileges)
+    mFunctions = mNames->GetFileUser().GetFunctionCatalog().GetCalcParsingInfo(ignore);
+  mIgnorePrivileges = ignore;
+}
+
 void DBCalcScan::Begin(Text const& text, HBSerialKey<5> const& context, Variables& variables,
                        SwapOStream* tokens) {
   mText = text.View();

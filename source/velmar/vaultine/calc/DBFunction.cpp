@@ -303,10 +303,10 @@ void DBFunctionCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMembe
   DBCatalog::ClearCachedData(key, spare);
 }
 
-DBFunctionNames DBFunctionCatalog::GetCalcParsingInfo() {
+DBFunctionNames DBFunctionCatalog::GetCalcParsingInfo(bool ignorePrivileges) {
   std::uint32_t stamp = 0;
   // A formula that decides about access may call all of them, and its user, who may log in as another, may not.
-  bool const seesAll = GetFileUser().HasGlobalAccess();
+  bool const seesAll = ignorePrivileges || GetFileUser().HasGlobalAccess();
   std::optional<DBFunctionNames>& cached = mNames[seesAll];
   {
     std::lock_guard const lock(mMutex);
