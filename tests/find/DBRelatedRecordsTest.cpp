@@ -11,6 +11,7 @@
 #include "../records/LateIndex.h"
 #include "DBCalcFormula.h"
 #include "DBFilterCalc.h"
+#include "DBFunction.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBQuery.h"
@@ -484,6 +485,30 @@ TEST_F(DBRelatedRecordsTest, RelationshipsSortByWhatIsNotStored) {
   file->GetGlobalVars().SetVariableValue(u"$$pinned", one, true);
   EXPECT_EQ(Read(customers, ann, u"All"), "1\r2\r3");
   file->GetGlobalVars().DeleteVariable(u"$$pinned");
+  EXPECT_EQ(Read(customers, ann, u"All"), "2\r3\r1");
+}
+
+// Here by way of another calculation, whose function reads the variable.
+TEST_F(DBRelatedRecordsTest, RelationshipsSortByVariablesOfFunctions) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"1", u"2", u"3"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBFunction pinned(file->GetFunctionCatalog(), KUnknown);
+  ASSERT_EQ(pinned.Create(), 0);
+  ASSERT_EQ(pinned.Set(u"Pinned", u"", Text(u"$$pinned")), 0);
+  ASSERT_EQ(pinned.Commit(), 0);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, sales,
+        {{u"Chosen", kDataNumber, DBField::kUnstored, 0, u"Sum = Pinned"},
+         {u"Value", kDataNumber, DBField::kUnstored, 0, u"If ( Chosen ; 9 ; Sum )"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(SortSales(u"Value", DBSortSpec::Entry::kAscending));
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  std::shared_ptr<DBRelatedSet> const portal = DBRelatedSet::Create(customer, sales.alias);
+  EXPECT_EQ(Read(customers, ann, u"All"), "1\r2\r3");
+  DBData one;
+  one.SetAsNumber(FixPt(1));
+  file->GetGlobalVars().SetVariableValue(u"$$pinned", one, true);
   EXPECT_EQ(Read(customers, ann, u"All"), "2\r3\r1");
 }
 

@@ -385,25 +385,22 @@ void DBRelatedSet::SortByRelation() {
 
 void DBRelatedSet::SortBy(DBSortSpec const& order) {
   SortLater(order);
-  mSortsByOthers = mSortsByVariables = false;
-  for (DBSortSpec::Entry const& entry : GetSortSpec().GetEntries()) {
+  auto const& entries = GetSortSpec().GetEntries();
+  mSortsByOthers = std::any_of(entries.begin(), entries.end(), [&](DBSortSpec::Entry const& entry) {
     DBFieldSpec const& by = entry.GetFieldSpec();
-    if (DBSortKeys::AreOwn(GetFileUser(), by.GetTableKey(), GetTableKey())) {
-      DBField const field(GetTableProxy().GetFieldCatalog(), by.GetFieldKey());
-      mSortsByOthers = mSortsByOthers || field.HasOptions(DBField::kUnstored);
-      mSortsByVariables = mSortsByVariables || field.HasOptions(DBField::kForeignData);
-    } else {
-      mSortsByOthers = true;
-    }
-  }
+    return !DBSortKeys::AreOwn(GetFileUser(), by.GetTableKey(), GetTableKey()) ||
+           DBField(GetTableProxy().GetFieldCatalog(), by.GetFieldKey()).HasOptions(DBField::kUnstored);
+  });
+  mSortsByVariables = mSortsByOthers && MaySortByVariables();
   if (mSortsByOthers) mAllChanges = CountAllChanges();
 }
 
 // In any file, since formulas lead from one to the next.
 std::uint64_t DBRelatedSet::CountAllChanges() const {
   DBFileUser const& owner = GetTableProxy().GetFileUser();
-  std::uint64_t count = mSortsByVariables ? owner.GetGlobalVars().CountChanges() : 0;
+  std::uint64_t count = 0;
   auto const add = [&](DBFileUser const& fileUser) {
+    if (mSortsByVariables) count += fileUser.GetGlobalVars().CountChanges();
     for (DBTableProxy const* const table : fileUser.GetTableProxyList())
       count += table->GetDataVersion() + table->CountGlobalChanges();
   };

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "DBCalc.h"
+#include "DBCalcFormula.h"
 #include "DBCursor.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -11,6 +13,7 @@
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "support/Streams.h"
 #include "support/Task.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
@@ -84,8 +87,30 @@ public:
     }
     return changes;
   }
+  // Whether it may be another one when somebody sets a variable.
+  bool MayReadVariables() {
+    for (std::size_t i = 0; i < mFields.size(); ++i) {
+      DBField const field(*mFields[i].first, mFields[i].second);
+      if (!field.HasOptions(DBField::kUnstored)) continue;
+      if (field.HasOptions(DBField::kForeignData) || CallsOthers(field)) return true;
+      FollowFormula(field);
+    }
+    return false;
+  }
 
 private:
+  // The options of a field tell nothing of what functions of the file read, and formulas in texts.
+  static bool CallsOthers(DBField const& field) {
+    DBCalcFormula const* const formula = field.GetCalculationCode(DBField::kFieldFormula);
+    if (!formula) return false;
+    BufferSwapIStream stream(formula->GetPolish().data(), formula->GetPolish().size());
+    DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
+    return tree && !tree->ForEach([](DBCalc const& node) {
+      std::uint16_t const opcode = node.GetOpcode();
+      return opcode != DBCalc::kDBFncCallOp && opcode != DBCalc::kDBTailCallOp &&
+             opcode != DBCalc::kEvaluateOp;
+    });
+  }
   void Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field) {
     std::pair const one(&names, DBFieldSpec(table, field));
     if (std::find(mFields.begin(), mFields.end(), one) == mFields.end()) mFields.push_back(one);
@@ -449,6 +474,13 @@ std::string DBRowSet::GetOrderVersion() const {
       version += way->CountChanges(mFileUser);
   }
   return version;
+}
+
+bool DBRowSet::MaySortByVariables() const {
+  auto const& entries = mSortSpec.GetEntries();
+  return std::any_of(entries.begin(), entries.end(), [&](DBSortSpec::Entry const& entry) {
+    return Sources(mFileUser, entry.GetFieldSpec()).MayReadVariables();
+  });
 }
 
 std::shared_ptr<DBSortTree const> DBRowSet::GetOrderOfValues() {
