@@ -6,6 +6,10 @@
 #include <memory>
 #include <random>
 
+#include "NoMemory.h"
+#include "Sanitized.h"
+#include "support/Text.h"
+
 using namespace Velmar;
 using namespace std::string_literals;
 
@@ -125,5 +129,18 @@ TEST(ScsuTest, RefusesDamagedBytes) {
     EXPECT_EQ(text, u"ab");
   }
 }
+
+#ifndef VELMAR_SANITIZED
+TEST(ScsuTest, ATextWithoutMemoryIsNoEmptyOne) {
+  std::string const bytes(1000, 'x');
+  TextBuffer text;
+  bool isRead = true;
+  {
+    NoMemory const none;
+    isRead = SCSUExpandToText(bytes, text);
+  }
+  EXPECT_FALSE(isRead);
+}
+#endif
 
 }  // namespace

@@ -389,13 +389,11 @@ bool SCSUExpandToText(std::string_view bytes, TextBuffer& text) {
     char16_t units[2 * SCSUExpand::kMostAtOnce];
     char16_t* end = units;
     bool const good = SCSUExpand().ExpandSome(bytes, end);
-    text.Set(std::u16string_view(units, static_cast<std::size_t>(end - units)));
-    return good;
+    return text.Set(std::u16string_view(units, static_cast<std::size_t>(end - units))) == 0 && good;
   }
   unistring units;
   bool const good = SCSUExpandToUnistring(bytes, units);
-  text.Set(units);
-  return good;
+  return text.Set(units) == 0 && good;
 }
 
 }  // namespace Velmar

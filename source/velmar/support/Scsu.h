@@ -90,6 +90,6 @@ private:
 // beginning of the text without an error.
 VELMAR_EXPORT std::string SCSUCompressFromUnistring(std::u16string_view text, bool* longUnits = nullptr);
 VELMAR_EXPORT bool SCSUExpandToUnistring(std::string_view bytes, unistring& text);
-VELMAR_EXPORT bool SCSUExpandToText(std::string_view bytes, TextBuffer& text);
+VELMAR_EXPORT bool SCSUExpandToText(std::string_view bytes, TextBuffer& text);  // false without memory, too
 
 }  // namespace Velmar

@@ -1,6 +1,7 @@
 #include "HBStreams.h"
 
 #include <algorithm>
+#include <new>
 #include <optional>
 
 #include "DBTaskKind.h"
@@ -348,7 +349,7 @@ HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, unistring& text)
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, TextBuffer& text) {
   unistring units;
   NodeState const state = Get(key, units);
-  text.Set(units);
+  if (text.Set(units) != 0) throw std::bad_alloc();
   return state;
 }
 

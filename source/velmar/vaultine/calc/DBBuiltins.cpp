@@ -10,7 +10,7 @@ Text& DBArguments::EditText() const {
   DBData& data = values[0].EditData(GetFileUser());
   if (data.GetNativeType() != kDataText) {
     Text const text(data.GetAsText());
-    static_cast<void>(data.SetAsText(text, data.GetLocale()));
+    if (data.SetAsText(text, data.GetLocale()) != 0) throw std::bad_alloc();
   }
   values[0].Update();
   return *data.operator->();

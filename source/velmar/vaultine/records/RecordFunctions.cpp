@@ -220,22 +220,21 @@ DBError Min(DBArguments const& a) { return FindExtreme(a, -1); }
 DBError List(DBArguments const& a) {
   Text list;
   DBFileUser const* const fileUser = a.GetFileUser();
-  DBError const error = VisitValues(a, Order::kOfSet, list, [&](DBData const& value) {
+  DBError error = VisitValues(a, Order::kOfSet, list, [&](DBData const& value) {
     if (list.GetLength() > DBArguments::kLongestText) return;
-    if (!list.IsEmpty()) list.Append(u'\r');
+    if (!list.IsEmpty()) AppendWhole(list, u'\r');
     std::uint32_t const fonts = value.GetFontSourceFile();
     if (!fileUser || fonts == 0 || fonts == fileUser->GetCreateStamp()) {
-      list.Append(value.GetAsText());
+      AppendWhole(list, value.GetAsText());
     } else {
       DBData own(value);
       BringIn(own, *fileUser);
-      list.Append(own.GetAsText());
+      AppendWhole(list, own.GetAsText());
     }
   });
-  if (error != 0) return error;
   DBData value;
-  static_cast<void>(value.SetAsText(list, fileUser));
-  return SetResult(a, value, !list.IsEmpty());
+  if (error == 0) error = value.SetAsText(list, fileUser);
+  return error != 0 ? error : SetResult(a, value, !list.IsEmpty());
 }
 
 DBError Spread(DBArguments const& a, bool isPopulation, bool takesRoot) {
