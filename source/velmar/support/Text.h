@@ -287,6 +287,8 @@ public:
   int Append(T const& text) {
     return ReplaceStyled(GetLength(), 0, text);
   }
+  // A part of it, whose paragraphs keep their styles, too: a whole text without any joins the last paragraph.
+  int Append(Text const& text, std::uint32_t start, std::uint32_t count);
   template <std::derived_from<Text> T>
   int Insert(std::uint32_t at, T const& text) {
     return ReplaceStyled(at, 0, text);
@@ -301,7 +303,6 @@ public:
     Append(text);
     return *this;
   }
-  Text GetRange(std::uint32_t start, std::uint32_t count) const;
 
   int HasNonDefaultStyle() const noexcept;  // 1 of characters, 2 of paragraphs, 3 both
   // Applies what counts of a style over a range; with flag 0 sets it back to the text's default.

@@ -87,6 +87,20 @@ void ReplaceRuns(Runs<Style>& runs, std::uint32_t start, std::uint32_t count, st
   runs.insert(at, std::make_move_iterator(middle.begin()), std::make_move_iterator(middle.end()));
 }
 
+// Those of a part of another text, for units that came to the end.
+template <class Style>
+void AppendRuns(Runs<Style>& runs, std::uint32_t end, Runs<Style> const& from, std::uint32_t start,
+                std::size_t count) {
+  auto const put = [&](std::uint32_t at, Style const& style) {
+    if (!runs.empty() && runs.back().start == at) runs.pop_back();
+    if (!(style == (runs.empty() ? Style() : runs.back().style))) runs.push_back({at, style});
+  };
+  auto run = std::upper_bound(from.begin(), from.end(), start,
+                              [](std::uint32_t at, auto const& other) { return at < other.start; });
+  put(end, run == from.begin() ? Style() : std::prev(run)->style);
+  for (; run != from.end() && run->start - start < count; ++run) put(end + run->start - start, run->style);
+}
+
 }  // namespace
 
 struct Text::Styles {
@@ -209,22 +223,19 @@ int Text::ReplaceStyled(std::uint32_t start, std::uint32_t count, Text const& te
   return 0;
 }
 
-Text Text::GetRange(std::uint32_t start, std::uint32_t count) const {
-  start = std::min(start, GetLength());
-  Text part(View().substr(start, count));
-  if (!mStyles) return part;
-  auto const copy = [&](auto const& from, auto& to) {
-    auto run = std::upper_bound(from.begin(), from.end(), start,
-                                [](std::uint32_t at, auto const& other) { return at < other.start; });
-    if (run != from.begin()) --run;
-    for (; run != from.end() && run->start < start + part.GetLength(); ++run) {
-      to.push_back({std::max(run->start, start) - start, run->style});
-    }
-  };
-  copy(mStyles->characters, part.GetStyles().characters);
-  copy(mStyles->paragraphs, part.GetStyles().paragraphs);
-  part.DropEmptyStyles();
-  return part;
+int Text::Append(Text const& text, std::uint32_t start, std::uint32_t count) {
+  if (&text == this) return Append(Text(text), start, count);
+  std::uint32_t const end = GetLength();
+  start = std::min(start, text.GetLength());
+  std::u16string_view const units = text.View().substr(start, count);
+  if (int const error = TextBuffer::Append(units)) return error;
+  if ((!mStyles && !text.mStyles) || units.empty()) return 0;
+  static Styles const kNone;
+  Styles const& from = text.mStyles ? *text.mStyles : kNone;
+  AppendRuns(GetStyles().characters, end, from.characters, start, units.size());
+  AppendRuns(GetStyles().paragraphs, end, from.paragraphs, start, units.size());
+  if (mStyles->characters.empty() && mStyles->paragraphs.empty()) mStyles.reset();
+  return 0;
 }
 
 // --- Styles ------------------------------------------------------------------------------------------------

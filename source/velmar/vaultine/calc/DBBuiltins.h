@@ -64,9 +64,9 @@ struct DBArguments {
 };
 
 // A text that lacks a part would be a wrong result: without memory for it the function ends.
-template <class Part>
-void AppendWhole(Text& text, Part const& part) {
-  if (text.Append(part) != 0) throw std::bad_alloc();
+template <class... Part>
+void AppendWhole(Text& text, Part const&... part) {
+  if (text.Append(part...) != 0) throw std::bad_alloc();
 }
 
 // Makes a value of another file one of this: there fonts have other numbers, and numbers and dates may be written otherwise.

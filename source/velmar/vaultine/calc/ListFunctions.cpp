@@ -93,7 +93,7 @@ DBError FilterValues(DBArguments const& a) {
   text.Reset();
   for (TextIterator values(source, locale); values.GetNextValue();) {
     if (!allowed.contains(values.GetValue())) continue;
-    AppendWhole(text, source.GetRange(values.GetValueBegin(), values.GetValueEnd() - values.GetValueBegin()));
+    AppendWhole(text, source, values.GetValueBegin(), values.GetValueEnd() - values.GetValueBegin());
     AppendWhole(text, u'\r');
   }
   return 0;
@@ -145,8 +145,8 @@ DBError SortOrUniqueValues(DBArguments const& a, bool unique) {
   Text& text = a.EditText();
   text.Reset();
   auto const append = [&](std::u16string_view value) {
-    AppendWhole(text, source.GetRange(static_cast<std::uint32_t>(value.data() - source.View().data()),
-                                      static_cast<std::uint32_t>(value.size())));
+    AppendWhole(text, source, static_cast<std::uint32_t>(value.data() - source.View().data()),
+                static_cast<std::uint32_t>(value.size()));
     AppendWhole(text, u'\r');
   };
   if (unique) {

@@ -201,12 +201,13 @@ DBError Substitute(DBArguments const& a) {
     Text result;
     std::uint32_t done = 0;
     for (; at != kPastEnd; at = text.FindLiteral(search, done)) {
-      AppendWhole(result, text.GetRange(done, at - done));
-      AppendWhole(result, replacement);
+      AppendWhole(result, text, done, at + search.GetLength() - done);
+      if (result.Replace(result.GetLength() - search.GetLength(), search.GetLength(), replacement) != 0)
+        return kErrorOutOfMemory;
       done = at + search.GetLength();
       if (result.GetLength() > DBArguments::kLongestText) return kErrorOutOfMemory;
     }
-    AppendWhole(result, text.GetRange(done, text.GetLength() - done));
+    AppendWhole(result, text, done, text.GetLength() - done);
     text = std::move(result);
     // What statements write with a point is to be read as the file writes it from here on.
     bool const isOtherPoint = search.GetLength() == 1 &&
@@ -265,18 +266,18 @@ DBError TrimAll(DBArguments const& a) {
       keeps = isInside && isRun && !isAsianBefore && !isAsianAfter;
     }
     if (isRun || keeps) {
-      AppendWhole(trimmed, text.GetRange(done, at - done));
+      AppendWhole(trimmed, text, done, at - done);
       done = end;
     }
     if (keeps) {
-      Text space = text.GetRange(isRun ? at : at - 1, 1);  // with the style that it had
-      if (space[0] != u' ') space.Replace(0, 1, std::u16string_view(u" "));
-      AppendWhole(trimmed, space);
+      AppendWhole(trimmed, text, isRun ? at : at - 1, 1u);  // with the style that it had
+      std::uint32_t const last = trimmed.GetLength() - 1;
+      if (trimmed[last] != u' ') trimmed.Replace(last, 1, std::u16string_view(u" "));
     }
     at = end < length ? std::min(text.NextGrapheme(end), length) : length;
   }
   if (done == 0) return 0;
-  AppendWhole(trimmed, text.GetRange(done, length - done));
+  AppendWhole(trimmed, text, done, length - done);
   text = std::move(trimmed);
   return 0;
 }
@@ -287,8 +288,7 @@ DBError Filter(DBArguments const& a) {
   Text kept;
   for (std::uint32_t at = 0; at < text.GetLength();) {
     std::uint32_t const next = std::min(text.NextGrapheme(at), text.GetLength());
-    if (allowed.FindGrapheme(text.GetGrapheme(at)) != kPastEnd)
-      AppendWhole(kept, text.GetRange(at, next - at));
+    if (allowed.FindGrapheme(text.GetGrapheme(at)) != kPastEnd) AppendWhole(kept, text, at, next - at);
     at = next;
   }
   text = std::move(kept);

@@ -225,11 +225,11 @@ DBError List(DBArguments const& a) {
     if (!list.IsEmpty()) AppendWhole(list, u'\r');
     std::uint32_t const fonts = value.GetFontSourceFile();
     if (!fileUser || fonts == 0 || fonts == fileUser->GetCreateStamp()) {
-      AppendWhole(list, value.GetAsText());
+      AppendWhole(list, value.GetAsText(), 0u, TextBuffer::kPastEnd);
     } else {
       DBData own(value);
       BringIn(own, *fileUser);
-      AppendWhole(list, own.GetAsText());
+      AppendWhole(list, own.GetAsText(), 0u, TextBuffer::kPastEnd);
     }
   });
   DBData value;
