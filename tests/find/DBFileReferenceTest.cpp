@@ -849,6 +849,13 @@ TEST_F(DBFileReferenceTest, TextsOfTheOtherFileKeepTheirFonts) {
               "<span style=\"font-family: 'DejaVu Sans Mono';\">Adams</span>")
         << unistring(formula).ToUTF8();
   }
+  put(order, u"Customer", solve(order, u"TextFont(\"Ann\"; \"DejaVu Serif\")"));
+  for (char16_t const* const formula : {u"Customer", u"\"\" & Customer", u"Replace(1; 1; 1; Customer)"}) {
+    put(adams, u"Name", solve(order, formula));
+    EXPECT_EQ(solve(adams, u"GetAsCSS(Name)").GetAsText().AsUnistring().ToUTF8(),
+              "<span style=\"font-family: 'DejaVu Serif';\">Ann</span>")
+        << unistring(formula).ToUTF8();
+  }
 }
 
 TEST_F(DBFileReferenceTest, FilesCloseInAnyOrder) {

@@ -12,6 +12,7 @@ Text& DBArguments::EditText() const {
     Text const text(data.GetAsText());
     if (data.SetAsText(text, data.GetLocale()) != 0) throw std::bad_alloc();
   }
+  if (GetFileUser()) data.TranslateFonts(*GetFileUser());  // what literals get added has the file's
   values[0].Update();
   return *data.operator->();
 }

@@ -55,7 +55,7 @@ struct DBArguments {
     }
     return true;
   }
-  // The first argument's text with its styles, to be made the result.
+  // The first argument's text with its styles, and fonts as the file numbers them, to be made the result.
   Text& EditText() const;
   DBError SetText(std::u16string_view text) const {
     values[0].SetText(text, GetFileUser());

@@ -114,25 +114,18 @@ BaseCharacterStyle MakeFont(std::uint16_t font) {
   return style;
 }
 
-// The text with its fonts numbered as those of the file.
-Text& EditWithFonts(DBArguments const& a) {
-  Text& text = a.EditText();
-  if (a.GetFileUser()) a.Result().EditData(a.GetFileUser()).TranslateFonts(*a.GetFileUser());
-  return text;
-}
-
 DBError TextFont(DBArguments const& a) {
   std::uint16_t font = 0;
   if (!a.GetFileUser() || !a.GetFileUser()->GetFontCatalog().SearchForBestMatch(a.GetText(1).AsUnistring(),
                                                                                 GetScript(a), font, true))
     return 0;
-  EditWithFonts(a).SetStyle(MakeFont(font));
+  a.EditText().SetStyle(MakeFont(font));
   return 0;
 }
 
 // Without a name every font, with one all that have it, and with a script the one that fits best.
 DBError TextFontRemove(DBArguments const& a) {
-  Text& text = EditWithFonts(a);
+  Text& text = a.EditText();
   if (!a.GetFileUser() || a.count == 1) {
     text.SetStyle(MakeFont(0), 0);
     return 0;
