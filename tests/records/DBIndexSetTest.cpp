@@ -397,6 +397,11 @@ TEST_F(DBIndexSetTest, SortedSetsFollowChangedRecordsWhenTheyAreAsked) {
   EXPECT_EQ(set->GetRowOrder(), DBRowSet::kPartlySorted);
   EXPECT_FALSE(set->UpdateOrder());
   EXPECT_EQ(Walk(cursor, true), "8 2 3 9 5 6 7 4 1");
+  ASSERT_EQ(set->Sort(spec), 0);
+  EXPECT_EQ(Walk(cursor, true), "8 2 3 9 5 6 7 4 1");
+  AddOrder(u"a", u"1", u"1");
+  EXPECT_FALSE(set->UpdateOrder());
+  EXPECT_EQ(Walk(cursor, true), "8 2 3 9 5 6 7 4 1 10");
 }
 
 }  // namespace

@@ -119,6 +119,7 @@ protected:
   void AppendToOrder(HBSerialKey<9> const& row);
   void AppendRestToOrder();  // what the list has and the order lacks
   void NoteMisplaced(HBSerialKey<9> const& row);
+  void NoteAdded(HBSerialKey<9> const& row);
   std::int64_t RemoveFromOrder(HBSerialKey<9> const& row);  // answers its place, or 0
   void RemoveFromOrder(DBAbstractRidList& rows);
   void RebuildOrderLater() noexcept;  // many rows have come or gone

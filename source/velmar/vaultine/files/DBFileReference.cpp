@@ -349,7 +349,8 @@ std::unique_ptr<DBFileReference> DBFileRefCatalog::Find(std::vector<UniversalPat
 std::unique_ptr<DBFileReference> DBFileRefCatalog::Find(DBFileUser const& fileUser) {
   return FindFirst(*this, [&](DBFileReference const& reference) {
     std::shared_ptr<DBFileUser> found;
-    return reference.GetReferencedFileUser(found, false) == 0 && found.get() == &fileUser;
+    return !reference.IsForeignReference() && reference.GetReferencedFileUser(found, false) == 0 &&
+           found.get() == &fileUser;
   });
 }
 

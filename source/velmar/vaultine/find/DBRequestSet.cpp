@@ -96,7 +96,8 @@ void DBRequestSet::ClearSet() {
   CountChangeOfAll();
   GetPosition().Delete(KRequests);
   GetPosition().Delete(KJoinResults);
-  ResetCursorOffsets();
+  SetDefaultRowKey(KUnknown);  // the next requests have the same numbers
+  ClearOrder();
 }
 
 namespace {

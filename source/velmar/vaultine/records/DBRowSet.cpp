@@ -32,6 +32,7 @@ namespace Velmar {
 namespace {
 
 constexpr HBKey<2> kDefaultRow(0x03);
+constexpr std::uint16_t kKeepsOrder = 1;  // a flag of sort specifications
 std::atomic<std::uint32_t> sLastUnique{0};
 std::mutex sNextKeyMutex;
 
@@ -221,7 +222,7 @@ void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
   if (before != 0) {
     mSortTree->AddAt(row.GetKey(), before + 1);
     mSortedRows->Add(row.GetKey());
-    NoteMisplaced(row.GetKey());
+    NoteAdded(row.GetKey());
     if (!HasRow(row.GetKey())) RemoveFromOrder(row.GetKey());
   } else {
     AppendToOrder(row.GetKey());
@@ -372,6 +373,11 @@ void DBRowSet::NoteMisplaced(HBSerialKey<9> const& row) {
   if (mSortTree && mSortedRows->IsSet(row)) mMisplacedRows->Add(row);
 }
 
+void DBRowSet::NoteAdded(HBSerialKey<9> const& row) {
+  NoteMisplaced(row);
+  if (mOrder == kSorted && mSortSpec.HasFlags(kKeepsOrder)) SetRowOrder(kPartlySorted);
+}
+
 void DBRowSet::FlushSummary(HBSerialKey<9> const* row, HBSerialKey<5> const* /*field*/) {
   if (row) NoteMisplaced(*row);
 }
@@ -379,7 +385,6 @@ void DBRowSet::FlushSummary(HBSerialKey<9> const* row, HBSerialKey<5> const* /*f
 bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HBSerialKey<9> const* row,
                            DBAbstractRidList* rows, DBFieldSpec const* field) {
   constexpr std::uint32_t kValuesChanged = 0x300;
-  constexpr std::uint16_t kKeepsOrder = 1;
   bool const isOwn = table == mTable || table == mProxy.GetTableKey();
   if (mOrder != kSorted || !(change & kValuesChanged)) return false;
   // Who tells of a change names the table itself, perhaps that of another file, and the order names occurrences of it.
@@ -528,7 +533,7 @@ void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
   if (!mSortTree || mSortedRows->IsSet(row)) return;
   mSortTree->AddAt(row, FindFormerPlace(row));
   mSortedRows->Add(row);
-  NoteMisplaced(row);
+  NoteAdded(row);
   if (!HasRow(row)) RemoveFromOrder(row);
 }
 
