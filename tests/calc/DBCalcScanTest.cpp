@@ -105,6 +105,9 @@ TEST(DBCalcScan, CallsFunctionsOfApplications) {
     }
     EXPECT_EQ(error.GetCode(), c.error);
   }
+  EXPECT_TRUE(DBCalcScan(Locale(), nullptr).HasZeroArgFunctionName(u"Two"));
+  EXPECT_FALSE(
+      DBCalcScan(Locale(), nullptr).HasZeroArgFunctionName(u"Digits"));  // a field may have that name
   Formula const formula{std::string("DIGITS( 4 )")};
   EXPECT_EQ(formula.ShowTokens(), u"Digits( 4 )");
   for (short id : {1, 2, 3}) EXPECT_EQ(DBCalcScan::UnRegisterExternalFunction(plugin, id), 0);

@@ -86,6 +86,16 @@ TEST_F(StoredFormulasTest, GiveWhatTypedOnesGive) {
     static_cast<void>(env.Evaluate(Text(row[0]), typed));
     EXPECT_EQ(typed.GetAsText().AsUnistring(), row[1]) << row[0].ToUTF8();
   }
+  env.SetRepetition(3);  // as a repeating field is calculated
+  for (auto const& [formula, value] : {std::pair(u"GetNthRecord(Parts; 1)", u"5"),
+                                       {u"GetNthRecord(Parts[1]; 1)", u"2"},
+                                       {u"Last(Parts)", u"5"},
+                                       {u"GetNthRecord(Quantity; 1)", u"3"}}) {
+    DBData typed;
+    static_cast<void>(env.Evaluate(Text(unistring(formula)), typed));
+    EXPECT_EQ(typed.GetAsText().AsUnistring(), value) << unistring(formula).ToUTF8();
+  }
+  env.SetRepetition(1);
   for (char const* const table : {"formula_values.txt", "formula_texts.txt", "formula_numbers.txt",
                                   "functions_bytes.txt", "functions_texts.txt"}) {
     for (auto const& row : ReadCases(table, 3)) formulas.push_back(row[0]);

@@ -325,7 +325,7 @@ bool DBCalcScan::HasZeroArgFunctionName(unistring const& name) const {
   DBFunctionNames::Function const* const custom = mFunctions.Find(name);
   DBPluginOpcode external;
   DBFunctionTable const& table = DBFunctionTable::Get();
-  if ((custom && custom->arity == 0) || table.FindBare(name) || table.FindExternal(name, external))
+  if ((custom && custom->arity == 0) || table.FindBare(name) || table.FindBareExternal(name, external))
     return true;
   return FindWordOperator(name) != name.npos;
 }
@@ -467,7 +467,7 @@ bool DBCalcScan::GetBareName(unistring const& name, Token& token) {
     token.node = std::move(call.node);
   } else if (std::uint16_t const opcode = table.FindBare(name)) {
     token.opcode = opcode;
-  } else if (DBPluginOpcode external; table.FindExternal(name, external)) {
+  } else if (DBPluginOpcode external; table.FindBareExternal(name, external)) {
     token.opcode = DBCalc::kDBPluginOp;
     token.node = std::make_unique<DBCalc>(DBCalc::kDBPluginOp, external);
   } else if (std::uint16_t const selector = mExpectsSelector ? table.FindSelector(name) : 0) {

@@ -545,6 +545,13 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
     mFieldWasRead = true;  // by the function that gets it
     value.SetEmpty();
     value.SetSpec(&spec, mFileUser);
+    // Without a number of its own it is the repetition that is being calculated, as for a field that is read here.
+    if (env.GetRepetition() > 1 && spec.GetRepetition() == 1 && mFileUser &&
+        program.GetDefinition(step.b).GetMaxRepetitions() > 1) {
+      DBFieldSpec same = spec;
+      same.SetRepetition(env.GetRepetition());
+      value.SetSpec(KeepReference(same), mFileUser);
+    }
     return;
   }
   DBCursor const* const cursor = env.GetCursor(spec.GetTableKey());

@@ -104,6 +104,11 @@ bool DBFunctionTable::FindExternal(DBPluginOpcode const& id, External& function)
   return found != mExternal.end();
 }
 
+bool DBFunctionTable::FindBareExternal(std::u16string_view name, DBPluginOpcode& id) const {
+  External function;
+  return FindExternal(name, id) && FindExternal(id, function) && function.minArgs <= 0;
+}
+
 std::vector<DBFunctionTable::External> DBFunctionTable::GetExternal(QuadChar const& pluginId) const {
   std::vector<External> functions;
   {

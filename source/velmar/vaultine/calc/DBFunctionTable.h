@@ -26,6 +26,7 @@ public:
   // Those of applications.
   using External = DBExternalFunctions::ExternalFunction;
   bool FindExternal(std::u16string_view name, DBPluginOpcode& id) const;
+  bool FindBareExternal(std::u16string_view name, DBPluginOpcode& id) const;  // one that needs no arguments
   bool FindExternal(DBPluginOpcode const& id, External& function) const;
   std::vector<External> GetExternal(QuadChar const& pluginId) const;
   DBError Add(External function, bool isLocalized);

@@ -120,8 +120,7 @@ DBError DBQueryProgramRunner::RemoteSort(DBRowSet const& rows, DBSortSpec const&
   if (DBError const error = Execute(nullptr); error != 0) return error;
   HBPosition sorted;
   program.GetDataPosition(sorted, answer);
-  destination.CopyFrom(sorted, KNull, destinationKey, 0, nullptr);
-  return 0;
+  return destination.CopyFrom(sorted, KNull, destinationKey, 0, nullptr) ? DBError() : DBError(kSortHere);
 }
 
 void InstallOrdersOfHosts() {

@@ -187,8 +187,11 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     error = kErrorNotAvailable;
   }
   if (!truncate) {
-    if (error == 0) DBTableCatalog::DeleteData(mFileUser, table);
-    return error;
+    if (error != 0) return error;
+    DBFile::SchemaChange change(mFileUser.IsRemote() ? mFileUser.GetMainFile()
+                                                     : nullptr);  // of which the host hears
+    DBTableCatalog::DeleteData(mFileUser, table);
+    return change.End();
   }
 
   Silence::EndOwn();
