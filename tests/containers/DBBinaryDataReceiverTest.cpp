@@ -68,6 +68,7 @@ TEST(DBBinaryDataReceiver, TakesWhatAServerSends) {
   ASSERT_EQ(fetch("/a"), 0);
   ASSERT_EQ(value.GetIndex(QuadChar::kType_TIFF), 0);
   EXPECT_EQ(value.GetSize(0), body.size());
+  EXPECT_EQ(fetch("/a"), 0);  // once more, beside the first
   value.RemoveAll();
   {
     FileFaults faults;

@@ -59,6 +59,7 @@ protected:
 
   TestFolder const temporary;
   unistring const longText = unistring(50000, u'ł');
+  std::string const photo = std::string(50000, 'x');
 };
 
 TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
@@ -76,7 +77,9 @@ TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
     ASSERT_EQ(value.SetAsText(longText, file->GetLocale()), 0);
     file->GetGlobalVars().SetVariableValue(u"$$letter", value, true);
     value.Clear(kDataContainer);
-    ASSERT_EQ(value.GetBinaryData(true).Add(QuadChar::kType_JPEG, 5, "photo"), 0);
+    ASSERT_EQ(value.GetBinaryData(true).Add(QuadChar::kType_JPEG, static_cast<std::uint32_t>(photo.size()),
+                                            photo.data()),
+              0);
     file->GetGlobalVars().SetVariableValue(u"$$picture", value, true);
     UniversalPath const notes = before.GetTempSessionDirectory().MakeUniversalPath(u"notes.txt");
     ASSERT_EQ(File(notes).Create(), 0);
@@ -101,9 +104,10 @@ TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
   EXPECT_TRUE(restored->GetGlobalVars().GetVariableValue(u"$$letter", value));
   EXPECT_TRUE(value.GetAsText().AsUnistring() == longText);
   EXPECT_TRUE(restored->GetGlobalVars().GetVariableValue(u"$$picture", value));
-  char picture[5];
-  EXPECT_EQ(value.GetBinaryData().GetData(0, 0, sizeof picture, picture), 0);
-  EXPECT_EQ(std::string_view(picture, sizeof picture), "photo");
+  std::string picture(photo.size(), '\0');
+  EXPECT_EQ(value.GetBinaryData().GetData(0, 0, static_cast<std::uint32_t>(picture.size()), picture.data()),
+            0);
+  EXPECT_TRUE(picture == photo);
   EXPECT_TRUE(File(after.GetTempSessionDirectory().MakeUniversalPath(u"notes.txt")).Exists());
 
   // Once more. The first attempt of it is replaced.

@@ -81,7 +81,9 @@ void DBBinaryDataReceiver::OpenStreamIfNeeded(QNURLConnection* connection) {
   if (mFileName.empty()) mFileName = GetNameFromURL(mURL);
   if (!mValue && mProvider) mProvider->ProvideBinaryData(mValue);
   if (mValue) {
-    mStream = mValue->BeginAdd(mMimeType);
+    // One of this type that has come before is still there, and the first with data; the new one stands before it.
+    static_cast<void>(mValue->BeginAdd(mMimeType));
+    for (mStream = 0; !(mValue->GetType(static_cast<std::int32_t>(mStream)) == mMimeType);) ++mStream;
   } else if (connection) {
     connection->CancelByClient();
   }

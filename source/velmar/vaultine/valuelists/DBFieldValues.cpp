@@ -266,11 +266,12 @@ void DBFieldValues::VisitEntry(HBAbstractKey const& key, Visitor const& visit, b
   for (std::size_t i = 0; goesOn && i < shared.size(); ++i) goesOn = visit(shared[i]);
 }
 
-// An external source knows them without an index, in an order of its own. But it doesn't know who may see which records, nor what
-// transactions hold.
+// An external source knows them without an index, in an order of its own. But it doesn't know who may see which records, what
+// transactions hold, nor fields that are calculated here.
 bool DBFieldValues::CanAskSource() const {
   DBFileUser const& owner = mProxy->GetFileUser();
-  return mProxy->IsForeignTable() && !mProxy->HasHeldRows() &&
+  return mProxy->IsForeignTable() && !mProxy->HasHeldRows() && mPrimary->IsShadow() &&
+         (!mSecondary || mSecondary->IsShadow()) &&
          (!mSecondary || mSpec.secondary.GetTableKey() == mSpec.primary.GetTableKey()) &&
          (owner.HasGlobalAccess() ||
           DBAccess(owner, mProxy->GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows);

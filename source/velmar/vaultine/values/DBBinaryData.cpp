@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "HBStreams.h"
 #include "support/File.h"
 #include "vaultine/values/CollectedBytes.h"
 #include "vaultine/values/DBContainerStore.h"
@@ -353,7 +354,15 @@ Error DBBinaryData::LoadAll() {
 }
 
 Error DBBinaryData::LoadAllAndDisconnect() {
-  if (mKey == KUnknown) return 0;
+  if (mKey == KUnknown) {  // some of it may be read from a node of a database, which can go as well
+    Error first;
+    for (DataStream& stream : mStreams) {
+      bool const isOfDatabase =
+          dynamic_cast<HBCharIStream const*>(stream.buffer.GetStream().get()) != nullptr;
+      if (isOfDatabase) first.Set(stream.buffer.LoadFromStream());
+    }
+    return first;
+  }
   Error first = LoadAll();
   for (DataStream& stream : mStreams) {
     if (first == 0) first = stream.buffer.LoadFromStream();
