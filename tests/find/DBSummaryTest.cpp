@@ -487,7 +487,7 @@ TEST_F(DBSummaryTest, RunningTotalsKeepToTheGroupsOfTheOrder) {
     std::string soFar, atEnd;
   } const kOrders[] = {
       {u"Price", {u"", u"", u"0", u"0", u"0.00", u"1"}, "1 2 1 2 3 1 ", "2 2 5 5 5 6 "},
-      {u"What", {u"", u"Ann", u"\"Ann", u"-Ann", u"Bob", u"Bob"}, "1 1 2 3 1 2 ", "1 4 4 4 6 6 "}};
+      {u"What", {u"", u"Ann", u"-Ann", u"-Ann", u"\"Ann", u"Bob"}, "1 1 1 2 1 1 ", "1 2 4 4 5 6 "}};
   for (auto const& wanted : kOrders) {
     unistring const name(wanted.field);
     AddTotalOf(items, u"By" + name, u"Sale", DBField::SummaryDef::kRunning | DBField::SummaryDef::kGrouped,

@@ -10,6 +10,7 @@
 #include "../files/Meanwhile.h"
 #include "../files/SessionWith.h"
 #include "DBTaskKind.h"
+#include "DBValueList.h"
 #include "Shop.h"
 #include "support/Task.h"
 #include "support/Thread.h"
@@ -163,6 +164,37 @@ TEST_F(DBSortTreeTest, TextsThatGoOnFollowThoseThatEnd) {
   for (std::size_t const length : {101, 100, 150, 99}) AddOrder(unistring(length, u'x'), u"1", u"1");
   EXPECT_EQ(Sort({By(u"Customer")}), (Rows{4, 2, 1, 3}));
   EXPECT_EQ(Sort({By(u"Customer", true)}), (Rows{3, 1, 2, 4}));
+}
+
+// They are sorted from their first word on, but "<18" and ">18" are two values.
+TEST_F(DBSortTreeTest, TextsThatDifferBeforeTheirFirstWordAreNoGroup) {
+  for (char16_t const* const text : {u"<18", u">18", u"18", u"<18", u"★★", u"", u"★★★", u" ", u"★★", u" <18"})
+    AddOrder(text, u"1", u"1");
+  unistring const longText(400, u'x');
+  for (char16_t const* const text : {u">", u"<", u"", u">"}) AddOrder(text + longText, u"1", u"1");
+  AddOrder(u"★★\r18", u"1", u"1");
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+  auto const getGroups = [&](DBSortSpec::Entry const& by) {
+    SortBy(*all, by);
+    DBSortTree const& tree = *all->GetSortTree();
+    std::string groups;
+    HBSerialKey<9> row;
+    for (std::int64_t place = 1; tree.GetRow(place, row); ++place) {
+      groups += tree.GetGroupBegin(place, 1) == place && place != 1 ? " | " : " ";
+      groups += std::to_string(row.GetValue());
+    }
+    return groups;
+  };
+  EXPECT_EQ(getGroups(By(u"Customer")), " 6 8 | 5 9 | 15 | 7 | 3 | 1 4 10 | 2 | 13 | 12 | 11 14");
+  EXPECT_EQ(getGroups(By(u"Customer", true)), " 11 14 | 12 | 13 | 2 | 1 4 10 | 3 | 7 | 15 | 5 9 | 6 8");
+  DBValueList list(*file, KUnknown);
+  ASSERT_EQ(list.Create(), 0);
+  ASSERT_EQ(list.SetName(u"Stars"), 0);
+  list.SetCustomListData(Text(u"★★★\r★★\r18"));
+  ASSERT_EQ(list.Commit(), 0);
+  DBSortSpec::Entry byList = By(u"Customer");
+  byList.SetValueListKey(HBSerialKey<5>(list.GetKey()));
+  EXPECT_EQ(getGroups(byList), " 7 | 5 9 | 15 | 3 | 6 8 | 1 4 10 | 2 | 13 | 12 | 11 14");
 }
 
 TEST_F(DBSortTreeTest, SpecificationsAreCheckedAgainstTheSchema) {

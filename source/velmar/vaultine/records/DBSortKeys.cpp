@@ -14,6 +14,7 @@
 #include "DBValueListIter.h"
 #include "support/Collation.h"
 #include "support/TextIterator.h"
+#include "support/Unicode.h"
 #include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -172,33 +173,71 @@ std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5
   return places;
 }
 
-// Without a value: that of an empty one. A descending key is made as such, as it is for texts without a list.
-bool DBSortKeys::MakePlaceKey(HBAbstractKey& key, Level const& level, TextIterator const* value) {
-  constexpr unsigned char kNotInList = 0xFD;
-  bool isWhole = true;
-  if (value) {
-    International const* const rules = &value->GetLocale().international();
-    DBMetaTree::MakeSortIndexKey(key, *value, level.type, rules, DBMetaTree::kIndexValue, false, 0);
-    auto const found =
-        level.places->find(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u));
-    if (found != level.places->end()) {
-      key = HBSerialKey<9>(found->second);
-      if (level.isDescending) key.Invert();
-      return true;
-    }
-    isWhole = DBMetaTree::MakeSortIndexKey(key, *value, level.type, rules, DBMetaTree::kSortText,
-                                           level.isDescending, 0);
-  } else {
-    key = DBMetaTree::KNullEntry;
-    if (level.isDescending) key.Invert();
-  }
-  unsigned char bytes[256] = {level.isDescending ? static_cast<unsigned char>(~kNotInList) : kNotInList};
-  std::copy_n(key.GetKeyString() + 2, key[1], bytes + 1);
-  key.Set(bytes, key[1] + 1);
-  return isWhole;
+// False: the list doesn't have the line at which the text stands.
+bool DBSortKeys::MakePlaceKey(HBAbstractKey& key, Level const& level, TextIterator const& text,
+                              bool& isWhole) {
+  bool const isLine = DBMetaTree::MakeSortIndexKey(key, text, level.type, &text.GetLocale().international(),
+                                                   DBMetaTree::kIndexValue, false, 0);
+  auto const found =
+      level.places->find(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u));
+  if (found == level.places->end()) return false;
+  key = HBSerialKey<9>(found->second);
+  if (level.isDescending) key.Invert();
+  isWhole = isLine;
+  return true;
 }
 
-// A text is sorted from its first word on. What can't be read comes last, and is no empty value.
+// --- Keys --------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool IsSpace(char16_t c) noexcept { return Unicode::GetWordBreakClass(c) == Unicode::kWordSpace; }
+
+std::u16string_view TrimFront(std::u16string_view text) noexcept {
+  return text.substr(
+      static_cast<std::size_t>(std::find_if_not(text.begin(), text.end(), IsSpace) - text.begin()));
+}
+std::u16string_view Trim(std::u16string_view text) noexcept {
+  while (!text.empty() && IsSpace(text.back())) text.remove_suffix(1);
+  return TrimFront(text);
+}
+
+// Finds the first word of the first line, from which on a text is sorted. What stands before it, or the whole of a text without one, comes
+// second: "<18" and ">18" stand beside each other, but are two values.
+bool FindSortedWord(TextIterator& text, std::u16string_view& rest) noexcept {
+  bool const hasWord = text.GetNextValue() && text.GetNextWord();
+  rest = hasWord ? TrimFront(text.GetText().substr(0, text.GetWordBegin())) : Trim(text.GetText());
+  return hasWord;
+}
+
+// A key with a rest sorts behind the same one without, and before those that go on themselves. False when it was cut.
+bool AddRest(HBAbstractKey& key, std::u16string_view rest, Locale::Type language, bool isDescending) {
+  constexpr std::size_t kMostBytes = 254;
+  if (CompareCollation(language, rest, {}) == 0) return true;
+  HBKey<255> more;
+  bool const isWhole =
+      DBMetaTree::MakeSortIndexKey(more, TextIterator(rest, Locale::FixedInternationals(language)), kDataText,
+                                   language, DBMetaTree::kSortText, isDescending, 0);
+  unsigned char bytes[2 * kMostBytes + 2] = {};
+  // Two zeros go between them. A descending key ends with FF, for which the rest, that begins with less, stands in.
+  std::size_t const at = isDescending ? key[1] - 1u : key[1] + 2u;
+  std::copy_n(key.GetKeyString() + 2, key[1], bytes);
+  std::copy_n(more.GetKeyString() + 2, more[1], bytes + at);
+  std::size_t const length = at + more[1];
+  key.Set(bytes, static_cast<std::int32_t>(std::min(length, kMostBytes)));
+  return isWhole && length <= kMostBytes;
+}
+
+void PutBehindList(HBAbstractKey& key, bool isDescending) {
+  constexpr unsigned char kNotInList = 0xFD;
+  unsigned char bytes[256] = {isDescending ? static_cast<unsigned char>(~kNotInList) : kNotInList};
+  std::copy_n(key.GetKeyString() + 2, key[1], bytes + 1);
+  key.Set(bytes, key[1] + 1);
+}
+
+}  // namespace
+
+// False when the key doesn't tell all of the value. What can't be read comes last, and is no empty value.
 bool DBSortKeys::MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData const* value) {
   if (!value) {
     key = DBMetaTree::KInvalidEntry;
@@ -211,15 +250,24 @@ bool DBSortKeys::MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData
   }
   Locale const locale =
       level.type == kDataText ? Locale(Locale::FixedInternationals(level.language)) : value->GetLocale();
-  TextIterator text(value->GetAsText().View(), locale);
-  bool const hasWord = !value->IsEmpty() && text.GetNextValue() && text.GetNextWord();
-  if (level.places) return MakePlaceKey(key, level, hasWord ? &text : nullptr);
-  if (hasWord)
-    return DBMetaTree::MakeSortIndexKey(key, text, level.type, &locale.international(), DBMetaTree::kSortText,
-                                        level.isDescending, 0);
-  key = DBMetaTree::KNullEntry;
-  if (level.isDescending) key.Invert();
-  return true;
+  TextIterator text(value->IsEmpty() ? std::u16string_view() : value->GetAsText().View(), locale);
+  std::u16string_view rest;
+  bool const hasWord = FindSortedWord(text, rest);
+  bool isWhole = true;
+  if (level.places && (hasWord || !rest.empty()) && MakePlaceKey(key, level, text, isWhole)) {
+    rest = Trim(text.GetText().substr(text.GetValueEnd()));
+  } else {
+    if (hasWord) {
+      isWhole = DBMetaTree::MakeSortIndexKey(key, text, level.type, &locale.international(),
+                                             DBMetaTree::kSortText, level.isDescending, 0);
+    } else {
+      key = DBMetaTree::KNullEntry;
+      if (level.isDescending) key.Invert();
+    }
+    if (level.places) PutBehindList(key, level.isDescending);
+  }
+  if (level.type != kDataText || rest.empty() || !isWhole) return isWhole;
+  return AddRest(key, rest, level.language, level.isDescending);
 }
 
 bool DBSortKeys::MakeKey(HBAbstractKey& key, Level const& level, HBSerialKey<9> const& row) {
@@ -287,23 +335,30 @@ bool DBSortKeys::AreInOneGroup(std::size_t at, DBData const* a, DBData const* b)
   bool const isWhole = MakeSortValueKey(keyA, level, a);
   if (MakeSortValueKey(keyB, level, b) != isWhole || !(keyA == keyB)) return false;
   return isWhole || level.type != kDataText ||
-         CompareCollation(level.language, GetSortedText(level, *a), GetSortedText(level, *b)) == 0;
-}
-
-unistring DBSortKeys::GetSortedText(Level const& level, DBData const& value) {
-  std::u16string_view const text = value.GetAsText().View();
-  TextIterator iterator(text, Locale(Locale::FixedInternationals(level.language)));
-  return iterator.GetNextValue() && iterator.GetNextWord() ? unistring(text.substr(iterator.GetWordBegin()))
-                                                           : unistring();
+         CompareTexts(level, a->GetAsText().View(), b->GetAsText().View()) == 0;
 }
 
 // Beyond their keys.
+int DBSortKeys::CompareTexts(Level const& level, std::u16string_view a, std::u16string_view b) {
+  International const& rules = Locale::FixedInternationals(level.language);
+  TextIterator textA(a, rules);
+  TextIterator textB(b, rules);
+  std::u16string_view restA;
+  std::u16string_view restB;
+  auto const getSorted = [](TextIterator& text, std::u16string_view& rest) {
+    return FindSortedWord(text, rest) ? text.GetText().substr(text.GetWordBegin()) : std::u16string_view();
+  };
+  int const order = CompareCollation(level.language, getSorted(textA, restA), getSorted(textB, restB));
+  return order != 0 ? order : CompareCollation(level.language, restA, restB);
+}
+
 int DBSortKeys::CompareTexts(Level const& level, std::uint64_t rowA, std::uint64_t rowB) {
   auto const read = [&](std::uint64_t row) {
-    return Read(level, HBSerialKey<9>(row), *mValue) == 0 ? GetSortedText(level, *mValue) : unistring();
+    return Read(level, HBSerialKey<9>(row), *mValue) == 0 ? unistring(mValue->GetAsText().View())
+                                                          : unistring();
   };
   unistring const a = read(rowA);
-  int const order = CompareCollation(level.language, a, read(rowB));
+  int const order = CompareTexts(level, a, read(rowB));
   return level.isDescending ? -order : order;
 }
 

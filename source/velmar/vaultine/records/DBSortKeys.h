@@ -14,7 +14,7 @@ namespace Velmar {
 
 // Makes the bytes by which the rows of a set are sorted. First a byte with a bit for each of the first eight
 // levels whose key was cut; then for each level, the most significant first, the length of its key and the
-// key's bytes. For one thread.
+// key's bytes. That of a text begins with its first word, and what stands before that follows. For one thread.
 class DBSortKeys {
 public:
   DBSortKeys(DBRowSet& rows, DBSortSpec const& spec);
@@ -63,7 +63,7 @@ private:
     std::shared_ptr<ListPlaces const> places;  // in the order of a value list; null: in their own
   };
   std::shared_ptr<ListPlaces const> ReadList(HBSerialKey<5> const& list, Level const& level);
-  static bool MakePlaceKey(HBAbstractKey& key, Level const& level, TextIterator const* value);
+  static bool MakePlaceKey(HBAbstractKey& key, Level const& level, TextIterator const& text, bool& isWhole);
   static bool MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData const* value);
   bool MayReadFile() const;
   void OpenRecords();
@@ -72,7 +72,7 @@ private:
   template <class CompareRest>
   int Compare(char const* a, char const* b, CompareRest const& compareRest) const;
   int CompareTexts(Level const& level, std::uint64_t rowA, std::uint64_t rowB);
-  static unistring GetSortedText(Level const& level, DBData const& value);
+  static int CompareTexts(Level const& level, std::u16string_view a, std::u16string_view b);
 
   DBRowSet& mRows;
   DBError mStatus;
