@@ -436,7 +436,9 @@ TEST_F(DBFindTest, FindsValuesThatSeveralRecordsHave) {
       std::size_t const value = i * 7 % kValues;
       bool const isAlone = value % 3 == 0;
       if (isAlone && copy != 0) continue;
-      values.push_back(unistring(20, u'a') + FixPt(value).AsUnistring(file->GetLocale()));
+      // Some have a second line, which all of these share.
+      values.push_back((value % 4 == 1 ? u"Oslo\r" : u"") + unistring(20, u'a') +
+                       FixPt(value).AsUnistring(file->GetLocale()));
       HBSerialKey<9> const row(++last);
       records.Add(row);
       if (!isAlone) all.Add(row);

@@ -71,7 +71,7 @@ public:
     kRowIdMatch = 4,
     kNotRowIdMatch = 5,
     kRowIdRange = 6,
-    kFindDuplicates = 7,  // a value that another row has too
+    kFindDuplicates = 7,  // a value that another row has too; a text with all its lines
     kMatch = 8,           // a value that matches the pattern
     kDateTimeMatch = 9,
     kFindDupsMinusFirst = 10,

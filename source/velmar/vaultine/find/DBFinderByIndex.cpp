@@ -1,5 +1,8 @@
 #include "vaultine/find/DBFinderByIndex.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
@@ -19,6 +22,61 @@ namespace Velmar {
 namespace {
 
 std::string_view GetBytes(HBAbstractKey const& key) noexcept { return DBFinderByRows::GetBytes(key); }
+
+// The rows that several entries of an index have.
+class RowsOfSeveral {
+public:
+  explicit RowsOfSeveral(DBFileUser const& fileUser)
+      : mFileUser(fileUser), mSeen(fileUser), mSeenAgain(fileUser) {}
+  void Add(DBIndexEntries const& entry) {
+    constexpr std::size_t kAtOnce = 1 << 20;
+    if (!entry.HasAllRows()) {
+      DBTempRidList rows(mFileUser);
+      entry.AddRowsTo(rows);
+      return Add(rows);
+    }
+    mRows.insert(mRows.end(), entry.GetRows().begin(), entry.GetRows().end());
+    if (mRows.size() >= kAtOnce) AddRows();
+  }
+  bool Finish() {  // whether there are any
+    AddRows();
+    return !mSeenAgain.IsClear();
+  }
+  bool HasAnyOf(DBIndexEntries const& entry) {
+    if (entry.HasAllRows()) {
+      return std::any_of(entry.GetRows().begin(), entry.GetRows().end(),
+                         [this](std::uint64_t row) { return mSeenAgain.IsSet(HBSerialKey<9>(row)); });
+    }
+    DBTempRidList rows(mFileUser);
+    entry.AddRowsTo(rows);
+    rows.AndRids(mSeenAgain);
+    return !rows.IsClear();
+  }
+
+private:
+  void Add(DBAbstractRidList& rows) {
+    DBTempRidList again(mFileUser);
+    again.AndRids(mSeen, rows);
+    mSeenAgain.OrRids(again);
+    mSeen.OrRids(rows);
+  }
+  void AddRows() {
+    DBTempRidList rows(mFileUser);
+    rows.Add(mRows);
+    if (static_cast<std::size_t>(rows.GetCount()) != mRows.size()) {
+      std::sort(mRows.begin(), mRows.end());
+      for (auto row = mRows.begin(); (row = std::adjacent_find(row, mRows.end())) != mRows.end(); ++row)
+        mSeenAgain.Add(HBSerialKey<9>(*row));
+    }
+    mRows.clear();
+    Add(rows);
+  }
+
+  DBFileUser const& mFileUser;
+  DBTempRidList mSeen;
+  DBTempRidList mSeenAgain;
+  std::vector<std::uint64_t> mRows;  // of entries that have a few
+};
 
 }  // namespace
 
@@ -182,21 +240,20 @@ DBError DBFinderByIndex::FindFragment(DBAbstractRidList& result, Task& task) {
   return error;
 }
 
-DBError DBFinderByIndex::FindDuplicates(DBAbstractRidList& result, Task& task) {
-  DBIndexEntries entries(mIndex);
+// The values that several rows have. `texts` gets the rows of those that an entry doesn't tell whole.
+template <class IsOfTexts>
+DBError DBFinderByIndex::AddShared(DBAbstractRidList& result, DBAbstractRidList& texts, Task& task,
+                                   IsOfTexts&& isOfTexts) {
+  result.Clear();
+  texts.Clear();
   DBIndexRows rows(result);
-  DBError error;
-  while (error == 0 && entries.Next() && task.Continue()) {
+  DBIndexRows rowsOfTexts(texts);
+  for (DBIndexEntries entries(mIndex); entries.Next() && task.Continue();) {
+    bool const isPart = isOfTexts(entries) || DBFinderByRows::MayBeCut(entries.GetKey());
     if (entries.CountRows() < 2) continue;
-    bool const hasFirst = mFinder.mKind == DBFinder::kFindDuplicates;
-    if (DBFinderByRows::MayBeCut(entries.GetKey())) {
-      DBTempRidList same(mFileUser);
-      DBTempRidList found(mFileUser);
-      entries.AddRowsTo(same);
-      error = DBFinderByRows(mFinder, mFileUser, mField)
-                  .FindEqualTexts(found, same, GetBytes(entries.GetKey()), task);
-      if (error == 0) result.OrRids(found);
-    } else if (hasFirst) {
+    if (isPart) {
+      rowsOfTexts.Add(entries);
+    } else if (mFinder.mKind == DBFinder::kFindDuplicates) {
       rows.Add(entries);
     } else if (entries.HasAllRows()) {
       rows.Add(entries.GetRows().subspan(1));
@@ -209,7 +266,27 @@ DBError DBFinderByIndex::FindDuplicates(DBAbstractRidList& result, Task& task) {
     }
   }
   rows.Finish();
-  return error != 0 ? error : DBError(task.GetError());
+  rowsOfTexts.Finish();
+  return task.GetError();
+}
+
+// An entry is a line of a text, or how a long one begins: whoever shares that may still have another text.
+DBError DBFinderByIndex::FindDuplicates(DBAbstractRidList& result, Task& task) {
+  bool const hasLines = mField.GetDataType() == kDataText && mFinder.mScope != kFindWord;
+  RowsOfSeveral ofLines(mFileUser);
+  DBTempRidList texts(mFileUser);
+  DBError error = AddShared(result, texts, task, [&](DBIndexEntries const& entry) {
+    if (hasLines) ofLines.Add(entry);
+    return false;
+  });
+  if (error == 0 && ofLines.Finish())
+    error =
+        AddShared(result, texts, task, [&](DBIndexEntries const& entry) { return ofLines.HasAnyOf(entry); });
+  if (error != 0 || texts.IsClear()) return error;
+  DBTempRidList found(mFileUser);
+  error = DBFinderByRows(mFinder, mFileUser, mField).FindDuplicates(found, texts, task);
+  result.OrRids(found);
+  return error;
 }
 
 // From each value that fails it goes on at the next one that may match.

@@ -27,6 +27,8 @@ private:
   DBError FindRange(DBAbstractRidList& result, Task& task);
   DBError AddCutValues(DBAbstractRidList& result, HBAbstractKey const& key, Task& task);
   DBError FindFragment(DBAbstractRidList& result, Task& task);
+  template <class IsOfTexts>
+  DBError AddShared(DBAbstractRidList& result, DBAbstractRidList& texts, Task& task, IsOfTexts&& isOfTexts);
   DBError FindDuplicates(DBAbstractRidList& result, Task& task);
   DBError FindTimes(DBAbstractRidList& result, Task& task);
   DBError FindShared(DBAbstractRidList& result, Task& task);

@@ -289,7 +289,7 @@ DBError DBFinderByRows::ScanValues(DBAbstractRidList& result, DBAbstractRidList&
   });
 }
 
-bool DBFinderByRows::AnyUnit(std::function<bool(TextBuffer const&)> const& test) {
+bool DBFinderByRows::AnyUnit(DBFindScope scope, std::function<bool(TextBuffer const&)> const& test) {
   TextBuffer unit;
   return mValues.Any([&](DBData const& value) {
     if (value.IsEmpty()) return false;
@@ -300,9 +300,9 @@ bool DBFinderByRows::AnyUnit(std::function<bool(TextBuffer const&)> const& test)
       relaxed.RelaxText(mLocale.international());
       text = &relaxed;
     }
-    if (mFinder.GetScope() == kFindRepetition) return test(*text);
+    if (scope == kFindRepetition) return test(*text);
     for (TextIterator values(text->View(), mLocale); values.GetNextValue();) {
-      if (mFinder.GetScope() == kFindValue) {
+      if (scope == kFindValue) {
         unit.Set(values.GetValueView());
         if (test(unit)) return true;
         continue;
@@ -383,8 +383,9 @@ bool DBFinderByRows::IsInRange(std::u16string_view text) const {
 }
 
 DBError DBFinderByRows::FindByTexts(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
-  return Scan(result, rows, task,
-              [this] { return AnyUnit([this](TextBuffer const& unit) { return IsInRange(unit.View()); }); });
+  return Scan(result, rows, task, [this] {
+    return AnyUnit(mFinder.GetScope(), [this](TextBuffer const& unit) { return IsInRange(unit.View()); });
+  });
 }
 
 DBError DBFinderByRows::FindNothing(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
@@ -430,7 +431,7 @@ DBError DBFinderByRows::Find(DBAbstractRidList& result, DBAbstractRidList& base,
     case DBFinder::kMatch: {
       DBFindPattern pattern(mFinder, mLocale, task);
       return ScanValues(result, base, task, [&] {
-        return AnyUnit([&](TextBuffer const& unit) { return pattern.Matches(unit); });
+        return AnyUnit(mFinder.GetScope(), [&](TextBuffer const& unit) { return pattern.Matches(unit); });
       });
     }
     case DBFinder::kDateTimeMatch: {
@@ -493,8 +494,45 @@ DBError DBFinderByRows::FindDuplicatesAtOneMoment(DBAbstractRidList& result, Tas
   }
 }
 
+// An index has a line once, however often a text says it. Where there is no other one that counts, and else the whole text.
+std::u16string_view DBFinderByRows::GetOwnText(std::u16string_view text) const {
+  if (text.find(u'\r') == text.npos) return text;
+  International const& rules = mLocale.international();
+  std::u16string_view only;
+  for (TextIterator lines(text, mLocale); lines.GetNextValue();) {
+    std::u16string_view const line = lines.GetValueView();
+    if (rules.Compare(line, {}) == 0) continue;
+    if (only.empty()) only = line;
+    if (rules.Compare(line, only) == 0) continue;
+    std::size_t const begin = text.find_first_not_of(u'\r');
+    return text.substr(begin, text.find_last_not_of(u'\r') + 1 - begin);
+  }
+  return only;
+}
+
+bool DBFinderByRows::AnyOwnText(std::function<bool(std::u16string_view)> const& test) {
+  bool const isOfWords = mFinder.GetScope() == kFindWord;
+  return AnyUnit(isOfWords ? kFindWord : kFindRepetition, [&](TextBuffer const& unit) {
+    return test(isOfWords ? unit.View() : GetOwnText(unit.View()));
+  });
+}
+
+bool DBFinderByRows::AnyOwnKey(std::function<bool(std::string_view, bool)> const& test) {
+  if (mField.GetDataType() != kDataText) return AnyKey([&](std::string_view key) { return test(key, true); });
+  HBKey<225> key;
+  return AnyOwnText([&](std::u16string_view text) {
+    TextIterator values(text, mLocale);
+    if (!values.GetNextValue()) return false;
+    bool const isLine = values.GetValueView().size() == text.size();
+    bool const isWhole =
+        DBMetaTree::MakeSortIndexKey(key, values, kDataText, &mLocale.international(),
+                                     isLine ? DBMetaTree::kIndexValue : DBMetaTree::kSortText, false, 0);
+    return test(GetBytes(key), isWhole);
+  });
+}
+
 // Below a temporary node: under each key the first row that had it, or nothing once a second one came. Rows
-// whose keys may have been cut wait until their values are compared.
+// whose keys were cut wait until their values are compared.
 DBError DBFinderByRows::FindDuplicates(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   bool const withFirst = mFinder.mKind == DBFinder::kFindDuplicates;
   HBFile* const file = mFileUser.GetTempFile();
@@ -504,10 +542,10 @@ DBError DBFinderByRows::FindDuplicates(DBAbstractRidList& result, DBAbstractRidL
   DBError error = Scan(result, rows, task, [&] {
     bool isDuplicate = false;
     HBSerialKey<9> const row(mCursor.GetRowKey());
-    AnyKey([&](std::string_view bytes) {
+    AnyOwnKey([&](std::string_view bytes, bool isWhole) {
       if (!IsValueKey(bytes)) return false;
       HBKey<255> const key = KeyOf<255>(bytes);
-      if (MayBeCut(bytes)) {
+      if (!isWhole) {
         DBRidList(longOnes, key, false).Add(row);
         return false;
       }
@@ -516,6 +554,7 @@ DBError DBFinderByRows::FindDuplicates(DBAbstractRidList& result, DBAbstractRidL
         seen.Put(key, row);
         return false;
       }
+      if (first == row) return false;
       isDuplicate = true;
       if (first.IsEmpty()) return false;
       if (withFirst) firstRows.Add(HBSerialKey<9>(first));
@@ -529,33 +568,27 @@ DBError DBFinderByRows::FindDuplicates(DBAbstractRidList& result, DBAbstractRidL
   for (HBKey<255> key; error == 0 && longOnes.GetNext(key) != HBPosition::kNoNode;) {
     DBRidList same(longOnes, key, false);
     DBTempRidList found(mFileUser);
-    error = FindEqualTexts(found, same, GetBytes(key), task);
+    if (!same.HasOneRid()) error = FindEqualTexts(found, same, task);
     result.OrRids(found);
     longOnes.Get(key);
   }
   return error;
 }
 
-DBError DBFinderByRows::FindEqualTexts(DBAbstractRidList& result, DBAbstractRidList& rows,
-                                       std::string_view key, Task& task) {
+DBError DBFinderByRows::FindEqualTexts(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   struct Value {
     unistring text;
     std::uint64_t row;
   };
   std::vector<Value> values;
   DBTempRidList ignored(mFileUser);
-  HBKey<225> made;
+  International const& rules = mLocale.international();
   DBError const error = Scan(ignored, rows, task, [&] {
-    return AnyUnit([&](TextBuffer const& unit) {
-      TextIterator whole(unit.View(), mLocale);
-      if (!whole.GetNextValue()) return false;
-      DBMetaTree::MakeSortIndexKey(made, whole, mField.GetDataType(), &mLocale.international(),
-                                   DBMetaTree::kIndexValue, false, 0);
-      if (GetBytes(made) == key) values.push_back({unit.AsUnistring(), mCursor.GetRowKey().GetValue()});
+    return AnyOwnText([&](std::u16string_view text) {
+      if (rules.Compare(text, {}) != 0) values.push_back({unistring(text), mCursor.GetRowKey().GetValue()});
       return false;
     });
   });
-  International const& rules = mLocale.international();
   std::stable_sort(values.begin(), values.end(),
                    [&](Value const& a, Value const& b) { return rules.Compare(a.text, b.text) < 0; });
   result.Clear();

@@ -18,9 +18,8 @@ public:
 
   // Those rows of a list whose value in an index was cut: it is compared itself.
   DBError FindByTexts(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
-  // Of rows with one key those that share a value, too.
-  DBError FindEqualTexts(DBAbstractRidList& result, DBAbstractRidList& rows, std::string_view key,
-                         Task& task);
+  // Rows that share a value with others of the list. A text of several lines is one value.
+  DBError FindDuplicates(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   // Rows with a key that passes a test.
   DBError FindByKeys(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task,
                      std::function<bool(std::string_view)> const& test) {
@@ -49,7 +48,7 @@ private:
   template <class MayPass>
   void KeepPossible(DBAbstractRidList& possible, DBAbstractRidList& rows, Task& task, MayPass const& mayPass);
   // Whether a word, a line or the whole text does, by the scope.
-  bool AnyUnit(std::function<bool(TextBuffer const&)> const& test);
+  bool AnyUnit(DBFindScope scope, std::function<bool(TextBuffer const&)> const& test);
   bool AnyKey(std::function<bool(std::string_view)> const& test);
   // Whole numbers as they are mostly stored, by their digits: no key is needed to compare them.
   struct WholeRange {
@@ -63,7 +62,11 @@ private:
   DBError FindKeys(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task, WholeRange const& range,
                    std::function<bool(std::string_view)> const& test);
   bool IsInRange(std::u16string_view text) const;
-  DBError FindDuplicates(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  // What makes a record the duplicate of another one, and the key of that with whether it was not cut.
+  bool AnyOwnText(std::function<bool(std::u16string_view)> const& test);
+  bool AnyOwnKey(std::function<bool(std::string_view, bool isWhole)> const& test);
+  std::u16string_view GetOwnText(std::u16string_view text) const;
+  DBError FindEqualTexts(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   DBError FindDuplicatesAtOneMoment(DBAbstractRidList& result, Task& task);
 
   DBFinder const& mFinder;
