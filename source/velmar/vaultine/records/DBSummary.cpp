@@ -17,6 +17,7 @@
 #include "support/StopWatch.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/calc/DBBuiltins.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/calc/DBSums.h"
 #include "vaultine/records/DBCursorValues.h"
@@ -53,8 +54,8 @@ public:
 
   void Add(DBData const& value, FixPt const& weight) {
     if (mSummary.type == SummaryDef::kList) {
-      if (!mList.IsEmpty()) mList.Append(u'\r');
-      mList.Append(value.GetAsText());
+      if (!mList.IsEmpty()) AppendWhole(mList, u'\r');
+      AppendWhole(mList, value.GetAsText());
       return;
     }
     FixPt const& number = value.GetAsNumber();
