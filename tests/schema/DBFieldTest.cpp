@@ -91,6 +91,10 @@ TEST_F(DBFieldTest, KeepsTheOrderThatUsersGive) {
   EXPECT_EQ(Names(*fields, DBCatalog::kByCustomOrder), "D, B, A, Sum, Day, C");
   fields->ShiftItemPosition(4, -2);
   EXPECT_EQ(Names(*fields, DBCatalog::kByCustomOrder), "D, Sum, B, A, Day, C");
+  DBMemberTypedIterator<DBField> seen(*fields, DBCatalog::kByCustomOrder);
+  for (auto const& [index, shift] : {std::pair(1u, -1), {1u, 1}, {2u, 1}, {3u, -5}})
+    fields->ShiftItemPosition(seen, index, shift);
+  EXPECT_EQ(Names(*fields, DBCatalog::kByCustomOrder), "D, Sum, B, A, Day, C");
   EXPECT_EQ(DBField(*fields, Find(u"B")).Delete(), 0);
   AddField(*schema, table, u"E", {});
   ASSERT_EQ(schema->Commit(), 0);

@@ -178,7 +178,8 @@ public:
   }
   bool GetKeyByIndex(std::uint32_t index, HBAbstractKey& key);
   bool GetIndexByKey(HBAbstractKey const& key, std::uint32_t& index);
-  std::uint32_t GetTrueIndexFromIndex(std::uint32_t index);  // among all members, not the visible alone
+  // Among all members as they are now, not the visible alone; the last one for those beyond them.
+  std::uint32_t GetTrueIndexFromIndex(std::uint32_t index) const;
 
   void SetIgnorePrivileges(bool ignore);
   bool GetIgnorePrivileges() const noexcept { return mIgnoresPrivileges; }
@@ -187,6 +188,7 @@ public:
   void RemoveFilters();
 
 private:
+  bool IsShown(HBSerialKey<7> const& key) const;
   void Load();
   std::vector<HBSerialKey<7>> ReadKeys() const;
 

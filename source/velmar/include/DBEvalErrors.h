@@ -10,7 +10,7 @@ namespace Velmar {
 
 // Whoever changes a record hears nothing of what goes wrong with the fields that follow by themselves:
 // calculations, lookups and entered data. An application that wants to know has its thread count these
-// failures, by field.
+// failures, by field: until behind the commit, for which most calculations wait.
 class VELMAR_EXPORT DBEvalErrors : public Thread::Storage {
 public:
   using Counts = std::map<HBSerialKey<5>, std::uint64_t>;

@@ -88,7 +88,7 @@ public:
            AnyField(0x4000, 0x8000, DBField::kGlobal | DBField::kLookup);
   }
   std::vector<HBSerialKey<5>> GetIndexedFields() const;
-  void StripAllCalculationText();
+  DBError StripAllCalculationText();
   DBError UpdateDependents(DBField const& changed);
 
   // On a list of the table's triggers; see DBDepend.h.

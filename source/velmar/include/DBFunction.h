@@ -66,7 +66,7 @@ public:
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBFunction>(*this, key);
   }
-  void StripAllCalculationText();
+  DBError StripAllCalculationText();
   void ClearCachedData() override;
   void ClearCachedData(HBAbstractKey const& key, DBCatalogMember const* spare) override;
 

@@ -71,7 +71,9 @@ bool DBPrivilegesCatalog::HasBeenTampered() {
 DBError DBPrivilegesCatalog::StripAllCalculationText() {
   Sets sets(*this, kByKey);
   while (DBPrivileges* const set = sets.GetNext()) {
-    if (set->Open() != 0) continue;  // the sets of every file have no formulas
+    DBError const refused = set->Open();
+    if (refused == kErrorBuiltIn) continue;  // the sets of every file have no formulas
+    if (refused != 0) return refused;
     set->StripAllCalculationText();
     if (DBError const error = set->Commit(false); error != 0) return error;
   }

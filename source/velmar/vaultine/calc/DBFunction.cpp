@@ -263,13 +263,14 @@ DBFunctionCatalog::DBFunctionCatalog(DBFileUser& fileUser, Locale const& locale)
 
 DBFunctionCatalog::~DBFunctionCatalog() { delete mIdleSolver.load(); }
 
-void DBFunctionCatalog::StripAllCalculationText() {
+DBError DBFunctionCatalog::StripAllCalculationText() {
   DBMemberTypedIterator<DBFunction> functions(*this, kByKey);
   while (DBFunction* const function = functions.GetNext()) {
-    if (function->Open() != 0) continue;
+    if (DBError const error = function->Open(); error != 0) return error;
     function->StripAllCalculationText();
-    if (function->Commit() != 0) break;
+    if (DBError const error = function->Commit(); error != 0) return error;
   }
+  return 0;
 }
 
 DBError DBFunctionCatalog::StoreCommitted() {

@@ -31,14 +31,16 @@ std::vector<HBSerialKey<7>> DBCatalog::DBMemberIterator::ReadKeys() const {
   return keys;
 }
 
+bool DBCatalog::DBMemberIterator::IsShown(HBSerialKey<7> const& key) const {
+  return (mIgnoresPrivileges || mCatalog.HasAccessToMember(key)) &&
+         std::all_of(mFilters.begin(), mFilters.end(),
+                     [&](auto& filter) { return filter->MemberSatisfiesFilter(key); });
+}
+
 void DBCatalog::DBMemberIterator::Load() {
   if (std::exchange(mIsLoaded, true)) return;
   mKeys = ReadKeys();
-  std::erase_if(mKeys, [&](HBSerialKey<7> const& key) {
-    return (!mIgnoresPrivileges && !mCatalog.HasAccessToMember(key)) ||
-           std::any_of(mFilters.begin(), mFilters.end(),
-                       [&](auto& filter) { return !filter->MemberSatisfiesFilter(key); });
-  });
+  std::erase_if(mKeys, [this](HBSerialKey<7> const& key) { return !IsShown(key); });
 }
 
 void DBCatalog::DBMemberIterator::Reset(bool toEnd) {
@@ -68,7 +70,8 @@ bool DBCatalog::DBMemberIterator::Get(std::uint32_t index) {
 
 bool DBCatalog::DBMemberIterator::Get(HBAbstractKey const& key) {
   std::uint32_t index = 0;
-  return GetIndexByKey(key, index) && Get(index);
+  GetIndexByKey(key, index);
+  return Get(index);
 }
 
 bool DBCatalog::DBMemberIterator::GetKeyByIndex(std::uint32_t index, HBAbstractKey& key) {
@@ -86,12 +89,14 @@ bool DBCatalog::DBMemberIterator::GetIndexByKey(HBAbstractKey const& key, std::u
   return index != 0;
 }
 
-std::uint32_t DBCatalog::DBMemberIterator::GetTrueIndexFromIndex(std::uint32_t index) {
+std::uint32_t DBCatalog::DBMemberIterator::GetTrueIndexFromIndex(std::uint32_t index) const {
   if (mIgnoresPrivileges && mFilters.empty()) return index;
-  HBSerialKey<7> key;
-  std::vector<HBSerialKey<7>> const all = ReadKeys();
-  if (!GetKeyByIndex(index, key)) return static_cast<std::uint32_t>(all.size());
-  return static_cast<std::uint32_t>(std::find(all.begin(), all.end(), key) - all.begin()) + 1;
+  std::uint32_t place = 0;
+  for (HBSerialKey<7> const& key : ReadKeys()) {
+    ++place;
+    if (IsShown(key) && --index == 0) break;
+  }
+  return place;
 }
 
 HBSerialKey<7> DBCatalog::DBMemberIterator::CurrentKey() const {

@@ -207,7 +207,9 @@ void M_DBCustomList::ShiftItemPosition(std::uint32_t position, std::int32_t shif
 void M_DBCustomList::ShiftItemPosition(DBCatalog::DBMemberIterator& iterator, std::uint32_t index,
                                        std::int32_t shift) {
   std::uint32_t const from = iterator.GetTrueIndexFromIndex(index);
-  std::uint32_t const to = iterator.GetTrueIndexFromIndex(index + static_cast<std::uint32_t>(shift));
+  std::int64_t const wanted = std::int64_t{index} + shift;
+  std::uint32_t const to =
+      wanted < 1 ? 1 : iterator.GetTrueIndexFromIndex(static_cast<std::uint32_t>(wanted));
   ShiftItemPosition(from, static_cast<std::int32_t>(to - from));
 }
 

@@ -213,14 +213,15 @@ DBError DBFieldCatalog::UpdateDependents(DBField const& changed) {
   return 0;
 }
 
-void DBFieldCatalog::StripAllCalculationText() {
+DBError DBFieldCatalog::StripAllCalculationText() {
   DBMemberTypedIterator<DBField> fields(*this, kByKey);
   fields.SetIgnorePrivileges(true);
   while (DBField* const field = fields.GetNext()) {
-    if (field->Open(true) != 0) continue;
+    if (DBError const error = field->Open(true); error != 0) return error;
     field->StripAllCalculationText();
-    static_cast<void>(field->Commit(true, nullptr));
+    if (DBError const error = field->Commit(true, nullptr); error != 0) return error;
   }
+  return 0;
 }
 
 // --- What records ask --------------------------------------------------------------------------------------

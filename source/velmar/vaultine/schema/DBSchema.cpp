@@ -223,8 +223,9 @@ DBError DBSchema::StripAllCalculationText() {
   DBCatalog::DBMemberIterator tables(*mTables, DBCatalog::kByKey);
   while (tables.Next()) {
     DBFieldCatalog& fields = GetFieldCatalog(tables.CurrentKey());
-    if (DBError const error = fields.Open(); error != 0) return error;
-    fields.StripAllCalculationText();
+    DBError error = fields.Open();
+    if (error == 0) error = fields.StripAllCalculationText();
+    if (error != 0) return error;
   }
   return Commit();
 }
