@@ -16,6 +16,7 @@ enum DBTaskKind : int {
   kAddingUp = 135,
   kFinding = 137,
   kFollowingRelations = 138,
+  kDeletingRecords = 139,
   kCommittingRecords = 141,
   kChangingRecords = 143,
   kLookingForHosts = 146,

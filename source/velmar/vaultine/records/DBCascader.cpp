@@ -12,6 +12,7 @@
 #include "DBSession.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "DBTransaction.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
@@ -136,7 +137,10 @@ bool DBCascader::HaveOthersCommitted() {
 DBError DBCascader::Hold(Table& table, DBAbstractRidList& rows) {
   DBTempRidList left(table.cursor.GetRecordFileUser());
   DBRidListIter iterator(rows);
+  Task task(kDeletingRecords, Task::kCancellable, 0, 0);
+  if (!rows.HasOneRid()) task.Begin();
   for (HBSerialKey<9> row; iterator.NextRid(row);) {
+    if (!table.rows.empty() && !task.Continue()) return kErrorCancelled;
     bool isLeftOut = false;
     if (DBError const error = HoldRow(table, row, isLeftOut); error != 0) return error;
     if (isLeftOut) {

@@ -10,9 +10,11 @@
 #include "DBSession.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
 #include "DBTransaction.h"
 #include "DBUserAccount.h"
 #include "support/MemoryReserve.h"
+#include "support/Task.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -551,7 +553,13 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
   DBRecordCursor& row = isOwn ? *this : another.emplace(*this);
   std::vector<std::uint64_t> held;
   DBError error;
+  Task task(kDeletingRecords, Task::kCancellable, 0, 0);
+  if (rows.size() > 1) task.Begin();
   for (std::uint64_t const number : rows) {
+    if (!held.empty() && !task.Continue()) {
+      error = kErrorCancelled;
+      break;
+    }
     row.Set(HBSerialKey<9>(number));
     bool const wasHeld = transaction.IsHeld(row);
     error = row.HoldRow(transaction, kToDelete);
