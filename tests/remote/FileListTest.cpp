@@ -101,6 +101,19 @@ TEST_F(FileListTest, APermissionHoldsOnce) {
   EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(key));
 }
 
+// Two files of a host open at once, and the first one is there before the other.
+TEST_F(FileListTest, APermissionEndsWithTheLastWhoHasIt) {
+  using Permission = DBPermittedListManager::Permission;
+  unistring const key = DBPermittedListManager::GetKey(address);
+  auto first = std::make_unique<Permission>(address, 20630);
+  auto second = std::make_unique<Permission>(address, 20630);
+  first.reset();
+  EXPECT_TRUE(DBSession::CheckPermittedListForHost(key, 20630));
+  EXPECT_FALSE(DBSession::CheckPermittedListForHost(key, 20631));
+  second.reset();
+  EXPECT_FALSE(DBSession::CheckPermittedListForHost(key, 20630));
+}
+
 TEST_F(FileListTest, GuestsAskTheirHostForItsTimeTheSizeAndWhoIsThere) {
   DBSession hers;
   std::shared_ptr<DBFileUser> remote;

@@ -2,6 +2,8 @@
 
 #include <map>
 #include <memory>
+#include <mutex>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -24,25 +26,26 @@ public:
   static unistring GetErrorMessage(std::pair<std::string const, std::string> const& entry);  // for people
 
   static unistring GetKey(RCNetAddress const& address);
-  // Passes over an error of a host's certificate while it lives; 0 for none.
+  // Passes over an error of a host's certificate while it lives; 0 for none. The list doesn't show it, and other processes don't know
+  // of it.
   class VELMAR_EXPORT Permission {
   public:
     Permission(RCNetAddress const& address, int error);
     ~Permission();
-    void Keep() noexcept { mIsGiven = false; }  // it stays
+    void Keep();  // in the list, for the next time, too
     Permission(Permission const&) = delete;
     Permission& operator=(Permission const&) = delete;
 
   private:
-    unistring const mKey;
-    bool mIsGiven;
-    bool mWasThere = false;
-    unistring mFormer;
+    std::pair<unistring, int> const mPermitted;
   };
+  bool IsPermitted(unistring const& key, int error);  // by the list, or by a permission
 
 private:
   DBPermittedListManager();
   KeyValueStore mStore;
+  std::mutex mMutex;
+  std::multiset<std::pair<unistring, int>> mPermissions;  // those that live
 };
 
 }  // namespace Velmar

@@ -57,20 +57,33 @@ unistring DBPermittedListManager::GetKey(RCNetAddress const& address) {
   return address.GetAddressString() + u":" + ToDigits(address.GetPort());
 }
 
-DBPermittedListManager::Permission::Permission(RCNetAddress const& address, int error)
-    : mKey(GetKey(address)), mIsGiven(error != 0) {
-  if (!mIsGiven) return;
-  mWasThere = TheManager().GetValue(mKey, mFormer);
-  TheManager().SetValue(mKey, ToDigits(error));
+bool DBPermittedListManager::IsPermitted(unistring const& key, int error) {
+  {
+    std::lock_guard const lock(mMutex);
+    if (mPermissions.contains({key, error})) return true;
+  }
+  unistring accepted;
+  return GetValue(key, accepted) && accepted.StringToNum() == error;
 }
 
+DBPermittedListManager::Permission::Permission(RCNetAddress const& address, int error)
+    : mPermitted(GetKey(address), error) {
+  if (error == 0) return;
+  std::lock_guard const lock(TheManager().mMutex);
+  TheManager().mPermissions.insert(mPermitted);
+}
+
+// Others may have the same one.
 DBPermittedListManager::Permission::~Permission() {
-  if (!mIsGiven) return;
-  if (mWasThere) {
-    TheManager().SetValue(mKey, mFormer);
-  } else {
-    TheManager().DeleteKey(mKey);
-  }
+  DBPermittedListManager& manager = TheManager();
+  std::lock_guard const lock(manager.mMutex);
+  auto const own = manager.mPermissions.find(mPermitted);
+  if (own != manager.mPermissions.end()) manager.mPermissions.erase(own);
+}
+
+void DBPermittedListManager::Permission::Keep() {
+  auto const& [key, error] = mPermitted;
+  if (error != 0) TheManager().SetValue(key, ToDigits(error));
 }
 
 }  // namespace Velmar

@@ -109,8 +109,7 @@ DBError DBSession::ConnectToServer(RCNetAddress const& address, DBAuthentication
 // --- Certificates ------------------------------------------------------------------------------------------
 
 bool DBSession::CheckPermittedListForHost(unistring const& host, int error) {
-  unistring accepted;
-  return DBPermittedListManager::TheManager().GetValue(host, accepted) && accepted.StringToNum() == error;
+  return DBPermittedListManager::TheManager().IsPermitted(host, error);
 }
 
 bool DBSession::CheckPermittedList(int error) {
