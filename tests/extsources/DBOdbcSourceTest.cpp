@@ -449,9 +449,11 @@ TEST_F(DBOdbcSourceTest, AsksWhereCredentialsAreRefused) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY)");
   SetReference(u"\"anna\"", u"\"wrong\"");
   session.answers = {u"secret", u"wrong again"};
+  session.chosen = u"tulip";
   EXPECT_EQ(Source().Connect(), 0);
   EXPECT_EQ(session.asked, "Shop; Shop again; ");
   EXPECT_EQ(Source().GetAuthenticationInfo().GetPassword(), u"secret");
+  EXPECT_EQ(file->GetUpdatedPassword(), u"") << "what somebody has here opens no file";
 
   ASSERT_EQ(Source().Disconnect(), 0);
   EXPECT_EQ(Source().Connect(), kErrorNoDataSource);

@@ -35,12 +35,13 @@ protected:
   // An application that can be asked for credentials.
   struct Session : DBSession {
     DBError Authenticate(DBError const& previous, LoginFlags flags, UniversalPath const& path,
-                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&,
+                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>& newPassword,
                          DBHostIdentity const&) override {
       asked += path.GetName().ToUTF8() + (flags.bits & LoginFlags::kRepeated ? " again; " : "; ");
       if (answers.empty()) return previous;
       credentials.SetToUserNamePassword(u"anna", answers.back(), true);
       answers.pop_back();
+      if (!chosen.empty()) newPassword = std::make_unique<unistringSecure>(chosen);
       return 0;
     }
     DBError OpenFileUserFailed(DBError const& error, HBAbstractKey const&, DBFileUser const&,
@@ -49,6 +50,7 @@ protected:
       return kErrorFileClosed;
     }
     std::vector<unistring> answers;
+    unistring chosen;  // as the next password
     std::string asked;
     std::vector<int> failures;
   };

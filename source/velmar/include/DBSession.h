@@ -306,8 +306,8 @@ protected:
   virtual DBError CreateFileUserObject(DBFile* file, std::unique_ptr<HBFile> tempFile,
                                        std::shared_ptr<DBFileUser>& fileUser);
   virtual DBError FinishFileUserObject(DBFileUser& fileUser, bool isNew);
-  // Asks the user for credentials, and perhaps for a new password. Without an answer the error stays as it
-  // is.
+  // Asks the user for credentials, and perhaps for a new password, which external sources don't take. Without
+  // an answer the error stays as it is.
   virtual DBError Authenticate(DBError const& previous, LoginFlags /*flags*/, UniversalPath const& /*file*/,
                                DBAuthenticationInfo& /*credentials*/,
                                std::unique_ptr<unistringSecure>& /*newPassword*/,

@@ -79,11 +79,10 @@ DBError DBDataSource::Login(DBFileReference const& reference) {
   for (int attempt = 0; attempt < kAttempts && mayAskAgain(error); ++attempt) {
     DBAuthenticationInfo credentials = mCredentials;
     credentials.SetPromptForAuth(true);
-    std::unique_ptr<unistringSecure> newPassword;
+    std::unique_ptr<unistringSecure> newPassword;  // none is changed there, and the file has its own
     DBError const answer =
         mFileUser.GetSession().Authenticate(previous, flags, path, credentials, newPassword, identity);
     if (answer != 0) return answer;
-    if (newPassword) mFileUser.SetUpdatedPassword(*newPassword);
     mCredentials = credentials;
     previous = error = OnConnect();
     flags.bits |= DBSession::LoginFlags::kRepeated;
