@@ -3,6 +3,7 @@
 
 #include "../orb/TestPeers.h"
 #include "../peers/TestCloud.h"
+#include "../records/Window.h"
 #include "CloudFactory.h"
 #include "DBHost.h"
 #include "DBUserAccount.h"
@@ -54,7 +55,8 @@ protected:
       credentials.SetNTAuthentication("Which city?", 11);
       return kErrorNextLoginStep;
     }
-    credentials.SetToUserNamePassword(u"ann@example.com", {}, false);
+    bool const isBen = given.first.Get() == u"Ben";
+    credentials.SetToUserNamePassword(isBen ? u"ben@example.com" : u"ann@example.com", {}, false);
     account = sStaff;
     return 0;
   }
@@ -120,6 +122,28 @@ TEST_F(IdentityLoginTest, AsksInSeveralSteps) {
   ASSERT_EQ(her.OpenFileUser(remote, path, nullptr, MakeSignIn(u"begin", u"rose")), 0);
   EXPECT_EQ(her.asked, "8400 Which city? 127.0.0.2\n");
   EXPECT_EQ(remote->GetUserAccountKey(), sStaff);
+}
+
+// Their account is the same. But what she has entered is hers.
+TEST_F(IdentityLoginTest, NobodyElseComesBackInHerPlace) {
+  Window her;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(her.OpenFileUser(remote, path, nullptr, MakeSignIn(u"Ann", u"rose")), 0);
+  DBRecordCursor order(*remote, orders);
+  ASSERT_EQ(order.Create(her.work), 0);
+  ASSERT_EQ(Put(order, her.work, u"Customer", u"Cleo"), 0);
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  her.typed = MakeSignIn(u"Ben", u"rose");
+  EXPECT_EQ(her.ReconnectFile(*remote), 212);
+  std::shared_ptr<DBFileUser> his;
+  EXPECT_EQ(her.OpenFileUser(his, path, nullptr, her.typed), 212);
+  EXPECT_EQ(her.work.Commit(), kErrorHostLost);
+  her.typed = MakeSignIn(u"Ann", u"rose");
+  ASSERT_EQ(her.ReconnectFile(*remote), 0);
+  EXPECT_EQ(remote->GetUserNameW(), u"ann@example.com");
+  ASSERT_EQ(her.work.RelockRecords(), 0);
+  EXPECT_EQ(her.work.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).back(), "3 Cleo  x  = ");
 }
 
 // An application that leaves names and passwords to the file.

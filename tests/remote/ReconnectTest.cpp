@@ -903,6 +903,18 @@ TEST_F(LaptopTest, AsksForANewPasswordWhenHersHasExpired) {
   ExpectHerWork();
 }
 
+TEST_F(LaptopTest, GoesOnWhenHerAccountHasGotAnotherName) {
+  LoseHost();
+  DBUserAccount account(*file, u"Ann");
+  ASSERT_EQ(account.Open(), 0);
+  ASSERT_EQ(account.SetName(u"Anna"), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  laptop->typed = {u"Anna", u"rose"};
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  ASSERT_EQ(laptop->work.RelockRecords(), 0);
+  ExpectHerWork();
+}
+
 // The numbers that her transaction had left for new records were those of her former login.
 TEST_F(LaptopTest, GoesOnAddingRecords) {
   ASSERT_EQ(DBRecordCursor(*remote, orders).Create(laptop->work), 0);

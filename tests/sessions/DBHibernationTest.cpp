@@ -206,6 +206,31 @@ TEST_F(DBHibernationTest, WhoHasAnotherNameByNowGoesOn) {
   EXPECT_TRUE(GetOnlyFile(after));
 }
 
+// An identity service may give one account to many people.
+TEST_F(DBHibernationTest, NobodyElseGoesOnWhoHasTheSameAccount) {
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  struct Service {
+    Service() { DBUserAccountCatalog::SetExternalAuthenticator(&GiveAccount); }
+    ~Service() { DBUserAccountCatalog::SetExternalAuthenticator(nullptr); }
+    static DBError GiveAccount(DBFileUser const* user, DBAuthenticationInfo& credentials,
+                               HBAbstractKey& account, unsigned, RCConnection const*) {
+      account = DBUserAccount(*user, u"Ann").GetKey();
+      return credentials.GetPassword() == u"lily" ? 0 : kErrorWrongAccount;
+    }
+  } const service;
+  AskingSession after;
+  after.typed = u"lily";
+  after.name = u"Ben";
+  EXPECT_EQ(after.RestoreFromHibernation(), 212);
+  after.name = u"Ann";
+  EXPECT_EQ(after.RestoreFromHibernation(), 0);
+}
+
 TEST_F(DBHibernationTest, WhoLogsInAfterwardsIsHimselfInFilesThatOthersReferTo) {
   UniversalPath const path = engine.GetPath("Other.jkd12");
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);

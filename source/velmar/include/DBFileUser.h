@@ -287,6 +287,8 @@ public:
     mIsShutOut = isShutOut;
     mIsOpen = !isShutOut;
   }
+  // An identity service has found out who has signed in there again.
+  void NoteSignIn(DBAuthenticationInfo const& credentials) { mCredentials = credentials; }
   static void ParseStandbySettings(unistring const& text, std::vector<unistring>& fields);
   static void EncodeStandbySettings(std::vector<unistring> const& fields, unistring& text);
   unistring GetStandbyAddress() const;  // of the first one
@@ -466,6 +468,7 @@ private:
   Mutex mCatalogsMutex;
   std::vector<DBCatalog*> mCatalogs;
   DBAuthenticationInfo mCredentials;
+  unistring mLoginName;  // of who works with it, also while a lost host is shown other credentials
   DBAuthenticationInfo mDebugCredentials;
   unistring mStandbySettings;
   unistring mUploadFolder;

@@ -349,6 +349,7 @@ DBError DBHostedFile::LoginAgain(DBFileUser& fileUser) {
     Logout(fileUser);
     error = kErrorWrongAccount;
   }
+  if (error == 0 && fileUser.GetAuthenticationInfo().GetIsOAuth()) fileUser.NoteSignIn(credentials);
   if (error == 0) ForgetCreatedRows(fileUser);
   fileUser.SetShutOut(error != 0);
   return error;

@@ -18,6 +18,7 @@
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/RowKey.h"
 #include "vaultine/sessions/Hibernation.h"
+#include "vaultine/sessions/Opening.h"
 #include "vaultine/storage/HBPad.h"
 
 namespace Velmar {
@@ -625,16 +626,6 @@ bool Has(std::vector<std::shared_ptr<DBFileUser>> const& list, std::shared_ptr<D
   return std::find(list.begin(), list.end(), fileUser) != list.end();
 }
 
-// It may have got another name meanwhile. One that a service gives to several people tells of none of them, nor does that of guests,
-// whose key the host has, too.
-bool IsSameAccount(DBFileUser const& fileUser, unistring const& name, HBPosition saved) {
-  HBKey<15> key(KNull);
-  if (fileUser.GetUserNameW().CaseInsensitiveEqual(name)) return true;
-  return saved.Get(PathOf(KAccess), key) != HBPosition::kNoNode && key == fileUser.GetUserAccountKey() &&
-         !(key == DBUserAccount::KGuestAccount()) &&
-         DBUserAccount(fileUser, key).GetUserType() == DBUserAccount::kInternal;
-}
-
 }  // namespace
 
 // The session's saved temporary file tells what to open.
@@ -682,8 +673,9 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
   // The session had it open already, and may have other work in it.
   if (!HBPosition(fileUser->GetTempFile(), KNull).NodeExists(KHibernation)) return kErrorInUse;
   restored.push_back(fileUser);
-  if (!IsSameAccount(*fileUser, record.account, HBPosition(state.tempFile.get(), KNull)))
-    return kErrorWrongAccount;
+  HBKey<15> account(KNull);
+  HBPosition(state.tempFile.get(), KNull).Get(PathOf(KAccess), account);
+  if (!Opening::IsSamePerson(*fileUser, record.account, account)) return kErrorWrongAccount;
   if (isThere) state.seconds.emplace(restored.size() - 1, std::move(state.tempFile));
   if (asks) state.confirmed.emplace(fileUser->GetUserNameW(), fileUser->GetUpdatedPassword());
   return 0;

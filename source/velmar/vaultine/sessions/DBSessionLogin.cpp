@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "CloudFactory.h"
 #include "DBHost.h"
@@ -329,7 +330,6 @@ DBError DBSession::ZoroLogInOrRefresh(unistring const& hostName) {
 
 DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int attempts) {
   if (!mHasSession || !HasFile()) return kErrorFileClosed;
-  unistring const formerName = mCredentials.GetUserNameW();
   bool const wasSessions = IsSameUser(mCredentials, mSession.mCredentials);
   HBKey<255> account(KNull);
   DBAuthenticationInfo credentials(given);
@@ -355,7 +355,7 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
   } else if (wasSessions) {
     mOpeningFlags |= kHasOtherUser;
   }
-  DBSession::Opening::TakeOver(*this, account, formerName, nullptr);
+  DBSession::Opening::TakeOver(*this, account, nullptr);
   return 0;
 }
 
@@ -364,7 +364,6 @@ DBError DBSession::Opening::LoginAgain(DBFileUser& fileUser, DBFileUser const* p
                                        MutexHolder<LongWaitMutex>& session, FileUsers* reached) {
   fileUser.mSession.mIsExplicitOpen = !parent;
   fileUser.SetIsValid(false);
-  unistring const formerName = fileUser.mCredentials.GetUserNameW();
   HBKey<255> account(KNull);
   DBError error;
   {
@@ -375,14 +374,14 @@ DBError DBSession::Opening::LoginAgain(DBFileUser& fileUser, DBFileUser const* p
     } const status(fileUser);
     error = fileUser.mSession.Login(fileUser, parent, credentials, account, session);
   }
-  if (error == 0) TakeOver(fileUser, account, formerName, &session, reached);
+  if (error == 0) TakeOver(fileUser, account, &session, reached);
   return error;
 }
 
 void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& account,
-                                  unistring const& formerName, MutexHolder<LongWaitMutex>* session,
-                                  FileUsers* reached) {
+                                  MutexHolder<LongWaitMutex>* session, FileUsers* reached) {
   fileUser.mTimeLastAuthenticated = DateTime::Now();
+  unistring const formerName = std::exchange(fileUser.mLoginName, fileUser.GetUserNameW());
   // An identity service may let many people in with the same account.
   bool const isOther =
       !(account == fileUser.GetUserAccountKey()) || !fileUser.GetUserNameW().CaseInsensitiveEqual(formerName);
@@ -413,6 +412,18 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
     TakeOverReferences(fileUser, formerName, reached ? *reached : first);
   }
   fileUser.NotifyCatalogChange(KNull, false);  // whoever is told reads at once
+}
+
+// An account may have got another name meanwhile. One that a service gives to several people tells of none of them, nor does that of
+// guests, whose key the host has, too.
+bool DBSession::Opening::IsSamePerson(DBFileUser const& fileUser, unistring const& formerName,
+                                      HBAbstractKey const& formerAccount) {
+  unistring const& name = fileUser.GetUserNameW();
+  if (name.CaseInsensitiveEqual(formerName)) return true;
+  if (!(formerAccount == fileUser.GetUserAccountKey()) || formerAccount == DBUserAccount::KGuestAccount())
+    return false;
+  DBUserAccount const account(fileUser, formerAccount);
+  return account.GetUserType() == DBUserAccount::kInternal && account.GetName().CaseInsensitiveEqual(name);
 }
 
 // Files that this one has opened have its former login, and the application may not even know of them. They get the login that they would

@@ -652,6 +652,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
     }
     fileUser->SetPrivileges(account, fileUser->IsLocal() && fileUser->GetAuthenticationInfo().GetType() ==
                                                                 DBAuthenticationInfo::kDefaultAdministrator);
+    fileUser->mLoginName = fileUser->GetUserNameW();
     if (isGuest) {
       // Of guests on other machines the host tells that.
       if (!fileUser->GetGuest() && mFileUsers.GetCopy().size() == 1)

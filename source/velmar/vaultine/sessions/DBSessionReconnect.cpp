@@ -5,6 +5,7 @@
 #include "DBSession.h"
 #include "support/Debug.h"
 #include "vaultine/sessions/LoginAttempts.h"
+#include "vaultine/sessions/Opening.h"
 
 namespace Velmar {
 
@@ -41,7 +42,11 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
       if (error == 0 || !IsReconnectable(error)) break;
       if (!address.empty()) error = host->Reconnect(*this, address);
     }
-    return error;
+    if (error != 0 || Opening::IsSamePerson(fileUser, fileUser.mLoginName, fileUser.GetUserAccountKey()))
+      return error;
+    host->Logout(fileUser);  // what was entered is another's, though they have the same account
+    fileUser.SetShutOut(true);
+    return DBError(kErrorWrongAccount);
   };
   DBError error = reconnect();
   // Whoever has got another password meanwhile is asked for it, and still has what he has entered.
@@ -69,6 +74,7 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
     error = reconnect();
   }
   if (error == 0) {
+    fileUser.mLoginName = fileUser.GetUserNameW();
     fileUser.mIsShutOut = false;
     fileUser.mIsOpen = true;
     fileUser.SetIsValid(true);

@@ -26,9 +26,12 @@ struct DBSession::Opening {
   static constexpr int kLogsInAgain = 2;  // its AuthStatus meanwhile
 
   // After another login: what was the former user's is nothing to this one. Files may refer to each other: each is reached once.
-  static void TakeOver(DBFileUser& fileUser, HBAbstractKey const& account, unistring const& formerName,
+  static void TakeOver(DBFileUser& fileUser, HBAbstractKey const& account,
                        MutexHolder<LongWaitMutex>* session, FileUsers* reached = nullptr);
   static void TakeOverReferences(DBFileUser& fileUser, unistring const& formerName, FileUsers& reached);
+  // Whether the file user's login is of the same person as a former one with that name and account.
+  static bool IsSamePerson(DBFileUser const& fileUser, unistring const& formerName,
+                           HBAbstractKey const& formerAccount);
 };
 
 }  // namespace Velmar
