@@ -208,6 +208,42 @@ TEST_F(GuestRightsTest, EditsOfFieldsTakeNoSerialNumbersBack) {
   EXPECT_EQ(numbers, "3 4 5 6 7 8 9 10 11 7 8 9 ");
 }
 
+// Scripts do, once they have imported records that have some. Here and at a host it takes the right to enter them.
+TEST_F(GuestRightsTest, WhoeverEntersSerialNumbersSetsTheNextOne) {
+  HBSerialKey<5> const number(FieldOf(DBRecordCursor(*file, orders), u"Number").GetKey());
+  DBPrivileges set(*file, KUnknown);
+  AllowRecords(set, orders, {DBAccess::kView});
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Cleo", u"pear", set.GetKey());
+  Guest here(engine.GetPath(), u"Cleo", u"pear");
+  Guest there(path, u"Cleo", u"pear");
+  ASSERT_EQ(here.error, 0);
+  ASSERT_EQ(there.error, 0);
+  char16_t next = u'0';
+  for (auto const& [right, level, error] : {std::tuple(DBAccess::kCreate, DBAccessLevel::kReadWrite, 0),
+                                            {DBAccess::kEdit, DBAccessLevel::kReadWrite, 0},
+                                            {DBAccess::kDelete, DBAccessLevel::kReadWrite, 9},
+                                            {DBAccess::kEdit, DBAccessLevel::kReadOnly, 201}}) {
+    DBAccess access;
+    for (DBAccess::Selector const each : {DBAccess::kView, right})
+      access.SetRowAccessLevel(each, DBAccess::kAllRows);
+    access.SetDefaultFieldAccess(level);
+    ASSERT_EQ(set.Open(), 0);
+    set.SetTableAccess(orders, access);
+    ASSERT_EQ(set.Commit(), 0);
+    for (Guest* const cleo : {&here, &there}) {
+      SCOPED_TRACE(testing::Message() << right << " " << error << " " << cleo->file->IsRemote());
+      cleo->session.ProcessNotifications();
+      unistring wanted(1, ++next);
+      EXPECT_EQ(DBField(*cleo->file, orders, number).SetNextSerialValue(wanted), error);
+      EXPECT_EQ(DBField(*file, orders, number).GetNextSerialValue() == wanted, error == 0);
+    }
+    unistring forged(u"1");
+    EXPECT_EQ(RCSerialize::NextSerialValue(*there.file, orders, number, forged, 0, RCSerialize::kStore),
+              error == 0 ? 0 : 9);
+  }
+}
+
 // Accounts and value lists change as far as the rights of a login go, also without full access.
 TEST_F(GuestRightsTest, GuestsEditWhatTheyMay) {
   DBPrivileges set(*file, KUnknown);

@@ -756,8 +756,8 @@ TEST_F(KeptBackTest, AScriptWithFullAccessLetsItsGuestChangeNothingElse) {
     });
     EXPECT_TRUE(WaitFor([] { return LongScript::sBegun != 0; }));
     unistring number(u"1");
-    EXPECT_EQ(
-        RCHostSerialize(*remote).Call(*remote, orders, KeyOf(u"Number"), number, 1, RCSerialize::kStore), 9);
+    EXPECT_EQ(RCHostSerialize(*remote).Call(*remote, orders, KeyOf(u"Cost"), number, 1, RCSerialize::kStore),
+              9);
     DBLock accounts(DBLockUser(*remote, 0), DBLock::MakePath(*remote, KAccess), kDBLockX);
     EXPECT_EQ(accounts.Lock(0), 9);
     LongScript::End();

@@ -187,6 +187,7 @@ public:
   virtual std::uint8_t GetFieldAccess(HBSerialKey<5> const& table, HBSerialKey<5> const& field) const;
   virtual bool MayUseTable(HBSerialKey<5> const& table) const;
   virtual bool MayEditRecords(HBSerialKey<5> const& table) const;
+  virtual bool MayEnterRecords(HBSerialKey<5> const& table) const;  // creates or edits them
   // Whether a privilege set names the field of one of the occurrences, and which.
   virtual bool FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables, HBSerialKey<5> const& field,
                                        unistring& name) const;

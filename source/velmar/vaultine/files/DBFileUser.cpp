@@ -781,6 +781,12 @@ bool DBFileUser::MayEditRecords(HBSerialKey<5> const& table) const {
              DBAccess::kNoRows;
 }
 
+bool DBFileUser::MayEnterRecords(HBSerialKey<5> const& table) const {
+  return MayEditRecords(table) ||
+         DBAccess(*this, mTableAliasCatalog->GetBaseTableKey(table)).GetRowAccessLevel(DBAccess::kCreate) !=
+             DBAccess::kNoRows;
+}
+
 bool DBFileUser::FindPrivilegesWithField(std::vector<HBSerialKey<5>> const& tables,
                                          HBSerialKey<5> const& field, unistring& name) const {
   HBSerialKey<7> const set = mPrivilegesCatalog->FindFieldReference(tables, field);

@@ -247,10 +247,7 @@ bool GuestContainers::MayPut(DBFileUser& fileUser, Key const& table, HBAbstractK
   if (fileUser.IsReadOnly()) return false;
   bool const isTable = !(table == KUnknown) && fileUser.GetTableCatalog().TableExists(table);
   if (fileUser.HasGlobalAccess()) return isTable || table == KUnknown;
-  DBAccess const access(fileUser, table);
-  if (!isTable ||
-      !(fileUser.MayEditRecords(table) || access.GetRowAccessLevel(DBAccess::kCreate) != DBAccess::kNoRows))
-    return false;
+  if (!isTable || !fileUser.MayEnterRecords(table)) return false;
   auto const fields = ContainerStore::GetFields(fileUser, table);
   auto const mayChange = [&](Key const& key) {
     return fileUser.GetFieldAccess(table, key) == DBField::kReadWrite ||

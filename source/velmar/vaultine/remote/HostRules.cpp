@@ -35,7 +35,7 @@ constexpr HostRules::Rule HostRules::kRules[] = {
     {14, kFile},  // what his next commit has, where it is looked at
     {70, kFile},  // commits. Each record and field with his rights, new ones where he may: RCCommitRecords
     {71, kFile},  // numbers for new records. The right to create some, and room on the disk: RCCommitRecords
-    {72, kFile},  // serial numbers. Read with the field, taken by who changes records: RCSchemaCalls
+    {72, kFile},  // serial numbers. Read and set with the field, taken by who changes records: RCSchemaCalls
     {73, kFile},  // a table follows its definition. Full access: RCSchemaCalls
     {85, kFile},  // builds an index, as anybody's find does
     {86, kFile},  // finds, and edits. Each instruction, field and record with his rights: DBQueryProgram

@@ -30,17 +30,18 @@ bool IsTable(DBFileUser const& fileUser, HBAbstractKey const& table) {
   return table.IsValidSerialKey() && IsBaseTableKey(table) && fileUser.GetTableCatalog().TableExists(table);
 }
 
-// Whoever says what the next one is edits the field. Others enter it into records.
-bool MayTakeNumbers(DBFileUser const& login, HBAbstractKey const& table, HBAbstractKey const& field,
+// Whoever may enter them also says what the next one is, as in DBField::SetNextSerialValue.
+bool MayTakeNumbers(DBFileUser const& login, HBSerialKey<5> const& table, HBSerialKey<5> const& field,
                     std::uint32_t flags) {
   OwnRights const own(login);
   if (!own) return false;
   DBFileUser const& fileUser = *own;
   if (fileUser.HasGlobalAccess()) return true;
-  if (flags == RCSerialize::kRead)
-    return fileUser.GetFieldAccess(HBSerialKey<5>(table), HBSerialKey<5>(field)) != DBField::kNoAccess;
-  if (flags & RCSerialize::kStore) return false;
-  return !fileUser.IsReadOnly() && MayChangeRecords(fileUser, HBSerialKey<5>(table));
+  std::uint8_t const access = fileUser.GetFieldAccess(table, field);
+  if (flags == RCSerialize::kRead) return access != DBField::kNoAccess;
+  if (fileUser.IsReadOnly()) return false;
+  return flags & RCSerialize::kStore ? access == DBField::kReadWrite && fileUser.MayEnterRecords(table)
+                                     : MayChangeRecords(fileUser, table);
 }
 
 // As the field has it. By a step of his own a guest could lead the numbers back, and others would get the same ones again.

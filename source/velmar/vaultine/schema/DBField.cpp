@@ -322,7 +322,7 @@ DBError DBField::SetNextSerialValue(unistring const& value) {
   if (!Exists()) return GetAccessError(kErrorNoField);
   if (!HasAnyOfOptions(kEnterSerial | kEnterSerialOnCommit)) return kErrorNotPossible;
   if (GetAccessLevel() != kReadWrite) return kErrorNoWriteAccess;
-  if (!fileUser.HasGlobalAccess() && !fileUser.MayEditRecords(GetBaseTableKey())) return kErrorAccessDenied;
+  if (!fileUser.MayEnterRecords(GetBaseTableKey())) return kErrorAccessDenied;
   unistring next = value;
   return RCSerialize::NextSerialValue(fileUser, GetBaseTableKey(), GetKey(), next, 0, RCSerialize::kStore);
 }
