@@ -1,3 +1,4 @@
+#include "DBCalcFormula.h"
 #include "ExternalTables.h"
 
 namespace Velmar {
@@ -418,6 +419,45 @@ TEST_F(DBOdbcSourceTest, SortsWhatOthersHaveMade) {
     Source().SyncAllTables(nullptr);
     EXPECT_EQ(GetAll(table, u"v"), sorted);
   }
+}
+
+// By a field that the file has, and the database doesn't.
+TEST_F(DBOdbcSourceTest, CalculatesWithItsColumns) {
+  server.Run(
+      "USE shop; CREATE TABLE goods(id INT PRIMARY KEY, price INT); INSERT INTO goods VALUES(1, 7), (2, 5)");
+  HBSerialKey<5> const goods = Import(u"goods");
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(goods);
+  ASSERT_EQ(fields.Open(), 0);
+  for (auto const& [name, type, formula] :
+       {std::tuple(u"twice", kDataNumber, u"price * 2"), {u"called", kDataText, u"GetFieldName ( Self )"}}) {
+    DBField field(fields, KUnknown);
+    ASSERT_EQ(field.Create(), 0);
+    ASSERT_EQ(field.SetName(name), 0);
+    field.SetFieldType(DBField::kCalculation);
+    field.SetDataType(type);
+    EXPECT_EQ(
+        field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(formula), DBCalcFormula::kAllowSelf), 0);
+    ASSERT_EQ(field.Commit(), 0);
+  }
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(GetAll(goods, u"twice"), "14 10 ");
+  EXPECT_EQ(GetAll(goods, u"called"), "goods::called goods::called ");
+  DBTransaction changes;
+  DBRecordCursor first(*file, goods, HBSerialKey<9>(1));
+  EXPECT_EQ(Put(changes, first, u"price", u"4"), 0);
+  EXPECT_EQ(Get(first, u"twice"), "8");
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetAll(goods, u"twice"), "8 10 ");
+  DBExpressionEnv const env(file.get());
+  DBData result;
+  EXPECT_EQ(VQL::ExecuteFileSQLTextResult(&env, Text(u"SELECT id FROM goods WHERE twice > 9 ORDER BY twice"),
+                                          Text(), DBDataVect(), result, u',', u' '),
+            0);
+  EXPECT_EQ(result.GetAsText().AsUnistring(), u"2");
+  EXPECT_EQ(Source().Reconnect(), 0);
+  EXPECT_EQ(GetAll(goods, u"twice"), "8 10 ");
 }
 
 TEST_F(DBOdbcSourceTest, GoesWhereItsReferenceLeadsByNow) {

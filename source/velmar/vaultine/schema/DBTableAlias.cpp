@@ -314,10 +314,8 @@ std::vector<DBTableAliasCatalog::Place> DBTableAliasCatalog::GetPlaces(HBAbstrac
 }
 
 HBSerialKey<5> DBTableAliasCatalog::GetFirstTableAliasKey(HBAbstractKey const& baseTable) {
-  for (Place const& place : GetPlaces(baseTable)) {
-    if (place.file == KLocalToFile) return place.alias;
-  }
-  return KUnknown;
+  std::vector<HBSerialKey<5>> const all = GetAllLocalTableAliases(baseTable);
+  return all.empty() ? HBSerialKey<5>(KUnknown) : all.front();
 }
 
 DBFileUser& DBTableAliasCatalog::GetBaseFileUser(HBAbstractKey const& key) const {
