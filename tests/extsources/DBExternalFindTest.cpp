@@ -388,6 +388,15 @@ TEST_F(DBExternalFindTest, TellsNothingHidden) {
   };
   EXPECT_EQ(countUnpaid(*file), 1);
   EXPECT_EQ(countUnpaid(*clerk), 0);
+
+  // Nor which other tables there are.
+  server.Run("CREATE TABLE shop.dismissals(id INT PRIMARY KEY)");
+  Import(u"dismissals");
+  his.ProcessNotifications();
+  std::string names;
+  DBCatalog::DBMemberIterator tables(clerk->GetTableAliasCatalog(), DBCatalog::kByName);
+  while (tables.Next()) names += tables.Current().GetName().ToUTF8() + " ";
+  EXPECT_EQ(names, "staff ");
 }
 
 // The file may have the table again, and the database has never lost it. Neither gets it a column.

@@ -219,9 +219,9 @@ DBTableAliasCatalog::DBTableAliasCatalog(DBFileUser& fileUser)
 bool DBTableAliasCatalog::HasAccessToMember(HBAbstractKey const& key) const {
   DBFileUser& fileUser = GetFileUser();
   if (DBTableAlias(const_cast<DBTableAliasCatalog&>(*this), key).IsExternalTable()) {
-    // The file that has the table decides.
+    // The file that has the table decides. Those of external sources are this one's.
     DBTableProxy const& proxy = fileUser.GetTableProxy(key);
-    return &proxy.GetFileUser() == &fileUser || proxy.GetFileUser().MayUseTable(proxy.GetTableKey());
+    return proxy.GetFileUser().MayUseTable(proxy.GetTableKey());
   }
   return fileUser.HasGlobalAccess() || fileUser.MayUseTable(HBSerialKey<5>(key));
 }
