@@ -5,6 +5,7 @@
 
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
+#include "DBFileReference.h"
 #include "DBTempTableMgr.h"
 #include "SchemaTest.h"
 
@@ -127,21 +128,34 @@ TEST_F(DBTableAliasTest, HasOnlyTheWaysThatRelationshipsHaveCommitted) {
 }
 
 TEST_F(DBTableAliasTest, FollowsTheNameOfItsTable) {
+  DBFileReference reference(*user, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Source"), 0);
+  reference.SetDsn(u"source");
+  ASSERT_EQ(reference.Commit(), 0);
+  HBSerialKey<5> const source(reference.GetKey());
   DBSchema schema(*user);
+  DBTableCatalog& tables = schema.GetTableCatalog();
   HBSerialKey<5> const table = AddTable(schema, u"Invoices");
   HBSerialKey<5> const other = AddTable(schema, u"Others");
   for (char16_t const* const name : {u"Invoices 2", u"Invoices3", u"Invoices Old", u"Invoices  2"})
     AddAlias(schema, table, name);
   AddAlias(schema, other, u"Invoices 7");
-  ASSERT_EQ(Change<DBTable>(schema.GetTableCatalog(), table,
-                            [](DBTable& member) { EXPECT_EQ(member.SetName(u"Bills"), 0); }),
-            0);
-  ASSERT_EQ(
-      schema.GetTableAliasCatalog().UpdateAliasNames(DBTable(schema.GetTableCatalog(), table), u"Invoices"),
-      0);
+  AddAlias(schema, table, u"Invoices 8", source);  // another file's
+  DBTable external(tables, KUnknown);
+  ASSERT_EQ(external.Create(), 0);
+  ASSERT_EQ(external.SetName(u"Goods"), 0);
+  external.SetFileRefKey(source);
+  ASSERT_EQ(external.Commit(), 0);
+  AddAlias(schema, external.GetKey(), u"Goods 2", source);
+  for (auto const& [key, former, name] :
+       {std::tuple(table, u"Invoices", u"Bills"), {external.GetKey(), u"Goods", u"Wares"}}) {
+    ASSERT_EQ(Change<DBTable>(tables, key, [&](DBTable& member) { EXPECT_EQ(member.SetName(name), 0); }), 0);
+    ASSERT_EQ(schema.GetTableAliasCatalog().UpdateAliasNames(DBTable(tables, key), former), 0);
+  }
   ASSERT_EQ(schema.Commit(), 0);
   EXPECT_EQ(Names(user->GetTableAliasCatalog(), DBCatalog::kByKey),
-            "Bills, Others, Bills 2, Bills3, Invoices Old, Invoices  2, Invoices 7");
+            "Bills, Others, Bills 2, Bills3, Invoices Old, Invoices  2, Invoices 7, Invoices 8, Wares 2");
 }
 
 TEST_F(DBTableAliasTest, DuplicateHasTheTableButNotTheRelationships) {

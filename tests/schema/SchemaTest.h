@@ -65,11 +65,12 @@ protected:
     return member.Commit();
   }
 
-  static HBSerialKey<5> AddAlias(DBSchema& schema, HBSerialKey<5> const& table, unistring const& name) {
+  static HBSerialKey<5> AddAlias(DBSchema& schema, HBSerialKey<5> const& table, unistring const& name,
+                                 HBSerialKey<5> const& file = KLocalToFile) {
     DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
     DBTableAlias alias(aliases, KUnknown);
     EXPECT_EQ(aliases.Open(), 0);
-    EXPECT_EQ(alias.Create(table), 0);
+    EXPECT_EQ(alias.Create(table, file), 0);
     EXPECT_EQ(alias.SetName(name), 0);
     EXPECT_EQ(alias.Commit(), 0);
     return alias.GetKey();

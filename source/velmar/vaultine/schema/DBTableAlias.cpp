@@ -348,11 +348,12 @@ DBError DBTableAliasCatalog::UpdateAliasNames(DBTable const& table, unistring co
   if (DBError const error = Open(); error != 0) return error;
   unistring const newName = table.GetName();
   if (newName == oldName) return 0;
+  HBSerialKey<5> const file = table.GetFileRefKey();
   DBMemberTypedIterator<DBTableAlias> aliases(*this, kByKey);
   aliases.SetIgnorePrivileges(true);
   while (DBTableAlias* const alias = aliases.GetNext()) {
     unistring const name = alias->GetName();
-    if (!(alias->GetBaseTableKey() == table.GetKey()) || alias->IsExternalTable() ||
+    if (!(alias->GetBaseTableKey() == table.GetKey()) || !(alias->GetBaseTableFileKey() == file) ||
         !name.starts_with(oldName))
       continue;
     unistring const rest = name.substr(oldName.size());
