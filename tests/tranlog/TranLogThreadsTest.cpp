@@ -470,7 +470,7 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
   EXPECT_EQ(RunInChild([&](HBFile& file) {
               auto const events = std::make_shared<MsgQ>();
               EngineEventSender::SetEngineEventQ(events);
-              enum : int { kRecoveryStarts = 110, kWaitsForKey = 112 };
+              enum : int { kRecoveryStarts = 110, kWaitsForKey = 112, kLogStarted = 117 };
               auto const isNext = [&](int event) {
                 std::unique_ptr<Msg> const told(events->TryGetMsg());
                 return told && told->GetCode() == event;
@@ -480,6 +480,10 @@ TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
               AnswerWithPassPhrase();
               if (file.Open(File::kPermissionReadWrite) != 0) return 1;
               if (!isNext(kRecoveryStarts)) return 5;
+              bool hasStarted = false;
+              while (std::unique_ptr<Msg> const told{events->TryGetMsg()})
+                hasStarted = hasStarted || told->GetCode() == kLogStarted;
+              if (!hasStarted) return 6;
               HBPosition root;
               root.SetAnchorToRoot(&file);
               char value[32];

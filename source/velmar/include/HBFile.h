@@ -232,6 +232,7 @@ public:
   bool GetFirstFreePageAndRemove(std::uint32_t& page);
   bool IsFreePage(std::uint32_t page) const;
   bool IsFreeListClear() const;
+  std::uint32_t CountPages();  // of the file as it lies on the disk
   std::uint32_t GetLastPageNum(bool lock) const;
   std::uint32_t GetLastPageNumAndInc(bool lock);
   void SetLastPageNum(std::uint32_t page, bool lock);

@@ -54,7 +54,7 @@ public:
     if (file.IsFreeListClear()) return 0;
     if (hasFile) return HPosChange::RemoveFreePages(file, nullptr);
     // After a large deletion this takes long. Whoever stops it has a file that is verified when it is opened again.
-    Task task(kFreeingPages, Task::kCancellable, 0, file.GetLastPageNum(true));
+    Task task(kFreeingPages, Task::kCancellable, 0, file.CountPages());
     task.Begin(file.GetPath().GetUserEntryFormat());
     return HPosChange::RemoveFreePages(file, &task);
   }

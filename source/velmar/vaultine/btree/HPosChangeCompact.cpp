@@ -56,7 +56,7 @@ Error HPosChange::MergeThinPages(HBFile& file, std::uint32_t& pagesFreed) {
   pagesFreed = 0;
   if (!file.IsOpen()) return kErrorFileNotOpen;
   if (Error reason; file.IsReadOnly(reason)) return reason;
-  Task task(kMergingPages, Task::kCancellable, 0, file.GetLastPageNum(true));
+  Task task(kMergingPages, Task::kCancellable, 0, file.CountPages());
   task.Begin(file.GetPath().GetUserEntryFormat());
   std::uint32_t passed = 0;
   std::uint32_t written = 0;
@@ -142,7 +142,7 @@ Error HPosChange::OrderSome(std::uint16_t level, HBKey<255>& from, std::uint32_t
 Error HPosChange::OrderPages(HBFile& file) {
   if (!file.IsOpen()) return kErrorFileNotOpen;
   if (Error reason; file.IsReadOnly(reason)) return reason;
-  Task task(kOrderingPages, Task::kCancellable, 0, file.GetLastPageNum(true));
+  Task task(kOrderingPages, Task::kCancellable, 0, file.CountPages());
   task.Begin(file.GetPath().GetUserEntryFormat());
   if (Error const error = RemoveFreePages(file, &task); error != 0) return error;
   std::uint16_t level = 0;

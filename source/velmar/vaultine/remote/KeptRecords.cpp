@@ -75,10 +75,10 @@ std::shared_ptr<HBFile> OpenFile(KeptRecords::Place const& place, std::uint32_t 
 }
 
 // It may not take what others need.
-bool HasRoom(HBFile const& file) {
+bool HasRoom(HBFile& file) {
   constexpr std::uint64_t kMost = std::uint64_t{1} << 30;
   constexpr std::uint64_t kLeastFree = std::uint64_t{1} << 30;
-  return std::uint64_t{file.GetLastPageNum(true)} * file.GetPageSize() < kMost &&
+  return std::uint64_t{file.CountPages()} * file.GetPageSize() < kMost &&
          file.GetFreeSpaceOnVol() >= kLeastFree;
 }
 

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
+#include <utility>
 
 #include "DBTaskKind.h"
 #include "HBEncryptionInfo.h"
@@ -163,6 +165,22 @@ bool HBFile::IsFreePage(std::uint32_t page) const {
 bool HBFile::IsFreeListClear() const {
   MutexHolder lock(mFreeListMutex);
   return mFreeList.IsEmpty();
+}
+
+void HBFile::GrabFreeListMutexes(HBFile* first, HBFile* second, Thread* /*thread*/) {
+  if (std::less<>()(second, first)) std::swap(first, second);
+  if (first) first->mFreeListMutex.Grab();
+  if (second && second != first) second->mFreeListMutex.Grab();
+}
+
+void HBFile::ReleaseFreeListMutexes(HBFile* first, HBFile* second, Thread* /*thread*/) {
+  if (first) first->mFreeListMutex.Release();
+  if (second && second != first) second->mFreeListMutex.Release();
+}
+
+std::uint32_t HBFile::CountPages() {
+  std::uint32_t pages = 0;
+  return GetPagedEOF(pages, HPage::kBlockSize) == 0 ? pages : 0;
 }
 
 std::uint32_t HBFile::GetLastPageNum(bool lock) const {

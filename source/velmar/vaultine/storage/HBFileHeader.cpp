@@ -215,8 +215,12 @@ std::uint8_t HBFile::ReadCleanCloseAndSCN() {
 bool HBFile::IsHBAMFile(UniversalPath const& path) {
   if (HBEngine::sEngine && HBEngine::sEngine->IsFileOpen(path)) return true;
   HBFile probe(path);
-  probe.SetOpeningFlags(kOpenAllowEncryptedData);
-  return probe.Open(kPermissionProbe) == 0 && probe.GetHBType() == kCurrentFormat;
+  if (probe.File::Open(kPermissionProbe) != 0)
+    return false;  // of whose pages nothing is read, and so no key is asked for
+  bool const isOne = probe.SetHBType() == 0 && probe.GetHBType() == kCurrentFormat && !probe.HasNoPages();
+  probe.mType = kNotYetOpened;
+  static_cast<void>(probe.File::Close());
+  return isOne;
 }
 
 bool HBFile::GetDBInfo(UniversalPath const& path, unistring& name, std::uint64_t& scn, std::int64_t& eof,

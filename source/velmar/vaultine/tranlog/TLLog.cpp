@@ -28,6 +28,9 @@ constexpr int kConfigured = 116;
 constexpr int kStarted = 117;
 constexpr int kNotStarted = 118;
 constexpr int kDisabled = 119;
+constexpr int kFolderSet = 122;
+constexpr int kMegabytesSet = 123;
+constexpr int kFileCountSet = 124;
 
 constexpr int kMostProcesses = 64;
 // A file of the ring goes on being used only as long as the next one is needed, so that the log stays where the disk
@@ -82,9 +85,10 @@ Error TLLog::Startup() {
   if (error != 0) {
     DebugPrint(2) << "The transaction log could not be started in " << mFolder.GetPath().GetUserEntryFormat()
                   << ", error " << error.GetCode();
-    SendFailure(error);
     mRing.clear();
   }
+  mStart = error;
+  mHasToldStart = false;
   mDisabled = error != 0;
   if (error == 0) {
     mWriter = std::make_unique<TLThread>(u"TLFlushThread", [this] { WriteLate(); });
@@ -92,9 +96,21 @@ Error TLLog::Startup() {
   }
   mIsRunning = true;
   sLog = this;
-  if (error == 0) EngineEventSender::Send(kConfigured, 0);
-  EngineEventSender::Send(error == 0 ? kStarted : kNotStarted, 0);
   return error;
+}
+
+// With the first file: before the engine has started nobody can listen.
+void TLLog::TellStart() {
+  if (mHasToldStart.exchange(true)) return;
+  if (mStart == 0) {
+    EngineEventSender::Send(kFolderSet, mFolder.GetPath(), 0, 0);
+    EngineEventSender::Send(kMegabytesSet, static_cast<std::uint32_t>(mFileSize >> 20), 0, 0);
+    EngineEventSender::Send(kFileCountSet, static_cast<std::uint32_t>(mRing.size()), 0, 0);
+    EngineEventSender::Send(kConfigured, 0);
+  } else {
+    SendFailure(mStart);
+  }
+  EngineEventSender::Send(mStart == 0 ? kStarted : kNotStarted, 0);
 }
 
 // Processes that run side by side have rings of their own: the first in the folder itself, others in those below it
@@ -162,6 +178,7 @@ void TLLog::Shutdown() {
 
 void TLLog::Attach(HBFile& file) {
   if (!mIsRunning) return;
+  TellStart();
   std::lock_guard const lock(mMutex);
   file.TLSetManager(mFiles.emplace_back(std::make_unique<TLHBFile>(*this, file)).get());
   file.SetTranLogEnable(true);

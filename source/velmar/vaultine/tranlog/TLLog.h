@@ -57,6 +57,7 @@ private:
   Error ClaimFolder();
   Error OpenRing();
   void Serve(TLHBFile& file, std::unique_lock<std::mutex>& lock);
+  void TellStart();
   void MakeRound(std::unique_lock<std::mutex>& lock);
   void WriteLate();
   void Checkpoint();
@@ -76,6 +77,8 @@ private:
   std::vector<RingFile> mRing;  // this and the next belong to who makes a round
   std::size_t mCurrent = 0;
   std::atomic<bool> mDisabled{true};
+  Error mStart;  // whether that has succeeded
+  std::atomic<bool> mHasToldStart{true};
 
   std::mutex mMutex;
   std::condition_variable mRoundEnded;
