@@ -138,15 +138,17 @@ DBError DBCascader::Hold(Table& table, DBAbstractRidList& rows) {
   DBTempRidList left(table.cursor.GetRecordFileUser());
   DBRidListIter iterator(rows);
   Task task(kDeletingRecords, Task::kCancellable, 0, 0);
-  if (!rows.HasOneRid()) task.Begin();
+  if (rows.GetCount() > 1) task.Begin();
   for (HBSerialKey<9> row; iterator.NextRid(row);) {
-    if (!table.rows.empty() && !task.Continue()) return kErrorCancelled;
     bool isLeftOut = false;
     if (DBError const error = HoldRow(table, row, isLeftOut); error != 0) return error;
     if (isLeftOut) {
       left.Add(row);
     } else {
       table.rows.push_back(row.GetValue());
+      // An application that is told of it may end the transaction.
+      bool const isHeld = mTransaction.IsHeld(table.cursor);
+      if (!task.Continue() || isHeld != mTransaction.IsHeld(table.cursor)) return kErrorCancelled;
     }
   }
   if (!left.IsClear()) rows.PruneRids(left);

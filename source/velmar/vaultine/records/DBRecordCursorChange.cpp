@@ -556,15 +556,16 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
   Task task(kDeletingRecords, Task::kCancellable, 0, 0);
   if (rows.size() > 1) task.Begin();
   for (std::uint64_t const number : rows) {
-    if (!held.empty() && !task.Continue()) {
-      error = kErrorCancelled;
-      break;
-    }
     row.Set(HBSerialKey<9>(number));
     bool const wasHeld = transaction.IsHeld(row);
     error = row.HoldRow(transaction, kToDelete);
     if (error != 0) break;
     if (!wasHeld) held.push_back(number);
+    // An application that is told of it may end the transaction.
+    if (bool const isHeld = transaction.IsHeld(row); !task.Continue() || isHeld != transaction.IsHeld(row)) {
+      error = kErrorCancelled;
+      break;
+    }
   }
   // With the locks came what others had edited before. Whoever hears of that may also have ended the transaction, and what it held.
   bool const isOutdated =

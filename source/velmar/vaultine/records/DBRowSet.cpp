@@ -1,12 +1,16 @@
 #include "DBRowSet.h"
 
 #include <algorithm>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "DBCalc.h"
 #include "DBCalcFormula.h"
 #include "DBCursor.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBFunction.h"
 #include "DBKeys.h"
 #include "DBRecordCursor.h"
 #include "DBRelatedSet.h"
@@ -100,16 +104,27 @@ public:
   }
 
 private:
-  // The options of a field tell nothing of what functions of the file read, and formulas in texts.
+  // The options of a field tell nothing of what functions of the file read, nor formulas in texts.
   static bool CallsOthers(DBField const& field) {
     DBCalcFormula const* const formula = field.GetCalculationCode(DBField::kFieldFormula);
-    if (!formula) return false;
-    BufferSwapIStream stream(formula->GetPolish().data(), formula->GetPolish().size());
+    std::vector<HBSerialKey<5>> functions;
+    return formula && ReadsVariables(field.GetFileUser(), formula->GetPolish(), functions);
+  }
+  static bool ReadsVariables(DBFileUser& fileUser, std::string_view polish,
+                             std::vector<HBSerialKey<5>>& functions) {
+    BufferSwapIStream stream(polish.data(), polish.size());
     DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
-    return tree && !tree->ForEach([](DBCalc const& node) {
+    return tree && !tree->ForEach([&](DBCalc const& node) {
       std::uint16_t const opcode = node.GetOpcode();
-      return opcode != DBCalc::kDBFncCallOp && opcode != DBCalc::kDBTailCallOp &&
-             opcode != DBCalc::kEvaluateOp;
+      if (opcode == DBCalc::kEvaluateOp || opcode == DBCalc::kDBScopedVarOp) return false;
+      if (opcode != DBCalc::kDBFncCallOp && opcode != DBCalc::kDBTailCallOp) return true;
+      auto const& called = node.Get<HBSerialKey<5>>();
+      if (std::find(functions.begin(), functions.end(), called) != functions.end()) return true;
+      functions.push_back(called);
+      std::string body;
+      std::uint16_t arity = 0;
+      return DBFunction(fileUser.GetFunctionCatalog(), called).GetBody(body, arity) &&
+             !ReadsVariables(fileUser, body, functions);
     });
   }
   void Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field) {
