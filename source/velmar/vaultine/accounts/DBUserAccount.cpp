@@ -87,6 +87,7 @@ DBError DBUserAccount::Open(bool ignoreCheckOut) {
 }
 
 DBError DBUserAccount::Create(HBAbstractKey const* key) {
+  mOwnPassword.reset();
   return HasSufficientAccess() ? DBCatalogMember::Create(key) : kErrorNeedsFullAccess;
 }
 

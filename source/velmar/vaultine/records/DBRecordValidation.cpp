@@ -143,7 +143,10 @@ DBError DBRecordCursor::ValidateByValueList(DBData const& value, DBField const& 
   DBValueListIterPtr const list(DBValueList(field.GetFileUser(), key), *this, field.GetDataType(), locale,
                                 true);
   for (TextIterator line(value.GetAsText().View(), locale); line.GetNextValue();) {
-    if (!list->IsValuePresent(Text(line.GetValue()))) return kErrorNotInValueList;
+    if (list->IsValuePresent(Text(line.GetValue()))) continue;
+    // One that can't be read says nothing of the value.
+    DBError const& failure = list->GetStatus();
+    return failure == kErrorFileClosed || IsLoss(failure) ? failure : DBError(kErrorNotInValueList);
   }
   return 0;
 }

@@ -31,7 +31,9 @@ bool AppendStored(std::string& values, DBData& value, DBFileUser const& fileUser
   return size.has_value();
 }
 
-bool EndsStatement(DBError const& error) { return error == kErrorDiskFull || IsLoss(error); }
+bool EndsStatement(DBError const& error) {
+  return error == kErrorDiskFull || error == kErrorFileClosed || IsLoss(error);
+}
 
 DBData ReadValue(DBRecordCursor const& record, DBFieldSpec const& place, DBField const& field) {
   DBData value;
