@@ -98,6 +98,21 @@ TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
   EXPECT_EQ(DBRecordCursor(*user, orders).Create(transaction), 200);
 }
 
+// Whoever has been asked to leave saves by them.
+TEST_F(DBAccessTest, FormulasDecideAsEverInAFileThatIsAboutToClose) {
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          Allow(set);
+          Limit(set, DBAccess::kView, u"Customer = Get ( AccountName )");
+        }));
+  file->SetAboutToClose();
+  EXPECT_EQ(GetOrders(*user),
+            (Orders{"1 Ann 3 x 7 = 21", "#200 #200 #200 x #200 = #200", "3 Ann 1 x 100 = 100"}));
+  DBTempRidList found(*user);
+  found.AddRange(HBSerialKey<9>(1), 3);
+  found.FilterByAccess(*user, orders);
+  EXPECT_EQ(found.GetCount(), 2);
+}
+
 TEST_F(DBAccessTest, CursorsThatGetAnothersPlaceShowWhatHasStayedVisible) {
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
           Allow(set);

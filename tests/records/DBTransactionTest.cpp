@@ -1172,6 +1172,28 @@ TEST_F(DBTransactionTest, NeedsSpaceOnTheDisk) {
   EXPECT_EQ(GetOrders(*file), before);
 }
 
+// Everybody has been asked to leave. What they have entered is stored as ever, and they begin nothing new.
+TEST_F(DBTransactionTest, StoresWhatWasEnteredInAFileThatIsAboutToClose) {
+  AddFields({{u"Code", kDataText, 0, DBField::kUnique}});
+  DBTransaction transaction;
+  DBRecordCursor first(*file, orders, HBSerialKey<9>(1));
+  DBRecordCursor made(*file, orders);
+  ASSERT_EQ(made.Create(transaction), 0);
+  for (auto const& [name, value] : {std::pair(u"Quantity", u"4"), {u"Price", u"5"}, {u"Code", u"A"}})
+    ASSERT_EQ(Put(made, transaction, name, value), 0);
+  ASSERT_EQ(Put(first, transaction, u"Code", u"A"), 0);
+  file->SetAboutToClose();
+  EXPECT_EQ(transaction.Commit(), 504);
+  ASSERT_EQ(Put(first, transaction, u"Code", u"B"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21", "2 Ben 2 x 5 = 10", "3  4 x 5 = 20"}));
+  EXPECT_EQ(first.OpenRow(transaction), 100);
+  ChangeField(u"Total", [](DBField& total) {
+    EXPECT_EQ(total.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"Quantity + Price")), 0);
+  });
+  EXPECT_EQ(Get(first, u"Total"), "10");
+}
+
 // What was stored there would go with the last who has the file open.
 TEST_F(DBTransactionTest, StoresNothingMoreInADeletedFile) {
   ASSERT_EQ(engine.GetPath().Delete(), 0);

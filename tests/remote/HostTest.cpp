@@ -898,6 +898,38 @@ TEST_F(HostTest, GuestsAreToldBeforeAFileCloses) {
   EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 802) << "nobody shares it any more";
 }
 
+// Also one whose line breaks meanwhile. Nobody else gets in.
+TEST_F(HostTest, GuestsSaveBeforeTheyLeave) {
+  DBPrivileges clerks(*file, KUnknown);
+  LimitRecords(clerks, orders, {DBAccess::kView}, DBAccess::kEdit, u"Price < 50");
+  ASSERT_EQ(clerks.Commit(), 0);
+  AddGuest(u"Cleo", u"tulip", HBSerialKey<7>(clerks.GetKey()));
+  HearingSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Cleo", u"tulip"}), 0);
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  {
+    DBTransaction changes;
+    DBRecordCursor order(*remote, orders);
+    ASSERT_TRUE(order.GetNext());
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"4"), 0);
+    EXPECT_EQ(host->PolitelyCloseFileUser(file, u"Inventory at six", 5, false, true), 823);
+    remote->GetMainFile()->GetConnection()->Disconnect();
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    ASSERT_EQ(changes.RelockRecords(), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+  }
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 4 x 7 = 28");
+
+  RCOpen::File found;
+  EXPECT_EQ(RCOpen(Connect()).Call(path, u"", found), kErrorDoesNotExist);
+  std::shared_ptr<DBFileUser> other;
+  EXPECT_EQ(DBSession().OpenFileUser(other, engine.GetPath()), 803);
+  EXPECT_EQ(hers.CloseFileUser(remote), 0);
+  EXPECT_EQ(host->PolitelyCloseFileUser(file, u"Inventory at six", 5, false, true), 0);
+  EXPECT_FALSE(file);
+}
+
 // A thread that still works for him may be the last to know him, and what he follows lies with the file. That his line has gone ends
 // nothing of the file, which needs no verification when somebody opens it again.
 TEST_F(HostTest, AGuestMayBeTheLastWhoHasTheFile) {

@@ -1448,6 +1448,22 @@ TEST_F(VQLQueryTest, WhatStatementsHaveGivenStaysWhileTheOtherFileIsClosed) {
   EXPECT_EQ(lastError, kErrorFileClosed);
 }
 
+// Everybody has been asked to leave, and formulas of what they save may look there for the first time.
+TEST_F(VQLQueryTest, StatementsOnlyReadInFilesThatAreAboutToClose) {
+  std::shared_ptr<DBFileUser> people;
+  AddBuyers(people);
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.OpenFileUser(people, engine.GetPath("People.jkd12")), 0);
+  people->SetAboutToClose();
+  file->SetAboutToClose();
+  EXPECT_EQ(Ask("SELECT i.name, b.name FROM items i JOIN buyers b ON b.id = i.id"), "nail,Ann|saw,Łucja");
+  for (char const* const sql : {"INSERT INTO items (id) VALUES (4)", "DELETE FROM items"}) {
+    Ask(sql);
+    EXPECT_EQ(lastError, kErrorFileClosed) << sql;
+  }
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "3");
+}
+
 TEST_F(VQLQueryTest, OldStatementsKnowThatTablesHaveChanged) {
   VQLParserDriver driver(u"SELECT id FROM items", *file);
   ASSERT_EQ(driver.ParseQuery(), 0);

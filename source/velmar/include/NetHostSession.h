@@ -27,7 +27,8 @@ public:
   virtual bool IsOAuthLoginRequired(DBFile const*) const { return false; }
 
   // Closes a file unless it has guests (823), who are told then that they are to leave. With `abort` nobody gets in any more,
-  // and they are told whatever kept the file open. The value and the flag are for the application that tells its user.
+  // and they are told whatever kept the file open; who has it still saves what he has begun. The value and the flag are for the
+  // application that tells its user.
   DBError PolitelyCloseFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& message,
                                 std::uint16_t value, bool flag, bool abort);
   // Ends the sharing of a file. Its guests have five seconds to leave, or half of that when it has to be quick.

@@ -35,7 +35,7 @@ public:
     mCursor.Set(row);
     return mAccess.HasRowAccess(DBAccess::kView, &mCursor);
   }
-  bool IsInterrupted() override { return mCursor.GetRecordFileUser().IsAboutToClose(); }
+  bool IsInterrupted() override { return !mCursor.GetRecordFileUser().HasFile(); }
 
 private:
   DBAccess const mAccess;

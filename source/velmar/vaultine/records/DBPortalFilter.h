@@ -43,7 +43,7 @@ public:
     FixPt const& number = value->GetAsNumber();
     return !number.IsNaN() && !number.IsZero();
   }
-  bool IsInterrupted() override { return mCursor.GetRecordFileUser().IsAboutToClose(); }
+  bool IsInterrupted() override { return !mCursor.GetRecordFileUser().HasFile(); }
 
 private:
   DBFilterCalc& mFilter;

@@ -485,7 +485,7 @@ DBError DBRecordCursor::GetReadAccess() const {
 }
 
 DBError DBRecordCursor::GetAccessError(int code, DBField const& field) const {
-  if (!mFileUser->HasFile() || mFileUser->IsAboutToClose()) return mFileUser->WhyClosed();
+  if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   if (DBError const status = mProxy->GetStatus(); status != 0) return status;
   if (!field.Exists()) return kErrorNoField;
   bool const isOfField = code == kErrorNoWriteAccess || code == kErrorNoReadAccess;
@@ -504,10 +504,10 @@ bool DBRecordCursor::IsSameTableAlias(HBSerialKey<5> const& table) const {
 
 // Most readings are of a stored value in a record that is at hand. False where there is more to be asked.
 bool DBRecordCursor::IsStoredAtHand(DBFieldSpec const& spec, DBField const& field) const {
-  bool const isAtHand =
-      mIsSetUp && (mFlags & (kReadGranted | kIgnorePrivileges)) && spec.GetRepetition() == 1 &&
-      (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
-      mTableStamp == mProxy->GetDirtyCount() && mFileUser->HasFile() && !mFileUser->IsAboutToClose();
+  bool const isAtHand = mIsSetUp && (mFlags & (kReadGranted | kIgnorePrivileges)) &&
+                        spec.GetRepetition() == 1 &&
+                        (spec.GetTableKey() == mTable || spec.GetTableKey() == mOwnAlias) &&
+                        mTableStamp == mProxy->GetDirtyCount() && mFileUser->HasFile();
   if (!isAtHand) return false;
   FieldPlan const& plan = GetPlan(field);
   return plan.isReadable && plan.key == spec.GetFieldKey() && !(mWorking && mWorking->FindStale(plan.key));
@@ -550,7 +550,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   DBField::FieldDefinition const& definition = field.GetFieldDefinition();
   value.Clear(static_cast<DBDataType>(definition.dataType));
   value.SetFileUser(mFileUser);  // numbers and dates become texts as those do that lie in the file
-  if (!mFileUser->HasFile() || mFileUser->IsAboutToClose()) return mFileUser->WhyClosed();
+  if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTableAlias(spec.GetTableKey())) {
     if (!isGlobal) {

@@ -145,7 +145,7 @@ bool DBRowReader::Read(std::uint64_t row, bool wasCurrent) {
   constexpr std::size_t kMost = 512;
   mRowsAtOnce = wasCurrent ? std::min(mRowsAtOnce * 4, kMost) : fewest;
   DBFileUser& fileUser = mCursor.GetRecordFileUser();
-  if (!fileUser.HasFile() || fileUser.IsAboutToClose() || !Prepare()) return false;
+  if (!fileUser.HasFile() || !Prepare()) return false;
   mFileStamp = fileUser.GetMainFile()->GetRecordStamp();
   mAt = 0;
   if (mMoment != Moment::kAny) {
@@ -188,8 +188,7 @@ bool DBRowReader::FindRows(std::size_t field, std::uint64_t& next,
   DBFileUser& fileUser = mCursor.GetRecordFileUser();
   DBTableProxy& proxy = mCursor.GetTableProxy();
   if (typeid(fileUser) != typeid(DBFileUser) || proxy.HasHeldRows() || proxy.IsForeignTable()) return false;
-  if (!fileUser.HasFile() || fileUser.IsAboutToClose() || !Prepare() || mFields[field].column < 0)
-    return false;
+  if (!fileUser.HasFile() || !Prepare() || mFields[field].column < 0) return false;
   mReader.Find(next, kMost, static_cast<std::size_t>(mFields[field].column), skips, found);
   return true;
 }

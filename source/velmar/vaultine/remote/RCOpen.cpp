@@ -84,7 +84,9 @@ DBError RCOpen::Find(UniversalPath const& path, std::uint64_t incarnation, unist
     UniversalPath const own = file->GetUniversalPath();
     bool const isWanted = own.GetBasename().CaseInsensitiveEqual(wanted) &&
                           (isBaseName || own.GetName().CaseInsensitiveEqual(name));
-    if (!isWanted || !file->HasFile() || file->IsMarkedExclusive()) continue;
+    bool const isOpen = file->HasFile() && !file->IsMarkedExclusive();
+    // Whoever has lost it may have something to save there.
+    if (!isWanted || !isOpen || (file->IsAboutToClose() && incarnation == 0)) continue;
     bool const isJustThat = incarnation != 0 ? file->GetMainFile()->GetIncarnationID() == incarnation
                                              : own.GetBasename() == wanted;
     if (!found || isJustThat) found = file;

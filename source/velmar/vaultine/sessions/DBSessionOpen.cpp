@@ -190,7 +190,7 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
       if (found && IsLost(*file)) return true;
       bool const isWanted = file->IsLocal() ? identifier != 0 && file->GetOpenedIdentifier() == identifier
                                             : IsSameHosted(path, file->GetPath());
-      if (isWanted && !file->IsAboutToClose()) found = file;
+      if (isWanted) found = file;
       return !found || IsLost(*found);
     });
     if (found && !IsLost(*found)) break;
@@ -208,7 +208,7 @@ DBFile* DBSession::FindSameFile(DBFile const& opened) const {
             ? file->IsLocal() && file->GetOpenedIdentifier() == opened.GetOpenedIdentifier()
             : IsSameAtHost(*file, opened) && !IsLost(*file) &&
                   (file->GetConnection() == opened.GetConnection() || file->GetFileUserBySession(this));
-    if (isSame && !file->IsAboutToClose()) found = file;
+    if (isSame) found = file;
     return !found;
   });
   return found;
@@ -499,7 +499,9 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
                          !(credentials == mine->GetAuthenticationInfo());
     return isOther ? kErrorInUse : 0;
   }
-  if (file.IsLocal() && !file.GetSharingFlag())
+  // New guests have been refused already, and the others come back to save something.
+  bool const closes = file.IsAboutToClose() && !mIsOfEngine;
+  if (closes || (file.IsLocal() && !file.GetSharingFlag()))
     return FileError(kErrorSingleUser, kErrorPermission, file.GetPath());
   if (UniversalPath hosted; sAsGuest && file.IsLocal() && sAsGuest(*this, file, hosted)) {
     opening.list.Release();

@@ -41,7 +41,10 @@ DBError Statement::CheckTables() const {
 DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   mGlobals.clear();  // also when it can't begin
   if (Thread::OutOfStack()) return kErrorTooDeep;
-  if (!mFileUser.IsOpen() || mFileUser.IsAboutToClose()) return mFileUser.WhyClosed();
+  if (!mFileUser.IsOpen()) return mFileUser.WhyClosed();
+  // Formulas still read by statements, for what somebody saves before he leaves.
+  bool const reads = mType == Query::kSelectQuery || mType == Query::kUnionQuery;
+  if (mFileUser.IsAboutToClose() && !reads) return kErrorFileClosed;
   if (DBError const error = CheckTables(); error != 0) return error;
   mEnv.transaction = &transaction;
   mEnv.task = &task;

@@ -28,7 +28,7 @@ public:
   // asked about one by one.
   virtual void Narrow(DBAbstractRidList& /*rows*/) {}
   virtual bool Admits(HBSerialKey<9> const& row) = 0;
-  virtual bool IsInterrupted() { return false; }  // the file is about to close
+  virtual bool IsInterrupted() { return false; }  // the file was closed
 };
 
 // What values ask of files, fields and accounts, which stand on them. These install their one instance while
