@@ -1,16 +1,20 @@
 #include <dlfcn.h>
 #include <netdb.h>
 
+#include <utility>
+
 #include "../orb/TestPeers.h"
 #include "../peers/TestCloud.h"
 #include "../records/Window.h"
 #include "CloudFactory.h"
 #include "DBHost.h"
 #include "DBUserAccount.h"
+#include "NetHostSession.h"
 #include "SharedShop.h"
 #include "ZORO.h"
 #include "network/WebTransfer.h"
 #include "vaultine/files/DBEventSender.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/storage/EngineEvents.h"
@@ -238,6 +242,7 @@ protected:
     Secrets given;
     credentials.GetOAuthInfo(given);
     sSeen = given.token.Get().ToUTF8();
+    credentials.SetToUserNamePassword(sName, {}, false);
     account = sStaff;
     return sSeen.empty() ? DBError(kErrorWrongAccount) : DBError();
   }
@@ -253,6 +258,7 @@ protected:
   NameServer names{{{TestCloud::kDomain, {"ISQNCC20"}}}};
   WebServer services{std::ref(cloud), TestCertificates::Get().host};
   ZORO& identity = ZORO::GetInstance();
+  static inline unistring sName = u"ann@example.com";  // of who is signed in
 };
 
 TEST_F(CloudLoginTest, BringsItsTokenToHostsThatHaveProvedToBelongThere) {
@@ -269,6 +275,34 @@ TEST_F(CloudLoginTest, BringsItsTokenToHostsThatHaveProvedToBelongThere) {
   EXPECT_NE(hers.OpenFileUser(opened, PathAt(u"127.0.0.2")), 0);
   RCNetworkStack::Get().SetNewConnectionPerBind(false);
   EXPECT_EQ(sSeen, "");
+}
+
+// Her login has left no password here. Its host sees the address of a gateway, and hears of her own.
+TEST_F(CloudLoginTest, BringsItsTokenAgainAfterALostLine) {
+  DBSession hers;
+  std::shared_ptr<DBFileUser> opened;
+  auto const getName = [&] {
+    auto const guests =
+        DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetMainFile()->GetSerialNumber());
+    return guests.empty() ? unistring() : guests.back()->GetSession().GetSessionName();
+  };
+  ASSERT_EQ(hers.OpenFileUser(opened, PathAt(u"db.cloud.test")), 0);
+  EXPECT_EQ(getName(), hers.GetSessionName() + u"\uE00010.0.0.1");
+  DBTransaction changes;
+  DBRecordCursor order(*opened, orders);
+  ASSERT_TRUE(order.GetNext());
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"4"), 0);
+  opened->GetMainFile()->GetConnection()->Disconnect();
+  unistring const name = std::exchange(sName, u"ben@example.com");
+  EXPECT_EQ(hers.ReconnectFile(*opened), 212) << "what she has entered isn't his";
+  sName = name;
+  sSeen.clear();
+  ASSERT_EQ(hers.ReconnectFile(*opened), 0);
+  EXPECT_EQ(sSeen, identity.GetToken(false).ToUTF8());
+  EXPECT_EQ(getName(), hers.GetSessionName() + u"\uE00010.0.0.1");
+  ASSERT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 4 x 7 = 28");
 }
 
 // Guesses are counted where there is a name, and not for who signs in elsewhere.

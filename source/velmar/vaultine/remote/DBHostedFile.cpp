@@ -18,6 +18,7 @@
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
+#include "ZORO.h"
 #include "network/orb/RCHearing.h"
 #include "support/Digest.h"
 #include "support/Digits.h"
@@ -343,9 +344,15 @@ static void ForgetCreatedRows(DBFileUser& fileUser) {
 DBError DBHostedFile::LoginAgain(DBFileUser& fileUser) {
   DBAuthenticationInfo credentials = fileUser.GetAuthenticationInfo();
   credentials.SetNewPassword(fileUser.GetUpdatedPassword());
+  // Whoever came with the token of the cloud has left only his name. Somebody else may have signed in there since.
+  ZORO& identity = ZORO::GetInstance();
+  bool const usesToken = !credentials.GetIsOAuth() && credentials.GetPassword().empty() &&
+                         MayHaveToken(*mConnection) && identity.HaveSecurityToken();
+  if (usesToken) credentials.SetOAuthInfo({{}, {}, unistringSecure(identity.GetToken(false))});
   HBKey<255> account(KNull);
   DBError error = Login(fileUser, credentials, nullptr, account);
-  if (error == 0 && !(account == fileUser.GetUserAccountKey())) {
+  bool const isOther = usesToken && !credentials.GetUserNameW().CaseInsensitiveEqual(fileUser.GetUserNameW());
+  if (error == 0 && (isOther || !(account == fileUser.GetUserAccountKey()))) {
     Logout(fileUser);
     error = kErrorWrongAccount;
   }

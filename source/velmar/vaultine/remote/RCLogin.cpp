@@ -6,6 +6,7 @@
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
 #include "RCConnection.h"
+#include "ZORO.h"
 #include "support/Digits.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostLogin.h"
@@ -50,6 +51,11 @@ DBError RCLogin::Call(DBFileUser& fileUser, std::uint32_t fileNumber, DBAuthenti
   request.file = fileUser.GetMainFile()->GetRemoteSerialNumber();
   request.mode = mode;
   request.sessionName = fileUser.GetSession().GetSessionName();
+  // Hosts of the cloud see the address of a gateway. So the session's name brings the guest's own.
+  if (credentials.GetIsOAuth() && MayHaveToken(GetConnection())) {
+    unistring const address = ZORO::GetInstance().GetClientSourceIP();
+    if (!address.empty()) request.sessionName += u'\uE000' + address;
+  }
   request.credentials = credentials;
   if (newPassword) request.newPassword.emplace(*newPassword);
   for (std::size_t i = 0; i < GuestEnvironment::kValues; ++i) {

@@ -151,24 +151,6 @@ DBError DBUserAccountCatalog::LoginValid(DBAuthenticationInfo& credentials, HBAb
   return LoginFileUser(GetFileUser(), credentials, account, nullptr);
 }
 
-namespace {
-
-// Hosts of the cloud see the address of a gateway. So the session's name brings the guest's own, while he logs in.
-class NameWithAddress {
-public:
-  NameWithAddress(DBSession& session, bool isWanted) : mSession(session), mName(session.GetSessionName()) {
-    unistring const address = isWanted ? ZORO::GetInstance().GetClientSourceIP() : unistring();
-    if (!address.empty()) session.SetSessionName(mName + u'\uE000' + address);
-  }
-  ~NameWithAddress() { mSession.SetSessionName(mName); }
-
-private:
-  DBSession& mSession;
-  unistring const mName;
-};
-
-}  // namespace
-
 void DBSession::LoginDelay() {
   Task task(0, Task::kNotCancellable, 0, 0);
   task.Begin();
@@ -285,10 +267,7 @@ DBError DBSession::UILogin(DBFileUser& fileUser, DBAuthenticationInfo credential
           host.takesToken && credentials.GetOAuthInfo(given) && ZORO::GetInstance().HaveSecurityToken();
     }
     if (!extension.empty()) credentials.SetPrivilegeExtension(extension);
-    {
-      NameWithAddress const name(*this, usesToken);
-      error = LoginFileUser(fileUser, credentials, account, newPassword ? &newPassword->Get() : nullptr);
-    }
+    error = LoginFileUser(fileUser, credentials, account, newPassword ? &newPassword->Get() : nullptr);
     if (error == 0) {
       fileUser.SetUpdatedPassword(newPassword ? newPassword->Get() : credentials.GetPassword());
       fileUser.mCredentials = credentials;
