@@ -637,6 +637,30 @@ TEST_F(HostTest, AdministratorsKeepEachOthersSettings) {
   EXPECT_EQ(file->GetMainFile()->GetSchemaVersion(), version) << "all read everything anew";
 }
 
+// An administrator forbids changes of definitions. What others have changed and not saved stays.
+TEST_F(HostTest, EverybodyHearsOfSettings) {
+  ASSERT_TRUE(file->EnableQnappWithFullAccess());
+  DBAuthenticationInfo const administrator(u"Admin", u"");
+  DBSession his(administrator);
+  DBSession hers(administrator);
+  std::shared_ptr<DBFileUser> user;
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(his.OpenFileUser(user, path), 0);
+  ASSERT_EQ(hers.OpenFileUser(other, path), 0);
+  for (DBFileUser* const saver : {user.get(), file.get()}) {
+    bool const allows = !saver->AllowsCatalogMods();
+    other->SetFieldViewAscending(allows);
+    saver->SetAllowCatalogMods(allows);
+    saver->SavePreferences();
+    for (DBFileUser* const each : {file.get(), user.get(), other.get()})
+      EXPECT_TRUE(WaitFor([&] {
+        each->GetSession().ProcessNotifications();
+        return each->AllowsCatalogMods() == allows;
+      }));
+    EXPECT_EQ(other->GetFieldViewAscending(), allows);
+  }
+}
+
 // What a process says of itself opens nothing.
 TEST_F(ServerTest, CredentialsOfTheHostAreNothingFromOutside) {
   DBSession stranger;

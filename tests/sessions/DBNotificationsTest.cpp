@@ -182,6 +182,19 @@ TEST_F(DBNotificationsTest, WhoHoldsARecordHearsWhoWantsIt) {
   EXPECT_EQ(Heard(), "96 closed\n");
 }
 
+// What somebody has changed and not saved stays.
+TEST_F(DBNotificationsTest, OthersHearOfSettings) {
+  annas->SetFieldViewAscending(false);
+  file->SetAllowCatalogMods(false);
+  file->GetPreferences().flags |= DocumentPrefs::kShareOnNetwork;
+  file->SavePreferences();
+  anna.ProcessNotifications();
+  EXPECT_FALSE(annas->AllowsCatalogMods());
+  EXPECT_FALSE(annas->GetFieldViewAscending());
+  session.ProcessNotifications();
+  EXPECT_TRUE(file->GetMainFile()->GetFlags() & 0x01) << "whoever shares it shows it in no list from now on";
+}
+
 TEST_F(DBNotificationsTest, TablesTellOfTheRecordsThatOthersChange) {
   DBRecordCursor hers(*annas, orders);
   ASSERT_TRUE(hers.GetNext());

@@ -402,7 +402,7 @@ public:
   void ClearThumbnailCaches();  // of those that are not to be kept
   // For everybody, so it takes full access. What others have changed since they were read stays, and shows here from then on.
   virtual void SavePreferences() const;
-  void ReadPreferences();  // as the file has them
+  void ReadPreferences();  // as the file has them, but for what was changed here and not saved
   void SetAllowCatalogMods(bool allow) noexcept;
   // How lists of fields are ordered: by DBCatalog::OrderingID.
   std::uint8_t GetFieldViewOrderID() const noexcept { return mPreferences.fieldViewOrder; }

@@ -817,8 +817,10 @@ static HBKey<5> GetPreferencesPath() {
 
 void DBFileUser::ReadPreferences() {
   HBPosition root(mFile, KNull);
-  mPreferences.Read(root, GetPreferencesPath());
-  mStoredPreferences = mPreferences;
+  DocumentPrefs stored;
+  if (!stored.Read(root, GetPreferencesPath()) || stored == mStoredPreferences) return;
+  DocumentPrefs const own = std::exchange(mPreferences, stored);
+  mPreferences.TakeChanges(std::exchange(mStoredPreferences, stored), own);
 }
 
 void DBFileUser::SavePreferences() const {
@@ -833,7 +835,8 @@ void DBFileUser::SavePreferences() const {
   HBPosition file(mFile, KNull);
   DocumentPrefs stored;
   // Mostly there is nothing to tell, and everybody would read all definitions anew.
-  if (mPreferences == mStoredPreferences && stored.Read(file, path)) {
+  bool const areStored = mPreferences == mStoredPreferences && stored.Read(file, path);
+  if (areStored) {
     mPreferences = mStoredPreferences = stored;
   } else {
     // Guests hear of it as of an edit, and read them anew.
@@ -845,10 +848,14 @@ void DBFileUser::SavePreferences() const {
     mPreferences = merged;
     mStoredPreferences = host && host->Upload(*this, path) != 0 ? stored : merged;
   }
-  if (!temporary.NodeExists(pictures)) return;
-  bool const isDone =
-      host ? host->Upload(*this, pictures) == 0 : root.CopyFrom(temporary, pictures, 0, nullptr);
+  bool const hasPictures = temporary.NodeExists(pictures);
+  bool const isDone = hasPictures && (host ? host->Upload(*this, pictures) == 0
+                                           : root.CopyFrom(temporary, pictures, 0, nullptr));
   if (isDone) temporary.Delete(pictures);
+  // Everybody at the host reads them again, also the one who shares the file: it may be for other people now.
+  constexpr std::uint32_t kChanged = 0x200;
+  if (!areStored || isDone)
+    static_cast<void>(DBLockMgr::Get().Notify(*this, path, kChanged, DBMesgAddr::sNoAddress, {}));
 }
 
 void DBFileUser::SetAllowCatalogMods(bool allow) noexcept {

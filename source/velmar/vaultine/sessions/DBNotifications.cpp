@@ -227,7 +227,8 @@ bool DBNotifications::Dispatch(DBSession* session, DBMesg& message) {
   switch (message.AttnCode() & kTypeMask) {
     case kCatalogMember:
       return fileUser->NotifyCatalogChange(key, true);
-    case kAllCatalogs:
+    case kAllCatalogs:  // guests hear of changed preferences by it, too
+      fileUser->ReadPreferences();
       return fileUser->NotifyCatalogChange(KNull, false);
     case kTableData:
       if (DBTableProxy* const proxy = fileUser->FindTableProxy(Part(key, 1))) proxy->ClearCachedData();
