@@ -138,7 +138,8 @@ DBError DBCascader::Hold(Table& table, DBAbstractRidList& rows) {
   DBTempRidList left(table.cursor.GetRecordFileUser());
   DBRidListIter iterator(rows);
   Task task(kDeletingRecords, Task::kCancellable, 0, 0);
-  if (rows.GetCount() > 1) task.Begin();
+  bool const asks = rows.GetCount() > 1;
+  if (asks) task.Begin();
   for (HBSerialKey<9> row; iterator.NextRid(row);) {
     bool isLeftOut = false;
     if (DBError const error = HoldRow(table, row, isLeftOut); error != 0) return error;
@@ -148,7 +149,7 @@ DBError DBCascader::Hold(Table& table, DBAbstractRidList& rows) {
       table.rows.push_back(row.GetValue());
       // An application that is told of it may end the transaction.
       bool const isHeld = mTransaction.IsHeld(table.cursor);
-      if (!task.Continue() || isHeld != mTransaction.IsHeld(table.cursor)) return kErrorCancelled;
+      if (asks && (!task.Continue() || isHeld != mTransaction.IsHeld(table.cursor))) return kErrorCancelled;
     }
   }
   if (!left.IsClear()) rows.PruneRids(left);

@@ -563,7 +563,8 @@ DBError DBRecordCursor::DeleteRows(DBTransaction& transaction, std::vector<std::
     if (error != 0) break;
     if (!wasHeld) held.push_back(number);
     // An application that is told of it may end the transaction.
-    if (bool const isHeld = transaction.IsHeld(row); !task.Continue() || isHeld != transaction.IsHeld(row)) {
+    if (bool const isHeld = transaction.IsHeld(row);
+        rows.size() > 1 && (!task.Continue() || isHeld != transaction.IsHeld(row))) {
       error = kErrorCancelled;
       break;
     }

@@ -346,7 +346,7 @@ DBError DBHostedFile::LoginAgain(DBFileUser& fileUser) {
   credentials.SetNewPassword(fileUser.GetUpdatedPassword());
   // Whoever came with the token of the cloud has left only his name. Somebody else may have signed in there since.
   ZORO& identity = ZORO::GetInstance();
-  bool const usesToken = !credentials.GetIsOAuth() && credentials.GetPassword().empty() &&
+  bool const usesToken = !credentials.GetIsOAuth() && credentials.GetAccountType() != 0 &&
                          MayHaveToken(*mConnection) && identity.HaveSecurityToken();
   if (usesToken) credentials.SetOAuthInfo({{}, {}, unistringSecure(identity.GetToken(false))});
   HBKey<255> account(KNull);

@@ -74,8 +74,11 @@ DBError RCLogin::Call(DBFileUser& fileUser, std::uint32_t fileNumber, DBAuthenti
   account = key;
   Pop<std::uint16_t>();
   if (HasFailed()) return kErrorHostLost;
-  // By the name alone nobody logs in again.
-  if (error == 0 && credentials.GetIsOAuth()) credentials.SetToUserNamePassword(Pop<unistring>(), {}, true);
+  // By the name alone nobody logs in again. The type tells that a token has let him in.
+  if (std::uint32_t const type = credentials.GetAccountType(); error == 0 && credentials.GetIsOAuth()) {
+    credentials.SetToUserNamePassword(Pop<unistring>(), {}, true);
+    credentials.SetAccountType(type);
+  }
   PopNextStep(*this, hash, error);
   if (error == kErrorPasswordTooShort) error.Set(DBMinPassLengthError(Pop<std::uint16_t>()));
   return error;
@@ -204,6 +207,7 @@ DBError RCLogin::Open(NetHostInternalFileUser& file, Request& request, HBAbstrac
   if (guest) {
     error = guest->Relogin(request.credentials, newPassword);
   } else {
+    if (file.IsAboutToClose() && !GetConnection().hasComeBack) return kErrorSingleUser;
     if (!index.HasRoom(GetConnection())) return kErrorTooManyGuests;
     guest = new NetGuestFile(id, request.sessionName, request.environment);
     error = guest->Login(file, request.credentials, newPassword);
