@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <exception>
 
 #include "OpenSSL.h"
 #include "QNFileTransferWebServicesClient.h"
@@ -97,27 +98,39 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
 class QNFileTransferWebServicesClient::ContainerUpload : public ParallelMultiTaskHandler::Task {
 public:
   ContainerUpload(QNFileTransferWebServicesClient const& parent, std::string folderUri,
-                  UniversalPath const& file, std::uint32_t flags, Progress progress, void* context)
+                  UniversalPath const& file, std::uint32_t flags, Progress progress, void* context,
+                  std::exception_ptr& thrown)
       : mParent(parent),
         mFolderUri(std::move(folderUri)),
         mFile(file),
         mFlags(flags),
         mProgress(progress),
-        mContext(context) {}
+        mContext(context),
+        mThrown(thrown) {}
   Error Run() override {
+    try {
+      return Upload();
+    } catch (...) {  // for whoever waits: on this thread it would end the process
+      mThrown = std::current_exception();
+      return kErrorBadReply;
+    }
+  }
+
+private:
+  Error Upload() const {
     QNFileTransferWebServicesClient client(&mParent.GetAuthHeader().GetValue(), nullptr,
                                            sQNDefaultWebService);
     Error const error = client.Initialize(mParent.GetNetworkBinding());
     return error == 0 ? client.Upload(mFolderUri, mFile, mFlags, mProgress, mContext) : error;
   }
 
-private:
   QNFileTransferWebServicesClient const& mParent;
   std::string mFolderUri;
   UniversalPath mFile;
   std::uint32_t mFlags;
   Progress mProgress;
   void* mContext;
+  std::exception_ptr& mThrown;
 };
 
 Error QNFileTransferWebServicesClient::UploadContainerFiles(UniversalPath const& folder,
@@ -138,15 +151,19 @@ Error QNFileTransferWebServicesClient::UploadContainerFiles(UniversalPath const&
     }
     return 0;
   }
+  std::vector<std::exception_ptr> thrown(files.size());
   ParallelMultiTaskHandler handler(static_cast<unsigned>(std::min(files.size(), kMostThreads)), nullptr, true,
                                    true);
-  for (UniversalPath const& file : files) {
-    error = handler.PostTask(
-        std::make_unique<ContainerUpload>(*this, placeOf(file), file, flags, progress, context));
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    error = handler.PostTask(std::make_unique<ContainerUpload>(*this, placeOf(files[i]), files[i], flags,
+                                                               progress, context, thrown[i]));
     if (error != 0) return error;
   }
   if (error = handler.Run(); error != 0) return error;
   handler.WaitForFinish();
+  for (std::exception_ptr const& one : thrown) {
+    if (one) std::rethrow_exception(one);
+  }
   return handler.GetError();
 }
 

@@ -48,7 +48,8 @@ public:
   // The second: others may have the files open. Only what nobody changes meanwhile arrives whole, so a database at work is to be
   // paused, or a copy of it sent.
   enum UploadFlag : std::uint32_t { kOverwrite = 1, kInUse = 2 };
-  // Bytes of this request that have been moved; false stops it, with error 1.
+  // Bytes of this request that have been moved; false stops it, with error 1. What it throws reaches the caller. For a host of
+  // the cloud several containers go at once, and it is called by several threads.
   using Progress = bool (*)(std::int64_t bytes, void* context);
 
   static std::string const sQNDefaultWebService;
