@@ -6,7 +6,10 @@
 #include <unistd.h>
 
 #include "../peers/WebPeers.h"
+#include "../support/Killed.h"
 #include "../support/OpenSSLProgram.h"
+#include "OpenSSL.h"
+#include "support/KeyStorage.h"
 
 namespace Velmar {
 
@@ -50,6 +53,43 @@ TEST(QNSSLContextTest, TheORBSpeaksOneVersionWithFreshKeys) {
             std::string::npos);
   orb->destroy();
   QNSSLContext::Forget();
+}
+
+TEST(QNSSLContextTest, WhoLosesHisKeychainGoesOnWithANewCertificate) {
+  OpenSSLProgram const program;
+  TestFolder const& folder = program.folder;
+  Directory::SetDirectory(2, Directory(folder.Get("shared/")));
+  auto const canBegin = [&](PasswordHash const& key = {}) {
+    return WaitForProcess(StartProcess([&] {
+      UserKey::Set(key);
+      QNSSLContext::SetCAFile(nullptr);
+      unistringSecure const password(unistring::FromUTF8(OpenSSL::GetDefaultCertificatePassword()));
+      return QNSSLContext::SetUp(Directory(folder.Get("store/")), password, nullptr) &&
+             QNSSLContext::HasGoodFiles();
+    }));
+  };
+  auto const remove = [&](char const* name) { EXPECT_EQ(folder.Get(name).Delete(), 0); };
+  ASSERT_EQ(canBegin(), 1);
+  std::string const former = program.Read("store/server.pem");
+  remove("shared/user.key");
+  EXPECT_EQ(canBegin(), 1);
+  std::string const shown = program.Read("store/server.pem");
+  EXPECT_TRUE(shown != former);
+
+  // From then on it stays, also for an application that has a key of its own.
+  unsigned char const own[32] = {1};
+  EXPECT_EQ(canBegin(PasswordHash(own, sizeof own)), 1);
+  EXPECT_EQ(canBegin(), 1);
+  EXPECT_TRUE(program.Read("store/server.pem") == shown);
+
+  // Nobody's own is replaced.
+  program.Run(
+      "req -x509 -newkey rsa:2048 -passout pass:word -subj /CN=localhost -keyout key -out store/server.pem");
+  std::string const theirs = program.Read("store/server.pem") + program.Read("key");
+  program.Write("store/server.pem", theirs);
+  EXPECT_EQ(canBegin(), 0);
+  EXPECT_TRUE(program.Read("store/server.pem") == theirs);
+  Directory::SetDirectory(2, {});
 }
 
 }  // namespace

@@ -2,9 +2,8 @@
 
 #include "OpenSSL.h"
 #include "support/Debug.h"
-#include "support/FileTurn.h"
+#include "support/Digest.h"
 #include "support/KeyStorage.h"
-#include "support/Random.h"
 #include "support/WholeFile.h"
 
 namespace Velmar {
@@ -16,24 +15,22 @@ enum Folder : int { kProgram = 0, kShared = 2, kData = 13 };  // of Directory::G
 constexpr char const* kPemFiles[] = {"root.pem", "server.pem", "certifiedroot.pem"};
 constexpr std::u16string_view kPasswordName = u"DefaultCertificatePassword";
 
+// Follows from the user's key: so all his processes have the same, even where none can be stored. Empty as long as that key or
+// the store can't be read.
 unistring ReadPassword() {
   constexpr std::string_view kLetters = "abcdefghijkmnopqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789-_.:+=!";
   static_assert(kLetters.size() == 64);
   KeyStorageProvider& secrets = *KeyStorageProvider::GetInstance();
   unistring password;
-  auto const isThere = [&] {
-    return secrets.GetValue(unistring(kPasswordName), password, false) && !password.empty();
-  };
-  if (isThere()) return password;
-  // Whoever else makes one at the same time would lock his keys with what nobody knows afterwards.
-  Directory shared = Directory::GetDirectory(kShared);
-  static_cast<void>(shared.CreateIfNotExists());
-  FileTurn const turn(shared.MakeUniversalPath(u"password.lock"));
-  if (isThere()) return password;
-  unsigned char bytes[16];
-  if (!Random_Bytes(bytes, sizeof bytes)) return {};
-  for (unsigned char const byte : bytes) password += static_cast<char16_t>(kLetters[byte % 64]);
-  static_cast<void>(secrets.SetValue(unistring(kPasswordName), password, false));
+  PasswordHash key;
+  Error const error = secrets.FindValue(unistring(kPasswordName), password);
+  if (error != kErrorKeyMissing || UserKey::Get(key) != 0) return password;
+  SHA256Context keyed(key.GetBytes(), key.GetSize());
+  keyed.Update(kPasswordName);
+  SHA256 const digest = keyed.Get();
+  for (int i = 0; i < 16; ++i) password += static_cast<char16_t>(kLetters[digest.GetBytes()[i] % 64]);
+  static_cast<void>(
+      secrets.SetValue(unistring(kPasswordName), password, false));  // earlier versions look there
   return password;
 }
 

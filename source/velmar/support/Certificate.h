@@ -81,6 +81,9 @@ public:
 
   bool Init();
   bool RegenerateDefaultPEMFiles();  // writes what is missing
+  // Makes the server's certificate anew when its key needs another passphrase, which may be lost; but never one
+  // that comes from elsewhere.
+  bool ReplaceLockedKey();
   // Adds the roots that the system trusts and the file lacks. False also when the system has none.
   bool AppendWithMachineRootCA(UniversalPath const& file);
 

@@ -308,19 +308,22 @@ KeyValueStore Open(char16_t const* name) {
   return {folder.MakeUniversalPath(name), {}};
 }
 
+Error Lookup(char16_t const* store, unistring const& name, unistring& value) {
+  KeyValueStore values = Open(store);
+  if (!values.Reload()) return kErrorReadWrite;  // what is worth nothing without its key must not go for that
+  return values.GetValue(name, value) ? 0 : kErrorKeyMissing;
+}
+
 unistring Name(int kind, unistring const& name) { return ToDigits(kind) + u":" + name; }
 
 }  // namespace
 
 Error PasswordKeychain::LookupEARPassword(int kind, unistring const& name, unistringSecure& text) {
   unistring found;
-  KeyValueStore keychain = Open(u"keychain.vkv");
-  if (!keychain.Reload())
-    return kErrorReadWrite;  // what is worth nothing without its key must not go for that
-  if (!keychain.GetValue(Name(kind, name), found)) return kErrorKeyMissing;
-  text = found;
+  Error const error = Lookup(u"keychain.vkv", Name(kind, name), found);
+  if (error == 0) text = found;
   found.SecureClear();
-  return 0;
+  return error;
 }
 
 Error PasswordKeychain::AddOrUpdateEARPassword(int kind, unistring const& name, unistringSecure const& text) {
@@ -340,7 +343,10 @@ bool KeyStorageProvider::SetValue(unistring const& key, unistring const& value, 
   return Open(u"keys.vkv").SetValue(key, value);
 }
 bool KeyStorageProvider::GetValue(unistring const& key, unistring& value, bool) {
-  return Open(u"keys.vkv").GetValue(key, value);
+  return FindValue(key, value) == 0;
+}
+Error KeyStorageProvider::FindValue(unistring const& key, unistring& value) const {
+  return Lookup(u"keys.vkv", key, value);
 }
 bool KeyStorageProvider::DeleteKey(unistring const& key, bool) { return Open(u"keys.vkv").DeleteKey(key); }
 

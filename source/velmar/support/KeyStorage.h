@@ -20,7 +20,8 @@ namespace Velmar {
 // The user's key; an application that has a safer place for it supplies it at its start.
 struct VELMAR_EXPORT UserKey {
   static Error Get(PasswordHash& key);
-  static void Set(PasswordHash const& key);  // an empty one goes back to the stored key
+  // An empty one goes back to the stored key. What is kept already can only be read with the key that it had.
+  static void Set(PasswordHash const& key);
 };
 
 // Bytes that only the same user on this machine can read back.
@@ -89,6 +90,8 @@ public:
   bool SetValue(unistring const& key, unistring const& value, bool encryptsKey) override;
   bool GetValue(unistring const& key, unistring& value, bool encryptsKey) override;
   bool DeleteKey(unistring const& key, bool encryptsKey) override;
+  // 20414 without one, also when nobody can decrypt the store any more; 20409 when it can't be read.
+  Error FindValue(unistring const& key, unistring& value) const;
 
   // For what is exchanged with a helper service, which has the same key. False until that key is set.
   static bool CryptData(int cryptType, int saltType, std::string_view in, std::string& out);

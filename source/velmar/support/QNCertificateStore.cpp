@@ -23,7 +23,8 @@ namespace Velmar {
 namespace {
 
 constexpr int kKeyBits = 2048;
-constexpr long kSecondsValid = 60L * 60 * 24 * 365 * 20;
+constexpr int kDaysValid = 365 * 20;
+constexpr long kDay = 60L * 60 * 24;
 
 std::mutex sRootFileMutex;
 UniversalPath sDefaultRootPemFile;
@@ -94,8 +95,8 @@ bool MakeServerCertificate(UniversalPath const& path, std::string const& passphr
   bool const made =
       number && BN_to_ASN1_INTEGER(number.get(), X509_get_serialNumber(certificate.get())) &&
       X509_set_version(certificate.get(), X509_VERSION_3) == 1 &&
-      X509_gmtime_adj(X509_getm_notBefore(certificate.get()), -60L * 60 * 24) &&
-      X509_gmtime_adj(X509_getm_notAfter(certificate.get()), kSecondsValid) &&
+      X509_gmtime_adj(X509_getm_notBefore(certificate.get()), -kDay) &&
+      X509_gmtime_adj(X509_getm_notAfter(certificate.get()), kDay * kDaysValid) &&
       X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8,
                                  reinterpret_cast<unsigned char const*>(host.c_str()), -1, -1, 0) == 1 &&
       X509_set_issuer_name(certificate.get(), name) == 1 &&
@@ -115,6 +116,15 @@ bool MakeServerCertificate(UniversalPath const& path, std::string const& passphr
   bool const written = ReplaceWholeFile(path, pem) == 0;
   SecureClear(pem);
   return written;
+}
+
+// Whether MakeServerCertificate has made it.
+bool IsOurs(Certificate const& certificate) {
+  int days = 0, seconds = 0;
+  return certificate.IsSelfSigned() && certificate.VerifyHostName(u"localhost") &&
+         ASN1_TIME_diff(&days, &seconds, X509_get0_notBefore(certificate.GetX509()),
+                        X509_get0_notAfter(certificate.GetX509())) == 1 &&
+         days == kDaysValid + 1;
 }
 
 }  // namespace
@@ -164,6 +174,23 @@ bool QNCertificateStore::RegenerateDefaultPEMFiles() {
   UniversalPath const certified = mFolder.MakeUniversalPath(unistring(CertifiedRootName));
   return !own.empty() && AddCertificates(GetRootCAFilePath(), own) &&
          (certified.Exists() || AddCertificates(certified, ReadMachineRoots()));
+}
+
+bool QNCertificateStore::ReplaceLockedKey() {
+  FileTurn const turn(mFolder.MakeUniversalPath(u"new.lock"));
+  UniversalPath const server = GetSecurityCertFilePath();
+  std::string pem, passphrase = mPassphrase.Get().ToUTF8();
+  Error const error = ReadWholeFile(server, pem);
+  if (error != 0) return error == kErrorDoesNotExist;
+  std::vector<Certificate> const shown = ReadCertificates(pem);
+  Memory const memory(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
+  Key const key(PEM_read_bio_PrivateKey(memory.get(), nullptr, nullptr, passphrase.data()));
+  ERR_clear_error();
+  SecureClear(pem);
+  SecureClear(passphrase);
+  if (key || shown.size() != 1 || !IsOurs(shown[0])) return true;
+  // Without a passphrase: whoever has the former one would lock it again, and lock out others in his turn.
+  return MakeServerCertificate(server, {});
 }
 
 bool QNCertificateStore::AppendWithMachineRootCA(UniversalPath const& file) {

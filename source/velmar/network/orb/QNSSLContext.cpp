@@ -69,9 +69,12 @@ bool QNSSLContext::SetUp(Directory const& folder, unistringSecure const& passphr
   if (!GetCAFile()) {
     QNCertificateStore store(folder, OpenSSL::GetDefaultOpenSSLInstalledFileImage(), passphrase);
     char const* failed = nullptr;
+    // Somebody else's passphrase may just be a wrong one.
+    bool const isOurs = !passphrase.empty() &&
+                        passphrase.Get() == unistring::FromUTF8(OpenSSL::GetDefaultCertificatePassword());
     if (!store.Init()) {
       failed = "SetSSLContext() cannot init QNCertificateStore.";
-    } else if (!store.RegenerateDefaultPEMFiles()) {
+    } else if ((isOurs && !store.ReplaceLockedKey()) || !store.RegenerateDefaultPEMFiles()) {
       failed = "SetSSLContext() cannot regenerate default PEM files.";
     } else if (!store.AppendWithMachineRootCA(store.GetRootCAFilePath())) {
       failed = "SetSSLContext() cannot append Root CA With machine Root CA.";
