@@ -154,11 +154,13 @@ TEST_F(CisternTest, LargeEncryptedContainersComeBackAsTheyWere) {
 TEST_F(CisternTest, TransfersOutliveTheirCredentials) {
   int lent = 0;
   int used = 0;
+  std::function<void()> meanwhile;
   WebServer strict(
       [&](WebRequest const& request) -> WebReply {
         auto const token = request.headers.find("x-amz-security-token");
         if (token != request.headers.end() && (token->second != std::to_string(lent) || ++used > 2))
           return {400, request.verb == "HEAD" ? "" : "<Error><Code>ExpiredToken</Code></Error>"};
+        if (auto const act = std::exchange(meanwhile, nullptr)) act();
         WebReply reply = cloud(request);
         if (request.target.ends_with("/drivetoken")) {
           used = 0;
@@ -176,6 +178,15 @@ TEST_F(CisternTest, TransfersOutliveTheirCredentials) {
   EXPECT_EQ(Read("b"), "content");
   EXPECT_GT(lent, 3);
   EXPECT_FALSE(drive->IsExpired());
+
+  // Addresses have the newest, also after a call during which another one has got them.
+  meanwhile = [&] {
+    for (int i = 0; i < 3; ++i) List(Cistern::kDatabaseFolder);
+  };
+  List(Cistern::kDatabaseFolder);
+  unistring url;
+  EXPECT_EQ(drive->GetContainerURL(folder.Get("a"), {}, false, url), 0);
+  EXPECT_NE(url.ToUTF8().find("Security-Token=" + std::to_string(lent)), std::string::npos) << lent;
 }
 
 TEST_F(CisternTest, DownloadsOfOneObjectDontMeet) {

@@ -103,6 +103,7 @@ Cistern::Loan::Loan(Cistern& cistern) : mCistern(cistern) {
   } else {
     mStore = std::move(cistern.mIdle.back());
     cistern.mIdle.pop_back();
+    mStore->SetAccess(cistern.mAccess->store);  // another one may have renewed it
   }
 }
 

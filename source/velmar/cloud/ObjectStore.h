@@ -45,6 +45,7 @@ public:
   // Credentials last for less than long transfers. The function puts others in their place, or answers false.
   explicit ObjectStore(Access access, std::function<bool(Access&)> renew = {})
       : mAccess(std::move(access)), mRenew(std::move(renew)) {}
+  void SetAccess(Access const& access) { mAccess = access; }
   Failure const& GetFailure() const noexcept { return mFailure; }  // of the last request that failed
 
   Error Head(std::string const& key, Key const& secret, Object& object);
