@@ -371,6 +371,19 @@ TEST_F(CisternTest, AFolderIsSynchronised) {
                                            Cistern::kDatabaseFolder, true, true),
             0);
   EXPECT_EQ(Read("new/a.jkd12"), "a");
+  struct {
+    char16_t const* path;
+    int error;
+  } const cases[] = {{u"in/Photo 12:30.jpg", 0}, {u"in/C:/1", 0}, {u"C:/1", 11}};
+  for (auto const& [path, error] : cases) {
+    ASSERT_EQ(Put(path, "1", Cistern::kContainerFolder), 0);
+    EXPECT_EQ(drive->DownloadFilesFromFolder(Directory(folder.Get("new/")), Path(u""), true,
+                                             Cistern::kContainerFolder, true, false),
+              error)
+        << unistring(path).ToUTF8();
+    EXPECT_EQ(drive->RemoveFolder(Path(u""), Cistern::kContainerFolder), 0);
+  }
+  EXPECT_EQ(Read("new/in/Photo 12:30.jpg"), "1");
   EXPECT_EQ(drive->DownloadDatabaseFile(folder.Get("2"), Path(u"RC_Data_JKV/2"), false), 0);
   EXPECT_EQ(Read("2"), "");
   EXPECT_EQ(drive->DownloadFileMultiPart(folder.Get("3"), Path(u"a.jkd12"), {}, Cistern::kDatabaseFolder,

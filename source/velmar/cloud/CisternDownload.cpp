@@ -13,9 +13,8 @@ constexpr std::uint64_t kDownloadPart = Cistern::sMaxFileSizeForSinglePart;
 
 // What the store lists may not lead out of the folder.
 bool StaysBelow(UniversalPath const& path) {
-  auto const climbs = [](unistring const& name) {
-    return name == u"." || name == u".." || name.find(u':') != name.npos;
-  };
+  auto const climbs = [](unistring const& name) { return name == u"." || name == u".."; };
+  if (IsWindowsAbsolutePath(path.GetCommandLineFormat())) return false;
   for (std::uint32_t i = 0; i < path.CountPathElements(); ++i) {
     if (climbs(path.GetPathElement(i))) return false;
   }
