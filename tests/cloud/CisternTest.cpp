@@ -150,6 +150,19 @@ TEST_F(CisternTest, LargeEncryptedContainersComeBackAsTheyWere) {
   EXPECT_EQ(Cistern::GetCisternURLAndHeaders(u"a;b", address, headers), 20698);
 }
 
+TEST_F(CisternTest, ABufferGoesAsItIsAndHasTheDigestOfItsFile) {
+  ByteBuffer const buffer("a", 1);
+  for (auto const& [source, digest] :
+       {std::pair{Save("file", "abc"), "900150983CD24FB0D6963F7D28E17F72"}, {folder.Get("none"), ""}}) {
+    std::string here, sent;
+    EXPECT_EQ(drive->UploadFileMultiPartBase(source, UniversalPath(source.GetName()), &buffer, {}, "secret",
+                                             here, sent, Cistern::kContainerFolder, {}, 2),
+              0);
+    EXPECT_EQ(here, digest);
+    EXPECT_EQ(sent, "0CC175B9C0F1B6A831C399E269772661");
+  }
+}
+
 // Here credentials last for two requests.
 TEST_F(CisternTest, TransfersOutliveTheirCredentials) {
   int lent = 0;

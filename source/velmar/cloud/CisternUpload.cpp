@@ -16,6 +16,17 @@ constexpr std::uint64_t kUploadPart = Cistern::sMaxFileSizeForSinglePart;
 
 std::string HexOf(CRC const& digest) { return digest.ConvertToBase16String().ToUTF8(); }
 
+// Of a file as it lies here, and none where it doesn't.
+std::string DigestOf(UniversalPath const& path) {
+  auto const file = std::make_shared<File>(path);
+  ByteBuffer content;
+  CRCContext digest;
+  Error error = file->Open(File::kPermissionRead);
+  if (error == 0) error = content.Reset(new FileBackedIStream(file, ByteBuffer::kUsualWindow));
+  if (error == 0) error = digest.Update(content);
+  return error == 0 ? HexOf(digest.Get()) : std::string();
+}
+
 }  // namespace
 
 Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPath const& target,
@@ -81,7 +92,10 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
   DebugPrint(65) << "Cistern::UploadFileMultiPart() Successfully uploaded file to Cistern " << key;
   if (isContainer) {
     clearTextMD5 = HexOf(clear.Get());
-    rawMD5 = !digest.empty() ? digest : isEncrypted ? HexOf(raw.Get()) : clearTextMD5;
+    rawMD5 = !digest.empty()      ? digest
+             : isEncrypted        ? HexOf(raw.Get())
+             : buffer && customer ? DigestOf(source)
+                                  : clearTextMD5;
   }
   return 0;
 }

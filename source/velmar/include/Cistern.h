@@ -179,7 +179,7 @@ public:
 
   // --- Uploads: an object is there once it is complete ---
   // A local file that goes with a secret is encrypted, and decrypted on its way; a buffer is sent as it is. Containers get
-  // digests (MD5 in base 16) of what was sent and of what lies here, and are never replaced.
+  // digests (MD5 in base 16) of what was sent and of what lies here, if anything does, and are never replaced.
   Error UploadFileMultiPartBase(UniversalPath const& source, UniversalPath const& target,
                                 ByteBuffer const* buffer, std::string const& digest,
                                 std::string const& secret, std::string& rawMD5, std::string& clearTextMD5,
