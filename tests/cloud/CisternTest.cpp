@@ -12,6 +12,7 @@
 
 #include "../peers/TestCloud.h"
 #include "../support/TestFolder.h"
+#include "../support/WorkingFolder.h"
 #include "CloudFactory.h"
 #include "OpenSSL.h"
 #include "cloud/Replies.h"
@@ -377,7 +378,8 @@ TEST_F(CisternTest, AFolderIsSynchronised) {
   Save("DB/b.txt", "b");
   Save("DB/RC_Data_JKV/in/1", "1");
   Save("DB/RC_Data_JKV/2", "");
-  EXPECT_EQ(drive->SyncToCloud(Directory(folder.Get("DB/")), nullptr), 0);
+  WorkingFolder const here(folder.GetPath());
+  EXPECT_EQ(drive->SyncToCloud(Directory(Path(u"DB/")), nullptr), 0);
   EXPECT_EQ(Read("DB/a.jkd12"), "a");
   EXPECT_FALSE(std::filesystem::exists(folder.GetPath() + "/DB/RC_Data_JKV"));
   EXPECT_EQ(drive->DownloadFilesFromFolder(Directory(folder.Get("new/")), Path(u""), false,

@@ -8,6 +8,7 @@
 #include "../peers/WebPeers.h"
 #include "../support/FileFaults.h"
 #include "../support/TestFolder.h"
+#include "../support/WorkingFolder.h"
 #include "CloudFactory.h"
 #include "OpenSSL.h"
 #include "QNFileTransferWebServicesClient.h"
@@ -167,6 +168,11 @@ TEST_F(FileTransferTest, MovesFilesBothWays) {
   Save("Photos/in/p", "1");
   EXPECT_EQ(client.UploadFolder(Directory(folder.Get("Photos/")), u"X", 0, {}, nullptr, nullptr, nullptr), 0);
   EXPECT_EQ(files["/qnws/X/Photos/in/p"], "1");
+  Save("data/Own/in/p", "2");
+  WorkingFolder const here(folder.GetPath());
+  EXPECT_EQ(
+      client.UploadFolder(Directory(UniversalPath(u"data/Own/")), u"X", 0, {}, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(files["/qnws/X/Own/in/p"], "2");
 
   UniversalPath const downloads = folder.Get("new/");
   auto const download = [&](char16_t const* path) {
@@ -295,6 +301,12 @@ TEST_F(FileTransferTest, DatabasesComeWithContainersThatLieWhereTheirLinkLeads) 
   std::filesystem::create_symlink("there/Sales.jkd12", folder.GetPath() + "/Sales.jkd12");
   EXPECT_EQ(client.UploadDatabase(folder.Get("Sales.jkd12"), {u"RC/"}, u"X/", 0, {}, nullptr, nullptr), 0);
   EXPECT_EQ(files["/qnws/RCs/RC/1"], "1");
+
+  Save("own/1", "2");  // a folder beside the link
+  WorkingFolder const here(folder.GetPath());
+  EXPECT_EQ(client.UploadDatabase(UniversalPath(u"Sales.jkd12"), {u"own"}, u"X/", 0, {}, nullptr, nullptr),
+            0);
+  EXPECT_EQ(files["/qnws/RCs/own/1"], "2");
 }
 
 TEST_F(FileTransferTest, TheServersPasswordIsForThisClientAlone) {

@@ -120,9 +120,15 @@ Error Cistern::UploadFileMultiPartWithRawDataBuffer(UniversalPath const& source,
 
 Error Cistern::UploadFileList(std::vector<UniversalPath> const& files, UniversalPath const& base,
                               FolderType type) {
+  UniversalPath const here = GetWorkingFolder();
+  UniversalPath root = base;
+  root.SetAbsoluteFrom(here);
   for (UniversalPath const& file : files) {
     UniversalPath target = file;
-    target.SetRelativeTo(base);
+    if (base.IsValid()) {  // without one they keep their whole paths
+      target.SetAbsoluteFrom(here);
+      target.SetRelativeTo(root);
+    }
     if (Error const error = UploadFileMultiPart(file, target, {}, type, {}, 0); error != 0) return error;
   }
   return 0;

@@ -71,7 +71,8 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
   for (unistring const& text : containerFolders) {
     if (error != 0) break;
     UniversalPath folder;
-    for (UniversalPath const& place : {database, held.GetResolvedPath()}) {  // a link may lead there
+    for (UniversalPath place : {database, held.GetResolvedPath()}) {  // a link may lead there
+      place.SetAbsoluteFrom(GetWorkingFolder());
       folder = UniversalPath(text.ends_with(u'/') ? text : unistring(text + u'/'));
       if (folder.SetAbsoluteFrom(Directory(place).GetPath()) && Directory(folder).Exists()) break;
     }

@@ -87,12 +87,14 @@ Error QNFileTransferWebServicesClient::UploadFolder(Directory const& folder, uni
                                                     std::uint32_t flags, CompressionType, Progress progress,
                                                     void* context, std::vector<unistring>*) {
   if (!folder.Exists()) return kErrorBadReply;
-  Directory parent = folder;
+  UniversalPath source = folder.GetPath();
+  source.SetAbsoluteFrom(GetWorkingFolder());
+  UniversalPath parent = source;
   parent.SetToParent();
-  return folder.ProcessFiles([&](UniversalPath const& file) {
+  return Directory(source).ProcessFiles([&](UniversalPath const& file) {
     UniversalPath place = file;
     place.SetName({});
-    place.SetRelativeTo(parent.GetPath());
+    place.SetRelativeTo(parent);
     return Upload(AsFolder(PathToUri(remoteFolder)) + place.GetAsRelativeURL(), file, flags, progress,
                   context);
   });

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <iterator>
 
 #include "support/Directory.h"
@@ -313,6 +314,11 @@ Error UniversalPath::SetWithURLPath(std::u16string_view text) {
   if (path[0] != u'/') return SetWithWinUNCPath(unistring(u"//") + path);
   std::u16string_view const drive = std::u16string_view(path).substr(1);
   return IsWindowsAbsolutePath(drive) ? SetWithWinDrivePath(drive) : SetWithPosixPath(path);
+}
+
+UniversalPath GetWorkingFolder() {
+  std::error_code error;
+  return UniversalPath(unistring::FromUTF8(std::filesystem::current_path(error).string() + "/"));
 }
 
 // --- Rules for texts ---------------------------------------------------------------------------------------

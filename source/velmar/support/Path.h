@@ -114,6 +114,8 @@ private:
 // A path in the system's own form.
 inline UniversalPath FilePlatformSpec(unistring const& text) { return UniversalPath(text); }
 
+VELMAR_EXPORT UniversalPath GetWorkingFolder();  // from where relative paths count
+
 // Lists of paths, as user entry formats between returns. The reader fills what it can and still tells a
 // failure.
 VELMAR_EXPORT unistring UniversalPathListToUnistring(std::vector<UniversalPath> const& list,

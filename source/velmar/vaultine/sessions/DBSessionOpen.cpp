@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <filesystem>
 #include <optional>
 #include <tuple>
 
@@ -122,12 +121,6 @@ bool IsSameAtHost(DBFile const& file, DBFile const& opened) {
 // Those who have it can only look at what has come, until they reconnect it. Whoever opens it now gets a copy of his own.
 bool IsLost(DBFile const& file) { return !file.IsLocal() && !file.IsOpen(); }
 
-// From where relative paths count when no file asks for another one.
-UniversalPath InWorkingFolder() {
-  std::error_code error;
-  return UniversalPath(unistring::FromUTF8(std::filesystem::current_path(error).string() + "/file"));
-}
-
 // Hosts list their files without the extension, and names may have dots.
 void AddWithExtension(UniversalPath const& path, unistring const& extension,
                       std::vector<UniversalPath>& candidates) {
@@ -147,7 +140,7 @@ std::optional<UniversalPath> GetLinkedPath(DBFileUser const* parent) {
 bool MakeAbsolute(UniversalPath& path, DBFileUser const* parent) {
   if (path.IsAbsolute() || path.IsHosted()) return true;
   if (!parent || !parent->IsRemote())
-    return path.SetAbsoluteFrom(parent ? parent->GetUniversalPath() : InWorkingFolder());
+    return path.SetAbsoluteFrom(parent ? parent->GetUniversalPath() : GetWorkingFolder());
   unistring const name = path.GetName();
   path = parent->GetUniversalPath();
   path.SetName(name);
@@ -522,7 +515,7 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
   if (!HBEngine::sEngine) return kErrorNotAvailable;
   Opening opening(*this);
   UniversalPath path = givenPath;
-  if (!path.IsAbsolute() && !path.SetAbsoluteFrom(InWorkingFolder()))
+  if (!path.IsAbsolute() && !path.SetAbsoluteFrom(GetWorkingFolder()))
     return FileError(kErrorCannotCreateFile, kErrorDoesNotExist, path);
   std::vector<UniversalPath> candidates{path};
   if (InternalFindFile(candidates, nullptr)) return FileError(kErrorCannotCreateFile, kErrorPermission, path);
