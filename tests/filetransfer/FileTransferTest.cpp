@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include <atomic>
 #include <filesystem>
+#include <future>
 #include <mutex>
 #include <stdexcept>
 
@@ -12,6 +14,7 @@
 #include "CloudFactory.h"
 #include "OpenSSL.h"
 #include "QNFileTransferWebServicesClient.h"
+#include "filetransfer/FileTransferReply.h"
 #include "network/WebTransfer.h"
 #include "support/Encoding.h"
 #include "support/ErrorCodes.h"
@@ -152,6 +155,30 @@ TEST_F(FileTransferTest, LooksAfterFiles) {
   EXPECT_EQ(client.CheckFileUpload(u"a", volume, containers), 0);
   EXPECT_EQ(volume, 5'000'000'000);
   EXPECT_EQ(containers, 0);
+}
+
+TEST_F(FileTransferTest, NobodyWaitsForEverForASilentServer) {
+  std::promise<void> end;
+  std::shared_future<void> const ended = end.get_future().share();
+  std::atomic<bool> hasKey = true;
+  WebServer silent([&](WebRequest const& request) {
+    if (!hasKey || request.target != "/qnws/serverInfo") ended.wait();
+    return Answer(request);
+  });
+  Initialize("localhost", silent.GetPort());
+  sFileTransferPatience = 1;
+  WebTransfer::sLongestSilence = 1;
+  std::vector<unistring> info;
+  EXPECT_EQ(client.GetServerInfo(info), kErrorTimeout);
+  EXPECT_EQ(client.Login(u"me", u"word", u""), kErrorTimeout);
+  client.InitializeExternalLogin("shared");
+  EXPECT_EQ(client.DownloadFiles({u"X/a"}, folder.Get("new/"), 0, {}, nullptr, nullptr), kErrorTimeout);
+  hasKey = false;
+  Client::EAROpenFileSettings const settings{u"word", u"hint", true};
+  EXPECT_EQ(client.OpenFile(u"a/b", &settings), kErrorTimeout);
+  sFileTransferPatience = 60;
+  WebTransfer::sLongestSilence = 600;
+  end.set_value();
 }
 
 TEST_F(FileTransferTest, MovesFilesBothWays) {

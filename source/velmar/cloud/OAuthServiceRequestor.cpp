@@ -1,5 +1,6 @@
 #include "OAuthServiceRequestor.h"
 
+#include "cloud/CloudService.h"
 #include "cloud/Replies.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
@@ -14,7 +15,7 @@ int NumberOf(Json::Value const& value, int otherwise) { return value.isInt() ? v
 
 Error OAuthServiceRequestor::Get(std::string const& path, Headers const& headers, Headers& replyHeaders,
                                  std::string& reply) {
-  return SendRequest(kGet, path, headers, nullptr, 0, replyHeaders, reply, kNoTimeout, {}, kNoTimeout);
+  return SendRequest(kGet, path, headers, nullptr, 0, replyHeaders, reply, kNoTimeout, {}, kCloudPatience);
 }
 
 Error OAuthServiceRequestor::GetOAuthProviders(Providers& providers) {

@@ -63,7 +63,7 @@ Error QNFileTransferWebServicesClient::Ask(char const* name, Method method, std:
   Json::Value read;
   Error error = mRequestor->SendRequest(method, path, headers, nullptr, 0, replyHeaders, reply,
                                         WebServiceRequestor::kNoTimeout, {},
-                                        data ? sFileTransferPatience : WebServiceRequestor::kNoTimeout);
+                                        data ? sFileTransferPatience : kLongestCommand);
   if (error == 0) error = ReadFileTransferReply(replyHeaders, reply, read);
   if (error == 0 && data) *data = read;
   DebugPrint(56) << "FileTransferWebService_" << name << " result: [" << error.GetCode() << "] ";
@@ -73,10 +73,10 @@ Error QNFileTransferWebServicesClient::Ask(char const* name, Method method, std:
 Error QNFileTransferWebServicesClient::GetServerInfo(std::vector<unistring>& pairs) {
   Headers replyHeaders;
   std::string reply;
-  Error const error = mRequestor->SendRequest(
-      WebServiceRequestor::kGet, GetPlace("serverinfo"),
-      {HTTPHeader(HTTPHeader::kAccept, HTTPHeader::kApplicationJson)}, nullptr, 0, replyHeaders, reply,
-      WebServiceRequestor::kNoTimeout, {}, WebServiceRequestor::kNoTimeout);
+  Error const error = mRequestor->SendRequest(WebServiceRequestor::kGet, GetPlace("serverinfo"),
+                                              {HTTPHeader(HTTPHeader::kAccept, HTTPHeader::kApplicationJson)},
+                                              nullptr, 0, replyHeaders, reply,
+                                              WebServiceRequestor::kNoTimeout, {}, sFileTransferPatience);
   if (error != 0) return error;
   Json::Value const read = ReadJson(reply), data = MemberOf(read, "data");
   if (read.isNull()) {
@@ -107,9 +107,8 @@ Error QNFileTransferWebServicesClient::GetEncryptionKey(std::string& key) {
   Headers replyHeaders;
   std::string reply;
   Json::Value data;
-  Error error =
-      mRequestor->SendRequest(WebServiceRequestor::kGet, GetPlace("serverInfo"), replyHeaders, reply,
-                              WebServiceRequestor::kNoTimeout, {}, WebServiceRequestor::kNoTimeout);
+  Error error = mRequestor->SendRequest(WebServiceRequestor::kGet, GetPlace("serverInfo"), replyHeaders,
+                                        reply, WebServiceRequestor::kNoTimeout, {}, sFileTransferPatience);
   if (error == 0) error = ReadFileTransferReply(replyHeaders, reply, data);
   if (error == 0) key = TextOf(data, "PublicKey");
   DebugPrint(56) << "QNFileTransferWebServicesClient::GetEncryptionKey() result: [" << error.GetCode()
@@ -169,7 +168,7 @@ Error QNFileTransferWebServicesClient::Authenticate(std::string const& user, std
   Json::Value data;
   Error error = mRequestor->SendRequest(WebServiceRequestor::kGet, '/' + mServiceName, headers, nullptr, 0,
                                         replyHeaders, reply, WebServiceRequestor::kNoTimeout, {},
-                                        WebServiceRequestor::kNoTimeout);
+                                        sFileTransferPatience);
   HTTPHeader result;
   bool const hasResult = GetHTTPHeader(QNWS_HTTPHeader::kResult, replyHeaders, result);
   Error const told = ReadFileTransferReply(replyHeaders, reply, data);

@@ -23,7 +23,8 @@ class VELMAR_EXPORT WebServiceRequestor : public QNCertVerifyCallBackInfo {
 public:
   enum RequestMethod : std::uint32_t { kUnknown = 0, kGet = 1, kPut = 2, kPost = 3, kDelete = 4, kPatch = 5 };
   static char const* const sRequestMethodStrings[6];
-  static constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;  // the others are seconds
+  // The others are seconds. Without a limit files take as long as they need, but end when nothing moves for ten minutes.
+  static constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
 
   // Bytes to get, got, to send and sent; any answer but 0 stops the request.
   using Progress = std::function<int(double, double, double, double)>;

@@ -43,7 +43,7 @@ struct WebServiceRequestor::Request {
   std::string const& path;
   std::uint32_t connectTimeout, timeout;
   Progress progress;
-  bool isUpload = false;
+  bool isFile = false;
 };
 
 WebServiceRequestor::WebServiceRequestor() = default;
@@ -107,9 +107,9 @@ Error WebServiceRequestor::Send(Request const& request, Headers const& headers, 
   }
   if (request.connectTimeout != kNoTimeout) web.Set(CURLOPT_CONNECTTIMEOUT, long{request.connectTimeout});
   if (request.timeout != kNoTimeout) web.Set(CURLOPT_TIMEOUT, long{request.timeout});
-  if (request.isUpload && request.timeout == kNoTimeout) {  // but nobody is silent for so long
+  if (request.isFile && request.timeout == kNoTimeout) {
     web.Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-    web.Set(CURLOPT_LOW_SPEED_TIME, 600L);
+    web.Set(CURLOPT_LOW_SPEED_TIME, WebTransfer::sLongestSilence);
   }
   if (request.progress) web.SetProgress(request.progress);
   for (HTTPHeader const& header : headers) web.AddHeader(header.GetName(), header.GetValue());
@@ -203,7 +203,7 @@ Error WebServiceRequestor::GetFile(std::string const& path, Headers const& heade
     std::uint32_t count = 0;
     return made.Write(piece.data(), static_cast<std::uint32_t>(piece.size()), count) == 0;
   });
-  Request request{"GetFile", kGet, path, connectTimeout, timeout, {}};
+  Request request{"GetFile", kGet, path, connectTimeout, timeout, {}, true};
   if (progress) {
     request.progress = [=](double, double got, double, double) {
       return progress(static_cast<std::int64_t>(got), context) ? 0 : 1;

@@ -25,6 +25,8 @@ class WebTransfer {
 public:
   // Replies that are kept in memory end there: a server may never stop. Files have no such end.
   static constexpr std::size_t kLongestReply = 256 << 20;
+  // Seconds in which nothing moves of a file that has no other limit. Tests have less patience.
+  static inline long sLongestSilence = 600;
 
   WebTransfer();
   ~WebTransfer();
