@@ -68,6 +68,7 @@ TEST_F(OpenSSLTest, EncryptsShortTextsEitherWay) {
   EXPECT_EQ(plain, "before");
   EXPECT_TRUE(OpenSSL::DecryptedWithPrivateKey(privateKey, cipher, plain, "secret"));
   EXPECT_EQ(plain, longest);
+  EXPECT_FALSE(OpenSSL::DecryptedWithPrivateKey(privateKey, std::string(256, '\0'), plain, "secret"));
 
   Save("encrypted", privateKey);
   program.Run("rsa -in encrypted -passin pass:secret -out private");

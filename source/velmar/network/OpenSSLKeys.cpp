@@ -130,13 +130,20 @@ int VerifyWith(KeyPtr const& key, std::string const& data, std::string const& si
   return kErrorNotVerified;
 }
 
+// From OpenSSL 3.2 on a damaged text would give random bytes, with success. Earlier versions don't know this option, nor do that.
+int BeginDecryption(EVP_PKEY_CTX* context) {
+  int const result = EVP_PKEY_decrypt_init(context);
+  static_cast<void>(EVP_PKEY_CTX_ctrl_str(context, "rsa_pkcs1_implicit_rejection", "0"));
+  return result;
+}
+
 // One of the four operations that RSA has for short texts.
 struct Operation {
   int (*begin)(EVP_PKEY_CTX*);
   int (*run)(EVP_PKEY_CTX*, unsigned char*, std::size_t*, unsigned char const*, std::size_t);
 };
 constexpr Operation kEncrypt{EVP_PKEY_encrypt_init, EVP_PKEY_encrypt},
-    kDecrypt{EVP_PKEY_decrypt_init, EVP_PKEY_decrypt},
+    kDecrypt{BeginDecryption, EVP_PKEY_decrypt},
     // Signatures without a digest are what a private key encrypts.
     kEncryptPrivately{EVP_PKEY_sign_init, EVP_PKEY_sign},
     kDecryptPublicly{EVP_PKEY_verify_recover_init, EVP_PKEY_verify_recover};
