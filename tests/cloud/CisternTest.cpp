@@ -90,7 +90,7 @@ struct CisternTest : testing::Test {
 
 TEST_F(CisternTest, TheMachineSignsForItsDrive) {
   EXPECT_EQ(drive->Connect(), 0);
-  EXPECT_EQ(token.target, "/machine/mgmt-cistern/cistern-drives/7/drivetoken");
+  EXPECT_EQ(token.target, "/api/machine/mgmt-cistern/cistern-drives/7/drivetoken");
   EXPECT_EQ(OpenSSL::VerifyWithKeyString(R"({"DurationSeconds":3480,"Resource_ID":"7"})", Keys().first,
                                          TextOf(ReadJson(token.body), "Signature")),
             0);

@@ -37,10 +37,12 @@ WebReply TestCloud::operator()(WebRequest const& request) {
   std::string const host = request.headers.at("host");
   if (host.find(".s3.") != host.npos) return store(request);
   if (request.target.starts_with("/endpoint/")) {
-    std::string const at =
-        std::string(R"({"host":"id.)") + kDomain + R"(","suburl":"","login":"id.)" + kDomain + "\"}";
-    return {200, R"([{"version":"0.0.0.0-99.0.0.0","zoro":)" + at + R"(,"cistern":)" + at +
-                     R"(,"backoffice":)" + at + "}]"};
+    auto const at = [](std::string const& place) {
+      return std::string(R"({"host":"id.)") + kDomain + R"(","suburl":")" + place + R"(","login":"id.)" +
+             kDomain + "\"}";
+    };
+    return {200, R"([{"version":"0.0.0.0-99.0.0.0","zoro":)" + at("") + R"(,"cistern":)" + at("api") +
+                     R"(,"backoffice":)" + at("") + "}]"};
   }
   if (request.target.starts_with("/qnws") || request.target.starts_with("/oauth"))
     return DatabaseServer(request);

@@ -15,6 +15,8 @@ CloudAnswer AskCloudService(CloudQuestion const& question) {
           CloudFactory::GetURL(isIdentity ? CloudFactory::sZOROName : question.service, service);
       error != 0)
     return {error};
+  std::string place = isIdentity ? "" : service.suburl;
+  if (!place.empty() && !place.starts_with('/')) place = '/' + place;
   WebServiceRequestor requestor;
   requestor.SetHost(service.host, 0);
   requestor.SetSSL(true, true, false);
@@ -25,9 +27,9 @@ CloudAnswer AskCloudService(CloudQuestion const& question) {
     headers.emplace_back(HTTPHeader::kContentType, HTTPHeader::kApplicationJson);
   if (question.hasBearer) headers.emplace_back(HTTPHeader::kAuthorization, "Bearer " + question.bearer);
   std::string reply;
-  Error const error = requestor.SendRequest(
-      question.method, isIdentity ? question.path : service.suburl + question.path, headers, body.data(),
-      body.size(), replyHeaders, reply, CloudFactory::sWebServiceTimeoutSecs, {}, kCloudPatience);
+  Error const error =
+      requestor.SendRequest(question.method, place + question.path, headers, body.data(), body.size(),
+                            replyHeaders, reply, CloudFactory::sWebServiceTimeoutSecs, {}, kCloudPatience);
   SecureClear(body);
   if (error != 0) return {error};
   Json::Value const read = ReadJson(reply);
