@@ -119,6 +119,17 @@ TEST_F(FileTransferTest, SignsInAsTheServerWants) {
   }
 }
 
+TEST_F(FileTransferTest, ANewServerHasItsOwnPort) {
+  client.InitializeExternalLogin("shared");
+  Client::NetworkBinding usual;
+  usual.host = u"localhost";
+  EXPECT_EQ(client.Initialize(usual), 0);
+  WebTransfer::TestWith({}, server.GetPort());
+  EXPECT_EQ(client.CreateHostFolder(u"a"), 0);
+  WebTransfer::TestWith({});
+  EXPECT_EQ(last.headers["host"], "localhost");
+}
+
 TEST_F(FileTransferTest, LooksAfterFiles) {
   std::vector<unistring> info;
   EXPECT_EQ(client.GetServerInfo(info), 0);

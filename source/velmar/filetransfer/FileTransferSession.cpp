@@ -32,6 +32,7 @@ QNFileTransferWebServicesClient::~QNFileTransferWebServicesClient() { mAuthHeade
 
 Error QNFileTransferWebServicesClient::Initialize(NetworkBinding const& binding) {
   mBinding = binding;
+  if (mOwnRequestor) *mOwnRequestor = {};  // it would keep the port and the proxy of the server before
   mIsCloud2Host = CloudFactory::IsCloud2HostName(binding.host);
   mRequestor->SetHost(binding.host, static_cast<std::uint32_t>(binding.port));
   mRequestor->SetProxy(binding.proxyHost, static_cast<std::uint32_t>(binding.proxyPort));
