@@ -313,14 +313,18 @@ TEST_F(DBRelatedFindTest, CopiedRequestsAskForTheFieldsOfTheirOwnOccurrence) {
   AddRequest(requests, {{u"Name", u"Bob"}, {u"Others::Name", u"Ann"}});
   auto const copy = DBRequestSet::Create(*file, others.alias);
   auto const single = DBRequestSet::Create(*file, others.alias);
+  auto const loaded = DBRequestSet::Create(*file, others.alias);
   copy->Copy(*requests);
+  HBTempPosition shelf(file->GetTempFile());
+  requests->SaveSet(shelf, HBKey<5>(0x01));
+  loaded->LoadSet(shelf, HBKey<5>(0x01), false);
   DBTransaction transaction;
   DBRequestCursor source(requests);
   ASSERT_TRUE(source.GetNext());
   ASSERT_EQ(DBRequestCursor(single).Create(transaction, &source), 0);
   ASSERT_EQ(transaction.Commit(), 0);
   for (auto const& [set, table] :
-       {std::pair(requests, customers), std::pair(copy, others), std::pair(single, others)}) {
+       {std::pair(requests, customers), {copy, others}, {single, others}, {loaded, others}}) {
     auto const found = DBResultSet::Create(*file, table.alias);
     EXPECT_EQ(found->Find(set), 0);
     EXPECT_EQ(ToRows(found->GetRowIdList()), RowSet{2});

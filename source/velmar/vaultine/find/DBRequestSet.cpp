@@ -24,6 +24,7 @@ namespace Velmar {
 //     06        00  the last number that a request got
 //               and under each number a request: 00, empty, when it omits; and under the keys of table, field
 //               and repetition what is looked for, stored like a value
+//     04        only where it is stored: the occurrence whose fields it asks for as its own
 
 namespace {
 
@@ -158,16 +159,10 @@ DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
 void DBRequestSet::Copy(DBRequestSet& source) {
   if (&source == this) return;
   source.FlushToDisk();
+  source.GetPosition().Put(KAlias, source.GetTableKey());
   LoadSet(HBPosition(source.GetFileUser().GetTempFile(), KNull), source.GetKeyPath(),
           &source.GetFileUser() != &GetFileUser());
-  HBPosition requests;
-  bool const isSameTable = &GetFileUser().GetTableProxy(source.GetTableKey()) == &GetTableProxy();
-  if (GetStatus() != 0 || !isSameTable || !requests.GetAnchor(GetPosition(), KRequests)) return;
-  DBRidListIter iterator(*mRequests);
-  for (HBSerialKey<9> number; iterator.NextRid(number);) {
-    HBPosition request(requests, number);
-    SwapOccurrences(request, source.GetTableKey(), GetTableKey());
-  }
+  source.GetPosition().Delete(KAlias);
 }
 
 void DBRequestSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) {
@@ -176,6 +171,17 @@ void DBRequestSet::LoadSet(HBPosition const& position, HBAbstractKey const& key,
   DBRowSet::LoadSet(position, key, resetOrder);
   mRequests->Initialize(GetPosition(), KItems, true);
   CountChangeOfAll();
+  HBSerialKey<5> former;
+  if (GetPosition().Get(KAlias, former) == HBPosition::kNoNode) return;
+  GetPosition().Delete(KAlias);  // by which sets of records are known
+  HBPosition requests;
+  bool const isSameTable = &GetFileUser().GetTableProxy(former) == &GetTableProxy();
+  if (!isSameTable || !requests.GetAnchor(GetPosition(), KRequests)) return;
+  DBRidListIter iterator(*mRequests);
+  for (HBSerialKey<9> number; iterator.NextRid(number);) {
+    HBPosition request(requests, number);
+    SwapOccurrences(request, former, GetTableKey());
+  }
 }
 
 void DBRequestSet::SaveSet(HBPosition& position, HBAbstractKey const& key) {
@@ -185,6 +191,7 @@ void DBRequestSet::SaveSet(HBPosition& position, HBAbstractKey const& key) {
   HBPosition saved(position, key);
   saved.CopyFrom(GetPosition(), KItems, 0, nullptr);
   saved.CopyFrom(GetPosition(), KRequests, 0, nullptr);
+  saved.Put(KAlias, GetTableKey());
 }
 
 // --- Requests ----------------------------------------------------------------------------------------------
