@@ -2,8 +2,10 @@
 #include <atomic>
 #include <chrono>
 #include <random>
+#include <set>
 #include <thread>
 
+#include "../files/SessionWith.h"
 #include "../support/WaitFor.h"
 #include "DBSortSpec.h"
 #include "RelatedRecords.h"
@@ -125,6 +127,58 @@ TEST_F(DeferredRelatedSetThreadsTest, AllWhoCannotWaitHearWhenTheyAreThere) {
     return news[0] != 0 && news[1] != 0;
   }));
   EXPECT_FALSE(set->IsDeferred());
+}
+
+struct Hearing : DBFileUser {
+  using DBFileUser::DBFileUser;
+  using DBFileUser::OnDataChange;
+  void OnDataChange(std::uint32_t, DBTableProxy& table, HBSerialKey<9> const* row,
+                    DBFieldSpec const*) override {
+    if (row) heard.emplace(table.GetTableKey(), *row);
+  }
+  std::set<std::pair<HBSerialKey<5>, HBSerialKey<9>>> heard;
+};
+
+// A list of sales shows a field of each one's first item.
+TEST_F(DeferredRelatedSetThreadsTest, WhoShowsTheirFieldsHearsWhenTheyAreThere) {
+  Table others;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    others = AddOccurrence(schema, items, u"Others");
+    Relate(schema, sales, others, {{u"Id", u"Sale"}, {u"Who", u"What", DBJoinPred::kJoinNotEqual}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  ASSERT_EQ(file->SetShareable(true), 0);
+  SessionWith<Hearing> hers;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  auto const& heard = static_cast<Hearing&>(*user).heard;
+  DBField const what = FieldOf(DBRecordCursor(*user, items.base), u"What");
+  DBRecordCursor sale(*user, sales.alias);
+  sale.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
+  DBData value;
+  auto const read = [&] { return sale.GetData(value, DBFieldSpec(others.alias, what.GetKey()), what); };
+  std::uint64_t const screen[] = {1, 2, 3};
+  {
+    Hold const hold(AllItems(*user));
+    for (std::uint64_t const row : screen) {
+      sale.Set(HBSerialKey<9>(row));
+      EXPECT_EQ(read(), 7100);
+    }
+  }
+  EXPECT_TRUE(WaitFor([&] {
+    hers.ProcessFunctions(TaskHandler::kAsynchronous);
+    return std::all_of(std::begin(screen), std::end(screen), [&](std::uint64_t row) {
+      return heard.contains({sales.base, HBSerialKey<9>(row)});
+    });
+  }));
+  Hold const hold(AllItems(*user));
+  for (std::uint64_t const row : screen) {
+    sale.Set(HBSerialKey<9>(row));
+    EXPECT_EQ(read(), 0);
+    EXPECT_EQ(value.GetAsText().AsUnistring(), ToText(1000 + (row - 1) * 7));
+  }
 }
 
 TEST_F(DeferredRelatedSetThreadsTest, WhoSortsThemBeforeTheyAreThereSeesAllOfThem) {

@@ -26,8 +26,8 @@ struct DBHeldRow;
 // A new value that is made of the record's own ones, as one piece less in stock, is made of what it has once it is held (HoldRow): what was
 // read before may be outdated, and the change of somebody else would be lost.
 //
-// With the access flag DBRelatedSet::kAcceptsDeferred it does not wait for a record that is still at its host either: the error is
-// 7100, and OnDataChange tells when it has come.
+// With the access flag DBRelatedSet::kAcceptsDeferred it does not wait for a record that is still at its host either, nor for related ones
+// that take long to find: the error is 7100, and OnDataChange tells when they are there. Until then the cursor must stay.
 //
 // Errors: 100 the file is closed, 101 no such record, 102 no such field, 106 no such table, 200 to 202 no
 // access, 301 somebody else changes the record, 303 somebody is changing the fields of its table, which takes him a moment, 500 to 511

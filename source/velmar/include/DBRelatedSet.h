@@ -31,7 +31,8 @@ public:
   //
   // A cursor with the access flag kAcceptsDeferred does not wait for what takes long: after some milliseconds the error is 7100, and
   // the set goes on by itself as long as somebody holds it. Its rows are there when it is no longer deferred, and whoever asks
-  // for it again gets them. The session tells `progress` how far it is, and once more when it is done, in ProcessFunctions.
+  // for it again gets them. The session tells `progress` how far it is, and once more when it is done, in ProcessFunctions. There
+  // DBFileUser::OnDataChange hears of the parent, too, for who shows fields of the first one.
   // What only the session itself can find is found at once: all while it changes records, and filtered or limited ones. So is what another
   // cursor is walking.
   static std::shared_ptr<DBRelatedSet> Create(DBCursor const& parent, HBSerialKey<5> const& related,
@@ -89,8 +90,9 @@ private:
   bool MayFindElsewhere(DBCursor const& parent) const;
   bool MaySupplyValues(DBCursor const& parent) const;
   bool Defer(DBCursor const* parent, std::string const& version, Progress const& progress);
+  void TellOfParent();
   void TakeDeferredRows();
-  void Keep(std::string version);
+  void Keep(std::string version, bool forLater);  // with its rows, for the next set of the record
   DBError ApplyClientOnlyFilterCalc(DBCursor const& parent);
   bool LoadRows(std::string const& version);
   void StoreRows();

@@ -70,10 +70,11 @@ DBError DBRecordCursor::GetRelated(HBSerialKey<5> const& table, std::unique_ptr<
     related->SetAccessFlags(mFlags & kEvaluatingDependents);
   }
   if (error == kErrorWorkDeferred) {
-    // Nobody else holds the set until the caller asks again.
+    // Nobody else holds the set until the caller asks again, who may go through all records on a screen before.
+    constexpr std::size_t kMostOnScreen = 100;
     if (!mStored) mStored = std::make_unique<StoredRow>();
-    std::erase_if(mStored->awaited,
-                  [&](auto const& other) { return other == set || !other->GetParent().IsSameRow(*this); });
+    std::erase(mStored->awaited, set);
+    if (mStored->awaited.size() == kMostOnScreen) mStored->awaited.erase(mStored->awaited.begin());
     mStored->awaited.push_back(set);
   }
   return error;

@@ -24,6 +24,7 @@
 #include "vaultine/records/DBSortKeys.h"
 #include "vaultine/records/RowSetThread.h"
 #include "vaultine/schema/DBFormerRows.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -260,7 +261,7 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
       return error;
     }
     if (!version.empty() && IsLimitedByOthers()) version.clear();
-    Keep(std::move(version));
+    Keep(std::move(version), mRows->GetCount() > kFew);
   }
   constexpr std::int64_t kManyToSort = 20000;
   if (progress && !mVersion.empty() && GetWantedOrder() && mRows->GetCount() > kManyToSort &&
@@ -271,9 +272,9 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
   return 0;
 }
 
-void DBRelatedSet::Keep(std::string version) {
+void DBRelatedSet::Keep(std::string version, bool forLater) {
   mVersion = std::move(version);
-  if (mVersion.empty() || mRows->GetCount() <= kFew) return;
+  if (mVersion.empty() || !forLater) return;
   StoreRows();
   sHasLargeSets = true;
   GetPosition().Delete(KSummary);
@@ -536,10 +537,20 @@ bool DBRelatedSet::Defer(DBCursor const* parent, std::string const& version, Pro
   }
   ClearOrder();
   auto setup = std::make_shared<RowSetThread>(GetFileUser(), std::move(work), progress);
+  setup->GetHandler()->AddUpdateFunction(this, [set = weak_from_this()](TaskData const&) {
+    if (auto const deferred = std::static_pointer_cast<DBRelatedSet>(set.lock())) deferred->TellOfParent();
+  });
   if (!setup->Start()) return false;
   mSetup = std::move(setup);
   ++mDeferrals;
   return true;
+}
+
+// Who shows fields of the first one hears of it as he does of changes. What somebody has stopped nobody is to begin again by that.
+void DBRelatedSet::TellOfParent() {
+  if (IsDeferred() || GetStatus() == kErrorCancelled || !GetFileUser().IsOpen()) return;
+  HBSerialKey<9> const row = mParent->GetRowKey();
+  mParent->GetTableProxy().NotifyDataChange(kRecordsTouched, &row, nullptr);
 }
 
 void DBRelatedSet::TakeDeferredRows() {
@@ -554,7 +565,8 @@ void DBRelatedSet::TakeDeferredRows() {
   }
   if (!(work.parentTable == KUnknown)) {
     mRows->AndRids(*work.rows, GetTableProxy().GetMasterRecList());  // some may have been deleted since
-    Keep(std::move(work.version));
+    // However few they are, it took long to find them.
+    Keep(std::move(work.version), true);
     RebuildOrderLater();  // its user may have sorted it while it had none
   }
   ResetCursorOffsets();
