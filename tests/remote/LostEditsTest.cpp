@@ -239,7 +239,7 @@ TEST_F(LostEditsTest, WhoIsPutOutAloneComesBack) {
 struct LosingRules final : RCCallRules {
   bool MayPerform(RCTransaction const& call) override {
     constexpr int kHearNews = 84;
-    bool const mayPerform = usual.MayPerform(call);
+    bool const mayPerform = call.GetOpCode() != refused && usual.MayPerform(call);
     if (!mayPerform && call.GetOpCode() == kHearNews) {
       ++refusals;
       if (refuse) std::thread(refuse).join();
@@ -258,6 +258,7 @@ struct LosingRules final : RCCallRules {
   HostRules usual;
   std::atomic<int> opCode{0};
   std::atomic<int> calls{0};
+  std::atomic<int> refused{0};   // a call that nobody may make
   std::atomic<int> refusals{0};  // of those who ask for news, and aren't logged in any more
   std::function<void()> lose;
   std::function<void()> refuse;
@@ -294,6 +295,35 @@ TEST_F(LostEditsTest, RecordsBeginWithOneLogin) {
   EXPECT_EQ(order.Create(changes), 0);
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
+}
+
+// He may have no room for them just then.
+TEST_F(LostEditsTest, StayUntilTheirHostTakesThem) {
+  constexpr int kProgram = 86;
+  static LosingRules rules;
+  RCNetworkStack::Get().SetCallRules(&rules);
+  DBSchema schema(*eve);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  AddTo(fields, DBField(fields, KUnknown), u"Colour");
+  ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+  AddTo(schema.GetTableCatalog(), DBTable(schema.GetTableCatalog(), KUnknown), u"Colours");
+  rules.refused = kProgram;
+  DBError const error = schema.Commit();
+  EXPECT_NE(error, 0);
+  EXPECT_TRUE(schema.IsOpen());
+  EXPECT_EQ(schema.Commit(), error);
+  rules.refused = 0;
+  EXPECT_LE(DBLockMgr::Get().HasLock(*file, fields.GetCatalogKeyPath()), kDBLockW)
+      << "nobody else reads them";
+  EXPECT_FALSE(FieldOf(DBRecordCursor(*tom, orders), u"Colour").Exists());
+  EXPECT_EQ(schema.Commit(), 0);
+  EXPECT_FALSE(schema.IsOpen());
+  file->FollowSchema();
+  for (DBFileUser* const user : {file.get(), eve.get(), tom.get()}) {
+    EXPECT_TRUE(FieldOf(DBRecordCursor(*user, orders), u"Colour").Exists());
+    EXPECT_FALSE(user->GetTableAliasCatalog().GetKeyByName(u"Colours") == KUnknown);
+  }
 }
 
 // Tom was about to look into it for the first time, and does so while Eve finds their host again.

@@ -102,6 +102,10 @@ protected:
   virtual DBError DoCommitProcessing(InteractiveErrorHandler* handler) { return Validate(handler); }
   // Puts the edit in place, with all that belongs to it in the file.
   virtual DBError StoreCommitted() { return Store(false); }
+  // The steps of that, for changes of which this is a part: a host may refuse them at their end, and what has been let go by then can't be
+  // stored any more.
+  DBError PutInPlace(bool onlyData);
+  void LetGo(bool onlyData);
   virtual void DoAbortProcessing() {}
   // What Validate asks of the whole catalog, for a member that changes by itself.
   virtual DBError ValidateChange(DBCatalogMember const& /*member*/, bool /*deleting*/) { return 0; }

@@ -270,6 +270,12 @@ bool DBCatalog::HasNewOpenMembers() {
 // Writes the working copy back. With `onlyData` the members are in place already, and their catalog's data
 // follow.
 DBError DBCatalog::Store(bool onlyData) {
+  DBError const error = PutInPlace(onlyData);
+  if (error == 0) LetGo(onlyData);
+  return error;
+}
+
+DBError DBCatalog::PutInPlace(bool onlyData) {
   AccessMode const mode = GetAccessMode();
   if (!mIsNew && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
   if (mLock->GetLock()) {
@@ -299,12 +305,15 @@ DBError DBCatalog::Store(bool onlyData) {
     if (DBError const closed = change.End(stored ? 0 : kErrorReadWrite); closed != 0) return closed;
     if (!stored) return kErrorReadWrite;
   }
+  return 0;
+}
+
+void DBCatalog::LetGo(bool onlyData) {
   if (mLock->GetLock()) {
     DBLockUser const user(mFileUser, 0);
     static_cast<void>(mLock->Unlock(onlyData ? 0 : 2, &user));  // it is stored, whoever has the lock
   }
   Close();
-  return 0;
 }
 
 // Members that are still open have nothing to lie in any more: what they have not committed is gone.

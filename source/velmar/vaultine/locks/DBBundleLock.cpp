@@ -79,6 +79,16 @@ DBError DBBundleLock::Upgrade(std::uint32_t timeout) {
   return mLock ? mLock->Upgrade(kDBLockX, timeout) : DBError();
 }
 
+// Its user has both for a moment, so that nobody comes in between.
+void DBBundleLock::Downgrade() {
+  if (!mLock || mLock->Type() != kDBLockX) return;
+  DBLock shared(*mLock);
+  shared.SetType(kDBLockW);
+  if (shared.Lock(0) != 0) return;
+  static_cast<void>(mLock->Unlock(0));  // a host who is lost has let it go
+  *mLock = shared;
+}
+
 DBError DBBundleLock::Unlock(std::uint32_t code, DBLockUser const* user) {
   if (!mLock) return {};
   DBMesgAddr from;

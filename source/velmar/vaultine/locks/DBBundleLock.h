@@ -26,6 +26,7 @@ public:
                        HBAbstractKey const& key, DBLockType type);
 
   DBError Upgrade(std::uint32_t timeout = kNoTimeLimit);  // to exclusive, before the changes are written
+  void Downgrade();  // when they could not be: others may read again while they wait for the next attempt
   // To be asked once the change has begun: until then another session may still bring the next host.
   bool IsLost(DBFileUser const& fileUser) const;
   // Tells the others the code, but not `user`, if given.

@@ -84,6 +84,9 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
     error = Prepare(*mFieldCatalogs[i], handler);
     changed.push_back(mFieldCatalogs[i].get());
   }
+  std::vector<DBCatalog*> catalogs{mTables.get(), mRelations.get(), mAliases.get()};
+  catalogs.insert(catalogs.end(), changed.begin(), changed.end());
+  std::erase_if(catalogs, [](DBCatalog const* catalog) { return !catalog->IsOpen(); });
   bool const hasOnlyFields = !mTables->IsOpen() && !mRelations->IsOpen() &&
                              mAliases->GetChangedMembers(false).empty() &&
                              mAliases->GetChangedMembers(true).empty();
@@ -96,35 +99,27 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
   bool const keepsOffCopies = error == 0;
   if (error == 0) {
     DBFile* const file = mFileUser.GetMainFile();
-    // A host gets the fields at the end of the change, and gives out no serial numbers of theirs until then.
-    std::vector<DBLock> numbers;
-    for (std::size_t i = 0; i < changed.size() && error == 0 && mFileUser.IsRemote(); ++i) {
-      DBLock lock(*changed[i]->GetLock()->GetLock());
-      error = lock.Lock(kNoTimeLimit);
-      if (error == 0) numbers.push_back(lock);
-    }
     mTables->HoldDeletedLists();
     DBFile::SchemaChange change(file);
     if (file) before = file->GetSchemaVersion() - 1;
-    if (error == 0 && mLock->GetUser().HasLostLocks(mFileUser)) error = kErrorHostLost;
-    std::vector<DBCatalog*> catalogs{mTables.get(), mRelations.get(), mAliases.get()};
-    catalogs.insert(catalogs.end(), changed.begin(), changed.end());
+    if (mLock->GetUser().HasLostLocks(mFileUser)) error = kErrorHostLost;
     bool isBegun = false;
     for (DBCatalog* const catalog : catalogs) {
-      if (error != 0 || !catalog->IsOpen()) continue;
-      error = catalog->Store(false);
+      if (error != 0) break;
+      error = catalog->PutInPlace(false);
       if (error != 0 && isBegun) catalog->GiveUpHalf();
       isBegun = true;
     }
     if (error == 0) mTables->FinishDeletion(true);
     isStored = error == 0;
     if (DBError const closed = change.End(error.GetCode()); error == 0) error = closed;
-    for (DBLock& lock : numbers) static_cast<void>(lock.Unlock(0));
     if (error == 0 && file) error = HardenChanges(*file);
   }
   // A disk may have room for the definitions alone, but not for the log, or at a host for what follows in the records.
   bool const isInPlace = error == 0 || (isStored && error == kErrorDiskFull && mFileUser.HasFile());
   if (isInPlace) {
+    // Until here a host may have refused them, and he gives out no serial numbers of fields that come at the end of the change.
+    for (DBCatalog* const catalog : catalogs) catalog->LetGo(false);
     DBMesgAddr from;
     mLock->GetUser().GetAddress(from);
     std::vector<HBKey<15>> places;
@@ -139,6 +134,8 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
     }
     std::unique_ptr<DBLock> const lock = std::move(mLock);
     static_cast<void>(lock->Unlock(3, from));
+  } else {
+    for (DBCatalog* const catalog : catalogs) catalog->GetLock()->Downgrade();
   }
   if (keepsOffCopies) static_cast<void>(copies.Unlock(0));
   mTables->FinishDeletion(false);

@@ -227,10 +227,11 @@ DBError DBTableCatalog::StoreCommitted() {
   }
   HoldDeletedLists();
   DBFile::SchemaChange change(GetFileUser().GetMainFile());
-  DBError const error = DBSchemaCatalog::StoreCommitted();
+  DBError error = PutInPlace(false);
   if (error == 0) FinishDeletion(true);
-  DBError const closed = change.End(error.GetCode());
-  return error != 0 ? error : closed;
+  if (DBError const closed = change.End(error.GetCode()); error == 0) error = closed;
+  if (error == 0) LetGo(false);
+  return error;
 }
 
 void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& table) {
