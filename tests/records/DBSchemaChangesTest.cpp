@@ -537,6 +537,46 @@ TEST_F(DBSchemaChangesTest, EditsOfFormulasLeaveTheGlobalValuesOfTheFile) {
   EXPECT_EQ(GetAll(*fresh, {u"Rate", u"Gross", u"Postage"}), "6 18 6 | 6 18 12 | 6 18 18 | ");
 }
 
+// Each has read all of them before.
+TEST_F(DBSchemaChangesTest, WhoStoresGlobalValuesLeavesThoseOfOthers) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
+             {u"Wanted", kDataNumber, DBField::kGlobal},
+             {u"Both", kDataNumber, DBField::kGlobal, 0, u"Rate * 10 + Wanted"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  auto const enter = [&](DBFileUser& user, char16_t const* name, char16_t const* value) {
+    DBTransaction transaction;
+    DBRecordCursor order(user, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(Put(order, transaction, name, value), 0);
+  };
+  auto const store = [&](DBFileUser& user, char16_t const* name, char16_t const* value) {
+    enter(user, name, value);
+    EXPECT_EQ(user.GetTableProxy(orders).UploadGlobalRecord(), 0);
+  };
+  auto const getStored = [&] {
+    DBSession next;
+    std::shared_ptr<DBFileUser> fresh;
+    EXPECT_EQ(next.OpenFileUser(fresh, engine.GetPath()), 0);
+    return GetAll(*fresh, {u"Rate", u"Wanted", u"Both"}).substr(0, 6);
+  };
+  store(*theirs, u"Rate", u"1");
+  store(*file, u"Wanted", u"2");
+  EXPECT_EQ(getStored(), "1 2 12");
+  store(*theirs, u"Rate", u"3");
+  EXPECT_EQ(getStored(), "3 2 32");
+  store(*theirs, u"Wanted", u"4");
+  store(*file, u"Rate", u"5");
+  EXPECT_EQ(getStored(), "5 4 54");
+  store(*theirs, u"Rate", u"6");
+  ASSERT_EQ(other.CloseFileUser(theirs), 0);
+  enter(*file, u"Wanted", u"7");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(GetAll(*file, {u"Rate", u"Wanted", u"Both"}).substr(0, 6), "6 7 67");
+}
+
 TEST_F(DBSchemaChangesTest, ACalculationWithOneValueLeavesNoneInTheRecords) {
   AddFields({{u"Last", kDataNumber, DBField::kGlobal, 0, u"Quantity * 100"}});
   DBRecordCursor order(*file, orders);

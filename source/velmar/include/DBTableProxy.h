@@ -82,12 +82,9 @@ public:
   DBRidList& GetMasterRecList();  // all its records
 
   // The values of its global fields. They begin with those of the file, and stay with the file user until it
-  // uploads them.
+  // uploads them: then those that its user has not entered are again as the file has them.
   DBError GetGlobalRowPos(HBPosition& position);
-  void SetGlobalRecordDirty() noexcept {
-    mGlobalRecordIsDirty = true;
-    ++mGlobalsCount;
-  }
+  void SetGlobalRecordDirty(HBAbstractKey const& value = KNull);  // KNull: he may have entered any of them
   std::uint64_t CountGlobalChanges() const noexcept { return mGlobalsCount; }
   DBError UploadGlobalRecord();  // 200: its user may not change records
   bool HasOtherGlobals() const;  // than the file has by now, as far as they were read
@@ -202,6 +199,7 @@ private:
   std::atomic<bool> mOwnListIsCurrent{false};
   mutable std::atomic<std::uint32_t> mKnownVersion{1};  // of the schema, when the table was there
   void FollowGlobalFields();
+  void TakeGlobalsOfOthers();
   HBPosition mGlobalRow;
   std::int64_t mGlobalsVersion = -1;  // of the schema, when these were counted; -1: never
   struct GlobalField {
@@ -210,6 +208,7 @@ private:
   };
   std::map<HBSerialKey<5>, GlobalField> mGlobalFields;
   std::atomic<bool> mGlobalRecordIsDirty{false};
+  std::set<HBKey<10>> mEnteredGlobals;
   std::atomic<std::uint64_t> mGlobalsCount{0};  // of their changes
   std::map<HBKey<10>, std::shared_ptr<DBStoredContainer>> mGlobalContainers;
   std::set<std::shared_ptr<void const>> mOwnContainers;

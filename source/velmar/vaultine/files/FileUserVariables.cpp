@@ -153,6 +153,7 @@ DBError RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPositi
     if (hasNotes && !(note.GetAnchor(own, value) && IsNotedField(note, field, spec.GetRepetition())))
       continue;
     restored.push_back(spec.GetFieldKey());
+    table.SetGlobalRecordDirty(value);  // who has the file alone leaves them for the next one
     if (!hasValues || !saved.NodeExists(value)) {
       values.Delete(value);
       continue;
@@ -167,8 +168,6 @@ DBError RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPositi
     if (error == kErrorDiskFull) return error;
     if (error == 0) table.KeepGlobalContainer(value, data->GetBinaryData().GetStored());
   }
-  // Who has the file alone leaves them for the next one.
-  if (!restored.empty()) table.SetGlobalRecordDirty();
   return 0;
 }
 

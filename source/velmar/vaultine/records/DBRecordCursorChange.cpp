@@ -761,7 +761,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
         error != 0)
       return error;
     if (type == kDataContainer) mProxy->KeepGlobalContainer(key, value.GetBinaryData().GetStored());
-    mProxy->SetGlobalRecordDirty();
+    mProxy->SetGlobalRecordDirty(key);
   }
   if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents)) {
     mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());

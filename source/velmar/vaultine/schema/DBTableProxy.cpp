@@ -459,6 +459,7 @@ void DBTableProxy::FollowGlobalFields() {
     for (HBKey<10> const& value : misplaced) {
       own.Delete(value);
       mGlobalContainers.erase(value);
+      mEnteredGlobals.erase(value);
     }
     bool const isFirst = std::exchange(mGlobalsVersion, version) == -1;
     mGlobalFields.swap(now);
@@ -533,12 +534,78 @@ void DBTableProxy::RenewGlobalRecord() {
   ++mGlobalsCount;
 }
 
+void DBTableProxy::SetGlobalRecordDirty(HBAbstractKey const& value) {
+  std::lock_guard const lock(mLoadMutex);
+  mEnteredGlobals.emplace(value);
+  mGlobalRecordIsDirty = true;
+  ++mGlobalsCount;
+}
+
+namespace {
+
+// What is calculated follows the others.
+std::set<HBKey<10>> FindDifferent(DBFieldCatalog& fields, DBRowValues const& own, DBRowValues const& stored) {
+  std::set<HBKey<10>> different;
+  auto const find = [&](DBRowValues const& these, DBRowValues const& those) {
+    for (DBRowValues::Value const value : these) {
+      HBKey<10> const key = value.GetKey();
+      DBRowValues::Value const other = those.Find(key);
+      bool const isSame = other && other.GetTree() == value.GetTree();
+      if (!isSame && key < KModCount &&
+          DBField(fields, DBFieldSpec(key).GetFieldKey()).GetFieldType() != DBField::kCalculation)
+        different.insert(key);
+    }
+  };
+  find(own, stored);
+  find(stored, own);
+  return different;
+}
+
+}  // namespace
+
+// Others may have stored some since they were read here.
+void DBTableProxy::TakeGlobalsOfOthers() {
+  if (DBHost* const host = mFileUser.GetHost()) host->TakeNews();
+  HBKey<15> path(mTable);
+  path.Append(KGlobal);
+  HBPosition own(mFileUser.GetTempFile(), KNull);
+  HBPosition common(mFileUser.GetMainFile(), KNull);
+  std::string nodes[2];
+  if (!own.ReadTree(path, nodes[0], SIZE_MAX) || !common.ReadTree(path, nodes[1], SIZE_MAX)) return;
+  if (!mFileUser.IsOpen()) return;  // either file may have shown only some
+  DBRowValues here;
+  DBRowValues there;
+  here.LookAt(nodes[0]);
+  there.LookAt(nodes[1]);
+  std::set<HBKey<10>> values = FindDifferent(GetFieldCatalog(), here, there);
+  std::vector<HBSerialKey<5>> changed;
+  {
+    std::lock_guard const lock(mLoadMutex);
+    std::erase_if(values, [&](HBKey<10> const& value) {
+      return mEnteredGlobals.contains(KNull) || mEnteredGlobals.contains(value);
+    });
+    if (values.empty()) return;
+    for (HBKey<10> const& value : values) {
+      HBKey<30> place(path);
+      place.Append(value);
+      own.CopyFrom(common, place, 0, nullptr);  // or deletes it
+      changed.push_back(DBFieldSpec(value).GetFieldKey());
+    }
+    DBContainerStore::Globals held;
+    static_cast<void>(DBContainerStore::Get().HoldGlobals(mFileUser, mTable, held));
+    for (HBKey<10> const& value : values) mGlobalContainers[value] = held[value];
+    ++mGlobalsCount;
+  }
+  DBRecordContext::Get().CalculateGlobals(mFileUser, mTable, changed);
+}
+
 DBError DBTableProxy::UploadGlobalRecord() {
-  HBFile* const file = mFileUser.GetMainFile();
+  DBFile* const file = mFileUser.GetMainFile();
   if (!mGlobalRecordIsDirty || !file || file->IsReadOnly()) return 0;
   if (!mFileUser.MayEditRecords(mTable)) return kErrorNoRecordAccess;
   mFileUser.FollowSchema();
   FollowGlobalFields();
+  TakeGlobalsOfOthers();
   HBKey<15> path(mTable);
   path.Append(KGlobal);
   // What can't be read there any more has to show before the first byte of the database changes.
@@ -547,20 +614,25 @@ DBError DBTableProxy::UploadGlobalRecord() {
   if (exists) static_cast<void>(HBPosition(mFileUser.GetTempFile(), path).SizeOfBelow());
   if (!source.IsValid(true)) return kErrorReadWrite;
   if (!exists) return 0;
+  auto const noteStored = [this] {
+    std::lock_guard const lock(mLoadMutex);
+    mEnteredGlobals.clear();
+    mGlobalRecordIsDirty = false;
+  };
   if (DBHost* const host = mFileUser.GetHost()) {
     DBError const error = host->Upload(mFileUser, path);
-    mGlobalRecordIsDirty = mGlobalRecordIsDirty && error != 0;
+    if (error == 0) noteStored();
     return error;
   }
   {
-    HBWholeChange const change(file);
+    DBFile::SchemaChange const change(file);  // guests hear of that
     DBContainerStore::Get().CountGlobals(mFileUser, mTable);
     if (!HBPosition(file, KNull).CopyFrom(source, path, 0, nullptr)) {
       file->ForceClose(kErrorReadWrite);  // half of it must not stay
       return kErrorReadWrite;
     }
   }
-  mGlobalRecordIsDirty = false;
+  noteStored();
   return HardenChanges(*file);
 }
 
