@@ -560,6 +560,18 @@ TEST_F(DBFileReferenceTest, NumbersAndDatesAreRelatedWhateverTheLanguage) {
   // What is looked up becomes a text as in the file that gets it.
   DBRecordCursor buyer(order);
   orders = here;
+  // So is what an application reads there and puts into a text here.
+  for (auto const& [from, to, text] :
+       {std::tuple(u"Price", u"Said price", "19.5"), {u"Day", u"Said day", "12/31/2024"}}) {
+    DBFieldSpec const source(occurrence, KeyOf(occurrence, from)), target(here, KeyOf(here, to));
+    DBTransaction copying;
+    DBRecordCursor copy(order);
+    ASSERT_EQ(
+        DBRecordCursor(*file, occurrence, HBSerialKey<9>(1)).GetData(result, source, DBField(*file, source)),
+        0);
+    ASSERT_EQ(copy.PutData(copying, result, target, DBField(*file, target)), 0);
+    EXPECT_EQ(Get(copy, to), text);
+  }
   ASSERT_EQ(Put(buyer, changes, u"Day", u"12/31/2024"), 0);
   ASSERT_EQ(changes.Commit(), 0);
   EXPECT_EQ(Get(buyer, u"Said price") + " on " + Get(buyer, u"Said day"), "19.5 on 12/31/2024");

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <exception>
 
 #include "OpenSSL.h"
@@ -68,26 +69,31 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
   std::string const uri = remote.GetURI();
   error = GetDatabaseUploadInfo(remoteFolder + database.GetName(), databaseUri, containersUri);
   if (error == 0) error = TellUploadEvent(uri, kBegun, (flags & kOverwrite) != 0);
-  for (unistring const& text : containerFolders) {
-    if (error != 0) break;
-    UniversalPath folder;
-    for (UniversalPath place : {database, held.GetResolvedPath()}) {  // a link may lead there
-      place.SetAbsoluteFrom(GetWorkingFolder());
-      folder = UniversalPath(text.ends_with(u'/') ? text : unistring(text + u'/'));
-      if (folder.SetAbsoluteFrom(Directory(place).GetPath()) && Directory(folder).Exists()) break;
+  try {
+    for (unistring const& text : containerFolders) {
+      if (error != 0) break;
+      UniversalPath folder;
+      for (UniversalPath place : {database, held.GetResolvedPath()}) {  // a link may lead there
+        place.SetAbsoluteFrom(GetWorkingFolder());
+        folder = UniversalPath(text.ends_with(u'/') ? text : unistring(text + u'/'));
+        if (folder.SetAbsoluteFrom(Directory(place).GetPath()) && Directory(folder).Exists()) break;
+      }
+      if (!Directory(folder).Exists()) {
+        DebugPrint(56) << "UploadContainerFolders folder " << folder.GetCommandLineFormat()
+                       << " does not exist.";
+        continue;
+      }
+      std::string place = AsFolder(containersUri);
+      for (unistring const& part : text.Tokenize(u"/\\")) {
+        if (part != u"." && part != u"..") place += part.ConvertToUTF8URL() + '/';
+      }
+      error = UploadContainerFiles(folder, place, flags, progress, context);
     }
-    if (!Directory(folder).Exists()) {
-      DebugPrint(56) << "UploadContainerFolders folder " << folder.GetCommandLineFormat()
-                     << " does not exist.";
-      continue;
-    }
-    std::string place = AsFolder(containersUri);
-    for (unistring const& part : text.Tokenize(u"/\\")) {
-      if (part != u"." && part != u"..") place += part.ConvertToUTF8URL() + '/';
-    }
-    error = UploadContainerFiles(folder, place, flags, progress, context);
+    if (error == 0) error = Upload(databaseUri, database, flags, progress, context);
+  } catch (...) {  // of the progress function
+    static_cast<void>(TellUploadEvent(uri, kCancelled, false));
+    throw;
   }
-  if (error == 0) error = Upload(databaseUri, database, flags, progress, context);
   if (error == 0 && GetFileVersion(database) != version) error = kErrorRetry;
   if (error == 0) return TellUploadEvent(uri, kFinished, false);
   if (error == kErrorCancelled)
@@ -98,22 +104,29 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
 // One file, on a thread and a connection of its own, in the session of the client that has made it.
 class QNFileTransferWebServicesClient::ContainerUpload : public ParallelMultiTaskHandler::Task {
 public:
+  struct Stop {  // once one has been stopped the others don't begin
+    std::atomic<bool> isAsked{false};
+    std::exception_ptr thrown;  // by the progress function
+  };
   ContainerUpload(QNFileTransferWebServicesClient const& parent, std::string folderUri,
                   UniversalPath const& file, std::uint32_t flags, Progress progress, void* context,
-                  std::exception_ptr& thrown)
+                  Stop& stop)
       : mParent(parent),
         mFolderUri(std::move(folderUri)),
         mFile(file),
         mFlags(flags),
         mProgress(progress),
         mContext(context),
-        mThrown(thrown) {}
+        mStop(stop) {}
   Error Run() override {
+    if (mStop.isAsked) return kErrorCancelled;
     try {
-      return Upload();
+      Error const error = Upload();
+      if (error == kErrorCancelled) mStop.isAsked = true;
+      return error;
     } catch (...) {  // for whoever waits: on this thread it would end the process
-      mThrown = std::current_exception();
-      return kErrorBadReply;
+      if (!mStop.isAsked.exchange(true)) mStop.thrown = std::current_exception();
+      return kErrorCancelled;
     }
   }
 
@@ -131,7 +144,7 @@ private:
   std::uint32_t mFlags;
   Progress mProgress;
   void* mContext;
-  std::exception_ptr& mThrown;
+  Stop& mStop;
 };
 
 Error QNFileTransferWebServicesClient::UploadContainerFiles(UniversalPath const& folder,
@@ -152,19 +165,17 @@ Error QNFileTransferWebServicesClient::UploadContainerFiles(UniversalPath const&
     }
     return 0;
   }
-  std::vector<std::exception_ptr> thrown(files.size());
+  ContainerUpload::Stop stop;
   ParallelMultiTaskHandler handler(static_cast<unsigned>(std::min(files.size(), kMostThreads)), nullptr, true,
                                    true);
   for (std::size_t i = 0; i < files.size(); ++i) {
     error = handler.PostTask(std::make_unique<ContainerUpload>(*this, placeOf(files[i]), files[i], flags,
-                                                               progress, context, thrown[i]));
+                                                               progress, context, stop));
     if (error != 0) return error;
   }
   if (error = handler.Run(); error != 0) return error;
   handler.WaitForFinish();
-  for (std::exception_ptr const& one : thrown) {
-    if (one) std::rethrow_exception(one);
-  }
+  if (stop.thrown) std::rethrow_exception(stop.thrown);
   return handler.GetError();
 }
 

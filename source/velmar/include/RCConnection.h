@@ -241,7 +241,7 @@ public:
   void SetLastTimestampDelta(FixPt const& delta);
   std::atomic<bool> isConnectedToServer{false};  // a connect-to-server call has succeeded
   std::atomic<bool> keepsSessions{false};        // its sessions outlive their last file
-  std::atomic<bool> hasComeBack{false};          // to a file that is about to close, with something to save
+  std::atomic<bool> hasComeBack{false};          // to a file, perhaps with something to save
 
 private:
   friend class RCConnectionList;

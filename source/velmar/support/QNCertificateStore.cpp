@@ -4,6 +4,8 @@
 #include <openssl/pem.h>
 #include <openssl/x509.h>
 #include <openssl/x509v3.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
@@ -188,7 +190,10 @@ bool QNCertificateStore::ReplaceLockedKey() {
   ERR_clear_error();
   SecureClear(pem);
   SecureClear(passphrase);
-  if (key || shown.size() != 1 || !IsOurs(shown[0])) return true;
+  struct ::stat found;
+  bool const isOfUser = ::stat(server.StdioPath().c_str(), &found) == 0 && found.st_uid == ::geteuid();
+  // The folder may serve several accounts of the machine, and theirs couldn't read a new one.
+  if (key || shown.size() != 1 || !IsOurs(shown[0]) || !isOfUser) return true;
   // Without a passphrase: whoever has the former one would lock it again, and lock out others in his turn.
   return MakeServerCertificate(server, {});
 }

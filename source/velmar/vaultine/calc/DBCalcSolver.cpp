@@ -653,6 +653,8 @@ void DBCalcSolver::ReadScoped(DBDataArg& value, unistring const& name) {
   bool const isGlobal = name.size() > 1 && name[1] == u'$';
   if (mFileUser && (isGlobal ? mFileUser->GetGlobalVars() : mFileUser->GetScopedVars())
                        .GetVariableValue(name, value.EditData(mFileUser))) {
+    DBData& data = value.EditData(mFileUser);  // perhaps of a file in another language
+    if (!data.GetLocale().Equivalent(mFileUser->GetLocale())) BringIn(data, *mFileUser);
     value.Update();
   } else {
     value.SetText(u"", mFileUser);

@@ -65,7 +65,7 @@ bool RCOpen::Perform() {
   if (HasFailed()) return false;
   std::shared_ptr<NetHostInternalFileUser> found;
   DBError const error = Find(path, incarnation, keyword, found);
-  if (error == 0 && incarnation != 0 && found->IsAboutToClose()) GetConnection().hasComeBack = true;
+  if (error == 0 && incarnation != 0) GetConnection().hasComeBack = true;
   ResetPerformPush();
   PushEdits(*this, error == 0 ? found->GetMainFile() : nullptr);
   PushReply(error == 0 ? Describe(*found) : File(), error);

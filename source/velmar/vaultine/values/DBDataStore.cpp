@@ -522,7 +522,7 @@ void DBData::Translate(DBFileUser const* fileUser, DBDataType type, Locale const
     if (mIsFindRequest) {
       if (!(locale == mLocale)) DBValueContext::Get().TranslateRequest(*this, type, locale);
     } else if (!mLocale.Equivalent(locale)) {
-      TranslateToLocale(GetTextObj(), mLocale, locale, type);
+      TranslateToLocale(GetTextObj(), mLocale, locale, type == kDataText ? mNative : type);
       mCurrent = kDataText;
       mNative = type;
       mNativeIsCurrent = false;
