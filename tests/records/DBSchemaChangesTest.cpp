@@ -515,6 +515,7 @@ TEST_F(DBSchemaChangesTest, CalculationsFollowFieldsThatBecomeGlobal) {
 // Whoever edits has read former ones.
 TEST_F(DBSchemaChangesTest, EditsOfFormulasLeaveTheGlobalValuesOfTheFile) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
+             {u"Wanted", kDataNumber, DBField::kGlobal},
              {u"Gross", kDataNumber, DBField::kGlobal, 0, u"Rate * 2"},
              {u"Postage", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
               u"Total * Rate"}});
@@ -528,6 +529,11 @@ TEST_F(DBSchemaChangesTest, EditsOfFormulasLeaveTheGlobalValuesOfTheFile) {
     ASSERT_EQ(Put(order, transaction, u"Rate", rate), 0);
     ASSERT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
     EXPECT_EQ(Get(DBRecordCursor(*theirs, orders, HBSerialKey<9>(1)), u"Rate"), "5");
+  }
+  {
+    DBTransaction transaction;
+    DBRecordCursor order(*theirs, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, transaction, u"Wanted", u"7"), 0);  // only that one is theirs
   }
   SetFormula(*theirs, u"Gross", u"Rate * 3");
   SetFormula(*theirs, u"Total", u"Quantity");

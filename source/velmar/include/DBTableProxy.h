@@ -89,6 +89,8 @@ public:
   DBError UploadGlobalRecord();  // 200: its user may not change records
   bool HasOtherGlobals() const;  // than the file has by now, as far as they were read
   void RenewGlobalRecord();      // where its user has changed nothing: as the file has them
+  void TakeGlobalsOfOthers();    // all but those that he has entered himself
+  bool IsEnteredGlobal(HBAbstractKey const& value) const;
   // No record has what lies there, so the table keeps it until then.
   void KeepGlobalContainer(HBAbstractKey const& value, std::shared_ptr<DBStoredContainer> container) {
     mGlobalContainers[HBKey<10>(value)] = std::move(container);
@@ -171,7 +173,7 @@ public:
 private:
   DBFileUser& mFileUser;
   HBSerialKey<5> mTable;
-  std::mutex mLoadMutex;
+  mutable std::mutex mLoadMutex;
   std::unique_ptr<DBFieldCatalog> mFields;
   std::atomic<DBFieldCatalog*> mMadeFields{nullptr};
   DBFieldCatalog& MakeFieldCatalog();
@@ -199,7 +201,6 @@ private:
   std::atomic<bool> mOwnListIsCurrent{false};
   mutable std::atomic<std::uint32_t> mKnownVersion{1};  // of the schema, when the table was there
   void FollowGlobalFields();
-  void TakeGlobalsOfOthers();
   HBPosition mGlobalRow;
   std::int64_t mGlobalsVersion = -1;  // of the schema, when these were counted; -1: never
   struct GlobalField {

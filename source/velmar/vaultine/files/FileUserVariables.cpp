@@ -109,7 +109,7 @@ void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& ro
   auto const noteChanged = [&](DBRowValues const& these, DBRowValues const& those) {
     for (DBRowValues::Value const value : these) {
       DBRowValues::Value const other = those.Find(value.GetKey());
-      if (other && other.GetTree() == value.GetTree()) continue;
+      if ((other && other.GetTree() == value.GetTree()) || !table.IsEnteredGlobal(value.GetKey())) continue;
       HBKey<255> path(HibernationPath(KModified, key));
       path.Append(value.GetKey());
       HBPosition note;

@@ -121,7 +121,10 @@ public:
     if (mFileUser.IsReadOnly())
       return DBFileError(kErrorCannotOpenReadOnly, mFileUser.GetUniversalPath(), unistring());
     // What follows from them is stored for everybody, and they with it.
-    for (DBTableProxy* const table : mFileUser.GetTableProxyList()) table->RenewGlobalRecord();
+    for (DBTableProxy* const table : mFileUser.GetTableProxyList()) {
+      table->RenewGlobalRecord();
+      table->TakeGlobalsOfOthers();
+    }
 
     HBKey<15> records;
     records.Concat(mTable, KItems);

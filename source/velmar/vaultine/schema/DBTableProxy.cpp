@@ -534,6 +534,11 @@ void DBTableProxy::RenewGlobalRecord() {
   ++mGlobalsCount;
 }
 
+bool DBTableProxy::IsEnteredGlobal(HBAbstractKey const& value) const {
+  std::lock_guard const lock(mLoadMutex);
+  return mEnteredGlobals.contains(KNull) || mEnteredGlobals.contains(HBKey<10>(value));
+}
+
 void DBTableProxy::SetGlobalRecordDirty(HBAbstractKey const& value) {
   std::lock_guard const lock(mLoadMutex);
   mEnteredGlobals.emplace(value);
@@ -543,17 +548,14 @@ void DBTableProxy::SetGlobalRecordDirty(HBAbstractKey const& value) {
 
 namespace {
 
-// What is calculated follows the others.
-std::set<HBKey<10>> FindDifferent(DBFieldCatalog& fields, DBRowValues const& own, DBRowValues const& stored) {
+std::set<HBKey<10>> FindDifferent(DBRowValues const& own, DBRowValues const& stored) {
   std::set<HBKey<10>> different;
   auto const find = [&](DBRowValues const& these, DBRowValues const& those) {
     for (DBRowValues::Value const value : these) {
       HBKey<10> const key = value.GetKey();
       DBRowValues::Value const other = those.Find(key);
       bool const isSame = other && other.GetTree() == value.GetTree();
-      if (!isSame && key < KModCount &&
-          DBField(fields, DBFieldSpec(key).GetFieldKey()).GetFieldType() != DBField::kCalculation)
-        different.insert(key);
+      if (!isSame && key < KModCount) different.insert(key);
     }
   };
   find(own, stored);
@@ -577,7 +579,7 @@ void DBTableProxy::TakeGlobalsOfOthers() {
   DBRowValues there;
   here.LookAt(nodes[0]);
   there.LookAt(nodes[1]);
-  std::set<HBKey<10>> values = FindDifferent(GetFieldCatalog(), here, there);
+  std::set<HBKey<10>> values = FindDifferent(here, there);
   std::vector<HBSerialKey<5>> changed;
   {
     std::lock_guard const lock(mLoadMutex);
