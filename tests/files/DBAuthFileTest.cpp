@@ -33,7 +33,7 @@ TEST_F(DBAuthFileTest, OnlyAuthorizedFilesOpenAnother) {
   EXPECT_EQ(OpenStockFromShop(), 825);
   ASSERT_EQ(session.OpenFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
   ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*shop, *stock), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*shop, *stock), 0);  // again, with a new token
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*shop, *stock), 0);  // again
   EXPECT_EQ(stock->GetAuthFileCatalog().GetMemberCount(), 3u);
   EXPECT_EQ(OpenStockFromShop(), 0);
   EXPECT_EQ(shop->GetAuthFileCatalog().VerifyAuthorization(*stock), 825);  // it leads one way
@@ -59,6 +59,37 @@ TEST_F(DBAuthFileTest, OnlyAuthorizedFilesOpenAnother) {
   key->SetAuthToken(token);
   ASSERT_EQ(key->Commit(), 0);
   EXPECT_EQ(OpenStockFromShop(), 825);
+}
+
+// They have one identity. Some are copied before they are authorised, others after it.
+TEST_F(DBAuthFileTest, CopiesAreAuthorizedBesideEachOther) {
+  std::vector<std::shared_ptr<DBFileUser>> shops{shop};
+  auto const add = [&](char const* name) {
+    ASSERT_EQ(session.OpenFileUser(shops.emplace_back(), engine.GetPath(name)), 0);
+  };
+  ASSERT_EQ(shop->Copy(engine.GetPath("Shop 2025.jkd12")), 0);
+  ASSERT_EQ(shop->CopyCompressed(engine.GetPath("Shop 2026.jkd12"), true), 0);
+  add("Shop 2025.jkd12");
+  add("Shop 2026.jkd12");
+  auto const authorizeAll = [&] {
+    for (std::shared_ptr<DBFileUser> const& each : shops) {
+      ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*each, *stock), 0);
+      ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*stock, *each), 0);
+    }
+  };
+  authorizeAll();
+  ASSERT_EQ(shop->Copy(engine.GetPath("Shop 2027.jkd12")), 0);
+  add("Shop 2027.jkd12");
+  authorizeAll();
+  std::uint64_t const count = stock->GetAuthFileCatalog().GetMemberCount();
+  authorizeAll();
+  EXPECT_EQ(stock->GetAuthFileCatalog().GetMemberCount(), count);
+  for (std::shared_ptr<DBFileUser> const& each : shops) {
+    SCOPED_TRACE(each->GetUniversalPath().GetName().ToUTF8());
+    EXPECT_EQ(stock->GetAuthFileCatalog().VerifyAuthorization(*each), 0);
+    EXPECT_EQ(each->GetAuthFileCatalog().VerifyAuthorization(*stock), 0);
+    EXPECT_EQ(each->GetAuthFileCatalog().VerifyAuthorization(*each), 0);
+  }
 }
 
 // The application shows the question in a window, whose thread opens another file for it.

@@ -3,6 +3,8 @@
 #include <openssl/crypto.h>
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "DBFileUser.h"
 #include "DBLogger.h"
@@ -245,56 +247,80 @@ bool DBAuthFileCatalog::HasBeenTampered() {
          HasChangedMember<DBAuthFile>(*this, keys);
 }
 
-std::unique_ptr<DBAuthFile> DBAuthFileCatalog::Find(UUniqueID const& other, DBAuthFile::AuthType type) {
-  DBMemberTypedIterator<DBAuthFile> files(*this, kByKey);
+namespace {
+
+// Copies of a file keep its identity, so there may be several.
+std::vector<std::unique_ptr<DBAuthFile>> FindAll(DBAuthFileCatalog& catalog, UUniqueID const& other,
+                                                 DBAuthFile::AuthType type) {
+  std::vector<std::unique_ptr<DBAuthFile>> found;
+  DBMemberTypedIterator<DBAuthFile> files(catalog, DBCatalog::kByKey);
   while (DBAuthFile const* const file = files.GetNext()) {
     if (UUniqueID id; file->GetType() == type && file->GetAuthUUID(id) && id == other)
-      return std::make_unique<DBAuthFile>(*this, file->GetKey());
+      found.push_back(std::make_unique<DBAuthFile>(catalog, file->GetKey()));
   }
-  return nullptr;
+  return found;
+}
+
+// An authorisation: the keys of its halves, and what binds them. Without one the keys are KUnknown.
+struct Authorization {
+  HBSerialKey<7> here = KUnknown;
+  HBSerialKey<7> there = KUnknown;
+  DBAuthFileToken token;
+};
+
+bool FindAuthorization(DBAuthFileCatalog& here, DBAuthFileCatalog& there, Authorization& found) {
+  UUniqueID own;
+  UUniqueID other;
+  if (!here.GetUUID(own) || !there.GetUUID(other)) return false;
+  std::uint32_t const creation = GetCreation(there.GetFileUser());
+  auto const allowed = FindAll(here, other, DBAuthFile::kMayOpenThis);
+  for (std::unique_ptr<DBAuthFile> const& held : FindAll(there, own, DBAuthFile::kThisMayOpen)) {
+    if (!held->GetAuthToken(found.token)) continue;
+    SHA256 const wanted = ComputeHash(other, creation, found.token, own);
+    for (std::unique_ptr<DBAuthFile> const& file : allowed) {
+      if (SHA256 hash; !file->GetAuthHash(hash) || !(hash == wanted)) continue;
+      found.here = file->GetKey();
+      found.there = held->GetKey();
+      return true;
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+std::unique_ptr<DBAuthFile> DBAuthFileCatalog::Find(UUniqueID const& other, DBAuthFile::AuthType type) {
+  auto found = FindAll(*this, other, type);
+  return found.empty() ? nullptr : std::move(found.front());
 }
 
 DBError DBAuthFileCatalog::VerifyAuthorization(DBFileUser const& accessing) {
-  UUniqueID own;
-  UUniqueID other;
-  SHA256 hash;
-  DBAuthFileToken token;
-  if (GetFileUser().HasFile() && accessing.HasFile() && GetUUID(own) &&
-      accessing.GetAuthFileCatalog().GetUUID(other)) {
-    std::unique_ptr<DBAuthFile> const here = Find(other, DBAuthFile::kMayOpenThis);
-    std::unique_ptr<DBAuthFile> const there =
-        accessing.GetAuthFileCatalog().Find(own, DBAuthFile::kThisMayOpen);
-    if (here && there && here->GetAuthHash(hash) && there->GetAuthToken(token) &&
-        hash == ComputeHash(other, GetCreation(accessing), token, own))
-      return 0;
-  }
+  Authorization found;
+  if (GetFileUser().HasFile() && accessing.HasFile() &&
+      FindAuthorization(*this, accessing.GetAuthFileCatalog(), found))
+    return 0;
   return DBFileError(kErrorNotAuthorized, accessing.GetUniversalPath(),
                      GetFileUser().GetUniversalPath().GetName());
 }
 
 namespace {
 
-// Writes one half. The catalog is committed with it unless it was open before.
+// Writes one half, a new one without a key. The catalog is committed with it unless it was open before.
 template <class Fill>
-DBError PutAuthorization(DBAuthFileCatalog& catalog, UUniqueID const& other, DBAuthFile::AuthType type,
-                         Fill fill) {
+DBError PutAuthorization(DBAuthFileCatalog& catalog, HBSerialKey<7>& key, UUniqueID const& other,
+                         DBAuthFile::AuthType type, Fill fill) {
   bool const wasOpen = catalog.IsOpen();
   if (DBError const error = catalog.Open(); error != 0) return error;
-  std::unique_ptr<DBAuthFile> file = catalog.Find(other, type);
-  DBError error;
-  if (file) {
-    error = file->Open();
-  } else {
-    file = std::make_unique<DBAuthFile>(catalog, KUnknown);
-    error = file->Create();
-  }
+  DBAuthFile file(catalog, key);
+  DBError error = key == KUnknown ? file.Create() : file.Open();
   if (error == 0) {
-    file->SetType(type);
-    file->SetAuthUUID(other);
-    file->SetAuthDateToNow();
-    fill(*file);
-    error = file->Commit(true);
+    file.SetType(type);
+    file.SetAuthUUID(other);
+    file.SetAuthDateToNow();
+    fill(file);
+    error = file.Commit(true);
   }
+  if (error == 0) key = file.GetKey();
   if (wasOpen) return error;
   if (error == 0) return catalog.Commit(true);
   catalog.Abort();
@@ -310,8 +336,6 @@ DBError DBAuthFileCatalog::AddAuthorization(DBFileUser const& accessing, DBFileU
   DBAuthFileCatalog& here = protectedFile.GetAuthFileCatalog();
   UUniqueID own;
   UUniqueID other;
-  DBAuthFileToken token;
-  if (!token.Generate()) return kNoRandomness;
   for (DBAuthFileCatalog* const catalog : {&here, &there}) {
     if (DBError const error = catalog->MayStore(nullptr, false); error != 0) return error;
   }
@@ -322,17 +346,24 @@ DBError DBAuthFileCatalog::AddAuthorization(DBFileUser const& accessing, DBFileU
     if (error != 0) return error;
     if (!there.GetUUID(other)) return kErrorMissing;
   }
-  DBError const error = PutAuthorization(there, own, DBAuthFile::kThisMayOpen, [&](DBAuthFile& file) {
-    file.SetAuthToken(token);
+  // Copies of either file may be let in by the token of one that there is already.
+  Authorization pair;
+  bool const isKnown = FindAuthorization(here, there, pair);
+  if (!isKnown && !pair.token.Generate()) return kNoRandomness;
+  DBError error = PutAuthorization(there, pair.there, own, DBAuthFile::kThisMayOpen, [&](DBAuthFile& file) {
+    file.SetAuthToken(pair.token);
     file.SetAuthUser(accessingUser ? *accessingUser : administrator);
     file.SetMemberData(KName, protectedFile.GetUniversalPath().GetBasename());
   });
   if (error != 0) return error;
-  return PutAuthorization(here, other, DBAuthFile::kMayOpenThis, [&](DBAuthFile& file) {
-    file.SetAuthHash(ComputeHash(other, GetCreation(accessing), token, own));
+  error = PutAuthorization(here, pair.here, other, DBAuthFile::kMayOpenThis, [&](DBAuthFile& file) {
+    file.SetAuthHash(ComputeHash(other, GetCreation(accessing), pair.token, own));
     file.SetAuthUser(protectedUser ? *protectedUser : administrator);
     file.SetMemberData(KName, accessing.GetUniversalPath().GetBasename());
   });
+  // Or each attempt would leave another half.
+  if (error != 0 && !isKnown) static_cast<void>(DBAuthFile(there, pair.there).Delete());
+  return error;
 }
 
 }  // namespace Velmar
