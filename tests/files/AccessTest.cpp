@@ -638,5 +638,65 @@ TEST_F(AccessTest, EveryAnswerIsAnAttempt) {
   EXPECT_EQ(settings.attempts, 5);
 }
 
+// Its tables, fields and lists have other numbers. What a set closes may have another name there.
+TEST_F(AccessTest, SetsThatAreCopiedIntoAnotherFileAllowNoMoreThere) {
+  HBSerialKey<5> const salaries = AddTable(u"Salaries");
+  HBSerialKey<5> const sold = orders;
+  auto const getField = [&](char16_t const* name) {
+    return HBSerialKey<5>(file->GetTableProxy(orders).GetFieldCatalog().GetKeyByName(name));
+  };
+  auto const addList = [&](char16_t const* name) {
+    DBValueList made(*file, KUnknown);
+    EXPECT_EQ(made.Create(), 0);
+    EXPECT_EQ(made.SetName(name), 0);
+    EXPECT_EQ(made.Commit(), 0);
+    return HBSerialKey<7>(made.GetKey());
+  };
+  DBPrivileges clerks(*file, KUnknown);
+  LimitRecords(clerks, orders, {DBAccess::kCreate}, DBAccess::kView, u"Customer = \"Ben\"");
+  clerks.SetFieldAccess(orders, getField(u"Price"), DBAccessLevel::kNone);
+  clerks.SetDefaultTableAccess(clerks.GetTableAccess(orders));
+  clerks.SetTableAccess(salaries, DBAccess());
+  DBValueListCatalog::SetDefaultPrivileges(clerks, DBAccessLevel::kReadOnly);
+  DBValueListCatalog::SetPrivileges(clerks, list, DBAccessLevel::kNone);
+  ASSERT_EQ(clerks.Commit(), 0);
+
+  std::shared_ptr<DBFileUser> const original = file;
+  for (bool const isAlike : {true, false}) {
+    SCOPED_TRACE(isAlike);
+    ASSERT_EQ(session.CreateFileUser(file, engine.GetPath(isAlike ? "Office.jkd12" : "Branch.jkd12")), 0);
+    HBSerialKey<5> const wages = AddTable(isAlike ? u"Salaries" : u"Wages");
+    ASSERT_EQ(wages, sold);
+    orders = AddTable(u"Orders");
+    AddFields({{u"Day", kDataDate}, {isAlike ? u"Price" : u"Cost", kDataNumber}, {u"Customer", kDataText}});
+    HBSerialKey<7> const towns = addList(u"Towns");
+    HBSerialKey<7> const colours = addList(isAlike ? u"Colours" : u"Paints");
+    ASSERT_EQ(towns, list);
+    DBPrivileges copy(*file, KUnknown);
+    ASSERT_EQ(copy.Duplicate(clerks), 0);
+    ASSERT_EQ(copy.Commit(), 0);
+    EXPECT_FALSE(copy.GetTableAccess(wages).HasAnyAccess());
+    DBAccess const access = copy.GetTableAccess(orders);
+    EXPECT_EQ(access.GetRowAccessLevel(DBAccess::kCreate), DBAccess::kAllRows);
+    EXPECT_EQ(access.GetRowAccessLevel(DBAccess::kView), DBAccess::kLimitedRows);
+    Text formula;
+    HBSerialKey<5> context;
+    EXPECT_EQ(copy.GetCalculationText(orders, DBAccess::kView, context, formula, Locale()), 0);
+    EXPECT_EQ(formula.AsUnistring(), u"Customer = \"Ben\"");
+    EXPECT_EQ(copy.GetFieldAccess(orders, getField(isAlike ? u"Price" : u"Cost")), DBAccessLevel::kNone);
+    EXPECT_EQ(copy.GetFieldAccess(orders, getField(u"Customer")), DBAccessLevel::kReadWrite);
+    EXPECT_EQ(DBValueListCatalog::GetPrivileges(copy, colours), DBAccessLevel::kNone);
+    EXPECT_EQ(DBValueListCatalog::GetPrivileges(copy, towns),
+              isAlike ? DBAccessLevel::kReadOnly : DBAccessLevel::kNone);
+  }
+  // Without the field by which records are chosen nobody sees any.
+  ASSERT_EQ(session.CreateFileUser(file, engine.GetPath("Store.jkd12")), 0);
+  orders = AddTable(u"Orders");
+  DBPrivileges copy(*file, KUnknown);
+  ASSERT_EQ(copy.Duplicate(clerks), 0);
+  ASSERT_EQ(copy.Commit(), 0);
+  EXPECT_EQ(copy.GetTableAccess(orders).GetRowAccessLevel(DBAccess::kView), DBAccess::kNoRows);
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -154,7 +154,9 @@ public:
   void AllowModificationsOfBuiltIns(bool allow) noexcept { mAllowsBuiltIns = allow; }
   DBError Open(bool ignoreCheckOut = false) override;  // 217: the three sets of every file don't change
   DBError Delete(InteractiveErrorHandler* handler = nullptr) override;  // 8401, 8406: an account uses it
-  DBError Duplicate(DBCatalogMember const& source) override;  // 8402: full access is given by one set alone
+  // In another file the rules are for what has the same names there. Where something with a rule has no namesake, only what has a rule is
+  // open. 8402: full access is given by one set alone.
+  DBError Duplicate(DBCatalogMember const& source) override;
   DBError ValidateName(unistring const& name) const override;
   DBError Validate(InteractiveErrorHandler* handler) override;  // 8403: new objects could not be changed
   void ClearCachedData() override;

@@ -1,7 +1,10 @@
 #include "DBPrivileges.h"
 
+#include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBTable.h"
 #include "DBTableAlias.h"
+#include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "support/Digest.h"
 #include "vaultine/accounts/AccountTexts.h"
@@ -36,6 +39,15 @@ constexpr DBAccess::Selector kSelectors[] = {DBAccess::kCreate, DBAccess::kView,
 constexpr DBPrivileges::AccessQuad kNoObjects = {DBAccessLevel::kNone, DBAccessLevel::kNone,
                                                  DBAccessLevel::kNone, DBAccessLevel::kReadWrite};
 constexpr unsigned char kNoObjectsByte = 0xD5;
+
+// Whoever may create objects of a kind may change new ones.
+struct Creation {
+  DBPrivileges::FileOptions option;
+  HBKey<2> const& kind;
+};
+constexpr Creation kCreations[] = {{DBPrivileges::kCreateValueLists, KValueLists},
+                                   {DBPrivileges::kCreateScripts, KScriptDefs},
+                                   {DBPrivileges::kCreateLayouts, KLayoutDefs}};
 
 struct BuiltInTexts {
   std::uint32_t name;
@@ -427,17 +439,123 @@ DBError DBPrivileges::Delete(InteractiveErrorHandler* handler) {
   return DBCatalogMember::Delete(handler);
 }
 
+namespace {
+
+// The objects of an application of which a file keeps the names. They are not changed here.
+class ObjectNames : public DBCatalog, public M_DBNameList {
+public:
+  ObjectNames(DBFileUser& fileUser, HBAbstractKey const& kind)
+      : DBCatalog(fileUser, kind, kind, 0), M_DBNameList(static_cast<DBCatalog&>(*this)) {}
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const&) override { return nullptr; }
+};
+
+// Files number their tables, fields and objects for themselves. KUnknown: none has the same name.
+template <class Catalog>
+HBSerialKey<7> GetNamesake(Catalog const& catalog, HBAbstractKey const& key, Catalog const& others) {
+  HBSerialKey<7> found = KUnknown;
+  unistring const name = catalog.GetMemberName(key);
+  if (!name.empty()) others.GetKeyByName(name, found, true);
+  return found;
+}
+
+std::vector<HBSerialKey<7>> GetMembers(DBCatalog& catalog) {
+  std::vector<HBSerialKey<7>> keys;
+  DBCatalog::DBMemberIterator members(catalog, DBCatalog::kByKey);
+  members.SetIgnorePrivileges(true);
+  while (members.Next()) keys.push_back(members.CurrentKey());
+  return keys;
+}
+
+void TakeFieldLevels(DBPrivileges& set, HBSerialKey<5> const& table, DBPrivileges const& original,
+                     HBSerialKey<5> const& other, DBAccess& access) {
+  std::vector<HBSerialKey<5>> levels = original.GetFields(other);
+  if (levels.empty()) return;
+  DBFieldCatalog& fields = set.GetFileUser().GetTableProxy(table).GetFieldCatalog();
+  DBFieldCatalog& others = original.GetFileUser().GetTableProxy(other).GetFieldCatalog();
+  for (HBSerialKey<7> const& field : GetMembers(fields)) {
+    HBSerialKey<5> const namesake(GetNamesake(fields, field, others));
+    if (namesake == KUnknown) continue;
+    set.SetFieldAccess(table, field, original.GetFieldAccess(other, namesake));
+    std::erase(levels, namesake);
+  }
+  if (!levels.empty()) access.SetDefaultFieldAccess(DBAccessLevel::kNone);
+}
+
+// False: it can't choose records there.
+bool TakeFormula(DBPrivileges& set, HBSerialKey<5> const& table, DBPrivileges const& original,
+                 HBSerialKey<5> const& other, DBAccess::Selector selector) {
+  Text text;
+  HBSerialKey<5> context;
+  if (original.GetCalculationText(other, selector, context, text, Locale()) != 0) return false;
+  context = GetNamesake(original.GetFileUser().GetTableAliasCatalog(), context,
+                        set.GetFileUser().GetTableAliasCatalog());
+  return GetRuledTable(set.GetFileUser(), context) == table &&
+         set.SetCalculation(table, selector, context, text, Locale()) == 0;
+}
+
+// What a rule of the original closes may have another name here. So the usual rule opens nothing when one has no place. The same
+// holds for fields and objects.
+void TakeTableRules(DBPrivileges& set, DBPrivileges const& original) {
+  std::vector<HBSerialKey<5>> rules = set.GetTables();
+  if (rules.empty()) return;
+  set.ResetAllTableAccess();
+  DBTableCatalog& tables = set.GetFileUser().GetTableCatalog();
+  for (HBSerialKey<7> const& member : GetMembers(tables)) {
+    HBSerialKey<5> const table(member);
+    HBSerialKey<5> const other(GetNamesake(tables, table, original.GetFileUser().GetTableCatalog()));
+    if (other == KUnknown) continue;
+    DBAccess access = original.GetTableAccess(other);
+    TakeFieldLevels(set, table, original, other, access);
+    for (DBAccess::Selector const selector : kSelectors) {
+      if (access.GetRowAccessLevel(selector) == DBAccess::kLimitedRows &&
+          !TakeFormula(set, table, original, other, selector))
+        access.SetRowAccessLevel(selector, DBAccess::kNoRows);
+    }
+    set.SetTableAccess(table, access);
+    std::erase(rules, other);
+  }
+  if (!rules.empty()) set.SetDefaultTableAccess(DBAccess());
+}
+
+void TakeObjectRules(DBPrivileges& set, DBPrivileges const& original) {
+  HBPosition entries;
+  if (!set.GetDataPos(entries, KApplicationAccess, false)) return;
+  std::vector<HBKey<30>> rules;
+  for (HBKey<255> entry; entries.GetNext(entry) != HBPosition::kNoNode;) {
+    if (entry[1] > 1) rules.emplace_back(entry);  // others are for all objects of a kind
+  }
+  for (HBKey<30> const& rule : rules) entries.Delete(rule);
+  for (HBKey<30> const& rule : rules) {
+    HBKey<2> const kind(rule[2]);
+    HBKey<30> object;
+    object.Set(rule.GetKeyString() + 3, rule[1] - 1);
+    HBSerialKey<7> const own =
+        GetNamesake(ObjectNames(original.GetFileUser(), kind), object, ObjectNames(set.GetFileUser(), kind));
+    if (!(own == KUnknown)) {
+      set.SetApplicationAccess(kind, own, original.GetApplicationAccess(kind, object));
+      continue;
+    }
+    set.SetDefaultApplicationAccess(kind, kNoObjects);
+    for (Creation const& creation : kCreations) {
+      if (creation.kind == kind)
+        set.SetFileOptions(static_cast<std::uint16_t>(set.GetFileOptions() & ~creation.option));
+    }
+  }
+}
+
+}  // namespace
+
 DBError DBPrivileges::Duplicate(DBCatalogMember const& source) {
-  return source.GetKey() == KFullAccess() ? DBError(kErrorOnlyOneFullAccess) : CreateCopy(source);
+  if (source.GetKey() == KFullAccess()) return kErrorOnlyOneFullAccess;
+  if (DBError const error = CreateCopy(source); error != 0) return error;
+  if (source.GetFileUser().GetUniversalPath() == GetFileUser().GetUniversalPath()) return 0;
+  TakeTableRules(*this, static_cast<DBPrivileges const&>(source));
+  TakeObjectRules(*this, static_cast<DBPrivileges const&>(source));
+  return 0;
 }
 
 DBError DBPrivileges::Validate(InteractiveErrorHandler*) {
-  struct {
-    FileOptions option;
-    HBKey<2> kind;
-  } const creations[] = {
-      {kCreateValueLists, KValueLists}, {kCreateScripts, KScriptDefs}, {kCreateLayouts, KLayoutDefs}};
-  for (auto const& creation : creations) {
+  for (Creation const& creation : kCreations) {
     if (HasFileOptions(creation.option) &&
         GetDefaultApplicationAccess(creation.kind)[0] != DBAccessLevel::kReadWrite)
       return kErrorNewItemsFixed;
