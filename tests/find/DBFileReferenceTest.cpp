@@ -591,6 +591,42 @@ TEST_F(DBFileReferenceTest, NumbersAndDatesAreRelatedWhateverTheLanguage) {
     ASSERT_EQ(request.PutData(changes, value, DBFieldSpec(occurrence, field.GetKey()), field), 0);
     EXPECT_EQ(DBResultSet::Create(*file, occurrence)->Find(requests), 0) << unistring(typed).ToUTF8();
   }
+
+  // Copied into the other file they ask for the same there, of related records too.
+  HBSerialKey<5> const there = people->GetTableAliasCatalog().GetFirstTableAliasKey(customers);
+  std::shared_ptr<DBRequestSet> const requests = DBRequestSet::Create(*file, occurrence);
+  std::shared_ptr<DBRequestSet> const copies = DBRequestSet::Create(*people, there);
+  DBRequestCursor request(requests);
+  DBRequestCursor copy(copies);
+  auto const askFor = [&](HBSerialKey<5> const& table) {
+    DBField const field = FieldOf(DBRecordCursor(*file, table), u"Price");
+    DBData value;
+    ASSERT_EQ(value.SetAsText(u"=19.5", file->GetLocale()), 0);
+    ASSERT_EQ(request.PutData(changes, value, DBFieldSpec(table, field.GetKey()), field), 0);
+  };
+  auto const find = [&] { return DBResultSet::Create(*people, there)->Find(copies).GetCode(); };
+  auto const copyBothWays = [&] {
+    EXPECT_EQ(copies->Copy(*requests), 0);
+    EXPECT_EQ(find(), 0);
+    copies->ClearSet();
+    EXPECT_EQ(copy.Create(changes, &request), 0);
+    EXPECT_EQ(find(), 0);
+  };
+  ASSERT_EQ(request.Create(changes), 0);
+  askFor(occurrence);
+  copyBothWays();
+  askFor(here);
+  EXPECT_EQ(copies->Copy(*requests), 103);
+  EXPECT_EQ(copy.Create(changes, &request), 103);
+  EXPECT_EQ(copies->GetRowCount(), 0);
+  HBSerialKey<5> const back = Occur(*people, u"Orders", own, Refer(*people, {engine.GetPath()}));
+  std::swap(file, people);
+  Relate(there, back, {{u"Price", u"Price"}});
+  std::swap(file, people);
+  copyBothWays();
+  ASSERT_EQ(request.SetOmitState(changes, true), 0);
+  EXPECT_EQ(copies->Copy(*requests), 0);
+  EXPECT_EQ(find(), 401);
 }
 
 // Both files know of the relationship that one of them has.

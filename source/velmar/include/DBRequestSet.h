@@ -25,7 +25,8 @@ public:
   // Puts the values of variables in place of their names, up to the first request without a criterion. What comes of
   // it need not be a criterion that can be found: the find tells.
   DBError ExpandVariables(DBTransaction& transaction);
-  void Copy(DBRequestSet& source);
+  // 103: a request of another file looks for something in a table that this one doesn't have under the same name. The set is empty then.
+  DBError Copy(DBRequestSet& source);
   void LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) override;
   void SaveSet(HBPosition& position, HBAbstractKey const& key) override;
 
@@ -33,6 +34,8 @@ private:
   friend class DBRequestCursor;
   DBRequestSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
                HBAbstractKey const& key, RowSetKeyType type);
+  DBError CopyRequest(DBRequestSet& source, HBSerialKey<9> const& original, HBSerialKey<9> const& copy);
+  DBError TranslateRequest(DBRequestSet& source, HBPosition const& original, HBPosition& request);
   void CountChange(HBSerialKey<9> const& request) { mModCounts[request.GetValue()] = ++mChanges; }
   void CountChangeOfAll() {
     mModCounts.clear();
@@ -71,7 +74,7 @@ public:
                   InteractiveErrorHandler* handler = nullptr, bool validate = true) override;
   DBError ValidateData(DBData& value, DBField const& field, DBFieldSpec const& spec,
                        InteractiveErrorHandler* handler, bool validate) const;
-  // With a source of the same table it begins with the criteria, or with the values, that this has.
+  // With a source of the same table it begins with the criteria, or with the values, that this has. 103: as with DBRequestSet::Copy.
   DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr, bool atEnd = false) override;
   DBError Delete(DBTransaction& transaction, std::int64_t count = 1,
                  InteractiveErrorHandler* handler = nullptr) override;

@@ -9,6 +9,7 @@
 #include "DBRecordCursor.h"
 #include "DBRelatedSet.h"
 #include "DBRowData.h"
+#include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "DBVarMap.h"
@@ -156,13 +157,73 @@ DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
   return error;
 }
 
-void DBRequestSet::Copy(DBRequestSet& source) {
-  if (&source == this) return;
+DBError DBRequestSet::Copy(DBRequestSet& source) {
+  if (&source == this) return 0;
   source.FlushToDisk();
-  source.GetPosition().Put(KAlias, source.GetTableKey());
   LoadSet(HBPosition(source.GetFileUser().GetTempFile(), KNull), source.GetKeyPath(),
           &source.GetFileUser() != &GetFileUser());
-  source.GetPosition().Delete(KAlias);
+  if (GetStatus() != 0) return GetStatus();
+  GetPosition().Delete(KJoinResults);
+  DBRidListIter iterator(*mRequests);
+  for (HBSerialKey<9> number; iterator.NextRid(number);) {
+    DBError const error = CopyRequest(source, number, number);
+    if (error == 0) continue;
+    ClearSet();
+    return error;
+  }
+  return 0;
+}
+
+DBError DBRequestSet::CopyRequest(DBRequestSet& source, HBSerialKey<9> const& original,
+                                  HBSerialKey<9> const& copy) {
+  HBPosition const from(source.GetPosition(), KRequests);
+  HBPosition requests(GetPosition(), KRequests);
+  if (source.GetFileUser().GetUniversalPath() == GetFileUser().GetUniversalPath()) {
+    requests.CopyFrom(from, original, copy, 0, nullptr);
+    HBPosition request(requests, copy);
+    bool const isSameTable = &GetFileUser().GetTableProxy(source.GetTableKey()) == &GetTableProxy();
+    if (isSameTable) SwapOccurrences(request, source.GetTableKey(), GetTableKey());
+    return 0;
+  }
+  requests.Delete(copy);
+  HBPosition request(requests, copy);
+  return TranslateRequest(source, HBPosition(from, original), request);
+}
+
+// Files number their occurrences for themselves, and write numbers and dates in their own ways.
+DBError DBRequestSet::TranslateRequest(DBRequestSet& source, HBPosition const& original,
+                                       HBPosition& request) {
+  DBFileUser& theirs = source.GetFileUser();
+  DBFileUser& ours = GetFileUser();
+  std::vector<HBKey<15>> criteria;  // and whether it omits
+  original.VisitChildren(
+      [&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) { criteria.emplace_back(key); });
+  for (HBKey<15> const& key : criteria) {
+    if (key == KBegin) {
+      request.Put(KBegin, nullptr, 0);
+      continue;
+    }
+    DBFieldSpec field(key);
+    HBSerialKey<5> const table = field.GetTableKey();
+    bool const isOwn = table == source.GetTableKey() || table == source.GetTableProxy().GetTableKey();
+    DBTableProxy& proxy = isOwn ? source.GetTableProxy() : theirs.GetTableProxy(table);
+    if (isOwn && &proxy == &GetTableProxy()) {
+      field.SetTableKey(GetTableKey());
+    } else {
+      unistring const name = theirs.GetTableAliasCatalog().GetMemberName(table);
+      field.SetTableKey(HBSerialKey<5>(ours.GetTableAliasCatalog().GetKeyByName(name)));
+      if (!field.HasSpec() || &ours.GetTableProxy(field.GetTableKey()) != &proxy) return kErrorNoRelationship;
+    }
+    DBDataType const type = DBField(proxy.GetFieldCatalog(), field.GetFieldKey()).GetDataType();
+    DBTempDataPtr value;
+    DBError error = value->Load(theirs, original, key, type, DBData::kAllParts, table);
+    value->SetIsFindRequest(true);
+    HBKey<15> place;
+    field.GetFieldSpecKey(place);
+    if (error == 0) error = value->Save(ours, request, place, type, field.GetTableKey(), nullptr);
+    if (error != 0) return error;
+  }
+  return 0;
 }
 
 void DBRequestSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) {
@@ -361,12 +422,11 @@ DBError DBRequestCursor::Create(DBTransaction& transaction, DBCursor const* sour
   requests.PutNode(number);
   if (source && IsSameBaseTable(*source)) {
     if (source->IsFindRequest()) {
-      HBKey<255> copied(source->GetRowSet()->GetKeyPath());
-      copied.Append(KRequests, source->GetRowKey());
-      requests.CopyFrom(HBPosition(source->GetAliasFileUser().GetTempFile(), KNull), copied, number, 0,
-                        nullptr);
-      HBPosition request(requests, number);
-      SwapOccurrences(request, source->GetTableAliasKey(), GetTableAliasKey());
+      DBRequestSet& others = static_cast<DBRequestCursor const*>(source)->GetRequestSet();
+      if (DBError const error = set.CopyRequest(others, source->GetRowKey(), number); error != 0) {
+        requests.Delete(number);
+        return error;
+      }
     } else {
       HBPosition request(requests, number);
       CopyValues(request, *source);
