@@ -284,7 +284,7 @@ std::vector<std::string> sHeard;
 TEST_F(DeferredJobThreadsTest, TellsItsSessionWhatHasChanged) {
   Start();
   sHeard.clear();
-  DBNotifications::SetInsertCallback([](DBNotifications&, DBMesg& message) {
+  session->GetNotificationQueue().SetInsertCallback([](DBNotifications&, DBMesg& message) {
     HBKey<255> key;
     EXPECT_TRUE(message.GetMesgKey(key));
     sHeard.push_back(std::to_string(message.AttnCode()) + " " + key.KeyToText().ToUTF8());
@@ -300,7 +300,7 @@ TEST_F(DeferredJobThreadsTest, TellsItsSessionWhatHasChanged) {
   for (JobNotifier const& notifier : {value, owned, JobNotifier()}) job->AddNotifier(notifier);
   EXPECT_TRUE(session->AddDeferredJob(std::move(job)));
   WaitUntilDone();
-  DBNotifications::SetInsertCallback(nullptr);
+  session->GetNotificationQueue().SetInsertCallback(nullptr);
   EXPECT_EQ(sHeard, (std::vector<std::string>{"4102 8001.05.09.0580AC", "4103 07.0102", "0 "}));
 }
 

@@ -195,6 +195,14 @@ TEST_F(DBNotificationsTest, OthersHearOfSettings) {
   EXPECT_TRUE(file->GetMainFile()->GetFlags() & 0x01) << "whoever shares it shows it in no list from now on";
 }
 
+TEST_F(DBNotificationsTest, WhoTakesTheNewsOfHisSessionLeavesThatOfOthers) {
+  session.GetNotificationQueue().SetInsertCallback([](DBNotifications&, DBMesg&) { return true; });
+  DBNotifications::SendMesg(*file, HBKey<5>(KCatalog), DBNotifications::kCatalogMember);
+  DBNotifications::SendMesg(*annas, HBKey<5>(KCatalog), DBNotifications::kCatalogMember);
+  EXPECT_EQ(session.GetNotificationQueue().CountMessages(), 0u);
+  EXPECT_EQ(anna.GetNotificationQueue().CountMessages(), 1u);
+}
+
 TEST_F(DBNotificationsTest, TablesTellOfTheRecordsThatOthersChange) {
   DBRecordCursor hers(*annas, orders);
   ASSERT_TRUE(hers.GetNext());

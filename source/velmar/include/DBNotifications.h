@@ -36,7 +36,7 @@ public:
     kLocal = 0x1000
   };
   enum Lists : std::uint16_t { kSchema = 1, kCatalogs = 2, kMessages = 4, kAll = 7 };
-  // True when the application has taken the notification for itself.
+  // Of one session: true when its application has taken the notification for itself.
   using InsertCallback = bool (*)(DBNotifications&, DBMesg&);
 
   explicit DBNotifications(DBSession& session);
@@ -45,8 +45,8 @@ public:
 
   DBSession& GetSession() const noexcept { return mSession; }
   DBMesgAddr const& Address() const noexcept { return mAddress; }
-  static void SetInsertCallback(InsertCallback callback) noexcept { sInsertCallback = callback; }
-  static InsertCallback GetInsertCallback() noexcept { return sInsertCallback; }
+  void SetInsertCallback(InsertCallback callback) noexcept { mInsertCallback = callback; }
+  InsertCallback GetInsertCallback() const noexcept { return mInsertCallback; }
 
   void InsertMesg(DBMesg& message);
   // Without waiting, a list that another thread works off is left out.
@@ -81,8 +81,8 @@ private:
   List mSchema;
   List mCatalogs;
   List mMessages;
+  std::atomic<InsertCallback> mInsertCallback{nullptr};
 
-  static inline std::atomic<InsertCallback> sInsertCallback{nullptr};
   static inline std::atomic<Forwarder> sForwarder{nullptr};
   static inline std::atomic<PendingCount> sPendingCount{nullptr};
 };

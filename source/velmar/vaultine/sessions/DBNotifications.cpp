@@ -115,7 +115,7 @@ void DBNotifications::InsertMesg(DBMesg& message) {
     AddRecordNotification(message);
     return;
   }
-  if (InsertCallback const callback = sInsertCallback; callback && callback(*this, message)) return;
+  if (InsertCallback const callback = mInsertCallback; callback && callback(*this, message)) return;
   HBKey<255> key;
   bool const hasKey = message.GetMesgKey(key);
   List* list = &mSchema;
