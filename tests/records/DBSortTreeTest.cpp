@@ -265,6 +265,25 @@ TEST_F(DBSortTreeTest, FollowsWhatIsNotCommittedYet) {
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{2, 3, 1}));
 }
 
+TEST_F(DBSortTreeTest, NewRecordsStandWhereTheyAreMade) {
+  AddOrders({{u"Cleo", u"1"}, {u"Ben", u"1"}, {u"Ada", u"1"}});
+  std::shared_ptr<DBRecordSet> const all[] = {DBRecordSet::Create(*file, orders),
+                                              DBResultSet::Create(*file, orders)};
+  for (auto const& set : all) {
+    SortBy(*set, By(u"Customer"));
+    DBTransaction transaction;
+    DBRecordCursor first(set);
+    ASSERT_TRUE(first.GetNext());
+    DBRecordCursor last(first);
+    ASSERT_EQ(first.Create(transaction), 0);
+    ASSERT_EQ(last.Create(transaction, nullptr, true), 0);
+    std::uint64_t const made = first.GetRowKey().GetValue();
+    EXPECT_EQ(GetRows(*set->GetSortTree()), (Rows{3, made, 2, 1, made + 1}));
+    transaction.Abort();
+    EXPECT_EQ(GetRows(*set->GetSortTree()), (Rows{3, 2, 1}));
+  }
+}
+
 // Also when it was looked at before the table had any records.
 TEST_F(DBSortTreeTest, FollowsTheFirstRecordsOfATable) {
   std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);

@@ -507,11 +507,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
   if (SetupRow() == 0) mHeldBy = transaction.GetId();
   DBAccess::NoteCreatedRow(*mFileUser, mProxy->GetTableKey(), row);
   mProxy->ExtendRecordSets(row, mRowSet.get());
-  if (mRowSet->IsMasterSet()) {
-    mRowSet->IncludeRow(row);
-  } else {
-    mRowSet->AddRow(DBRow(row), atEnd ? DBRow(KEnd) : former);
-  }
+  mRowSet->AddRow(DBRow(row), atEnd ? DBRow(KEnd) : former);
   transaction.NotifyDataChange(*mProxy, DBTransaction::kRowsCame, &row, nullptr);
   here.GoBack();
   return isGivenUp() ? DBError(kErrorNoRecord) : DBError();

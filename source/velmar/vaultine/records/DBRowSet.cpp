@@ -223,15 +223,13 @@ DBAbstractRidList& DBRowSet::GetRowIdList() const { return mProxy.GetMasterRecLi
 
 // The list of all rows is that of the table, for everybody.
 void DBRowSet::AddRow(DBRow const& row) {
-  if (IsMasterSet() && !HasRow(row.GetKey())) return;
-  GetRowIdList().Add(row.GetKey());
+  if (!IsMasterSet()) GetRowIdList().Add(row.GetKey());
   AppendToOrder(row.GetKey());
   ResetCursorOffsets();
 }
 
 void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
-  if (IsMasterSet() && !HasRow(row.GetKey())) return;
-  GetRowIdList().Add(row.GetKey());
+  if (!IsMasterSet()) GetRowIdList().Add(row.GetKey());
   bool const isPlaced = mSortTree && place.IsKnownKey() && !mSortedRows->IsSet(row.GetKey());
   std::int64_t const before = isPlaced ? mSortTree->Find(place.GetKey()) : 0;
   if (before != 0) {
