@@ -69,6 +69,41 @@ TEST(HBCompactTest, GivesBackTheRoomOfWhatWasDeleted) {
   ExpectTenth(file.Get());
 }
 
+// No two pages that are half full have room for each other. Others read meanwhile, and miss nothing.
+TEST(HBCompactTest, GivesBackTheRoomBetweenWhatIsLeft) {
+  for (std::uint32_t const length : {10u, 100u, 900u}) {
+    SCOPED_TRACE(length);
+    TreeFile file;
+    HBPosition root(file.Get(), KNull);
+    std::string const value(length, 'v');
+    int const count = static_cast<int>(3'000'000 / (length + 50));
+    for (int i = 1; i <= count; ++i) root.Put(HBSerialKey<9>(i), value.data(), length);
+    for (int i = 1; i <= count; i += 2) root.Delete(HBSerialKey<9>(i));
+    ASSERT_EQ(file->Flush(), 0);
+    std::uint32_t const before = CountPages(*file);
+    std::atomic<bool> isDone{false};
+    auto const countAll = [&] {
+      int found = 0;
+      HBPosition walk(file.Get(), KNull);
+      HBKey<255> key;
+      for (walk.GetBegin(); walk.GetNext(key) != HBPosition::kNoNode;) ++found;
+      return found;
+    };
+    std::jthread reader([&] {
+      do {
+        EXPECT_EQ(countAll(), count / 2);
+      } while (!isDone);
+    });
+    std::uint32_t freed = 0;
+    EXPECT_EQ(file->MergeBlocks(freed), 0);
+    isDone = true;
+    reader.join();
+    EXPECT_LE(CountPages(*file), before * 2 / 3);
+    EXPECT_EQ(file->Verify(nullptr), 0);
+    for (int i = 1; i <= count; ++i) ASSERT_EQ(root.NodeExists(HBSerialKey<9>(i)), i % 2 == 0) << i;
+  }
+}
+
 // Nobody has looked at all pages of a file that its log has brought forward, and new ones may be in memory alone.
 TEST(HBCompactTest, KnowsFreePagesThatNobodyHasListed) {
   for (int const way : {0, 1, 2, 3}) {

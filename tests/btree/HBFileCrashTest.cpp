@@ -909,6 +909,30 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedAfterAPowerCut) {
   }
 }
 
+TEST(HBFileCrashTest, APowerCutWhileAFileIsCompactedLosesNothing) {
+  constexpr std::uint32_t kSteps = 4000;
+  std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
+  bool isWhole = false;
+  for (int round = 0; !isWhole; ++round) {
+    SCOPED_TRACE(round);
+    TreeFile file;
+    HBPosition root;
+    root.SetAnchorToRoot(file.Get());
+    for (std::uint32_t step = 1; step <= kSteps; ++step) TakeStep(root, step);
+    ASSERT_EQ(file->Flush(), 0);
+    {
+      FileFaults faults;
+      faults.CutPowerAt(round % 2 ? FileFaults::kWrite : FileFaults::kFlush, 1 + round * round / 2, random());
+      std::uint32_t freed = 0;
+      static_cast<void>(file->MergeBlocks(freed));
+      static_cast<void>(file->Close());
+      isWhole = round > 5 && !faults.IsPowerOff();
+    }
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    ASSERT_EQ(Check(*file, kSteps), "");
+  }
+}
+
 // A disk may have written half of a single page. Behind the longest names there is no room for those of a journal.
 TEST(HBFileCrashTest, APowerCutBreaksNoPageOfFilesBesideWhichNoJournalCanBe) {
   TreeFile engine;

@@ -25,6 +25,9 @@ TEST_P(HBTreeModelTest, HoldsWhatAMapWould) {
     for (int i = 0; i < 8000; ++i) {
       model.ChangeAtRandom(root, longest, round % 2 == 0);
       model.WalkAtRandom(root);
+      if (std::uint32_t freed = 0; i % 2000 == 1000) {
+        ASSERT_EQ(file->MergeBlocks(freed), 0);
+      }
     }
     ASSERT_EQ(file->Verify(nullptr), 0);
     ASSERT_EQ(model.Compare(root), "");

@@ -58,8 +58,8 @@ public:
   // Gives the pages behind the future end of the file the numbers of free ones, and cuts the file.
   static Error RemoveFreePages(HBFile& file, Task* task);
   static void CreateInitialPages(HBFile& file);
-  // Joins neighbours that have room for each other, while others use the file between two joins, and then removes the
-  // free pages.
+  // Joins neighbours that have room for each other, and fills up data pages from those behind them, while others use the file between
+  // two joins; and then removes the free pages.
   static Error MergeThinPages(HBFile& file, std::uint32_t& pagesFreed);
   // Removes the free pages, and numbers the others level by level in key order.
   static Error OrderPages(HBFile& file);
@@ -87,6 +87,7 @@ private:
   std::string_view TakeTrees(std::string_view trees, std::int32_t room, Search const& gap) const;
   bool LendToNeighbours(Search const& search);
   bool ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted);
+  void FillUp(HFrame* left, HFrame* right);
   template <class Put>
   void BeginNextPage(Search& search, Put const& put);
   bool DeleteChildren();  // false when the tree proves to be damaged

@@ -44,12 +44,28 @@ Error HPosChange::MergeSome(std::uint16_t level, HBKey<255>& from, std::uint32_t
       // The root may have taken over what was left of the level.
       if (!mSlot.file->IsOpen() || left->GetPage().IsFree()) break;
     } else {
+      if (level == 0) FillUp(left, right);
       mCache.UnpinPage(2, left);
       left = right;
     }
   }
   mCache.UnpinPage(2, left);
   return mSlot.file->IsOpen() ? 0 : kErrorDamaged;
+}
+
+// Pages that are half full have no room for each other. What goes from the second one to the first leaves it thin enough for the next.
+void HPosChange::FillUp(HFrame* left, HFrame* right) {
+  // The index may need a page for the other key with which the second one begins, and the file closes when there is no room for it.
+  constexpr std::uint32_t kMostPages = 4;
+  constexpr std::uint64_t kLittleSpace = 1 << 20;
+  HBFile& file = *mSlot.file;
+  if (file.GetFreeList().Count() < kMostPages && file.GetFreeSpaceOnVol() < kLittleSpace) return;
+  std::int32_t const area = static_cast<std::int32_t>(left->GetPage().GetNodeAreaSize());
+  // A large value at the end may be too much for a page that would be nearly full without it.
+  for (std::int32_t const wanted : {area * 15 / 16, area * 13 / 16}) {
+    bool const isWorthIt = wanted - left->GetPage().UsedBytes() >= area / 8;
+    if (!isWorthIt || !file.IsOpen() || ShareNodes(left, right, {}, wanted)) return;
+  }
 }
 
 Error HPosChange::MergeThinPages(HBFile& file, std::uint32_t& pagesFreed) {
