@@ -662,6 +662,45 @@ TEST_F(HostTest, EverybodyHearsOfSettings) {
 }
 
 // What a process says of itself opens nothing.
+// By name, session and line: nobody stays for ever who has gone, or whose place another one has taken.
+TEST_F(ServerTest, ApplicationsHearWhoIsThere) {
+  auto const events = std::make_shared<MsgQ>();
+  EngineEventSender::SetEngineEventQ(events);
+  DBSession hers;
+  hers.SetSessionName(u"Desk");
+  DBAuthenticationInfo const ann(u"Ann", u"rose");
+  for (bool const connects : {true, false}) {
+    SCOPED_TRACE(connects);
+    RCConnectionPtr connection;
+    std::shared_ptr<DBFileUser> remote;
+    if (connects) {
+      ASSERT_EQ(hers.ConnectToServer(address, ann, connection), 0);
+    }
+    ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, ann), 0);
+    EXPECT_EQ(remote->Relogin({u"Admin", u"guess"}, false, 1), 212);
+    EXPECT_EQ(remote->Relogin({u"Admin", u""}, false, 1), 0);
+    EXPECT_EQ(hers.CloseFileUser(remote), 0);
+    std::string heard;
+    std::set<std::uint32_t> sessions;
+    EXPECT_TRUE(WaitFor([&] {
+      bool isLast = false;
+      while (std::unique_ptr<Msg> const event{events->TryGetMsg()}) {
+        auto const& login = static_cast<EngineEventMsg const&>(*event);
+        if (login.GetConnectionId() == 0) continue;  // what this process says as a guest
+        heard += std::to_string(event->GetCode()) + " " + login.GetAccountName().ToUTF8() + " ";
+        if (login.GetParamThree() != 0) heard += std::to_string(login.GetParamThree()) + " ";
+        EXPECT_EQ(login.GetSessionName(), u"Desk") << heard;
+        sessions.insert(login.GetSessionId());
+        isLast = event->GetCode() == DBEventSender::kLastLogout;
+      }
+      return isLast;
+    }));
+    EXPECT_EQ(heard, connects ? "1 Ann 30 Ann 31 Admin 212 32 Ann 30 Admin 32 Admin 2 Admin "
+                              : "30 Ann 1 Ann 31 Admin 212 32 Ann 30 Admin 32 Admin 2 Admin ");
+    EXPECT_EQ(sessions, (std::set{hers.GetSessionID()}));
+  }
+}
+
 TEST_F(ServerTest, CredentialsOfTheHostAreNothingFromOutside) {
   DBSession stranger;
   std::shared_ptr<DBFileUser> remote;

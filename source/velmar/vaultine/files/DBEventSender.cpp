@@ -2,18 +2,23 @@
 
 #include "DBResource.h"
 #include "DBSession.h"
+#include "DBUserAccount.h"
+#include "support/Unicode.h"
 #include "vaultine/frame/DBMesgAddr.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/storage/EngineEvents.h"
 
 namespace Velmar {
 
-// Guests have one account in all files, and each reader's language a name for it.
+// Guests have one account in all files, and each reader's language a name for it. No account has a name that is too long for one: some
+// clients send a token in its place, and whoever reads that could come with it.
 std::unique_ptr<EngineEventMsg> DBEventSender::NewEngineEventMsg(std::int32_t event,
                                                                  DBAuthenticationInfo const& login) {
-  if (login.GetUserNameW() == DBAuthenticationInfo::kPredefined)
+  unistring const& name = login.GetUserNameW();
+  if (name == DBAuthenticationInfo::kPredefined)
     return std::make_unique<EngineEventMsg>(event, GetMessageText(119));
-  return std::make_unique<EngineEventMsg>(event, login.GetUserNameW(), login.GetOAuthGroupName());
+  bool const isToken = Unicode::CountGraphemes(name) > DBCatalogMember::kMaxNameLength;
+  return std::make_unique<EngineEventMsg>(event, isToken ? unistring() : name, login.GetOAuthGroupName());
 }
 
 void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser) {
@@ -24,8 +29,30 @@ void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, 
 
 void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser,
                          unistring const& privilegeSetName) {
-  std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ();
-  if (!queue) return;
+  std::unique_ptr<EngineEventMsg> message = Make(event, login, fileUser);
+  if (!message) return;
+  message->SetPrivilegeSetName(privilegeSetName);
+  Post(std::move(message));
+}
+
+// Who goes on with the next step of his login was refused nothing, and who comes as a guest has told no name.
+void DBEventSender::SendRefusal(std::int32_t event, DBAuthenticationInfo const& login,
+                                DBFileUser const& fileUser, DBError const& error) {
+  bool const hasSignedOn = !login.GetNTAuthentication().empty() && !login.GetIsOAuth();
+  bool const isExternal = DBUserAccountCatalog::GetExternalAuthenticator();
+  if (error == kErrorNextLoginStep || login.GetType() == DBAuthenticationInfo::kGuest) return;
+  if (hasSignedOn && !isExternal) return;
+  std::unique_ptr<EngineEventMsg> message = Make(event, login, fileUser);
+  if (!message) return;
+  message->SetParamOne(hasSignedOn);
+  message->SetParamTwo(isExternal);
+  message->SetParamThree(static_cast<std::uint32_t>(error.GetCode()));
+  Post(std::move(message));
+}
+
+std::unique_ptr<EngineEventMsg> DBEventSender::Make(std::int32_t event, DBAuthenticationInfo const& login,
+                                                    DBFileUser const& fileUser) {
+  if (!EngineEventSender::GetEngineEventQ()) return nullptr;
   auto message = NewEngineEventMsg(event, login);
   message->SetPrivilegeExtension(login.GetPrivilegeExtension());
   message->SetPath(fileUser.GetUniversalPath());
@@ -37,8 +64,12 @@ void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, 
     message->SetConnectionId(RCConnectionAccess::Get().GetConnectionId(*guest));
   }
   message->SetSessionName(fileUser.GetSession().GetSessionName());
-  message->SetPrivilegeSetName(privilegeSetName);
-  queue->PostMsg(message.release());
+  return message;
+}
+
+void DBEventSender::Post(std::unique_ptr<EngineEventMsg> message) {
+  std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ();
+  if (queue && message) queue->PostMsg(message.release());
 }
 
 void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, unistring const& sessionName,
@@ -64,9 +95,9 @@ void DBEventSender::Send(std::int32_t event, DBFileUser const& fileUser) {
 
 namespace {
 
-void Post(MsgQ& queue, std::unique_ptr<EngineEventMsg> message, unistring const& privilegeExtension,
-          unistring const& sessionName, UniversalPath const& path, std::uint32_t one, std::uint32_t two,
-          std::uint32_t three) {
+void PostAboutFile(MsgQ& queue, std::unique_ptr<EngineEventMsg> message, unistring const& privilegeExtension,
+                   unistring const& sessionName, UniversalPath const& path, std::uint32_t one,
+                   std::uint32_t two, std::uint32_t three) {
   message->SetPrivilegeExtension(privilegeExtension);
   message->SetSessionName(sessionName);
   message->SetPath(path);
@@ -83,8 +114,8 @@ void DBEventSender::Send(std::int32_t event, DBAuthenticationInfo const& login, 
                          UniversalPath const& path, std::uint32_t one, std::uint32_t two,
                          std::uint32_t three) {
   if (std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ()) {
-    Post(*queue, NewEngineEventMsg(event, login), login.GetPrivilegeExtension(), sessionName, path, one, two,
-         three);
+    PostAboutFile(*queue, NewEngineEventMsg(event, login), login.GetPrivilegeExtension(), sessionName, path,
+                  one, two, three);
   }
 }
 
@@ -92,8 +123,8 @@ void DBEventSender::Send(std::int32_t event, unistring const& privilegeExtension
                          unistring const& sessionName, UniversalPath const& path, std::uint32_t one,
                          std::uint32_t two, std::uint32_t three) {
   if (std::shared_ptr<MsgQ> const queue = EngineEventSender::GetEngineEventQ())
-    Post(*queue, std::make_unique<EngineEventMsg>(event), privilegeExtension, sessionName, path, one, two,
-         three);
+    PostAboutFile(*queue, std::make_unique<EngineEventMsg>(event), privilegeExtension, sessionName, path, one,
+                  two, three);
 }
 
 }  // namespace Velmar

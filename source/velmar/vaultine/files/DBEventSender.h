@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "DBFileUser.h"
 
@@ -26,6 +27,13 @@ public:
   static void Send(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser,
                    unistring const& privilegeSetName);
   static void Send(std::int32_t event, DBFileUser const& fileUser);
+  // Of whoever was refused. The three numbers: 1 when he has signed on elsewhere; 1 when the application checks logins itself; the error.
+  static void SendRefusal(std::int32_t event, DBAuthenticationInfo const& login, DBFileUser const& fileUser,
+                          DBError const& error);
+  // For later, when the file user may be gone. Null when nobody listens.
+  static std::unique_ptr<EngineEventMsg> Make(std::int32_t event, DBAuthenticationInfo const& login,
+                                              DBFileUser const& fileUser);
+  static void Post(std::unique_ptr<EngineEventMsg> message);
   // Of files that are not open.
   static void Send(std::int32_t event, DBAuthenticationInfo const& login, unistring const& sessionName,
                    UniversalPath const& path, std::uint32_t one, std::uint32_t two, std::uint32_t three);

@@ -13,6 +13,7 @@
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/remote/RCODBC.h"
+#include "vaultine/storage/EngineEvents.h"
 
 namespace Velmar {
 
@@ -141,6 +142,10 @@ std::uint32_t GuestIndex::CountPresent(std::int32_t file) const {
 
 bool GuestIndex::HasLogin(RCConnection const& connection, std::uint32_t session) const {
   std::lock_guard const lock(mMutex);
+  return HasFile(connection, session);
+}
+
+bool GuestIndex::HasFile(RCConnection const& connection, std::uint32_t session) const {
   return std::any_of(mGuests.begin(), mGuests.end(), [&](auto const& guest) {
     return guest.first.connection == &connection && guest.first.session == session;
   });
@@ -176,7 +181,8 @@ DBError GuestIndex::Add(Guest const& guest) {
     };
     std::lock_guard const lock(mMutex);
     if (!mFiles.contains(id.file) || mClosing.contains(id.file)) return kErrorFileClosed;
-    bool const isNew = !IsKnown(*id.connection, id.session);
+    bool const isNew =
+        !mSessions.contains({id.connection, id.session}) && !HasFile(*id.connection, id.session);
     bool isOnly = true;
     bool isSetKnown = false;
     bool isUserKnown = false;
@@ -192,7 +198,8 @@ DBError GuestIndex::Add(Guest const& guest) {
     guest->Activate();
     isFirst = isNew && !id.connection->keepsSessions;
   }
-  if (isFirst) DBEventSender::Send(DBEventSender::kFirstLogin, guest->GetFileUser());
+  DBFileUser const& fileUser = guest->GetFileUser();
+  if (isFirst) DBEventSender::Send(DBEventSender::kFirstLogin, fileUser.GetAuthenticationInfo(), fileUser);
   return 0;
 }
 
@@ -220,7 +227,8 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
   bool isLast = false;
   {
     std::lock_guard const lock(mMutex);
-    isLast = !IsKnown(*id.connection, id.session) && !id.connection->keepsSessions;
+    isLast = !HasFile(*id.connection, id.session) && !id.connection->keepsSessions;
+    if (isLast) mSessions.erase({id.connection, id.session});
     if (isLost) {
       for (GivenRows::Range const& rows : guest->GetGivenRows().GetStored())
         mCreatedByLost.emplace_back(id.file, rows);
@@ -231,8 +239,12 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
     while (mCreatedByLost.size() > kMostRemembered) mCreatedByLost.pop_front();
     while (mStoredForLost.size() > kMostRemembered) mStoredForLost.pop_front();
   }
-  DBAuthenticationInfo const login = guest->GetFileUser().GetAuthenticationInfo();
-  UniversalPath const path = guest->GetFileUser().GetUniversalPath();
+  std::unique_ptr<EngineEventMsg> news;
+  if (isLast) {
+    DBFileUser const& fileUser = guest->GetFileUser();
+    news = DBEventSender::Make(isLost ? DBEventSender::kLost : DBEventSender::kLastLogout,
+                               fileUser.GetAuthenticationInfo(), fileUser);
+  }
   guest.reset();
   EndUnused(id.file);
   {
@@ -240,8 +252,7 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
     mLeaving.erase(leaving);
   }
   mLeft.notify_all();
-  if (isLast)
-    DBEventSender::Send(isLost ? DBEventSender::kLost : DBEventSender::kLastLogout, login, {}, path, 0, 0, 0);
+  DBEventSender::Post(std::move(news));
 }
 
 // Nobody has it any more but the host, who has opened it for guests alone.
@@ -382,14 +393,6 @@ bool GuestIndex::IsKnown(RCConnection const& connection) const {
   }
   for (auto const& [id, guest] : mGuests) {
     if (id.connection == &connection) return true;
-  }
-  return false;
-}
-
-bool GuestIndex::IsKnown(RCConnection const& connection, std::uint32_t session) const {
-  if (mSessions.contains({&connection, session})) return true;
-  for (auto const& [id, guest] : mGuests) {
-    if (id.connection == &connection && id.session == session) return true;
   }
   return false;
 }

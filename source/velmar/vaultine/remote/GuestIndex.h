@@ -94,7 +94,7 @@ private:
     RCConnectionPtr connection;
     Guest guest;  // until his last work has ended
   };
-  bool IsKnown(RCConnection const& connection, std::uint32_t session) const;  // under the mutex
+  bool HasFile(RCConnection const& connection, std::uint32_t session) const;  // under the mutex
   std::uint32_t CountPresent(std::int32_t file) const;                        // under the mutex
   void End(std::list<Leaving>::iterator leaving, Guest guest, bool isLost);
   void EndUnused(std::int32_t serial);

@@ -90,7 +90,7 @@ DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo co
   bool const isGuess = error == kErrorWrongAccount || error == kErrorWrongPassword ||
                        error == kErrorAccessDenied || error == kErrorAccountInactive;
   if (isGuess && file.IncrementBadAttemptCount(credentials, from))
-    DBEventSender::Send(DBEventSender::kAccountLocked, credentials, file);
+    DBEventSender::SendRefusal(DBEventSender::kAccountLocked, credentials, file, error);
   return error;
 }
 

@@ -13,6 +13,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
+#include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/OpenFlags.h"
 #include "vaultine/sessions/LoginAttempts.h"
 #include "vaultine/sessions/Opening.h"
@@ -309,7 +310,8 @@ DBError DBSession::ZoroLogInOrRefresh(unistring const& hostName) {
 
 DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int attempts) {
   if (!mHasSession || !HasFile()) return kErrorFileClosed;
-  bool const wasSessions = IsSameUser(mCredentials, mSession.mCredentials);
+  DBAuthenticationInfo const former = mCredentials;
+  bool const wasSessions = IsSameUser(former, mSession.mCredentials);
   HBKey<255> account(KNull);
   DBAuthenticationInfo credentials(given);
   DBError error;
@@ -327,6 +329,8 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
       SetUpdatedPassword(credentials.GetPassword());
     }
   }
+  if (error != 0 && DBSession::Opening::IsAnnounced(*this))
+    DBEventSender::SendRefusal(DBEventSender::kLoginFailed, given, *this, error);
   if (IsWrongGuess(error)) DBSession::LoginDelay();
   if (error != 0) return error;
   if (IsSameUser(mCredentials, mSession.mCredentials)) {
@@ -334,7 +338,7 @@ DBError DBFileUser::Relogin(DBAuthenticationInfo const& given, bool prompt, int 
   } else if (wasSessions) {
     mOpeningFlags |= kHasOtherUser;
   }
-  DBSession::Opening::TakeOver(*this, account, nullptr);
+  DBSession::Opening::TakeOver(*this, account, former, nullptr);
   return 0;
 }
 
@@ -343,6 +347,7 @@ DBError DBSession::Opening::LoginAgain(DBFileUser& fileUser, DBFileUser const* p
                                        MutexHolder<LongWaitMutex>& session, FileUsers* reached) {
   fileUser.mSession.mIsExplicitOpen = !parent;
   fileUser.SetIsValid(false);
+  DBAuthenticationInfo const former = fileUser.mCredentials;
   HBKey<255> account(KNull);
   DBError error;
   {
@@ -353,12 +358,13 @@ DBError DBSession::Opening::LoginAgain(DBFileUser& fileUser, DBFileUser const* p
     } const status(fileUser);
     error = fileUser.mSession.Login(fileUser, parent, credentials, account, session);
   }
-  if (error == 0) TakeOver(fileUser, account, &session, reached);
+  if (error == 0) TakeOver(fileUser, account, former, &session, reached);
   return error;
 }
 
 void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& account,
-                                  MutexHolder<LongWaitMutex>* session, FileUsers* reached) {
+                                  DBAuthenticationInfo const& former, MutexHolder<LongWaitMutex>* session,
+                                  FileUsers* reached) {
   fileUser.mTimeLastAuthenticated = DateTime::Now();
   unistring const formerName = std::exchange(fileUser.mLoginName, fileUser.GetUserNameW());
   // An identity service may let many people in with the same account.
@@ -366,6 +372,10 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
       !(account == fileUser.GetUserAccountKey()) || !fileUser.GetUserNameW().CaseInsensitiveEqual(formerName);
   bool const isOfHost = fileUser.mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
   fileUser.SetPrivileges(account, fileUser.IsLocal() && isOfHost);
+  if (IsAnnounced(fileUser)) {
+    DBEventSender::Send(DBEventSender::kLogout, former, fileUser);
+    DBEventSender::Send(DBEventSender::kLoginSucceeded, fileUser.mCredentials, fileUser);
+  }
   if (session) {
     fileUser.SetIsValid(true);
     session->Release();

@@ -475,6 +475,8 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
     opening.list.Release();
     if (isClosed) {
       DBError const error = Opening::LoginAgain(*mine, parent, credentials, opening.session);
+      if (error != 0 && Opening::IsAnnounced(*mine))
+        DBEventSender::SendRefusal(DBEventSender::kLoginFailed, credentials, *mine, error);
       if (error == kErrorWrongAccount || error == kErrorWrongPassword) LoginDelay();
       if (error != 0) return error;
     }
@@ -638,17 +640,16 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
                 : Login(*fileUser, nullptr,
                         {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()},
                         account, opening.session);
-    // Who shares a file with others is announced to the application.
-    bool const isGuest = fileUser->IsShared() && !fileUser->InitiatedSharing();
+    bool const isAnnounced = Opening::IsAnnounced(*fileUser);
     if (error != 0) {
-      if (isGuest) DBEventSender::Send(DBEventSender::kLoginFailed, credentials, *fileUser);
+      if (isAnnounced) DBEventSender::SendRefusal(DBEventSender::kLoginFailed, credentials, *fileUser, error);
       if (error == kErrorWrongAccount || error == kErrorWrongPassword) LoginDelay();
       return error;
     }
     fileUser->SetPrivileges(account, fileUser->IsLocal() && fileUser->GetAuthenticationInfo().GetType() ==
                                                                 DBAuthenticationInfo::kDefaultAdministrator);
     fileUser->mLoginName = fileUser->GetUserNameW();
-    if (isGuest) {
+    if (isAnnounced) {
       // Of guests on other machines the host tells that.
       if (!fileUser->GetGuest() && mFileUsers.GetCopy().size() == 1)
         DBEventSender::Send(DBEventSender::kFirstLogin, fileUser->GetAuthenticationInfo(), *fileUser);

@@ -25,8 +25,13 @@ struct DBSession::Opening {
                             FileUsers* reached = nullptr);
   static constexpr int kLogsInAgain = 2;  // its AuthStatus meanwhile
 
+  // Who uses a file that somebody else shares is announced to the application.
+  static bool IsAnnounced(DBFileUser const& fileUser) {
+    return fileUser.IsShared() && !fileUser.InitiatedSharing();
+  }
+
   // After another login: what was the former user's is nothing to this one. Files may refer to each other: each is reached once.
-  static void TakeOver(DBFileUser& fileUser, HBAbstractKey const& account,
+  static void TakeOver(DBFileUser& fileUser, HBAbstractKey const& account, DBAuthenticationInfo const& former,
                        MutexHolder<LongWaitMutex>* session, FileUsers* reached = nullptr);
   static void TakeOverReferences(DBFileUser& fileUser, unistring const& formerName, FileUsers& reached);
   // Whether the file user's login is of the same person as a former one with that name and account.
