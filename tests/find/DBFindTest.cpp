@@ -202,6 +202,20 @@ TEST_F(DBFindTest, FindsWhatPeopleAskFor) {
   EXPECT_GT(tested, 100);
 }
 
+// What has no end often ends in the year 9999.
+TEST_F(DBFindTest, FindsTheLastDayAmongLaterOnes) {
+  AddFields({{u"Ends", kDataDate, 0, 0, u"Date ( 12 ; 31 ; Quantity )"},
+             {u"Unindexed", kDataDate, DBField::kNotIndexable, 0, u"Date ( 12 ; 31 ; Quantity )"}});
+  for (char16_t const* const year : {u"9999", u"2000", u"5000"}) AddOrder(u"Ann", year, u"1");
+  DBFieldCatalog const& fields = file->GetTableProxy(orders).GetFieldCatalog();
+  DBAbstractRidList& all = file->GetTableProxy(orders).GetMasterRecList();
+  for (char16_t const* const name : {u"Ends", u"Unindexed"}) {
+    HBSerialKey<5> const key(fields.GetKeyByName(name));
+    EXPECT_EQ(Find(key, u">2024-05-07", Locale(Locale::kExact), all, 0), "1 3");
+    EXPECT_EQ(Find(key, u"<2024-05-07", Locale(Locale::kExact), all, 0), "2");
+  }
+}
+
 // One word may be as long as its text, as coded data are.
 TEST_F(DBFindTest, LooksThroughLongWords) {
   Locale const locale(Locale::kEnglish);

@@ -50,6 +50,7 @@ TEST(DBMetaTreeTest, MakesTheKeysThatFilesHold) {
       {kDataNumber, u"-0.5", true, "04 03 7F FF 9F", "04 03 80 00 60"},
       {kDataNumber, u"1000000000000000000", true, "0D 0C 80 13 21 11 11 11 11 11 11 11 11 10", nullptr},
       {kDataDate, u"2024-05-07", true, "06 05 9F A1 47 80 00", "06 05 60 5E B8 80 00"},
+      {kDataDate, u"9999-12-31", true, "06 05 FD FF 1F 80 00", "06 05 02 00 E0 80 00"},
       {kDataDate, u"10:30", true, "03 02 FE FF", "05 04 01 00 FF FF"},
       {kDataDate, u"", true, "02 01 01", nullptr},
       {kDataTime, u"0:00", true, "06 05 80 00 00 80 00", nullptr},

@@ -15,11 +15,12 @@ namespace Velmar {
 //
 // A point in time: [n + 1][n][date, 3 bytes][seconds since midnight as above, from e on]. The date is 13 bits
 // of the year below a set bit, 4 of the month and 6 of the day; without a date 80 00 00; complemented in a
-// descending key.
+// descending key. Days of later years than 8063 have keys of that one: the next would sort behind KInvalidEntry.
 
 namespace {
 
 constexpr std::uint32_t kMostDigits = 200;
+constexpr std::int16_t kLastYear = 8063;
 
 class Digits {
 public:
@@ -126,7 +127,7 @@ FixPt::ParsingResults DBFixPtKey::Get(HBAbstractKey const& key, FixPt& number) {
 void DBDateTimeKey::Set(DateTime const& value, bool descending) {
   std::uint32_t date = 0x800000;
   if (value.year != 0) {
-    date = (0x2000u | (static_cast<std::uint32_t>(value.year) & 0x1FFF)) << 10 |
+    date = (0x2000u | (static_cast<std::uint32_t>(std::min(value.year, kLastYear)) & 0x1FFF)) << 10 |
            (static_cast<std::uint32_t>(value.month) & 15) << 6 | (static_cast<std::uint32_t>(value.day) & 63);
   }
   if (descending) date = ~date;
