@@ -62,7 +62,8 @@ protected:
     return error == 0 ? "" : ErrorToString(error).ToUTF8();
   }
   // An unstored one.
-  void AddCalculation(char16_t const* table, char16_t const* name, char16_t const* formula) {
+  void AddCalculation(char16_t const* table, char16_t const* name, char16_t const* formula,
+                      DBDataType type = kDataNumber) {
     HBSerialKey<7> alias = KUnknown;
     ASSERT_TRUE(file->GetTableAliasCatalog().GetKeyByName(table, alias));
     DBSchema schema(*file);
@@ -72,7 +73,7 @@ protected:
     ASSERT_EQ(field.Create(), 0);
     ASSERT_EQ(field.SetName(name), 0);
     field.SetFieldType(DBField::kCalculation);
-    field.SetDataType(kDataNumber);
+    field.SetDataType(type);
     field.SetOptions(DBField::kUnstored);
     ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, HBSerialKey<5>(alias), Text(unistring(formula))),
               0);
@@ -535,6 +536,19 @@ TEST_F(VQLQueryTest, CalculatedValuesAddUpAsInFormulas) {
   AddCalculation(u"items", u"hours", u"amount / 60");
   Ask("UPDATE items SET amount = 20");
   EXPECT_EQ(Ask("SELECT SUM(hours) FROM items HAVING SUM(hours) >= 1"), "1");
+}
+
+// What has no end often ends on that day.
+TEST_F(VQLQueryTest, TheLastDayIsLaterThanAllOthers) {
+  AddCalculation(u"items", u"ends", u"Date ( 12 ; 31 ; Choose ( id ; 0 ; 9999 ; 5000 ; 2000 ) )", kDataDate);
+  EXPECT_EQ(Ask("SELECT id, ends FROM items WHERE ends > DATE '2024-05-07'"), "1,9999-12-31|2,5000-12-31");
+  EXPECT_EQ(Ask("SELECT id FROM items WHERE ends = DATE '9999-12-31'"), "1");
+  EXPECT_EQ(Ask("SELECT id FROM items WHERE CAST(ends AS TIMESTAMP) > TIMESTAMP '2024-05-07 10:00:00'"),
+            "1|2");
+  Ask("CREATE TABLE terms (lasts DATE)");
+  EXPECT_EQ(Ask("INSERT INTO terms VALUES (DATE '9999-12-31')"),
+            "ERROR:  (500): Field failed date value validation test");
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM terms"), "0");
 }
 
 // Who takes all of a result hears early that it is too much; what only passes through counts for nothing.

@@ -105,11 +105,17 @@ bool Value::CompareStored(std::string_view bytes, int& order) const noexcept {
   return true;
 }
 
+// Formulas and other sources also give days that nobody may enter, up to the year 9999. The calendar repeats every 400 years.
+static DateTime ToEnterable(DateTime time) noexcept {
+  if (time.year <= 9999) time.year = static_cast<std::int16_t>((time.year - 1) % 4000 + 1);
+  return time;
+}
+
 void Value::SetTime(DateTime const& time, DBDataType type) noexcept {
   SetNull();
   switch (type) {
     case kDataDate:
-      if (!time.IsValidDate()) return;
+      if (!ToEnterable(time).IsValidDate()) return;
       mTime = time.GetDaysSinceEpoch();
       break;
     case kDataTime:
@@ -117,7 +123,7 @@ void Value::SetTime(DateTime const& time, DBDataType type) noexcept {
       mTime = time.GetMicroSecsSinceMidnight();
       break;
     default:
-      if (!time.IsValidTimeStamp()) return;
+      if (!ToEnterable(time).IsValidTimeStamp()) return;
       mTime = time.GetMicroSecsSinceYearOne();
   }
   mType = type;
