@@ -118,6 +118,8 @@ TEST_F(QNURLTest, OptionsSayWhatIsSent) {
       {"--unknown x -sS -d \"\\\"a\\\\ \\b\"", "POST", "\"a\\ \\b"},
       {"-d a -X", "POST", "a"},
       {"--QN-text-encoding ISO-8859-1 -d \xC3\xBC", "POST", "\xFC"},
+      {"--QN-text-encoding ISO-8859-1 -d \"ü 19 € 😀\"", "POST", "\xFC 19 ? ?"},
+      {"--QN-text-encoding Latin -d ü", "POST", "ü"},
   };
   for (auto const& [options, verb, body] : cases) {
     EXPECT_EQ(Fetch(options), 0) << options;
@@ -135,6 +137,13 @@ TEST_F(QNURLTest, OptionsSayWhatIsSent) {
   }
   EXPECT_EQ(Fetch("", "/a?x=1", true), 0);
   EXPECT_EQ(last.verb + last.target + last.body, "POST/ax=1");
+}
+
+TEST_F(QNURLTest, HalfACharacterLeavesTheOthers) {
+  QNURLRequest request(unistring::FromASCII(server.GetUrl()), 10, true);
+  request.SetCURLOptions(Text(u"-d a\xD800"));
+  EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &receiver, true), 0);
+  EXPECT_EQ(last.body, "a\uFFFD");
 }
 
 // A picture in base 64, say.

@@ -93,11 +93,7 @@ std::string QNURLRequest::MapCURLOptionFile(FileAccess, Unicode::Encoding, std::
   return path;
 }
 
-void QNURLRequest::SetCURLOptions(Text const& options) {
-  std::string bytes;
-  options.ConvertToUTF8(bytes);
-  SetCURLOptions(bytes);
-}
+void QNURLRequest::SetCURLOptions(Text const& options) { SetCURLOptions(options.AsUnistring().ToUTF8()); }
 
 bool QNURLRequest::InsertFromURLSupportedProtocol() const {
   constexpr std::u16string_view kProtocols[] = {u"http:/", u"https:/", u"ftp:/",      u"ftps:/",

@@ -345,6 +345,24 @@ std::size_t ReadArgument(std::string const& options, std::size_t at, std::string
   return std::min(options.size(), at + 1);
 }
 
+// With "?" for each character that the encoding lacks. Where there is no such encoding, the argument stays in UTF-8.
+std::string EncodeArgument(std::string const& argument, Unicode::Encoding encoding) {
+  std::string bytes;
+  if (!unistring(u"?").ConvertToStdString(bytes, encoding)) return argument;
+  unistring text = unistring::FromUTF8(argument);
+  if (text.ConvertToStdString(bytes, encoding)) return bytes;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (text[i] < 0x80) continue;
+    std::size_t const units = Unicode::IsHighSurrogate(text[i]) ? 2 : 1;
+    if (!unistring(text.substr(i, units)).ConvertToStdString(bytes, encoding))
+      text.replace(i, units, u"?");
+    else
+      i += units - 1;
+  }
+  text.ConvertToStdString(bytes, encoding);
+  return bytes;
+}
+
 }  // namespace
 
 void QNURLRequest::SetCURLOptions(std::string const& options) {
@@ -363,8 +381,7 @@ void QNURLRequest::SetCURLOptions(std::string const& options) {
       at = options.find_first_not_of(kSpace, at);
       if (at == options.npos) return;
       at = ReadArgument(options, at, argument);
-      if (mOptions->encoding != Unicode::kUTF8)
-        unistring::FromUTF8(argument).ConvertToStdString(argument, mOptions->encoding);
+      if (mOptions->encoding != Unicode::kUTF8) argument = EncodeArgument(argument, mOptions->encoding);
     }
     option->take(*this, *mOptions, on, argument);
   }
