@@ -207,7 +207,7 @@ enum JsonType : std::int64_t { kString = 1, kNumber, kObject, kArray, kBoolean, 
 
 Json::Value MakeNumber(FixPt const& number) {
   constexpr double kInteger64 = 9223372036854775807.0;  // 2^63
-  if (number.IsNaN()) return 0;
+  if (number.IsNaN()) return {};
   double const value = number.AsFloat();
   if (number.IsWholeNumber() && std::abs(value) < kInteger64) return Json::Int64{number.AsLongLong()};
   std::string spelling = number.AsUnistring(Locale(Locale::kExact)).ToUTF8();
