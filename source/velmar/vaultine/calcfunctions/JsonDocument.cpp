@@ -159,6 +159,10 @@ int CountPossibleJsonLevels() noexcept {
 }
 
 bool ReadJson(std::string_view text, bool isStrict, Json::Value& value, std::string& message) {
+  // Files often begin with it. Spaces instead leave the numbers at their places.
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  if (text.starts_with(kByteOrderMark))
+    return ReadJson("   " + std::string(text.substr(kByteOrderMark.size())), isStrict, value, message);
   Json::CharReaderBuilder builder;
   if (isStrict) Json::CharReaderBuilder::strictMode(&builder.settings_);
   builder["collectComments"] = false;
