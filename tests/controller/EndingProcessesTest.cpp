@@ -1,8 +1,12 @@
 #include <malloc.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "../files/PassPhrase.h"
 #include "../support/FullDisks.h"
 #include "../support/Sanitized.h"
+#include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
 #include "HBPosition.h"
 #include "Workers.h"
@@ -111,6 +115,37 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeTheDiskWasFullIsThere) {
         0);
     EXPECT_EQ(ReadAll(own), 12);
   }
+}
+
+// Whether the system may give a signal to one of this process's threads, which would end it.
+bool ReachesThreads(int signal) {
+  for (auto const& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::ifstream status(thread.path() / "status");
+    for (std::string line; std::getline(status, line);) {
+      if (line.starts_with("SigBlk:") && (std::stoull(line.substr(7), nullptr, 16) >> (signal - 1) & 1) == 0)
+        return true;
+    }
+  }
+  return false;
+}
+
+// Its main thread has blocked a signal once everything was started, and waits for that.
+TEST_F(EndingProcessesTest, ProgramsGetTheirSignalsThemselves) {
+  pid_t const host = StartHost();
+  EXPECT_EQ(WaitForProcess(StartWorker(other.GetPath(),
+                                       [&](Worker& worker) {
+                                         worker.Start(true);
+                                         worker.OpenAsGuest(board);
+                                         worker.Expect(worker.Add(1) == 0, "can't add");
+                                         sigset_t signals;
+                                         ::sigemptyset(&signals);
+                                         ::sigaddset(&signals, SIGTERM);
+                                         ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+                                         worker.Expect(WaitFor([] { return !ReachesThreads(SIGTERM); }),
+                                                       "the engine takes a signal");
+                                       })),
+            0);
+  KillProcess(host);
 }
 
 class ForkedProcessesTest : public EndingProcessesTest {

@@ -6,6 +6,7 @@
 #include "support/Digest.h"
 #include "support/File.h"
 #include "support/FileVersion.h"
+#include "support/SignalBlock.h"
 #include "vaultine/storage/HBFileHeader.h"
 
 namespace Velmar {
@@ -79,6 +80,7 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
     if (error != 0) return error;
     std::future<void> digests;  // they take as long as the way to the store
     if (isContainer) {
+      SignalBlock const signals;
       digests = std::async([&] {
         raw.Update(stored.data(), stored.size());
         clear.Update(part.data(), part.size());

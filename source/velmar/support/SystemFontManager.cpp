@@ -5,6 +5,7 @@
 
 #include "support/Fonts.h"
 #include "support/Freer.h"
+#include "support/SignalBlock.h"
 
 namespace Velmar {
 
@@ -168,6 +169,7 @@ void SystemFontManager::RebuildMenuListAsync(std::function<void()> whenBuilt) {
     std::lock_guard const lock(mMutex);
     mIsMenuListBuilt = false;
   }
+  SignalBlock const signals;
   mBuilder = std::thread([this, whenBuilt = std::move(whenBuilt)] {
     Init();
     {

@@ -7,6 +7,7 @@
 
 #include "support/Collation.h"
 #include "support/MemoryReserve.h"
+#include "support/SignalBlock.h"
 #include "support/Task.h"
 #include "support/TimeAccounting.h"
 #include "support/TimerThread.h"
@@ -102,6 +103,7 @@ bool Thread::Start(bool detached) {
   mDetached = detached;
   mRunning.store(true, std::memory_order_relaxed);
   bool started;
+  SignalBlock const signals;
   if (detached) {
     // It may free this object at any time from now on.
     pthread_t handle;

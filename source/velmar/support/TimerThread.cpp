@@ -10,6 +10,7 @@
 #include "support/Locks.h"
 #include "support/MemoryReserve.h"
 #include "support/MsgQ.h"
+#include "support/SignalBlock.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -69,6 +70,7 @@ struct Timers {
 
   void StartIfNeeded() {
     if (running || dates.empty()) return;
+    SignalBlock const signals;
     try {
       thread = std::thread([this] { Run(); });
       running = true;

@@ -27,6 +27,7 @@
 #include "network/orb/RPO_i.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
+#include "support/SignalBlock.h"
 
 namespace Velmar {
 
@@ -94,6 +95,7 @@ CORBA::ORB_ptr InitializeORB(std::vector<std::string>& arguments) {
   std::vector<char*> pointers;
   for (std::string& argument : arguments) pointers.push_back(argument.data());
   int count = static_cast<int>(pointers.size());
+  SignalBlock const signals;
   return CORBA::ORB_init(count, pointers.data(), "omniORB4");
 }
 
@@ -192,6 +194,7 @@ std::string RCNetworkStack::GetObjectName(RCJKD12_ptr object) const {
 }
 
 void RCNetworkStack::ORBHolder::Activate(RCNetworkStack& stack) {
+  SignalBlock const signals;
   CORBA::Object_var object = orb->resolve_initial_references("omniINSPOA");
   PortableServer::POA_var const root = PortableServer::POA::_narrow(object);
   PortableServer::POAManager_var manager = root->the_POAManager();

@@ -14,6 +14,7 @@
 #include "network/orb/ORBInternals.h"
 #include "network/orb/RCTransport.h"
 #include "support/MemoryReserve.h"
+#include "support/SignalBlock.h"
 
 namespace Velmar {
 
@@ -23,6 +24,7 @@ namespace {
 
 // The ORB has nobody to tell that there is no memory. It would accept nobody any more, or end the program when somebody leaves.
 void RunThread(omni::omniInterceptors::createThread_T::info_T& info) {
+  SignalBlock::Begin();
   MemoryReserve const reserve;
   ExternalThread const known(u"OmniORBThread");
   info.run();

@@ -10,6 +10,7 @@
 #include "DBTaskKind.h"
 #include "support/ApplicationInfo.h"
 #include "support/Clock.h"
+#include "support/SignalBlock.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
@@ -81,6 +82,7 @@ std::optional<SQLRETURN> AwaitDriver(std::function<SQLRETURN()> const& call,
   };
   auto const state = std::make_shared<Call>();
   try {
+    SignalBlock const signals;
     std::thread([state, call, tidyUp] {
       SQLRETURN const result = call();
       std::unique_lock lock(state->mutex);

@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "support/Machine.h"
+#include "support/SignalBlock.h"
 #include "vaultine/odbc/OdbcApi.h"
 
 namespace QNODBC {
@@ -27,6 +28,7 @@ std::uint64_t GetMemoryOfProcess() {
 }  // namespace
 
 ODBCResultWatch::ODBCResultWatch(void* statement) : mBegin(GetMemoryOfProcess()) {
+  Velmar::SignalBlock const signals;
   try {
     mThread = std::thread([this, statement] { Watch(statement); });
   } catch (std::system_error const&) {
