@@ -208,6 +208,21 @@ TEST_F(ForkedProcessesTest, WhatAForkedProcessCommitsIsThere) {
   EXPECT_EQ(ReadAll(folder), 12);
 }
 
+// As daemons do, which have no thread of their parent's to write for them.
+TEST_F(ForkedProcessesTest, WhatAForkedProcessCommitsSurvivesItsKill) {
+  pid_t const parent = StartProcess([&] {
+    auto const worker = std::make_unique<Worker>(folder.GetPath()).release();
+    worker->Start(false);
+    return WaitForProcess(StartProcess([&] {
+      worker->Create("List.jkd12");
+      worker->Expect(worker->Add(1) == 0 && worker->Add(2) == 0, "can't add");
+      return worker->GetResult() == 0 ? ::raise(SIGKILL) : 1;
+    }));
+  });
+  EXPECT_EQ(WaitForProcess(parent), 255);
+  EXPECT_EQ(ReadAll(folder), 12);
+}
+
 // It reports in a file of its own, and ends like any program, while its parent goes on with his. A log is his, too: he is killed, and has
 // what he has answered for.
 TEST_F(ForkedProcessesTest, WhoCommitsElsewhereLeavesTheFilesToItsParent) {

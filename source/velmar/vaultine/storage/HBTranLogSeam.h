@@ -63,14 +63,13 @@ protected:
 };
 
 // For commits: see HBTranLogManager::Harden. A file that is not logged has nothing to wait for, and one that was closed
-// meanwhile tells whether it has got everything. A forked process would write into its parent's log, over what he has there since.
+// meanwhile tells whether it has got everything. A forked process has no cleaner, and would write into its parent's log, over what he has
+// there since.
 inline Error HardenChanges(HBFile& file) {
   if (HBEngine::IsForked()) {
     file.TakeOver();
-    if (HBEngine::sEngine->TransactSupport()) {
-      Error const error = file.Flush();
-      return error == kErrorRetry ? Error(0) : error;  // paused
-    }
+    Error const error = file.Flush();
+    return error == kErrorRetry ? Error(0) : error;  // paused
   }
   if (HBTranLogManager* const log = file.TLManager()) return log->Harden();
   return file.IsOpen() ? Error(0) : file.Flush();
