@@ -152,6 +152,48 @@ class ForkedProcessesTest : public EndingProcessesTest {
 #ifdef VELMAR_SANITIZED
   void SetUp() override { GTEST_SKIP() << "threads that aren't copied may have the sanitizer's own locks"; }
 #endif
+
+protected:
+  // With more than it has room for.
+  static void FillCache(Worker const& worker) {
+    HBEngine::sEngine->GetCacheMgr()->SetCacheSize(0);
+    std::string const text(1000, 'x');
+    HBWholeChange const change(worker.file->GetMainFile());
+    HBPosition root(worker.file->GetMainFile(), KNull);
+    for (int i = 0; i < 5000; ++i) {
+      HBKey<255> key{HBInt32Key(99)};
+      key.Append(HBInt32Key(i));
+      root.Put(key, text.data(), 1000);
+    }
+  }
+
+  // A parent works, forks and ends. Answers what the process does that goes on then.
+  template <class Work, class End, class GoOn>
+  int RunDaemon(std::string const& folder, Work const& work, End const& end, GoOn const& goOn) {
+    ::prctl(PR_SET_CHILD_SUBREAPER, 1);
+    board.isDone = 0;
+    pid_t const parent = StartProcess([&] {
+      auto worker = std::make_unique<Worker>(folder);
+      work(*worker);
+      pid_t const self = ::getpid();
+      StartProcess([&] {
+        ::prctl(PR_SET_PDEATHSIG, 0);
+        board.isDone = ::getpid();
+        while (::getppid() == self) ::usleep(1000);
+        ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+        goOn(*worker);
+        int const result = worker->GetResult();
+        worker.reset();
+        return result;
+      });
+      while (board.isDone == 0) ::usleep(1000);
+      int const result = worker->GetResult();
+      end(worker);
+      return result;
+    });
+    EXPECT_EQ(WaitForProcess(parent), 0);
+    return WaitForProcess(board.isDone);
+  }
 };
 
 // It was to run another program, which isn't there, and destroys what its parent has on his stack or in static variables.
@@ -176,36 +218,85 @@ TEST_F(ForkedProcessesTest, AForkedCopyLeavesTheFilesToItsParent) {
   EXPECT_EQ(ReadAll(folder), 12);
 }
 
-// Its parent only waits for it.
-TEST_F(ForkedProcessesTest, WhatAForkedProcessCommitsIsThere) {
-  std::string const text(1000, 'x');
-  pid_t const parent = StartProcess([&] {
-    auto worker = std::make_unique<Worker>(folder.GetPath());
-    worker->Start(false);
-    worker->Create("List.jkd12");
-    worker->Expect(worker->Add(1) == 0 && worker->file->GetMainFile()->Flush() == 0, "can't add");
-    int const copy = WaitForProcess(StartProcess([&] {
-      // Before that it makes more than the cache has room for.
-      HBEngine::sEngine->GetCacheMgr()->SetCacheSize(0);
-      {
-        HBWholeChange const change(worker->file->GetMainFile());
-        HBPosition root(worker->file->GetMainFile(), KNull);
-        for (int i = 0; i < 5000; ++i) {
-          HBKey<255> key{HBInt32Key(99)};
-          key.Append(HBInt32Key(i));
-          root.Put(key, text.data(), 1000);
-        }
-      }
-      worker->Expect(worker->Add(2) == 0, "can't add in a forked process");
-      int const result = worker->GetResult();
-      worker.reset();
-      return result;
-    }));
-    static_cast<void>(worker.release());
-    return copy;
-  });
-  EXPECT_EQ(WaitForProcess(parent), 0);
-  EXPECT_EQ(ReadAll(folder), 12);
+// The last commit of its parent is in memory alone when he forks.
+TEST_F(ForkedProcessesTest, WhatADaemonCommitsIsThere) {
+  for (bool const isLogged : {false, true}) {
+    for (bool const isKilled : {false, true}) {
+      SCOPED_TRACE(testing::Message() << isLogged << isKilled);
+      board.answered = 0;
+      TestFolder const own;
+      int const daemon = RunDaemon(
+          own.GetPath(),
+          [&](Worker& worker) {
+            worker.Start(isLogged);
+            worker.Create("List.jkd12");
+            worker.Expect(worker.Add(1) == 0, "can't add");
+          },
+          [&](std::unique_ptr<Worker>& worker) {
+            if (!isKilled) std::exit(worker->GetResult());
+            static_cast<void>(worker.release());
+          },
+          [&](Worker& worker) {
+            FillCache(worker);
+            DBError const error = worker.Add(2);
+            worker.Expect(error == 0, "can't add in a daemon", error.GetCode());
+            if (isKilled && worker.GetResult() == 0) ::raise(SIGKILL);
+          });
+      EXPECT_EQ(daemon, isKilled ? -1 : 0);
+      EXPECT_EQ(ReadAll(own), 12);
+    }
+  }
+}
+
+TEST_F(ForkedProcessesTest, ADaemonOpensAnewWhatItsParentHasChanged) {
+  EXPECT_EQ(RunDaemon(
+                folder.GetPath(),
+                [](Worker& worker) {
+                  worker.Start(false);
+                  worker.Create("List.jkd12");
+                  worker.Expect(worker.Add(1) == 0, "can't add");
+                },
+                [](std::unique_ptr<Worker>& worker) {
+                  worker->Expect(worker->Add(2) == 0, "can't add any more");
+                  worker.reset();
+                },
+                [](Worker& worker) {
+                  DBError const error = worker.Add(7);
+                  worker.Expect(error == 803, "adds to what it doesn't know", error.GetCode());
+                  worker.file.reset();
+                  worker.Open(worker.PathOf("List.jkd12"));
+                  worker.Expect(worker.Add(3) == 0, "can't add to what it has opened");
+                }),
+            0);
+  EXPECT_EQ(ReadAll(folder), 123);
+}
+
+// Whoever tries it hears so.
+TEST_F(ForkedProcessesTest, NobodyCommitsInAFileOfHisParent) {
+  for (bool const isLogged : {false, true}) {
+    SCOPED_TRACE(isLogged);
+    board.answered = 0;
+    TestFolder const own;
+    pid_t const parent = StartWorker(own.GetPath(), [&](Worker& worker) {
+      worker.Start(isLogged);
+      worker.Create("List.jkd12");
+      worker.Expect(worker.Add(1) == 0, "can't add");
+      int const copy = WaitForProcess(StartProcess([&] {
+        FillCache(worker);
+        DBError const error = worker.Add(7);
+        worker.Expect(error == 803, "adds in its parent's file", error.GetCode());
+        std::exit(worker.GetResult());
+        return 1;
+      }));
+      worker.Expect(copy == 0, "the copy fails", copy);
+      worker.Expect(worker.Add(2) == 0 && worker.file->GetMainFile()->Flush() == 0, "can't add any more");
+      worker.file.reset();
+      worker.Open(worker.PathOf("List.jkd12"));
+      worker.Expect(worker.Add(3) == 0, "can't add any more");
+    });
+    EXPECT_EQ(WaitForProcess(parent), 0);
+    EXPECT_EQ(ReadAll(own), 123);
+  }
 }
 
 // As daemons do, which have no thread of their parent's to write for them.

@@ -131,7 +131,11 @@ public:
 
   // In a forked process: its parent goes on with it, and nothing was committed here. So it is neither written nor closed.
   bool IsOfParent() const noexcept;
-  void TakeOver() noexcept;
+  // Before a forked process writes what its parent had open. 803: he still has it, or has changed it since. Then it is closed here without
+  // what was changed here, and can be opened anew once he has let it go.
+  Error TakeOver();
+  bool IsOwn() const noexcept;  // opened or taken over by this process
+  void NoteFork() noexcept;     // before this process forks
 
   HBType GetHBType() const noexcept { return mType; }
   std::int32_t GetSerialNumber() const noexcept { return mSerialNumber; }
@@ -304,6 +308,7 @@ private:
     std::uint32_t page;
   };
 
+  void ForgetFormerUse() noexcept;
   Error SetHBType();
   Error CreateSmallBlockHeader(bool extend, std::uint32_t blockSize);
   Error WriteCleanCloseAndSCN(bool clean);
@@ -325,6 +330,8 @@ private:
   Error StoreLastPageNumber();
   std::atomic<HBSupplier*> mSupplier{nullptr};  // a file may close while others read
   void WriteOut();
+  bool HasNews();
+  Error LeaveToParent(Error const& reason);
   void BeginWholeChange();
   Error EndWholeChange();
   Error WhyClosed() const noexcept;  // 0 for an open file
@@ -337,7 +344,8 @@ private:
 
   std::atomic<HBType> mType{kNotYetOpened};
   std::int32_t mSerialNumber;
-  std::atomic<int> mProcess;  // which has made this, or committed something since
+  std::atomic<int> mProcess;                  // which has made this, or committed something since
+  std::atomic<std::uint64_t> mLastShared{0};  // change that it had when it forked, or was forked
   std::atomic<bool> mShared{false};
   std::atomic<int> mForcedBy{
       0};  // the error that has closed it, or kept its last changes from it; until it is opened again

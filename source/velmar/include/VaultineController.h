@@ -32,6 +32,8 @@ public:
   // `multithreadedAccess` is for sessions that work on several threads: those in different files don't wait for each other. All files
   // share the cache. `encryption` is for temporary files of the engine; null: they get a key that ends with the process.
   // False when the system has no memory or thread for it: then nothing of it runs. An engine that runs already goes on as it is.
+  // A process may fork meanwhile. A file that it had open can be changed in the new one when it has ended, as the parent of a daemon does,
+  // or has closed the file. Before that, and when it has changed the file since, commits answer 803 there, and close the file.
   virtual bool Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
                      bool pageLevelLocking, bool transactSupport);
   virtual void Shutdown();

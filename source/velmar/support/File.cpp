@@ -209,6 +209,24 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   return 0;
 }
 
+Error File::TakeOver(int milliseconds) {
+  int const shared = mDescriptor;
+  if (shared < 0) return kErrorFileNotOpen;
+  if (mOpenedBy == ::getpid()) return 0;
+  int const own = KeepOffStreams(
+      ::open(("/proc/self/fd/" + std::to_string(shared)).c_str(), ::fcntl(shared, F_GETFL) | O_CLOEXEC));
+  if (own < 0) return ErrorFor(errno);
+  mDescriptor = own;
+  while (mCalls.load() != 0) std::this_thread::sleep_for(std::chrono::microseconds(50));
+  ::close(shared);
+  for (; ::flock(own, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; --milliseconds) {
+    if (milliseconds <= 0) return kErrorPermission;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  mOpenedBy = ::getpid();
+  return 0;
+}
+
 Error File::CloseDescriptor() {
   int const descriptor = mDescriptor.exchange(-1);
   if (descriptor < 0) return kErrorFileNotOpen;

@@ -69,6 +69,9 @@ public:
   Error Open(Permission permission,
              std::uint32_t flags = 0);  // an open file is closed first, and never deleted
   Error Close();
+  // A forked process has one lock on the file with its parent. This gets it one of its own, for writing, once he has closed the file or
+  // ended; 20402 when he goes on with it.
+  Error TakeOver(int milliseconds);
   bool IsOpen() const noexcept { return mDescriptor.load(std::memory_order_acquire) >= 0; }
 
   // `count` tells what was moved. A read that meets the end gives what there is and 20401; a write past the

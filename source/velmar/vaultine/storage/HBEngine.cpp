@@ -42,9 +42,9 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
   struct sigaction atLimit;
   if (::sigaction(SIGXFSZ, nullptr, &atLimit) == 0 && atLimit.sa_handler == SIG_DFL)
     std::signal(SIGXFSZ, SIG_IGN);
-  static bool const hearsOfEnds = std::atexit(&HBEngine::FlushAtExit) == 0 &&
-                                  std::at_quick_exit(&HBEngine::FlushAtExit) == 0 &&
-                                  ::pthread_atfork(nullptr, nullptr, &HBEngine::NoteFork) == 0;
+  static bool const hearsOfEnds =
+      std::atexit(&HBEngine::FlushAtExit) == 0 && std::at_quick_exit(&HBEngine::FlushAtExit) == 0 &&
+      ::pthread_atfork(&HBEngine::BeforeFork, &HBEngine::AfterFork, &HBEngine::NoteFork) == 0;
   static_cast<void>(hearsOfEnds);
 }
 
@@ -56,7 +56,30 @@ void HBEngine::FlushAtExit() {
   sStartLock.Release();
 }
 
+namespace {
+thread_local bool tKeepsFlushesOff = false;
+}
+
+// The new process has no cleaner, but all that he has locked at this moment. So he rests then, unless that takes long.
+void HBEngine::BeforeFork() noexcept {
+  constexpr int kLongest = 1000;  // milliseconds
+  for (int i = 0; !(tKeepsFlushesOff = HCacheMgr::TryGrabFlushLock()) && i < kLongest; ++i) ::usleep(1000);
+  if (!sStartLock.TryGrab()) return;  // another thread may be just stopping it
+  if (sEngine) {
+    sEngine->mFiles.ForEach([](HBFile* file) {
+      file->NoteFork();
+      return true;
+    });
+  }
+  sStartLock.Release();
+}
+
+void HBEngine::AfterFork() noexcept {
+  if (tKeepsFlushesOff) HCacheMgr::ReleaseFlushLock();
+}
+
 void HBEngine::NoteFork() noexcept {
+  HCacheMgr::ReleaseFlushLock();  // whoever has it isn't here
   if (sEngine) sEngine->mIsForked = sEngine->mIsIdleCopy = true;
 }
 

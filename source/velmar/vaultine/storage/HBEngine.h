@@ -104,6 +104,8 @@ protected:
 
 private:
   static void FlushAtExit();
+  static void BeforeFork() noexcept;
+  static void AfterFork() noexcept;
   static void NoteFork() noexcept;
   void TakeOver() noexcept;
 

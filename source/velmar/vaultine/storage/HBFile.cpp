@@ -15,7 +15,9 @@
 #include "support/Machine.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
+#include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBPad.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -321,7 +323,9 @@ Error HBFile::WhyClosed() const noexcept {
   return reason != 0 ? reason : kErrorFileNotOpen;
 }
 
-void HBFile::WriteOut() { static_cast<void>(HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this)); }
+void HBFile::WriteOut() {
+  if (!IsOfParent()) static_cast<void>(HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this));
+}
 
 bool HBFile::HasChangedPages() {
   MutexHolder lock(mChangedFramesMutex);
@@ -338,12 +342,6 @@ bool HBFile::BeginFlush() {
   return true;
 }
 
-bool HBFile::IsOfParent() const noexcept { return HBEngine::IsSharedWith(mProcess); }
-void HBFile::TakeOver() noexcept {
-  mProcess = ::getpid();
-  HBEngine::NoteUse();
-}
-
 void HBFile::Keep() {
   std::lock_guard lock(sFlushersMutex);
   ++mFlushers;
@@ -353,6 +351,48 @@ void HBFile::LetGo() {
   std::lock_guard lock(sFlushersMutex);
   --mFlushers;
   sFlushersLeft.notify_all();
+}
+
+// --- Forked processes --------------------------------------------------------------------------------------
+
+bool HBFile::IsOfParent() const noexcept { return HBEngine::IsSharedWith(mProcess); }
+bool HBFile::IsOwn() const noexcept { return !HBEngine::IsForked() || mProcess == ::getpid(); }
+
+void HBFile::ForgetFormerUse() noexcept {
+  mForcedBy = 0;
+  mProcess = ::getpid();
+}
+
+void HBFile::NoteFork() noexcept {
+  if (IsOwn()) mLastShared = GetSCN();
+}
+
+Error HBFile::TakeOver() {
+  constexpr int kLongest = 2000;  // milliseconds; the parent of a daemon ends sooner
+  if (IsOwn() || !IsOpen()) return 0;
+  if (GetKind() != kKindTemporary && !IsReadOnly()) {
+    Error const error = File::TakeOver(kLongest);
+    if (error != 0 && error != kErrorPermission) return LeaveToParent(error);
+    if (error != 0 || HasNews() || !mFlushJournal->TakeOver()) return LeaveToParent(kErrorSingleUser);
+  }
+  mProcess = ::getpid();
+  return 0;
+}
+
+// The parent may have written what both had in memory, and even have closed the file. But nothing newer fits the pages in memory here.
+bool HBFile::HasNews() {
+  mFirstWriteDone = ReadCleanCloseAndSCN() == 0;
+  if (mFirstWriteDone) return !mFlushJournal->HasNothingSince(mLastShared);
+  unsigned char last[8];
+  return !ReadWhole(*this, last, sizeof last, HBFileHeader::kSCNAt) || GetBig64(last) > mLastShared;
+}
+
+Error HBFile::LeaveToParent(Error const& reason) {
+  mForcedBy = reason.GetCode();
+  mFlushJournal->Leave();
+  ClearDeleteOnClose();
+  static_cast<void>(File::Close());
+  return reason;
 }
 
 // --- Keys --------------------------------------------------------------------------------------------------

@@ -42,7 +42,7 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
   if (mType == kHosted) return kErrorCannotCreate;
   bool const encrypts = info && info->GetEncryptionType() != HBEncryptionInfo::kPlain;
   if (encrypts && !info->HasKeys()) return kErrorKeyMissing;
-  mForcedBy = 0;
+  ForgetFormerUse();
   bool created = false;
   Error error;
   if (GetKind() != kKindTemporary || !Exists()) {
@@ -111,7 +111,7 @@ Error HBFile::TakeOverRemains() {
 Error HBFile::Open(Permission permission) {
   if (mType == kHosted) return 20600;
   mType = kBeingOpened;
-  mForcedBy = 0;
+  ForgetFormerUse();
   Error error = File::Open(permission);
   if (error != 0) return error;
   error = SetHBType();
@@ -270,7 +270,7 @@ Error HBFile::StoreLastPageNumber() {
 Error HBFile::ForceOpen(Permission permission) {
   if (mType == kHosted) return kErrorCannotCreate;
   mType = kBeingOpened;
-  mForcedBy = 0;
+  ForgetFormerUse();
   Error error = File::Open(permission);
   if (error != 0) return error;
   static_cast<void>(SetHBType());  // what can't be read shows in the type
@@ -357,6 +357,7 @@ Error HBFile::Close() {
   mPaused = false;
   ForgetPassPhrase();
   if (mType != kCurrentFormat || !HBEngine::sEngine) return IsOpen() ? File::Close() : WhyClosed();
+  static_cast<void>(IsOfParent() && IsOpen() ? LeaveToParent(kErrorSingleUser) : TakeOver());
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   bool const isKept = GetKind() != kKindTemporary && !IsReadOnly();
   bool const givesRoom = isKept && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData);

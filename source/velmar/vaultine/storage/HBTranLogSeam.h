@@ -67,8 +67,9 @@ protected:
 // there since.
 inline Error HardenChanges(HBFile& file) {
   if (HBEngine::IsForked()) {
-    file.TakeOver();
-    Error const error = file.Flush();
+    HBEngine::NoteUse();
+    Error error = file.TakeOver();
+    if (error == 0) error = file.Flush();
     return error == kErrorRetry ? Error(0) : error;  // paused
   }
   if (HBTranLogManager* const log = file.TLManager()) return log->Harden();

@@ -483,8 +483,8 @@ HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
   HPageChange(*root).LinkNext(page);
   UnpinPage(3, root);
   std::uint32_t end = 0;
-  if (file->GetKind() != File::kKindTemporary && !file->IsFilePaused() && file->IsSpaceShort() &&
-      file->GetPagedEOF(end, HPage::kBlockSize) == 0 && page == end) {
+  if (file->GetKind() != File::kKindTemporary && !file->IsFilePaused() && file->IsOwn() &&
+      file->IsSpaceShort() && file->GetPagedEOF(end, HPage::kBlockSize) == 0 && page == end) {
     // On a nearly full disk the block is taken at once, so that no later write of it can fail for space. It
     // lies there as a free page, since no other knows of it yet. One that the file has may still be needed there: the tree can
     // have become shorter since the last flush. Behind others that have no room yet it would leave a gap, and the next flush would take

@@ -136,6 +136,7 @@ public:
 
   // Keeps flushes of the whole cache apart; whoever copies files takes it too.
   static void GrabFlushLock();
+  static bool TryGrabFlushLock();
   static void ReleaseFlushLock();
 
   bool MultithreadedAccess() const noexcept { return mMultithreadedAccess; }

@@ -156,6 +156,7 @@ public:
   Error Write(std::uint32_t length = 0) {
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
     if (!mFile.IsOpen()) return mFile.mForcedBy.load();
+    if (Error const error = mFile.TakeOver(); error != 0) return error;
     try {
       return WriteAll(length);
     } catch (std::exception const&) {  // for want of memory
@@ -518,6 +519,7 @@ Mutex sFlushLock;
 }
 
 void HCacheMgr::GrabFlushLock() { sFlushLock.Grab(); }
+bool HCacheMgr::TryGrabFlushLock() { return sFlushLock.TryGrab(); }
 void HCacheMgr::ReleaseFlushLock() { sFlushLock.Release(); }
 
 // --- Marking changes ---------------------------------------------------------------------------------------

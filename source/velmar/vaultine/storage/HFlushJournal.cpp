@@ -164,7 +164,7 @@ void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block) {
   {
     std::lock_guard lock(mMutex);
     // Until something is committed here the journal is the parent's, too, and gets nothing from a forked process.
-    isReady = !mDatabase.IsOfParent() && IsReady();
+    isReady = mDatabase.IsOwn() && IsReady();
     // Nobody reads the old image meanwhile: the page is in its last owner's hand.
     auto const known = mAside.find(page);
     bool const hasBlock = known != mAside.end() && !known->second.memory;
@@ -245,7 +245,7 @@ bool HFlushJournal::TakeRoomToFlush(std::uint32_t pages) {
   constexpr std::uint32_t kMore = 64;
   std::lock_guard lock(mMutex);
   std::uint32_t const wanted = mEnd + pages + pages * 16 / kBlock + 1 + kMore;
-  if (wanted <= mRoom || mDatabase.IsOfParent()) return true;
+  if (wanted <= mRoom || !mDatabase.IsOwn()) return true;
   if (!mDatabase.IsOpen()) return true;  // its last flush may wait where another journal would be made
   if (!IsReady()) return !mIsDiskFull;
   std::int64_t size = 0;
@@ -313,6 +313,7 @@ void HFlushJournal::NoteLogged(std::uint32_t group) {
     PutBig32(bytes, group);
     std::uint32_t written = 0;
     if (mFile) static_cast<void>(mFile->Write(bytes, sizeof bytes, kLastGroupAt, written));
+    mLastGroup = group;
     if (mKept.empty()) return;
   }
   std::lock_guard const lock(mMutex);
@@ -638,6 +639,30 @@ void HFlushJournal::Close(bool closedCleanly) {
   mNewest = 0;
   mNewestPage = 0;
   mOpening = 0;
+  mLastGroup = 0;
+}
+
+// --- Forked processes --------------------------------------------------------------------------------------
+
+bool HFlushJournal::HasNothingSince(std::uint64_t scn) const {
+  File journal(mFile ? mFile->GetResolvedPath() : JournalPath(mDatabase));
+  unsigned char state[kStateSize];
+  unsigned char group[4] = {};
+  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state)) {
+    std::int64_t length = 0;
+    return mDatabase.GetEOF(length) == 0 &&
+           FindNewestChange(mDatabase, 1, static_cast<std::uint32_t>(length / kBlock)) <= scn;
+  }
+  static_cast<void>(ReadWhole(journal, group, sizeof group, kLastGroupAt));
+  return GetBig32(state + 8) == kIdle && GetBig64(state + 24) <= scn && GetBig32(group) == mLastGroup;
+}
+
+void HFlushJournal::Leave() {
+  ForgetAll();
+  std::lock_guard const lock(mMutex);
+  mSpare.reset();
+  mFile.reset();
+  mKept.clear();
 }
 
 }  // namespace Velmar

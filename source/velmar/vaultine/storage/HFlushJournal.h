@@ -89,6 +89,12 @@ public:
   // which was not closed cleanly.
   void Close(bool closedCleanly);
 
+  // In a forked process, whose parent has ended or closed the database, and may have flushed it before. Whether what it has was all known
+  // at a change; a journal of its own, with what that had then; and leaving all as it is.
+  bool HasNothingSince(std::uint64_t scn) const;
+  bool TakeOver() { return !mFile || Renew(); }
+  void Leave();
+
   // Before an opening reads a page: ends a flush that was broken off, or takes it back, and tells where more
   // changes were logged. Opened for reading alone the file can't be set right, and is refused.
   // Nor is one opened whose log can't be found for want of its journal, unless somebody insists on what there is.
@@ -163,9 +169,10 @@ private:
   std::atomic<bool> mIsDiskFull{false};
 
   std::atomic<std::uint64_t> mOpening{0};
-  bool mIsLogOver = false;        // since before the flush under way
-  std::uint64_t mFlush = 0;       // the number of the last one, 0 when the file isn't logged
-  std::uint64_t mEndedFlush = 0;  // of the last that is in the file
+  std::atomic<std::uint32_t> mLastGroup{0};  // that was noted
+  bool mIsLogOver = false;                   // since before the flush under way
+  std::uint64_t mFlush = 0;                  // the number of the last one, 0 when the file isn't logged
+  std::uint64_t mEndedFlush = 0;             // of the last that is in the file
 
   std::atomic<bool> mFlushing{false};
   bool mIdle = true;

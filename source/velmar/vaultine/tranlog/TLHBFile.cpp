@@ -57,7 +57,8 @@ std::string CopyPage(HBFile& file, HFrame const& frame) {
 
 }  // namespace
 
-bool TLHBFile::IsLogging() const noexcept { return !mLog.IsDisabled(); }
+// The log is the process's that has opened it.
+bool TLHBFile::IsLogging() const noexcept { return !mLog.IsDisabled() && !HBEngine::IsForked(); }
 
 void TLHBFile::BeginOpening(HFlushJournal& journal) {
   mJournal = &journal;
