@@ -10,6 +10,7 @@
 #include "DBExpressionEnv.h"
 #include "HBPosition.h"
 #include "Workers.h"
+#include "vaultine/btree/FileLock.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -113,6 +114,42 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeTheDiskWasFullIsThere) {
                                      if (end) end(worker.GetResult());
                                    })),
         0);
+    EXPECT_EQ(ReadAll(own), 12);
+  }
+}
+
+// As when the handler of a signal calls exit(): static objects end on the thread that is amid the change.
+TEST_F(EndingProcessesTest, WhatAnExitInterruptsIsNotThere) {
+  HBKey<255> const path{HBInt32Key(99)};
+  for (bool const isWholeChange : {false, true}) {
+    SCOPED_TRACE(isWholeChange);
+    board.answered = 0;
+    TestFolder const own;
+    EXPECT_EQ(WaitForProcess(StartProcess([&]() -> int {
+                ::alarm(60);  // it may wait for itself
+                static Worker worker(own.GetPath());
+                worker.Start(false);
+                worker.Create("List.jkd12");
+                HBFile* const file = worker.file->GetMainFile();
+                worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0 && file->Flush() == 0, "can't add");
+                if (!isWholeChange) {
+                  FileShare const share(file);
+                  std::exit(worker.GetResult());
+                }
+                HBWholeChange const change(file);
+                HBPosition(file, KNull).Put(path, "half", 4);
+                std::exit(worker.GetResult());
+              })),
+              0);
+    EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
+                                         [&](Worker& worker) {
+                                           worker.Start(false);
+                                           worker.Open(worker.PathOf("List.jkd12"));
+                                           HBPosition root(worker.file->GetMainFile(), KNull);
+                                           worker.Expect(root.Get(path) == HBPosition::kNoNode,
+                                                         "half a change is there");
+                                         })),
+              0);
     EXPECT_EQ(ReadAll(own), 12);
   }
 }

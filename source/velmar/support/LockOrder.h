@@ -19,20 +19,20 @@ namespace Velmar {
 // wait (its time-out is 0) may be made there. Assertions watch over it, in all builds but releases.
 class LockOrder {
 public:
-  static void TookFile() noexcept { Count(1); }
-  static void GaveFile() noexcept { Count(-1); }
+  static void TookFile() noexcept { ++sFiles; }
+  static void GaveFile() noexcept { --sFiles; }
+  static void BeganToShareFile() noexcept { ++sShares; }
+  static void EndedToShareFile() noexcept { --sShares; }
+  static bool HasFile() noexcept { return sFiles != 0 || sShares != 0; }
   // Before a wait for anything that stands above the files.
   static void AssertMayWait() noexcept {
     assert(sFiles == 0 && "waits while it holds a file's storage lock");
   }
 
 private:
-  static void Count([[maybe_unused]] int step) noexcept {
-#ifndef NDEBUG
-    sFiles += step;
-#endif
-  }
-  static inline thread_local int sFiles = 0;  // that this thread holds
+  // That this thread holds.
+  [[gnu::tls_model("initial-exec")]] static inline constinit thread_local int sFiles = 0;
+  [[gnu::tls_model("initial-exec")]] static inline constinit thread_local int sShares = 0;
 };
 
 }  // namespace Velmar

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "HBFile.h"
+#include "support/LockOrder.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HFileLock.h"
 
@@ -32,6 +33,7 @@ class FileShare {
 public:
   explicit FileShare(HBFile const* file) : mFile(file) {
     const_cast<HBFile*>(mFile)->MakeRoomInCache();
+    LockOrder::BeganToShareFile();
     if (HBEngine::sEngine->MultithreadedAccess()) {
       mCell = mFile->mFileLock->Share();
     } else {
@@ -44,6 +46,7 @@ public:
     } else {
       mFile->WriterRelease();
     }
+    LockOrder::EndedToShareFile();
   }
   // Whether others work in the file at the same time.
   bool IsShared() const noexcept { return mCell != nullptr; }

@@ -66,7 +66,7 @@ VaultineController::VaultineController()
 
 VaultineController::~VaultineController() {
   // The threads are the parent's, and to destroy what they wait for would take for ever.
-  if (HBEngine::IsForked()) {
+  if (HBEngine::IsForked() || HBEngine::IsLeftAsItIs()) {
     VaultineController::Shutdown();
     static_cast<void>(mBackgroundThread.release());
     static_cast<void>(mNotifyThread.release());
@@ -182,10 +182,8 @@ bool VaultineController::SetSSLContext(unistring const& folder, unistringSecure 
 
 void VaultineController::Shutdown() {
   MemoryReserve const reserve;  // it comes with the end of the program, too, which can't fail
-  if (HBEngine::IsForked()) {
-    if (!HBEngine::IsForkedCopy()) DBSession::CloseFiles();
-    return;
-  }
+  if (HBEngine::IsLeftAsItIs()) return;
+  if (HBEngine::IsForked()) return DBSession::CloseFiles();
   // What an application still has open loses nothing, and is closed from then on.
   if (mStarted) DBSharing::Get().Stop();
   if (mStarted) DBSession::CloseFiles();

@@ -93,7 +93,7 @@ std::shared_ptr<DBFileUser> DBFileUser::Initialize(std::unique_ptr<DBFileUser> m
 }
 
 bool DBFileUser::IsOfParent() const noexcept {
-  return mFile ? mFile->IsOfParent() : HBEngine::IsForkedCopy();
+  return HBEngine::IsLeftAsItIs() || (mFile && mFile->IsOfParent());
 }
 
 void DBFileUser::Destroy() {

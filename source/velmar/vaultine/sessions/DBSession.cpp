@@ -66,7 +66,7 @@ DBSession::DBSession(DBAuthenticationInfo const& info)
 }
 
 DBSession::~DBSession() {
-  if (HBEngine::IsForkedCopy()) return;
+  if (HBEngine::IsLeftAsItIs()) return;
   {
     LockMutex const lock(sNumbersMutex);
     sSessionsByNumber.erase(mSessionId);  // from now on nobody sends it anything

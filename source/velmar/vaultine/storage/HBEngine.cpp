@@ -10,6 +10,7 @@
 #include "HBEncryptionInfo.h"
 #include "HBFile.h"
 #include "support/Debug.h"
+#include "support/LockOrder.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBTree.h"
@@ -52,7 +53,10 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
 void HBEngine::FlushAtExit() {
   if (IsForked()) return;             // there is no cleaner
   if (!sStartLock.TryGrab()) return;  // another thread may be just stopping it
-  if (sEngine && sEngine->mCache) sEngine->mCache->FlushAtExit();
+  if (sEngine && sEngine->mCache) {
+    sEngine->mIsInterrupted = LockOrder::HasFile() || sEngine->mHBAMLock.IsMine();
+    if (!sEngine->mIsInterrupted) sEngine->mCache->FlushAtExit();
+  }
   sStartLock.Release();
 }
 
@@ -87,8 +91,8 @@ bool HBEngine::IsSharedWith(int process) noexcept {
   return IsForked() && process != ::getpid() && (::kill(process, 0) == 0 || errno == EPERM);
 }
 
-bool HBEngine::IsForkedCopy() noexcept {
-  return sEngine && sEngine->mIsIdleCopy && IsSharedWith(sEngine->mProcess);
+bool HBEngine::IsLeftAsItIs() noexcept {
+  return sEngine && (sEngine->mIsInterrupted || (sEngine->mIsIdleCopy && IsSharedWith(sEngine->mProcess)));
 }
 
 void HBEngine::TakeOver() noexcept {

@@ -34,7 +34,8 @@ public:
   static bool IsSharedWith(int process) noexcept;
   // Mostly it was to run another program, found none, and ends while its parent goes on: then nothing may end here of the files, logs
   // and lines that both have. Whoever has opened or committed something here ends as ever, but for his parent's files.
-  static bool IsForkedCopy() noexcept;
+  // Nor may anything end when the handler of a signal has called exit(), and interrupted a change: it is as after a kill then.
+  static bool IsLeftAsItIs() noexcept;
   static void NoteUse() noexcept {
     if (sEngine && sEngine->mIsIdleCopy.load(std::memory_order_relaxed)) sEngine->TakeOver();
   }
@@ -112,6 +113,7 @@ private:
   int mProcess;  // which has used it last
   std::atomic<bool> mIsForked{false};
   std::atomic<bool> mIsIdleCopy{false};
+  std::atomic<bool> mIsInterrupted{false};
   std::uint16_t mStartCount = 0;
   LockableList<HBFile*> mFiles;
   unistring mDefaultExtension = u".jkd12";
