@@ -192,11 +192,11 @@ class ForkedProcessesTest : public EndingProcessesTest {
 
 protected:
   // With more than it has room for.
-  static void FillCache(Worker const& worker) {
+  static void FillCache(HBFile* file, char letter = 'x') {
     HBEngine::sEngine->GetCacheMgr()->SetCacheSize(0);
-    std::string const text(1000, 'x');
-    HBWholeChange const change(worker.file->GetMainFile());
-    HBPosition root(worker.file->GetMainFile(), KNull);
+    std::string const text(1000, letter);
+    HBWholeChange const change(file);
+    HBPosition root(file, KNull);
     for (int i = 0; i < 5000; ++i) {
       HBKey<255> key{HBInt32Key(99)};
       key.Append(HBInt32Key(i));
@@ -274,7 +274,7 @@ TEST_F(ForkedProcessesTest, WhatADaemonCommitsIsThere) {
             static_cast<void>(worker.release());
           },
           [&](Worker& worker) {
-            FillCache(worker);
+            FillCache(worker.file->GetMainFile());
             DBError const error = worker.Add(2);
             worker.Expect(error == 0, "can't add in a daemon", error.GetCode());
             if (isKilled && worker.GetResult() == 0) ::raise(SIGKILL);
@@ -319,7 +319,7 @@ TEST_F(ForkedProcessesTest, NobodyCommitsInAFileOfHisParent) {
       worker.Create("List.jkd12");
       worker.Expect(worker.Add(1) == 0, "can't add");
       int const copy = WaitForProcess(StartProcess([&] {
-        FillCache(worker);
+        FillCache(worker.file->GetMainFile());
         DBError const error = worker.Add(7);
         worker.Expect(error == 803, "adds in its parent's file", error.GetCode());
         std::exit(worker.GetResult());
@@ -334,6 +334,26 @@ TEST_F(ForkedProcessesTest, NobodyCommitsInAFileOfHisParent) {
     EXPECT_EQ(WaitForProcess(parent), 0);
     EXPECT_EQ(ReadAll(own), 123);
   }
+}
+
+// What a find or a sort needs lies there.
+TEST_F(ForkedProcessesTest, AForkedProcessWritesNothingIntoItsParentsTemporaryFile) {
+  pid_t const parent = StartWorker(folder.GetPath(), [&](Worker& worker) {
+    worker.Start(false);
+    HBFile* const file = HBEngine::sEngine->GetGlobalTempFile();
+    FillCache(file);
+    int const copy = WaitForProcess(StartProcess([&] {
+      FillCache(file, 'y');
+      return 0;
+    }));
+    worker.Expect(copy == 0, "the copy fails", copy);
+    HBPosition root(file, KNull);
+    std::string text;
+    static_cast<void>(root.ReadTree(HBInt32Key(99), text, 10 << 20));
+    worker.Expect(text.size() >= 5'000'000, "pages are missing", static_cast<int>(text.size()));
+    worker.Expect(text.find("yyyy") == std::string::npos, "another's pages are there");
+  });
+  EXPECT_EQ(WaitForProcess(parent), 0);
 }
 
 // As daemons do, which have no thread of their parent's to write for them.

@@ -99,6 +99,7 @@ void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
   file.PageToBlock(frame.GetPage(), page, block);
   if (!isTemporary) return file.mFlushJournal->PutAside(page, block);
   auto const write = [&](unsigned char const* bytes, std::uint32_t firstPage, std::uint32_t count) {
+    if (file.IsOfParent()) return Error(kErrorDiskFull);  // there is no room in his
     Error const error = file.DoFirstWrite();
     return error != 0 ? error : file.WritePages(bytes, firstPage, count);
   };
