@@ -27,6 +27,7 @@
 #include "DBUserAccount.h"
 #include "HBEncryptionHandler.h"
 #include "support/Debug.h"
+#include "support/WatchedCall.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
@@ -150,6 +151,48 @@ TEST_F(DBSessionTest, TwoThreadsMayCloseAFileAtOnce) {
   FileFaults faults;
   faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
   EXPECT_EQ(closing.CloseFileUser(file), kErrorDiskFull);
+}
+
+// Its pages may have to move first, and its disk may be slow.
+TEST_F(DBSessionTest, OnlyWhoeverWantsAFileWaitsUntilItIsClosed) {
+  struct Watch : FileWatcher {
+    explicit Watch(Engine const& engine) : shop(engine.GetPath()), others(engine.GetPath("Others.jkd12")) {
+      sWatcher = this;
+    }
+    ~Watch() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      if (operation != kClose ||
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)) != shop.StdioPath() ||
+          isClosing.exchange(true))
+        return 0;
+      same = std::async(std::launch::async, [this] {
+        DBSession session;
+        std::shared_ptr<DBFileUser> opened;
+        DBError const error = session.OpenFileUser(opened, shop);
+        return error != 0 ? error : session.CloseFileUser(opened);
+      });
+      other = std::async(std::launch::async, [this] {
+        DBSession session;
+        std::shared_ptr<DBFileUser> made;
+        DBError const error = session.CreateFileUser(made, others);
+        return error != 0 ? error : session.CloseFileUser(made);
+      });
+      isOtherKept = other.wait_for(std::chrono::minutes(1)) != std::future_status::ready;
+      return 0;
+    }
+    void After(Operation, int) override {}
+    UniversalPath const shop;
+    UniversalPath const others;
+    std::atomic<bool> isClosing{false};
+    std::future<DBError> same;
+    std::future<DBError> other;
+    bool isOtherKept = true;
+  } watch(engine);
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_FALSE(watch.isOtherKept);
+  ASSERT_TRUE(watch.isClosing);
+  EXPECT_EQ(watch.other.get(), 0);
+  EXPECT_EQ(watch.same.get(), 0);
 }
 
 TEST_F(DBSessionTest, OtherVersionsAreRefused) {

@@ -31,6 +31,7 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/files/ClosingFile.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/files/DocumentThumbnails.h"
@@ -181,11 +182,12 @@ DBFileUser::~DBFileUser() {
     return;
   }
   DBSession::sDBFileList.AtomicRemoveItem(mFile);
-  // A hosted one waits for what is on its way. Whoever opens it meanwhile has another copy.
-  if (!mFile->IsLocal()) {
-    list.Release();
-    opening.reset();
-  }
+  // Others go on with their files, however long this takes. A hosted one waits for what is on its way, and whoever opens it meanwhile has
+  // another copy.
+  std::optional<ClosingFile> closing;
+  if (mFile->IsLocal()) closing.emplace(*mFile);
+  list.Release();
+  opening.reset();
   std::optional<Unhurried> unhurried;
   if (IsUsedForGuests(*this)) unhurried.emplace();
   DBError const closed = mFile->Close();

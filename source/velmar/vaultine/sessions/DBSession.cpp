@@ -15,6 +15,7 @@
 #include "support/Digits.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/files/ClosingFile.h"
 #include "vaultine/files/HandedEnds.h"
 #include "vaultine/files/UsedForGuests.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -374,12 +375,15 @@ DBError DBSession::CloseAllFileUsers() {
 }
 
 void DBSession::CloseFiles() {
-  LockMutex const questions(gPassPhraseQuestions);
-  LockMutex const list(sDBFileListChangeMutex);
-  sDBFileList.ForEach([](DBFile* file) {
-    if (!file->IsOfParent()) static_cast<void>(file->Close());  // nobody waits for an answer
-    return true;
-  });
+  {
+    LockMutex const questions(gPassPhraseQuestions);
+    LockMutex const list(sDBFileListChangeMutex);
+    sDBFileList.ForEach([](DBFile* file) {
+      if (!file->IsOfParent()) static_cast<void>(file->Close());  // nobody waits for an answer
+      return true;
+    });
+  }
+  ClosingFile::AwaitAll();
 }
 
 void DBSession::DisconnectAllFileUsers(bool includeLocal) {
@@ -399,7 +403,7 @@ void DBSession::DisconnectFrom(RCConnection& host) {
 // Two of them on one file would write over each other. So the former is written and let go; its users hear that
 // it is closed.
 void DBSession::RemoveZombieDatabase(unistring const& baseName) {
-  LockMutex const list(sDBFileListChangeMutex);
+  MutexHolder list(sDBFileListChangeMutex);
   std::vector<DBFile*> files;
   sDBFileList.ForEach([&](DBFile* file) {
     if (file->GetPath().GetBasename() == baseName) files.push_back(file);
@@ -409,6 +413,8 @@ void DBSession::RemoveZombieDatabase(unistring const& baseName) {
     sDBFileList.AtomicRemoveItem(file);
     static_cast<void>(file->Close());  // who closes it next gets no other answer
   }
+  list.Release();
+  ClosingFile::AwaitAll();  // it may be among them
 }
 
 void DBSession::DumpDBFiles() {

@@ -19,6 +19,7 @@
 #include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/CloneLanguage.h"
+#include "vaultine/files/ClosingFile.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DocumentThumbnails.h"
 #include "vaultine/files/LinkedFile.h"
@@ -191,6 +192,23 @@ DBFile* DBSession::InternalFindFile(std::vector<UniversalPath>& paths, DBFileUse
   return found;
 }
 
+DBFile* DBSession::Opening::Find(std::vector<UniversalPath>& paths, DBFileUser const* parent) {
+  for (;;) {
+    std::vector<UniversalPath> candidates = paths;
+    DBFile* const found = InternalFindFile(candidates, parent);
+    std::uint64_t const closing = found ? 0 : ClosingFile::Find(candidates);
+    if (closing == 0) {
+      paths = std::move(candidates);
+      return found;
+    }
+    list.Release();
+    session.Release();
+    ClosingFile::Await(closing);
+    session.Grab();
+    list.Grab();
+  }
+}
+
 // Which may be open by another name of its host, or since somebody else typed its pass phrase meanwhile. A session has one login at a
 // host, also when another way leads there: a second one would put the first out.
 DBFile* DBSession::FindSameFile(DBFile const& opened) const {
@@ -214,7 +232,7 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
   if (paths.empty() || !HBEngine::sEngine) return false;
   Opening opening(*this);
   std::vector<UniversalPath> candidates = paths;
-  DBFile* const file = InternalFindFile(candidates, parent);
+  DBFile* const file = opening.Find(candidates, parent);
   if (isOpen) *isOpen = file != nullptr;
   if (file) fileUser = file->GetFileUserBySession(this);
   bool const isLoggingIn = fileUser && !fileUser->mPrivileges && fileUser->mAuthStatus == 1;
@@ -276,7 +294,7 @@ DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
   if (!mIsValid) return kErrorTooManyGuests;
   Opening opening(*this);
   std::vector<UniversalPath> candidates = paths;
-  DBFile* const known = InternalFindFile(candidates, parent);
+  DBFile* const known = opening.Find(candidates, parent);
   if (known && !IsLost(*known)) return UseOpenFile(fileUser, *known, parent, credentials, flags, opening);
   if (!known && flags & kOpenIfInUse) return kErrorFileClosed;
   if (candidates.empty())
@@ -520,7 +538,7 @@ DBError DBSession::CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, Univers
   if (!path.IsAbsolute() && !path.SetAbsoluteFrom(GetWorkingFolder()))
     return FileError(kErrorCannotCreateFile, kErrorDoesNotExist, path);
   std::vector<UniversalPath> candidates{path};
-  if (InternalFindFile(candidates, nullptr)) return FileError(kErrorCannotCreateFile, kErrorPermission, path);
+  if (opening.Find(candidates, nullptr)) return FileError(kErrorCannotCreateFile, kErrorPermission, path);
 
   auto file = std::make_unique<DBFile>(path, this);
   static_cast<void>(

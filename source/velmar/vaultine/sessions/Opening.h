@@ -1,6 +1,7 @@
 #pragma once
 
 #include <set>
+#include <vector>
 
 #include "DBAuthenticationInfo.h"
 #include "DBSession.h"
@@ -15,6 +16,10 @@ struct DBSession::Opening {
   explicit Opening(DBSession const& session) : session(session.mOpeningMutex), list(sDBFileListChangeMutex) {}
   MutexHolder<LongWaitMutex> session;
   MutexHolder<ReentrantMutex> list;
+
+  // The open file to which the first of the paths leads, see InternalFindFile. One that is just being closed is waited for without the
+  // locks.
+  DBFile* Find(std::vector<UniversalPath>& paths, DBFileUser const* parent);
 
   using FileUsers = std::set<DBFileUser const*>;
 
