@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -323,6 +324,45 @@ TEST(HBFileCrashTest, CommitsLeaveAJournalThatCannotBeMadeToTheNextFlush) {
   EXPECT_FALSE(std::filesystem::exists(shorter + ".flush"));
   EXPECT_EQ(file.Flush(), 0);
   EXPECT_TRUE(std::filesystem::exists(shorter + ".flush"));
+}
+
+// Hundreds of databases take all descriptors that a process may have. A kill would leave half of a flush without its journal; only the
+// last one goes on, since nobody would try it again.
+TEST(HBFileCrashTest, AFlushWaitsForADescriptorForItsJournal) {
+  class NoMoreFiles {
+  public:
+    NoMoreFiles() {
+      ::getrlimit(RLIMIT_NOFILE, &mUsual);
+      int const next = ::dup(STDERR_FILENO);
+      ::close(next);
+      rlimit const few{static_cast<rlim_t>(next), mUsual.rlim_max};
+      ::setrlimit(RLIMIT_NOFILE, &few);
+    }
+    ~NoMoreFiles() { ::setrlimit(RLIMIT_NOFILE, &mUsual); }
+
+  private:
+    rlimit mUsual{};
+  };
+  TreeFile const engine;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  cache.SetFlushDelay(1000);
+  for (bool const isLast : {false, true}) {
+    SCOPED_TRACE(isLast);
+    HBFile file(engine.GetPath(isLast ? "last.jkd12" : "next.jkd12"));
+    ASSERT_EQ(file.CreateOpen(), 0);
+    HBPosition root(&file, KNull);
+    for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+    {
+      NoMoreFiles const none;
+      EXPECT_FALSE(cache.TakeRoomToFlush(file, 1));
+      EXPECT_EQ(isLast ? file.Close() : file.Flush(), isLast ? 0 : kErrorDiskFull);
+    }
+    if (file.IsOpen()) {
+      EXPECT_EQ(file.Close(), 0);
+    }
+    ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+    EXPECT_EQ(Check(file, 400), "");
+  }
 }
 
 // Older builds marked a closed file without its last change. A flush that is killed there must be ended, too.

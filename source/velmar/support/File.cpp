@@ -162,8 +162,9 @@ Error File::Failure(int number, std::int64_t offset) const {
 Error File::Create(unsigned mode, bool) {
   int const descriptor = ::open(mPath.StdioPath().c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode);
   if (descriptor < 0) {
-    int const code = ErrorFor(errno);
-    return code == kErrorReadWrite ? kErrorCannotCreate : code;
+    int const number = errno;
+    int const code = ErrorFor(number);
+    return ErrorDetail(code == kErrorReadWrite ? int{kErrorCannotCreate} : code, number, 0);
   }
   ::close(descriptor);
   mFolderChanged = true;
@@ -188,7 +189,7 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   int descriptor = -1;
   for (int attempt = 1;; ++attempt) {
     descriptor = KeepOffStreams(::open(path.c_str(), mode));
-    if (descriptor < 0) return ErrorFor(errno);
+    if (descriptor < 0) return Failure(errno, 0);
     struct stat info;
     bool refused = ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
     // A file system without locks goes on without.

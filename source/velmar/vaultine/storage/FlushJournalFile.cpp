@@ -143,6 +143,7 @@ void MakeWay(UniversalPath const& path, std::uint64_t user) {
   File journal(path);
   if (!journal.Exists()) return;
   bool const isInUse = journal.Open(File::kPermissionRead) == kErrorPermission;
+  if (!isInUse && !journal.IsOpen()) return;  // somebody may need what can't be read just now
   if (isInUse) static_cast<void>(journal.Open(File::kPermissionProbe));
   std::uint64_t owner = GetOwner(journal, isInUse);
   if (isInUse && owner == 0)

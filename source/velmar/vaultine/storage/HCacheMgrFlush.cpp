@@ -457,6 +457,7 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
   if (mode & kFlushDiscard) {
     Flush(*this, *file, locked).Discard();
   } else {
+    if (mode & kFlushLast) file->mFlushJournal->SetIsLast();
     result = WriteChangedPages(*file, locked, length);
     if (result == kErrorDiskFull && (mode & kFlushLast) && file->IsOpen() && file->DidFirstWrite())
       Flush(*this, *file, locked).Leave();

@@ -1,6 +1,7 @@
 #include "vaultine/storage/HFlushJournal.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -24,6 +25,13 @@ namespace {
 
 constexpr std::uint32_t kMostKept = 4096;  // blocks, 16 MB: of the file, for the next flush
 
+// Some other file has to be closed first.
+bool HasTooManyFiles(Error const& error) {
+  std::int32_t number = 0;
+  std::int64_t offset = 0;
+  return ErrorDetail::Retrieve(error, number, offset) && (number == EMFILE || number == ENFILE);
+}
+
 }  // namespace
 
 // --- Blocks ------------------------------------------------------------------------------------------------
@@ -42,9 +50,10 @@ bool HFlushJournal::IsReady() {
   std::uint32_t written = 0;
   if (error == 0) static_cast<void>(file->Write(blank, kBlock, 0, written));
   // Whoever puts a page aside amid a flush may find room that this did not.
-  if (error == kErrorDiskFull) mIsDiskFull = true;
+  bool const isForNow = error == kErrorDiskFull || (!mIsLast && HasTooManyFiles(error));
+  if (isForNow) mIsDiskFull = true;
   // Where none can be made, commits leave the next try to a flush.
-  mRoom = error == 0 || error == kErrorDiskFull ? 0 : UINT32_MAX;
+  mRoom = error == 0 || isForNow ? 0 : UINT32_MAX;
   if (error != 0) return false;
   mFile = std::move(file);
   mIsNew = true;
@@ -622,6 +631,7 @@ Error HFlushJournal::End() {
 void HFlushJournal::Close(bool closedCleanly) {
   ForgetAll();
   mFlushing = false;
+  mIsLast = false;
   mRoom = 0;
   if (mSpare) static_cast<void>(mSpare->Close());  // it belongs to the next opening
   mSpare.reset();

@@ -61,9 +61,11 @@ public:
   // once the cache's pages are marked. Then it adds these, commits with the length that the file will have, writes
   // what is here to its place, and ends once the disk has that. It is one step for a power cut, too: the disk has
   // all of it here before the first page takes its place. On a full disk there is no journal, and nothing may take
-  // the place of another page: the flush puts all of them back, to try again later.
+  // the place of another page: the flush puts all of them back, to try again later. The same when the process has
+  // too many files open; but nobody tries the last flush again, and that one goes on without.
   // The flush of a logged file has a number, and without a journal there is none.
   void Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t number);
+  void SetIsLast() noexcept { mIsLast = true; }  // before it begins
   void TakePagesAside();
   std::uint32_t GetLengthBefore() const noexcept { return mLengthBefore; }
   void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
@@ -167,6 +169,7 @@ private:
   std::uint32_t mNewestPage = 0;  // and where
   std::atomic<bool> mWorks{false};
   std::atomic<bool> mIsDiskFull{false};
+  std::atomic<bool> mIsLast{false};
 
   std::atomic<std::uint64_t> mOpening{0};
   std::atomic<std::uint32_t> mLastGroup{0};  // that was noted
