@@ -4,9 +4,11 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <future>
 #include <thread>
 #include <utility>
 
@@ -421,6 +423,45 @@ TEST(HBCompactTest, MirrorsHaveNoRoomForPagesOfLater) {
   copy.SetOpeningFlags(HBFile::kOpenForceVerify);
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
   EXPECT_EQ(HBPosition(&copy, KNull).Get(HBSerialKey<9>(1)), HBPosition::kLeafNode);
+}
+
+// It may be on a network.
+TEST(HBCompactTest, OtherFilesFlushWithoutTheDiskOfAMirror) {
+  struct Watch : FileWatcher {
+    explicit Watch(HBFile& flushed) : file(flushed) {}
+    ~Watch() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      if (operation != kWrite ||
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)) != mirror ||
+          isWriting.exchange(true))
+        return 0;
+      flush = std::async(std::launch::async, [this] { return file.Flush(); });
+      isKept = flush.wait_for(std::chrono::minutes(1)) != std::future_status::ready;
+      return 0;
+    }
+    void After(Operation, int) override {}
+    HBFile& file;
+    std::string mirror;
+    std::atomic<bool> isWriting{false};
+    std::future<Error> flush;
+    bool isKept = true;
+  };
+  TreeFile file;
+  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+  HBFile other(file.GetPath("other.jkd12"));
+  ASSERT_EQ(other.CreateOpen(), 0);
+  HBFile mirror(file.GetPath("mirror.jkd12"));
+  ASSERT_NO_FATAL_FAILURE(BeginMirror(file, mirror));
+  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(2), "value", 5);
+  HBPosition(&other, KNull).Put(HBSerialKey<9>(2), "value", 5);
+  Watch watch(other);
+  watch.mirror = mirror.GetPath().StdioPath();
+  FileWatcher::sWatcher = &watch;
+  HBEngine::sEngine->EndMirroring();
+  ASSERT_TRUE(watch.isWriting);
+  EXPECT_FALSE(watch.isKept);
+  EXPECT_EQ(watch.flush.get(), 0);
+  EXPECT_EQ(mirror.Close(), 0);
 }
 
 // Until its end it has pages of several moments, and a verification finds nothing wrong with half a commit.

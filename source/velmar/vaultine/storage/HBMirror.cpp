@@ -2,6 +2,8 @@
 #include <atomic>
 #include <cstring>
 #include <map>
+#include <mutex>
+#include <set>
 
 #include "HBEncryptionHandler.h"
 #include "HBFile.h"
@@ -32,6 +34,16 @@ struct Mirror {
 Mutex sMirrorsMutex;
 std::map<HBFile const*, Mirror> sMirrors;
 std::atomic<bool> sIsActive{false};
+
+// The files that have one, or had until a moment ago. All others flush without waiting for the disk of a mirror.
+std::mutex sSourcesMutex;
+std::set<HBFile const*> sSources;
+
+bool MayHaveMirror(HBFile const& source) {
+  if (!sIsActive) return false;
+  std::lock_guard const lock(sSourcesMutex);
+  return sSources.contains(&source);
+}
 
 // The same pages under the mirror's own keys. One that was damaged stays so.
 Error WriteToMirror(HBFile const& source, HBFile& mirror, unsigned char const* blocks,
@@ -170,6 +182,10 @@ Error HBEngine::AddMirrorFile(HBFile* source, HBFile* mirror) {
   if (mirror->IsReadOnly()) return -1;
   if (Error const error = mCache->FlushFile(mirror, kFlushInvalidate); error != 0) return error;
   MutexHolder const lock(sMirrorsMutex);
+  {
+    std::lock_guard const sources(sSourcesMutex);
+    sSources.insert(source);
+  }
   return sMirrors.try_emplace(source, Mirror{mirror, sIsActive, {}}).second ? 0 : -1;
 }
 
@@ -190,6 +206,8 @@ void HBEngine::ClearMirrorFiles() {
   MutexHolder const lock(sMirrorsMutex);
   sIsActive = false;
   sMirrors.clear();
+  std::lock_guard const sources(sSourcesMutex);
+  sSources.clear();
 }
 
 Error HBEngine::BackupMirroredFile(HBFile* source, bool transform) {
@@ -282,7 +300,7 @@ void HBEngine::EndMirroring() {
 
 void HBEngine::MirrorPages(HBFile const& source, unsigned char const* blocks, std::uint32_t firstPage,
                            std::uint32_t count) {
-  if (!sIsActive) return;
+  if (!MayHaveMirror(source)) return;
   MutexHolder const lock(sMirrorsMutex);
   auto const found = sMirrors.find(&source);
   if (found == sMirrors.end()) return;
@@ -297,7 +315,7 @@ void HBEngine::MirrorPages(HBFile const& source, unsigned char const* blocks, st
 }
 
 void HBEngine::MirrorLength(HBFile const& source, std::uint32_t pages) {
-  if (!sIsActive) return;
+  if (!MayHaveMirror(source)) return;
   MutexHolder const lock(sMirrorsMutex);
   auto const found = sMirrors.find(&source);
   if (found == sMirrors.end() || found->second.isCopying || !found->second.file->IsOpen()) return;
