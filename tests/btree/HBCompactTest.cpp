@@ -9,6 +9,7 @@
 #include <fstream>
 #include <functional>
 #include <future>
+#include <memory>
 #include <thread>
 #include <utility>
 
@@ -423,6 +424,46 @@ TEST(HBCompactTest, MirrorsHaveNoRoomForPagesOfLater) {
   copy.SetOpeningFlags(HBFile::kOpenForceVerify);
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
   EXPECT_EQ(HBPosition(&copy, KNull).Get(HBSerialKey<9>(1)), HBPosition::kLeafNode);
+}
+
+// A pass over hundreds of files takes its time.
+TEST(HBCompactTest, AFileClosesWhileOthersAreFlushed) {
+  struct Watch : FileWatcher {
+    Watch(std::unique_ptr<HBFile>& oneFile, std::unique_ptr<HBFile>& otherFile)
+        : one(oneFile), other(otherFile) {
+      sWatcher = this;
+    }
+    ~Watch() override { WatchedCall::EndWatch(); }
+    int Before(Operation, int descriptor, std::int64_t, std::size_t&) override {
+      if (hasBegun.exchange(true)) return 0;
+      std::string const first =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      bool const isOne = first.starts_with(one->GetPath().StdioPath());
+      closing = std::async(std::launch::async, [this, isOne] { (isOne ? other : one).reset(); });
+      isKept = closing.wait_for(std::chrono::minutes(1)) != std::future_status::ready;
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::unique_ptr<HBFile>& one;
+    std::unique_ptr<HBFile>& other;
+    std::atomic<bool> hasBegun{false};
+    std::future<void> closing;
+    bool isKept = true;
+  };
+  TreeFile const engine;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  cache.SetFlushDelay(1000);
+  ASSERT_EQ(engine->Flush(), 0);
+  std::unique_ptr<HBFile> files[2];
+  for (std::unique_ptr<HBFile>& file : files) {
+    file = std::make_unique<HBFile>(engine.GetPath(&file == files ? "one.jkd12" : "other.jkd12"));
+    ASSERT_EQ(file->CreateOpen(), 0);
+    HBPosition(file.get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
+  }
+  Watch watch(files[0], files[1]);
+  cache.FlushPages(0, true);
+  ASSERT_TRUE(watch.hasBegun);
+  EXPECT_FALSE(watch.isKept);
 }
 
 // It may be on a network.

@@ -478,17 +478,28 @@ void HCacheMgr::FlushFiles(std::uint32_t count, bool useFlushLock, bool waits, i
   if (useFlushLock) GrabFlushLock();
   std::uint64_t const enough = count ? GetFlushCount() + count : ~0ull;
   std::vector<HBFile*> busy;
-  // The files are only noted under the list's lock, and stay alive until the flush lets go of them.
-  for (HBFile* file : HBEngine::sEngine->HoldChangedFiles()) {
-    bool const isCopied = file->IsFilePaused();
-    if (!isCopied && GetFlushCount() < enough && !TryWriteChangedPages(*file, mode) && waits) {
-      busy.push_back(file);
-    } else {
-      file->LetGo();
-    }
+  // Whoever closes a file waits until the flush lets go of it. So the files are only noted, and each is held when its turn comes, if it is
+  // there any more.
+  std::vector<HBFile*> const changed = HBEngine::sEngine->HoldChangedFiles();
+  for (HBFile* file : changed) file->LetGo();
+  auto const hold = [](HBFile* noted) {
+    bool isHeld = false;
+    HBEngine::sEngine->GetFileList().ForEach([&](HBFile* file) {
+      if (file == noted) isHeld = file->BeginFlush();
+      return file != noted;
+    });
+    return isHeld;
+  };
+  for (HBFile* file : changed) {
+    if (GetFlushCount() >= enough) break;
+    if (!hold(file)) continue;
+    if (!file->IsFilePaused() && !TryWriteChangedPages(*file, mode) && waits) busy.push_back(file);
+    file->LetGo();
   }
   for (HBFile* file : busy) {
-    if (GetFlushCount() < enough) static_cast<void>(WriteInPassing(*file));
+    if (GetFlushCount() >= enough) break;
+    if (!hold(file)) continue;
+    static_cast<void>(WriteInPassing(*file));
     file->LetGo();
   }
   if (useFlushLock) ReleaseFlushLock();
