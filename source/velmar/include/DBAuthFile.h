@@ -74,7 +74,9 @@ public:
   bool GetRequiresAuthorization() const;
   void SetRequiresAuthorization(bool isRequired);
 
-  std::unique_ptr<DBAuthFile> Find(UUniqueID const& other, DBAuthFile::AuthType type);  // null: there is none
+  // Null: there is none. Copies of a file share its identity, and each may have an entry: who takes the right back deletes all of them. A new
+  // authorisation takes it from nobody.
+  std::unique_ptr<DBAuthFile> Find(UUniqueID const& other, DBAuthFile::AuthType type);
   // Whether that file may open this one. 825, with its path in a DBFileError: it may not.
   DBError VerifyAuthorization(DBFileUser const& accessing);
   // Lets a file open another one from now on. Without names an administrator has done it.

@@ -25,7 +25,7 @@ public:
   // Puts the values of variables in place of their names, up to the first request without a criterion. What comes of
   // it need not be a criterion that can be found: the find tells.
   DBError ExpandVariables(DBTransaction& transaction);
-  // 103: a request of another file looks for something in a table that this one doesn't have under the same name. The set is empty then.
+  // 103: a request of another file looks for something in a table or field that this one doesn't have under the same name. The set is empty then.
   DBError Copy(DBRequestSet& source);
   void LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) override;
   void SaveSet(HBPosition& position, HBAbstractKey const& key) override;

@@ -207,14 +207,15 @@ DBError DBRequestSet::TranslateRequest(DBRequestSet& source, HBPosition const& o
     HBSerialKey<5> const table = field.GetTableKey();
     bool const isOwn = table == source.GetTableKey() || table == source.GetTableProxy().GetTableKey();
     DBTableProxy& proxy = isOwn ? source.GetTableProxy() : theirs.GetTableProxy(table);
-    if (isOwn && &proxy == &GetTableProxy()) {
-      field.SetTableKey(GetTableKey());
-    } else {
-      unistring const name = theirs.GetTableAliasCatalog().GetMemberName(table);
-      field.SetTableKey(HBSerialKey<5>(ours.GetTableAliasCatalog().GetKeyByName(name)));
-      if (!field.HasSpec() || &ours.GetTableProxy(field.GetTableKey()) != &proxy) return kErrorNoRelationship;
-    }
-    DBDataType const type = DBField(proxy.GetFieldCatalog(), field.GetFieldKey()).GetDataType();
+    DBField const asked(proxy.GetFieldCatalog(), field.GetFieldKey());
+    DBDataType const type = asked.GetDataType();
+    unistring const name = isOwn ? unistring() : theirs.GetTableAliasCatalog().GetMemberName(table);
+    field.SetTableKey(isOwn ? GetTableKey() : HBSerialKey<5>(ours.GetTableAliasCatalog().GetKeyByName(name)));
+    if (!field.HasSpec()) return kErrorNoRelationship;
+    DBTableProxy& here = ours.GetTableProxy(field.GetTableKey());
+    if (&here != &proxy)
+      field.SetFieldKey(HBSerialKey<5>(here.GetFieldCatalog().GetKeyByName(asked.GetName())));
+    if (!DBField(here.GetFieldCatalog(), field.GetFieldKey()).Exists()) return kErrorNoRelationship;
     DBTempDataPtr value;
     DBError error = value->Load(theirs, original, key, type, DBData::kAllParts, table);
     value->SetIsFindRequest(true);
