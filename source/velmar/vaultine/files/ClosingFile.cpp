@@ -11,10 +11,10 @@ namespace Velmar {
 
 namespace {
 
+// The application's file users may outlive static objects, and a process that ends doesn't wait for those who wait here.
 std::mutex sMutex;
-std::condition_variable sClosed;
-auto& sFiles =
-    *new std::vector<ClosingFile const*>;  // the application's file users may outlive static objects
+auto& sClosed = *new std::condition_variable;
+auto& sFiles = *new std::vector<ClosingFile const*>;
 
 }  // namespace
 
