@@ -290,8 +290,9 @@ TEST_F(FileTransferTest, DatabasesComeWithTheirContainers) {
   Initialize("db.localhost");
   EXPECT_EQ(upload(nullptr), 0);
   EXPECT_EQ(files, all);
-  EXPECT_THROW(upload([](std::int64_t, void*) -> bool { throw std::runtime_error("window"); }),
-               std::runtime_error);
+  EXPECT_THROW(
+      static_cast<void>(upload([](std::int64_t, void*) -> bool { throw std::runtime_error("window"); })),
+      std::runtime_error);
   replies["upload"] = Data("null", "809");
   EXPECT_EQ(upload(nullptr), 809);
   EXPECT_EQ(log.find("databaseuploadevent2"), log.npos);

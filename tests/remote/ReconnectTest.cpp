@@ -27,7 +27,7 @@ namespace Velmar {
 namespace {
 
 // On which a host can't keep his log.
-struct FullDisk : HBTranLogManager {
+struct FullLog : HBTranLogManager {
   Error Harden() override { return kErrorDiskFull; }
 };
 
@@ -169,7 +169,7 @@ TEST_F(ReconnectTest, FollowsItsFormerLogin) {
 
 // A full disk keeps them from being safe. Taken for refused, they would be stored again, also those that somebody has deleted since.
 TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
-  FullDisk log;
+  FullLog log;
   int const port = way->GetPort();
   for (bool const isDeleted : {false, true}) {
     DBTransaction changes;
@@ -814,7 +814,7 @@ protected:
   }
   // Her host stores it, and is lost before he can say so.
   void CommitWithoutAnswer() {
-    FullDisk log;
+    FullLog log;
     file->GetMainFile()->TLSetManager(&log);
     EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
     file->GetMainFile()->TLSetManager(nullptr);
@@ -1136,7 +1136,7 @@ TEST_F(LaptopTest, AddsNothingOnceMore) {
        {std::pair(false, false), {true, false}, {false, true}, {true, true}}) {
     SCOPED_TRACE(testing::Message() << isDeleted << isChanged);
     laptop->work.Abort();
-    newRow = [&] {
+    newRow = [&, isChanged = isChanged] {
       DBRecordCursor made(*remote, orders);
       EXPECT_EQ(made.Create(laptop->work), 0);
       CommitWithoutAnswer();
@@ -1163,7 +1163,7 @@ TEST_F(LaptopTest, AddsNothingOnceMore) {
 
 // A kill would still take it from her host.
 TEST_F(LaptopTest, SleepsOnUntilWhatItsHostHasStoredIsSafe) {
-  FullDisk log;
+  FullLog log;
   file->GetMainFile()->TLSetManager(&log);
   EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
   Hibernate(false);

@@ -150,7 +150,9 @@ TEST_F(DBTableAliasTest, FollowsTheNameOfItsTable) {
   AddAlias(schema, external.GetKey(), u"Goods 2", source);
   for (auto const& [key, former, name] :
        {std::tuple(table, u"Invoices", u"Bills"), {external.GetKey(), u"Goods", u"Wares"}}) {
-    ASSERT_EQ(Change<DBTable>(tables, key, [&](DBTable& member) { EXPECT_EQ(member.SetName(name), 0); }), 0);
+    ASSERT_EQ(
+        Change<DBTable>(tables, key, [name = name](DBTable& member) { EXPECT_EQ(member.SetName(name), 0); }),
+        0);
     ASSERT_EQ(schema.GetTableAliasCatalog().UpdateAliasNames(DBTable(tables, key), former), 0);
   }
   ASSERT_EQ(schema.Commit(), 0);

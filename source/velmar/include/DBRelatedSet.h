@@ -68,7 +68,6 @@ public:
   // Whether it is still at work, see Create. Its rows are there from the first of these calls on that finds them done. All are
   // for the thread that works with the session.
   bool IsDeferred() { return !WaitForDeferredThread(0); }
-  bool HasToldParent() const noexcept { return mHasToldParent; }
   bool WaitForDeferredThread(std::uint32_t milliseconds);  // whether it is done
   // Waits until it is done, or ends that: then the set has no rows until somebody makes it again. A task shows how far it is,
   // and ends it when its user wants to stop.
@@ -119,7 +118,6 @@ private:
   std::shared_ptr<RowSetThread> mSetup;   // at work, or done and not looked at yet
   std::shared_ptr<RowSetThread> mSorter;  // has an order that nobody has asked for yet
   int mDeferrals = 0;                     // in a row
-  bool mHasToldParent = false;            // that its rows are there
   bool mSortsByOthers = false;            // by what its records don't hold themselves
   bool mSortsByVariables = false;         // and perhaps by these
   std::uint64_t mAllChanges = 0;          // when it was sorted so

@@ -63,15 +63,6 @@ DBError DBRecordCursor::GetRelated(HBSerialKey<5> const& table, std::unique_ptr<
   // Calculations of two tables may need each other.
   if (Thread::OutOfStack()) return kErrorTooDeep;
   DBError error;
-  // Nobody else holds a set that is still searched for until the caller asks again, who may go through all records on a screen before. Each
-  // has a thread of its own: when there are many, the next one is found at once.
-  constexpr std::size_t kMostAtOnce = 16;
-  if (mStored) std::erase_if(mStored->awaited, [](auto const& other) { return other->HasToldParent(); });
-  if ((mFlags & DBRelatedSet::kAcceptsDeferred) && mStored && mStored->awaited.size() >= kMostAtOnce) {
-    DBRecordCursor patient(*this);
-    patient.SetAccessFlags(static_cast<std::uint16_t>(mFlags & ~DBRelatedSet::kAcceptsDeferred));
-    return patient.GetRelated(table, related);
-  }
   std::shared_ptr<DBRelatedSet> const set = DBRelatedSet::Create(*this, table, 0, &error);
   if (error == 0) {
     related = std::make_unique<DBRecordCursor>(set);
@@ -79,8 +70,11 @@ DBError DBRecordCursor::GetRelated(HBSerialKey<5> const& table, std::unique_ptr<
     related->SetAccessFlags(mFlags & kEvaluatingDependents);
   }
   if (error == kErrorWorkDeferred) {
+    // Nobody else holds the set until the caller asks again, who may go through all records on a screen before.
+    constexpr std::size_t kMostOnScreen = 100;
     if (!mStored) mStored = std::make_unique<StoredRow>();
     std::erase(mStored->awaited, set);
+    if (mStored->awaited.size() == kMostOnScreen) mStored->awaited.erase(mStored->awaited.begin());
     mStored->awaited.push_back(set);
   }
   return error;

@@ -541,7 +541,6 @@ bool DBRelatedSet::Defer(DBCursor const* parent, std::string const& version, Pro
     if (auto const deferred = std::static_pointer_cast<DBRelatedSet>(set.lock())) deferred->TellOfParent();
   });
   if (!setup->Start()) return false;
-  mHasToldParent = false;
   mSetup = std::move(setup);
   ++mDeferrals;
   return true;
@@ -549,9 +548,7 @@ bool DBRelatedSet::Defer(DBCursor const* parent, std::string const& version, Pro
 
 // Who shows fields of the first one hears of it as he does of changes. What somebody has stopped nobody is to begin again by that.
 void DBRelatedSet::TellOfParent() {
-  if (IsDeferred()) return;
-  mHasToldParent = true;
-  if (GetStatus() == kErrorCancelled || !GetFileUser().IsOpen()) return;
+  if (IsDeferred() || GetStatus() == kErrorCancelled || !GetFileUser().IsOpen()) return;
   HBSerialKey<9> const row = mParent->GetRowKey();
   mParent->GetTableProxy().NotifyDataChange(kRecordsTouched, &row, nullptr);
 }

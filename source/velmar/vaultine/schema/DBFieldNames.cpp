@@ -71,13 +71,18 @@ DBError DBFieldSpec::Set(DBTableAliasCatalog& names, unistring const& name,
     if (mTable == KUnknown) return kErrorNoTable;
   }
   std::u16string_view field;
+  DBFieldCatalog& fields = names.DBSchemaCatalog::GetFieldCatalog(mTable);
+  if (HBSerialKey<5> const whole(fields.GetKeyByName(unistring(rest))); !(whole == KUnknown)) {
+    mField = whole;  // "Price(net)" names no repetition of "Price" where it is there
+    return 0;
+  }
   if (!TakeQuoted(rest, field)) {
     std::size_t bracket = rest.find(u'[');
     if (bracket == rest.npos) bracket = rest.find(u'(');
     field = rest.substr(0, bracket);
     rest.remove_prefix(field.size());
   }
-  mField = names.DBSchemaCatalog::GetFieldCatalog(mTable).GetKeyByName(unistring(field));
+  mField = fields.GetKeyByName(unistring(field));
   if (mField == KUnknown) return kErrorNoField;
   bool const hasRepetition = rest.size() > 2 && (rest.front() == u'[' || rest.front() == u'(') &&
                              (rest.back() == u']' || rest.back() == u')');
