@@ -369,7 +369,10 @@ void HBFile::NoteFork() noexcept {
 
 Error HBFile::TakeOver() {
   constexpr int kLongest = 2000;  // milliseconds; the parent of a daemon ends sooner
-  if (IsOwn() || !IsOpen()) return 0;
+  if (IsOwn()) return 0;
+  static std::mutex sOneAtATime;  // who commits, flushes or closes
+  std::lock_guard const lock(sOneAtATime);
+  if (IsOwn() || !IsOpen()) return mForcedBy.load();
   if (GetKind() != kKindTemporary && !IsReadOnly()) {
     Error const error = File::TakeOver(kLongest);
     if (error != 0 && error != kErrorPermission) return LeaveToParent(error);
