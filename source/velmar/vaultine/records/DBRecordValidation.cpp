@@ -169,7 +169,7 @@ DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& 
   return IsLoss(error) && !(error == kErrorCancelled) ? error : DBError(kErrorNotValid);
 }
 
-// Before its commit, by the fields that ask for it. Who gets all failures may let some of them pass, and so each check is made.
+// Before its commit, by the fields that ask for it.
 DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
                                     std::vector<HBSerialKey<5>> const& fields, DBUniqueValues& uniqueValues,
                                     std::vector<std::pair<DBFieldSpec, DBError>>* found) {
@@ -177,44 +177,43 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
   if (DBError const error = SetupRow(); error != 0) return error;
   DBRowDataIterator values;
   if (DBError const error = values.Reset(*this, false); error != 0) return error;
-  DBError refusal;
-  auto const passes = [&](DBFieldSpec const& spec, DBError error) {
-    if (error != 0 && found && !(error == kErrorCancelled)) {  // who has stopped it isn't asked
-      found->emplace_back(spec, error);
-      return true;
-    }
-    ProcessFieldError(*mFileUser, spec, nullptr, error);
-    refusal = error;
-    return error == 0;
-  };
   for (HBSerialKey<5> const& key : fields) {
     DBField const field(mProxy->GetFieldCatalog(), key);
     DBField::FieldDefinition const& definition = field.GetFieldDefinition();
     if (definition.fieldType == DBField::kUntyped || (definition.options & DBField::kGlobal)) continue;
-    DBFieldSpec const spec(mProxy->GetTableKey(), key);
+    DBFieldSpec spec(mProxy->GetTableKey(), key);
+    DBError error;
     // An import brings numbers of its own, and the commit enters none.
     bool const hasAll = mWorking && (mWorking->isFinished || mWorking->isEntered);
     bool const entersLater = isNew && (definition.options & DBField::kEnterSerialOnCommit) && !hasAll &&
                              !(mWorking && mWorking->hasNumbers && values.Get(key));
-    if ((definition.validation & DBField::kNotEmpty) && !entersLater && !values.Get(key) &&
-        !passes(spec, kErrorMustNotBeEmpty))
-      return refusal;
+    if ((definition.validation & DBField::kNotEmpty) && !entersLater && !values.Get(key))
+      error = kErrorMustNotBeEmpty;
 
-    bool const isCompared = (definition.validation & (DBField::kUnique | DBField::kExisting)) && !entersLater;
-    bool const isCalculated = definition.validation & DBField::kValidCalculation;
-    bool isChanged = false;
-    for (DBFieldSpec const& change : changed) {
-      if (change.GetFieldKey() != key) continue;
-      isChanged = true;
+    if ((definition.validation & (DBField::kUnique | DBField::kExisting)) && !entersLater) {
       DBTempDataPtr value;
-      if (isCompared && GetData(*value, change, field, 0) == 0 &&
-          !passes(change, uniqueValues.Check(*this, field, *value)))
-        return refusal;
-      if (isCalculated && !passes(change, ValidateByCalc(field, change))) return refusal;
+      for (DBFieldSpec const& change : changed) {
+        if (change.GetFieldKey() != key || error != 0 || GetData(*value, change, field, 0) != 0) continue;
+        spec = change;
+        error = uniqueValues.Check(*this, field, *value);
+      }
     }
-    if (isCalculated && !isChanged && (definition.validation & kAlsoWithoutChange) &&
-        !passes(spec, ValidateByCalc(field, spec)))
-      return refusal;
+    if (error == 0 && (definition.validation & DBField::kValidCalculation)) {
+      bool isChanged = false;
+      for (DBFieldSpec const& change : changed) {
+        if (change.GetFieldKey() != key || error != 0) continue;
+        isChanged = true;
+        spec = change;
+        error = ValidateByCalc(field, spec);
+      }
+      if (!isChanged && (definition.validation & kAlsoWithoutChange)) error = ValidateByCalc(field, spec);
+    }
+    if (error == 0) continue;
+    if (!found || error == kErrorCancelled) {  // who has stopped it isn't asked
+      ProcessFieldError(*mFileUser, spec, nullptr, error);
+      return error;
+    }
+    found->emplace_back(spec, error);
   }
   return 0;
 }

@@ -628,10 +628,8 @@ DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialK
   std::vector<std::pair<DBFieldSpec, DBError>> found;
   DBError error = cursor.ValidateRow(GetModifiedFields(cursor), IsNew(cursor), fields, uniqueValues,
                                      terms.handler ? &found : nullptr);
-  // Whoever is asked may give up, or correct it at once, and then all is checked anew.
-  std::uint64_t const changes = CountChanges();
   for (auto& [field, failure] : found) {
-    if (error != 0 || mIsGivenUp || changes != CountChanges()) break;
+    if (error != 0) break;
     Terms::Failure const known(&cursor.GetTableProxy(), cursor.GetRowKey().GetValue(), field,
                                failure.GetCode());
     if (terms.letPass.contains(known)) continue;

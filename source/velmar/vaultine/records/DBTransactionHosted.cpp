@@ -66,16 +66,14 @@ static bool IsLost(HBPosition const& position) {
 // For the host, who looks at all else. Whether there is anything of the table.
 bool DBTransaction::Terms::PutLetPass(HBPosition& held, DBTableProxy const& proxy) const {
   bool isAny = false;
-  HBKey<30> path;
   for (auto const& [table, row, field, code] : letPass) {
     if (table != &proxy) continue;
+    HBKey<30> path;
     path.Concat(KRequired, proxy.GetTableKey(), field.GetFieldKey(),
                 HBSerialKey<5>(static_cast<std::uint64_t>(code)));
     held.Put(path, nullptr, 0);
     isAny = true;
   }
-  path.Concat(KRequired, KBegin);
-  if (isAny) held.Put(path, nullptr, 0);  // older guests ask about one failure of a field alone
   return isAny;
 }
 

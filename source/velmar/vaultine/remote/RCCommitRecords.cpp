@@ -491,10 +491,8 @@ public:
     if (!failure || failure->GetFileUser() != &mFileUser) return;
     DBFieldSpec const& spec = failure->GetFieldSpec();
     HBKey<30> path;
-    path.Concat(spec.GetTableKey(), spec.GetFieldKey());
-    // Older guests ask about the first failure of a field alone, and formulas come last.
-    bool const isAsked = !(error == kErrorNotValid) || mFields.NodeExists(KBegin);
-    if (isAsked) path.Append(HBSerialKey<5>(static_cast<std::uint64_t>(error.GetCode())));
+    path.Concat(spec.GetTableKey(), spec.GetFieldKey(),
+                HBSerialKey<5>(static_cast<std::uint64_t>(error.GetCode())));
     if (mFields.NodeExists(path) && !DBField(mFileUser, spec).HasValidationOptions(DBField::kStrictType))
       error = 0;
   }
