@@ -369,10 +369,11 @@ void HBFile::NoteFork() noexcept {
 
 Error HBFile::TakeOver() {
   constexpr int kLongest = 2000;  // milliseconds; the parent of a daemon ends sooner
-  if (IsOwn()) return 0;
+  if (IsOwn() || !IsOpen()) return 0;
   static std::mutex sOneAtATime;  // who commits, flushes or closes
   std::lock_guard const lock(sOneAtATime);
-  if (IsOwn() || !IsOpen()) return mForcedBy.load();
+  if (IsOwn()) return 0;
+  if (!IsOpen()) return mForcedBy.load();  // since another one has left it to the parent
   if (GetKind() != kKindTemporary && !IsReadOnly()) {
     Error const error = File::TakeOver(kLongest);
     if (error != 0 && error != kErrorPermission) return LeaveToParent(error);
