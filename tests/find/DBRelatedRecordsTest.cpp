@@ -3,6 +3,7 @@
 #include <future>
 #include <map>
 #include <set>
+#include <tuple>
 #include <utility>
 
 #include "../files/Accounts.h"
@@ -2039,6 +2040,35 @@ TEST_F(DBRelatedRecordsTest, RelatedRecordsFollowWhatHidesThem) {
     ASSERT_EQ(customer.GetRelated(sales.alias, held), 0);
     EXPECT_EQ(held->GetRowSet()->GetRowCount(), count);
   }
+}
+
+TEST_F(DBRelatedRecordsTest, RecordsStayHiddenWhenNothingRelatesThemAnyMore) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}, {u"City", u"Oslo"}});
+  std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"1"}});
+  Add(items, {{u"Sale", u"1"}, {u"What", u"Secret"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBPrivileges set(*file, KUnknown);
+  AddSeller(set);
+  DBSession other;
+  std::shared_ptr<DBFileUser> seller;
+  ASSERT_EQ(other.OpenFileUser(seller, engine.GetPath(), nullptr, {u"Bob", u"x"}), 0);
+  for (auto const& [rule, table, field] : {std::tuple(u"Customers::City ≠ \"Oslo\"", sales, u"Who"),
+                                           std::tuple(u"Items::What ≠ \"Secret\"", items, u"Sale")}) {
+    LimitSales(set, rule);
+    other.ProcessNotifications();
+    std::string const hidden = Read(*seller, sales, sale, u"Sum");
+    EXPECT_NE(hidden, "1");
+    DBSchema schema(*file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(table.base);
+    ASSERT_EQ(fields.Open(), 0);
+    ASSERT_EQ(DBField(fields, FieldKey(fields, field)).Delete(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+    other.ProcessNotifications();
+    EXPECT_EQ(Read(*seller, sales, sale, u"Sum"), hidden);
+  }
+  EXPECT_EQ(Delete(customers, ann), 0);
+  EXPECT_EQ(Read(sales, sale, u"Sum"), "1");
 }
 
 // They may stand in the order of a value list, and somebody may look at them in the midst of an edit.

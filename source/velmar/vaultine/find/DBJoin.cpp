@@ -162,7 +162,7 @@ DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& t
 
 DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBAbstractRidList& result) {
   DBFileUser& fileUser = set.GetFileUser();
-  if (!set.GetWay()) return kErrorNoRelationship;
+  if (!set.GetWay() || set.GetWay()->LacksField()) return kErrorNoRelationship;
   auto const& steps = set.GetWay()->GetSteps();
   bool const isRequest = parent.IsFindRequest();
   if (steps.size() == 1 && !isRequest) {

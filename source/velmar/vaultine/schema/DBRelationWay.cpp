@@ -41,6 +41,8 @@ void DBRelationWay::AddStep(DBFileUser& fileUser, HBSerialKey<5> const& from, HB
     step.fields.emplace_back(from, one.given);
     DBField const wanted(fileUser, step.fields[step.fields.size() - 2]);
     DBField const given(fileUser, step.fields.back());
+    for (DBField const* const field : {&wanted, &given})
+      mLacksField = mLacksField || (field->GetFileUser().HasFile() && !field->Exists());
     mIsSteady = mIsSteady && !wanted.HasOptions(DBField::kUnstored) &&
                 !given.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal);
     // One value for the whole table tells no rows apart.

@@ -42,6 +42,8 @@ public:
   // What the last relationship says of its records: their order, and whether users may make new ones.
   DBSortSpec const* GetOrder() const noexcept { return mIsSorted ? &mOrder : nullptr; }
   bool CreatesRelated() const noexcept { return mCreatesRelated; }
+  // Somebody has deleted a match field: nobody knows any more what is related.
+  bool LacksField() const noexcept { return mLacksField; }
 
   // How often everything on the way has been changed; compared for equality only. Empty when that tells too
   // little: fields may be calculated of what lies elsewhere.
@@ -64,6 +66,7 @@ private:
   DBSortSpec mOrder;
   bool mIsSorted = false;
   bool mCreatesRelated = false;
+  bool mLacksField = false;
   bool mIsSteady = true;
   bool mIsWithinFile = true;
   std::uint64_t mSchemaVersion = 0;
