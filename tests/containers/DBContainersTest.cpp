@@ -1015,6 +1015,43 @@ TEST_F(DBContainersTest, FieldsThatBecomeTextsGiveTheirsBack) {
   EXPECT_EQ(GetCounts(), "");
 }
 
+TEST_F(DBContainersTest, FieldsThatWereContainersByMistakeHaveTheirValuesAgain) {
+  constexpr std::uint32_t kEntered =
+      DBField::kEnterCalculation | DBField::kReplaceExisting | DBField::kAlwaysEvaluate;
+  struct {
+    char16_t const* name;
+    DBDataType type;
+    std::uint32_t options;
+    char16_t const* value;
+    char16_t const* formula = nullptr;
+  } const fields[] = {{u"Code", kDataText, DBField::kIndexed, u"007"},
+                      {u"Weight", kDataNumber, 0, u"1.5"},
+                      {u"Due", kDataDate, 0, u"12/31/2024"},
+                      {u"Length", kDataTime, 0, u"25:10:00"},
+                      {u"Moment", kDataTimeStamp, 0, u"12/31/2024 10:00:00"},
+                      {u"Entered", kDataText, kEntered, u"mine", u"Quantity + 10"},
+                      {u"Motto", kDataText, DBField::kGlobal, u"Hello"}};
+  for (auto const& field : fields) {
+    SCOPED_TRACE(unistring(field.name).ToUTF8());
+    AddFields({{field.name, field.type, field.options, 0, field.formula}});
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(Put(cursor, transaction, field.name, field.value), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    std::string const value = Get(cursor, field.name);
+    SetType(field.name, kDataContainer);
+    HBSerialKey<9> const other =
+        field.options == DBField::kGlobal ? cursor.GetRowKey() : AddPicture(field.name, Noise(5000, 1));
+    SetType(field.name, field.type);
+    EXPECT_EQ(Get(cursor, field.name), value);
+    if (!(other == cursor.GetRowKey())) {
+      EXPECT_EQ(Get(DBRecordCursor(*file, orders, other), field.name), field.formula ? "10" : "");
+    }
+    EXPECT_EQ(GetCounts(), "");
+  }
+}
+
 // As the file itself refers to the first entry.
 TEST_F(DBContainersTest, TypedTextsAreNobodysPicture) {
   AddFields({{u"Motto", kDataText, DBField::kGlobal}});

@@ -243,9 +243,9 @@ private:
                     : std::int16_t{1};
   }
 
-  bool LosesAll(ListedField const& field) const {
-    return (field.operations & (DBFieldCatalog::kDeleteValues | DBFieldCatalog::kReleaseContainers)) &&
-           GetFirstDeleted(field) == 1 && !field.IsLate();
+  // One that only holds no containers any more keeps its texts.
+  static bool LosesAll(ListedField const& field) {
+    return (field.operations & DBFieldCatalog::kDeleteValues) && !field.IsLate();
   }
 
   // In the database, and where each of those who have it open has his own.
@@ -266,7 +266,7 @@ private:
     ChangeGlobals([&](HBFile* file, HBPosition& values) {
       // After a kill in between it would count for less a second time.
       HBWholeChange const change(file == mFileUser.GetMainFile() ? file : nullptr);
-      for (HBKey<10> const& value : FindValues(values, field.key, GetFirstDeleted(field))) {
+      for (HBKey<10> const& value : FindDeleted(values, field, DBField::kGlobal)) {
         DBTempDataPtr text;
         HBSerialKey<5> entry;
         // Only what the database has counts.
@@ -300,10 +300,21 @@ private:
     });
   }
 
-  // Whether nobody can have entered the value since its field is another one.
-  bool IsLeftOver(HBPosition const& record, HBSerialKey<5> const& key, HBAbstractKey const& value) const {
+  // Of what a record has, or of the global values.
+  std::vector<HBKey<10>> FindDeleted(HBPosition const& values, ListedField const& field,
+                                     std::uint32_t place) const {
+    std::int16_t const first = GetFirstDeleted(field);
+    std::vector<HBKey<10>> found = FindValues(values, field.key, first);
+    if (first == 1 && !LosesAll(field))
+      std::erase_if(found, [&](auto const& value) { return !IsLeftOver(values, field.key, value, place); });
+    return found;
+  }
+
+  // Whether the value can be none of the field as it is now.
+  bool IsLeftOver(HBPosition const& record, HBSerialKey<5> const& key, HBAbstractKey const& value,
+                  std::uint32_t place) const {
     DBField const field(mFields, key);
-    if (!field.Exists() || field.HasAnyOfOptions(DBField::kGlobal | DBField::kUnstored) ||
+    if (!field.Exists() || (field.GetOptions() & (DBField::kGlobal | DBField::kUnstored)) != place ||
         DBFieldSpec(HBKey<15>(value)).GetRepetition() > field.GetMaxRepetitions())
       return true;
     DBTempDataPtr text;
@@ -356,7 +367,6 @@ private:
     // entered where a field has nothing of its own yet.
     std::vector<HBSerialKey<5>> entered = FindUsers(fields);
     entered.insert(entered.end(), emptied.begin(), emptied.end());
-    cursor.SetAutoEntryEnabled(true, &entered);
     DBTempDependents dependents(cursor, changed);
     struct Release {
       Release(DBTableFacts& all, std::vector<ListedField> const& fields) : facts(all) {
@@ -381,7 +391,12 @@ private:
       for (std::uint32_t i = 0; i < kRowsAtOnce && more && error == 0; ++i, more = cursor.GetNext()) {
         error = cursor.OpenRow(transaction);
         if (error != 0) break;
-        for (ListedField const& field : fields) ChangeValues(cursor, field);
+        std::vector<HBSerialKey<5>> enteredHere = entered;
+        for (ListedField const& field : fields) {
+          ChangeValues(cursor, field);
+          if (HadOnlyContainers(cursor, field)) enteredHere.push_back(field.key);
+        }
+        cursor.SetAutoEntryEnabled(true, &enteredHere);
         if (dependents.HasDependencies())
           static_cast<void>(dependents.Eval(transaction, DBDependents::kKeepsLookups));
       }
@@ -391,22 +406,33 @@ private:
     return error;
   }
 
+  // As the file still has it.
+  bool FindRecord(DBRecordCursor const& cursor, HBPosition& record) const {
+    HBKey<30> path;
+    path.Concat(mTable, KItems, cursor.GetRowKey());
+    return record.GetAnchor(mFileUser.GetMainFile(), path);
+  }
+
+  // Or nothing, in a field that holds none any more.
+  bool HadOnlyContainers(DBRecordCursor const& cursor, ListedField const& field) const {
+    if (!(field.operations & DBFieldCatalog::kReleaseContainers) || field.IsLate() ||
+        GetFirstDeleted(field) > 1)
+      return false;
+    HBPosition record;
+    return !FindRecord(cursor, record) ||
+           FindDeleted(record, field, 0).size() == FindValues(record, field.key, 1).size();
+  }
+
   void ChangeValues(DBRecordCursor const& cursor, ListedField const& field) {
     constexpr std::uint32_t kDelete = DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions |
                                       DBFieldCatalog::kReleaseContainers;
     constexpr std::uint32_t kConvert = DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp;
     if (!(field.operations & (kDelete | kConvert | DBFieldCatalog::kTakeMarksOff))) return;
     DBRowValues& values = *mFileUser.GetTableProxy(mTable).FindWorkingValues(cursor.GetRowKey());
-    HBKey<30> path;
-    path.Concat(mTable, KItems, cursor.GetRowKey());
     HBPosition record;
-    if (!record.GetAnchor(mFileUser.GetMainFile(), path)) return;
+    if (!FindRecord(cursor, record)) return;
     if (field.operations & kDelete) {
-      std::int16_t const first = GetFirstDeleted(field);
-      for (HBKey<10> const& value : FindValues(record, field.key, first)) {
-        if (first > 1 || !field.IsLate() || IsLeftOver(record, field.key, value))
-          values.Set(value, DBRowValues::kDeleted);
-      }
+      for (HBKey<10> const& value : FindDeleted(record, field, 0)) values.Set(value, DBRowValues::kDeleted);
     }
     if (field.TakesMarksOff()) {
       for (HBKey<10> const& key : FindValues(record, field.key, 1)) {
