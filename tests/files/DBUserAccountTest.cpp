@@ -5,6 +5,7 @@
 
 #include "Accounts.h"
 #include "CloudFactory.h"
+#include "DBFunction.h"
 #include "DBMetaTree.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
@@ -313,6 +314,43 @@ TEST_F(DBUserAccountTest, RightsFollowNoEditThatIsGivenUp) {
     }
     EXPECT_EQ(ann.file->HasGlobalAccess(), !isKept);
   }
+}
+
+// An account may have got a set whose edit is given up later.
+TEST_F(DBUserAccountTest, NobodyInheritsTheNextSet) {
+  AddAccount(*file, u"Ann", u"x", DBPrivileges::KFullAccess());
+  Login ann(*this, u"Ann", u"x");
+  ASSERT_EQ(ann.error, 0);
+  for (DBFileUser* const editor : {file.get(), ann.file.get()}) {
+    DBPrivilegesCatalog& sets = editor->GetPrivilegesCatalog();
+    ASSERT_EQ(sets.Open(), 0);
+    DBPrivileges nothing(sets, KUnknown);
+    ASSERT_EQ(nothing.Create(), 0);
+    ASSERT_EQ(nothing.SetName(u"Nothing"), 0);
+    ASSERT_EQ(nothing.Commit(), 0);
+    HBSerialKey<7> const given(nothing.GetKey());
+    unistring const name = editor == file.get() ? u"Clerk" : u"Guest's clerk";
+    AddAccount(*editor, name, u"x", given);
+    sets.Abort();
+    EXPECT_FALSE(sets.MemberExists(given));
+    EXPECT_NE(AddSet(editor == file.get() ? u"Bosses" : u"Others", 0x6304), given);
+    Login const clerk(*this, name, u"x");
+    EXPECT_TRUE(!clerk.file || clerk.file->GetPrivilegeSetNameNonLocalized().empty());
+  }
+  EXPECT_FALSE(file->GetPrivilegesCatalog().HasBeenTampered());
+
+  // Others know the last key, too.
+  DBFunctionCatalog& functions = file->GetFunctionCatalog();
+  DBFunctionCatalog& theirs = ann.file->GetFunctionCatalog();
+  HBKey<7> former(KNull);
+  HBKey<7> given(KNull);
+  HBKey<7> next(KNull);
+  ASSERT_EQ(theirs.GenerateMemberKey(former), 0);
+  ASSERT_EQ(functions.Open(), 0);
+  ASSERT_EQ(functions.GenerateMemberKey(given), 0);
+  functions.Abort();
+  ASSERT_EQ(theirs.GenerateMemberKey(next), 0);
+  EXPECT_LT(given, next);
 }
 
 TEST_F(DBUserAccountTest, AccountsAndSetsMustBeSound) {

@@ -126,7 +126,7 @@ TEST_F(DBValueListTest, KeepsItsDefinition) {
   EXPECT_EQ(Open(HBSerialKey<5>(77))->GetStatus(), 108);
 }
 
-// The next list gets the key of one that was never committed.
+// A field may check by one that was never committed, and must not get the next list for it.
 TEST_F(DBValueListTest, HasNothingOfAnEditThatWasGivenUp) {
   DBValueListCatalog& lists = file->GetValueListCatalog();
   ASSERT_EQ(lists.Open(), 0);
@@ -134,7 +134,7 @@ TEST_F(DBValueListTest, HasNothingOfAnEditThatWasGivenUp) {
   EXPECT_EQ(Read(Open(former)), Texts{"red"});
   lists.Abort();
   HBSerialKey<5> const typed = MakeTyped(u"Sizes", u"large");
-  EXPECT_EQ(typed, former);
+  EXPECT_EQ(Open(former)->GetStatus(), 108);
   EXPECT_EQ(Read(Open(typed)), Texts{"large"});
 }
 

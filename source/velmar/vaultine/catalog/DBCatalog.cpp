@@ -361,6 +361,23 @@ bool DBCatalog::MemberExists(HBAbstractKey const& key) const {
   return member.GetAnchor(GetMemberRoot(key), path);
 }
 
+// Accounts, formulas and rules may name a member whose edit is not committed yet, and are stored before it. When that is given up, or
+// ends with the process, the next member must not get its key.
+static DBError StoreLastKey(DBCatalog const& catalog, DBBundleLock const& lock, HBPosition const& stored) {
+  DBFileUser& fileUser = catalog.GetFileUser();
+  bool const isInFile = catalog.GetAccessMode() == DBCatalog::kAccessNormal;
+  DBHost* const host = isInFile ? fileUser.GetHost() : nullptr;
+  HBKey<255> path(catalog.GetCatalogKeyPath());
+  path.Append(KIndex);
+  DBFile::SchemaChange change(isInFile ? fileUser.GetMainFile() : nullptr);
+  if (lock.IsLost(fileUser)) return kErrorHostLost;
+  if (host) host->NoteEdited(fileUser, path);
+  HBPosition data;
+  data.SetAnchor(stored, path);
+  data.Put(KSerNum, catalog.GetLastMemberKey());
+  return change.End();
+}
+
 DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
   bool const wasOpen = IsOpen();
   if (!wasOpen) {
@@ -383,7 +400,11 @@ DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
       if (data.Get(KSerNum, last) == HBPosition::kNoNode || last < key) data.Put(KSerNum, key);
     }
   }
-  if (wasOpen) return error;
+  if (wasOpen) {
+    // The file has nothing of a schema's edit before its end.
+    bool const isStored = error == 0 && !mIsNew && !LocksAllMembers() && KeepsChangesApart();
+    return isStored ? StoreLastKey(*this, *mLock, GetStoredRoot()) : error;
+  }
   if (error == 0) error = Store(true);
   if (error != 0) Abort();  // what is committed to an open catalog waits for its own commit
   return error;
