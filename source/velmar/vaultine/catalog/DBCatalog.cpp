@@ -367,14 +367,20 @@ static DBError StoreLastKey(DBCatalog const& catalog, DBBundleLock const& lock, 
   DBFileUser& fileUser = catalog.GetFileUser();
   bool const isInFile = catalog.GetAccessMode() == DBCatalog::kAccessNormal;
   DBHost* const host = isInFile ? fileUser.GetHost() : nullptr;
+  if (lock.IsLost(fileUser)) return kErrorHostLost;
   HBKey<255> path(catalog.GetCatalogKeyPath());
   path.Append(KIndex);
-  DBFile::SchemaChange change(isInFile ? fileUser.GetMainFile() : nullptr);
-  if (lock.IsLost(fileUser)) return kErrorHostLost;
-  if (host) host->NoteEdited(fileUser, path);
   HBPosition data;
+  HBSerialKey<7> const last(catalog.GetLastMemberKey());
+  if (HBSerialKey<7> known;
+      data.GetAnchor(stored, path) && data.Get(KSerNum, known) != HBPosition::kNoNode && !(known < last))
+    return 0;
+  constexpr std::uint64_t kAtOnce =
+      64;  // the commit writes the right one, and others that are given up leave a gap
+  DBFile::SchemaChange change(isInFile ? fileUser.GetMainFile() : nullptr);
+  if (host) host->NoteEdited(fileUser, path);
   data.SetAnchor(stored, path);
-  data.Put(KSerNum, catalog.GetLastMemberKey());
+  data.Put(KSerNum, HBSerialKey<7>(last.GetValue() + kAtOnce - 1));
   return change.End();
 }
 

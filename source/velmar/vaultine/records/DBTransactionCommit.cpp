@@ -629,7 +629,7 @@ DBError DBTransaction::ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialK
   DBError error = cursor.ValidateRow(GetModifiedFields(cursor), IsNew(cursor), fields, uniqueValues,
                                      terms.handler ? &found : nullptr);
   for (auto& [field, failure] : found) {
-    if (error != 0) break;
+    if (error != 0 || mIsGivenUp) break;
     Terms::Failure const known(&cursor.GetTableProxy(), cursor.GetRowKey().GetValue(), field,
                                failure.GetCode());
     if (terms.letPass.contains(known)) continue;

@@ -372,8 +372,8 @@ Error HBFile::TakeOver() {
   if (IsOwn() || !IsOpen()) return 0;
   static std::mutex sOneAtATime;  // who commits, flushes or closes
   std::lock_guard const lock(sOneAtATime);
-  if (IsOwn()) return 0;
   if (!IsOpen()) return mForcedBy.load();  // since another one has left it to the parent
+  if (IsOwn()) return 0;
   if (GetKind() != kKindTemporary && !IsReadOnly()) {
     Error const error = File::TakeOver(kLongest);
     if (error != 0 && error != kErrorPermission) return LeaveToParent(error);
@@ -396,7 +396,8 @@ Error HBFile::LeaveToParent(Error const& reason) {
   mFlushJournal->Leave();
   ClearDeleteOnClose();
   static_cast<void>(File::Close());
-  mProcess = ::getpid();  // what is left of it here goes like that of any closed file, also while the parent lives
+  mProcess =
+      ::getpid();  // what is left of it here goes like that of any closed file, also while the parent lives
   return reason;
 }
 

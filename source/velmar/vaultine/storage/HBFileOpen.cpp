@@ -33,7 +33,10 @@ void AttachLog(HBFile& file) {
 }
 void DetachLog(HBFile& file) {
   HBTranLog* const log = HBTranLog::sLog;
-  if (log && file.TLManager()) log->Detach(file);
+  if (!log || !file.TLManager()) return;
+  if (!HBEngine::IsForked()) return log->Detach(file);
+  file.TLSetManager(nullptr);  // the log is the parent's, and so are those who work for it
+  file.SetTranLogEnable(false);
 }
 
 }  // namespace

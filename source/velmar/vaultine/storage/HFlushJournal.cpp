@@ -173,7 +173,7 @@ void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block) {
   {
     std::lock_guard lock(mMutex);
     // Until something is committed here the journal is the parent's, too, and gets nothing from a forked process.
-    isReady = mDatabase.IsOwn() && IsReady();
+    isReady = mDatabase.IsOwn() && (mFile || mDatabase.IsOpen()) && IsReady();
     // Nobody reads the old image meanwhile: the page is in its last owner's hand.
     auto const known = mAside.find(page);
     bool const hasBlock = known != mAside.end() && !known->second.memory;
