@@ -396,8 +396,8 @@ Error HBFile::LeaveToParent(Error const& reason) {
   mFlushJournal->Leave();
   ClearDeleteOnClose();
   static_cast<void>(File::Close());
-  mProcess =
-      ::getpid();  // what is left of it here goes like that of any closed file, also while the parent lives
+  // What is left of it here goes like that of any closed file, also while the parent lives.
+  mProcess = ::getpid();
   return reason;
 }
 
