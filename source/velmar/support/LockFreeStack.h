@@ -52,8 +52,9 @@ public:
     std::uint64_t head = mHead.load(std::memory_order_acquire);
     do {
       LockFreeStackItem* const below = ItemOf(head);
-      item.mNext = below;
-      item.mDepth = below ? LateRead(below->mDepth) + 1 : 1;
+      // Who has read the head before the item left may be reading these.
+      __atomic_store_n(&item.mNext, below, __ATOMIC_RELAXED);
+      __atomic_store_n(&item.mDepth, below ? LateRead(below->mDepth) + 1 : 1, __ATOMIC_RELAXED);
     } while (!mHead.compare_exchange_weak(head, WordOf(&item, head + 1), std::memory_order_acq_rel,
                                           std::memory_order_acquire));
   }
