@@ -375,8 +375,8 @@ static DBError StoreLastKey(DBCatalog const& catalog, DBBundleLock const& lock, 
   if (HBSerialKey<7> known;
       data.GetAnchor(stored, path) && data.Get(KSerNum, known) != HBPosition::kNoNode && !(known < last))
     return 0;
-  constexpr std::uint64_t kAtOnce =
-      64;  // the commit writes the right one, and others that are given up leave a gap
+  // The commit writes the right one, and others that are given up leave a gap.
+  constexpr std::uint64_t kAtOnce = 64;
   DBFile::SchemaChange change(isInFile ? fileUser.GetMainFile() : nullptr);
   if (host) host->NoteEdited(fileUser, path);
   data.SetAnchor(stored, path);

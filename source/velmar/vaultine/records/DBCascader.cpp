@@ -147,9 +147,10 @@ DBError DBCascader::Hold(Table& table, DBAbstractRidList& rows) {
       left.Add(row);
     } else {
       table.rows.push_back(row.GetValue());
+      if (!asks) continue;
       // An application that is told of it may end the transaction.
       bool const isHeld = mTransaction.IsHeld(table.cursor);
-      if (asks && (!task.Continue() || isHeld != mTransaction.IsHeld(table.cursor))) return kErrorCancelled;
+      if (!task.Continue() || isHeld != mTransaction.IsHeld(table.cursor)) return kErrorCancelled;
     }
   }
   if (!left.IsClear()) rows.PruneRids(left);
