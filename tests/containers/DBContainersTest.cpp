@@ -567,6 +567,24 @@ TEST_F(DBContainersTest, ACopyLeavesTheOriginalsFilesAlone) {
   EXPECT_EQ(GetFiles().size(), 1u);
 }
 
+// Another program copies the folder while somebody works in the database, and the list comes last.
+TEST_F(DBContainersTest, ACopyOfTheOpenFolderLeavesTheOriginalsFilesAlone) {
+  std::filesystem::path const place = engine.GetPath().StdioPath();
+  std::filesystem::path const copy = place.parent_path() / "copy";
+  std::filesystem::create_directory(copy);
+  AddPicture(u"Open", "former");
+  ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+  std::filesystem::copy_file(place, copy / place.filename());
+  AddPicture(u"Open", "latest", u"latest.jpg");
+  std::filesystem::copy_file(place.string() + ".outside", copy / (place.filename().string() + ".outside"));
+  Files const files = GetFiles();
+  ASSERT_EQ(files.size(), 2u);
+  std::shared_ptr<DBFileUser> copied;
+  ASSERT_EQ(session.OpenFileUser(copied, engine.GetPath("copy/Shop.jkd12")), 0);
+  ContainerStore::Begin(*copied);
+  EXPECT_EQ(GetFiles(), files);
+}
+
 // What came into the database since has files of the same names, encrypted ones also with the same picture.
 TEST_F(DBContainersTest, ABackupShowsNoLaterPictures) {
   namespace fs = std::filesystem;

@@ -22,8 +22,8 @@
 
 namespace Velmar {
 
-// A line has the number of the database, those of the table and the entry, the identity of the file, and its path, after a "+"
-// where the entry had another file before. One that begins with "=" has the identity of a database that was replaced, and that of its successor.
+// A line has the number of the database and, after an "@", the owner of its files, the numbers of the table and the entry, the identity
+// of the file, and its path, after a "+" where the entry had another file before. One that begins with "=" has the identity of a database that was replaced, and that of its successor.
 
 namespace {
 
@@ -111,7 +111,7 @@ bool OutsideList::Use::Add(HBSerialKey<5> const& table, HBSerialKey<5> const& en
   if (!mList.mFile.IsOpen()) return false;  // others have closed it, and it may lack the number
   mLines.push_back(line);
   std::string lines;
-  for (std::uint64_t const number : mList.mNumbers) lines += std::to_string(number) + " " + line;
+  for (std::uint64_t const number : mList.mNumbers) lines += mList.MakeMark(number) + line;
   return mList.Append(lines);
 }
 
@@ -142,9 +142,14 @@ void OutsideList::Begin(std::uint32_t copies) {
 std::string OutsideList::GetOpenLines(std::uint64_t number) const {
   std::string lines;
   for (Use const* const use : mUses) {
-    for (std::string const& line : use->mLines) lines += std::to_string(number) + " " + line;
+    for (std::string const& line : use->mLines) lines += MakeMark(number) + line;
   }
   return lines;
+}
+
+// Whoever copies the folder of an open database gets the list, too, with the same number.
+std::string OutsideList::MakeMark(std::uint64_t number) const {
+  return std::to_string(number) + "@" + std::to_string(mOwner) + " ";
 }
 
 bool OutsideList::Append(std::string const& lines) {
@@ -219,19 +224,20 @@ void OutsideList::Settle(HasEntry const& hasEntry) {
   for (std::string line; std::getline(list, line);) {
     WordReader words(line);
     std::uint64_t number = 0;
+    std::uint64_t owner = mOwner;  // as earlier builds meant it
     std::uint64_t table = 0;
     std::uint64_t entry = 0;
     std::uint64_t identity = 0;
     std::string path;
-    if (!(words >> number >> table >> entry >> identity) || !words.get() || !std::getline(words, path))
-      continue;
+    if (words >> number && words.peek() == '@') words.ignore() >> owner;
+    if (!(words >> table >> entry >> identity) || !words.get() || !std::getline(words, path)) continue;
     std::string name;
     if (path.starts_with('+')) {
       path.erase(0, 1);
       name = path.substr(path.rfind('/') + 1);
     }
     File& file = files[{path, identity}];
-    file.isOwn = file.isOwn || number == own;
+    file.isOwn = file.isOwn || (number == own && owner == mOwner);
     file.isUsed = file.isUsed || hasEntry(HBSerialKey<5>(table), HBSerialKey<5>(entry), name);
     file.lines += line + "\n";
   }

@@ -25,7 +25,8 @@ class DBFile;
 // comes to the disk later than those files, so after a kill some may belong to entries that are not there.
 //
 // A number that lies in the database tells whether the list is its own. A backup that somebody puts in its place has
-// another one, and then the files may be needed by the database that he has put aside.
+// another one, and then the files may be needed by the database that he has put aside. A copy of the whole folder has the same, but its
+// files are the original's.
 class OutsideList final : public DBContainerUses::Companion {
 public:
   explicit OutsideList(DBFile& file);
@@ -82,6 +83,7 @@ private:
   void Store(std::string const& lines);
   void EndWaiting();
   std::string GetOpenLines(std::uint64_t number) const;
+  std::string MakeMark(std::uint64_t number) const;
 
   DBFile& mFile;
   std::string mPath;
