@@ -963,6 +963,38 @@ TEST_F(TranLogThreadsTest, ACopyOfAPausedFileIsAsItWasWhenItIsPutBack) {
   }
 }
 
+// Another program copies the folder of an open file, and the copy is wanted when the file has gone on for long, here or at its place.
+TEST_F(TranLogThreadsTest, ACopyOfAnOpenFileIsOfItsTime) {
+  namespace fs = std::filesystem;
+  constexpr std::uint32_t kValues = 10;
+  std::string const path = mPath.StdioPath(), copy = mFolder.GetPath() + "/copy";
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.CreateOpen() != 0 || !PutAndHarden(file, kValues) || file.Flush() != 0) return 1;
+              if (!PutAndHarden(file, kValues)) return 2;
+              for (char const* const name : {"", ".flush"}) fs::copy_file(path + name, copy + name);
+              for (std::uint32_t later = 1; later <= 2; ++later) {
+                HBPosition(&file, KNull).Put(Key(51, later), "later", 5);
+                if (file.Flush() != 0) return 3;
+              }
+              HBPosition(&file, KNull).Delete(HBInt32Key(50));
+              if (HardenChanges(file) != 0) return 4;
+              ::_exit(42);
+            }),
+            42);
+  for (char const* const name : {"", ".flush"})
+    std::ofstream(path + name, std::ios::binary) << std::ifstream(copy + name, std::ios::binary).rdbuf();
+  for (char const* const name : {"copy", "accounts.jkd12"}) {
+    SCOPED_TRACE(name);
+    EXPECT_EQ(RunInChild([&](HBFile&) {
+                HBFile copied(mFolder.Get(name));
+                if (copied.Open(File::kPermissionReadWrite) != 0) return 5;
+                return CountValues(copied, kValues) == kValues ? 0 : 6;
+              }),
+              0);
+  }
+}
+
 // They are answered, and wait in memory until the file goes on.
 TEST_F(TranLogThreadsTest, CommitsLeaveAFileAloneThatIsCopied) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);

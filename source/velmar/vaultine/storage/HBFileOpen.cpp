@@ -196,9 +196,10 @@ Error HBFile::FindLastChange() {
 Error HBFile::FollowLog(HBLoggedOpening const& logged, bool writes, bool insists) {
   HBTranLog* const log = HBTranLog::sLog;
   if (GetSCN() < logged.scn) SetSCN(logged.scn);
-  Error error = log ? log->Recover(*this, logged, writes) : Error(0);
+  HBLoggedOpening followed = logged;
+  Error error = log ? log->Recover(*this, followed, writes) : Error(0);
   if (log && error == 0 && writes) {
-    mOpenedClean = !logged.isOfCopy;
+    mOpenedClean = !followed.isOfCopy;
     mTLInRecovery = true;
   }
   if (error == 0 && writes) error = HFlushJournal::DeleteFollowed(*this);

@@ -51,8 +51,8 @@ public:
   static inline std::atomic<HBTranLog*> sLog{nullptr};  // also an engine without a log brings files forward
 
   // Brings a file that was not closed cleanly to where its log ends, in one step. Opened for reading alone it
-  // can't be set right, and is refused.
-  virtual Error Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) = 0;
+  // can't be set right, and is refused. The opening tells afterwards whether the log knows the file to be a copy.
+  virtual Error Recover(HBFile& file, HBLoggedOpening& opening, bool writes) = 0;
   // Where a file lay when its changes were logged last; not valid when no log knows it.
   virtual UniversalPath FindFormerPlace(File const& file) = 0;
   virtual void Attach(HBFile& file) = 0;  // from now on its changes are logged, if there is a log

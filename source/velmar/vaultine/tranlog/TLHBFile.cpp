@@ -20,7 +20,7 @@ namespace Velmar {
 //     kHBChange      of page 0, where no page of the tree lies: a page image of 32 bytes, little-endian. u64 number
 //                    of the file's opening, u64 number of its last flush, u64 the system's number for the file, u32
 //                    length of the file in pages, u32 which of its groups this is. Without this last number it has
-//                    only what the flush under way makes needless
+//                    only what the flush under way makes needless. The record's unit tells how many flushes had ended
 //     kHBChange      for each page, with its image up to the last byte that is not 0; that of an encrypted file is
 //                    encrypted as the file has it
 //     kHBCommit      without it the group counts for nothing
@@ -121,6 +121,7 @@ bool TLHBFile::Collect(std::size_t mostPages) {
     mHasNews = !mChanged.empty();
     if (mHasNews) ++mGroupCount;
     mCollectedAfter = mFlushNumber;
+    mFlushesBefore = static_cast<std::uint32_t>(mEndedFlush >> 32);
     mCollected = std::move(mFlushing);
     mCollected.insert(mCollected.end(), mChanged.begin(), mChanged.end());
     mFlushing.clear();
@@ -207,6 +208,7 @@ bool TLHBFile::CopyPages() {
   TLPut(identity, length);
   if (mHasNews) TLPut(identity, mGroupCount);
   mGroup.push_back(MakeImage(0, mFile.GetSCN(), std::move(identity)));
+  mGroup.back().subTran = mFlushesBefore;
 
   for (std::uint32_t const page : mCollected) {
     bool const isCut = page >= length;  // the file has become shorter

@@ -67,6 +67,7 @@ private:
   bool mHasNews = false;              // the group, since the last flush began,
   std::uint32_t mGroupCount = 0;      // and so many have had any
   std::uint64_t mCollectedAfter = 0;  // the flush that had begun last then
+  std::uint32_t mFlushesBefore = 0;   // that had ended
   std::uint64_t mEndedFlush = 0;
   std::uint64_t mFirstNeeded = 0;
   std::uint64_t mFirstSinceFlush = 0;  // of those that the flush under way doesn't make needless

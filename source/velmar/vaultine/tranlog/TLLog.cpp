@@ -207,7 +207,7 @@ void TLLog::Detach(HBFile& file) {
   mFiles.erase(found);
 }
 
-Error TLLog::Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) {
+Error TLLog::Recover(HBFile& file, HBLoggedOpening& opening, bool writes) {
   std::uint32_t pages = 0;
   Error const error = TLOldLogs::Recover(file, opening, writes, pages);
   if (error == 0 && pages == 0) return 0;

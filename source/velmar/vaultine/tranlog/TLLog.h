@@ -34,7 +34,7 @@ public:
   std::uint64_t GetFolderNumber() const noexcept { return mFolderNumber; }
   UniversalPath const& GetLogFolder() const noexcept { return mFolder.GetPath(); }
 
-  Error Recover(HBFile& file, HBLoggedOpening const& opening, bool writes) override;
+  Error Recover(HBFile& file, HBLoggedOpening& opening, bool writes) override;
   UniversalPath FindFormerPlace(File const& file) override;
   void Attach(HBFile& file) override;
   void Detach(HBFile& file) override;

@@ -46,6 +46,7 @@ struct Group {
   std::string path;
   std::uint64_t opening = 0;
   std::uint64_t flush = 0;
+  std::uint32_t endedFlushes = 0;  // older builds don't tell
   std::uint64_t file = 0;
   std::optional<std::uint32_t> number;
   std::uint64_t scn = 0;
@@ -93,6 +94,7 @@ void ForEachGroup(HBTranLogFile& file, Use const& use) {
           TLFields state(record.changes[0].data);
           group.opening = state.Get<std::uint64_t>();
           group.flush = state.Get<std::uint64_t>();
+          group.endedFlushes = record.subTran;
           group.file = state.Get<std::uint64_t>();
           group.length = state.Get<std::uint32_t>();
           if (!state.GetRest().empty()) group.number = state.Get<std::uint32_t>();
@@ -146,6 +148,7 @@ struct Needed {
   std::vector<Group> groups;
   std::uint64_t size = 0;
   bool isFound = false;  // anything of the file
+  bool isOlder = false;  // the file, than what the log has last
   bool isDamaged = false;
 };
 
@@ -158,6 +161,11 @@ Needed Find(Directory const& folder, HBLoggedOpening const& opening) {
       if (group.opening != opening.number) return;
       isHere = true;
       if (group.flush < opening.flush) return;
+      // Somebody has copied the open file, which went on. What came later builds on flushes that the copy lacks.
+      if (group.endedFlushes > opening.flush >> 32) {
+        needed.isOlder = true;
+        return;
+      }
       for (auto const& [page, image] : group.pages) needed.size += image.size();
       needed.groups.push_back(std::move(group));
     });
@@ -273,7 +281,7 @@ UniversalPath TLOldLogs::FindPlace(Directory const& folder, std::uint64_t file, 
   return path.empty() ? UniversalPath() : UniversalPath(unistring::FromUTF8(path));
 }
 
-Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writes, std::uint32_t& pages) {
+Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening& opening, bool writes, std::uint32_t& pages) {
   Directory const folder(opening.folder);
   // The file itself is there: whoever reads the error learns what to look for.
   ErrorString const missing(kErrorDoesNotExist, opening.folder.GetCommandLineFormat());
@@ -284,6 +292,7 @@ Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening const& opening, bool writ
     Thread::Sleep(20);
     needed = Find(folder, opening);
   }
+  opening.isOfCopy = opening.isOfCopy || needed.isOlder;
   constexpr int kRecoveryStarts = 110;
   EngineEventSender::Send(kRecoveryStarts, static_cast<std::uint32_t>(needed.size >> 10), 0, 0);
   // A start that was broken off can have parted the log.

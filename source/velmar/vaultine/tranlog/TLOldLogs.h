@@ -28,7 +28,7 @@ public:
   static UniversalPath FindPlace(Directory const& folder, std::uint64_t file, std::uint64_t opening);
   // Brings a file forward, and counts its pages that were logged. An error when a log is damaged, or its folder
   // can't be found: the file stays as it was, for another attempt.
-  static Error Recover(HBFile& file, HBLoggedOpening const& opening, bool writes, std::uint32_t& pages);
+  static Error Recover(HBFile& file, HBLoggedOpening& opening, bool writes, std::uint32_t& pages);
 };
 
 }  // namespace Velmar
