@@ -356,6 +356,29 @@ TEST_F(ForkedProcessesTest, AForkedProcessWritesNothingIntoItsParentsTemporaryFi
   EXPECT_EQ(WaitForProcess(parent), 0);
 }
 
+// A service that has forked its workers and ended.
+TEST_F(ForkedProcessesTest, ForkedProcessesHaveTemporaryFilesOfTheirOwn) {
+  auto const fill = [](Worker& worker) {
+    worker.Start(false);
+    FillCache(HBEngine::sEngine->GetGlobalTempFile());
+  };
+  auto const readBesideAnother = [](Worker& worker) {
+    HBFile* const file = HBEngine::sEngine->GetGlobalTempFile();
+    int const other = WaitForProcess(StartProcess([&] {
+      FillCache(file, 'y');
+      return 0;
+    }));
+    worker.Expect(other == 0, "the other one fails", other);
+    std::string text;
+    static_cast<void>(HBPosition(file, KNull).ReadTree(HBInt32Key(99), text, 10 << 20));
+    worker.Expect(text.size() >= 5'000'000, "pages are missing", static_cast<int>(text.size()));
+    worker.Expect(text.find("yyyy") == std::string::npos, "another's pages are there");
+  };
+  EXPECT_EQ(RunDaemon(
+                folder.GetPath(), fill, [](auto& worker) { worker.reset(); }, readBesideAnother),
+            0);
+}
+
 // As daemons do, which have no thread of their parent's to write for them.
 TEST_F(ForkedProcessesTest, WhatAForkedProcessCommitsSurvivesItsKill) {
   pid_t const parent = StartProcess([&] {

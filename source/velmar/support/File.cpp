@@ -214,8 +214,19 @@ Error File::TakeOver(int milliseconds) {
   int const shared = mDescriptor;
   if (shared < 0) return kErrorFileNotOpen;
   if (mOpenedBy == ::getpid()) return 0;
-  int const own = KeepOffStreams(
-      ::open(("/proc/self/fd/" + std::to_string(shared)).c_str(), ::fcntl(shared, F_GETFL) | O_CLOEXEC));
+  int own = -1;
+  if (mKind == kKindTemporary) {  // others that the parent has forked write there, too
+    File copy;
+    Error error = copy.Create();
+    if (error == 0) error = copy.Open(kPermissionReadWrite);
+    if (error == 0) error = copy.Delete();
+    if (error == 0) error = CopyData(copy, 0, nullptr);
+    if (error != 0) return error;
+    own = copy.mDescriptor.exchange(-1);
+  } else {
+    own = KeepOffStreams(
+        ::open(("/proc/self/fd/" + std::to_string(shared)).c_str(), ::fcntl(shared, F_GETFL) | O_CLOEXEC));
+  }
   if (own < 0) return ErrorFor(errno);
   mDescriptor = own;
   while (mCalls.load() != 0) std::this_thread::sleep_for(std::chrono::microseconds(50));

@@ -374,7 +374,9 @@ Error HBFile::TakeOver() {
   std::lock_guard const lock(sOneAtATime);
   if (!IsOpen()) return mForcedBy.load();  // since another one has left it to the parent
   if (IsOwn()) return 0;
-  if (GetKind() != kKindTemporary && !IsReadOnly()) {
+  if (GetKind() == kKindTemporary) {
+    if (Error const error = File::TakeOver(0); error != 0) return error;
+  } else if (!IsReadOnly()) {
     Error const error = File::TakeOver(kLongest);
     if (error != 0 && error != kErrorPermission) return LeaveToParent(error);
     if (error != 0 || HasNews() || !mFlushJournal->TakeOver()) return LeaveToParent(kErrorSingleUser);

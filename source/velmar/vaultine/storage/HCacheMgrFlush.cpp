@@ -100,7 +100,8 @@ void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
   if (!isTemporary) return file.mFlushJournal->PutAside(page, block);
   auto const write = [&](unsigned char const* bytes, std::uint32_t firstPage, std::uint32_t count) {
     if (file.IsOfParent()) return Error(kErrorDiskFull);  // there is no room in his
-    Error const error = file.DoFirstWrite();
+    Error error = file.TakeOver();
+    if (error == 0) error = file.DoFirstWrite();
     return error != 0 ? error : file.WritePages(bytes, firstPage, count);
   };
   // Without room on its disk the file goes on in memory, but must leave most of that to others.
