@@ -862,6 +862,16 @@ TEST_F(DBContainersTest, AFolderThatIsBeingEditedIsWhereItWas) {
   EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, secure), u"Secure"), Noise(7000, 3));
 }
 
+TEST_F(DBContainersTest, AFolderStaysWhileRecordsHavePicturesThere) {
+  HBSerialKey<9> const row = AddPicture(u"Open", "photo");
+  DBBaseDirectoryCatalog& folders = file->GetBaseDirectoryCatalog();
+  EXPECT_EQ(folders.Find(0)->DeleteEntry(), kErrorInUse);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Open"), "photo");
+  Delete(row);
+  EXPECT_EQ(folders.Find(0)->DeleteEntry(), 0);
+  folders.Abort();
+}
+
 TEST_F(DBContainersTest, AFolderThatCannotBeWrittenIsAnError) {
   ASSERT_EQ(ReplaceWholeFile(engine.GetPath("Shop"), "no folder"), 0);
   DBTransaction transaction;

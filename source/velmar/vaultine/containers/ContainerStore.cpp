@@ -256,13 +256,35 @@ void ContainerStore::ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const
   SweepLater(fileUser);
 }
 
-void ContainerStore::SettleCopy(HBFile& copy) {
+namespace {
+
+std::vector<HBSerialKey<5>> GetLibraries(HBFile& file) {
   std::vector<HBSerialKey<5>> tables{KUnknown};
-  HBPosition root(&copy, KNull);
+  HBPosition root(&file, KNull);
   for (HBKey<255> key; root.GetNext(key) != HBPosition::kNoNode;) {
     if (IsBaseTableKey(key)) tables.emplace_back(key);
   }
-  for (HBSerialKey<5> const& table : tables) {
+  return tables;
+}
+
+}  // namespace
+
+bool ContainerStore::IsUsed(DBFileUser const& fileUser, std::uint32_t baseFolder) {
+  DBFile* const file = fileUser.GetMainFile();
+  if (!file) return false;
+  for (HBSerialKey<5> const& table : GetLibraries(*file)) {
+    for (HBSerialKey<5> const& entry : LibraryEntry::GetAll(file, table)) {
+      StoredContainer const stored(file->GetContainerUses(), {table, entry}, fileUser);
+      if (stored.GetBaseNumber() >= 0 && static_cast<std::uint32_t>(stored.GetBaseNumber()) == baseFolder &&
+          LibraryEntry::GetCount(file, table, entry) != 0)
+        return true;
+    }
+  }
+  return false;
+}
+
+void ContainerStore::SettleCopy(HBFile& copy) {
+  for (HBSerialKey<5> const& table : GetLibraries(copy)) {
     Counts counts;
     for (HBSerialKey<5> const& entry : LibraryEntry::GetAll(&copy, table)) {
       if (std::uint32_t const count = LibraryEntry::GetCount(&copy, table, entry)) counts[entry] = count;

@@ -18,6 +18,7 @@ public:
              std::shared_ptr<DBStoredContainer>& stored) override;
   Error AdjustReferenceCount(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                              HBAbstractKey const& key, std::int32_t delta) override;
+  bool IsUsed(DBFileUser const& fileUser, std::uint32_t baseFolder) override;
   Error Fetch(DBBinaryData& value, QuadChar type) override;
   void Sweep(DBFileUser const& fileUser) override;
   void SweepLast(DBFileUser const& fileUser) override;

@@ -10,6 +10,7 @@
 #include "support/File.h"
 #include "vaultine/files/LinkedFile.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 
@@ -82,6 +83,7 @@ DBError DBBaseDirectoryEntry::CreateNewEntry(unistring const& path, bool relativ
 }
 
 DBError DBBaseDirectoryEntry::DeleteEntry() {
+  if (DBContainerStore::Get().IsUsed(GetFileUser(), GetKeyValue())) return kErrorInUse;
   if (DBError const error = GetParentCatalog().Open(); error != 0) return error;
   return Delete();
 }
