@@ -121,6 +121,28 @@ TEST_F(DBRecordCursorTest, EntersWhatFieldsAskFor) {
 }
 
 // Also where their formulas name others that nobody has filled in yet.
+TEST_F(DBRecordCursorTest, EntersTheTimesThatFormulasMakeWhereOthersAreRefused) {
+  constexpr std::uint32_t kEntered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  AddFields(
+      {{u"Hour", kDataNumber},
+       {u"Begin", kDataTime, kEntered, DBField::kStrictType | DBField::kMustBeTime, u"Time(Hour; 0; 0)"},
+       {u"Due", kDataDate}});
+  AddOrder(u"Ann", u"3", u"7");
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  for (auto const& [hour, begin] : {std::pair(u"8", "8:00:00"), {u"0", "0:00:00"}}) {
+    ASSERT_EQ(Put(cursor, transaction, u"Hour", hour), 0);
+    EXPECT_EQ(Get(cursor, u"Begin"), begin);
+  }
+  // A moment is no day, whatever it was asked for.
+  DBData moment;
+  moment.SetAsTimeStamp(DateTime(2024, 5, 7, 10, 30, 15, 0));
+  EXPECT_EQ(moment.GetAsDate().day, 7);
+  DBField const due = FieldOf(cursor, u"Due");
+  EXPECT_EQ(cursor.PutData(transaction, moment, DBFieldSpec(orders, due.GetKey()), due), 500);
+}
+
 TEST_F(DBRecordCursorTest, NewRecordsBeginWithWhatFieldsAskFor) {
   AddFields(
       {{u"Rate", kDataNumber, DBField::kGlobal},

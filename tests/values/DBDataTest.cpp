@@ -161,6 +161,40 @@ TEST(DBDataTest, ChecksWhatPeopleTyped) {
   }
 }
 
+// Formulas give values that were read of shorter texts, or of none.
+TEST(DBDataTest, ChecksValuesByWhatTheyAre) {
+  DateTime midnight;
+  midnight.SetMicroSecsSinceMidnight(0);
+  struct {
+    DateTime value;
+    DBDataType kind;
+    DBDataType field;
+    bool allow;
+    int error;
+    char16_t const* text;
+  } const cases[] = {
+      {midnight, kDataTime, kDataTime, false, 0, u"0:00:00"},
+      {DateTime(u"8", Locale::kEnglish), kDataTime, kDataTime, false, 0, u"8:00:00"},
+      {DateTime(u"5/7/24", Locale::kEnglish), kDataDate, kDataDate, false, 0, u"5/7/2024"},
+      {DateTime(u"5/7/24 8:30", Locale::kEnglish), kDataTimeStamp, kDataTimeStamp, false, 0,
+       u"5/7/2024 8:30:00"},
+      {DateTime(u"2/30/2024", Locale::kEnglish), kDataDate, kDataDate, false, 500, u"?"},
+      {DateTime(2024, 5, 7, 10, 30, 15, 0), kDataTimeStamp, kDataDate, false, 500, u"5/7/2024 10:30:15"},
+      {DateTime(2024, 5, 7, 10, 30, 15, 0), kDataTimeStamp, kDataDate, true, 0, u"5/7/2024"},
+  };
+  for (auto const& c : cases) {
+    for (bool const wasAsked : {false, true}) {
+      SCOPED_TRACE(unistring(c.text).ToUTF8() + (wasAsked ? " that was asked for before" : ""));
+      DBData value;
+      value.SetLocale(Locale::kEnglish);
+      value.SetDateTime(c.value, c.kind, c.kind);
+      if (wasAsked) value.GetAsDateType(c.field);
+      EXPECT_EQ(value.Validate(c.field, true, c.allow), c.error);
+      EXPECT_EQ(value.GetAsText(), c.text);
+    }
+  }
+}
+
 TEST(DBDataTest, GuessesTheKindOfAText) {
   struct {
     char16_t const* text;

@@ -169,7 +169,6 @@ struct AttributeTable {
     if (!f.GetSound()) return false;
     DateTime length;
     length.SetMicroSecsSinceMidnight(f.GetSound()->milliseconds * 1000);
-    length.SetParsingResults(DateTime::kAsTyped);
     answer.SetAsTime(length);
     return true;
   }

@@ -49,7 +49,7 @@ void CleanDigits(DBData& value) {
 
 // Whether a plain field takes a value as it is. Numbers are what a field asks for that wants nothing else.
 bool IsTakenAsItIs(DBData const& value, DBField const& field, DBDataType type) {
-  if (type == kDataDate) return value.IsTyped(type);
+  if (type == kDataDate) return value.GetNativeType() == type && value.IsTyped(type);
   if (type != kDataNumber) return true;
   bool const isNumber = value.IsTyped(type) && value.GetAsNumber().LastParsingResults() == FixPt::kNumber;
   return isNumber || field.GetFieldDefinition().validation == 0;

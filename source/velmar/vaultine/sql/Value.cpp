@@ -137,7 +137,6 @@ DateTime Value::GetTime() const noexcept {
       break;
     case kDataTime:
       time.SetMicroSecsSinceMidnight(mTime);
-      time.SetParsingResults(DateTime::kAsTyped);  // also midnight is a time
       break;
     default:
       time.SetMicroSecsSinceYearOne(mTime);

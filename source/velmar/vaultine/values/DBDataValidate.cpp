@@ -81,32 +81,20 @@ DBError DBData::Validate(Text& text, Locale const& locale, DBDataType const& typ
   }
 }
 
+// By its text, which the field would hold. What a number or date was read of before says nothing of that, and it may have been asked for as
+// another kind since it was set.
 DBError DBData::Validate(DBDataType const& type, bool strict, bool allow) {
-  if (mCurrent != type) {
-    bool const isEmpty = IsEmpty();
-    GetAsText();
-    // A number that stands for no day of the calendar has no text, which would pass for an empty value.
-    if (!isEmpty && GetTextObj().IsEmpty() && IsDateTimeType(type))
-      return type == kDataTime ? kErrorBadTime : kErrorBadDate;
-    DBError const error = Validate(GetTextObj(), mLocale, type, strict, allow);
-    mCurrent = kDataText;
-    mNativeIsCurrent = mNative == kDataText;
-    return error;
-  }
-  if (type == kDataNumber) {
-    if (mTextIsCurrent) GetTextObj().NumberDateTimeCleaner(false);
-    return ValidateNumber(mNumber, strict);
-  }
-  if (!IsDateTimeType(type)) return 0;
+  if (type != kDataNumber && !IsDateTimeType(type)) return 0;
+  if (mNative == type && IsTyped(type)) return 0;
+  bool const isEmpty = IsEmpty();
   GetAsText();
-  switch (type) {
-    case kDataDate:
-      return ValidateDate(GetTextObj(), mDate, mLocale, strict, allow);
-    case kDataTime:
-      return ValidateTime(GetTextObj(), mTime, mLocale, strict, allow);
-    default:
-      return ValidateTimeStamp(GetTextObj(), mTimeStamp, mLocale, strict);
-  }
+  // A number that stands for no day of the calendar has no text, which would pass for an empty value.
+  if (!isEmpty && GetTextObj().IsEmpty() && IsDateTimeType(type))
+    return type == kDataTime ? kErrorBadTime : kErrorBadDate;
+  DBError const error = Validate(GetTextObj(), mLocale, type, strict, allow);
+  mCurrent = kDataText;
+  mNativeIsCurrent = mNative == kDataText;
+  return error;
 }
 
 DBDataType DBData::GuessDataType(Text& text, Locale const& locale, bool strict, bool allow) {
