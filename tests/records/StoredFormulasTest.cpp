@@ -157,6 +157,21 @@ TEST_F(StoredFormulasTest, KeepWhatANumberFieldHasBesidesItsNumber) {
     EXPECT_EQ(Get(record, name), "0171 / 2.50") << unistring(name).ToUTF8();
 }
 
+TEST_F(StoredFormulasTest, SelfIsWhatWasTypedIntoANumberField) {
+  AddFields({{u"Phone", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"1"},
+             {u"Code", kDataNumber}});
+  ChangeField(u"Phone", [](DBField& field) {
+    EXPECT_EQ(field.SetCalculation(DBField::kEntryFormula, KUnknown, Text(u"Trim ( Self )"),
+                                   DBCalcFormula::kAllowSelf),
+              0);
+  });
+  CheckBy(u"Code", u"Length ( Self ) = 5");
+  AddRecord({{u"Phone", u"0171 / 555-1234"}, {u"Code", u"01234"}});
+  DBRecordCursor record(*file, orders);
+  ASSERT_TRUE(record.GetNext());
+  EXPECT_EQ(Get(record, u"Phone") + " " + Get(record, u"Code"), "0171 / 555-1234 01234");
+}
+
 // Whichever stands first.
 TEST_F(StoredFormulasTest, NoNumberTimesAnotherIsZero) {
   AddRecord({{u"Quantity", u"some"}, {u"Price", u"5"}});

@@ -37,13 +37,16 @@ DBData const* DBExpressionEnv::GetSelfData(DBError& error) const {
   DBCursor const* const cursor = GetCursor(mSelfSpec->GetTableKey());
   auto value = std::make_unique<DBData>();
   value->SetFileUser(mFileUser);
+  DBDataType const type = mSelfField->GetDataType();
+  value->Clear(type);  // while this very value is made there is none
   if (cursor && !cursor->HasAccessFlag(DBCursor::kEvaluating)) {
     DBOccurrence const ofField(cursor, mFileUser, mSelfSpec->GetTableKey());
     error = cursor->GetData(*value, *mSelfSpec, *mSelfField);
     if (error == kErrorNoRecord) error = 0;
     if (error != 0) return nullptr;
   }
-  value->ConvertData(mSelfField->GetDataType());
+  // What was typed into a number field may have more than digits, which a conversion leaves out.
+  if (value->GetNativeType() != type) value->ConvertData(type);
   mSelfRead = std::move(value);
   return mSelfRead.get();
 }
