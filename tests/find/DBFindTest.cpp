@@ -315,6 +315,32 @@ TEST_F(DBFindTest, RunsAgainWhenItsFieldsHaveChanged) {
   EXPECT_EQ(ToText(found, 0), "1");
 }
 
+// Changed back, it has the time of day again.
+TEST_F(DBFindTest, FindsThePartOfAMomentThatItsFieldMeansByNow) {
+  Locale const locale = file->GetLocale();
+  Pair const moments = AddPair(kDataTimeStamp, Locale::kEnglish);
+  AddRecords(moments, {u"5/7/2024 8:30", u"5/7/2024 0:00", u"12/31/1999 23:59:59"}, locale);
+  struct {
+    DBDataType type;
+    char16_t const* wanted;
+    char const* found;
+    char const* first;
+  } const cases[] = {{kDataTimeStamp, u"5/7/2024 8:30", "1", "5/7/2024 8:30"},
+                     {kDataDate, u"5/7/2024", "1 2", "5/7/2024"},
+                     {kDataTime, u"23:00...", "3", "8:30:00"},
+                     {kDataTimeStamp, u"5/7/2024 8:30", "1", "5/7/2024 8:30"}};
+  for (HBSerialKey<5> const& key : {moments.indexed, moments.unindexed}) {
+    unistring const name = file->GetTableProxy(orders).GetFieldCatalog().GetMemberName(key);
+    for (auto const& c : cases) {
+      SCOPED_TRACE(name.ToUTF8() + " of type " + std::to_string(c.type));
+      ChangeField(name.c_str(), [&](DBField& field) { field.SetDataType(c.type); });
+      DBTableProxy& table = file->GetTableProxy(orders);
+      EXPECT_EQ(Find(key, c.wanted, locale, table.GetMasterRecList(), 0), c.found);
+      EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), name.c_str()), c.first);
+    }
+  }
+}
+
 // A find may have been made before others delete its table: then there is none, and not one without a match.
 TEST_F(DBFindTest, TellsThatTheTableHasGone) {
   AddOrder(u"Ada", u"1", u"1");

@@ -55,6 +55,23 @@ bool ReadReference(std::u16string_view text, HBSerialKey<5>& key) {
 
 bool WriteShortTree(HBAbstractKey const& key, std::u16string_view text, std::string& tree);
 
+// A field that was one of timestamps keeps them whole, and means one part of them now.
+void TakePart(Text& text, Locale const& locale, DBDataType type) {
+  constexpr std::uint32_t kLongestDate = 10;  // "12/31/2024"
+  if ((type != kDataDate && type != kDataTime) || text.GetLength() <= kLongestDate) return;
+  DateTime value(text.View(), locale);
+  bool const isWhole = value.LastParsingResults() == DateTime::kAsTyped && value.HasDate() &&
+                       value.GetTimeStyle() != DateTime::kNoTime;
+  if (!isWhole) return;
+  if (type == kDataDate) {
+    value.SetTime(0, 0, 0, 0);
+    value.SetTimeStyle(DateTime::kNoTime);
+  } else {
+    value.SetDate(0, 0, 0);
+  }
+  value.GetText(locale, text);
+}
+
 // The bytes of a text as they lie in the file at one moment.
 struct StoredText {
   std::string bytes;
@@ -227,6 +244,7 @@ DBError DBData::LoadBytes(DBFileUser const& fileUser, std::string_view bytes, DB
   }
   if (others == 0 ? text.Set(std::u16string_view(units, size)) == 0 : SCSUExpandToText(bytes, text)) {
     text.SetSingleByte(true);
+    TakePart(text, mLocale, type);
     return 0;
   }
   text.Reset();
@@ -410,6 +428,7 @@ DBError DBData::LoadTree(DBFileUser const& fileUser, std::string_view tree, DBDa
     return kErrorOutOfMemory;
   }
   text.SetSingleByte((metadata & kSingleBytes) != 0);
+  TakePart(text, mLocale, type);
   if ((metadata & parts & 3) == 0) return 0;
   std::string_view const below = Below(value);
   for (auto node = BeginOf(below); node != EndOf(below); ++node) {
@@ -461,6 +480,7 @@ DBError DBData::Load(DBFileUser const& fileUser, HBPosition const& position, HBA
   BeginStored(fileUser, type);
   DBError const error = ReadText(position, key, parts);
   if (type == kDataContainer) BindContainer(fileUser, table);
+  TakePart(GetTextObj(), mLocale, type);
   return error;
 }
 
