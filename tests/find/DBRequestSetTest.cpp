@@ -176,6 +176,14 @@ TEST_F(DBRequestSetTest, ExpandVariables) {
   ASSERT_EQ(requests->ExpandVariables(transaction), 0);
   EXPECT_EQ(Criterion(request, u"Price"), "7.5...7.5");
   EXPECT_EQ(Find(), "1");
+  // Texts become what their field holds.
+  ASSERT_EQ(value.SetAsText(u"7,5", Locale::kGerman), 0);
+  file->GetGlobalVars().SetVariableValue(u"$$price", value, true);
+  ASSERT_EQ(Ask(request, transaction, u"Price", u"$$price"), 0);
+  ASSERT_EQ(Ask(request, transaction, u"Customer", u"$$price"), 0);
+  ASSERT_EQ(requests->ExpandVariables(transaction), 0);
+  EXPECT_EQ(Criterion(request, u"Price"), "7.5");
+  EXPECT_EQ(Criterion(request, u"Customer"), "7,5");
 }
 
 TEST_F(DBRequestSetTest, RunnersAnswerCatalogs) {

@@ -360,7 +360,8 @@ TEST_F(DBRecordCursorTest, NothingIsEnteredBehindTheRepetitionsOfAFormulasFields
 TEST_F(DBRecordCursorTest, WritesCalculatedValuesAsTheFileDoes) {
   file->GetMainFile()->NonConstLocale() = Locale(Locale::kGerman);
   AddFields({{u"Half", kDataNumber, DBField::kUnstored, 0, u"Total / 2"},
-             {u"Next day", kDataDate, DBField::kUnstored, 0, u"Day + 1"}});
+             {u"Next day", kDataDate, DBField::kUnstored, 0, u"Day + 1"},
+             {u"Rate", kDataNumber, DBField::kUnstored, 0, u"$$rate"}});
   AddTotal(u"Totals", u"Total");
   AddOrder(u"Änne", u"3", u"1,5");
   DBTransaction transaction;
@@ -371,6 +372,10 @@ TEST_F(DBRecordCursorTest, WritesCalculatedValuesAsTheFileDoes) {
   EXPECT_EQ(Get(cursor, u"Half"), "2,25");
   EXPECT_EQ(Get(cursor, u"Totals"), "4,5");
   EXPECT_EQ(Get(cursor, u"Next day"), "01.01.2026");
+  DBData rate;  // as a statement answers
+  ASSERT_EQ(rate.SetAsText(u"19.5", Locale::kExact), 0);
+  file->GetGlobalVars().SetVariableValue(u"$$rate", rate, true);
+  EXPECT_EQ(Get(cursor, u"Rate"), "19,5");
   DBExpressionEnv env(file.get(), orders);
   env.SetCursors(&cursor, nullptr);
   DBData answer;

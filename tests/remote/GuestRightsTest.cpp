@@ -303,7 +303,7 @@ TEST_F(GuestRightsTest, GuestsEditWhatTheyMay) {
 TEST_F(GuestRightsTest, HostsKnowTheVariablesOfFormulas) {
   DBPrivileges set(*file, KUnknown);
   LimitRecords(set, orders, {DBAccess::kView}, DBAccess::kEdit,
-               u"Customer = $$Who and $$Day = Date ( 5 ; 17 ; 2024 )");
+               u"Customer = $$Who and $$Day = Date ( 5 ; 17 ; 2024 ) and $$Rate * 2 = 3");
   ASSERT_EQ(set.Commit(), 0);
   AddGuest(u"Cleo", u"pear", set.GetKey());
   Guest cleo(path, u"Cleo", u"pear");
@@ -311,6 +311,9 @@ TEST_F(GuestRightsTest, HostsKnowTheVariablesOfFormulas) {
   DBData day;
   ASSERT_EQ(DBExpressionEnv(cleo.file.get()).Evaluate(Text(unistring(u"Date ( 5 ; 17 ; 2024 )")), day), 0);
   cleo.file->GetGlobalVars().SetVariableValue(u"$$Day", day, true);
+  DBData rate;
+  ASSERT_EQ(rate.SetAsText(u"1,5", Locale::kGerman), 0);
+  cleo.file->GetGlobalVars().SetVariableValue(u"$$Rate", rate, true);
   for (char16_t const* const who : {u"Ann", u"Ben", u"Ann"}) {
     DBData value;
     static_cast<void>(value.SetAsText(unistring(who), Locale()));

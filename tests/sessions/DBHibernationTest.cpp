@@ -74,6 +74,8 @@ TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
     file->GetGlobalVars().SetVariableValue(u"$$days", value, true);
     value.SetAsNumber(FixPt(7));
     file->GetScopedVars().SetVariableValue(u"$week\\3", value, false);
+    ASSERT_EQ(value.SetAsText(u"1,5", Locale::kGerman), 0);
+    file->GetScopedVars().SetVariableValue(u"$rate", value, false);
     ASSERT_EQ(value.SetAsText(longText, file->GetLocale()), 0);
     file->GetGlobalVars().SetVariableValue(u"$$letter", value, true);
     value.Clear(kDataContainer);
@@ -101,6 +103,8 @@ TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
   EXPECT_EQ(value.GetAsText().AsUnistring(), u"thirty");
   EXPECT_TRUE(restored->GetScopedVars().GetVariableValue(u"$week\\3", value));
   EXPECT_EQ(value.GetAsNumber(), FixPt(7));
+  EXPECT_TRUE(restored->GetScopedVars().GetVariableValue(u"$rate", value));
+  EXPECT_EQ(value.GetAsNumber(), FixPt(1.5));
   EXPECT_TRUE(restored->GetGlobalVars().GetVariableValue(u"$$letter", value));
   EXPECT_TRUE(value.GetAsText().AsUnistring() == longText);
   EXPECT_TRUE(restored->GetGlobalVars().GetVariableValue(u"$$picture", value));

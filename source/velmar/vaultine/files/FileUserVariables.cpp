@@ -9,6 +9,7 @@
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "HBPosition.h"
+#include "HBStreams.h"
 #include "support/Streams.h"
 #include "vaultine/files/HibernationPath.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -17,8 +18,8 @@
 namespace Velmar {
 
 // For a session that hibernates: all variables, those of the file first and then those of scripts. Each has its name, the type of its
-// value, 1 byte, and a key; the value lies below [F3 05] of the temporary file. The type 0 is that of one that could not be read. An
-// empty name ends either list.
+// value, 1 byte, and a key; the value lies below [F3 05] of the temporary file, and below [F3 0D] the locale of a text that isn't written
+// as those of the file are. The type 0 is that of one that could not be read. An empty name ends either list.
 // Below [F3 08 table] lie the values that a table has only once, as this user has them, and below [F3 1F table] the data of their pictures.
 // Of those that are his own [F3 FE table value] tells the field: 02 its types, 2 bytes; FC how often it had been edited, 4; 10 its name;
 // 17 when he could enter something there.
@@ -29,7 +30,12 @@ constexpr std::size_t kLongestKey = 32;
 
 // The data of a picture go along: no record has them.
 DBError SaveVariable(DBData& value, DBFileUser const& fileUser, HBPosition& values,
-                     HBAbstractKey const& path) {
+                     HBAbstractKey const& key) {
+  HBKey<40> const path = HibernationPath(KItems, key);
+  if (value.GetNativeType() == kDataText && !value.GetLocale().Equivalent(fileUser.GetLocale())) {
+    HBCharOStream formats(values, HibernationPath(KFormat, key));
+    value.GetLocale().Write(formats);
+  }
   if (value.GetNativeType() != kDataContainer || value.GetBinaryData().GetCount() == 0)
     return value.Save(fileUser, values, path, value.GetNativeType(), KUnknown, nullptr);
   HBPosition place;
@@ -39,7 +45,8 @@ DBError SaveVariable(DBData& value, DBFileUser const& fileUser, HBPosition& valu
 
 // All of it at once: what was saved goes then.
 DBError LoadVariable(DBData& value, DBFileUser const& fileUser, HBPosition const& values,
-                     HBAbstractKey const& path, DBDataType type) {
+                     HBAbstractKey const& key, DBDataType type) {
+  HBKey<40> const path = HibernationPath(KItems, key);
   DBBinaryData picture;
   HBPosition place;
   if (type == kDataContainer && place.GetAnchor(values, path) && picture.Load(place) == 0 &&
@@ -48,8 +55,13 @@ DBError LoadVariable(DBData& value, DBFileUser const& fileUser, HBPosition const
     value.GetBinaryData(true) = picture;
     return DBError(value.GetBinaryData().LoadAllAndDisconnect());
   }
-  DBError const error = value.Load(fileUser, HBPosition(values), path, type, DBData::kAllParts, KUnknown);
-  return error == 0 ? value.FullyLoadFromStream() : error;
+  if (DBError const error = value.Load(fileUser, HBPosition(values), path, type, DBData::kAllParts, KUnknown);
+      error != 0)
+    return error;
+  HBCharIStream formats(values, HibernationPath(KFormat, key));
+  // Its characters stay as they are.
+  if (Locale own; formats.good() && own.Read(formats) == 0) value.Translate(nullptr, type, own);
+  return value.FullyLoadFromStream();
 }
 
 DBField FindField(DBTableProxy& table, HBAbstractKey const& value) {
@@ -188,7 +200,7 @@ void DBFileUser::SaveForHibernation(SwapOStream& out) {
       HBKey<10> key;
       mTempFile->GetNextTempKey(key);
       DBDataType const type = copy.GetNativeType();
-      bool const isSaved = SaveVariable(copy, *this, values, HibernationPath(KItems, key)) == 0;
+      bool const isSaved = SaveVariable(copy, *this, values, key) == 0;
       out.Put(name).Put(static_cast<std::uint8_t>(isSaved ? type : kDataNone)).PutKey(key.GetKeyString());
     }
     out.Put(unistring());
@@ -221,7 +233,7 @@ DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
         continue;
       }
       DBData value;
-      if (LoadVariable(value, *this, values, HibernationPath(KItems, HBKey<31>(bytes)), type) == 0)
+      if (LoadVariable(value, *this, values, HBKey<31>(bytes), type) == 0)
         map->SetVariableValue(name, value, false);
     }
   }

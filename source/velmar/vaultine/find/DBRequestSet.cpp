@@ -1,6 +1,6 @@
 #include "DBRequestSet.h"
 
-#include <utility>
+#include <map>
 
 #include "DBCalcNames.h"
 #include "DBFieldCatalog.h"
@@ -112,23 +112,34 @@ struct OverrideValidationErrors : InteractiveErrorHandler {
   }
 };
 
-// What an application has set is written as on its user's machine, and would be another number or date here.
-void TakeVariables(DBVarMap& variables, DBVarMap const& from, Locale const& locale) {
-  auto const all = from.GetVarMap();
-  for (auto const& [name, value] : *all) {
-    DBTempDataPtr copy;
-    *copy = *value;
-    copy->Translate(nullptr, copy->GetNativeType(), locale);
-    variables.SetVariableValue(name, *copy, false);
+// As they are written here in a field of some type. What an application has set is written as on its user's machine, what a statement has
+// found as everywhere, and would be another number or date.
+struct WrittenVariables {
+  WrittenVariables(DBFileUser& fileUser, DBDataType type) {
+    Take(globals, fileUser.GetGlobalVars(), fileUser.GetLocale(), type);
+    Take(locals, fileUser.GetScopedVars(), fileUser.GetLocale(), type);
   }
-}
+  DBVarMap globals;
+  DBVarMap locals;
+
+private:
+  static void Take(DBVarMap& variables, DBVarMap const& from, Locale const& locale, DBDataType type) {
+    auto const all = from.GetVarMap();
+    for (auto const& [name, value] : *all) {
+      DBTempDataPtr copy;
+      *copy = *value;
+      copy->SetIsFindRequest(true);
+      copy->Translate(nullptr, type == kDataText ? copy->GetNativeType() : type, locale);
+      variables.SetVariableValue(name, *copy, false);
+    }
+  }
+};
 
 }  // namespace
 
 DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
   DBFileUser& fileUser = GetFileUser();
-  DBVarMap globals, locals;  // there may be very many, which most finds don't need
-  bool areTaken = false;
+  std::map<DBDataType, WrittenVariables> variables;  // there may be very many, which most finds don't need
   DBRequestCursor request(GetRequestSetPtr());
   DBError error;
   while (error == 0 && request.GetNext() && !request.IsEmpty()) {
@@ -143,13 +154,11 @@ DBError DBRequestSet::ExpandVariables(DBTransaction& transaction) {
       if (request.GetData(*value, one, field) != 0) continue;
       Text text(value->GetAsText().View());
       if (!DBCalcNames::ContainsVariables(text)) continue;
-      if (!std::exchange(areTaken, true)) {
-        TakeVariables(globals, fileUser.GetGlobalVars(), fileUser.GetLocale());
-        TakeVariables(locals, fileUser.GetScopedVars(), fileUser.GetLocale());
-      }
-      if (!DBCalcNames::ExpandVariables(text, globals, locals)) continue;
+      DBDataType const type = field.GetDataType();
+      WrittenVariables& written = variables.try_emplace(type, fileUser, type).first->second;
+      if (!DBCalcNames::ExpandVariables(text, written.globals, written.locals)) continue;
       OverrideValidationErrors handler;
-      error = value->SetAsText(text.AsUnistring(), fileUser.GetLocale(), field.GetDataType());
+      error = value->SetAsText(text.AsUnistring(), fileUser.GetLocale(), type);
       if (error == 0) error = request.PutData(transaction, *value, one, field, &handler, true);
       if (error != 0) return error;
     }

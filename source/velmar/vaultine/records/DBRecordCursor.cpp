@@ -11,6 +11,7 @@
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/StopWatch.h"
+#include "vaultine/calc/DBBuiltins.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBHeldCalculator.h"
@@ -623,6 +624,7 @@ DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec
   DBFieldSpec const own(mProxy->GetTableKey(), spec.GetFieldKey(), spec.GetRepetition());
   DBError const error = formula->Solve(value, *this, own, field);
   value.ConvertData(field.GetDataType());
+  BringIn(value, *mFileUser);  // the text of a statement has formats of its own
   // Of the others the value tells. But nothing is entered that was made while another file isn't open.
   bool const isMissed = error == kErrorFileClosed && HasAccessFlag(kEvaluatingDependents);
   return error == kErrorOutOfMemory || error == kErrorTooDeep || isMissed ? error : GetLoss(*mProxy, error);

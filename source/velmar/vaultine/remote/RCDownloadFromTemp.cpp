@@ -15,6 +15,15 @@ constexpr HBKey<2> kOfFile(0x7E);
 constexpr HBKey<2> kOfScripts(0x7F);
 constexpr HBKey<2> kValue(0x01);
 
+// A text may have the formats of another file, or of statements. A language that has them is known to both ends, while settings that a
+// guest made up would stay in his host's memory for ever.
+Locale::Type GetLanguageOfFormats(Locale const& locale) {
+  for (Locale::Type const language : {Locale::kExact, locale.GetType()}) {
+    if (Locale(language).Equivalent(locale)) return language;
+  }
+  return Locale::kNone;
+}
+
 HBKey<30> VariablePath(HBAbstractKey const& variable, HBAbstractKey const& part) {
   HBKey<30> path;
   path.Concat(variable, part);
@@ -39,6 +48,12 @@ void RCDownloadFromTemp::Call(bool areGlobal, DBFileUser const& fileUser, DBVarM
     DBData value;
     DBError const error = value.Load(fileUser, nodes, VariablePath(variable, kValue),
                                      static_cast<DBDataType>(type), DBData::kAllParts, KUnknown);
+    std::uint16_t language = Locale::kNone;
+    nodes.GetSwapped(VariablePath(variable, KFormat), language);
+    if (type == kDataText && language != Locale::kNone) {
+      Locale const formats(static_cast<Locale::Type>(language));
+      value.Translate(nullptr, kDataText, fileUser.GetLocale().WithFormatsOf(formats));
+    }
     if (error == 0 && value.FullyLoadFromStream() == 0) variables.SetVariableValue(name, value, false);
   }
 }
@@ -79,6 +94,9 @@ std::shared_ptr<HBPosition> RCDownloadFromTemp::PrepareTransfer() {
     key.IncrementSerialKey(1);
     sent->Put(VariablePath(key, KName), name);
     sent->PutSwapped(VariablePath(key, KType), static_cast<std::uint16_t>(type));
+    if (type == kDataText && !copy.GetLocale().Equivalent(fileUser->GetLocale()))
+      sent->PutSwapped(VariablePath(key, KFormat),
+                       static_cast<std::uint16_t>(GetLanguageOfFormats(copy.GetLocale())));
     static_cast<void>(copy.Save(*fileUser, *sent, VariablePath(key, kValue), type, KUnknown, nullptr));
   }
   SetState(HBPosition::kBranchNode);
