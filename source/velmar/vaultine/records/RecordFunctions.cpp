@@ -206,7 +206,7 @@ DBError Count(DBArguments const& a) {
 DBError FindExtreme(DBArguments const& a, int wanted) {
   std::optional<DBData> best;
   DBError const error = VisitValues(a, Order::kOfSet, best, [&](DBData const& value) {
-    bool const isNumber = value.GetNativeType() == kDataNumber;
+    bool const isNumber = IsNumberType(value.GetNativeType());  // a truth value is 1 or 0
     if (isNumber ? !DBSums::IsUsable(value.GetAsNumber()) : !value.IsValid()) return;
     if (!best || DBData::Compare(value, *best, isNumber ? kDataNumber : best->GetNativeType()) * wanted > 0)
       best = value;
