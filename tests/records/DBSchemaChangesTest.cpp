@@ -250,8 +250,14 @@ TEST_F(DBSchemaChangesTest, LaterEditsChangeWhatWasEnteredAfterAnInterruptedOne)
 // Years with two digits would be those of another century by and by.
 TEST_F(DBSchemaChangesTest, TextsBecomeDatesWithWholeYears) {
   DBRecordCursor const cursor = AddText(u"Born", u"05/07/99");
-  Change(*file, u"Born", [](DBField& field) { field.SetDataType(kDataDate); });
-  EXPECT_EQ(Get(cursor, u"Born"), "5/7/1999");
+  AddFields({{u"Stocktaking", kDataText, DBField::kGlobal}});
+  DBRecordCursor order(*file, orders);
+  DBTransaction transaction;
+  ASSERT_EQ(Put(order, transaction, u"Stocktaking", u"05/07/99"), 0);
+  for (char16_t const* const name : {u"Born", u"Stocktaking"}) {
+    Change(*file, name, [](DBField& field) { field.SetDataType(kDataDate); });
+    EXPECT_EQ(Get(cursor, name), "5/7/1999");
+  }
 }
 
 // Its records go with the end of the edit, and would be those of the new table.

@@ -143,6 +143,7 @@ public:
       if (field.operations & DBFieldCatalog::kEvaluateDependents) changed.push_back(field.key);
       if (LosesAll(field)) emptied.push_back(field.key);
       if (field.TakesMarksOff()) TakeMarksOffGlobals(field.key);
+      if (field.operations & kConvert) ConvertGlobals(field);
       if (field.operations & DBFieldCatalog::kDeleteGlobalValues) {
         DeleteGlobals(field);
         // What follows the field is still to be calculated in the records, also after a kill.
@@ -187,10 +188,11 @@ public:
 
 private:
   using Dependents = std::map<HBSerialKey<7>, DBDepend::DBTriggerRec>;
-  static constexpr std::uint32_t kChangesIndex =
-      DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex | DBFieldCatalog::kDeleteValues |
-      DBFieldCatalog::kDeleteRepetitions | DBFieldCatalog::kConvertToDate |
-      DBFieldCatalog::kConvertToTimeStamp;
+  static constexpr std::uint32_t kConvert =
+      DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp;
+  static constexpr std::uint32_t kChangesIndex = DBFieldCatalog::kBuildIndex | DBFieldCatalog::kDeleteIndex |
+                                                 DBFieldCatalog::kDeleteValues |
+                                                 DBFieldCatalog::kDeleteRepetitions | kConvert;
 
   // From here on people enter new values, and the next opening does what is left: nothing of that may happen to these. Guests
   // have perhaps fetched the list meanwhile, which their next edit would bring back; so they have to hear of an edit.
@@ -296,6 +298,26 @@ private:
         DBTempDataPtr value;
         if (LoadMarkedText(*value, values, key))
           static_cast<void>(value->Save(mFileUser, values, key, kDataText, mTable, nullptr));
+      }
+    });
+  }
+
+  // "5/7" in a text field would be a day of each year anew. False where the value stays as it is.
+  bool LoadConverted(DBData& value, HBPosition const& values, HBAbstractKey const& key,
+                     ListedField const& field) const {
+    DBDataType const type = field.operations & DBFieldCatalog::kConvertToDate ? kDataDate : kDataTimeStamp;
+    if (value.Load(mFileUser, values, key, type, DBData::kAllParts, mTable) != 0) return false;
+    Text const former = value.GetAsText();
+    static_cast<void>(value.Validate(type, false, true));
+    return !(value.GetAsText() == former);
+  }
+
+  void ConvertGlobals(ListedField const& field) const {
+    ChangeGlobals([&](HBFile*, HBPosition& values) {
+      for (HBKey<10> const& key : FindValues(values, field.key, 1)) {
+        DBTempDataPtr value;
+        if (LoadConverted(*value, values, key, field))
+          static_cast<void>(value->Save(mFileUser, values, key, value->GetNativeType(), mTable, nullptr));
       }
     });
   }
@@ -426,7 +448,6 @@ private:
   void ChangeValues(DBRecordCursor const& cursor, ListedField const& field) {
     constexpr std::uint32_t kDelete = DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions |
                                       DBFieldCatalog::kReleaseContainers;
-    constexpr std::uint32_t kConvert = DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp;
     if (!(field.operations & (kDelete | kConvert | DBFieldCatalog::kTakeMarksOff))) return;
     DBRowValues& values = *mFileUser.GetTableProxy(mTable).FindWorkingValues(cursor.GetRowKey());
     HBPosition record;
@@ -442,15 +463,12 @@ private:
       }
     }
     if (field.operations & kConvert) {
-      DBDataType const type = field.operations & DBFieldCatalog::kConvertToDate ? kDataDate : kDataTimeStamp;
       for (HBKey<10> const& key : FindValues(record, field.key, 1)) {
         DBTempDataPtr value;
         char bytes[DBData::kMostInNode];
-        if (value->Load(mFileUser, record, key, type, DBData::kAllParts, mTable) != 0) continue;
-        Text const former = value->GetAsText();
-        static_cast<void>(value->Validate(type, false, true));
-        if (value->GetAsText() == former) continue;
-        if (std::optional<std::size_t> const size = value->SaveBytes(mFileUser, type, bytes))
+        if (!LoadConverted(*value, record, key, field)) continue;
+        if (std::optional<std::size_t> const size =
+                value->SaveBytes(mFileUser, value->GetNativeType(), bytes))
           values.Set(key, *size == 0 ? DBRowValues::kDeleted : DBRowValues::kBytes, {bytes, *size});
       }
     }
