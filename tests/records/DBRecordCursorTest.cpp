@@ -7,6 +7,7 @@
 #include "DBEvalErrors.h"
 #include "DBExpressionEnv.h"
 #include "Shop.h"
+#include "TempTable.h"
 
 namespace Velmar {
 namespace {
@@ -443,6 +444,26 @@ TEST_F(DBRecordCursorTest, LimitsTextsInTheLanguageOfTheFile) {
           << unistring(text).ToUTF8() << " typed in " << typed;
     }
   }
+}
+
+TEST_F(DBRecordCursorTest, CalculationsOfTemporaryTablesHaveValues) {
+  DBFieldSpec const name = MakeTempTable(*file);
+  DBFieldCatalog& fields = file->GetTableProxy(name.GetTableKey()).GetFieldCatalog();
+  ASSERT_EQ(fields.Open(), 0);
+  DBField shout(fields, KUnknown);
+  ASSERT_EQ(shout.Create(), 0);
+  shout.SetFieldType(DBField::kCalculation);
+  shout.SetDataType(kDataText);
+  ASSERT_EQ(shout.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"Upper ( \"Ann\" )")), 0);
+  ASSERT_EQ(shout.Commit(), 0);
+  ASSERT_EQ(fields.Commit(), 0);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, name.GetTableKey());
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBData value;
+  EXPECT_EQ(cursor.GetData(value, DBFieldSpec(name.GetTableKey(), shout.GetKey()), shout), 0);
+  EXPECT_EQ(value.GetAsText(), u"ANN");
 }
 
 // Its key may be that of one of the table's own fields, or belong to one that is created later.

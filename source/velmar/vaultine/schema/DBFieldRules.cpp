@@ -59,6 +59,7 @@ bool DBField::NormalizeOptions() {
       options &= 0xFEFFF2A0;
       validation = 0;
       if (isForeign) options |= kEngineField | kForeignData | kUnstored;
+      if (GetAccessMode() == kAccessPrivate) options |= kUnstored;  // nobody notes what it follows
       break;
     case kSummary:
       options &= 0x06FCF2A0;
