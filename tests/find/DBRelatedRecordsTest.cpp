@@ -832,6 +832,26 @@ TEST_F(DBRelatedRecordsTest, RecordsStayWhoseOwnerIsInAGlobalField) {
   EXPECT_EQ(Count(letters), 2);
 }
 
+// Texts were entered before the field became a number, and as numbers they are the same.
+TEST_F(DBRelatedRecordsTest, RecordsStayWhoseNumberIsThatOfAnotherOwner) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  for (char16_t const* const name : {u"A-17", u"B-17", u"17"}) {
+    Add(customers, {{u"Name", name}});
+    Add(sales, {{u"Who", name}});
+  }
+  orders = sales.base;
+  ChangeField(u"Who", [](DBField& who) { who.SetDataType(kDataNumber); });
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  for (std::uint64_t const row : {1, 3}) {
+    DBTransaction transaction;
+    ASSERT_EQ(DBRecordCursor(*second, customers.base, HBSerialKey<9>(row)).Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Count(sales), row == 1 ? 2 : 1);
+  }
+  EXPECT_EQ(Read(sales, 2, u"Who"), "B-17");
+}
+
 // A copy has a number of its own only with the commit.
 TEST_F(DBRelatedRecordsTest, RecordsStayWhenACopyOfTheirOwnerGoes) {
   DBSchema schema(*file);

@@ -235,6 +235,7 @@ DBError DBJoin::FindDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from
     result.Clear();
     return 0;
   }
+  if (DBError const error = PruneStrangers(fileUser, from, to, rows, result); error != 0) return error;
   if (!owner.IsRemote() || !way) return 0;
   DBJoin const join(fileUser, way->GetSteps()[0]);
   if (table.HasOwnRecords() || join.IsAllSeen()) return 0;

@@ -228,6 +228,12 @@ DBError DBJoin::FindOfRequest(DBAbstractRidList& result, DBCursor const& request
   return error;
 }
 
+// Else one of the two may take values for the same that the other one tells apart.
+bool DBJoin::AreAlike(DBField const& wanted, DBField const& given) {
+  return wanted.GetDataType() == given.GetDataType() &&
+         (wanted.GetDataType() != kDataText || wanted.GetIndexLanguage() == given.GetIndexLanguage());
+}
+
 bool DBJoin::LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to) {
   std::shared_ptr<DBRelationWay const> const way = DBRelationWay::Find(fileUser, from, to);
   if (!way || way->GetSteps().size() != 1 || way->GetSteps()[0].takesAll) return false;
@@ -236,9 +242,8 @@ bool DBJoin::LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSeria
   return std::all_of(step.predicates.begin(), step.predicates.end(), [&](Predicate const& predicate) {
     DBField const wanted(fileUser, DBFieldSpec(to, predicate.wanted));
     DBField const given(fileUser, DBFieldSpec(from, predicate.given));
-    return predicate.type == DBJoinPred::kJoinEqual && wanted.GetDataType() == given.GetDataType() &&
-           !given.HasOptions(DBField::kGlobal) &&
-           (wanted.GetDataType() != kDataText || wanted.GetIndexLanguage() == given.GetIndexLanguage());
+    return predicate.type == DBJoinPred::kJoinEqual && !given.HasOptions(DBField::kGlobal) &&
+           AreAlike(wanted, given);
   });
 }
 
@@ -290,6 +295,45 @@ DBError DBJoin::FindBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSer
   DBJoin join(fileUser, others);
   join.mCandidates = candidates;
   return join.Find(result, globals.predicates.empty() ? rows : related, task);
+}
+
+// As a number A-17 is the same as B-17, and as a text it isn't: where the fields on both sides differ like that, a record may be found from some
+// that it doesn't lead to. Only those are left that lead to one of the given rows.
+DBError DBJoin::PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                               DBAbstractRidList& rows, DBAbstractRidList& related) {
+  std::shared_ptr<DBRelationWay const> const back = DBRelationWay::Find(fileUser, to, from);
+  if (related.IsClear() || !back || back->GetSteps().size() != 1) return 0;
+  DBRelationWay::Step equal;
+  equal.from = to;
+  equal.to = from;
+  std::copy_if(back->GetSteps()[0].predicates.begin(), back->GetSteps()[0].predicates.end(),
+               std::back_inserter(equal.predicates),
+               [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; });
+  if (std::all_of(equal.predicates.begin(), equal.predicates.end(), [&](Predicate const& predicate) {
+        return AreAlike(DBField(fileUser, DBFieldSpec(from, predicate.wanted)),
+                        DBField(fileUser, DBFieldSpec(to, predicate.given)));
+      }))
+    return 0;
+  Task task(kFollowingRelations, Task::kCancellable, 0, 0);
+  task.Begin();
+  DBJoin join(fileUser, equal);
+  std::vector<Keys> tuples;
+  DBError error =
+      join.ReadEach(rows, kWanted, task, [&](HBSerialKey<9> const&, std::vector<Given> const& values) {
+        std::vector<Keys> ofRow(1);
+        for (Given const& one : values) {
+          std::vector<Keys> longer;
+          for (Keys const& tuple : ofRow) {
+            for (std::string const& key : one.keys) longer.emplace_back(tuple).push_back(key);
+          }
+          ofRow = std::move(longer);
+        }
+        std::move(ofRow.begin(), ofRow.end(), std::back_inserter(tuples));
+      });
+  DBTempRidList certain(fileUser);
+  if (error == 0) error = join.ReadTuples(certain, related, kGiven, tuples, task);
+  if (error == 0) related.AndRids(certain);
+  return error;
 }
 
 // --- One field that must be equal --------------------------------------------------------------------------
@@ -568,7 +612,7 @@ DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples,
   DBTempRidList rows(mFileUser);
   DBError error = FindKeys(rows, keys, mStep.predicates[mFirst], task);
   if (error == 0 && static_cast<std::size_t>(rows.GetCount()) <= kRowsInASearch * tuples.size()) {
-    error = ReadTuples(result, rows, tuples, task);
+    error = ReadTuples(result, rows, kWanted, tuples, task);
   } else {
     std::vector<Given> given(mStep.predicates.size());
     for (Keys const& tuple : tuples) {
@@ -580,41 +624,54 @@ DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples,
   return error;
 }
 
-// As an index has them, whoever may see them.
-DBError DBJoin::ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows,
-                           std::vector<Keys> const& tuples, Task& task) {
-  std::unordered_multimap<std::string_view, Keys const*> wanted;
-  for (Keys const& tuple : tuples) wanted.emplace(tuple[mFirst], &tuple);
-  DBRecordCursor cursor(mFileUser, mStep.to);
+// The match values of rows on one side, whoever may see them, as an index of the wanted side has them.
+template <class Action>
+DBError DBJoin::ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action const& action) const {
+  DBRecordCursor cursor(mFileUser, side == kWanted ? mStep.to : mStep.from);
   cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
   DBRowReader reader(cursor);
   std::vector<std::unique_ptr<Projection>> projections;
-  for (Predicate const& predicate : mStep.predicates)
-    projections.push_back(std::make_unique<Projection>(
-        *this, predicate, DBFieldSpec(mStep.to, predicate.wanted), std::int16_t{0}, cursor, reader));
+  for (Predicate const& predicate : mStep.predicates) {
+    DBFieldSpec const field(cursor.GetTableAliasKey(), side == kWanted ? predicate.wanted : predicate.given);
+    projections.push_back(
+        std::make_unique<Projection>(*this, predicate, field, std::int16_t{0}, cursor, reader));
+  }
   std::vector<Given> values(projections.size());
-  auto const hasAll = [&](auto const& entry) {
-    for (std::size_t i = 0; i < values.size(); ++i) {
-      if (std::find(values[i].keys.begin(), values[i].keys.end(), (*entry.second)[i]) == values[i].keys.end())
-        return false;
-    }
-    return true;
-  };
   DBRowWalk walk(reader, rows);
   for (std::uint64_t row = 0; walk.Next(row);) {
     if (!task.Continue()) return task.GetError();
     for (std::size_t i = 0; i < values.size(); ++i) {
       values[i].Clear();
-      if (projections[i]->Read(values[i]) == 0) continue;  // else it is no value
-      if (DBError const loss = projections[i]->GetLoss(); loss != 0) return loss;
+      if (projections[i]->Read(values[i]) != 0) {  // then it is no value
+        if (DBError const loss = projections[i]->GetLoss(); loss != 0) return loss;
+      }
+      // What an index would cut is compared as it is.
+      for (unistring const& text : values[i].longTexts) values[i].keys.push_back(text.ToUTF8());
     }
+    action(HBSerialKey<9>(row), values);
+  }
+  return 0;
+}
+
+DBError DBJoin::ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, Side side,
+                           std::vector<Keys> const& tuples, Task& task) const {
+  std::unordered_multimap<std::string_view, Keys const*> wanted;
+  for (Keys const& tuple : tuples) wanted.emplace(tuple[mFirst], &tuple);
+  return ReadEach(rows, side, task, [&](HBSerialKey<9> const& row, std::vector<Given> const& values) {
+    auto const hasAll = [&](auto const& entry) {
+      for (std::size_t i = 0; i < values.size(); ++i) {
+        if (std::find(values[i].keys.begin(), values[i].keys.end(), (*entry.second)[i]) ==
+            values[i].keys.end())
+          return false;
+      }
+      return true;
+    };
     if (std::any_of(values[mFirst].keys.begin(), values[mFirst].keys.end(), [&](std::string const& key) {
           auto const [begin, end] = wanted.equal_range(key);
           return std::any_of(begin, end, hasAll);
         }))
-      result.Add(HBSerialKey<9>(row));
-  }
-  return 0;
+      result.Add(row);
+  });
 }
 
 // --- Projected rows ----------------------------------------------------------------------------------------

@@ -43,7 +43,7 @@ public:
   static bool LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to);
   static DBError FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                          DBAbstractRidList& rows, DBAbstractRidList& result);
-  // The same for records that go with given ones. 200: nobody says which, and the user may see none of them.
+  // The same for records that go with given ones, on which both sides agree. 200: nobody says which, and the user may see none of them.
   static DBError FindDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                  DBAbstractRidList& rows, DBAbstractRidList& result);
   // All rows of a table that are related to projected ones, as far as the user may see them; see
@@ -80,6 +80,9 @@ private:
   static DBError FindNeighbours(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
                                 bool isUnrestricted);
+  static bool AreAlike(DBField const& wanted, DBField const& given);
+  static DBError PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                                DBAbstractRidList& rows, DBAbstractRidList& related);
   static DBError MakeStep(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
                           HBSerialKey<5> const& table, DBRelationWay::Step& step);
   bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
@@ -113,8 +116,11 @@ private:
   DBError FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const& predicate, Task& task);
   DBError FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   DBError FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task);
-  DBError ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, std::vector<Keys> const& tuples,
-                     Task& task);
+  enum Side { kWanted, kGiven };
+  template <class Action>
+  DBError ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action const& action) const;
+  DBError ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, Side side,
+                     std::vector<Keys> const& tuples, Task& task) const;
   DBError FindNearest(HBSerialKey<9>& row, DBAbstractRidList& candidates, HBSerialKey<5> const& field,
                       Given const& given, bool upwards, Task& task);
   bool FindRangeInSource(DBAbstractRidList& found, std::vector<Given> const& given) const;
