@@ -133,6 +133,32 @@ TEST_F(DBRequestSetTest, TellOfEveryChange) {
   EXPECT_EQ(Find(), "2");
 }
 
+// The requests of the next find have the same numbers.
+TEST_F(DBRequestSetTest, WhatIsGivenUpAfterAFindLeavesTheNextOneAlone) {
+  auto const begin = [&](DBTransaction& transaction, char16_t const* customer) {
+    requests->ClearSet();
+    DBRequestCursor request(requests);
+    EXPECT_EQ(request.Create(transaction), 0);
+    EXPECT_EQ(Ask(request, transaction, u"Customer", customer), 0);
+    return request;
+  };
+  DBTransaction former;
+  for (bool const isNew : {true, false}) {
+    DBTransaction first;
+    DBRequestCursor request = begin(isNew ? former : first, u"Ann");
+    ASSERT_EQ(first.Commit(), 0);
+    if (!isNew) {
+      ASSERT_EQ(Ask(request, former, u"Customer", u"Cid"), 0);
+    }
+    DBTransaction next;
+    request = begin(next, u"Bob");
+    ASSERT_EQ(next.Commit(), 0);
+    former.Abort();
+    EXPECT_EQ(Criterion(request, u"Customer"), "Bob");
+    EXPECT_EQ(Find(), "2");
+  }
+}
+
 // He hears of them once more when their transaction goes.
 TEST_F(DBRequestSetTest, NothingThatSomebodyThrowsWhoHearsOfAChangePasses) {
   static_cast<WatchfulUser&>(*file).throws = true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 
 #include "DBCursor.h"
@@ -89,6 +90,7 @@ public:
 
 private:
   DBError SetupRowPos(HBPosition& request) const;
+  void AddUndo(DBTransaction& transaction, std::function<void(DBRequestSet&)> undo) const;
   void KeepForUndo(DBTransaction& transaction, HBAbstractKey const& key, DBFieldSpec const* field) const;
   void RemoveRequests(DBTransaction& transaction, std::int64_t count, bool tellsOfEach);
   void CopyValues(HBPosition& request, DBCursor const& record) const;

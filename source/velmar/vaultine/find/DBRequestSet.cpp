@@ -349,6 +349,14 @@ DBError DBRequestCursor::ValidateData(DBData& value, DBField const& field, DBFie
   return error;
 }
 
+// A set that was cleared or filled anew meanwhile has other requests under the same numbers.
+void DBRequestCursor::AddUndo(DBTransaction& transaction, std::function<void(DBRequestSet&)> undo) const {
+  transaction.AddUndo([set = GetRequestSet().GetRequestSetPtr(), since = GetRequestSet().mChangeOfAll,
+                       undo = std::move(undo)] {
+    if (set->mChangeOfAll == since) undo(*set);
+  });
+}
+
 // What lay under a key comes back when the transaction is given up.
 void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey const& key,
                                   DBFieldSpec const* field) const {
@@ -360,18 +368,19 @@ void DBRequestCursor::KeepForUndo(DBTransaction& transaction, HBAbstractKey cons
     before = std::make_shared<HBTempPosition>(GetAliasFileUser().GetTempFile());
     before->CopyFrom(request, kept, 0, nullptr);
   }
-  transaction.AddUndo([before, kept, cursor = std::make_shared<DBRequestCursor>(*this),
-                       spec = field ? *field : DBFieldSpec(), isCriterion = field != nullptr] {
-    HBPosition changed;
-    if (cursor->SetupRowPos(changed) != 0) return;
-    if (before) {
-      changed.CopyFrom(*before, kept, 0, nullptr);
-    } else {
-      changed.Delete(kept);
-    }
-    cursor->GetRequestSet().CountChange(cursor->GetRowKey());
-    Tell(cursor->GetRequestSet(), kCriterionChanged, &cursor->GetRowKey(), isCriterion ? &spec : nullptr);
-  });
+  AddUndo(transaction,
+          [before, kept, cursor = std::make_shared<DBRequestCursor>(*this),
+           spec = field ? *field : DBFieldSpec(), isCriterion = field != nullptr](DBRequestSet& set) {
+            HBPosition changed;
+            if (cursor->SetupRowPos(changed) != 0) return;
+            if (before) {
+              changed.CopyFrom(*before, kept, 0, nullptr);
+            } else {
+              changed.Delete(kept);
+            }
+            set.CountChange(cursor->GetRowKey());
+            Tell(set, kCriterionChanged, &cursor->GetRowKey(), isCriterion ? &spec : nullptr);
+          });
 }
 
 DBError DBRequestCursor::PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
@@ -444,9 +453,9 @@ DBError DBRequestCursor::Create(DBTransaction& transaction, DBCursor const* sour
   }
   atEnd ? set.AddRow(DBRow(number)) : set.AddRow(DBRow(number), GetRow());
   Set(number);
-  transaction.AddUndo([kept = set.GetRequestSetPtr(), number] {
-    kept->RemoveRow(DBRow(number));
-    Tell(*kept, kRequestWent, &number);
+  AddUndo(transaction, [number](DBRequestSet& kept) {
+    kept.RemoveRow(DBRow(number));
+    Tell(kept, kRequestWent, &number);
   });
   Tell(set, kRequestCame, &number);
   return 0;
@@ -460,9 +469,9 @@ void DBRequestCursor::RemoveRequests(DBTransaction& transaction, std::int64_t co
     HBSerialKey<9> const number(next.GetRowKey());
     bool const more = count > 0 && next.GetNext();
     if (set.RemoveRow(DBRow(number))) {
-      transaction.AddUndo([kept = set.GetRequestSetPtr(), number] {
-        kept->AddRow(DBRow(number));
-        Tell(*kept, kRequestCame, &number);
+      AddUndo(transaction, [number](DBRequestSet& kept) {
+        kept.AddRow(DBRow(number));
+        Tell(kept, kRequestCame, &number);
       });
       if (tellsOfEach) Tell(set, kRequestWent, &number);
     }
