@@ -1632,6 +1632,34 @@ TEST_F(DBRelatedRecordsTest, RefusedRecordsLeaveNothingBehind) {
   EXPECT_EQ(Read(sales, 2, u"Town"), "Łódź");
 }
 
+// The second of two match values is none for the customer, who has got the first one by then.
+TEST_F(DBRelatedRecordsTest, RefusedRecordsLeaveNoMatchValueBehind) {
+  Table const both = RelateByTwo();
+  orders = customers.base;
+  ChangeField(u"City", [](DBField& city) {
+    city.SetDataType(kDataNumber);
+    city.SetValidationOptions(DBField::kMustBeNumber);
+  });
+  HBSerialKey<9> const nobody(Add(customers, {}));
+  orders = sales.base;
+  ChangeField(u"Town", [](DBField& town) {
+    town.SetOptions(DBField::kEnterConstant);
+    town.SetEntryConstant(u"Rom");
+  });
+  for (bool const isHeld : {false, true}) {
+    DBTransaction transaction;
+    DBRecordCursor customer(*file, customers.alias, nobody);
+    if (isHeld) {
+      ASSERT_EQ(customer.OpenRow(transaction), 0);
+    }
+    DBRecordCursor sale(DBRelatedSet::Create(customer, both.alias));
+    sale.GetEnd();
+    EXPECT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}}), 502);
+    EXPECT_EQ(transaction.GetRowCount(), isHeld);
+    EXPECT_EQ(Get(customer, customers, u"Name"), "");
+  }
+}
+
 // In an order of its own, with those that a formula lets through, and one more when somebody types behind the last.
 TEST_F(DBRelatedRecordsTest, PortalsFilterSortAndMakeRecords) {
   SetOption(customers, sales, DBRelation::kCreateRelated);

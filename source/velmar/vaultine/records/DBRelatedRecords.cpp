@@ -361,7 +361,23 @@ public:
     return error;
   }
 
+  // What was empty before is so again when the new record is refused.
+  void TakeBack() {
+    for (auto written = mWritten.rbegin(); written != mWritten.rend(); ++written) {
+      auto& [record, field, isHeldForIt] = *written;
+      static_cast<void>(isHeldForIt ? mTransaction.RemoveRow(record)
+                                    : MatchValue(record, field).Write(record, mTransaction, DBData()));
+    }
+  }
+
 private:
+  // A field of a record that was there before.
+  struct Written {
+    DBRecordCursor record;
+    HBSerialKey<5> field;
+    bool isHeldForIt;
+  };
+
   // Between the two of them. Otherwise the new record is refused, and its values must not be in the other one by then.
   DBError RequireValues(DBRecordCursor const& made, DBRelation const& relation, bool fromLeft) const {
     auto const isMissing = [](DBRecordCursor const& record, MatchValue& value) {
@@ -400,6 +416,11 @@ private:
       if (hasOther) {
         mIsMatched = true;
         continue;
+      }
+      if (!created) {
+        bool const isOfRecord = !other.GetField().HasOptions(DBField::kGlobal);
+        mWritten.push_back(
+            {partner, predicate.GetRelatedField(!fromLeft), isOfRecord && !mTransaction.IsHeld(partner)});
       }
       if (DBError const error = other.Write(partner, mTransaction, own.GetValue()); error != 0) return error;
       hasWritten = true;
@@ -444,6 +465,7 @@ private:
   DBTransaction& mTransaction;
   DBRecordCursor& mOrigin;
   bool mIsMatched = false;
+  std::vector<Written> mWritten;
 };
 
 // Behind the last record of a related set, where the relationship lets users make records.
@@ -465,7 +487,9 @@ DBError DBRecordCursor::PutIntoNewRecord(DBTransaction& transaction, DBData& val
   goBack();
   if (error == 0) {
     DBRecordCursor own(*this);
-    error = Linker(transaction, parent).Link(own);
+    Linker linker(transaction, parent);
+    error = linker.Link(own);
+    if (error != 0) linker.TakeBack();
     goBack();
   }
   if (error != 0) {
