@@ -157,6 +157,22 @@ TEST_F(DBRecordCursorTest, NewRecordsBeginWithWhatFieldsAskFor) {
   EXPECT_EQ(Get(cursor, u"Code"), "1");
 }
 
+TEST_F(DBRecordCursorTest, NewRecordsBeginWithValuesOfTheLastOneThatIsThere) {
+  AddFields({{u"City", kDataText, DBField::kEnterLastVisited}});
+  DBRecordCursor order(*file, orders);
+  {
+    DBTransaction transaction;
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"City", u"Rom"), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  for (int i = 0; i < 3; ++i) {  // each is given up
+    DBTransaction transaction;
+    ASSERT_EQ(order.Create(transaction), 0);
+    EXPECT_EQ(Get(order, u"City"), "Rom");
+  }
+}
+
 // An import brings what is entered by itself elsewhere, and each record's fields are calculated once.
 TEST_F(DBRecordCursorTest, DependentsWaitUntilTheyAreAskedFor) {
   AddFields({{u"Changed", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount},

@@ -640,7 +640,8 @@ DBError DBTableProxy::UploadGlobalRecord() {
 
 void DBTableProxy::SetNextVisitedRow(HBSerialKey<9> const& row) {
   if (row == mNextVisitedRow) return;
-  mLastVisitedRow = mNextVisitedRow;
+  // A new record that was given up had no values to be entered again.
+  if (GetMasterRecList().IsSet(mNextVisitedRow)) mLastVisitedRow = mNextVisitedRow;
   if (!(row == KUnknown) && !(row == KEnd)) mNextVisitedRow = row;
 }
 
