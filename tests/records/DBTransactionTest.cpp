@@ -1638,6 +1638,19 @@ TEST_F(DBTransactionTest, GivesBackReservedRecords) {
   }
 }
 
+TEST_F(DBTransactionTest, ReservedRecordsStayWhenTheFirstOneIsGivenUp) {
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  HBSerialKey<9> first;
+  ASSERT_EQ(cursor.CreateKeys(transaction, first, 3), 0);
+  HBSerialKey<9> const next(first.GetValue() + 1);
+  ASSERT_EQ(cursor.CreateWithKey(transaction, first), 0);
+  ASSERT_EQ(transaction.RemoveRow(cursor), 0);
+  EXPECT_EQ(cursor.CreateWithKey(transaction, next), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(file->GetTableProxy(orders).GetRowCount(), 3u);
+}
+
 // Else the next new record would take the place of this one.
 TEST_F(DBTransactionTest, NobodyTakesTheNumberOfTheNextRecord) {
   DBTransaction transaction;

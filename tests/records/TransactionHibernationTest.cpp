@@ -139,6 +139,17 @@ TEST_F(TransactionHibernationTest, GoesOnInAnotherProcess) {
   }
 }
 
+TEST_F(TransactionHibernationTest, GivesTheTableBackWithTheLastRecord) {
+  WorkAndLeave();
+  Window window;
+  Restore(window);
+  ASSERT_EQ(window.restored, 0);
+  for (std::uint64_t const row : {std::uint64_t{1}, std::uint64_t{2}, std::uint64_t{3}, newRow})
+    EXPECT_EQ(window.work.RemoveRow(DBRecordCursor(*hers, orders, HBSerialKey<9>(row))), 0);
+  DBLock table(DBLockUser(*file, DBLockMgr::NextTransactionId()), DBLock::MakePath(*file, orders), kDBLockX);
+  EXPECT_EQ(table.Lock(0), 0);
+}
+
 // With the price of the original, which their maker may not enter.
 TEST_F(TransactionHibernationTest, CopiesGoOn) {
   ASSERT_EQ(file->SetShareable(true), 0);

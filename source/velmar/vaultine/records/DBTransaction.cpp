@@ -236,7 +236,7 @@ DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
     DropRow(*file, table->second, *held);
     break;
   }
-  if (mRowCount == 0) Reset();
+  if (mRowCount == 0) mIsInvalid ? Reset() : ReleaseIfIdle();
   return 0;
 }
 
@@ -325,7 +325,7 @@ void DBTransaction::Abort() {
   Reset();
 }
 
-// After a failure: what it has reserved stays with it.
+// After a failure, or when its last record was given up: what it has reserved stays with it.
 void DBTransaction::ReleaseIfIdle() {
   bool const hasReserved =
       std::any_of(mTables.begin(), mTables.end(), [](TableUse const& use) { return use.hasKeys; });

@@ -459,6 +459,7 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   bool const hasOthers = !locked && state != kNew && cursor.RowExists() && cursor.IsReadable();
   DBHeldRow& held = locked ? *locked : AddRow(cursor, hasOthers ? kModified : kNew);
   if (state == kNew) {
+    FindUse(cursor.GetTableProxy()).hasKeys = false;  // the one that was reserved is taken
     record.GetSwapped(KIncarnationID, held.source);
     held.hasNumbers = record.NodeExists(KSerialValue);
     // What was calculated follows the former definitions.
