@@ -57,6 +57,8 @@ protected:
   bool AddDependent(std::vector<Dependent>& dependents, DBDepend::DBTriggerRec const& trigger) const;
   DBError Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents, unsigned flags,
                std::int16_t repetition);
+  // What is calculated from these fields of a record.
+  void LeaveToCommit(DBHeldRow& held, std::vector<HBSerialKey<5>> const& changed) const;
 
 private:
   class Entry;
@@ -105,14 +107,19 @@ public:
   using DBDependents::Leave;
   bool HasDependencies() { return !Load().empty(); }
   std::vector<HBSerialKey<5>> const& GetChanged() const noexcept { return mChanged; }
+  // The record into which the cursor writes now, or KUnknown. Who leaves one without having asked for what follows has entered all that he
+  // wants, but no results stay that are those of former values.
+  void GoTo(HBSerialKey<9> const& row);
   // Without kOnModify only what is calculated or looked up: the moment of a record's creation stays.
   DBError Eval(DBTransaction& transaction, unsigned flags = 0) {
+    mWritten = KUnknown;
     return DBDependents::Eval(transaction, Load(), flags | kAllRepetitions, 1);
   }
 
 private:
   std::vector<Dependent> const& Load();
   std::vector<HBSerialKey<5>> const mChanged;
+  HBSerialKey<9> mWritten = KUnknown;  // the record for which nobody has asked yet
   std::vector<Dependent> mDependents;
   std::int64_t mVersion = -1;  // of the schema; -1: not read yet
 };

@@ -112,6 +112,7 @@ void DBRecordCursor::DoDeferredDependencies(DBTransaction& transaction) const {
 }
 
 void DBRecordCursor::ResetDependencies() const {
+  if (mDeferred) mDeferred->GoTo(KUnknown);
   auto const leave = [](auto& dependents) {
     if (dependents && dependents->Leave()) static_cast<void>(dependents.release());
     dependents.reset();
@@ -676,7 +677,11 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
   if (plan.type == kDataNumber) CleanDigits(value);
   if (DBError const error = StoreValue(*mWorking, value, plan.key, plan.type); error != 0) return error;
   mWorking->NoteChange();
-  if (plan.hasFollowers && !mDeferred) return GetDependencies().Follow(transaction, *mWorking, spec);
+  if (mDeferred) {
+    mDeferred->GoTo(mRow.GetKey());
+  } else if (plan.hasFollowers) {
+    return GetDependencies().Follow(transaction, *mWorking, spec);
+  }
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
   return 0;
 }
@@ -765,6 +770,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   if (HasAccessFlag(kEvaluatingDependents))
     return 0;  // who writes what follows tells of it when all is there
   if (mDeferred) {
+    if (!isGlobal) mDeferred->GoTo(mRow.GetKey());
     transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
                                  &spec);
     return 0;
