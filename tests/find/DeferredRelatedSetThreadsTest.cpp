@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <numeric>
 #include <random>
 #include <set>
 #include <thread>
@@ -159,7 +160,8 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoShowsTheirFieldsHearsWhenTheyAreThere) 
   sale.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
   DBData value;
   auto const read = [&] { return sale.GetData(value, DBFieldSpec(others.alias, what.GetKey()), what); };
-  std::uint64_t const screen[] = {1, 2, 3};
+  std::vector<std::uint64_t> screen(100);
+  std::iota(screen.begin(), screen.end(), 1);
   {
     Hold const hold(AllItems(*user));
     for (std::uint64_t const row : screen) {
@@ -167,9 +169,13 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoShowsTheirFieldsHearsWhenTheyAreThere) 
       EXPECT_EQ(read(), 7100);
     }
   }
+  for (std::uint64_t row = 101; row <= 150; ++row) {  // behind so many, most of these are late, too
+    sale.Set(HBSerialKey<9>(row));
+    if (read() == 7100) screen.push_back(row);
+  }
   EXPECT_TRUE(WaitFor([&] {
     hers.ProcessFunctions(TaskHandler::kAsynchronous);
-    return std::all_of(std::begin(screen), std::end(screen), [&](std::uint64_t row) {
+    return std::all_of(screen.begin(), screen.end(), [&](std::uint64_t row) {
       return heard.contains({sales.base, HBSerialKey<9>(row)});
     });
   }));

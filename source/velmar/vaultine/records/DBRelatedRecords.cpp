@@ -71,7 +71,7 @@ DBError DBRecordCursor::GetRelated(HBSerialKey<5> const& table, std::unique_ptr<
   }
   if (error == kErrorWorkDeferred) {
     // Nobody else holds the set until the caller asks again, who may go through all records on a screen before.
-    constexpr std::size_t kMostOnScreen = 100;
+    constexpr std::size_t kMostOnScreen = 1000;
     if (!mStored) mStored = std::make_unique<StoredRow>();
     std::erase(mStored->awaited, set);
     if (mStored->awaited.size() == kMostOnScreen) mStored->awaited.erase(mStored->awaited.begin());

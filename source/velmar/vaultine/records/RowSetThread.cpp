@@ -11,7 +11,7 @@ RowSetThread::RowSetThread(DBFileUser& fileUser, Job job, TaskHandler::UpdateFun
 }
 
 void RowSetThread::Work(Task& task) {
-  if (!(mJob.parentTable == KUnknown)) mJob.error = Find();
+  if (!(mJob.parentTable == KUnknown) && task.Continue()) mJob.error = Find();
   if (mJob.error == 0 && mJob.sorted) mJob.error = mJob.sorted->Build(*mJob.rows, task);
   if (GetHandler()->IsTerminated()) mJob.error = kErrorCancelled;
 }

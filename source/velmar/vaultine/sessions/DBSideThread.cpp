@@ -10,8 +10,9 @@ namespace Velmar {
 
 namespace {
 
-std::mutex sThreadsMutex;
+std::mutex sThreadsMutex;  // guards their turns, too
 std::vector<std::pair<DBFileUser const*, DBSideThread*>> sThreads;
+std::uint64_t sTimesWanted = 0;
 
 }  // namespace
 
@@ -35,7 +36,34 @@ DBSideThread::~DBSideThread() {
 
 void DBSideThread::End() {
   mHandler->SetTerminated(true);
+  {
+    std::lock_guard const lock(sThreadsMutex);
+    mTurn.notify_one();
+  }
   Wait();
+}
+
+// Or the end, before it has begun.
+void DBSideThread::AwaitTurn() {
+  std::unique_lock lock(sThreadsMutex);
+  mState = kWaiting;
+  GiveTurn(mFileUser);
+  mTurn.wait(lock, [this] { return mState == kAtWork || mHandler->IsTerminated(); });
+}
+
+// Each that works has a session and a temporary file.
+void DBSideThread::GiveTurn(DBFileUser const& fileUser) {
+  constexpr int kMostAtOnce = 16;
+  int atWork = 0;
+  DBSideThread* next = nullptr;
+  for (auto const& [user, thread] : sThreads) {
+    if (user != &fileUser) continue;
+    atWork += thread->mState == kAtWork;
+    if (thread->mState == kWaiting && (!next || thread->mLastWanted >= next->mLastWanted)) next = thread;
+  }
+  if (!next || atWork >= kMostAtOnce) return;
+  next->mState = kAtWork;
+  next->mTurn.notify_one();
 }
 
 // The file user's session calls it, and only that lets go of his threads.
@@ -47,10 +75,16 @@ void DBSideThread::EndAll(DBFileUser const& fileUser) {
       if (user == &fileUser) threads.push_back(thread);
     }
   }
+  for (DBSideThread* const thread : threads) thread->mHandler->SetTerminated(true);
   for (DBSideThread* const thread : threads) thread->End();
 }
 
 bool DBSideThread::WaitFor(std::uint32_t milliseconds) {
+  if (milliseconds != 0) {
+    std::lock_guard const lock(sThreadsMutex);
+    mLastWanted = ++sTimesWanted;
+    mTurn.notify_one();  // it may have been stopped
+  }
   std::unique_lock lock(mMutex);
   return mEnded.wait_for(lock, std::chrono::milliseconds(milliseconds), [this] { return mHasEnded; });
 }
@@ -58,7 +92,13 @@ bool DBSideThread::WaitFor(std::uint32_t milliseconds) {
 void DBSideThread::Main() {
   Task task(kSorting, Task::kCancellable, 0, 0);
   task.Begin();
+  AwaitTurn();
   Work(task);
+  {
+    std::lock_guard const lock(sThreadsMutex);
+    mState = kIdle;
+    GiveTurn(mFileUser);
+  }
   {
     std::lock_guard const lock(mMutex);
     mHasEnded = true;

@@ -11,7 +11,8 @@
 namespace Velmar {
 
 // A thread that works for a file user while the application's own goes on with him. It looks at the file through a DBFileView,
-// and may read of the file user what any thread may. His session ends it before the file is closed.
+// and may read of the file user what any thread may. His session ends it before the file is closed. Of very many some work at a time, first
+// those for which somebody has waited last: their user may have gone on since he has asked for the others.
 class DBSideThread : public Thread {
 public:
   DBSideThread(DBFileUser& fileUser, TaskHandler::UpdateFunction const& progress);
@@ -28,12 +29,17 @@ protected:
 
 private:
   void Main() override;
+  void AwaitTurn();
+  static void GiveTurn(DBFileUser const& fileUser);
 
   DBFileUser const& mFileUser;
   std::shared_ptr<TaskHandler> const mHandler;
   std::mutex mMutex;
   std::condition_variable mEnded;
   bool mHasEnded = false;
+  std::condition_variable mTurn;
+  enum : std::uint8_t { kIdle, kWaiting, kAtWork } mState = kIdle;
+  std::uint64_t mLastWanted = 0;
 };
 
 }  // namespace Velmar
