@@ -868,6 +868,14 @@ TEST_F(DBContainersTest, AFolderStaysWhileRecordsHavePicturesThere) {
   EXPECT_EQ(folders.Find(0)->DeleteEntry(), kErrorInUse);
   EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Open"), "photo");
   Delete(row);
+  {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders);
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(PutPicture(order, transaction, u"Open", "new"), 0);
+    EXPECT_EQ(folders.Find(0)->DeleteEntry(), kErrorInUse) << "somebody is about to store one";
+    transaction.Abort();
+  }
   EXPECT_EQ(folders.Find(0)->DeleteEntry(), 0);
   folders.Abort();
 }

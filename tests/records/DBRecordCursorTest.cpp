@@ -62,7 +62,7 @@ TEST_F(DBRecordCursorTest, StoredFormulasGiveWhatTypedOnesGive) {
       {u"C", u"Average ( Quantity ; Price ; 2 )", "4"}, {u"D", u"List ( Customer ; Price )", "Ann\r7"},
       {u"E", u"Max ( Quantity ; Price ; 5 )", "7"},     {u"F", u"Max ( \"10\" ; Price )", "10"},
       {u"G", u"Min ( \"10\" ; Price )", "7"},           {u"H", u"Max ( Quantity > 5 ; Price > 5 )", "1"},
-      {u"I", u"Min ( Price > 5 ; Quantity > 5 )", "0"}};
+      {u"I", u"Min ( Price > 5 ; Quantity > 5 )", "0"}, {u"J", u"Max ( Price > 5 ; \"10\" )", "10"}};
   for (auto const& [name, formula, value] : cases) AddFields({{name, kDataText, 0, 0, formula}});
   AddOrder(u"Ann", u"3", u"7");
   DBRecordCursor const order(*file, orders, HBSerialKey<9>(1));

@@ -38,6 +38,20 @@ TEST_F(GuestPicturesTest, TwoPutTheSameOneAndAThirdOneReadsIt) {
   EXPECT_EQ(GetCounts(), "2 2 2");
 }
 
+TEST_F(GuestPicturesTest, AFolderStaysWhileRecordsHavePicturesThere) {
+  ASSERT_EQ(Change(*file, u"Open", "photo"), 0);
+  Guest guest{DBSession(DBAuthenticationInfo(u"Admin", u"")), nullptr};
+  Open(guest);
+  DBBaseDirectoryCatalog& folders = guest.file->GetBaseDirectoryCatalog();
+  for (bool const hasPicture : {true, false}) {
+    EXPECT_EQ(folders.Find(0)->DeleteEntry(), 0);
+    EXPECT_EQ(folders.Commit(), hasPicture ? int{kErrorInUse} : 0);
+    if (folders.IsOpen()) folders.Abort();
+    EXPECT_EQ(Look(*file, u"Open"), hasPicture ? "photo" : "none");
+    ASSERT_EQ(Change(*file, u"Open", ""), 0);
+  }
+}
+
 // The host's application says where the folders for pictures are.
 TEST_F(GuestPicturesTest, LieWhereTheApplicationWantsThem) {
   static unistring folders;

@@ -22,7 +22,8 @@ public:
 
   // Also opens the catalog, whose commit makes it last.
   DBError CreateNewEntry(unistring const& path, bool relative, std::uint32_t key = kAnyKey);
-  DBError DeleteEntry();                            // 13 while records have containers there
+  // 13 while records have containers there, which a guest hears from the commit.
+  DBError DeleteEntry();
   DBError SetName(unistring const& path) override;  // whatever it is
   void SetRelative(bool relative);                  // to the folder of the file
   bool GetRelative() const;

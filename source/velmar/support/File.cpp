@@ -217,9 +217,13 @@ Error File::TakeOver(int milliseconds) {
   int own = -1;
   if (mKind == kKindTemporary) {  // others that the parent has forked write there, too
     File copy;
-    Error error = copy.Create();
+    std::int64_t size = 0;
+    Error error = GetEOF(size);
+    if (error == 0) error = copy.Create();
     if (error == 0) error = copy.Open(kPermissionReadWrite);
     if (error == 0) error = copy.Delete();
+    // Whoever finds no room tries it again with each page.
+    if (error == 0 && copy.GetFreeSpaceOnVol() < static_cast<std::uint64_t>(size)) error = kErrorDiskFull;
     if (error == 0) error = CopyData(copy, 0, nullptr);
     if (error != 0) return error;
     own = copy.mDescriptor.exchange(-1);

@@ -271,12 +271,27 @@ std::vector<HBSerialKey<5>> GetLibraries(HBFile& file) {
 
 bool ContainerStore::IsUsed(DBFileUser const& fileUser, std::uint32_t baseFolder) {
   DBFile* const file = fileUser.GetMainFile();
-  if (!file) return false;
+  if (!file || !file->IsLocal()) return false;
+  // There may be very many, of which nothing else is read.
+  auto const liesThere = [&](HBSerialKey<5> const& table, HBSerialKey<5> const& entry) {
+    HBPosition node;
+    char place[1000];
+    std::uint32_t size = 0;
+    return node.GetAnchor(file, LibraryEntry::GetPath(table, entry)) &&
+           node.Get(DBBinaryData::MakeDataKey(QuadChar::kType_REMO), place, size, sizeof place) ==
+               HBPosition::kLeafNode &&
+           static_cast<std::uint32_t>(DBContainerPlace::Read(ByteBuffer(place, size)).baseFolder) ==
+               baseFolder;
+  };
+  // A transaction may be about to store it.
+  auto const isHeld = [&uses = *file->GetContainerUses()](DBContainerUses::Entry const& entry) {
+    std::lock_guard const lock(uses.mutex);
+    return uses.IsHeld(entry);
+  };
   for (HBSerialKey<5> const& table : GetLibraries(*file)) {
     for (HBSerialKey<5> const& entry : LibraryEntry::GetAll(file, table)) {
-      StoredContainer const stored(file->GetContainerUses(), {table, entry}, fileUser);
-      if (stored.GetBaseNumber() >= 0 && static_cast<std::uint32_t>(stored.GetBaseNumber()) == baseFolder &&
-          LibraryEntry::GetCount(file, table, entry) != 0)
+      if (liesThere(table, entry) &&
+          (LibraryEntry::GetCount(file, table, entry) != 0 || isHeld({table, entry})))
         return true;
     }
   }

@@ -52,9 +52,6 @@ public:
   // Whether the file was lost, and another database or entry has one of that name there now.
   bool IsOthers(File const& place) const;
   unistring const& GetBase() const noexcept { return mBase; }
-  std::int32_t GetBaseNumber() const noexcept {
-    return mPlace.baseFolder;
-  }  // below 0 when it lies in the database
   // The folder below which a place lies, with slashes.
   static Error FindBase(DBFileUser const& fileUser, DBContainerPlace const& place, unistring& base);
 

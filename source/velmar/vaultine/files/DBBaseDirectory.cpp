@@ -83,9 +83,8 @@ DBError DBBaseDirectoryEntry::CreateNewEntry(unistring const& path, bool relativ
 }
 
 DBError DBBaseDirectoryEntry::DeleteEntry() {
-  if (DBContainerStore::Get().IsUsed(GetFileUser(), GetKeyValue())) return kErrorInUse;
   if (DBError const error = GetParentCatalog().Open(); error != 0) return error;
-  return Delete();
+  return DBContainerStore::Get().IsUsed(GetFileUser(), GetKeyValue()) ? DBError(kErrorInUse) : Delete();
 }
 
 DBError DBBaseDirectoryEntry::SetName(unistring const& path) {

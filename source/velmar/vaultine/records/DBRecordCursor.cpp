@@ -627,7 +627,8 @@ DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec
   DBFieldSpec const own(mProxy->GetTableKey(), spec.GetFieldKey(), spec.GetRepetition());
   DBError const error = formula->Solve(value, *this, own, field);
   value.ConvertData(field.GetDataType());
-  BringIn(value, *mFileUser);  // the text of a statement has formats of its own
+  // The text of a statement has formats of its own.
+  if (!value.GetLocale().Equivalent(mFileUser->GetLocale())) BringIn(value, *mFileUser);
   // Of the others the value tells. But nothing is entered that was made while another file isn't open.
   bool const isMissed = error == kErrorFileClosed && HasAccessFlag(kEvaluatingDependents);
   return error == kErrorOutOfMemory || error == kErrorTooDeep || isMissed ? error : GetLoss(*mProxy, error);

@@ -204,11 +204,15 @@ DBError Count(DBArguments const& a) {
 }
 
 DBError FindExtreme(DBArguments const& a, int wanted) {
+  // A truth value is 1 or 0.
+  auto const getType = [](DBData const& value) {
+    return IsNumberType(value.GetNativeType()) ? kDataNumber : value.GetNativeType();
+  };
   std::optional<DBData> best;
   DBError const error = VisitValues(a, Order::kOfSet, best, [&](DBData const& value) {
-    bool const isNumber = IsNumberType(value.GetNativeType());  // a truth value is 1 or 0
+    bool const isNumber = getType(value) == kDataNumber;
     if (isNumber ? !DBSums::IsUsable(value.GetAsNumber()) : !value.IsValid()) return;
-    if (!best || DBData::Compare(value, *best, isNumber ? kDataNumber : best->GetNativeType()) * wanted > 0)
+    if (!best || DBData::Compare(value, *best, isNumber ? kDataNumber : getType(*best)) * wanted > 0)
       best = value;
   });
   if (error != 0) return error;

@@ -14,6 +14,8 @@
 #include "vaultine/calc/DBFunctionChange.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/storage/BigEndian.h"
+#include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
 
@@ -167,6 +169,20 @@ void GuestEdits::FindFunctions(HBPosition const& program, DBFunctionChange& chan
       change.Add(key, node.sent.IsAssociated() && sent.GetAnchor(node.sent, key) ? &sent : nullptr);
     return true;
   });
+}
+
+bool GuestEdits::DeleteUsedFolder(DBFileUser const& fileUser, HBPosition const& program) {
+  HBKey<5> members;
+  members.Concat(KBaseDirectories, KItems);
+  bool isUsed = false;
+  ForEachNode(program, [&](EditedNode const& node) {
+    HBKey<255> key;
+    if (node.sent.IsAssociated() || !node.path.Contains(members) || node.path.SubKeyCount() != 3) return true;
+    node.path.Extract(key, 3);
+    isUsed = key.Length() == 5 && DBContainerStore::Get().IsUsed(fileUser, GetBig32(key.GetKeyString() + 2));
+    return !isUsed;
+  });
+  return isUsed;
 }
 
 DBError GuestEdits::Store(DBFileUser& fileUser, HBPosition const& program) {

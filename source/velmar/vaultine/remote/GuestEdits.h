@@ -22,6 +22,8 @@ public:
   static DBError Store(DBFileUser& fileUser, HBPosition const& program);
   // Those among its edits, whoever has sent them.
   static void FindFunctions(HBPosition const& program, DBFunctionChange& change);
+  // Whether one of them deletes a base folder where records have containers.
+  static bool DeleteUsedFolder(DBFileUser const& fileUser, HBPosition const& program);
 };
 
 }  // namespace Velmar

@@ -361,7 +361,11 @@ Error HBFile::Close() {
   mPaused = false;
   ForgetPassPhrase();
   if (mType != kCurrentFormat || !HBEngine::sEngine) return IsOpen() ? File::Close() : WhyClosed();
-  static_cast<void>(IsOfParent() && IsOpen() ? LeaveToParent(kErrorSingleUser) : TakeOver());
+  if (IsOfParent() && IsOpen()) {
+    static_cast<void>(LeaveToParent(kErrorSingleUser));
+  } else if (GetKind() != kKindTemporary) {  // of which this would make a copy, only to delete it
+    static_cast<void>(TakeOver());
+  }
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   bool const isKept = GetKind() != kKindTemporary && !IsReadOnly();
   bool const givesRoom = isKept && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData);

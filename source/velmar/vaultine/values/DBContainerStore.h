@@ -76,7 +76,7 @@ public:
                                      HBAbstractKey const& /*key*/, std::int32_t /*delta*/) {
     return kErrorNotPossible;
   }
-  // Whether a record has one whose file lies below a base folder.
+  // Whether a record has one whose file lies below a base folder. Of a hosted file its host knows.
   virtual bool IsUsed(DBFileUser const& /*fileUser*/, std::uint32_t /*baseFolder*/) { return false; }
   // Brings a stream here; 7100 when a job of the session does that, and tells those whom the value names.
   virtual Error Fetch(DBBinaryData& /*value*/, QuadChar /*type*/) { return kErrorMissing; }
