@@ -473,8 +473,8 @@ TEST_F(DBExternalChangesTest, NeverMeansAnotherRow) {
 // A statement of SQL that the database refuses has failed.
 TEST_F(DBExternalChangesTest, SaysWhatTheDatabaseRefuses) {
   server.Run(
-      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT CHECK(v < 10)); INSERT INTO t VALUES(1, 1), (2, "
-      "2)");
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT CHECK(v < 10), state ENUM('open', 'closed')); "
+      "INSERT INTO t(id, v) VALUES(1, 1), (2, 2)");
   HBSerialKey<5> const table = Import(u"t");
   EXPECT_EQ(GetAll(table, u"v"), "1 2 ");
   auto const run = [&](char16_t const* statement) {
@@ -484,6 +484,7 @@ TEST_F(DBExternalChangesTest, SaysWhatTheDatabaseRefuses) {
   };
   EXPECT_EQ(run(u"INSERT INTO t(id, v) VALUES(1, 3)"), kErrorExternalDatabase);
   EXPECT_EQ(run(u"UPDATE t SET v = 20 WHERE id = 1"), kErrorExternalDatabase);
+  EXPECT_EQ(run(u"INSERT INTO t(id, state) VALUES(4, 'opn')"), kErrorExternalDatabase);
   EXPECT_EQ(run(u"INSERT INTO t(id, v) VALUES(3, 3)"), 0);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "11,22,33");
 

@@ -133,6 +133,24 @@ TEST_F(ODBCQueryTest, DescribesTables) {
   EXPECT_FALSE(query.NextRow());
 }
 
+// The database says of some that it has cut them, and has stored nothing.
+TEST_F(ODBCQueryTest, KnowsWhichValuesWereRefused) {
+  Ask(u"CREATE TABLE t(state ENUM('open', 'closed'), price DECIMAL(5,1), notes LONGTEXT)");
+  unistring const longText(10000, u'x');  // which follows the statement
+  struct {
+    std::vector<unistring> values;
+    int result;
+  } const kCases[] = {{{u"opn", u"1", u""}, kErrorExternalDatabase},
+                      {{u"opn", u"1", longText}, kErrorExternalDatabase},
+                      {{u"open", u"1x", u""}, kErrorExternalDatabase},
+                      {{u"open", u"1.27", u""}, 0},
+                      {{u"open", u"1.27", longText}, 0}};
+  ODBCQuery query(*connection);
+  for (auto const& test : kCases)
+    EXPECT_EQ(query.PrepareAndExecute(u"INSERT INTO t VALUES(?, ?, ?)", test.values), test.result);
+  EXPECT_EQ(server.Ask("SELECT state, price, LENGTH(notes) FROM t"), "open\t1.3\t0\nopen\t1.3\t10000");
+}
+
 TEST_F(ODBCQueryTest, LosesNoChangesUnnoticed) {
   Ask(u"CREATE TABLE t(id INT PRIMARY KEY)");
 

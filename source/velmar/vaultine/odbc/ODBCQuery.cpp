@@ -27,6 +27,18 @@ bool HasRun(SQLRETURN result) {
   return SQL_SUCCEEDED(result) || result == SQL_NO_DATA;  // no row was changed
 }
 
+// MySQL refuses some values with the state of a warning, which its driver takes for success. Lower numbers are warnings of the driver's
+// own.
+bool WasRefused(ODBCConnection const& connection, SQLHSTMT statement, SQLRETURN result) {
+  constexpr long kFirstOfServer = 1000;
+  unistring messages;
+  unistring states;
+  long number = 0;
+  return result == SQL_SUCCESS_WITH_INFO && connection.IsMySQL() &&
+         ODBCConnection::GetODBCErrorDetail(result, messages, states, SQL_HANDLE_STMT, statement, number) &&
+         number >= kFirstOfServer;
+}
+
 // The end of a piece of a text, which parts no surrogate pair: the whole statement would fail.
 std::size_t FindPieceEnd(char16_t const* text, std::size_t begin, std::size_t length) {
   constexpr std::size_t kPiece = 1000;
@@ -202,7 +214,7 @@ DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<uni
     if (result == SQL_NEED_DATA) {
       if (DBError const wrong = PutLongValues(result); wrong != 0) return wrong;
     }
-    hasRun = HasRun(result);
+    hasRun = HasRun(result) && !WasRefused(*mConnection, mHandle, result);
     return hasRun ? SetupColumns(true) : GetErrorOf(statement, hasRun);
   });
   if (error != 0) Reset();
