@@ -49,7 +49,8 @@ TEST(DBSQLDialectTest, WritesNamesAndConstants) {
   EXPECT_EQ(SQLServer().QuoteName(u"Order"), u"\"Order\"");
   EXPECT_EQ(SQLServer().QuoteName(u"2nd \"name\""), u"\"2nd \"\"name\"\"\"");
   EXPECT_EQ(Oracle().QuoteName(u"Order_2"), u"\"Order_2\"");
-  EXPECT_EQ(Connect(u"MySQL", u"8", u" ").QuoteName(u"first name"), u"first name");
+  EXPECT_EQ(Connect(u"Microsoft SQL Server", u"8", u" ").QuoteName(u"first name"), u"first name");
+  EXPECT_EQ(MySQL().QuoteName(u"current_role"), u"`current_role`");
   EXPECT_EQ(SQLServer().QuoteColumn(Column(u"c", kDataText, DBSQLColumn::kLongText), u"t"),
             u"cast(t.c as nvarchar(max))");
 

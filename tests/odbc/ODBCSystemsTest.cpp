@@ -42,6 +42,10 @@ TEST_F(ODBCSystemsTest, BeginsEachSessionAsItsSystemNeedsIt) {
        0,
        {"connect", "automatic", "SET ARITHABORT, CONCAT_NULL_YIELDS_NULL ON;", "SET NUMERIC_ROUNDABORT OFF;",
         "SET DATEFIRST 7;"}},
+      {u"MySQL",
+       ODBCConnection::kDBMS_MySQL,
+       u'`',
+       {"connect", "automatic", "SET SQL_MODE='STRICT_ALL_TABLES'"}},
       {u"mysql", ODBCConnection::kDBMS_Other, 0, {"connect", "automatic"}},
   };
   for (auto const& test : kCases) {

@@ -160,6 +160,8 @@ void ODBCConnection::AskDriver() {
                        (mDescription.quote >= u'\t' && mDescription.quote <= u'\r');
   if (isBlank) mDescription.quote = 0;
   if (IsOracle()) mDescription.quote = u'"';
+  // It takes this one in any mode, and the mode that the driver asks about ends with SetupConnection.
+  if (IsMySQL()) mDescription.quote = u'`';
 }
 
 // The system reads and writes values in the form that this engine does, and refuses what it can't store. Weeks begin on Sunday.
