@@ -106,7 +106,7 @@ TEST_F(ODBCQueryTest, TakesTheFirstResultThatHasColumns) {
 TEST_F(ODBCQueryTest, DescribesTables) {
   Ask(u"CREATE TABLE a_b(id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(40) NOT NULL DEFAULT 'x', bits "
       u"BINARY(3))");
-  Ask(u"CREATE TABLE aXb(other INT)");
+  Ask(u"CREATE TABLE aXb(other INT AUTO_INCREMENT PRIMARY KEY INVISIBLE, name INT)");
   Ask(u"CREATE VIEW v AS SELECT * FROM a_b");
   ODBCTables tables(*connection);
   ASSERT_EQ(tables.Initialize(u"'TABLE'", u"shop", {}, {}), 0);
@@ -131,6 +131,8 @@ TEST_F(ODBCQueryTest, DescribesTables) {
   EXPECT_EQ(byDefault, u"x");
   EXPECT_EQ(query.GetColumnDBDataType(2), kDataContainer);
   EXPECT_FALSE(query.NextRow());
+  ASSERT_EQ(query.ColumnInfoOnly({}, {}, u"aXb"), 0);
+  EXPECT_TRUE(query.GetColumnAutoUniqueValue(0));
 }
 
 // The database says of some that it has cut them, and has stored nothing.

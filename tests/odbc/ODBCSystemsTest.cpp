@@ -156,6 +156,19 @@ TEST_F(ODBCSystemsTest, CorrectsWhatDriversSayOfColumns) {
   EXPECT_EQ(query.GetColumnDBDataType(4), kDataTime);
 }
 
+// A table would have other columns than it has.
+TEST_F(ODBCSystemsTest, DescribesNoTableInPart) {
+  ScriptedSystem system(u"scripted", u"MySQL", u"8");
+  ASSERT_EQ(Connect(), 0);
+  ScriptedSystem::Answer columns;
+  columns.columns.resize(13);
+  columns.rows = {{u"c", u"", u"t", u"id", u"4", u"INT", u"10", u"", u"0", u"", u"0", u"", u""}};
+  system.SetAnswer(u"Columns(", columns);
+  system.SetAnswer(u"DESCRIBE", {.columns = {}, .rows = {}, .state = "08S01"});
+  ODBCQuery query(*connection);
+  EXPECT_EQ(query.ColumnInfoOnly(u"c", {}, u"t"), kErrorConnectionLost);
+}
+
 TEST_F(ODBCSystemsTest, ReadsWhatEachSystemMeans) {
   struct {
     char16_t const* system;

@@ -100,7 +100,7 @@ private:
   DBError PutLongValues(short& result);
   DBError SetupColumns(bool mayBind);
   DBError ReadValue(ODBCColumn& column, std::uint16_t number);
-  void FixupMySQLTypes(unistring const& catalog, unistring const& table);
+  DBError FixupMySQLTypes(unistring const& catalog, unistring const& table);
   DBError GetError() const;
   void Reset();
   ODBCColumn const* FindColumn(int index) const;

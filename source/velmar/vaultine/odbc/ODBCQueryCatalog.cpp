@@ -221,17 +221,18 @@ DBError ODBCQuery::ColumnInfoOnly(unistring const& catalog, unistring const& sch
     if (column->sqlType == SQL_CHAR || column->sqlType == SQL_WCHAR) column->flags |= ODBCColumn::kFixedWidth;
     mColumns.push_back(std::move(column));
   }
-  if (listing.GetFetchError() != 0) {
+  DBError error = listing.GetFetchError();
+  if (error == 0 && mConnection->IsMySQL()) error = FixupMySQLTypes(catalog, table);
+  if (error != 0) {
     mColumns.clear();
-    return listing.GetFetchError();
+    return error;
   }
   mColumnCount = static_cast<short>(mColumns.size());
-  if (mConnection->IsMySQL()) FixupMySQLTypes(catalog, table);
   return 0;
 }
 
-// Its own description of a table knows more than the driver. Without it the columns are right all the same.
-void ODBCQuery::FixupMySQLTypes(unistring const& catalog, unistring const& table) {
+// Its own description of a table knows more than the driver, such as who numbers the rows. Where it has none the columns do all the same.
+DBError ODBCQuery::FixupMySQLTypes(unistring const& catalog, unistring const& table) {
   enum : int { kType = 1, kDefault = 4, kExtra = 5 };
   unistring statement(u"DESCRIBE ");
   if (!catalog.empty()) statement += QuoteForMySQL(catalog) + u".";
@@ -241,7 +242,8 @@ void ODBCQuery::FixupMySQLTypes(unistring const& catalog, unistring const& table
     return SQLExecDirectW(description.mHandle, Units(statement.c_str()),
                           static_cast<SQLINTEGER>(statement.size()));
   };
-  if (description.AskCatalog(ask) != 0) return;
+  if (DBError const error = description.AskCatalog(ask); error != 0)
+    return error == kErrorConnectionLost ? error : DBError();
   for (std::size_t i = 0; i < mColumns.size() && description.NextRow(); ++i) {
     ODBCColumn& column = *mColumns[i];
     bool isNull = false;
@@ -256,9 +258,10 @@ void ODBCQuery::FixupMySQLTypes(unistring const& catalog, unistring const& table
       if (isNull && !(column.flags & ODBCColumn::kNullable))
         column.defaultValue = GetFirstOfEnumeration(type);
     }
-    if (description.GetColumnUnistringData(kExtra) == u"auto_increment")
+    if (description.GetColumnUnistringData(kExtra).find(u"auto_increment") != unistring::npos)
       column.flags |= ODBCColumn::kAutoUnique;
   }
+  return description.GetFetchError();
 }
 
 }  // namespace QNODBC
