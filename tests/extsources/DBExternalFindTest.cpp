@@ -496,6 +496,27 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
   }
 }
 
+// And not for each row that is joined to them.
+TEST_F(DBExternalFindTest, AsksOnceForTheSameRows) {
+  server.Run(
+      "USE shop; CREATE TABLE parts(id INT PRIMARY KEY, v INT); INSERT INTO parts SELECT seq, seq FROM "
+      "seq_1_to_100; CREATE TABLE orders SELECT * FROM parts; ALTER TABLE orders ADD PRIMARY KEY(id)");
+  Import(u"parts");
+  Import(u"orders");
+  for (auto const& [statement, answer] :
+       {std::pair(u"SELECT COUNT(*) FROM orders o JOIN parts p ON o.id = p.v WHERE p.id < 50", "49"),
+        {u"SELECT COUNT(*) FROM orders o JOIN parts p ON o.id < p.v WHERE p.id IN (1, 2, 3)", "3"},
+        {u"SELECT COUNT(*) FROM orders o WHERE EXISTS (SELECT * FROM parts p WHERE p.v < 9 AND p.id > o.id)",
+         "7"}}) {
+    int const before = CountQuestions();
+    EXPECT_EQ(Ask(statement), answer);
+    EXPECT_LT(CountQuestions() - before, 50) << unistring(statement).ToUTF8();
+  }
+  // Those that depend on the row are others each time.
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM orders o WHERE EXISTS (SELECT * FROM parts p WHERE p.v = o.id + 50)"),
+            "50");
+}
+
 // Neither its records nor their number can be had by then. Whoever looks for what has no related record must not find all.
 TEST_F(DBExternalFindTest, SaysWhyItKnowsNothing) {
   server.Run(

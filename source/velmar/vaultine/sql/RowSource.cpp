@@ -13,6 +13,7 @@
 #include "vaultine/find/DBFinderByIndex.h"
 #include "vaultine/find/DBHostFinder.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/sql/RowQuery.h"
 
 namespace VQL {
 
@@ -102,6 +103,7 @@ void RowSource::BeginRun(std::uint64_t run) {
   mRun = run;
   mRowsByValue.clear();
   mHasValues = false;
+  mHasFound = false;
   mExtraRows = 0;
   mIndexState = kUnknown;
   mLosses = 0;
@@ -164,6 +166,10 @@ int RowSource::Begin(std::uint64_t run) {
       return 0;
     }
   }
+  if (mHasFound) {
+    BeginList();
+    return 0;
+  }
   mRows.clear();
   mWalk = kList;
   int const error = GathersValues() || PrefersValues()                     ? SearchValues()
@@ -174,7 +180,25 @@ int RowSource::Begin(std::uint64_t run) {
     return 0;
   }
   if (error == 0 && mWalk == kList) BeginList();
+  mHasFound = error == 0 && mWalk == kList && AsksForTheSame();
   return error;
+}
+
+// Whether an external database would be asked the same question for each row outside.
+bool RowSource::AsksForTheSame() const {
+  if (GathersValues() || !mTable.GetProxy().IsForeignTable()) return false;
+  std::vector<Expression*> asked = mCriterion.values;
+  for (Expression* const end : {mCriterion.low, mCriterion.high}) {
+    if (end) asked.push_back(end);
+  }
+  bool isSame = true;
+  for (Expression* const value : asked) {
+    value->ForEach([&isSame](Expression& part) {
+      RowQuery const* const query = part.GetSubQuery();
+      isSame = isSame && !dynamic_cast<FieldRef*>(&part) && !(query && query->IsCorrelated());
+    });
+  }
+  return isSame;
 }
 
 bool RowSource::Next() {

@@ -106,6 +106,7 @@ private:
   void GatherValues();
   bool GathersValues() const noexcept { return mGathersValues || mHasValues; }
   bool PrefersValues();
+  bool AsksForTheSame() const;
   bool IsSameKind(Value const& value) const noexcept;
   bool MakeKey(Value value, HBAbstractKey& key, bool isRange);
   void SearchIndex(Searches& all);
@@ -126,6 +127,7 @@ private:
   std::uint64_t mLast = 0;  // of all: what others add meanwhile may have no end
   DBRidListIter mAll;       // must go before its list
   std::vector<std::uint64_t> mRows;
+  bool mHasFound = false;  // these, and all searches of the run would find the same
 
   enum IndexState : std::uint8_t { kUnknown, kOpen, kUseless };
   IndexState mIndexState = kUnknown;
