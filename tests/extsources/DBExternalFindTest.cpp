@@ -193,7 +193,7 @@ TEST_F(DBExternalFindTest, FindsTheSameNumbersAndDates) {
       "'2023-12-25' + INTERVAL seq % 45 DAY, "
       "SEC_TO_TIME(seq * 997.25), '2024-02-28 22:00' + INTERVAL seq * 1234.5 SECOND FROM seq_1_to_300; "
       "INSERT INTO t(id) VALUES(1000); INSERT INTO t(id, f, hour) VALUES(1001, 3.14159265, '-10:00'), (1002, "
-      "-0.1, '400:00')");
+      "-0.1, '400:00'); INSERT INTO t(id, day, at) VALUES(1003, 0, 0), (1004, 0, 0)");
   HBSerialKey<5> const there = Import(u"t");
   HBSerialKey<5> const here = MakeOwn(*file, u"own", columns);
   Copy(there, here, columns);
@@ -224,6 +224,8 @@ TEST_F(DBExternalFindTest, FindsTheSameNumbersAndDates) {
     }
   }
   EXPECT_GT(found, 150);
+  for (char16_t const* const field : {u"day", u"hour", u"at"})
+    EXPECT_EQ(Find(there, field, u"*"), Find(here, field, u"*"));
 }
 
 // Ranges, over relationships and in SQL, and lists of values.
@@ -235,7 +237,7 @@ TEST_F(DBExternalFindTest, GivesTheSameRangesAndLists) {
       "INSERT INTO t SELECT seq, "
       "CAST(seq AS SIGNED) % 17 - 3, seq / 10, '2023-12-25' + INTERVAL seq % 45 DAY, ELT(seq % 4, 'ete', "
       "'été', 'b'), 9 - seq % 4 FROM "
-      "seq_1_to_300; INSERT INTO t(id) VALUES(1000)");
+      "seq_1_to_300; INSERT INTO t(id) VALUES(1000); INSERT INTO t(id, day) VALUES(1001, 0)");
   HBSerialKey<5> const there = Import(u"t");
   HBSerialKey<5> const here = MakeOwn(*file, u"own", columns);
   Copy(there, here, columns);
@@ -266,7 +268,7 @@ TEST_F(DBExternalFindTest, GivesTheSameRangesAndLists) {
   for (char16_t const* const condition :
        {u"n BETWEEN 2 AND 5", u"n > 10", u"n <= -2 AND kind = 'b'", u"f >= 29.9", u"f < 0.3",
         u"\"day\" > DATE '2024-02-01'", u"\"day\" BETWEEN DATE '2023-12-31' AND DATE '2024-01-02'",
-        u"kind > 'c'"}) {
+        u"\"day\" < DATE '2024-01-01'", u"kind > 'c'"}) {
     std::string const expected = Ask(u"SELECT id FROM own WHERE " + unistring(condition) + u" ORDER BY id");
     EXPECT_FALSE(expected.starts_with('#')) << expected << ": " << unistring(condition).ToUTF8();
     EXPECT_EQ(Ask(u"SELECT id FROM t WHERE " + unistring(condition) + u" ORDER BY id"), expected)

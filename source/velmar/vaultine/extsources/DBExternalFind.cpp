@@ -32,9 +32,11 @@ unistring Compare(DBSQLDialect const& dialect, DBSQLColumn const& column, DBSQLD
 // Oracle stores an empty text as none.
 Condition GetEmptyCondition(DBSQLDialect const& dialect, DBSQLColumn const& column, bool isEmpty) {
   unistring text = dialect.QuoteName(column.name) + (isEmpty ? u" IS NULL" : u" IS NOT NULL");
-  if (column.type == kDataText && !dialect.IsOracle())
+  unistring const asEmpty =
+      column.type == kDataText && !dialect.IsOracle() ? unistring(u"''") : dialect.GetZeroDate(column);
+  if (!asEmpty.empty())
     text = u"(" + text + (isEmpty ? u" OR " : u" AND ") +
-           Compare(dialect, column, isEmpty ? DBSQLDialect::kEqual : DBSQLDialect::kNotEqual, u"''") + u")";
+           Compare(dialect, column, isEmpty ? DBSQLDialect::kEqual : DBSQLDialect::kNotEqual, asEmpty) + u")";
   return {text, true};
 }
 
@@ -109,7 +111,8 @@ Condition GetDateCondition(DBSQLDialect const& dialect, DBSQLColumn const& colum
   DBSQLDialect::Bound bounds[2];
   if (!dialect.GetLowerBound(range, column, bounds[0]) || !dialect.GetUpperBound(range, column, bounds[1]))
     return {{}, false, true};
-  Condition condition{{}, true};
+  // Before any date lie those that count as none.
+  Condition condition = bounds[0].isOpen ? GetEmptyCondition(dialect, column, false) : Condition{{}, true};
   for (DBSQLDialect::Bound const& bound : bounds) {
     if (bound.isOpen) continue;
     unistring const constant =
@@ -118,7 +121,6 @@ Condition GetDateCondition(DBSQLDialect const& dialect, DBSQLColumn const& colum
     condition.text +=
         (condition.text.empty() ? u"" : u" AND ") + Compare(dialect, column, bound.comparison, constant);
   }
-  if (condition.text.empty()) condition = GetEmptyCondition(dialect, column, false);
   return condition;
 }
 

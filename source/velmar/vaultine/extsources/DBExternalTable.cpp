@@ -248,12 +248,11 @@ DBError DBExternalTable::FindDesignatedKey(DBFieldCatalog& fields, bool validate
   if (validatesKey) {
     unistring const count = u"SELECT COUNT(*) FROM " + mName;
     if (hasRows(count + u" GROUP BY " + dialect.QuoteNames(key) + u" HAVING COUNT(*) > 1")) return 0;
-    unistring zeros;  // which the driver shows as no dates
+    unistring zeros;
     for (DBSQLColumn const& column : key) {
-      bool const isDate = column.naturalType == kDataDate;
-      if (!dialect.IsMySQL() || (!isDate && column.naturalType != kDataTimeStamp)) continue;
-      zeros += (zeros.empty() ? u"" : u" OR ") + dialect.QuoteName(column.name) +
-               (isDate ? u"='0000-00-00'" : u"='0000-00-00 00:00:00'");
+      unistring const zero = dialect.GetZeroDate(column);
+      if (!zero.empty())
+        zeros += (zeros.empty() ? u"" : u" OR ") + dialect.QuoteName(column.name) + u"=" + zero;
     }
     if (!zeros.empty() && hasRows(count + u" WHERE " + zeros + u" HAVING COUNT(*) > 0")) return 0;
   }

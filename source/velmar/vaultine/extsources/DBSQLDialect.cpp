@@ -204,6 +204,13 @@ bool DBSQLDialect::KeepsEmptyTexts(DBSQLColumn const& column) const noexcept {
          !column.Has(DBSQLColumn::kGUID | DBSQLColumn::kDatetimeOffset | DBSQLColumn::kEnumeration);
 }
 
+unistring DBSQLDialect::GetZeroDate(DBSQLColumn const& column) const {
+  if (!IsMySQL()) return {};
+  return column.naturalType == kDataDate        ? u"'0000-00-00'"
+         : column.naturalType == kDataTimeStamp ? u"'0000-00-00 00:00:00'"
+                                                : u"";
+}
+
 bool DBSQLDialect::ShowsFewerDigits(DBSQLColumn const& column) const noexcept {
   constexpr short kReal = 7;
   return IsMySQL() && column.sqlType == kReal;

@@ -87,6 +87,9 @@ public:
   // Whether it can have a text without characters, which some systems take for none.
   bool KeepsEmptyTexts(DBSQLColumn const& column) const noexcept;
 
+  // A date that counts as none here, since the driver shows it as that. Empty where the column can't have it.
+  unistring GetZeroDate(DBSQLColumn const& column) const;
+
   // Than it has: its values equal no constant.
   bool ShowsFewerDigits(DBSQLColumn const& column) const noexcept;
 
