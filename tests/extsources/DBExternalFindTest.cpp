@@ -56,11 +56,12 @@ protected:
         "SELECT variable_value FROM information_schema.global_status WHERE variable_name = 'QUESTIONS'"));
   }
   // The field may be a related one.
-  DBError Find(DBResultSet& found, DBFieldSpec const& spec, unistring const& criterion) {
+  DBError Find(DBResultSet& found, DBFieldSpec const& spec, unistring const& criterion, bool omits = false) {
     DBTransaction typing;
     auto const requests = DBRequestSet::Create(*file, found.GetTableKey());
     DBRequestCursor request(requests);
     EXPECT_EQ(request.Create(typing), 0);
+    EXPECT_EQ(request.SetOmitState(typing, omits), 0);
     DBData value;
     static_cast<void>(value.SetAsText(criterion, file->GetLocale()));
     DBError const error = request.PutData(typing, value, spec, DBField(*file, spec));
@@ -692,6 +693,33 @@ TEST_F(DBExternalFindTest, LosesNoneToNewerOnes) {
     ASSERT_EQ(file->GetTableProxy(table).GetRowCount(), 3000u);
     server.Run("USE shop; INSERT INTO " + name + " SELECT seq, 'new', 0 FROM seq_1_to_1000");
     EXPECT_EQ(question.ask(table, question.table), question.answer);
+  }
+}
+
+// Nor to those that have gone: the number of all is the same.
+TEST_F(DBExternalFindTest, FindsWhatHasReplacedOthers) {
+  struct {
+    char16_t const* table;
+    char16_t const* criterion;
+    bool omits;
+    bool refreshes;
+    char const* ids;
+  } const cases[] = {{u"omitted", u"old", true, true, "4 5 "},
+                     {u"exact", u"~new", false, true, "4 5 "},
+                     {u"again", u"~new", false, false, "4 5 "},
+                     {u"twice", u"!", false, false, "1 3 4 5 "}};
+  for (auto const& test : cases) {
+    std::string const name = unistring(test.table).ToUTF8();
+    server.Run("USE shop; CREATE TABLE " + name + "(id INT PRIMARY KEY, v VARCHAR(9)); INSERT INTO " + name +
+               " VALUES(1, 'old'), (2, 'old'), (3, 'old'), (5, 'new')");
+    HBSerialKey<5> const table = Import(test.table);
+    EXPECT_EQ(GetAll(table, u"id"), "1 2 3 5 ");
+    server.Run("USE shop; DELETE FROM " + name + " WHERE id = 2; INSERT INTO " + name + " VALUES(4, 'new')");
+    if (test.refreshes) Source().SyncAllTables(nullptr);
+    auto const found = DBResultSet::Create(*file, table);
+    DBFieldSpec const spec(table, file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"v"));
+    EXPECT_EQ(Find(*found, spec, test.criterion, test.omits), 0) << name;
+    EXPECT_EQ(GetIds(found), test.ids) << name;
   }
 }
 

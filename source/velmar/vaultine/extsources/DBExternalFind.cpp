@@ -227,16 +227,31 @@ DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList
 DBError DBExternalTable::TakeAll(DBAbstractRidList& found) {
   constexpr int kMostTimes = 10;
   DBFileUser& fileUser = mSource.GetFileUser();
-  if (DBError const error = NumberTheRest(); error != 0) return error;
+  DBError error = NumberTheRest();
+  if (error == 0 && mIsOnlyCounted) error = CompareKeys();
+  if (error != 0) return error;
   DBTempRidList unread(fileUser);
   Task task(kFinding, Task::kCancellable, 0, mUnbound.GetCount());
   task.Begin();
   for (int i = 0; i < kMostTimes && unread.IsClear() && !mUnbound.IsClear(); ++i) {
     unread.Copy(mUnbound);
-    if (DBError const error = BindRows(unread, task); error != 0) return error;
+    if (error = BindRows(unread, task); error != 0) return error;
   }
   found.Copy(fileUser.GetTableProxy(mTable).GetMasterRecList());
   return 0;
+}
+
+// Where others have deleted as many rows as they have added, the count says nothing. The keys of all tell which, and are asked for once.
+DBError DBExternalTable::CompareKeys() {
+  DBFileUser& fileUser = mSource.GetFileUser();
+  DBTempRidList unseen(fileUser);
+  unseen.Copy(fileUser.GetTableProxy(mTable).GetMasterRecList());
+  Task task(kFinding, Task::kCancellable, 0, unseen.GetCount());
+  task.Begin();
+  DBError error = BindRows(unseen, task);
+  if (error == 0 && !unseen.IsClear()) error = LoadRows(unseen, true);
+  mIsOnlyCounted = error != 0;
+  return error;
 }
 
 // A few records come at once. Of many only the keys are read until somebody looks at them.

@@ -200,6 +200,7 @@ DBError DBExternalTable::SyncMasterList(DBRidList& all) {
     for (mKeys.GetBegin(); mKeys.GetNext(known) != HBPosition::kNoNode;) all.Add(HBSerialKey<9>(known));
   }
   mTextForms.clear();
+  mIsOnlyCounted = true;
   std::int64_t known = CountKnown(all);
 
   // Which rows have gone is only to be found out of those that somebody has seen.
@@ -305,8 +306,8 @@ DBError DBExternalTable::Numbering::Finish(DBAbstractRidList* wanted) {
   return mTable.NumberTheRest();
 }
 
-// Reads keys behind the last one until all that is wanted has a key, once around the table. What then is left has none: the table
-// has become shorter.
+// Reads keys behind the last one until all that is wanted has met its key, once around the table. What then is left has none: the table
+// has become shorter, or others have put other rows in place of these.
 DBError DBExternalTable::BindRows(DBAbstractRidList& wanted, Task& task) {
   bool mayBeginAnew = !mLastKey.empty();
   std::size_t depth = mLastKey.size();  // 0: from the beginning
@@ -331,8 +332,8 @@ DBError DBExternalTable::BindRows(DBAbstractRidList& wanted, Task& task) {
 bool DBExternalTable::IsNextToBind(DBAbstractRidList& wanted) {
   HBSerialKey<9> first;
   HBSerialKey<9> next;
-  return DBRidListIter(wanted).GetFirstRid(first) && DBRidListIter(mUnbound).GetFirstRid(next) &&
-         first.GetValue() < next.GetValue() + kPage;
+  return DBRidListIter(wanted).GetFirstRid(first) && mUnbound.IsSet(first) &&
+         DBRidListIter(mUnbound).GetFirstRid(next) && first.GetValue() < next.GetValue() + kPage;
 }
 
 // The next keys behind the last one (a, b, c) are those with a and b and a third above c, then those with a and a second above b,
@@ -365,7 +366,10 @@ DBError DBExternalTable::ReadKeyPage(std::size_t depth, DBAbstractRidList& wante
     ++count;
     mLastKey = ReadKey(query);
     unistring const packed = PackKey(mLastKey);
-    if (FindRow(packed) != 0) continue;
+    if (std::uint64_t const known = FindRow(packed); known != 0) {
+      wanted.Remove(HBSerialKey<9>(known));
+      continue;
+    }
     HBSerialKey<9> const row = numbering.Next(packed);
     if (isWhole) error = StoreRecord(records, row, query);
   }

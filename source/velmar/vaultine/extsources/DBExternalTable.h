@@ -134,6 +134,7 @@ private:
   static unistring PackKey(DBRowKeyValues const& values);
   DBSQLColumn const* FindColumn(HBSerialKey<5> const& field) const;
   DBError TakeAll(DBAbstractRidList& found);
+  DBError CompareKeys();
   DBError FindRows(unistring const& condition, DBAbstractRidList& found);  // adds them
   DBError FindRows(unistring const& condition, long long most, std::vector<std::uint64_t>& rows);
   struct TextForm {
@@ -164,7 +165,8 @@ private:
   static constexpr long long kPage = 1000;        // rows that are read at once
   std::uint64_t mLastCounted = 0;                 // the highest number when the list of all rows was made
   bool mHasRepeatedKey = false;
-  bool mIsReset = false;  // the list of all rows has other ones
+  bool mIsReset = false;        // the list of all rows has other ones
+  bool mIsOnlyCounted = false;  // others may have put other rows in place of some that are known
 };
 
 }  // namespace Velmar

@@ -117,19 +117,32 @@ DBError DBFindSubRow::FindInSource(DBAbstractRidList& found, DBAbstractRidList& 
     return error;
   // What was read of them before may be another value by now. Of those that the source has looked for it is forgotten already.
   bool const hasAll = there.GetCount() == proxy.GetMasterRecList().GetCount();
-  if (hasAll && !left.empty() && mFind->IsFirstToRead(proxy.GetTableKey())) proxy.DropLoadedRecords();
+  bool const readsAll = hasAll && !left.empty() && mFind->IsFirstToRead(proxy.GetTableKey());
+  DBTempRidList all(fileUser);
+  if (readsAll) {
+    proxy.DropLoadedRecords();
+    all.Copy(there);
+  }
   there.AndRids(base);
   if (DBError const error = GetLoss(proxy); error != 0)
     return error;  // those that only the engine can judge are looked for in its list
   DBTempRidList held(fileUser);
-  if (!proxy.GetHeldRows(held)) return RunFinders(fileUser, left, found, there, task);
-  there.PruneRids(held);
-  held.AndRids(base);
   DBTempRidList foundHere(fileUser);
-  DBError error = RunFinders(fileUser, mFinders, foundHere, held, task);
+  DBError error;
+  if (proxy.GetHeldRows(held)) {
+    there.PruneRids(held);
+    held.AndRids(base);
+    error = RunFinders(fileUser, mFinders, foundHere, held, task);
+  }
   if (error == 0) error = RunFinders(fileUser, left, found, there, task);
   found.OrRids(foundHere);
-  return error;
+  if (!readsAll || error != 0) return error;
+  // Which ones others have put in place of some shows only while these are read.
+  DBTempRidList others(fileUser);
+  others.DiffRids(proxy.GetMasterRecList(), all);
+  if (others.IsClear()) return 0;
+  found.Clear();
+  return FindInSource(found, base, task);
 }
 
 DBError DBFindSubRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task,
