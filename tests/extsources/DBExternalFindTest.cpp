@@ -2,6 +2,7 @@
 #include <random>
 
 #include "../files/Accounts.h"
+#include "../support/Places.h"
 #include "DBAuthFile.h"
 #include "DBCalcFormula.h"
 #include "DBFilterCalc.h"
@@ -9,6 +10,7 @@
 #include "DBPrivileges.h"
 #include "DBRidList.h"
 #include "ExternalTables.h"
+#include "ScriptedSystem.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 
@@ -227,6 +229,47 @@ TEST_F(DBExternalFindTest, FindsTheSameNumbersAndDates) {
   EXPECT_GT(found, 150);
   for (char16_t const* const field : {u"day", u"hour", u"at"})
     EXPECT_EQ(Find(there, field, u"*"), Find(here, field, u"*"));
+}
+
+// There such a column is no text: it has no collation, and compares with nothing else.
+TEST_F(DBExternalFindTest, AsksSQLServerForIdentifiers) {
+  QNODBC::AddDataSource("scripted", std::string("Driver=") + kScriptedDriver);
+  SetReference(u"\"anna\"", u"\"\"", u"scripted");
+  ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");
+  ScriptedSystem::Answer columns;
+  columns.columns.resize(13);
+  columns.rows = {
+      {u"", u"", u"", u"id", u"4", u"int", u"10", u"", u"0", u"", u"0", u"", u"NULL"},
+      {u"", u"", u"", u"guid", u"-11", u"uniqueidentifier", u"36", u"", u"0", u"", u"1", u"", u"NULL"}};
+  system.SetAnswer(u"Columns(", columns);
+  ScriptedSystem::Answer keys;
+  keys.columns.resize(6);
+  keys.rows = {{u"", u"", u"", u"id", u"1", u""}};
+  system.SetAnswer(u"PrimaryKeys(", keys);
+  system.SetAnswer(u"SELECT COUNT", {.columns = {{u"n", 4}}, .rows = {{u"1"}}});
+  system.SetAnswer(u"SELECT id,guid", {.columns = {{u"id", 4}, {u"guid"}}, .rows = {}});
+  ASSERT_EQ(Source().Connect(), 0);
+  HBSerialKey<5> const table = Import(u"t", ODBCTableIdentity(reference, {}, {}, u"t"));
+  DBTableProxy& proxy = file->GetTableProxy(table);
+  HBSerialKey<5> const guid(proxy.GetFieldCatalog().GetKeyByName(u"guid"));
+  auto const getCondition = [&] {
+    std::string const last = system.TakeCalls().back();
+    return last.substr(std::min(last.find(" WHERE "), last.size()));
+  };
+  for (auto const& [criterion, condition] :
+       {std::pair(u"=", " WHERE guid IS NULL"),
+        {u"==6f96",
+         " WHERE (CAST(guid AS char(36)) COLLATE Latin1_General_CI_AI LIKE '6f96%' OR "
+         "CAST(guid AS char(36)) COLLATE Latin1_General_BIN LIKE '%[^ -~]%')"}}) {
+    EXPECT_EQ(Find(table, u"guid", criterion), "#401");
+    EXPECT_EQ(getCondition(), condition);
+  }
+  DBTempRidList found(*file);
+  EXPECT_EQ(Source().FindValues(proxy.GetTableKey(), guid, {u"none", u"6F9619FF-8B86-D011-B42D-00C04FC964FF"},
+                                found),
+            0);
+  EXPECT_EQ(getCondition(), " WHERE guid IN ('6F9619FF-8B86-D011-B42D-00C04FC964FF')");
+  ASSERT_EQ(Source().Disconnect(), 0);
 }
 
 // Ranges, over relationships and in SQL, and lists of values.

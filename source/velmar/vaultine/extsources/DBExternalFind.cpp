@@ -32,8 +32,8 @@ unistring Compare(DBSQLDialect const& dialect, DBSQLColumn const& column, DBSQLD
 // Oracle stores an empty text as none.
 Condition GetEmptyCondition(DBSQLDialect const& dialect, DBSQLColumn const& column, bool isEmpty) {
   unistring text = dialect.QuoteName(column.name) + (isEmpty ? u" IS NULL" : u" IS NOT NULL");
-  unistring const asEmpty =
-      column.type == kDataText && !dialect.IsOracle() ? unistring(u"''") : dialect.GetZeroDate(column);
+  bool const isText = column.type == kDataText && !column.Has(DBSQLColumn::kGUID);
+  unistring const asEmpty = isText && !dialect.IsOracle() ? unistring(u"''") : dialect.GetZeroDate(column);
   if (!asEmpty.empty())
     text = u"(" + text + (isEmpty ? u" OR " : u" AND ") +
            Compare(dialect, column, isEmpty ? DBSQLDialect::kEqual : DBSQLDialect::kNotEqual, asEmpty) + u")";

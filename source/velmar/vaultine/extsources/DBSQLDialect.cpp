@@ -4,6 +4,7 @@
 
 #include "DBField.h"
 #include "support/Digits.h"
+#include "support/Unicode.h"
 
 namespace Velmar {
 
@@ -128,6 +129,17 @@ bool IsDateTimeText(unistring const& text) {
   });
 }
 
+// Such as 6F9619FF-8B86-D011-B42D-00C04FC964FF, perhaps in braces.
+bool IsGUIDText(std::u16string_view text) {
+  constexpr std::size_t kSize = 36;
+  if (text.size() == kSize + 2 && text.front() == u'{' && text.back() == u'}') text = text.substr(1, kSize);
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    bool const isDash = i == 8 || i == 13 || i == 18 || i == 23;
+    if (isDash ? text[i] != u'-' : Unicode::DecodeHexNybble(text[i]) < 0) return false;
+  }
+  return text.size() == kSize;
+}
+
 }  // namespace
 
 DBSQLColumn::DBSQLColumn(DBField const& shown)
@@ -245,7 +257,8 @@ unistring DBSQLDialect::GetTimeStampLiteral(unistring const& text, std::uint32_t
 }
 
 unistring DBSQLDialect::GetConstant(unistring const& text, DBDataType type, std::uint32_t flags) const {
-  if (type == kDataText) return QuoteText(text, flags);
+  if (type == kDataText)
+    return (flags & DBSQLColumn::kGUID) && !IsGUIDText(text) ? unistring() : QuoteText(text, flags);
   if (!IsDateTimeType(type))
     return IsNumberText(text) ? ShortenNumber(text, IsSQLServer() ? 38 : 65) : unistring();
   if (!IsDateTimeText(text)) return {};

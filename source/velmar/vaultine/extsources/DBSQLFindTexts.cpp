@@ -89,9 +89,11 @@ unistring DBSQLDialect::GetTextCondition(DBSQLColumn const& column, unistring co
     isOther = ideographs.empty() ? unistring(u"LENGTH(" + text + u")<>CHAR_LENGTH(" + text + u")")
                                  : WriteLike(text + u" COLLATE utf8mb4_unicode_ci", ideographs, column.flags);
   } else if (IsSQLServer()) {
-    isPlain = WriteLike(name + u" COLLATE Latin1_General_CI_AI", plain, column.flags);
-    isOther = ideographs.empty() ? WriteLike(name + u" COLLATE Latin1_General_BIN", u"%[^ -~]%", column.flags)
-                                 : WriteLike(name, ideographs, column.flags);
+    unistring const text =
+        column.Has(DBSQLColumn::kGUID) ? unistring(u"CAST(" + name + u" AS char(36))") : name;
+    isPlain = WriteLike(text + u" COLLATE Latin1_General_CI_AI", plain, column.flags);
+    isOther = ideographs.empty() ? WriteLike(text + u" COLLATE Latin1_General_BIN", u"%[^ -~]%", column.flags)
+                                 : WriteLike(text, ideographs, column.flags);
   } else if (!column.Has(DBSQLColumn::kLongText)) {
     for (char16_t& c : plain) c = c >= u'a' && c <= u'z' ? static_cast<char16_t>(c - 32) : c;
     isPlain = WriteLike(u"UPPER(" + name + u")", plain, column.flags);
