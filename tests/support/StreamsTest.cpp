@@ -8,6 +8,7 @@
 
 #include "../storage/Hex.h"
 #include "Bytes.h"
+#include "FileFaults.h"
 #include "ProgramLocale.h"
 #include "support/BlobProxy.h"
 #include "support/ByteBuffer.h"
@@ -211,6 +212,11 @@ TEST(Streams, TextFilesKeepLinesAndFields) {
     ASSERT_TRUE(in.GetLine(line));
     EXPECT_EQ(line, u"-7");
     EXPECT_FALSE(in.GetLine(line));
+  }
+  {
+    FileFaults disk;
+    disk.Fail(FileFaults::kRead, 1, EIO);
+    EXPECT_FALSE(unifileistream(path, Unicode::kUTF8).IsGood()) << "what could be read is not all";
   }
   std::filesystem::remove(path);
   EXPECT_FALSE(unifileistream(path, Unicode::kUTF8).IsGood());

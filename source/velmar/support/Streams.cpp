@@ -1,7 +1,6 @@
 #include "support/Streams.h"
 
 #include <algorithm>
-#include <sstream>
 #include <vector>
 
 #include "support/Digits.h"
@@ -9,6 +8,7 @@
 #include "support/Scsu.h"
 #include "support/Text.h"
 #include "support/Unicode.h"
+#include "support/WholeFile.h"
 #include "support/WindowBuffer.h"
 
 namespace Velmar {
@@ -198,10 +198,9 @@ bool unifileostream::Close() {
 }
 
 unifileistream::unifileistream(std::string const& path, Unicode::Encoding encoding) {
-  std::ifstream file(path, std::ios::binary);
-  std::ostringstream bytes;
-  bytes << file.rdbuf();
-  mGood = file.good() && mText.ConvertFromStdString(bytes.str(), encoding);
+  std::string bytes;
+  mGood = ReadWholeFile(UniversalPath(unistring::FromUTF8(path)), bytes) == 0 &&
+          mText.ConvertFromStdString(bytes, encoding);
   if (!mText.empty() && mText[0] == 0xFEFF) mAt = 1;
 }
 
