@@ -1,10 +1,12 @@
 #include <sys/inotify.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <stdexcept>
 #include <string>
 
 #include "../files/Accounts.h"
@@ -366,6 +368,111 @@ TEST_F(DBHibernationTest, WhatCannotBeOpenedYetIsThereForTheNextAttempt) {
   EXPECT_EQ(after.RestoreFromHibernation(), 0);
   EXPECT_TRUE(GetOnlyFile(after));
   EXPECT_FALSE(DBSession::HasHibernationState());
+}
+
+// Neither does another window replace it.
+TEST_F(DBHibernationTest, WhatCannotBeReadForTheMomentIsAwaited) {
+  struct NoDescriptors {
+    NoDescriptors() {
+      ::getrlimit(RLIMIT_NOFILE, &usual);
+      rlimit const none{0, usual.rlim_max};
+      ::setrlimit(RLIMIT_NOFILE, &none);
+    }
+    ~NoDescriptors() { ::setrlimit(RLIMIT_NOFILE, &usual); }
+    rlimit usual{};
+  };
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  for (bool const hasDescriptors : {false, true}) {
+    SCOPED_TRACE(hasDescriptors);
+    AskingSession after;
+    if (hasDescriptors) {
+      FileFaults badDisk;
+      badDisk.Fail(FileFaults::kRead, 1, EIO);
+      EXPECT_EQ(after.RestoreFromHibernation(), 20409);
+    } else {
+      NoDescriptors const none;
+      EXPECT_EQ(after.RestoreFromHibernation(), 20409);
+    }
+    AskingSession other;
+    ASSERT_EQ(other.CreateFileUser(file, engine.GetPath("Other.jkd12")), 0);
+    EXPECT_EQ(other.SaveForHibernation(), 13);
+    file.reset();
+    ASSERT_EQ(other.CloseAllFileUsers(), 0);
+    ASSERT_EQ(File(engine.GetPath("Other.jkd12")).Delete(), 0);
+    ASSERT_EQ(after.RestoreFromHibernation(), 0);
+    ASSERT_TRUE(GetOnlyFile(after));
+    ASSERT_EQ(after.SaveForHibernation(), 0);
+  }
+}
+
+TEST_F(DBHibernationTest, AKillAmidASavingLeavesTheLastOne) {
+  TestFolder const others;
+  auto const useFolder = [](std::string const& folder) {
+    ::setenv("TMPDIR", folder.c_str(), 1);
+    return Directory::GetTemporaryDirectory().GetPath().StdioPath();
+  };
+  std::string const killed = useFolder(others.GetPath());
+  useFolder(temporary.GetPath());
+  struct Saving : AskingSession {
+    using AskingSession::AskingSession;
+    ~Saving() override { EndDeferredJobs(); }
+    void SaveSensitiveInfoForHibernation(HBFile&) override {
+      if (!copy.empty())
+        std::filesystem::copy(Directory::GetTemporaryDirectory().GetPath().StdioPath(), copy,
+                              std::filesystem::copy_options::recursive);
+    }
+    std::string copy;
+  };
+  {
+    Saving before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    before.copy = killed;
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  DBSession::DeleteHibernationState(true);
+  useFolder(others.GetPath());
+  AskingSession after;
+  EXPECT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_TRUE(GetOnlyFile(after));
+}
+
+TEST_F(DBHibernationTest, AnApplicationThatThrowsCanRestoreAgain) {
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  struct Throwing : AskingSession {
+    ~Throwing() override { EndDeferredJobs(); }
+    struct User : DBFileUser {
+      using DBFileUser::DBFileUser;
+      DBError RestoreFromHibernation(SwapIStream& in) override {
+        if (!std::exchange(static_cast<Throwing&>(GetSession()).hasThrown, true))
+          throw std::runtime_error("bad luck");
+        return DBFileUser::RestoreFromHibernation(in);
+      }
+    };
+    DBError CreateFileUserObject(DBFile* opened, std::unique_ptr<HBFile> tempFile,
+                                 std::shared_ptr<DBFileUser>& fileUser) override {
+      fileUser = DBFileUser::Initialize(std::make_unique<User>(*this, opened, std::move(tempFile)));
+      return 0;
+    }
+    using AskingSession::IsRestoringFromHibernation;
+    bool hasThrown = false;
+  } after;
+  EXPECT_THROW(static_cast<void>(after.RestoreFromHibernation()), std::runtime_error);
+  EXPECT_FALSE(after.IsRestoringFromHibernation());
+  EXPECT_FALSE(after.HasFileUsers());
+  EXPECT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_TRUE(GetOnlyFile(after));
 }
 
 // What was saved of an encrypted file is, too, and its key lies in the keychain.

@@ -91,7 +91,8 @@ DBSession::~DBSession() {
   HandedEnds::RunAll(*this);  // for files that other threads have let go of meanwhile
   left.clear();
   DBPlugIn::SendSessionShutdown(mSessionId);
-  if (WritingHibernationFile()) DeleteHibernationState(true);  // the application has not finished it
+  // The application has not finished it.
+  if (WritingHibernationFile() && !mHibernation->isOfLast) DeleteHibernationState(true);
   bool const goesOn = mHibernation && mHibernation->isSaved && HasHibernationState();  // in another process
   if (!goesOn) DeleteTempSessionDirectory();
 }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <filesystem>
 
 #include "DBRidList.h"
 #include "DBRowSet.h"
@@ -13,6 +14,7 @@
 #include "support/Encoding.h"
 #include "support/KeyStorage.h"
 #include "support/Random.h"
+#include "support/WholeFile.h"
 #include "vaultine/files/HibernationPath.h"
 #include "vaultine/files/OpenFlags.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -53,6 +55,39 @@ unistring GetEncryptedFolder() {
 }
 
 UniversalPath GetStatePath() { return Directory::GetTemporaryDirectory().MakeUniversalPath(kName); }
+
+unistring MakeSavedName() {
+  return unistring(kTempFilePrefix) + kSavedName + unistring::FromASCII(UUniqueID::GenerateAsHex(false));
+}
+
+// Somebody has begun to restore it and has not got all: nothing else may take its place. Its mode says so, as that can be changed when the
+// disk is full or the process has too many files open, and goes with it.
+constexpr std::filesystem::perms kAwaited = std::filesystem::perms::owner_exec;
+
+void SetAwaited() {
+  std::error_code none;
+  std::filesystem::permissions(GetStatePath().StdioPath(), kAwaited, std::filesystem::perm_options::add,
+                               none);
+}
+bool IsAwaited() {
+  std::error_code none;
+  std::filesystem::file_status const state = std::filesystem::status(GetStatePath().StdioPath(), none);
+  return std::filesystem::is_regular_file(state) &&
+         (state.permissions() & kAwaited) != std::filesystem::perms::none;
+}
+
+Error ReadState(std::vector<unistring>& lines) {
+  std::string bytes;
+  unistring text;
+  Error const error = ReadWholeFile(GetStatePath(), bytes);
+  if (error != 0 || !text.ConvertFromStdString(bytes, Unicode::kUTF16)) return error;
+  std::size_t end = 0;
+  for (std::size_t at = text.starts_with(u'\xFEFF'); at < text.size(); at = end + 1) {
+    end = std::min(text.find(u'\n', at), text.size());
+    lines.push_back(text.substr(at, end - at));
+  }
+  return 0;
+}
 
 HBKey<5> PathOf(HBAbstractKey const& key) {
   HBKey<5> path;
@@ -166,8 +201,9 @@ std::vector<UniversalPath> FindSaved() {
 }
 
 // Encrypted ones have a key, too.
-void DeleteSaved(std::vector<UniversalPath> const& saved) {
+void DeleteSaved(std::vector<UniversalPath> const& saved, std::vector<UniversalPath> const& kept = {}) {
   for (UniversalPath const& path : saved) {
+    if (std::find(kept.begin(), kept.end(), path) != kept.end()) continue;
     static_cast<void>(File(path).Delete());
     if (path.GetExtension() == HBFile::kCacheFileExtension)
       static_cast<void>(
@@ -336,30 +372,51 @@ void AddMovedRows(DBFileUser& fileUser) {
 
 // --- The state ---------------------------------------------------------------------------------------------
 
+static Error CreateOpen(File& state) {
+  Error error = state.Create();
+  if (error == 0) error = state.SetDataProtectionLevel(2);
+  return error == 0 ? state.Open(File::kPermissionReadWrite) : error;
+}
+
 DBError DBSession::CreateHibernationFile() {
-  if (mHibernation && mHibernation->isAwaited && HasHibernationState()) return kErrorInUse;
   if (!mHibernation) mHibernation = std::make_unique<Hibernation>();
   std::unique_ptr<File>& file = mHibernation->written;
   file = std::make_unique<File>(GetStatePath());
   // Who restores the last one deletes all that is saved when he has it.
   Error error = file->Open(File::kPermissionReadWrite);
-  if (error != kErrorPermission) {
-    if (error != kErrorDoesNotExist) static_cast<void>(file->Delete());  // else it is that of who saves now
-    error = file->Create();
-    if (error == 0) error = file->SetDataProtectionLevel(2);
-    if (error == 0) error = file->Open(File::kPermissionReadWrite);
-  }
-  if (error != 0) {
-    file.reset();
-    return DBError(error);
-  }
-  mHibernation->isAwaited = false;
-  return 0;
+  mHibernation->isOfLast = error == 0;
+  if (error == 0 && IsAwaited()) error = kErrorInUse;
+  if (error == kErrorDoesNotExist) error = CreateOpen(*file);
+  if (error != 0) file.reset();
+  return DBError(error);
 }
 
 void DBSession::CloseHibernationFile(bool deleteIt) {
+  bool const isOfLast = WritingHibernationFile() && mHibernation->isOfLast;
+  if (deleteIt && !isOfLast) static_cast<void>(File(GetStatePath()).Delete());
   if (mHibernation) mHibernation->written.reset();
-  if (deleteIt) static_cast<void>(File(GetStatePath()).Delete());
+}
+
+// All at once: a process that is killed before has left the last one as it was. Until then it lies among what is saved, where the next
+// saving deletes it.
+Error DBSession::Hibernation::Write(unistring const& lines) {
+  auto next = std::make_unique<File>(
+      Directory::GetTemporaryDirectory().MakeUniversalPath(MakeSavedName() + unistring(kTempFileExtension)));
+  std::string bytes;
+  std::uint32_t count = 0;
+  if (!unistring(u"\xFEFF" + lines).ConvertToStdString(bytes, Unicode::kUTF16)) return kErrorReadWrite;
+  Error error = CreateOpen(*next);
+  if (error == 0) error = next->Write(bytes.data(), static_cast<std::uint32_t>(bytes.size()), 0, count);
+  if (error == 0) error = next->Flush(false);
+  if (error == 0) error = next->Rename(GetStatePath());
+  if (error == 0) error = next->Flush(true);  // a machine that sleeps may run out of power
+  if (error != 0) {
+    static_cast<void>(next->Delete());
+    return error;
+  }
+  written = std::move(next);
+  isOfLast = false;
+  return 0;
 }
 
 bool DBSession::WritingHibernationFile() const noexcept { return mHibernation && mHibernation->written; }
@@ -367,19 +424,15 @@ bool DBSession::HasHibernationState() { return GetStatePath().Exists(); }
 
 void DBSession::DeleteHibernationState(bool deleteTempFiles) {
   UniversalPath const path = GetStatePath();
-  std::vector<Line> lines;
-  if (deleteTempFiles) {
-    unifileistream in(path.StdioPath(), Unicode::kUTF16);
-    unistring text;
-    for (int number = 0; in.IsGood() && in.GetLine(text); ++number) {
-      if (Line line; number >= 2 && line.Read(text)) lines.push_back(std::move(line));
-    }
-  }
+  std::vector<unistring> lines;
+  if (deleteTempFiles) static_cast<void>(ReadState(lines));
   // From then on others may save something.
   std::vector<UniversalPath> const saved = deleteTempFiles ? FindSaved() : std::vector<UniversalPath>();
   // First: a process that is killed on the way leaves no list of what is gone.
   static_cast<void>(File(path).Delete());
-  for (Line const& line : lines) line.Delete();
+  for (std::size_t i = 2; i < lines.size(); ++i) {
+    if (Line line; line.Read(lines[i])) line.Delete();
+  }
   if (deleteTempFiles) DeleteSaved(saved);
 }
 
@@ -426,35 +479,35 @@ DBError DBSession::SaveForHibernation() {
   // Whoever has lost his host or his disk, or was put out, has still entered something.
   std::vector<std::shared_ptr<DBFileUser>> open = GetAllFileUsers();
   if (isOwn) {
-    if (mHibernation && mHibernation->isAwaited && HasHibernationState())
-      return open.empty() ? 0 : kErrorInUse;
-    if (DBError const error = CreateHibernationFile(); error != 0) return error;
-    DeleteSaved(FindSaved());
+    DBError const error = CreateHibernationFile();
+    if (error != 0) return error == kErrorInUse && open.empty() ? DBError() : error;
   }
+  std::vector<UniversalPath> const last = FindSaved();
+  std::erase_if(open, [all = open](std::shared_ptr<DBFileUser> const& fileUser) {
+    return !fileUser->GetPrivileges() || IsOpenAsAnother(*fileUser, all);
+  });
+  std::sort(open.begin(), open.end(),
+            [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
+  unistring lines = ToDigits(CurrentTime()) + u"\n";
+  lines += mTempFolder.IsSet() ? mTempFolder.GetPath().GetCommandLineFormat() : unistring(kNoFolder);
+  lines += u"\n";
   DBError error;
-  DBError notStored;  // of what was committed last
-  {
-    unistring lines = ToDigits(CurrentTime()) + u"\n";
-    lines += mTempFolder.IsSet() ? mTempFolder.GetPath().GetCommandLineFormat() : unistring(kNoFolder);
-    lines += u"\n";
-    std::sort(open.begin(), open.end(),
-              [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
-    for (std::shared_ptr<DBFileUser> const& fileUser : open) {
-      if (!fileUser->GetPrivileges() || IsOpenAsAnother(*fileUser, open)) continue;
-      if (error == 0) error = SaveFileUser(*fileUser, lines);
-      Error const stored = fileUser->GetMainFile()->PrepareForHibernation();
-      if (!fileUser->IsRemote()) notStored.Set(DBError(stored));
-    }
-    // All at once: a process that is killed before has saved nothing.
-    unifileostream out(GetStatePath().StdioPath(), Unicode::kUTF16);
-    out << lines;
-    if (!out.Close() && error == 0) error = kErrorDiskFull;
-    // A machine that sleeps may run out of power.
-    if (error == 0) error = DBError(mHibernation->written->Flush(true));
+  for (std::shared_ptr<DBFileUser> const& fileUser : open) {
+    if (error == 0) error = SaveFileUser(*fileUser, lines);
   }
-  if (mHibernation) mHibernation->isSaved = error == 0;
-  if (isOwn && error != 0) DeleteHibernationState(true);  // before others may save something
-  if (isOwn) CloseHibernationFile(false);
+  DBError notStored;  // of what was committed last
+  for (std::shared_ptr<DBFileUser> const& fileUser : open) {
+    Error const stored = fileUser->GetMainFile()->PrepareForHibernation();
+    if (!fileUser->IsRemote()) notStored.Set(DBError(stored));
+  }
+  if (error == 0) error = DBError(mHibernation->Write(lines));
+  if (error == 0) {
+    mHibernation->isSaved = true;
+    DeleteSaved(last);
+  } else {
+    DeleteSaved(FindSaved(), last);  // before others may save something
+  }
+  if (isOwn) CloseHibernationFile(error != 0);
   return error != 0 ? error : notStored;
 }
 
@@ -500,7 +553,7 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   line.padSeed = line.isEncrypted ? 0 : Tick::CurrentmSec();
   line.serial = static_cast<std::uint32_t>(tempFile.GetSerialNumber());
   if (line.isEncrypted) line.folder = GetEncryptedFolder();
-  line.name = unistring(kTempFilePrefix) + kSavedName + unistring::FromASCII(UUniqueID::GenerateAsHex(false));
+  line.name = MakeSavedName();
   std::unique_ptr<HBFile> const saved = line.MakeFile();
   Error error = line.isEncrypted
                     ? CreateEncrypted(*saved, line.name,
@@ -519,37 +572,83 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
 
 // --- Restoring ---------------------------------------------------------------------------------------------
 
+// The session is as it was before, unless it has got all: also when its application throws.
+class DBSession::Hibernation::Attempt {
+public:
+  explicit Attempt(DBSession& session) : mSession(session), mState(*session.mHibernation) {
+    task.Begin();
+    mState.task = &task;
+    mState.postponedBy = 0;
+  }
+  ~Attempt() {
+    if (!isOpen) {
+      try {
+        GiveUp();
+      } catch (...) {  // whatever it throws once more goes no further
+      }
+      mSession.mTempFolder = mFolder;
+    }
+    mState.restored.insert(mState.restored.end(), mFormer.begin(), mFormer.end());
+    mState.confirmed.clear();
+    mState.seconds.clear();
+    mState.tempFile.reset();
+    mState.task = nullptr;
+    mSession.mAutoOpenMode = mMode;
+  }
+  Attempt(Attempt const&) = delete;
+  Attempt& operator=(Attempt const&) = delete;
+
+  Task task{kRestoringSession, Task::kCancellable, 0, 0};
+  bool isOpen = false;
+
+private:
+  // What transactions have got back would keep the files open, and all of it is still saved.
+  void GiveUp() {
+    auto const restored = mState.restored;  // whoever hears of it may close some
+    for (std::shared_ptr<DBFileUser> const& fileUser : restored)
+      DBRecordContext::Get().GiveUpTransactions(*fileUser);
+    while (!mState.restored.empty()) {
+      std::shared_ptr<DBFileUser> fileUser = mState.restored.back();
+      mState.restored.pop_back();
+      static_cast<void>(mSession.CloseFileUser(fileUser));
+    }
+  }
+
+  DBSession& mSession;
+  Hibernation& mState;
+  Directory const mFolder = mSession.mTempFolder;
+  AutoOpenMode const mMode = std::exchange(mSession.mAutoOpenMode, kAutoOpenRestoring);
+  std::vector<std::shared_ptr<DBFileUser>> const mFormer = std::exchange(mState.restored, {});
+};
+
 DBError DBSession::RestoreFromHibernation() {
   // Two who go on with the same work would both commit it.
   File claim(GetStatePath());
-  if (Error const error = claim.Open(File::kPermissionReadWrite); error != 0) return DBError(error);
-  unifileistream in(GetStatePath().StdioPath(), Unicode::kUTF16);
-  unistring text;
+  std::vector<unistring> lines;
+  Error unread = claim.Open(File::kPermissionReadWrite);
+  if (unread == kErrorDoesNotExist || unread == kErrorPermission) return DBError(unread);
+  if (unread == 0) unread = ReadState(lines);
   std::int64_t saved = 0;
-  bool const hasTime = in.IsGood() && in.GetLine(text);
-  std::u16string_view time = text;
-  if (!hasTime || !unifileistream::GetField(time, saved)) return kErrorDoesNotExist;
+  std::u16string_view time;
+  if (!lines.empty()) time = lines.front();
+  if (unread == 0 && !unifileistream::GetField(time, saved)) return kErrorDoesNotExist;
+  SetAwaited();
+  if (unread != 0) return DBError(unread);
   if (!mHibernation) mHibernation = std::make_unique<Hibernation>();
   Hibernation& state = *mHibernation;
-  Task task(kRestoringSession, Task::kCancellable, 0, 0);
-  task.Begin();
-  state.task = &task;
+  Hibernation::Attempt attempt(*this);
   std::int64_t const now = CurrentTime();
   state.minutesAway = now < saved ? kLongAway : (now - saved) / kSecondsAMinute;
-  Directory const formerFolder = mTempFolder;
-  if (Directory const folder = in.GetLine(text) ? FindSessionFolder(text) : Directory(); folder.IsSet())
+  if (Directory const folder = lines.size() > 1 ? FindSessionFolder(lines[1]) : Directory(); folder.IsSet())
     mTempFolder = folder;
-  AutoOpenMode const mode = std::exchange(mAutoOpenMode, kAutoOpenRestoring);
-  std::vector<std::shared_ptr<DBFileUser>> const former = std::exchange(state.restored, {});
-  state.postponedBy = 0;
   DBError error;
   bool isDamaged = false;
-  while (error == 0 && in.GetLine(text)) {
+  for (std::size_t i = 2; error == 0 && i < lines.size(); ++i) {
     Line line;
-    if (!task.Continue()) {
+    if (!attempt.task.Continue()) {
       error = kErrorCancelled;
-    } else if (!line.Read(text)) {
-      isDamaged = isDamaged || !text.empty();
+    } else if (!line.Read(lines[i])) {
+      isDamaged = isDamaged || !lines[i].empty();
     } else if (Error const obstacle = line.FindObstacle(); obstacle != 0) {
       error = DBError(obstacle);
     } else {
@@ -594,29 +693,10 @@ DBError DBSession::RestoreFromHibernation() {
     error = (*lost)->IsRemote() ? DBError(kErrorHostLost) : (*lost)->WhyClosed();
   }
   if (isDamaged) error.Set(DBError(kErrorNeedsRecovery));  // the others are open
-  if (!isOpen) {
-    // What transactions have got back would keep the files open, and all of it is still saved.
-    auto const restored = state.restored;  // whoever hears of it may close some
-    for (std::shared_ptr<DBFileUser> const& fileUser : restored)
-      DBRecordContext::Get().GiveUpTransactions(*fileUser);
-  }
-  while (!isOpen && !state.restored.empty()) {
-    std::shared_ptr<DBFileUser> fileUser = state.restored.back();
-    state.restored.pop_back();
-    static_cast<void>(CloseFileUser(fileUser));
-  }
-  state.restored.insert(state.restored.end(), former.begin(), former.end());
-  mAutoOpenMode = mode;
-  state.task = nullptr;
-  state.confirmed.clear();
-  state.seconds.clear();
   // A host may be out of reach for the moment: what was entered is still there for the next attempt.
-  state.isAwaited = !isOpen;
-  if (isOpen) {
-    DeleteHibernationState(true);
-  } else {
-    mTempFolder = formerFolder;
-  }
+  if (!isOpen) return error;
+  attempt.isOpen = true;
+  DeleteHibernationState(true);
   return error;
 }
 

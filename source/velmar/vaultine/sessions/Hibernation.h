@@ -13,9 +13,10 @@ namespace Velmar {
 // What a session knows while it saves or restores its files.
 struct DBSession::Hibernation {
   std::unique_ptr<File> written;  // the state, which nobody else has meanwhile
+  bool isOfLast = false;          // that is still the former one, which stays until there is another
   bool isSaved = false;
-  bool isAwaited = false;  // what could not be restored yet: nothing else may take its place
-  // While it restores.
+  Error Write(unistring const& lines);
+  class Attempt;  // while it restores
   Task* task = nullptr;
   std::int64_t minutesAway = 0;
   unistring userName;
