@@ -475,6 +475,29 @@ TEST_F(DBHibernationTest, AnApplicationThatThrowsCanRestoreAgain) {
   EXPECT_TRUE(GetOnlyFile(after));
 }
 
+// A transaction is saved with the first file of its session, whatever records it has.
+TEST_F(DBHibernationTest, NothingLiesInTheClearBesideAnEncryptedFile) {
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->Copy(engine.GetPath("Secret.jkd12")), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(EncryptFile(engine.GetPath("Secret.jkd12")), 0);
+  PassPhraseAnswer const answer;
+  {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    std::shared_ptr<DBFileUser> secret;
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.OpenFileUser(secret, engine.GetPath("Secret.jkd12")), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    secret.reset();
+    file.reset();
+  }
+  for (auto const& entry : std::filesystem::recursive_directory_iterator(temporary.GetPath()))
+    EXPECT_EQ(entry.path().string().find("saved_"), std::string::npos) << entry.path();
+  AskingSession after;
+  EXPECT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_EQ(after.GetFileUserListCopy().size(), 2u);
+}
+
 // What was saved of an encrypted file is, too, and its key lies in the keychain.
 TEST_F(DBHibernationTest, NothingIsLostWhileItsKeyCannotBeRead) {
   constexpr int kShared = 2;

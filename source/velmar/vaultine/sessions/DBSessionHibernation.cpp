@@ -27,8 +27,8 @@ namespace Velmar {
 
 // The file VIZIVUZO_Hibernate_17 in the system's temporary folder has two lines, when it was written in seconds, and the session's
 // folder or U+E000, and then one for each file user in the order in which they were made. Its fields, numbers in hexadecimal:
-//   1 for an encrypted file, else 0; the seed of its pad; the number of the temporary file; "1beef", or the folder below the
-//   caches where an encrypted one lies; its name
+//   1 when it is encrypted, as all are beside an encrypted file, else 0; the seed of its pad; the number of the temporary file; "1beef", or
+//   the folder below the caches where an encrypted one lies; its name
 // The file of that name has the file's status, and below [F3] of the temporary file, which itself has no name:
 //   01  the path, the file's identifier, 8 bytes; account and password, which only this user can read; type of the account, 4;
 //       kind of client; the file's number, 4; who stands by for its host; 1 when it may log in by itself; after how many minutes its
@@ -512,7 +512,8 @@ DBError DBSession::SaveForHibernation() {
 }
 
 DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
-  DBFile& file = *fileUser.GetMainFile();
+  DBFile const& file = *fileUser.GetMainFile();
+  std::vector<std::shared_ptr<DBFileUser>> const open = GetAllFileUsers();
   DBAuthenticationInfo const& credentials = fileUser.GetAuthenticationInfo();
   UniversalPath path = file.GetPath();
   UniversalPath const documents = Directory::GetDirectory(kDocuments).GetPath();
@@ -548,21 +549,27 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   state.PutSwapped(PathOf(KFlags), fileUser.GetOpeningFlags() & (kOpenForReference | kHasOtherUser));
   if (!fileUser.HasFile() && !fileUser.IsRemote()) state.Put(PathOf(KEnd), nullptr, 0);
 
+  // With it go values of the others: transactions and variables may have some of any file.
+  auto const encrypted = std::find_if(open.begin(), open.end(), [](auto const& other) {
+    return other->GetMainFile() && other->GetMainFile()->IsEncrypted();
+  });
   Line line;
-  line.isEncrypted = file.IsEncrypted();
+  line.isEncrypted = encrypted != open.end();
   line.padSeed = line.isEncrypted ? 0 : Tick::CurrentmSec();
   line.serial = static_cast<std::uint32_t>(tempFile.GetSerialNumber());
   if (line.isEncrypted) line.folder = GetEncryptedFolder();
   line.name = MakeSavedName();
   std::unique_ptr<HBFile> const saved = line.MakeFile();
-  Error error = line.isEncrypted
-                    ? CreateEncrypted(*saved, line.name,
-                                      static_cast<char>(file.GetEncryptionInfo().GetEncryptionType()))
-                    : saved->CreateOpen();
+  Error error =
+      line.isEncrypted
+          ? CreateEncrypted(
+                *saved, line.name,
+                static_cast<char>((*encrypted)->GetMainFile()->GetEncryptionInfo().GetEncryptionType()))
+          : saved->CreateOpen();
   if (error == 0) {
     HBPosition copy(saved.get(), KNull);
     isWhole = copy.CopyFrom(state, KStatus, 0, nullptr) && copy.CopyFrom(state, KHibernation, 0, nullptr) &&
-              SaveSets(fileUser, GetAllFileUsers(), copy) && isWhole;
+              SaveSets(fileUser, open, copy) && isWhole;
     error = saved->Close();
   }
   state.Delete(KHibernation);
