@@ -266,7 +266,8 @@ TEST_F(DBHibernationTest, WhoLogsInAfterwardsIsHimselfInFilesThatOthersReferTo) 
   ASSERT_EQ(file->Relogin({u"Admin", u""}, false, 1), 0);
   EXPECT_EQ(other->GetUserNameW(), u"Admin");
   other.reset();
-  file.reset();
+  EXPECT_EQ(after.CloseFileUser(file), 0);
+  EXPECT_FALSE(after.HasFileUsers()) << "others could not open what nobody uses";
 }
 
 TEST_F(DBHibernationTest, NoGuestGoesOnForTheHost) {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "DBFileReference.h"
 #include "DBRidList.h"
 #include "DBRowSet.h"
 #include "DBSession.h"
@@ -702,6 +703,15 @@ DBError DBSession::RestoreFromHibernation() {
   if (isDamaged) error.Set(DBError(kErrorNeedsRecovery));  // the others are open
   // A host may be out of reach for the moment: what was entered is still there for the next attempt.
   if (!isOpen) return error;
+  // These are open for as long as those that refer to them.
+  std::erase_if(state.restored, [&](std::shared_ptr<DBFileUser> const& fileUser) {
+    bool isReferred = false;
+    for (std::shared_ptr<DBFileUser> const& other : GetFileUserListCopy()) {
+      if (fileUser->GetOpeningFlags() & kOpenForReference && other != fileUser)
+        isReferred |= other->GetFileRefCatalog().Find(*fileUser) != nullptr;
+    }
+    return isReferred;
+  });
   attempt.isOpen = true;
   DeleteHibernationState(true);
   return error;
