@@ -899,6 +899,57 @@ TEST_F(TransactionHibernationTest, CommitsNothingTwice) {
   EXPECT_EQ(GetOrders(*hers).size(), 5u);
 }
 
+// The folder for documents has another name by now; or she has opened it by a link, and another window by its own name.
+TEST_F(TransactionHibernationTest, GoesOnWhereItsFileHasAnotherPath) {
+  constexpr int kDocuments = 6;
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  for (bool const isLinked : {false, true}) {
+    SCOPED_TRACE(isLinked);
+    TestFolder const place;
+    std::string const own = place.GetPath() + "/own";
+    std::string const other = place.GetPath() + "/other";
+    auto const getShop = [](std::string const& folder) {
+      return UniversalPath(unistring::FromUTF8(folder + "/Shop.jkd12"));
+    };
+    auto const useDocuments = [](std::string const& folder) {
+      Directory::SetDirectory(kDocuments, Directory(UniversalPath(unistring::FromUTF8(folder + "/"))));
+    };
+    std::filesystem::create_directory(own);
+    std::filesystem::copy_file(engine.GetPath().StdioPath(), getShop(own).StdioPath());
+    if (isLinked) {
+      std::filesystem::create_directory_symlink(own, other);
+    } else {
+      useDocuments(own);
+    }
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(hers, getShop(isLinked ? other : own)), 0);
+      DBRecordCursor order(*hers, orders, HBSerialKey<9>(1));
+      ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      hers.reset();
+    }
+    if (isLinked) {
+      ASSERT_EQ(session.OpenFileUser(file, getShop(own)), 0);
+      ASSERT_EQ(file->SetShareable(true), 0);
+    } else {
+      std::filesystem::rename(own, other);
+      useDocuments(other);
+    }
+    {
+      Window window;
+      ASSERT_NO_FATAL_FAILURE(Restore(window));
+      EXPECT_EQ(window.restored, 0);
+      EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+      window.work.Abort();
+      hers.reset();
+    }
+    ASSERT_EQ(session.CloseAllFileUsers(), file ? 13 : 0);
+    file.reset();
+    Directory::SetDirectory(kDocuments, {});
+  }
+}
+
 // What others have changed during the first sleep isn't written over after the second.
 TEST_F(TransactionHibernationTest, SleepMakesNothingGood) {
   WorkAndLeave();

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "DBKeys.h"
+#include "support/Directory.h"
+#include "support/Path.h"
 
 namespace Velmar {
 
@@ -9,6 +11,22 @@ inline HBKey<40> HibernationPath(HBAbstractKey const& kind, HBAbstractKey const&
   HBKey<40> path;
   path.Concat(KHibernation, kind, key);
   return path;
+}
+
+// How a file is named there: the folder for documents may have another name when it is opened again.
+inline constexpr int kDocumentsFolder = 6;
+inline unistring GetSavedPath(UniversalPath path) {
+  UniversalPath const documents = Directory::GetDirectory(kDocumentsFolder).GetPath();
+  if (path.IsLocalFile() && path.GetPath().starts_with(documents.GetPath()))
+    static_cast<void>(path.SetRelativeTo(documents));
+  return path.GetUserEntryFormat();
+}
+inline bool FindSavedPath(unistring const& saved, UniversalPath& path, bool& isDocument) {
+  if (!path.SetUserEntryFormat(saved)) return false;
+  isDocument = !path.IsHosted() && !path.IsAbsolute();
+  if (isDocument)
+    static_cast<void>(path.SetAbsoluteFrom(Directory::GetDirectory(kDocumentsFolder).GetPath()));
+  return true;
 }
 
 // Of a found set: its new records that have got other numbers, until all transactions have theirs.

@@ -75,16 +75,25 @@ HBKey<10> FormulasPath(HBAbstractKey const& table) {
   return path;
 }
 
-// Another host may have it by now. Copies, and files that were made together, only have other names.
+HBKey<15> SerialPath(HBAbstractKey const& table, HBAbstractKey const& field) {
+  HBKey<15> path;
+  path.Concat(KSerialValue, table, field);
+  return path;
+}
+
+// Another host may have it by now, or its user have opened it by a link. Copies, and files that were made together, only have other names.
 std::shared_ptr<DBFileUser> FindFileUser(DBSession const& session, unistring const& path,
                                          std::uint32_t created) {
   std::vector<std::shared_ptr<DBFileUser>> alike;
   UniversalPath former;
-  bool const hasName = former.SetUserEntryFormat(path);
+  bool isDocument = false;
+  bool const hasName = FindSavedPath(path, former, isDocument);
+  std::uint64_t const file = hasName && !former.IsHosted() ? File(former).GetFileIdentifier() : 0;
   for (std::shared_ptr<DBFileUser> const& fileUser : session.GetFileUserListCopy()) {
     UniversalPath const now = fileUser->GetUniversalPath();
     if (fileUser->GetMainFile()->InternalCreation() != created) continue;
-    if (now.GetUserEntryFormat() == path) return fileUser;
+    bool const isSame = fileUser->IsLocal() && file != 0 && File(now).GetFileIdentifier() == file;
+    if (isSame || now.GetUserEntryFormat() == former.GetUserEntryFormat()) return fileUser;
     if (fileUser->IsRemote() && hasName && now.GetName() == former.GetName()) alike.push_back(fileUser);
   }
   return alike.size() == 1 ? alike.front() : nullptr;
@@ -146,7 +155,7 @@ void SaveGaps(std::list<FoundSetGap>& gaps, HBPosition const& saved, HBAbstractK
     number.IncrementSerialKey(1);
     HBPosition place;
     place.SetAnchor(all, number);
-    place.Put(KName, owner->GetUniversalPath().GetUserEntryFormat());
+    place.Put(KName, GetSavedPath(owner->GetUniversalPath()));
     place.PutSwapped(KModified, owner->GetMainFile()->InternalCreation());
     place.Put(KAlias, gap.path);
     place.PutSwapped(KDataModCount, gap.choice);
@@ -237,7 +246,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     if (&user != last) {
       number.IncrementSerialKey(1);
       saved.SetAnchor(files, number);
-      saved.Put(KName, user.GetUniversalPath().GetUserEntryFormat());
+      saved.Put(KName, GetSavedPath(user.GetUniversalPath()));
       saved.PutSwapped(KModified, user.GetMainFile()->InternalCreation());
       saved.PutSwapped(KIncarnationID, user.GetMainFile()->GetIncarnationID());
       saved.Put(KDescription, GetHolderName(user));

@@ -44,7 +44,6 @@ constexpr char16_t const* kName = u"VIZIVUZO_Hibernate_17";
 constexpr char16_t const* kPlainMark = u"1beef";
 constexpr char16_t const* kSavedName = u"saved_";  // behind what all temporary files begin with
 constexpr char16_t const* kNoFolder = u"\xE000";
-constexpr int kDocuments = 6;
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
 
@@ -516,13 +515,9 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   DBFile const& file = *fileUser.GetMainFile();
   std::vector<std::shared_ptr<DBFileUser>> const open = GetAllFileUsers();
   DBAuthenticationInfo const& credentials = fileUser.GetAuthenticationInfo();
-  UniversalPath path = file.GetPath();
-  UniversalPath const documents = Directory::GetDirectory(kDocuments).GetPath();
-  if (path.IsLocalFile() && path.GetPath().starts_with(documents.GetPath()))
-    static_cast<void>(path.SetRelativeTo(documents));
   double minutes = -1;
   Record record;
-  record.path = path.GetUserEntryFormat();
+  record.path = GetSavedPath(file.GetPath());
   record.identifier = file.IsLocal() ? file.GetFileIdentifier() : 0;
   record.account = credentials.GetUserNameW();
   record.password = fileUser.GetUpdatedPassword();
@@ -734,13 +729,10 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
     if (!stream.good() || !record.Read(stream)) return kErrorFileClosed;
   }
   UniversalPath path;
-  if (!path.SetUserEntryFormat(record.path)) return kErrorFileClosed;
+  bool isDocument = false;
+  if (!FindSavedPath(record.path, path, isDocument)) return kErrorFileClosed;
   // Another one by now, or the same that was made anew to be smaller or encrypted.
-  bool isReplaced = false;
-  if (!path.IsHosted() && !path.IsAbsolute()) {
-    static_cast<void>(path.SetAbsoluteFrom(Directory::GetDirectory(kDocuments).GetPath()));
-    isReplaced = File(path).GetFileIdentifier() != record.identifier;
-  }
+  bool const isReplaced = isDocument && File(path).GetFileIdentifier() != record.identifier;
   std::vector<UniversalPath> paths{path};
   std::vector<unistring> standby;
   DBFileUser::ParseStandbySettings(record.standbySettings, standby);
