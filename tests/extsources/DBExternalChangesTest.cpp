@@ -1109,4 +1109,28 @@ TEST_F(DBExternalChangesTest, WhatWasOnlyLookedAtKeepsNobodyFromGoingOnAfterASle
   ::setenv("TMPDIR", "/tmp", 1);
 }
 
+TEST_F(DBExternalChangesTest, NewRecordsGoOnAfterASleep) {
+  TestFolder const temporary;
+  ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t VALUES(1, 5)");
+  HBSerialKey<5> const table = Import(u"t");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window;
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    DBRecordCursor made(*file, table);
+    ASSERT_EQ(made.Create(window.work), 0);
+    ASSERT_EQ(Put(window.work, made, u"id", u"2"), 0);
+    ASSERT_EQ(Put(window.work, made, u"v", u"7"), 0);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  Window window;
+  ASSERT_EQ(window.RestoreFromHibernation(), 0);
+  EXPECT_EQ(window.restored, 0);
+  EXPECT_EQ(window.work.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT v FROM shop.t WHERE id = 2"), "7");
+  ::setenv("TMPDIR", "/tmp", 1);
+}
+
 }  // namespace Velmar

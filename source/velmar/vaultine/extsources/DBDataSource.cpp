@@ -34,7 +34,9 @@ DBError DBDataSource::Connect(DBFileReference const& reference, DBSchema* schema
   auto const isLeft = [this] { return GetRefCount() == 1; };
   DBSession& session = mFileUser.GetSession();
   DBError error;
-  if (session.GetAutoOpenMode() == DBSession::kAutoOpenRestoring) {
+  // Except for the records that a sleeping session's transactions have there.
+  bool const isRestored = mFileUser.GetOpeningFlags() & HBFile::kOpenFromHibernated;
+  if (session.GetAutoOpenMode() == DBSession::kAutoOpenRestoring && !isRestored) {
     error = kErrorNotAvailable;
   } else if (mFailure != 0 || !reference.IsOdbcReference()) {
     error = mFailure != 0 ? mFailure : DBError(kErrorNoDataSource);

@@ -543,6 +543,13 @@ DBError DBTransaction::TakeRowNumber(DBRecordCursor& cursor, Former const& forme
   DBFileUser const& fileUser = table.GetFileUser();
   std::uint64_t const own = cursor.GetRowKey().GetValue();
   HBSerialKey<9> next;
+  if (table.IsForeignTable()) {  // whose rows have other numbers in each session
+    DBError error = cursor.GetCreateAccess();
+    if (error == 0) error = LockTable(table);
+    if (error == 0) error = cursor.ReserveRows(*this, next, 1);
+    if (error == 0) cursor.Set(next);
+    return error;
+  }
   DBError error = cursor.CreateKeys(*this, next, 1);
   if (error != 0 || next.GetValue() == own) return error;
   if (next.GetValue() < own && own - next.GetValue() <= kMostSkipped) {
