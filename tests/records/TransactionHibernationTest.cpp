@@ -877,26 +877,39 @@ TEST_F(TransactionHibernationTest, KeepsWhatADiskHasNotStored) {
   ExpectAllWithoutDisk();
 }
 
-// She was not put to sleep after all, and her process ended later.
+// She was not put to sleep after all, and her process ended later. The commit may have entered more than she had.
 TEST_F(TransactionHibernationTest, CommitsNothingTwice) {
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  {
-    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
-    DBRecordCursor made(*file, orders);
-    ASSERT_EQ(made.Create(window.work), 0);
-    ASSERT_EQ(Put(made, window.work, u"Customer", u"Emil"), 0);
-    ASSERT_EQ(PutPicture(made, window.work, u"Secure", picture), 0);
-    ASSERT_EQ(window.SaveForHibernation(), 0);
-    ASSERT_EQ(window.work.Commit(), 0);
-    file.reset();
+  for (bool const isNumbered : {false, true}) {
+    SCOPED_TRACE(isNumbered);
+    if (isNumbered)
+      AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit},
+                 {u"Changed", kDataTimeStamp, DBField::kEnterVariable, 0, nullptr, 1,
+                  DBField::kModificationTimeStamp},
+                 {u"Label", kDataText, 0, 0, u"Customer & Id"}});
+    std::size_t const before = GetOrders(*file).size();
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      DBRecordCursor made(*file, orders);
+      ASSERT_EQ(made.Create(window.work), 0);
+      ASSERT_EQ(Put(made, window.work, u"Customer", u"Emil"), 0);
+      ASSERT_EQ(PutPicture(made, window.work, u"Secure", picture), 0);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      ASSERT_EQ(window.work.Commit(), 0);
+      file.reset();
+    }
+    {
+      Window window;
+      ASSERT_NO_FATAL_FAILURE(Restore(window));
+      EXPECT_EQ(window.restored, 307);
+      EXPECT_EQ(window.work.Commit(), 307);
+      window.work.Abort();
+      EXPECT_EQ(GetOrders(*hers).size(), before + 1);
+      hers.reset();
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   }
-  Window window;
-  ASSERT_NO_FATAL_FAILURE(Restore(window));
-  EXPECT_EQ(window.restored, 307);
-  EXPECT_EQ(window.work.Commit(), 307);
-  window.work.Abort();
-  EXPECT_EQ(GetOrders(*hers).size(), 5u);
 }
 
 // The folder for documents has another name by now; or she has opened it by a link, and another window by its own name.

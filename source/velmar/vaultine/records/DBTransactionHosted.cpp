@@ -261,6 +261,18 @@ bool DBTransaction::File::IsInPlace() const {
   return true;
 }
 
+// With each commit of a record, and what follows from that.
+static std::set<HBSerialKey<5>> FindEnteredFields(DBTableProxy& table) {
+  std::set<HBSerialKey<5>> entered;
+  HBPosition list;
+  HBKey<255> place;
+  DBDepend::DBTriggerRec trigger;
+  for (bool more = table.GetFieldCatalog().GetDependencyListPos(list, KModification);
+       more && trigger.ReadNext(list, place);)
+    entered.insert(trigger.field);
+  return entered;
+}
+
 bool DBTransaction::Table::IsInPlace(DBHeldRow const& row, std::uint64_t number) const {
   if (row.state == kDeleted) return GetVersion(*proxy, row.row) == 0;
   HBKey<15> items;
@@ -272,16 +284,22 @@ bool DBTransaction::Table::IsInPlace(DBHeldRow const& row, std::uint64_t number)
   record.PutAnchor(wanted, HBSerialKey<9>(row.row));
   PutWhole(record, stored, row, SIZE_MAX);
   if (proxy->GetFileUser().IsRemote()) RenewPictures(*proxy, record, row);
-  IsLeftOut isOfHost;  // see PutUncalculated
-  if (row.lacksFunctions) {
-    isOfHost = [&](HBAbstractKey const& value) {
+  // One that was saved before its commit lacks what that has entered.
+  std::set<HBSerialKey<5>> const entered =
+      number != row.row ? FindEnteredFields(*proxy) : std::set<HBSerialKey<5>>();
+  IsLeftOut isOfOthers;
+  if (row.lacksFunctions || !entered.empty()) {
+    isOfOthers = [&](HBAbstractKey const& value) {
       HBSerialKey<5> field;
       DBFieldSpec::StripRepetition(value, field);
-      return value < KModCount &&
-             DBField(proxy->GetFieldCatalog(), field).GetFieldType() == DBField::kCalculation;
+      if (!(value < KModCount)) return false;
+      return entered.contains(field) ||
+             (row.lacksFunctions &&  // see PutUncalculated
+              DBField(proxy->GetFieldCatalog(), field).GetFieldType() == DBField::kCalculation);
     };
   }
-  return GetVersion(wanted, row.row, SIZE_MAX, isOfHost) == GetVersion(stored, number, SIZE_MAX, isOfHost);
+  return GetVersion(wanted, row.row, SIZE_MAX, isOfOthers) ==
+         GetVersion(stored, number, SIZE_MAX, isOfOthers);
 }
 
 std::uint64_t DBTransaction::GetLockedVersion(DBTableProxy& table, std::uint64_t row) const {
