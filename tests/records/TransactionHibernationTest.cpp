@@ -912,6 +912,51 @@ TEST_F(TransactionHibernationTest, CommitsNothingTwice) {
   }
 }
 
+// A formula may have shown it to her, and other records refer to it.
+TEST_F(TransactionHibernationTest, ANewRecordKeepsItsNumberWhenItsProcessIsKilled) {
+  UniversalPath const left = engine.GetPath("Left.jkd12");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    Work(window);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    std::filesystem::copy_file(engine.GetPath().StdioPath(), left.StdioPath());
+    file.reset();
+  }
+  ASSERT_NO_FATAL_FAILURE(GoBackTo(left));
+  AddOrder(u"Gus", u"1", u"1");
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(window.restored, 0);
+  EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+}
+
+// It gives their serial numbers out once more.
+TEST_F(TransactionHibernationTest, NewRecordsHaveNumbersOfTheirOwnWhenABackupTakesThePlaceOfTheirFile) {
+  UniversalPath const backup = engine.GetPath("Backup.jkd12");
+  for (bool const isGiven : {false, true}) {
+    SCOPED_TRACE(isGiven);
+    ASSERT_EQ(file->Copy(backup), 0);
+    std::string const number =
+        FieldOf(DBRecordCursor(*file, orders), u"Number").GetNextSerialValue().ToUTF8();
+    ASSERT_NO_FATAL_FAILURE(WorkAndLeave());
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_NO_FATAL_FAILURE(GoBackTo(backup));
+    if (isGiven) AddOrder(u"Gus", u"1", u"1");
+    Window window;
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
+    // A host gives rows numbers far ahead, and nothing tells there that somebody has got the same.
+    EXPECT_EQ(window.restored, isGiven && !hers->IsRemote() ? 307 : 0);
+    EXPECT_EQ(GetOfHers(newRow, u"Number"), number);
+    AddOrder(u"Hal", u"1", u"1");
+    EXPECT_NE(GetOrders(*file).back().substr(0, number.size()), number);
+    window.work.Abort();
+    hers.reset();
+    ASSERT_EQ(window.CloseAllFileUsers(), 0);
+  }
+}
+
 // The folder for documents has another name by now; or she has opened it by a link, and another window by its own name.
 TEST_F(TransactionHibernationTest, GoesOnWhereItsFileHasAnotherPath) {
   constexpr int kDocuments = 6;

@@ -389,6 +389,12 @@ TEST_F(ReconnectTest, NewRecordsOfAllKeepTheirPlacesAtTheNextHost) {
     EXPECT_EQ(second.Commit(), 0);
     EXPECT_EQ(GetOrders(*file).size(), before + (isBackup ? 2 : 3));
     EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+    AddOrder(u"Fay", u"1", u"1");
+    Orders const all = GetOrders(*file);
+    auto const getNumber = [](std::string const& order) { return order.substr(0, order.find(' ')); };
+    EXPECT_EQ(std::count_if(all.begin(), all.end(),
+                            [&](auto const& order) { return getNumber(order) == getNumber(all.back()); }),
+              1);
   }
 }
 

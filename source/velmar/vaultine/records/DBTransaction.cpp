@@ -152,6 +152,7 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
       file = std::prev(mFiles.end());
       (*file)->fileUser = fileUser.shared_from_this();
       (*file)->hostLogin = fileUser.GetHostLogin();
+      if (fileUser.IsRemote()) (*file)->opening = fileUser.GetMainFile()->GetIncarnationID();
     }
     mLastTable = &(*file)
                       ->tables.try_emplace(proxy.GetTableKey(), *this, &proxy, mMemory->rows, mMemory->values)

@@ -10,6 +10,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFieldSpec.h"
 #include "DBFileUser.h"
+#include "DBIndexTree.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBRecordCursor.h"
@@ -42,6 +43,7 @@ namespace Velmar {
 //   FF  when its host was lost before he could answer a commit: the number of that one, 8 bytes, or 0 when more has been changed since
 //   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
 //   0E table         its formulas, 8 bytes: the begin of their digest
+//   0C table field   its next serial number, if there are new records
 //   57 table number  a found set that lacks records which are to be deleted: path and creation, as above, of the file in whose temporary
 //                    file it lies, 04 its place there, FB its choice, 4 bytes, 05 the records
 //   05 table row     a record that the transaction holds:
@@ -184,6 +186,41 @@ void RestoreGaps(DBSession const& session, std::list<FoundSetGap>& gaps, HBPosit
   }
 }
 
+// Others must not get those of new records when this process is killed: formulas and other records may have them already. Hosts see to that
+// themselves.
+void SaveNumbers(DBTableProxy& table, DBHeldRows const& held, HBPosition& saved) {
+  DBFileUser const& fileUser = table.GetFileUser();
+  HBFile* const file = fileUser.GetMainFile();
+  if (held.made == 0 || !fileUser.IsLocal() || table.HasOwnRecords()) return;
+  if (!file->IsFilePaused()) table.GetFacts().StoreRowIds(file, table.GetTableKey());
+  // Without the lock of who changes fields or copies the file: nobody waits for them who falls asleep.
+  ForEachSerialField(table, [&](DBField const& field) {
+    HBKey<30> path;
+    HBPosition place;
+    unistring next;
+    path.Concat(table.GetTableKey(), KCatalog, KItems, field.GetKey());
+    if (place.GetAnchor(file, path) && place.Get(KSerialValue, next) != HBPosition::kNoNode)
+      saved.Put(SerialPath(table.GetTableKey(), field.GetKey()), next);
+  });
+}
+
+// A new record is in no index before its commit.
+bool HasNumberOfAnother(DBRecordCursor const& record) {
+  bool isFound = false;
+  ForEachSerialField(record.GetTableProxy(), [&](DBField const& field) {
+    DBTempDataPtr number;
+    if (record.GetData(*number, DBFieldSpec(record.GetTableAliasKey(), field.GetKey()), field) != 0) return;
+    HBKey<255> key;
+    HBPosition entries;
+    DBRidList rows(false);
+    DBField indexed(field.GetFieldCatalog(), field.GetKey());
+    DBMetaTree::MakeIndexKey(key, *number, field);
+    isFound |= DBIndexTree::Open(entries, indexed, DBIndexTree::kByValue) == 0 &&
+               rows.Initialize(entries, key, false);
+  });
+  return isFound;
+}
+
 // What a copy has of its original its user need not be allowed to enter.
 void RemoveCopied(DBTableProxy& table, std::uint64_t original, HBPosition record,
                   std::vector<HBKey<10>>& fields) {
@@ -261,6 +298,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
                        GetIdentity(DBTable(user.GetTableCatalog(), table.GetTableKey())));
       saved.PutSwapped(FormulasPath(table.GetTableKey()), GetFormulasVersion(table));
       SaveGaps(static_cast<Table&>(held.rows).gaps, saved, table.GetTableKey());
+      SaveNumbers(table, held.rows, saved);
     }
     HBKey<30> path;
     path.Concat(KItems, table.GetTableKey(), HBSerialKey<9>(held.row));
@@ -418,6 +456,11 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
       }
       if (DBHeldRow* const held = Find(cursor)) {
         Table& restored = static_cast<Table&>(held->rows);
+        ForEachSerialField(cursor.GetTableProxy(), [&](DBField const& field) {
+          unistring next;
+          if (saved.Get(SerialPath(table, field.GetKey()), next) != HBPosition::kNoNode)
+            LeadSerialNumbers(field, next, false);
+        });
         RestoreGaps(fileUser.GetSession(), restored.gaps, saved, cursor.GetTableProxy());
         for (DBHeldRow const& row : restored) {
           if (row.state != kDeleted) restored.FillGaps(HBSerialKey<9>(row.row));
@@ -479,8 +522,9 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
     cursor.GetTableProxy().ExtendRecordSets(cursor.GetRowKey());
   }
   error.Set(RestoreValues(cursor, held, record));
-  // Its session may have gone on after all, and committed it.
-  if (held.row != own && !held.IsEmpty() && static_cast<Table&>(held.rows).IsInPlace(held, own))
+  // Its session may have gone on after all, and committed it. Or an older copy of the file has given its numbers to others.
+  if (held.row != own && !held.IsEmpty() &&
+      (static_cast<Table&>(held.rows).IsInPlace(held, own) || HasNumberOfAnother(cursor)))
     error.Set(kErrorLocksLost);
 }
 

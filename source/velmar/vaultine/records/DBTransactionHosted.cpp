@@ -15,6 +15,7 @@
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBPatience.h"
+#include "vaultine/schema/RCSerialize.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/values/DBHostContainers.h"
 
@@ -316,6 +317,48 @@ void DBTransaction::NoteLockedAtHost(DBTableProxy& proxy, std::uint64_t row) {
   mMemory->versions[{&proxy, row}] = mMemory->GetVersion(proxy, row);
 }
 
+static bool LoadHeld(DBFileUser const& fileUser, DBRowValues::Value const& value, DBDataType type,
+                     DBData& data) {
+  DBRowValues::Kind const kind = value.GetKind();
+  if (kind == DBRowValues::kDeleted || kind == DBRowValues::kInFile) return false;
+  DBError const error = kind == DBRowValues::kBytes
+                            ? data.LoadBytes(fileUser, value.GetBytes(), type)
+                            : data.LoadTree(fileUser, value.GetTree(), type, DBData::kAllParts);
+  return error == 0;
+}
+
+void LeadSerialNumbers(DBField const& field, unistring const& number, bool isTaken) {
+  constexpr int kMostSkipped = 1000;
+  DBFileUser& fileUser = field.GetFileUser();
+  auto const take = [&](unistring& next, std::uint32_t flags) {
+    return RCSerialize::NextSerialValue(fileUser, field.GetBaseTableKey(), HBSerialKey<5>(field.GetKey()),
+                                        next, field.GetSerialIncrement(), flags) == 0;
+  };
+  unistring next;
+  if (!take(next, RCSerialize::kRead)) return;
+  int skipped = 0;
+  for (; next != number;
+       RCSerialize::IncrementSerialNumber(next, FixPt(field.GetSerialIncrement()), fileUser.GetLocale())) {
+    if (++skipped == kMostSkipped) return;
+  }
+  for (skipped += isTaken; skipped > 0 && take(next, RCSerialize::kAdvance);) --skipped;
+}
+
+// Of the last new record: those before it have lower ones.
+static void KeepSerialNumbers(DBTableProxy& table, DBHeldRows const& held) {
+  DBHeldRow const* last = nullptr;
+  for (DBHeldRow const& row : held) {
+    if (row.state == DBTransaction::kNew) last = &row;
+  }
+  if (!last) return;
+  ForEachSerialField(table, [&](DBField const& field) {
+    DBTempDataPtr number;
+    DBRowValues::Value const value = last->Find(field.GetKey());
+    if (value && LoadHeld(table.GetFileUser(), value, field.GetDataType(), *number))
+      LeadSerialNumbers(field, number->GetAsText().AsUnistring(), true);
+  });
+}
+
 // A host that has begun anew may give the numbers of its new records to others. So nobody gets those up to the last one any more, but
 // others who come back later have some of them: this one has only what it locks.
 DBError DBTransaction::KeepNumbers(Table const& table) {
@@ -350,17 +393,11 @@ static bool IsShown(DBTableProxy& table, std::uint64_t row) {
 static bool HasPicturesOfOthers(DBTableProxy& table, DBHeldRow const& row) {
   DBFileUser& fileUser = table.GetFileUser();
   for (DBRowValues::Value const value : row) {
-    DBRowValues::Kind const kind = value.GetKind();
     DBField const field(table.GetFieldCatalog(), DBFieldSpec(value.GetKey()).GetFieldKey());
-    if (field.GetDataType() != kDataContainer || kind == DBRowValues::kDeleted ||
-        kind == DBRowValues::kInFile)
-      continue;
     DBTempDataPtr text;
-    static_cast<void>(kind == DBRowValues::kBytes
-                          ? text->LoadBytes(fileUser, value.GetBytes(), kDataText)
-                          : text->LoadTree(fileUser, value.GetTree(), kDataText, DBData::kAllParts));
     HBSerialKey<5> entry;
-    if (DBData::ReadContainerKey(text->GetAsText(), entry) &&
+    if (field.GetDataType() == kDataContainer && LoadHeld(fileUser, value, kDataText, *text) &&
+        DBData::ReadContainerKey(text->GetAsText(), entry) &&
         DBHostContainers::Get().HasAnother(*fileUser.GetMainFile(), table.GetTableKey(), entry))
       return true;
   }
@@ -423,6 +460,7 @@ DBError DBTransaction::LockAgainAtHost(File const& file) {
     DBError error = take(kDBLockIW, RecordsPath(*table.proxy), nullptr);
     if (error == 0 && table.made != 0) error = KeepNumbers(table);
     if (error != 0) return error;
+    if (file.opening != fileUser.GetMainFile()->GetIncarnationID()) KeepSerialNumbers(*table.proxy, table);
     for (DBHeldRow const& row : table) {
       if (row.state == kNotHeld) continue;
       error = take(kDBLockW, DBLock::MakePath(fileUser, RowKey(key, row.row)),
@@ -472,6 +510,7 @@ DBError DBTransaction::RelockRecords() {
       return refusal;
     }
     if (refusal != kErrorHostLost) fileUser.GetHost()->TakeNews();
+    if (refusal == 0) file->opening = fileUser.GetMainFile()->GetIncarnationID();
     bool const mayBeStored = refusal != 0 ? file->HasChanges(nullptr) : file->HasChangedAtHost(*this);
     bool const isStored = wasStored || (mayBeStored && file->IsInPlace());
     bool const isLost = user.IsLost() || user.HasLostLocks(fileUser) || !fileUser.HasFile();

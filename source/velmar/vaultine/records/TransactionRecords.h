@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
@@ -39,6 +40,19 @@ constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHid
 std::uint64_t GetFieldsVersion(DBTableProxy& table);
 // That of stored calculations by themselves: another copy of the file may have seen as many edits.
 std::uint64_t GetFormulasVersion(DBTableProxy& table);
+
+// An older copy may have taken the place of a file, or a kill its last changes: it would give the serial numbers of new records to others
+// once more. So this one is the next, or taken; unless it was given out already.
+void LeadSerialNumbers(DBField const& field, unistring const& number, bool isTaken);
+
+template <class Visit>
+void ForEachSerialField(DBTableProxy& table, Visit&& visit) {
+  DBMemberTypedIterator<DBField> fields(table.GetFieldCatalog(), DBCatalog::kByKey);
+  fields.SetIgnorePrivileges(true);
+  while (DBField const* const field = fields.GetNext()) {
+    if (field->HasAnyOfOptions(DBField::kEnterSerial | DBField::kEnterSerialOnCommit)) visit(*field);
+  }
+}
 
 // Of values that are too long for memory.
 inline void DeleteCopies(DBTableProxy& proxy, DBHeldRow const& held) {
@@ -328,6 +342,7 @@ struct DBTransaction::Refusal {
 struct DBTransaction::File {
   std::shared_ptr<DBFileUser> fileUser;
   std::uint32_t hostLogin = 0;  // that has its locks
+  std::uint64_t opening = 0;    // of the file by its host, which a kill ends
   bool mayBeStored = false;     // the host was lost before he could answer a commit
   std::uint64_t commit = 0;     // the number of that one, by which he knows it, and
   std::uint64_t committed = 0;  // how many changes there were
