@@ -820,7 +820,7 @@ protected:
   }
   // Her host stores it, and is lost before he can say so.
   void CommitWithoutAnswer() {
-    FullLog log;
+    static FullLog log;  // a flush that has begun by then still has it
     file->GetMainFile()->TLSetManager(&log);
     EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
     file->GetMainFile()->TLSetManager(nullptr);
