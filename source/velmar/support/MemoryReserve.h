@@ -38,8 +38,9 @@ private:
   static void GiveBlock();
   static void Fill() noexcept;
 
-  static constinit thread_local int sUses;
-  static constinit thread_local bool sIsUsed;  // by this thread, since it was filled
+  // Each change of a page and each lock asks for both, and so they cost one load.
+  [[gnu::tls_model("initial-exec")]] static constinit thread_local int sUses;
+  [[gnu::tls_model("initial-exec")]] static constinit thread_local bool sIsUsed;  // since it was filled
 };
 
 }  // namespace Velmar

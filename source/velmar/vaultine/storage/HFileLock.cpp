@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "support/LockOrder.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/storage/HBTree.h"
 
 namespace Velmar {
@@ -64,6 +65,7 @@ void HFileLock::Begin() {
 }
 
 bool HFileLock::NoteOutgrownPage(std::uint32_t page) {
+  MemoryReserve const reserve;  // nobody would split it, and its block can't hold it
   std::lock_guard lock(mOutgrownMutex);
   mOutgrownPages.push_back(page);
   mOutgrownCount.store(static_cast<std::uint32_t>(mOutgrownPages.size()), std::memory_order_relaxed);

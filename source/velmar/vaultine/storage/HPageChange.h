@@ -3,13 +3,14 @@
 #include <cassert>
 #include <utility>
 
+#include "support/MemoryReserve.h"
 #include "vaultine/storage/HFrame.h"
 
 namespace Velmar {
 
 // Changes that leave a sound tree only together, of one page or of several. They are one: whoever records
 // changes keeps all of them or none. What is made within another unit belongs to that. Its thread has the
-// pages for itself until the end.
+// pages for itself until the end, and can't be broken off for want of memory.
 class HChangeUnit {
 public:
   explicit HChangeUnit(HBFile const* file) noexcept : mFile(file), mOuter(std::exchange(sInnermost, this)) {}
@@ -20,6 +21,7 @@ public:
 
 private:
   static inline constinit thread_local HChangeUnit const* sInnermost = nullptr;
+  MemoryReserve const mReserve;
   HBFile const* const mFile;
   HChangeUnit const* const mOuter;
 };
