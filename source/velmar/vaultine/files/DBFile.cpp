@@ -7,6 +7,7 @@
 #include "DBRidList.h"
 #include "DBSession.h"
 #include "support/ApplicationInfo.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -156,6 +157,7 @@ DBTableFacts& DBFile::GetTableFacts(HBSerialKey<5> const& table) {
 }
 
 void DBFile::ShowRecordLocks(HBAbstractKey const* record) {
+  MemoryReserve const reserve;  // a lock that is moved by half would outlast its transaction
   HBKey<255> wanted;
   HBKey<255> row;
   if (record) {

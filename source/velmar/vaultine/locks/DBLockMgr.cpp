@@ -4,6 +4,7 @@
 
 #include "DBResource.h"
 #include "support/LockOrder.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
@@ -118,6 +119,7 @@ DBError DBLockMgr::Upgrade(DBLock& lock, DBLockType toType, std::uint32_t timeou
 DBError DBLockMgr::Unlock(DBLockUser const& user, DBLockPathPtr const& path, DBLockType type,
                           std::uint32_t code, DBMesgAddr const& from) {
   if (type == kDBLockNone) return {};
+  MemoryReserve const reserve;  // nobody else would let go of it, and others wait
   DBLockArgs const args(from, code);
   if (user.IsLocal()) return LocalUnlock(user, path, type, &args);
   // The host drops the locks of a guest who can't reach it, so that a lost connection is no failure to
@@ -128,6 +130,7 @@ DBError DBLockMgr::Unlock(DBLockUser const& user, DBLockPathPtr const& path, DBL
 
 DBError DBLockMgr::Unlock(DBLock& lock, std::uint32_t code, DBMesgAddr const& from) {
   if (lock.Type() == kDBLockNone) return {};
+  MemoryReserve const reserve;  // as above
   DBLockArgs const args(from, code);
   if (lock.IsLocal()) return LocalUnlock(lock.GetUser(), lock.GetPath(), lock.Type(), &args);
   if (!lock.GetUser().GetConnection()) return {};
@@ -220,6 +223,7 @@ DBError DBLockMgr::LocalLock(DBLockType type, DBLockType previousType, DBLockUse
   if (timeout != 0) LockOrder::AssertMayWait();
   DBError error = Start(std::max(type, previousType), user, path);
   if (error.IsError()) return error;
+  MemoryReserve const reserve;  // what it has of the lock by then would stay, and nobody knows of it
   DBRecordLockCount const counted(*path);
   ShowRecordLock(*path);
   DBLockRequest request{type, previousType, user, path, args, timeout, nullptr};

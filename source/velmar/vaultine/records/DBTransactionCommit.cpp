@@ -92,6 +92,16 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
 // The steps. Each requires that those before it have succeeded, and all that can be refused here comes before the first byte changes.
 // Whichever fails, what is not stored is held at the end as it was before.
 DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
+  struct Checking {
+    ~Checking() {
+      if (isDone) return;
+      MemoryReserve const reserve;  // it was broken off for want of it
+      transaction.RollBackSources();
+      static_cast<void>(transaction.LetGo());
+    }
+    DBTransaction& transaction;
+    bool isDone = false;
+  } checking{*this};
   // Until the end nobody else brings the same.
   DBUniqueValues uniqueValues(*this, true, HasSeveralHosts());
   Refusal refusal;
@@ -105,6 +115,7 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
     hasRecords = hasRecords || mRowCount != 0;
     if (error == 0 && hasRecords && !mIsGivenUp) error = WriteToSources(terms, uniqueValues);
   } while (error == 0 && terms.mustRepeat && !mIsGivenUp);
+  checking.isDone = true;
   MemoryReserve const reserve;  // what is half stored or locked would stay so
   if (error == 0 && hasRecords && !mIsGivenUp) error = LockPlaces();
   if (mIsGivenUp) error = kErrorCancelled;
