@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <new>
 #include <thread>
 
 #include "support/Locks.h"
@@ -126,6 +127,21 @@ TEST(WorkersThreadsTest, DispatchQueuesWaitForAllThatWasSubmitted) {
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(serial[i], i);
   }
   EXPECT_EQ(parallel.size(), 2000u);
+}
+
+TEST(WorkersThreadsTest, WhoeverDrainsThemHearsWhatTheirWorkHasThrown) {
+  WorkerPool pool(u"Worker", 2);
+  ASSERT_TRUE(pool.Start());
+  std::atomic<int> done{0};
+  for (int i = 0; i < 10; ++i) {
+    pool.Post([&, i] {
+      if (i == 3) throw std::bad_alloc();
+      ++done;
+    });
+  }
+  EXPECT_THROW(pool.Drain(), std::bad_alloc);
+  EXPECT_EQ(done, 9);
+  EXPECT_NO_THROW(pool.Drain());
 }
 
 }  // namespace

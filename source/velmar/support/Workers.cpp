@@ -1,6 +1,7 @@
 #include "support/Workers.h"
 
 #include <chrono>
+#include <utility>
 
 #include "support/Machine.h"
 
@@ -47,17 +48,31 @@ void WorkerPool::Work() {
     mQueue.pop_front();
     ++mBusy;
     lock.unlock();
-    work();
+    std::exception_ptr thrown;
+    try {
+      work();
+    } catch (...) {  // on this thread it would end the process
+      thrown = std::current_exception();
+    }
     work = nullptr;  // whatever it holds goes without the mutex
     lock.lock();
+    if (!mThrown) mThrown = std::move(thrown);
     --mBusy;
     if (mBusy == 0 && mQueue.empty()) mDrained.notify_all();
   }
 }
 
-void WorkerPool::Drain() {
+void WorkerPool::Wait() {
   std::unique_lock lock(mMutex);
   mDrained.wait(lock, [this] { return mWorkers.empty() || mEnded || (mBusy == 0 && mQueue.empty()); });
+}
+
+void WorkerPool::Drain() {
+  Wait();
+  std::unique_lock lock(mMutex);
+  std::exception_ptr const thrown = std::exchange(mThrown, nullptr);
+  lock.unlock();
+  if (thrown) std::rethrow_exception(thrown);
 }
 
 void WorkerPool::End(bool wait) {

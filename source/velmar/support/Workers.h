@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <exception>
 #include <functional>
 #include <list>
 #include <map>
@@ -26,7 +27,8 @@ public:
 
   bool Start();                           // false when the system gives not even one thread
   bool Post(std::function<void()> work);  // false once it has ended; may come before the start
-  void Drain();                           // until nothing waits or runs; at once when it does not run
+  void Wait();                            // until nothing waits or runs; at once when it does not run
+  void Drain();                           // the same, and throws what any of it has thrown
   void End(bool wait);                    // drops what waits, and lets what runs come to its end
 
 private:
@@ -42,6 +44,7 @@ private:
   std::vector<std::unique_ptr<Thread>> mWorkers;
   unsigned mBusy = 0;
   bool mEnded = false;
+  std::exception_ptr mThrown;
 };
 
 // Runs tasks on a few threads at once. Tasks may be posted before and after Run, from any thread.
@@ -94,7 +97,8 @@ private:
   WorkerPool mPool;  // last, so that its threads end before the rest goes
 };
 
-// What a dispatch queue calls back. The queue does not touch it afterwards, so it may delete itself then.
+// What a dispatch queue calls back. The queue does not touch it afterwards, so it may delete itself then. What it throws nobody
+// hears of.
 class VELMAR_EXPORT DispatchQueueObject {
 public:
   virtual ~DispatchQueueObject() = default;
@@ -107,9 +111,9 @@ class VELMAR_EXPORT DispatchQueueGroupBase {
 public:
   enum DispQueuePriority : int { kNormalPriority = 1 };
 
-  virtual ~DispatchQueueGroupBase() { mPool.Drain(); }
+  virtual ~DispatchQueueGroupBase() { mPool.Wait(); }
   void DispatchTaskAsync(DispatchQueueObject* object);
-  void WaitUntilDrained() { mPool.Drain(); }
+  void WaitUntilDrained() { mPool.Wait(); }
 
 protected:
   DispatchQueueGroupBase(char const* name, unsigned threads);

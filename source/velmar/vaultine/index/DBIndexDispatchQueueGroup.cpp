@@ -19,19 +19,17 @@ void DBIndexDispatchQueueGroup::SumbitSerialTask(DispatchQueueObject* task) {
 
 void DBIndexDispatchQueueGroup::RunSerially(std::function<void()> const& work) {
   struct Call final : DispatchQueueObject {
-    explicit Call(std::function<void()> const& toDo) : work(toDo) {}
+    explicit Call(std::function<void()> const& toDo) : task(toDo) {}
     void dispatchCallBack() override {
       std::unique_ptr<Call> const own(this);
-      work();
-      done.set_value();
+      task();
     }
-    std::function<void()> const& work;
-    std::promise<void> done;
+    std::packaged_task<void()> task;
   };
   auto call = std::make_unique<Call>(work);
-  std::future<void> const done = call->done.get_future();
+  std::future<void> done = call->task.get_future();
   SumbitSerialTask(call.release());
-  done.wait();
+  done.get();  // or throws what it has thrown
 }
 
 DBError DBIndexDispatchQueueGroup::GetError() const {

@@ -312,15 +312,15 @@ private:
   }
 
   void WriteParts(WorkerPool& workers) {
-    std::vector<Part> parts(4 * mParcels.size());
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-      workers.Post([this, i, &parts] {
+    mParts = std::vector<Part>(4 * mParcels.size());
+    for (std::size_t i = 0; i < mParts.size(); ++i) {
+      workers.Post([this, i] {
         DBSortKeys keys(*mTree.mKeys);
-        Merge(GetSlices(i, parts.size()), keys, [&](SortedRows const& next) { parts[i].Add(next, keys); });
+        Merge(GetSlices(i, mParts.size()), keys, [&](SortedRows const& next) { mParts[i].Add(next, keys); });
       });
     }
     workers.Drain();
-    for (Part& part : parts) Write(part);
+    for (Part& part : mParts) Write(part);
   }
 
   void WriteAll() {
@@ -363,6 +363,7 @@ private:
   std::int64_t mDone = 0;
   std::vector<std::unique_ptr<Parcel>> mParcels;
   std::vector<std::unique_ptr<SortedRows>> mRuns;
+  std::vector<Part> mParts;     // stay until the workers have ended, whatever ends their work
   std::vector<Entry> mEntries;  // of the node that is being filled
   std::string mLastKeys;        // of the last row that was written
   std::uint64_t mLastRow = 0;

@@ -1,5 +1,7 @@
 #include "vaultine/records/RowSetThread.h"
 
+#include <new>
+
 #include "DBSortTree.h"
 #include "vaultine/sessions/DBFileView.h"
 
@@ -11,8 +13,12 @@ RowSetThread::RowSetThread(DBFileUser& fileUser, Job job, TaskHandler::UpdateFun
 }
 
 void RowSetThread::Work(Task& task) {
-  if (!(mJob.parentTable == KUnknown) && task.Continue()) mJob.error = Find();
-  if (mJob.error == 0 && mJob.sorted) mJob.error = mJob.sorted->Build(*mJob.rows, task);
+  try {
+    if (!(mJob.parentTable == KUnknown) && task.Continue()) mJob.error = Find();
+    if (mJob.error == 0 && mJob.sorted) mJob.error = mJob.sorted->Build(*mJob.rows, task);
+  } catch (std::bad_alloc const&) {
+    mJob.error = kErrorOutOfMemory;
+  }
   if (GetHandler()->IsTerminated()) mJob.error = kErrorCancelled;
 }
 

@@ -434,7 +434,7 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   FileUsers users;
   FileUsers others;
   // What the former host has told isn't true of the next one. Within an edit it waits for the end of that.
-  if (!HostedCopy::IsAtOwnWork()) mFollower.Drain();
+  if (!HostedCopy::IsAtOwnWork()) mFollower.Wait();
   std::optional<HostedCopy::Edit> edit(std::in_place, mCopy);
   if (isThere()) {  // another session was faster
     edit.reset();

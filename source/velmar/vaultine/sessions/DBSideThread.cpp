@@ -5,6 +5,7 @@
 
 #include "DBSession.h"
 #include "DBTaskKind.h"
+#include "support/MemoryReserve.h"
 
 namespace Velmar {
 
@@ -90,10 +91,14 @@ bool DBSideThread::WaitFor(std::uint32_t milliseconds) {
 }
 
 void DBSideThread::Main() {
+  MemoryReserve const reserve;  // others wait for its end
   Task task(kSorting, Task::kCancellable, 0, 0);
   task.Begin();
   AwaitTurn();
-  Work(task);
+  {
+    MemoryReserve::Pause const untilItsEnd;  // it may take any amount
+    Work(task);
+  }
   {
     std::lock_guard const lock(sThreadsMutex);
     mState = kIdle;

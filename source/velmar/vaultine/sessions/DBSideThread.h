@@ -24,8 +24,8 @@ public:
   static void EndAll(DBFileUser const& fileUser);
 
 protected:
-  virtual void Work(Task& task) = 0;
-  void End();  // for the destructors of those who have what it works with
+  virtual void Work(Task& task) = 0;  // must not throw
+  void End();                         // for the destructors of those who have what it works with
 
 private:
   void Main() override;
