@@ -10,6 +10,7 @@
 #include <cstring>
 #include <fstream>
 #include <functional>
+#include <new>
 #include <set>
 #include <thread>
 
@@ -1337,6 +1338,25 @@ TEST_F(DBContainersTest, NoLinkLeadsOutOfTheFolder) {
   DBRecordCursor cursor(*file, orders, row);
   EXPECT_EQ(PutPicture(cursor, transaction, u"Open", "another", u"new.jpg"), kErrorCannotStoreFile);
   EXPECT_FALSE(std::filesystem::exists(secret + "/new.jpg"));
+}
+
+// Whoever wants what a sweep is about to delete waits for its end.
+TEST_F(DBContainersTest, ASweepThatIsBrokenOffKeepsNobodyWaiting) {
+  HBSerialKey<9> const row = AddPicture(u"Open", "photo");
+  {
+    DBData value;  // somebody still shows it
+    ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, row), u"Open", value), 0);
+    ASSERT_EQ(Content(value), "photo");
+    Delete(row);
+  }
+  DBContainerCalls::SetRCDeleteFromCisternCall([](DBBinaryData&, UniversalPath const&, UniversalPath const&,
+                                                  std::uint64_t, bool) -> Error { throw std::bad_alloc(); });
+  EXPECT_THROW(GetCounts(), std::bad_alloc);
+  DBContainerCalls::SetRCDeleteFromCisternCall(nullptr);
+  HBSerialKey<9> const again = AddPicture(u"Open", "photo");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, again), u"Open"), "photo");
+  Delete(again);
+  EXPECT_EQ(GetFiles(), std::vector<std::string>());
 }
 
 TEST_F(DBContainersTest, FilesWaitForTheirFolderToComeBack) {

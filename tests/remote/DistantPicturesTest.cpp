@@ -1,3 +1,5 @@
+#include <new>
+
 #include "../support/TestFolder.h"
 #include "../support/WaitFor.h"
 #include "DBContainerTransfer.h"
@@ -70,6 +72,19 @@ TEST_F(DistantPicturesTest, AreAsLargeAsFindsRoom) {
     stream.size = size;
     EXPECT_FALSE(StreamCopy::Find(stream)) << size;
   }
+}
+
+// Others wait for a part that is on its way.
+TEST_F(DistantPicturesTest, APartThatDoesNotComeIsAskedForAgain) {
+  DBHostContainers::Stream stream;
+  stream.size = 5;
+  std::shared_ptr<StreamCopy> const copy = StreamCopy::Find(stream);
+  ASSERT_TRUE(copy);
+  std::string bytes;
+  EXPECT_THROW(static_cast<void>(copy->Read(0, bytes, [](std::string&) -> Error { throw std::bad_alloc(); })),
+               std::bad_alloc);
+  EXPECT_EQ(copy->Read(0, bytes, [](std::string& come) { return come = "photo", Error(); }), 0);
+  EXPECT_EQ(bytes, "photo");
 }
 
 // And then it is there. What lies encrypted at the host, or in the database, lies so here, too.

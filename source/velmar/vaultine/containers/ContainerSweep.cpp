@@ -8,12 +8,18 @@
 #include "DBBaseDirectory.h"
 #include "support/Debug.h"
 #include "support/DiskCache.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/containers/ContainerStore.h"
 
 namespace Velmar {
 
 ContainerSweep::ContainerSweep(DBFileUser const& fileUser)
     : mFileUser(fileUser), mFile(*fileUser.GetMainFile()), mUses(mFile.GetContainerUses()) {}
+
+// Only what has broken off leaves any.
+ContainerSweep::~ContainerSweep() {
+  while (!mClaimed.empty()) Spare(Entry(*mClaimed.begin()), true);
+}
 
 bool ContainerSweep::Run(bool leavesOutside, std::uint32_t age) {
   // A kill may have left files alone, whose entries never came to the disk.
@@ -92,8 +98,10 @@ bool ContainerSweep::Claim(Entry const& entry) {
   // Who reads it must not meet the mark of one that stays.
   if (LibraryEntry::GetCount(&mFile, entry.first, entry.second) != 0) return false;
   {
+    MemoryReserve const reserve;  // one that isn't noted here would never be spared
     std::lock_guard const lock(mUses->mutex);
     if (mUses->IsHeld(entry) || !mUses->dying.insert(entry).second) return false;
+    mClaimed.insert(entry);
   }
   // A commit may have come before that.
   if (LibraryEntry::GetCount(&mFile, entry.first, entry.second) == 0) return true;
@@ -109,6 +117,8 @@ void ContainerSweep::Delete(Entry const& entry) {
 
 // What is neither gone nor left to the next sweep goes when somebody has had it again, or with the next opening.
 void ContainerSweep::Spare(Entry const& entry, bool isForNext) {
+  MemoryReserve const reserve;  // others wait for it
+  mClaimed.erase(entry);
   std::lock_guard const lock(mUses->mutex);
   mUses->dying.erase(entry);
   if (isForNext) mUses->released.emplace(entry, Tick());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "DBFileUser.h"
@@ -12,6 +13,9 @@ namespace Velmar {
 class ContainerSweep {
 public:
   explicit ContainerSweep(DBFileUser const& fileUser);
+  ~ContainerSweep();
+  ContainerSweep(ContainerSweep const&) = delete;
+  ContainerSweep& operator=(ContainerSweep const&) = delete;
 
   // What has files outside takes a flush, and can be left to somebody who has time. Answers whether there is any. Nothing goes that was
   // released less than so many seconds ago.
@@ -37,6 +41,7 @@ private:
   DBFileUser const& mFileUser;
   DBFile& mFile;
   std::shared_ptr<DBContainerUses> const mUses;
+  std::set<Entry> mClaimed;  // whoever wants one of them waits until it is spared
 };
 
 }  // namespace Velmar

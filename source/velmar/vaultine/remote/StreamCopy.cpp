@@ -166,15 +166,25 @@ Error StreamCopy::Read(std::uint64_t block, std::string& bytes, Bring const& bri
       return bring(bytes);
     }
   }
-  Error const error = bring(bytes);
-  bool const isHere = error == 0 && Store(block, bytes);
+  struct Arrival {
+    ~Arrival() {  // others wait for it, however it ends
+      std::lock_guard const lock(copy.mMutex);
+      copy.mComing.erase(block);
+      copy.mChanged.notify_all();
+    }
+    StreamCopy& copy;
+    std::uint64_t const block;
+  };
+  Error error;
   bool isWhole = false;
   {
-    std::lock_guard const lock(mMutex);
-    mComing.erase(block);
-    mBlocks[block] = isHere;
-    isWhole = isHere && --mMissing == 0;
-    mChanged.notify_all();
+    Arrival const arrival{*this, block};
+    error = bring(bytes);
+    if (error == 0 && Store(block, bytes)) {
+      std::lock_guard const lock(mMutex);
+      mBlocks[block] = true;
+      isWhole = --mMissing == 0;
+    }
   }
   if (isWhole) Publish();
   return error;
