@@ -144,6 +144,14 @@ TEST_F(DeferredJobThreadsTest, WhatThrowsFails) {
   EXPECT_EQ(done, std::vector{2});
 }
 
+// As without memory.
+TEST_F(DeferredJobThreadsTest, AJobThatIsNotTakenIsNotWaitedFor) {
+  Start();
+  DBSession::SetJobQueue([](std::unique_ptr<DeferredJob>) -> bool { throw std::bad_alloc(); });
+  EXPECT_THROW(session->AddDeferredJob(MakeWork(2)), std::bad_alloc);
+  EXPECT_FALSE(session->HasDeferredJob());
+}
+
 TEST_F(DeferredJobThreadsTest, JobsGoWithTheirFileAndSession) {
   Start();
   for (bool const closesFile : {true, false}) {

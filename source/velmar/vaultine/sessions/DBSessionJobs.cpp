@@ -5,6 +5,7 @@
 #include "DBSession.h"
 #include "DBSessionInfo.h"
 #include "DeferredJob.h"
+#include "support/MemoryReserve.h"
 
 namespace Velmar {
 
@@ -43,9 +44,10 @@ void DBSession::PerformDeferredJob(std::unique_ptr<DeferredJob> job) {
   });
   if (!session) return;
 
-  DBSessionInfo::Get().sessionId = session->mSessionId;
   sOwnSession = session;
   try {
+    MemoryReserve::Pause const untilItsEnd;  // it may take any amount
+    DBSessionInfo::Get().sessionId = session->mSessionId;
     if (std::shared_ptr<DBFileUser> const fileUser = session->GetFileUserRefFromID(job->GetSerialNumber()))
       job->Perform(*fileUser);
   } catch (std::bad_alloc const&) {  // it would end the process
@@ -58,6 +60,7 @@ void DBSession::PerformDeferredJob(std::unique_ptr<DeferredJob> job) {
 }
 
 void DBSession::DeferredJobFinished(std::unique_ptr<DeferredJob> job) {
+  MemoryReserve const reserve;  // the session has no other job, nor an end, before all of this is done
   std::int32_t const fileSerial = job->GetSerialNumber();
   std::vector<JobNotifier> notifiers;
   {
@@ -82,13 +85,13 @@ void DBSession::DeferredJobFinished(std::unique_ptr<DeferredJob> job) {
 
 // These four are called under the mutex.
 bool DBSession::QueueDeferredJob(std::unique_ptr<DeferredJob> job) {
-  mRunningJob = job.get();
-  mJobFile = job->GetSerialNumber();
+  DeferredJob* const queued = job.get();
+  std::int32_t const file = job->GetSerialNumber();
   JobQueue const queue = sJobQueue;
-  if (queue && queue(std::move(job))) return true;
-  mRunningJob = nullptr;
-  mJobFile.reset();
-  return false;
+  if (!queue || !queue(std::move(job))) return false;
+  mRunningJob = queued;  // its thread looks here under the mutex, too
+  mJobFile = file;
+  return true;
 }
 
 std::unique_ptr<DeferredJob> DBSession::PickHighestPriorityJob() {
