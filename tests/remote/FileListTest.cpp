@@ -1,3 +1,6 @@
+#include <new>
+
+#include "../support/WaitFor.h"
 #include "DBPermittedListManager.h"
 #include "RCFileList.h"
 #include "SharedShop.h"
@@ -65,6 +68,18 @@ TEST_F(FileListTest, ComesWhileItsUserGoesOn) {
   }
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(names, (std::vector<std::string>{"Addresses", "Shop"}));
+}
+
+TEST_F(FileListTest, EndsWithWhoeverThrowsWhenHeIsAsked) {
+  struct Throws final : RCFileListResults::Authenticator {
+    bool GetCredentials(DBAuthenticationInfo&, bool) override { throw std::bad_alloc(); }
+  };
+  auto const list = std::make_shared<RCFileListResults>();
+  list->address = address;
+  list->authenticator = std::make_shared<Throws>();
+  DBSession().AsyncGetRemoteFileList(list, [] {});
+  ASSERT_TRUE(WaitFor([&] { return list->state == RCFileListResults::kFinished; }));
+  EXPECT_EQ(list->error, 18);
 }
 
 class CarefulSession : public DBSession {

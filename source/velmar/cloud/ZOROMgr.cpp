@@ -1,5 +1,7 @@
 #include "ZOROMgr.h"
 
+#include "support/MemoryReserve.h"
+
 namespace Velmar {
 
 namespace {
@@ -26,6 +28,7 @@ void ZOROMgr::Shutdown() {
 void ZOROMgr::Main() {
   for (bool goesOn = true; goesOn;) {
     std::unique_ptr<Msg> const message(GetMyMsgQ()->GetMsg());
+    MemoryReserve const reserve;  // anew each time, so that it is filled again
     if (message->GetCode() == kEnd) {
       DeregisterTimer();
       goesOn = false;

@@ -5,6 +5,7 @@
 
 #include "support/Fonts.h"
 #include "support/Freer.h"
+#include "support/MemoryReserve.h"
 #include "support/SignalBlock.h"
 
 namespace Velmar {
@@ -171,6 +172,7 @@ void SystemFontManager::RebuildMenuListAsync(std::function<void()> whenBuilt) {
   }
   SignalBlock const signals;
   mBuilder = std::thread([this, whenBuilt = std::move(whenBuilt)] {
+    MemoryReserve const reserve;  // others wait for the list
     Init();
     {
       std::lock_guard const lock(mMutex);

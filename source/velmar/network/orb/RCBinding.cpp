@@ -20,6 +20,7 @@
 #include "network/orb/RPO_i.h"
 #include "support/Debug.h"
 #include "support/Locks.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 
 namespace Velmar {
@@ -346,6 +347,8 @@ public:
              bool plainAllowed)
       : mStack(stack), mAddress(address), mBinding(std::move(binding)), mPlainAllowed(plainAllowed) {
     SetName(u"BindConnectionThread");
+    std::lock_guard const lock(mStack.mBindingMutex);
+    ++mStack.mBindThreads;
   }
   ~BindThread() override {
     mBinding.reset();
@@ -355,6 +358,7 @@ public:
 
 protected:
   void Main() override {
+    MemoryReserve const reserve;  // somebody waits for its answer
     SSLThreadStorage& tls = *GetSSLThreadStorage(this);
     tls.SetHostAddress(mAddress.GetAddressPortString(true));
     tls.SetQNCertVerifyCallBackInfo(mBinding->hasReceiver ? &mBinding->receiver : nullptr);
@@ -381,12 +385,11 @@ private:
 
 bool RCNetworkStack::StartBinding(RCNetAddress const& address, std::shared_ptr<Binding> const& binding,
                                   bool plainAllowed) {
-  {
-    std::lock_guard const lock(mBindingMutex);
-    if (!mMayBind) return false;
-    ++mBindThreads;
-  }
   auto thread = std::make_unique<BindThread>(*this, address, binding, plainAllowed);
+  {
+    std::lock_guard const lock(mBindingMutex);  // whoever ends the stack waits for all that are there by then
+    if (!mMayBind) return false;
+  }
   if (!thread->Start(true)) return false;
   static_cast<void>(thread.release());  // it frees itself
   return true;

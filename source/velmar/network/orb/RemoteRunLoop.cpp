@@ -8,6 +8,8 @@
 #include <utility>
 #include <vector>
 
+#include "support/MemoryReserve.h"
+
 namespace Velmar {
 
 std::atomic<int> RemoteRunLoop::sPatience{30000};
@@ -57,6 +59,7 @@ void RemoteRunLoop::Finish() {
 
 void RemoteRunLoop::Main() {
   for (;;) {
+    MemoryReserve const reserve;  // anew each time, so that it is filled again
     std::vector<pollfd> sockets{{mWake, POLLIN, 0}};
     std::vector<Question> questions{nullptr};
     {

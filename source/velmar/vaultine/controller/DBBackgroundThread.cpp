@@ -70,13 +70,17 @@ void VaultineController::DBBackgroundThread::Stop() {
 
 void VaultineController::DBBackgroundThread::Main() {
   constexpr unsigned kWorkers = 5;
+  std::optional<MemoryReserve> reserve(std::in_place);  // this thread has nobody to tell
   int const application = ApplicationInfo::GetApplicationType();
   bool const isTool = application == ApplicationInfo::kTool || application == ApplicationInfo::kOtherTool;
   ParallelMultiTaskHandler workers(kWorkers);
   bool const hasWorkers = !isTool && workers.Run() == 0;
   mTimer.emplace(1, kTick);
   while (!mQuitting) {
-    Handle(std::unique_ptr<Msg>(GetMyMsgQ()->GetMsg()));
+    reserve.reset();  // it is filled again
+    std::unique_ptr<Msg> message(GetMyMsgQ()->GetMsg());
+    reserve.emplace();
+    Handle(std::move(message));
     while (!mJobs.empty()) {
       std::unique_ptr<DeferredJob> job = std::move(mJobs.front());
       mJobs.pop_front();
@@ -132,7 +136,6 @@ void VaultineController::DBBackgroundThread::OnTick() {
 }
 
 void VaultineController::DBBackgroundThread::CollectLocks() {
-  MemoryReserve const reserve;  // this thread has nobody to tell
   mTicksSinceCollection = 0;
   mCloseCountAtCollection = DBFileUser::sCloseCount;
   DBLockMgr::Get().GarbageCollect();

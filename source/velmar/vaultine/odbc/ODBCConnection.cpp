@@ -10,6 +10,7 @@
 #include "DBTaskKind.h"
 #include "support/ApplicationInfo.h"
 #include "support/Clock.h"
+#include "support/MemoryReserve.h"
 #include "support/SignalBlock.h"
 #include "support/Task.h"
 #include "support/Thread.h"
@@ -84,6 +85,7 @@ std::optional<SQLRETURN> AwaitDriver(std::function<SQLRETURN()> const& call,
   try {
     SignalBlock const signals;
     std::thread([state, call, tidyUp] {
+      MemoryReserve const reserve;  // this thread has nobody to tell
       SQLRETURN const result = call();
       std::unique_lock lock(state->mutex);
       state->result = result;

@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "support/Machine.h"
+#include "support/MemoryReserve.h"
 #include "support/SignalBlock.h"
 #include "vaultine/odbc/OdbcApi.h"
 
@@ -47,6 +48,7 @@ void ODBCResultWatch::Watch(void* statement) {
   constexpr std::chrono::milliseconds kPause(20);
   std::unique_lock lock(mMutex);
   while (!mEnd.wait_for(lock, kPause, [this] { return mHasEnded; })) {
+    Velmar::MemoryReserve const reserve;  // where others have none, this is needed most
     mWasTooLarge = IsTooLarge();
     if (!mWasTooLarge) continue;
     lock.unlock();

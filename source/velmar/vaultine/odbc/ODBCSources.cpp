@@ -5,6 +5,7 @@
 
 #include "DBFileUser.h"
 #include "ODBCConnection.h"
+#include "support/MemoryReserve.h"
 #include "support/Thread.h"
 #include "vaultine/odbc/ODBCHost.h"
 #include "vaultine/odbc/OdbcApi.h"
@@ -40,6 +41,7 @@ private:
   }
   // One that is busy isn't idle. And one whose mutex is held here doesn't go before that is released.
   static void CloseIdle() {
+    MemoryReserve const reserve;  // this thread has nobody to tell
     std::vector<ODBCConnection*> all;
     {
       LockMutex const lock(gConnectionsMutex);

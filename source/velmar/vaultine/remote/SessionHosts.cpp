@@ -5,6 +5,8 @@
 #include "RCFileList.h"
 #include "RCNetworkStack.h"
 #include "SSLThreadStorage.h"
+#include "support/Application.h"
+#include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/remote/RCConnectToServer.h"
@@ -58,18 +60,31 @@ void DBSession::AsyncGetRemoteFileList(std::shared_ptr<RCFileListResults> const&
 
   private:
     void Main() override {
-      DBError error = AskForFileList(*mResults);
-      for (bool isNextStep = false;
-           mResults->authenticator && (error == kErrorNoSession || error == kErrorNextLoginStep);
-           isNextStep = true) {
-        if (!mResults->authenticator->GetCredentials(mResults->credentials, isNextStep)) break;
-        error = AskForFileList(*mResults);
+      MemoryReserve const reserve;  // somebody waits for the end
+      DBError error;
+      try {
+        MemoryReserve::Pause const untilThen;  // a host may have any number of files
+        error = Ask();
+      } catch (std::bad_alloc const&) {
+        error = kErrorOutOfMemory;
       }
       mResults->error = error;
       mResults->state = error == kErrorCancelled ? int{kErrorCancelled} : int{RCFileListResults::kFinished};
       if (error == kErrorCancelled) return;
       VisitSession(mSession,
                    [&](DBSession& session) { session.PerformFunction(std::move(mCompletion), true); });
+    }
+    DBError Ask() {
+      DBError error = AskForFileList(*mResults);
+      for (bool isNextStep = false;
+           mResults->authenticator && (error == kErrorNoSession || error == kErrorNextLoginStep);
+           isNextStep = true) {
+        if (!AskApplication(
+                [&] { return mResults->authenticator->GetCredentials(mResults->credentials, isNextStep); }))
+          break;
+        error = AskForFileList(*mResults);
+      }
+      return error;
     }
     std::uint32_t const mSession;
     std::shared_ptr<RCFileListResults> const mResults;

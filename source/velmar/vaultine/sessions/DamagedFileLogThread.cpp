@@ -3,6 +3,7 @@
 #include "DBKeys.h"
 #include "DBResource.h"
 #include "DBTableAlias.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/storage/EngineEvents.h"
 
@@ -64,6 +65,7 @@ void DamagedFileLogThread::Main() {
   for (bool ends = false;;) {
     std::unique_ptr<Msg> const message(ends ? queue->TryGetMsg() : queue->GetMsg());
     if (!message) break;
+    MemoryReserve const reserve;  // anew each time, so that it is filled again
     if (message->GetCode() == kEnd) {
       ends = true;
       continue;
