@@ -1,17 +1,41 @@
+#include <pthread.h>
+
+#include <atomic>
+#include <cstring>
+#include <functional>
 #include <new>
+#include <optional>
 #include <string>
 #include <utility>
 
 #include "../support/RefusedMemory.h"
+#include "DBIndexDispatchQueueGroup.h"
+#include "DBIndexSet.h"
+#include "DBSortTree.h"
+#include "DBTaskKind.h"
+#include "DBValueList.h"
 #include "RelatedRecords.h"
+#include "support/Digits.h"
+#include "support/Task.h"
+#include "vaultine/schema/DBSchemaContext.h"
 
 #ifndef VELMAR_SANITIZED
 
 namespace {
-thread_local int tRequests = -1;  // that still find memory; the next one finds none
-}
+thread_local int tRequests = -1;           // that still find memory; the next one finds none
+std::atomic<int> sRequestsOfWorkers = -1;  // as above, of all that sort and build indexes
 
-bool IsMemoryRefused() noexcept { return tRequests >= 0 && tRequests-- == 0; }
+bool IsWorker() noexcept {
+  char name[16];
+  if (::pthread_getname_np(::pthread_self(), name, sizeof name) != 0) return false;
+  return std::strcmp(name, "Sorter") == 0 || std::strncmp(name, "Index", 5) == 0;
+}
+}  // namespace
+
+bool IsMemoryRefused() noexcept {
+  if (sRequestsOfWorkers >= 0 && IsWorker() && sRequestsOfWorkers-- == 0) return true;
+  return tRequests >= 0 && tRequests-- == 0;
+}
 
 namespace Velmar {
 namespace {
@@ -61,6 +85,153 @@ TEST_F(ScarceMemoryTest, ListsAreWhole) {
       EXPECT_TRUE(list == whole || list == "#2") << requests << " " << list;
     }
     tRequests = -1;
+  }
+}
+
+// Whichever request finds none while somebody adds a value list, or changes it: the next edit is one of its own, and is stored.
+TEST_F(ScarceMemoryTest, EditsEndWithWhoeverBeganThem) {
+  DBSession another;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(another);
+  auto const edit = [&](unistring const& name) {
+    DBValueList list(*file, KUnknown);
+    DBError error = list.Create();
+    if (error == 0) error = list.SetName(name);
+    return error == 0 ? list.Commit() : error;
+  };
+  bool wasScarce = true;
+  for (int requests = 0; wasScarce; ++requests) {
+    tRequests = requests;
+    try {
+      static_cast<void>(edit(u"Refused" + ToDigits(requests)));
+    } catch (std::bad_alloc const&) {
+    }
+    wasScarce = std::exchange(tRequests, -1) < 0;
+    unistring const next = u"Next" + ToDigits(requests);
+    ASSERT_EQ(edit(next), 0) << requests;
+    another.ProcessNotifications();
+    HBSerialKey<7> key;
+    ASSERT_TRUE(second->GetValueListCatalog().GetKeyByName(next, key, true)) << requests;
+  }
+}
+
+// What is opened again while it is open already begins an edit within the other one.
+TEST_F(ScarceMemoryTest, NothingIsHalfOpen) {
+  auto const check = [](auto& object, auto const& open) {
+    bool wasScarce = true;
+    for (int requests = 0; wasScarce; ++requests) {
+      DBError error = kErrorOutOfMemory;
+      tRequests = requests;
+      try {
+        error = open();
+      } catch (std::bad_alloc const&) {
+      }
+      wasScarce = std::exchange(tRequests, -1) < 0;
+      ASSERT_EQ(object.IsOpen(), error == 0) << requests;
+      object.Abort();
+    }
+  };
+  DBValueList list(*file, KUnknown);
+  check(list, [&] { return list.Create(); });
+  ASSERT_EQ(list.Create(), 0);
+  ASSERT_EQ(list.Commit(), 0);
+  check(list, [&] { return list.Open(); });
+  DBCatalog& lists = file->GetValueListCatalog();
+  check(lists, [&] { return lists.Open(); });
+  ASSERT_EQ(lists.Open(), 0);
+  check(list, [&] { return list.Open(); });
+}
+
+// Whichever request finds none while an index is built: the file is sound, and others can change the field and its records.
+TEST_F(ScarceMemoryTest, IndexesKeepNobodyFromTheFile) {
+  for (int i = 0; i < 100; ++i) Add(sales, {{u"Who", ToDigits(i * 7919 % 100003) + unistring(60, u'x')}});
+  bool wasScarce = true;
+  for (int requests = 0; wasScarce; ++requests) {
+    DBSession another;
+    std::shared_ptr<DBFileUser> const second = OpenSecond(another);
+    DBField field(*second, sales.base, FieldKey(second->GetTableProxy(sales.base).GetFieldCatalog(), u"Who"));
+    tRequests = requests;
+    try {
+      static_cast<void>(field.BuildIndexIfMissing(DBField::kIndexed));
+    } catch (std::bad_alloc const&) {
+    }
+    wasScarce = std::exchange(tRequests, -1) < 0;
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField known(fields, field.GetKey());
+    ASSERT_EQ(known.Open(), 0) << requests;
+    known.SetOptions(known.GetOptions() & ~std::uint32_t{DBField::kIndexMask});
+    ASSERT_EQ(known.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0) << requests;
+    ASSERT_EQ(file->GetMainFile()->Verify(nullptr), 0) << requests;
+  }
+}
+
+// Whoever of them finds none: all records are sorted or in the index, or it is an error.
+TEST_F(ScarceMemoryTest, WorkersLeaveNothingOut) {
+  constexpr std::int64_t kRows = 5000;  // which several threads share
+  {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, sales.base);
+    for (int i = 0; i < kRows; ++i) {
+      ASSERT_EQ(cursor.Create(transaction), 0);
+      ASSERT_EQ(PutIn(sales, cursor, transaction, {{u"Who", ToDigits(i * 7919 % 100003)}}), 0);
+    }
+    ASSERT_EQ(transaction.Commit(nullptr, true), 0);
+  }
+  DBFieldSpec const who(sales.base, FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Who"));
+  auto const sort = [&] {
+    std::shared_ptr<DBRecordSet> const all = DBResultSet::Create(*file, sales.base);
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kAscending, who, KNull, {}, Locale::kNone});
+    DBSortTree tree(*all, order);
+    Task task(kSorting, Task::kCancellable, 0, 0);
+    DBError const error = tree.Build(all->GetRowIdList(), task);
+    return error == 0 ? tree.GetCount() : 0;
+  };
+  auto const index = [&](bool inGroup) {
+    std::shared_ptr<DBIndexSet> const set = DBIndexSet::Create(*file, sales.base, who.GetFieldKey());
+    std::optional<DBIndexDispatchQueueGroup> group;
+    if (inGroup) group.emplace();
+    DBError error = set->IndexAll(DBField::kIndexed, inGroup ? &*group : nullptr);
+    if (inGroup) group->WaitUntilDrained();
+    if (inGroup && error == 0) error = group->GetError();
+    return error == 0 ? DBIndexContext::Get().CountKeys(DBField(*file, who))[0] : 0;
+  };
+  for (std::function<std::int64_t()> const& work :
+       {std::function<std::int64_t()>(sort), {[&] { return index(false); }}, {[&] { return index(true); }}}) {
+    bool wasScarce = true;
+    for (int requests = 0; wasScarce; requests += 1 + requests / 2) {
+      std::int64_t count = 0;
+      sRequestsOfWorkers = requests;
+      try {
+        count = work();
+      } catch (std::bad_alloc const&) {
+      }
+      wasScarce = sRequestsOfWorkers.exchange(-1) < 0;
+      EXPECT_TRUE(count == kRows || (wasScarce && count == 0)) << requests << " " << count;
+    }
+  }
+}
+
+// Whichever request of a commit finds none: while its changes wait for another one, others can copy the file.
+TEST_F(ScarceMemoryTest, CommitsKeepNobodyFromTheFile) {
+  AddFields({{u"Code", kDataText, 0, DBField::kNotEmpty | DBField::kUnique}});
+  bool wasScarce = true;
+  for (int requests = 0; wasScarce; ++requests) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Code", ToDigits(requests)), 0);
+    tRequests = requests;
+    try {
+      static_cast<void>(transaction.Commit(nullptr, true));
+    } catch (std::bad_alloc const&) {
+    }
+    wasScarce = std::exchange(tRequests, -1) < 0;
+    ASSERT_EQ(file->Pause(kDBLockR, 0), 0) << requests;
+    ASSERT_EQ(file->Resume(), 0);
   }
 }
 

@@ -5,8 +5,10 @@
 #include "DBFileUser.h"
 #include "DBMemberOrdering.h"
 #include "DBResource.h"
+#include "support/MemoryReserve.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
+#include "vaultine/catalog/PassingEdit.h"
 #include "vaultine/catalog/Patience.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/storage/HBTranLogSeam.h"
@@ -90,6 +92,7 @@ DBError DBCatalog::Open(bool force) {
 }
 
 DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
+  MemoryReserve const reserve;  // half an edit would count as one
   AccessMode const mode = GetAccessMode();
   if (mode == kAccessDirect && !mFileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;
   if (mode == kAccessTemporary || mode == kAccessPrivate) {
@@ -385,6 +388,7 @@ static DBError StoreLastKey(DBCatalog const& catalog, DBBundleLock const& lock, 
 }
 
 DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
+  PassingEdit const edit(*this);
   bool const wasOpen = IsOpen();
   if (!wasOpen) {
     // Whoever may add nothing would use up the keys of those who do.
@@ -411,9 +415,7 @@ DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
     bool const isStored = error == 0 && !mIsNew && !LocksAllMembers() && KeepsChangesApart();
     return isStored ? StoreLastKey(*this, *mLock, GetStoredRoot()) : error;
   }
-  if (error == 0) error = Store(true);
-  if (error != 0) Abort();  // what is committed to an open catalog waits for its own commit
-  return error;
+  return error == 0 ? Store(true) : error;  // what is committed to an open catalog waits for its own commit
 }
 
 HBSerialKey<7> DBCatalog::GetLastMemberKey() const {
@@ -475,10 +477,7 @@ DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& was
   DBError error = MayStore(&member, deleting);
   if (error == 0 && !LocksAllMembers() && !deleting) error = CheckName(member);
   if (error == 0 && !wasOpen) error = ValidateChange(member, deleting);
-  if (error != 0) {
-    if (!wasOpen) Abort();
-    return error;
-  }
+  if (error != 0) return error;
   if (deleting || member.IsNew()) AdjustMemberCount(deleting ? -1 : 1);
   if (!LocksAllMembers()) {
     DBCatalogList list = GetList(KList);
@@ -495,10 +494,7 @@ DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& was
 DBError DBCatalog::EndUpdate(DBCatalogMember& member, bool deleting, bool wasOpen) {
   mIsDirty = true;
   UpdateCatalog(member, deleting);
-  if (wasOpen) return 0;
-  DBError const error = Store(true);
-  if (error != 0) Abort();
-  return error;
+  return wasOpen ? DBError() : Store(true);
 }
 
 // --- Flags and the usual order -----------------------------------------------------------------------------

@@ -6,9 +6,11 @@
 #include "DBCatalog.h"
 #include "DBFileUser.h"
 #include "DBResource.h"
+#include "support/MemoryReserve.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/catalog/DBObjectTags.h"
+#include "vaultine/catalog/PassingEdit.h"
 #include "vaultine/catalog/Patience.h"
 #include "vaultine/frame/ResourceKeys.h"
 #include "vaultine/locks/DBBundleLock.h"
@@ -89,6 +91,7 @@ DBError DBCatalogMember::Open(bool ignoreCheckOut) {
     GetFileUser().FollowSchema();  // somebody may have checked it in since
     if (IsCheckedOut()) return kErrorCheckedOut;
   }
+  MemoryReserve const reserve;  // half an edit would count as one
   if (!IsOpen()) {
     if (DBError const error = DoOpen(); error != 0) return error;
     HoldKey();
@@ -228,6 +231,7 @@ DBError DBCatalogMember::Store(bool deleting) {
   if (!mIsNew && !deleting && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
   // This waits for whoever changes the catalog's data, who may read other members and needs the file's lock to end it. So it comes
   // first.
+  PassingEdit const edit(*mCatalog);
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
   if (error != 0) return error;
@@ -238,16 +242,12 @@ DBError DBCatalogMember::Store(bool deleting) {
     data = *mCatalog->GetLock()->GetLock();
     error = data->Lock(kNoTimeLimit);
   }
-  if (error != 0) {
-    if (!wasOpen) mCatalog->Abort();
-    return error;
-  }
+  if (error != 0) return error;
   {
     DBFile::SchemaChange change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile()
                                                                          : nullptr);
     if (mLock && mLock->IsLost(GetFileUser())) {
       error = kErrorHostLost;
-      if (!wasOpen) mCatalog->Abort();
     } else {
       PutInPlace(deleting);
       error = mCatalog->EndUpdate(*this, deleting, wasOpen);
@@ -301,6 +301,7 @@ DBError DBCatalogMember::Create(HBAbstractKey const* key) {
   HBKey<7> newKey(key ? *key : KNull);
   std::uint32_t const hostLogin = GetFileUser().GetHostLogin();
   if (DBError const error = mCatalog->GenerateMemberKey(newKey); error != 0) return error;
+  MemoryReserve const reserve;  // as above
   SetKey(newKey);
   mIsNew = true;
   if (DBError const error = DoOpen(); error != 0) {

@@ -1,6 +1,7 @@
 #include "vaultine/index/DBIndexes.h"
 
 #include <algorithm>
+#include <new>
 
 #include "DBFieldCatalog.h"
 #include "DBFile.h"
@@ -185,7 +186,11 @@ public:
     std::unique_ptr<GroupedBuild> const own(this);
     Task task(kIndexing, Task::kCancellable, 0, mRowCount);
     task.Begin();
-    mGroup.NoteError(mBuild.Run(task));
+    try {
+      mGroup.NoteError(mBuild.Run(task));
+    } catch (std::bad_alloc const&) {
+      mGroup.NoteError(kErrorOutOfMemory);
+    }
   }
 
 private:
@@ -319,11 +324,13 @@ private:
     DBLock editing(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, definition), kDBLockW);
     if (DBError const error = editing.Lock(0); error != 0)
       return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorSchemaInUse) : error;
-    DBField current = ReadAnew(field);
-    DBError const error = change(current);
     constexpr std::uint32_t kFieldChanged = 0x205;
-    static_cast<void>(editing.Unlock(kFieldChanged));
-    return error;
+    struct Unlocking {
+      ~Unlocking() { static_cast<void>(lock.Unlock(kFieldChanged)); }
+      DBLock& lock;
+    } const unlocking{editing};
+    DBField current = ReadAnew(field);
+    return change(current);
   }
 
   // What the definition does not ask for nobody has built anew when the field changed: so an index like that counts as missing.
