@@ -209,7 +209,9 @@ bool HasNumberOfAnother(DBRecordCursor const& record) {
   bool isFound = false;
   ForEachSerialField(record.GetTableProxy(), [&](DBField const& field) {
     DBTempDataPtr number;
-    if (record.GetData(*number, DBFieldSpec(record.GetTableAliasKey(), field.GetKey()), field) != 0) return;
+    if (record.GetData(*number, DBFieldSpec(record.GetTableAliasKey(), field.GetKey()), field) != 0 ||
+        number->IsEmpty())  // the commit enters it
+      return;
     HBKey<255> key;
     HBPosition entries;
     DBRidList rows(false);

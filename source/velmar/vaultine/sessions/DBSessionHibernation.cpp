@@ -61,8 +61,9 @@ unistring MakeSavedName() {
 }
 
 // Somebody has begun to restore it and has not got all: nothing else may take its place. Its mode says so, as that can be changed when the
-// disk is full or the process has too many files open, and goes with it.
-constexpr std::filesystem::perms kAwaited = std::filesystem::perms::owner_exec;
+// disk is full or the process has too many files open, and goes with it. Where a disk keeps no modes, all files look executable, but none
+// has this bit.
+constexpr std::filesystem::perms kAwaited = std::filesystem::perms::sticky_bit;
 
 void SetAwaited() {
   std::error_code none;
@@ -699,14 +700,16 @@ DBError DBSession::RestoreFromHibernation() {
   // A host may be out of reach for the moment: what was entered is still there for the next attempt.
   if (!isOpen) return error;
   // These are open for as long as those that refer to them.
-  std::erase_if(state.restored, [&](std::shared_ptr<DBFileUser> const& fileUser) {
+  std::vector<std::shared_ptr<DBFileUser>> kept;  // whoever breaks off here still gives up all
+  for (std::shared_ptr<DBFileUser> const& fileUser : state.restored) {
     bool isReferred = false;
     for (std::shared_ptr<DBFileUser> const& other : GetFileUserListCopy()) {
       if (fileUser->GetOpeningFlags() & kOpenForReference && other != fileUser)
         isReferred |= other->GetFileRefCatalog().Find(*fileUser) != nullptr;
     }
-    return isReferred;
-  });
+    if (!isReferred) kept.push_back(fileUser);
+  }
+  state.restored = std::move(kept);
   attempt.isOpen = true;
   DeleteHibernationState(true);
   return error;
