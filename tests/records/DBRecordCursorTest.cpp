@@ -211,18 +211,16 @@ TEST_F(DBRecordCursorTest, DependentsWaitUntilTheyAreAskedFor) {
   EXPECT_EQ(Get(cursor, u"Total"), "8");
 }
 
-// An import that leaves a record, or ends with it, before it has asked for what follows.
+// An import that leaves a record, or is committed with it, before it has asked for what follows.
 TEST_F(DBRecordCursorTest, WhatIsCalculatedFollowsWhenNobodyAsksForIt) {
   AddFields(
       {{u"Twice", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"2 * Quantity"}});
   for (char16_t const* const customer : {u"Ann", u"Ben"}) AddOrder(customer, u"3", u"7");
   DBTransaction transaction;
-  {
-    DBRecordCursor order(*file, orders);
-    ImportQuantities(order, transaction, false);
-    while (order.GetNext()) {
-      ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
-    }
+  DBRecordCursor order(*file, orders);
+  ImportQuantities(order, transaction, false);
+  while (order.GetNext()) {
+    ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
   }
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 5 x 7 = 35", "2 Ben 5 x 7 = 35"}));

@@ -89,7 +89,7 @@ public:
   // For who changes many fields of each record, as an import does. From now on nothing follows a change by itself: what depends
   // on the fields below a position is brought up to date at once, for the record where the cursor stands, when that is asked
   // for. With `entersChanges` so is what is entered with each change, which the commit then leaves alone. Whether there is
-  // anything to do. When the cursor leaves a record for which nobody has asked, the commit calculates what follows, and enters nothing.
+  // anything to do. Where nobody has asked for it, the commit calculates what follows, and enters nothing.
   bool DeferDependencies(DBTransaction& transaction, HBPosition& fields, bool entersChanges) const;
   void DoDeferredDependencies(DBTransaction& transaction) const;
   void ResetDependencies() const;  // what depends on a field follows it again

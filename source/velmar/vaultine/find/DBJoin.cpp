@@ -330,6 +330,7 @@ DBError DBJoin::PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from,
         }
         std::move(ofRow.begin(), ofRow.end(), std::back_inserter(tuples));
       });
+  join.SortTuples(tuples);
   DBTempRidList certain(fileUser);
   if (error == 0) error = join.ReadTuples(certain, related, kGiven, tuples, task);
   if (error == 0) related.AndRids(certain);
@@ -592,11 +593,8 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
   return error == 0 ? FindTuples(result, tuples, task) : error;
 }
 
-// The rows that have the first value of any tuple are found at once. Then each of them is read or, where that would take
-// longer, each tuple looked for in the indexes.
-DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task) {
-  constexpr std::size_t kRowsInASearch = 16;  // are read in the time that it takes
-  if (tuples.empty()) return 0;
+// Each once. The field with most values is compared first: it tells most of them apart.
+void DBJoin::SortTuples(std::vector<Keys>& tuples) {
   std::sort(tuples.begin(), tuples.end());
   tuples.erase(std::unique(tuples.begin(), tuples.end()), tuples.end());
   std::size_t most = 0;
@@ -607,6 +605,14 @@ DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples,
     most = values.size();
     mFirst = i;
   }
+}
+
+// The rows that have the first value of any tuple are found at once. Then each of them is read or, where that would take
+// longer, each tuple looked for in the indexes.
+DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task) {
+  constexpr std::size_t kRowsInASearch = 16;  // are read in the time that it takes
+  if (tuples.empty()) return 0;
+  SortTuples(tuples);
   Keys keys;
   for (Keys const& tuple : tuples) keys.push_back(tuple[mFirst]);
   DBTempRidList rows(mFileUser);

@@ -115,6 +115,7 @@ private:
                           DBError& error);
   DBError FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const& predicate, Task& task);
   DBError FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  void SortTuples(std::vector<Keys>& tuples);
   DBError FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task);
   enum Side { kWanted, kGiven };
   template <class Action>

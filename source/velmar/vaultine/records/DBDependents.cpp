@@ -338,20 +338,9 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   return result;
 }
 
-void DBDependents::LeaveToCommit(DBHeldRow& held, std::vector<HBSerialKey<5>> const& changed) const {
-  DBRecordCursor record(mCursor);
-  record.Set(HBSerialKey<9>(held.row));
-  record.SetAutoEntryEnabled(false);
-  static_cast<DBTransaction::Table&>(held.rows).unfinished.emplace(
-      held.row, DBTransaction::Table::Unfinished{record, changed});
-}
-
-void DBTempDependents::GoTo(HBSerialKey<9> const& row) {
-  HBSerialKey<9> const left = std::exchange(mWritten, row);
-  if (left == row || left == KUnknown) return;
-  MemoryReserve const reserve;  // the cursor may be about to go
-  DBHeldRow* const held = mTable.FindWorkingValues(left);
-  if (held && HasDependencies()) LeaveToCommit(*held, mChanged);
+void DBDependents::LeaveToCommit(DBHeldRow& held) {
+  MemoryReserve const reserve;  // the record has the value already
+  static_cast<DBTransaction::Table&>(held.rows).unfollowed.insert(held.row);
 }
 
 bool DBDependents::IsOfGlobals(DBField const& field) {

@@ -31,6 +31,8 @@ public:
   // After a field was written: what is only calculated waits. The error is that of a host, or of a source, who was lost before all could
   // be looked up: the record lacks that until the field is written again.
   DBError Follow(DBTransaction& transaction, DBHeldRow& held, DBFieldSpec const& written);
+  // After an import has written one. It may never ask for what follows, but no results stay that are those of former values.
+  static void LeaveToCommit(DBHeldRow& held);
   // The same of a value that the table has only once.
   void FollowGlobal(DBTransaction& transaction, DBFieldSpec const& written);
   bool HasFollowers(HBAbstractKey const& list) {
@@ -57,8 +59,6 @@ protected:
   bool AddDependent(std::vector<Dependent>& dependents, DBDepend::DBTriggerRec const& trigger) const;
   DBError Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents, unsigned flags,
                std::int16_t repetition);
-  // What is calculated from these fields of a record.
-  void LeaveToCommit(DBHeldRow& held, std::vector<HBSerialKey<5>> const& changed) const;
 
 private:
   class Entry;
@@ -107,19 +107,14 @@ public:
   using DBDependents::Leave;
   bool HasDependencies() { return !Load().empty(); }
   std::vector<HBSerialKey<5>> const& GetChanged() const noexcept { return mChanged; }
-  // The record into which the cursor writes now, or KUnknown. Who leaves one without having asked for what follows has entered all that he
-  // wants, but no results stay that are those of former values.
-  void GoTo(HBSerialKey<9> const& row);
   // Without kOnModify only what is calculated or looked up: the moment of a record's creation stays.
   DBError Eval(DBTransaction& transaction, unsigned flags = 0) {
-    mWritten = KUnknown;
     return DBDependents::Eval(transaction, Load(), flags | kAllRepetitions, 1);
   }
 
 private:
   std::vector<Dependent> const& Load();
   std::vector<HBSerialKey<5>> const mChanged;
-  HBSerialKey<9> mWritten = KUnknown;  // the record for which nobody has asked yet
   std::vector<Dependent> mDependents;
   std::int64_t mVersion = -1;  // of the schema; -1: not read yet
 };

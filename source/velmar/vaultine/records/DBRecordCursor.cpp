@@ -68,10 +68,7 @@ void DBRecordCursor::CopyPlace(DBRecordCursor const& other) {
   mPrefetchCount = other.mPrefetchCount;
 }
 
-DBRecordCursor::~DBRecordCursor() {
-  if (mDeferred) ResetDependencies();
-  DBCursor::SetRowSet(nullptr);
-}
+DBRecordCursor::~DBRecordCursor() { DBCursor::SetRowSet(nullptr); }
 
 // Nothing that it knows of the former table holds for another one.
 void DBRecordCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {

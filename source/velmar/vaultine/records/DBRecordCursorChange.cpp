@@ -105,14 +105,14 @@ void DBRecordCursor::DoDeferredDependencies(DBTransaction& transaction) const {
   if (!mFileUser->HasFile()) error = mFileUser->WhyClosed();
   DBHeldRow* const held = transaction.Find(*this);
   if (!held) return;
-  auto& unfinished = static_cast<DBTransaction::Table&>(held->rows).unfinished;
-  unfinished.erase(held->row);
+  auto& table = static_cast<DBTransaction::Table&>(held->rows);
+  table.unfollowed.erase(held->row);
+  table.unfinished.erase(held->row);
   if (error != 0)
-    unfinished.emplace(held->row, DBTransaction::Table::Unfinished{*this, mDeferred->GetChanged()});
+    table.unfinished.emplace(held->row, DBTransaction::Table::Unfinished{*this, mDeferred->GetChanged()});
 }
 
 void DBRecordCursor::ResetDependencies() const {
-  if (mDeferred) mDeferred->GoTo(KUnknown);
   auto const leave = [](auto& dependents) {
     if (dependents && dependents->Leave()) static_cast<void>(dependents.release());
     dependents.reset();
@@ -677,10 +677,9 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
   if (plan.type == kDataNumber) CleanDigits(value);
   if (DBError const error = StoreValue(*mWorking, value, plan.key, plan.type); error != 0) return error;
   mWorking->NoteChange();
-  if (mDeferred) {
-    mDeferred->GoTo(mRow.GetKey());
-  } else if (plan.hasFollowers) {
-    return GetDependencies().Follow(transaction, *mWorking, spec);
+  if (plan.hasFollowers) {
+    if (!mDeferred) return GetDependencies().Follow(transaction, *mWorking, spec);
+    DBDependents::LeaveToCommit(*mWorking);
   }
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
   return 0;
@@ -770,7 +769,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   if (HasAccessFlag(kEvaluatingDependents))
     return 0;  // who writes what follows tells of it when all is there
   if (mDeferred) {
-    if (!isGlobal) mDeferred->GoTo(mRow.GetKey());
+    if (!isGlobal) DBDependents::LeaveToCommit(*mWorking);
     transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
                                  &spec);
     return 0;

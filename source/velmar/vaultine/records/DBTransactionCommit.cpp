@@ -691,6 +691,27 @@ DBError DBTransaction::File::FinishImport(DBTransaction& transaction) {
       if (!fileUser->HasFile()) return fileUser->WhyClosed();
       if (error != 0) return error;
     }
+    if (DBError const error = FollowImport(transaction, table); error != 0) return error;
+  }
+  return 0;
+}
+
+// Calculates what an import hasn't asked for, and enters nothing.
+DBError DBTransaction::File::FollowImport(DBTransaction& transaction, Table& table) {
+  if (table.unfollowed.empty()) return 0;
+  DBRecordCursor cursor(*fileUser, table.proxy->GetTableKey());
+  cursor.SetAccessFlags(kAsEngine);
+  cursor.SetAutoEntryEnabled(false);
+  for (auto next = table.unfollowed.begin(); next != table.unfollowed.end();
+       next = table.unfollowed.erase(next)) {
+    cursor.Set(HBSerialKey<9>(*next));
+    for (DBFieldSpec const& entered : transaction.GetModifiedFields(cursor)) {
+      DBHeldRow* const held = transaction.Find(cursor);  // a formula may have had it given up
+      if (!held || cursor.SetupRow() != 0) break;
+      DBError const error = cursor.GetDependencies().Follow(transaction, *held, entered);
+      if (!fileUser->HasFile()) return fileUser->WhyClosed();
+      if (error != 0) return error;
+    }
   }
   return 0;
 }

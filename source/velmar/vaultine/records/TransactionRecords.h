@@ -174,6 +174,7 @@ struct DBTransaction::Table : DBHeldRows {
     std::vector<HBSerialKey<5>> changed;
   };
   std::map<std::uint64_t, Unfinished> unfinished;  // by their rows
+  std::set<std::uint64_t> unfollowed;  // into which an import has written, and not asked what follows
   // At a host, when the first of its records came.
   std::uint64_t fieldsVersion = 0;
   std::shared_ptr<DBHeldCalculator::Identities const> identities;
@@ -357,6 +358,7 @@ struct DBTransaction::File {
   DBError Validate(DBTransaction& transaction, Table& table, std::vector<HBSerialKey<5>> const& fields,
                    Terms& terms, DBUniqueValues& uniqueValues, Task* task, bool checksAll = true);
   DBError FinishImport(DBTransaction& transaction);
+  DBError FollowImport(DBTransaction& transaction, Table& table);
   DBError Finish(DBTransaction& transaction);
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
   DBError ValidateForHost(DBTransaction& transaction, bool dropFailed, DBUniqueValues& uniqueValues);
