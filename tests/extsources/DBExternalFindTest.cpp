@@ -542,6 +542,22 @@ TEST_F(DBExternalFindTest, PassesNoPartForTheWhole) {
   }
 }
 
+// Also where somebody has seen some of them before.
+TEST_F(DBExternalFindTest, ReadsRecordsWithTheirKeys) {
+  constexpr int kPages = 10;
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t SELECT seq, -seq FROM "
+      "seq_1_to_10000");
+  HBSerialKey<5> const table = Import(u"t");
+  EXPECT_EQ(Get(DBRecordCursor(*file, table, HBSerialKey<9>(1)), u"id"), "1");
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending,
+             DBFieldSpec(table, file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"v"))});
+  int const before = CountQuestions();
+  EXPECT_EQ(DBResultSet::Create(*file, table)->Sort(order), 0);
+  EXPECT_LT(CountQuestions() - before, 2 * kPages - 2);
+}
+
 // And not for each row that is joined to them.
 TEST_F(DBExternalFindTest, AsksOnceForTheSameRows) {
   server.Run(
@@ -561,6 +577,8 @@ TEST_F(DBExternalFindTest, AsksOnceForTheSameRows) {
   // Those that depend on the row are others each time.
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM orders o WHERE EXISTS (SELECT * FROM parts p WHERE p.v = o.id + 50)"),
             "50");
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM orders o WHERE o.id IN (SELECT p.v FROM parts p WHERE p.id >= o.id)"),
+            "100");
 }
 
 // Neither its records nor their number can be had by then. Whoever looks for what has no related record must not find all.

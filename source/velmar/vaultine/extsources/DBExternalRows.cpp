@@ -328,12 +328,14 @@ DBError DBExternalTable::BindRows(DBAbstractRidList& wanted, Task& task) {
   return 0;
 }
 
-// Whether the next page has the first of these rows: then their records may come with it.
+// Whether the next page has the first of these rows that have no key: then their records may come with it.
 bool DBExternalTable::IsNextToBind(DBAbstractRidList& wanted) {
   HBSerialKey<9> first;
   HBSerialKey<9> next;
-  return DBRidListIter(wanted).GetFirstRid(first) && mUnbound.IsSet(first) &&
-         DBRidListIter(mUnbound).GetFirstRid(next) && first.GetValue() < next.GetValue() + kPage;
+  if (!DBRidListIter(mUnbound).GetFirstRid(next)) return false;
+  DBRidListIter rest(wanted);
+  rest.GotoRid(HBSerialKey<9>(next.GetValue() - 1));
+  return rest.NextRid(first) && first.GetValue() < next.GetValue() + kPage;
 }
 
 // The next keys behind the last one (a, b, c) are those with a and b and a third above c, then those with a and a second above b,

@@ -142,7 +142,7 @@ void RowSource::SortRows() {
 }
 
 void RowSource::BeginList() {
-  if (mRows.size() > 1) SortRows();
+  if (mRows.size() > 1 && !mHasFound) SortRows();
   mWalk = kList;
   mAt = 0;
   mNext = 0;
@@ -195,7 +195,8 @@ bool RowSource::AsksForTheSame() const {
   for (Expression* const value : asked) {
     value->ForEach([&isSame](Expression& part) {
       RowQuery const* const query = part.GetSubQuery();
-      isSame = isSame && !dynamic_cast<FieldRef*>(&part) && !(query && query->IsCorrelated());
+      bool const isOfRow = dynamic_cast<FieldRef*>(&part) || dynamic_cast<Solved*>(&part);
+      isSame = isSame && !isOfRow && !(query && query->IsCorrelated());
     });
   }
   return isSame;
