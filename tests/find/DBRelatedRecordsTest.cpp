@@ -2144,6 +2144,34 @@ TEST_F(DBRelatedRecordsTest, RelatedRecordsLeaveAnOrderThatIsGivenUp) {
   EXPECT_EQ(Get(customer, customers, u"First"), "1");
 }
 
+// By a list of values that are hidden from some.
+TEST_F(DBRelatedRecordsTest, RelationshipsSortForEverybodyAlike) {
+  HBSerialKey<5> const what = FieldKey(file->GetTableProxy(items.base).GetFieldCatalog(), u"What");
+  DBValueList sizes(*file, KUnknown);
+  ASSERT_EQ(sizes.Create(), 0);
+  ASSERT_EQ(sizes.SetName(u"Sizes"), 0);
+  sizes.SetType(DBValueList::kFieldValues);
+  sizes.SetPrimaryFieldSpec({items.alias, what});
+  ASSERT_EQ(sizes.Commit(), 0);
+  SortSales(u"Sum", DBSortSpec::Entry::kAscending, HBSerialKey<5>(sizes.GetKey()));
+  Add(items, {{u"What", u"30"}});
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (int sum = 1; sum <= 30; ++sum)
+    Add(sales, {{u"Who", u"Ann"}, {u"Sum", unistring::FromASCII(std::to_string(sum))}});
+  DBPrivileges set(*file, AddClerks(*file, items.base, what));
+  ASSERT_EQ(set.Open(), 0);
+  for (Table const& table : {customers, sales})
+    set.SetTableAccess(table.base, set.GetTableAccess(items.base));
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Bob", u"x", set.GetKey());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> seller;
+  ASSERT_EQ(other.OpenFileUser(seller, engine.GetPath(), nullptr, {u"Bob", u"x"}), 0);
+  EXPECT_EQ(Read(customers, ann, u"First"), "30");
+  EXPECT_EQ(Read(*seller, customers, ann, u"First"), "30");
+}
+
 // Nothing in the file changes with what a rule asks for, such as the time, or how its user wants to be called.
 TEST_F(DBRelatedRecordsTest, RelatedRecordsFollowARuleThatChangesByItself) {
   NOT_FOR_GUESTS("the host decides, and knows the name of their login");

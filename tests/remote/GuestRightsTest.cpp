@@ -4,6 +4,7 @@
 
 #include "../find/RelatedRecords.h"
 #include "../peers/BadNetwork.h"
+#include "../records/TempTable.h"
 #include "DBExpressionEnv.h"
 #include "DBIndexTree.h"
 #include "DBPassword.h"
@@ -25,6 +26,7 @@
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCUpload.h"
 #include "vaultine/schema/RCSerialize.h"
+#include "vaultine/sql/Sql.h"
 
 namespace Velmar {
 namespace {
@@ -683,6 +685,67 @@ TEST_F(GuestRightsTest, ValuesOfHiddenRecordsAreTaken) {
   }
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(4)), u"Code"), "A2");
+}
+
+// What the engine sorts or checks by such a list runs the formula of a table that anybody may make, here as at the host.
+TEST_F(GuestRightsTest, FormulasInValueListsReadWhatTheirUserSees) {
+  VQL::InstallSql();
+  AddFields({{u"Checked", kDataText, 0, DBField::kMemberOfValueList}});
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, orders, {DBAccess::kCreate}, DBAccess::kView, u"Customer = \"Ben\"");
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Eve", u"pear", set.GetKey());
+  HBSerialKey<5> const calculated(DBField::kFirstTemporaryField + 1);
+  DBValueList list(*file, KUnknown);
+  for (UniversalPath const& place : {engine.GetPath(), path}) {
+    Guest eve(place, u"Eve", u"pear");
+    ASSERT_EQ(eve.error, 0);
+    DBFieldSpec const typed = MakeTempTable(*eve.file);
+    HBSerialKey<5> const& table = typed.GetTableKey();
+    DBFieldCatalog& fields = eve.file->GetTableProxy(table).GetFieldCatalog();
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, KUnknown);
+    ASSERT_EQ(field.Create(&calculated), 0);
+    field.SetFieldType(DBField::kCalculation);
+    field.SetDataType(kDataText);
+    field.SetOptions(DBField::kUnstored);
+    Text const formula(
+        u"Let ( $$all = $$all & ExecuteSQL ( \"SELECT Customer FROM Orders\" ; \"\" ; \"\" ) ; 1 )");
+    ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, formula), 0);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(fields.Commit(), 0);
+    DBTransaction transaction;
+    ASSERT_EQ(DBRecordCursor(*eve.file, table).Create(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    if (!list.Exists()) {
+      ASSERT_EQ(list.Create(), 0);
+      ASSERT_EQ(list.SetName(u"All"), 0);
+      list.SetType(DBValueList::kFieldValues);
+      list.SetPrimaryFieldSpec({table, calculated});
+      ASSERT_EQ(list.Commit(), 0);
+      ChangeField(u"Checked",
+                  [&](DBField& checked) { checked.SetValidValueListKey(HBSerialKey<5>(list.GetKey())); });
+    }
+    eve.session.ProcessNotifications();
+    auto const takeAll = [&] {
+      DBData all;
+      eve.file->GetGlobalVars().GetVariableValue(u"$$all", all);
+      eve.file->GetGlobalVars().ClearVariables();
+      return all.GetAsText().AsUnistring();
+    };
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kAscending, typed, HBSerialKey<5>(list.GetKey())});
+    EXPECT_EQ(DBRecordSet::Create(*eve.file, table)->Sort(order), 0);
+    unistring const sorting = takeAll();
+    DBRecordCursor made(*eve.file, orders);
+    ASSERT_EQ(made.Create(transaction), 0);
+    EXPECT_EQ(Put(made, transaction, u"Checked", u"1"), 0);
+    transaction.Abort();
+    for (unistring const& seen : {sorting, takeAll()}) {
+      EXPECT_NE(seen.find(u"Ben"), unistring::npos);
+      EXPECT_EQ(seen.find(u"Ann"), unistring::npos) << eve.file->IsRemote();
+    }
+  }
 }
 
 // He hears it when he deletes the order, and not when he saves all that he has entered with it.

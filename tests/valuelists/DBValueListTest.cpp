@@ -797,6 +797,124 @@ TEST_F(DBValueListTest, ShowsWhatStandsBesideAHiddenField) {
   EXPECT_EQ(Open(second, false, theirs.get())->GetStatus(), 202);
 }
 
+// In a table of his own somebody could sort all numbers there are by a list, or check them.
+TEST_F(DBValueListTest, TellsNobodyWhatIsHiddenFromHim) {
+  for (auto const& [customer, price] : {std::pair(u"Ann", u"4711"), {u"Ben", u"815"}})
+    AddOrder(customer, u"1", price);
+  HBSerialKey<5> const prices = MakeOfField(u"Prices", u"Price");
+  HBSerialKey<5> const typed = MakeTyped(u"Typed", u"9\r1");
+  HBSerialKey<5> const price(SpecOf(u"Price").GetFieldKey());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  struct {
+    char16_t const* hidden;
+    DBAccess::RowLevel records;
+    DBAccessLevel field;
+    Texts sorted;
+    int error;  // of the price that he sees, if he sees one
+  } const cases[] = {
+      {u"Table", DBAccess::kNoRows, DBAccessLevel::kReadOnly, {"1", "9", "815", "4711"}, 506},
+      {u"Field", DBAccess::kAllRows, DBAccessLevel::kNone, {"1", "9", "815", "4711"}, 506},
+      {u"Records", DBAccess::kLimitedRows, DBAccessLevel::kReadOnly, {"815", "1", "9", "4711"}, 0},
+  };
+  for (auto const& [hidden, records, level, sorted, error] : cases) {
+    SCOPED_TRACE(unistring(hidden).ToUTF8());
+    DBPrivileges set(*file, KUnknown);
+    LimitRecords(set, orders, {}, DBAccess::kView, u"Customer = \"Ben\"");
+    ASSERT_EQ(set.SetName(hidden), 0);
+    DBAccess access = set.GetTableAccess(orders);
+    access.SetRowAccessLevel(DBAccess::kView, records);
+    set.SetTableAccess(orders, access);
+    set.SetFieldAccess(orders, price, level);
+    ASSERT_EQ(set.Commit(), 0);
+    AddAccount(*file, hidden, u"pen", set.GetKey());
+    LetGuestsIn(*file);
+    DBSession other;
+    std::shared_ptr<DBFileUser> theirs;
+    ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath(), nullptr, {hidden, u"pen"}), 0);
+
+    DBFieldSpec const number = MakeTempTable(*theirs, DBField::kMemberOfValueList, kDataNumber);
+    DBFieldCatalog& fields = theirs->GetTableProxy(number.GetTableKey()).GetFieldCatalog();
+    auto const enter = [&](int wanted) {
+      DBTransaction transaction;
+      DBRecordCursor row(*theirs, number.GetTableKey());
+      EXPECT_EQ(row.Create(transaction), 0);
+      DBData value;
+      value.SetAsNumber(FixPt(wanted));
+      DBError const answer = row.PutData(transaction, value, number, DBField(fields, number.GetFieldKey()));
+      EXPECT_EQ(transaction.Commit(), 0);
+      return answer;
+    };
+    for (int const each : {4711, 815, 9, 1}) ASSERT_EQ(enter(each), 0);
+    auto const sort = [&](HBSerialKey<5> const& list) {
+      DBSortSpec order;
+      order.Add({DBSortSpec::Entry::kAscending, number, list});
+      std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*theirs, number.GetTableKey());
+      EXPECT_EQ(all->Sort(order), 0);
+      Texts found;
+      DBData value;
+      for (DBRecordCursor row(all); row.GetNext();) {
+        EXPECT_EQ(row.GetData(value, number, DBField(fields, number.GetFieldKey())), 0);
+        found.push_back(value.GetAsText().AsUnistring().ToUTF8());
+      }
+      return found;
+    };
+    EXPECT_EQ(sort(prices), sorted);
+    EXPECT_EQ(sort(typed), (Texts{"9", "1", "815", "4711"}));
+
+    ASSERT_EQ(fields.Open(), 0);
+    DBField checked(fields, number.GetFieldKey());
+    ASSERT_EQ(checked.Open(), 0);
+    checked.SetValidValueListKey(prices);
+    ASSERT_EQ(checked.Commit(), 0);
+    ASSERT_EQ(fields.Commit(), 0);
+    EXPECT_EQ(enter(815), error);
+    EXPECT_EQ(enter(4711), 506);
+  }
+}
+
+// Fields may be checked by any list, for everybody and by all of its values.
+TEST_F(DBValueListTest, IsMadeOfWhatItsMakerSees) {
+  HBSerialKey<5> const prices = MakeOfField(u"Prices", u"Price");
+  DBPrivileges set(*file, AddClerks(*file, orders, SpecOf(u"Price").GetFieldKey()));
+  ASSERT_EQ(set.Open(), 0);
+  set.SetFileOptions(DBPrivileges::kCreateValueLists);
+  DBValueListCatalog::SetDefaultPrivileges(set, DBAccessLevel::kReadWrite);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Clerk", u"pen", set.GetKey());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath(), nullptr, {u"Clerk", u"pen"}), 0);
+  struct {
+    DBFieldSpec first;
+    DBFieldSpec second;
+    int error;
+  } const cases[] = {{SpecOf(u"Customer"), {}, 0},
+                     {SpecOf(u"Customer"), SpecOf(u"Quantity"), 0},
+                     {SpecOf(u"Price"), {}, 9},
+                     {SpecOf(u"Customer"), SpecOf(u"Price"), 9},
+                     {MakeTempTable(*theirs), {}, 9}};
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  theirs->FollowSchema();
+  for (auto const& [first, second, error] : cases) {
+    DBValueList made(*theirs, KUnknown);
+    DBValueList changed(*theirs, customers);
+    ASSERT_EQ(made.Create(), 0);
+    ASSERT_EQ(changed.Open(), 0);
+    for (DBValueList* const list : {&made, &changed}) {
+      list->SetType(DBValueList::kFieldValues);
+      list->SetPrimaryFieldSpec(first);
+      list->SetSecondaryFieldSpec(second);
+      EXPECT_EQ(list->Commit(true), error);
+    }
+  }
+  DBValueList renamed(*theirs, prices);
+  ASSERT_EQ(renamed.Open(), 0);
+  ASSERT_EQ(renamed.SetName(u"Costs"), 0);
+  EXPECT_EQ(renamed.Commit(), 0);
+  EXPECT_EQ(renamed.Delete(), 0);
+}
+
 // They may have the same privilege set, and even the same session.
 TEST_F(DBValueListTest, ShowsToEachWhatHeHasAdded) {
   NOT_FOR_GUESTS("The list comes from an index of a table of which they may see no records.");

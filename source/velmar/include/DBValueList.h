@@ -13,7 +13,8 @@ namespace Velmar {
 class DBValueListCatalog;
 
 // Values to choose from: those that somebody has typed, those of a field, or the list of another file. This
-// is the definition alone; a DBValueListIterPtr reads the values.
+// is the definition alone; a DBValueListIterPtr reads the values. Without full access it can only be of fields that its maker sees in all
+// records of the file: else its commit answers 9.
 class VELMAR_EXPORT DBValueList : public DBCatalogMember {
 public:
   enum ValueListType : std::uint8_t { kCustomValues = 0, kFieldValues = 1, kExternalList = 2 };

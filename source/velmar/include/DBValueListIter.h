@@ -144,6 +144,14 @@ public:
   // Over the values of one field, or their words.
   void Setup(DBFileUser& fileUser, DBFieldSpec const& field, Locale const& locale, bool byValue = true,
              bool defer = false);
+  // For what is checked or sorted by a list: that doesn't depend on the right to see the list itself. Its fields and records have theirs
+  // as ever.
+  void SetupForUse(DBValueList const& list, DBCursor const& record, DBDataType type, Locale const& locale,
+                   bool defer = false);
+
+private:
+  void Setup(DBValueList const& list, DBCursor const& record, DBDataType type, Locale const& locale,
+             bool defer, bool isForUse);
 };
 
 }  // namespace Velmar

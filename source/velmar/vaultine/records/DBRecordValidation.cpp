@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
@@ -13,6 +15,7 @@
 #include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBUniqueValues.h"
+#include "vaultine/valuelists/ListRights.h"
 #include "vaultine/values/DBRowValues.h"
 #include "vaultine/values/DateTypes.h"
 
@@ -133,15 +136,17 @@ DBError DBRecordCursor::ValidateFieldOptions(DBData const& value, DBField const&
   return error;
 }
 
-// Every line of it. A field whose list is not chosen yet takes all values. The same values are right for everybody, also
-// for who may not see the list.
+// Every line of it. A field whose list is not chosen yet takes all values. The same values are right for everybody, also for who may not see
+// the list, or its values. Fields of temporary tables are their user's own: he could give one any list, and learn from it what he may not see.
 DBError DBRecordCursor::ValidateByValueList(DBData const& value, DBField const& field) {
   HBSerialKey<5> key;
   if (!field.GetValidValueListKey(key)) return 0;
-  DBSessionInfo::AccessOverride const seesList;
+  DBValueList const values(field.GetFileUser(), key);
+  std::optional<DBSessionInfo::AccessOverride> seesAll;
+  if (!IsTempTableKey(mProxy->GetTableKey()) && !HasTemporaryFields(values)) seesAll.emplace();
   Locale const& locale = value.GetLocale();
-  DBValueListIterPtr const list(DBValueList(field.GetFileUser(), key), *this, field.GetDataType(), locale,
-                                true);
+  DBValueListIterPtr list;
+  list.SetupForUse(values, *this, field.GetDataType(), locale, true);
   for (TextIterator line(value.GetAsText().View(), locale); line.GetNextValue();) {
     if (list->IsValuePresent(Text(line.GetValue()))) continue;
     // One that can't be read says nothing of the value.

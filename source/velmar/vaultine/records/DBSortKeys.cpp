@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
+#include "DBRelation.h"
 #include "DBSession.h"
 #include "DBSessionInfo.h"
 #include "DBTableAlias.h"
@@ -18,6 +20,7 @@
 #include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/schema/DBSchemaContext.h"
+#include "vaultine/valuelists/ListRights.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
@@ -25,6 +28,20 @@ namespace Velmar {
 namespace {
 
 constexpr std::size_t kMarkedLevels = 8;
+
+// Whether a relationship gives everybody this order. By one that a user has chosen himself, the places of his records would tell him which
+// values a list has that he may not see.
+bool IsOfRelationship(DBFileUser const& fileUser, DBSortSpec const& order) {
+  DBMemberTypedIterator<DBRelation> relations(fileUser.GetRelationCatalog(), DBCatalog::kByKey);
+  relations.SetIgnorePrivileges(true);
+  while (DBRelation const* const relation = relations.GetNext()) {
+    for (bool const isLeft : {true, false}) {
+      if (relation->GetOption(DBRelation::kSortRelated, isLeft) && relation->GetSortSpec(isLeft) == order)
+        return true;
+    }
+  }
+  return false;
+}
 
 }  // namespace
 
@@ -48,7 +65,8 @@ DBSortKeys::DBSortKeys(DBRowSet& rows, DBSortSpec const& spec) : mRows(rows) {
     level.type = hasOrder ? level.field->GetDataType() : kDataNone;
     if (level.language == Locale::kNone) level.language = level.field->GetIndexLanguage();
     HBSerialKey<5> const& list = entry.GetValueListKey();
-    if (!list.IsEmpty() && !(list == KUnknown)) level.places = ReadList(list, level);
+    if (!list.IsEmpty() && !(list == KUnknown))
+      level.places = ReadList(list, level, IsOfRelationship(fileUser, spec));
     mLevels.push_back(std::move(level));
   }
   LookForChanges();
@@ -151,13 +169,15 @@ DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& 
 
 // Values that the list has come first, as they stand in it: their keys are 1, 2, 3 and so on. FD and their
 // own key make the others follow.
-std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5> const& list,
-                                                                   Level const& level) {
+std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5> const& valueList,
+                                                                   Level const& level, bool isForAll) {
   auto places = std::make_shared<ListPlaces>();
   Locale const locale(Locale::FixedInternationals(level.language));
-  DBSessionInfo::AccessOverride const seesList;  // whoever sorts gets the same order
-  DBValueListIterPtr const values(DBValueList(mRows.GetFileUser(), list), *mRows.MakeCursor(), level.type,
-                                  locale);
+  DBValueList const list(mRows.GetFileUser(), valueList);
+  std::optional<DBSessionInfo::AccessOverride> seesAll;
+  if (isForAll && !HasTemporaryFields(list)) seesAll.emplace();
+  DBValueListIterPtr values;
+  values.SetupForUse(list, *mRows.MakeCursor(), level.type, locale);
   DBTempDataPtr value;
   HBKey<255> key;
   for (std::uint32_t place = 1; values->GetNextPrimary(*value); ++place) {
@@ -168,7 +188,8 @@ std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5
     places->try_emplace(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u),
                         place);
   }
-  if (values->GetStatus() != 0) DBExternalHost::NoteMissing();  // a guest may have the file that has the list
+  // A guest may have the file that has the list. What is hidden from him is so there, too.
+  if (values->GetStatus() != 0 && !(values->GetStatus() == kErrorNoReadAccess)) DBExternalHost::NoteMissing();
   if (mStatus == 0) mStatus = GetLoss(mRows.GetTableProxy(), values->GetStatus());
   return places;
 }

@@ -7,6 +7,7 @@
 #include "DBTableProxy.h"
 #include "HBStreams.h"
 #include "vaultine/catalog/MemberChange.h"
+#include "vaultine/valuelists/ListRights.h"
 
 namespace Velmar {
 
@@ -236,19 +237,24 @@ void DBValueListCatalog::Abort() {
   if (wasEdited) GetFileUser().NotifyCatalogChange(KValueLists, false);
 }
 
-// Who may only see a list may change its typed values.
+// Who may only see a list may change its typed values. Fields are checked by all values of a list, whoever enters something: so nobody makes
+// one of what is hidden from him.
 DBError DBValueListCatalog::MayStore(DBCatalogMember const* member, bool deleting) {
   bool isAllowed = true;
   if (!member) {
     isAllowed = AnyValueListEditable();  // the orders of all lists, and whether they are checked out
-  } else if (member->IsNew()) {
-    isAllowed = GetFileUser().HasAccess(DBPrivileges::kCreateValueLists);
   } else {
-    DBAccessLevel const level = GetValueListAccess(member->GetKey());
+    auto const& list = static_cast<DBValueList const&>(*member);
     DBValueListCatalog stored(GetFileUser());
-    isAllowed = level == DBAccessLevel::kReadWrite ||
-                (level == DBAccessLevel::kReadOnly && !deleting &&
-                 ChangesOnly(DBValueList(stored, member->GetKey()), *member, {KTypedValues}));
+    auto const changesOnly = [&](std::initializer_list<HBKey<2>> values) {
+      return ChangesOnly(DBValueList(stored, list.GetKey()), list, values);
+    };
+    DBAccessLevel const level = GetValueListAccess(list.GetKey());
+    bool const mayDefine = list.IsNew() ? GetFileUser().HasAccess(DBPrivileges::kCreateValueLists)
+                                        : level == DBAccessLevel::kReadWrite;
+    isAllowed = mayDefine ? deleting || GetFileUser().HasGlobalAccess() ||
+                                changesOnly({KTypedValues, KName}) || SeesAllValues(list)
+                          : level == DBAccessLevel::kReadOnly && !deleting && changesOnly({KTypedValues});
   }
   return isAllowed ? 0 : kErrorAccessDenied;
 }

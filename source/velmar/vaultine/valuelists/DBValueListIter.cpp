@@ -35,18 +35,28 @@ DBValueListIter::~DBValueListIter() = default;
 
 void DBValueListIterPtr::Setup(DBValueList const& list, DBCursor const& record, DBDataType type,
                                Locale const& locale, bool defer) {
+  Setup(list, record, type, locale, defer, false);
+}
+void DBValueListIterPtr::SetupForUse(DBValueList const& list, DBCursor const& record, DBDataType type,
+                                     Locale const& locale, bool defer) {
+  Setup(list, record, type, locale, defer, true);
+}
+
+void DBValueListIterPtr::Setup(DBValueList const& list, DBCursor const& record, DBDataType type,
+                               Locale const& locale, bool defer, bool isForUse) {
   RefCountedObjPtr<DBValueListIter> const made(new DBValueListIter(type, locale));
   static_cast<RefCountedObjPtr<DBValueListIter>&>(*this) = made;
   made->mFileUser = list.GetFileUser().weak_from_this().lock();
   if (!list.Exists()) {
     made->mStatus = kErrorNoValueList;
-  } else if (static_cast<DBValueListCatalog&>(list.GetParentCatalog()).IsValueListHidden(list.GetKey())) {
+  } else if (!isForUse &&
+             static_cast<DBValueListCatalog&>(list.GetParentCatalog()).IsValueListHidden(list.GetKey())) {
     made->mStatus = kErrorAccessDenied;
   } else if (list.GetType() == DBValueList::kExternalList) {
     std::shared_ptr<DBFileUser> fileUser;
     HBSerialKey<7> key;
     made->mStatus = DBValueList::ResolveExternalValueList(list, fileUser, key);
-    if (made->mStatus == 0) Setup(DBValueList(*fileUser, key), record, type, locale, defer);
+    if (made->mStatus == 0) Setup(DBValueList(*fileUser, key), record, type, locale, defer, isForUse);
   } else {
     made->SetupList(list, record, defer);
   }
