@@ -69,6 +69,7 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
       }))
     return there;
   result.error = FindReferencedFile(key, result.fileUser, mayOpen && refused == 0);
+  if (result.error != 0 && result.fileUser) return result.error;  // lost, and perhaps back at any moment
   if (result.error != 0 && refused != 0) result.error = refused;
   bool const isItself = result.fileUser.get() == this;  // it does not keep itself open
   if (!isItself && (result.error == 0 || mayOpen)) {
@@ -82,7 +83,7 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
   return result.error;
 }
 
-// Among the files that the session has open, or by opening it.
+// Among the files that the session has open, or by opening it. One that is lost comes along with the error.
 DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_ptr<DBFileUser>& fileUser,
                                        bool open) const {
   DBFileReference const reference(*mFileRefCatalog, key);
@@ -97,6 +98,8 @@ DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_pt
   bool isOpenSomewhere = false;
   if (mSession.FindFileUser(fileUser, paths, this, &isOpenSomewhere)) {
     if (fileUser.get() == this) return 0;
+    // Nor does it know any more whom it admits.
+    if (!fileUser->HasFile()) return fileUser->WhyClosed();
     DBError const error = mSession.CheckAuthorization(*fileUser, this);
     if (error != 0) fileUser.reset();
     return error;
@@ -223,12 +226,20 @@ bool DBFileUser::IsForeignReference(HBAbstractKey const& reference) const {
 }
 
 // The table as the other file's user has it. Of a file that can't be reached there is one without fields and
-// records, whose status is 100.
+// records, whose status is 100. One that is lost has its own, and so nobody takes its records for missing.
 DBTableProxy& DBFileUser::GetReferencedTable(DBTableAlias const& alias, std::uint32_t aliasChanges) const {
+  HBSerialKey<7> const reference(alias.GetBaseTableFileKey());
   std::shared_ptr<DBFileUser> other;
-  if (GetReferencedFileUser(alias.GetBaseTableFileKey(), other) != 0)
-    return (mHasSession ? mSession.GetNullFileUser() : *this).GetTableProxy(KUnknown);
+  DBError const error = GetReferencedFileUser(reference, other);
+  if (error == kErrorHostLost) static_cast<void>(FindReferencedFile(reference, other, false));
+  if (!other) return (mHasSession ? mSession.GetNullFileUser() : *this).GetTableProxy(KUnknown);
   DBTableProxy& proxy = other->GetTableProxy(alias.GetBaseTableKey());
+  if (error != 0) {
+    std::lock_guard const lock(mReferencesMutex);
+    if (std::find(mFormerReferences.begin(), mFormerReferences.end(), other) == mFormerReferences.end())
+      mFormerReferences.push_back(std::move(other));
+    return proxy;
+  }
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
   if (!(proxy.GetTableKey() == KUnknown) && aliasChanges == mAliasChanges)
     mAliasProxies.emplace(HBSerialKey<5>(alias.GetKey()), &proxy);

@@ -80,6 +80,7 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
     fileUser.SetIsValid(true);
     sPutOut.Remove(&fileUser);  // where his host may have left him
     mFileUsers.Add(fileUser.shared_from_this());
+    ++DBFileUser::sCreateCount;  // those who have looked for it in vain try it again
   } else {
     fileUser.mCredentials = former;
     fileUser.SetUpdatedPassword(formerPassword.Get());
