@@ -1,6 +1,7 @@
 #include "DBFileReference.h"
 
 #include <functional>
+#include <stdexcept>
 #include <thread>
 
 #include "../files/Accounts.h"
@@ -85,10 +86,11 @@ protected:
     ASSERT_EQ(transaction.Commit(), 0);
     orders = own;
   }
-  static HBSerialKey<5> Refer(DBFileUser& fileUser, std::vector<UniversalPath> const& paths) {
+  static HBSerialKey<5> Refer(DBFileUser& fileUser, std::vector<UniversalPath> const& paths,
+                              char16_t const* name = u"People") {
     DBFileReference made(fileUser, KUnknown);
     EXPECT_EQ(made.Create(), 0);
-    EXPECT_EQ(made.SetName(u"People"), 0);
+    EXPECT_EQ(made.SetName(name), 0);
     EXPECT_TRUE(made.Set(paths));
     EXPECT_EQ(made.Commit(), 0);
     return HBSerialKey<5>(made.GetKey());
@@ -1096,6 +1098,29 @@ TEST_F(DBFileReferenceTest, WhoLogsInAgainIsHimselfInTheOtherFile) {
   ASSERT_EQ(session.OpenFileUser(people, GetPeoplePath()), 0);  // and now somebody has
   ASSERT_EQ(file->Relogin({u"Clerk", u"x"}, false, 1), 0);
   EXPECT_TRUE(people->HasGlobalAccess());
+}
+
+// The application has no answer when somebody is to be asked who he is there.
+TEST_F(DBFileReferenceTest, NobodyKeepsTheFormerUsersLoginInOtherFiles) {
+  struct : DBSession {
+    DBError Authenticate(DBError const&, LoginFlags, UniversalPath const&, DBAuthenticationInfo&,
+                         std::unique_ptr<unistringSecure>&, DBHostIdentity const&) override {
+      throw std::runtime_error("no window");
+    }
+  } asking;
+  AddStaff();
+  asking.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  ASSERT_EQ(asking.OpenFileUser(file, engine.GetPath(), nullptr, {u"Boss", u"x"}), 0);
+  HBSerialKey<5> const toThird = Refer(*file, {UniversalPath(u"Third.jkd12")}, u"Third");
+  std::shared_ptr<DBFileUser> others[2];
+  ASSERT_EQ(GetReferenced(others[0]), 0);
+  ASSERT_EQ(file->GetReferencedFileUser(toThird, others[1]), 0);
+  for (auto const& other : others) EXPECT_TRUE(other->HasGlobalAccess());
+  EXPECT_EQ(file->Relogin({u"Stranger", u"x"}, false, 1), 0);
+  for (auto const& other : others) EXPECT_FALSE(other->HasGlobalAccess());
+  EXPECT_EQ(GetCustomers(*file).back(), "#202");
+  for (auto& other : others) other.reset();
+  EXPECT_EQ(asking.CloseFileUser(file), 0);
 }
 
 TEST_F(DBFileReferenceTest, WhoTakesThePlaceOfTheSessionsUserIsHimselfInOtherFiles) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <utility>
 
+#include "../files/Accounts.h"
 #include "../support/RefusedMemory.h"
 #include "DBIndexDispatchQueueGroup.h"
 #include "DBIndexSet.h"
@@ -233,6 +234,36 @@ TEST_F(ScarceMemoryTest, CommitsKeepNobodyFromTheFile) {
     ASSERT_EQ(file->Pause(kDBLockR, 0), 0) << requests;
     ASSERT_EQ(file->Resume(), 0);
   }
+}
+
+// Whoever could not find out what his account may still do looks again.
+TEST_F(ScarceMemoryTest, RightsThatAreTakenAwayEnd) {
+  AddAccount(*file, u"Ann", u"x", DBPrivileges::KFullAccess());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> hers;
+  ASSERT_EQ(other.OpenFileUser(hers, engine.GetPath(), nullptr, {u"Ann", u"x"}), 0);
+  auto const give = [&](HBSerialKey<7> const& set) {
+    DBUserAccount account(*file, u"Ann");
+    ASSERT_EQ(account.Open(), 0);
+    account.SetPrivilegesKey(set);
+    ASSERT_EQ(account.Commit(), 0);
+    other.ProcessNotifications();
+  };
+  for (int requests = 0; tRequests == -1; ++requests) {
+    give(DBPrivileges::KReadOnly());
+    tRequests = requests;
+    try {
+      static_cast<void>(hers->HasGlobalAccess());
+    } catch (std::bad_alloc const&) {
+    }
+    int const left = std::exchange(tRequests, -1);
+    EXPECT_FALSE(hers->HasGlobalAccess()) << requests;
+    give(DBPrivileges::KFullAccess());
+    EXPECT_TRUE(hers->HasGlobalAccess()) << requests;
+    tRequests = left;
+  }
+  tRequests = -1;
 }
 
 }  // namespace

@@ -654,15 +654,20 @@ DBPrivileges const* DBFileUser::GetPrivileges() const {
 // itself: so none goes by what another one has still to find out.
 void DBFileUser::FollowOwnAccount() const {
   static thread_local DBFileUser const* tFollowing = nullptr;  // reading its account asks for its rights
+  struct Reading {
+    ~Reading() { tFollowing = former; }  // also when there is no memory for it
+    DBFileUser const* const former;
+  };
   bool const isOfHost = mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
   if (!mPrivileges || mAuthStatus != 0 || isOfHost || mAccountKey.IsEmpty() || tFollowing == this) return;
   // He may give up what he is just making of the accounts, and nobody else changes them meanwhile.
   if (mUserAccountCatalog->IsOpen()) return;
   std::uint32_t const version = mFile->GetRightsVersion();
-  DBFileUser const* const former = std::exchange(tFollowing, this);
-  DBUserAccount const account(*mUserAccountCatalog, mAccountKey);
-  HBSerialKey<7> const set = account.IsEnabled() ? account.GetPrivilegesKey() : HBSerialKey<7>(KUnknown);
-  tFollowing = former;
+  HBSerialKey<7> const set = [this] {
+    Reading const reading{std::exchange(tFollowing, this)};
+    DBUserAccount const account(*mUserAccountCatalog, mAccountKey);
+    return account.IsEnabled() ? account.GetPrivilegesKey() : HBSerialKey<7>(KUnknown);
+  }();
   if (!(set == mPrivileges.load()->GetKey())) {
     UsePrivileges(set);
     mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);

@@ -436,9 +436,17 @@ void DBSession::Opening::TakeOverReferences(DBFileUser& fileUser, unistring cons
     bool const isFormers = is(formerName) || is(other->GetUserAccountCatalog().GetDocumentDefaultUserName());
     return (other->IsValid() && !isFormers) || !reached.insert(other.get()).second;
   });
+  auto const logsIn = [&](DBFileUser& other) {
+    try {
+      MutexHolder<LongWaitMutex> opening(fileUser.mSession.mOpeningMutex);
+      return LoginAgain(other, &fileUser, DBAuthenticationInfo::EmptyInfo(), opening, &reached) == 0;
+    } catch (
+        ...) {  // by the application, which may be asked who he is: the others have the former user's login, too
+      return false;
+    }
+  };
   for (std::shared_ptr<DBFileUser> const& other : others) {
-    MutexHolder<LongWaitMutex> opening(fileUser.mSession.mOpeningMutex);
-    if (LoginAgain(*other, &fileUser, DBAuthenticationInfo::EmptyInfo(), opening, &reached) == 0) continue;
+    if (logsIn(*other)) continue;
     other->mCredentials.Clear();
     other->SetUpdatedPassword({});
     other->SetPrivileges(KUnknown, false);  // until somebody else logs in
