@@ -3,9 +3,11 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <optional>
 
 #include "../extsources/ExternalTables.h"
 #include "../files/Accounts.h"
+#include "../peers/BadNetwork.h"
 #include "../support/Places.h"
 #include "DBPrivileges.h"
 #include "HBStreams.h"
@@ -14,6 +16,7 @@
 #include "RCNetworkStack.h"
 #include "ScriptedSystem.h"
 #include "vaultine/remote/Hosts.h"
+#include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCODBC.h"
 
 namespace Velmar {
@@ -625,6 +628,51 @@ TEST_F(ExternalTablesOfGuestsTest, AreThereAgainForWhoIsBack) {
   EXPECT_EQ(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"), "thing 2000");
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT name FROM goods WHERE id = 7"), "held");
+}
+
+// Others of his process are still there, and so is the line to the host.
+TEST_F(ExternalTablesOfGuestsTest, AreThereAgainForWhoWasPutOutAlone) {
+  EXPECT_EQ(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(7)), u"name"), "thing 7");
+  DBFile const& copy = *remote->GetMainFile();
+  RCLogout::Call(RCConnectionPtr(copy.GetConnection()), remote->GetSessionID(), copy.GetRemoteSerialNumber());
+  EXPECT_NE(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"), "thing 2000");
+  ASSERT_EQ(guest.ReconnectFile(*remote), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"), "thing 2000");
+}
+
+// Who connects is the first to notice that it is lost.
+TEST_F(ExternalTablesOfGuestsTest, AreThereOnceTheirHostIs) {
+  std::optional<BadNetwork> way(std::in_place, RCNetworkStack::GetListeningPort());
+  int const port = way->GetPort();
+  RCNetAddress around(u"127.0.0.1");
+  around.SetPort(static_cast<std::uint16_t>(port));
+  UniversalPath path;
+  MakePathFromNetAddress(path, around, file->GetMainFile()->GetPath().GetName());
+  Session other;
+  std::shared_ptr<DBFileUser> hers;
+  ASSERT_EQ(other.OpenFileUser(hers, path), 0);
+  DBDataSource& source = *hers->GetForeignDataSource(reference, true);
+  ASSERT_TRUE(DBFileReference(*hers, reference).IsOdbcReference());
+  way.reset();
+  EXPECT_TRUE(hers->HasFile());
+  EXPECT_EQ(source.Connect(), 20603);
+  way.emplace(RCNetworkStack::GetListeningPort(), "127.0.0.1", port);
+  ASSERT_EQ(other.ReconnectFile(*hers), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*hers, goods, HBSerialKey<9>(7)), u"name"), "thing 7");
+}
+
+TEST_F(ExternalTablesOfGuestsTest, AreThereForWhoLogsInAfterSomebodyElse) {
+  AddAccount(*file, u"Ann", u"rose", DBPrivileges::KDataEntry());
+  SetReference(u"\"anna\"", u"If ( Get ( AccountName ) = \"Ann\" ; \"secret\" ; \"wrong\" )");
+  for (UniversalPath const& place : {file->GetUniversalPath(), remote->GetUniversalPath()}) {
+    SCOPED_TRACE(place.GetUserEntryFormat().ToUTF8());
+    DBSession next;
+    std::shared_ptr<DBFileUser> open;
+    ASSERT_EQ(next.OpenFileUser(open, place, nullptr, {u"Admin", u""}), 0);
+    EXPECT_EQ(Get(DBRecordCursor(*open, goods, HBSerialKey<9>(7)), u"name"), "#117");
+    ASSERT_EQ(open->Relogin({u"Ann", u"rose"}, false, 1), 0);
+    EXPECT_EQ(Get(DBRecordCursor(*open, goods, HBSerialKey<9>(7)), u"name"), "thing 7");
+  }
 }
 
 // What somebody enters may have to be a value of a table that he doesn't see, or leads there. The host looks, and lends him nothing.

@@ -49,8 +49,9 @@ DBError DBDataSource::Connect(DBFileReference const& reference, DBSchema* schema
     mFailure = kErrorNoDataSource;  // for whoever asks meanwhile
     error = Login(reference);
     mFailure = error == 0 || error == kErrorNoRecordAccess ? error : DBError(kErrorNoDataSource);
+    if (error == kErrorHostLost) mFailure = 0;  // he connects for his guests, and may be back at any moment
   }
-  if (error == kErrorNoRecordAccess) return error;  // which is nobody's fault
+  if (error == kErrorNoRecordAccess || error == kErrorHostLost) return error;  // which is nobody's fault
   if (error != 0) {
     std::shared_ptr<DBFileUser> none;
     static_cast<void>(session.OpenFileUserFailed(error, mReference, mFileUser, none));

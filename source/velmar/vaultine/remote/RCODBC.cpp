@@ -113,7 +113,8 @@ DBError PopError(RCTransaction& call) {
 
 // --- What a guest has there --------------------------------------------------------------------------------------------
 
-// It lasts as long as the line to the host. Over the next line it is made anew, but for transactions: theirs are lost.
+// It lasts as long as the login at the host, which ends with the line, or sooner when he puts out this one alone. For the next login it is
+// made anew, but for transactions: theirs are lost.
 class GuestConnection final : public ODBCHostedConnection {
 public:
   GuestConnection(DBFileUser const& fileUser, unistring dataSource, DBAuthenticationInfo const& credentials,
@@ -124,36 +125,47 @@ public:
         mIsConnectionString(isConnectionString),
         mAutoCommit(autoCommit) {}
   ~GuestConnection() override {
-    if (mHost && mHost->IsConnected()) static_cast<void>(Do(kDisconnect));
+    if (mHost && mHost->IsConnected()) static_cast<void>(RCODBCCommand(mHost).Call(mNumber, kDisconnect));
   }
   DBError Connect(DBFileUser const& fileUser, ODBCDescription& description) {
     RCODBCConnect call(fileUser);
+    std::uint32_t const login = fileUser.GetHostLogin();
     std::uint32_t number = 0;
     DBError const error =
         call.Call(mDataSource, mCredentials, mIsConnectionString, mAutoCommit, description, number);
     if (error != 0) return error;
     mHost = call.GetConnectionPtr();
+    mLogin = login;
     mNumber = number;
     return 0;
   }
   DBError Ask(ODBCRequest const& request, HBPosition& batch) override {
-    if (mAutoCommit && !mHost->IsConnected()) {
-      std::shared_ptr<DBFileUser const> const fileUser = mFileUser.lock();
+    if (std::shared_ptr<DBFileUser const> const fileUser = mFileUser.lock(); !IsThere(fileUser.get())) {
       ODBCDescription ignored;
-      if (DBError const error = fileUser ? Connect(*fileUser, ignored) : DBError(kErrorHostLost); error != 0)
+      bool const mayConnect = mAutoCommit && fileUser;
+      if (DBError const error = mayConnect ? Connect(*fileUser, ignored) : DBError(kErrorHostLost);
+          error != 0)
         return error;
     }
     return RCODBCQuery(mHost).Call(mNumber, request, batch);
   }
-  DBError Do(Command command) override { return RCODBCCommand(mHost).Call(mNumber, command); }
+  DBError Do(Command command) override {
+    return IsThere(mFileUser.lock().get()) ? RCODBCCommand(mHost).Call(mNumber, command)
+                                           : DBError(kErrorHostLost);
+  }
 
 private:
+  bool IsThere(DBFileUser const* fileUser) const {
+    return fileUser && fileUser->GetHostLogin() == mLogin && mHost->IsConnected();
+  }
+
   std::weak_ptr<DBFileUser const> const mFileUser;
   unistring const mDataSource;
   DBAuthenticationInfo const mCredentials;
   bool const mIsConnectionString;
   bool const mAutoCommit;
   RCConnectionPtr mHost;
+  std::uint32_t mLogin = 0;
   std::uint32_t mNumber = 0;
 };
 

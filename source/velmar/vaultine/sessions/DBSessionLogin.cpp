@@ -395,7 +395,10 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
       std::lock_guard const lock(fileUser.mReferencesMutex);
       for (auto const& [key, source] : fileUser.mDataSources) sources.push_back(source);
     }
-    for (auto const& source : sources) static_cast<void>(source->Reconnect());  // the next reading tells
+    for (auto const& source : sources) {
+      source->ClearConnectionFailure();        // whom it has refused was the former user
+      static_cast<void>(source->Reconnect());  // the next reading tells
+    }
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->DropLoadedRecords();
     FileUsers first{&fileUser};
     TakeOverReferences(fileUser, formerName, reached ? *reached : first);
