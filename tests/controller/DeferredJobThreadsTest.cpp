@@ -122,6 +122,18 @@ TEST_F(DeferredJobThreadsTest, TheSameWorkIsDoneOnceAndItsFailureKept) {
   EXPECT_EQ(done, std::vector{1});
 }
 
+TEST_F(DeferredJobThreadsTest, NobodyWaitsForWhatIsPaused) {
+  Start();
+  session->PauseDeferredJobs();
+  DBError error;
+  EXPECT_TRUE(session->ScheduleJob(MakeWork(2), true, error));
+  EXPECT_FALSE(session->ScheduleJob(MakeWork(2), false, error));  // the caller does it himself
+  EXPECT_TRUE(session->ScheduleJob(MakeWork(2), true, error));
+  session->ResumeDeferredJobs();
+  WaitUntilDone();
+  EXPECT_EQ(done, std::vector{2});
+}
+
 // The process and its other jobs go on.
 TEST_F(DeferredJobThreadsTest, WhatThrowsFails) {
   struct TooLarge final : DeferredJob {

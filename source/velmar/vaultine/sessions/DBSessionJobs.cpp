@@ -134,6 +134,7 @@ DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
       auto const found = std::find_if(mWaitingJobs.begin(), mWaitingJobs.end(),
                                       [&](auto const& waiting) { return *waiting == job; });
       if (found == mWaitingJobs.end()) return FindFailure(job);
+      if (mJobsPaused && !defer) return 0;  // whoever needs it now does it himself: nobody else begins it
       match = found->get();
       std::rotate(found, found + 1, mWaitingJobs.end());  // it is next
     }
