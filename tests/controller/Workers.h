@@ -91,10 +91,10 @@ public:
     DBField const field(fields, fields.GetKeyByName(u"Number"));
     return record.PutData(transaction, value, DBFieldSpec(record.GetTableAliasKey(), field.GetKey()), field);
   }
-  static DBError Get(DBRecordCursor const& record, int& number) {
+  static DBError Get(DBRecordCursor const& record, int& number, unistring const& name = u"Number") {
     DBData value;
     DBFieldCatalog& fields = record.GetTableProxy().GetFieldCatalog();
-    DBField const field(fields, fields.GetKeyByName(u"Number"));
+    DBField const field(fields, fields.GetKeyByName(name));
     DBError const error =
         record.GetData(value, DBFieldSpec(record.GetTableAliasKey(), field.GetKey()), field);
     number = static_cast<int>(value.GetAsNumber().AsLongLong());

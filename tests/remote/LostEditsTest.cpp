@@ -142,6 +142,29 @@ TEST_F(LostEditsTest, WhoStopsWaitingLeavesNoLockBehind) {
   EXPECT_EQ(DBSchema(*file).Open(), 0);
 }
 
+// Eve doesn't wait for its end, and tries it again later. Without what depends on what her field would stay empty for ever.
+TEST_F(LostEditsTest, FieldsAreCommittedWithWhatTheyDependOn) {
+  DBSchema schema(*eve);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  DBField twice(fields, KUnknown);
+  ASSERT_EQ(twice.Create(), 0);
+  ASSERT_EQ(twice.SetName(u"Twice"), 0);
+  twice.SetFieldType(DBField::kCalculation);
+  twice.SetDataType(kDataNumber);
+  ASSERT_EQ(twice.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(u"Quantity * 2"))), 0);
+  ASSERT_EQ(file->Pause(kDBLockR, 0), 0);
+  TaskHandler impatient;
+  impatient.SetTerminated(true);
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  EXPECT_EQ(twice.Commit(false), kErrorCancelled);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  ASSERT_EQ(file->Resume(), 0);
+  EXPECT_EQ(twice.Commit(), 0);
+  EXPECT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*eve, orders, HBSerialKey<9>(1)), u"Twice"), "6");
+}
+
 // Somebody at the host commits definitions, and then waits for the functions that she has locked.
 TEST_F(LostEditsTest, WhoHasLockedFunctionsWaitsForNoDefinitions) {
   DBFunction rate(eve->GetFunctionCatalog(), KUnknown);

@@ -112,12 +112,13 @@ bool DBDepend::FindDependency(HBPosition const& dependencies, HBAbstractKey cons
 }
 
 // An empty node says it, and the entry for all that the graph of relationships is another one now.
-void DBDepend::DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table) {
+DBError DBDepend::DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table) {
+  if (IsTempTableKey(table)) return 0;
+  if (DBError const error = aliases.Open(); error != 0) return error;
   HBPosition tables;
-  if (IsTempTableKey(table) || aliases.Open() != 0 || !aliases.GetDataPos(tables, KDependencies, true))
-    return;
+  if (!aliases.GetDataPos(tables, KDependencies, true)) return kErrorReadWrite;
   tables.PutNode(table);
-  if (!IsAliasTableKey(table)) return;
+  if (!IsAliasTableKey(table)) return 0;
   tables.PutNode(KAll);
   // Fields that start from this occurrence have other triggers now.
   DBFieldCatalog& fields = aliases.GetFieldCatalog(table);
@@ -125,14 +126,15 @@ void DBDepend::DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5
   HBKey<255> field;
   HBKey<15> path;
   path.Concat(KDependencies, KRelations);
-  if (&fields.GetFileUser() != &aliases.GetFileUser() || !fields.GetDataPos(starts, path, false)) return;
+  if (&fields.GetFileUser() != &aliases.GetFileUser() || !fields.GetDataPos(starts, path, false)) return 0;
   while (starts.GetNext(field) != HBPosition::kNoNode) {
     HBKey<255> context;
     context.Concat(field, table);
     if (!HBPosition(starts).NodeExists(context)) continue;
     tables.PutNode(fields.GetKey());
-    return;
+    break;
   }
+  return 0;
 }
 
 // --- Everything that a field reaches -----------------------------------------------------------------------

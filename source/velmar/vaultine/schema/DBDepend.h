@@ -71,8 +71,8 @@ public:
   // Whether another field of the table uses this one, and which.
   static bool HasDependency(DBField const& field, DBFieldSpec& dependent);
   // The triggers of a table, or of an occurrence, are to be made anew.
-  static void DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table);
-  static void RebuildDependencies(DBSchema& schema);
+  static DBError DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table);
+  static DBError RebuildDependencies(DBSchema& schema);
   // All that depends on the changed fields, in the order of evaluation; false for nothing.
   static bool ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HBSerialKey<5>> const& changed,
                                    bool includeUnstored, std::map<HBSerialKey<7>, DBTriggerRec>& triggers);
@@ -82,7 +82,7 @@ private:
   using Closure = std::map<HBKey<15>, DBDependType>;
 
   DBDepend(DBFieldCatalog& fields, DBTableAliasCatalog& aliases) : mFields(fields), mAliases(aliases) {}
-  void RebuildTriggerTable(bool rebuildDirect);
+  DBError RebuildTriggerTable(bool rebuildDirect);
   void BuildDirectDependencyList();
   void ExpandDependencies(HBPosition& node);
   void ComputeClosure(HBPosition& node, DBField const& field);

@@ -61,16 +61,16 @@ std::uint32_t DBDepend::ReadVersion(HBPosition lists) {
 
 // --- Making the triggers of a table ------------------------------------------------------------------------
 
-void DBDepend::RebuildTriggerTable(bool rebuildDirect) {
-  if (mAliases.Open() != 0) return;
-  if (rebuildDirect && mFields.Open() == 0) {
+DBError DBDepend::RebuildTriggerTable(bool rebuildDirect) {
+  if (rebuildDirect) {
+    if (DBError const error = mFields.Open(); error != 0) return error;
     DBMemberTypedIterator<DBField> fields(mFields, DBCatalog::kByKey);
     fields.SetIgnorePrivileges(true);
     while (DBField* const field = fields.GetNext()) UpdateDependencies(*field, false);
   }
   BuildDirectDependencyList();
   HBPosition tables;
-  if (!mAliases.GetDataPos(tables, KDependencies, true)) return;
+  if (!mAliases.GetDataPos(tables, KDependencies, true)) return kErrorReadWrite;
   HBPosition node;
   node.PutAnchor(tables, mFields.GetTableKey());
   node.Put(KDependencyVersion, HBInt16Key(kVersion));
@@ -81,6 +81,7 @@ void DBDepend::RebuildTriggerTable(bool rebuildDirect) {
   MarkPureCalcs();
   SetAggregateDependencies();
   ConstructTriggerTable(node);
+  return 0;
 }
 
 // A stored value can't follow what is not stored with its record.
@@ -227,11 +228,11 @@ static bool HasOtherStarts(DBSchema& schema, DBFieldCatalog const& fields) {
 
 // Of the tables that the edit has touched, and of all when the graph of relationships has changed: that
 // reaches far.
-void DBDepend::RebuildDependencies(DBSchema& schema) {
+DBError DBDepend::RebuildDependencies(DBSchema& schema) {
   DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
   DBTableCatalog& tableCatalog = schema.GetTableCatalog();
   HBPosition tables;
-  if (!aliases.GetDataPos(tables, KDependencies, true)) return;
+  if (!aliases.GetDataPos(tables, KDependencies, true)) return kErrorReadWrite;
   HBKey<15> path;
   path.Concat(KTableAliasCatalog, KIndex, KDependencies);
   HBPosition stored;
@@ -261,7 +262,9 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
     areCurrent = areCurrent && !isOutdated && (isStored || touched.contains(tableKey));
     if (!isStored || isOutdated || tables.NodeExists(key) ||
         (hasOtherGraph && HasOtherStarts(schema, schema.GetFieldCatalog(key)))) {
-      DBDepend(schema.GetFieldCatalog(key), aliases).RebuildTriggerTable(version < kHasSameUses);
+      DBDepend triggers(schema.GetFieldCatalog(key), aliases);
+      if (DBError const error = triggers.RebuildTriggerTable(version < kHasSameUses); error != 0)
+        return error;
     } else if (hasOtherGraph) {
       tables.CopyFrom(stored, key, 0, nullptr);
       DeleteRelationalDependents(tables, key);
@@ -272,7 +275,7 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
                               isStored && !isOutdated && !hasOtherGraph);
   }
   if (areCurrent) hasCurrentLists = true;
-  if (!hasOtherGraph) return;
+  if (!hasOtherGraph) return 0;
   DBMemberTypedIterator<DBTableAlias> alias(aliases, DBCatalog::kByKey);
   alias.SetIgnorePrivileges(true);
   while (DBTableAlias const* const external = alias.GetNext()) {
@@ -281,6 +284,7 @@ void DBDepend::RebuildDependencies(DBSchema& schema) {
     tables.PutNode(key);
     WriteRelationalDependents(schema, tables, key, {key}, false);
   }
+  return 0;
 }
 
 void DBDepend::DeleteRelationalDependents(HBPosition const& tables, HBSerialKey<5> const& table) {

@@ -181,7 +181,6 @@ bool DBFieldCatalog::UpdateCatalog(DBCatalogMember& member, bool deleting) {
   auto& field = static_cast<DBField&>(member);
   if (!(GetDeferredOps(field) & kUpdateDependencies)) return false;
   DBDepend::UpdateDependencies(field, deleting);
-  if (GetSchemaPtr()) DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), GetTableKey());
   ForgetProperties();
   return true;
 }

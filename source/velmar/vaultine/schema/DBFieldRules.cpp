@@ -167,6 +167,13 @@ DBError DBField::ValidateName(unistring const& name) const {
 
 // --- Committing --------------------------------------------------------------------------------------------
 
+// The end of the edit makes the triggers of its table anew. Without them nobody would calculate what follows from the field.
+static DBError ForgetTriggers(DBField const& field) {
+  HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+  return field.GetSchemaPtr() ? DBDepend::DeleteDependencyTable(field.GetTableAliasCatalog(), table)
+                              : DBError();
+}
+
 DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
   if (DBError const error = Validate(handler); error != 0) return error;
   DBFieldCatalog& catalog = GetFieldCatalog();
@@ -203,6 +210,8 @@ DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
       waiting &= ~std::uint32_t{Ops::kIsLate};
   }
   operations |= waiting;
+  DBError const error = operations & Ops::kUpdateDependencies ? ForgetTriggers(*this) : DBError();
+  if (error != 0) return error;
   if (operations &
       (Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents))
     IncrementDataModCount();
@@ -305,6 +314,7 @@ DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
     return ErrorString(8210, set);
   if (DBFieldSpec dependent; DBDepend::HasDependency(*this, dependent))
     return DBFieldError(kErrorInUse, fileUser, dependent);
+  if (DBError const error = ForgetTriggers(*this); error != 0) return error;
   // The records have what the file says, which this edit may have changed before.
   DBField const stored(fileUser, catalog.GetTableKey(), GetKey());
   if (!stored.Exists()) {

@@ -117,6 +117,7 @@ DBError DBRelation::MoveWay(Ends const& from, Ends const& to) const {
   HBKey<7> connected;
   bool const wasConnected =
       aliases.GetNextRelation(from.first, from.second, connected) && connected == GetKey();
+  if (DBError const error = wasConnected ? aliases.Open() : DBError(); error != 0) return error;
   if (wasConnected) aliases.DisconnectAliases(from.first, from.second);
   if (to.first == KUnknown || to.second == KUnknown) return 0;
   DBError const error = aliases.GetNextRelation(to.first, to.second, connected)
@@ -255,17 +256,19 @@ DBError DBRelation::DoCommitProcessing(InteractiveErrorHandler*) {
   DBRelation const committed(static_cast<DBRelationCatalog&>(GetParentCatalog()), GetKey());
   for (HBSerialKey<5> const& table :
        {committed.GetLeftTable(), committed.GetRightTable(), GetLeftTable(), GetRightTable()}) {
-    if (!(table == KUnknown)) DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), table);
+    if (table == KUnknown) continue;
+    if (DBError const error = DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), table); error != 0)
+      return error;
   }
   return 0;
 }
 
 DBError DBRelation::DoDeleteProcessing(InteractiveErrorHandler*) {
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
-  aliases.DisconnectAliases(GetLeftTable(), GetRightTable());
-  DBDepend::DeleteDependencyTable(aliases, GetLeftTable());
-  DBDepend::DeleteDependencyTable(aliases, GetRightTable());
-  return 0;
+  DBError error = DBDepend::DeleteDependencyTable(aliases, GetLeftTable());
+  if (error == 0) error = DBDepend::DeleteDependencyTable(aliases, GetRightTable());
+  if (error == 0) aliases.DisconnectAliases(GetLeftTable(), GetRightTable());
+  return error;
 }
 
 DBError DBRelation::Duplicate(DBCatalogMember const& source) {

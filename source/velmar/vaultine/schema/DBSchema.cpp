@@ -250,14 +250,20 @@ DBError DBSchemaCatalog::Open(bool force) {
   if (!mSchema) return -1;
   DBError error = mSchema->Open();
   if (error == 0) error = DBCatalog::Open(force);
-  // Nobody else edits the schema meanwhile, but a copy of the file may have begun. Whoever opens a catalog in the midst of
-  // an edit, such as that of the dependencies, has no way back.
+  if (error != kErrorLockConflict) return error;
+  // Nobody else edits the schema meanwhile, but a copy of the file may have begun, here or at its host. Whoever opens a catalog in the midst
+  // of an edit, such as that of the dependencies, has no way back: he waits for its end, and keeps the next one off for a moment.
   DBFileUser& fileUser = GetFileUser();
-  for (bool isCopied = true; isCopied && error == kErrorLockConflict && GetPatience(fileUser) != 0;) {
-    isCopied = DBLockMgr::Get().HasLock(fileUser, KNull) >= kDBLockR;
-    if (isCopied) Thread::Sleep(5);
-    error = DBCatalog::Open(force);
+  DBLock change(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, KNull),
+                kDBLockIX);
+  DBError refused = error;
+  while (refused == kErrorLockConflict && GetPatience(fileUser) != 0) {
+    refused = change.Lock(GetPatience(fileUser));
+    if (refused == kErrorLockConflict) Thread::Sleep(5);  // some pauses let nobody stand in line
   }
+  if (refused != 0) return refused;
+  error = DBCatalog::Open(force);
+  static_cast<void>(change.Unlock(0));
   return error;
 }
 

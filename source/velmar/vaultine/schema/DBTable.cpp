@@ -197,12 +197,13 @@ DBError DBTableCatalog::DoCommitProcessing(InteractiveErrorHandler* handler) {
     GetSchemaPtr()->GetFieldCatalog(key).ReleaseTableLock();
     auto lock = std::make_unique<DBLock>(DBLockUser(fileUser, DBLockMgr::NextTransactionId()),
                                          DBLock::MakePath(fileUser, key), kDBLockXR);
-    if (DBError const error = lock->Lock(2); error != 0) {
+    DBError error = DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), HBSerialKey<5>(key));
+    if (error == 0) error = lock->Lock(2);
+    if (error != 0) {
       FinishDeletion(false);
       return error == kErrorLockConflict ? DBLockError::WithCode(error, 303) : error;
     }
     mDeleted.emplace_back(key, std::move(lock));
-    DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), HBSerialKey<5>(key));
   }
   if (mDeleted.empty() || fileUser.GetHost()) return 0;
   std::vector<HBSerialKey<5>> tables;

@@ -205,8 +205,7 @@ bool DBTableAlias::HasCascade() const {
 
 DBError DBTableAlias::DoDeleteProcessing(InteractiveErrorHandler*) {
   if (HasRelated()) return kErrorInUse;
-  DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), HBSerialKey<5>(GetKey()));
-  return 0;
+  return DBDepend::DeleteDependencyTable(GetTableAliasCatalog(), HBSerialKey<5>(GetKey()));
 }
 
 // --- The catalog -------------------------------------------------------------------------------------------
@@ -399,7 +398,7 @@ DBError KeepFormulas(DBFieldCatalog& fields, DBTableAliasCatalog& aliases,
     if (!isChanged) continue;
     field->ClearCachedData();
     DBDepend::UpdateDependencies(*field, false);
-    DBDepend::DeleteDependencyTable(aliases, table);
+    if (DBError const error = DBDepend::DeleteDependencyTable(aliases, table); error != 0) return error;
   }
   return 0;
 }
@@ -445,8 +444,7 @@ DBError DBTableAliasCatalog::DoCommitProcessing(InteractiveErrorHandler*) {
     if (DBError const error = KeepFormulas(schema->GetFieldCatalog(table), *this, deleted); error != 0)
       return error;
   }
-  DBDepend::RebuildDependencies(*schema);
-  return 0;
+  return DBDepend::RebuildDependencies(*schema);
 }
 
 // --- The graph ---------------------------------------------------------------------------------------------
