@@ -1,7 +1,11 @@
+#include <atomic>
+#include <functional>
 #include <random>
+#include <thread>
 
 #include "../files/SessionWith.h"
 #include "../find/RelatedTables.h"
+#include "../support/WaitFor.h"
 #include "DBAuthFile.h"
 #include "DBCalcFormula.h"
 #include "DBExternalFunctions.h"
@@ -291,6 +295,14 @@ TEST_F(GuestFindsTest, FirstRecordsComeWithTheAnswer) {
     EXPECT_EQ(countCalls(), 1u);
   }
   ASSERT_GT(rows.size(), 100u);
+  // Somebody may have changed a record between two answers.
+  Requests const two{{{{u"Price", u"==1"}}}, {{{u"Price", u"==2"}}}};
+  Find(*users.guest, two);
+  EXPECT_EQ(countCalls(), 3u);
+  InCopy([&] { return Find(*users.guest, two); });  // an index comes
+  countCalls();
+  InCopy([&] { return Find(*users.guest, two); });
+  EXPECT_EQ(countCalls(), 0u);
   host.SetStatsGathering(false);
 
   DBTransaction changes;
@@ -360,6 +372,54 @@ TEST_F(GuestFindsTest, OwnChangesAreFound) {
       EXPECT_EQ(InCopy([&, &requests = requests] { return Find(*users.guest, requests); }), found)
           << ToText(requests);
   }
+}
+
+// Others change a record so that it matches one request when the other is answered. Another thread of the guest is told of that, and has yet
+// to follow it.
+TEST_F(GuestFindsTest, NothingIsMissedBetweenTwoRequests) {
+  static std::atomic<bool> isChanged, isTold, isAsked;
+  static RCConnection::BackChannelCallback const follow = RCConnection::GetBackChannelCallback();
+  static std::thread::id finder;
+  struct Rules final : RCCallRules {
+    bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
+    void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+      constexpr int kHearNews = 84;
+      constexpr int kProgram = 86;
+      if (call.GetOpCode() == kHearNews && isTold) isAsked = true;
+      usual.PerformAs(call, perform);
+      if (call.GetOpCode() == kProgram && change) std::thread(std::exchange(change, nullptr)).join();
+    }
+    void AddNews(RCConnection& guest) override { usual.AddNews(guest); }
+    void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+    HostRules usual;
+    std::function<void()> change;
+  } static rules;
+  auto const rename = [this](char16_t const* name) {
+    DBTransaction changes;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(7));
+    EXPECT_EQ(Put(order, changes, u"Customer", name), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+  };
+  isChanged = isTold = isAsked = false;
+  rename(u"Mia");
+  Users const users(*this, kLogins[0]);
+  EXPECT_EQ(Find(*users.guest, {{{{u"Customer", u"Mia"}}}}), Rows{7});
+  finder = std::this_thread::get_id();
+  rules.change = [&] {
+    isChanged = true;
+    rename(u"Nora");
+    EXPECT_TRUE(WaitFor([] { return isTold.load(); }));
+  };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  RCConnection::SetBackChannelCallback(
+      [](RCConnection& host, std::int32_t code, unsigned char const* data, std::uint16_t length) {
+        bool const isOther = isChanged && std::this_thread::get_id() != finder;
+        EXPECT_TRUE(!isOther || isTold.exchange(true) || WaitFor([] { return isAsked.load(); }));
+        follow(host, code, data, length);
+      });
+  EXPECT_EQ(Find(*users.guest, {{{{u"Customer", u"Nora"}}}, {{{u"Customer", u"Mia"}}}}), Rows{7});
+  isAsked = true;
+  RCConnection::SetBackChannelCallback(follow);
 }
 
 TEST_F(GuestFindsTest, OwnDeletedRecordsAreNotFound) {

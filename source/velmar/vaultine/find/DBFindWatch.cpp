@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "DBFile.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBRidList.h"
@@ -36,11 +35,14 @@ void DBFindWatch::Watch(std::vector<HBSerialKey<5>> const& tables) {
   Way& way = mWays.emplace_back();
   for (HBSerialKey<5> const& key : tables) {
     DBTableProxy& proxy = mFileUser.GetTableProxy(key);
-    DBFile* const file = proxy.GetFileUser().GetMainFile();
+    DBFileUser const& owner = proxy.GetFileUser();
+    DBFile* const file = owner.GetMainFile();
+    if (file && file->GetHost() && DBHostMoment::sBegin && !mHosted.contains(file))
+      mHosted.emplace(file, DBHostMoment::sBegin(owner, {}, false));
     Table& table = way.emplace_back(Table{key, nullptr, nullptr});
     if (file && IsBaseTableKey(proxy.GetTableKey()))
       table.changes = std::make_unique<DBTableChanges::Reader>(file->GetTableChanges(proxy.GetTableKey()),
-                                                               proxy.GetFileUser().GetSessionID());
+                                                               owner.GetSessionID());
   }
 }
 
@@ -81,6 +83,7 @@ void DBFindWatch::FollowBack(Way& way, DBAbstractRidList& rows) const {
 bool DBFindWatch::GetChanges(DBAbstractRidList& rows, DBAbstractRidList& found, bool andFound) {
   constexpr int kMost = 10;  // where somebody commits all the time
   bool hasAny = false;
+  for (auto const& [file, moment] : mHosted) static_cast<void>(moment->End());
   for (Way& way : mWays) {
     // They may move on while they are followed.
     for (int i = 0; i < kMost && ReadNews(way); ++i) {

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <vector>
 
+#include "DBFile.h"
 #include "DBFind.h"
 #include "DBRidList.h"
+#include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 
 namespace Velmar {
@@ -19,6 +22,7 @@ public:
   // Gives the records of the find's table that others have changed since the last call, and those that are related to changed
   // records of other tables now. Those that were related to them before are among the found ones: with `andFound` all of them
   // are given when other tables have changed. False: nothing has changed.
+  // What a host has answered may go by changes that other threads of his guest are only hearing of. So these come first.
   bool GetChanges(DBAbstractRidList& rows, DBAbstractRidList& found, bool andFound);
 
 private:
@@ -34,6 +38,7 @@ private:
 
   DBFileUser& mFileUser;
   std::vector<Way> mWays;
+  std::map<DBFile const*, std::unique_ptr<DBHostMoment>> mHosted;  // by their files
 };
 
 }  // namespace Velmar
