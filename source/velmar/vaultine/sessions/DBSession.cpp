@@ -22,6 +22,7 @@
 #include "vaultine/sessions/DBSideThread.h"
 #include "vaultine/sessions/Hibernation.h"
 #include "vaultine/sessions/PassPhraseQuestions.h"
+#include "vaultine/sessions/SessionFolders.h"
 #include "vaultine/sessions/UsageRecords.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/values/DBContainerStore.h"
@@ -95,6 +96,7 @@ DBSession::~DBSession() {
   if (WritingHibernationFile() && !mHibernation->isOfLast) DeleteHibernationState(true);
   bool const goesOn = mHibernation && mHibernation->isSaved && HasHibernationState();  // in another process
   if (!goesOn) DeleteTempSessionDirectory();
+  SessionFolders::LetGo(mSessionId);
 }
 
 unistring DBSession::GetShortSessionName() const { return mName.substr(0, mName.find(kSecondPart)); }
@@ -567,12 +569,15 @@ unistring DBSession::GetServerURLHostHint(DBFileUser const& fileUser) const {
 }
 
 Directory const& DBSession::GetTempSessionDirectory() const {
-  if (mTempFolder.IsSet() && (mTempFolder.Exists() || mTempFolder.Create() == 0)) return mTempFolder;
+  auto const make = [this] {
+    return mTempFolder.Create() == 0 && SessionFolders::Hold(mSessionId, mTempFolder);
+  };
+  if (mTempFolder.IsSet() && (mTempFolder.Exists() || make())) return mTempFolder;
   unistring const name = FolderName(mSessionId);
   for (int suffix = 0; suffix <= 999; ++suffix) {
     mTempFolder = Directory::GetTemporaryDirectory();
     mTempFolder.SetToChild(suffix == 0 ? name : unistring(name + u"." + ToDigits(suffix)));
-    if (mTempFolder.Create() == 0) break;
+    if (make()) break;
   }
   return mTempFolder;
 }
@@ -581,8 +586,10 @@ void DBSession::DeleteTempSessionDirectory() const {
   if (!mTempFolder.IsSet()) return;
   static_cast<void>(mTempFolder.DeleteAll());
   mTempFolder = Directory();
+  SessionFolders::LetGo(mSessionId);
 }
 
+// Its own, and those that sessions of its number have left in other processes.
 void DBSession::DeleteAllTempSessionDirectories() const {
   unistring const name = FolderName(mSessionId);
   Directory const parent = Directory::GetTemporaryDirectory();
@@ -591,7 +598,11 @@ void DBSession::DeleteAllTempSessionDirectories() const {
     if (entry.name != name && !entry.name.starts_with(name + u".")) continue;
     Directory folder = parent;
     folder.SetToChild(entry.name);
-    static_cast<void>(folder.DeleteAll());
+    if (mTempFolder.IsSet() && folder.GetPath() == mTempFolder.GetPath()) {
+      DeleteTempSessionDirectory();
+    } else {
+      SessionFolders::DeleteIfLeft(folder);
+    }
   }
 }
 

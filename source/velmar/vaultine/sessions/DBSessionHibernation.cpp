@@ -22,6 +22,7 @@
 #include "vaultine/schema/RowKey.h"
 #include "vaultine/sessions/Hibernation.h"
 #include "vaultine/sessions/Opening.h"
+#include "vaultine/sessions/SessionFolders.h"
 #include "vaultine/storage/HBPad.h"
 
 namespace Velmar {
@@ -712,6 +713,7 @@ DBError DBSession::RestoreFromHibernation() {
   state.restored = std::move(kept);
   attempt.isOpen = true;
   DeleteHibernationState(true);
+  if (mTempFolder.IsSet()) static_cast<void>(SessionFolders::Hold(mSessionId, mTempFolder));
   return error;
 }
 
