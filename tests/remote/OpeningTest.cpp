@@ -270,6 +270,13 @@ private:
   std::string const strangers = certificates.Write("strangers", stranger.certificate);
 };
 
+struct ProvenShop : SharedShop {
+  ProvenShop() {
+    TestCertificates::Get().Use();
+    listening = RCNetworkStack::kListensEncrypted;
+  }
+};
+
 class AskingSession : public DBSession {
 public:
   using DBSession::DBSession;
@@ -301,6 +308,34 @@ TEST_F(EncryptedShop, SomebodyMayAcceptTheCertificateOfAHost) {
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   EXPECT_EQ(hers.asked, question + question) << "it is known by now";
   EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(host));
+}
+
+// Whoever has taken the place of her host could not show his certificate, and would get everybody's password.
+TEST_F(ProvenShop, WhoHadAnEncryptedConnectionComesBackToNoOther) {
+  struct Careless : AskingSession {
+    using AskingSession::AskingSession;
+    bool ShouldCheckPermittedList() const override { return false; }
+  } hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  ASSERT_TRUE(remote->GetHost()->GetConnection()->IsEncrypted());
+  RCNetworkStack& network = RCNetworkStack::Get();
+  ASSERT_EQ(network.Uninitialize(), 0);
+  RCNetworkStack::SetListeningPort(address.GetPort());
+  RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+  ASSERT_EQ(network.Initialize(false), 0);
+  std::string const question = "20633 " + DBPermittedListManager::GetKey(address).ToUTF8() + "\n";
+  for (int attempt = 1; attempt <= 2; ++attempt) {
+    DBError const refused = hers.ReconnectFile(*remote);
+    auto const* const reason = dynamic_cast<DBFileError const*>(ExtendedError::GetPtr(refused));
+    ASSERT_TRUE(reason) << refused.GetCode();
+    EXPECT_EQ(reason->GetFileError().GetCode(), 20633);
+  }
+  EXPECT_EQ(hers.asked, question + question);
+  hers.answer = DBSession::kPermitHost;
+  EXPECT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_FALSE(remote->GetHost()->GetConnection()->IsEncrypted());
+  EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(DBPermittedListManager::GetKey(address)));
 }
 
 }  // namespace

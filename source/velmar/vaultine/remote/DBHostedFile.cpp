@@ -91,8 +91,11 @@ DBError DBHostedFile::Bind(DBSession& session) {
   RCConnectionPtr connection;
   DBError error;
   if (IsAnyHost(mHostedPath)) error = FindHostNearby(session, mKeyword, mHostedPath);
+  // Whoever has taken the place of a host would get the passwords of all who come back to him.
+  bool const wasEncrypted = mConnection && mConnection->IsEncrypted();
   if (error == 0)
-    error = BindToHost(session, MakeNetAddressFromPath(mHostedPath), mCertificateCheck, connection);
+    error =
+        BindToHost(session, MakeNetAddressFromPath(mHostedPath), mCertificateCheck, wasEncrypted, connection);
   RCOpen::File file;
   file.incarnation = mIncarnation;
   if (error == 0) error = RCOpen(connection).Call(mHostedPath, mKeyword, file);

@@ -32,12 +32,13 @@ public:
 }  // namespace
 
 DBError BindToHost(DBSession& session, RCNetAddress const& address,
-                   QNCertVerifyCallBackInfo* certificateCheck, RCConnectionPtr& connection) {
+                   QNCertVerifyCallBackInfo* certificateCheck, bool wasEncrypted,
+                   RCConnectionPtr& connection) {
   RCNetworkStack& network = RCNetworkStack::Get();
   unistring const host = DBPermittedListManager::GetKey(address);
   ConnectingTask task(kBindingToHost, {});
-  bool const mayBePlain =
-      !session.ShouldCheckPermittedList() || DBSession::CheckPermittedListForHost(host, kErrorNotEncrypted);
+  bool const mayBePlain = (!wasEncrypted && !session.ShouldCheckPermittedList()) ||
+                          DBSession::CheckPermittedListForHost(host, kErrorNotEncrypted);
   DBError const error = network.BindRemoteConnection(address, connection, task, certificateCheck, mayBePlain);
   if (!IsAboutCertificate(error.GetCode())) return error;
   auto const* const detail = dynamic_cast<ErrorCertificate const*>(ExtendedError::GetPtr(error));

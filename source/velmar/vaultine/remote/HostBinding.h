@@ -10,9 +10,11 @@ class DBSession;
 class QNCertVerifyCallBackInfo;
 class RCConnectionPtr;
 
-// Connects to a host. When something is wrong with his certificate the session decides, and may have its user asked.
+// Connects to a host. When something is wrong with his certificate, or he has none any more, the session decides, and may have its user
+// asked.
 DBError BindToHost(DBSession& session, RCNetAddress const& address,
-                   QNCertVerifyCallBackInfo* certificateCheck, RCConnectionPtr& connection);
+                   QNCertVerifyCallBackInfo* certificateCheck, bool wasEncrypted,
+                   RCConnectionPtr& connection);
 
 // A path may name any host of the local network: the first one that shares such a file. The keyword is that of the extended
 // privilege that somebody must have for it. 100: nobody has one.
