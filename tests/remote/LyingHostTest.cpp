@@ -1,3 +1,4 @@
+#include "../orb/FakeNetwork.h"
 #include "DBAuthFile.h"
 #include "DBFileReference.h"
 #include "DBRequestSet.h"
@@ -246,31 +247,65 @@ TEST_F(LyingHostTest, SpoilsNoPicturesOfOthers) {
   gSharedCachePath.clear();
 }
 
-// A file may refer to any other host, and that one gets no password that was meant for the first.
+// A file may refer to any other host, and that one gets no password that was meant for the first. Nor does anybody nearby who has a file
+// of that name.
 TEST_F(LyingHostTest, GetsNoPasswordsOfOthers) {
-  std::shared_ptr<DBFileUser> stock;
+  std::shared_ptr<DBFileUser> stock, diary;
   ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
   ASSERT_TRUE(stock->EnableQnappWithFullAccess());
   AddAccount(*stock, u"Ann", u"rose", DBPrivileges::KFullAccess());
   ASSERT_EQ(stock->SetShareable(true), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *stock), 0);
-  DBFileReference reference(*file, KUnknown);
-  ASSERT_EQ(reference.Create(), 0);
-  ASSERT_EQ(reference.SetName(u"Stock"), 0);
-  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:Stock"));
-  ASSERT_EQ(reference.Commit(), 0);
+  ASSERT_EQ(session.CreateFileUser(diary, engine.GetPath("Diary.jkd12")), 0);
+  AddAccount(*diary, u"Ann", u"rose", DBPrivileges::KFullAccess());
+  UniversalPath const here = diary->GetUniversalPath();
+  UniversalPath named, any;
+  MakePathFromNetAddress(named, address, u"Stock");
+  MakePathFromNetAddress(any, RCNetAddress(u"*"), u"Stock");
+  auto const refer = [&](DBFileUser& from, char16_t const* name, unistring const& place) {
+    DBFileReference reference(from, KUnknown);
+    EXPECT_EQ(reference.Create(), 0);
+    EXPECT_EQ(reference.SetName(name), 0);
+    EXPECT_TRUE(reference.SetUniversalPathListFromString(place));
+    EXPECT_EQ(reference.Commit(), 0);
+    return HBSerialKey<7>(reference.GetKey());
+  };
+  for (DBFileUser* const from : {file.get(), diary.get()})
+    ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*from, *stock), 0);
+  HBSerialKey<7> const besideIt = refer(*file, u"Stock", u"file:Stock");
+  struct {
+    char const* what;
+    UniversalPath const& from;
+    HBSerialKey<7> reference;
+    bool isOther;
+    unistring user;  // everybody may log in as Admin
+  } const cases[] = {
+      {"the same host", path, besideIt, false, u"Ann"},
+      {"another host", path, besideIt, true, u"Admin"},
+      {"the host that a local file names", here, refer(*diary, u"Named", named.GetUserEntryFormat()), false,
+       u"Ann"},
+      {"anybody", here, refer(*diary, u"Any", any.GetUserEntryFormat()), false, u"Admin"},
+  };
+  ASSERT_EQ(session.CloseFileUser(diary), 0);
+  FakeNetwork const nearby;
+  nearby.Add("Office", "", address.GetPort(), "\6noIPv6", std::string("\177\0\0\2", 4));
   RCNetworkStack& network = RCNetworkStack::Get();
-  for (bool const isOther : {false, true}) {
-    SCOPED_TRACE(isOther);
-    DBSession hers;
-    std::shared_ptr<DBFileUser> remote, beside;
-    ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, DBAuthenticationInfo(u"Ann", u"rose")), 0);
-    hers.SetAutoOpenMode(DBSession::kAutoOpenHostedOrRelative);
-    network.SetNewConnectionPerBind(isOther);  // each is a host of its own then
-    ASSERT_EQ(remote->GetReferencedFileUser(reference.GetKey(), beside), 0);
-    EXPECT_EQ(beside->GetUserNameW(), isOther ? u"Admin" : u"Ann") << "Everybody may log in as Admin";
-    network.SetNewConnectionPerBind(false);
+  DBAuthenticationInfo const ann(u"Ann", u"rose");
+  for (auto const& each : cases) {
+    for (bool const isSessions : {false, true}) {
+      SCOPED_TRACE(std::string(each.what) + (isSessions ? ", login of the session" : ", login of the file"));
+      DBSession hers(isSessions ? ann : DBAuthenticationInfo());
+      std::shared_ptr<DBFileUser> parent, beside;
+      ASSERT_EQ(hers.OpenFileUser(parent, each.from, nullptr, isSessions ? DBAuthenticationInfo() : ann), 0);
+      hers.SetAutoOpenMode(DBSession::kAutoOpenHostedOrRelative);
+      network.SetNewConnectionPerBind(each.isOther);  // each is a host of its own then
+      EXPECT_EQ(parent->GetReferencedFileUser(each.reference, beside), 0);
+      network.SetNewConnectionPerBind(false);
+      ASSERT_TRUE(beside);
+      EXPECT_TRUE(beside->IsRemote());
+      EXPECT_EQ(beside->GetUserNameW(), each.user);
+    }
   }
+  nearby.Remove("Office");
 }
 
 }  // namespace

@@ -9,5 +9,7 @@ constexpr std::uint32_t kOpenIfInUse = 0x4000;       // 100 when nobody in the p
 constexpr std::uint32_t kOpenForReference = 0x8000;  // the application has not opened it itself
 // Not asked for, but noted beside them: somebody else has taken the place of the session's user here, or where the file was opened from.
 constexpr std::uint32_t kHasOtherUser = 0x10000;
+// Of a file, noted like that: its path named no host, and whoever nearby has one of that name has answered.
+constexpr std::uint32_t kIsAnybodys = 0x20000;
 
 }  // namespace Velmar

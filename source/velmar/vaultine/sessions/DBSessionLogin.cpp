@@ -162,11 +162,14 @@ void DBSession::LoginDelay() {
   }
 }
 
-// Files may refer to any host. None gets a password that was meant for another one.
-static bool HasOtherHost(DBFileUser const& fileUser, DBFileUser const& parent) {
+// Files may refer to any host. None gets a password that was meant for another one. A file of this machine may name hosts for its
+// user's, but whoever answers nearby where it names none was chosen by nobody.
+static bool MayHearPasswords(DBFileUser const& fileUser, DBFileUser const* parent) {
   DBHost const* const host = fileUser.GetHost();
-  DBHost const* const former = parent.GetHost();
-  return host && former && host->GetConnection() != former->GetConnection();
+  if (!host || !parent) return true;
+  DBHost const* const former = parent->GetHost();
+  return former ? host->GetConnection() == former->GetConnection()
+                : (fileUser.GetMainFile()->GetOpeningFlag() & kIsAnybodys) == 0;
 }
 
 // Without asking anybody: with the credentials that were given, or the session's; else with the parent's, and
@@ -188,13 +191,14 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
   fileUser.mOpeningFlags = (fileUser.mOpeningFlags & ~kHasOtherUser) | hasOtherUser;
   bool const isSilent = !credentials.GetPromptForAuth() && !credentials.GetForceAuthenticate();
   bool const overrides = credentials.GetOverrideDefault();
+  bool const mayHear = MayHearPasswords(fileUser, parent);
   DBError error = kErrorWrongAccount;
   if (isSilent && credentials.GetType() != DBAuthenticationInfo::kNone) {
     error = attempt(credentials, true);
-  } else if (isSilent && !hasOtherUser && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
+  } else if (isSilent && mayHear && !hasOtherUser && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
     error = attempt(mCredentials, true);
   } else if (isSilent && !overrides && !OverrideDefaultAuthentication()) {
-    if (parent && !HasOtherHost(fileUser, *parent)) {
+    if (parent && mayHear) {
       DBAuthenticationInfo parents = parent->GetAuthenticationInfo();
       error = attempt(parents, false);
       // He may have changed it in both files since he came.

@@ -100,14 +100,16 @@ void WriteLocale(HBFile& file, Locale const& locale) {
   locale.Write(stream);
 }
 
-// "*" stands for any host. The usual extension may be left out.
+bool IsAnyHost(UniversalPath const& path) { return path.IsHosted() && path.GetPathElement(1) == u"*"; }
+
+// The usual extension may be left out.
 bool IsSameHosted(UniversalPath const& wanted, UniversalPath const& open) {
   auto const getName = [](UniversalPath path) {
     if (path.GetExtension().empty()) path.SetExtension(HBEngine::sEngine->GetDefaultExtension());
     return path.GetName();
   };
   if (!wanted.IsHosted()) return false;
-  return wanted.GetPathElement(1) == u"*"
+  return IsAnyHost(wanted)
              ? getName(wanted).CaseInsensitiveEqual(getName(open))
              : wanted.GetPath().CaseInsensitiveEqual(open.GetPath()) && getName(wanted) == getName(open);
 }
@@ -384,7 +386,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
     }
     if (mayTryAgain && result == kErrorPermission && !readOnly)
       result = OpenFile(*file, File::kPermissionRead, opening.list);
-    file->SetOpeningFlags(flags);
+    file->SetOpeningFlags(IsAnyHost(path) ? flags | kIsAnybodys : flags);
     if (result == 0) return 0;
     if (result == kErrorTooManyGuests || result == kErrorUnverifiedReply || result == kErrorWrongHost ||
         result.GetCode() >= kErrorCertificateExpired)
