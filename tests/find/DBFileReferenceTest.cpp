@@ -865,6 +865,50 @@ TEST_F(DBFileReferenceTest, WhatIsRelatedByValuesOfAClosedFileStays) {
   EXPECT_EQ(enter(), "7");
 }
 
+// Whoever asks while it is closed hears so, and has what it holds once it is open, with all that he has in his hands.
+TEST_F(DBFileReferenceTest, FormulasReadAFileThatOpensLater) {
+  InstallFinds();
+  Authorize();
+  AddOrder(u"Adams", u"1", u"2");
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  Relate(sales, occurrence, {{u"Customer", u"Name"}});
+  AddFields({{u"Seen", kDataText, DBField::kUnstored, 0, u"Customers::Town"},
+             {u"Dear", kDataText, DBField::kUnstored, 0, u"\"to \" & Seen"},
+             {u"Entered", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Customers::Town & Left(Customer; 0)"}});
+  {
+    DBPrivileges set(*file, KUnknown);
+    LimitRecords(set, orders, {DBAccess::kEdit}, DBAccess::kView, u"Customers::Town = \"Leeds\"");
+    ASSERT_EQ(set.Commit(), 0);
+    AddAccount(*file, u"Ann", u"x", HBSerialKey<7>(set.GetKey()));
+  }
+  for (bool const isLimited : {false, true}) {
+    people.reset();
+    file.reset();
+    ASSERT_EQ(session.CloseAllFileUsers(), 0);
+    DBAuthenticationInfo const login =
+        isLimited ? DBAuthenticationInfo(u"Ann", u"x") : DBAuthenticationInfo();
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, login), 0);
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    DBField const dear = FieldOf(order, u"Dear");
+    auto const read = [&] {
+      DBData value;
+      DBError const error = order.GetData(value, {orders, dear.GetKey()}, dear);
+      return error == 0 ? value.GetAsText().AsUnistring().ToUTF8() : "#" + std::to_string(error.GetCode());
+    };
+    auto const enter = [&] {
+      DBTransaction transaction;
+      EXPECT_EQ(Put(order, transaction, u"Customer", u"Adams"), 0);
+      EXPECT_EQ(transaction.Commit(), 0);
+    };
+    EXPECT_EQ(read() + ", " + Get(order, u"Customer"), isLimited ? "to ?, #200" : "to ?, Adams");
+    if (!isLimited) enter();
+    ASSERT_EQ(session.OpenFileUser(people, GetPeoplePath()), 0);
+    enter();
+    EXPECT_EQ(read() + ", " + Get(order, u"Entered"), "to Leeds, Leeds");
+  }
+}
+
 // Each file has numbers of its own for fonts.
 TEST_F(DBFileReferenceTest, TextsOfTheOtherFileKeepTheirFonts) {
   InstallCalcFunctions();
@@ -934,6 +978,23 @@ TEST_F(DBFileReferenceTest, FilesCloseInAnyOrder) {
   EXPECT_EQ(session.GetFileUserListCopy().size(), 2u);
   EXPECT_EQ(session.CloseFileUser(file), 0);
   EXPECT_EQ(session.GetFileUserListCopy().size(), 0u);
+}
+
+// Nobody has the other file in his hands because a formula has read it.
+TEST_F(DBFileReferenceTest, FormulasKeepNoFileOpen) {
+  InstallFinds();
+  Authorize();
+  AddOrder(u"Adams", u"1", u"2");
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  Relate(sales, occurrence, {{u"Customer", u"Name"}});
+  AddFields({{u"Town", kDataText, DBField::kUnstored, 0, u"Customers::Town"},
+             {u"Twice", kDataText, DBField::kUnstored, 0, u"Town & Town"}});
+  DBRecordCursor const order(*file, sales, HBSerialKey<9>(1));
+  DBField const twice = FieldOf(order, u"Twice");
+  DBData value;
+  EXPECT_EQ(order.GetData(value, {sales, twice.GetKey()}, twice), 0);
+  EXPECT_EQ(value.GetAsText().AsUnistring(), u"LeedsLeeds");
+  EXPECT_EQ(session.CloseFileUser(people), 0);
 }
 
 // An application shows its tables anew when it is told, also while one of their files closes.

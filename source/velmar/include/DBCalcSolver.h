@@ -94,8 +94,9 @@ private:
   std::vector<std::uint32_t> mPasses;
   std::vector<DBError> mSavedErrors;
   std::vector<Function> mFunctions;
-  std::deque<DBFieldSpec> mReferences;  // to fields that texts named
-  DBData mFieldValue;                   // the last that was read to calculate with it
+  std::vector<std::shared_ptr<DBFileUser const>> mOtherFiles;  // that the formula reads
+  std::deque<DBFieldSpec> mReferences;                         // to fields that texts named
+  DBData mFieldValue;                                          // the last that was read to calculate with it
   std::uint32_t mFunctionStamp = 0;
   std::uint64_t mBinding = 0;  // a new number whenever functions change, unlike that of any other solver
   std::uint32_t mCalls = 0;

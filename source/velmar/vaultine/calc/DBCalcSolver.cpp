@@ -112,6 +112,7 @@ DBError DBCalcSolver::Solve(DBProgram& program, DBExpressionEnv const& env, DBDa
   } catch (...) {  // by the application, which has to answer in the midst of commits and edits, too
     mError = kErrorPlugInFailed;
   }
+  mOtherFiles.clear();
   options.hasMoreRepetitions = mHasMoreRepetitions;
   if (!isDone || IsFatal()) {
     result.SetToNaN();
@@ -547,7 +548,7 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
     value.SetSpec(&spec, mFileUser);
     // Without a number of its own it is the repetition that is being calculated, as for a field that is read here.
     if (env.GetRepetition() > 1 && spec.GetRepetition() == 1 && mFileUser &&
-        program.GetDefinition(step.b).GetMaxRepetitions() > 1) {
+        program.GetDefinition(step.b, mOtherFiles).GetMaxRepetitions() > 1) {
       DBFieldSpec same = spec;
       same.SetRepetition(env.GetRepetition());
       value.SetSpec(KeepReference(same), mFileUser);
@@ -561,7 +562,7 @@ void DBCalcSolver::ReadField(DBDataArg& value, DBProgram const& program, void co
     return;
   }
   mFieldWasRead = true;
-  DBField const& field = program.GetDefinition(step.b);
+  DBField const& field = program.GetDefinition(step.b, mOtherFiles);
   std::int16_t const repetition = env.GetRepetition();
   if (repetition == 1 && !options.hasMoreRepetitions && (step.flags & DBProgram::kIsOperand) &&
       field.GetDataType() == kDataNumber) {

@@ -1,5 +1,7 @@
 #include "vaultine/calc/DBProgram.h"
 
+#include <algorithm>
+
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBTableProxy.h"
@@ -573,23 +575,25 @@ bool DBProgram::CompileAssignment(Task& task, std::vector<Task>& tasks) {
   return true;
 }
 
-DBField const& DBProgram::GetDefinition(std::uint32_t index) const {
+DBField const& DBProgram::GetDefinition(std::uint32_t index, OtherFiles& files) const {
   if (std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
       mDefinitions.empty() || version != mSchemaVersion) {
     mDefinitions.clear();
-    mOtherFiles.clear();
     mDefinitions.resize(mFields.size());
     mSchemaVersion = version;
   }
-  std::unique_ptr<DBField>& definition = mDefinitions[index];
-  if (!definition) {
+  Definition& known = mDefinitions[index];
+  if (known.isOwn) return *known.field;
+  std::shared_ptr<DBFileUser const> file = known.otherFile.lock();
+  if (!file || !file->HasFile()) {  // it may have been opened since
     DBFieldSpec const& spec = mFields[index];
     DBFieldCatalog& fields = mFileUser->GetTableProxy(spec.GetTableKey()).GetFieldCatalog();
-    definition = std::make_unique<DBField>(fields, spec.GetFieldKey());
-    if (&fields.GetFileUser() != mFileUser)
-      mOtherFiles.push_back(fields.GetFileUser().weak_from_this().lock());
+    file = fields.GetFileUser().weak_from_this().lock();
+    known = {std::make_unique<DBField>(fields, spec.GetFieldKey()), &fields.GetFileUser() == mFileUser, file};
+    if (known.isOwn) return *known.field;
   }
-  return *definition;
+  if (std::find(files.begin(), files.end(), file) == files.end()) files.push_back(std::move(file));
+  return *known.field;
 }
 
 }  // namespace Velmar

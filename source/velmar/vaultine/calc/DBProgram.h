@@ -122,8 +122,10 @@ public:
   Instruction const* GetStart() const noexcept { return mCode.data(); }
   DBDataArg const* GetConstants() const noexcept { return mConstants.data(); }
   DBFieldSpec const& GetField(std::uint32_t index) const noexcept { return mFields[index]; }
-  // Its definition, looked up once for as long as the schema stays.
-  DBField const& GetDefinition(std::uint32_t index) const;
+  // Its definition, looked up once for as long as the schema stays and its file is open. Programs keep no other file open: whoever
+  // runs this one has it among his `files` until he is done.
+  using OtherFiles = std::vector<std::shared_ptr<DBFileUser const>>;
+  DBField const& GetDefinition(std::uint32_t index, OtherFiles& files) const;
   unistring const& GetName(std::uint32_t index) const noexcept { return mNames[index]; }
   DBCallee const& GetFunction(std::uint32_t index) const noexcept { return mFunctions[index]; }
   DBPluginOpcode const& GetExternal(std::uint32_t index) const noexcept { return mExternals[index]; }
@@ -154,8 +156,12 @@ private:
   std::vector<Instruction> mCode;
   std::vector<DBDataArg> mConstants;
   std::vector<DBFieldSpec> mFields;
-  mutable std::vector<std::shared_ptr<DBFileUser>> mOtherFiles;  // that have some of its fields
-  mutable std::vector<std::unique_ptr<DBField>> mDefinitions;
+  struct Definition {
+    std::unique_ptr<DBField> field;
+    bool isOwn = false;                         // of the program's own file
+    std::weak_ptr<DBFileUser const> otherFile;  // else
+  };
+  mutable std::vector<Definition> mDefinitions;
   mutable std::uint32_t mSchemaVersion = 0;
   std::vector<unistring> mNames;
   std::vector<DBCallee> mFunctions;
