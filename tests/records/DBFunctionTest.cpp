@@ -210,6 +210,38 @@ TEST_F(DBFunctionTest, StoredValuesFollowTheFunctionsThatMakeThem) {
   expectAll("? ?! 10");
 }
 
+// Nor does a record keep what came of an edit that was given up.
+TEST_F(DBFunctionTest, StoredValuesFollowNoFunctionThatIsBeingEdited) {
+  ASSERT_EQ(Define(u"Tax", u"x", u"x * 2"), 0);
+  ASSERT_EQ(Define(u"Fee", u"x", u"x * 5"), 0);
+  AddFields({{u"Duty", kDataNumber, 0, 0, u"Tax(Price) & Fee(Price)"}});
+  DBRecordCursor order(*file, orders);
+  ASSERT_TRUE(order.GetNext());
+  auto const enter = [&](char16_t const* price) {
+    DBTransaction transaction;
+    EXPECT_EQ(Put(order, transaction, u"Price", price), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    return Get(order, u"Duty");
+  };
+  DBFunctionCatalog& functions = file->GetFunctionCatalog();
+  HBKey<7> fee;
+  ASSERT_TRUE(functions.GetKeyByName(u"Fee", fee, true));
+  for (bool const isKept : {false, true}) {
+    ASSERT_EQ(functions.Open(), 0);
+    ASSERT_EQ(Define(u"Tax", u"x", u"x * 3"), 0);
+    ASSERT_EQ(DBFunction(functions, fee).Delete(), 0);
+    ASSERT_EQ(Define(u"New", u"x", u"x * 4"), 0);
+    EXPECT_EQ(Evaluate(u"New(2)"), "8");  // which has no other body yet
+    EXPECT_EQ(enter(u"10"), "2050");
+    if (isKept) {
+      ASSERT_EQ(functions.Commit(), 0);
+    } else {
+      functions.Abort();
+    }
+    EXPECT_EQ(enter(u"1"), isKept ? "3?" : "25");
+  }
+}
+
 // Such as a price that was agreed on another day.
 TEST_F(DBFunctionTest, WhatWasEnteredStaysWhenFunctionsChange) {
   ASSERT_EQ(Define(u"VAT", u"x", u"x * 2"), 0);

@@ -15,6 +15,7 @@
 #include "support/Digits.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBExternalHost.h"
+#include "vaultine/calc/DBFunctionChange.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/calc/DBOpcodes.h"
 #include "vaultine/calc/DBProgram.h"
@@ -50,6 +51,13 @@ bool LooksForRepetitions(DBExpressionEnv const& env, DBCalcSolver::Options const
   return options.hasMoreRepetitions && !env.GetAutoExtend();
 }
 
+// An edit of all functions may be given up, and records would keep the results. A new function has only that.
+bool ReadFunction(DBFunctionCatalog& functions, HBSerialKey<5> const& key, std::string& polish,
+                  std::uint16_t& arity) {
+  return (functions.IsOpen() && ReadStoredFunction(functions.GetFileUser(), key, polish, arity)) ||
+         DBFunction(functions, key).GetBody(polish, arity);
+}
+
 void MoveResult(DBDataArg* registers, DBProgram::Instruction const& step) noexcept {
   if (step.target != step.a) registers[step.target] = std::move(registers[step.a]);
 }
@@ -78,7 +86,7 @@ DBProgram* DBCalcSolver::FindFunction(DBCallee const& callee) {
   if (found == mFunctions.end()) {
     std::string polish;
     std::uint16_t arity = 0;
-    if (!DBFunction(mFileUser->GetFunctionCatalog(), callee.key).GetBody(polish, arity)) return nullptr;
+    if (!ReadFunction(mFileUser->GetFunctionCatalog(), callee.key, polish, arity)) return nullptr;
     BufferSwapIStream stream(polish.data(), polish.size());
     found = mFunctions.insert(found, {callee.key, DBProgram::Read(stream, mFileUser, arity)});
   }

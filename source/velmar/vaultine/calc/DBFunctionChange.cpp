@@ -18,16 +18,20 @@ DBCalc::Ptr MakeTree(std::string const& polish) {
 
 }  // namespace
 
+bool ReadStoredFunction(DBFileUser const& fileUser, HBAbstractKey const& function, std::string& polish,
+                        std::uint16_t& arity) {
+  HBKey<15> path;
+  path.Concat(KGlobalFunctions, KItems, function);
+  HBPosition stored;
+  return stored.GetAnchor(fileUser.GetMainFile(), path) && DBFunction::ReadBody(stored, polish, arity);
+}
+
 void DBFunctionChange::Add(HBAbstractKey const& function, HBPosition const* edited) {
   std::string before;
   std::string now;
   std::uint16_t arityBefore = 0;
   std::uint16_t arityNow = 0;
-  HBKey<15> path;
-  path.Concat(KGlobalFunctions, KItems, function);
-  HBPosition stored;
-  bool const existed =
-      stored.GetAnchor(mFileUser.GetMainFile(), path) && DBFunction::ReadBody(stored, before, arityBefore);
+  bool const existed = ReadStoredFunction(mFileUser, function, before, arityBefore);
   bool const exists = edited && DBFunction::ReadBody(*edited, now, arityNow);
   if (existed != exists || arityBefore != arityNow || before != now) mFunctions.emplace(function);
 }

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "DBError.h"
@@ -33,5 +34,9 @@ private:
   DBFileUser& mFileUser;
   std::set<HBSerialKey<5>> mFunctions;
 };
+
+// A body as the file has it, whatever somebody is typing into its functions. False: it has none.
+bool ReadStoredFunction(DBFileUser const& fileUser, HBAbstractKey const& function, std::string& polish,
+                        std::uint16_t& arity);
 
 }  // namespace Velmar
