@@ -6,6 +6,7 @@
 
 #include "../files/Accounts.h"
 #include "DBFind.h"
+#include "DBFunction.h"
 #include "DBRequestSet.h"
 #include "DBSortSpec.h"
 #include "DBTaskKind.h"
@@ -451,6 +452,60 @@ TEST_F(DBSummaryTest, GroupsFollowAGlobalValueThatTellsThemApart) {
   EXPECT_EQ(sums(), "7 7 7 8 ");
   EXPECT_TRUE(sorted->UpdateOrder());
   EXPECT_EQ(sums(), "7 7 7 8 ");
+}
+
+// Whoever names them, the field's formula, a function or a text.
+TEST_F(DBSummaryTest, GroupsFollowVariablesThatTellThemApart) {
+  AddTotalOf(sales, u"Total", u"Sum");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales, {{u"Limit", kDataNumber, DBField::kGlobal}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  for (auto const& [name, body] : {std::pair(u"Least", u"$$limit"), std::pair(u"Most", u"Sales::Limit")}) {
+    DBFunction function(file->GetFunctionCatalog(), KUnknown);
+    ASSERT_EQ(function.Create(), 0);
+    ASSERT_EQ(function.Set(name, u"", Text(unistring(body))), 0);
+    ASSERT_EQ(function.Commit(), 0);
+  }
+  for (char16_t const* const sum : {u"1", u"2", u"4", u"8"}) Add(sales, {{u"Sum", sum}});
+  auto const limit = [&](char16_t const* to) {
+    Change(*file, sales, 1, {{u"Limit", to}});
+    DBData value;
+    ASSERT_EQ(value.SetAsText(to, file->GetLocale()), 0);
+    for (char16_t const* const name : {u"$$limit", u"$$limit[2]"})
+      ASSERT_TRUE(file->GetGlobalVars().SetVariableValue(name, value, true));
+    ASSERT_TRUE(file->GetScopedVars().SetVariableValue(u"$limit", value, true));
+  };
+  int fields = 0;
+  for (char16_t const* const formula :
+       {u"$$limit", u"$limit", u"$$limit[2]", u"Least", u"Most", u"Evaluate(\"$$limit\")",
+        u"GetField(\"Limit\")", u"Let($$limit = Max($$limit; 0); $$limit)"}) {
+    unistring const name = u"Group" + unistring::FromASCII(std::to_string(++fields));
+    unistring const text = u"Sum > " + unistring(formula);
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales, {{name.c_str(), kDataNumber, DBField::kUnstored, 0, text.c_str()}});
+    ASSERT_EQ(schema.Commit(), 0);
+    limit(u"3");
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kAscending,
+               DBFieldSpec(sales.alias,
+                           FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), name.c_str()))});
+    auto const sorted = DBResultSet::Create(*file, sales.alias);
+    ASSERT_EQ(sorted->Sort(order), 0);
+    unistring const sum = u"GetSummary ( Total ; " + name + u" )";
+    auto const sums = [&] {
+      std::string all;
+      for (std::uint64_t row = 1; row <= 4; ++row)
+        all += Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(row)), sales, sum.c_str()) + " ";
+      return all;
+    };
+    EXPECT_EQ(sums(), "3 3 12 12 ") << text.ToUTF8();
+    limit(u"1");
+    EXPECT_EQ(sums(), "1 14 14 14 ") << text.ToUTF8();
+  }
 }
 
 // Where a group stands says nothing of what was there before.

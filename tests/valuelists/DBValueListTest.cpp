@@ -10,6 +10,7 @@
 #include "../records/TempTable.h"
 #include "../support/Sanitized.h"
 #include "DBFinder.h"
+#include "DBFunction.h"
 #include "DBHost.h"
 #include "DBIndexSet.h"
 #include "DBMetaTree.h"
@@ -413,10 +414,6 @@ TEST_F(DBValueListTest, FollowsVariables) {
   access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
   access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
   set.SetTableAccess(orders, access);
-  ASSERT_EQ(
-      set.SetCalculation(orders, DBAccess::kView, file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
-                         Text(unistring(u"Customer = $$customer")), Locale()),
-      0);
   ASSERT_EQ(set.Commit(), 0);
   AddAccount(*file, u"Clerk", u"pen", set.GetKey());
   auto const choose = [&](char16_t const* name) {
@@ -428,11 +425,47 @@ TEST_F(DBValueListTest, FollowsVariables) {
   EXPECT_EQ(Read(Open(calculated)), (Texts{"Ann: Ann3", "Bob: Ann1"}));
   choose(u"Bob");
   EXPECT_EQ(Read(Open(calculated)), (Texts{"Ann: Bob3", "Bob: Bob1"}));
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Clerk", u"pen"}), 0);
-  for (char16_t const* const name : {u"Ann", u"Bob"}) {
-    choose(name);
-    EXPECT_EQ(Read(Open(names)), Texts{unistring(name).ToUTF8()});
+  HBSerialKey<7> const clerks(set.GetKey());
+  for (char16_t const* const rule : {u"Customer = $$customer", u"Customer = Evaluate(\"$$customer\")"}) {
+    {
+      DBPrivileges limited(*file, clerks);
+      ASSERT_EQ(limited.Open(), 0);
+      ASSERT_EQ(limited.SetCalculation(orders, DBAccess::kView,
+                                       file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                                       Text(unistring(rule)), Locale()),
+                0);
+      ASSERT_EQ(limited.Commit(), 0);
+    }
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Clerk", u"pen"}), 0);
+    for (char16_t const* const name : {u"Ann", u"Bob"}) {
+      choose(name);
+      EXPECT_EQ(Read(Open(names)), Texts{unistring(name).ToUTF8()});
+    }
+    Reopen();
+  }
+}
+
+// Which nothing but a function or a text names.
+TEST_F(DBValueListTest, FollowsVariablesOfFunctionsAndTexts) {
+  DBFunction chosen(file->GetFunctionCatalog(), KUnknown);
+  ASSERT_EQ(chosen.Create(), 0);
+  ASSERT_EQ(chosen.Set(u"Chosen", u"", Text(u"$$customer")), 0);
+  ASSERT_EQ(chosen.Commit(), 0);
+  AddFields({{u"A", kDataText, DBField::kUnstored, 0, u"Chosen & Quantity"},
+             {u"B", kDataText, DBField::kUnstored, 0, u"Evaluate(\"$$customer\") & Quantity"},
+             {u"C", kDataText, DBField::kUnstored, 0, u"$$customer[2] & Quantity"},
+             {u"D", kDataText, DBField::kUnstored, 0, u"A & \"\""}});
+  Order({{u"Ann", u"3"}});
+  for (char16_t const* const shown : {u"A", u"B", u"C", u"D"}) {
+    HBSerialKey<5> const list = MakeOfField(shown, u"Customer", shown);
+    for (char16_t const* const name : {u"Ann", u"Bob"}) {
+      DBData value;
+      ASSERT_EQ(value.SetAsText(name, file->GetLocale()), 0);
+      for (char16_t const* const variable : {u"$$customer", u"$$customer[2]"})
+        file->GetGlobalVars().SetVariableValue(variable, value, true);
+      EXPECT_EQ(Read(Open(list)), Texts{"Ann: " + unistring(name).ToUTF8() + "3"});
+    }
   }
 }
 

@@ -124,7 +124,7 @@ protected:
   void RemoveFromOrder(DBAbstractRidList& rows);
   void RebuildOrderLater() noexcept;  // many rows have come or gone
   std::string GetOrderVersion() const;
-  bool MaySortByVariables() const;      // which its version doesn't count
+  bool MaySortByVariables() const;
   bool IsWalked(std::uint16_t except);  // whether a cursor without these access flags stands on a row
   bool IsSorting() const noexcept;      // or looks for a place: formulas by which it is sorted may be at work
 

@@ -396,21 +396,8 @@ void DBRelatedSet::SortBy(DBSortSpec const& order) {
   if (mSortsByOthers) mAllChanges = CountAllChanges();
 }
 
-// In any file, since formulas lead from one to the next.
 std::uint64_t DBRelatedSet::CountAllChanges() const {
-  DBFileUser const& owner = GetTableProxy().GetFileUser();
-  std::uint64_t count = 0;
-  auto const add = [&](DBFileUser const& fileUser) {
-    if (mSortsByVariables) count += fileUser.GetGlobalVars().CountChanges();
-    for (DBTableProxy const* const table : fileUser.GetTableProxyList())
-      count += table->GetDataVersion() + table->CountGlobalChanges();
-  };
-  add(owner);  // which its session doesn't list when it is the engine's own
-  if (!owner.HasSession()) return count;
-  for (std::shared_ptr<DBFileUser> const& other : owner.GetSession().GetFileUserListCopy()) {
-    if (other.get() != &owner) add(*other);
-  }
-  return count;
+  return CountChangesOfAll(GetTableProxy().GetFileUser(), kRecords | (mSortsByVariables ? kVariables : 0));
 }
 
 // What is calculated when somebody reads it may follow from any record, and not only from those on the way. An order that a user

@@ -2,23 +2,19 @@
 
 #include <algorithm>
 #include <string>
-#include <string_view>
 #include <vector>
 
-#include "DBCalc.h"
-#include "DBCalcFormula.h"
 #include "DBCursor.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
-#include "DBFunction.h"
 #include "DBKeys.h"
 #include "DBRecordCursor.h"
 #include "DBRelatedSet.h"
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
-#include "support/Streams.h"
 #include "support/Task.h"
+#include "vaultine/calc/DBFieldSources.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
 #include "vaultine/schema/DBDepend.h"
@@ -72,14 +68,11 @@ void AppendNextKey(HBFile* file, HBKey<30>& path) {
   path.Append(last);
 }
 
-// All of which a value is made whenever somebody reads it: records of other tables, also by way of their calculations, and global
-// values. What formulas find by its name isn't known.
-class Sources {
+// Tells whether anything has changed of which a value is made.
+class Sources : public DBFieldSources {
 public:
-  Sources(DBFileUser& fileUser, DBFieldSpec const& read) {
-    Add(fileUser, read.GetTableKey(), read.GetFieldKey());
-  }
-  // How often they have been changed; compared for equality only.
+  using DBFieldSources::DBFieldSources;
+  // Compared for equality only.
   std::string CountChanges() {
     std::string changes;
     for (std::size_t i = 0; i < mFields.size(); ++i) {
@@ -90,57 +83,29 @@ public:
       FollowWays(field, changes);
       FollowFormula(field);
     }
+    for (auto const& [fileUser, name] : mVariables) changes += ' ' + GetVariable(*fileUser, name);
+    if (mFindsByName) changes += ' ' + std::to_string(CountChangesOfAll(*mFields[0].first, kVariables));
     return changes;
-  }
-  // Whether it may be another one when somebody sets a variable.
-  bool MayReadVariables() {
-    for (std::size_t i = 0; i < mFields.size(); ++i) {
-      DBField const field(*mFields[i].first, mFields[i].second);
-      if (!field.HasOptions(DBField::kUnstored)) continue;
-      if (field.HasOptions(DBField::kForeignData) || CallsOthers(field)) return true;
-      FollowFormula(field);
-    }
-    return false;
   }
 
 private:
-  // The options of a field tell nothing of what functions of the file read, nor formulas in texts.
-  static bool CallsOthers(DBField const& field) {
-    DBCalcFormula const* const formula = field.GetCalculationCode(DBField::kFieldFormula);
-    std::vector<HBSerialKey<5>> functions;
-    return formula && ReadsVariables(field.GetFileUser(), formula->GetPolish(), functions);
-  }
-  static bool ReadsVariables(DBFileUser& fileUser, std::string_view polish,
-                             std::vector<HBSerialKey<5>>& functions) {
-    BufferSwapIStream stream(polish.data(), polish.size());
-    DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
-    return tree && !tree->ForEach([&](DBCalc const& node) {
-      std::uint16_t const opcode = node.GetOpcode();
-      if (opcode == DBCalc::kEvaluateOp || opcode == DBCalc::kDBScopedVarOp) return false;
-      if (opcode != DBCalc::kDBFncCallOp && opcode != DBCalc::kDBTailCallOp) return true;
-      auto const& called = node.Get<HBSerialKey<5>>();
-      if (std::find(functions.begin(), functions.end(), called) != functions.end()) return true;
-      functions.push_back(called);
-      std::string body;
-      std::uint16_t arity = 0;
-      return DBFunction(fileUser.GetFunctionCatalog(), called).GetBody(body, arity) &&
-             !ReadsVariables(fileUser, body, functions);
-    });
-  }
-  void Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field) {
-    std::pair const one(&names, DBFieldSpec(table, field));
-    if (std::find(mFields.begin(), mFields.end(), one) == mFields.end()) mFields.push_back(one);
-  }
-  // Its value: others of the table may change with each group that somebody reads.
+  // Their values: others may change with each group that somebody reads.
+  static constexpr std::uint32_t kShortText = 1000;
   static std::string GetGlobal(DBTableProxy& proxy, std::pair<DBFileUser*, DBFieldSpec> const& place,
                                DBField const& field) {
-    constexpr std::uint32_t kShortText = 1000;
     DBTempDataPtr value;
     bool const isShort =
         field.GetMaxRepetitions() == 1 &&
         DBRecordCursor(*place.first, place.second.GetTableKey()).GetData(*value, place.second, field) == 0 &&
         value->GetAsText().GetLength() <= kShortText;
     return isShort ? value->GetAsText().AsUnistring().ToUTF8() : std::to_string(proxy.CountGlobalChanges());
+  }
+  static std::string GetVariable(DBFileUser& fileUser, unistring const& name) {
+    DBVarMap const& variables = name.starts_with(u"$$") ? fileUser.GetGlobalVars() : fileUser.GetScopedVars();
+    DBTempDataPtr value;
+    if (!variables.GetVariableValue(name, *value)) return {};
+    bool const isShort = value->GetAsText().GetLength() <= kShortText;
+    return isShort ? value->GetAsText().AsUnistring().ToUTF8() : std::to_string(variables.CountChanges());
   }
   void FollowWays(DBField const& field, std::string& changes) {
     DBFileUser& names = field.GetFileUser();
@@ -162,23 +127,6 @@ private:
       }
     }
   }
-  void FollowFormula(DBField const& field) {
-    HBKey<15> path;
-    path.Concat(KDependencies, KDirect, field.GetKey());
-    HBPosition used;
-    HBKey<255> name;
-    for (bool more = field.GetFieldCatalog().GetDataPos(used, path, false);
-         more && used.GetNext(name) != HBPosition::kNoNode;) {
-      if (DBFieldSpec::IsPackedKey(name)) {
-        DBFieldSpec const other{HBKey<15>(name)};
-        Add(field.GetFileUser(), other.GetTableKey(), other.GetFieldKey());
-      } else if (name < KAll) {
-        Add(field.GetFileUser(), field.GetFieldCatalog().GetTableKey(), name);
-      }
-    }
-  }
-
-  std::vector<std::pair<DBFileUser*, DBFieldSpec>> mFields;
 };
 
 }  // namespace
@@ -497,7 +445,7 @@ std::string DBRowSet::GetOrderVersion() const {
 bool DBRowSet::MaySortByVariables() const {
   auto const& entries = mSortSpec.GetEntries();
   return std::any_of(entries.begin(), entries.end(), [&](DBSortSpec::Entry const& entry) {
-    return Sources(mFileUser, entry.GetFieldSpec()).MayReadVariables();
+    return DBFieldSources(mFileUser, entry.GetFieldSpec()).MayReadVariables();
   });
 }
 

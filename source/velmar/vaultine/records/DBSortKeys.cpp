@@ -45,6 +45,21 @@ bool IsOfRelationship(DBFileUser const& fileUser, DBSortSpec const& order) {
 
 }  // namespace
 
+std::uint64_t CountChangesOfAll(DBFileUser const& fileUser, unsigned changes) {
+  std::uint64_t count = 0;
+  auto const add = [&](DBFileUser const& one) {
+    if (changes & kVariables) count += one.GetGlobalVars().CountChanges();
+    for (DBTableProxy const* const table : one.GetTableProxyList())
+      count += table->CountGlobalChanges() + (changes & kRecords ? table->GetDataVersion() : 0);
+  };
+  add(fileUser);  // which its session doesn't list when it is the engine's own
+  if (!fileUser.HasSession()) return count;
+  for (std::shared_ptr<DBFileUser> const& other : fileUser.GetSession().GetFileUserListCopy()) {
+    if (other.get() != &fileUser) add(*other);
+  }
+  return count;
+}
+
 DBSortKeys::DBSortKeys(DBRowSet& rows, DBSortSpec const& spec) : mRows(rows) {
   DBFileUser& fileUser = rows.GetFileUser();
   for (DBSortSpec::Entry const& entry : spec.GetEntries()) {

@@ -12,6 +12,11 @@
 
 namespace Velmar {
 
+// In any file that is open with this one, since formulas lead from one to the next: how often somebody has changed variables and global
+// values, or records and global values.
+enum Changes : std::uint8_t { kVariables = 1, kRecords = 2 };
+std::uint64_t CountChangesOfAll(DBFileUser const& fileUser, unsigned changes);
+
 // Makes the bytes by which the rows of a set are sorted. First a byte with a bit for each of the first eight
 // levels whose key was cut; then for each level, the most significant first, the length of its key and the
 // key's bytes. That of a text begins with its first word, and what stands before that follows. For one thread.

@@ -1,16 +1,16 @@
 #include "vaultine/valuelists/DBValueListCache.h"
 
-#include "DBCalc.h"
 #include "DBCalcFormula.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
 #include "DBRelation.h"
+#include "DBSession.h"
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Clock.h"
-#include "support/Streams.h"
+#include "vaultine/calc/DBFieldSources.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBRelationWay.h"
 
@@ -41,17 +41,15 @@ void KeepForUser(DBValueListCache::Place& place, DBFileUser const& fileUser) {
   place.stamp.push_back(globals);
 }
 
-// Scripts set others all the time, so only lists that follow them are made anew.
-void AddVariables(DBValueListCache::Place& place, DBFileUser const& fileUser) {
-  place.stamp.push_back(fileUser.GetGlobalVars().CountChanges());
-}
-
-bool ReadsVariables(DBCalcFormula const* rule) {
-  if (!rule) return false;
-  BufferSwapIStream stream(rule->GetPolish().data(), rule->GetPolish().size());
-  DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
-  return tree &&
-         !tree->ForEach([](DBCalc const& node) { return node.GetOpcode() != DBCalc::kDBScopedVarOp; });
+// Of all files, since formulas lead from one to the next. Scripts set some all the time, so only lists that follow them are made anew.
+void AddVariables(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSources&& sources) {
+  if (!sources.MayReadVariables()) return;
+  std::uint64_t changes = fileUser.GetGlobalVars().CountChanges();
+  if (fileUser.HasSession()) {
+    for (std::shared_ptr<DBFileUser> const& other : fileUser.GetSession().GetFileUserListCopy())
+      changes += other->GetGlobalVars().CountChanges();
+  }
+  place.stamp.push_back(changes);
 }
 
 // Whoever has the same privilege set sees the same records, unless a formula hides some, or those that others have made.
@@ -76,7 +74,8 @@ void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> c
   DBAccess const access(fileUser, proxy.GetTableKey());
   if (access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows) return;
   KeepForUser(place, fileUser);
-  if (ReadsVariables(access.GetAccessFilter(DBAccess::kView))) AddVariables(place, fileUser);
+  if (DBCalcFormula const* const rule = access.GetAccessFilter(DBAccess::kView))
+    AddVariables(place, fileUser, {fileUser, *rule});
 }
 
 // Of related records their user sees what he has not committed yet, and nobody else may.
@@ -108,7 +107,7 @@ void AddField(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSpec 
   if (!field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal)) return;
   KeepForUser(place, fileUser);
   if (&field.GetFileUser() != &fileUser) KeepForUser(place, field.GetFileUser());
-  if (field.HasOptions(DBField::kForeignData)) AddVariables(place, field.GetFileUser());
+  AddVariables(place, fileUser, {fileUser, spec});
 }
 
 }  // namespace

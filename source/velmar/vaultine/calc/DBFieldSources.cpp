@@ -1,0 +1,135 @@
+#include "vaultine/calc/DBFieldSources.h"
+
+#include <algorithm>
+#include <string>
+
+#include "DBCalc.h"
+#include "DBCalcFormula.h"
+#include "DBFieldCatalog.h"
+#include "DBFileUser.h"
+#include "DBFunction.h"
+#include "DBKeys.h"
+#include "support/Streams.h"
+#include "vaultine/schema/DBDepend.h"
+
+namespace Velmar {
+
+namespace {
+
+template <class T>
+bool AddOnce(std::vector<T>& list, T const& item) {
+  bool const isNew = std::find(list.begin(), list.end(), item) == list.end();
+  if (isNew) list.push_back(item);
+  return isNew;
+}
+
+// That a node sets to what doesn't follow from its former value; otherwise null.
+DBCalc const* GetNewVariable(DBCalc const& node) {
+  if (node.GetOperands().size() < 3) return nullptr;
+  DBCalc const* const value = node.GetOperands()[0].get();
+  DBCalc const* const variable = node.GetOperands()[2].get();
+  if (!value || !variable || variable->GetOpcode() != DBCalc::kDBScopedVarOp) return nullptr;
+  bool const isNew = value->ForEach([&](DBCalc const& used) {
+    return used.GetOpcode() != DBCalc::kDBScopedVarOp ||
+           !used.Get<unistring>().CaseInsensitiveEqual(variable->Get<unistring>());
+  });
+  return isNew ? variable : nullptr;
+}
+
+}  // namespace
+
+// Of a formula: the functions on the way, and the variables that it sets itself whenever it is evaluated.
+struct DBFieldSources::Calls {
+  std::vector<HBSerialKey<5>> functions;
+  std::vector<unistring> assigned;
+  bool isFunction = false;
+};
+
+DBFieldSources::DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula) {
+  Calls calls;
+  calls.isFunction = true;  // nothing else tells of its fields
+  Follow(fileUser, formula.GetPolish(), calls);
+}
+
+bool DBFieldSources::MayReadVariables() {
+  for (std::size_t i = 0; i < mFields.size(); ++i) {
+    DBField const field(*mFields[i].first, mFields[i].second);
+    if (!field.HasOptions(DBField::kUnstored)) continue;
+    if (field.HasOptions(DBField::kForeignData)) return true;
+    FollowFormula(field);
+  }
+  return mFindsByName || !mVariables.empty();
+}
+
+void DBFieldSources::Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field) {
+  AddOnce(mFields, {&names, DBFieldSpec(table, field)});
+}
+
+void DBFieldSources::FollowFormula(DBField const& field) {
+  HBKey<15> path;
+  path.Concat(KDependencies, KDirect, field.GetKey());
+  HBPosition used;
+  HBKey<255> name;
+  for (bool more = field.GetFieldCatalog().GetDataPos(used, path, false);
+       more && used.GetNext(name) != HBPosition::kNoNode;) {
+    if (DBFieldSpec::IsPackedKey(name)) {
+      DBFieldSpec const other{HBKey<15>(name)};
+      Add(field.GetFileUser(), other.GetTableKey(), other.GetFieldKey());
+    } else if (name < KAll) {
+      Add(field.GetFileUser(), field.GetFieldCatalog().GetTableKey(), name);
+    }
+  }
+  Calls calls;
+  if (DBCalcFormula const* const formula = field.GetCalculationCode(DBField::kFieldFormula))
+    Follow(field.GetFileUser(), formula->GetPolish(), calls);
+}
+
+// What no list of dependencies has: variables, and what functions read.
+void DBFieldSources::Follow(DBFileUser& names, std::string_view polish, Calls& calls) {
+  BufferSwapIStream stream(polish.data(), polish.size());
+  DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
+  if (!tree) return;
+  tree->ForEach([&](DBCalc const& node) {
+    switch (node.GetOpcode()) {
+      case DBCalc::kEvaluateOp:
+      case DBCalc::kGetFieldOp:
+      case DBCalc::kDBGetVarRepOp:
+        mFindsByName = true;
+        return true;
+      case DBCalc::kDBSetVariableOp:
+        if (DBCalc const* const name = GetNewVariable(node)) AddOnce(calls.assigned, name->Get<unistring>());
+        return true;
+      case DBCalc::kDBScopedVarOp: {
+        auto const& name = node.Get<unistring>();
+        bool const isOwn =
+            std::find(calls.assigned.begin(), calls.assigned.end(), name) != calls.assigned.end();
+        if (!isOwn) AddOnce(mVariables, {&names, name});
+        return true;
+      }
+      case DBCalc::kDBFieldOp:
+      case DBCalc::kDBFieldRefOp:
+        if (calls.isFunction) {
+          DBFieldSpec const& field = node.Get<DBCalc::FieldReference>().field;
+          Add(names, field.GetTableKey(), field.GetFieldKey());
+        }
+        return true;
+      case DBCalc::kDBFncCallOp:
+      case DBCalc::kDBTailCallOp: {
+        std::string body;
+        std::uint16_t arity = 0;
+        auto const& function = node.Get<HBSerialKey<5>>();
+        if (!AddOnce(calls.functions, function) ||
+            !DBFunction(names.GetFunctionCatalog(), function).GetBody(body, arity))
+          return true;
+        bool const isFunction = std::exchange(calls.isFunction, true);
+        Follow(names, body, calls);
+        calls.isFunction = isFunction;
+        return true;
+      }
+      default:
+        return true;
+    }
+  });
+}
+
+}  // namespace Velmar

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "DBField.h"
+
+namespace Velmar {
+
+// All of which a value is made whenever somebody reads it: records of other tables, also by way of their calculations, global values
+// and variables. What formulas find by its name isn't known.
+class DBFieldSources {
+public:
+  DBFieldSources(DBFileUser& fileUser, DBFieldSpec const& read) {
+    Add(fileUser, read.GetTableKey(), read.GetFieldKey());
+  }
+  DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula);
+  // Whether it may be another one when somebody sets a variable.
+  bool MayReadVariables();
+
+protected:
+  void Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field);
+  void FollowFormula(DBField const& field);
+
+  // By the names of these files.
+  std::vector<std::pair<DBFileUser*, DBFieldSpec>> mFields;
+  std::vector<std::pair<DBFileUser*, unistring>> mVariables;
+  bool mFindsByName = false;
+
+private:
+  struct Calls;
+  void Follow(DBFileUser& names, std::string_view polish, Calls& calls);
+};
+
+}  // namespace Velmar
